@@ -1,0 +1,50 @@
+const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
+
+/** Text made safe for markup. The `html` tag does this by itself; call it only where markup is built without the tag. */
+export function esc(value: unknown): string {
+  return value === null || value === undefined ? '' : String(value).replace(/[&<>"']/g, (c) => ESCAPES[c] as string);
+}
+
+/** Markup that is safe to put into the page. Only this file makes it. */
+export class Html {
+  readonly text: string;
+  constructor(text: string) {
+    this.text = text;
+  }
+  toString(): string {
+    return this.text;
+  }
+  /** Whether there is anything in it: an empty block is an object too, so never test it with `if (block)`. */
+  get empty(): boolean {
+    return this.text === '';
+  }
+}
+
+/** What may stand in a template: text and numbers are escaped, lists are joined, nothing and `false` leave no trace. */
+export type Piece = Html | string | number | boolean | null | undefined | readonly Piece[];
+
+function piece(value: Piece): string {
+  if (value instanceof Html) return value.text;
+  if (Array.isArray(value)) return value.map(piece).join('');
+  return value === null || value === undefined || typeof value === 'boolean' ? '' : esc(value);
+}
+
+/** The one way to build markup: html`<b>${name}</b>` escapes every value unless it is `Html` itself. */
+export function html(parts: TemplateStringsArray, ...values: Piece[]): Html {
+  let text = parts[0] as string;
+  for (let i = 0; i < values.length; i++) text += piece(values[i]) + parts[i + 1];
+  return new Html(text);
+}
+
+export const NONE = new Html('');
+
+/** Joins blocks with a separator: `join` of a list would give text, which shows its tags. */
+html.join = (list: readonly Piece[], separator: Piece = ''): Html => new Html(list.map(piece).join(piece(separator)));
+
+/** Markup from a trusted source: a drawing of ours, a file of the build. Never anything that a user or a server wrote. */
+html.trusted = (text: string): Html => new Html(text);
+
+/** An address from data for `href`: only web, mail and phone addresses and addresses within this site pass. */
+export function safeLink(address: string): string {
+  return /^(https?:|mailto:|tel:|blob:|[/#])/i.test(address.trim()) ? address.trim() : '#';
+}

@@ -1,0 +1,115 @@
+import type { Html } from './html.ts';
+
+/**
+ * Makes an element hold other markup and touches only what differs, so that focus, caret, scroll,
+ * open transitions and half-typed fields survive every redraw. What modules add to the drawn page
+ * stays when it carries `data-own`.
+ */
+
+const keyOf = (node: Node): string =>
+  node instanceof Element && (node.id || node.hasAttribute('data-id') || node.hasAttribute('data-key'))
+    ? `${node.nodeName}|${node.id}|${node.getAttribute('data-key') ?? ''}|${node.getAttribute('data-id') ?? ''}|${node.getAttribute('data-a') ?? ''}`
+    : '';
+
+const isOwn = (node: Node): boolean => node instanceof Element && node.hasAttribute('data-own');
+
+const next = (node: ChildNode | null): ChildNode | null => {
+  let at = node;
+  while (at && isOwn(at)) at = at.nextSibling;
+  return at;
+};
+
+function attributes(into: Element, from: Element): void {
+  const kept = into.getAttribute('data-keep')?.split(' ') ?? [];
+  for (const { name } of [...into.attributes]) {
+    if (!from.hasAttribute(name) && name !== 'data-keep' && !kept.includes(name)) into.removeAttribute(name);
+  }
+  for (const { name, value } of from.attributes) {
+    if (into.getAttribute(name) !== value && !kept.includes(name)) into.setAttribute(name, value);
+  }
+}
+
+function children(into: Node, from: Node): void {
+  const old = new Map<string, ChildNode>();
+  for (const node of into.childNodes) {
+    const key = keyOf(node);
+    if (key && !old.has(key) && !isOwn(node)) old.set(key, node);
+  }
+  const coming = new Set<string>();
+  for (const node of from.childNodes) {
+    const key = keyOf(node);
+    if (key) coming.add(key);
+  }
+  let at = next(into.firstChild);
+  for (const wanted of [...from.childNodes]) {
+    while (at && keyOf(at) && !coming.has(keyOf(at))) {
+      const after = next(at.nextSibling);
+      at.remove();
+      at = after;
+    }
+    const key = keyOf(wanted);
+    let match = key ? old.get(key) : at && !keyOf(at) ? at : undefined;
+    if (key) old.delete(key);
+    if (match?.nodeName !== wanted.nodeName) match = undefined;
+    if (!match) {
+      into.insertBefore(wanted, at);
+      continue;
+    }
+    if (match === at) at = next(at.nextSibling);
+    else into.insertBefore(match, at);
+    if (match.isEqualNode(wanted)) continue;
+    if (match instanceof Element && wanted instanceof Element) {
+      attributes(match, wanted);
+      children(match, wanted);
+    } else match.nodeValue = wanted.nodeValue;
+  }
+  while (at) {
+    const after = next(at.nextSibling);
+    at.remove();
+    at = after;
+  }
+}
+
+function parse(markup: Html): DocumentFragment {
+  const template = document.createElement('template');
+  template.innerHTML = markup.text;
+  return template.content;
+}
+
+/**
+ * Draws `markup` into `element`. What the user has typed stays, unless `fresh` says that the fields
+ * go back to their stored values: after the user's own successful action and on another screen.
+ */
+export function morph(element: Element, markup: Html, fresh = false): void {
+  children(element, parse(markup));
+  if (fresh) restoreFields(element);
+}
+
+/** Puts every field under `element` back to the value in its markup; the one in use keeps its own. */
+function restoreFields(element: Element): void {
+  for (const field of element.querySelectorAll<HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement>('input:not([type=file]),textarea,select')) {
+    if (field === document.activeElement || field.closest('[data-own]')) continue;
+    if (field instanceof HTMLSelectElement) {
+      const stored = Math.max(
+        0,
+        [...field.options].findLastIndex((option) => option.defaultSelected),
+      );
+      if (field.options.length && field.selectedIndex !== stored) field.selectedIndex = stored;
+      continue;
+    }
+    if (field.value !== field.defaultValue) field.value = field.defaultValue;
+    if (field instanceof HTMLInputElement && field.checked !== field.defaultChecked) field.checked = field.defaultChecked;
+  }
+}
+
+/** Replaces the whole content of `element`. */
+export function setHtml(element: Element, markup: Html): void {
+  element.replaceChildren(parse(markup));
+}
+
+/** The first element of the markup, made anew and not yet on the page. */
+export function elementOf<E extends HTMLElement = HTMLElement>(markup: Html): E {
+  const element = parse(markup).firstElementChild;
+  if (!element) throw new Error('markup without an element');
+  return element as E;
+}

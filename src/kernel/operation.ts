@@ -1,0 +1,39 @@
+/**
+ * An operation is a function that later modules may wrap. Callers import it and call it like any
+ * other function; the newest layer answers, everywhere. A module puts its layers on in its `install`
+ * function, and `app/modules.ts` alone decides the order in which those functions run.
+ */
+export type Body<A extends unknown[], R> = (...args: A) => R;
+export type Layer<A extends unknown[], R> = (earlier: Body<A, R>) => Body<A, R>;
+
+export interface Operation<A extends unknown[], R> {
+  (...args: A): R;
+  readonly layers: ReadonlyMap<string, unknown>;
+  /** Puts the module's layer outside those before it. A module has one layer an operation: wrapping again replaces it. */
+  wrap(module: string, layer: Layer<A, R>): void;
+}
+
+/** Every operation by name, so that `npm run layers` can list who wraps what. */
+export const operations = new Map<string, { readonly layers: ReadonlyMap<string, unknown> }>();
+
+export function operation<A extends unknown[], R>(name: string, base: Body<A, R>): Operation<A, R> {
+  const layers = new Map<string, Layer<A, R>>();
+  let current = named(name, base);
+  const wrap = (module: string, layer: Layer<A, R>): void => {
+    layers.set(module, layer);
+    current = [...layers].reduce((earlier, [by, put]) => named(`${name} < ${by}`, put(earlier)), named(name, base));
+  };
+  const result = Object.assign(named(name, (...args: A): R => current(...args)), { layers, wrap });
+  operations.set(name, result);
+  return result;
+}
+
+/** An operation that a later module may supply. While none does, it answers `undefined`. */
+export function optional<A extends unknown[], R>(name: string): Operation<A, R | undefined> {
+  return operation<A, R | undefined>(name, () => undefined);
+}
+
+/** Gives a function the name that stack traces show, also in a minified build. */
+function named<F extends object>(name: string, body: F): F {
+  return Object.defineProperty(body, 'name', { value: name });
+}

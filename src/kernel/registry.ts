@@ -1,0 +1,44 @@
+import { type Body, type Layer, type Operation, operation } from './operation.ts';
+
+/**
+ * Named functions that modules add and that are looked up with names from outside: the page address,
+ * the markup, a file. Only what was added is found: `get('constructor')` gives nothing.
+ */
+export interface Registry<A extends unknown[], R> {
+  /** Adds members; one that is there already is replaced, its layers stay. */
+  add(members: Readonly<Record<string, Body<A, R>>>): void;
+  get(name: string): Body<A, R> | undefined;
+  has(name: string): boolean;
+  /** In the order in which they were added. */
+  names(): string[];
+  /** Wraps a member as an operation is wrapped, also one that is added only later. */
+  wrap(name: string, module: string, layer: Layer<A, R>): void;
+}
+
+export function registry<A extends unknown[], R>(title: string): Registry<A, R> {
+  const bodies = new Map<string, Body<A, R>>();
+  const members = new Map<string, Operation<A, R>>();
+  const member = (name: string): Operation<A, R> => {
+    const known = members.get(name);
+    if (known) return known;
+    const made = operation<A, R>(`${title}.${name}`, (...args) => {
+      const body = bodies.get(name);
+      if (!body) throw new Error(`${title}.${name} is not there`);
+      return body(...args);
+    });
+    members.set(name, made);
+    return made;
+  };
+  return {
+    add(added) {
+      for (const [name, body] of Object.entries(added)) {
+        bodies.set(name, body);
+        member(name);
+      }
+    },
+    get: (name) => (bodies.has(name) ? members.get(name) : undefined),
+    has: (name) => bodies.has(name),
+    names: () => [...bodies.keys()],
+    wrap: (name, module, layer) => member(name).wrap(module, layer),
+  };
+}

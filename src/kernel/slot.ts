@@ -1,0 +1,27 @@
+/**
+ * A named place to which modules add something: a field at the end of a form, a button, an alert, a
+ * count in the menu. Whoever owns the place calls the slot and gets what every module gives, in the
+ * order in which they were added; `undefined` means nothing this time.
+ */
+export interface Slot<A extends unknown[], R> {
+  (...args: A): R[];
+  /** A module gives one thing a slot: adding again replaces it in its place. */
+  add(module: string, give: (...args: A) => R | undefined): void;
+}
+
+export function slot<A extends unknown[], R>(): Slot<A, R> {
+  const givers = new Map<string, (...args: A) => R | undefined>();
+  const ask = (...args: A): R[] => {
+    const given: R[] = [];
+    for (const give of givers.values()) {
+      const one = give(...args);
+      if (one !== undefined) given.push(one);
+    }
+    return given;
+  };
+  return Object.assign(ask, {
+    add(module: string, give: (...args: A) => R | undefined) {
+      givers.set(module, give);
+    },
+  });
+}

@@ -1,0 +1,105 @@
+/**
+ * The page-wide state: live bindings, changed only through their setters. The records are declared
+ * here by name; their fields stand with the module that they belong to, which adds them by
+ * declaration merging (`declare module '../kernel/state.ts' { interface CompanyData { … } }`).
+ *
+ * `S` is replaced, not changed, whenever another copy of the books arrives: keep no reference to it
+ * or to its records across an `await`, find the record again by its id.
+ */
+
+/** One company's books, one self-contained document. */
+export interface CompanyData {
+  v: 2;
+}
+
+/** How this browser shows the application. */
+export interface ViewerPrefs {
+  lang: 'ar' | 'en';
+  theme: 'auto' | 'light' | 'dark';
+  view: 'auto' | 'mobile' | 'desktop';
+  rail?: boolean;
+}
+
+/** The screen state: lives as long as the page, never stored. */
+export interface UiState {
+  route: string;
+}
+
+/** Somebody who signs in to a subscriber's companies. */
+export interface User {
+  id: string;
+  username: string;
+}
+
+/** Somebody of the service's operator. */
+export interface PlatformOwner {
+  id: string;
+  username: string;
+}
+
+/** The operator's data: all subscribers. */
+export interface PlatformStore {
+  v: number;
+}
+
+/** One subscriber with its companies. */
+export interface TenantRecord {
+  id: string;
+}
+
+/** What a subscriber's companies share: users, roles, approval rules. */
+export interface TenantStore {
+  id: string;
+}
+
+/** The document in the editor that was opened last. */
+export interface EditedDocument {
+  kind: string;
+}
+
+export let S = undefined as unknown as CompanyData;
+export let P: ViewerPrefs = { lang: 'ar', theme: 'auto', view: 'auto' };
+export const UI = { route: 'dash' } as UiState;
+export let CURU: User | null = null;
+export let OWNER: PlatformOwner | null = null;
+/** The id of the operator who works inside a subscriber's companies; empty otherwise. */
+export let SUPPORT = '';
+export let PLAT: PlatformStore | null = null;
+export let TREC: TenantRecord | null = null;
+export let TEN: TenantStore | null = null;
+export let CO_ID = '';
+export let DOC: EditedDocument | null = null;
+/** What the approval gate leaves for `guard` to show in place of the success text. */
+export const GATE = { msg: '' };
+
+/** Opens a company document; without one, none is open. */
+export const setS = (company: CompanyData | null): void => {
+  S = company as CompanyData;
+};
+export const setP = (prefs: ViewerPrefs): void => {
+  P = prefs;
+};
+export const setCURU = (user: User | null): void => {
+  CURU = user;
+};
+export const setOWNER = (owner: PlatformOwner | null): void => {
+  OWNER = owner;
+};
+export const setSUPPORT = (ownerId: string): void => {
+  SUPPORT = ownerId;
+};
+export const setPLAT = (store: PlatformStore | null): void => {
+  PLAT = store;
+};
+export const setTREC = (record: TenantRecord | null): void => {
+  TREC = record;
+};
+export const setTEN = (store: TenantStore | null): void => {
+  TEN = store;
+};
+export const setCO_ID = (id: string): void => {
+  CO_ID = id;
+};
+export const setDOC = (edited: EditedDocument | null): void => {
+  DOC = edited;
+};

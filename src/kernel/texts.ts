@@ -1,0 +1,34 @@
+import { P } from './state.ts';
+
+/** A record with its name in both languages. */
+export interface Named {
+  ar?: string;
+  en?: string;
+}
+
+/** The text in the viewer's language. Both stand side by side wherever a text is shown. */
+export const L = (ar: string, en: string): string => (P.lang === 'en' ? en : ar);
+
+/** The name of a record in the viewer's language, else the one it has. */
+export const nm = (record: Named | null | undefined): string => (P.lang === 'en' ? record?.en || record?.ar : record?.ar || record?.en) || '';
+
+/** A refused operation: what the user reads, in both languages. Any other error is a fault of ours. */
+export class TErr extends Error {
+  readonly ar: string;
+  readonly en: string;
+  constructor(ar: string, en: string) {
+    super(en);
+    this.name = 'TErr';
+    this.ar = ar;
+    this.en = en;
+  }
+}
+
+export function fail(ar: string, en: string): never {
+  throw new TErr(ar, en);
+}
+
+export function errMsg(error: unknown): string {
+  if (error instanceof TErr) return L(error.ar, error.en);
+  return (error instanceof Error && error.message) || String(error);
+}

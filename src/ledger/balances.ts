@@ -1,0 +1,104 @@
+import { S } from '../kernel/state.ts';
+import { invAccounts } from './company.ts';
+import { contact, nbOf, role } from './lookups.ts';
+import { r2 } from './money.ts';
+import type { AccountType, JournalEntry, JournalLine } from './records.ts';
+
+/** Which posted lines a query reads; both dates are inclusive. */
+export interface LedgerFilter {
+  from?: string | undefined;
+  to?: string | undefined;
+  proj?: string | undefined;
+  ct?: string | undefined;
+  cc?: string | undefined;
+}
+
+export interface Sides {
+  dr: number;
+  cr: number;
+}
+
+/** Debits and credits by account code, each with everything below the account. */
+export type BalanceMap = Map<string, Sides>;
+
+/** The cost centre that counts: the line's own, else its project's. */
+export const lineCC = (line: JournalLine): string => line.cc || (line.proj && S.projects.find((one) => one.id === line.proj)?.cc) || '';
+
+/** Hands every posted line that passes the filter to `fn`: the one walk over the journal. */
+export function eachLine(fn: (line: JournalLine, entry: JournalEntry) => void, o: LedgerFilter = {}): void {
+  const { from, to, proj, ct, cc } = o;
+  const ccOf = cc ? new Map(S.projects.map((one) => [one.id, one.cc ?? ''])) : undefined;
+  for (const entry of S.entries) {
+    if (entry.status !== 'posted' || (from && entry.date < from) || (to && entry.date > to)) continue;
+    for (const line of entry.lines) {
+      if ((proj && line.proj !== proj) || (ct && line.ct !== ct) || (ccOf && (line.cc || ccOf.get(line.proj) || '') !== cc)) continue;
+      fn(line, entry);
+    }
+  }
+}
+
+/** One pass over the journal. Build it once a drawing and read it with `signed`. */
+export function balMap(o: LedgerFilter = {}): BalanceMap {
+  const own: BalanceMap = new Map();
+  eachLine((line) => {
+    const sides = own.get(line.acc);
+    if (sides) {
+      sides.dr += line.dr;
+      sides.cr += line.cr;
+    } else own.set(line.acc, { dr: line.dr, cr: line.cr });
+  }, o);
+  const parents = new Map(S.accounts.map((one) => [one.code, one.parent]));
+  const map: BalanceMap = new Map();
+  for (const [code, { dr, cr }] of own) {
+    for (let at: string | null | undefined = parents.has(code) ? code : null; at; at = parents.get(at)) {
+      const sides = map.get(at);
+      if (sides) {
+        sides.dr += dr;
+        sides.cr += cr;
+      } else map.set(at, { dr, cr });
+    }
+  }
+  for (const sides of map.values()) {
+    sides.dr = r2(sides.dr);
+    sides.cr = r2(sides.cr);
+  }
+  return map;
+}
+
+/** A pair of totals on the account's normal side. */
+export const signed = (code: string, sides: Sides | undefined): number => (!sides ? 0 : r2(nbOf(code) === 'dr' ? sides.dr - sides.cr : sides.cr - sides.dr));
+
+/** The balance of one account with everything below it. Walks the whole journal: never call it in a loop. */
+export const bal = (code: string, o: LedgerFilter = {}): number => signed(code, balMap(o).get(code));
+
+const rootsTotal = (map: BalanceMap, type: AccountType): number => r2(S.accounts.reduce((total, one) => (one.type === type && !one.parent ? total + signed(one.code, map.get(one.code)) : total), 0));
+
+export const typeTotal = (type: AccountType, o: LedgerFilter = {}): number => rootsTotal(balMap(o), type);
+
+export function profitFor(o: LedgerFilter = {}): { rev: number; exp: number; net: number } {
+  const map = balMap(o);
+  const rev = rootsTotal(map, 'revenue');
+  const exp = rootsTotal(map, 'expense');
+  return { rev, exp, net: r2(rev - exp) };
+}
+
+/** What a customer owes the company, or the company a supplier. */
+export function contactBal(ct: string, o: LedgerFilter = {}): number {
+  const party = contact(ct);
+  if (!party) return 0;
+  const accounts = [role('ar'), role('ap')];
+  let owed = 0;
+  eachLine(
+    (line) => {
+      if (accounts.includes(line.acc)) owed += line.dr - line.cr;
+    },
+    { ...o, ct },
+  );
+  return r2(party.kind === 'supplier' ? -owed : owed);
+}
+
+/** The book value of stock. */
+export function invGL(o: LedgerFilter = {}): number {
+  const map = balMap(o);
+  return r2(invAccounts().reduce((total, code) => total + signed(code, map.get(code)), 0));
+}

@@ -1,0 +1,45 @@
+import { nowMs } from '../kernel/clock.ts';
+import { P, S } from '../kernel/state.ts';
+
+const DAY = 86_400_000;
+
+export const MONTHS_AR = ['يناير', 'فبراير', 'مارس', 'أبريل', 'مايو', 'يونيو', 'يوليو', 'أغسطس', 'سبتمبر', 'أكتوبر', 'نوفمبر', 'ديسمبر'];
+export const MONTHS_EN = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
+
+const two = (n: number): string => String(n).padStart(2, '0');
+const utc = (date: string): number => Date.parse(`${date}T00:00:00Z`);
+
+/** Today by the device's own clock and time zone. */
+export function todayISO(): string {
+  const now = new Date(nowMs());
+  return `${now.getFullYear()}-${two(now.getMonth() + 1)}-${two(now.getDate())}`;
+}
+
+export const addDays = (date: string, days: number): string => {
+  const at = new Date(utc(date) + days * DAY);
+  return Number.isNaN(at.getTime()) ? date : at.toISOString().slice(0, 10);
+};
+
+/** Whole days from `from` to `to`; positive when `to` is later. */
+export const daysBetween = (from: string, to: string): number => Math.round((utc(to) - utc(from)) / DAY);
+
+export const ymOf = (date: string): string => date.slice(0, 7);
+
+export function ymAdd(ym: string, months: number): string {
+  const at = Number(ym.slice(0, 4)) * 12 + Number(ym.slice(5, 7)) - 1 + months;
+  return `${String(Math.floor(at / 12)).padStart(4, '0')}-${two((((at % 12) + 12) % 12) + 1)}`;
+}
+
+export const monthEnd = (ym: string): string => addDays(`${ymAdd(ym, 1)}-01`, -1);
+
+export const monLabel = (ym: string, withYear = false): string => {
+  const name = (P.lang === 'en' ? MONTHS_EN : MONTHS_AR)[Number(ym.slice(5, 7)) - 1] ?? ym;
+  return withYear ? `${name} ${ym.slice(0, 4)}` : name;
+};
+
+/** The first day of the fiscal year that contains the date. */
+export function fyStartFor(date: string): string {
+  const start = S?.settings.fyStart || '01-01';
+  const candidate = `${date.slice(0, 4)}-${start}`;
+  return candidate <= date ? candidate : `${String(Number(date.slice(0, 4)) - 1).padStart(4, '0')}-${start}`;
+}

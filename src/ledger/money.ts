@@ -1,0 +1,60 @@
+import { S } from '../kernel/state.ts';
+
+/** Currencies whose minor unit is a thousandth. Every other one has two decimals. */
+export const DP3: readonly string[] = ['OMR', 'BHD', 'KWD', 'JOD'];
+
+export const curDP = (): 2 | 3 => (S && DP3.includes(S.settings.currency) ? 3 : 2);
+
+/** Halves go up, also for negative values; the epsilon lifts values such as 1.005 that are stored a little below. */
+const round = (value: unknown, factor: number): number => {
+  const rounded = Math.round((Number(value) + Number.EPSILON) * factor) / factor;
+  return rounded === 0 ? 0 : rounded;
+};
+
+/** Money in the company's currency. */
+export const r2 = (value: unknown): number => round(value, curDP() === 3 ? 1000 : 100);
+
+/** Quantities and unit costs. */
+export const r4 = (value: unknown): number => round(value, 10000);
+
+const number = (value: unknown): number => {
+  const n = Number(value);
+  return Number.isFinite(n) ? n : 0;
+};
+
+/** The total over a list, rounded once; what is no number counts zero. */
+export function sum<T>(list: readonly T[], of: (one: T) => unknown = (one) => one): number {
+  let total = 0;
+  for (const one of list) total += number(of(one));
+  return r2(total);
+}
+
+const formats = new Map<number, Intl.NumberFormat>();
+
+/** Money for display: Western digits, negatives in brackets. */
+export function fmt(value: unknown, decimals: number = curDP()): string {
+  const n = number(value);
+  let format = formats.get(decimals);
+  if (!format) {
+    format = new Intl.NumberFormat('en-US', { minimumFractionDigits: decimals, maximumFractionDigits: decimals });
+    formats.set(decimals, format);
+  }
+  if (n < -0.004) return `(${format.format(-n)})`;
+  return format.format(n < 0 ? 0 : n);
+}
+
+const quantity = new Intl.NumberFormat('en-US', { maximumFractionDigits: 3 });
+
+export const fmtQ = (value: unknown): string => {
+  const text = quantity.format(number(value));
+  return text === '-0' ? '0' : text;
+};
+
+/** A short figure for the axes of charts: 1.5K, 250K, -1.2M. */
+export function compact(value: unknown): string {
+  const n = number(value);
+  const size = Math.abs(n);
+  const short = (q: number, unit: string): string => q.toFixed(q < 100 ? 1 : 0).replace(/\.0$/, '') + unit;
+  const text = size >= 1e6 ? short(size / 1e6, 'M') : size >= 1e3 ? short(size / 1e3, 'K') : String(Math.round(size));
+  return n < 0 && text !== '0' ? `-${text}` : text;
+}

@@ -1,0 +1,162 @@
+import { keep } from '../kernel/atomic.ts';
+import { uid } from '../kernel/chance.ts';
+import { nowISO } from '../kernel/clock.ts';
+import { operation } from '../kernel/operation.ts';
+import { S } from '../kernel/state.ts';
+import { fail, L } from '../kernel/texts.ts';
+import { audit } from './audit.ts';
+import { addDays } from './dates.ts';
+import { acc, accLabel, entry } from './lookups.ts';
+import { fmt, r2, sum } from './money.ts';
+import { nextNo } from './numbers.ts';
+import type { EntrySource, JournalEntry, JournalLine, LineInput } from './records.ts';
+
+/** The smallest difference that counts as one, in money. */
+export const CENT = 0.005;
+
+/** Refuses a date that is none or that lies in the locked period. */
+export function checkDate(date: string): void {
+  if (!/^\d{4}-\d{2}-\d{2}$/.test(date)) fail('التاريخ غير صالح', 'Invalid date');
+  const lock = S.settings.lockDate;
+  if (lock && date <= lock) fail(`الفترة مقفلة حتى ${lock}. لا يمكن التسجيل بتاريخ ${date}`, `The period is locked through ${lock}. Cannot post on ${date}`);
+}
+
+/** The first day on which something may still be posted, from the given one on. */
+export const openDate = (date: string): string => {
+  const lock = S.settings.lockDate;
+  return lock && date <= lock ? addDays(lock, 1) : date;
+};
+
+const money = (value: unknown): number => r2(Number(value) || 0);
+
+/** The lines as the journal keeps them. Empty ones are dropped; what does not balance is refused. */
+export function normLines(lines: readonly Partial<JournalLine>[]): JournalLine[] {
+  const kept: JournalLine[] = [];
+  for (const line of lines) {
+    const dr = money(line.dr);
+    const cr = money(line.cr);
+    if (!dr && !cr) continue;
+    if (dr < 0 || cr < 0) fail('لا يسمح بمبالغ سالبة في القيد', 'Negative amounts are not allowed in a journal line');
+    if (dr && cr) fail('كل سطر إما مدين أو دائن', 'Each line must be either debit or credit');
+    const code = line.acc ?? '';
+    const account = acc(code);
+    if (!account) fail(`حساب غير موجود: ${code}`, `Unknown account: ${code}`);
+    if (!account.postable) fail(`لا يمكن الترحيل على حساب رئيسي: ${accLabel(code)}`, `Cannot post to a header account: ${accLabel(code)}`);
+    if (account.active === false) fail(`الحساب موقوف: ${accLabel(code)}`, `Account is inactive: ${accLabel(code)}`);
+    kept.push({ acc: code, dr, cr, proj: line.proj || '', cc: line.cc || '', ct: line.ct || '', note: line.note || '' });
+  }
+  if (kept.length < 2) fail('القيد يحتاج سطرين على الأقل', 'An entry needs at least two lines');
+  const dr = sum(kept, (line) => line.dr);
+  const cr = sum(kept, (line) => line.cr);
+  if (Math.abs(dr - cr) > CENT + 1e-9) fail(`القيد غير متوازن: مدين ${fmt(dr)} ودائن ${fmt(cr)}`, `Entry is not balanced: debit ${fmt(dr)} vs credit ${fmt(cr)}`);
+  return kept;
+}
+
+export interface EntryInput {
+  date: string;
+  memo?: string;
+  ref?: string;
+  src?: EntrySource;
+  lines: readonly LineInput[];
+}
+
+/** The one road into the books: every business document posts through it. */
+export const postEntry = operation('postEntry', (input: EntryInput): JournalEntry => {
+  checkDate(input.date);
+  const lines = normLines(input.lines);
+  // Nothing below refuses: the number is taken and the books change.
+  const posted: JournalEntry = {
+    id: uid(),
+    no: nextNo('jv'),
+    date: input.date,
+    memo: input.memo ?? '',
+    ref: input.ref ?? '',
+    ...(input.src && { src: input.src }),
+    status: 'posted',
+    lines,
+    at: nowISO(),
+  };
+  keep(S.entries).push(posted);
+  audit('post', 'journal', posted.no);
+  return posted;
+});
+
+/** Posts the mirror of a posted entry. The lock never refuses it: it lands on the first open day. */
+export const reverseEntry = operation('reverseEntry', (id: string, date?: string, memo?: string): JournalEntry => {
+  const reversed = entry(id);
+  if (!reversed) fail('القيد غير موجود', 'Entry not found');
+  if (reversed.status !== 'posted') fail('يمكن عكس القيود المرحّلة فقط', 'Only posted entries can be reversed');
+  if (reversed.reversedBy) fail('تم عكس هذا القيد من قبل', 'This entry has already been reversed');
+  const on = openDate(date || reversed.date);
+  checkDate(on);
+  // Nothing below refuses. The mirrored lines are not checked again: an account may have been closed since.
+  const reversal: JournalEntry = {
+    id: uid(),
+    no: nextNo('jv'),
+    date: on,
+    memo: memo || L('عكس القيد ', 'Reversal of ') + reversed.no,
+    ref: reversed.no,
+    src: { t: 'rev', id: reversed.id },
+    status: 'posted',
+    lines: reversed.lines.map((line) => ({ ...line, dr: line.cr, cr: line.dr })),
+    at: nowISO(),
+    reversalOf: reversed.id,
+  };
+  keep(S.entries).push(reversal);
+  keep(reversed).reversedBy = reversal.id;
+  audit('reverse', 'journal', reversed.no);
+  return reversal;
+});
+
+export interface JournalDraftInput {
+  id?: string;
+  date: string;
+  memo?: string;
+  ref?: string;
+  lines: JournalLine[];
+}
+
+/** Stores a manual entry as it stands, complete or not; only posting checks it. */
+export const saveJournalDraft = operation('saveJournalDraft', (j: JournalDraftInput): JournalEntry => {
+  if (j.id) {
+    const draft = entry(j.id);
+    if (draft?.pending) fail('القيد بانتظار الاعتماد. اسحب الطلب أولاً', 'The entry is awaiting approval. Withdraw the request first');
+    if (draft?.status !== 'draft') fail('لا يمكن تعديل قيد مرحّل', 'Posted entries cannot be edited');
+    Object.assign(keep(draft), { date: j.date, memo: j.memo ?? '', ref: j.ref ?? '', lines: j.lines });
+    audit('edit', 'journal draft', draft.id);
+    return draft;
+  }
+  const draft: JournalEntry = {
+    id: uid(),
+    no: '',
+    date: j.date,
+    memo: j.memo ?? '',
+    ref: j.ref ?? '',
+    src: { t: 'manual' },
+    status: 'draft',
+    lines: j.lines,
+    at: nowISO(),
+  };
+  keep(S.entries).push(draft);
+  audit('create', 'journal draft', draft.id);
+  return draft;
+});
+
+export const deleteDraft = operation('deleteDraft', (id: string): void => {
+  const draft = entry(id);
+  if (draft?.pending) fail('القيد بانتظار الاعتماد', 'The entry is awaiting approval');
+  if (draft?.status !== 'draft') fail('يمكن حذف المسودات فقط', 'Only drafts can be deleted');
+  keep(S.entries).splice(S.entries.indexOf(draft), 1);
+  audit('delete', 'journal draft', id);
+});
+
+/** Posts a manual draft. Approvals call it too, so it does not ask whether one is pending. */
+export const postDraft = operation('postDraft', (id: string): JournalEntry => {
+  const draft = entry(id);
+  if (draft?.status !== 'draft') fail('القيد ليس مسودة', 'Entry is not a draft');
+  checkDate(draft.date);
+  const lines = normLines(draft.lines);
+  Object.assign(keep(draft), { lines, status: 'posted', no: nextNo('jv'), at: nowISO() });
+  audit('post', 'journal', draft.no);
+  return draft;
+});

@@ -1,0 +1,564 @@
+import type { CompanyData } from '../kernel/state.ts';
+
+/**
+ * The records of a company's books. Later modules add fields of their own by declaration merging
+ * (`declare module '../ledger/records.ts' { interface Sale { pay?: … } }`); every save, copy and merge
+ * keeps fields that it does not know. Dates are YYYY-MM-DD, months YYYY-MM, times ISO 8601 in UTC.
+ */
+
+export type { CompanyData };
+
+declare module '../kernel/state.ts' {
+  interface CompanyData {
+    created: string;
+    settings: CompanySettings;
+    accounts: Account[];
+    contacts: Contact[];
+    employees: Employee[];
+    projects: Project[];
+    items: Item[];
+    warehouses: Warehouse[];
+    assetCats: AssetCategory[];
+    itemCats: ItemCategory[];
+    assets: FixedAsset[];
+    entries: JournalEntry[];
+    sales: Sale[];
+    bills: Bill[];
+    vouchers: Voucher[];
+    stockDocs: StockDoc[];
+    moves: StockMove[];
+    depRuns: DepRun[];
+    payrolls: PayrollRun[];
+    vatReturns: VatSettlement[];
+    seq: NumberSeq;
+    audit: AuditRecord[];
+    demo: boolean;
+  }
+}
+
+export interface CompanyIdentity {
+  ar: string;
+  en: string;
+  vat: string;
+  cr: string;
+  city: string;
+  cityEn: string;
+  address: string;
+  addressEn: string;
+  phone: string;
+  email: string;
+  /** Two letters; the country profile sets it. */
+  country: string;
+}
+
+export interface TaxCode {
+  code: string;
+  ar: string;
+  en: string;
+  /** Percent. */
+  rate: number;
+  /** Used on purchases only. */
+  buy?: boolean;
+  /** Reverse charge: the buyer assesses the tax. */
+  rc?: boolean;
+}
+
+/** Social-insurance rates in percent of the contributory wage. */
+export interface GosiSettings {
+  saudiEe: number;
+  saudiEr: number;
+  otherEr: number;
+  otherEe?: number;
+  cap: number;
+  min?: number;
+  base?: string;
+  bhEos?: boolean;
+  saving?: { on: boolean; rate?: number; from?: string };
+}
+
+export interface CompanySettings {
+  company: CompanyIdentity;
+  currency: string;
+  /** First month and day of the fiscal year, MM-DD. */
+  fyStart: string;
+  /** The last locked day; empty: none. */
+  lockDate: string;
+  /** Days from invoice to due date. */
+  paymentTerms: number;
+  taxes: TaxCode[];
+  gosi: GosiSettings;
+  prefixes: Record<string, string>;
+}
+
+/** The last counter value used, by numbering key. */
+export type NumberSeq = Record<string, number>;
+
+export interface AuditRecord {
+  at: string;
+  user: string;
+  act: string;
+  what: string;
+  ref: string;
+}
+
+export type AccountType = 'asset' | 'liability' | 'equity' | 'revenue' | 'expense';
+
+export interface Account {
+  code: string;
+  parent: string | null;
+  type: AccountType;
+  ar: string;
+  en: string;
+  /** A header only sums the accounts below it. */
+  postable: boolean;
+  active: boolean;
+  role: string | null;
+  cash?: boolean;
+  /** On the direct-costs header: everything below counts as direct cost. */
+  direct?: boolean;
+  /** The employee whose personal account it is. */
+  emp?: string;
+  empKind?: 'cur' | 'adv' | 'cust';
+  hr?: 1;
+  /** The fixed asset whose own account it is. */
+  fa?: string;
+  /** The asset category for which it was opened. */
+  faCat?: string;
+}
+
+export interface Contact {
+  id: string;
+  kind: 'customer' | 'supplier';
+  code: string;
+  ar: string;
+  en: string;
+  vat?: string;
+  cr?: string;
+  phone?: string;
+  email?: string;
+  address?: string;
+  city?: string;
+  naBuilding?: string;
+  naStreet?: string;
+  naDistrict?: string;
+  naPostal?: string;
+  naAdditional?: string;
+  naUnit?: string;
+  naShort?: string;
+  active?: boolean;
+}
+
+export interface Employee {
+  id: string;
+  code: string;
+  ar: string;
+  en: string;
+  /** Nationality, two letters. */
+  nat?: string;
+  /** `project` for project staff, else administration. */
+  dept?: string;
+  proj?: string;
+  cc?: string;
+  basic?: number;
+  housing?: number;
+  transport?: number;
+  other?: number;
+  hire?: string;
+  end?: string;
+  active?: boolean;
+  /** False: not insured. */
+  gosi?: boolean;
+  /** Registered under the new Saudi social-insurance system. */
+  gosiNew?: boolean;
+  accs?: { cur?: string; adv?: string; cust?: string };
+}
+
+export interface Project {
+  id: string;
+  code: string;
+  ar: string;
+  en: string;
+  ct?: string;
+  cc?: string;
+  active?: boolean;
+}
+
+export interface Item {
+  id: string;
+  code: string;
+  ar: string;
+  en: string;
+  type: 'stock' | 'service';
+  cat?: string;
+  tax?: string;
+  unit?: string;
+  price?: number;
+  /** Standard cost. */
+  cost?: number;
+  revAcc?: string;
+  expAcc?: string;
+  active?: boolean;
+}
+
+export interface Warehouse {
+  id: string;
+  code: string;
+  ar: string;
+  en: string;
+  city?: string;
+  active?: boolean;
+}
+
+export interface ItemCategory {
+  id: string;
+  code: string;
+  ar: string;
+  en: string;
+  invAcc: string;
+  cogsAcc: string;
+  revAcc: string;
+  adjAcc: string;
+  active?: boolean;
+}
+
+export interface AssetCategory {
+  id: string;
+  code: string;
+  ar: string;
+  en: string;
+  assetAcc: string;
+  accAcc: string;
+  expAcc: string;
+  /** Default useful life in months. */
+  life: number;
+  /** Every asset has its own pair of accounts; absent: decided on first use. */
+  perAsset?: boolean;
+  active?: boolean;
+}
+
+/** What the approval workflow leaves on a draft. */
+export interface Approvable {
+  /** The open approval request. */
+  pending?: string;
+  rejectNote?: string;
+  approvedBy?: string;
+}
+
+export interface JournalLine {
+  acc: string;
+  dr: number;
+  cr: number;
+  proj: string;
+  cc: string;
+  ct: string;
+  note: string;
+}
+
+/** A line as callers hand it in: what is missing is empty or zero. */
+export type LineInput = Partial<JournalLine> & { acc: string };
+
+export interface EntrySource {
+  t: string;
+  id?: string;
+}
+
+export interface JournalEntry extends Approvable {
+  id: string;
+  no: string;
+  date: string;
+  memo: string;
+  ref: string;
+  src?: EntrySource;
+  status: 'draft' | 'posted';
+  lines: JournalLine[];
+  at: string;
+  reversedBy?: string;
+  reversalOf?: string;
+}
+
+/** The tax rate in force when the document was issued; it counts while the line keeps that tax code. */
+export interface KeptRate {
+  rate?: number;
+  rateTax?: string;
+}
+
+export interface SaleLine extends KeptRate {
+  item?: string;
+  desc: string;
+  descEn?: string;
+  qty: number;
+  price: number;
+  disc?: number;
+  tax: string;
+  acc: string;
+  proj?: string;
+  cc?: string;
+}
+
+export interface Sale extends Approvable {
+  id: string;
+  no: string;
+  kind: 'inv' | 'cn';
+  status: 'draft' | 'issued';
+  created: string;
+  ct: string;
+  date: string;
+  due?: string;
+  proj?: string;
+  cc?: string;
+  notes?: string;
+  orig?: string;
+  dn?: string;
+  lines: SaleLine[];
+  je?: string;
+  issuedAt?: string;
+  icv?: number;
+  uuid?: string;
+}
+
+export interface BillLine extends KeptRate {
+  desc: string;
+  descEn?: string;
+  acc: string;
+  qty: number;
+  price: number;
+  disc?: number;
+  tax: string;
+  proj?: string;
+  cc?: string;
+  asset?: boolean;
+  assetCat?: string;
+  life?: number;
+  item?: string;
+}
+
+export interface Bill extends Approvable {
+  id: string;
+  no: string;
+  status: 'draft' | 'approved' | 'void';
+  created: string;
+  ct: string;
+  supRef?: string;
+  date: string;
+  due?: string;
+  proj?: string;
+  cc?: string;
+  grn?: string;
+  notes?: string;
+  lines: BillLine[];
+  je?: string;
+  /** Withheld tax, set at approval. */
+  wht?: number;
+  whtCat?: string;
+  whtRate?: number;
+}
+
+export interface DocTotals {
+  gross: number;
+  disc: number;
+  net: number;
+  vat: number;
+  /** Reverse-charge tax: assessed by the buyer, not billed. */
+  rcv: number;
+  total: number;
+}
+
+export interface VoucherAlloc {
+  doc: string;
+  amt: number;
+}
+
+export interface VoucherLine {
+  acc: string;
+  amt: number;
+  memo?: string;
+  proj?: string;
+}
+
+export interface VoucherEdit {
+  at: string;
+  by: string;
+  date: string;
+  amount: number;
+  ct: string;
+  counterAcc: string;
+  method: string;
+  memo: string;
+  je: string;
+}
+
+export interface Voucher {
+  id: string;
+  no: string;
+  kind: 'rcpt' | 'pay';
+  status: 'posted' | 'cancelled' | 'editing';
+  created: string;
+  date: string;
+  method: string;
+  amount: number;
+  ct?: string;
+  counterAcc?: string;
+  lines?: VoucherLine[];
+  alloc?: VoucherAlloc[];
+  proj?: string;
+  /** Exchange difference of a foreign-currency settlement, signed. */
+  fxAdj?: number;
+  fc?: { cur: string; rate: number; amount: number };
+  fee?: number;
+  payee?: string;
+  memo?: string;
+  ref?: string;
+  je: string;
+  edited?: string;
+  editedBy?: string;
+  history?: VoucherEdit[];
+  payroll?: string;
+  gosiFor?: string;
+  vatFor?: string;
+  bankLine?: string;
+  pos?: string;
+  payFor?: string;
+  loan?: string;
+}
+
+/** Where a quantity lies and what it is, for items that are tracked. */
+export interface Tracking {
+  bin?: string;
+  lot?: string;
+  exp?: string;
+  sns?: string[];
+}
+
+export type StockKind = 'grn' | 'dn' | 'trn' | 'adj';
+
+export interface StockDocLine extends Tracking {
+  item: string;
+  qty: number;
+  cost?: number;
+  value?: number;
+  bin2?: string;
+}
+
+export interface StockDoc extends Approvable {
+  id: string;
+  no: string;
+  kind: StockKind;
+  status: 'posted' | 'cancelled';
+  created: string;
+  date: string;
+  wh: string;
+  wh2?: string;
+  ct?: string;
+  proj?: string;
+  memo?: string;
+  adjAcc?: string;
+  lines: StockDocLine[];
+  je?: string;
+  total: number;
+  billed?: string;
+  invoiced?: string;
+  countId?: string;
+  mfg?: string;
+}
+
+export interface StockMove extends Tracking {
+  id: string;
+  /** The stock document; with ":x" behind it for the moves of its cancellation. */
+  doc: string;
+  date: string;
+  item: string;
+  wh: string;
+  qty: number;
+  value: number;
+}
+
+export interface FixedAsset {
+  id: string;
+  code: string;
+  ar: string;
+  en: string;
+  cat: string;
+  date: string;
+  cost: number;
+  salvage: number;
+  /** Useful life in months. */
+  life: number;
+  depStart: string;
+  openAccum: number;
+  status: 'active' | 'disposed';
+  location: string;
+  serial: string;
+  custodian?: string;
+  proj?: string;
+  funding?: 'cash' | 'opening' | 'none';
+  src?: EntrySource;
+  supplier?: string;
+  je?: string;
+  assetAcc?: string;
+  accAcc?: string;
+  dispDate?: string;
+  proceeds?: number;
+  dispJe?: string;
+  dispGain?: number;
+  dispVat?: number;
+  depMethod?: 'sl' | 'ddb';
+}
+
+export interface DepRun {
+  id: string;
+  no: string;
+  period: string;
+  date: string;
+  lines: { asset: string; amt: number }[];
+  status: 'posted' | 'cancelled';
+  total: number;
+  je?: string;
+}
+
+export interface PayLine {
+  emp: string;
+  basic: number;
+  housing: number;
+  transport: number;
+  other: number;
+  gross: number;
+  gosiEe: number;
+  gosiEr: number;
+  ded: number;
+  itax: number;
+  net: number;
+  dept: string;
+  proj: string;
+  cc: string;
+  ot?: number;
+  add?: number;
+  proDed?: number;
+  absDed?: number;
+  lateDed?: number;
+  lvDed?: number;
+  pen?: number;
+  loans?: { loan: string; amt: number }[];
+}
+
+export interface PayrollRun extends Approvable {
+  id: string;
+  no: string;
+  period: string;
+  date: string;
+  lines: PayLine[];
+  status: 'draft' | 'posted' | 'cancelled';
+  je?: string;
+}
+
+export interface VatSettlement {
+  id: string;
+  no: string;
+  from: string;
+  to: string;
+  date: string;
+  out: number;
+  inn: number;
+  net: number;
+  je: string;
+  status: 'posted';
+}
