@@ -55,6 +55,8 @@ export interface TenantStore {
 /** The document in the editor that was opened last. */
 export interface EditedDocument {
   kind: string;
+  /** The record being edited; none for a new one. */
+  editId?: string | null;
 }
 
 export let S = undefined as unknown as CompanyData;

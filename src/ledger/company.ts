@@ -55,7 +55,7 @@ export const defaultAssetCats = (): AssetCategory[] =>
     ] as const
   ).map(([code, ar, en, assetAcc, accAcc, life]) => ({ id: code, code, ar, en, assetAcc, accAcc, expAcc: '5205', life, perAsset: true, active: true }));
 
-/** A new company's books: nothing in them is shared with any other document. */
+/** A new company's books: nothing in them is shared with any other document. Who may work in them is added when they are opened. */
 export const emptyCompany = (): CompanyData =>
   ensureCollections({
     v: 2,
@@ -82,7 +82,7 @@ export const emptyCompany = (): CompanyData =>
     seq: {},
     audit: [],
     demo: false,
-  });
+  } as Partial<CompanyData> as CompanyData);
 
 const rateOf = (taxes: readonly TaxCode[], code: string): number => taxes.find((one) => one.code === code)?.rate ?? 0;
 

@@ -1,0 +1,54 @@
+import { html, type Html, type Piece } from '../kernel/html.ts';
+import { S } from '../kernel/state.ts';
+import { L } from '../kernel/texts.ts';
+import { fmt, fmtQ } from '../ledger/money.ts';
+
+/** The product mark. */
+export const mark = (size = 44): Html =>
+  html`<svg width="${size}" height="${size}" viewBox="0 0 120 120" role="img" aria-label="Tarqel"><circle cx="60" cy="60" r="58" fill="var(--seal-gold)"/><g fill="none" stroke="var(--seal-navy)"><circle cx="60" cy="60" r="50" stroke-width="3"/><circle cx="60" cy="60" r="44" stroke-width="1.6"/></g><path fill="var(--seal-navy)" d="M36 54h8a2 2 0 0 1 2 2v14H34V56a2 2 0 0 1 2-2zM56 43h8a2 2 0 0 1 2 2v25H54V45a2 2 0 0 1 2-2zM76 31h8a2 2 0 0 1 2 2v37H74V33a2 2 0 0 1 2-2zM34 75.5h52V80H34zM34 84h52v4.5H34z"/></svg>`;
+
+/** Status codes with their labels and the badge class in which they are drawn. */
+const STATES: Record<string, readonly [ar: string, en: string, badge: string]> = {
+  draft: ['مسودة', 'Draft', 'draft'],
+  open: ['مفتوحة', 'Open', 'open'],
+  issued: ['صادرة', 'Issued', 'open'],
+  posted: ['مرحّل', 'Posted', 'open'],
+  approved: ['معتمدة', 'Approved', 'open'],
+  paid: ['مسددة', 'Paid', 'paid'],
+  partial: ['مسددة جزئياً', 'Partly paid', 'partial'],
+  overdue: ['متأخرة', 'Overdue', 'overdue'],
+  void: ['ملغاة', 'Cancelled', 'void'],
+  cancelled: ['ملغى', 'Cancelled', 'void'],
+  active: ['نشط', 'Active', 'open'],
+  disposed: ['مستبعد', 'Disposed', 'closed'],
+  closed: ['مغلق', 'Closed', 'closed'],
+  inactive: ['موقوف', 'Inactive', 'closed'],
+  ok: ['سليم', 'OK', 'paid'],
+  warn: ['منخفض', 'Low', 'partial'],
+  bad: ['نفد', 'Out', 'overdue'],
+  reversed: ['معكوس', 'Reversed', 'void'],
+  pending: ['بانتظار الاعتماد', 'Awaiting approval', 'partial'],
+};
+
+/** A badge; a text of one's own takes the tone of the status. */
+export function pill(status: string, text?: Piece): Html {
+  const [ar, en, badge] = Object.hasOwn(STATES, status) ? (STATES[status] as readonly [string, string, string]) : [status, status, 'closed'];
+  return html`<span class="pill ${badge}">${text ?? L(ar, en)}</span>`;
+}
+
+/** The name of a status as the badge shows it. */
+export const stateLabel = (status: string): string => (Object.hasOwn(STATES, status) ? L(...(STATES[status] as unknown as [string, string])) : status);
+
+/** A money figure: left to right, red in brackets when negative. */
+export const M = (value: unknown, decimals?: number): Html => html`<span class="num${Number(value) < -0.004 ? ' neg' : ''}">${fmt(value, decimals)}</span>`;
+
+/** A quantity. */
+export const Q = (value: unknown): Html => html`<span class="num">${fmtQ(value)}</span>`;
+
+/** A date. */
+export const D = (date: string | null | undefined): Html => (date ? html`<span class="num">${date}</span>` : html`<span class="muted">—</span>`);
+
+/** The number of a document, as a list shows it; a draft has none. */
+export const docNo = (no: string): Html => (no ? html`<span class="num code">${no}</span>` : html`<span class="muted">${L('مسودة', 'Draft')}</span>`);
+
+export const cur = (): string => S?.settings.currency || 'SAR';

@@ -1,0 +1,109 @@
+import { html, type Html, type Piece } from '../kernel/html.ts';
+import { elementOf } from '../kernel/morph.ts';
+import { operation } from '../kernel/operation.ts';
+import { L } from '../kernel/texts.ts';
+import { applyPerms } from '../tenancy/rights.ts';
+import { ico } from './icons.ts';
+import { fitTables } from './tables.ts';
+
+/** What a dialog shows. Modules add members of their own (`att`: the supporting files of a document). */
+export interface ModalOptions {
+  title: Piece;
+  body: Piece;
+  /** The buttons; without them there is no footer. */
+  foot?: Piece;
+  /** `mid` and `wide` for more room, `sheet` for one meant for the phone. */
+  cls?: string;
+}
+
+/** Where the focus returns to when a dialog closes: the element itself, or the one drawn anew in its place. */
+function placeOf(element: Element | null): () => void {
+  if (!(element instanceof HTMLElement) || element === document.body) return () => {};
+  const { id } = element;
+  const { a, id: record, k, r } = element.dataset;
+  return () => {
+    const names = [a && `[data-a="${CSS.escape(a)}"]`, record && `[data-id="${CSS.escape(record)}"]`, k && `[data-k="${CSS.escape(k)}"]`, r && `[data-r="${CSS.escape(r)}"]`];
+    const again = id ? document.getElementById(id) : a ? document.querySelector<HTMLElement>(names.filter(Boolean).join('')) : null;
+    (element.isConnected ? element : again)?.focus({ preventScroll: true });
+  };
+}
+
+let giveBack: () => void = () => {};
+
+const CONTROLS = 'input:not([type=hidden],[readonly],[hidden]),select:not([hidden],:disabled),textarea:not([readonly])';
+
+/** Every control that the keyboard reaches within an element, in order. */
+const reachable = (within: Element): HTMLElement[] =>
+  [...within.querySelectorAll<HTMLElement>('button:not(:disabled),a[href],input:not(:disabled),select:not(:disabled),textarea:not(:disabled),[tabindex="0"]')].filter(
+    (element) => element.offsetParent !== null,
+  );
+
+function build(o: ModalOptions, id: string): HTMLElement {
+  const overlay = elementOf(html`<div class="ov" id="${id}"><div class="dlg ${o.cls ?? ''}" role="dialog" aria-modal="true" aria-labelledby="${id}t">
+    <header class="mh"><h2 id="${id}t">${o.title}</h2><button class="btn ghost icon" data-a="close" aria-label="${L('إغلاق', 'Close')}">${ico('x')}</button></header>
+    <div class="mb" id="${id === 'ov' ? 'mb' : `${id}b`}"><div class="err" role="alert" hidden></div>${o.body}</div>
+    ${o.foot !== undefined && html`<footer class="mf">${o.foot}</footer>`}
+  </div></div>`);
+  overlay.addEventListener('pointerdown', (event) => {
+    if (event.target === overlay) (id === 'ov' ? closeModal : closeNotice)();
+  });
+  // Tab stays within the dialog.
+  overlay.addEventListener('keydown', (event) => {
+    if (event.key !== 'Tab') return;
+    const all = reachable(overlay);
+    const edge = event.shiftKey ? all[0] : all.at(-1);
+    if (document.activeElement !== edge && overlay.contains(document.activeElement)) return;
+    event.preventDefault();
+    (event.shiftKey ? all.at(-1) : all[0])?.focus();
+  });
+  document.body.append(overlay);
+  applyPerms(overlay);
+  fitTables();
+  setTimeout(() => {
+    if (overlay.isConnected && !overlay.contains(document.activeElement)) (overlay.querySelector<HTMLElement>(`.mb :is(${CONTROLS})`) ?? reachable(overlay).at(0))?.focus();
+  }, 30);
+  return overlay;
+}
+
+/** Opens the one dialog; one that is open closes first. */
+export const openModal = operation('openModal', (o: ModalOptions): void => {
+  const back = document.getElementById('ov') ? giveBack : placeOf(document.activeElement);
+  closeModal();
+  build(o, 'ov');
+  giveBack = back;
+});
+
+export const closeModal = operation('closeModal', (): void => {
+  document.body.classList.remove('printinv');
+  const overlay = document.getElementById('ov');
+  if (!overlay) return;
+  overlay.remove();
+  giveBack();
+  giveBack = () => {};
+});
+
+let noticeBack: () => void = () => {};
+
+/** Opens a dialog of the system's own above whatever is open, which stays as it is: a lost session, a conflict. */
+export const openNotice = operation('openNotice', (o: ModalOptions): void => {
+  const back = document.getElementById('notice') ? noticeBack : placeOf(document.activeElement);
+  document.getElementById('notice')?.remove();
+  build(o, 'notice');
+  noticeBack = back;
+});
+
+export const closeNotice = operation('closeNotice', (): void => {
+  document.getElementById('notice')?.remove();
+  noticeBack();
+  noticeBack = () => {};
+});
+
+/** Asks before something that cannot be taken back: the action that follows runs on the danger button. */
+export function confirmDialog(title: string, question: Piece, action: string, button: string, data: Record<string, string> = {}): void {
+  const attributes: Html[] = Object.entries(data).map(([name, value]) => html` data-${name}="${value}"`);
+  openModal({
+    title,
+    body: html`<p>${question}</p>`,
+    foot: html`<button class="btn danger" data-a="${action}"${attributes}>${button}</button><button class="btn" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+  });
+}

@@ -1,0 +1,124 @@
+import { CURU, P, UI } from '../kernel/state.ts';
+import { L } from '../kernel/texts.ts';
+import { can, NO_RIGHT, permForAction } from '../tenancy/rights.ts';
+import { closeModal, closeNotice } from './dialog.ts';
+import { followAddress, go, refresh, render } from './frame.ts';
+import { toast } from './messages.ts';
+import { closeDrawer } from './navigation.ts';
+import { isMobile, LAST_M, savePrefs } from './preferences.ts';
+import { ACT, type Field, ON } from './registries.ts';
+import { watchTables } from './tables.ts';
+
+const text = (value: string | undefined): string => value ?? '';
+
+function click(event: MouseEvent): void {
+  const element = (event.target as Element | null)?.closest<HTMLElement>('[data-a]');
+  if (!element) return;
+  const name = text(element.dataset['a']);
+  if (name === 'nav') {
+    closeDrawer();
+    return;
+  }
+  const action = ACT.get(name);
+  if (!action) return;
+  if (CURU && element.tagName !== 'TR') {
+    const right = permForAction(name, element);
+    if (right && !can(right)) {
+      toast(NO_RIGHT(), true);
+      return;
+    }
+  }
+  if (element.getAttribute('href') === '#') event.preventDefault();
+  action(element, event);
+}
+
+function input(event: Event): void {
+  const field = event.target as Field;
+  const [key, argument = ''] = text(field.dataset?.['on']).split(':');
+  if (!key) return;
+  const kind = event.type as 'input' | 'change';
+  if (key === 'search') {
+    if (kind !== 'input') return;
+    UI.q[argument] = field.value;
+    refresh();
+    return;
+  }
+  ON.get(key)?.(field, argument, kind);
+}
+
+/** Arrow keys walk through the rows of a list, Enter opens one; Escape closes what lies on top. */
+function key(event: KeyboardEvent): void {
+  const element = event.target as HTMLElement;
+  if (event.key === 'Escape') {
+    if (document.getElementById('notice')) closeNotice();
+    else if (document.getElementById('ov')) closeModal();
+    else if (document.body.classList.contains('navopen')) closeDrawer();
+    return;
+  }
+  const row = element.tagName === 'TR' && element.dataset['a'] !== undefined;
+  if ((event.key === 'Enter' || event.key === ' ') && (row || (element.getAttribute('role') === 'button' && element.dataset['a'] !== undefined))) {
+    event.preventDefault();
+    element.click();
+    return;
+  }
+  if (row && (event.key === 'ArrowDown' || event.key === 'ArrowUp')) {
+    event.preventDefault();
+    const next = event.key === 'ArrowDown' ? element.nextElementSibling : element.previousElementSibling;
+    if (next instanceof HTMLElement) next.focus();
+  }
+}
+
+export function install(): void {
+  ACT.add({
+    close: (element) => (element.closest('#notice') ? closeNotice() : closeModal()),
+    go: (element) => go(text(element.dataset['r'])),
+    lang(element) {
+      P.lang = element.dataset['v'] === 'en' ? 'en' : 'ar';
+      savePrefs();
+      render();
+    },
+    theme() {
+      const dark = P.theme === 'dark' || (P.theme === 'auto' && matchMedia('(prefers-color-scheme: dark)').matches);
+      P.theme = dark ? 'light' : 'dark';
+      savePrefs();
+      render();
+    },
+    filt(element) {
+      UI.f[text(element.dataset['k'])] = text(element.dataset['v']);
+      refresh();
+    },
+    tab(element) {
+      UI.tab[text(element.dataset['k'])] = text(element.dataset['v']);
+      refresh();
+    },
+    async copyexp() {
+      const field = document.getElementById('exptxt') as HTMLTextAreaElement;
+      try {
+        await navigator.clipboard.writeText(field.value);
+        toast(L('تم النسخ', 'Copied'));
+      } catch {
+        field.select();
+      }
+    },
+  });
+  ON.add({
+    /** The month of a list: kept under the filter key given as argument. */
+    hmon(field, argument) {
+      UI.f[argument] = field.value;
+      refresh();
+    },
+  });
+}
+
+/** Starts listening; once, when the page starts. */
+export function listen(): void {
+  addEventListener('resize', () => {
+    if (CURU && isMobile() !== LAST_M) render();
+  });
+  addEventListener('hashchange', followAddress);
+  document.addEventListener('click', click);
+  document.addEventListener('input', input);
+  document.addEventListener('change', input);
+  document.addEventListener('keydown', key);
+  watchTables();
+}

@@ -1,0 +1,82 @@
+import { html, type Html, type Piece } from '../kernel/html.ts';
+import { slot } from '../kernel/slot.ts';
+import type { Field } from './registries.ts';
+
+export type Option = readonly [value: string | number, label: string];
+
+export interface FieldOptions {
+  type?: string;
+  /** Written left to right: codes, numbers, Latin text. */
+  ltr?: boolean;
+  min?: string | number;
+  max?: string | number;
+  ro?: boolean;
+  ph?: string;
+  /** Key and argument of the handler in `ON`. */
+  on?: string;
+  /** The browser's own name for what is typed here, such as `one-time-code`. */
+  auto?: string;
+  /** Not for the account picker, though the values look like account codes. */
+  plain?: boolean;
+}
+
+type Attribute = string | number | boolean | undefined;
+
+/** Attributes that are given; `true` writes the name alone. */
+const attrs = (list: Record<string, Attribute>): Html =>
+  html.join(
+    Object.entries(list).map(([name, value]) => (value === undefined || value === false ? '' : value === true ? html` ${name}` : html` ${name}="${value}"`)),
+  );
+
+/** A labelled cell of a form grid. The caption may be markup. */
+export const fld = (caption: Piece, control: Piece, classes = '', required = false): Html =>
+  html`<label class="fld${classes && ` ${classes}`}"><span>${caption}${required && html` <i>*</i>`}</span>${control}</label>`;
+
+/** An input field. One for numbers takes what people type and paste: separators, Arabic digits; read it with `vn`. */
+export const inp = (id: string, value: Piece = '', o: FieldOptions = {}): Html =>
+  html`<input class="in" id="${id}" value="${value}"${attrs({
+    type: o.type === 'number' ? 'text' : (o.type ?? 'text'),
+    inputmode: o.type === 'number' && 'decimal',
+    dir: (o.ltr || ['number', 'date', 'month', 'time'].includes(o.type ?? '')) && 'ltr',
+    min: o.min,
+    max: o.max,
+    readonly: o.ro,
+    placeholder: o.ph,
+    'data-on': o.on,
+    autocomplete: o.auto ?? 'off',
+  })}>`;
+
+export const area = (id: string, value: Piece = '', o: FieldOptions = {}): Html =>
+  html`<textarea class="in" id="${id}"${attrs({ readonly: o.ro, placeholder: o.ph, 'data-on': o.on, dir: o.ltr && 'ltr' })}>${value}</textarea>`;
+
+/** The options of a choice list, with an empty one in front when a placeholder is given. */
+export const opt = (options: readonly Option[], selected: unknown = '', placeholder?: string): Html => {
+  const chosen = String(selected ?? '');
+  return html`${placeholder !== undefined && html`<option value="">${placeholder}</option>`}${options.map(([value, label]) => html`<option value="${value}"${attrs({ selected: String(value) === chosen })}>${label}</option>`)}`;
+};
+
+export const sel = (id: string, options: readonly Option[], selected: unknown = '', o: FieldOptions = {}): Html =>
+  html`<select class="in" id="${id}"${attrs({ disabled: o.ro, 'data-on': o.on, 'data-plain': o.plain })}>${opt(options, selected, o.ph)}</select>`;
+
+export const chk = (id: string, ticked: boolean, caption: Piece, o: FieldOptions = {}): Html =>
+  html`<label class="chk"><input type="checkbox" id="${id}"${attrs({ checked: ticked, disabled: o.ro, 'data-on': o.on })}> ${caption}</label>`;
+
+/** The text of a control of the page without the blanks around it. */
+export const v = (id: string): string => (document.getElementById(id) as Field | null)?.value.trim() ?? '';
+
+/** Whether a checkbox of the page is ticked. */
+export const ticked = (id: string): boolean => (document.getElementById(id) as HTMLInputElement | null)?.checked ?? false;
+
+const ARABIC_DIGITS = /[٠-٩۰-۹]/g;
+
+/** Figures as people type them: Arabic digits and separators as well as Western ones. */
+export const plainFigure = (text: string): string => text.replace(ARABIC_DIGITS, (digit) => String(digit.charCodeAt(0) & 15)).replace(/[,٬\s]/g, '').replace('٫', '.');
+
+/** The number at the start of a text; 0 when there is none. */
+export const figure = (text: string): number => Number.parseFloat(plainFigure(text)) || 0;
+
+/** The number that a control of the page holds. */
+export const vn = (id: string): number => figure(v(id));
+
+/** What modules add at the end of a form, by the name of the form; the record is the one being edited, if any. */
+export const FORM_FIELDS = slot<[form: string, record: unknown], Html>();

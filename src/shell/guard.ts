@@ -1,0 +1,29 @@
+import { atomic } from '../kernel/atomic.ts';
+import { GATE, UI } from '../kernel/state.ts';
+import { L, TErr } from '../kernel/texts.ts';
+import { save } from '../tenancy/stores.ts';
+import { clearError, merr, toast } from './messages.ts';
+
+/**
+ * Runs what the user asked for: all of it or nothing. When it went through the books are saved and
+ * the success text shows; else the reason shows where the user is looking. Gives the operation's
+ * result, so one that has nothing to return returns true.
+ */
+export function guard<R>(run: () => R, done?: string): R | undefined {
+  GATE.msg = '';
+  clearError();
+  try {
+    const result = atomic(run);
+    UI.fresh = true;
+    const text = GATE.msg || done;
+    if (!save()) toast(L('تعذر الحفظ على هذا الجهاز. مساحة التخزين ممتلئة أو ممنوعة', 'Could not save on this device. Its storage is full or blocked'), true);
+    else if (text) toast(text);
+    return result;
+  } catch (error) {
+    if (!(error instanceof TErr)) console.error(error);
+    merr(error);
+    return undefined;
+  } finally {
+    GATE.msg = '';
+  }
+}

@@ -1,0 +1,171 @@
+import { html, type Html } from '../kernel/html.ts';
+import { morph } from '../kernel/morph.ts';
+import { operation } from '../kernel/operation.ts';
+import { P, S, TREC, UI } from '../kernel/state.ts';
+import { L, nm } from '../kernel/texts.ts';
+import { can, canRoute } from '../tenancy/rights.ts';
+import { mark } from './cells.ts';
+import { openModal } from './dialog.ts';
+import { ico } from './icons.ts';
+import { isMobile, savePrefs } from './preferences.ts';
+import { ACT, BAR_BUTTONS, NAV_COUNTS, type NavGroup, type QuickEntry } from './registries.ts';
+import { NAV, ROUTES } from './routes.ts';
+
+declare module '../kernel/state.ts' {
+  interface UiState {
+    /** Open or closed, by navigation group; a group never touched has no entry. */
+    navOpen: Record<string, boolean>;
+  }
+}
+
+/** The box of the signed-in user at the foot of the menu, and the chip of support mode in the top bar. */
+export const userFoot = operation('userFoot', (): Html => html``);
+export const subBanner = operation('subBanner', (): Html => html``);
+
+/** What can be created from anywhere. */
+export const QUICK: QuickEntry[] = [
+  ['newsale', '', 'فاتورة مبيعات', 'Sales invoice', 'doc', 'sales.create'],
+  ['newvoucher', 'rcpt', 'سند قبض', 'Receipt', 'in', 'sales.create'],
+  ['newvoucher', 'pay', 'سند صرف', 'Payment', 'out', 'purch.create'],
+  ['newbill', '', 'فاتورة مورد', 'Supplier bill', 'doc', 'purch.create'],
+  ['newsd', 'grn', 'استلام بضاعة', 'Goods receipt', 'down', 'inv.create'],
+  ['newsd', 'dn', 'تسليم بضاعة', 'Delivery', 'up', 'inv.create'],
+  ['jenew', '', 'قيد يومية', 'Journal entry', 'book', 'gl.create'],
+  ['mnew', 'customer', 'عميل جديد', 'New customer', 'users', 'sales.create'],
+  ['mnew', 'item', 'صنف جديد', 'New item', 'box', 'inv.create'],
+];
+
+const drafts = (list: readonly { status: string }[]): number => list.reduce((n, one) => (one.status === 'draft' ? n + 1 : n), 0);
+
+/** What waits, by route. */
+export function navCounts(): Record<string, number> {
+  const counts: Record<string, number> = {
+    sales: drafts(S.sales.filter((one) => one.kind === 'inv')),
+    bills: drafts(S.bills),
+    journal: drafts(S.entries),
+    payroll: drafts(S.payrolls),
+  };
+  return Object.assign(counts, ...NAV_COUNTS());
+}
+
+/** The groups of the menu with the routes that the signed-in user may open. */
+export const navGroups = (): NavGroup[] => NAV.map((group) => ({ ...group, items: group.items.filter(([route]) => canRoute(route)) })).filter((group) => group.items.length);
+
+const badge = (count: number | undefined): Html | false => !!count && html`<b class="ct">${count}</b>`;
+
+const link = ([route, ar, en, icon]: NavGroup['items'][number], size: number, count: number | undefined): Html =>
+  html`<a href="#${route}" data-a="nav" data-key="${route}" data-r="${route}"${route === UI.route && html` class="on" aria-current="page"`}>${ico(icon, size)}<span>${L(ar, en)}</span>${badge(count)}</a>`;
+
+export function navHTML(): Html {
+  const counts = navCounts();
+  const current = ROUTES.get(UI.route)?.k;
+  return html`${navGroups().map(({ g, k, ic, items }) => {
+    if (!g || !k) return html`<div class="top" data-key="top">${items.map((item) => link(item, 17, counts[item[0]]))}</div>`;
+    const open = !!UI.navOpen[k];
+    const total = items.reduce((n, [route]) => n + (counts[route] ?? 0), 0);
+    return html`<div class="${['grp', open && 'open', k === current && 'cur'].filter(Boolean).join(' ')}" data-key="${k}" data-g="${k}">
+      <button class="gh" data-a="navgrp" data-g="${k}" aria-expanded="${String(open)}">${ico(ic ?? '', 17)}<span>${L(...g)}</span>${badge(total)}<i class="chev">${ico('chev', 14)}</i></button>
+      <div class="gb"><div><h4>${L(...g)}</h4>${items.map((item) => link(item, 16, counts[item[0]]))}</div></div>
+    </div>`;
+  })}`;
+}
+
+const openOnly = (key: string | undefined): void => {
+  UI.navOpen = key ? { [key]: true } : {};
+};
+
+/** Opens the group of the current route, as every drawing of a screen does. */
+export function openCurrentGroup(): void {
+  const key = ROUTES.get(UI.route)?.k;
+  if (key && !UI.navOpen[key] && !(P.rail && !isMobile())) openOnly(key);
+}
+
+const brandHTML = (): Html => html`<div class="brand">${mark()}
+  <div class="words"><b>${L('ترقل', 'Tarqel')}</b><small>${L('المحاسبة السحابية', 'Cloud Accounting')}</small></div>${langSwitch()}</div>`;
+
+export const langSwitch = (): Html => html`<div class="langs" role="group" aria-label="Language">
+  <button${P.lang === 'ar' && html` class="on" aria-pressed="true"`} data-a="lang" data-v="ar">${P.lang === 'ar' ? 'ع' : 'AR'}</button>
+  <button${P.lang === 'en' && html` class="on" aria-pressed="true"`} data-a="lang" data-v="en">EN</button></div>`;
+
+function companyCard(): Html {
+  const { company } = S.settings;
+  return html`<div class="co" role="button" tabindex="0" data-a="cosw" title="${L('تبديل الشركة', 'Switch company')}"><b>${nm(company) || L('شركة جديدة', 'New company')}</b>${
+    (TREC?.companies.length ?? 0) > 1 && ico('swap', 16)
+  }<small>${company.vat ? html`${L('الرقم الضريبي ', 'VAT ')}<span class="num">${company.vat}</span>` : L('أكمل بيانات الشركة من الإعدادات', 'Complete company details in Settings')}</small></div>`;
+}
+
+export const topHTML = operation('topHTML', (acts: Html): Html => {
+  const route = ROUTES.get(UI.route);
+  const lock = S.settings.lockDate;
+  const name = route ? L(route.ar, route.en) : '';
+  return html`<header class="bar">
+    <button class="btn icon menu" data-a="navopen" aria-label="${L('القائمة', 'Menu')}">${ico('menu')}</button>
+    <div class="ttl"><p>${route?.g ? `${L(...route.g)} ${L('‹', '›')} ${name}` : L('نظرة عامة', 'Overview')}</p><h1>${name}</h1></div>
+    ${BAR_BUTTONS()}<div class="acts" id="acts">${acts}</div>${subBanner()}${
+      lock && html`<span class="chip lockchip" title="${L('الفترات المقفلة', 'Locked periods')}">${ico('lock', 14)}${L('مقفل حتى', 'Locked to')} <span class="num">${lock}</span></span>`
+    }</header>`;
+});
+
+const tab = (route: string, icon: string, ar: string, en: string, count?: number): Html =>
+  html`<a href="#${route}" data-a="nav" data-key="${route}" data-r="${route}"${route === UI.route && html` class="on" aria-current="page"`}>${ico(icon, 21)}<span>${L(ar, en)}</span>${badge(count)}</a>`;
+
+/** The phone's bar at the bottom edge. */
+export const tabBar = operation('tabBar', (): Html => {
+  const work: [string, string, string, string][] = [
+    ['sales', 'doc', 'المبيعات', 'Sales'],
+    ['stock', 'layers', 'المخزون', 'Stock'],
+    ['journal', 'book', 'القيود', 'Journal'],
+  ];
+  return html`<nav class="tabbar" aria-label="${L('التنقل السريع', 'Quick navigation')}">${canRoute('dash') && tab('dash', 'dash', 'الرئيسية', 'Home')}${work.filter(([route]) => canRoute(route)).slice(0, 1).map((one) => tab(...one))}
+    <button class="new" data-a="quick" aria-label="${L('إنشاء', 'Create')}">${ico('plus', 24)}</button>${tab('approvals', 'check', 'الاعتمادات', 'Approvals', navCounts()['approvals'])}
+    <button data-a="navopen">${ico('menu', 21)}<span>${L('القائمة', 'Menu')}</span></button></nav>`;
+});
+
+/** The frame round every view of a company user. */
+export const shell = (body: Html, acts: Html): Html => html`<div class="app">
+  <aside class="side" aria-label="${L('القائمة الرئيسية', 'Main menu')}">${brandHTML()}${companyCard()}<nav class="nav" id="nav">${navHTML()}</nav>
+    <button class="railbtn" data-a="rail" title="${L('طي القائمة', 'Collapse menu')}">${ico('rail', 17)}<span>${L('طي القائمة', 'Collapse menu')}</span></button>${userFoot()}</aside>
+  <div class="veil" data-a="navclose"></div>
+  <main class="main" id="main">${topHTML(acts)}<div class="view" id="view">${body}</div></main>${tabBar()}</div>`;
+
+export function closeDrawer(): void {
+  document.body.classList.remove('navopen');
+  for (const group of document.querySelectorAll('.grp.fly')) group.classList.remove('fly');
+}
+
+export function install(): void {
+  ACT.add({
+    navgrp(button) {
+      const key = button.dataset['g'] as string;
+      const drawn = button.closest('.grp');
+      if (document.body.classList.contains('rail')) {
+        for (const group of document.querySelectorAll('.grp')) group.classList.toggle('fly', group === drawn && !group.classList.contains('fly'));
+        return;
+      }
+      const opens = !UI.navOpen[key];
+      openOnly(opens ? key : undefined);
+      morph(document.getElementById('nav') as HTMLElement, navHTML());
+      if (opens) setTimeout(() => drawn?.scrollIntoView({ block: 'nearest', behavior: 'smooth' }), 180);
+    },
+    rail() {
+      P.rail = !P.rail;
+      savePrefs();
+      document.body.classList.toggle('rail', P.rail && !isMobile());
+    },
+    navopen: () => document.body.classList.add('navopen'),
+    navclose: closeDrawer,
+    quick() {
+      const entries = QUICK.filter(([, , , , , right]) => can(right));
+      openModal({
+        title: L('إنشاء سريع', 'Quick create'),
+        cls: 'sheet',
+        body: entries.length
+          ? html`<div class="quick">${entries.map(
+              ([action, kind, ar, en, icon]) =>
+                html`<button data-a="${action}"${kind && (action === 'go' ? html` data-r="${kind}"` : html` data-k="${kind}"`)}>${ico(icon, 20)}<span>${L(ar, en)}</span></button>`,
+            )}</div>`
+          : html`<div class="empty">${L('لا توجد صلاحيات إنشاء لحسابك', 'Your account has no create permissions')}</div>`,
+      });
+    },
+  });
+}

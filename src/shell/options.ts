@@ -1,0 +1,34 @@
+import { S } from '../kernel/state.ts';
+import { nm, type Named } from '../kernel/texts.ts';
+import { tax } from '../ledger/company.ts';
+import { cashAccounts, postableAccounts } from '../ledger/lookups.ts';
+import type { Account } from '../ledger/records.ts';
+import type { Option } from './fields.ts';
+
+interface Coded extends Named {
+  id: string;
+  code?: string;
+  active?: boolean;
+}
+
+/** Records as choices: those in use, by code and name. */
+export const choices = (records: readonly Coded[]): Option[] => records.filter((one) => one.active !== false).map((one) => [one.id, `${one.code ?? ''} · ${nm(one)}`]);
+
+const accountChoices = (accounts: readonly Account[]): Option[] => accounts.map((one) => [one.code, `${one.code} · ${nm(one)}`]);
+
+/** Builders of the lists behind choice fields. */
+export const OPT = {
+  customers: () => choices(S.contacts.filter((one) => one.kind === 'customer')),
+  suppliers: () => choices(S.contacts.filter((one) => one.kind === 'supplier')),
+  projects: () => choices(S.projects),
+  employees: () => choices(S.employees),
+  whs: () => choices(S.warehouses),
+  items: (stockOnly = false) => choices(stockOnly ? S.items.filter((one) => one.type === 'stock') : S.items),
+  accs: (filter?: (account: Account) => boolean) => accountChoices(postableAccounts(filter)),
+  cash: () => accountChoices(cashAccounts()),
+  taxes: (side?: 'buy'): Option[] => {
+    const withBuy = side === 'buy' && tax('S').rate > 0;
+    return S.settings.taxes.filter((one) => withBuy || !one.buy).map((one) => [one.code, `${nm(one)} (${tax(one.code).rate}%)`]);
+  },
+  cats: () => choices(S.assetCats),
+};

@@ -1,0 +1,36 @@
+import { P, setP } from '../kernel/state.ts';
+import { L } from '../kernel/texts.ts';
+
+const KEY = 'tarqel.v2.prefs';
+const PHONE = '(max-width: 760px)';
+
+/** The layout that the page was last drawn in. */
+export let LAST_M: boolean | undefined;
+
+export const isMobile = (): boolean => (P.view === 'auto' ? matchMedia(PHONE).matches : P.view === 'mobile');
+
+/** Stores how this browser shows the application. When that fails it still holds for the life of the page. */
+export function savePrefs(): void {
+  try {
+    localStorage.setItem(KEY, JSON.stringify(P));
+  } catch {}
+}
+
+export function loadPrefs(): void {
+  try {
+    setP({ ...P, ...JSON.parse(localStorage.getItem(KEY) ?? '{}') });
+  } catch {}
+}
+
+/** Brings language, direction, theme and layout to the page. */
+export function applyLangTheme(): void {
+  LAST_M = isMobile();
+  const { documentElement: root, body } = document;
+  body.classList.toggle('m', LAST_M);
+  body.classList.toggle('rail', !!P.rail && !LAST_M);
+  root.lang = P.lang;
+  root.dir = P.lang === 'en' ? 'ltr' : 'rtl';
+  if (P.theme === 'auto') delete root.dataset['theme'];
+  else root.dataset['theme'] = P.theme;
+  document.title = L('ترقل', 'Tarqel');
+}

@@ -1,0 +1,54 @@
+import type { Html } from '../kernel/html.ts';
+import { type Registry, registry } from '../kernel/registry.ts';
+import { type Slot, slot } from '../kernel/slot.ts';
+
+/** What a view gives to be drawn: its body and its buttons in the top bar. */
+export interface ViewResult {
+  body: Html;
+  acts?: Html;
+}
+
+export type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
+
+/** The screens by route. A view takes no arguments and reads the books and the screen state. */
+export const VIEWS: Registry<[], ViewResult | Html> = registry('VIEWS');
+
+/** The operations behind what can be clicked, by the name in `data-a`. */
+export const ACT: Registry<[element: HTMLElement, event?: Event], unknown> = registry('ACT');
+
+/** The operations behind form fields, by the key before the colon in `data-on`. */
+export const ON: Registry<[field: Field, argument: string, kind: 'input' | 'change'], unknown> = registry('ON');
+
+/** Runs an action from code as a click on an element with these data attributes would. */
+export function act(name: string, data: Record<string, string> = {}): unknown {
+  const element = document.createElement('button');
+  Object.assign(element.dataset, data);
+  return ACT.get(name)?.(element);
+}
+
+export interface RouteInfo {
+  ar: string;
+  en: string;
+  ic: string;
+  /** Names and key of the navigation group; none for the links on top. */
+  g?: readonly [ar: string, en: string];
+  k?: string;
+}
+
+export type NavItem = readonly [route: string, ar: string, en: string, icon: string];
+
+export interface NavGroup {
+  g?: readonly [ar: string, en: string];
+  k?: string;
+  ic?: string;
+  items: NavItem[];
+}
+
+/** [action, value for `data-k`, Arabic, English, icon, permission] */
+export type QuickEntry = readonly [action: string, kind: string, ar: string, en: string, icon: string, permission: string];
+
+/** Counts beside the entries of the menu, by route: what waits there. Every module adds its own. */
+export const NAV_COUNTS: Slot<[], Record<string, number>> = slot();
+
+/** Buttons before those of the view in the top bar. */
+export const BAR_BUTTONS: Slot<[], Html> = slot();

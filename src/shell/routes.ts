@@ -1,0 +1,110 @@
+import type { NavGroup, RouteInfo } from './registries.ts';
+
+/** The menu. Later modules insert items and groups and find a group by its key. */
+export const NAV: NavGroup[] = [
+  {
+    items: [
+      ['dash', 'لوحة المعلومات', 'Dashboard', 'dash'],
+      ['approvals', 'الاعتمادات', 'Approvals', 'check'],
+    ],
+  },
+  {
+    g: ['المبيعات', 'Sales'],
+    k: 'sales',
+    ic: 'cart',
+    items: [
+      ['customers', 'العملاء', 'Customers', 'users'],
+      ['sales', 'فواتير المبيعات', 'Sales invoices', 'doc'],
+      ['credits', 'الإشعارات الدائنة', 'Credit notes', 'undo'],
+      ['receipts', 'سندات القبض', 'Customer receipts', 'in'],
+    ],
+  },
+  {
+    g: ['المشتريات', 'Purchases'],
+    k: 'purch',
+    ic: 'bag',
+    items: [
+      ['suppliers', 'الموردون', 'Suppliers', 'truck'],
+      ['bills', 'فواتير الموردين', 'Supplier bills', 'doc'],
+      ['payments', 'سندات الصرف', 'Payments', 'out'],
+    ],
+  },
+  {
+    g: ['المخزون', 'Inventory'],
+    k: 'inv',
+    ic: 'box',
+    items: [
+      ['items', 'الأصناف والخدمات', 'Items & services', 'box'],
+      ['stock', 'أرصدة المخزون', 'Stock on hand', 'layers'],
+      ['grn', 'استلام بضاعة', 'Goods receipts', 'down'],
+      ['dn', 'تسليم بضاعة', 'Deliveries', 'up'],
+      ['transfers', 'التحويلات المخزنية', 'Stock transfers', 'swap'],
+      ['adjust', 'تسويات الجرد', 'Stock adjustments', 'sliders'],
+      ['item-cats', 'تصنيفات المخزون', 'Item categories', 'tag'],
+      ['warehouses', 'المستودعات', 'Warehouses', 'home'],
+    ],
+  },
+  {
+    g: ['الأصول الثابتة', 'Fixed assets'],
+    k: 'assets',
+    ic: 'building',
+    items: [
+      ['assets', 'سجل الأصول', 'Asset register', 'building'],
+      ['depreciation', 'الإهلاك', 'Depreciation', 'trend'],
+      ['asset-cats', 'فئات الأصول', 'Asset categories', 'tag'],
+    ],
+  },
+  {
+    g: ['الموارد البشرية', 'People'],
+    k: 'hr',
+    ic: 'id',
+    items: [
+      ['employees', 'الموظفون', 'Employees', 'id'],
+      ['payroll', 'مسيرات الرواتب', 'Payroll', 'wallet'],
+    ],
+  },
+  {
+    g: ['المحاسبة', 'Accounting'],
+    k: 'gl',
+    ic: 'book',
+    items: [
+      ['accounts', 'دليل الحسابات', 'Chart of accounts', 'tree'],
+      ['journal', 'القيود اليومية', 'Journal entries', 'book'],
+      ['projects', 'المشاريع', 'Projects', 'folder'],
+      ['vat', 'ضريبة القيمة المضافة', 'VAT returns', 'percent'],
+    ],
+  },
+  {
+    g: ['التحليل', 'Analysis'],
+    k: 'an',
+    ic: 'chart',
+    items: [
+      ['reports', 'التقارير المالية', 'Financial reports', 'chart'],
+    ],
+  },
+  {
+    g: ['النظام', 'System'],
+    k: 'sys',
+    ic: 'gear',
+    items: [
+      ['users', 'المستخدمون والصلاحيات', 'Users & permissions', 'users'],
+      ['setup', 'الإعدادات', 'Settings', 'gear'],
+      ['audit', 'سجل التدقيق', 'Audit trail', 'shield'],
+    ],
+  },
+];
+
+/** Every route with its names, in the order in which the menu shows them. A route may have no entry in the menu. */
+export const ROUTES = new Map<string, RouteInfo>(
+  NAV.flatMap(({ g, k, items }) => items.map(([route, ar, en, ic]): [string, RouteInfo] => [route, { ar, en, ic, ...(g && { g }), ...(k && { k }) }])),
+);
+
+/** Puts a screen into a group of the menu, after the given route or at the end. */
+export function addRoute(groupKey: string, item: NavGroup['items'][number], after?: string): void {
+  const group = NAV.find((one) => one.k === groupKey);
+  const [route, ar, en, ic] = item;
+  ROUTES.set(route, { ar, en, ic, ...(group?.g && { g: group.g }), k: groupKey });
+  if (!group || group.items.some(([known]) => known === route)) return;
+  const at = after === undefined ? -1 : group.items.findIndex(([known]) => known === after);
+  group.items.splice(at < 0 ? group.items.length : at + 1, 0, item);
+}

@@ -1,0 +1,172 @@
+import { html, type Html, type Piece } from '../kernel/html.ts';
+import { elementOf } from '../kernel/morph.ts';
+import { UI } from '../kernel/state.ts';
+import { L } from '../kernel/texts.ts';
+import { ico } from './icons.ts';
+
+declare module '../kernel/state.ts' {
+  interface UiState {
+    /** Search text by list. */
+    q: Record<string, string>;
+    /** Filter value by list. */
+    f: Record<string, string>;
+    /** Chosen tab by set of tabs. */
+    tab: Record<string, string>;
+  }
+}
+
+/** One column of a table. `value` is what sums, sorting and export read when the cell is more than its text. */
+export interface TableColumn<T> {
+  h: Piece;
+  f: (row: T, index: number) => Piece;
+  /** Numeric: units under units, a number in the workbook. */
+  n?: boolean;
+  /** Centred. */
+  c?: boolean;
+  value?: (row: T) => string | number | null;
+}
+
+export interface TableOptions<T> {
+  /** The action of a click on a row. */
+  click?: string;
+  rowCls?: (row: T) => string;
+  /** One cell a column. */
+  foot?: readonly Piece[];
+  emptyT?: string;
+  empty?: Piece;
+}
+
+/** A table as it was drawn, with all its rows: search, print and export read it, not the page. */
+export interface DrawnTable {
+  columns: readonly TableColumn<unknown>[];
+  rows: readonly unknown[];
+  options: TableOptions<unknown>;
+  labels: string[];
+  /** How many rows stand on the page. */
+  shown: number;
+  key: string;
+}
+
+const FIRST = 100;
+const MORE = 200;
+
+const drawn = new Map<string, DrawnTable>();
+/** How many rows a table showed before it was drawn again, by its place. */
+const grown = new Map<string, number>();
+let count = 0;
+
+export const plainText = (piece: Piece): string =>
+  String(html`${piece}`)
+    .replace(/<[^>]*>/g, '')
+    .replace(/&(amp|lt|gt|quot|#39);/g, (_, name: string) => ({ amp: '&', lt: '<', gt: '>', quot: '"', '#39': "'" })[name] ?? '')
+    .trim();
+
+const isBlank = (content: Piece): boolean => content === undefined || content === null || content === false || String(html`${content}`) === '';
+
+const cell = (content: Piece, classes: string, label: string | undefined): Html =>
+  isBlank(content)
+    ? html`<td class="${`${classes} e`.trim()}"${label !== undefined && html` data-label="${label}"`}></td>`
+    : html`<td${classes && html` class="${classes}"`}${label !== undefined && html` data-label="${label}"`}><div class="cv">${content}</div></td>`;
+
+const classOf = (column: TableColumn<never>, first: boolean): string => [first && 'k1', column.n && 'n', column.c && 'c'].filter(Boolean).join(' ');
+
+function rowsOf(table: DrawnTable, from: number, to: number): Html[] {
+  const { columns, options, labels } = table;
+  const classes = columns.map((column, i) => classOf(column, i === 0));
+  return table.rows.slice(from, to).map((row, i) => {
+    const at = from + i;
+    const own = options.rowCls?.(row) ?? '';
+    const id = (row as { id?: string } | null)?.id ?? at;
+    const open = options.click && html` data-a="${options.click}" data-id="${id}" tabindex="0"`;
+    return html`<tr${(own || open) && html` class="${`${open ? 'click ' : ''}${own}`.trim()}"`}${open}>${columns.map((column, c) => cell(column.f(row, at), classes[c] as string, labels[c]))}</tr>`;
+  });
+}
+
+/** The data table. Its first rows are drawn at once, the others while the reader comes near. */
+export function tbl<T>(columns: readonly TableColumn<T>[], rows: readonly T[], o: TableOptions<T> = {}): Html {
+  if (!rows.length) return html`<div class="empty"><b>${o.emptyT ?? L('لا توجد بيانات', 'Nothing here yet')}</b>${o.empty}</div>`;
+  const labels = columns.map((column) => plainText(column.h));
+  const key = `${UI.route}|${o.click ?? ''}|${labels.join('|')}`;
+  const table = { columns, rows, options: o, labels, key, shown: Math.min(rows.length, grown.get(key) ?? FIRST) } as DrawnTable;
+  const id = `t${++count}`;
+  drawn.set(id, table);
+  return html`<div class="tw" data-keep="class"><table class="t cards" data-table="${id}"><thead><tr>${columns.map((column, i) => html`<th${classOf(column, i === 0) && html` class="${classOf(column, i === 0)}"`}>${column.h}</th>`)}</tr></thead>
+<tbody>${rowsOf(table, 0, table.shown)}</tbody>${
+    o.foot && html`<tfoot><tr>${columns.map((column, i) => cell(o.foot?.[i], classOf(column, i === 0), i ? labels[i] : undefined))}</tr></tfoot>`
+  }</table></div>`;
+}
+
+/** The table that an element of the page belongs to, or the first one within it. */
+export function drawnTable(element: Element | null): DrawnTable | undefined {
+  const table = element?.closest('[data-table]') ?? element?.querySelector('[data-table]');
+  return drawn.get(table?.getAttribute('data-table') ?? '');
+}
+
+function grow(element: Element, to: number): void {
+  const table = drawnTable(element);
+  if (!table || table.shown >= table.rows.length) return;
+  const rows = rowsOf(table, table.shown, to);
+  element.querySelector('tbody')?.append(...elementOf(html`<table><tbody>${rows}</tbody></table>`).querySelectorAll('tr'));
+  table.shown = Math.min(to, table.rows.length);
+  grown.set(table.key, table.shown);
+}
+
+/** Draws more rows of the tables whose end comes into sight. */
+function growInSight(): void {
+  for (const element of document.querySelectorAll('[data-table]')) {
+    const table = drawnTable(element);
+    if (table && table.shown < table.rows.length && element.getBoundingClientRect().bottom < innerHeight * 2) grow(element, table.shown + MORE);
+  }
+}
+
+/** On another screen a list begins with its first rows again. */
+export const forgetGrown = (): void => grown.clear();
+
+/**
+ * After each drawing: a table that is not wider than its place gets a head and a foot that stick; a
+ * wider one scrolls sideways. Tables that have left the page are forgotten.
+ */
+export function fitTables(): void {
+  const boxes = [...document.querySelectorAll<HTMLElement>('.tw')];
+  const fits = boxes.map((box) => {
+    const table = box.firstElementChild;
+    return !table || table.scrollWidth <= box.clientWidth - 20 + 1;
+  });
+  boxes.forEach((box, i) => {
+    box.classList.toggle('fits', fits[i]);
+  });
+  const here = new Set([...document.querySelectorAll('[data-table]')].map((element) => element.getAttribute('data-table')));
+  for (const id of drawn.keys()) if (!here.has(id)) drawn.delete(id);
+}
+
+export function watchTables(): void {
+  addEventListener('scroll', growInSight, { capture: true, passive: true });
+  addEventListener('resize', fitTables);
+  addEventListener('beforeprint', () => {
+    for (const element of document.querySelectorAll('[data-table]')) grow(element, Number.POSITIVE_INFINITY);
+  });
+  document.fonts?.ready.then(fitTables);
+}
+
+/** Search and filter of a list, kept by its key for the life of the page. */
+export const searchBox = (key: string, placeholder = L('بحث…', 'Search…')): Html =>
+  html`<label class="search">${ico('search', 16)}<input class="in" id="q_${key}" type="search" value="${UI.q[key] ?? ''}" placeholder="${placeholder}" aria-label="${placeholder}" data-on="search:${key}" autocomplete="off"></label>`;
+
+export const match = (key: string, ...fields: readonly (string | number | null | undefined)[]): boolean => {
+  const wanted = (UI.q[key] ?? '').toLowerCase();
+  return !wanted || fields.some((field) => String(field ?? '').toLowerCase().includes(wanted));
+};
+
+export const fv = (key: string, preset = ''): string => UI.f[key] ?? preset;
+
+export const segF = (key: string, options: readonly (readonly [value: string, caption: Piece])[], preset = ''): Html =>
+  html`<div class="seg" role="group">${options.map(
+    ([value, caption]) => html`<button data-a="filt" data-k="${key}" data-v="${value}"${fv(key, preset) === value && html` class="on" aria-pressed="true"`}>${caption}</button>`,
+  )}</div>`;
+
+/** A row of tabs whose choice is kept in the screen state. */
+export const tabs = (key: string, options: readonly (readonly [value: string, caption: Piece])[], preset: string): Html =>
+  html`<div class="tabs" role="tablist">${options.map(([value, caption]) => {
+    const on = (UI.tab[key] ?? preset) === value;
+    return html`<button role="tab" data-a="tab" data-k="${key}" data-v="${value}" aria-selected="${String(on)}"${on && html` class="on"`}>${caption}</button>`;
+  })}</div>`;

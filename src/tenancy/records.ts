@@ -1,0 +1,81 @@
+import type { ApprovalRule, Role } from './roles.rules.ts';
+
+/** The stores of the platform: the operator's, one a subscriber, and the accounts in them. */
+
+/** What signs somebody in. Hashes only, never a password or a recovery code in the clear. */
+export interface Credentials {
+  salt?: string;
+  hash?: string;
+  recSalt?: string;
+  recHash?: string;
+  recAt?: string;
+}
+
+export interface TenantCompany {
+  id: string;
+  ar: string;
+  en: string;
+  created: string;
+}
+
+export interface PlatformAuditRecord {
+  at: string;
+  user: string;
+  act: string;
+  what: string;
+}
+
+declare module '../kernel/state.ts' {
+  interface User extends Credentials {
+    ar: string;
+    en: string;
+    email: string;
+    role: string;
+    /** Only `false` means deactivated. */
+    active?: boolean;
+    /** The companies the user may open; none or empty: all. */
+    companies?: string[];
+    /** The company opened last. */
+    lastCo?: string;
+    mustChange?: boolean;
+    created?: string;
+    lastLogin?: string;
+  }
+  interface PlatformOwner extends Credentials {
+    ar: string;
+    en: string;
+    email: string;
+    created: string;
+    lastLogin?: string;
+  }
+  interface PlatformStore {
+    owners: PlatformOwner[];
+    tenants: TenantRecord[];
+    audit: PlatformAuditRecord[];
+    seq: Record<string, number>;
+    created: string;
+    migrated?: boolean;
+  }
+  interface TenantRecord {
+    code: string;
+    ar: string;
+    en: string;
+    contact: { name: string; email: string; phone: string };
+    companies: TenantCompany[];
+    created: string;
+    notes: string;
+    /** The operator's own books. */
+    internal?: boolean;
+  }
+  interface TenantStore {
+    users: User[];
+    roles: Role[];
+    approvalRules: ApprovalRule[];
+  }
+  interface CompanyData {
+    /** While the company is open, the very lists of its subscriber's store. */
+    users: User[];
+    roles: Role[];
+    approvalRules: ApprovalRule[];
+  }
+}

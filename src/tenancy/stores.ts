@@ -1,0 +1,254 @@
+import { uid } from '../kernel/chance.ts';
+import { nowISO } from '../kernel/clock.ts';
+import { operation } from '../kernel/operation.ts';
+import {
+  CO_ID,
+  type CompanyData,
+  CURU,
+  OWNER,
+  PLAT,
+  type PlatformOwner,
+  type PlatformStore,
+  S,
+  SUPPORT,
+  setCO_ID,
+  setCURU,
+  setOWNER,
+  setPLAT,
+  setS,
+  setSUPPORT,
+  setTEN,
+  setTREC,
+  TEN,
+  type TenantRecord,
+  type TenantStore,
+  TREC,
+  UI,
+  type User,
+} from '../kernel/state.ts';
+import { fail, L } from '../kernel/texts.ts';
+import { ensureAllEmpAccounts } from '../ledger/chart.ts';
+import { ensureCollections } from '../ledger/collections.ts';
+import { defaultItemCats, emptyCompany, ensureTaxes } from '../ledger/company.ts';
+import type { TenantCompany } from './records.ts';
+import { defaultRoles, defaultRules } from './roles.rules.ts';
+import { allWritten, CKEY, isUnreadable, lsGet, lsSet, PK, SKEY2, TKEY } from './storage.ts';
+
+const LOG_LONGEST = 2000;
+
+export function savePlat(): void {
+  if (PLAT) lsSet(PK, PLAT);
+}
+
+/** Writes into the platform's log; the caller saves. */
+export function pAudit(act: string, what: string): void {
+  if (!PLAT) return;
+  PLAT.audit.push({ at: nowISO(), user: OWNER?.username ?? CURU?.username ?? 'system', act, what });
+  if (PLAT.audit.length > LOG_LONGEST) PLAT.audit.splice(0, PLAT.audit.length - LOG_LONGEST);
+}
+
+export const tenantRec = (id: string): TenantRecord | undefined => PLAT?.tenants.find((one) => one.id === id);
+
+const orDefault = <T>(list: T[] | undefined, preset: () => T[]): T[] => (Array.isArray(list) ? list : preset());
+
+export function tenantStore(id: string): TenantStore {
+  const store = lsGet(TKEY(id)) as TenantStore | null;
+  return {
+    ...store,
+    id,
+    users: orDefault(store?.users, () => []),
+    roles: orDefault(store?.roles, defaultRoles),
+    approvalRules: orDefault(store?.approvalRules, defaultRules),
+  };
+}
+
+export const saveTenantStore = (store: TenantStore): void => lsSet(TKEY(store.id), store);
+
+/** The next subscriber code; the caller saves the platform store. */
+export function nextPlatCode(): string {
+  const { seq } = PLAT as PlatformStore;
+  seq['t'] = (seq['t'] ?? 0) + 1;
+  return `SUB-${String(seq['t']).padStart(4, '0')}`;
+}
+
+export function openTenant(id: string): void {
+  setTREC(tenantRec(id) ?? null);
+  setTEN(tenantStore(id));
+}
+
+/** Brings a document up to date that is opened, created or restored. */
+export const ensureSecurity = operation('ensureSecurity', (d: CompanyData): CompanyData => {
+  ensureTaxes(d);
+  d.roles = orDefault(d.roles, defaultRoles);
+  d.users = orDefault(d.users, () => []);
+  d.approvalRules = orDefault(d.approvalRules, defaultRules);
+  d.itemCats = orDefault(d.itemCats, defaultItemCats);
+  ensureCollections(d);
+  for (const item of d.items) item.cat ||= 'GEN';
+  d.settings.allowAdminSelf ??= false;
+  if (!d.settings.permVEdit) {
+    const cfo = d.roles.find((role) => role.id === 'cfo');
+    for (const right of ['sales.edit', 'purch.edit']) if (cfo && !cfo.perms.includes(right)) cfo.perms.push(right);
+    d.settings.permVEdit = 1;
+  }
+  ensureAllEmpAccounts(d);
+  return d;
+});
+
+declare module '../ledger/records.ts' {
+  interface CompanySettings {
+    /** Administrators may approve what they asked for themselves. */
+    allowAdminSelf?: boolean;
+    /** The finance manager's role has got the right to edit posted vouchers. */
+    permVEdit?: 1;
+  }
+}
+
+/** Makes the document the open one, with the subscriber's own lists in it: the same lists, not copies. */
+export function attach(d: CompanyData): void {
+  const store = TEN as TenantStore;
+  setS(Object.assign(d, { users: store.users, roles: store.roles, approvalRules: store.approvalRules }));
+  ensureSecurity(d);
+  Object.assign(store, { users: d.users, roles: d.roles, approvalRules: d.approvalRules });
+}
+
+export function openCompany(id: string): void {
+  const companies = TREC?.companies ?? [];
+  const company = companies.find((one) => one.id === id) ?? companies[0];
+  if (!company) fail('لا توجد شركات لهذا المشترك', 'This subscriber has no companies');
+  let d = lsGet(CKEY(company.id)) as CompanyData | null;
+  if (!Array.isArray(d?.accounts)) {
+    d = emptyCompany();
+    Object.assign(d.settings.company, { ar: company.ar, en: company.en || '' });
+  }
+  attach(d);
+  setCO_ID(company.id);
+  UI.fresh = true;
+}
+
+/** The companies of the open subscriber that the user may open. */
+export const userCompanies = (user: User): TenantCompany[] => (TREC?.companies ?? []).filter((one) => !user.companies?.length || user.companies.includes(one.id));
+
+/** The company document as it is stored: what belongs to the subscriber stays out. */
+export function storedForm(d: CompanyData): Omit<CompanyData, 'users' | 'roles' | 'approvalRules'> {
+  const { users: _users, roles: _roles, approvalRules: _rules, ...stored } = d;
+  return stored;
+}
+
+/** The one write after every change: company, subscriber, platform. Never raises; tells whether all was written. */
+export function save(): boolean {
+  if (TEN && CO_ID && S) {
+    lsSet(CKEY(CO_ID), storedForm(S));
+    TEN.users = S.users ?? TEN.users;
+    TEN.roles = S.roles ?? TEN.roles;
+    TEN.approvalRules = S.approvalRules ?? TEN.approvalRules;
+    saveTenantStore(TEN);
+    const company = TREC?.companies.find((one) => one.id === CO_ID);
+    const { ar, en } = S.settings.company;
+    if (company) Object.assign(company, { ar: ar || company.ar, en: en || company.en });
+  }
+  savePlat();
+  return allWritten();
+}
+
+export type SessionPointer = { k: 'user'; t: string; u: string; c: string; sup?: string } | { k: 'owner'; id: string } | { k: 'staff'; id: string } | { k: 'emp'; t?: string; u?: string };
+
+export function readPointer(): SessionPointer | null {
+  try {
+    return JSON.parse(sessionStorage.getItem(SKEY2) ?? 'null');
+  } catch {
+    return null;
+  }
+}
+
+export function writePointer(pointer: SessionPointer | null): void {
+  try {
+    if (pointer) sessionStorage.setItem(SKEY2, JSON.stringify(pointer));
+    else sessionStorage.removeItem(SKEY2);
+  } catch {}
+}
+
+/** Signs a user in on this page, or, without one, ends the session. The open company stays: whoever ends it closes it. */
+export function setSession(user: User | null): void {
+  setCURU(user);
+  if (user) {
+    writePointer({ k: 'user', t: TREC?.id ?? '', u: user.id, c: CO_ID, ...(SUPPORT && { sup: SUPPORT }) });
+    return;
+  }
+  setOWNER(null);
+  setSUPPORT('');
+  writePointer(null);
+}
+
+export function closeBooks(): void {
+  setTREC(null);
+  setTEN(null);
+  setCO_ID('');
+  setS(null);
+}
+
+export function setOwnerSession(owner: PlatformOwner): void {
+  setOWNER(owner);
+  setCURU(null);
+  closeBooks();
+  writePointer({ k: 'owner', id: owner.id });
+}
+
+/** Brings a reloaded page back to its session. A reload is no new sign-in: nothing is written. */
+export const restoreSession = operation('restoreSession', (): void => {
+  const pointer = readPointer();
+  setCURU(null);
+  setOWNER(null);
+  if (pointer?.k === 'owner') setOWNER(PLAT?.owners.find((one) => one.id === pointer.id) ?? null);
+  if (pointer?.k !== 'user' || !tenantRec(pointer.t)) return;
+  openTenant(pointer.t);
+  const user = TEN?.users.find((one) => one.id === pointer.u && one.active !== false);
+  const companies = user ? userCompanies(user) : [];
+  if (!user || !companies[0]) return;
+  openCompany((companies.find((one) => one.id === pointer.c) ?? companies[0]).id);
+  // The upgrade of the document may have replaced the list: the session's user is a record of the list in force.
+  setCURU(TEN?.users.find((one) => one.id === user.id) ?? null);
+  setSUPPORT(pointer.sup ?? '');
+});
+
+const newPlatform = (): PlatformStore => ({ v: 1, owners: [], tenants: [], audit: [], seq: {}, created: nowISO() });
+
+/** The data of the older edition, which kept one company: it becomes the first subscriber, once. */
+function migrate(): void {
+  const old = lsGet('tarqel.v21.data') as CompanyData | null;
+  if (!Array.isArray(old?.accounts) || (old.entries?.length ?? 0) + (old.users?.length ?? 0) === 0) return;
+  const names = { ar: old.settings?.company?.ar || old.settings?.company?.en || 'شركتي', en: old.settings?.company?.en || '' };
+  const created = nowISO();
+  const company: TenantCompany = { id: `C${uid().slice(0, 7)}`, ...names, created };
+  const record: TenantRecord = {
+    id: `T${uid().slice(0, 7)}`,
+    code: nextPlatCode(),
+    ...names,
+    contact: { name: '', email: '', phone: '' },
+    companies: [company],
+    created,
+    notes: L('نُقل من النسخة السابقة', 'Migrated from the previous version'),
+  };
+  PLAT?.tenants.push(record);
+  saveTenantStore({
+    id: record.id,
+    users: orDefault(old.users, () => []),
+    roles: orDefault(old.roles, defaultRoles),
+    approvalRules: orDefault(old.approvalRules, defaultRules),
+  });
+  lsSet(CKEY(company.id), storedForm(old));
+}
+
+/** Opens the stores that this browser keeps and the session of this tab. */
+export function load(): void {
+  setPLAT(lsGet(PK) as PlatformStore | null);
+  // What cannot be read is nobody's first run: the sign-in card says so.
+  if (!PLAT && isUnreadable(PK)) return;
+  if (!PLAT) setPLAT(newPlatform());
+  if (PLAT && !PLAT.migrated) {
+    migrate();
+    PLAT.migrated = true;
+    savePlat();
+  }
+  restoreSession();
+}
