@@ -60,7 +60,7 @@ function build(o: ModalOptions, id: string): HTMLElement {
   applyPerms(overlay);
   fitTables();
   setTimeout(() => {
-    if (overlay.isConnected && !overlay.contains(document.activeElement)) (overlay.querySelector<HTMLElement>(`.mb :is(${CONTROLS})`) ?? reachable(overlay).at(0))?.focus();
+    if (overlay.isConnected && !overlay.contains(document.activeElement)) (overlay.querySelector<HTMLElement>(`.mb :is(${CONTROLS})`) ?? reachable(overlay).find((element) => !element.closest('.mh')) ?? reachable(overlay)[0])?.focus();
   }, 30);
   return overlay;
 }
