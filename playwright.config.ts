@@ -1,0 +1,33 @@
+import { defineConfig } from '@playwright/test';
+import { chromium } from './tools/chromium.mjs';
+
+// With BASE_URL the tests use a server that runs already. Otherwise every run starts its own, on a port of its own.
+const running = process.env['BASE_URL'];
+process.env['PORT'] ??= String(20000 + (process.pid % 20000));
+const port = process.env['PORT'];
+const executablePath = chromium();
+
+export default defineConfig({
+  testDir: 'tests',
+  outputDir: `.out/${port}/results`,
+  fullyParallel: true,
+  forbidOnly: !!process.env['CI'],
+  ...(!running && {
+    webServer: { command: 'node tools/run.mjs demo', url: `http://127.0.0.1:${port}`, stdout: 'pipe', timeout: 120_000 },
+  }),
+  use: {
+    baseURL: running ?? `http://127.0.0.1:${port}`,
+    screenshot: 'only-on-failure',
+    trace: 'retain-on-failure',
+    launchOptions: {
+      ...(executablePath && { executablePath }),
+      args: [
+        '--disable-quic',
+        '--disable-background-networking',
+        '--disable-component-update',
+        '--disable-sync',
+        '--no-first-run',
+      ],
+    },
+  },
+});

@@ -1,0 +1,45 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test, vi } from 'vitest';
+import { createApp } from './app.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'tarqel-'));
+const page = join(folder, 'page');
+mkdirSync(join(page, 'assets'), { recursive: true });
+writeFileSync(join(page, 'index.html'), '<p>Tarqel');
+writeFileSync(join(page, 'assets/main-1a2b.js'), '0');
+const app = createApp({ data: folder, page });
+app.get('/fails', () => {
+  throw new Error('secret detail');
+});
+
+afterAll(() => {
+  app.close();
+  rmSync(folder, { recursive: true });
+});
+
+test('the page is asked for again each time, what its hashed files hold is kept for good', async () => {
+  const index = await app.request('/');
+  expect(await index.text()).toBe('<p>Tarqel');
+  expect(index.headers.get('content-security-policy')).toContain("default-src 'self'; script-src 'self' 'wasm-unsafe-eval';");
+  expect(index.headers.get('cache-control')).toBe('no-cache');
+  const again = await app.request('/', { headers: { 'if-none-match': index.headers.get('etag') ?? '' } });
+  expect(again.status).toBe(304);
+  expect((await app.request('/assets/main-1a2b.js')).headers.get('cache-control')).toContain('immutable');
+});
+
+test('an unknown API address and a fault answer in both languages and tell nothing of the inside', async () => {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
+  for (const [address, status, code] of [
+    ['/api/nothing', 404, 'notFound'],
+    ['/fails', 500, 'internal'],
+  ] as const) {
+    const answer = await app.request(address);
+    expect(answer.status).toBe(status);
+    expect(await answer.json()).toEqual({
+      error: { code, ar: expect.stringMatching(/\p{Script=Arabic}/u), en: expect.any(String) },
+    });
+  }
+  expect(logged).toHaveBeenCalledWith('GET /fails', expect.objectContaining({ message: 'secret detail' }));
+});

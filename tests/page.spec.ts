@@ -1,0 +1,22 @@
+import { expect, test } from '@playwright/test';
+
+for (const [lang, dir] of [
+  ['ar', 'rtl'],
+  ['en', 'ltr'],
+]) {
+  test(`the page opens in "${lang}" without an error and without asking another server`, async ({ page, baseURL }) => {
+    const complaints: string[] = [];
+    page.on('console', (message) => ['error', 'warning'].includes(message.type()) && complaints.push(message.text()));
+    page.on('pageerror', (error) => complaints.push(error.message));
+    page.on('requestfailed', (request) => complaints.push(`failed: ${request.url()}`));
+    page.on('request', (request) => {
+      const { protocol, origin } = new URL(request.url());
+      if (protocol.startsWith('http') && origin !== new URL(baseURL ?? '').origin) complaints.push(`elsewhere: ${request.url()}`);
+    });
+    await page.addInitScript((chosen) => localStorage.setItem('tarqel.v2.prefs', JSON.stringify({ lang: chosen })), lang);
+    await page.goto('/');
+    await expect(page.locator('html')).toHaveAttribute('dir', dir as string);
+    await page.waitForLoadState('networkidle');
+    expect(complaints).toEqual([]);
+  });
+}

@@ -1,0 +1,43 @@
+import { createHash } from 'node:crypto';
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { build as bundle } from 'vite';
+
+const SOURCES = [
+  'src',
+  'server',
+  'public',
+  'index.html',
+  'local.html',
+  'package-lock.json',
+  'vite.config.ts',
+  'vite.server.config.ts',
+];
+
+function digest() {
+  const hash = createHash('sha256');
+  for (const source of SOURCES) {
+    if (!existsSync(source)) continue;
+    const files = statSync(source).isDirectory()
+      ? readdirSync(source, { recursive: true }).map((file) => join(source, file))
+      : [source];
+    for (const file of files.sort()) if (statSync(file).isFile()) hash.update(`${file}\0`).update(readFileSync(file));
+  }
+  return hash.digest('hex');
+}
+
+/** Builds page and server into `dist` and `dist-server` of a folder, unless they already stand for the present sources. */
+export async function build(folder = '.') {
+  const stamp = join(folder, 'dist-server/.sources');
+  const sources = digest();
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === sources) return;
+  console.error('Building…');
+  const common = { logLevel: 'warn' };
+  await bundle({ ...common, build: { outDir: join(folder, 'dist'), emptyOutDir: true } });
+  await bundle({
+    ...common,
+    configFile: 'vite.server.config.ts',
+    build: { outDir: join(folder, 'dist-server'), emptyOutDir: true },
+  });
+  writeFileSync(stamp, sources);
+}

@@ -1,0 +1,18 @@
+import { mkdirSync, rmSync } from 'node:fs';
+import { resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { build } from './build.mjs';
+
+// Throw-away data and a build of its own for every port: several can run side by side.
+process.env.PORT ??= '8090';
+process.env.HOST ??= '127.0.0.1';
+const folder = resolve('.out', process.env.PORT);
+process.env.DATA = `${folder}/data`;
+rmSync(process.env.DATA, { recursive: true, force: true });
+mkdirSync(process.env.DATA, { recursive: true });
+
+await build(folder);
+const load = (name) => import(pathToFileURL(`${folder}/dist-server/${name}.js`).href);
+const { seed } = await load('seed');
+console.table(await seed(process.env.DATA));
+await load('main');

@@ -1,0 +1,11 @@
+import { defineConfig } from 'vite';
+
+export default defineConfig({
+  publicDir: false,
+  build: {
+    target: 'node20',
+    ssr: true,
+    outDir: 'dist-server',
+    rolldownOptions: { input: ['server/main.ts', 'server/seed.ts'] },
+  },
+});

@@ -1,0 +1,13 @@
+import { defineConfig } from 'vitest/config';
+
+// Pure rules share their threads, which is three times as fast; whatever keeps state of its own gets a fresh one for each file.
+const pure = ['src/{kernel,ledger}/**/*.test.ts', 'src/**/*.rules.test.ts'];
+
+export default defineConfig({
+  test: {
+    projects: [
+      { test: { name: 'pure', include: pure, pool: 'threads', isolate: false } },
+      { test: { name: 'isolated', include: ['{src,server}/**/*.test.ts'], exclude: pure } },
+    ],
+  },
+});
