@@ -87,7 +87,9 @@ export function morph(element: Element, markup: Html, fresh = false): void {
 
 /** Puts every field under `element` back to the value in its markup; the one in use keeps its own. */
 function restoreFields(element: Element): void {
-  for (const field of element.querySelectorAll<HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement>('input:not([type=file]),textarea,select')) {
+  for (const field of element.querySelectorAll<HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement>(
+    'input:not([type=file]),textarea,select',
+  )) {
     if (field === document.activeElement || field.closest('[data-own]')) continue;
     if (field instanceof HTMLSelectElement) {
       const stored = Math.max(

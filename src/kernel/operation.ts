@@ -23,7 +23,10 @@ export function operation<A extends unknown[], R>(name: string, base: Body<A, R>
     layers.set(module, layer);
     current = [...layers].reduce((earlier, [by, put]) => named(`${name} < ${by}`, put(earlier)), named(name, base));
   };
-  const result = Object.assign(named(name, (...args: A): R => current(...args)), { layers, wrap });
+  const result = Object.assign(
+    named(name, (...args: A): R => current(...args)),
+    { layers, wrap },
+  );
   operations.set(name, result);
   return result;
 }

@@ -10,7 +10,8 @@ export interface Named {
 export const L = (ar: string, en: string): string => (P.lang === 'en' ? en : ar);
 
 /** The name of a record in the viewer's language, else the one it has. */
-export const nm = (record: Named | null | undefined): string => (P.lang === 'en' ? record?.en || record?.ar : record?.ar || record?.en) || '';
+export const nm = (record: Named | null | undefined): string =>
+  (P.lang === 'en' ? record?.en || record?.ar : record?.ar || record?.en) || '';
 
 /** A refused operation: what the user reads, in both languages. Any other error is a fault of ours. */
 export class TErr extends Error {

@@ -22,7 +22,8 @@ export interface Sides {
 export type BalanceMap = Map<string, Sides>;
 
 /** The cost centre that counts: the line's own, else its project's. */
-export const lineCC = (line: JournalLine): string => line.cc || (line.proj && S.projects.find((one) => one.id === line.proj)?.cc) || '';
+export const lineCC = (line: JournalLine): string =>
+  line.cc || (line.proj && S.projects.find((one) => one.id === line.proj)?.cc) || '';
 
 /** Hands every posted line that passes the filter to `fn`: the one walk over the journal. */
 export function eachLine(fn: (line: JournalLine, entry: JournalEntry) => void, o: LedgerFilter = {}): void {
@@ -31,7 +32,8 @@ export function eachLine(fn: (line: JournalLine, entry: JournalEntry) => void, o
   for (const entry of S.entries) {
     if (entry.status !== 'posted' || (from && entry.date < from) || (to && entry.date > to)) continue;
     for (const line of entry.lines) {
-      if ((proj && line.proj !== proj) || (ct && line.ct !== ct) || (ccOf && (line.cc || ccOf.get(line.proj) || '') !== cc)) continue;
+      if ((proj && line.proj !== proj) || (ct && line.ct !== ct) || (ccOf && (line.cc || ccOf.get(line.proj) || '') !== cc))
+        continue;
       fn(line, entry);
     }
   }
@@ -66,12 +68,19 @@ export function balMap(o: LedgerFilter = {}): BalanceMap {
 }
 
 /** A pair of totals on the account's normal side. */
-export const signed = (code: string, sides: Sides | undefined): number => (!sides ? 0 : r2(nbOf(code) === 'dr' ? sides.dr - sides.cr : sides.cr - sides.dr));
+export const signed = (code: string, sides: Sides | undefined): number =>
+  !sides ? 0 : r2(nbOf(code) === 'dr' ? sides.dr - sides.cr : sides.cr - sides.dr);
 
 /** The balance of one account with everything below it. Walks the whole journal: never call it in a loop. */
 export const bal = (code: string, o: LedgerFilter = {}): number => signed(code, balMap(o).get(code));
 
-const rootsTotal = (map: BalanceMap, type: AccountType): number => r2(S.accounts.reduce((total, one) => (one.type === type && !one.parent ? total + signed(one.code, map.get(one.code)) : total), 0));
+const rootsTotal = (map: BalanceMap, type: AccountType): number =>
+  r2(
+    S.accounts.reduce(
+      (total, one) => (one.type === type && !one.parent ? total + signed(one.code, map.get(one.code)) : total),
+      0,
+    ),
+  );
 
 export const typeTotal = (type: AccountType, o: LedgerFilter = {}): number => rootsTotal(balMap(o), type);
 

@@ -99,17 +99,54 @@ export const seedCOA = (): Account[] =>
 
 /** Whether the account or one above it is marked as direct cost. */
 export function isDirect(code: string): boolean {
-  for (let at = S.accounts.find((one) => one.code === code); at; at = S.accounts.find((one) => one.code === at?.parent)) if (at.direct) return true;
+  for (let at = S.accounts.find((one) => one.code === code); at; at = S.accounts.find((one) => one.code === at?.parent))
+    if (at.direct) return true;
   return false;
 }
 
 type EmpKind = 'cur' | 'adv' | 'cust';
 
 /** The three personal accounts of every employee, each kind under a header of its own. */
-export const EMP_ACC: readonly { kind: EmpKind; code: string; parent: string; type: AccountType; ar: string; en: string; nameAr: string; nameEn: string }[] = [
-  { kind: 'cur', code: '2130', parent: '21', type: 'liability', ar: 'الحسابات الجارية للموظفين', en: 'Employee current accounts', nameAr: 'جاري الموظف', nameEn: 'Current account' },
-  { kind: 'adv', code: '1130', parent: '11', type: 'asset', ar: 'سلف الموظفين (حسابات تفصيلية)', en: 'Employee advances (by employee)', nameAr: 'سلفة', nameEn: 'Advance' },
-  { kind: 'cust', code: '1120', parent: '11', type: 'asset', ar: 'عهد الموظفين', en: 'Employee custody (imprest)', nameAr: 'عهدة', nameEn: 'Custody' },
+export const EMP_ACC: readonly {
+  kind: EmpKind;
+  code: string;
+  parent: string;
+  type: AccountType;
+  ar: string;
+  en: string;
+  nameAr: string;
+  nameEn: string;
+}[] = [
+  {
+    kind: 'cur',
+    code: '2130',
+    parent: '21',
+    type: 'liability',
+    ar: 'الحسابات الجارية للموظفين',
+    en: 'Employee current accounts',
+    nameAr: 'جاري الموظف',
+    nameEn: 'Current account',
+  },
+  {
+    kind: 'adv',
+    code: '1130',
+    parent: '11',
+    type: 'asset',
+    ar: 'سلف الموظفين (حسابات تفصيلية)',
+    en: 'Employee advances (by employee)',
+    nameAr: 'سلفة',
+    nameEn: 'Advance',
+  },
+  {
+    kind: 'cust',
+    code: '1120',
+    parent: '11',
+    type: 'asset',
+    ar: 'عهد الموظفين',
+    en: 'Employee custody (imprest)',
+    nameAr: 'عهدة',
+    nameEn: 'Custody',
+  },
 ];
 
 /** The code of the header account of one kind of personal account, opened when it is missing. */
@@ -120,7 +157,17 @@ export function empHeader(d: CompanyData, row: (typeof EMP_ACC)[number]): string
   const code = found ? `${row.code}0` : row.code;
   if (!d.accounts.some((one) => one.code === code)) {
     const parent = found || d.accounts.some((one) => one.code === row.parent) ? row.parent : null;
-    keep(d.accounts).push({ code, parent, type: row.type, ar: row.ar, en: row.en, postable: false, active: true, role: null, hr: 1 });
+    keep(d.accounts).push({
+      code,
+      parent,
+      type: row.type,
+      ar: row.ar,
+      en: row.en,
+      postable: false,
+      active: true,
+      role: null,
+      hr: 1,
+    });
   }
   return code;
 }
@@ -128,7 +175,8 @@ export function empHeader(d: CompanyData, row: (typeof EMP_ACC)[number]): string
 /** Opens the employee's three accounts, or brings their names up to date. */
 export function ensureEmpAccounts(d: CompanyData, e: Employee): NonNullable<Employee['accs']> {
   const number = /\d+$/.exec(e.code ?? '')?.[0] ?? String(d.employees.indexOf(e) + 1);
-  const accs = keep((keep(e).accs ??= {}));
+  const accs = e.accs ? keep(e.accs) : {};
+  if (!e.accs) keep(e).accs = accs;
   for (const row of EMP_ACC) {
     const ar = `${row.nameAr} - ${e.ar || e.en || e.code}`;
     const en = `${row.nameEn} - ${e.en || e.ar || e.code}`;
@@ -141,7 +189,18 @@ export function ensureEmpAccounts(d: CompanyData, e: Employee): NonNullable<Empl
     const base = header + number.padStart(3, '0');
     let code = base;
     for (let n = 1; d.accounts.some((one) => one.code === code); n++) code = `${base}-${n}`;
-    keep(d.accounts).push({ code, parent: header, type: row.type, ar, en, postable: true, active: true, role: null, emp: e.id, empKind: row.kind });
+    keep(d.accounts).push({
+      code,
+      parent: header,
+      type: row.type,
+      ar,
+      en,
+      postable: true,
+      active: true,
+      role: null,
+      emp: e.id,
+      empKind: row.kind,
+    });
     accs[row.kind] = code;
   }
   return accs;

@@ -9,7 +9,19 @@ const RC = { code: 'RC', ar: 'خدمات مستوردة (احتساب عكسي)'
 const IM = { code: 'IM', ar: 'سلع مستوردة (ضريبة مدفوعة في الجمارك)', en: 'Imported goods (VAT paid at customs)' };
 
 export const defaultSettings = (): CompanySettings => ({
-  company: { ar: '', en: '', vat: '', cr: '', city: 'الرياض', cityEn: 'Riyadh', address: '', addressEn: '', phone: '', email: '', country: 'SA' },
+  company: {
+    ar: '',
+    en: '',
+    vat: '',
+    cr: '',
+    city: 'الرياض',
+    cityEn: 'Riyadh',
+    address: '',
+    addressEn: '',
+    phone: '',
+    email: '',
+    country: 'SA',
+  },
   currency: 'SAR',
   fyStart: '01-01',
   lockDate: '',
@@ -42,7 +54,17 @@ export const defaultSettings = (): CompanySettings => ({
 });
 
 export const defaultItemCats = (): ItemCategory[] => [
-  { id: 'GEN', code: 'GEN', ar: 'عام', en: 'General', invAcc: '1108', cogsAcc: '5104', revAcc: '4104', adjAcc: '5106', active: true },
+  {
+    id: 'GEN',
+    code: 'GEN',
+    ar: 'عام',
+    en: 'General',
+    invAcc: '1108',
+    cogsAcc: '5104',
+    revAcc: '4104',
+    adjAcc: '5106',
+    active: true,
+  },
 ];
 
 export const defaultAssetCats = (): AssetCategory[] =>
@@ -53,7 +75,18 @@ export const defaultAssetCats = (): AssetCategory[] =>
       ['FUR', 'أثاث ومفروشات', 'Furniture', '1203', '1293', 84],
       ['CMP', 'أجهزة حاسب آلي', 'Computers', '1204', '1294', 36],
     ] as const
-  ).map(([code, ar, en, assetAcc, accAcc, life]) => ({ id: code, code, ar, en, assetAcc, accAcc, expAcc: '5205', life, perAsset: true, active: true }));
+  ).map(([code, ar, en, assetAcc, accAcc, life]) => ({
+    id: code,
+    code,
+    ar,
+    en,
+    assetAcc,
+    accAcc,
+    expAcc: '5205',
+    life,
+    perAsset: true,
+    active: true,
+  }));
 
 /** A new company's books: nothing in them is shared with any other document. Who may work in them is added when they are opened. */
 export const emptyCompany = (): CompanyData =>
@@ -98,10 +131,9 @@ export function ensureTaxes(d: CompanyData): CompanyData {
   const { taxes } = d.settings;
   if (!Array.isArray(taxes)) return d;
   for (const names of [RC, IM]) {
-    let row = taxes.find((one) => one.code === names.code);
-    if (!row) taxes.push((row = { ...names, rate: 0, buy: true }));
-    row.rate = rateOf(taxes, 'S');
-    row.buy = true;
+    const row = taxes.find((one) => one.code === names.code) ?? { ...names, rate: 0 };
+    if (!taxes.includes(row)) taxes.push(row);
+    Object.assign(row, { rate: rateOf(taxes, 'S'), buy: true });
   }
   return d;
 }
@@ -141,7 +173,12 @@ export function invAccounts(): string[] {
 export function natAddr(c: Contact | undefined, en: boolean): string {
   if (!c) return '';
   if (!c.naBuilding) return c.address ?? '';
-  const parts = [`${c.naBuilding} ${c.naStreet ?? ''}`, c.naDistrict ?? '', `${c.city ?? ''} ${c.naPostal ?? ''}`, `${en ? 'Additional No. ' : 'الرقم الإضافي '}${c.naAdditional ?? ''}`];
+  const parts = [
+    `${c.naBuilding} ${c.naStreet ?? ''}`,
+    c.naDistrict ?? '',
+    `${c.city ?? ''} ${c.naPostal ?? ''}`,
+    `${en ? 'Additional No. ' : 'الرقم الإضافي '}${c.naAdditional ?? ''}`,
+  ];
   if (c.naUnit) parts.splice(1, 0, `${en ? 'Unit ' : 'وحدة '}${c.naUnit}`);
   const line = parts
     .map((part) => part.trim())

@@ -20,7 +20,8 @@ import type {
 } from './records.ts';
 
 /** Records of the open company by id; each gives the first match, or nothing. */
-const byId = <T extends { id: string }>(list: readonly T[], id: string | null | undefined): T | undefined => (id ? list.find((one) => one.id === id) : undefined);
+const byId = <T extends { id: string }>(list: readonly T[], id: string | null | undefined): T | undefined =>
+  id ? list.find((one) => one.id === id) : undefined;
 
 type Id = string | null | undefined;
 export const contact = (id: Id): Contact | undefined => byId(S.contacts, id);
@@ -54,7 +55,8 @@ export const nbOf = (code: string): 'dr' | 'cr' => {
 export const children = (code: string): Account[] => S.accounts.filter((one) => one.parent === code);
 
 /** The codes of every account below, a child before its own descendants. */
-export const descendants = (code: string): string[] => children(code).flatMap((child) => [child.code, ...descendants(child.code)]);
+export const descendants = (code: string): string[] =>
+  children(code).flatMap((child) => [child.code, ...descendants(child.code)]);
 
 export const accLabel = (code: string): string => {
   const found = acc(code);

@@ -18,7 +18,11 @@ export const CENT = 0.005;
 export function checkDate(date: string): void {
   if (!/^\d{4}-\d{2}-\d{2}$/.test(date)) fail('التاريخ غير صالح', 'Invalid date');
   const lock = S.settings.lockDate;
-  if (lock && date <= lock) fail(`الفترة مقفلة حتى ${lock}. لا يمكن التسجيل بتاريخ ${date}`, `The period is locked through ${lock}. Cannot post on ${date}`);
+  if (lock && date <= lock)
+    fail(
+      `الفترة مقفلة حتى ${lock}. لا يمكن التسجيل بتاريخ ${date}`,
+      `The period is locked through ${lock}. Cannot post on ${date}`,
+    );
 }
 
 /** The first day on which something may still be posted, from the given one on. */
@@ -41,14 +45,16 @@ export function normLines(lines: readonly Partial<JournalLine>[]): JournalLine[]
     const code = line.acc ?? '';
     const account = acc(code);
     if (!account) fail(`حساب غير موجود: ${code}`, `Unknown account: ${code}`);
-    if (!account.postable) fail(`لا يمكن الترحيل على حساب رئيسي: ${accLabel(code)}`, `Cannot post to a header account: ${accLabel(code)}`);
+    if (!account.postable)
+      fail(`لا يمكن الترحيل على حساب رئيسي: ${accLabel(code)}`, `Cannot post to a header account: ${accLabel(code)}`);
     if (account.active === false) fail(`الحساب موقوف: ${accLabel(code)}`, `Account is inactive: ${accLabel(code)}`);
     kept.push({ acc: code, dr, cr, proj: line.proj || '', cc: line.cc || '', ct: line.ct || '', note: line.note || '' });
   }
   if (kept.length < 2) fail('القيد يحتاج سطرين على الأقل', 'An entry needs at least two lines');
   const dr = sum(kept, (line) => line.dr);
   const cr = sum(kept, (line) => line.cr);
-  if (Math.abs(dr - cr) > CENT + 1e-9) fail(`القيد غير متوازن: مدين ${fmt(dr)} ودائن ${fmt(cr)}`, `Entry is not balanced: debit ${fmt(dr)} vs credit ${fmt(cr)}`);
+  if (Math.abs(dr - cr) > CENT + 1e-9)
+    fail(`القيد غير متوازن: مدين ${fmt(dr)} ودائن ${fmt(cr)}`, `Entry is not balanced: debit ${fmt(dr)} vs credit ${fmt(cr)}`);
   return kept;
 }
 
@@ -120,7 +126,8 @@ export interface JournalDraftInput {
 export const saveJournalDraft = operation('saveJournalDraft', (j: JournalDraftInput): JournalEntry => {
   if (j.id) {
     const draft = entry(j.id);
-    if (draft?.pending) fail('القيد بانتظار الاعتماد. اسحب الطلب أولاً', 'The entry is awaiting approval. Withdraw the request first');
+    if (draft?.pending)
+      fail('القيد بانتظار الاعتماد. اسحب الطلب أولاً', 'The entry is awaiting approval. Withdraw the request first');
     if (draft?.status !== 'draft') fail('لا يمكن تعديل قيد مرحّل', 'Posted entries cannot be edited');
     Object.assign(keep(draft), { date: j.date, memo: j.memo ?? '', ref: j.ref ?? '', lines: j.lines });
     audit('edit', 'journal draft', draft.id);

@@ -197,6 +197,8 @@ export interface Item {
   cost?: number;
   revAcc?: string;
   expAcc?: string;
+  /** The quantity at which it is to be ordered again. */
+  reorder?: number;
   active?: boolean;
 }
 

@@ -22,15 +22,19 @@ export const contactInUse = (id: string): boolean =>
   S.entries.some((one) => one.lines.some((line) => line.ct === id));
 
 export const itemInUse = (id: string): boolean =>
-  S.moves.some((one) => one.item === id) || [...S.sales, ...S.stockDocs].some((one) => one.lines.some((line) => line.item === id));
+  S.moves.some((one) => one.item === id) ||
+  [...S.sales, ...S.stockDocs].some((one) => one.lines.some((line) => line.item === id));
 
-export const whInUse = (id: string): boolean => S.moves.some((one) => one.wh === id) || S.stockDocs.some((one) => one.wh === id || one.wh2 === id);
+export const whInUse = (id: string): boolean =>
+  S.moves.some((one) => one.wh === id) || S.stockDocs.some((one) => one.wh === id || one.wh2 === id);
 
 export const projectInUse = (id: string): boolean =>
-  [S.sales, S.bills, S.employees].some((list) => list.some((one) => one.proj === id)) || S.entries.some((one) => one.lines.some((line) => line.proj === id));
+  [S.sales, S.bills, S.employees].some((list) => list.some((one) => one.proj === id)) ||
+  S.entries.some((one) => one.lines.some((line) => line.proj === id));
 
 export const employeeInUse = (id: string): boolean =>
-  S.payrolls.some((one) => one.lines.some((line) => line.emp === id)) || Object.values(employee(id)?.accs ?? {}).some(accountUsed);
+  S.payrolls.some((one) => one.lines.some((line) => line.emp === id)) ||
+  Object.values(employee(id)?.accs ?? {}).some(accountUsed);
 
 export const catInUse = (id: string): boolean => S.assets.some((one) => one.cat === id);
 

@@ -1,4 +1,4 @@
-import { html, type Html, type Piece } from '../kernel/html.ts';
+import { type Html, html, type Piece } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { fmt, fmtQ } from '../ledger/money.ts';
@@ -32,23 +32,29 @@ const STATES: Record<string, readonly [ar: string, en: string, badge: string]> =
 
 /** A badge; a text of one's own takes the tone of the status. */
 export function pill(status: string, text?: Piece): Html {
-  const [ar, en, badge] = Object.hasOwn(STATES, status) ? (STATES[status] as readonly [string, string, string]) : [status, status, 'closed'];
+  const [ar, en, badge] = Object.hasOwn(STATES, status)
+    ? (STATES[status] as readonly [string, string, string])
+    : [status, status, 'closed'];
   return html`<span class="pill ${badge}">${text ?? L(ar, en)}</span>`;
 }
 
 /** The name of a status as the badge shows it. */
-export const stateLabel = (status: string): string => (Object.hasOwn(STATES, status) ? L(...(STATES[status] as unknown as [string, string])) : status);
+export const stateLabel = (status: string): string =>
+  Object.hasOwn(STATES, status) ? L(...(STATES[status] as unknown as [string, string])) : status;
 
 /** A money figure: left to right, red in brackets when negative. */
-export const M = (value: unknown, decimals?: number): Html => html`<span class="num${Number(value) < -0.004 ? ' neg' : ''}">${fmt(value, decimals)}</span>`;
+export const M = (value: unknown, decimals?: number): Html =>
+  html`<span class="num${Number(value) < -0.004 ? ' neg' : ''}">${fmt(value, decimals)}</span>`;
 
 /** A quantity. */
 export const Q = (value: unknown): Html => html`<span class="num">${fmtQ(value)}</span>`;
 
 /** A date. */
-export const D = (date: string | null | undefined): Html => (date ? html`<span class="num">${date}</span>` : html`<span class="muted">—</span>`);
+export const D = (date: string | null | undefined): Html =>
+  date ? html`<span class="num">${date}</span>` : html`<span class="muted">—</span>`;
 
 /** The number of a document, as a list shows it; a draft has none. */
-export const docNo = (no: string): Html => (no ? html`<span class="num code">${no}</span>` : html`<span class="muted">${L('مسودة', 'Draft')}</span>`);
+export const docNo = (no: string): Html =>
+  no ? html`<span class="num code">${no}</span>` : html`<span class="muted">${L('مسودة', 'Draft')}</span>`;
 
 export const cur = (): string => S?.settings.currency || 'SAR';

@@ -1,4 +1,4 @@
-import { html, type Html } from '../kernel/html.ts';
+import { type Html, html } from '../kernel/html.ts';
 import { L } from '../kernel/texts.ts';
 import { compact, fmt } from '../ledger/money.ts';
 import { M } from './cells.ts';
@@ -27,7 +27,11 @@ export const gridLines = (left: number, right: number, top: number, bottom: numb
   });
 
 /** Vertical bars, one group a label, one bar a series. */
-export function barChart(labels: readonly string[], series: readonly ChartSeries[], o: { h?: number; label?: string } = {}): Html {
+export function barChart(
+  labels: readonly string[],
+  series: readonly ChartSeries[],
+  o: { h?: number; label?: string } = {},
+): Html {
   const height = o.h ?? 240;
   const [left, right, top, bottom] = [46, 632, 12, height - 26];
   const max = niceMax(Math.max(1, ...series.flatMap((one) => one.data)));
@@ -49,7 +53,11 @@ export function barChart(labels: readonly string[], series: readonly ChartSeries
 }
 
 /** One series as a line over a filled area. */
-export function lineChart(labels: readonly string[], values: readonly number[], o: { w?: number; h?: number; color?: string; label?: string } = {}): Html {
+export function lineChart(
+  labels: readonly string[],
+  values: readonly number[],
+  o: { w?: number; h?: number; color?: string; label?: string } = {},
+): Html {
   const [width, height, color] = [o.w ?? 640, o.h ?? 220, o.color ?? 'var(--c3)'];
   const [left, right, top, bottom] = [46, width - 14, 16, height - 26];
   const low = Math.min(0, ...values);
@@ -65,7 +73,8 @@ export function lineChart(labels: readonly string[], values: readonly number[], 
     (value, i) =>
       html`<circle cx="${at(x(i))}" cy="${at(y(value))}" r="${i === last ? 4.5 : 2.6}" fill="${i === last ? color : 'var(--panel)'}" stroke="${color}" stroke-width="2"><title>${labels[i]}: ${fmt(value)}</title></circle>`,
   )}<g class="x">${labels.map((label, i) => html`<text x="${at(x(i))}" y="${height - 7}" text-anchor="middle">${label}</text>`)}</g>${
-    values.length > 0 && html`<text class="fig" x="${at(x(last) - 6)}" y="${at(y(values[last] as number) - 10)}" text-anchor="end">${compact(values[last])}</text>`
+    values.length > 0 &&
+    html`<text class="fig" x="${at(x(last) - 6)}" y="${at(y(values[last] as number) - 10)}" text-anchor="end">${compact(values[last])}</text>`
   }</svg>`;
 }
 

@@ -1,4 +1,4 @@
-import { html, type Html, type Piece } from '../kernel/html.ts';
+import { type Html, html, type Piece } from '../kernel/html.ts';
 import { elementOf } from '../kernel/morph.ts';
 import { operation } from '../kernel/operation.ts';
 import { L } from '../kernel/texts.ts';
@@ -6,7 +6,7 @@ import { applyPerms } from '../tenancy/rights.ts';
 import { ico } from './icons.ts';
 import { fitTables } from './tables.ts';
 
-/** What a dialog shows. Modules add members of their own (`att`: the supporting files of a document). */
+/** What a dialog shows. */
 export interface ModalOptions {
   title: Piece;
   body: Piece;
@@ -14,6 +14,8 @@ export interface ModalOptions {
   foot?: Piece;
   /** `mid` and `wide` for more room, `sheet` for one meant for the phone. */
   cls?: string;
+  /** The document whose supporting files belong here: its kind and, once it is stored, its id. */
+  att?: readonly [kind: string, id: string | null];
 }
 
 /** Where the focus returns to when a dialog closes: the element itself, or the one drawn anew in its place. */
@@ -22,8 +24,17 @@ function placeOf(element: Element | null): () => void {
   const { id } = element;
   const { a, id: record, k, r } = element.dataset;
   return () => {
-    const names = [a && `[data-a="${CSS.escape(a)}"]`, record && `[data-id="${CSS.escape(record)}"]`, k && `[data-k="${CSS.escape(k)}"]`, r && `[data-r="${CSS.escape(r)}"]`];
-    const again = id ? document.getElementById(id) : a ? document.querySelector<HTMLElement>(names.filter(Boolean).join('')) : null;
+    const names = [
+      a && `[data-a="${CSS.escape(a)}"]`,
+      record && `[data-id="${CSS.escape(record)}"]`,
+      k && `[data-k="${CSS.escape(k)}"]`,
+      r && `[data-r="${CSS.escape(r)}"]`,
+    ];
+    const again = id
+      ? document.getElementById(id)
+      : a
+        ? document.querySelector<HTMLElement>(names.filter(Boolean).join(''))
+        : null;
     (element.isConnected ? element : again)?.focus({ preventScroll: true });
   };
 }
@@ -34,12 +45,15 @@ const CONTROLS = 'input:not([type=hidden],[readonly],[hidden]),select:not([hidde
 
 /** Every control that the keyboard reaches within an element, in order. */
 const reachable = (within: Element): HTMLElement[] =>
-  [...within.querySelectorAll<HTMLElement>('button:not(:disabled),a[href],input:not(:disabled),select:not(:disabled),textarea:not(:disabled),[tabindex="0"]')].filter(
-    (element) => element.offsetParent !== null,
-  );
+  [
+    ...within.querySelectorAll<HTMLElement>(
+      'button:not(:disabled),a[href],input:not(:disabled),select:not(:disabled),textarea:not(:disabled),[tabindex="0"]',
+    ),
+  ].filter((element) => element.offsetParent !== null);
 
 function build(o: ModalOptions, id: string): HTMLElement {
-  const overlay = elementOf(html`<div class="ov" id="${id}"><div class="dlg ${o.cls ?? ''}" role="dialog" aria-modal="true" aria-labelledby="${id}t">
+  const overlay =
+    elementOf(html`<div class="ov" id="${id}"><div class="dlg ${o.cls ?? ''}" role="dialog" aria-modal="true" aria-labelledby="${id}t">
     <header class="mh"><h2 id="${id}t">${o.title}</h2><button class="btn ghost icon" data-a="close" aria-label="${L('إغلاق', 'Close')}">${ico('x')}</button></header>
     <div class="mb" id="${id === 'ov' ? 'mb' : `${id}b`}"><div class="err" role="alert" hidden></div>${o.body}</div>
     ${o.foot !== undefined && html`<footer class="mf">${o.foot}</footer>`}
@@ -60,7 +74,12 @@ function build(o: ModalOptions, id: string): HTMLElement {
   applyPerms(overlay);
   fitTables();
   setTimeout(() => {
-    if (overlay.isConnected && !overlay.contains(document.activeElement)) (overlay.querySelector<HTMLElement>(`.mb :is(${CONTROLS})`) ?? reachable(overlay).find((element) => !element.closest('.mh')) ?? reachable(overlay)[0])?.focus();
+    if (overlay.isConnected && !overlay.contains(document.activeElement))
+      (
+        overlay.querySelector<HTMLElement>(`.mb :is(${CONTROLS})`) ??
+        reachable(overlay).find((element) => !element.closest('.mh')) ??
+        reachable(overlay)[0]
+      )?.focus();
   }, 30);
   return overlay;
 }
@@ -99,7 +118,13 @@ export const closeNotice = operation('closeNotice', (): void => {
 });
 
 /** Asks before something that cannot be taken back: the action that follows runs on the danger button. */
-export function confirmDialog(title: string, question: Piece, action: string, button: string, data: Record<string, string> = {}): void {
+export function confirmDialog(
+  title: string,
+  question: Piece,
+  action: string,
+  button: string,
+  data: Record<string, string> = {},
+): void {
   const attributes: Html[] = Object.entries(data).map(([name, value]) => html` data-${name}="${value}"`);
   openModal({
     title,

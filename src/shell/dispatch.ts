@@ -1,6 +1,7 @@
 import { CURU, P, UI } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { can, NO_RIGHT, permForAction } from '../tenancy/rights.ts';
+import { watchChoices } from './choices.ts';
 import { closeModal, closeNotice } from './dialog.ts';
 import { followAddress, go, refresh, render } from './frame.ts';
 import { toast } from './messages.ts';
@@ -56,7 +57,10 @@ function key(event: KeyboardEvent): void {
     return;
   }
   const row = element.tagName === 'TR' && element.dataset['a'] !== undefined;
-  if ((event.key === 'Enter' || event.key === ' ') && (row || (element.getAttribute('role') === 'button' && element.dataset['a'] !== undefined))) {
+  if (
+    (event.key === 'Enter' || event.key === ' ') &&
+    (row || (element.getAttribute('role') === 'button' && element.dataset['a'] !== undefined))
+  ) {
     event.preventDefault();
     element.click();
     return;
@@ -121,4 +125,5 @@ export function listen(): void {
   document.addEventListener('change', input);
   document.addEventListener('keydown', key);
   watchTables();
+  watchChoices();
 }

@@ -1,4 +1,4 @@
-import { html, type Html, type Piece } from '../kernel/html.ts';
+import { type Html, html, type Piece } from '../kernel/html.ts';
 import { slot } from '../kernel/slot.ts';
 import type { Field } from './registries.ts';
 
@@ -25,7 +25,9 @@ type Attribute = string | number | boolean | undefined;
 /** Attributes that are given; `true` writes the name alone. */
 const attrs = (list: Record<string, Attribute>): Html =>
   html.join(
-    Object.entries(list).map(([name, value]) => (value === undefined || value === false ? '' : value === true ? html` ${name}` : html` ${name}="${value}"`)),
+    Object.entries(list).map(([name, value]) =>
+      value === undefined || value === false ? '' : value === true ? html` ${name}` : html` ${name}="${value}"`,
+    ),
   );
 
 /** A labelled cell of a form grid. The caption may be markup. */
@@ -64,13 +66,23 @@ export const chk = (id: string, ticked: boolean, caption: Piece, o: FieldOptions
 /** The text of a control of the page without the blanks around it. */
 export const v = (id: string): string => (document.getElementById(id) as Field | null)?.value.trim() ?? '';
 
+/** Puts a value into a control of the page, when it is there. */
+export const put = (id: string, value: string | number = ''): void => {
+  const field = document.getElementById(id) as Field | null;
+  if (field) field.value = String(value);
+};
+
 /** Whether a checkbox of the page is ticked. */
 export const ticked = (id: string): boolean => (document.getElementById(id) as HTMLInputElement | null)?.checked ?? false;
 
 const ARABIC_DIGITS = /[٠-٩۰-۹]/g;
 
 /** Figures as people type them: Arabic digits and separators as well as Western ones. */
-export const plainFigure = (text: string): string => text.replace(ARABIC_DIGITS, (digit) => String(digit.charCodeAt(0) & 15)).replace(/[,٬\s]/g, '').replace('٫', '.');
+export const plainFigure = (text: string): string =>
+  text
+    .replace(ARABIC_DIGITS, (digit) => String(digit.charCodeAt(0) & 15))
+    .replace(/[,٬\s]/g, '')
+    .replace('٫', '.');
 
 /** The number at the start of a text; 0 when there is none. */
 export const figure = (text: string): number => Number.parseFloat(plainFigure(text)) || 0;

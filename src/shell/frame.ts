@@ -77,7 +77,8 @@ export const render = operation('render', (): void => {
   const focus = UI.focus ? document.getElementById(UI.focus) : null;
   UI.focus = null;
   focus?.focus();
-  if (focus instanceof HTMLInputElement && focus.selectionStart !== null) focus.setSelectionRange(focus.value.length, focus.value.length);
+  if (focus instanceof HTMLInputElement && focus.selectionStart !== null)
+    focus.setSelectionRange(focus.value.length, focus.value.length);
 });
 
 /** Draws the current view again, in place. */

@@ -2,6 +2,8 @@ import { atomic } from '../kernel/atomic.ts';
 import { GATE, UI } from '../kernel/state.ts';
 import { L, TErr } from '../kernel/texts.ts';
 import { save } from '../tenancy/stores.ts';
+import { closeModal } from './dialog.ts';
+import { refresh } from './frame.ts';
 import { clearError, merr, toast } from './messages.ts';
 
 /**
@@ -16,7 +18,14 @@ export function guard<R>(run: () => R, done?: string): R | undefined {
     const result = atomic(run);
     UI.fresh = true;
     const text = GATE.msg || done;
-    if (!save()) toast(L('تعذر الحفظ على هذا الجهاز. مساحة التخزين ممتلئة أو ممنوعة', 'Could not save on this device. Its storage is full or blocked'), true);
+    if (!save())
+      toast(
+        L(
+          'تعذر الحفظ على هذا الجهاز. مساحة التخزين ممتلئة أو ممنوعة',
+          'Could not save on this device. Its storage is full or blocked',
+        ),
+        true,
+      );
     else if (text) toast(text);
     return result;
   } catch (error) {
@@ -26,4 +35,16 @@ export function guard<R>(run: () => R, done?: string): R | undefined {
   } finally {
     GATE.msg = '';
   }
+}
+
+/** The common end of a dialog: when what it asked for is done, it closes and the screen is drawn again. */
+export function finish(run: () => unknown, done: string): boolean {
+  const ended = guard(() => {
+    run();
+    return true;
+  }, done);
+  if (!ended) return false;
+  closeModal();
+  refresh();
+  return true;
 }

@@ -1,5 +1,5 @@
-import { elementOf, setHtml } from '../kernel/morph.ts';
 import { html } from '../kernel/html.ts';
+import { elementOf, setHtml } from '../kernel/morph.ts';
 import { errMsg } from '../kernel/texts.ts';
 
 let timer: ReturnType<typeof setTimeout> | undefined;
@@ -8,7 +8,9 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 export function toast(text: string, bad = false): void {
   clearTimeout(timer);
   document.getElementById('toast')?.remove();
-  document.body.append(elementOf(html`<div class="toast${bad && ' bad'}" id="toast" role="${bad ? 'alert' : 'status'}">${text}</div>`));
+  document.body.append(
+    elementOf(html`<div class="toast${bad && ' bad'}" id="toast" role="${bad ? 'alert' : 'status'}">${text}</div>`),
+  );
   timer = setTimeout(() => document.getElementById('toast')?.remove(), bad ? 6000 : 3200);
 }
 

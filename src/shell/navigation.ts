@@ -1,4 +1,4 @@
-import { html, type Html } from '../kernel/html.ts';
+import { type Html, html } from '../kernel/html.ts';
 import { morph } from '../kernel/morph.ts';
 import { operation } from '../kernel/operation.ts';
 import { P, S, TREC, UI } from '../kernel/state.ts';
@@ -49,7 +49,10 @@ export function navCounts(): Record<string, number> {
 }
 
 /** The groups of the menu with the routes that the signed-in user may open. */
-export const navGroups = (): NavGroup[] => NAV.map((group) => ({ ...group, items: group.items.filter(([route]) => canRoute(route)) })).filter((group) => group.items.length);
+export const navGroups = (): NavGroup[] =>
+  NAV.map((group) => ({ ...group, items: group.items.filter(([route]) => canRoute(route)) })).filter(
+    (group) => group.items.length,
+  );
 
 const badge = (count: number | undefined): Html | false => !!count && html`<b class="ct">${count}</b>`;
 
@@ -102,7 +105,8 @@ export const topHTML = operation('topHTML', (acts: Html): Html => {
     <button class="btn icon menu" data-a="navopen" aria-label="${L('القائمة', 'Menu')}">${ico('menu')}</button>
     <div class="ttl"><p>${route?.g ? `${L(...route.g)} ${L('‹', '›')} ${name}` : L('نظرة عامة', 'Overview')}</p><h1>${name}</h1></div>
     ${BAR_BUTTONS()}<div class="acts" id="acts">${acts}</div>${subBanner()}${
-      lock && html`<span class="chip lockchip" title="${L('الفترات المقفلة', 'Locked periods')}">${ico('lock', 14)}${L('مقفل حتى', 'Locked to')} <span class="num">${lock}</span></span>`
+      lock &&
+      html`<span class="chip lockchip" title="${L('الفترات المقفلة', 'Locked periods')}">${ico('lock', 14)}${L('مقفل حتى', 'Locked to')} <span class="num">${lock}</span></span>`
     }</header>`;
 });
 
@@ -116,7 +120,10 @@ export const tabBar = operation('tabBar', (): Html => {
     ['stock', 'layers', 'المخزون', 'Stock'],
     ['journal', 'book', 'القيود', 'Journal'],
   ];
-  return html`<nav class="tabbar" aria-label="${L('التنقل السريع', 'Quick navigation')}">${canRoute('dash') && tab('dash', 'dash', 'الرئيسية', 'Home')}${work.filter(([route]) => canRoute(route)).slice(0, 1).map((one) => tab(...one))}
+  return html`<nav class="tabbar" aria-label="${L('التنقل السريع', 'Quick navigation')}">${canRoute('dash') && tab('dash', 'dash', 'الرئيسية', 'Home')}${work
+    .filter(([route]) => canRoute(route))
+    .slice(0, 1)
+    .map((one) => tab(...one))}
     <button class="new" data-a="quick" aria-label="${L('إنشاء', 'Create')}">${ico('plus', 24)}</button>${tab('approvals', 'check', 'الاعتمادات', 'Approvals', navCounts()['approvals'])}
     <button data-a="navopen">${ico('menu', 21)}<span>${L('القائمة', 'Menu')}</span></button></nav>`;
 });
@@ -139,7 +146,8 @@ export function install(): void {
       const key = button.dataset['g'] as string;
       const drawn = button.closest('.grp');
       if (document.body.classList.contains('rail')) {
-        for (const group of document.querySelectorAll('.grp')) group.classList.toggle('fly', group === drawn && !group.classList.contains('fly'));
+        for (const group of document.querySelectorAll('.grp'))
+          group.classList.toggle('fly', group === drawn && !group.classList.contains('fly'));
         return;
       }
       const opens = !UI.navOpen[key];

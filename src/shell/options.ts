@@ -1,5 +1,5 @@
 import { S } from '../kernel/state.ts';
-import { nm, type Named } from '../kernel/texts.ts';
+import { type Named, nm } from '../kernel/texts.ts';
 import { tax } from '../ledger/company.ts';
 import { cashAccounts, postableAccounts } from '../ledger/lookups.ts';
 import type { Account } from '../ledger/records.ts';
@@ -12,7 +12,8 @@ interface Coded extends Named {
 }
 
 /** Records as choices: those in use, by code and name. */
-export const choices = (records: readonly Coded[]): Option[] => records.filter((one) => one.active !== false).map((one) => [one.id, `${one.code ?? ''} · ${nm(one)}`]);
+export const choices = (records: readonly Coded[]): Option[] =>
+  records.filter((one) => one.active !== false).map((one) => [one.id, `${one.code ?? ''} · ${nm(one)}`]);
 
 const accountChoices = (accounts: readonly Account[]): Option[] => accounts.map((one) => [one.code, `${one.code} · ${nm(one)}`]);
 

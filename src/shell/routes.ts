@@ -78,9 +78,7 @@ export const NAV: NavGroup[] = [
     g: ['التحليل', 'Analysis'],
     k: 'an',
     ic: 'chart',
-    items: [
-      ['reports', 'التقارير المالية', 'Financial reports', 'chart'],
-    ],
+    items: [['reports', 'التقارير المالية', 'Financial reports', 'chart']],
   },
   {
     g: ['النظام', 'System'],
@@ -96,7 +94,9 @@ export const NAV: NavGroup[] = [
 
 /** Every route with its names, in the order in which the menu shows them. A route may have no entry in the menu. */
 export const ROUTES = new Map<string, RouteInfo>(
-  NAV.flatMap(({ g, k, items }) => items.map(([route, ar, en, ic]): [string, RouteInfo] => [route, { ar, en, ic, ...(g && { g }), ...(k && { k }) }])),
+  NAV.flatMap(({ g, k, items }) =>
+    items.map(([route, ar, en, ic]): [string, RouteInfo] => [route, { ar, en, ic, ...(g && { g }), ...(k && { k }) }]),
+  ),
 );
 
 /** Puts a screen into a group of the menu, after the given route or at the end. */

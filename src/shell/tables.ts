@@ -1,5 +1,6 @@
-import { html, type Html, type Piece } from '../kernel/html.ts';
+import { type Html, html, type Piece } from '../kernel/html.ts';
 import { elementOf } from '../kernel/morph.ts';
+import { slot } from '../kernel/slot.ts';
 import { UI } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { ico } from './icons.ts';
@@ -47,6 +48,9 @@ export interface DrawnTable {
   key: string;
 }
 
+/** Marks behind the first cell of a row, by the action of a click on it: a currency, a paperclip. */
+export const ROW_MARKS = slot<[action: string, row: unknown], Html>();
+
 const FIRST = 100;
 const MORE = 200;
 
@@ -61,14 +65,16 @@ export const plainText = (piece: Piece): string =>
     .replace(/&(amp|lt|gt|quot|#39);/g, (_, name: string) => ({ amp: '&', lt: '<', gt: '>', quot: '"', '#39': "'" })[name] ?? '')
     .trim();
 
-const isBlank = (content: Piece): boolean => content === undefined || content === null || content === false || String(html`${content}`) === '';
+const isBlank = (content: Piece): boolean =>
+  content === undefined || content === null || content === false || String(html`${content}`) === '';
 
 const cell = (content: Piece, classes: string, label: string | undefined): Html =>
   isBlank(content)
     ? html`<td class="${`${classes} e`.trim()}"${label !== undefined && html` data-label="${label}"`}></td>`
     : html`<td${classes && html` class="${classes}"`}${label !== undefined && html` data-label="${label}"`}><div class="cv">${content}</div></td>`;
 
-const classOf = (column: TableColumn<never>, first: boolean): string => [first && 'k1', column.n && 'n', column.c && 'c'].filter(Boolean).join(' ');
+const classOf = (column: TableColumn<never>, first: boolean): string =>
+  [first && 'k1', column.n && 'n', column.c && 'c'].filter(Boolean).join(' ');
 
 function rowsOf(table: DrawnTable, from: number, to: number): Html[] {
   const { columns, options, labels } = table;
@@ -78,7 +84,16 @@ function rowsOf(table: DrawnTable, from: number, to: number): Html[] {
     const own = options.rowCls?.(row) ?? '';
     const id = (row as { id?: string } | null)?.id ?? at;
     const open = options.click && html` data-a="${options.click}" data-id="${id}" tabindex="0"`;
-    return html`<tr${(own || open) && html` class="${`${open ? 'click ' : ''}${own}`.trim()}"`}${open}>${columns.map((column, c) => cell(column.f(row, at), classes[c] as string, labels[c]))}</tr>`;
+    return html`<tr${(own || open) && html` class="${`${open ? 'click ' : ''}${own}`.trim()}"`}${open}>${columns.map(
+      (column, c) => {
+        const content = column.f(row, at);
+        return cell(
+          c || !options.click ? content : html`${content}${ROW_MARKS(options.click, row)}`,
+          classes[c] as string,
+          labels[c],
+        );
+      },
+    )}</tr>`;
   });
 }
 
@@ -92,7 +107,8 @@ export function tbl<T>(columns: readonly TableColumn<T>[], rows: readonly T[], o
   drawn.set(id, table);
   return html`<div class="tw" data-keep="class"><table class="t cards" data-table="${id}"><thead><tr>${columns.map((column, i) => html`<th${classOf(column, i === 0) && html` class="${classOf(column, i === 0)}"`}>${column.h}</th>`)}</tr></thead>
 <tbody>${rowsOf(table, 0, table.shown)}</tbody>${
-    o.foot && html`<tfoot><tr>${columns.map((column, i) => cell(o.foot?.[i], classOf(column, i === 0), i ? labels[i] : undefined))}</tr></tfoot>`
+    o.foot &&
+    html`<tfoot><tr>${columns.map((column, i) => cell(o.foot?.[i], classOf(column, i === 0), i ? labels[i] : undefined))}</tr></tfoot>`
   }</table></div>`;
 }
 
@@ -115,7 +131,8 @@ function grow(element: Element, to: number): void {
 function growInSight(): void {
   for (const element of document.querySelectorAll('[data-table]')) {
     const table = drawnTable(element);
-    if (table && table.shown < table.rows.length && element.getBoundingClientRect().bottom < innerHeight * 2) grow(element, table.shown + MORE);
+    if (table && table.shown < table.rows.length && element.getBoundingClientRect().bottom < innerHeight * 2)
+      grow(element, table.shown + MORE);
   }
 }
 
@@ -154,14 +171,22 @@ export const searchBox = (key: string, placeholder = L('بحث…', 'Search…')
 
 export const match = (key: string, ...fields: readonly (string | number | null | undefined)[]): boolean => {
   const wanted = (UI.q[key] ?? '').toLowerCase();
-  return !wanted || fields.some((field) => String(field ?? '').toLowerCase().includes(wanted));
+  return (
+    !wanted ||
+    fields.some((field) =>
+      String(field ?? '')
+        .toLowerCase()
+        .includes(wanted),
+    )
+  );
 };
 
 export const fv = (key: string, preset = ''): string => UI.f[key] ?? preset;
 
 export const segF = (key: string, options: readonly (readonly [value: string, caption: Piece])[], preset = ''): Html =>
   html`<div class="seg" role="group">${options.map(
-    ([value, caption]) => html`<button data-a="filt" data-k="${key}" data-v="${value}"${fv(key, preset) === value && html` class="on" aria-pressed="true"`}>${caption}</button>`,
+    ([value, caption]) =>
+      html`<button data-a="filt" data-k="${key}" data-v="${value}"${fv(key, preset) === value && html` class="on" aria-pressed="true"`}>${caption}</button>`,
   )}</div>`;
 
 /** A row of tabs whose choice is kept in the screen state. */

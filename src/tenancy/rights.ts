@@ -25,7 +25,11 @@ export const MK: Record<string, string> = {
 /** The right that an action needs, or how to find it from the element that was clicked. */
 export const ACT_PERM: Record<string, string | ((element: HTMLElement) => string | undefined)> = {};
 
-const enter = (table: Record<string, string | null | ((element: HTMLElement) => string | undefined)>, right: string, names: string): void => {
+const enter = (
+  table: Record<string, string | null | ((element: HTMLElement) => string | undefined)>,
+  right: string,
+  names: string,
+): void => {
   for (const name of names.split(' ')) table[name] = right;
 };
 

@@ -38,11 +38,18 @@ export const ACTS: readonly (Required<Named> & { k: Action })[] = [
 /** Every right in the order of the catalogue. */
 export const allPerms = (): string[] => MODS.flatMap((mod) => mod.acts.map((action) => `${mod.k}.${action}`));
 
-const views = (...without: string[]): string[] => allPerms().filter((right) => right.endsWith('.view') && !without.includes(right));
+const views = (...without: string[]): string[] =>
+  allPerms().filter((right) => right.endsWith('.view') && !without.includes(right));
 
 export const defaultRoles = (): Role[] => [
   { id: 'admin', ar: 'مدير النظام', en: 'System administrator', perms: allPerms(), system: true },
-  { id: 'cfo', ar: 'المدير المالي', en: 'Finance manager', perms: allPerms().filter((right) => right !== 'users.manage'), system: true },
+  {
+    id: 'cfo',
+    ar: 'المدير المالي',
+    en: 'Finance manager',
+    perms: allPerms().filter((right) => right !== 'users.manage'),
+    system: true,
+  },
   {
     id: 'accountant',
     ar: 'محاسب',
@@ -56,13 +63,24 @@ export const defaultRoles = (): Role[] => [
     ],
   },
   { id: 'sales', ar: 'موظف مبيعات', en: 'Sales officer', perms: ['dash.view', 'sales.view', 'sales.create', 'inv.view'] },
-  { id: 'store', ar: 'أمين مستودع', en: 'Storekeeper', perms: ['inv.view', 'inv.create', 'inv.post', 'purch.view', 'sales.view'] },
-  { id: 'hr', ar: 'مسؤول الموارد البشرية', en: 'HR officer', perms: ['dash.view', 'hr.view', 'hr.create', 'hr.post', 'hr.cancel'] },
+  {
+    id: 'store',
+    ar: 'أمين مستودع',
+    en: 'Storekeeper',
+    perms: ['inv.view', 'inv.create', 'inv.post', 'purch.view', 'sales.view'],
+  },
+  {
+    id: 'hr',
+    ar: 'مسؤول الموارد البشرية',
+    en: 'HR officer',
+    perms: ['dash.view', 'hr.view', 'hr.create', 'hr.post', 'hr.cancel'],
+  },
   { id: 'auditor', ar: 'مراجع / مدقق', en: 'Auditor (read only)', perms: views() },
 ];
 
 /** Whether a role holds a right; the administrator holds every one. */
-export const roleCan = (role: Role | undefined, right: string): boolean => !!role && (role.id === 'admin' || role.perms.includes(right));
+export const roleCan = (role: Role | undefined, right: string): boolean =>
+  !!role && (role.id === 'admin' || role.perms.includes(right));
 
 export type ApprovalType = 'sale' | 'cn' | 'rcpt' | 'bill' | 'pay' | 'grn' | 'dn' | 'trn' | 'adj' | 'jv' | 'payroll';
 

@@ -54,7 +54,8 @@ export const isUnreadable = (key: string): boolean => unreadable.has(key);
 
 /** Removes everything the application has stored on this device but the viewer preferences. */
 export function eraseDevice(): void {
-  for (const key of Object.keys(localStorage)) if (key.startsWith('tarqel.') && key !== 'tarqel.v2.prefs') localStorage.removeItem(key);
+  for (const key of Object.keys(localStorage))
+    if (key.startsWith('tarqel.') && key !== 'tarqel.v2.prefs') localStorage.removeItem(key);
   notWritten.clear();
   unreadable.clear();
 }

@@ -127,7 +127,8 @@ export function openCompany(id: string): void {
 }
 
 /** The companies of the open subscriber that the user may open. */
-export const userCompanies = (user: User): TenantCompany[] => (TREC?.companies ?? []).filter((one) => !user.companies?.length || user.companies.includes(one.id));
+export const userCompanies = (user: User): TenantCompany[] =>
+  (TREC?.companies ?? []).filter((one) => !user.companies?.length || user.companies.includes(one.id));
 
 /** The company document as it is stored: what belongs to the subscriber stays out. */
 export function storedForm(d: CompanyData): Omit<CompanyData, 'users' | 'roles' | 'approvalRules'> {
@@ -151,7 +152,11 @@ export function save(): boolean {
   return allWritten();
 }
 
-export type SessionPointer = { k: 'user'; t: string; u: string; c: string; sup?: string } | { k: 'owner'; id: string } | { k: 'staff'; id: string } | { k: 'emp'; t?: string; u?: string };
+export type SessionPointer =
+  | { k: 'user'; t: string; u: string; c: string; sup?: string }
+  | { k: 'owner'; id: string }
+  | { k: 'staff'; id: string }
+  | { k: 'emp'; t?: string; u?: string };
 
 export function readPointer(): SessionPointer | null {
   try {

@@ -1,0 +1,52 @@
+import { type Html, html, NONE, type Piece } from '../kernel/html.ts';
+import { morph } from '../kernel/morph.ts';
+import { optional } from '../kernel/operation.ts';
+import { slot } from '../kernel/slot.ts';
+import { L } from '../kernel/texts.ts';
+import { applyPerms } from '../tenancy/rights.ts';
+
+/**
+ * What modules add to the dialogs of documents. The kind is the one of the printed form: `sale`,
+ * `bill`, `voucher`, `stock`, `je`, `payroll`, `asset`.
+ */
+
+/** Blocks on top of a document's view. */
+export const VIEW_PANELS = slot<[kind: string, record: unknown], Html>();
+
+/** Buttons at the start of the footer of a document's view. */
+export const VIEW_BUTTONS = slot<[kind: string, record: unknown], Html>();
+
+/** Buttons after a document's own, before "Print". */
+export const VIEW_MORE = slot<[kind: string, record: unknown], Html>();
+
+/** Fields at the end of the first form grid of a document's editor. */
+export const EDITOR_FIELDS = slot<[kind: string, record: unknown], Html>();
+
+/** Told of every record that an editor has written: files, orders and counts link to it. */
+export const WRITTEN = slot<[kind: string, id: string], void>();
+
+/** The document as it is printed, drawn in its view. */
+export const documentSheet = optional<[kind: string, id: string], Html>('documentSheet');
+
+/** The buttons "Print" and "PDF" of a document. */
+export const printBtns = optional<[kind: string, id: string], Html>('printBtns');
+
+/** The place in a view where a question appears before something that cannot be taken back. */
+export const askPlace = html`<div id="ask"></div>`;
+
+/** Puts a form or a question there and the cursor into it. */
+export function askWith(form: Html): void {
+  const place = document.getElementById('ask');
+  if (!place) return;
+  morph(place, html`<div class="warn row">${form}</div>`, true);
+  applyPerms(place);
+  place.querySelector<HTMLElement>('input, select, button')?.focus();
+}
+
+/** Asks before something that cannot be taken back; the button goes on. */
+export const ask = (question: string, action: string, id: string, yes: string): void =>
+  askWith(html`<span>${question}</span><button class="btn sm danger" data-a="${action}" data-id="${id}">${yes}</button>`);
+
+/** The footer of a document's view: what others put first, its own buttons, printing, the entry, "Close". */
+export const viewFoot = (kind: string, record: { id: string }, own: Piece, entryButton: Piece): Html =>
+  html`${VIEW_BUTTONS(kind, record)}${own}${VIEW_MORE(kind, record)}${printBtns(kind, record.id) ?? NONE}${entryButton}<span class="sp"></span><button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>`;

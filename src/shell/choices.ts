@@ -1,0 +1,62 @@
+import { type Html, html } from '../kernel/html.ts';
+import { setHtml } from '../kernel/morph.ts';
+import { S } from '../kernel/state.ts';
+import { nm } from '../kernel/texts.ts';
+import { tax } from '../ledger/company.ts';
+import { acc, assetCat, contact, item, project } from '../ledger/lookups.ts';
+import { type Option, opt } from './fields.ts';
+import { choices, OPT } from './options.ts';
+
+/**
+ * Choice lists that are filled when they are first used. A form with hundreds of lists over thousands
+ * of records stays quick: on the page stands the chosen record alone.
+ */
+interface ChoiceList {
+  all: () => Option[];
+  /** The label of one value, also of a record that is no longer offered. */
+  label: (value: string) => string | undefined;
+}
+
+const coded = (record: { code?: string; ar?: string; en?: string } | undefined): string | undefined =>
+  record && `${record.code ?? ''} · ${nm(record)}`;
+const taxLabel = (code: string): string => `${nm(tax(code))} (${tax(code).rate}%)`;
+
+export const CHOICES: Record<string, ChoiceList> = {
+  items: { all: () => OPT.items(), label: (id) => coded(item(id)) },
+  stockItems: { all: () => OPT.items(true), label: (id) => coded(item(id)) },
+  taxes: { all: () => OPT.taxes(), label: taxLabel },
+  buyTaxes: { all: () => OPT.taxes('buy'), label: taxLabel },
+  accounts: { all: () => OPT.accs(), label: (code) => coded(acc(code)) },
+  revenueAccounts: { all: () => OPT.accs((one) => one.type === 'revenue'), label: (code) => coded(acc(code)) },
+  counterAccounts: { all: () => OPT.accs((one) => !one.cash), label: (code) => coded(acc(code)) },
+  projects: { all: () => OPT.projects(), label: (id) => coded(project(id)) },
+  contacts: { all: () => choices(S.contacts), label: (id) => coded(contact(id)) },
+  assetCats: { all: () => OPT.cats(), label: (id) => coded(assetCat(id)) },
+};
+
+/** A choice list over one of `CHOICES`, showing the chosen value until somebody opens it. */
+export function lazySel({ id, on }: { id: string; on?: string }, list: string, value = '', placeholder?: string): Html {
+  const label = value ? (CHOICES[list]?.label(value) ?? value) : (placeholder ?? '');
+  return html`<select class="in" id="${id}"${on && html` data-on="${on}"`} data-list="${list}"${placeholder !== undefined && html` data-ph="${placeholder}"`}><option value="${value}" selected>${label}</option></select>`;
+}
+
+/** Puts all options into a list that shows the chosen one alone. */
+export function fillChoices(list: HTMLSelectElement): void {
+  const { list: name, ph, filled } = list.dataset;
+  const source = name ? CHOICES[name] : undefined;
+  if (!source || filled) return;
+  const { value } = list;
+  const all = source.all();
+  if (value && !all.some(([one]) => String(one) === value)) all.unshift([value, source.label(value) ?? value]);
+  setHtml(list, opt(all, value, ph));
+  list.value = value;
+  list.dataset['filled'] = '1';
+}
+
+/** Fills a list at the first sign that somebody is about to use it. */
+export function watchChoices(): void {
+  const fill = ({ target }: Event): void => {
+    if (target instanceof HTMLSelectElement && target.dataset['list']) fillChoices(target);
+  };
+  for (const sign of ['focusin', 'pointerdown', 'keydown']) document.addEventListener(sign, fill, true);
+}
