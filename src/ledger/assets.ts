@@ -1,0 +1,186 @@
+import { atomic, keep } from '../kernel/atomic.ts';
+import { uid } from '../kernel/chance.ts';
+import { operation } from '../kernel/operation.ts';
+import { S } from '../kernel/state.ts';
+import { fail, L, nm } from '../kernel/texts.ts';
+import { faDropAccounts, faEnsure } from './asset-accounts.ts';
+import { audit } from './audit.ts';
+import { tax } from './company.ts';
+import { todayISO, ymAdd, ymOf } from './dates.ts';
+import { acc, asset, assetCat, role } from './lookups.ts';
+import { r2 } from './money.ts';
+import { nextNo } from './numbers.ts';
+import { checkDate, postEntry, reverseEntry } from './posting.ts';
+import type { FixedAsset, LineInput } from './records.ts';
+
+/** The register of fixed assets. Depreciation is never stored on an asset: it is what the posted runs say. */
+
+/** An asset of the first half of a month depreciates from that month on, any other from the next. */
+export const defaultDepStart = (date: string): string => (date.slice(8, 10) <= '15' ? ymOf(date) : ymAdd(ymOf(date), 1));
+
+/** Posted depreciation by asset, without opening amounts: one walk over the runs, up to a month when one is given. */
+export function depMap(toYm?: string): Map<string, number> {
+  const map = new Map<string, number>();
+  for (const run of S.depRuns) {
+    if (run.status !== 'posted' || (toYm && run.period > toYm)) continue;
+    for (const line of run.lines) map.set(line.asset, (map.get(line.asset) ?? 0) + line.amt);
+  }
+  return map;
+}
+
+/** Accumulated depreciation, opening amount included. Lists build the map once and hand it in. */
+export const accumDep = (a: FixedAsset, toYm?: string, posted = depMap(toYm)): number =>
+  r2((a.openAccum || 0) + (posted.get(a.id) ?? 0));
+
+const wholeMonths = (life: unknown): number => Math.max(1, Math.round(Number(life) || 0));
+
+export type AssetFields = Partial<FixedAsset> & Pick<FixedAsset, 'ar' | 'en' | 'cat' | 'date' | 'cost'>;
+
+/** Enters an asset into the register; whoever calls it has posted its cost or will. */
+export const createAssetRecord = operation('createAssetRecord', (fields: AssetFields): FixedAsset => {
+  const a: FixedAsset = {
+    id: uid(),
+    code: nextNo('fa'),
+    status: 'active',
+    salvage: 0,
+    openAccum: 0,
+    location: '',
+    serial: '',
+    ...fields,
+    life: wholeMonths(fields.life),
+    depStart: fields.depStart || defaultDepStart(fields.date),
+  };
+  a.cost = r2(a.cost);
+  a.salvage = r2(a.salvage || 0);
+  keep(S.assets).push(a);
+  audit('create', 'asset', a.code);
+  return a;
+});
+
+export interface NewAsset {
+  ar: string;
+  en: string;
+  cat: string;
+  date: string;
+  cost: number;
+  salvage?: number;
+  life: number;
+  depStart?: string;
+  proj?: string;
+  location?: string;
+  serial?: string;
+  custodian?: string;
+  funding: 'cash' | 'opening' | 'none';
+  /** The cash or bank account that pays. */
+  method?: string;
+  withVat?: boolean;
+  openAccum?: number;
+}
+
+const checkSalvage = (salvage: number, cost: number): void => {
+  if (!(salvage >= 0 && salvage < cost))
+    fail('القيمة التخريدية يجب أن تكون أقل من التكلفة', 'Salvage value must be lower than cost');
+};
+
+/** Registers an asset that no supplier bill brings, and posts its cost as its funding says. */
+export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
+  if (!assetCat(o.cat)) fail('اختر فئة الأصل', 'Choose an asset category');
+  if (!o.ar && !o.en) fail('أدخل اسم الأصل', 'Enter the asset name');
+  checkDate(o.date);
+  const cost = r2(o.cost);
+  if (!(cost > 0)) fail('التكلفة يجب أن تكون أكبر من صفر', 'Cost must be greater than zero');
+  const salvage = r2(o.salvage || 0);
+  checkSalvage(salvage, cost);
+  if (!(o.life >= 1)) fail('العمر الإنتاجي بالأشهر مطلوب', 'Useful life in months is required');
+  const openAccum = r2(o.openAccum || 0);
+  if (openAccum && o.funding !== 'opening')
+    fail('مجمع الإهلاك الافتتاحي متاح فقط مع الرصيد الافتتاحي', 'Opening accumulated depreciation is only for opening balances');
+  if (!(openAccum >= 0 && openAccum <= r2(cost - salvage)))
+    fail('مجمع الإهلاك الافتتاحي غير منطقي', 'Opening accumulated depreciation is out of range');
+  return atomic(() => {
+    const a = createAssetRecord({
+      ar: o.ar,
+      en: o.en,
+      cat: o.cat,
+      date: o.date,
+      life: o.life,
+      depStart: o.depStart,
+      cost,
+      salvage,
+      openAccum,
+      funding: o.funding,
+      proj: o.proj || '',
+      location: o.location || '',
+      serial: o.serial || '',
+      custodian: o.custodian || '',
+    });
+    const accounts = faEnsure(a);
+    if (o.funding === 'none') return a;
+    const lines: LineInput[] = [];
+    if (o.funding === 'cash') {
+      const method = acc(o.method);
+      if (!method?.cash) fail('اختر حساب الدفع', 'Choose the paying account');
+      const vat = o.withVat ? r2((cost * tax('S').rate) / 100) : 0;
+      lines.push({ acc: accounts.asset, dr: cost, proj: a.proj });
+      lines.push({ acc: method.code, cr: r2(cost + vat) });
+      if (vat) lines.push({ acc: role('vat_in'), dr: vat });
+    } else {
+      lines.push({ acc: accounts.asset, dr: cost });
+      lines.push({ acc: role('opening'), cr: r2(cost - openAccum) });
+      lines.push({ acc: accounts.accum, cr: openAccum });
+    }
+    const memo = `${L('إضافة أصل ثابت ', 'Asset addition ')}${a.code} · ${nm(a)}`;
+    keep(a).je = postEntry({ date: o.date, memo, ref: a.code, src: { t: 'asset', id: a.id }, lines }).id;
+    return a;
+  });
+});
+
+const depreciated = (a: FixedAsset): boolean => r2(accumDep(a) - (a.openAccum || 0)) > 0;
+
+/** Whether the books already rest on the asset's life, salvage value and start. */
+export const assetLocked = (a: FixedAsset): boolean => !!a.je || a.src?.t === 'bill' || depreciated(a);
+
+export type AssetEdit = Partial<
+  Pick<FixedAsset, 'ar' | 'en' | 'location' | 'serial' | 'proj' | 'custodian' | 'life' | 'salvage' | 'depStart'>
+>;
+
+export const updateAsset = operation('updateAsset', (id: string, o: AssetEdit): FixedAsset => {
+  const a = asset(id);
+  if (!a) fail('الأصل غير موجود', 'Asset not found');
+  const free = !assetLocked(a);
+  const salvage = r2(o.salvage || 0);
+  if (free) checkSalvage(salvage, a.cost);
+  Object.assign(keep(a), {
+    ar: o.ar ?? '',
+    en: o.en ?? '',
+    location: o.location ?? '',
+    serial: o.serial ?? '',
+    proj: o.proj ?? '',
+    custodian: o.custodian ?? '',
+    ...(free && { life: wholeMonths(o.life), salvage, depStart: o.depStart || a.depStart }),
+  });
+  if (a.assetAcc || a.accAcc) faEnsure(a);
+  audit('edit', 'asset', a.code);
+  return a;
+});
+
+/** Takes an asset and its own accounts out of the register. */
+export const dropAsset = (a: FixedAsset): void => {
+  keep(S.assets).splice(S.assets.indexOf(a), 1);
+  faDropAccounts(a);
+};
+
+export const deleteAsset = operation('deleteAsset', (id: string): void => {
+  const a = asset(id);
+  if (!a) return;
+  if (a.src?.t === 'bill')
+    fail(
+      'هذا الأصل مسجّل من فاتورة مورد. ألغِ الفاتورة لإلغائه',
+      'This asset came from a supplier bill. Cancel the bill to remove it',
+    );
+  if (a.status !== 'active' || depreciated(a))
+    fail('لا يمكن حذف أصل عليه إهلاك أو تم استبعاده', 'Cannot delete an asset with depreciation or a disposal');
+  if (a.je) reverseEntry(a.je, todayISO(), L('إلغاء إضافة الأصل ', 'Cancel asset addition ') + a.code);
+  dropAsset(a);
+  audit('delete', 'asset', a.code);
+});
