@@ -58,6 +58,19 @@ export function normLines(lines: readonly Partial<JournalLine>[]): JournalLine[]
   return kept;
 }
 
+/** Adds up the lines that agree in account, side, project, cost centre and party, in the order in which they first occur. */
+export function gather(lines: readonly LineInput[]): LineInput[] {
+  const sums = new Map<string, LineInput>();
+  for (const line of lines) {
+    const key = [line.acc, line.dr ? 'dr' : 'cr', line.proj, line.cc, line.ct].join('|');
+    const held = sums.get(key);
+    if (!held) sums.set(key, { ...line });
+    else if (line.dr) held.dr = r2((held.dr ?? 0) + line.dr);
+    else held.cr = r2((held.cr ?? 0) + (line.cr ?? 0));
+  }
+  return [...sums.values()];
+}
+
 export interface EntryInput {
   date: string;
   memo?: string;

@@ -1,0 +1,101 @@
+import { atomic, keep } from '../kernel/atomic.ts';
+import { uid } from '../kernel/chance.ts';
+import { operation } from '../kernel/operation.ts';
+import { S } from '../kernel/state.ts';
+import { fail, L } from '../kernel/texts.ts';
+import { faAccumAcc } from './asset-accounts.ts';
+import { accumDep, depMap } from './assets.ts';
+import { audit } from './audit.ts';
+import { monLabel, monthEnd, todayISO, ymAdd, ymOf } from './dates.ts';
+import { asset, assetCat } from './lookups.ts';
+import { r2, sum } from './money.ts';
+import { nextNo } from './numbers.ts';
+import { checkDate, gather, postEntry, reverseEntry } from './posting.ts';
+import type { DepRun, FixedAsset } from './records.ts';
+
+/** Monthly depreciation: one run a month, in the order of the calendar. */
+
+export const monthlyDep = (a: FixedAsset): number => r2((a.cost - a.salvage) / a.life);
+
+/** The book value, at the end of a month when one is given. */
+export const nbv = (a: FixedAsset, toYm?: string, posted = depMap(toYm)): number =>
+  a.status === 'disposed' && (!toYm || ymOf(a.dispDate ?? '') <= toYm) ? 0 : r2(a.cost - accumDep(a, toYm, posted));
+
+/** A remainder this small is not left for a month of its own. */
+const LEFTOVER = 0.5;
+
+/** What an asset depreciates in a month. Whoever asks for many assets builds the map of posted runs once. */
+export const depFor = operation('depFor', (a: FixedAsset, ym: string, posted: Map<string, number> = depMap()): number => {
+  if (a.status === 'disposed' && ymOf(a.dispDate ?? '') <= ym) return 0;
+  if (ym < a.depStart || ym < ymOf(a.date)) return 0;
+  const left = r2(a.cost - a.salvage - accumDep(a, undefined, posted));
+  if (left <= 0) return 0;
+  const month = monthlyDep(a);
+  return left - month < LEFTOVER ? left : month;
+});
+
+export const lastDepRun = (): DepRun | undefined =>
+  S.depRuns.reduce<DepRun | undefined>(
+    (last, run) => (run.status === 'posted' && (!last || run.period > last.period) ? run : last),
+    undefined,
+  );
+
+/** The only month that can be run: the one after the latest run, at first the earliest start of an asset. */
+export function nextDepPeriod(): string {
+  const last = lastDepRun();
+  if (last) return ymAdd(last.period, 1);
+  const starts = S.assets.filter((one) => one.status === 'active').map((one) => one.depStart);
+  return starts.sort()[0] ?? ymOf(todayISO());
+}
+
+export function previewDep(ym: string): { asset: FixedAsset; amt: number }[] {
+  const posted = depMap();
+  return S.assets
+    .filter((one) => one.status === 'active')
+    .map((one) => ({ asset: one, amt: depFor(one, ym, posted) }))
+    .filter(({ amt }) => amt > 0);
+}
+
+export const runDepreciation = operation('runDepreciation', (ym: string): DepRun => {
+  const next = nextDepPeriod();
+  if (ym !== next)
+    fail(`الإهلاك يُشغّل بالتسلسل. الشهر التالي هو ${next}`, `Depreciation runs in sequence. The next month is ${next}`);
+  const date = monthEnd(ym);
+  checkDate(date);
+  const due = previewDep(ym);
+  return atomic(() => {
+    const run: DepRun = {
+      id: uid(),
+      no: nextNo('dep'),
+      period: ym,
+      date,
+      lines: due.map(({ asset, amt }) => ({ asset: asset.id, amt })),
+      status: 'posted',
+      total: sum(due, ({ amt }) => amt),
+    };
+    if (run.total > 0) {
+      const lines = due.flatMap(({ asset: a, amt }) => [
+        { acc: assetCat(a.cat)?.expAcc ?? '', dr: amt, proj: a.proj },
+        { acc: faAccumAcc(a), cr: amt },
+      ]);
+      const memo = L('إهلاك شهر ', 'Depreciation for ') + monLabel(ym, true);
+      run.je = postEntry({ date, memo, ref: run.no, src: { t: 'dep', id: run.id }, lines: gather(lines) }).id;
+    }
+    keep(S.depRuns).push(run);
+    audit('post', 'depreciation', run.no);
+    return run;
+  });
+});
+
+/** Cancels the latest run, unless a disposal has already counted with it. */
+export const cancelLastDep = operation('cancelLastDep', (): void => {
+  const run = lastDepRun();
+  if (!run) fail('لا توجد دورة إهلاك', 'No depreciation run to cancel');
+  const relied =
+    S.assets.some((one) => one.status === 'disposed' && ymOf(one.dispDate ?? '') > run.period) ||
+    run.lines.some((line) => asset(line.asset)?.status === 'disposed');
+  if (relied) fail('يوجد استبعاد لاحق لهذه الدورة', 'A later disposal depends on this run');
+  if (run.je) reverseEntry(run.je, run.date, L('إلغاء ', 'Cancel ') + run.no);
+  keep(run).status = 'cancelled';
+  audit('cancel', 'depreciation', run.no);
+});

@@ -1,0 +1,57 @@
+import { keep } from '../kernel/atomic.ts';
+import { operation } from '../kernel/operation.ts';
+import { fail, L, nm } from '../kernel/texts.ts';
+import { faAccumAcc, faAssetAcc } from './asset-accounts.ts';
+import { accumDep, depMap } from './assets.ts';
+import { audit } from './audit.ts';
+import { tax } from './company.ts';
+import { monLabel, ymAdd, ymOf } from './dates.ts';
+import { depFor, nextDepPeriod } from './depreciation.ts';
+import { acc, asset, role } from './lookups.ts';
+import { r2 } from './money.ts';
+import { checkDate, postEntry } from './posting.ts';
+import type { FixedAsset, LineInput } from './records.ts';
+
+export interface Disposal {
+  date: string;
+  /** The sale price before VAT. */
+  proceeds?: number;
+  /** The cash or bank account that receives it. */
+  method?: string;
+  withVat?: boolean;
+}
+
+/** Takes an asset out of the books with the gain or loss on its sale. Its last month is not depreciated. */
+export const disposeAsset = operation('disposeAsset', (id: string, o: Disposal): FixedAsset => {
+  const a = asset(id);
+  if (a?.status !== 'active') fail('الأصل غير نشط', 'Asset is not active');
+  checkDate(o.date);
+  if (o.date < a.date) fail('تاريخ الاستبعاد قبل تاريخ الشراء', 'Disposal date is before acquisition');
+  const posted = depMap();
+  for (let ym = nextDepPeriod(); ym < ymOf(o.date); ym = ymAdd(ym, 1)) {
+    if (depFor(a, ym, posted) === 0) continue;
+    const through = monLabel(ymAdd(ymOf(o.date), -1), true);
+    fail(`شغّل الإهلاك حتى شهر ${through} قبل الاستبعاد`, `Run depreciation through ${through} before disposal`);
+  }
+  const proceeds = r2(o.proceeds || 0);
+  const vat = o.withVat ? r2((proceeds * tax('S').rate) / 100) : 0;
+  const accum = accumDep(a, undefined, posted);
+  const gain = r2(proceeds - r2(a.cost - accum));
+  const lines: LineInput[] = [
+    { acc: faAssetAcc(a), cr: a.cost },
+    { acc: faAccumAcc(a), dr: accum },
+  ];
+  if (proceeds || vat) {
+    const method = acc(o.method);
+    if (!method?.cash) fail('اختر حساب التحصيل', 'Choose the receiving account');
+    lines.push({ acc: method.code, dr: r2(proceeds + vat) });
+  }
+  if (vat) lines.push({ acc: role('vat_out'), cr: vat });
+  if (gain > 0) lines.push({ acc: role('gain_disp'), cr: gain });
+  if (gain < 0) lines.push({ acc: role('loss_disp'), dr: -gain });
+  const memo = `${L('استبعاد أصل ', 'Asset disposal ')}${a.code} · ${nm(a)}`;
+  const je = postEntry({ date: o.date, memo, ref: a.code, src: { t: 'disposal', id: a.id }, lines }).id;
+  Object.assign(keep(a), { status: 'disposed', dispDate: o.date, proceeds, dispJe: je, dispGain: gain, dispVat: vat });
+  audit('dispose', 'asset', a.code);
+  return a;
+});
