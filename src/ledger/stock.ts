@@ -1,0 +1,247 @@
+import { atomic, keep } from '../kernel/atomic.ts';
+import { uid } from '../kernel/chance.ts';
+import { nowISO } from '../kernel/clock.ts';
+import { operation, optional } from '../kernel/operation.ts';
+import { S } from '../kernel/state.ts';
+import { fail, L, nm } from '../kernel/texts.ts';
+import { audit } from './audit.ts';
+import { itemAccs } from './company.ts';
+import { todayISO } from './dates.ts';
+import { contact, item, role, stockDoc, wh } from './lookups.ts';
+import { fmtQ, r2, r4, sum } from './money.ts';
+import { nextNo } from './numbers.ts';
+import { checkDate, gather, openDate, postEntry, reverseEntry } from './posting.ts';
+import type { LineInput, StockDoc, StockDocLine, StockMove, Tracking } from './records.ts';
+
+/**
+ * Stock is a ledger of moves: what is on hand, and what it is worth, is always the sum over them.
+ * Issues take the item's moving average over all warehouses.
+ */
+
+/** Quantities this close count as equal. */
+const NEAR = 0.0001;
+
+export interface OnHand {
+  qty: number;
+  value: number;
+}
+
+export interface ItemStock extends OnHand {
+  /** By warehouse. */
+  at: Map<string, OnHand>;
+}
+
+/** What is on hand of every item, in one walk over the moves: for lists and reports. */
+export function stockMap(to?: string): Map<string, ItemStock> {
+  const map = new Map<string, ItemStock>();
+  for (const move of S.moves) {
+    if (to && move.date > to) continue;
+    const stock = map.get(move.item) ?? { qty: 0, value: 0, at: new Map<string, OnHand>() };
+    if (!stock.at.size) map.set(move.item, stock);
+    const held = stock.at.get(move.wh);
+    if (held) {
+      held.qty += move.qty;
+      held.value += move.value;
+    } else stock.at.set(move.wh, { qty: move.qty, value: move.value });
+  }
+  for (const stock of map.values()) {
+    for (const held of stock.at.values()) {
+      stock.qty += held.qty;
+      stock.value += held.value;
+      held.qty = r4(held.qty);
+      held.value = r2(held.value);
+    }
+    stock.qty = r4(stock.qty);
+    stock.value = r2(stock.value);
+  }
+  return map;
+}
+
+/** What is on hand of one item. Walks all moves: `stockMap` is for many. */
+function onHand(id: string, whId?: string, to?: string): OnHand {
+  let qty = 0;
+  let value = 0;
+  for (const move of S.moves) {
+    if (move.item !== id || (whId && move.wh !== whId) || (to && move.date > to)) continue;
+    qty += move.qty;
+    value += move.value;
+  }
+  return { qty: r4(qty), value: r2(value) };
+}
+
+export const itemQty = (id: string, whId?: string, to?: string): number => onHand(id, whId, to).qty;
+export const itemValue = (id: string, whId?: string, to?: string): number => onHand(id, whId, to).value;
+
+const averageOf = (id: string, { qty, value }: OnHand): number => (qty > NEAR ? r4(value / qty) : Number(item(id)?.cost) || 0);
+
+/** The unit cost over all warehouses; the item's standard cost when there is none on hand. */
+export const avgCost = (id: string): number => averageOf(id, onHand(id));
+
+/** The value that an issue takes out. The last of an item takes all that is left of its value. */
+export const outValue = operation('outValue', (id: string, qty: number): number => {
+  const held = onHand(id);
+  return Math.abs(held.qty - qty) <= NEAR ? held.value : r2(averageOf(id, held) * qty);
+});
+
+/** Moves are only ever added. Whoever adds one also posts its value. */
+export function addMove(
+  doc: string,
+  date: string,
+  id: string,
+  whId: string,
+  qty: number,
+  value: number,
+  more: Partial<StockMove> = {},
+): void {
+  keep(S.moves).push({ id: uid(), doc, date, item: id, wh: whId, qty: r4(qty), value: r2(value), ...more });
+}
+
+/** What a move takes over of the tracking of a line or of another move. */
+export const mvx = (from: Tracking & { bin2?: string }, destination = false): Tracking => {
+  const bin = destination ? from.bin2 : from.bin;
+  return {
+    ...(bin && { bin }),
+    ...(from.lot && { lot: from.lot }),
+    ...(from.exp && { exp: from.exp }),
+    ...(from.sns?.length && { sns: [...from.sns] }),
+  };
+};
+
+export const stockDocTotal = (d: Pick<StockDoc, 'lines'>): number => sum(d.lines, (line) => line.value);
+
+export type StockInput = Pick<StockDoc, 'kind' | 'date' | 'wh' | 'lines'> & Partial<StockDoc>;
+
+/** Checks and completes the bins, lots and serial numbers of a document; may split its lines. */
+export const trkPrep = optional<[d: StockInput], void>('trkPrep');
+
+function checkHead(d: StockInput): void {
+  checkDate(d.date);
+  if (!wh(d.wh)) fail('اختر المستودع', 'Choose a warehouse');
+  if (d.kind === 'trn') {
+    if (!wh(d.wh2)) fail('اختر المستودع المحوَّل إليه', 'Choose the destination warehouse');
+    if (d.wh === d.wh2) fail('المستودعان متطابقان', 'Source and destination are the same');
+  }
+  if (d.kind === 'grn' && !contact(d.ct)) fail('اختر المورد', 'Choose a supplier');
+  if (d.kind === 'dn' && !contact(d.ct)) fail('اختر العميل', 'Choose a customer');
+  if (!d.lines?.length) fail('أضف صنفاً واحداً على الأقل', 'Add at least one item');
+}
+
+/** Whether the line brings goods in at a cost of its own. */
+const comesIn = (d: StockInput, line: StockDocLine): boolean => d.kind === 'grn' || (d.kind === 'adj' && line.qty > 0);
+
+function checkLine(d: StockInput, line: StockDocLine, n: number): void {
+  if (item(line.item)?.type !== 'stock') fail(`اختر صنفاً مخزنياً في السطر ${n}`, `Choose a stock item on line ${n}`);
+  const qty = r4(Number(line.qty) || 0);
+  if (d.kind === 'adj' && !qty) fail('الكمية لا يمكن أن تكون صفراً', 'Quantity cannot be zero');
+  if (d.kind !== 'adj' && qty <= 0)
+    fail(`الكمية يجب أن تكون أكبر من صفر في السطر ${n}`, `Quantity must be greater than zero on line ${n}`);
+  keep(line).qty = qty;
+  if (comesIn(d, line) && !(typeof line.cost === 'number' && line.cost >= 0)) fail('أدخل تكلفة الوحدة', 'Enter the unit cost');
+}
+
+function checkAvailable(d: StockInput): void {
+  const need = new Map<string, number>();
+  for (const line of d.lines) if (!comesIn(d, line)) need.set(line.item, (need.get(line.item) ?? 0) + Math.abs(line.qty));
+  for (const [id, qty] of need) {
+    const available = itemQty(id, d.wh);
+    if (available + NEAR >= qty) continue;
+    const [what, where] = [nm(item(id)), nm(wh(d.wh))];
+    fail(
+      `الرصيد غير كافٍ للصنف ${what} في ${where}: المتاح ${fmtQ(available)}`,
+      `Insufficient stock for ${what} in ${where}: available ${fmtQ(available)}`,
+    );
+  }
+}
+
+/** Values the line, writes its moves, and gives what it posts: debits positive, credits negative. */
+function moveLine(d: StockDoc, line: StockDocLine): LineInput[] {
+  const qty = Math.abs(line.qty);
+  const move = (whId: string, sign: 1 | -1, destination = false): void =>
+    addMove(d.id, d.date, line.item, whId, sign * qty, sign * (line.value ?? 0), mvx(line, destination));
+  const accounts = itemAccs(line.item);
+  if (comesIn(d, line)) {
+    const value = r2(qty * (line.cost ?? 0));
+    line.value = value;
+    move(d.wh, 1);
+    const offset = d.kind === 'grn' ? { acc: role('grni'), ct: d.ct } : { acc: d.adjAcc || accounts.adj };
+    return [
+      { acc: accounts.inv, dr: value },
+      { ...offset, dr: -value },
+    ];
+  }
+  const value = outValue(line.item, qty);
+  Object.assign(line, { value, cost: r4(value / qty) });
+  move(d.wh, -1);
+  if (d.kind === 'trn') {
+    move(d.wh2 ?? '', 1, true);
+    return [];
+  }
+  const charged = d.kind === 'dn' ? { acc: accounts.cogs, proj: d.proj } : { acc: d.adjAcc || accounts.adj };
+  return [
+    { ...charged, dr: value },
+    { acc: accounts.inv, dr: -value },
+  ];
+}
+
+const memoOf = (d: StockDoc): string => {
+  if (d.kind === 'grn') return `${L('استلام بضاعة ', 'Goods receipt ')}${d.no} · ${nm(contact(d.ct))}`;
+  if (d.kind === 'dn') return `${L('تسليم بضاعة ', 'Delivery note ')}${d.no} · ${nm(contact(d.ct))}`;
+  return L('تسوية مخزون ', 'Stock adjustment ') + d.no;
+};
+
+/** Posts a goods receipt, a delivery, a transfer or an adjustment: the document, its moves and its entry. */
+export const postStockDoc = operation(
+  'postStockDoc',
+  (input: StockInput): StockDoc =>
+    atomic(() => {
+      const given = { ...input };
+      checkHead(given);
+      trkPrep(given);
+      given.lines.forEach((line, i) => {
+        checkLine(given, line, i + 1);
+      });
+      checkAvailable(given);
+      const d: StockDoc = { ...given, id: uid(), no: nextNo(given.kind), status: 'posted', created: nowISO(), total: 0 };
+      keep(S.stockDocs).push(d);
+      const amounts = gather(d.lines.flatMap((line) => moveLine(d, line)));
+      // A line of one account in both directions nets; what is left below zero is a credit.
+      const lines = amounts
+        .filter((one) => one.dr)
+        .map((one) => ((one.dr ?? 0) > 0 ? one : { ...one, dr: 0, cr: -(one.dr ?? 0) }));
+      if (lines.length >= 2)
+        d.je = postEntry({ date: d.date, memo: memoOf(d), ref: d.no, src: { t: 'stock', id: d.id }, lines }).id;
+      d.total = sum(d.lines, (line) => (line.qty < 0 ? -(line.value ?? 0) : line.value));
+      audit('post', `stock ${d.kind}`, d.no);
+      return d;
+    }),
+);
+
+/** Takes a posted document back: every move is mirrored at its own value, and the entry is reversed. */
+export const cancelStockDoc = operation('cancelStockDoc', (id: string, date?: string): void => {
+  const d = stockDoc(id);
+  if (d?.status !== 'posted') fail('المستند غير مرحّل', 'Document is not posted');
+  if (d.billed) fail('سند الاستلام مرتبط بفاتورة مورد. ألغِ الفاتورة أولاً', 'This receipt is billed. Cancel the bill first');
+  if (d.invoiced) fail('سند التسليم مرتبط بفاتورة مبيعات صادرة', 'This delivery is linked to an issued sales invoice');
+  const moves = S.moves.filter((one) => one.doc === id);
+  const net = new Map<string, { item: string; wh: string; qty: number }>();
+  for (const { item, wh, qty } of moves) {
+    const key = `${item}|${wh}`;
+    net.set(key, { item, wh, qty: qty + (net.get(key)?.qty ?? 0) });
+  }
+  for (const came of net.values()) {
+    if (came.qty <= 0 || itemQty(came.item, came.wh) - came.qty >= -NEAR) continue;
+    const what = nm(item(came.item));
+    fail(
+      `لا يمكن الإلغاء: تم صرف جزء من الكمية المستلمة للصنف ${what}`,
+      `Cannot cancel: part of the received quantity of ${what} was already issued`,
+    );
+  }
+  const on = openDate(date || todayISO());
+  checkDate(on);
+  atomic(() => {
+    for (const one of moves) addMove(`${id}:x`, on, one.item, one.wh, -one.qty, -one.value, mvx(one));
+    if (d.je) reverseEntry(d.je, on, L('إلغاء ', 'Cancel ') + d.no);
+    keep(d).status = 'cancelled';
+    audit('cancel', `stock ${d.kind}`, d.no);
+  });
+});
