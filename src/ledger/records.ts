@@ -170,6 +170,10 @@ export interface Employee {
   gosi?: boolean;
   /** Registered under the new Saudi social-insurance system. */
   gosiNew?: boolean;
+  /** No income tax is withheld. */
+  itaxOff?: boolean;
+  /** Supports dependants. */
+  dependants?: boolean;
   accs?: { cur?: string; adv?: string; cust?: string };
 }
 
@@ -517,7 +521,7 @@ export interface DepRun {
   je?: string;
 }
 
-export interface PayLine {
+export interface PayLine extends Partial<PayAdjustments> {
   emp: string;
   basic: number;
   housing: number;
@@ -532,14 +536,27 @@ export interface PayLine {
   dept: string;
   proj: string;
   cc: string;
-  ot?: number;
-  add?: number;
-  proDed?: number;
-  absDed?: number;
-  lateDed?: number;
-  lvDed?: number;
-  pen?: number;
-  loans?: { loan: string; amt: number }[];
+  loans?: LoanAllocation[];
+}
+
+/** What a month's attendance, leave and pay items change in an employee's pay. */
+export interface PayAdjustments {
+  /** Overtime. */
+  ot: number;
+  add: number;
+  /** Days outside employment. */
+  proDed: number;
+  absDed: number;
+  lateDed: number;
+  lvDed: number;
+  /** Penalties and other deductions. */
+  pen: number;
+}
+
+export interface LoanAllocation {
+  /** The loan. */
+  id: string;
+  amt: number;
 }
 
 export interface PayrollRun extends Approvable {

@@ -1,0 +1,243 @@
+import { S } from '../kernel/state.ts';
+
+type Pair = readonly [ar: string, en: string];
+
+/** A country's social-insurance scheme: shares in percent, cap and least wage in its currency a month. */
+export interface SocialInsurance {
+  name: Pair;
+  /** The employee's share, nationals. */
+  ee: number;
+  /** The employer's share, nationals. */
+  er: number;
+  /** The employer's share, everybody else. */
+  other: number;
+  otherEe?: number;
+  /** 0: none. */
+  cap: number;
+  min?: number;
+  /** The contributory wage: basic and housing, or gross. */
+  base: 'bh' | 'gross';
+}
+
+/** What depends on the country of a company. */
+export interface CountryProfile {
+  ar: string;
+  en: string;
+  cur: string;
+  /** The standard rate in percent; 0: the country has no VAT. */
+  vat: number;
+  /** The form of a VAT number without spaces and dashes, in capitals. */
+  vatRe: RegExp | null;
+  vatAr: string;
+  vatEn: string;
+  /** Invoices carry the tax authority's QR code. */
+  qr: boolean;
+  /** The form of an IBAN without spaces, in capitals. */
+  iban: RegExp;
+  ibanAr: string;
+  city: Pair;
+  /** When a VAT return is due: at the end of the next month, or 28 days after the period. */
+  vatDue: 'eom1' | 'd28' | null;
+  vatFreq?: 'm';
+  /** The annual tax return and the days it may take. */
+  cit: readonly [name: Pair, days: number] | null;
+  ss: SocialInsurance;
+  /** Days of annual leave, at first and after five years. */
+  leave: readonly [number, number];
+  /** The least factor for overtime. */
+  otRate: number;
+  natAr: string;
+  natEn: string;
+  /** Which income tax is withheld from pay. */
+  ptax?: 'JO' | 'EG';
+}
+
+const INCOME_TAX = [['إقرار ضريبة الدخل', 'Income tax return'], 120] as const;
+
+export const CTY: Readonly<Record<string, CountryProfile>> = {
+  SA: {
+    ar: 'المملكة العربية السعودية',
+    en: 'Saudi Arabia',
+    cur: 'SAR',
+    vat: 15,
+    vatRe: /^3\d{13}3$/,
+    vatAr: 'الرقم الضريبي السعودي 15 رقماً يبدأ وينتهي بـ 3',
+    vatEn: 'A Saudi VAT number has 15 digits starting and ending with 3',
+    qr: true,
+    iban: /^SA\d{22}$/,
+    ibanAr: 'الآيبان السعودي 24 خانة يبدأ بـ SA',
+    city: ['الرياض', 'Riyadh'],
+    vatDue: 'eom1',
+    cit: [['إقرار الزكاة / ضريبة الدخل', 'Zakat / income tax return'], 120],
+    ss: { name: ['التأمينات الاجتماعية', 'GOSI'], ee: 9.75, er: 11.75, other: 2, cap: 45000, base: 'bh' },
+    leave: [21, 30],
+    otRate: 1.5,
+    natAr: 'السعودي',
+    natEn: 'Saudi',
+  },
+  AE: {
+    ar: 'الإمارات العربية المتحدة',
+    en: 'United Arab Emirates',
+    cur: 'AED',
+    vat: 5,
+    vatRe: /^100\d{12}$/,
+    vatAr: 'رقم التسجيل الضريبي الإماراتي (TRN) 15 رقماً يبدأ بـ 100',
+    vatEn: 'A UAE TRN has 15 digits starting with 100',
+    qr: false,
+    iban: /^AE\d{21}$/,
+    ibanAr: 'الآيبان الإماراتي 23 خانة يبدأ بـ AE',
+    city: ['دبي', 'Dubai'],
+    vatDue: 'd28',
+    cit: [['إقرار ضريبة الشركات', 'Corporate tax return'], 273],
+    ss: { name: ['الهيئة العامة للمعاشات والتأمينات', 'GPSSA'], ee: 5, er: 12.5, other: 0, cap: 70000, base: 'gross' },
+    leave: [30, 30],
+    otRate: 1.25,
+    natAr: 'الإماراتي',
+    natEn: 'Emirati',
+  },
+  OM: {
+    ar: 'سلطنة عُمان',
+    en: 'Sultanate of Oman',
+    cur: 'OMR',
+    vat: 5,
+    vatRe: /^OM\d{10}$/,
+    vatAr: 'رقم التسجيل الضريبي العُماني (VATIN) يبدأ بـ OM ثم 10 أرقام',
+    vatEn: 'An Omani VATIN is OM followed by 10 digits',
+    qr: false,
+    iban: /^OM\d{5}[0-9A-Z]{16}$/,
+    ibanAr: 'الآيبان العُماني 23 خانة يبدأ بـ OM',
+    city: ['مسقط', 'Muscat'],
+    vatDue: 'eom1',
+    cit: INCOME_TAX,
+    ss: { name: ['صندوق الحماية الاجتماعية', 'Social Protection Fund'], ee: 8, er: 14.5, other: 0, cap: 3000, base: 'gross' },
+    leave: [30, 30],
+    otRate: 1.25,
+    natAr: 'العُماني',
+    natEn: 'Omani',
+  },
+  QA: {
+    ar: 'قطر',
+    en: 'Qatar',
+    cur: 'QAR',
+    vat: 0,
+    vatRe: null,
+    vatAr: '',
+    vatEn: '',
+    qr: false,
+    iban: /^QA\d{2}[A-Z]{4}[0-9A-Z]{21}$/,
+    ibanAr: 'الآيبان القطري 29 خانة يبدأ بـ QA',
+    city: ['الدوحة', 'Doha'],
+    vatDue: null,
+    cit: INCOME_TAX,
+    ss: { name: ['الهيئة العامة للتقاعد والتأمينات الاجتماعية', 'GRSIA'], ee: 7, er: 14, other: 0, cap: 0, base: 'gross' },
+    leave: [21, 28],
+    otRate: 1.25,
+    natAr: 'القطري',
+    natEn: 'Qatari',
+  },
+  BH: {
+    ar: 'البحرين',
+    en: 'Bahrain',
+    cur: 'BHD',
+    vat: 10,
+    vatRe: /^\d{15}$/,
+    vatAr: 'رقم التسجيل الضريبي البحريني 15 رقماً',
+    vatEn: 'A Bahraini VAT number has 15 digits',
+    qr: false,
+    iban: /^BH\d{2}[A-Z]{4}[0-9A-Z]{14}$/,
+    ibanAr: 'الآيبان البحريني 22 خانة يبدأ بـ BH',
+    city: ['المنامة', 'Manama'],
+    vatDue: 'eom1',
+    cit: null,
+    ss: { name: ['الهيئة العامة للتأمين الاجتماعي', 'SIO'], ee: 8, er: 15, other: 3, otherEe: 1, cap: 4000, base: 'gross' },
+    leave: [30, 30],
+    otRate: 1.25,
+    natAr: 'البحريني',
+    natEn: 'Bahraini',
+  },
+  KW: {
+    ar: 'الكويت',
+    en: 'Kuwait',
+    cur: 'KWD',
+    vat: 0,
+    vatRe: null,
+    vatAr: '',
+    vatEn: '',
+    qr: false,
+    iban: /^KW\d{2}[A-Z]{4}[0-9A-Z]{22}$/,
+    ibanAr: 'الآيبان الكويتي 30 خانة يبدأ بـ KW',
+    city: ['الكويت', 'Kuwait City'],
+    vatDue: null,
+    cit: null,
+    ss: { name: ['المؤسسة العامة للتأمينات الاجتماعية', 'PIFSS'], ee: 10.5, er: 11.5, other: 0, cap: 2750, base: 'gross' },
+    leave: [30, 30],
+    otRate: 1.25,
+    natAr: 'الكويتي',
+    natEn: 'Kuwaiti',
+  },
+  JO: {
+    ar: 'الأردن',
+    en: 'Jordan',
+    cur: 'JOD',
+    vat: 16,
+    vatRe: /^\d{6,12}$/,
+    vatAr: 'الرقم الضريبي الأردني أرقام فقط',
+    vatEn: 'A Jordanian tax number contains digits only',
+    qr: false,
+    iban: /^JO\d{2}[A-Z]{4}\d{4}[0-9A-Z]{18}$/,
+    ibanAr: 'الآيبان الأردني 30 خانة يبدأ بـ JO',
+    city: ['عمّان', 'Amman'],
+    vatDue: 'eom1',
+    cit: INCOME_TAX,
+    ss: {
+      name: ['المؤسسة العامة للضمان الاجتماعي', 'Social Security Corporation'],
+      ee: 7.5,
+      er: 14.25,
+      other: 14.25,
+      otherEe: 7.5,
+      cap: 3733,
+      base: 'gross',
+    },
+    leave: [14, 21],
+    otRate: 1.25,
+    natAr: 'الأردني',
+    natEn: 'Jordanian',
+    ptax: 'JO',
+  },
+  EG: {
+    ar: 'مصر',
+    en: 'Egypt',
+    cur: 'EGP',
+    vat: 14,
+    vatRe: /^\d{9}$/,
+    vatAr: 'رقم التسجيل الضريبي المصري 9 أرقام',
+    vatEn: 'An Egyptian tax registration number has 9 digits',
+    qr: false,
+    iban: /^EG\d{27}$/,
+    ibanAr: 'الآيبان المصري 29 خانة يبدأ بـ EG',
+    city: ['القاهرة', 'Cairo'],
+    vatDue: 'eom1',
+    vatFreq: 'm',
+    cit: INCOME_TAX,
+    ss: {
+      name: ['الهيئة القومية للتأمين الاجتماعي', 'National Social Insurance Authority'],
+      ee: 11,
+      er: 18.75,
+      other: 0,
+      cap: 16700,
+      min: 2700,
+      base: 'gross',
+    },
+    leave: [21, 30],
+    otRate: 1.35,
+    natAr: 'المصري',
+    natEn: 'Egyptian',
+    ptax: 'EG',
+  },
+};
+
+/** The open company's country. */
+export const CC = (): string => S?.settings?.company?.country || 'SA';
+
+/** The profile of a country, at first of the open company's; Saudi Arabia answers for those without one. */
+export const ctyP = (code: string = CC()): CountryProfile => (Object.hasOwn(CTY, code) ? CTY[code] : CTY['SA']) as CountryProfile;

@@ -1,0 +1,188 @@
+import { atomic, keep } from '../kernel/atomic.ts';
+import { uid } from '../kernel/chance.ts';
+import { operation, optional } from '../kernel/operation.ts';
+import { S } from '../kernel/state.ts';
+import { fail, L } from '../kernel/texts.ts';
+import { audit } from './audit.ts';
+import { CC } from './countries.ts';
+import { daysBetween, monLabel, monthEnd, todayISO, ymOf } from './dates.ts';
+import { payTax } from './income-tax.ts';
+import { acc, employee, payrollRun, role } from './lookups.ts';
+import { r2, sum } from './money.ts';
+import { nextNo } from './numbers.ts';
+import { checkDate, gather, postEntry, reverseEntry } from './posting.ts';
+import type { CompanyData, Employee, LineInput, LoanAllocation, PayAdjustments, PayLine, PayrollRun } from './records.ts';
+
+/** What the month's adjustments take into account, and the day up to which attendance counts. */
+export interface AdjustmentFlags {
+  att?: boolean;
+  leave?: boolean;
+  var?: boolean;
+  today?: string;
+}
+
+/** Attendance, leave and pay items of a month. Without it pay is what the contract says. */
+export const payAdj = optional<[d: CompanyData, e: Employee, ym: string, flags: AdjustmentFlags], PayAdjustments>('payAdj');
+/** The instalments of an employee's advances that fall due in a month. */
+export const loansDue = optional<[d: CompanyData, emp: string, ym: string], LoanAllocation[]>('loansDue');
+/** Spreads a deduction over an employee's advances; nothing when the company gives none. */
+export const allocLoans = optional<[d: CompanyData, emp: string, ym: string, ded: number], LoanAllocation[]>('allocLoans');
+
+export const empActiveIn = (e: Employee, ym: string): boolean =>
+  e.active !== false && (!e.hire || e.hire <= monthEnd(ym)) && (!e.end || e.end >= `${ym}-01`);
+
+/** Points that the new Saudi scheme adds to both shares, by the month from which they apply. */
+const STEPS = [
+  ['2028-07', 2],
+  ['2027-07', 1.5],
+  ['2026-07', 1],
+  ['2025-07', 0.5],
+] as const;
+
+export const gosiNewAdd = (e: Employee, ym: string = ymOf(todayISO())): number =>
+  e.gosiNew && CC() === 'SA' ? (STEPS.find(([from]) => ym >= from)?.[1] ?? 0) : 0;
+
+/** The social insurance of a month: the employee's share and the employer's. It rests on the contract, not on attendance. */
+function insurance(e: Employee, gross: number, ym?: string): { gosiEe: number; gosiEr: number } {
+  const g = S.settings.gosi;
+  const basic = e.basic || 0;
+  const wage = g.base === 'gross' ? gross : g.base === 'basic' ? basic : basic + (e.housing || 0);
+  const base = wage && Math.max(g.cap ? Math.min(wage, g.cap) : wage, g.min || 0);
+  const share = (rate: number | undefined): number => (e.gosi === false ? 0 : r2((base * (rate || 0)) / 100));
+  if (e.nat === CC()) {
+    const step = gosiNewAdd(e, ym);
+    return { gosiEe: share(g.saudiEe + step), gosiEr: share(g.saudiEr + step) };
+  }
+  let gosiEr = share(g.otherEr);
+  const { saving } = g;
+  // The savings scheme for expatriates holds for everybody, insured or not.
+  if (CC() === 'OM' && saving?.on && (!saving.from || !ym || ym >= ymOf(saving.from)))
+    gosiEr = r2(gosiEr + (basic * (saving.rate || 9)) / 100);
+  if (CC() === 'BH' && g.bhEos && e.gosi !== false) {
+    const years = e.hire ? daysBetween(e.hire, ym ? monthEnd(ym) : todayISO()) / 365 : 0;
+    gosiEr = r2(gosiEr + (base * (years < 3 ? 4.2 : 8.4)) / 100);
+  }
+  return { gosiEe: share(g.otherEe), gosiEr };
+}
+
+const ADDED = ['ot', 'add'] as const;
+const DEDUCTED = ['proDed', 'absDed', 'lateDed', 'lvDed', 'pen'] as const;
+
+/** What is paid out of a line. */
+export const netPay = (line: PayLine): number => r2(line.gross - line.gosiEe - line.ded - line.itax);
+
+/**
+ * An employee's pay. A deduction of `null` asks for the instalments due; left out it is none. Without a
+ * month it is the standing pay of the contract.
+ */
+export const calcPayLine = operation('calcPayLine', (e: Employee, ded?: number | null, ym?: string): PayLine => {
+  const [basic, housing, transport, other] = [e.basic || 0, e.housing || 0, e.transport || 0, e.other || 0];
+  const gross = r2(basic + housing + transport + other);
+  const line: PayLine = {
+    ...{ emp: e.id, basic, housing, transport, other, gross },
+    ...insurance(e, gross, ym),
+    ded: r2(ded || 0),
+    itax: 0,
+    net: 0,
+    dept: e.dept ?? '',
+    proj: (e.dept === 'project' && e.proj) || '',
+    cc: e.cc || '',
+  };
+  const adjusted = ym && payAdj(S, e, ym, { att: true, leave: true, var: true, today: todayISO() });
+  if (adjusted) {
+    for (const part of [...ADDED, ...DEDUCTED]) if (adjusted[part]) line[part] = adjusted[part];
+    line.gross = r2(gross + sum(ADDED, (part) => line[part]) - sum(DEDUCTED, (part) => line[part]));
+    const due = ded === null && loansDue(S, e.id, ym);
+    if (due && due.length > 0) Object.assign(line, { loans: due, ded: sum(due, (one) => one.amt) });
+  }
+  line.itax = payTax(e, line.gross, line.gosiEe);
+  line.net = netPay(line);
+  return line;
+});
+
+/** The lines of a month: everybody employed in it, with the instalments due. */
+export const payLines = (ym: string): PayLine[] =>
+  S.employees.filter((e) => empActiveIn(e, ym)).map((e) => calcPayLine(e, null, ym));
+
+export const preparePayroll = operation('preparePayroll', (ym: string): PayrollRun => {
+  if (S.payrolls.some((one) => one.period === ym && one.status !== 'cancelled'))
+    fail('يوجد مسير لهذا الشهر', 'A payroll already exists for this month');
+  const lines = payLines(ym);
+  if (!lines.length) fail('لا يوجد موظفون نشطون في هذا الشهر', 'No active employees in this month');
+  const run: PayrollRun = { id: uid(), no: '', period: ym, date: monthEnd(ym), lines, status: 'draft' };
+  keep(S.payrolls).push(run);
+  audit('create', 'payroll draft', ym);
+  return run;
+});
+
+const TOTALS = [
+  'basic',
+  'housing',
+  'transport',
+  'other',
+  ...ADDED,
+  ...DEDUCTED,
+  'gross',
+  'gosiEe',
+  'gosiEr',
+  'ded',
+  'itax',
+  'net',
+] as const;
+
+export const payrollTotals = (run: Pick<PayrollRun, 'lines'>): Record<(typeof TOTALS)[number], number> =>
+  Object.fromEntries(TOTALS.map((part) => [part, sum(run.lines, (line) => line[part])])) as Record<
+    (typeof TOTALS)[number],
+    number
+  >;
+
+/** The account that an employee's deductions pay back. */
+const advanceAccount = (emp: string): string => acc(employee(emp)?.accs?.adv)?.code ?? role('emp_adv');
+
+export const postPayroll = operation('postPayroll', (id: string): PayrollRun => {
+  const run = payrollRun(id);
+  if (run?.status !== 'draft') fail('المسير ليس مسودة', 'Payroll is not a draft');
+  checkDate(run.date);
+  const total = payrollTotals(run);
+  const lines: LineInput[] = gather(
+    run.lines.map((line) => ({
+      acc: role(line.dept === 'project' ? 'pay_proj' : 'pay_admin'),
+      dr: line.gross,
+      proj: line.proj,
+      cc: line.cc,
+    })),
+  );
+  if (total.gosiEr) lines.push({ acc: role('gosi_exp'), dr: total.gosiEr });
+  lines.push({ acc: role('sal_pay'), cr: total.net });
+  const insured = r2(total.gosiEe + total.gosiEr);
+  if (insured) lines.push({ acc: role('gosi_pay'), cr: insured });
+  if (total.itax) lines.push({ acc: role('itax_pay'), cr: total.itax });
+  lines.push(...gather(run.lines.filter((line) => line.ded).map((line) => ({ acc: advanceAccount(line.emp), cr: line.ded }))));
+  return atomic(() => {
+    for (const line of run.lines) {
+      const loans = allocLoans(S, line.emp, run.period, line.ded);
+      if (loans) keep(line).loans = loans;
+    }
+    const no = nextNo('pr');
+    const memo = L('مسير رواتب ', 'Payroll ') + monLabel(run.period, true);
+    const je = postEntry({ date: run.date, memo, ref: no, src: { t: 'payroll', id }, lines }).id;
+    Object.assign(keep(run), { no, je, status: 'posted' });
+    audit('post', 'payroll', no);
+    return run;
+  });
+});
+
+export const deletePayroll = operation('deletePayroll', (id: string): void => {
+  const run = payrollRun(id);
+  if (run?.pending) fail('المسير بانتظار الاعتماد', 'Payroll is awaiting approval');
+  if (run?.status !== 'draft') fail('يمكن حذف المسودات فقط', 'Only drafts can be deleted');
+  keep(S.payrolls).splice(S.payrolls.indexOf(run), 1);
+});
+
+export const cancelPayroll = operation('cancelPayroll', (id: string): void => {
+  const run = payrollRun(id);
+  if (run?.status !== 'posted') fail('المسير غير مرحّل', 'Payroll is not posted');
+  if (run.je) reverseEntry(run.je, run.date, L('إلغاء ', 'Cancel ') + run.no);
+  keep(run).status = 'cancelled';
+  audit('cancel', 'payroll', run.no);
+});

@@ -1,0 +1,55 @@
+import { seeded, setChance } from '../kernel/chance.ts';
+import { setClock } from '../kernel/clock.ts';
+import { S, setP, setS } from '../kernel/state.ts';
+import { TErr } from '../kernel/texts.ts';
+import { emptyCompany } from './company.ts';
+import { acc, entry } from './lookups.ts';
+import { fmt } from './money.ts';
+import type { CompanyData, JournalEntry } from './records.ts';
+
+/** What the tests of the ledger share. */
+
+/** The day on which every test begins. */
+export const TODAY = '2026-07-15';
+
+/** Opens a small company in English with one customer, one supplier, two stock items, two warehouses and one project. */
+export function openCompany(change: (d: CompanyData) => void = () => {}): CompanyData {
+  setChance(seeded(1));
+  setClock(() => Date.parse(`${TODAY}T12:00:00Z`));
+  setP({ lang: 'en', theme: 'auto', view: 'auto' });
+  const d = emptyCompany();
+  d.contacts.push(
+    { id: 'cust', kind: 'customer', code: 'C-001', ar: 'عميل', en: 'Customer' },
+    { id: 'sup', kind: 'supplier', code: 'S-001', ar: 'مورد', en: 'Supplier' },
+  );
+  d.items.push(
+    { id: 'PIPE', code: 'PIPE', ar: 'أنبوب', en: 'Pipe', type: 'stock', active: true },
+    { id: 'BOLT', code: 'BOLT', ar: 'برغي', en: 'Bolt', type: 'stock', active: true },
+  );
+  d.warehouses.push({ id: 'WH-02', code: 'WH-02', ar: 'الفرع', en: 'Branch', active: true });
+  d.projects.push({ id: 'P1', code: 'P1', ar: 'مشروع', en: 'Project', ct: 'cust', active: true });
+  change(d);
+  setS(d);
+  return d;
+}
+
+/** An entry as an accountant reads it: "Dr Bank - current account 115.00", with party, project and cost centre behind. */
+export function ledgerOf(posted: JournalEntry | string | undefined): string[] {
+  const found = typeof posted === 'string' ? entry(posted) : posted;
+  return (found?.lines ?? []).map((line) => {
+    const tags = [line.ct, line.proj, line.cc].filter(Boolean).map((tag) => ` · ${tag}`);
+    return `${line.dr ? 'Dr' : 'Cr'} ${acc(line.acc)?.en ?? line.acc} ${fmt(line.dr || line.cr)}${tags.join('')}`;
+  });
+}
+
+/** Why an operation is refused. A refusal leaves no trace in the books. */
+export function refusal(run: () => unknown): string {
+  const before = JSON.stringify(S);
+  try {
+    run();
+  } catch (error) {
+    if (!(error instanceof TErr)) throw error;
+    return JSON.stringify(S) === before ? error.en : `${error.en} (but the books have changed)`;
+  }
+  return 'not refused';
+}
