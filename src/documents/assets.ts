@@ -3,11 +3,10 @@ import { morph } from '../kernel/morph.ts';
 import { operation } from '../kernel/operation.ts';
 import { DOC, S, setDOC } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
-import { addAsset, deleteAsset, disposeAsset, updateAsset } from '../ledger/assets.ts';
+import { accumDep, addAsset, assetLocked, deleteAsset, depMap, updateAsset } from '../ledger/assets.ts';
 import { tax } from '../ledger/company.ts';
 import { monLabel, monthEnd, todayISO, ymAdd } from '../ledger/dates.ts';
 import {
-  accumDep,
   cancelLastDep,
   depFor,
   lastDepRun,
@@ -17,6 +16,7 @@ import {
   previewDep,
   runDepreciation,
 } from '../ledger/depreciation.ts';
+import { disposeAsset } from '../ledger/disposal.ts';
 import { accLabel, asset, assetCat, bill, employee, role } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
 import type { FixedAsset } from '../ledger/records.ts';
@@ -42,16 +42,14 @@ declare module '../kernel/state.ts' {
 
 /** Depreciation that runs have posted, beyond what came with an opening balance. */
 const depreciated = (one: FixedAsset): number => r2(accumDep(one) - one.openAccum);
-/** What entries already rest on can no longer change. */
-const isLocked = (one: FixedAsset): boolean => depreciated(one) > 0 || !!one.je || one.src?.t === 'bill';
-
 function register(): ViewResult {
   const wanted = fv('assets', 'active');
+  const posted = depMap();
   const rows = S.assets
     .filter(
       (one) => (wanted === 'all' || one.status === wanted) && match('assets', one.code, one.ar, one.en, one.serial, one.location),
     )
-    .map((one) => ({ ...one, accum: accumDep(one), book: nbv(one) }));
+    .map((one) => ({ ...one, accum: accumDep(one, undefined, posted), book: nbv(one, undefined, posted) }));
   const active = rows.filter((one) => one.status === 'active');
   const month = nextDepPeriod();
   const shown = (one: (typeof rows)[number], amount: number): number => (one.status === 'active' ? amount : 0);
@@ -74,7 +72,7 @@ function register(): ViewResult {
       sum(active, (one) => one.book),
     )}${kpi(
       L('الإهلاك الشهري الحالي', 'Current monthly depreciation'),
-      sum(active, (one) => depFor(one, month)),
+      sum(active, (one) => depFor(one, month, posted)),
     )}</div><div class="toolbar">${searchBox('assets')}${segF(
       'assets',
       [
@@ -142,7 +140,7 @@ const fundingPanel = (): Html => {
 export const assetForm = operation('assetForm', (one?: FixedAsset): void => {
   const first = S.assetCats.find((cat) => cat.active !== false);
   setDOC({ kind: 'asset', id: one?.id, editId: one?.id ?? null, funding: 'cash', lines: [] });
-  const locked = !!one && isLocked(one);
+  const locked = !!one && assetLocked(one);
   const required = true;
   openModal({
     cls: 'mid',
@@ -319,16 +317,17 @@ function depreciationView(): ViewResult {
   const month = nextDepPeriod();
   const label = monLabel(month, true);
   const end = monthEnd(month);
-  const rows = previewDep(month).map((line) => ({ one: asset(line.asset), amt: line.amt }));
+  const posted = depMap();
+  const rows = previewDep(month).map(({ asset: one, amt }) => ({ one, amt }));
   const runs = [...S.depRuns].reverse();
   return {
     body: html`<section class="panel"><header class="ph"><h2>${L('الدورة التالية: ', 'Next run: ')}${label}</h2><small>${L('تاريخ القيد ', 'Posting date ')}<span class="num">${end}</span></small>${
       end <= todayISO() ? pill('partial', L('مستحقة', 'Due')) : pill('draft', L('لم يحن موعدها', 'Not yet due'))
     }</header>${tbl(
       [
-        { h: L('الأصل', 'Asset'), f: ({ one }) => html`<span class="num code">${one?.code}</span> · ${nm(one)}` },
-        { h: L('الفئة', 'Category'), f: ({ one }) => nm(assetCat(one?.cat)) },
-        { h: L('صافي القيمة قبل', 'NBV before'), n: true, f: ({ one }) => one && M(nbv(one)) },
+        { h: L('الأصل', 'Asset'), f: ({ one }) => html`<span class="num code">${one.code}</span> · ${nm(one)}` },
+        { h: L('الفئة', 'Category'), f: ({ one }) => nm(assetCat(one.cat)) },
+        { h: L('صافي القيمة قبل', 'NBV before'), n: true, f: ({ one }) => M(nbv(one, undefined, posted)) },
         { h: L('إهلاك الشهر', 'Depreciation'), n: true, f: ({ amt }) => M(amt) },
       ],
       rows,

@@ -218,7 +218,9 @@ function stockOnHand(): ViewResult {
   const chosen = fv('stock', 'all');
   const stores = S.warehouses.filter((one) => chosen === 'all' || one.id === chosen);
   const held = stockMap();
-  const at = (itemId: string, store?: string): { qty: number; value: number } => held.get(itemId, store);
+  const none = { qty: 0, value: 0 };
+  const at = (itemId: string, store?: string): { qty: number; value: number } =>
+    (store ? held.get(itemId)?.at.get(store) : held.get(itemId)) ?? none;
   const rows = S.items
     .filter((one) => one.type === 'stock' && match('stock', one.code, one.ar, one.en))
     .map((one) => ({

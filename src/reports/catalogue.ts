@@ -1,0 +1,248 @@
+import { printBtns } from '../documents/places.ts';
+import { type Html, html, type Piece } from '../kernel/html.ts';
+import { slot } from '../kernel/slot.ts';
+import { S, UI } from '../kernel/state.ts';
+import { L, nm } from '../kernel/texts.ts';
+import { CC } from '../ledger/countries.ts';
+import { fyStartFor, todayISO } from '../ledger/dates.ts';
+import { closeModal } from '../shell/dialog.ts';
+import { fld, inp } from '../shell/fields.ts';
+import { go, refresh } from '../shell/frame.ts';
+import { ico } from '../shell/icons.ts';
+import { ACT, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
+
+/** One report as the index offers it. */
+export interface ReportInfo {
+  id: string;
+  ar: string;
+  en: string;
+  /** One line under the title. */
+  noteAr: string;
+  noteEn: string;
+  ic: string;
+}
+
+/** What the user has chosen for a report; every value as typed. */
+export interface ReportOptions {
+  from?: string;
+  to?: string;
+  /** "1": with the period before. */
+  cmp?: string;
+  /** "1": rows without a balance too. */
+  zero?: string;
+  /** `ar` or `ap`. */
+  kind?: string;
+  acc?: string;
+  ct?: string;
+  item?: string;
+  wh?: string;
+  basis?: string;
+}
+
+export type DatedOptions = ReportOptions & { from: string; to: string };
+
+/** What a builder gives. The workbook is made from the tables in the body; `csv` says that there is something to export. */
+export interface ReportResult {
+  body: Html;
+  csv?: { name: string; head: readonly string[]; rows: readonly (readonly unknown[])[] };
+}
+
+declare module '../kernel/state.ts' {
+  interface UiState {
+    /** The open report; empty: the index. */
+    rep: string;
+    repOpt: ReportOptions;
+  }
+}
+
+Object.assign(UI, { rep: '', repOpt: {} });
+
+const info = (id: string, ar: string, en: string, noteAr: string, noteEn: string, ic: string): ReportInfo => ({
+  id,
+  ar,
+  en,
+  noteAr,
+  noteEn,
+  ic,
+});
+
+/** The reports in the order of the index; later modules insert theirs. */
+export const REPORTS: ReportInfo[] = [
+  info(
+    'is',
+    'قائمة الربح أو الخسارة',
+    'Statement of profit or loss',
+    'وفق IFRS 18: تشغيلي واستثماري وتمويلي',
+    'IFRS 18: operating, investing and financing',
+    'trend',
+  ),
+  info(
+    'bs',
+    'قائمة المركز المالي',
+    'Balance sheet',
+    'الأصول والالتزامات وحقوق الملكية',
+    'Assets, liabilities and equity',
+    'layers',
+  ),
+  info(
+    'cf',
+    'قائمة التدفقات النقدية',
+    'Cash flow statement',
+    'حركة النقدية التشغيلية والاستثمارية والتمويلية',
+    'Operating, investing and financing cash',
+    'wallet',
+  ),
+  info(
+    'ratios',
+    'النسب المالية',
+    'Financial ratios',
+    'السيولة والربحية والنشاط والمديونية مع المقارنة',
+    'Liquidity, profitability, activity and leverage with comparison',
+    'percent',
+  ),
+  info(
+    'tb',
+    'ميزان المراجعة',
+    'Trial balance',
+    'أرصدة افتتاحية وحركة ورصيد ختامي',
+    'Opening, movement and closing balances',
+    'book',
+  ),
+  info('gl', 'دفتر الأستاذ العام', 'General ledger', 'حركة حساب برصيد متراكم', 'Account activity with running balance', 'doc'),
+  info('stmt', 'كشف حساب عميل / مورد', 'Party statement', 'الفواتير والسندات والرصيد', 'Invoices, payments and balance', 'users'),
+  info(
+    'aging',
+    'أعمار الذمم',
+    'Aging report',
+    'العملاء والموردون حسب فترات الاستحقاق',
+    'Receivables and payables by age',
+    'clock',
+  ),
+  info('inv', 'تقييم المخزون', 'Inventory valuation', 'الكميات والتكلفة لكل مستودع', 'Quantities and cost by warehouse', 'box'),
+  info('card', 'بطاقة صنف', 'Stock card', 'حركة صنف وارد وصادر ورصيد', 'Item in, out and balance', 'swap'),
+  info(
+    'far',
+    'سجل الأصول الثابتة',
+    'Fixed asset register',
+    'التكلفة ومجمع الإهلاك وصافي القيمة',
+    'Cost, depreciation and book value',
+    'building',
+  ),
+  info(
+    'proj',
+    'ربحية المشاريع',
+    'Project profitability',
+    'الإيرادات والتكاليف لكل مشروع',
+    'Revenue and cost per project',
+    'folder',
+  ),
+  info('pay', 'ملخص الرواتب', 'Payroll summary', 'الرواتب والتأمينات شهرياً', 'Monthly salaries and GOSI', 'wallet'),
+];
+
+/** The builders by report id. */
+export const REP: Record<string, (options: DatedOptions) => ReportResult> = {};
+
+/** Blocks above a report's content: its charts, its alerts. */
+export const REPORT_TOP = slot<[id: string, options: DatedOptions], Html>();
+/** Controls in the toolbar of the screen, before "Excel". */
+export const REPORT_TOOLS = slot<[id: string], Html>();
+/** Buttons beside the title of the screen, on the index too. */
+export const REPORT_ACTS = slot<[], Html>();
+
+/** The options with the period that counts when none is given: the fiscal year up to today. */
+export const repDates = (options: ReportOptions): DatedOptions => ({
+  ...options,
+  from: options.from || fyStartFor(todayISO()),
+  to: options.to || todayISO(),
+});
+
+/** The heading of a report: the company, the title, the period. */
+export const repHead = (title: string, subtitle: Piece): Html =>
+  html`<div class="rep-head"><b>${nm(S.settings.company)}</b><span>${title}</span><br><span>${subtitle}</span></div>`;
+
+/** The toolbar of a report: its dates, then its own controls. */
+export const dateBar = (options: DatedOptions, single = false, controls: Piece = ''): Html =>
+  html`<div class="toolbar">${!single && fld(L('من', 'From'), inp('r_from', options.from, { type: 'date', on: 'rpar:from' }))}${fld(
+    single ? L('كما في', 'As of') : L('إلى', 'To'),
+    inp('r_to', options.to, { type: 'date', on: 'rpar:to' }),
+  )}${controls}</div>`;
+
+/** A button group that sets one option of the open report. */
+export const optionSeg = (
+  key: keyof ReportOptions,
+  chosen: string,
+  options: readonly (readonly [value: string, caption: string])[],
+): Html =>
+  html`<div class="seg" role="group">${options.map(
+    ([value, caption]) =>
+      html`<button data-a="repctab" data-k="${key}" data-v="${value}"${value === chosen && html` class="on" aria-pressed="true"`}>${caption}</button>`,
+  )}</div>`;
+
+/** Whether a date field may act: a whole date from 1900 on at once, anything else when the field is left. */
+export const dateReady = (field: { value: string; type: string }, kind: 'input' | 'change'): boolean =>
+  kind === 'change' || field.type !== 'date' || /^(19|[2-9]\d)\d{2}-/.test(field.value);
+
+/** Opens a report from any screen. */
+export function openReport(id: string, options: ReportOptions = {}): void {
+  UI.rep = id;
+  UI.repOpt = options;
+  closeModal();
+  if (UI.route === 'reports') refresh();
+  else go('reports');
+}
+
+const card = (action: string, route: string, icon: string, title: string, note: string): Html =>
+  html`<div class="tile" role="button" tabindex="0" data-a="${action}" data-r="${route}">${ico(icon, 18)}<b>${title}</b><small>${note}</small></div>`;
+
+function index(): Html {
+  const offered = REPORTS.filter((one) => one.id !== 'zakat' || CC() === 'SA');
+  return html`<div class="tiles">${offered.map((one) => card('openrep', one.id, one.ic, L(one.ar, one.en), L(one.noteAr, one.noteEn)))}${card(
+    'go',
+    'vat',
+    'percent',
+    L('إقرار ضريبة القيمة المضافة', 'VAT return'),
+    L('بنود الإقرار حسب نموذج الهيئة', 'Return boxes in the ZATCA layout'),
+  )}</div>`;
+}
+
+function reportsView(): ViewResult {
+  const acts = html`${REPORT_ACTS()}`;
+  const builder = Object.hasOwn(REP, UI.rep) ? REP[UI.rep] : undefined;
+  if (!builder) return { body: index(), acts };
+  const options = repDates(UI.repOpt);
+  const { body, csv } = builder(options);
+  return {
+    body: html`<div class="toolbar"><button class="btn ghost" data-a="replist">${L('→', '←')} ${L('كل التقارير', 'All reports')}</button><span class="sp"></span>${REPORT_TOOLS(UI.rep)}${
+      csv && html`<button class="btn" data-a="repcsv">${ico('dl', 16)}Excel</button>`
+    }${printBtns('report', UI.rep)}</div><section class="panel" id="report">${REPORT_TOP(UI.rep, options)}${body}</section>`,
+    acts,
+  };
+}
+
+export function install(): void {
+  VIEWS.add({ reports: reportsView });
+  ON.add({
+    rpar(field, key, kind) {
+      if (!dateReady(field, kind)) return;
+      UI.repOpt = { ...UI.repOpt, [key]: field.value };
+      refresh();
+    },
+  });
+  const data = (element: HTMLElement, name: string): string => element.dataset[name] ?? '';
+  ACT.add({
+    openrep: (element) => openReport(data(element, 'r'), element.dataset['ct'] ? { ct: data(element, 'ct') } : {}),
+    replist() {
+      UI.rep = '';
+      refresh();
+    },
+    repctab(element) {
+      UI.repOpt = { ...UI.repOpt, [data(element, 'k')]: data(element, 'v') };
+      refresh();
+    },
+    tbgl(element) {
+      UI.rep = 'gl';
+      UI.repOpt = { ...UI.repOpt, acc: data(element, 'id') };
+      refresh();
+    },
+  });
+}
