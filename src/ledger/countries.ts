@@ -1,4 +1,7 @@
+import { keep } from '../kernel/atomic.ts';
 import { S } from '../kernel/state.ts';
+import { fail } from '../kernel/texts.ts';
+import type { CompanyData } from './records.ts';
 
 type Pair = readonly [ar: string, en: string];
 
@@ -236,8 +239,77 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
   },
 };
 
+const profile = (code: string): CountryProfile | undefined => (Object.hasOwn(CTY, code) ? CTY[code] : undefined);
+
 /** The open company's country. */
 export const CC = (): string => S?.settings?.company?.country || 'SA';
 
 /** The profile of a country, at first of the open company's; Saudi Arabia answers for those without one. */
-export const ctyP = (code: string = CC()): CountryProfile => (Object.hasOwn(CTY, code) ? CTY[code] : CTY['SA']) as CountryProfile;
+export const ctyP = (code: string = CC()): CountryProfile => profile(code) ?? (CTY['SA'] as CountryProfile);
+
+/** Whether a VAT number has the country's form; nothing typed is valid, and so is anything where there is no form. */
+export function vatValid(value: string | null | undefined, code: string = CC()): boolean {
+  const plain = (value ?? '').replace(/[\s\p{Pd}]/gu, '').toUpperCase();
+  return !plain || (profile(code)?.vatRe?.test(plain) ?? true);
+}
+
+export function vatCheck(value: string | null | undefined, code: string = CC()): void {
+  if (!vatValid(value, code)) fail(ctyP(code).vatAr, ctyP(code).vatEn);
+}
+
+/** Whether an IBAN has the country's form. Its check digits are another matter. */
+export function ibanValid(value: string | null | undefined, code: string = CC()): boolean {
+  const plain = (value ?? '').replace(/\s/g, '').toUpperCase();
+  return !plain || (profile(code)?.iban.test(plain) ?? true);
+}
+
+/** The account to which withheld income tax is owed, opened once. */
+function ensureIncomeTaxAccount(d: CompanyData, egypt: boolean): void {
+  if (d.accounts.some((one) => one.role === 'itax_pay')) return;
+  let code = 2109;
+  while (d.accounts.some((one) => one.code === String(code))) code++;
+  keep(d.accounts).push({
+    code: String(code),
+    parent: '21',
+    type: 'liability',
+    ar: egypt ? 'ضريبة كسب العمل مستحقة' : 'ضريبة الدخل المقتطعة من الرواتب',
+    en: 'Payroll income tax payable',
+    postable: true,
+    active: true,
+    role: 'itax_pay',
+  });
+}
+
+/** Brings the settings of a company to what its country asks for. Nothing that is recorded changes. */
+export function ctyApply(d: CompanyData, code: string, o: { currency?: boolean } = {}): void {
+  const p = profile(code);
+  if (!p) return;
+  const settings = keep(d.settings);
+  const company = keep(settings.company);
+  company.country = code;
+  if (o.currency !== false) settings.currency = p.cur;
+  const standard = settings.taxes.find((one) => one.code === 'S');
+  if (standard) keep(standard).rate = p.vat;
+  if (!company.city || Object.values(CTY).some((one) => one.city[0] === company.city)) [company.city, company.cityEn] = p.city;
+  settings.gosi = {
+    ...settings.gosi,
+    saudiEe: p.ss.ee,
+    saudiEr: p.ss.er,
+    otherEr: p.ss.other,
+    otherEe: p.ss.otherEe ?? 0,
+    cap: p.ss.cap,
+    min: p.ss.min ?? 0,
+    base: p.ss.base,
+    bhEos: code === 'BH',
+  };
+  if (code === 'OM') settings.gosi.saving ??= { on: false, rate: 9, from: '' };
+  if (p.ptax) ensureIncomeTaxAccount(d, p.ptax === 'EG');
+  keep(d).hrSet = {
+    ...d.hrSet,
+    annual: p.leave[0],
+    annual5: p.leave[1],
+    otRate: p.otRate,
+    eosWage: code === 'SA' ? (d.hrSet?.eosWage ?? 'full') : 'basic',
+  };
+  settings.comp = { ...settings.comp, vatFreq: p.vatFreq ?? (code === 'OM' ? 'q' : (settings.comp?.vatFreq ?? 'q')) };
+}
