@@ -33,6 +33,7 @@ declare module '../kernel/state.ts' {
     seq: NumberSeq;
     audit: AuditRecord[];
     demo: boolean;
+    hrSet?: HrSettings;
   }
 }
 
@@ -76,6 +77,21 @@ export interface GosiSettings {
   saving?: { on: boolean; rate?: number; from?: string };
 }
 
+/** The rules of leave, overtime and end of service; what is absent has its preset. */
+export interface HrSettings {
+  /** Days of annual leave, at first and after five years. */
+  annual?: number;
+  annual5?: number;
+  otRate?: number;
+  /** The wage behind the end-of-service award. */
+  eosWage?: 'full' | 'basic';
+}
+
+export interface ComplianceSettings {
+  /** How often VAT is returned: every quarter or every month. */
+  vatFreq?: 'q' | 'm';
+}
+
 export interface CompanySettings {
   company: CompanyIdentity;
   currency: string;
@@ -88,6 +104,7 @@ export interface CompanySettings {
   taxes: TaxCode[];
   gosi: GosiSettings;
   prefixes: Record<string, string>;
+  comp?: ComplianceSettings;
 }
 
 /** The last counter value used, by numbering key. */
