@@ -21,7 +21,7 @@ import { accLabel, asset, assetCat, bill, employee, role } from '../ledger/looku
 import { r2, sum } from '../ledger/money.ts';
 import type { FixedAsset } from '../ledger/records.ts';
 import { cur, D, M, pill } from '../shell/cells.ts';
-import { openModal } from '../shell/dialog.ts';
+import { ask, askPlace, askWith, openModal } from '../shell/dialog.ts';
 import { chk, fld, inp, put, sel, ticked, v, vn } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
@@ -30,7 +30,7 @@ import { OPT } from '../shell/options.ts';
 import { ACT, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { jeLink } from './lines.ts';
-import { ask, askPlace, askWith, EDITOR_FIELDS, VIEW_PANELS, viewFoot, WRITTEN } from './places.ts';
+import { EDITOR_FIELDS, VIEW_PANELS, viewFoot, WRITTEN } from './places.ts';
 
 type Funding = NonNullable<FixedAsset['funding']>;
 

@@ -10,7 +10,7 @@ import { fmt, sum } from '../ledger/money.ts';
 import type { Bill, BillLine, StockDoc } from '../ledger/records.ts';
 import { settled } from '../ledger/settled.ts';
 import { D, docNo, M, pill, Q } from '../shell/cells.ts';
-import { closeModal, openModal } from '../shell/dialog.ts';
+import { ask, askPlace, closeModal, openModal } from '../shell/dialog.ts';
 import { fld, inp, type Option, put, sel, v } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
@@ -21,7 +21,7 @@ import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { gate, pendingBanner, withdrawBtn } from '../tenancy/approvals.ts';
 import { bookedLines, enteredLines } from './currencies.ts';
 import { blankLine, type GridLine, jeLink, linesBox, redrawLines } from './lines.ts';
-import { ask, askPlace, EDITOR_FIELDS, VIEW_PANELS, viewFoot, WRITTEN } from './places.ts';
+import { EDITOR_FIELDS, VIEW_PANELS, viewFoot, WRITTEN } from './places.ts';
 import { allocations, inState, loadField, newestFirst } from './sales.ts';
 
 /** A bill that only tax has been withheld from is open: nobody has paid anything yet. */

@@ -8,7 +8,7 @@ import { sum } from '../ledger/money.ts';
 import { checkDate, deleteDraft, normLines, postDraft, reverseEntry, saveJournalDraft } from '../ledger/posting.ts';
 import type { AccountType, JournalEntry, JournalLine } from '../ledger/records.ts';
 import { D, docNo, M, pill } from '../shell/cells.ts';
-import { closeModal, openModal } from '../shell/dialog.ts';
+import { askPlace, askWith, closeModal, openModal } from '../shell/dialog.ts';
 import { fld, inp, v } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
@@ -17,7 +17,7 @@ import { ACT, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { gate, pendingBanner, withdrawBtn } from '../tenancy/approvals.ts';
 import { blankLine, cleanLines, linesBox } from './lines.ts';
-import { askPlace, askWith, EDITOR_FIELDS, VIEW_PANELS, viewFoot, WRITTEN } from './places.ts';
+import { EDITOR_FIELDS, VIEW_PANELS, viewFoot, WRITTEN } from './places.ts';
 import { newestFirst } from './sales.ts';
 
 /** Where an entry came from: the label, and the button and action that open the record. */

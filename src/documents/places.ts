@@ -1,9 +1,7 @@
 import { type Html, html, NONE, type Piece } from '../kernel/html.ts';
-import { morph } from '../kernel/morph.ts';
 import { optional } from '../kernel/operation.ts';
 import { slot } from '../kernel/slot.ts';
 import { L } from '../kernel/texts.ts';
-import { applyPerms } from '../tenancy/rights.ts';
 
 /**
  * What modules add to the dialogs of documents. The kind is the one of the printed form: `sale`,
@@ -30,22 +28,6 @@ export const documentSheet = optional<[kind: string, id: string], Html>('documen
 
 /** The buttons "Print" and "PDF" of a document. */
 export const printBtns = optional<[kind: string, id: string], Html>('printBtns');
-
-/** The place in a view where a question appears before something that cannot be taken back. */
-export const askPlace = html`<div id="ask"></div>`;
-
-/** Puts a form or a question there and the cursor into it. */
-export function askWith(form: Html): void {
-  const place = document.getElementById('ask');
-  if (!place) return;
-  morph(place, html`<div class="warn row">${form}</div>`, true);
-  applyPerms(place);
-  place.querySelector<HTMLElement>('input, select, button')?.focus();
-}
-
-/** Asks before something that cannot be taken back; the button goes on. */
-export const ask = (question: string, action: string, id: string, yes: string): void =>
-  askWith(html`<span>${question}</span><button class="btn sm danger" data-a="${action}" data-id="${id}">${yes}</button>`);
 
 /** The footer of a document's view: what others put first, its own buttons, printing, the entry, "Close". */
 export const viewFoot = (kind: string, record: { id: string }, own: Piece, entryButton: Piece): Html =>

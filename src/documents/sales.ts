@@ -11,7 +11,7 @@ import type { Contact, Sale, SaleLine, StockDoc } from '../ledger/records.ts';
 import { deleteSale, issueSale, newCreditNoteFrom, saleBalance, saleState, saveSale } from '../ledger/sales.ts';
 import { settled } from '../ledger/settled.ts';
 import { D, docNo, M, pill } from '../shell/cells.ts';
-import { closeModal, openModal } from '../shell/dialog.ts';
+import { ask, askPlace, closeModal, openModal } from '../shell/dialog.ts';
 import { area, fld, inp, type Option, put, sel, v } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
@@ -23,7 +23,7 @@ import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { gate, pendingBanner, withdrawBtn } from '../tenancy/approvals.ts';
 import { bookedLines, enteredLines } from './currencies.ts';
 import { blankLine, jeLink, linesBox, redrawLines } from './lines.ts';
-import { ask, askPlace, documentSheet, EDITOR_FIELDS, VIEW_PANELS, viewFoot, WRITTEN } from './places.ts';
+import { documentSheet, EDITOR_FIELDS, VIEW_PANELS, viewFoot, WRITTEN } from './places.ts';
 
 declare module '../ledger/records.ts' {
   interface Sale {

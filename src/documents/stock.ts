@@ -10,7 +10,7 @@ import { fmtQ, r2, r4, sum } from '../ledger/money.ts';
 import type { StockDoc, StockDocLine, StockKind } from '../ledger/records.ts';
 import { avgCost, cancelStockDoc, postStockDoc, stockMap } from '../ledger/stock.ts';
 import { D, M, pill, Q } from '../shell/cells.ts';
-import { openModal } from '../shell/dialog.ts';
+import { ask, askPlace, openModal } from '../shell/dialog.ts';
 import { fld, inp, type Option, sel, v } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
@@ -20,7 +20,7 @@ import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { gate } from '../tenancy/approvals.ts';
 import { billEditor, linesOfReceipt } from './bills.ts';
 import { blankLine, cleanLines, jeLink, linesBox, redrawLines } from './lines.ts';
-import { ask, askPlace, EDITOR_FIELDS, VIEW_PANELS, viewFoot, WRITTEN } from './places.ts';
+import { EDITOR_FIELDS, VIEW_PANELS, viewFoot, WRITTEN } from './places.ts';
 import { linesOfDelivery, newestFirst, saleEditor } from './sales.ts';
 
 /** The kinds of stock document; the key is also the numbering key, the approval type and the kind of lines. */

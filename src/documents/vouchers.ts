@@ -12,7 +12,7 @@ import { saleBalance } from '../ledger/sales.ts';
 import { cancelVoucher, editVoucher, openDocsFor, postVoucher, voucherEditBlock } from '../ledger/vouchers.ts';
 import { cur, D, M, pill } from '../shell/cells.ts';
 import { lazySel } from '../shell/choices.ts';
-import { closeModal, openModal } from '../shell/dialog.ts';
+import { ask, askPlace, closeModal, openModal } from '../shell/dialog.ts';
 import { area, figure, fld, inp, put, sel, v, vn } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
@@ -23,7 +23,7 @@ import { match, searchBox, tbl } from '../shell/tables.ts';
 import { gate, ruleFor } from '../tenancy/approvals.ts';
 import { can, curUser } from '../tenancy/rights.ts';
 import { jeLink } from './lines.ts';
-import { ask, askPlace, EDITOR_FIELDS, VIEW_PANELS, viewFoot, WRITTEN } from './places.ts';
+import { EDITOR_FIELDS, VIEW_PANELS, viewFoot, WRITTEN } from './places.ts';
 import { newestFirst } from './sales.ts';
 
 type Kind = Voucher['kind'];

@@ -1,5 +1,5 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
-import { elementOf } from '../kernel/morph.ts';
+import { elementOf, morph } from '../kernel/morph.ts';
 import { operation } from '../kernel/operation.ts';
 import { L } from '../kernel/texts.ts';
 import { applyPerms } from '../tenancy/rights.ts';
@@ -132,3 +132,19 @@ export function confirmDialog(
     foot: html`<button class="btn danger" data-a="${action}"${attributes}>${button}</button><button class="btn" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
   });
 }
+
+/** The place in a dialog where a question appears before something that cannot be taken back. */
+export const askPlace = html`<div id="ask"></div>`;
+
+/** Puts a form or a question there and the cursor into it. */
+export function askWith(form: Html): void {
+  const place = document.getElementById('ask');
+  if (!place) return;
+  morph(place, html`<div class="warn row">${form}</div>`, true);
+  applyPerms(place);
+  place.querySelector<HTMLElement>('input, select, button')?.focus();
+}
+
+/** Asks before something that cannot be taken back; the button goes on. */
+export const ask = (question: string, action: string, id: string, yes: string): void =>
+  askWith(html`<span>${question}</span><button class="btn sm danger" data-a="${action}" data-id="${id}">${yes}</button>`);

@@ -1,0 +1,44 @@
+import { type Html, html } from '../kernel/html.ts';
+import { L } from '../kernel/texts.ts';
+import { acc } from '../ledger/lookups.ts';
+import type { Account } from '../ledger/records.ts';
+
+/** The six categories by which accounts are coloured and filtered, in the order in which they always stand. */
+export const ACAT = {
+  cur: ['أصول متداولة', 'Current assets'],
+  fix: ['أصول ثابتة', 'Fixed assets'],
+  lia: ['التزامات', 'Liabilities'],
+  eq: ['حقوق ملكية', 'Equity'],
+  rev: ['إيرادات', 'Revenue'],
+  exp: ['مصروفات', 'Expenses'],
+} as const;
+
+export type AccountCategory = keyof typeof ACAT;
+
+export const CATEGORIES = Object.keys(ACAT) as AccountCategory[];
+
+export const catLabel = (category: AccountCategory): string => L(...ACAT[category]);
+
+const BY_TYPE = { liability: 'lia', equity: 'eq', revenue: 'rev', expense: 'exp' } as const;
+
+/** The account and those above it, from the account up. */
+export function lineage(account: Account | undefined): Account[] {
+  const line: Account[] = [];
+  for (let at = account; at && !line.includes(at); at = acc(at.parent)) line.push(at);
+  return line;
+}
+
+/** Everything at or below account 12 is a fixed asset. */
+const isFixed = (account: Account): boolean =>
+  account.code.startsWith('12') ||
+  lineage(account).some((one) => one.code === '12' || (!one.parent && one.code.startsWith('12')));
+
+export function accCat(code: string): AccountCategory {
+  const account = acc(code);
+  if (!account) return 'cur';
+  return account.type === 'asset' ? (isFixed(account) ? 'fix' : 'cur') : BY_TYPE[account.type];
+}
+
+/** The coloured dot of a category or of an account's category. */
+export const accDot = (code: string): Html =>
+  html`<i class="dot" style="--k:var(--k-${Object.hasOwn(ACAT, code) ? code : accCat(code)})"></i>`;
