@@ -33,8 +33,6 @@ declare module '../ledger/records.ts' {
     rep?: string;
   }
   interface Contact {
-    /** Days from invoice to due date. */
-    terms?: number;
     rep?: string;
   }
 }

@@ -91,20 +91,20 @@ export function profitFor(o: LedgerFilter = {}): { rev: number; exp: number; net
   return { rev, exp, net: r2(rev - exp) };
 }
 
-/** What a customer owes the company, or the company a supplier. */
-export function contactBal(ct: string, o: LedgerFilter = {}): number {
-  const party = contact(ct);
-  if (!party) return 0;
+/** What every customer owes the company, and the company every supplier, by party: one pass, read many times. */
+export function contactBals(o: LedgerFilter = {}): Map<string, number> {
   const accounts = [role('ar'), role('ap')];
-  let owed = 0;
-  eachLine(
-    (line) => {
-      if (accounts.includes(line.acc)) owed += line.dr - line.cr;
-    },
-    { ...o, ct },
-  );
-  return r2(party.kind === 'supplier' ? -owed : owed);
+  const owed = new Map<string, number>();
+  eachLine((line) => {
+    if (line.ct && accounts.includes(line.acc)) owed.set(line.ct, (owed.get(line.ct) ?? 0) + line.dr - line.cr);
+  }, o);
+  const suppliers = new Set(S.contacts.filter((one) => one.kind === 'supplier').map((one) => one.id));
+  for (const [ct, amount] of owed) owed.set(ct, r2(suppliers.has(ct) ? -amount : amount));
+  return owed;
 }
+
+/** What a customer owes the company, or the company a supplier. */
+export const contactBal = (ct: string, o: LedgerFilter = {}): number => (contact(ct) && contactBals({ ...o, ct }).get(ct)) || 0;
 
 /** The book value of stock. */
 export function invGL(o: LedgerFilter = {}): number {

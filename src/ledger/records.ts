@@ -162,6 +162,11 @@ export interface Contact {
   naAdditional?: string;
   naUnit?: string;
   naShort?: string;
+  /** Days from invoice to due date. */
+  terms?: number;
+  /** Credit limit of a customer; 0: none. */
+  limit?: number;
+  iban?: string;
   active?: boolean;
 }
 
@@ -172,6 +177,9 @@ export interface Employee {
   en: string;
   /** Nationality, two letters. */
   nat?: string;
+  /** Job title. */
+  title?: string;
+  titleEn?: string;
   /** `project` for project staff, else administration. */
   dept?: string;
   proj?: string;
@@ -182,6 +190,7 @@ export interface Employee {
   other?: number;
   hire?: string;
   end?: string;
+  iban?: string;
   active?: boolean;
   /** False: not insured. */
   gosi?: boolean;
@@ -201,6 +210,12 @@ export interface Project {
   en: string;
   ct?: string;
   cc?: string;
+  start?: string;
+  end?: string;
+  /** Cost budget; 0: none. */
+  budget?: number;
+  status?: 'active' | 'closed';
+  /** Offered for new documents, closed or not. */
   active?: boolean;
 }
 
@@ -213,6 +228,7 @@ export interface Item {
   cat?: string;
   tax?: string;
   unit?: string;
+  unitAr?: string;
   price?: number;
   /** Standard cost. */
   cost?: number;

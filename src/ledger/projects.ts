@@ -1,0 +1,33 @@
+import { S } from '../kernel/state.ts';
+import { eachLine, type LedgerFilter } from './balances.ts';
+import { r2 } from './money.ts';
+
+export interface ProjectProfit {
+  rev: number;
+  cost: number;
+  margin: number;
+}
+
+/** What every project with postings has earned and cost, in one pass: for lists and reports. */
+export function projectMap(o: LedgerFilter = {}): Map<string, ProjectProfit> {
+  const types = new Map(S.accounts.map((one) => [one.code, one.type]));
+  const map = new Map<string, ProjectProfit>();
+  eachLine((line) => {
+    if (!line.proj) return;
+    const own = map.get(line.proj) ?? { rev: 0, cost: 0, margin: 0 };
+    const type = types.get(line.acc);
+    if (type === 'revenue') own.rev += line.cr - line.dr;
+    if (type === 'expense') own.cost += line.dr - line.cr;
+    map.set(line.proj, own);
+  }, o);
+  for (const own of map.values()) {
+    own.rev = r2(own.rev);
+    own.cost = r2(own.cost);
+    own.margin = r2(own.rev - own.cost);
+  }
+  return map;
+}
+
+/** Revenue, cost and margin of one project. Walks the whole journal: `projectMap` is for many. */
+export const projectPL = (id: string, o: LedgerFilter = {}): ProjectProfit =>
+  projectMap({ ...o, proj: id }).get(id) ?? { rev: 0, cost: 0, margin: 0 };
