@@ -6,7 +6,7 @@ import { closeModal, closeNotice } from './dialog.ts';
 import { followAddress, go, refresh, render } from './frame.ts';
 import { toast } from './messages.ts';
 import { closeDrawer } from './navigation.ts';
-import { isMobile, LAST_M, savePrefs } from './preferences.ts';
+import { isDark, isMobile, LAST_M, savePrefs } from './preferences.ts';
 import { ACT, type Field, ON } from './registries.ts';
 import { watchTables } from './tables.ts';
 
@@ -56,6 +56,12 @@ function key(event: KeyboardEvent): void {
     else if (document.body.classList.contains('navopen')) closeDrawer();
     return;
   }
+  const button = event.key === 'Enter' && element.dataset['enter'];
+  if (button) {
+    event.preventDefault();
+    document.querySelector<HTMLElement>(`[data-a="${button}"]`)?.click();
+    return;
+  }
   const row = element.tagName === 'TR' && element.dataset['a'] !== undefined;
   if (
     (event.key === 'Enter' || event.key === ' ') &&
@@ -82,8 +88,7 @@ export function install(): void {
       render();
     },
     theme() {
-      const dark = P.theme === 'dark' || (P.theme === 'auto' && matchMedia('(prefers-color-scheme: dark)').matches);
-      P.theme = dark ? 'light' : 'dark';
+      P.theme = isDark() ? 'light' : 'dark';
       savePrefs();
       render();
     },

@@ -16,6 +16,8 @@ export interface FieldOptions {
   on?: string;
   /** The browser's own name for what is typed here, such as `one-time-code`. */
   auto?: string;
+  /** The action whose button Enter presses. */
+  enter?: string;
   /** Not for the account picker, though the values look like account codes. */
   plain?: boolean;
 }
@@ -45,6 +47,7 @@ export const inp = (id: string, value: Piece = '', o: FieldOptions = {}): Html =
     readonly: o.ro,
     placeholder: o.ph,
     'data-on': o.on,
+    'data-enter': o.enter,
     autocomplete: o.auto ?? 'off',
   })}>`;
 
@@ -63,8 +66,11 @@ export const sel = (id: string, options: readonly Option[], selected: unknown = 
 export const chk = (id: string, ticked: boolean, caption: Piece, o: FieldOptions = {}): Html =>
   html`<label class="chk"><input type="checkbox" id="${id}"${attrs({ checked: ticked, disabled: o.ro, 'data-on': o.on })}> ${caption}</label>`;
 
+/** The text of a control of the page as it was typed: passwords keep their blanks. */
+export const raw = (id: string): string => (document.getElementById(id) as Field | null)?.value ?? '';
+
 /** The text of a control of the page without the blanks around it. */
-export const v = (id: string): string => (document.getElementById(id) as Field | null)?.value.trim() ?? '';
+export const v = (id: string): string => raw(id).trim();
 
 /** Puts a value into a control of the page, when it is there. */
 export const put = (id: string, value: string | number = ''): void => {
@@ -92,3 +98,6 @@ export const vn = (id: string): number => figure(v(id));
 
 /** What modules add at the end of a form, by the name of the form; the record is the one being edited, if any. */
 export const FORM_FIELDS = slot<[form: string, record: unknown], Html>();
+
+/** Buttons that modules put at the start of a form's footer. */
+export const FORM_BUTTONS = slot<[form: string, record: unknown], Html>();

@@ -6,6 +6,19 @@ import { closeModal } from './dialog.ts';
 import { refresh } from './frame.ts';
 import { clearError, merr, toast } from './messages.ts';
 
+/** Saves; when that fails the user is told. */
+export function saved(): boolean {
+  if (save()) return true;
+  toast(
+    L(
+      'تعذر الحفظ على هذا الجهاز. مساحة التخزين ممتلئة أو ممنوعة',
+      'Could not save on this device. Its storage is full or blocked',
+    ),
+    true,
+  );
+  return false;
+}
+
 /**
  * Runs what the user asked for: all of it or nothing. When it went through the books are saved and
  * the success text shows; else the reason shows where the user is looking. Gives the operation's
@@ -18,15 +31,7 @@ export function guard<R>(run: () => R, done?: string): R | undefined {
     const result = atomic(run);
     UI.fresh = true;
     const text = GATE.msg || done;
-    if (!save())
-      toast(
-        L(
-          'تعذر الحفظ على هذا الجهاز. مساحة التخزين ممتلئة أو ممنوعة',
-          'Could not save on this device. Its storage is full or blocked',
-        ),
-        true,
-      );
-    else if (text) toast(text);
+    if (saved() && text) toast(text);
     return result;
   } catch (error) {
     if (!(error instanceof TErr)) console.error(error);
@@ -34,6 +39,26 @@ export function guard<R>(run: () => R, done?: string): R | undefined {
     return undefined;
   } finally {
     GATE.msg = '';
+  }
+}
+
+const waiting = new WeakSet<HTMLElement>();
+
+/**
+ * Runs what has to wait for something, a digest or the server, and shows a refusal where the user is
+ * looking. Until it is over, the same button or form does nothing.
+ */
+export async function attempt(from: HTMLElement, run: () => Promise<unknown>): Promise<void> {
+  if (waiting.has(from)) return;
+  waiting.add(from);
+  clearError();
+  try {
+    await run();
+  } catch (error) {
+    if (!(error instanceof TErr)) console.error(error);
+    merr(error);
+  } finally {
+    waiting.delete(from);
   }
 }
 

@@ -9,6 +9,9 @@ export let LAST_M: boolean | undefined;
 
 export const isMobile = (): boolean => (P.view === 'auto' ? matchMedia(PHONE).matches : P.view === 'mobile');
 
+export const isDark = (): boolean =>
+  P.theme === 'dark' || (P.theme === 'auto' && matchMedia('(prefers-color-scheme: dark)').matches);
+
 /** Stores how this browser shows the application. When that fails it still holds for the life of the page. */
 export function savePrefs(): void {
   try {

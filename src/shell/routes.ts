@@ -85,6 +85,7 @@ export const NAV: NavGroup[] = [
     k: 'sys',
     ic: 'gear',
     items: [
+      ['companies', 'الشركات والاشتراك', 'Companies & subscription', 'building'],
       ['users', 'المستخدمون والصلاحيات', 'Users & permissions', 'users'],
       ['setup', 'الإعدادات', 'Settings', 'gear'],
       ['audit', 'سجل التدقيق', 'Audit trail', 'shield'],

@@ -11,6 +11,18 @@ export interface Credentials {
   recAt?: string;
 }
 
+/** What every account of the platform has, whoever it belongs to. */
+export interface AccountRecord extends Credentials {
+  id: string;
+  username: string;
+  ar: string;
+  en: string;
+  email: string;
+  /** Only `false` means deactivated. */
+  active?: boolean;
+  lastLogin?: string;
+}
+
 export interface TenantCompany {
   id: string;
   ar: string;
@@ -26,27 +38,18 @@ export interface PlatformAuditRecord {
 }
 
 declare module '../kernel/state.ts' {
-  interface User extends Credentials {
-    ar: string;
-    en: string;
-    email: string;
+  interface User extends AccountRecord {
     role: string;
-    /** Only `false` means deactivated. */
-    active?: boolean;
     /** The companies the user may open; none or empty: all. */
     companies?: string[];
     /** The company opened last. */
     lastCo?: string;
+    /** The password was given by somebody else: its holder chooses another at the next sign-in. */
     mustChange?: boolean;
     created?: string;
-    lastLogin?: string;
   }
-  interface PlatformOwner extends Credentials {
-    ar: string;
-    en: string;
-    email: string;
+  interface PlatformOwner extends AccountRecord {
     created: string;
-    lastLogin?: string;
   }
   interface PlatformStore {
     owners: PlatformOwner[];

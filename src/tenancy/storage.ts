@@ -1,3 +1,4 @@
+import { nowMs } from '../kernel/clock.ts';
 import { operation } from '../kernel/operation.ts';
 
 /**
@@ -10,41 +11,45 @@ export const TKEY = (tenantId: string): string => `tarqel.tenant.${tenantId}`;
 export const CKEY = (companyId: string): string => `tarqel.company.${companyId}`;
 export const SKEY2 = 'tarqel.session2';
 
-/** Keys whose last write failed, and keys whose text could not be read. */
+/** Keys whose last write failed. */
 const notWritten = new Set<string>();
+/** Keys under which something stands that no store could be made of. */
 const unreadable = new Set<string>();
 
 /** What is stored under the key, as a copy of its own; null when there is nothing or it cannot be read. */
-export const lsGet = operation('lsGet', <T>(key: string): T | null => {
-  let text: string | null = null;
+export const lsGet = operation('lsGet', (key: string): unknown => {
   try {
-    text = localStorage.getItem(key);
-    const value = text === null ? null : (JSON.parse(text) as T);
+    const value = JSON.parse(localStorage.getItem(key) ?? 'null');
     unreadable.delete(key);
     return value;
   } catch {
     unreadable.add(key);
-    // Whatever it is, the next write must not be its end.
-    if (text !== null) keepAside(key, text);
     return null;
   }
 });
 
-function keepAside(key: string, text: string): void {
-  try {
-    if (localStorage.getItem(`${key}.unreadable`) === null) localStorage.setItem(`${key}.unreadable`, text);
-  } catch {}
-}
-
 /** Stores a snapshot of the value: later changes are not stored until the next call. */
 export const lsSet = operation('lsSet', (key: string, value: unknown): void => {
   try {
+    if (unreadable.has(key)) putAside(key);
     localStorage.setItem(key, JSON.stringify(value));
     notWritten.delete(key);
   } catch {
     notWritten.add(key);
   }
 });
+
+/** Copies what cannot be read, so that the write that follows is not its end. Without room for the copy nothing is written. */
+function putAside(key: string): void {
+  const text = localStorage.getItem(key);
+  if (text !== null) localStorage.setItem(`${key}.unreadable.${nowMs()}`, text);
+  unreadable.delete(key);
+}
+
+/** Marks a value that could be read and yet is no such store. */
+export const markUnreadable = (key: string): void => {
+  unreadable.add(key);
+};
 
 /** Whether the last write of every store went through. */
 export const allWritten = (): boolean => notWritten.size === 0;
@@ -54,8 +59,10 @@ export const isUnreadable = (key: string): boolean => unreadable.has(key);
 
 /** Removes everything the application has stored on this device but the viewer preferences. */
 export function eraseDevice(): void {
-  for (const key of Object.keys(localStorage))
-    if (key.startsWith('tarqel.') && key !== 'tarqel.v2.prefs') localStorage.removeItem(key);
+  try {
+    for (const key of Object.keys(localStorage))
+      if (key.startsWith('tarqel.') && key !== 'tarqel.v2.prefs') localStorage.removeItem(key);
+  } catch {}
   notWritten.clear();
   unreadable.clear();
 }

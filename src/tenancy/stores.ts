@@ -30,9 +30,10 @@ import { fail, L } from '../kernel/texts.ts';
 import { ensureAllEmpAccounts } from '../ledger/chart.ts';
 import { ensureCollections } from '../ledger/collections.ts';
 import { defaultItemCats, emptyCompany, ensureTaxes } from '../ledger/company.ts';
+import { toast } from '../shell/messages.ts';
 import type { TenantCompany } from './records.ts';
 import { defaultRoles, defaultRules } from './roles.rules.ts';
-import { allWritten, CKEY, isUnreadable, lsGet, lsSet, PK, SKEY2, TKEY } from './storage.ts';
+import { allWritten, CKEY, isUnreadable, lsGet, lsSet, markUnreadable, PK, SKEY2, TKEY } from './storage.ts';
 
 const LOG_LONGEST = 2000;
 
@@ -112,12 +113,28 @@ export function attach(d: CompanyData): void {
   Object.assign(store, { users: d.users, roles: d.roles, approvalRules: d.approvalRules });
 }
 
+/** Said last, so that the message of whatever opened the company does not take its place. */
+const tellUnreadable = (): void => {
+  setTimeout(() =>
+    toast(
+      L(
+        'تعذرت قراءة دفاتر هذه الشركة ففُتحت فارغة. النص المحفوظ باقٍ على هذا الجهاز',
+        'The books of this company could not be read, so it opened empty. What was stored is kept on this device',
+      ),
+      true,
+    ),
+  );
+};
+
 export function openCompany(id: string): void {
   const companies = TREC?.companies ?? [];
   const company = companies.find((one) => one.id === id) ?? companies[0];
   if (!company) fail('لا توجد شركات لهذا المشترك', 'This subscriber has no companies');
-  let d = lsGet(CKEY(company.id)) as CompanyData | null;
+  const key = CKEY(company.id);
+  let d = lsGet(key) as CompanyData | null;
   if (!Array.isArray(d?.accounts)) {
+    if (d) markUnreadable(key);
+    if (isUnreadable(key)) tellUnreadable();
     d = emptyCompany();
     Object.assign(d.settings.company, { ar: company.ar, en: company.en || '' });
   }
@@ -218,41 +235,51 @@ export const restoreSession = operation('restoreSession', (): void => {
 
 const newPlatform = (): PlatformStore => ({ v: 1, owners: [], tenants: [], audit: [], seq: {}, created: nowISO() });
 
-/** The data of the older edition, which kept one company: it becomes the first subscriber, once. */
-function migrate(): void {
+/**
+ * The data of the older edition, which kept one company: it becomes the first subscriber, once. When
+ * this device has no room for it, the next start tries again.
+ */
+function migrate(store: PlatformStore): void {
   const old = lsGet('tarqel.v21.data') as CompanyData | null;
-  if (!Array.isArray(old?.accounts) || (old.entries?.length ?? 0) + (old.users?.length ?? 0) === 0) return;
-  const names = { ar: old.settings?.company?.ar || old.settings?.company?.en || 'شركتي', en: old.settings?.company?.en || '' };
-  const created = nowISO();
-  const company: TenantCompany = { id: `C${uid().slice(0, 7)}`, ...names, created };
-  const record: TenantRecord = {
-    id: `T${uid().slice(0, 7)}`,
-    code: nextPlatCode(),
-    ...names,
-    contact: { name: '', email: '', phone: '' },
-    companies: [company],
-    created,
-    notes: L('نُقل من النسخة السابقة', 'Migrated from the previous version'),
-  };
-  PLAT?.tenants.push(record);
-  saveTenantStore({
-    id: record.id,
-    users: orDefault(old.users, () => []),
-    roles: orDefault(old.roles, defaultRoles),
-    approvalRules: orDefault(old.approvalRules, defaultRules),
-  });
-  lsSet(CKEY(company.id), storedForm(old));
+  if (Array.isArray(old?.accounts) && (old.entries?.length ?? 0) + (old.users?.length ?? 0) > 0) {
+    const names = { ar: old.settings?.company?.ar || old.settings?.company?.en || 'شركتي', en: old.settings?.company?.en || '' };
+    const created = nowISO();
+    const company: TenantCompany = { id: `C${uid().slice(0, 7)}`, ...names, created };
+    const id = `T${uid().slice(0, 7)}`;
+    lsSet(CKEY(company.id), storedForm(old));
+    saveTenantStore({
+      id,
+      users: orDefault(old.users, () => []),
+      roles: orDefault(old.roles, defaultRoles),
+      approvalRules: orDefault(old.approvalRules, defaultRules),
+    });
+    if (!allWritten()) return;
+    store.tenants.push({
+      id,
+      code: nextPlatCode(),
+      ...names,
+      contact: { name: '', email: '', phone: '' },
+      companies: [company],
+      created,
+      notes: L('نُقل من النسخة السابقة', 'Migrated from the previous version'),
+    });
+  }
+  store.migrated = true;
 }
 
 /** Opens the stores that this browser keeps and the session of this tab. */
 export function load(): void {
-  setPLAT(lsGet(PK) as PlatformStore | null);
+  const stored = lsGet(PK) as PlatformStore | null;
+  if (stored && !(Array.isArray(stored.owners) && Array.isArray(stored.tenants))) markUnreadable(PK);
   // What cannot be read is nobody's first run: the sign-in card says so.
-  if (!PLAT && isUnreadable(PK)) return;
-  if (!PLAT) setPLAT(newPlatform());
-  if (PLAT && !PLAT.migrated) {
-    migrate();
-    PLAT.migrated = true;
+  if (isUnreadable(PK)) {
+    setPLAT(null);
+    return;
+  }
+  const store = stored ?? newPlatform();
+  setPLAT(store);
+  if (!store.migrated) {
+    migrate(store);
     savePlat();
   }
   restoreSession();

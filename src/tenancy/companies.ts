@@ -1,0 +1,134 @@
+import { keep } from '../kernel/atomic.ts';
+import { uid } from '../kernel/chance.ts';
+import { nowISO } from '../kernel/clock.ts';
+import { html } from '../kernel/html.ts';
+import { slot } from '../kernel/slot.ts';
+import { CO_ID, type CompanyData, CURU, S, TEN, type TenantRecord, TREC } from '../kernel/state.ts';
+import { fail, L, nm } from '../kernel/texts.ts';
+import { audit } from '../ledger/audit.ts';
+import { emptyCompany } from '../ledger/company.ts';
+import { D, pill } from '../shell/cells.ts';
+import { closeModal, openModal } from '../shell/dialog.ts';
+import { FORM_FIELDS, fld, inp, v } from '../shell/fields.ts';
+import { go } from '../shell/frame.ts';
+import { finish, saved } from '../shell/guard.ts';
+import { ico } from '../shell/icons.ts';
+import { toast } from '../shell/messages.ts';
+import { ACT, VIEWS, type ViewResult } from '../shell/registries.ts';
+import { tbl } from '../shell/tables.ts';
+import type { TenantCompany } from './records.ts';
+import { can } from './rights.ts';
+import { CKEY, lsGet, lsSet } from './storage.ts';
+import { ensureSecurity, openCompany, pAudit, setSession, storedForm, userCompanies } from './stores.ts';
+
+/**
+ * A company about to be created, with the names from its form: modules bring it in line with what
+ * else the form asks for, the country or the line of business, or refuse it.
+ */
+export const NEW_COMPANY = slot<[d: CompanyData], void>();
+
+/** Opens another company of the subscriber for the signed-in user. */
+function switchTo(id: string): void {
+  // What could not be written would be gone once the books are closed.
+  if (!saved()) return;
+  openCompany(id);
+  const user = TEN?.users.find((one) => one.id === CURU?.id) ?? null;
+  if (user) user.lastCo = CO_ID;
+  setSession(user);
+  saved();
+  closeModal();
+  go('dash');
+  toast(L('تم الانتقال إلى ', 'Switched to ') + nm(TREC?.companies.find((one) => one.id === CO_ID)));
+}
+
+function switcher(): void {
+  if (!TREC || !CURU) return;
+  openModal({
+    title: L('اختيار الشركة', 'Switch company'),
+    body: html`<p class="hint">${nm(TREC)}</p><div class="quick">${userCompanies(CURU).map(
+      (one) =>
+        html`<button data-a="cogo" data-id="${one.id}"${one.id === CO_ID && html` class="on" aria-current="true"`}>${ico('building', 20)}<span>${nm(one)}</span><small>${one.id === CO_ID ? L('الشركة الحالية', 'Current company') : L('انتقال', 'Switch')}</small></button>`,
+    )}</div>`,
+    foot: html`${
+      can('users.manage') &&
+      html`<button class="btn" data-a="go" data-r="companies">${L('إدارة الشركات والاشتراك', 'Manage companies & subscription')}</button>`
+    }<span class="sp"></span><button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>`,
+  });
+}
+
+function companiesView(): ViewResult {
+  const { companies } = TREC as TenantRecord;
+  const rows = companies.map((one) => {
+    const d = (one.id === CO_ID ? S : lsGet(CKEY(one.id))) as CompanyData | null;
+    return { ...one, vat: d?.settings?.company?.vat, entries: d?.entries?.length ?? 0 };
+  });
+  const mayOpen = ({ id }: TenantCompany): number =>
+    S.users.filter((user) => user.active !== false && (!user.companies?.length || user.companies.includes(id))).length;
+  return {
+    body: html`<section class="panel"><header class="ph"><div><h2>${L('شركات المجموعة', 'Group companies')}</h2><p class="hint">${L(
+      'لكل شركة دليل حسابات وإعدادات وترقيم ورقم ضريبي مستقل',
+      'Each company has its own chart of accounts, settings, numbering and VAT number',
+    )}</p></div></header>${tbl(
+      [
+        {
+          h: L('الشركة', 'Company'),
+          f: (one) => html`<b>${nm(one)}</b> ${one.id === CO_ID && pill('ok', L('الحالية', 'current'))}`,
+        },
+        { h: L('الرقم الضريبي', 'VAT no.'), f: (one) => html`<span class="num">${one.vat || '—'}</span>` },
+        { h: L('القيود', 'Entries'), c: true, f: (one) => html`<span class="num">${one.entries}</span>` },
+        {
+          h: L('المستخدمون المسموح لهم', 'Users with access'),
+          c: true,
+          f: (one) => html`<span class="num">${mayOpen(one)}</span>`,
+        },
+        { h: L('تاريخ الإضافة', 'Added'), f: (one) => D(one.created?.slice(0, 10)) },
+      ],
+      rows,
+      { click: 'cogo' },
+    )}</section>`,
+    acts: html`<button class="btn primary" data-a="conew">${ico('plus', 16)}<span class="lbl">${L('شركة جديدة', 'New company')}</span></button>`,
+  };
+}
+
+function newCompanyForm(): void {
+  openModal({
+    title: L('إضافة شركة للمجموعة', 'Add a group company'),
+    cls: 'mid',
+    body: html`<div class="fgrid">${fld(L('اسم الشركة بالعربية', 'Company name (Arabic)'), inp('nc_ar'), '', true)}${fld(L('الاسم بالإنجليزية', 'Name (English)'), inp('nc_en', '', { ltr: true }))}${fld(L('الرقم الضريبي', 'VAT number'), inp('nc_vat', '', { ltr: true }))}${fld(L('السجل التجاري', 'CR number'), inp('nc_cr', '', { ltr: true }))}${FORM_FIELDS('conew', null)}</div>
+      <p class="hint">${L(
+        'تُنشأ الشركة بدليل حسابات وإعدادات افتراضية مستقلة، ويمكن تعديلها من الإعدادات بعد الانتقال إليها.',
+        'The company starts with its own default chart of accounts and settings, editable from Settings after switching to it.',
+      )}</p>`,
+    foot: html`<button class="btn primary" data-a="conewsave">${L('إنشاء الشركة', 'Create company')}</button><span class="sp"></span><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+  });
+}
+
+/** Creates a company from its form, with books of its own. The user stays in the present one. */
+function createCompany(): void {
+  const tenant = TREC as TenantRecord;
+  const names = { ar: v('nc_ar'), en: v('nc_en') };
+  if (!names.ar) fail('اسم الشركة مطلوب', 'Company name is required');
+  const d = emptyCompany();
+  Object.assign(d.settings.company, names, { vat: v('nc_vat'), cr: v('nc_cr') });
+  NEW_COMPANY(d);
+  // Nothing below may refuse: the company is stored.
+  const id = `C${uid().slice(0, 7)}`;
+  lsSet(CKEY(id), storedForm(ensureSecurity(d)));
+  keep(tenant.companies).push({ id, ...names, created: nowISO() });
+  audit('create', 'company', names.ar);
+  pAudit('create company', `${tenant.code} · ${names.ar}`);
+}
+
+export function install(): void {
+  VIEWS.add({ companies: companiesView });
+  ACT.add({
+    cosw: switcher,
+    cogo(element) {
+      const id = element.dataset['id'] as string;
+      if (id === CO_ID) closeModal();
+      else switchTo(id);
+    },
+    conew: newCompanyForm,
+    conewsave: () => finish(createCompany, L('تم إنشاء الشركة', 'Company created')),
+  });
+}

@@ -1,0 +1,93 @@
+import { html, NONE } from '../kernel/html.ts';
+import { morph } from '../kernel/morph.ts';
+import { operation } from '../kernel/operation.ts';
+import { fail, L } from '../kernel/texts.ts';
+import { fld, inp, raw, v } from '../shell/fields.ts';
+import { renderLogin } from '../shell/frame.ts';
+import { attempt, saved } from '../shell/guard.ts';
+import { toast } from '../shell/messages.ts';
+import { ACT } from '../shell/registries.ts';
+import { findAccounts, type PlatformAccount, persistAccount } from './accounts.ts';
+import { chosenPassword, codeFits, newPassword, setRecovery } from './credentials.ts';
+import { showRecoveryCode } from './recovery.ts';
+import { countFailure, drawCard, enterAccount, forgetFailures, refuseWhileLocked } from './sign-in.ts';
+import { pAudit } from './stores.ts';
+
+async function find(): Promise<PlatformAccount> {
+  refuseWhileLocked();
+  const found = findAccounts(v('f_id')).filter(({ u }) => u.active !== false);
+  const [account] = found;
+  if (found.length > 1)
+    fail(
+      'هذا البريد مرتبط بأكثر من حساب (مالك المنصة وحساب شركة). اكتب اسم المستخدم بدلاً منه',
+      'This email is linked to more than one account (platform owner and a company account). Enter the username instead',
+    );
+  if (!account) fail('لا يوجد حساب نشط بهذا البريد أو اسم المستخدم', 'No active account matches that email or username');
+  if (!account.u.recHash)
+    fail(
+      'ليس لهذا الحساب رمز استرداد. اطلب من مدير النظام تعيين كلمة مرور جديدة لك',
+      'This account has no recovery code. Ask your administrator to set a new password',
+    );
+  return account;
+}
+
+async function reset(account: PlatformAccount): Promise<void> {
+  refuseWhileLocked();
+  const { u } = account;
+  if (!(await codeFits(u, raw('f_code')))) {
+    countFailure();
+    fail('رمز الاسترداد غير صحيح', 'Recovery code is incorrect');
+  }
+  Object.assign(u, await newPassword(chosenPassword('f_pw', 'f_pw2')));
+  forgetFailures();
+  const code = await setRecovery(u);
+  persistAccount(account);
+  pAudit('reset', `password ${u.username}`);
+  saved();
+  showRecoveryCode(code, u, () => {
+    enterAccount(account);
+    toast(L('تم تعيين كلمة المرور الجديدة', 'New password set'));
+  });
+}
+
+/** The card for a forgotten password: first whose it is, then the recovery code and a new one. */
+export const renderForgot = operation('renderForgot', (): void => {
+  let account: PlatformAccount | undefined;
+  drawCard(
+    48,
+    NONE,
+    html`<h1>${L('استعادة كلمة المرور', 'Reset your password')}</h1><p class="hint">${L('بالبريد الإلكتروني ورمز الاسترداد', 'With your email and recovery code')}</p>
+      <div class="err" id="merr" role="alert" hidden></div>
+      <form id="fform">${fld(L('البريد الإلكتروني أو اسم المستخدم', 'Email or username'), inp('f_id', '', { ltr: true, auto: 'username' }))}<div id="f_more"></div><button class="btn primary" id="f_btn">${L('متابعة', 'Continue')}</button></form>
+      <button class="link" id="f_back" data-a="f_back">${L('→', '←')} ${L('العودة لتسجيل الدخول', 'Back to sign in')}</button>
+      <p class="hint">${L(
+        'هذه النسخة التجريبية تعمل داخل المتصفح بدون خادم بريد، لذلك تتم الاستعادة برمز الاسترداد. في الإصدار السحابي يصلك رمز التحقق على بريدك.',
+        'This preview runs in the browser without a mail server, so recovery uses your recovery code. In the cloud release a code is emailed to you.',
+      )}</p>`,
+  );
+  const form = document.getElementById('fform') as HTMLFormElement;
+  const login = document.getElementById('f_id') as HTMLInputElement;
+  login.focus();
+  form.onsubmit = (event) => {
+    event.preventDefault();
+    attempt(form, async () => {
+      if (account) {
+        await reset(account);
+        return;
+      }
+      account = await find();
+      login.readOnly = true;
+      const secret = { type: 'password', ltr: true, auto: 'new-password' };
+      morph(
+        document.getElementById('f_more') as HTMLElement,
+        html`${fld(L('رمز الاسترداد', 'Recovery code'), inp('f_code', '', { ltr: true, ph: 'XXXX-XXXX-XXXX' }))}${fld(L('كلمة المرور الجديدة', 'New password'), inp('f_pw', '', secret))}${fld(L('تأكيد كلمة المرور', 'Confirm password'), inp('f_pw2', '', secret))}`,
+      );
+      morph(document.getElementById('f_btn') as HTMLElement, html`${L('تعيين كلمة المرور', 'Set new password')}`);
+      document.getElementById('f_code')?.focus();
+    });
+  };
+});
+
+export function install(): void {
+  ACT.add({ forgot: () => renderForgot(), f_back: () => renderLogin() });
+}

@@ -1,0 +1,86 @@
+import { html } from '../kernel/html.ts';
+import { CURU, S } from '../kernel/state.ts';
+import { L, nm } from '../kernel/texts.ts';
+import { audit } from '../ledger/audit.ts';
+import { closeModal, openModal } from '../shell/dialog.ts';
+import { fld, inp, v } from '../shell/fields.ts';
+import { attempt, saved } from '../shell/guard.ts';
+import { ico } from '../shell/icons.ts';
+import { toast } from '../shell/messages.ts';
+import { ACT } from '../shell/registries.ts';
+import { emailRule } from './accounts.ts';
+import { setRecovery } from './credentials.ts';
+import type { AccountRecord } from './records.ts';
+import { can, NO_RIGHT } from './rights.ts';
+
+let confirmed: (() => void) | undefined;
+
+/** Shows a new recovery code, once. What follows happens only when its holder says that it is kept. */
+export function showRecoveryCode(code: string, account: Partial<AccountRecord>, then?: () => void): void {
+  openModal({
+    title: L('رمز استرداد الحساب', 'Account recovery code'),
+    cls: 'mid',
+    body: html`<p class="hint">${L(
+      'احفظ هذا الرمز في مكان آمن (اطبعه أو صوّره أو احفظه في مدير كلمات المرور). ستحتاجه مع بريدك الإلكتروني لاستعادة كلمة المرور إذا نسيتها. لن يظهر مرة أخرى.',
+      'Keep this code somewhere safe (print it, photograph it or store it in a password manager). You need it with your email to reset a forgotten password. It will not be shown again.',
+    )}</p>
+      <div class="cred"><div><b>${nm(account)}</b><span class="num">${account.email || account.username}</span></div><div><span class="num key" id="reccode">${code}</span></div></div>`,
+    foot: html`<button class="btn primary" data-a="copyrec">${ico('copy', 16)}${L('نسخ الرمز', 'Copy code')}</button><span class="sp"></span><button class="btn" data-a="recdone">${L('حفظته، متابعة', 'I saved it, continue')}</button>`,
+  });
+  confirmed = then;
+}
+
+/** Asks the signed-in user for what a forgotten password will need, when it is missing. */
+export function securityCheck(): void {
+  if (!CURU || (CURU.email && CURU.recHash)) return;
+  openModal({
+    title: L('أكمل بيانات أمان حسابك', 'Complete your account security'),
+    cls: 'mid',
+    body: html`<p class="hint">${L(
+      'اربط حسابك ببريدك الإلكتروني ليُستخدم في استعادة كلمة المرور، وسيُنشأ لك رمز استرداد.',
+      'Link your account to your email for password recovery. A recovery code will be created for you.',
+    )}</p>
+      ${fld(L('البريد الإلكتروني', 'Email'), inp('sc_email', CURU.email, { type: 'email', ltr: true, auto: 'email', enter: 'scsave' }), '', true)}`,
+    foot: html`<button class="btn primary" data-a="scsave">${L('حفظ وإنشاء رمز الاسترداد', 'Save and create recovery code')}</button><span class="sp"></span><button class="btn ghost" data-a="close">${L('لاحقاً', 'Later')}</button>`,
+  });
+}
+
+export function install(): void {
+  ACT.add({
+    async copyrec() {
+      try {
+        await navigator.clipboard.writeText(document.getElementById('reccode')?.textContent ?? '');
+        toast(L('تم النسخ', 'Copied'));
+      } catch {}
+    },
+    recdone: (button) =>
+      attempt(button, async () => {
+        closeModal();
+        confirmed?.();
+      }),
+    scsave: (button) =>
+      attempt(button, async () => {
+        const user = CURU;
+        if (!user) return;
+        const email = v('sc_email').toLowerCase();
+        emailRule(email, user.id);
+        const code = await setRecovery(user);
+        user.email = email;
+        audit('edit', 'security', user.username);
+        saved();
+        showRecoveryCode(code, user);
+      }),
+    usernewrec: (button) =>
+      attempt(button, async () => {
+        const user = S?.users.find((one) => one.id === button.dataset['id']);
+        if (!user || (user.id !== CURU?.id && !can('users.manage'))) {
+          toast(NO_RIGHT(), true);
+          return;
+        }
+        const code = await setRecovery(user);
+        audit('reset', 'recovery code', user.username);
+        saved();
+        showRecoveryCode(code, user);
+      }),
+  });
+}

@@ -1,0 +1,33 @@
+import { type Html, html, NONE } from '../kernel/html.ts';
+import { PLAT, SUPPORT, TREC, UI } from '../kernel/state.ts';
+import { L } from '../kernel/texts.ts';
+import { render } from '../shell/frame.ts';
+import { subBanner } from '../shell/navigation.ts';
+import { ACT } from '../shell/registries.ts';
+import { closeBooks, pAudit, save, setOwnerSession, setSession } from './stores.ts';
+
+/** The operator at work inside a subscriber's companies: what says so, and the way back. */
+
+const banner = (): Html => {
+  if (!SUPPORT) return NONE;
+  const [text, back] = TREC?.internal
+    ? [L('حسابات شركتي', 'My company books'), L('لوحة المنصة', 'Platform console')]
+    : [L('وضع الدعم الفني', 'Support mode'), L('عودة للمنصة', 'Back to platform')];
+  return html`<span class="chip">${text}</span><button class="btn sm" data-a="supexit">${back}</button>`;
+};
+
+export function install(): void {
+  subBanner.wrap('tenancy', () => banner);
+  ACT.add({
+    supexit() {
+      const operator = PLAT?.owners.find((one) => one.id === SUPPORT);
+      save();
+      if (TREC) pAudit('support-exit', TREC.code);
+      setSession(null);
+      closeBooks();
+      if (operator) setOwnerSession(operator);
+      UI.fresh = true;
+      render();
+    },
+  });
+}

@@ -1,0 +1,146 @@
+import { type Html, html } from '../kernel/html.ts';
+import { morph } from '../kernel/morph.ts';
+import { operation } from '../kernel/operation.ts';
+import { slot } from '../kernel/slot.ts';
+import type { User } from '../kernel/state.ts';
+import { errMsg, L } from '../kernel/texts.ts';
+import { closeNotice, openModal, openNotice } from '../shell/dialog.ts';
+import { FORM_BUTTONS, fld, inp, raw, v } from '../shell/fields.ts';
+import { attempt } from '../shell/guard.ts';
+import { ico } from '../shell/icons.ts';
+import { toast } from '../shell/messages.ts';
+import { ACT } from '../shell/registries.ts';
+import { ACT_PERM } from './rights.ts';
+import { api, CLOUD_ON, qrDataURL } from './server-calls.ts';
+import { FOOT_BUTTONS, tool } from './user-box.ts';
+
+/** What the server says about the signed-in account's two-step verification. */
+export interface MfaStatus {
+  enabled: boolean;
+}
+
+/** The form that switches it off. */
+export const mfaOffForm = operation(
+  'mfaOffForm',
+  (_status: MfaStatus): Html =>
+    html`<div class="fgrid">${fld(L('كلمة المرور لإيقافه', 'Password to switch it off'), inp('mf_pw', '', { type: 'password', ltr: true, auto: 'current-password', enter: 'mfaoff' }))}<div class="row"><button class="btn danger" data-a="mfaoff">${L('إيقاف', 'Switch off')}</button></div></div>`,
+);
+
+/** What modules add at the foot of the panel. */
+export const MFA_MORE = slot<[status: MfaStatus], Html>();
+
+const panel = (status: MfaStatus): Html =>
+  status.enabled
+    ? html`<div class="note row">${ico('shield')}${L('التحقق بخطوتين مفعّل على حسابك.', 'Two-step verification is on for your account.')}</div>${mfaOffForm(status)}${MFA_MORE(status)}`
+    : html`<p class="hint">${L(
+        'بعد التفعيل يُطلب رمز من تطبيق المصادقة (Google Authenticator أو Microsoft Authenticator) عند كل تسجيل دخول.',
+        'Once on, a code from an authenticator app (Google or Microsoft Authenticator) is asked at every sign-in.',
+      )}</p><div class="row"><button class="btn primary" data-a="mfaset">${L('تفعيل التحقق بخطوتين', 'Switch on two-step verification')}</button></div>${MFA_MORE(status)}`;
+
+const box = (): HTMLElement | null => document.getElementById('mfabox');
+
+/** Fills the box for two-step verification, wherever one stands, with the state of the signed-in account. */
+export async function mfaPanel(): Promise<void> {
+  if (!box()) return;
+  let drawn: Html;
+  try {
+    drawn = panel((await api('GET', '/api/auth/mfa')) as MfaStatus);
+  } catch (error) {
+    drawn = html`<div class="err">${errMsg(error)}</div>`;
+  }
+  const place = box();
+  if (place) morph(place, drawn, true);
+}
+
+/** The steps to switch it on: scan or type the key, then prove that the app gives the right codes. */
+const setUp = (image: string | null | undefined, key: string): Html =>
+  html`<div class="mfa">${!!image && html`<img alt="QR" width="220" height="220" src="${image}">`}<b>${L('1. امسح الرمز بتطبيق المصادقة', '1. Scan the code with your authenticator app')}</b><p class="hint">${L('أو أدخل المفتاح يدوياً:', 'Or enter the key manually:')}</p><code class="num">${key.match(/.{1,4}/g)?.join(' ')}</code><b>${L('2. أدخل الرمز المكون من 6 أرقام', '2. Enter the 6-digit code')}</b>${codeField('mf_code', 'mfaon')}<button class="btn primary" data-a="mfaon">${L('تفعيل', 'Switch on')}</button></div>`;
+
+const codeField = (id: string, action: string): Html =>
+  html`<input class="in pin" id="${id}" inputmode="numeric" autocomplete="one-time-code" maxlength="6" dir="ltr" aria-label="${L('الرمز', 'Code')}" data-enter="${action}">`;
+
+/** The sign-in that waits for its code. */
+let waiting: { ticket: string; resolve(reply: unknown): void; reject(error: unknown): void } | undefined;
+
+/**
+ * Asks for the code of a sign-in whose ticket the server has given. Gives the server's reply, or
+ * nothing when the dialog is closed without one. It lies above whatever is open.
+ */
+export function mfaPrompt(ticket: string): Promise<unknown> {
+  openNotice({
+    title: L('التحقق بخطوتين', 'Two-step verification'),
+    body: html`<p class="hint">${L('أدخل الرمز الظاهر في تطبيق المصادقة على جوالك.', 'Enter the code shown in your authenticator app.')}</p>${codeField('mfl_code', 'mflgo')}`,
+    foot: html`<button class="btn primary" data-a="mflgo">${L('تحقق', 'Verify')}</button><span class="sp"></span><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+  });
+  return new Promise((resolve, reject) => {
+    waiting = { ticket, resolve, reject };
+  });
+}
+
+/** For the user box and for the head of every console. */
+export const securityButton = (): Html => tool('mfaopen', 'shield', L('أمان الحساب', 'Account security'));
+
+export function install(): void {
+  ACT_PERM['mfareset'] = 'users.manage';
+  FOOT_BUTTONS.add('two-step', () => (CLOUD_ON() ? securityButton() : undefined));
+  FORM_BUTTONS.add('two-step', (form, user) =>
+    form === 'user' && user && CLOUD_ON()
+      ? html`<button class="btn" data-a="mfareset" data-id="${(user as User).id}" title="${L('إذا فقد المستخدم جواله', 'If the user lost their phone')}">${ico('shield', 16)}${L('إعادة تعيين التحقق بخطوتين', 'Reset two-step verification')}</button>`
+      : undefined,
+  );
+  closeNotice.wrap('two-step', (earlier) => () => {
+    earlier();
+    waiting?.resolve(undefined);
+    waiting = undefined;
+  });
+  ACT.add({
+    mfaopen() {
+      openModal({
+        title: L('أمان الحساب', 'Account security'),
+        cls: 'mid',
+        body: html`<div id="mfabox"><span class="muted">…</span></div>`,
+      });
+      return mfaPanel();
+    },
+    mfaset: (button) =>
+      attempt(button, async () => {
+        const { uri, secret } = (await api('POST', '/api/auth/mfa/setup', {})) as { uri: string; secret: string };
+        const image = await qrDataURL(uri);
+        const place = box();
+        if (place) morph(place, setUp(image, secret));
+        document.getElementById('mf_code')?.focus();
+      }),
+    mfaon: (button) =>
+      attempt(button, async () => {
+        await api('POST', '/api/auth/mfa/enable', { code: v('mf_code') });
+        toast(L('فُعّل التحقق بخطوتين', 'Two-step verification is on'));
+        await mfaPanel();
+      }),
+    mfaoff: (button) =>
+      attempt(button, async () => {
+        await api('POST', '/api/auth/mfa/disable', { password: raw('mf_pw') });
+        toast(L('أُوقف التحقق بخطوتين', 'Two-step verification is off'));
+        await mfaPanel();
+      }),
+    async mfareset(button) {
+      try {
+        await api('POST', `/api/users/${button.dataset['id']}/mfa-reset`, {});
+        toast(L('أُلغي التحقق بخطوتين لهذا المستخدم، ويمكنه تفعيله من جديد', 'Two-step verification was reset for this user'));
+      } catch (error) {
+        toast(errMsg(error), true);
+      }
+    },
+    mflgo: (button) =>
+      attempt(button, async () => {
+        const { ticket, resolve, reject } = waiting as NonNullable<typeof waiting>;
+        try {
+          resolve(await api('POST', '/api/auth/mfa', { ticket, code: v('mfl_code') }));
+        } catch (error) {
+          // Only a ticket that no longer counts ends the step; after a wrong code there is another try.
+          if ((error as { status?: number }).status !== 401) throw error;
+          reject(error);
+        }
+        closeNotice();
+      }),
+  });
+}

@@ -1,0 +1,87 @@
+import { type Html, html } from '../kernel/html.ts';
+import { operation } from '../kernel/operation.ts';
+import { slot } from '../kernel/slot.ts';
+import { CURU, OWNER, UI, type User } from '../kernel/state.ts';
+import { fail, L, nm } from '../kernel/texts.ts';
+import { audit } from '../ledger/audit.ts';
+import { closeModal, openModal } from '../shell/dialog.ts';
+import { fld, inp, raw } from '../shell/fields.ts';
+import { render } from '../shell/frame.ts';
+import { attempt, finish } from '../shell/guard.ts';
+import { ico } from '../shell/icons.ts';
+import { userFoot } from '../shell/navigation.ts';
+import { isDark } from '../shell/preferences.ts';
+import { ACT } from '../shell/registries.ts';
+import { chosenPassword, newPassword, passwordFits } from './credentials.ts';
+import { roleOf } from './rights.ts';
+import { closeBooks, pAudit, save, savePlat, setSession } from './stores.ts';
+
+/** Buttons before those of the user box. */
+export const FOOT_BUTTONS = slot<[], Html>();
+
+/** What stands under the user's name. */
+export const footRole = operation('footRole', (): string => nm(roleOf()));
+
+/** A small button that says what it does only to those who ask. */
+export const tool = (action: string, icon: string, title: string): Html =>
+  html`<button class="btn ghost icon sm" data-a="${action}" title="${title}" aria-label="${title}">${ico(icon, 16)}</button>`;
+
+function userBox(): Html {
+  const name = nm(CURU).trim();
+  return html`<div class="me"><span class="av">${[...name][0] ?? '?'}</span><div class="who"><b>${name}</b><small>${footRole()}</small></div>
+    <div class="tools">${FOOT_BUTTONS()}${tool('mypw', 'lock', L('تغيير كلمة المرور', 'Change password'))}${tool('theme', isDark() ? 'sun' : 'moon', L('تبديل المظهر', 'Toggle theme'))}${tool('logout', 'out', L('تسجيل الخروج', 'Sign out'))}</div></div>`;
+}
+
+/** Forgets the session with everything it has opened; the sign-in card follows. */
+export function endSession(): void {
+  setSession(null);
+  closeBooks();
+  closeModal();
+  UI.fresh = true;
+  render();
+}
+
+/** The dialog for one's own password; `temporary` says why it opens by itself. */
+export function passwordDialog(temporary = false): void {
+  const field = (id: string, caption: string, auto: string, classes = ''): Html =>
+    fld(caption, inp(id, '', { type: 'password', ltr: true, auto, enter: 'mypwsave' }), classes);
+  openModal({
+    title: L('تغيير كلمة المرور', 'Change password'),
+    body: html`${
+      temporary &&
+      html`<div class="warn">${L('أنت تستخدم كلمة مرور مؤقتة. اختر كلمة مرور جديدة خاصة بك.', 'You are using a temporary password. Choose your own new password.')}</div>`
+    }<div class="fgrid">${field('p_old', L('كلمة المرور الحالية', 'Current password'), 'current-password', 'full')}${field('p_new', L('كلمة المرور الجديدة', 'New password'), 'new-password')}${field('p_new2', L('التأكيد', 'Confirm'), 'new-password')}</div>`,
+    foot: html`<button class="btn primary" data-a="mypwsave">${L('حفظ', 'Save')}</button><button class="btn" data-a="usernewrec" data-id="${CURU?.id}">${L('رمز استرداد جديد', 'New recovery code')}</button><span class="sp"></span><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+  });
+}
+
+export function install(): void {
+  userFoot.wrap('tenancy', () => userBox);
+  ACT.add({
+    mypw: () => passwordDialog(),
+    mypwsave: (button) =>
+      attempt(button, async () => {
+        const user = CURU as User;
+        if (!(await passwordFits(user, raw('p_old')))) fail('كلمة المرور الحالية غير صحيحة', 'Current password is incorrect');
+        const secret = await newPassword(chosenPassword('p_new', 'p_new2'));
+        finish(
+          () => {
+            Object.assign(user, secret, { mustChange: false });
+            audit('edit', 'password', user.username);
+          },
+          L('تم تغيير كلمة المرور', 'Password changed'),
+        );
+      }),
+    logout() {
+      if (CURU) {
+        audit('logout', 'session', CURU.username);
+        save();
+      }
+      if (OWNER) {
+        pAudit('logout', 'owner');
+        savePlat();
+      }
+      endSession();
+    },
+  });
+}
