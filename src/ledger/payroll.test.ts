@@ -26,7 +26,14 @@ beforeEach(() => {
 });
 
 const person = (more: Partial<Employee> = {}): Employee => ({
-  ...{ id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', nat: 'SA', basic: 600, housing: 200, transport: 100 },
+  id: 'e1',
+  code: 'E-001',
+  ar: 'سالم',
+  en: 'Salem',
+  nat: 'SA',
+  basic: 600,
+  housing: 200,
+  transport: 100,
   ...more,
 });
 const settle = (country: string, gosi: Partial<GosiSettings> = {}): void => {
@@ -101,7 +108,7 @@ test('who is employed in a month', () => {
     [{}, { hire: '2026-02-28' }, { hire: '2026-03-01' }, { end: '2026-01-31' }, { end: '2026-02-01' }, { active: false }].map(
       active,
     ),
-  ).toEqual([...[true, true, false, false, true, false]]);
+  ).toEqual([true, true, false, false, true, false]);
 });
 
 describe('a payroll run', () => {

@@ -79,7 +79,12 @@ export const calcPayLine = operation('calcPayLine', (e: Employee, ded?: number |
   const [basic, housing, transport, other] = [e.basic || 0, e.housing || 0, e.transport || 0, e.other || 0];
   const gross = r2(basic + housing + transport + other);
   const line: PayLine = {
-    ...{ emp: e.id, basic, housing, transport, other, gross },
+    emp: e.id,
+    basic,
+    housing,
+    transport,
+    other,
+    gross,
     ...insurance(e, gross, ym),
     ded: r2(ded || 0),
     itax: 0,

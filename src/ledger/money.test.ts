@@ -1,0 +1,57 @@
+import { beforeEach, expect, test } from 'vitest';
+import { S } from '../kernel/state.ts';
+import { nm } from '../kernel/texts.ts';
+import { audit } from './audit.ts';
+import { addDays, daysBetween, fyStartFor, monLabel, monthEnd, ymAdd } from './dates.ts';
+import { compact, fmt, fmtQ, r2, r4, sum } from './money.ts';
+import { nextCode, nextNo } from './numbers.ts';
+import { openCompany } from './testing.ts';
+
+beforeEach(() => {
+  openCompany();
+});
+
+test('money is rounded and shown by the currency', () => {
+  expect([1.005, -1.005, 0.125, -0.125, -0.001].map(r2)).toEqual([1.01, -1, 0.13, -0.12, 0]);
+  expect([r4(1.00005), sum([0.1, 0.2, 'x']), sum([0.004, 0.004])]).toEqual([1.0001, 0.3, 0.01]);
+  expect([-0.004, -0.0045, -12.5, 1234567.891, 'x'].map((n) => fmt(n))).toEqual([
+    '0.00',
+    '(0.00)',
+    '(12.50)',
+    '1,234,567.89',
+    '0.00',
+  ]);
+  expect([2.5, 0.12345, -3, 1200, Number.NaN].map(fmtQ)).toEqual(['2.5', '0.123', '-3', '1,200', '0']);
+  expect([999, 1000, 1500, 250000, -1200000, -7.2].map(compact)).toEqual(['999', '1K', '1.5K', '250K', '-1.2M', '-7']);
+  S.settings.currency = 'OMR';
+  expect([r2(1.2345), fmt(1.2)]).toEqual([1.235, '1.200']);
+});
+
+test('dates and months', () => {
+  expect([monthEnd('2023-02'), monthEnd('2024-02'), monthEnd('2025-12')]).toEqual(['2023-02-28', '2024-02-29', '2025-12-31']);
+  expect([ymAdd('2026-01', -13), ymAdd('2025-11', 3), addDays('2024-02-28', 2)]).toEqual(['2024-12', '2026-02', '2024-03-01']);
+  expect([daysBetween('2024-03-01', '2024-02-28'), monLabel('2026-07', true)]).toEqual([-2, 'Jul 2026']);
+  expect(fyStartFor('2026-03-15')).toBe('2026-01-01');
+  S.settings.fyStart = '04-01';
+  expect([fyStartFor('2026-03-15'), fyStartFor('2026-04-01')]).toEqual(['2025-04-01', '2026-04-01']);
+});
+
+test('numbers and codes follow those before them', () => {
+  S.seq['inv'] = 41;
+  expect([nextNo('inv'), S.seq['inv'], nextNo('apr')]).toEqual(['INV-00042', 42, 'APR-00001']);
+  S.settings.prefixes['inv'] = '';
+  S.seq['inv'] = 99999;
+  expect(nextNo('inv')).toBe('100000');
+  const codes = (...list: string[]) => list.map((code) => ({ code }));
+  expect([nextCode([], 'E-'), nextCode(codes('C-001', 'C-007', 'CX-9'), 'C-'), nextCode(codes('WH-01'), 'WH-', 2)]).toEqual([
+    'E-001',
+    'C-008',
+    'WH-02',
+  ]);
+});
+
+test('a record with one name shows it in both languages, and the trail keeps the newest records', () => {
+  expect(nm({ ar: 'نعم' })).toBe('نعم');
+  for (let n = 0; n <= 3000; n++) audit('edit', 'item', String(n));
+  expect([S.audit.length, S.audit[0]?.ref, S.audit[0]?.user]).toEqual([3000, '1', 'system']);
+});
