@@ -1,0 +1,203 @@
+import type { CompanyData, PlatformOwner, PlatformStore, TenantRecord, TenantStore, User } from '../kernel/state.ts';
+import type { ApprovalRule, Role } from '../tenancy/roles.rules.ts';
+import type { Renumbering } from './numbers.rules.ts';
+import type { CompanyPatch } from './patch.rules.ts';
+
+/**
+ * What page and server say to each other, types only.
+ *
+ * Every call carries the header `X-Tarqel: 1`. The session is a cookie; the phone shell sends
+ * `X-Tarqel-Mobile: 1`, gets its token as `mobileToken` in the reply and sends it as `Authorization: Bearer`.
+ */
+
+/** The body of every reply outside 200 to 299. A 401 means only that there is no session, or that a two-step ticket is dead. */
+export interface Failure {
+  error: { ar: string; en: string; code?: string };
+  code?: FailureCode;
+  /** With a refused upload: what the server holds, and its version. */
+  latest?: unknown;
+  version?: number;
+}
+
+export type FailureCode =
+  /** Another upload got there first. */
+  | 'conflict'
+  /** The account must switch on two-step verification before it works. */
+  | 'mfa_required'
+  | 'notFound'
+  | 'internal';
+
+/** A company document that the session may know of but has not got. */
+export interface Stub {
+  _stub: true;
+}
+
+/** Who is signed in. Accounts never carry hashes; `recHash` is "1" when there is a recovery code. */
+export type SessionKind = 'owner' | 'user';
+
+export interface BootstrapReply {
+  /** "cloudflare": changes are uploaded record by record. */
+  edition: 'cloudflare';
+  kind: SessionKind;
+  me: PlatformOwner | User;
+  /** A company user gets the own subscriber alone. */
+  plat: PlatformStore;
+  platVersion: number;
+  stores: Record<string, TenantStore>;
+  storeVer: Record<string, number>;
+  companies: Record<string, CompanyData | Stub>;
+  companyVer: Record<string, number>;
+  mfaGate: boolean;
+}
+
+export interface MfaStatus {
+  enabled: boolean;
+  required: boolean;
+  /** Set when it is required: for every platform account, or by the company's administrator. */
+  why?: 'platform' | 'company';
+  policy?: { can: boolean; on: boolean };
+}
+
+/** The part of a user that the page may change. */
+export type UserFields = Pick<User, 'id' | 'ar' | 'en' | 'email' | 'role'> & {
+  active: boolean;
+  companies: string[];
+  lastCo: string;
+};
+
+export interface StoreUpload {
+  roles: Role[];
+  approvalRules: ApprovalRule[];
+  users: UserFields[];
+  /** The version that was changed: what others changed meanwhile stays. */
+  version?: number;
+}
+
+interface UploadHead {
+  /** The version that was changed; 0 for a new company. */
+  version: number;
+  /** The subscriber; needed for a new company. */
+  tenant?: string;
+  /**
+   * Made by the page for one upload, and the same when it sends that upload again because no answer came.
+   * The server then tells what became of it instead of taking it twice.
+   */
+  upload?: string;
+}
+
+export type CompanyUpload = UploadHead & ({ data: CompanyData } | { patch: CompanyPatch; expectHash: string });
+
+export interface CompanyReply {
+  version: number;
+  /** The whole document, when it is not what the page expects. */
+  data?: CompanyData;
+  renum?: Renumbering[];
+}
+
+export interface NewTenant {
+  tenant: TenantRecord;
+  admin: { name: string; username: string; email: string; password: string };
+  company: CompanyData;
+  roles: Role[];
+  approvalRules: ApprovalRule[];
+  seq: Record<string, number>;
+}
+
+/** The platform store after the server has changed it: it takes the place of the page's copy. */
+export interface PlatformReply {
+  platVersion: number;
+  plat: PlatformStore;
+}
+
+export interface ErrorReport {
+  msg: string;
+  stack: string;
+  url: string;
+  ver: string;
+}
+
+export interface LoggedError {
+  id: number;
+  at: string;
+  /** "client" for an error of a browser. */
+  src: 'client' | 'server';
+  msg: string;
+  path: string;
+  who: string;
+  n: number;
+  stack: string;
+}
+
+type Nothing = Record<string, never>;
+type Signed = { boot: BootstrapReply; mobileToken?: string };
+
+/** Every endpoint: what is sent as JSON, if anything, and what comes back. */
+export interface Endpoints {
+  'GET /api/bootstrap': { reply: BootstrapReply };
+  'GET /api/setup/status': { reply: { hasOwner: boolean } };
+  'POST /api/setup/owner': {
+    body: { name: string; username: string; email: string; password: string };
+    reply: Signed & { recoveryCode: string };
+  };
+  'POST /api/auth/login': { body: { login: string; password: string }; reply: Signed | { mfa: true; ticket: string } };
+  'POST /api/auth/mfa': { body: { ticket: string; code: string }; reply: Signed };
+  'POST /api/auth/logout': { body: Nothing; reply: Nothing };
+  'POST /api/auth/forgot': { body: { login: string }; reply: Nothing };
+  'POST /api/auth/reset': { body: { token: string; password: string }; reply: { username: string } };
+  'POST /api/auth/recover': {
+    body: { login: string; code: string; password: string };
+    reply: { code: string; username: string };
+  };
+  'POST /api/auth/password': { body: { current: string; next: string }; reply: Nothing };
+  'POST /api/auth/recovery-code': { body: Nothing; reply: { code: string } };
+  'POST /api/auth/security': { body: { email: string }; reply: { code: string } };
+  'GET /api/auth/mfa': { reply: MfaStatus };
+  'POST /api/auth/mfa/setup': { body: Nothing; reply: { uri: string; secret: string } };
+  'POST /api/auth/mfa/enable': { body: { code: string }; reply: Nothing };
+  'POST /api/auth/mfa/disable': { body: { password: string }; reply: Nothing };
+  'POST /api/tenant/mfa-policy': { body: { on: boolean }; reply: Nothing };
+  'POST /api/users': {
+    body: Omit<UserFields, 'id' | 'lastCo' | 'companies'> & {
+      companies?: string[];
+      username: string;
+      password: string;
+      tenant: string;
+    };
+    reply: { user: User; store: TenantStore; storeVersion: number; code: string };
+  };
+  'POST /api/users/:id/password': { body: { password: string }; reply: Nothing };
+  'POST /api/users/:id/recovery-code': { body: Nothing; reply: { code: string } };
+  'POST /api/users/:id/mfa-reset': { body: Nothing; reply: Nothing };
+  'GET /api/versions': { reply: { plat: number; stores: Record<string, number>; companies: Record<string, number> } };
+  'GET /api/platform': { reply: { data: PlatformStore; version: number } };
+  'PUT /api/platform': { body: { data: PlatformStore; version: number }; reply: { version: number } };
+  'GET /api/tenants/:id/store': { reply: { store: TenantStore; version: number } };
+  'PUT /api/tenants/:id/store': { body: StoreUpload; reply: { store: TenantStore; version: number } };
+  'GET /api/companies/:id': { reply: { data: CompanyData; version: number } };
+  'PUT /api/companies/:id': { body: CompanyUpload; reply: CompanyReply };
+  'POST /api/owner/tenants': {
+    body: NewTenant;
+    /** The subscriber's record is in `plat`; its number is another one when the one sent was taken. */
+    reply: PlatformReply & { store: TenantStore; storeVersion: number; companyVersion: number; recoveryCode: string };
+  };
+  'DELETE /api/owner/tenants/:id': { reply: PlatformReply };
+  'GET /api/owner/tenants/:id/full': {
+    reply: {
+      store: TenantStore;
+      storeVersion: number;
+      companies: Record<string, CompanyData>;
+      companyVer: Record<string, number>;
+    };
+  };
+  /** The body is the file itself, its name in the header `X-File-Name`, URL-encoded. */
+  'PUT /api/files/:id?company=': { reply: Nothing };
+  /** Answers with the file. */
+  'GET /api/files/:id': { reply: never };
+  'DELETE /api/files/:id': { reply: Nothing };
+  /** Sent by a page whatever its session, or without one. */
+  'POST /api/client-error': { body: ErrorReport; reply: Nothing };
+  'GET /api/owner/errors': { reply: LoggedError[] };
+}
+
+export type Body<E extends keyof Endpoints> = Endpoints[E] extends { body: infer B } ? B : never;
+export type Reply<E extends keyof Endpoints> = Endpoints[E]['reply'];

@@ -1,0 +1,123 @@
+import { AUDIT_LONGEST } from '../ledger/audit.ts';
+import type { AuditRecord, CompanyData, NumberSeq } from '../ledger/records.ts';
+import { cjs, hashOf, hashOfTexts } from './hash.rules.ts';
+import { largest, merge3 } from './merge.rules.ts';
+
+/** What changed in a company document, record by record, so that it can be put into a copy that others have changed as well. */
+export interface CompanyPatch {
+  ops: PatchOp[];
+  /** Members that are no lists of records with an id: their new values, none when the member is gone. */
+  keys: { k: string; v?: unknown }[];
+  /** What the audit trail has gained. */
+  audit: AuditRecord[];
+  seq: NumberSeq;
+}
+
+export interface PatchOp {
+  /** The name of the list. */
+  c: string;
+  id: string;
+  /** The whole new record; none when it is deleted. */
+  r?: IdRecord;
+  del?: true;
+  /** The hash of the record that it takes the place of; null for a new one. */
+  h: string | null;
+}
+
+export interface IdRecord {
+  id: string;
+}
+
+type Members = Record<string, unknown>;
+
+/** What a company document holds only while it is open: it belongs to the subscriber. */
+export const TENANT_MEMBERS: readonly string[] = ['users', 'roles', 'approvalRules'];
+
+/** A non-empty list of records that all have a text as their id. */
+export const isRecArr = (value: unknown): value is IdRecord[] =>
+  Array.isArray(value) && value.length > 0 && value.every((one) => typeof one?.id === 'string');
+
+const isEmpty = (value: unknown): boolean => value === undefined || (Array.isArray(value) && value.length === 0);
+
+/** What makes the current document out of the base. */
+export function buildPatch(base: CompanyData, current: CompanyData): CompanyPatch {
+  const [b, c] = [base, current] as unknown as [Members, Members];
+  const known = new Set(base.audit?.map(cjs));
+  const patch: CompanyPatch = {
+    ops: [],
+    keys: [],
+    audit: (current.audit ?? []).filter((one) => !known.has(cjs(one))),
+    seq: current.seq,
+  };
+  for (const name of new Set([...Object.keys(b), ...Object.keys(c)])) {
+    if (name === 'seq' || name === 'audit' || TENANT_MEMBERS.includes(name)) continue;
+    const [was, is] = [b[name], c[name]];
+    if ((isRecArr(was) && (isRecArr(is) || isEmpty(is))) || (isRecArr(is) && isEmpty(was)))
+      patch.ops.push(...listOps(name, was as IdRecord[] | undefined, is as IdRecord[] | undefined));
+    else if (cjs(was) !== cjs(is)) patch.keys.push(is === undefined ? { k: name } : { k: name, v: is });
+  }
+  return patch;
+}
+
+function listOps(c: string, base: readonly IdRecord[] = [], current: readonly IdRecord[] = []): PatchOp[] {
+  const before = new Map(base.map((one) => [one.id, cjs(one)]));
+  const now = new Map(current.map((one) => [one.id, one]));
+  const ops: PatchOp[] = [];
+  for (const [id, r] of now) {
+    const text = before.get(id);
+    if (text !== cjs(r)) ops.push({ c, id, r, h: text === undefined ? null : hashOfTexts([text]) });
+  }
+  for (const [id, text] of before) if (!now.has(id)) ops.push({ c, id, del: true, h: hashOfTexts([text]) });
+  return ops;
+}
+
+/**
+ * Puts a patch into the current document. Nothing when it changes what somebody else has changed
+ * meanwhile. Records that it leaves alone stay the same objects. `earlier` gives the value that a member
+ * had when the patch was made.
+ */
+export function applyPatch(
+  current: CompanyData,
+  patch: CompanyPatch,
+  earlier: (member: string) => unknown,
+): CompanyData | undefined {
+  const next = { ...current } as unknown as Members;
+  const lists = new Map<string, (op: PatchOp) => boolean>();
+  for (const op of patch.ops) {
+    if (!lists.has(op.c)) {
+      const held = next[op.c] ?? [];
+      if (!Array.isArray(held)) return undefined;
+      const list = [...held];
+      next[op.c] = list;
+      lists.set(op.c, changer(list));
+    }
+    if (!lists.get(op.c)?.(op)) return undefined;
+  }
+  for (const name of lists.keys()) next[name] = (next[name] as unknown[]).filter((one) => one !== undefined);
+  for (const { k, v } of patch.keys) {
+    const { out, conflicts } = merge3<Members>({ [k]: earlier(k) }, { [k]: v }, { [k]: next[k] });
+    if (conflicts) return undefined;
+    if (out[k] === undefined) delete next[k];
+    else next[k] = out[k];
+  }
+  const trail = current.audit ?? [];
+  const known = new Set(trail.map(cjs));
+  next['audit'] = [...trail, ...patch.audit.filter((one) => !known.has(cjs(one)))].slice(-AUDIT_LONGEST);
+  next['seq'] = largest(current.seq ?? {}, patch.seq);
+  return next as unknown as CompanyData;
+}
+
+/** Changes records of a list and tells whether it could. A deleted one leaves a gap, so that the others keep their places. */
+function changer(list: (IdRecord | undefined)[]): (op: PatchOp) => boolean {
+  const places = new Map(list.map((one, place) => [one?.id, place]));
+  return ({ id, r, h }) => {
+    const place = places.get(id) ?? list.length;
+    const held = list[place];
+    // The same change comes twice when its answer was lost, or when both sides made it.
+    if (cjs(held) === cjs(r)) return true;
+    if ((held ? hashOf(held) : null) !== h) return false;
+    list[place] = r;
+    places.set(id, place);
+    return true;
+  };
+}
