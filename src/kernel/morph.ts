@@ -1,4 +1,5 @@
 import type { Html } from './html.ts';
+import { slot } from './slot.ts';
 
 /**
  * Makes an element hold other markup and touches only what differs, so that focus, caret, scroll,
@@ -76,6 +77,9 @@ function parse(markup: Html): DocumentFragment {
   return template.content;
 }
 
+/** Told of every element that was drawn into, for what stands beside the drawn markup and follows it. */
+export const DRAWN = slot<[element: Element], void>();
+
 /**
  * Draws `markup` into `element`. What the user has typed stays, unless `fresh` says that the fields
  * go back to their stored values: after the user's own successful action and on another screen.
@@ -83,6 +87,7 @@ function parse(markup: Html): DocumentFragment {
 export function morph(element: Element, markup: Html, fresh = false): void {
   children(element, parse(markup));
   if (fresh) restoreFields(element);
+  DRAWN(element);
 }
 
 /** Puts every field under `element` back to the value in its markup; the one in use keeps its own. */

@@ -17,7 +17,7 @@ export type AccountCategory = keyof typeof ACAT;
 
 export const CATEGORIES = Object.keys(ACAT) as AccountCategory[];
 
-export const catLabel = (category: AccountCategory): string => L(...ACAT[category]);
+export const catLabel = (category: AccountCategory): string => L(...(ACAT[category] as [string, string]));
 
 const BY_TYPE = { liability: 'lia', equity: 'eq', revenue: 'rev', expense: 'exp' } as const;
 

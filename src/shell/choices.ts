@@ -4,6 +4,7 @@ import { S } from '../kernel/state.ts';
 import { nm } from '../kernel/texts.ts';
 import { tax } from '../ledger/company.ts';
 import { acc, assetCat, contact, item, project } from '../ledger/lookups.ts';
+import type { Account } from '../ledger/records.ts';
 import { type Option, opt } from './fields.ts';
 import { choices, OPT } from './options.ts';
 
@@ -15,7 +16,15 @@ interface ChoiceList {
   all: () => Option[];
   /** The label of one value, also of a record that is no longer offered. */
   label: (value: string) => string | undefined;
+  /** Which postable accounts it offers, when it is a list of accounts. */
+  accounts?: (account: Account) => boolean;
 }
+
+const accountList = (accounts: (account: Account) => boolean): ChoiceList => ({
+  all: () => OPT.accs(accounts),
+  label: (code) => coded(acc(code)),
+  accounts,
+});
 
 const coded = (record: { code?: string; ar?: string; en?: string } | undefined): string | undefined =>
   record && `${record.code ?? ''} · ${nm(record)}`;
@@ -26,9 +35,9 @@ export const CHOICES: Record<string, ChoiceList> = {
   stockItems: { all: () => OPT.items(true), label: (id) => coded(item(id)) },
   taxes: { all: () => OPT.taxes(), label: taxLabel },
   buyTaxes: { all: () => OPT.taxes('buy'), label: taxLabel },
-  accounts: { all: () => OPT.accs(), label: (code) => coded(acc(code)) },
-  revenueAccounts: { all: () => OPT.accs((one) => one.type === 'revenue'), label: (code) => coded(acc(code)) },
-  counterAccounts: { all: () => OPT.accs((one) => !one.cash), label: (code) => coded(acc(code)) },
+  accounts: accountList(() => true),
+  revenueAccounts: accountList((one) => one.type === 'revenue'),
+  counterAccounts: accountList((one) => !one.cash),
   projects: { all: () => OPT.projects(), label: (id) => coded(project(id)) },
   contacts: { all: () => choices(S.contacts), label: (id) => coded(contact(id)) },
   assetCats: { all: () => OPT.cats(), label: (id) => coded(assetCat(id)) },

@@ -41,7 +41,8 @@ function placeOf(element: Element | null): () => void {
 
 let giveBack: () => void = () => {};
 
-const CONTROLS = 'input:not([type=hidden],[readonly],[hidden]),select:not([hidden],:disabled),textarea:not([readonly])';
+const CONTROLS =
+  'input:not([type=hidden],[readonly],[hidden]),select:not([hidden],:disabled),textarea:not([readonly]),.pick:not(:disabled)';
 
 /** Every control that the keyboard reaches within an element, in order. */
 const reachable = (within: Element): HTMLElement[] =>
@@ -58,8 +59,9 @@ function build(o: ModalOptions, id: string): HTMLElement {
     <div class="mb" id="${id === 'ov' ? 'mb' : `${id}b`}"><div class="err" role="alert" hidden></div>${o.body}</div>
     ${o.foot !== undefined && html`<footer class="mf">${o.foot}</footer>`}
   </div></div>`);
-  overlay.addEventListener('pointerdown', (event) => {
-    if (event.target === overlay) (id === 'ov' ? closeModal : closeNotice)();
+  overlay.addEventListener('mousedown', (event) => {
+    // The second press of a double click was meant for what has opened the dialog.
+    if (event.target === overlay && event.detail < 2) (id === 'ov' ? closeModal : closeNotice)();
   });
   // Tab stays within the dialog.
   overlay.addEventListener('keydown', (event) => {
@@ -136,9 +138,9 @@ export function confirmDialog(
 /** The place in a dialog where a question appears before something that cannot be taken back. */
 export const askPlace = html`<div id="ask"></div>`;
 
-/** Puts a form or a question there and the cursor into it. */
-export function askWith(form: Html): void {
-  const place = document.getElementById('ask');
+/** Puts a form or a question there, or into another place, and the cursor into it. */
+export function askWith(form: Html, at = 'ask'): void {
+  const place = document.getElementById(at);
   if (!place) return;
   morph(place, html`<div class="warn row">${form}</div>`, true);
   applyPerms(place);
