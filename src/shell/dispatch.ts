@@ -1,6 +1,7 @@
 import { CURU, P, UI } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { can, NO_RIGHT, permForAction } from '../tenancy/rights.ts';
+import { watchAccountLists } from './account-picker.ts';
 import { watchChoices } from './choices.ts';
 import { closeModal, closeNotice } from './dialog.ts';
 import { followAddress, go, refresh, render } from './frame.ts';
@@ -131,4 +132,5 @@ export function listen(): void {
   document.addEventListener('keydown', key);
   watchTables();
   watchChoices();
+  watchAccountLists();
 }
