@@ -16,6 +16,7 @@ import { figure, fld, inp, sel, ticked, vn } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { guard } from '../shell/guard.ts';
 import { ACT, ON } from '../shell/registries.ts';
+import { addSection } from '../shell/settings.ts';
 import { ROW_MARKS } from '../shell/tables.ts';
 import { ACT_PERM, can } from '../tenancy/rights.ts';
 import { cleanLines, type GridLine, LCOLS, linesTotal, moneyTotals, redrawTotals } from './lines.ts';
@@ -191,7 +192,7 @@ function settingsRows(): Currency[] {
 }
 
 /** The section "Currencies" of the settings. */
-export function currencySettings(): Html {
+function currencySettings(): Html {
   const ro = !can('setup.manage');
   return html`<p class="hint">${L(
     'فعّل العملات التي تتعامل بها وحدّث أسعارها. الدفاتر والضريبة تبقى بالريال، والفاتورة تُطبع بالعملتين. عند التحصيل أو السداد بسعر مختلف يُسجل ربح أو خسارة فروق العملة تلقائياً.',
@@ -263,6 +264,7 @@ export function install(): void {
       redrawTotals();
     },
   });
+  addSection({ key: 'fx', ar: 'العملات', en: 'Currencies', body: currencySettings });
   ACT.add({ fxsave: saveCurrencies });
   ACT_PERM['fxsave'] = 'setup.manage';
 }

@@ -141,7 +141,13 @@ export const LH: Record<string, LineColumn> = {
   acc: {
     h: ['الحساب', 'Account'],
     w: '15%',
-    cell: (line, at) => lazySel(at.field('acc'), isSale(at.kind) ? 'revenueAccounts' : 'accounts', line.acc, '—'),
+    cell: (line, at) =>
+      lazySel(
+        at.field('acc'),
+        isSale(at.kind) ? 'revenueAccounts' : 'accounts',
+        line.acc,
+        at.kind === 'jv' ? L('اختر الحساب', 'Choose account') : '—',
+      ),
   },
   proj: { h: ['المشروع', 'Project'], w: '9%', cell: (line, at) => lazySel(at.field('proj'), 'projects', line.proj, '—') },
   ct: { h: ['الطرف', 'Party'], w: '14%', cell: (line, at) => lazySel(at.field('ct'), 'contacts', line.ct, '—') },

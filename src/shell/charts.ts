@@ -1,4 +1,5 @@
 import { type Html, html } from '../kernel/html.ts';
+import { elementOf } from '../kernel/morph.ts';
 import { L } from '../kernel/texts.ts';
 import { compact, fmt } from '../ledger/money.ts';
 import { M } from './cells.ts';
@@ -94,4 +95,25 @@ export function hbars(rows: readonly BarRow[], color = 'var(--c3)', o: { dec?: n
     (row) =>
       html`<li${row.go && html` data-a="go" data-r="${row.go}" role="button" tabindex="0"`}><span>${row.k}</span>${M(row.v, o.dec ?? 0)}<div class="meter" style="--k:${row.c ?? color}"><i style="inline-size:${Math.max(1.5, (100 * Math.abs(row.v)) / largest).toFixed(1)}%"></i></div></li>`,
   )}</ul>`;
+}
+
+/** Shows at once, in the look's own box, what the pointer is on: the `<title>` of a bar, a point or a slice. */
+export function watchTips(): void {
+  const tip = elementOf(html`<div class="tip" dir="auto" hidden></div>`);
+  addEventListener('pointerover', ({ target }) => {
+    const mark = (target as Element).closest?.<SVGElement>('.chart :is([data-tip], :has(> title))');
+    tip.hidden = !mark;
+    if (!mark) return;
+    // The browser would show the title too, later and in its own way.
+    const title = mark.querySelector('title');
+    if (title) {
+      mark.dataset['tip'] = title.textContent ?? '';
+      title.remove();
+    }
+    const { left, top, width } = mark.getBoundingClientRect();
+    tip.textContent = mark.dataset['tip'] ?? '';
+    tip.style.left = `${left + width / 2}px`;
+    tip.style.top = `${top}px`;
+    document.body.append(tip);
+  });
 }

@@ -2,6 +2,7 @@ import { CURU, P, UI } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { can, NO_RIGHT, permForAction } from '../tenancy/rights.ts';
 import { watchAccountLists } from './account-picker.ts';
+import { watchTips } from './charts.ts';
 import { watchChoices } from './choices.ts';
 import { closeModal, closeNotice } from './dialog.ts';
 import { followAddress, go, refresh, render } from './frame.ts';
@@ -133,4 +134,5 @@ export function listen(): void {
   watchTables();
   watchChoices();
   watchAccountLists();
+  watchTips();
 }

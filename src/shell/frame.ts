@@ -86,7 +86,7 @@ export const refresh = operation('refresh', (): void => render());
 
 const routeOf = (name: string): string => (ROUTES.has(name) ? name : 'dash');
 
-export const routeInAddress = (): string => routeOf(decodeURIComponent(location.hash.slice(1)));
+export const routeInAddress = (): string => routeOf(location.hash.slice(1));
 
 export function go(name: string): void {
   const route = routeOf(name);

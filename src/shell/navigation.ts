@@ -45,7 +45,13 @@ export function navCounts(): Record<string, number> {
     journal: drafts(S.entries),
     payroll: drafts(S.payrolls),
   };
-  return Object.assign(counts, ...NAV_COUNTS());
+  try {
+    Object.assign(counts, ...NAV_COUNTS());
+  } catch (error) {
+    // The menu is drawn without a number rather than not at all.
+    console.error(error);
+  }
+  return counts;
 }
 
 /** The groups of the menu with the routes that the signed-in user may open. */
