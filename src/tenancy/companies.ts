@@ -7,9 +7,11 @@ import { CO_ID, type CompanyData, CURU, S, TEN, type TenantRecord, TREC } from '
 import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { emptyCompany } from '../ledger/company.ts';
+import { CC, ctyApply, vatCheck } from '../ledger/countries.ts';
 import { D, pill } from '../shell/cells.ts';
+import { ctyOpts } from '../shell/countries.ts';
 import { closeModal, openModal } from '../shell/dialog.ts';
-import { FORM_FIELDS, fld, inp, v } from '../shell/fields.ts';
+import { FORM_FIELDS, fld, inp, sel, v } from '../shell/fields.ts';
 import { go } from '../shell/frame.ts';
 import { finish, saved } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
@@ -21,10 +23,7 @@ import { can } from './rights.ts';
 import { CKEY, lsGet, lsSet } from './storage.ts';
 import { ensureSecurity, openCompany, pAudit, setSession, storedForm, userCompanies } from './stores.ts';
 
-/**
- * A company about to be created, with the names from its form: modules bring it in line with what
- * else the form asks for, the country or the line of business, or refuse it.
- */
+/** A company about to be created: modules prepare it for what else its form asks, such as the line of business. */
 export const NEW_COMPANY = slot<[d: CompanyData], void>();
 
 /** Opens another company of the subscriber for the signed-in user. */
@@ -94,7 +93,7 @@ function newCompanyForm(): void {
   openModal({
     title: L('إضافة شركة للمجموعة', 'Add a group company'),
     cls: 'mid',
-    body: html`<div class="fgrid">${fld(L('اسم الشركة بالعربية', 'Company name (Arabic)'), inp('nc_ar'), '', true)}${fld(L('الاسم بالإنجليزية', 'Name (English)'), inp('nc_en', '', { ltr: true }))}${fld(L('الرقم الضريبي', 'VAT number'), inp('nc_vat', '', { ltr: true }))}${fld(L('السجل التجاري', 'CR number'), inp('nc_cr', '', { ltr: true }))}${FORM_FIELDS('conew', null)}</div>
+    body: html`<div class="fgrid">${fld(L('اسم الشركة بالعربية', 'Company name (Arabic)'), inp('nc_ar'), '', true)}${fld(L('الاسم بالإنجليزية', 'Name (English)'), inp('nc_en', '', { ltr: true }))}${fld(L('الرقم الضريبي', 'VAT number'), inp('nc_vat', '', { ltr: true }))}${fld(L('السجل التجاري', 'CR number'), inp('nc_cr', '', { ltr: true }))}${fld(L('الدولة', 'Country'), sel('nc_cty', ctyOpts(), CC()))}${FORM_FIELDS('conew', null)}</div>
       <p class="hint">${L(
         'تُنشأ الشركة بدليل حسابات وإعدادات افتراضية مستقلة، ويمكن تعديلها من الإعدادات بعد الانتقال إليها.',
         'The company starts with its own default chart of accounts and settings, editable from Settings after switching to it.',
@@ -108,9 +107,13 @@ function createCompany(): void {
   const tenant = TREC as TenantRecord;
   const names = { ar: v('nc_ar'), en: v('nc_en') };
   if (!names.ar) fail('اسم الشركة مطلوب', 'Company name is required');
+  const identity = { ...names, vat: v('nc_vat'), cr: v('nc_cr'), country: v('nc_cty') };
+  vatCheck(identity.vat, identity.country);
   const d = emptyCompany();
-  Object.assign(d.settings.company, names, { vat: v('nc_vat'), cr: v('nc_cr') });
+  Object.assign(d.settings.company, identity);
   NEW_COMPANY(d);
+  // The country has the last word on what both set.
+  ctyApply(d, identity.country);
   // Nothing below may refuse: the company is stored.
   const id = `C${uid().slice(0, 7)}`;
   lsSet(CKEY(id), storedForm(ensureSecurity(d)));
