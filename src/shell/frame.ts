@@ -89,13 +89,9 @@ const routeOf = (name: string): string => (ROUTES.has(name) ? name : 'dash');
 export const routeInAddress = (): string => routeOf(location.hash.slice(1));
 
 export function go(name: string): void {
-  const route = routeOf(name);
-  if (location.hash !== `#${route}`) {
-    location.hash = `#${route}`;
-    return;
-  }
-  UI.route = route;
-  render();
+  const address = `#${routeOf(name)}`;
+  if (location.hash === address) followAddress();
+  else location.hash = address;
 }
 
 /** The address has changed: through `go`, a link, the browser's buttons or typing. */

@@ -35,7 +35,6 @@ function switchTo(id: string): void {
   if (user) user.lastCo = CO_ID;
   setSession(user);
   saved();
-  closeModal();
   go('dash');
   toast(L('تم الانتقال إلى ', 'Switched to ') + nm(TREC?.companies.find((one) => one.id === CO_ID)));
 }
