@@ -91,6 +91,7 @@ export function companyIn(text: string): CompanyData | undefined {
     const settings = { ...empty.settings, ...d.settings };
     settings.company = { ...empty.settings.company, ...d.settings?.company };
     const whole = ensureSecurity({ ...empty, ...d, settings });
+    // Reads every record: one that is no record at all raises here and not on the screens.
     checkBooks(whole);
     return whole;
   } catch {
@@ -105,7 +106,7 @@ async function restore(): Promise<void> {
     return;
   }
   const company = CO_ID;
-  const d = companyIn(await file.text());
+  const d = companyIn(await file.text().catch(() => ''));
   if (company !== CO_ID) return;
   if (!d) {
     toast(L('الملف غير صالح أو ليس نسخة من ترقل', 'Not a valid Tarqel backup file'), true);
@@ -123,13 +124,14 @@ async function restore(): Promise<void> {
 
 /** Replaces the company by an empty one or the demonstration; who may work in it stays as it is. */
 function reset(kind: string): void {
+  const demo = kind === 'demo';
+  if (demo && !buildDemo.layers.size) return;
   const before = S;
   const { allowAdminSelf } = S.settings;
   const done = guard(
     () => {
       try {
-        const d = kind === 'demo' ? buildDemo() : emptyCompany();
-        if (!d) return false;
+        const d = (demo && buildDemo()) || emptyCompany();
         // Brought up to date with roles of its own: rights once taken from the kept ones do not come back.
         attach(ensureSecurity(Object.assign(d, { requests: [] })));
         S.settings.allowAdminSelf = allowAdminSelf;
@@ -139,11 +141,11 @@ function reset(kind: string): void {
         throw error;
       }
     },
-    kind === 'demo'
+    demo
       ? L('تم تحميل البيانات التجريبية', 'Demo data loaded')
       : L('تم إنشاء شركة جديدة. ابدأ ببيانات الشركة', 'New company created. Start with company details'),
   );
-  if (done && kind !== 'demo') UI.set = 'company';
+  if (done && !demo) UI.set = 'company';
   refresh();
 }
 

@@ -1,0 +1,40 @@
+import type { Page } from '@playwright/test';
+import { emptyCompany } from '../src/ledger/company.ts';
+import type { CompanyData } from '../src/ledger/records.ts';
+import { defaultRoles, defaultRules } from '../src/tenancy/roles.rules.ts';
+
+/**
+ * Opens the edition that keeps its stores in the browser, signed in to a company with one user a role,
+ * who carries the role's name. The page starts with these stores once; a reload finds what it has saved.
+ */
+export async function openBooks(
+  page: Page,
+  route: string,
+  o: { lang?: 'ar' | 'en'; role?: string; change?: (d: CompanyData) => void } = {},
+): Promise<void> {
+  const roles = defaultRoles();
+  const users = roles.map(({ id, ar, en }) => ({ id, username: id, ar, en, email: `${id}@riwaq.example`, role: id }));
+  const names = { ar: 'رواق الخليج', en: 'Riwaq Gulf' };
+  const tenant = { id: 'T1', code: 'SUB-0001', ...names, contact: {}, companies: [{ id: 'C1', ...names }] };
+  const d = emptyCompany();
+  Object.assign(d.settings.company, names);
+  o.change?.(d);
+  const stores = {
+    'tarqel.v2.prefs': { lang: o.lang ?? 'en' },
+    'tarqel.platform.v1': { v: 1, owners: [{ id: 'O1' }], tenants: [tenant], audit: [], seq: {}, migrated: true },
+    'tarqel.tenant.T1': { id: 'T1', users, roles, approvalRules: defaultRules() },
+    'tarqel.company.C1': d,
+  };
+  await page.addInitScript(
+    ([texts, session]) => {
+      if (sessionStorage.getItem('tarqel.session2')) return;
+      for (const [key, text] of Object.entries(texts)) localStorage.setItem(key, text);
+      sessionStorage.setItem('tarqel.session2', session);
+    },
+    [
+      Object.fromEntries(Object.entries(stores).map(([key, value]) => [key, JSON.stringify(value)])),
+      JSON.stringify({ k: 'user', t: 'T1', u: o.role ?? 'admin', c: 'C1' }),
+    ] as const,
+  );
+  await page.goto(`/local.html#${route}`);
+}

@@ -1,0 +1,64 @@
+import { expect, test } from '@playwright/test';
+import { openBooks } from './books.ts';
+
+test('what is being typed and its caret survive a redraw', async ({ page }) => {
+  await openBooks(page, 'accounts');
+  await page.getByLabel('Search code or name').click();
+  await page.keyboard.type('11');
+  await page.keyboard.press('ArrowLeft');
+  // Another width draws everything anew.
+  await page.setViewportSize({ width: 700, height: 900 });
+  await expect(page.locator('body')).toHaveClass(/\bm\b/);
+  await page.keyboard.type('20');
+  await expect(page.getByLabel('Search code or name')).toHaveValue('1201');
+  await expect(page.locator('tbody tr')).toHaveCount(1);
+});
+
+test('a list and its dialog work by keyboard, and the focus returns to the row', async ({ page }) => {
+  await openBooks(page, 'accounts');
+  const row = page.locator('tr[data-id="1105"]');
+  await page.locator('tr[data-id="1104"]').focus();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('dialog')).toBeVisible();
+  await expect(page.locator('.pick')).toBeFocused();
+  await page.getByLabel('Name (English)').fill('Paid in advance');
+  await page.getByRole('button', { name: 'Save' }).press('Enter');
+  await expect(page.getByRole('status')).toHaveText('Account saved');
+  await expect(row).toBeFocused();
+  await expect(row).toContainText('Paid in advance');
+});
+
+test('an unknown address opens the dashboard, a forbidden one the first screen that is allowed', async ({ page }) => {
+  await openBooks(page, 'constructor', { role: 'store' });
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText('Approvals');
+  await page.evaluate(() => sessionStorage.setItem('tarqel.session2', '{"k":"user","t":"T1","u":"admin","c":"C1"}'));
+  await page.reload();
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText('Dashboard');
+});
+
+test('a list of a thousand rows grows while it is read', async ({ page }) => {
+  await openBooks(page, 'accounts', {
+    change: (d) => {
+      for (let i = 1000; i < 2000; i++)
+        d.contacts.push({ id: `c${i}`, kind: 'customer', code: `C-${i}`, ar: '', en: `Customer ${i}` });
+    },
+  });
+  const rows = page.locator('tbody tr');
+  await expect(rows).toHaveCount(100);
+  const last = page.locator('tr[data-id="5211"]');
+  await expect(async () => {
+    await rows.last().scrollIntoViewIfNeeded();
+    await expect(last).toBeInViewport({ timeout: 100 });
+  }).toPass();
+  expect(await rows.count()).toBeGreaterThan(1000);
+});
+
+test('the language turns the page and every text', async ({ page }) => {
+  await openBooks(page, 'setup', { lang: 'ar' });
+  await expect(page.locator('html')).toHaveAttribute('dir', 'rtl');
+  await page.getByRole('button', { name: 'EN' }).click();
+  await expect(page.locator('html')).toHaveAttribute('dir', 'ltr');
+  await expect(page.getByRole('heading', { level: 2 })).toHaveText('Company');
+  expect(await page.locator('.nav').innerText()).not.toMatch(/[\u0600-\u06FF]/);
+});
