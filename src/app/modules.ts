@@ -1,9 +1,14 @@
 import { install as accounts } from '../shell/accounts.ts';
 import { install as backup } from '../shell/backup.ts';
+import { install as categories } from '../shell/categories.ts';
 import { install as companySettings } from '../shell/company-settings.ts';
 import { install as countries } from '../shell/countries.ts';
 import { install as dispatch } from '../shell/dispatch.ts';
+import { install as employees } from '../shell/employees.ts';
+import { install as items } from '../shell/items.ts';
+import { install as master } from '../shell/master.ts';
 import { install as navigation } from '../shell/navigation.ts';
+import { install as projects } from '../shell/projects.ts';
 import { install as settings } from '../shell/settings.ts';
 import { install as companies } from '../tenancy/companies.ts';
 import { install as passwordReset } from '../tenancy/password-reset.ts';
@@ -20,6 +25,11 @@ import { install as userBox } from '../tenancy/user-box.ts';
 export const MODULES: readonly (() => void)[] = [
   dispatch,
   navigation,
+  master,
+  employees,
+  items,
+  categories,
+  projects,
   accounts,
   settings,
   companySettings,

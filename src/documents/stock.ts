@@ -8,7 +8,7 @@ import { addDays, todayISO } from '../ledger/dates.ts';
 import { bill, contact, item, itemCat, project, role, sale, stockDoc, wh } from '../ledger/lookups.ts';
 import { fmtQ, r2, r4, sum } from '../ledger/money.ts';
 import type { StockDoc, StockDocLine, StockKind } from '../ledger/records.ts';
-import { avgCost, cancelStockDoc, postStockDoc, stockMap } from '../ledger/stock.ts';
+import { averageOf, avgCost, cancelStockDoc, postStockDoc, stockMap } from '../ledger/stock.ts';
 import { D, M, pill, Q } from '../shell/cells.ts';
 import { ask, askPlace, openModal } from '../shell/dialog.ts';
 import { fld, inp, type Option, sel, v } from '../shell/fields.ts';
@@ -256,7 +256,7 @@ function stockOnHand(): ViewResult {
         {
           h: L('متوسط التكلفة', 'Avg cost'),
           n: true,
-          f: (one) => M(one.all.qty > 0.0001 ? one.all.value / one.all.qty : (one.cost ?? 0)),
+          f: (one) => M(averageOf(one, one.all)),
         },
         { h: L('القيمة', 'Value'), n: true, f: (one) => M(one.value) },
         { h: L('الحالة', 'Status'), f: (one) => pill(level(one)) },

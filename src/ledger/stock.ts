@@ -11,7 +11,7 @@ import { contact, item, role, stockDoc, wh } from './lookups.ts';
 import { fmtQ, r2, r4, sum } from './money.ts';
 import { nextNo } from './numbers.ts';
 import { checkDate, gather, openDate, postEntry, reverseEntry } from './posting.ts';
-import type { LineInput, StockDoc, StockDocLine, StockMove, Tracking } from './records.ts';
+import type { Item, LineInput, StockDoc, StockDocLine, StockMove, Tracking } from './records.ts';
 
 /**
  * Stock is a ledger of moves: what is on hand, and what it is worth, is always the sum over them.
@@ -72,15 +72,17 @@ function onHand(id: string, whId?: string, to?: string): OnHand {
 export const itemQty = (id: string, whId?: string, to?: string): number => onHand(id, whId, to).qty;
 export const itemValue = (id: string, whId?: string, to?: string): number => onHand(id, whId, to).value;
 
-const averageOf = (id: string, { qty, value }: OnHand): number => (qty > NEAR ? r4(value / qty) : Number(item(id)?.cost) || 0);
+/** The unit cost of what is on hand; the item's standard cost when there is nothing. */
+export const averageOf = (one: Pick<Item, 'cost'> | undefined, { qty, value }: OnHand): number =>
+  qty > NEAR ? r4(value / qty) : Number(one?.cost) || 0;
 
-/** The unit cost over all warehouses; the item's standard cost when there is none on hand. */
-export const avgCost = (id: string): number => averageOf(id, onHand(id));
+/** The unit cost over all warehouses. */
+export const avgCost = (id: string): number => averageOf(item(id), onHand(id));
 
 /** The value that an issue takes out. The last of an item takes all that is left of its value. */
 export const outValue = operation('outValue', (id: string, qty: number): number => {
   const held = onHand(id);
-  return Math.abs(held.qty - qty) <= NEAR ? held.value : r2(averageOf(id, held) * qty);
+  return Math.abs(held.qty - qty) <= NEAR ? held.value : r2(averageOf(item(id), held) * qty);
 });
 
 /** Moves are only ever added. Whoever adds one also posts its value. */

@@ -189,6 +189,10 @@ export const segF = (key: string, options: readonly (readonly [value: string, ca
       html`<button data-a="filt" data-k="${key}" data-v="${value}"${fv(key, preset) === value && html` class="on" aria-pressed="true"`}>${caption}</button>`,
   )}</div>`;
 
+/** The heading of a table that stands alone where others have tabs. */
+export const tabHeading = (caption: string): Html =>
+  html`<div class="tabs"><b class="on" role="heading" aria-level="3">${caption}</b></div>`;
+
 /** A row of tabs whose choice is kept in the screen state. */
 export const tabs = (key: string, options: readonly (readonly [value: string, caption: Piece])[], preset: string): Html =>
   html`<div class="tabs" role="tablist">${options.map(([value, caption]) => {

@@ -1,0 +1,149 @@
+import { beforeEach, expect, test } from 'vitest';
+import { S } from '../kernel/state.ts';
+import { addAsset } from '../ledger/assets.ts';
+import { acc, assetCat, employee, item, project } from '../ledger/lookups.ts';
+import { postEntry } from '../ledger/posting.ts';
+import { cancelStockDoc, postStockDoc } from '../ledger/stock.ts';
+import { openCompany, refusal } from '../ledger/testing.ts';
+import './categories.ts';
+import './employees.ts';
+import { stockCard } from './items.ts';
+import { deleteMaster, fieldsHTML, MASTER, type MasterKinds, type Shown, saveMaster } from './master.ts';
+import './projects.ts';
+
+beforeEach(() => {
+  openCompany();
+});
+
+type Kind = keyof MasterKinds;
+
+/** What the form of a new record gives when the user has typed `changes`. */
+const typed = (kind: Kind, changes: object): Record<string, unknown> => ({
+  code: MASTER[kind].newCode(),
+  ...MASTER[kind].defaults(),
+  ar: 'اسم',
+  en: 'Name',
+  ...changes,
+});
+const create = (kind: Kind, changes: object = {}) => saveMaster(kind, '', typed(kind, changes));
+
+test('a form with several faults is refused for the first: required fields, the code, then the rules of its kind', () => {
+  const cases: [kind: Kind, changes: object, refused: string][] = [
+    ['item', { ar: '', cat: '', code: 'PIPE' }, 'Required field: Category'],
+    ['item', { code: 'PIPE' }, 'This code is already used'],
+    ['employee', { dept: 'project', basic: 0 }, 'Basic salary must be greater than zero'],
+    ['employee', { dept: 'project', basic: 5000 }, 'Choose the project to charge'],
+    ['employee', { basic: 5000, end: '2020-01-01' }, 'End date is before hire date'],
+    ['itemcat', { code: 'TOO-LONG-CODE' }, 'Code: latin letters or digits (up to 12)'],
+    ['assetcat', { code: 'TLS', life: 0 }, 'Life must be at least 1 month'],
+    ['assetcat', { code: 'TLS', assetAcc: '1201', accAcc: '1201' }, 'Asset and accumulated depreciation accounts must differ'],
+  ];
+  for (const [kind, changes, refused] of cases)
+    expect([changes, refusal(() => create(kind, changes))]).toEqual([changes, refused]);
+});
+
+test('an edit leaves alone what the form does not carry, and the id when the code changes', () => {
+  const old = create('project', { code: 'P-007', ar: 'مدرسة' });
+  Object.assign(old, { retention: 10 });
+  saveMaster('project', 'P-007', { code: 'P-008', ar: 'مدرسة الأفق' });
+  expect(project('P-007')).toMatchObject({ code: 'P-008', ar: 'مدرسة الأفق', status: 'active', retention: 10 });
+  const next = create('project', { code: 'P-007' });
+  expect(next.id).not.toBe('P-007');
+  expect(refusal(() => saveMaster('project', next.id, { code: 'P-008', ar: 'x' }))).toBe('This code is already used');
+});
+
+test('a stored choice that is no longer offered stays chosen; a new record does not get it', () => {
+  const one = create('project', { ct: 'cust' });
+  (S.contacts[0] as { active: boolean }).active = false;
+  const form = (record: Shown) => fieldsHTML(MASTER.project.fields(), record).text;
+  expect(form(one as unknown as Shown)).toContain('<option value="cust" selected>C-001 · Customer (Inactive)</option>');
+  expect(form({ ct: 'cust' })).not.toContain('cust');
+});
+
+test('an employee gets personal accounts, which go with a record that nothing refers to', () => {
+  const e = create('employee', { basic: 5000, en: 'Huda' });
+  const codes = Object.values(employee(e.id)?.accs ?? {});
+  expect(codes.map((code) => acc(code)?.en)).toEqual(['Current account - Huda', 'Advance - Huda', 'Custody - Huda']);
+  saveMaster('employee', e.id, typed('employee', { code: e.code, basic: 5000, en: 'Huda Ali' }));
+  expect(codes.map((code) => acc(code)?.en)).toEqual(['Current account - Huda Ali', 'Advance - Huda Ali', 'Custody - Huda Ali']);
+
+  const paid = create('employee', { basic: 5000 });
+  postEntry({
+    date: '2026-07-01',
+    memo: 'Advance',
+    lines: [
+      { acc: employee(paid.id)?.accs?.adv ?? '', dr: 5 },
+      { acc: '1101', cr: 5 },
+    ],
+  });
+  for (const one of [e, paid]) deleteMaster('employee', one.id);
+  expect(S.employees.map((one) => [one.id, one.active])).toEqual([[paid.id, false]]);
+  expect(S.accounts.filter((one) => one.emp).map((one) => one.emp)).toEqual([paid.id, paid.id, paid.id]);
+});
+
+test('an asset category opens, renames and takes away its accounts, and keeps them once assets stand on them', () => {
+  create('assetcat', { code: 'TLS', en: 'Tools' });
+  const own = () =>
+    S.accounts
+      .filter((one) => one.faCat === 'TLS')
+      .map((one) => `${one.en} ${one.postable ? 'posting' : 'header'} under ${one.parent}`);
+  expect(own()).toEqual(['Tools header under 12', 'Acc. dep. - Tools header under 129', 'Depreciation - Tools posting under 52']);
+  const stored = (changes: object) => ({ ...assetCat('TLS'), ...changes });
+  saveMaster('assetcat', 'TLS', stored({ en: 'Hand tools', perAsset: false }));
+  expect(own()).toEqual([
+    'Hand tools posting under 12',
+    'Acc. dep. - Hand tools posting under 129',
+    'Depreciation - Hand tools posting under 52',
+  ]);
+
+  saveMaster('assetcat', 'TLS', stored({ perAsset: true }));
+  addAsset({
+    code: 'FA-1',
+    ar: 'مثقاب',
+    en: 'Drill',
+    cat: 'TLS',
+    date: '2026-07-01',
+    cost: 900,
+    life: 60,
+    funding: 'none',
+  } as never);
+  expect(refusal(() => saveMaster('assetcat', 'TLS', stored({ perAsset: false })))).toBe(
+    'Assets in this category already have their own accounts, so the option cannot be switched off',
+  );
+  expect(refusal(() => saveMaster('assetcat', 'TLS', stored({ accAcc: '1291' })))).toBe(
+    'The accounts of a category that has assets cannot be changed',
+  );
+  create('assetcat', { code: 'TMP' });
+  deleteMaster('assetcat', 'TMP');
+  expect(S.accounts.some((one) => one.faCat === 'TMP')).toBe(false);
+});
+
+test('the inventory account of a category stays while its items have moves', () => {
+  postStockDoc({ kind: 'grn', date: '2026-07-01', wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 4, cost: 10 }] });
+  const general = S.itemCats[0];
+  expect(refusal(() => saveMaster('itemcat', 'GEN', { ...general, invAcc: '1105' }))).toBe(
+    'Cannot change the inventory account of a category with stock movements',
+  );
+  expect(saveMaster('itemcat', 'GEN', { ...general, cogsAcc: '5103' })).toMatchObject({ cogsAcc: '5103' });
+  expect(item('PIPE')?.cat).toBeUndefined();
+});
+
+test('the stock card follows the recorded order and shows cancellations', () => {
+  const receipt = postStockDoc({
+    kind: 'grn',
+    date: '2026-07-05',
+    wh: 'WH-01',
+    ct: 'sup',
+    lines: [{ item: 'PIPE', qty: 4, cost: 10 }],
+  });
+  postStockDoc({ kind: 'grn', date: '2026-07-01', wh: 'WH-02', ct: 'sup', lines: [{ item: 'PIPE', qty: 2, cost: 16 }] });
+  cancelStockDoc(receipt.id);
+  const row = (o: ReturnType<typeof stockCard>[number]) =>
+    `${o.date.slice(5)} ${o.kind}${o.cancelled ? ' cancelled' : ''} ${o.wh} +${o.in} -${o.out} at ${o.unitCost} = ${o.qty} / ${o.total}`;
+  expect(stockCard('PIPE').map(row)).toEqual([
+    '07-05 grn WH-01 +4 -0 at 10 = 4 / 40',
+    '07-01 grn WH-02 +2 -0 at 16 = 6 / 72',
+    '07-15 grn cancelled WH-01 +0 -4 at 10 = 2 / 32',
+  ]);
+  expect(stockCard('PIPE', 'WH-02')).toHaveLength(1);
+});

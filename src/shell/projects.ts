@@ -1,0 +1,148 @@
+import { html, type Piece } from '../kernel/html.ts';
+import { S } from '../kernel/state.ts';
+import { L, nm } from '../kernel/texts.ts';
+import { balMap, signed } from '../ledger/balances.ts';
+import { TYPES } from '../ledger/chart.ts';
+import { todayISO } from '../ledger/dates.ts';
+import { accLabel, contact, project } from '../ledger/lookups.ts';
+import { sum } from '../ledger/money.ts';
+import { nextCode } from '../ledger/numbers.ts';
+import { projectMap, projectPL } from '../ledger/projects.ts';
+import type { Project } from '../ledger/records.ts';
+import { projectInUse } from '../ledger/use.ts';
+import { D, M, pill } from './cells.ts';
+import { openModal } from './dialog.ts';
+import {
+  CARD_BUTTONS,
+  CARD_PANELS,
+  CARD_TOP,
+  codeCell,
+  F,
+  MASTER,
+  type MasterDescriptor,
+  masterKind,
+  newButton,
+} from './master.ts';
+import { OPT } from './options.ts';
+import { ACT, VIEWS, type ViewResult } from './registries.ts';
+import { match, searchBox, tbl } from './tables.ts';
+
+declare module './master.ts' {
+  interface MasterKinds {
+    project: MasterDescriptor<Project>;
+  }
+}
+
+MASTER.project = masterKind<Project>('project', {
+  coll: 'projects',
+  one: ['مشروع', 'project'],
+  newCode: () => nextCode(S.projects, 'P-'),
+  defaults: () => ({ status: 'active', active: true, start: todayISO() }),
+  inUse: projectInUse,
+  wide: true,
+  idFromCode: true,
+  fields: () => [
+    F('code', 'الرمز', 'Code', 'text', { ltr: true, req: true }),
+    F('ar', 'اسم المشروع', 'Project name (Arabic)', 'text', { req: true, cls: 'span2' }),
+    F('en', 'الاسم بالإنجليزية', 'Project name (English)', 'text', { ltr: true, cls: 'span2' }),
+    F('ct', 'العميل', 'Customer', 'sel', { opts: OPT.customers, one: contact, ph: '—' }),
+    F('start', 'تاريخ البداية', 'Start date', 'date'),
+    F('end', 'تاريخ النهاية', 'End date', 'date'),
+    F('budget', 'ميزانية التكلفة', 'Cost budget', 'num'),
+    F('status', 'الحالة', 'Status', 'sel', {
+      opts: () => [
+        ['active', L('قيد التنفيذ', 'In progress')],
+        ['closed', L('مغلق', 'Closed')],
+      ],
+    }),
+    F('active', 'يظهر في المستندات', 'Available in documents', 'chk', { def: true }),
+  ],
+});
+
+const percent = (part: number, whole: number): string => `${Math.round((part / whole) * 100)}%`;
+
+function projectsView(): ViewResult {
+  const profits = projectMap();
+  const customers = new Map(S.contacts.map((one) => [one.id, nm(one)]));
+  const rows = S.projects
+    .filter((one) => match('projects', one.code, one.ar, one.en))
+    .map((one) => ({ ...one, rev: 0, cost: 0, margin: 0, ...profits.get(one.id) }));
+  return {
+    acts: newButton('project', L('مشروع جديد', 'New project')),
+    body: html`<div class="toolbar">${searchBox('projects')}</div>${tbl(
+      [
+        { h: L('الرمز', 'Code'), f: codeCell },
+        {
+          h: L('المشروع', 'Project'),
+          f: (one) => html`<b>${nm(one)}</b>${one.ct && html`<span class="s">${customers.get(one.ct)}</span>`}`,
+          value: nm,
+        },
+        { h: L('المدة', 'Period'), f: (one) => html`${D(one.start)} ${L('←', '→')} ${D(one.end)}` },
+        { h: L('الإيرادات', 'Revenue'), n: true, f: (one) => M(one.rev) },
+        { h: L('التكاليف', 'Costs'), n: true, f: (one) => M(one.cost) },
+        {
+          h: L('الهامش', 'Margin'),
+          n: true,
+          f: (one) =>
+            html`${M(one.margin)}<span class="s"><span class="num">${one.rev ? percent(one.margin, one.rev) : '—'}</span></span>`,
+          value: (one) => one.margin,
+        },
+        {
+          h: L('استهلاك الميزانية', 'Budget used'),
+          n: true,
+          f: (one) =>
+            one.budget
+              ? html`<span class="num${one.cost > one.budget && ' worse'}">${percent(one.cost, one.budget)}</span>`
+              : '—',
+        },
+        { h: L('الحالة', 'Status'), f: (one) => pill(one.status === 'closed' ? 'closed' : 'active') },
+      ],
+      rows,
+      {
+        click: 'projcard',
+        foot: [
+          '',
+          L('الإجمالي', 'Total'),
+          '',
+          M(sum(rows, (one) => one.rev)),
+          M(sum(rows, (one) => one.cost)),
+          M(sum(rows, (one) => one.margin)),
+          '',
+          '',
+        ],
+      },
+    )}`,
+  };
+}
+
+function projectCard(id: string): void {
+  const one = project(id);
+  if (!one) return;
+  const { rev, cost, margin } = projectPL(id);
+  const map = balMap({ proj: id });
+  const accounts = S.accounts.filter(
+    ({ code, type, postable }) => postable && (type === 'revenue' || type === 'expense') && map.has(code),
+  );
+  const fact = (label: string, value: Piece) => html`<div><dt>${label}</dt><dd>${value}</dd></div>`;
+  openModal({
+    title: nm(one),
+    cls: 'mid',
+    body: html`${CARD_TOP('project', one)}<dl class="facts">${fact(L('العميل', 'Customer'), nm(contact(one.ct)) || '—')}${fact(L('الإيرادات', 'Revenue'), M(rev))}${fact(
+      L('التكاليف', 'Costs'),
+      M(cost),
+    )}${fact(L('الهامش', 'Margin'), M(margin))}${fact(L('الميزانية', 'Budget'), one.budget ? M(one.budget) : '—')}</dl>${CARD_PANELS('project', one)}${tbl(
+      [
+        { h: L('الحساب', 'Account'), f: ({ code }) => accLabel(code) },
+        { h: L('النوع', 'Type'), f: ({ type }) => nm(TYPES[type]) },
+        { h: L('المبلغ', 'Amount'), n: true, f: ({ code }) => M(signed(code, map.get(code))) },
+      ],
+      accounts,
+    )}`,
+    foot: html`${CARD_BUTTONS('project', one)}<button class="btn" data-a="medit" data-k="project" data-id="${id}">${L('تعديل', 'Edit')}</button><span class="sp"></span><button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>`,
+  });
+}
+
+export function install(): void {
+  VIEWS.add({ projects: projectsView });
+  ACT.add({ projcard: (element) => projectCard(element.dataset['id'] ?? '') });
+}
