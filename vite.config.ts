@@ -50,8 +50,8 @@ const port = Number(process.env['PORT'] || 5173);
 
 export default defineConfig({
   plugins: [precompress(), devApi()],
-  cacheDir: `.out/vite-${port}`,
-  server: { port, strictPort: true },
+  cacheDir: `node_modules/.vite-${port}`,
+  server: { port, strictPort: true, watch: { ignored: ['**/.out/**', '**/dist/**'] } },
   build: {
     target: 'es2023',
     assetsInlineLimit: 0,

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build } from './build.mjs';
@@ -10,9 +10,12 @@ const folder = resolve('.out', process.env.PORT);
 process.env.DATA = `${folder}/data`;
 rmSync(process.env.DATA, { recursive: true, force: true });
 mkdirSync(process.env.DATA, { recursive: true });
+for (const old of readdirSync('.out'))
+  if (Date.now() - statSync(`.out/${old}`).mtimeMs > 864e5) rmSync(`.out/${old}`, { recursive: true, force: true });
 
 await build(folder);
 const load = (name) => import(pathToFileURL(`${folder}/dist-server/${name}.js`).href);
 const { seed } = await load('seed');
-console.table(await seed(process.env.DATA));
+const signIns = await seed(process.env.DATA);
+if (signIns.length) console.table(signIns);
 await load('main');

@@ -5,6 +5,11 @@ if (major < 20 || (major === 20 && minor < 19)) {
   console.error(`Tarqel needs Node.js 20.19 or newer; this is ${process.versions.node}. Get it from https://nodejs.org`);
   process.exit(1);
 }
+
+// npm passes a signal on to the shell between it and this process, and the shell keeps it to itself.
+const parent = process.ppid;
+setInterval(() => process.ppid !== parent && process.kill(process.pid, 'SIGTERM'), 200).unref();
+
 import('./packages.mjs')
   .then(({ installPackages }) => installPackages())
   .then(() => import(`./${process.argv[2]}.mjs`))

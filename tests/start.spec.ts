@@ -1,0 +1,46 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from '@playwright/test';
+
+test.skip(!!process.env['BASE_URL'], 'needs the server that the tests have built');
+
+const folder = mkdtempSync(join(tmpdir(), 'tarqel-'));
+
+/** Starts the built server and, once it is open, stops it. Tells what it said and its exit code. */
+async function start(env: Record<string, string>): Promise<{ said: string; code: number }> {
+  const server = spawn(process.execPath, [`.out/${process.env['PORT']}/dist-server/main.js`], {
+    env: { ...process.env, ...env },
+  });
+  let said = '';
+  for (const stream of [server.stdout, server.stderr]) {
+    stream.on('data', (text) => {
+      said += text;
+      if (said.includes('is open')) server.kill('SIGTERM');
+    });
+  }
+  const [code] = await once(server, 'close');
+  return { said, code };
+}
+
+test('the server says in one sentence where it is open or what keeps it from starting', async () => {
+  const file = join(folder, 'file');
+  writeFileSync(file, '');
+  const data = join(folder, 'data');
+  const taken = process.env['PORT'] as string;
+  expect(await start({ PORT: '0', DATA: data })).toEqual({
+    said: expect.stringMatching(/^Tarqel is open at http:\S+\n$/),
+    code: 0,
+  });
+  expect(await start({ PORT: taken, DATA: data })).toEqual({
+    said: `Port ${taken} is in use. Set PORT to a free one.\n`,
+    code: 1,
+  });
+  expect(await start({ PORT: 'x', DATA: data })).toEqual({ said: 'PORT must be a number from 0 to 65535, not "x".\n', code: 1 });
+  expect(await start({ PORT: '0', DATA: file })).toEqual({
+    said: expect.stringMatching(/^The data folder \S+ cannot be written.*\n$/),
+    code: 1,
+  });
+});
