@@ -4,11 +4,10 @@ import { operation } from '../kernel/operation.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
-import { balMap, eachLine, signed } from '../ledger/balances.ts';
+import { balMap, contactBals, signed } from '../ledger/balances.ts';
 import { TYPES } from '../ledger/chart.ts';
 import { todayISO } from '../ledger/dates.ts';
-import { acc, children, descendants, role } from '../ledger/lookups.ts';
-import { r2 } from '../ledger/money.ts';
+import { acc, children, descendants } from '../ledger/lookups.ts';
 import type { Account, AccountType, Contact } from '../ledger/records.ts';
 import { accountUsed } from '../ledger/use.ts';
 import { accCat, accDot, CATEGORIES, catLabel } from './account-categories.ts';
@@ -30,18 +29,6 @@ interface Row {
 }
 
 const inOrder = new Intl.Collator().compare;
-
-/** What customers owe and suppliers are owed, by contact, debits less credits. */
-function contactBalances(to: string, accounts: readonly string[]): Map<string, number> {
-  const owed = new Map<string, number>();
-  eachLine(
-    (line) => {
-      if (line.ct && accounts.includes(line.acc)) owed.set(line.ct, (owed.get(line.ct) ?? 0) + line.dr - line.cr);
-    },
-    { to },
-  );
-  return owed;
-}
 
 /** The rows that search and filters leave, in the order of the tree. */
 function rowsOfChart(): Row[] {
@@ -88,12 +75,9 @@ function nameCell({ account, contact }: Row): Html {
 function chartView(): ViewResult {
   const to = todayISO();
   const map = balMap({ to });
-  const owed = contactBalances(to, [role('ar'), role('ap')]);
-  const balance = ({ account, contact }: Row): number => {
-    if (!contact) return signed(account.code, map.get(account.code));
-    const sides = owed.get(contact.id) ?? 0;
-    return r2(contact.kind === 'customer' ? sides : -sides);
-  };
+  const owed = contactBals({ to });
+  const balance = ({ account, contact }: Row): number =>
+    contact ? (owed.get(contact.id) ?? 0) : signed(account.code, map.get(account.code));
   const level = ({ account, contact }: Row): string =>
     contact ? L('حساب مساعد', 'Sub-ledger') : account.postable ? L('فرعي', 'Posting') : L('رئيسي', 'Header');
   return {
