@@ -9,7 +9,7 @@ import { billBalance, saveBill } from '../ledger/bills.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { acc, role } from '../ledger/lookups.ts';
 import { fmt, r2, r4 } from '../ledger/money.ts';
-import type { Bill, DocTotals, Sale } from '../ledger/records.ts';
+import type { Bill, DocCurrency, DocTotals, Sale } from '../ledger/records.ts';
 import { saleBalance, saveSale } from '../ledger/sales.ts';
 import { cur, M } from '../shell/cells.ts';
 import { figure, fld, inp, sel, ticked, vn } from '../shell/fields.ts';
@@ -33,22 +33,9 @@ export interface Currency {
   on: boolean;
 }
 
-/** What a foreign-currency document keeps beside its booked lines: the lines as they were entered. */
-export interface DocCurrency {
-  cur: string;
-  rate: number;
-  lines: GridLine[];
-}
-
 declare module '../ledger/records.ts' {
   interface CompanySettings {
     fx?: { list: Currency[]; at: string };
-  }
-  interface Sale {
-    fc?: DocCurrency | null;
-  }
-  interface Bill {
-    fc?: DocCurrency | null;
   }
 }
 

@@ -8,7 +8,7 @@ import { itemAccs } from '../ledger/company.ts';
 import { docTotals, lineCalc } from '../ledger/lines.ts';
 import { assetCat, entry, item } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
-import type { DocTotals, Item } from '../ledger/records.ts';
+import type { DocTotals, Item, KeptRate } from '../ledger/records.ts';
 import { avgCost, itemQty } from '../ledger/stock.ts';
 import { cur, M, Q } from '../shell/cells.ts';
 import { lazySel } from '../shell/choices.ts';
@@ -20,7 +20,7 @@ import { ACT, ON } from '../shell/registries.ts';
 type Typed = number | '';
 
 /** A row of the grid. Its fields depend on the kind of line; modules add theirs. */
-export interface GridLine {
+export interface GridLine extends KeptRate {
   item?: string;
   desc?: string;
   descEn?: string;

@@ -8,7 +8,7 @@ import { addDays, monthEnd, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
 import { bill, contact, role, sale } from '../ledger/lookups.ts';
 import { fmt, r2, sum } from '../ledger/money.ts';
 import { checkDate, postEntry, reverseEntry } from '../ledger/posting.ts';
-import type { Bill, LineInput, Sale } from '../ledger/records.ts';
+import type { Bill, DocCurrency, LineInput, Sale } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { postVoucher } from '../ledger/vouchers.ts';
 import { cur, M } from '../shell/cells.ts';
@@ -20,7 +20,7 @@ import { ACT, ON } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import { gate } from '../tenancy/approvals.ts';
 import { ACT_PERM, can } from '../tenancy/rights.ts';
-import { CURRENCY_BUTTONS, type DocCurrency, fxAmt, fxEnsureAcc, fxList, fxOn, fxRate, isFx } from './currencies.ts';
+import { CURRENCY_BUTTONS, fxAmt, fxEnsureAcc, fxList, fxOn, fxRate, isFx } from './currencies.ts';
 import { VIEW_BUTTONS } from './places.ts';
 
 /** Settling documents at the day's rate, and revaluing what is open at a month's end. */

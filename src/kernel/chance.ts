@@ -28,3 +28,10 @@ export function uid(): string {
   const random = chance().toString(36).slice(2, 9).padEnd(7, '0');
   return random + nowMs().toString(36).slice(-5);
 }
+
+/** A random identifier in the standard form of 36 characters. */
+export const uuid = (): string =>
+  'xxxxxxxx-xxxx-4xxx-yxxx-xxxxxxxxxxxx'.replace(/[xy]/g, (place) => {
+    const digit = Math.floor(chance() * 16);
+    return (place === 'x' ? digit : (digit & 3) | 8).toString(16);
+  });

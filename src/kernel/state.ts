@@ -29,6 +29,8 @@ export interface UiState {
 export interface User {
   id: string;
   username: string;
+  ar: string;
+  en: string;
 }
 
 /** Somebody of the service's operator. */

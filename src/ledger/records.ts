@@ -321,6 +321,13 @@ export interface KeptRate {
   rateTax?: string;
 }
 
+/** A document in another currency: its rate, and its lines as they were entered, before they were booked. */
+export interface DocCurrency {
+  cur: string;
+  rate: number;
+  lines: (KeptRate & { tax?: string })[];
+}
+
 export interface SaleLine extends KeptRate {
   item?: string;
   desc: string;
@@ -349,6 +356,7 @@ export interface Sale extends Approvable {
   orig?: string;
   dn?: string;
   lines: SaleLine[];
+  fc?: DocCurrency | null;
   je?: string;
   issuedAt?: string;
   icv?: number;
@@ -385,6 +393,7 @@ export interface Bill extends Approvable {
   grn?: string;
   notes?: string;
   lines: BillLine[];
+  fc?: DocCurrency | null;
   je?: string;
   /** Withheld tax, set at approval. */
   wht?: number;

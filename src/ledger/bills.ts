@@ -1,0 +1,184 @@
+import { atomic, keep } from '../kernel/atomic.ts';
+import { uid } from '../kernel/chance.ts';
+import { nowISO } from '../kernel/clock.ts';
+import { operation, optional } from '../kernel/operation.ts';
+import { S } from '../kernel/state.ts';
+import { fail, L, nm } from '../kernel/texts.ts';
+import { faCatSub, faDropAccounts, faEnsure } from './asset-accounts.ts';
+import { accumDep, createAssetRecord } from './assets.ts';
+import { audit } from './audit.ts';
+import { todayISO } from './dates.ts';
+import { checkLines, docTotals, lineCalc, withRates } from './lines.ts';
+import { assetCat, bill, contact, role, stockDoc } from './lookups.ts';
+import { r2 } from './money.ts';
+import { nextNo } from './numbers.ts';
+import { CENT, checkDate, postEntry, reverseEntry } from './posting.ts';
+import type { Bill, BillLine, FixedAsset, LineInput } from './records.ts';
+import { type Settled, settled } from './settled.ts';
+
+export type BillInput = Partial<Omit<Bill, 'lines'>> & { ct: string; date: string; lines: BillLine[] };
+
+/** The account for tax withheld from suppliers, opened by the module that withholds it. */
+export const whtAcc = optional<[], string>('whtAcc');
+
+/** Stores a draft: a new one, or the one whose id is given. */
+export const saveBill = operation(
+  'saveBill',
+  (d: BillInput): Bill =>
+    atomic(() => {
+      if (!contact(d.ct)) fail('اختر المورد', 'Choose a supplier');
+      checkDate(d.date);
+      const lines = d.lines.map((line) => {
+        if (!line.asset) return line;
+        const category = assetCat(line.assetCat) ?? fail('اختر فئة الأصل', 'Choose an asset category');
+        return { ...line, acc: category.assetAcc };
+      });
+      checkLines(lines, true);
+      if (d.id) {
+        const draft = bill(d.id);
+        if (draft?.pending)
+          fail('المستند بانتظار الاعتماد. اسحب الطلب أولاً', 'The document is awaiting approval. Withdraw the request first');
+        if (draft?.status !== 'draft') fail('لا يمكن تعديل فاتورة معتمدة', 'An approved bill cannot be edited');
+        Object.assign(keep(draft), d, { lines });
+        audit('edit', 'bill', draft.id);
+        return draft;
+      }
+      const draft: Bill = { ...d, id: uid(), no: '', status: 'draft', created: nowISO(), lines };
+      keep(S.bills).push(draft);
+      audit('create', 'bill draft', draft.id);
+      return draft;
+    }),
+);
+
+/** Registers what an asset line buys: one asset a unit, the last with what rounding leaves. */
+function registerAssets(d: Bill, line: BillLine): FixedAsset[] {
+  const category = assetCat(line.assetCat) ?? fail('اختر فئة الأصل', 'Choose an asset category');
+  const { net } = lineCalc(line);
+  const count = Math.max(1, Math.round(line.qty || 1));
+  const each = r2(net / count);
+  return Array.from({ length: count }, (_, i) =>
+    createAssetRecord({
+      ar: line.desc || nm(category),
+      en: line.descEn || line.desc || category.en,
+      cat: category.id,
+      date: d.date,
+      cost: i < count - 1 ? each : r2(net - each * (count - 1)),
+      life: Number(line.life) || category.life,
+      proj: line.proj || d.proj || '',
+      src: { t: 'bill', id: d.id },
+      supplier: d.ct,
+    }),
+  );
+}
+
+/** Approves a draft: it takes its number, posts its entry and registers the assets that it buys. */
+export const approveBill = operation(
+  'approveBill',
+  (id: string): Bill =>
+    atomic(() => {
+      const d = bill(id);
+      if (d?.status !== 'draft') fail('الفاتورة ليست مسودة', 'Bill is not a draft');
+      checkDate(d.date);
+      checkLines(d.lines, true);
+      const total = docTotals(d);
+      if (!(total.total > 0)) fail('إجمالي الفاتورة يجب أن يكون أكبر من صفر', 'Bill total must be greater than zero');
+      const receipt = stockDoc(d.grn);
+      if (d.grn && receipt?.status !== 'posted') fail('سند الاستلام غير صالح', 'Goods receipt is not valid');
+      if (receipt?.billed && receipt.billed !== d.id) fail('سند الاستلام مفوتر من قبل', 'Goods receipt is already billed');
+
+      const debits = new Map<string, LineInput & { dr: number }>();
+      const add = (line: BillLine, acc: string, amount: number): void => {
+        const proj = line.proj || d.proj || '';
+        const cc = line.cc || d.cc || '';
+        const key = `${acc}|${proj}|${cc}`;
+        const group = debits.get(key) ?? { acc, proj, cc, dr: 0 };
+        group.dr = r2(group.dr + amount);
+        debits.set(key, group);
+      };
+      const later: BillLine[] = [];
+      for (const line of d.lines) {
+        if (line.asset && faCatSub(assetCat(line.assetCat)))
+          for (const one of registerAssets(d, line)) add(line, faEnsure(one).asset, one.cost);
+        else {
+          if (line.asset) later.push(line);
+          add(line, line.acc, lineCalc(line).net);
+        }
+      }
+      const rate = Number(d.whtRate) || 0;
+      const withheld = rate > 0 ? whtAcc() : undefined;
+      const wht = withheld ? r2((total.net * rate) / 100) : 0;
+      const no = nextNo('bill');
+      const posted = postEntry({
+        date: d.date,
+        memo: `${L('فاتورة مورد ', 'Supplier bill ')}${no}${d.supRef ? ` (${d.supRef})` : ''} · ${nm(contact(d.ct))}`,
+        ref: no,
+        src: { t: 'bill', id: d.id },
+        lines: [
+          ...debits.values(),
+          ...(total.vat ? [{ acc: role('vat_in'), dr: total.vat }] : []),
+          ...(total.rcv
+            ? [
+                { acc: role('vat_in'), dr: total.rcv },
+                { acc: role('vat_out'), cr: total.rcv },
+              ]
+            : []),
+          ...(withheld && wht ? [{ acc: withheld, cr: wht }] : []),
+          { acc: role('ap'), cr: r2(total.total - wht), ct: d.ct, proj: d.proj },
+        ],
+      });
+      for (const line of later) registerAssets(d, line);
+      const fc = d.fc && { fc: { ...d.fc, lines: withRates(d.fc.lines) } };
+      Object.assign(keep(d), { no, status: 'approved', je: posted.id, wht, lines: withRates(d.lines) }, fc);
+      if (receipt) keep(receipt).billed = d.id;
+      audit('approve', 'bill', no);
+      return d;
+    }),
+);
+
+export const deleteBill = operation('deleteBill', (id: string): void => {
+  const d = bill(id);
+  if (d?.pending) fail('المستند بانتظار الاعتماد', 'The document is awaiting approval');
+  if (d?.status !== 'draft') fail('يمكن حذف المسودات فقط', 'Only drafts can be deleted');
+  keep(S.bills).splice(S.bills.indexOf(d), 1);
+  audit('delete', 'bill draft', id);
+});
+
+/** Cancels an approved bill that nobody has paid: its entry is reversed, its assets leave the register. */
+export const voidBill = operation('voidBill', (id: string, date: string = todayISO()): void =>
+  atomic(() => {
+    const d = bill(id);
+    if (d?.status !== 'approved') fail('الفاتورة غير معتمدة', 'Bill is not approved');
+    if (billPaid(d) !== 0)
+      fail(
+        'لا يمكن إلغاء فاتورة عليها مدفوعات. ألغِ سند الصرف أولاً',
+        'Cannot cancel a bill with payments. Cancel the payment voucher first',
+      );
+    const bought = S.assets.filter((one) => one.src?.t === 'bill' && one.src.id === d.id);
+    if (bought.some((one) => one.status !== 'active' || accumDep(one) !== 0))
+      fail('أصول هذه الفاتورة عليها إهلاك أو تم استبعادها', 'Assets from this bill have depreciation or were disposed');
+    reverseEntry(d.je ?? '', date, `${L('إلغاء فاتورة المورد ', 'Cancel supplier bill ')}${d.no}`);
+    for (const one of bought) {
+      keep(S.assets).splice(S.assets.indexOf(one), 1);
+      faDropAccounts(one);
+    }
+    const receipt = stockDoc(d.grn);
+    if (receipt?.billed === d.id) delete keep(receipt).billed;
+    keep(d).status = 'void';
+    audit('void', 'bill', d.no);
+  }),
+);
+
+export const billPaid = (d: Bill, by: Settled = settled()): number => r2(by.paid.get(d.id) ?? 0);
+
+/** What is still owed on an approved bill. */
+export const billBalance = (d: Bill, by?: Settled): number =>
+  d.status === 'approved' ? r2(docTotals(d).total - (d.wht ?? 0) - billPaid(d, by)) : 0;
+
+export function billState(d: Bill, asOf: string = todayISO(), by?: Settled): string {
+  if (d.status === 'draft') return d.pending ? 'pending' : 'draft';
+  if (d.status === 'void') return 'void';
+  const balance = billBalance(d, by);
+  if (balance <= CENT) return 'paid';
+  if ((d.due || d.date) < asOf) return 'overdue';
+  return balance < docTotals(d).total ? 'partial' : 'open';
+}

@@ -1,0 +1,61 @@
+import { fail } from '../kernel/texts.ts';
+import { faCatSub } from './asset-accounts.ts';
+import { tax } from './company.ts';
+import { acc, assetCat } from './lookups.ts';
+import { r2 } from './money.ts';
+import type { BillLine, DocTotals, KeptRate, SaleLine } from './records.ts';
+
+/** The arithmetic of the lines of invoices and bills. Tax is counted and rounded line by line. */
+
+export interface CountedLine extends KeptRate {
+  qty: number;
+  price: number;
+  disc?: number;
+  tax: string;
+}
+
+/** The rate that counts: the one kept at issue while the line keeps its tax code, else the one in force. */
+const rateOf = (line: KeptRate & { tax?: string }): number =>
+  line.rate !== undefined && line.rateTax === line.tax ? line.rate : tax(line.tax ?? 'S').rate;
+
+/** The lines with the rates that count now, so that a later change of rates leaves the document alone. */
+export const withRates = <T extends KeptRate & { tax?: string }>(lines: readonly T[]): T[] =>
+  lines.map((line) => ({ ...line, rate: rateOf(line), rateTax: line.tax }));
+
+export function lineCalc(line: CountedLine): DocTotals {
+  const gross = r2((Number(line.qty) || 0) * (Number(line.price) || 0));
+  const disc = r2((gross * (Number(line.disc) || 0)) / 100);
+  const net = r2(gross - disc);
+  const due = r2((net * rateOf(line)) / 100);
+  return tax(line.tax).rc
+    ? { gross, disc, net, vat: 0, rcv: due, total: net }
+    : { gross, disc, net, vat: due, rcv: 0, total: r2(net + due) };
+}
+
+export function docTotals(d: { lines: readonly CountedLine[] }): DocTotals {
+  const total: DocTotals = { gross: 0, disc: 0, net: 0, vat: 0, rcv: 0, total: 0 };
+  const names = Object.keys(total) as (keyof DocTotals)[];
+  for (const line of d.lines) {
+    const one = lineCalc(line);
+    for (const name of names) total[name] += one[name];
+  }
+  for (const name of names) total[name] = r2(total[name]);
+  return total;
+}
+
+/** Refuses lines that no document can carry; with `needAcc` each needs an account to post on. */
+export function checkLines(lines: readonly (SaleLine | BillLine)[], needAcc: boolean): void {
+  if (!lines.length) fail('أضف سطراً واحداً على الأقل', 'Add at least one line');
+  lines.forEach((line, i) => {
+    const n = i + 1;
+    if (!(line.qty > 0)) fail(`الكمية يجب أن تكون أكبر من صفر في السطر ${n}`, `Quantity must be greater than zero on line ${n}`);
+    if (line.price < 0) fail(`السعر لا يمكن أن يكون سالباً في السطر ${n}`, `Price cannot be negative on line ${n}`);
+    if ((line.disc ?? 0) < 0 || (line.disc ?? 0) > 100) fail('نسبة الخصم بين 0 و100', 'Discount must be between 0 and 100');
+    if (!needAcc) return;
+    // An asset of such a category gets an account of its own.
+    if ('asset' in line && line.asset && faCatSub(assetCat(line.assetCat))) return;
+    const account = acc(line.acc);
+    if (!account?.postable || account.active === false)
+      fail(`اختر حساباً صالحاً في السطر ${n}`, `Choose a valid account on line ${n}`);
+  });
+}

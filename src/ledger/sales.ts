@@ -1,0 +1,159 @@
+import { atomic, keep } from '../kernel/atomic.ts';
+import { uid, uuid } from '../kernel/chance.ts';
+import { nowISO } from '../kernel/clock.ts';
+import { operation } from '../kernel/operation.ts';
+import { S } from '../kernel/state.ts';
+import { fail, L, nm } from '../kernel/texts.ts';
+import { audit } from './audit.ts';
+import { itemAccs } from './company.ts';
+import { todayISO } from './dates.ts';
+import { checkLines, docTotals, withRates } from './lines.ts';
+import { contact, role, sale, stockDoc } from './lookups.ts';
+import { fmt, r2 } from './money.ts';
+import { nextNo } from './numbers.ts';
+import { CENT, checkDate, postEntry } from './posting.ts';
+import type { LineInput, Sale, SaleLine } from './records.ts';
+import { type Settled, settled } from './settled.ts';
+
+export type SaleInput = Partial<Omit<Sale, 'lines'>> & { ct: string; date: string; lines: SaleLine[] };
+
+const noun = (kind: Sale['kind'] | undefined): string => (kind === 'cn' ? 'credit note' : 'invoice');
+
+/** Stores a draft: a new one, or the one whose id is given. */
+export const saveSale = operation('saveSale', (d: SaleInput): Sale => {
+  if (!contact(d.ct)) fail('اختر العميل', 'Choose a customer');
+  checkDate(d.date);
+  if (d.due && d.due < d.date) fail('تاريخ الاستحقاق قبل تاريخ الفاتورة', 'Due date is before the invoice date');
+  const lines = d.lines.map((line) =>
+    line.acc ? line : { ...line, acc: line.item ? itemAccs(line.item).rev : role('service_rev') },
+  );
+  checkLines(lines, true);
+  const credited = sale(d.orig);
+  if (d.kind === 'cn' && !(credited?.kind === 'inv' && credited.status === 'issued'))
+    fail('الفاتورة الأصلية غير صالحة', 'The original invoice is not valid');
+  if (d.id) {
+    const draft = sale(d.id);
+    if (draft?.pending)
+      fail('المستند بانتظار الاعتماد. اسحب الطلب أولاً', 'The document is awaiting approval. Withdraw the request first');
+    if (draft?.status !== 'draft') fail('لا يمكن تعديل مستند صادر', 'An issued document cannot be edited');
+    Object.assign(keep(draft), d, { lines });
+    audit('edit', noun(draft.kind), draft.id);
+    return draft;
+  }
+  const draft: Sale = { ...d, id: uid(), no: '', kind: d.kind ?? 'inv', status: 'draft', created: nowISO(), lines };
+  keep(S.sales).push(draft);
+  audit('create', `${noun(draft.kind)} draft`, draft.id);
+  return draft;
+});
+
+/** The sums of revenue by account, project and cost centre, in the order in which they first occur. */
+function revenueLines(d: Sale): (LineInput & { amount: number })[] {
+  const groups = new Map<string, LineInput & { amount: number }>();
+  for (const line of d.lines) {
+    const proj = line.proj || d.proj || '';
+    const cc = line.cc || d.cc || '';
+    const key = `${line.acc}|${proj}|${cc}`;
+    const group = groups.get(key) ?? { acc: line.acc, proj, cc, amount: 0 };
+    group.amount = r2(group.amount + docTotals({ lines: [line] }).net);
+    groups.set(key, group);
+  }
+  return [...groups.values()].filter((group) => group.amount !== 0);
+}
+
+/** Issues a draft: it takes its number, posts its entry and never changes again. */
+export const issueSale = operation(
+  'issueSale',
+  (id: string): Sale =>
+    atomic(() => {
+      const d = sale(id);
+      if (d?.status !== 'draft') fail('المستند ليس مسودة', 'Document is not a draft');
+      checkDate(d.date);
+      checkLines(d.lines, true);
+      const note = d.kind === 'cn';
+      const total = docTotals(d);
+      if (!(total.total > 0)) fail('إجمالي المستند يجب أن يكون أكبر من صفر', 'Document total must be greater than zero');
+      const credited = sale(d.orig);
+      if (note) {
+        const balance = credited ? saleBalance(credited) : 0;
+        if (total.total > balance + CENT)
+          fail(
+            `قيمة الإشعار تتجاوز الرصيد المتبقي للفاتورة (${fmt(balance)})`,
+            `Credit note exceeds the invoice balance (${fmt(balance)})`,
+          );
+      }
+      const side = (amount: number, debit: boolean): { dr: number } | { cr: number } =>
+        debit !== note ? { dr: amount } : { cr: amount };
+      const no = nextNo(note ? 'cn' : 'inv');
+      const posted = postEntry({
+        date: d.date,
+        memo: `${note ? L('إشعار دائن ', 'Credit note ') : L('فاتورة مبيعات ', 'Sales invoice ')}${no} · ${nm(contact(d.ct))}`,
+        ref: no,
+        src: { t: 'sale', id: d.id },
+        lines: [
+          { acc: role('ar'), ...side(total.total, true), proj: d.proj, ct: d.ct },
+          ...revenueLines(d).map(({ amount, ...line }) => ({ ...line, ...side(amount, false) })),
+          ...(total.vat ? [{ acc: role('vat_out'), ...side(total.vat, false) }] : []),
+        ],
+      });
+      const icv = (S.seq['icv'] ?? 0) + 1;
+      keep(S.seq)['icv'] = icv;
+      const fc = d.fc && { fc: { ...d.fc, lines: withRates(d.fc.lines) } };
+      Object.assign(
+        keep(d),
+        { no, status: 'issued', je: posted.id, issuedAt: nowISO(), icv, uuid: d.uuid || uuid(), lines: withRates(d.lines) },
+        fc,
+      );
+      const delivery = stockDoc(d.dn);
+      if (delivery) keep(delivery).invoiced = d.id;
+      audit('issue', noun(d.kind), no);
+      return d;
+    }),
+);
+
+export const deleteSale = operation('deleteSale', (id: string): void => {
+  const d = sale(id);
+  if (d?.pending) fail('المستند بانتظار الاعتماد', 'The document is awaiting approval');
+  if (d?.status !== 'draft')
+    fail(
+      'يمكن حذف المسودات فقط. المستندات الصادرة تُعالج بإشعار دائن',
+      'Only drafts can be deleted. Issued documents are corrected with a credit note',
+    );
+  keep(S.sales).splice(S.sales.indexOf(d), 1);
+  audit('delete', 'sales draft', id);
+});
+
+/** What receipts, and what credit notes, have taken off an invoice. */
+export const saleReceived = (d: Sale, by: Settled = settled()): number => r2(by.paid.get(d.id) ?? 0);
+export const saleCredited = (d: Sale, by: Settled = settled()): number => r2(by.credited.get(d.id) ?? 0);
+
+/** What is still open on an issued invoice. */
+export const saleBalance = (d: Sale, by?: Settled): number => {
+  if (d.kind !== 'inv' || d.status !== 'issued') return 0;
+  const found = by ?? settled();
+  return r2(docTotals(d).total - saleReceived(d, found) - saleCredited(d, found));
+};
+
+export function saleState(d: Sale, asOf: string = todayISO(), by?: Settled): string {
+  if (d.status === 'draft') return d.pending ? 'pending' : 'draft';
+  if (d.kind === 'cn') return 'issued';
+  const balance = saleBalance(d, by);
+  if (balance <= CENT) return 'paid';
+  if ((d.due || d.date) < asOf) return 'overdue';
+  return balance < docTotals(d).total ? 'partial' : 'open';
+}
+
+/** A credit note over what an invoice sold, for the editor; nothing is stored. */
+export function newCreditNoteFrom(id: string): SaleInput {
+  const invoice = sale(id);
+  if (invoice?.kind !== 'inv' || invoice.status !== 'issued') fail('اختر فاتورة صادرة', 'Choose an issued invoice');
+  if (saleBalance(invoice) <= 0) fail('لا يوجد رصيد متبقٍ على الفاتورة', 'The invoice has no remaining balance');
+  return {
+    kind: 'cn',
+    orig: invoice.id,
+    ct: invoice.ct,
+    proj: invoice.proj ?? '',
+    date: todayISO(),
+    lines: invoice.lines.map((line) => ({ ...line })),
+    notes: `${L('إشعار دائن على الفاتورة ', 'Credit note for invoice ')}${invoice.no}`,
+  };
+}

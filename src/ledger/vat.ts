@@ -1,0 +1,133 @@
+import { atomic, keep } from '../kernel/atomic.ts';
+import { uid } from '../kernel/chance.ts';
+import { operation } from '../kernel/operation.ts';
+import { S } from '../kernel/state.ts';
+import { fail, L } from '../kernel/texts.ts';
+import { audit } from './audit.ts';
+import { balMap, eachLine, signed } from './balances.ts';
+import { lineCalc } from './lines.ts';
+import { role } from './lookups.ts';
+import { r2 } from './money.ts';
+import { nextNo } from './numbers.ts';
+import { postEntry } from './posting.ts';
+import type { Bill, JournalEntry, VatSettlement } from './records.ts';
+
+interface Taxed {
+  net: number;
+  vat: number;
+}
+
+/** The figures of a return. */
+export interface VatReturnBoxes {
+  std: Taxed;
+  zero: Taxed;
+  exempt: Taxed;
+  /** Out of scope, and every other code. */
+  oos: Taxed;
+  pstd: Taxed;
+  /** Imports whose tax was paid at customs. */
+  imp: Taxed;
+  /** Imported services, assessed by the company itself. */
+  rc: Taxed;
+  pzero: Taxed;
+  pexempt: Taxed;
+  /** What other entries put on the tax accounts. */
+  other: { out: number; inn: number };
+  outTotal: number;
+  inTotal: number;
+  net: number;
+}
+
+const SALES: Record<string, 'std' | 'zero' | 'exempt'> = { S: 'std', Z: 'zero', E: 'exempt' };
+const PURCHASES: Record<string, 'pstd' | 'imp' | 'rc' | 'pzero'> = { S: 'pstd', IM: 'imp', RC: 'rc', Z: 'pzero' };
+
+/** The figures of a period, from the documents and whatever else stands on the tax accounts. */
+export function vatReturn(from: string, to: string): VatReturnBoxes {
+  const empty = (): Taxed => ({ net: 0, vat: 0 });
+  const boxes = {
+    std: empty(),
+    zero: empty(),
+    exempt: empty(),
+    oos: empty(),
+    pstd: empty(),
+    imp: empty(),
+    rc: empty(),
+    pzero: empty(),
+    pexempt: empty(),
+  };
+  const within = (date: string | undefined): boolean => !!date && date >= from && date <= to;
+  const add = (box: Taxed, sign: number, net: number, vat: number): void => {
+    box.net = r2(box.net + sign * net);
+    box.vat = r2(box.vat + sign * vat);
+  };
+  for (const d of S.sales) {
+    if (d.status !== 'issued' || !within(d.date)) continue;
+    for (const line of d.lines) {
+      const { net, vat } = lineCalc(line);
+      add(boxes[SALES[line.tax] ?? 'oos'], d.kind === 'cn' ? -1 : 1, net, vat);
+    }
+  }
+  const entries = new Map<string, JournalEntry>(S.entries.map((one) => [one.id, one]));
+  const addBill = (d: Bill, sign: number): void => {
+    for (const line of d.lines) {
+      const { net, vat, rcv } = lineCalc(line);
+      add(boxes[PURCHASES[line.tax] ?? 'pexempt'], sign, net, line.tax === 'RC' ? rcv : vat);
+    }
+  };
+  for (const d of S.bills) {
+    if (d.status === 'draft') continue;
+    if (within(d.date)) addBill(d, 1);
+    // What was claimed for a cancelled bill is given back in the period of its reversal.
+    if (d.status === 'void' && within(entries.get(entries.get(d.je ?? '')?.reversedBy ?? '')?.date)) addBill(d, -1);
+  }
+  const other = { out: 0, inn: 0 };
+  const [output, input] = [role('vat_out'), role('vat_in')];
+  const own = ['sale', 'bill', 'vat'];
+  eachLine(
+    (line, entry) => {
+      if (line.acc !== output && line.acc !== input) return;
+      const source = entry.src?.t === 'rev' ? entries.get(entry.reversalOf ?? '')?.src?.t : entry.src?.t;
+      if (own.includes(source ?? '')) return;
+      if (line.acc === output) other.out = r2(other.out + line.cr - line.dr);
+      else other.inn = r2(other.inn + line.dr - line.cr);
+    },
+    { from, to },
+  );
+  const outTotal = r2(boxes.std.vat + boxes.rc.vat + other.out);
+  const inTotal = r2(boxes.pstd.vat + boxes.imp.vat + boxes.rc.vat + other.inn);
+  return { ...boxes, other, outTotal, inTotal, net: r2(outTotal - inTotal) };
+}
+
+/** Empties the tax accounts up to a period's end into what is owed to the authority. */
+export const settleVat = operation(
+  'settleVat',
+  (from: string, to: string, date: string = to): VatSettlement =>
+    atomic(() => {
+      const posted = S.vatReturns.filter((one) => one.status === 'posted');
+      if (posted.some((one) => one.to >= from && one.from <= to))
+        fail('توجد تسوية لفترة متداخلة', 'A settlement already exists for an overlapping period');
+      // A later settlement has taken these balances with it.
+      if (posted.some((one) => one.to > to)) fail('توجد تسوية لفترة لاحقة', 'A later period is already settled');
+      const balances = balMap({ to });
+      const balance = (name: string): number => signed(role(name), balances.get(role(name)));
+      const [out, inn] = [balance('vat_out'), balance('vat_in')];
+      if (!out && !inn) fail('لا توجد أرصدة ضريبة للتسوية', 'No VAT balances to settle');
+      const net = r2(out - inn);
+      const no = nextNo('vat');
+      const entry = postEntry({
+        date,
+        memo: `${L('تسوية ضريبة القيمة المضافة ', 'VAT settlement ')}${from} → ${to}`,
+        ref: no,
+        src: { t: 'vat', id: no },
+        lines: [
+          { acc: role('vat_out'), dr: out },
+          { acc: role('vat_in'), cr: inn },
+          net > 0 ? { acc: role('vat_pay'), cr: net } : { acc: role('vat_pay'), dr: -net },
+        ],
+      });
+      const settlement: VatSettlement = { id: uid(), no, from, to, date, out, inn, net, je: entry.id, status: 'posted' };
+      keep(S.vatReturns).push(settlement);
+      audit('post', 'vat settlement', no);
+      return settlement;
+    }),
+);

@@ -1,0 +1,222 @@
+import { atomic, keep } from '../kernel/atomic.ts';
+import { uid } from '../kernel/chance.ts';
+import { nowISO } from '../kernel/clock.ts';
+import { operation } from '../kernel/operation.ts';
+import { CURU, S } from '../kernel/state.ts';
+import { fail, L, nm, TErr } from '../kernel/texts.ts';
+import { audit } from './audit.ts';
+import { billBalance } from './bills.ts';
+import { todayISO } from './dates.ts';
+import { acc, accLabel, bill, contact, entry, role, sale, voucher } from './lookups.ts';
+import { fmt, r2, sum } from './money.ts';
+import { nextNo } from './numbers.ts';
+import { CENT, checkDate, postEntry, reverseEntry } from './posting.ts';
+import type { Bill, LineInput, Sale, Voucher, VoucherAlloc, VoucherLine } from './records.ts';
+import { saleBalance } from './sales.ts';
+import { settled } from './settled.ts';
+
+export type VoucherInput = Partial<Voucher> & Pick<Voucher, 'kind' | 'date' | 'method' | 'amount'>;
+
+const isReceipt = (kind: Voucher['kind']): boolean => kind === 'rcpt';
+const noun = (kind: Voucher['kind']): string => (isReceipt(kind) ? 'receipt' : 'payment');
+
+/** The counter lines of a voucher without a party, checked one by one. */
+function counterLines(v: VoucherInput, amount: number): VoucherLine[] {
+  const given: VoucherLine[] = v.lines?.length ? v.lines : [{ acc: v.counterAcc ?? '', amt: amount, proj: v.proj ?? '' }];
+  return given.map((line, i) => {
+    const n = i + 1;
+    if (!acc(line.acc)?.postable) fail(`اختر الحساب في البند ${n}`, `Choose the account on line ${n}`);
+    if (line.acc === v.method)
+      fail('الحساب المقابل لا يمكن أن يكون نفس حساب النقدية', 'Counter account cannot be the same cash account');
+    const amt = r2(line.amt);
+    if (!(amt > 0)) fail(`مبلغ البند ${n} يجب أن يكون أكبر من صفر`, `Line ${n} amount must be greater than zero`);
+    return { acc: line.acc, amt, memo: (line.memo ?? '').slice(0, 200), proj: line.proj ?? '' };
+  });
+}
+
+/** Refuses what goes beyond the voucher, or beyond a document of its party. */
+function checkAlloc(v: VoucherInput, alloc: readonly VoucherAlloc[], most: number): void {
+  if (sum(alloc, (part) => part.amt) > most + CENT)
+    fail('المبالغ الموزعة على الفواتير أكبر من مبلغ السند', 'Allocated amounts exceed the voucher amount');
+  const paid = settled();
+  for (const part of alloc) {
+    const d = isReceipt(v.kind) ? sale(part.doc) : bill(part.doc);
+    if (!d || d.ct !== v.ct) fail('فاتورة غير مرتبطة بهذا الطرف', 'Document does not belong to this party');
+    const balance = isReceipt(v.kind) ? saleBalance(d as Sale, paid) : billBalance(d as Bill, paid);
+    if (part.amt > balance + CENT)
+      fail(
+        `المبلغ الموزع على ${d.no} أكبر من رصيدها (${fmt(balance)})`,
+        `Allocation to ${d.no} exceeds its balance (${fmt(balance)})`,
+      );
+  }
+}
+
+/** Posts a receipt or a payment. Fields that nobody here knows stay on the record. */
+export const postVoucher = operation(
+  'postVoucher',
+  (v: VoucherInput): Voucher =>
+    atomic(() => {
+      checkDate(v.date);
+      const receipt = isReceipt(v.kind);
+      const amount = v.ct || !v.lines?.length ? r2(Number(v.amount) || 0) : sum(v.lines, (line) => line.amt);
+      if (!(amount > 0)) fail('المبلغ يجب أن يكون أكبر من صفر', 'Amount must be greater than zero');
+      if (!acc(v.method)?.cash) fail('اختر الصندوق أو البنك', 'Choose a cash or bank account');
+      const party = v.ct ? (contact(v.ct) ?? fail('الطرف غير موجود', 'Party not found')) : undefined;
+      if (party && receipt && party.kind !== 'customer') fail('سند القبض يكون من عميل', 'A receipt must be from a customer');
+      if (party && !receipt && party.kind !== 'supplier')
+        fail('سند الصرف لمورد يكون لمورد', 'A supplier payment must be to a supplier');
+      const lines = party ? [] : counterLines(v, amount);
+      const alloc = (v.alloc ?? []).map((part) => ({ doc: part.doc, amt: r2(part.amt) })).filter((part) => part.amt > 0);
+      const difference = r2(Number(v.fxAdj) || 0);
+      if (difference && !(party && S.accounts.some((one) => one.role === 'fx')))
+        fail('فروق العملة تحتاج طرفاً وحساب فروق العملة', 'An FX difference needs a party and the FX account');
+      checkAlloc(v, alloc, amount + difference);
+
+      // Each side as a receipt has it; a payment swaps them.
+      const side = (value: number, debit: boolean): { dr: number } | { cr: number } =>
+        debit === receipt ? { dr: value } : { cr: value };
+      const [only] = lines;
+      const counter: LineInput[] = party
+        ? [{ acc: role(receipt ? 'ar' : 'ap'), ...side(r2(amount + difference), false), ct: party.id, proj: v.proj }]
+        : lines.length === 1 && only
+          ? [{ acc: only.acc, ...side(only.amt, false), proj: only.proj }]
+          : lines.map((line) => ({ acc: line.acc, ...side(line.amt, false), proj: line.proj, note: line.memo }));
+      const fee = r2(Number(v.fee) || 0);
+      const no = nextNo(receipt ? 'rv' : 'pv');
+      const id = uid();
+      const who = nm(party) || v.payee || v.memo || accLabel(only?.acc ?? '');
+      const posted = postEntry({
+        date: v.date,
+        memo: `${receipt ? L('سند قبض ', 'Receipt ') : L('سند صرف ', 'Payment ')}${no} · ${who}`,
+        ref: no,
+        src: { t: 'voucher', id },
+        lines: [
+          { acc: v.method, ...side(amount, true) },
+          ...counter,
+          ...(difference
+            ? [{ acc: role('fx'), ...(difference > 0 === receipt ? { dr: Math.abs(difference) } : { cr: Math.abs(difference) }) }]
+            : []),
+          ...(fee > 0
+            ? [
+                { acc: role('bank_chg'), dr: fee },
+                { acc: v.method, cr: fee },
+              ]
+            : []),
+        ],
+      });
+      const stored: Voucher = {
+        ...v,
+        ...(!party && { counterAcc: only?.acc ?? '', ...(v.lines?.length && { lines }) }),
+        alloc,
+        id,
+        status: 'posted',
+        created: nowISO(),
+        no,
+        amount,
+        je: posted.id,
+      };
+      keep(S.vouchers).push(stored);
+      audit('post', noun(v.kind), no);
+      return stored;
+    }),
+);
+
+/** Why a posted voucher cannot be edited, in the viewer's language; nothing when it can. */
+export function voucherEditBlock(v: Voucher | undefined): string {
+  const lock = S.settings.lockDate;
+  if (v?.status !== 'posted') return L('يُعدّل السند المرحّل فقط', 'Only a posted voucher can be edited');
+  if (lock && v.date <= lock) return L('تاريخ السند داخل فترة مقفلة', 'The voucher date is in a locked period');
+  if (v.bankLine)
+    return L(
+      'السند مرتبط بحركة في كشف البنك. ألغه وأعد مطابقة الحركة',
+      'The voucher is matched to a bank statement line. Cancel it and match the line again',
+    );
+  if (v.pos) return L('سند من نقطة البيع لا يُعدّل', 'A point-of-sale voucher cannot be edited');
+  if (v.payFor) return L('سند دفع إلكتروني لا يُعدّل', 'An online payment voucher cannot be edited');
+  if (v.fxAdj || v.fc)
+    return L('سند بعملة أجنبية: ألغه وأنشئ سنداً جديداً', 'A foreign-currency voucher: cancel it and create a new one');
+  return '';
+}
+
+/** What an edit replaces as a whole: a field that the corrected voucher lacks is gone. */
+const REPLACED = ['ct', 'counterAcc', 'lines', 'alloc', 'proj', 'fee', 'payee', 'memo', 'ref'] as const;
+
+/**
+ * Corrects a posted voucher under its own number: the old entry is reversed on its own date, the
+ * corrected one posted by all the rules for a new voucher.
+ */
+export const editVoucher = operation(
+  'editVoucher',
+  (id: string, o: VoucherInput): Voucher =>
+    atomic(() => {
+      const v = voucher(id);
+      const block = voucherEditBlock(v);
+      if (!v || block) throw new TErr(block, block);
+      checkDate(v.date);
+      checkDate(o.date);
+      const key = isReceipt(v.kind) ? 'rv' : 'pv';
+      const before = {
+        date: v.date,
+        amount: v.amount,
+        ct: v.ct ?? '',
+        counterAcc: v.counterAcc ?? '',
+        method: v.method,
+        memo: v.memo ?? '',
+        je: v.je,
+      };
+      reverseEntry(v.je, v.date, `${L('تعديل السند ', 'Edit of voucher ')}${v.no}`);
+      keep(v).status = 'editing';
+      const counter = S.seq[key] ?? 0;
+      const links = Object.fromEntries(
+        (['payroll', 'gosiFor', 'vatFor'] as const).filter((name) => v[name]).map((name) => [name, v[name]]),
+      );
+      const posted = postVoucher({ ...links, ...o, kind: v.kind });
+      // Its number is free again and leaves no trace.
+      keep(S.vouchers).splice(S.vouchers.indexOf(posted), 1);
+      keep(S.seq)[key] = counter;
+      const trail = keep(S.audit);
+      trail.splice(
+        trail.findLastIndex((one) => one.act === 'post' && one.ref === posted.no),
+        1,
+      );
+      const corrected = entry(posted.je);
+      if (corrected)
+        Object.assign(keep(corrected), {
+          ref: v.no,
+          memo: corrected.memo.replaceAll(posted.no, v.no),
+          src: { t: 'voucher', id: v.id },
+        });
+      for (const name of REPLACED) delete v[name];
+      const { id: _id, no: _no, created: _created, ...fields } = posted;
+      const edited = nowISO();
+      const editedBy = nm(CURU);
+      Object.assign(v, fields, {
+        status: 'posted',
+        edited,
+        editedBy,
+        history: [...(v.history ?? []), { at: edited, by: editedBy, ...before }],
+      });
+      audit('edit', noun(v.kind), v.no);
+      return v;
+    }),
+);
+
+/** The documents of a party that still wait for money, oldest first. */
+export function openDocsFor(ct: string, kind: Voucher['kind']): (Sale | Bill)[] {
+  const paid = settled();
+  const open: (Sale | Bill)[] = isReceipt(kind)
+    ? S.sales.filter((one) => one.ct === ct && saleBalance(one, paid) > CENT)
+    : S.bills.filter((one) => one.ct === ct && billBalance(one, paid) > CENT);
+  return open.sort((a, b) => (a.date < b.date ? -1 : a.date > b.date ? 1 : 0));
+}
+
+/** Cancels a posted voucher; the documents that it settled are open again. */
+export const cancelVoucher = operation('cancelVoucher', (id: string, date: string = todayISO()): void =>
+  atomic(() => {
+    const v = voucher(id);
+    if (v?.status !== 'posted') fail('السند غير مرحّل', 'Voucher is not posted');
+    reverseEntry(v.je, date, `${L('إلغاء السند ', 'Cancel voucher ')}${v.no}`);
+    keep(v).status = 'cancelled';
+    audit('cancel', 'voucher', v.no);
+  }),
+);
