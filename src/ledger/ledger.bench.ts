@@ -1,42 +1,27 @@
-import { S, setS } from '../kernel/state.ts';
+import { median } from '../../tools/median.ts';
+import { S } from '../kernel/state.ts';
 import { balMap } from './balances.ts';
-import { bigCompany } from './big-company.ts';
 import { checkBooks } from './check-books.ts';
-import { generalLedger } from './general-ledger.ts';
-import { stockMap } from './stock.ts';
+import { postEntry } from './posting.ts';
+import { openCompany } from './testing.ts';
 
-const RUNS = 15;
+const ENTRIES = 20_000;
 
-/** The middle of several runs, after one to warm up, in milliseconds. */
-function median(run: () => unknown): number {
-  run();
-  const times = Array.from({ length: RUNS }, () => {
-    const start = performance.now();
-    run();
-    return performance.now() - start;
-  }).sort((a, b) => a - b);
-  return Math.round((times[RUNS >> 1] ?? 0) * 10) / 10;
-}
-
-/** A bare loop over the same lines: what this machine needs to touch them once. */
-function floor(): number {
-  let total = 0;
-  for (const entry of S.entries) for (const line of entry.lines) total += line.dr - line.cr;
-  return total;
-}
-
-export default async function measure(): Promise<Record<string, number>> {
-  // As it lies in memory once it has been loaded.
-  setS(JSON.parse(JSON.stringify(bigCompany())));
-  try {
-    return {
-      floor: median(floor),
-      balMap: median(balMap),
-      generalLedger: median(generalLedger),
-      stockOnHand: median(stockMap),
-      checkBooks: median(() => checkBooks(S)),
-    };
-  } finally {
-    setS(null);
-  }
+/** The ledger of a company with years of entries. */
+export default async function ledger(): Promise<Record<string, number>> {
+  openCompany();
+  const post = () =>
+    postEntry({
+      date: `2026-0${1 + (S.entries.length % 9)}-15`,
+      lines: [
+        { acc: '5202', dr: 100 },
+        { acc: '1101', cr: 100 },
+      ],
+    });
+  while (S.entries.length < ENTRIES) post();
+  return {
+    'ledger: post an entry': await median(101, post),
+    'ledger: all balances': await median(15, () => balMap()),
+    'ledger: check the books': await median(15, () => checkBooks(S)),
+  };
 }
