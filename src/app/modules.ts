@@ -1,7 +1,20 @@
+import { install as assets } from '../documents/assets.ts';
+import { install as bills } from '../documents/bills.ts';
+import { install as currencies } from '../documents/currencies.ts';
+import { install as journal } from '../documents/journal.ts';
+import { install as lines } from '../documents/lines.ts';
+import { install as payroll } from '../documents/payroll.ts';
+import { install as sales } from '../documents/sales.ts';
+import { install as settlement } from '../documents/settlement.ts';
+import { install as stock } from '../documents/stock.ts';
+import { install as vat } from '../documents/vat.ts';
+import { install as vouchers } from '../documents/vouchers.ts';
+import { install as reports } from '../reports/catalogue.ts';
 import { install as accounts } from '../shell/accounts.ts';
 import { install as backup } from '../shell/backup.ts';
 import { install as categories } from '../shell/categories.ts';
 import { install as companySettings } from '../shell/company-settings.ts';
+import { install as contacts } from '../shell/contacts.ts';
 import { install as countries } from '../shell/countries.ts';
 import { install as dispatch } from '../shell/dispatch.ts';
 import { install as employees } from '../shell/employees.ts';
@@ -26,6 +39,7 @@ export const MODULES: readonly (() => void)[] = [
   dispatch,
   navigation,
   master,
+  contacts,
   employees,
   items,
   categories,
@@ -42,6 +56,18 @@ export const MODULES: readonly (() => void)[] = [
   support,
   companies,
   twoStep,
+  lines,
+  sales,
+  bills,
+  currencies,
+  settlement,
+  vouchers,
+  stock,
+  journal,
+  payroll,
+  assets,
+  vat,
+  reports,
 ];
 
 export function installAll(): void {

@@ -1,0 +1,215 @@
+import { atomic, keep } from '../kernel/atomic.ts';
+import { uid } from '../kernel/chance.ts';
+import { nowISO } from '../kernel/clock.ts';
+import { type Html, html } from '../kernel/html.ts';
+import { operation } from '../kernel/operation.ts';
+import { CURU, GATE, S } from '../kernel/state.ts';
+import { fail, L, nm } from '../kernel/texts.ts';
+import { audit } from '../ledger/audit.ts';
+import { approveBill } from '../ledger/bills.ts';
+import { bill, entry, payrollRun, sale } from '../ledger/lookups.ts';
+import { r2 } from '../ledger/money.ts';
+import { nextNo } from '../ledger/numbers.ts';
+import { postPayroll } from '../ledger/payroll.ts';
+import { postDraft } from '../ledger/posting.ts';
+import type { Approvable } from '../ledger/records.ts';
+import { issueSale } from '../ledger/sales.ts';
+import { postStockDoc, type StockInput } from '../ledger/stock.ts';
+import { postVoucher, type VoucherInput } from '../ledger/vouchers.ts';
+import type { ApprovalRequest } from './requests.rules.ts';
+import { can } from './rights.ts';
+import type { ApprovalRule, ApprovalType } from './roles.rules.ts';
+import './requests.rules.ts';
+
+/** The gate in front of every posting: it runs now, or a request waits for somebody who may decide it. */
+
+export const RTYPES: Record<ApprovalType, { ar: string; en: string; module: string }> = {
+  sale: { ar: 'فاتورة مبيعات', en: 'Sales invoice', module: 'sales' },
+  cn: { ar: 'إشعار دائن', en: 'Credit note', module: 'sales' },
+  rcpt: { ar: 'سند قبض', en: 'Receipt voucher', module: 'sales' },
+  bill: { ar: 'فاتورة مورد', en: 'Supplier bill', module: 'purch' },
+  pay: { ar: 'سند صرف', en: 'Payment voucher', module: 'purch' },
+  grn: { ar: 'استلام بضاعة', en: 'Goods receipt', module: 'inv' },
+  dn: { ar: 'تسليم بضاعة', en: 'Delivery note', module: 'inv' },
+  trn: { ar: 'تحويل مخزني', en: 'Stock transfer', module: 'inv' },
+  adj: { ar: 'تسوية جرد', en: 'Stock adjustment', module: 'inv' },
+  jv: { ar: 'قيد يومية يدوي', en: 'Manual journal', module: 'gl' },
+  payroll: { ar: 'مسير رواتب', en: 'Payroll run', module: 'hr' },
+};
+
+export const request = (id: string | undefined): ApprovalRequest | undefined => S.requests.find((one) => one.id === id);
+
+/** The rule that asks for an approval of this amount. */
+export const ruleFor = (type: ApprovalType, amount: number): ApprovalRule | undefined => {
+  const rule = S.approvalRules.find((one) => one.type === type);
+  return rule?.enabled && Number(amount) >= (rule.min ?? 0) ? rule : undefined;
+};
+
+/** The draft that a request stands for; some kinds have none before they are posted. */
+export function refDoc(
+  type: ApprovalType,
+  id: string | null | undefined,
+): (Approvable & { id: string; status: string }) | undefined {
+  const find = { sale, cn: sale, bill, jv: entry, payroll: payrollRun }[type as 'sale'] as
+    | ((id: string) => Approvable & { id: string; status: string })
+    | undefined;
+  return id ? find?.(id) : undefined;
+}
+
+export interface Filed {
+  pendingRequest: ApprovalRequest;
+}
+
+/** Runs the posting, or files a request for it when a rule or the user's rights ask for one. */
+export const gate = operation(
+  'gate',
+  (type: ApprovalType, amount: number, desc: string, link: { ref?: string; payload?: unknown }, post: () => unknown): unknown =>
+    atomic(() => {
+      const { module } = RTYPES[type];
+      if (!can(`${module}.create`))
+        fail('لا تملك صلاحية إنشاء هذا المستند', 'You do not have permission to create this document');
+      const rule = ruleFor(type, amount);
+      if (!rule && can(`${module}.post`)) return post();
+      const draft = refDoc(type, link.ref);
+      if (draft?.pending && request(draft.pending)?.status === 'pending')
+        fail('المستند بانتظار الاعتماد بالفعل', 'This document is already awaiting approval');
+      const filed: ApprovalRequest = {
+        id: uid(),
+        no: nextNo('apr'),
+        type,
+        amount: r2(amount),
+        desc: desc || '',
+        ref: link.ref ?? null,
+        payload: link.payload === undefined ? null : structuredClone(link.payload),
+        by: CURU?.id ?? '',
+        at: nowISO(),
+        status: 'pending',
+        roles: rule ? [...rule.roles] : null,
+        reason: rule ? 'rule' : 'perm',
+      };
+      keep(S.requests).push(filed);
+      if (draft) Object.assign(keep(draft), { pending: filed.id, rejectNote: '' });
+      audit('submit', `approval ${type}`, filed.no);
+      GATE.msg = L('أُرسل للاعتماد برقم ', 'Sent for approval as ') + filed.no;
+      return { pendingRequest: filed } satisfies Filed;
+    }),
+);
+
+/** Whether the signed-in user may decide the request. Nobody decides an own one, unless the company lets administrators. */
+export function canApprove(one: ApprovalRequest): boolean {
+  if (!CURU || one.status !== 'pending') return false;
+  const admin = CURU.role === 'admin';
+  if (one.by === CURU.id && !(admin && S.settings.allowAdminSelf)) return false;
+  return one.roles ? admin || one.roles.includes(CURU.role) : can(`${RTYPES[one.type].module}.post`);
+}
+
+/** Runs the posting that a request stands for, through every layer that modules have put on it. */
+export function execRequest(one: ApprovalRequest): { id: string } {
+  const id = one.ref ?? '';
+  switch (one.type) {
+    case 'sale':
+    case 'cn':
+      return issueSale(id);
+    case 'bill':
+      return approveBill(id);
+    case 'jv':
+      return postDraft(id);
+    case 'payroll':
+      return postPayroll(id);
+    case 'pay':
+    case 'rcpt':
+      return postVoucher(structuredClone(one.payload) as VoucherInput);
+    default:
+      return postStockDoc(structuredClone(one.payload) as StockInput);
+  }
+}
+
+const open = (id: string): ApprovalRequest => {
+  const one = request(id);
+  return one?.status === 'pending' ? one : fail('الطلب غير متاح', 'Request is not available');
+};
+
+const decide = (one: ApprovalRequest, status: ApprovalRequest['status'], fields: Partial<ApprovalRequest> = {}): void => {
+  Object.assign(keep(one), { status, decidedBy: CURU?.id ?? '', decidedAt: nowISO() }, fields);
+};
+
+export const approveRequest = operation(
+  'approveRequest',
+  (id: string, note: string = ''): ApprovalRequest =>
+    atomic(() => {
+      const one = open(id);
+      if (!canApprove(one)) {
+        if (one.by === CURU?.id)
+          fail('لا يمكن اعتماد طلب أنشأته بنفسك (فصل المهام)', 'You cannot approve your own request (segregation of duties)');
+        fail('لا تملك صلاحية اعتماد هذا الطلب', 'You are not authorised to approve this request');
+      }
+      const draft = refDoc(one.type, one.ref);
+      if (draft) delete keep(draft).pending;
+      const result = execRequest(one);
+      decide(one, 'approved', { note, result: result.id });
+      if (draft) keep(draft).approvedBy = CURU?.id ?? '';
+      audit('approve', `approval ${one.type}`, one.no);
+      return one;
+    }),
+);
+
+export const rejectRequest = operation(
+  'rejectRequest',
+  (id: string, note: string): ApprovalRequest =>
+    atomic(() => {
+      const one = open(id);
+      if (!canApprove(one)) fail('لا تملك صلاحية رفض هذا الطلب', 'You are not authorised to reject this request');
+      if (!note) fail('اكتب سبب الرفض', 'Enter the reason for rejection');
+      decide(one, 'rejected', { note });
+      const draft = refDoc(one.type, one.ref);
+      if (draft) {
+        delete keep(draft).pending;
+        draft.rejectNote = note;
+      }
+      audit('reject', `approval ${one.type}`, one.no);
+      return one;
+    }),
+);
+
+export const withdrawRequest = operation(
+  'withdrawRequest',
+  (id: string): ApprovalRequest =>
+    atomic(() => {
+      const one = open(id);
+      if (one.by !== CURU?.id && CURU?.role !== 'admin') fail('يسحب الطلب من أنشأه فقط', 'Only the requester can withdraw');
+      decide(one, 'withdrawn');
+      const draft = refDoc(one.type, one.ref);
+      if (draft) delete keep(draft).pending;
+      audit('withdraw', `approval ${one.type}`, one.no);
+      return one;
+    }),
+);
+
+/** The requests that wait for the signed-in user. */
+export const myQueue = (): ApprovalRequest[] => S.requests.filter(canApprove);
+
+export const userName = (id: string | undefined): string => nm(S.users.find((one) => one.id === id)) || '—';
+
+/** What a document's view says of its request, or of the last refusal. */
+export function pendingBanner(draft: Approvable & { status: string }): Html | false {
+  const one = request(draft.pending);
+  if (draft.pending)
+    return (
+      !!one &&
+      html`<p class="warn">${L('بانتظار الاعتماد', 'Awaiting approval')} · <span class="num">${one.no}</span> · ${L('مقدم من ', 'requested by ')}${userName(one.by)}</p>`
+    );
+  return (
+    draft.status === 'draft' &&
+    !!draft.rejectNote &&
+    html`<p class="err">${L('رُفض الاعتماد: ', 'Approval rejected: ')}${draft.rejectNote}</p>`
+  );
+}
+
+export function withdrawBtn(draft: Approvable): Html | false {
+  const one = request(draft.pending);
+  return (
+    !!one &&
+    (one.by === CURU?.id || CURU?.role === 'admin') &&
+    html`<button class="btn" data-a="aprwithdraw" data-id="${one.id}">${L('سحب طلب الاعتماد', 'Withdraw request')}</button>`
+  );
+}
