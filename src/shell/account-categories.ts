@@ -33,10 +33,12 @@ const isFixed = (account: Account): boolean =>
   account.code.startsWith('12') ||
   lineage(account).some((one) => one.code === '12' || (!one.parent && one.code.startsWith('12')));
 
+export const categoryOf = (account: Account): AccountCategory =>
+  account.type !== 'asset' ? BY_TYPE[account.type] : isFixed(account) ? 'fix' : 'cur';
+
 export function accCat(code: string): AccountCategory {
   const account = acc(code);
-  if (!account) return 'cur';
-  return account.type === 'asset' ? (isFixed(account) ? 'fix' : 'cur') : BY_TYPE[account.type];
+  return account ? categoryOf(account) : 'cur';
 }
 
 /** The coloured dot of a category or of an account's category. */

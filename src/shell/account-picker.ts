@@ -1,4 +1,4 @@
-import { type Html, html } from '../kernel/html.ts';
+import { type Html, html, NONE } from '../kernel/html.ts';
 import { DRAWN, elementOf, setHtml } from '../kernel/morph.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
@@ -7,7 +7,7 @@ import { todayISO } from '../ledger/dates.ts';
 import { acc } from '../ledger/lookups.ts';
 import { fmt } from '../ledger/money.ts';
 import type { Account } from '../ledger/records.ts';
-import { type AccountCategory, accCat, accDot, CATEGORIES, catLabel, lineage } from './account-categories.ts';
+import { type AccountCategory, accDot, CATEGORIES, categoryOf, catLabel, lineage } from './account-categories.ts';
 import { CHOICES, fillChoices } from './choices.ts';
 import { ico } from './icons.ts';
 import { isMobile } from './preferences.ts';
@@ -127,7 +127,7 @@ function rowsOf(list: HTMLSelectElement): Row[] {
     const path = accPath(account);
     return {
       account,
-      category: accCat(code),
+      category: categoryOf(account),
       path,
       text: normAr(`${code} ${ar} ${en} ${path}`),
       balance: signed(code, map.get(code)),
@@ -182,18 +182,27 @@ function openPicker(list: HTMLSelectElement, button: HTMLButtonElement, typed = 
   const placeholder = L('ابحث برقم الحساب أو اسمه…', 'Search account code or name…');
   const popup = elementOf(html`<div class="ap" role="dialog" aria-label="${L('الحساب', 'Account')}">
     <div class="search">${ico('search', 16)}<input class="in" role="combobox" aria-expanded="true" aria-controls="aplist" aria-label="${placeholder}" placeholder="${placeholder}" autocomplete="off" value="${typed}"></div>
-    <div class="seg" role="group">${chips()}</div><ul role="listbox" id="aplist"></ul>
+    <div class="seg" role="group">${chips()}</div><ul role="listbox" id="aplist" style="--code:${Math.max(...rows.map(({ account }) => account.code.length))}ch"></ul>
     <footer><span>${L('↑↓ للتنقل · Enter للاختيار · Esc للإغلاق', '↑↓ to move · Enter to pick · Esc to close')}</span><span></span></footer></div>`);
   const search = popup.querySelector('input') as HTMLInputElement;
   const items = popup.querySelector('ul') as HTMLUListElement;
 
-  const item = (row: Row, index: number, words: readonly string[]): Html => {
+  let words: string[] = [];
+  /** How many of the shown accounts stand in the list; the others follow as the reader comes near. */
+  let drawn = 0;
+
+  const item = (row: Row, index: number): Html => {
     const { account, category, path, balance } = row;
     const heading = chosen === 'all' && category !== shown[index - 1]?.category;
     return html`${heading && html`<li class="hdr" role="presentation" style="--k:var(--k-${category})">${accDot(category)}${catLabel(category)}</li>`}<li role="option" id="ap${index}" data-i="${index}" aria-selected="${String(account.code === list.value)}" style="--k:var(--k-${category})"><span class="num">${marked(
       account.code,
       words,
     )}</span><b>${marked(nm(account), words)}</b><span>${balance !== 0 && html`<span class="num">${fmt(balance, 0)}</span>`}</span><span>${account.code === list.value && '✓'}</span><small>${path}</small></li>`;
+  };
+  const drawTo = (count: number): void => {
+    const more = shown.slice(drawn, count).map((row, i) => item(row, drawn + i));
+    items.append(...elementOf(html`<ul>${more}</ul>`).childNodes);
+    drawn += more.length;
   };
   const mark = (): void => {
     items.querySelector('.on')?.classList.remove('on');
@@ -203,17 +212,17 @@ function openPicker(list: HTMLSelectElement, button: HTMLButtonElement, typed = 
   };
   const activate = (index: number): void => {
     active = Math.max(0, Math.min(index, shown.length - 1));
+    if (active >= drawn) drawTo(active + 100);
     mark();
     items.querySelector('.on')?.scrollIntoView({ block: 'nearest' });
   };
   const draw = (): void => {
-    const words = normAr(search.value).split(' ').filter(Boolean);
+    words = normAr(search.value).split(' ').filter(Boolean);
     shown = rows.filter((row) => (chosen === 'all' || row.category === chosen) && words.every((word) => row.text.includes(word)));
+    drawn = 0;
     setHtml(
       items,
-      shown.length
-        ? html`${shown.map((row, index) => item(row, index, words))}`
-        : html`<li class="muted" role="presentation">${L('لا يوجد حساب مطابق', 'No matching account')}</li>`,
+      shown.length ? NONE : html`<li class="muted" role="presentation">${L('لا يوجد حساب مطابق', 'No matching account')}</li>`,
     );
     setHtml(
       popup.querySelector('footer > :last-child') as HTMLElement,
@@ -232,6 +241,9 @@ function openPicker(list: HTMLSelectElement, button: HTMLButtonElement, typed = 
   };
 
   search.addEventListener('input', draw);
+  items.addEventListener('scroll', () => {
+    if (drawn < shown.length && items.scrollTop + 2 * items.clientHeight > items.scrollHeight) drawTo(drawn + 100);
+  });
   search.addEventListener('keydown', (event) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (step) activate(active + step);

@@ -10,7 +10,7 @@ import { todayISO } from '../ledger/dates.ts';
 import { acc, children, descendants } from '../ledger/lookups.ts';
 import type { Account, AccountType, Contact } from '../ledger/records.ts';
 import { accountUsed } from '../ledger/use.ts';
-import { accCat, accDot, CATEGORIES, catLabel } from './account-categories.ts';
+import { accDot, CATEGORIES, categoryOf, catLabel } from './account-categories.ts';
 import { M, pill } from './cells.ts';
 import { ask, askPlace, openModal } from './dialog.ts';
 import { chk, FORM_BUTTONS, FORM_FIELDS, fld, inp, put, sel, ticked, v } from './fields.ts';
@@ -44,7 +44,7 @@ function rowsOfChart(): Row[] {
   const walk = (parent: string, depth: number): void => {
     for (const account of below.get(parent) ?? []) {
       if (!all && !account.active) continue;
-      const wanted = category === 'all' || accCat(account.code) === category;
+      const wanted = category === 'all' || categoryOf(account) === category;
       const hit = match('accounts', account.code, account.ar, account.en);
       if (wanted && hit) rows.push({ id: account.code, account, depth });
       const kind = account.role === 'ar' ? 'customer' : account.role === 'ap' ? 'supplier' : undefined;
