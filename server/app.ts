@@ -1,8 +1,22 @@
 import { serveStatic } from '@hono/node-server/serve-static';
-import { Hono } from 'hono';
+import { type Context, Hono } from 'hono';
 import { etag } from 'hono/etag';
 import { secureHeaders } from 'hono/secure-headers';
+import { TErr } from '../src/kernel/texts.ts';
+import { createAttempts } from './attempts.ts';
+import { createCompanies } from './companies.ts';
 import { openDatabase } from './database.ts';
+import { callerOf, endpoints, type Server } from './endpoint.ts';
+import { createErrorLog, install as errorEndpoints } from './errors.ts';
+import { install as files } from './files.ts';
+import { textOfReply } from './json.ts';
+import { createMail, type MailOptions } from './mail.ts';
+import { install as ownAccount } from './own-account.ts';
+import { Refusal } from './refusals.ts';
+import { install as signIn } from './sign-in.ts';
+import { install as subscribers } from './subscribers.ts';
+import { install as uploads } from './uploads.ts';
+import { install as users } from './users.ts';
 
 const SELF = "'self'";
 
@@ -23,9 +37,7 @@ const headers = secureHeaders({
   strictTransportSecurity: false,
 });
 
-const failure = (code: string, ar: string, en: string) => ({ error: { ar, en, code } });
-
-export interface AppOptions {
+export interface AppOptions extends MailOptions, Partial<Pick<Server, 'hashCost' | 'url' | 'twoStepOptional'>> {
   /** The data folder; it must be there. */
   data: string;
   /** The folder of the built page; without one, only the API answers. */
@@ -33,12 +45,26 @@ export interface AppOptions {
 }
 
 /** The whole server without its port: tests call `request` on it. `close` ends its work with the data folder. */
-export function createApp({ data, page }: AppOptions) {
-  const database = openDatabase(data);
+export function createApp({ data, page, hashCost = 15, ...options }: AppOptions) {
+  const db = openDatabase(data);
+  const mail = createMail(data, options);
+  const errors = createErrorLog(db, mail);
+  const server: Server = { db, companies: createCompanies(db), attempts: createAttempts(), mail, hashCost, ...options };
   const app = new Hono();
+  // What the API answers is data: whatever was uploaded, no browser runs it or keeps it.
+  app.use('/api/*', async (c, next) => {
+    await next();
+    c.header('Content-Security-Policy', "default-src 'none'; frame-ancestors 'none'; sandbox");
+    c.header('Cache-Control', 'no-store');
+  });
   app.use(headers);
 
-  app.all('/api/*', (c) => c.json(failure('notFound', 'هذا العنوان غير موجود', 'There is nothing at this address'), 404));
+  const endpoint = endpoints(app, server);
+  for (const install of [signIn, ownAccount, users, uploads, subscribers, files]) install(endpoint, server);
+  errorEndpoints(endpoint, db, errors);
+  app.all('/api/*', () => {
+    throw new Refusal(404, 'هذا العنوان غير موجود', 'There is nothing at this address', { code: 'notFound' });
+  });
 
   if (page) {
     // The names of the files in /assets/ change with their content; everything else is asked for again.
@@ -48,8 +74,34 @@ export function createApp({ data, page }: AppOptions) {
   }
 
   app.onError((error, c) => {
+    const refused = error instanceof Refusal ? error : error instanceof TErr ? new Refusal(422, error.ar, error.en) : undefined;
+    if (refused) return answer(c, refused.status, refused, refused.more);
     console.error(`${c.req.method} ${c.req.path}`, error);
-    return c.json(failure('internal', 'حدث خطأ في الخادم، ولم يُحفظ شيء', 'The server failed; nothing was saved'), 500);
+    try {
+      const who = callerOf(server, c)?.username ?? '';
+      errors.add({ src: 'server', msg: error.message, path: `${c.req.method} ${c.req.path}`, who, stack: error.stack ?? '' });
+    } catch (second) {
+      console.error('Error log', second);
+    }
+    return answer(
+      c,
+      500,
+      { ar: 'حدث خطأ في الخادم، ولم يُحفظ شيء', en: 'The server failed; nothing was saved' },
+      { code: 'internal' },
+    );
   });
-  return Object.assign(app, { close: () => database.close() });
+  const close = (): void => {
+    errors.close();
+    db.close();
+  };
+  return Object.assign(app, { close });
 }
+
+/** What did not succeed, in both languages. */
+const answer = (
+  c: Context,
+  status: Refusal['status'] | 500,
+  { ar, en }: { ar: string; en: string },
+  more: Refusal['more'],
+): Response =>
+  c.body(textOfReply({ error: { ar, en, code: more.code }, ...more }), status, { 'Content-Type': 'application/json' });

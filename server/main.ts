@@ -3,8 +3,8 @@ import { serve } from '@hono/node-server';
 import { createApp } from './app.ts';
 import { refuse, settingsFrom } from './settings.ts';
 
-const { port, host, data } = settingsFrom(process.env);
-const app = createApp({ data, page: fileURLToPath(new URL('../dist', import.meta.url)) });
+const { port, host, ...options } = settingsFrom(process.env);
+const app = createApp({ ...options, page: fileURLToPath(new URL('../dist', import.meta.url)) });
 
 const server = serve({ fetch: app.fetch, port, ...(host && { hostname: host }) }, (address) =>
   console.log(`Tarqel is open at http://${host ?? 'localhost'}:${address.port}`),

@@ -1,4 +1,8 @@
-import { createApp } from './app.ts';
+import type { Endpoints, NewTenant, Reply } from '../src/cloud/contract.ts';
+import { nowISO } from '../src/kernel/clock.ts';
+import { emptyCompany } from '../src/ledger/company.ts';
+import { defaultRoles, defaultRules } from '../src/tenancy/roles.rules.ts';
+import { type AppOptions, createApp } from './app.ts';
 
 /** One account of the demonstration, as `npm run demo` prints it and browser tests use it. */
 export interface SignIn {
@@ -7,8 +11,92 @@ export interface SignIn {
   password: string;
 }
 
+type App = Pick<ReturnType<typeof createApp>, 'request'>;
+
+/** Somebody at a browser: keeps the session's cookie between calls. */
+export function visitor(app: App) {
+  let cookie = '';
+  /** The answer as it comes. */
+  async function ask(method: string, path: string, body?: unknown, headers: Record<string, string> = {}): Promise<Response> {
+    const sent = body instanceof Uint8Array ? body : body === undefined ? undefined : JSON.stringify(body);
+    const response = await app.request(path, {
+      method,
+      headers: { 'X-Tarqel': '1', 'Content-Type': 'application/json', Cookie: cookie, ...headers },
+      ...(sent !== undefined && { body: sent as BodyInit }),
+    });
+    cookie = response.headers.get('Set-Cookie')?.split(';')[0] ?? cookie;
+    return response;
+  }
+  /** What the endpoint replies; a refusal is an error. */
+  async function call<E extends keyof Endpoints>(endpoint: E, body?: unknown, id = ''): Promise<Reply<E>> {
+    const [method, path] = endpoint.split(' ') as [string, string];
+    const response = await ask(method, path.replace(':id', id), body);
+    const reply = await response.json();
+    if (!response.ok) throw new Error(`${endpoint}: ${response.status} ${JSON.stringify(reply.error)}`);
+    return reply as Reply<E>;
+  }
+  const signIn = ({ username, password }: Omit<SignIn, 'role'>) => call('POST /api/auth/login', { login: username, password });
+  return { ask, call, signIn, cookie: () => cookie };
+}
+
+/** Who signs in for a role: named after it, with three letters at least. */
+const person = (role: string) => {
+  const username = role === 'hr' ? 'hr.officer' : role;
+  return { role, username, email: `${username}@example.com`, password: 'tarqel2026' };
+};
+
+/** What the operator's page sends for a new subscriber. */
+export function newTenant(id: string, companyId: string, names: { ar: string; en: string }, username: string): NewTenant {
+  const company = emptyCompany();
+  Object.assign(company.settings.company, names);
+  return {
+    tenant: {
+      id,
+      code: 'SUB-0001',
+      ...names,
+      contact: { name: '', email: '', phone: '' },
+      companies: [{ id: companyId, ...names, created: nowISO() }],
+      created: nowISO(),
+      notes: '',
+    },
+    admin: { ...person(username), name: 'مدير النظام' },
+    company,
+    roles: defaultRoles(),
+    approvalRules: defaultRules(),
+    seq: { t: 1 },
+  };
+}
+
+export const TENANT = 'Tdemo01';
+export const COMPANY = 'Cdemo01';
+
+/** An operator, a subscriber with a company, and a user for each built-in role. */
+export async function fill(app: App): Promise<SignIn[]> {
+  const operator = visitor(app);
+  await operator.call('POST /api/setup/owner', { ...person('operator'), name: 'Operator' });
+  const tenant = newTenant(TENANT, COMPANY, { ar: 'شركة الواحة للتجارة', en: 'Oasis Trading' }, 'admin');
+  const { password } = tenant.admin;
+  await operator.call('POST /api/owner/tenants', { ...tenant, admin: { ...tenant.admin, password: `${password}-first` } });
+
+  // The first password is for one sign-in only.
+  const admin = visitor(app);
+  await admin.signIn({ username: 'admin', password: `${password}-first` });
+  await admin.call('POST /api/auth/password', { current: `${password}-first`, next: password });
+  for (const { id, ar, en } of tenant.roles)
+    if (id !== 'admin') await admin.call('POST /api/users', { ...person(id), ar, en, active: true, tenant: TENANT });
+  return ['operator', ...tenant.roles.map((role) => role.id)].map((role) => ({
+    role,
+    username: person(role).username,
+    password,
+  }));
+}
+
 /** Fills an empty data folder with the demonstration and tells who can sign in. */
-export async function seed(data: string): Promise<SignIn[]> {
-  createApp({ data }).close();
-  return [];
+export async function seed(data: string, options: Partial<AppOptions> = {}): Promise<SignIn[]> {
+  const app = createApp({ data, twoStepOptional: true, hashCost: 12, ...options });
+  try {
+    return await fill(app);
+  } finally {
+    app.close();
+  }
 }

@@ -8,6 +8,14 @@ export interface Settings {
   host: string | undefined;
   /** The folder that holds everything there is to back up. */
   data: string;
+  /** The mail server: smtps://name:password@host. Without one, mails are files in the data folder's `outbox`. */
+  smtp: string | undefined;
+  /** Whom the mails are from. */
+  from: string | undefined;
+  /** The address at which people open the page; links in mails lead there. */
+  url: string | undefined;
+  /** For trials: the operator's people may work without two-step verification. */
+  twoStepOptional: boolean;
 }
 
 /** Ends with one sentence about what the person who starts the server can change. */
@@ -26,5 +34,18 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
   } catch {
     refuse(`The data folder ${data} cannot be written. Set DATA to one that can.`);
   }
-  return { port, host: env['HOST'] || undefined, data };
+  const smtp = env['SMTP_URL'] || undefined;
+  const url = env['PUBLIC_URL'] || undefined;
+  if (url && !URL.canParse(url)) refuse(`PUBLIC_URL must be an address such as https://books.example.com, not "${url}".`);
+  // The address of a request is the sender's word, and a link to set a password must not follow it.
+  if (smtp && !url) refuse('Set PUBLIC_URL as well: the mails that SMTP_URL sends hold links to that address.');
+  return {
+    port,
+    host: env['HOST'] || undefined,
+    data,
+    smtp,
+    from: env['MAIL_FROM'] || undefined,
+    url: url && new URL(url).href,
+    twoStepOptional: env['TWO_STEP'] === 'optional',
+  };
 }

@@ -6,6 +6,7 @@ import { build } from './build.mjs';
 // Throw-away data and a build of its own for every port: several can run side by side.
 process.env.PORT ??= '8090';
 process.env.HOST ??= '127.0.0.1';
+process.env.TWO_STEP ??= 'optional';
 const folder = resolve('.out', process.env.PORT);
 process.env.DATA = `${folder}/data`;
 rmSync(process.env.DATA, { recursive: true, force: true });

@@ -189,8 +189,8 @@ export interface Endpoints {
       companyVer: Record<string, number>;
     };
   };
-  /** The body is the file itself, its name in the header `X-File-Name`, URL-encoded. */
-  'PUT /api/files/:id?company=': { reply: Nothing };
+  /** The body is the file itself; `?company=` names its company, the header `X-File-Name` its name, URL-encoded. */
+  'PUT /api/files/:id': { reply: Nothing };
   /** Answers with the file. */
   'GET /api/files/:id': { reply: never };
   'DELETE /api/files/:id': { reply: Nothing };

@@ -107,7 +107,7 @@ function countAgain(came: ReadonlySet<Rec>, sales: readonly Rec[], seq: Record<s
 }
 
 /** Every text in a value. */
-function* textsIn(value: unknown): Generator<string> {
+export function* textsIn(value: unknown): Generator<string> {
   if (typeof value === 'string') yield value;
   else if (value && typeof value === 'object') for (const part of Object.values(value)) yield* textsIn(part);
 }

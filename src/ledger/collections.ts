@@ -6,31 +6,37 @@ export interface Collection {
   key: 'id' | 'code';
   /** The field that holds the document number. */
   numbered?: 'no' | 'code';
+  /**
+   * The modules of the catalogue of rights: who may change something in one of them may change these
+   * records, which may depend on their kind. Without any, who may change something at all.
+   */
+  modules?: readonly string[] | ((kind: string) => readonly string[]);
 }
 
 /**
  * Every list of a company document. Later modules add theirs; whoever opens, merges, checks or stores
- * a document reads this list and knows no collection by name.
+ * a document reads this list and knows no collection by name. The server does so too: they enter them in
+ * a file `….rules.ts` that it imports.
  */
 export const COLLECTIONS: Collection[] = [
   { name: 'accounts', key: 'code' },
-  { name: 'contacts', key: 'id' },
-  { name: 'employees', key: 'id' },
-  { name: 'projects', key: 'id' },
-  { name: 'items', key: 'id' },
-  { name: 'warehouses', key: 'id' },
-  { name: 'assetCats', key: 'id' },
-  { name: 'itemCats', key: 'id' },
-  { name: 'assets', key: 'id', numbered: 'code' },
-  { name: 'entries', key: 'id', numbered: 'no' },
-  { name: 'sales', key: 'id', numbered: 'no' },
-  { name: 'bills', key: 'id', numbered: 'no' },
-  { name: 'vouchers', key: 'id', numbered: 'no' },
-  { name: 'stockDocs', key: 'id', numbered: 'no' },
-  { name: 'moves', key: 'id' },
-  { name: 'depRuns', key: 'id', numbered: 'no' },
-  { name: 'payrolls', key: 'id', numbered: 'no' },
-  { name: 'vatReturns', key: 'id', numbered: 'no' },
+  { name: 'contacts', key: 'id', modules: (kind) => [kind === 'supplier' ? 'purch' : 'sales'] },
+  { name: 'employees', key: 'id', modules: ['hr'] },
+  { name: 'projects', key: 'id', modules: ['gl'] },
+  { name: 'items', key: 'id', modules: ['inv'] },
+  { name: 'warehouses', key: 'id', modules: ['inv'] },
+  { name: 'assetCats', key: 'id', modules: ['assets', 'purch'] },
+  { name: 'itemCats', key: 'id', modules: ['inv'] },
+  { name: 'assets', key: 'id', numbered: 'code', modules: ['assets', 'purch'] },
+  { name: 'entries', key: 'id', numbered: 'no', modules: ['gl'] },
+  { name: 'sales', key: 'id', numbered: 'no', modules: ['sales'] },
+  { name: 'bills', key: 'id', numbered: 'no', modules: ['purch'] },
+  { name: 'vouchers', key: 'id', numbered: 'no', modules: (kind) => [kind === 'pay' ? 'purch' : 'sales', 'hr'] },
+  { name: 'stockDocs', key: 'id', numbered: 'no', modules: ['inv', 'sales', 'purch'] },
+  { name: 'moves', key: 'id', modules: ['inv'] },
+  { name: 'depRuns', key: 'id', numbered: 'no', modules: ['assets'] },
+  { name: 'payrolls', key: 'id', numbered: 'no', modules: ['hr'] },
+  { name: 'vatReturns', key: 'id', numbered: 'no', modules: ['gl'] },
 ];
 
 /** Creates the described lists that the document lacks, so that no rule ever meets an absent one. */

@@ -1,0 +1,223 @@
+import type { CompanyReply, CompanyUpload } from '../src/cloud/contract.ts';
+import { cjs, docHashOfTexts } from '../src/cloud/hash.rules.ts';
+import { type Renumbering, renumber } from '../src/cloud/numbers.rules.ts';
+import { applyPatch, isRecArr, TENANT_MEMBERS } from '../src/cloud/patch.rules.ts';
+import { nowISO } from '../src/kernel/clock.ts';
+import { TErr } from '../src/kernel/texts.ts';
+import { checkBooks, type Fault, newFaults } from '../src/ledger/check-books.ts';
+import { ensureCollections } from '../src/ledger/collections.ts';
+import type { CompanyData } from '../src/ledger/records.ts';
+import type { Database } from './database.ts';
+import { JsonText } from './json.ts';
+import { badRequest, Refusal } from './refusals.ts';
+import { checkChange, keyOf, type Writer } from './upload-rules.ts';
+
+/**
+ * Company documents. They are stored in pieces and kept in memory while they are in use, never changed
+ * in place: a change makes a new document that shares everything else with the old one.
+ */
+
+type Members = Record<string, unknown>;
+
+interface Held {
+  version: number;
+  doc: CompanyData;
+  /** The texts of each member's pieces. */
+  pieces: Map<string, string[]>;
+  faults: readonly Fault[];
+}
+
+/** Records in a piece of a list. */
+const PIECE = 256;
+/** Characters of documents that are kept in memory. */
+const MEMORY = 64e6;
+/** So many versions back, changes can still be merged. */
+const REMEMBERED = 2000;
+
+/** The text of a member. The pieces of a list lack its closing bracket. */
+const closed = (pieces: readonly string[]): readonly string[] => (pieces[0]?.[0] === '[' ? [...pieces, ']'] : pieces);
+const textOf = (pieces: readonly string[]): string => closed(pieces).join('');
+
+/** The pieces of a value. Those in which the earlier value had the same records are taken over. */
+function piecesOf(value: unknown, earlier: unknown, pieces: readonly string[]): string[] {
+  if (!Array.isArray(value)) return [cjs(value)];
+  const was = Array.isArray(earlier) ? earlier : [];
+  return Array.from({ length: Math.max(1, Math.ceil(value.length / PIECE)) }, (_, n) => {
+    const from = n * PIECE;
+    const part = value.slice(from, from + PIECE);
+    const same = part.every((one, i) => one === was[from + i]) && part.length === Math.min(PIECE, was.length - from);
+    return (same && pieces[n]) || (n ? ',' : '[') + cjs(part).slice(1, -1);
+  });
+}
+
+/** The new document with the old one's own objects wherever nothing has changed, so that changes are plain to see. */
+function sharing(before: Members, after: Members): Members {
+  const shared = (was: unknown, is: unknown): unknown => (was === is || cjs(was) === cjs(is) ? was : is);
+  const list = (was: readonly unknown[], is: readonly unknown[]): unknown[] => {
+    const known = new Set(was);
+    if (is.every((one) => known.has(one))) return is as unknown[];
+    const byKey = new Map(was.map((one) => [keyOf(one), one]));
+    return is.map((one) => (known.has(one) ? one : shared(byKey.get(keyOf(one)), one)));
+  };
+  return Object.fromEntries(
+    Object.entries(after)
+      .filter(([name, value]) => value !== undefined && !TENANT_MEMBERS.includes(name))
+      .map(([name, is]) => {
+        const was = before[name];
+        if (was === is) return [name, was];
+        return [name, Array.isArray(was) && Array.isArray(is) ? list(was, is) : shared(was, is)];
+      }),
+  );
+}
+
+export function createCompanies(db: Database) {
+  const memory = new Map<string, Held>();
+  db.onUndo(() => memory.clear());
+
+  function keepInMemory(id: string, held: Held): Held {
+    memory.delete(id);
+    memory.set(id, held);
+    const sizeOf = ({ pieces }: Held): number => [...pieces.values()].flat().reduce((sum, text) => sum + text.length, 0);
+    let total = [...memory.values()].reduce((sum, one) => sum + sizeOf(one), 0);
+    for (const [oldest, one] of memory) {
+      if (total <= MEMORY || oldest === id) break;
+      memory.delete(oldest);
+      total -= sizeOf(one);
+    }
+    return held;
+  }
+
+  function load(id: string): Held {
+    const held = memory.get(id);
+    if (held) return keepInMemory(id, held);
+    const pieces = new Map<string, string[]>();
+    for (const { member, text } of db.all<{
+      member: string;
+      text: string;
+    }>`SELECT member, text FROM piece WHERE company = ${id} ORDER BY rowid`)
+      pieces.set(member, [...(pieces.get(member) ?? []), text]);
+    const doc = JSON.parse(textOfDocument(pieces)) as CompanyData;
+    const version = db.get<{ version: number }>`SELECT version FROM company WHERE id = ${id}`?.version ?? 0;
+    return keepInMemory(id, { version, doc, pieces, faults: pieces.size ? faultsOf(doc) : [] });
+  }
+
+  const textOfDocument = (pieces: Held['pieces']): string =>
+    `{${[...pieces].map(([name, texts]) => `${cjs(name)}:${textOf(texts)}`).join(',')}}`;
+
+  /** What is unsound in a document, which may lack lists that came later. */
+  const faultsOf = (doc: CompanyData): Fault[] => checkBooks(ensureCollections({ ...doc }));
+
+  /** The value that a member had in a version. */
+  function valueAt(id: string, member: string, version: number, { doc }: Held): unknown {
+    const found = db.get<{ text: string }>`
+      SELECT text FROM earlier WHERE doc = ${id} AND member = ${member} AND until >= ${version} ORDER BY until LIMIT 1`;
+    if (!found) return (doc as unknown as Members)[member];
+    return found.text ? JSON.parse(found.text) : undefined;
+  }
+
+  /**
+   * The one way in which a company document changes, whoever changes it. It tells what is wrong, or stores
+   * the new document; numbers that are taken are changed.
+   */
+  function write(id: string, next: CompanyData, writer: Writer, uploadId = ''): { doc: CompanyData; renum: Renumbering[] } {
+    const held = load(id);
+    const wanted = sharing(held.doc as unknown as Members, next as unknown as Members) as unknown as CompanyData;
+    const allowed = checkChange(held.doc, wanted, writer);
+    const { doc, renum } = renumber(held.doc, allowed);
+    const faults = faultsOf(doc);
+    const [fault] = newFaults(held.faults, faults);
+    if (fault) throw new Refusal(422, fault.ar, fault.en);
+    // Nothing below refuses.
+    const version = held.version + 1;
+    const pieces = new Map<string, string[]>();
+    db.atomic(() => {
+      const [was, is] = [held.doc, doc] as unknown as [Members, Members];
+      for (const name of new Set([...Object.keys(was), ...Object.keys(is)])) {
+        const old = held.pieces.get(name) ?? [];
+        const texts = name in is ? (was[name] === is[name] ? old : piecesOf(is[name], was[name], old)) : [];
+        if (texts.length) pieces.set(name, texts);
+        if (texts === old) continue;
+        storePieces(id, name, texts, old);
+        // Lists of records with an id are merged record by record; they need no memory.
+        if (!isRecArr(was[name])) db.run`INSERT INTO earlier VALUES (${id}, ${name}, ${held.version}, ${textOf(old)})`;
+      }
+      db.run`DELETE FROM earlier WHERE doc = ${id} AND until < ${version - REMEMBERED}`;
+      if (uploadId) db.run`INSERT INTO upload VALUES (${id}, ${uploadId}, ${version}, ${cjs(renum)})`;
+      db.run`DELETE FROM upload WHERE company = ${id} AND version < ${version - REMEMBERED}`;
+      db.run`UPDATE company SET version = ${version} WHERE id = ${id}`;
+      takeNames(id, doc, writer);
+    });
+    keepInMemory(id, { version, doc, pieces, faults });
+    return { doc, renum };
+  }
+
+  /** The list of companies shows the names that the companies have. */
+  function takeNames(id: string, { settings }: CompanyData, { support }: Writer): void {
+    const { ar, en } = settings.company;
+    const changed = db.run`
+      UPDATE company SET ar = iif(${ar || ''} = '', ar, ${ar || ''}), en = iif(${en || ''} = '', en, ${en || ''})
+      WHERE id = ${id} AND (${ar || ''} NOT IN ('', ar) OR ${en || ''} NOT IN ('', en))`;
+    // The operator's page changes its own copy and sends it.
+    if (changed && !support) db.run`UPDATE platform SET version = version + 1`;
+  }
+
+  function storePieces(id: string, name: string, texts: readonly string[], old: readonly string[]): void {
+    for (const [n, text] of texts.entries())
+      if (text !== old[n])
+        db.run`INSERT INTO piece VALUES (${id}, ${name}, ${n}, ${text})
+          ON CONFLICT (company, member, n) DO UPDATE SET text = excluded.text`;
+    if (texts.length < old.length) db.run`DELETE FROM piece WHERE company = ${id} AND member = ${name} AND n >= ${texts.length}`;
+  }
+
+  const textAsDocument = ({ pieces }: Held): CompanyData => new JsonText(textOfDocument(pieces)) as unknown as CompanyData;
+
+  /** What a page made of its copy. A refusal carries the copy that holds. */
+  function upload(id: string, sent: CompanyUpload, writer: Writer): CompanyReply {
+    const done = sent.upload && db.get<{ renum: string }>`SELECT renum FROM upload WHERE company = ${id} AND id = ${sent.upload}`;
+    const held = load(id);
+    if (done) return { version: held.version, data: textAsDocument(held), renum: JSON.parse(done.renum) };
+    try {
+      const next = 'patch' in sent ? patched(id, held, sent) : sent.version === held.version ? sent.data : undefined;
+      if (!next)
+        throw new Refusal(
+          409,
+          'عدّل مستخدم آخر نفس البيانات في نفس الوقت',
+          'Another user changed the same data at the same time',
+          { code: 'conflict' },
+        );
+      const { doc, renum } = write(id, next, { ...writer, whole: 'data' in sent }, sent.upload);
+      const now = load(id);
+      const same =
+        'patch' in sent
+          ? docHashOfTexts([...now.pieces].map(([name, texts]) => [name, closed(texts)])) === sent.expectHash
+          : cjs(doc) === cjs(sent.data);
+      return same ? { version: now.version } : { version: now.version, data: textAsDocument(now), renum };
+    } catch (error) {
+      if (!(error instanceof TErr)) console.error(`Upload of company ${id}`, error);
+      const refusal =
+        error instanceof Refusal ? error : error instanceof TErr ? new Refusal(422, error.ar, error.en) : badRequest();
+      throw held.version ? refusal.with({ latest: textAsDocument(held), version: held.version }) : refusal;
+    }
+  }
+
+  function patched(id: string, held: Held, sent: Extract<CompanyUpload, { patch: unknown }>): CompanyData | undefined {
+    if (sent.version > held.version || sent.version < held.version - REMEMBERED) return undefined;
+    return applyPatch(held.doc, sent.patch, (member) => valueAt(id, member, sent.version, held));
+  }
+
+  return {
+    upload,
+    write,
+    /** The document as it is stored. */
+    document: (id: string): { data: CompanyData; version: number } => {
+      const held = load(id);
+      return { data: textAsDocument(held), version: held.version };
+    },
+    /** Enters a company without books; the first write brings them. */
+    enter(id: string, tenant: string): void {
+      db.run`INSERT INTO company (id, tenant, ar, en, created) VALUES (${id}, ${tenant}, '', '', ${nowISO()})`;
+    },
+  };
+}
+
+export type Companies = ReturnType<typeof createCompanies>;

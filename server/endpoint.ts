@@ -1,0 +1,130 @@
+import type { Context, Hono } from 'hono';
+import { bodyLimit } from 'hono/body-limit';
+import { deleteCookie, getCookie, setCookie } from 'hono/cookie';
+import type { ZodType } from 'zod';
+import type { Body, Endpoints, Reply, SessionKind } from '../src/cloud/contract.ts';
+import { type Account, accountById } from './accounts.ts';
+import type { Attempts } from './attempts.ts';
+import type { Companies } from './companies.ts';
+import type { Database } from './database.ts';
+import { textOfReply } from './json.ts';
+import type { Mail } from './mail.ts';
+import { badRequest, noSession, notYours, Refusal } from './refusals.ts';
+import { tenantRow } from './stores.ts';
+import { endToken, holderOf, issueToken } from './tokens.ts';
+
+/** What the endpoints share. */
+export interface Server {
+  db: Database;
+  companies: Companies;
+  attempts: Attempts;
+  mail: Mail;
+  /** What hashing a password costs, see `hashSecret`. */
+  hashCost: number;
+  /** The address at which people open the page, for links in mails. Without one, the address of the request. */
+  url?: string;
+  /** Lets the operator's people work without two-step verification: for trials and tests. */
+  twoStepOptional?: boolean;
+}
+
+/** Why an account must have two-step verification, if it must. */
+export function twoStepDemand({ db, twoStepOptional }: Server, { kind, tenant }: Account): 'platform' | 'company' | undefined {
+  if (kind === 'owner') return twoStepOptional ? undefined : 'platform';
+  return tenant && tenantRow(db, tenant).two_step ? 'company' : undefined;
+}
+
+export const mustSwitchOn = (server: Server, account: Account): boolean => !account.two_step && !!twoStepDemand(server, account);
+
+const COOKIE = 'tarqel';
+const inShell = (c: Context): boolean => c.req.header('X-Tarqel-Mobile') === '1';
+const isSecure = (c: Context): boolean => (c.req.header('X-Forwarded-Proto') ?? new URL(c.req.url).protocol).startsWith('https');
+
+/** The session's token: a cookie, or what the phone shell keeps. */
+export const tokenOf = (c: Context): string =>
+  (inShell(c) ? c.req.header('Authorization')?.replace(/^Bearer /, '') : getCookie(c, COOKIE)) ?? '';
+
+/** Starts a session. The phone shell gets its token with the reply. */
+export function signIn(server: Server, c: Context, account: Account): { mobileToken?: string } {
+  endToken(server.db, tokenOf(c));
+  const token = issueToken(server.db, 'session', account.id);
+  if (inShell(c)) return { mobileToken: token };
+  setCookie(c, COOKIE, token, { httpOnly: true, sameSite: 'Lax', path: '/', secure: isSecure(c), maxAge: 7 * 86400 });
+  return {};
+}
+
+export function signOut(server: Server, c: Context): void {
+  endToken(server.db, tokenOf(c));
+  if (!inShell(c)) deleteCookie(c, COOKIE, { path: '/' });
+}
+
+/** Who calls, when a session stands behind the request. */
+export function callerOf({ db }: Server, c: Context): Account | undefined {
+  const token = tokenOf(c);
+  const id = token && holderOf(db, 'session', token);
+  const account = id ? accountById(db, id) : undefined;
+  return account?.active ? account : undefined;
+}
+
+interface Call<E extends keyof Endpoints, A> {
+  account: A;
+  body: Body<E>;
+  /** The id in the address. */
+  id: string;
+  c: Context;
+}
+
+interface Rule {
+  /** The kinds of session that may call; without, anybody may. */
+  for?: readonly SessionKind[];
+  /** Also answers an account that has yet to switch on two-step verification. */
+  early?: boolean;
+  /** The form of the body. Of a company document it checks the envelope alone. */
+  body?: ZodType;
+  /** The largest body in bytes. */
+  most?: number;
+}
+
+const tooLarge = (): Refusal => new Refusal(413, 'البيانات المرسلة كبيرة جداً', 'What was sent is too large');
+
+/**
+ * The one way in which an endpoint is defined: it asks for the header that other sites cannot send, for a
+ * session of the right kind and for a body of the right form before the work begins.
+ */
+export function endpoints(app: Hono, server: Server) {
+  type Work<E extends keyof Endpoints, A> = (call: Call<E, A>) => Reply<E> | Response | Promise<Reply<E> | Response>;
+  function endpoint<E extends keyof Endpoints>(
+    name: E,
+    rule: Rule & { for: readonly SessionKind[] },
+    work: Work<E, Account>,
+  ): void;
+  function endpoint<E extends keyof Endpoints>(name: E, rule: Rule, work: Work<E, Account | undefined>): void;
+  function endpoint<E extends keyof Endpoints>(name: E, rule: Rule, work: Work<E, never>): void {
+    const [method, path] = name.split(' ') as [string, string];
+    const limit = bodyLimit({
+      maxSize: rule.most ?? 100_000,
+      onError: () => {
+        throw tooLarge();
+      },
+    });
+    app.on(method, path, limit, async (c) => {
+      if (method !== 'GET' && c.req.header('X-Tarqel') !== '1') throw notYours();
+      const account = callerOf(server, c);
+      if (rule.for) {
+        if (!account) throw noSession();
+        if (!rule.early && mustSwitchOn(server, account))
+          throw new Refusal(403, 'فعّل التحقق بخطوتين لتكمل', 'Switch on two-step verification to continue', {
+            code: 'mfa_required',
+          });
+        if (!rule.for.includes(account.kind)) throw notYours();
+      }
+      const body = rule.body && (await c.req.json().catch(() => undefined));
+      // The body itself goes on, not the copy that was checked: the order of its members counts.
+      if (rule.body && !rule.body.safeParse(body).success) throw badRequest();
+      const reply = await work({ account: account as never, body, id: c.req.param('id') ?? '', c });
+      return reply instanceof Response ? reply : c.body(textOfReply(reply), 200, { 'Content-Type': 'application/json' });
+    });
+  }
+  return endpoint;
+}
+
+export type Endpoint = ReturnType<typeof endpoints>;

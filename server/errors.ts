@@ -1,0 +1,73 @@
+import { z } from 'zod';
+import type { LoggedError } from '../src/cloud/contract.ts';
+import { nowISO, nowMs } from '../src/kernel/clock.ts';
+import type { Database } from './database.ts';
+import type { Endpoint } from './endpoint.ts';
+import type { Mail } from './mail.ts';
+
+/** The errors that users meet, of pages and of the server: equal ones count together, new ones are mailed to the operator. */
+
+const HOUR = 3_600_000;
+const KEPT_DAYS = 90;
+const MOST_A_MINUTE = 60;
+
+/** A reset link is as good as a password. */
+const withoutTokens = (text: string): string => text.replace(/#reset=.*/g, '#reset=');
+
+export function createErrorLog(db: Database, mail: Mail) {
+  let minute = { until: 0, n: 0 };
+  let news: string[] = [];
+  let mailed = 0;
+  let timer: NodeJS.Timeout | undefined;
+
+  async function tell(): Promise<void> {
+    const text = news.join('\n\n');
+    [news, mailed, timer] = [[], nowMs(), undefined];
+    try {
+      for (const { email } of db.all<{ email: string }>`SELECT email FROM account WHERE kind = 'owner' AND active = 1`)
+        await mail(email, 'ترقل: أخطاء جديدة · Tarqel: new errors', text);
+    } catch (error) {
+      console.error('Error mail', error);
+    }
+  }
+
+  return {
+    add(one: Pick<LoggedError, 'src' | 'msg' | 'path' | 'who' | 'stack'>): void {
+      if (minute.until < nowMs()) minute = { until: nowMs() + 60_000, n: 0 };
+      if (++minute.n > MOST_A_MINUTE) return;
+      const [msg, path, stack] = [one.msg.slice(0, 500), one.path.slice(0, 300), one.stack.slice(0, 3000)].map(withoutTokens) as [
+        string,
+        string,
+        string,
+      ];
+      const oldest = new Date(nowMs() - KEPT_DAYS * 24 * HOUR).toISOString();
+      db.run`DELETE FROM error WHERE at < ${oldest}`;
+      const row = db.get<{ n: number }>`
+        INSERT INTO error (src, msg, path, who, stack, at) VALUES (${one.src}, ${msg}, ${path}, ${one.who}, ${stack}, ${nowISO()})
+        ON CONFLICT (src, msg, path) DO UPDATE SET n = n + 1, who = excluded.who, stack = excluded.stack, at = excluded.at
+        RETURNING n`;
+      if (row?.n !== 1) return;
+      news.push([`${one.src}: ${msg}`, path, one.who, stack].filter(Boolean).join('\n'));
+      timer ??= setTimeout(tell, Math.max(0, mailed + HOUR - nowMs())).unref();
+    },
+    close: (): void => clearTimeout(timer),
+  };
+}
+
+export type ErrorLog = ReturnType<typeof createErrorLog>;
+
+export function install(endpoint: Endpoint, db: Database, log: ErrorLog): void {
+  const text = z.string();
+  const report = z.object({ msg: text.min(1), stack: text, url: text, ver: text });
+  endpoint('POST /api/client-error', { body: report, most: 20_000 }, ({ account, body }) => {
+    const who = account?.username ?? '';
+    log.add({ src: 'client', msg: body.msg, path: body.url, who, stack: `${body.ver}\n${body.stack}` });
+    return {};
+  });
+
+  endpoint(
+    'GET /api/owner/errors',
+    { for: ['owner'] },
+    () => db.all<LoggedError>`SELECT * FROM error ORDER BY at DESC LIMIT 500`,
+  );
+}

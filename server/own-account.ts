@@ -1,0 +1,92 @@
+import { z } from 'zod';
+import { type Account, emailRule, newRecovery, setPassword, useCode } from './accounts.ts';
+import { type Endpoint, type Server, tokenOf, twoStepDemand } from './endpoint.ts';
+import { secretFits } from './passwords.ts';
+import { Refusal } from './refusals.ts';
+import { wrongCode } from './sign-in.ts';
+import { tenantRow, writerIn } from './stores.ts';
+import { keyUri, newKey } from './two-step.ts';
+
+/** What people change of the account with which they are signed in. */
+
+const text = z.string().max(1000);
+const SIGNED_IN = ['owner', 'user'] as const;
+
+export function install(endpoint: Endpoint, server: Server): void {
+  const { db, attempts, hashCost } = server;
+
+  async function checkPassword(account: Account, password: string): Promise<void> {
+    attempts.count(account.id);
+    if (!(await secretFits(password, account.password)))
+      throw new Refusal(422, 'كلمة المرور الحالية غير صحيحة', 'Current password is incorrect');
+    attempts.clear(account.id);
+  }
+
+  const passwords = z.object({ current: text, next: text });
+  endpoint('POST /api/auth/password', { for: SIGNED_IN, body: passwords }, async ({ account, body, c }) => {
+    await checkPassword(account, body.current);
+    await setPassword(db, account.id, body.next, hashCost, { stays: tokenOf(c) });
+    return {};
+  });
+
+  endpoint('POST /api/auth/recovery-code', { for: SIGNED_IN }, async ({ account }) => ({
+    code: await newRecovery(db, account.id, hashCost),
+  }));
+
+  endpoint('POST /api/auth/security', { for: ['user'], body: z.object({ email: text }) }, async ({ account, body }) => {
+    const email = body.email.trim().toLowerCase();
+    emailRule(db, email, account.id);
+    const code = await newRecovery(db, account.id, hashCost);
+    db.atomic(() => {
+      emailRule(db, email, account.id);
+      db.run`UPDATE account SET email = ${email} WHERE id = ${account.id}`;
+      db.run`UPDATE tenant SET version = version + 1 WHERE id = ${account.tenant}`;
+    });
+    return { code };
+  });
+
+  endpoint('GET /api/auth/mfa', { for: SIGNED_IN, early: true }, ({ account }) => {
+    const why = twoStepDemand(server, account);
+    const on = account.tenant ? tenantRow(db, account.tenant).two_step === 1 : false;
+    return {
+      enabled: !!account.two_step,
+      required: !!why,
+      ...(why && { why }),
+      ...(account.tenant && { policy: { can: isAdmin(account), on } }),
+    };
+  });
+
+  endpoint('POST /api/auth/mfa/setup', { for: SIGNED_IN, early: true }, ({ account }) => {
+    // Another key takes the password: it is switched off first.
+    if (account.two_step) throw new Refusal(422, 'التحقق بخطوتين مفعّل بالفعل', 'Two-step verification is already on');
+    const secret = newKey();
+    db.run`UPDATE account SET two_step_new = ${secret} WHERE id = ${account.id}`;
+    return { uri: keyUri(account.username, secret), secret };
+  });
+
+  endpoint('POST /api/auth/mfa/enable', { for: SIGNED_IN, early: true, body: z.object({ code: text }) }, ({ account, body }) => {
+    if (!useCode(db, account, account.two_step_new, body.code)) throw wrongCode();
+    db.run`UPDATE account SET two_step = two_step_new, two_step_new = NULL WHERE id = ${account.id}`;
+    return {};
+  });
+
+  endpoint(
+    'POST /api/auth/mfa/disable',
+    { for: SIGNED_IN, early: true, body: z.object({ password: text }) },
+    async ({ account, body }) => {
+      if (twoStepDemand(server, account))
+        throw new Refusal(403, 'التحقق بخطوتين إلزامي على هذا الحساب', 'Two-step verification is required for this account');
+      await checkPassword(account, body.password);
+      db.run`UPDATE account SET two_step = NULL WHERE id = ${account.id}`;
+      return {};
+    },
+  );
+
+  const isAdmin = (account: Account): boolean => writerIn(db, account, account.tenant ?? '').role?.id === 'admin';
+
+  endpoint('POST /api/tenant/mfa-policy', { for: ['user'], body: z.object({ on: z.boolean() }) }, ({ account, body }) => {
+    if (!isAdmin(account)) throw new Refusal(403, 'يحدد مدير النظام ذلك', 'The system administrator decides this');
+    db.run`UPDATE tenant SET two_step = ${body.on ? 1 : 0} WHERE id = ${account.tenant}`;
+    return {};
+  });
+}

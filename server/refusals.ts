@@ -1,0 +1,28 @@
+import type { FailureCode } from '../src/cloud/contract.ts';
+import { TErr } from '../src/kernel/texts.ts';
+
+type Status = 401 | 403 | 404 | 409 | 413 | 422 | 429;
+
+/** A refused request: what the user reads, and what the page is told besides. */
+export class Refusal extends TErr {
+  readonly status: Status;
+  readonly more: { code?: FailureCode; latest?: unknown; version?: number };
+  constructor(status: Status, ar: string, en: string, more: Refusal['more'] = {}) {
+    super(ar, en);
+    this.status = status;
+    this.more = more;
+  }
+  /** The same refusal, with what the server holds. */
+  with(more: Refusal['more']): Refusal {
+    return new Refusal(this.status, this.ar, this.en, { ...this.more, ...more });
+  }
+}
+
+/** Said of what is not there as well as of what belongs to others: nobody learns which ids exist. */
+export const notYours = (): Refusal =>
+  new Refusal(403, 'لا تملك صلاحية لهذا الإجراء', 'You do not have permission for this action');
+export const noSession = (): Refusal =>
+  new Refusal(401, 'انتهت الجلسة. سجّل الدخول من جديد', 'Your session has ended. Please sign in again');
+export const tooMany = (): Refusal =>
+  new Refusal(429, 'محاولات كثيرة. حاول بعد دقيقة', 'Too many attempts. Try again in a minute');
+export const badRequest = (): Refusal => new Refusal(422, 'الطلب غير صالح', 'The request is not valid');

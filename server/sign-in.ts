@@ -1,0 +1,190 @@
+import type { Context } from 'hono';
+import { z } from 'zod';
+import type { BootstrapReply } from '../src/cloud/contract.ts';
+import { nowISO } from '../src/kernel/clock.ts';
+import { bareCode, pwRule } from '../src/tenancy/passwords.rules.ts';
+import {
+  type Account,
+  accountById,
+  accountsNamed,
+  newRecovery,
+  prepareAccount,
+  seenAccount,
+  setPassword,
+  useCode,
+} from './accounts.ts';
+import { type Endpoint, mustSwitchOn, type Server, signIn, signOut } from './endpoint.ts';
+import { hashSecret, secretFits } from './passwords.ts';
+import { Refusal } from './refusals.ts';
+import { companiesFor, logPlatform, platformFor, storeOf } from './stores.ts';
+import { countTry, endToken, holderOf, issueToken } from './tokens.ts';
+
+const text = z.string().max(1000);
+const SIGNED_IN = ['owner', 'user'] as const;
+const TRIES = 5;
+
+/** Everything a page needs to begin. The operator gets the subscribers' documents only on opening one. */
+function bootstrap(server: Server, account: Account): BootstrapReply {
+  const { db } = server;
+  const { data: plat, version: platVersion } = platformFor(db, account);
+  const boot: BootstrapReply = {
+    edition: 'cloudflare',
+    kind: account.kind,
+    me: seenAccount(account),
+    plat,
+    platVersion,
+    stores: {},
+    storeVer: {},
+    companies: {},
+    companyVer: {},
+    mfaGate: mustSwitchOn(server, account),
+  };
+  for (const { id } of plat.tenants) {
+    const { store, version } = storeOf(db, id);
+    boot.stores[id] = store;
+    boot.storeVer[id] = version;
+    for (const company of companiesFor(db, account, id)) {
+      if (account.kind === 'owner') {
+        boot.companies[company.id] = { _stub: true };
+        continue;
+      }
+      const { data, version } = server.companies.document(company.id);
+      boot.companies[company.id] = data;
+      boot.companyVer[company.id] = version;
+    }
+  }
+  return boot;
+}
+
+/** Starts the session and gives what the page needs. */
+function welcome(server: Server, c: Context, id: string) {
+  server.db.run`UPDATE account SET last_login = ${nowISO()} WHERE id = ${id}`;
+  const account = accountById(server.db, id) as Account;
+  if (account.kind === 'owner') logPlatform(server.db, account.username, 'login', 'owner');
+  return { ...signIn(server, c, account), boot: bootstrap(server, account) };
+}
+
+export const wrongCode = (): Refusal => new Refusal(422, 'الرمز غير صحيح', 'The code is incorrect');
+/** What guesses are counted under, of passwords and recovery codes alike. */
+const nameOf = (login: string): string => `login ${login.trim().toLowerCase()}`;
+
+export function install(endpoint: Endpoint, server: Server): void {
+  const { db, attempts, hashCost } = server;
+  /** Somebody who does not exist must take as long as somebody who does. */
+  const nobody = hashSecret('', hashCost);
+
+  endpoint('GET /api/setup/status', {}, () => ({ hasOwner: !!db.get`SELECT 1 FROM account WHERE kind = 'owner'` }));
+
+  const newOwner = z.object({ name: text.trim().min(1), username: text, email: text, password: text });
+  endpoint('POST /api/setup/owner', { body: newOwner }, async ({ body, c }) => {
+    const first = (): void => {
+      if (db.get`SELECT 1 FROM account WHERE kind = 'owner'`)
+        throw new Refusal(403, 'للمنصة مالك بالفعل. سجّل الدخول', 'The platform already has an owner. Please sign in');
+    };
+    first();
+    const name = body.name.trim();
+    const { code, enter } = await prepareAccount(db, { ...body, kind: 'owner', profile: { ar: name, en: name } }, hashCost);
+    const id = db.atomic(() => {
+      first();
+      logPlatform(db, body.username, 'create', `platform owner ${body.username}`);
+      return enter();
+    });
+    return { ...welcome(server, c, id), recoveryCode: code };
+  });
+
+  endpoint('GET /api/bootstrap', { for: SIGNED_IN, early: true }, ({ account }) => bootstrap(server, account));
+
+  endpoint('POST /api/auth/login', { body: z.object({ login: text, password: text }) }, async ({ body, c }) => {
+    const name = nameOf(body.login);
+    attempts.count(name);
+    const found = accountsNamed(db, body.login);
+    if (!found.length) await secretFits(body.password, await nobody);
+    for (const account of found) {
+      if (!(await secretFits(body.password, account.password))) continue;
+      attempts.clear(name);
+      if (account.kind === 'user' && !companiesFor(db, account, account.tenant ?? '').length)
+        throw new Refusal(
+          403,
+          'لا توجد شركة مسموح لك بها. تواصل مع مدير النظام',
+          'No company is assigned to you. Contact your administrator',
+        );
+      return account.two_step ? { mfa: true, ticket: issueToken(db, 'ticket', account.id) } : welcome(server, c, account.id);
+    }
+    throw new Refusal(422, 'اسم المستخدم أو كلمة المرور غير صحيحة', 'Incorrect username or password');
+  });
+
+  endpoint('POST /api/auth/mfa', { body: z.object({ ticket: text, code: text }) }, ({ body, c }) => {
+    const id = holderOf(db, 'ticket', body.ticket);
+    const account = id ? accountById(db, id) : undefined;
+    if (!account?.active || countTry(db, body.ticket) > TRIES) {
+      endToken(db, body.ticket);
+      throw new Refusal(401, 'انتهت مهلة الرمز. سجّل الدخول من جديد', 'The time for the code is over. Please sign in again');
+    }
+    if (!useCode(db, account, account.two_step, body.code)) throw wrongCode();
+    endToken(db, body.ticket);
+    return welcome(server, c, account.id);
+  });
+
+  endpoint('POST /api/auth/logout', {}, ({ account, c }) => {
+    if (account?.kind === 'owner') logPlatform(db, account.username, 'logout', 'owner');
+    signOut(server, c);
+    return {};
+  });
+
+  endpoint('POST /api/auth/forgot', { body: z.object({ login: text }) }, ({ body, c }) => {
+    attempts.count(`forgot ${body.login.trim().toLowerCase()}`);
+    const page = server.url ?? new URL('/', c.req.url).href;
+    // Not waited for: the answer takes the same time whoever was named.
+    for (const account of accountsNamed(db, body.login)) void sendReset(account, page);
+    return {};
+  });
+
+  async function sendReset({ id, username, email }: Account, page: string): Promise<void> {
+    try {
+      const link = `${page}#reset=${issueToken(db, 'reset', id)}`;
+      await server.mail(
+        email,
+        'ترقل: تعيين كلمة المرور · Tarqel: set a new password',
+        `لتعيين كلمة مرور جديدة للحساب ${username} افتح الرابط خلال 30 دقيقة:\n${link}\nإذا لم تطلب ذلك فتجاهل هذه الرسالة.\n\n` +
+          `To set a new password for the account ${username}, open this link within 30 minutes:\n${link}\nIf you did not ask for it, ignore this message.\n`,
+      );
+    } catch (error) {
+      console.error('Reset mail', error);
+    }
+  }
+
+  endpoint('POST /api/auth/reset', { body: z.object({ token: text, password: text }) }, async ({ body }) => {
+    const dead = (): Refusal =>
+      new Refusal(422, 'الرابط غير صالح أو انتهت مدته. اطلب رابطاً جديداً', 'The link is not valid any more. Ask for a new one');
+    const id = holderOf(db, 'reset', body.token);
+    const account = id ? accountById(db, id) : undefined;
+    if (!account?.active) throw dead();
+    const unless = (): void => {
+      if (!endToken(db, body.token)) throw dead();
+      logPlatform(db, account.username, 'reset', `password ${account.username}`);
+    };
+    await setPassword(db, account.id, body.password, hashCost, { unless });
+    return { username: account.username };
+  });
+
+  endpoint('POST /api/auth/recover', { body: z.object({ login: text, code: text, password: text }) }, async ({ body }) => {
+    pwRule(body.password);
+    const name = nameOf(body.login);
+    attempts.count(name);
+    const code = bareCode(body.code);
+    for (const account of accountsNamed(db, body.login)) {
+      if (!account.recovery || !(await secretFits(code, account.recovery))) continue;
+      attempts.clear(name);
+      const unless = (): void => {
+        // Of two who use the code at once, one succeeds.
+        if (!db.run`UPDATE account SET recovery = NULL WHERE id = ${account.id} AND recovery = ${account.recovery}`)
+          throw wrongCode();
+        logPlatform(db, account.username, 'reset', `password ${account.username}`);
+      };
+      await setPassword(db, account.id, body.password, hashCost, { unless });
+      return { code: await newRecovery(db, account.id, hashCost), username: account.username };
+    }
+    await secretFits(code, await nobody);
+    throw new Refusal(422, 'رمز الاسترداد غير صحيح', 'Recovery code is incorrect');
+  });
+}

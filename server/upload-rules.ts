@@ -1,0 +1,206 @@
+import { cclone, cjs } from '../src/cloud/hash.rules.ts';
+import { textsIn } from '../src/cloud/numbers.rules.ts';
+import { fail } from '../src/kernel/texts.ts';
+import { COLLECTIONS } from '../src/ledger/collections.ts';
+import { ensureTaxes } from '../src/ledger/company.ts';
+import type { CompanyData, JournalEntry, StockMove } from '../src/ledger/records.ts';
+import { type ApprovalRule, type ApprovalType, MODS, type Role, roleCan } from '../src/tenancy/roles.rules.ts';
+import { notYours } from './refusals.ts';
+
+/**
+ * What somebody may make of a company document. The page asks the same before, so that nobody who works
+ * with it meets a refusal here; but the page is no guard.
+ */
+
+export interface Writer {
+  id: string;
+  /** None when the role is gone. */
+  role: Role | undefined;
+  rules: readonly ApprovalRule[];
+  /** The whole document was sent, as after a restore. */
+  whole?: boolean;
+  /** One of the operator's people, in the subscriber's books for support. */
+  support?: true;
+}
+
+type Rec = Record<string, unknown>;
+
+interface Change {
+  /** The member of the document. */
+  name: string;
+  was?: Rec;
+  is?: Rec;
+}
+
+export const keyOf = (one: unknown): unknown => (one as Rec)?.['id'] ?? (one as Rec)?.['code'] ?? cjs(one);
+
+/** Records that are the same objects in both documents have not changed. */
+function changesOf(before: CompanyData, after: CompanyData): Change[] {
+  const [b, a] = [before, after] as unknown as [Rec, Rec];
+  return [...new Set([...Object.keys(b), ...Object.keys(a)])].flatMap((name): Change[] => {
+    const [was, is] = [b[name], a[name]];
+    if (was === is || name === 'audit' || name === 'seq') return [];
+    if (!(Array.isArray(was ?? []) && Array.isArray(is ?? []))) return [{ name, was: was as Rec, is: is as Rec }];
+    const [had, has] = [new Set<Rec>(was as Rec[]), new Set<Rec>(is as Rec[])];
+    const gone = new Map([...had].filter((one) => !has.has(one)).map((one) => [keyOf(one), one]));
+    const came = [...has].filter((one) => !had.has(one)).map((one): Change => ({ name, was: gone.get(keyOf(one)), is: one }));
+    for (const one of came) gone.delete(keyOf(one.is));
+    return [...came, ...[...gone.values()].map((one) => ({ name, was: one }))];
+  });
+}
+
+const isPlain = (value: unknown): value is Rec => typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** Whether the new value only fills in what was empty: that is what a page does by itself when it opens an older document. */
+const completes = (was: unknown, is: unknown): boolean =>
+  was === null ||
+  was === '' ||
+  cjs(was) === cjs(is) ||
+  (isPlain(was) && isPlain(is) && Object.keys(was).every((name) => completes(was[name], is[name])));
+
+/** The module to whose rights a kind of approval belongs. */
+const MODULE: Record<ApprovalType, string> = {
+  sale: 'sales',
+  cn: 'sales',
+  rcpt: 'sales',
+  bill: 'purch',
+  pay: 'purch',
+  grn: 'inv',
+  dn: 'inv',
+  trn: 'inv',
+  adj: 'inv',
+  jv: 'gl',
+  payroll: 'hr',
+};
+
+/** What a role may do, and what it may approve because a rule names it. */
+export function rightsOf({ role, rules }: Writer) {
+  const can = (right: string): boolean => roleCan(role, right);
+  const approves = (module: string): boolean =>
+    rules.some((rule) => MODULE[rule.type] === module && rule.roles.includes(role?.id ?? ''));
+  const works = (module: string): boolean =>
+    approves(module) ||
+    role?.id === 'admin' ||
+    !!role?.perms.some((right) => right.startsWith(`${module}.`) && !right.endsWith('.view'));
+  return { can, approves, works, worksAtAll: MODS.some((mod) => works(mod.k)) };
+}
+
+type Rights = ReturnType<typeof rightsOf>;
+
+/** The base settings are for those who manage them; modules keep settings of their own beside them. */
+const MANAGED = ['company', 'currency', 'fyStart', 'lockDate', 'paymentTerms', 'taxes', 'gosi', 'prefixes'];
+
+function mayChangeSettings(before: CompanyData, after: CompanyData, { can }: Rights): boolean {
+  // The rate of imported services follows the standard rate when a document is opened.
+  const was = ensureTaxes(cclone(before)).settings as unknown as Rec;
+  const is = after.settings as unknown as Rec;
+  return (
+    (can('setup.manage') || MANAGED.every((name) => completes(was[name], is[name]))) &&
+    (can('users.manage') || !was['allowAdminSelf'] === !is['allowAdminSelf'])
+  );
+}
+
+/** Entries and moves pass with the document that names them or that they name. */
+const FOLLOWING = ['entries', 'moves'];
+
+function mayChange(changes: readonly Change[], before: CompanyData, after: CompanyData, rights: Rights): boolean {
+  if (!rights.worksAtAll) return changes.length === 0;
+  const named = new Set(
+    changes.filter(({ name }) => !FOLLOWING.includes(name)).flatMap(({ was, is }) => [...textsIn([was, is])]),
+  );
+  return changes.every(({ name, was, is }) => {
+    if (name === 'settings') return mayChangeSettings(before, after, rights);
+    if (was && completes(was, is)) return true;
+    const one = (is ?? was) as Rec & Partial<JournalEntry> & Partial<StockMove>;
+    const follows = [one.id, one.src?.id, one.reversalOf, one.reversedBy, one.doc?.replace(/:x$/, '')];
+    if (FOLLOWING.includes(name) && follows.some((id) => id && named.has(id))) return true;
+    const { modules } = COLLECTIONS.find((list) => list.name === name) ?? {};
+    const those = typeof modules === 'function' ? modules(String(one['kind'])) : modules;
+    return !those || those.some(rights.works);
+  });
+}
+
+/** Whether nothing has been done in the books but to open them. */
+function onlyOpened(before: CompanyData, after: CompanyData): boolean {
+  const known = new Set(before.audit);
+  return after.audit.every((one) => known.has(one) || ['login', 'logout', 'support'].includes(one.act));
+}
+
+/** Refuses what the writer may not do. Gives the document that may be stored. */
+export function checkChange(before: CompanyData, after: CompanyData, writer: Writer): CompanyData {
+  const rights = rightsOf(writer);
+  if (!before.created) return after;
+  if (before.created !== after.created) {
+    // Another origin: the books were begun anew, or a backup took their place.
+    if (!rights.can('setup.manage')) throw notYours();
+    return after;
+  }
+  const changes = changesOf(before, after);
+  if (!mayChange(changes, before, after, rights)) {
+    // What a page brings up to date by itself on opening is left out when its user may not change it.
+    if (onlyOpened(before, after)) return { ...before, audit: after.audit };
+    throw notYours();
+  }
+  for (const change of changes) {
+    checkPosting(change, rights);
+    if (change.name === 'entries' && !(writer.whole && rights.can('setup.manage'))) checkEntry(change, before, after, rights);
+    if (change.name === 'requests') checkDecision(change, before, writer, rights);
+  }
+  checkOnce(changes, after);
+  return after;
+}
+
+const isValid = (one: Rec | undefined): boolean => !!one && !['draft', undefined].includes(one['status'] as string);
+
+/** Drafts that the approval gate lets become valid, and the module whose right to post they need. */
+const GATED: Record<string, string> = { sales: 'sales', bills: 'purch', payrolls: 'hr', entries: 'gl' };
+
+function checkPosting({ name, was, is }: Change, { can, approves }: Rights): void {
+  const module = GATED[name];
+  if (!module || isValid(was) || !isValid(is)) return;
+  // Only manual entries are drafts of their own; the others follow their documents.
+  if (name === 'entries' && (is as unknown as JournalEntry).src?.t !== 'manual') return;
+  if (!can(`${module}.post`) && !approves(module)) throw notYours();
+}
+
+/** A posted entry stays as it is, and none comes into the locked period. */
+function checkEntry({ was, is }: Change, before: CompanyData, after: CompanyData, { can }: Rights): void {
+  const core = (one: JournalEntry | undefined): string =>
+    cjs(one && [one.no, one.date, one.status, one.lines?.map(({ acc, dr, cr }) => [acc, dr, cr])]);
+  const [old, entry] = [was, is] as unknown as [JournalEntry | undefined, JournalEntry | undefined];
+  if (old?.status === 'posted') {
+    if (core(old) !== core(entry)) fail('لا يمكن تعديل قيد مرحّل', 'Posted entries cannot be edited');
+    return;
+  }
+  const lock = [before, after].map((doc) => doc.settings.lockDate || '').sort()[1] as string;
+  if (entry?.status === 'posted' && entry.date <= lock && !can('setup.manage'))
+    fail(
+      `الفترة مقفلة حتى ${lock}. لا يمكن التسجيل بتاريخ ${entry.date}`,
+      `The period is locked through ${lock}. Cannot post on ${entry.date}`,
+    );
+}
+
+/** Nobody decides the own request, unless administrators may. */
+function checkDecision({ was, is }: Change, before: CompanyData, { id, role }: Writer, { can }: Rights): void {
+  if (was?.['status'] !== 'pending' || !['approved', 'rejected'].includes(String(is?.['status']))) return;
+  const roles = was['roles'] as string[] | null;
+  const admin = role?.id === 'admin';
+  const own = was['by'] === id && !(admin && before.settings.allowAdminSelf);
+  const entitled = admin || (roles ? roles.includes(role?.id ?? '') : can(`${MODULE[was['type'] as ApprovalType]}.post`));
+  if (own || !entitled) fail('لا تملك صلاحية اعتماد هذا الطلب', 'You are not authorised to approve this request');
+}
+
+/** What two people may do at the same moment, each with a sound copy, and what may yet happen only once. */
+function checkOnce(changes: readonly Change[], after: CompanyData): void {
+  const lists = after as unknown as Record<string, Rec[] | undefined>;
+  const issued: Record<string, string> = { sale: 'sales', bill: 'bills', payroll: 'payrolls' };
+  const periods: Record<string, string> = { depRuns: 'period', payrolls: 'period', vatReturns: 'from' };
+  for (const { name, was, is } of changes) {
+    if (was || !is || is['status'] === 'cancelled') continue;
+    const { src, id } = is as unknown as JournalEntry;
+    const doc = name === 'entries' && src ? lists[issued[src.t] ?? '']?.find((one) => one['id'] === src.id) : undefined;
+    const period = periods[name];
+    const again = period && lists[name]?.some((one) => one !== is && one['status'] !== 'cancelled' && one[period] === is[period]);
+    if ((doc && doc['je'] !== id) || again) fail('سبقك مستخدم آخر إلى العملية نفسها', 'Another user has already done the same');
+  }
+}

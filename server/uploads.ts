@@ -1,0 +1,133 @@
+import { z } from 'zod';
+import type { CompanyUpload } from '../src/cloud/contract.ts';
+import { TENANT_MEMBERS } from '../src/cloud/patch.rules.ts';
+import { COLLECTIONS } from '../src/ledger/collections.ts';
+import type { Endpoint, Server } from './endpoint.ts';
+import { notYours, Refusal } from './refusals.ts';
+import {
+  changePlatform,
+  changeStore,
+  companiesFor,
+  companyFor,
+  mayIn,
+  platformFor,
+  storeOf,
+  tenantRow,
+  writerIn,
+} from './stores.ts';
+
+/** How pages bring their copies of the stores up to date, and what they made of them back. */
+
+const SIGNED_IN = ['owner', 'user'] as const;
+/** Logos and pictures lie within the documents. */
+const LARGEST = 100e6;
+
+const text = z.string().max(1000);
+const record = z.record(z.string(), z.unknown());
+const counters = z.record(z.string(), z.number());
+
+/** A member of a company document that an upload may name. */
+const member = z
+  .string()
+  .regex(/^[A-Za-z]\w*$/)
+  .refine((name) => !['audit', 'seq', ...TENANT_MEMBERS].includes(name));
+
+/** A company document: what its rules take for granted. */
+export const companyForm = z
+  .looseObject({
+    created: z.string().min(1),
+    settings: z.looseObject({ company: record, prefixes: record, taxes: z.array(record) }),
+    seq: counters,
+    audit: z.array(record),
+  })
+  .refine((doc) => COLLECTIONS.every(({ name }) => !(name in doc) || z.array(record).safeParse(doc[name]).success));
+
+const patchForm = z.object({
+  ops: z.array(
+    z
+      .object({
+        c: member,
+        id: text,
+        r: z.looseObject({ id: text }).optional(),
+        del: z.literal(true).optional(),
+        h: text.nullable(),
+      })
+      .refine(({ id, r }) => !r || r.id === id),
+  ),
+  keys: z.array(z.object({ k: member, v: z.unknown() })),
+  audit: z.array(record),
+  seq: counters,
+});
+
+const head = { version: z.number().int().min(0), tenant: text.optional(), upload: text.optional() };
+const uploadForm = z.union([z.object({ ...head, patch: patchForm, expectHash: text }), z.object({ ...head, data: companyForm })]);
+
+export const storeForm = z.object({
+  roles: z.array(z.looseObject({ id: text, perms: z.array(text) })),
+  approvalRules: z.array(z.looseObject({ type: text, roles: z.array(text) })),
+  users: z.array(z.looseObject({ id: text, ar: text, en: text, email: text, role: text })),
+  version: z.number().int().optional(),
+});
+
+const platformForm = z.looseObject({ tenants: z.array(z.looseObject({ id: text })), audit: z.array(record) });
+
+const versionsOf = (rows: readonly { id: string; version: number }[]): Record<string, number> =>
+  Object.fromEntries(rows.map(({ id, version }) => [id, version]));
+
+export function install(endpoint: Endpoint, server: Server): void {
+  const { db, companies } = server;
+
+  endpoint('GET /api/versions', { for: SIGNED_IN }, ({ account }) => {
+    const tenants = db.all<{ id: string; version: number }>`
+      SELECT id, version FROM tenant WHERE id = ${account.tenant} OR ${account.kind} = 'owner'`;
+    return {
+      plat: db.get<{ version: number }>`SELECT version FROM platform`?.version ?? 0,
+      stores: versionsOf(tenants),
+      companies: versionsOf(tenants.flatMap(({ id }) => companiesFor(db, account, id))),
+    };
+  });
+
+  endpoint('GET /api/platform', { for: SIGNED_IN }, ({ account }) => platformFor(db, account));
+
+  endpoint(
+    'PUT /api/platform',
+    { for: ['owner'], most: LARGEST, body: z.object({ data: platformForm, version: z.number() }) },
+    ({ account, body }) => {
+      const { data, version } = platformFor(db, account);
+      if (body.version !== version)
+        throw new Refusal(409, 'تم تحديث بيانات المنصة من جلسة أخرى', 'Platform data was updated from another session', {
+          code: 'conflict',
+          latest: data,
+          version,
+        });
+      return { version: changePlatform(db, body.data, version) };
+    },
+  );
+
+  endpoint('GET /api/tenants/:id/store', { for: SIGNED_IN }, ({ account, id }) => {
+    writerIn(db, account, id);
+    return storeOf(db, id);
+  });
+
+  endpoint('PUT /api/tenants/:id/store', { for: SIGNED_IN, most: 5e6, body: storeForm }, ({ account, body, id }) =>
+    changeStore(db, account, id, body),
+  );
+
+  endpoint('GET /api/companies/:id', { for: SIGNED_IN }, ({ account, id }) => companies.document(companyFor(db, account, id).id));
+
+  endpoint('PUT /api/companies/:id', { for: SIGNED_IN, most: LARGEST, body: uploadForm }, ({ account, body, id }) => {
+    const sent = body as CompanyUpload;
+    if (!db.get`SELECT 1 FROM company WHERE id = ${id}` && 'data' in sent && sent.tenant && /^\w{4,40}$/.test(id)) {
+      // An id that nobody has yet is a further company of the subscriber.
+      const { tenant } = sent;
+      if (!tenantRow(db, tenant) || !mayIn(db, account, tenant, 'users.manage')) throw notYours();
+      return db.atomic(() => {
+        companies.enter(id, tenant);
+        return companies.upload(id, { ...sent, version: 0 }, writerIn(db, account, tenant));
+      });
+    }
+    const company = companyFor(db, account, id);
+    if (sent.tenant && sent.tenant !== company.tenant) throw notYours();
+    return companies.upload(id, sent, writerIn(db, account, company.tenant));
+  });
+}

@@ -1,0 +1,72 @@
+import { z } from 'zod';
+import { type Account, accountById, newRecovery, prepareAccount, seenAccount, setPassword } from './accounts.ts';
+import { type Endpoint, type Server, tokenOf } from './endpoint.ts';
+import { badRequest, notYours } from './refusals.ts';
+import { mayIn, storeOf } from './stores.ts';
+
+/** The users of a subscriber, as far as passwords and codes are concerned; all else travels with the subscriber's store. */
+
+const text = z.string().max(1000);
+const MANAGERS = ['owner', 'user'] as const;
+
+export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
+  /** The named user, when the caller manages the users of that subscriber. */
+  function managed(caller: Account, id: string): Account {
+    const user = accountById(db, id);
+    if (user?.kind !== 'user' || !user.tenant || !mayIn(db, caller, user.tenant, 'users.manage')) throw notYours();
+    return user;
+  }
+
+  const newUser = z.object({
+    ar: text.trim().min(1),
+    en: text,
+    username: text,
+    email: text,
+    role: text,
+    active: z.boolean(),
+    companies: z.array(text).optional(),
+    password: text,
+    tenant: text,
+  });
+  endpoint('POST /api/users', { for: MANAGERS, body: newUser }, async ({ account, body }) => {
+    const { ar, en, role, companies = [], tenant } = body;
+    if (!mayIn(db, account, tenant, 'users.manage')) throw notYours();
+    if (!storeOf(db, tenant).store.roles.some((one) => one.id === role)) throw badRequest();
+    const profile = { ar: ar.trim(), en: (en || ar).trim(), role, companies };
+    const { code, enter } = await prepareAccount(db, { ...body, kind: 'user', tenant, profile }, hashCost);
+    const id = db.atomic(() => {
+      const id = enter();
+      if (!body.active) db.run`UPDATE account SET active = 0 WHERE id = ${id}`;
+      db.run`UPDATE tenant SET version = version + 1 WHERE id = ${tenant}`;
+      return id;
+    });
+    const { store, version } = storeOf(db, tenant);
+    return { user: seenAccount(accountById(db, id) as Account), store, storeVersion: version, code };
+  });
+
+  endpoint(
+    'POST /api/users/:id/password',
+    { for: MANAGERS, body: z.object({ password: text }) },
+    async ({ account, body, id, c }) => {
+      const user = managed(account, id);
+      // Who sets the own password in this way goes on with it.
+      await setPassword(
+        db,
+        user.id,
+        body.password,
+        hashCost,
+        user.id === account.id ? { stays: tokenOf(c) } : { temporary: true },
+      );
+      return {};
+    },
+  );
+
+  endpoint('POST /api/users/:id/recovery-code', { for: MANAGERS }, async ({ account, id }) => ({
+    code: await newRecovery(db, managed(account, id).id, hashCost),
+  }));
+
+  endpoint('POST /api/users/:id/mfa-reset', { for: MANAGERS }, ({ account, id }) => {
+    db.run`UPDATE account SET two_step = NULL, two_step_new = NULL WHERE id = ${managed(account, id).id}`;
+    return {};
+  });
+}
