@@ -56,7 +56,7 @@ function billsList(): ViewResult {
         { h: L('التاريخ', 'Date'), f: (d) => D(d.date) },
         {
           h: L('المورد', 'Supplier'),
-          f: (d) => html`${names.get(d.ct)}${d.supRef && html`<span class="s num">${d.supRef}</span>`}`,
+          f: (d) => html`${names.get(d.ct)}${d.supRef && html`<span class="s"><span class="num">${d.supRef}</span></span>`}`,
         },
         { h: L('الاستحقاق', 'Due'), f: (d) => D(d.due) },
         { h: L('الصافي', 'Net'), n: true, f: (d) => M(d.total.net) },

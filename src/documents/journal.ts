@@ -73,7 +73,10 @@ function journalList(): ViewResult {
       [
         { h: L('الرقم', 'Number'), f: (one) => docNo(one.no) },
         { h: L('التاريخ', 'Date'), f: (one) => D(one.date) },
-        { h: L('البيان', 'Description'), f: (one) => html`${one.memo}${one.ref && html`<span class="s num">${one.ref}</span>`}` },
+        {
+          h: L('البيان', 'Description'),
+          f: (one) => html`${one.memo}${one.ref && html`<span class="s"><span class="num">${one.ref}</span></span>`}`,
+        },
         { h: L('المصدر', 'Source'), f: (one) => html`<span class="tag">${sourceName(one)}</span>` },
         { h: L('المبلغ', 'Amount'), n: true, f: (one) => M(sum(one.lines, (line) => line.dr)) },
         { h: L('الحالة', 'Status'), f: (one) => pill(stateOf(one)) },

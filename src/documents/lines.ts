@@ -7,7 +7,7 @@ import { L, nm } from '../kernel/texts.ts';
 import { itemAccs } from '../ledger/company.ts';
 import { docTotals, lineCalc } from '../ledger/lines.ts';
 import { assetCat, entry, item } from '../ledger/lookups.ts';
-import { r2, sum } from '../ledger/money.ts';
+import { fmt, r2, sum } from '../ledger/money.ts';
 import type { DocTotals, Item, KeptRate } from '../ledger/records.ts';
 import { avgCost, itemQty } from '../ledger/stock.ts';
 import { cur, M, Q } from '../shell/cells.ts';
@@ -122,25 +122,25 @@ const isSale = (kind: string): boolean => kind === 'sale';
 export const LH: Record<string, LineColumn> = {
   item: {
     h: ['الصنف', 'Item'],
-    w: '14%',
+    w: '13%',
     cell: (line, at) => lazySel(at.field('item'), isSale(at.kind) ? 'items' : 'stockItems', line.item, '—'),
   },
   desc: { h: ['الوصف', 'Description'], cell: (line, at) => words(line.desc, at.field('desc')) },
   note: { h: ['البيان', 'Line memo'], cell: (line, at) => words(line.note, at.field('note')) },
-  qty: figureColumn('qty', ['الكمية', 'Qty'], '6.5%'),
-  price: figureColumn('price', ['السعر', 'Price'], '9%'),
-  disc: figureColumn('disc', ['خصم %', 'Disc %'], '6.5%'),
+  qty: figureColumn('qty', ['الكمية', 'Qty'], '6%'),
+  price: figureColumn('price', ['السعر', 'Price'], '8.5%'),
+  disc: figureColumn('disc', ['خصم %', 'Disc %'], '6%'),
   cost: figureColumn('cost', ['تكلفة الوحدة', 'Unit cost'], '14%'),
   dr: figureColumn('dr', ['مدين', 'Debit'], '12%'),
   cr: figureColumn('cr', ['دائن', 'Credit'], '12%'),
   tax: {
     h: ['الضريبة', 'Tax'],
-    w: '12%',
+    w: '11%',
     cell: (line, at) => lazySel(at.field('tax'), isSale(at.kind) ? 'taxes' : 'buyTaxes', line.tax),
   },
   acc: {
     h: ['الحساب', 'Account'],
-    w: '15%',
+    w: '12%',
     cell: (line, at) =>
       lazySel(
         at.field('acc'),
@@ -155,13 +155,13 @@ export const LH: Record<string, LineColumn> = {
     h: ['الإجمالي', 'Total'],
     n: true,
     w: 'var(--tot)',
-    cell: (line, at) => html`<span class="num" id="${at.field('tot').id}">${M(calc(line).total)}</span>`,
+    cell: (line, at) => html`<span class="num" id="${at.field('tot').id}">${fmt(calc(line).total)}</span>`,
   },
   val: {
     h: ['القيمة', 'Value'],
     n: true,
     w: 'var(--tot)',
-    cell: (line, at) => html`<span class="num" id="${at.field('val').id}">${M(r2(n(line.qty) * n(line.cost)))}</span>`,
+    cell: (line, at) => html`<span class="num" id="${at.field('val').id}">${fmt(r2(n(line.qty) * n(line.cost)))}</span>`,
   },
   avail: {
     h: ['المتاح', 'Available'],
@@ -336,9 +336,9 @@ function addLine(): void {
 
 const NUMERIC = ['qty', 'price', 'cost', 'disc', 'dr', 'cr', 'life'];
 
-const show = (id: string, content: Html): void => {
+const show = (id: string, amount: number): void => {
   const place = document.getElementById(id);
-  if (place) morph(place, content);
+  if (place) place.textContent = fmt(amount);
 };
 
 /** What happens in a cell: the line takes the value, and the figures that follow from it change in place. */
@@ -382,8 +382,8 @@ function cellChanged(
     const cell = document.getElementById(`l_${index}_${other}`) as HTMLInputElement | null;
     if (cell) cell.value = '';
   }
-  show(`l_${index}_tot`, M(calc(line).total));
-  show(`l_${index}_val`, M(r2(n(line.qty) * n(line.cost))));
+  show(`l_${index}_tot`, calc(line).total);
+  show(`l_${index}_val`, r2(n(line.qty) * n(line.cost)));
   redrawTotals();
 }
 

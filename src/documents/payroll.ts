@@ -57,7 +57,8 @@ function runsList(): ViewResult {
       [
         {
           h: L('الشهر', 'Month'),
-          f: (run) => html`${monLabel(run.period, true)}${run.no && html`<span class="s num">${run.no}</span>`}`,
+          f: (run) =>
+            html`${monLabel(run.period, true)}${run.no && html`<span class="s"><span class="num">${run.no}</span></span>`}`,
         },
         { h: L('الموظفون', 'Employees'), n: true, f: (run) => run.lines.length },
         { h: L('الإجمالي', 'Gross'), n: true, f: (run) => M(run.total.gross) },

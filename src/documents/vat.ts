@@ -60,7 +60,7 @@ function quarterList(): ViewResult {
         {
           h: L('الفترة', 'Period'),
           f: (one) =>
-            html`${monLabel(ymOf(one.id))} – ${monLabel(ymOf(one.to), true)}<span class="s num">${one.id} → ${one.to}</span>`,
+            html`${monLabel(ymOf(one.id))} – ${monLabel(ymOf(one.to), true)}<span class="s"><span class="num">${one.id} → ${one.to}</span></span>`,
         },
         { h: L('ضريبة المخرجات', 'Output VAT'), n: true, f: (one) => M(one.figures.outTotal) },
         { h: L('ضريبة المدخلات', 'Input VAT'), n: true, f: (one) => M(one.figures.inTotal) },
