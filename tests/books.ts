@@ -12,18 +12,19 @@ export async function openBooks(
   route: string,
   o: { lang?: 'ar' | 'en'; role?: string; change?: (d: CompanyData) => void } = {},
 ): Promise<void> {
-  const roles = defaultRoles();
-  const users = roles.map(({ id, ar, en }) => ({ id, username: id, ar, en, email: `${id}@riwaq.example`, role: id }));
-  const names = { ar: 'رواق الخليج', en: 'Riwaq Gulf' };
-  const tenant = { id: 'T1', code: 'SUB-0001', ...names, contact: {}, companies: [{ id: 'C1', ...names }] };
   const d = emptyCompany();
+  d.roles = defaultRoles();
+  d.users = d.roles.map(({ id, ar = '', en = '' }) => ({ id, username: id, ar, en, email: `${id}@riwaq.example`, role: id }));
+  const names = { ar: 'رواق الخليج', en: 'Riwaq Gulf' };
   Object.assign(d.settings.company, names);
   o.change?.(d);
+  const { users, roles, ...company } = d;
+  const tenant = { id: 'T1', code: 'SUB-0001', ...names, contact: {}, companies: [{ id: 'C1', ...names }] };
   const stores = {
     'tarqel.v2.prefs': { lang: o.lang ?? 'en' },
     'tarqel.platform.v1': { v: 1, owners: [{ id: 'O1' }], tenants: [tenant], audit: [], seq: {}, migrated: true },
     'tarqel.tenant.T1': { id: 'T1', users, roles, approvalRules: defaultRules() },
-    'tarqel.company.C1': d,
+    'tarqel.company.C1': company,
   };
   await page.addInitScript(
     ([texts, session]) => {

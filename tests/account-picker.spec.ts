@@ -1,0 +1,33 @@
+import { expect, test } from '@playwright/test';
+import { openBooks } from './books.ts';
+
+test('an account is found and picked by keyboard alone', async ({ page }) => {
+  await openBooks(page, 'accounts', { lang: 'ar' });
+  await page.getByRole('button', { name: 'حساب جديد' }).click();
+  const dialog = page.locator('#ov');
+  const parent = dialog.locator('.pick');
+  await expect(parent).toHaveText('— حساب جذري —');
+  // A letter opens the picker; hamza and final letters may be written either way.
+  await expect(parent).toBeFocused();
+  await page.keyboard.type('غير المتداوله اهلاك');
+  const accounts = page.locator('.ap').getByRole('option');
+  await expect(accounts).toHaveText([/^129مجمع الإهلاك/]);
+  await page.keyboard.press('Escape');
+  await expect(accounts).toHaveCount(0);
+  await expect(parent).toBeFocused();
+
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.type('5');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await expect(parent).toHaveText('51 · التكاليف المباشرة');
+  await expect(dialog.locator('#a_code')).toHaveValue('5107');
+  await expect(dialog.locator('#a_type')).toHaveValue('expense');
+
+  // Tab leaves the picker as it would leave its button, and Escape then closes the dialog.
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Tab');
+  await expect(dialog.locator('#a_code')).toBeFocused();
+  await page.keyboard.press('Escape');
+  await expect(dialog).toHaveCount(0);
+});

@@ -1,0 +1,55 @@
+import { readFileSync } from 'node:fs';
+import { expect, test } from '@playwright/test';
+import { openBooks } from './books.ts';
+
+test('with the country change currency, decimals, taxes and insurance', async ({ page }) => {
+  await openBooks(page, 'setup');
+  await page.getByLabel('Country').selectOption({ label: 'Sultanate of Oman' });
+  await page.getByRole('button', { name: 'Apply country defaults' }).click();
+  await expect(page.getByRole('dialog')).toContainText('Social Protection Fund contributions');
+  await page.getByRole('button', { name: 'Apply', exact: true }).click();
+  await expect(page.getByRole('status')).toHaveText('Applied defaults for Sultanate of Oman');
+  await expect(page.getByLabel('Currency')).toHaveValue('OMR');
+  await page.getByRole('button', { name: 'Taxes' }).click();
+  await expect(page.locator('#t_rate_S')).toHaveValue('5');
+  await page.getByRole('button', { name: 'Payroll & social insurance' }).click();
+  await expect(page.getByText('Expat savings scheme')).toBeVisible();
+  await page.goto('/local.html#accounts');
+  await expect(page.locator('tr[data-id="1101"] .n')).toHaveText('0.000');
+});
+
+test('a backup comes back with the books it held; a new company gives nobody back a right', async ({ page }) => {
+  const restore = async (file: string) => {
+    await page.getByLabel('Backup file').setInputFiles(file);
+    await page.getByRole('button', { name: 'Restore' }).click();
+  };
+  await openBooks(page, 'setup', {
+    change: (d) => {
+      d.contacts.push({ id: 'c1', kind: 'customer', code: 'C-001', ar: '', en: 'First customer' });
+      d.settings.permVEdit = 1;
+      for (const role of d.roles) role.perms = role.perms.filter((right) => right !== 'sales.edit');
+    },
+  });
+  await page.getByRole('button', { name: 'Data & backup' }).click();
+  const saved = page.waitForEvent('download');
+  await page.getByRole('button', { name: 'Export backup' }).click();
+  const file = await (await saved).path();
+  expect(JSON.parse(readFileSync(file, 'utf8').slice(1)).contacts).toHaveLength(1);
+
+  await page.getByRole('button', { name: 'Start new company' }).press('Enter');
+  await expect(page.getByRole('button', { name: 'Yes, continue' })).toBeFocused();
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('status')).toContainText('New company created');
+  const stored = (key: string) => page.evaluate((name) => JSON.parse(localStorage.getItem(name) ?? ''), key);
+  expect((await stored('tarqel.company.C1')).contacts).toEqual([]);
+  const { roles, users } = await stored('tarqel.tenant.T1');
+  expect(users).toHaveLength(7);
+  expect(roles.find((role: { id: string }) => role.id === 'cfo').perms).not.toContain('sales.edit');
+
+  await page.getByRole('button', { name: 'Data & backup' }).click();
+  await restore('package.json');
+  await expect(page.getByRole('alert')).toHaveText('Not a valid Tarqel backup file');
+  await restore(file);
+  await expect(page.getByRole('status')).toHaveText('Restored into the current company');
+  expect((await stored('tarqel.company.C1')).contacts).toHaveLength(1);
+});
