@@ -13,7 +13,7 @@ function precompress(): Plugin {
     configResolved(config) {
       folder = config.build.outDir;
     },
-    closeBundle() {
+    writeBundle() {
       for (const name of readdirSync(folder, { recursive: true, encoding: 'utf8' })) {
         if (!/\.(js|css|html|svg|wasm|webmanifest)$/.test(name)) continue;
         const file = join(folder, name);
