@@ -76,12 +76,14 @@ function build(o: ModalOptions, id: string): HTMLElement {
   applyPerms(overlay);
   fitTables();
   setTimeout(() => {
-    if (overlay.isConnected && !overlay.contains(document.activeElement))
-      (
-        overlay.querySelector<HTMLElement>(`.mb :is(${CONTROLS})`) ??
-        reachable(overlay).find((element) => !element.closest('.mh')) ??
-        reachable(overlay)[0]
-      )?.focus();
+    if (!overlay.isConnected || overlay.contains(document.activeElement)) return;
+    const first =
+      overlay.querySelector<HTMLElement>(`.mb :is(${CONTROLS})`) ??
+      reachable(overlay).find((element) => !element.closest('.mh')) ??
+      reachable(overlay)[0];
+    first?.focus();
+    // As after Tab: what is typed replaces a proposed value.
+    if (first instanceof HTMLInputElement) first.select();
   }, 30);
   return overlay;
 }

@@ -3,9 +3,11 @@ import { S } from '../kernel/state.ts';
 import { addAsset } from '../ledger/assets.ts';
 import { acc, assetCat, employee, item, project } from '../ledger/lookups.ts';
 import { postEntry } from '../ledger/posting.ts';
+import type { LineInput } from '../ledger/records.ts';
 import { cancelStockDoc, postStockDoc } from '../ledger/stock.ts';
 import { openCompany, refusal } from '../ledger/testing.ts';
 import './categories.ts';
+import { statementRows } from './contacts.ts';
 import './employees.ts';
 import { stockCard } from './items.ts';
 import { deleteMaster, fieldsHTML, MASTER, type MasterKinds, type Shown, saveMaster } from './master.ts';
@@ -25,12 +27,19 @@ const typed = (kind: Kind, changes: object): Record<string, unknown> => ({
   en: 'Name',
   ...changes,
 });
+const ADDRESS = { naBuilding: '7214', naStreet: 'x', naDistrict: 'x', city: 'x', naPostal: '12711', naAdditional: '3308' };
 const create = (kind: Kind, changes: object = {}) => saveMaster(kind, '', typed(kind, changes));
 
 test('a form with several faults is refused for the first: required fields, the code, then the rules of its kind', () => {
   const cases: [kind: Kind, changes: object, refused: string][] = [
     ['item', { ar: '', cat: '', code: 'PIPE' }, 'Required field: Category'],
     ['item', { code: 'PIPE' }, 'This code is already used'],
+    ['supplier', { ...ADDRESS, code: 'C-001' }, 'This code is already used'],
+    ['customer', { ...ADDRESS, vat: '123', naBuilding: '72' }, 'A Saudi VAT number has 15 digits starting and ending with 3'],
+    ['customer', { ...ADDRESS, naBuilding: '٧٢١٤' }, 'National address building number must be 4 digits'],
+    ['customer', { ...ADDRESS, naPostal: '1271', naAdditional: '1' }, 'Postal code must be 5 digits'],
+    ['customer', { ...ADDRESS, naAdditional: '1' }, 'Additional number must be 4 digits'],
+    ['customer', { ...ADDRESS, naShort: 'RRR2929' }, 'Short address is 4 letters then 4 digits, e.g. RRRD2929'],
     ['employee', { dept: 'project', basic: 0 }, 'Basic salary must be greater than zero'],
     ['employee', { dept: 'project', basic: 5000 }, 'Choose the project to charge'],
     ['employee', { basic: 5000, end: '2020-01-01' }, 'End date is before hire date'],
@@ -50,6 +59,49 @@ test('an edit leaves alone what the form does not carry, and the id when the cod
   const next = create('project', { code: 'P-007' });
   expect(next.id).not.toBe('P-007');
   expect(refusal(() => saveMaster('project', next.id, { code: 'P-008', ar: 'x' }))).toBe('This code is already used');
+});
+
+test('customers and suppliers are told apart, and their numbers stored in one form', () => {
+  S.settings.company.country = 'OM';
+  expect(create('supplier', { ...ADDRESS, vat: 'om 1100 012345', naShort: 'rrrd 2929' })).toMatchObject({
+    ...{ kind: 'supplier', code: 'S-002', terms: 30, active: true },
+    ...{ vat: 'OM1100012345', naShort: 'RRRD2929' },
+  });
+  expect(
+    [MASTER.customer, MASTER.supplier].map((kind) => kind.fields().filter(({ k }) => ['limit', 'iban'].includes(k)).length),
+  ).toEqual([1, 1]);
+});
+
+test('a statement runs from the balance before its first day, on the side of the party', () => {
+  const post = (date: string, lines: LineInput[]) => postEntry({ date, memo: '', lines });
+  post('2026-03-10', [
+    { acc: '1103', dr: 50, ct: 'cust' },
+    { acc: '4101', cr: 50 },
+  ]);
+  post('2026-02-05', [
+    { acc: '1103', dr: 100, ct: 'cust' },
+    { acc: '4101', cr: 100 },
+  ]);
+  post('2026-03-01', [
+    { acc: '1101', dr: 30 },
+    { acc: '1103', cr: 30, ct: 'cust' },
+  ]);
+  post('2026-03-01', [
+    { acc: '5202', dr: 80 },
+    { acc: '2101', cr: 80, ct: 'sup' },
+  ]);
+  const shown = (id: string, from?: string, to?: string) => {
+    const { open, rows, close } = statementRows(id, from, to);
+    return [open, ...rows.map((row) => `${row.date} ${row.ref} ${row.amount} = ${row.balance}`), close];
+  };
+  expect(shown('cust', '2026-03-01', '2026-03-10')).toEqual([
+    100,
+    '2026-03-01 JV-00003 -30 = 70',
+    '2026-03-10 JV-00001 50 = 120',
+    120,
+  ]);
+  expect(shown('cust', undefined, '2026-02-28')).toEqual([0, '2026-02-05 JV-00002 100 = 100', 100]);
+  expect(shown('sup')).toEqual([0, '2026-03-01 JV-00004 80 = 80', 80]);
 });
 
 test('a stored choice that is no longer offered stays chosen; a new record does not get it', () => {

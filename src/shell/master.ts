@@ -6,6 +6,7 @@ import { slot } from '../kernel/slot.ts';
 import { type CompanyData, S } from '../kernel/state.ts';
 import { fail, L, type Named, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
+import { acc } from '../ledger/lookups.ts';
 import { pill } from './cells.ts';
 import { askPlace, askWith, openModal } from './dialog.ts';
 import { area, type FieldOptions as ControlOptions, chk, fld, inp, type Option, sel, ticked, v, vn } from './fields.ts';
@@ -167,7 +168,8 @@ function fieldHTML(f: FieldDescriptor, record: Shown, id: string): Html {
   if (f.t === 'chk') return html`<div class="${f.cls}">${chk(id, !!value, label)}</div>`;
   const control =
     f.t === 'sel'
-      ? sel(id, choicesOf(f, record, text), text, o)
+      ? // Codes of projects or categories may look like those of accounts, which have a picker of their own.
+        sel(id, choicesOf(f, record, text), text, { ...o, plain: f.one !== acc })
       : f.t === 'area'
         ? area(id, text, o)
         : inp(id, text, { ...o, type: f.t === 'num' ? 'number' : f.t });

@@ -1,0 +1,275 @@
+import { type Html, html, type Piece } from '../kernel/html.ts';
+import { P, S } from '../kernel/state.ts';
+import { fail, L, nm } from '../kernel/texts.ts';
+import { contactBal, contactBals, eachLine } from '../ledger/balances.ts';
+import { billBalance } from '../ledger/bills.ts';
+import { natAddr } from '../ledger/company.ts';
+import { vatCheck } from '../ledger/countries.ts';
+import { fyStartFor, todayISO } from '../ledger/dates.ts';
+import { contact, role } from '../ledger/lookups.ts';
+import { r2, sum } from '../ledger/money.ts';
+import { nextCode } from '../ledger/numbers.ts';
+import type { Bill, Contact, JournalEntry, JournalLine, Sale } from '../ledger/records.ts';
+import { saleBalance } from '../ledger/sales.ts';
+import { settled } from '../ledger/settled.ts';
+import { contactInUse } from '../ledger/use.ts';
+import { cur, D, M } from './cells.ts';
+import { openModal } from './dialog.ts';
+import { ico } from './icons.ts';
+import {
+  activePill,
+  CARD_BUTTONS,
+  CARD_PANELS,
+  CARD_TOP,
+  codeCell,
+  type Entered,
+  F,
+  type FieldDescriptor,
+  fieldsBefore,
+  MASTER,
+  type MasterDescriptor,
+  masterKind,
+  newButton,
+} from './master.ts';
+import { ACT, act, VIEWS, type ViewResult } from './registries.ts';
+import { fv, match, searchBox, segF, tabHeading, tbl } from './tables.ts';
+
+type Kind = Contact['kind'];
+
+declare module './master.ts' {
+  interface MasterKinds {
+    customer: MasterDescriptor<Contact>;
+    supplier: MasterDescriptor<Contact>;
+  }
+}
+
+const ADDRESS = '_na';
+
+const fields = (): FieldDescriptor[] => [
+  F('code', 'الرمز', 'Code', 'text', { ltr: true, req: true }),
+  F('ar', 'الاسم بالعربية', 'Name (Arabic)', 'text', { req: true, cls: 'span2' }),
+  F('en', 'الاسم بالإنجليزية', 'Name (English)', 'text', { cls: 'span2', ltr: true }),
+  F('vat', 'الرقم الضريبي', 'VAT number', 'text', { ltr: true }),
+  F('cr', 'السجل التجاري', 'CR number', 'text', { ltr: true }),
+  F('phone', 'الهاتف', 'Phone', 'text', { ltr: true }),
+  F('email', 'البريد الإلكتروني', 'Email', 'text', { ltr: true }),
+  F('terms', 'مدة السداد (يوم)', 'Payment terms (days)', 'num'),
+  F('limit', 'حد الائتمان', 'Credit limit', 'num'),
+  F('active', 'نشط', 'Active', 'chk', { def: true }),
+  F(ADDRESS, 'العنوان الوطني (إلزامي)', 'National address (required)', 'sec'),
+  F('naBuilding', 'رقم المبنى', 'Building no.', 'text', { ltr: true, req: true, ph: '1234' }),
+  F('naStreet', 'اسم الشارع', 'Street name', 'text', { req: true, cls: 'span2' }),
+  F('naDistrict', 'الحي', 'District', 'text', { req: true }),
+  F('city', 'المدينة', 'City', 'text', { req: true }),
+  F('naPostal', 'الرمز البريدي', 'Postal code', 'text', { ltr: true, req: true, ph: '12345' }),
+  F('naAdditional', 'الرقم الإضافي', 'Additional no.', 'text', { ltr: true, req: true, ph: '1234' }),
+  F('naUnit', 'رقم الوحدة', 'Unit no.', 'text', { ltr: true }),
+  F('naShort', 'العنوان المختصر', 'Short address', 'text', { ltr: true, ph: 'RRRD2929' }),
+];
+
+const compact = (text: string | undefined): string => (text ?? '').replace(/\s/g, '').toUpperCase();
+
+function validate(c: Entered<Contact>): void {
+  c.vat = compact(c.vat);
+  vatCheck(c.vat);
+  if (!/^\d{4}$/.test(c.naBuilding ?? ''))
+    fail('رقم المبنى في العنوان الوطني 4 أرقام', 'National address building number must be 4 digits');
+  if (!/^\d{5}$/.test(c.naPostal ?? '')) fail('الرمز البريدي 5 أرقام', 'Postal code must be 5 digits');
+  if (!/^\d{4}$/.test(c.naAdditional ?? '')) fail('الرقم الإضافي 4 أرقام', 'Additional number must be 4 digits');
+  c.naShort = compact(c.naShort);
+  if (c.naShort && !/^[A-Z]{4}\d{4}$/.test(c.naShort))
+    fail('العنوان المختصر 4 حروف ثم 4 أرقام مثل RRRD2929', 'Short address is 4 letters then 4 digits, e.g. RRRD2929');
+}
+
+const kind = (name: Kind, one: readonly [string, string], prefix: string, form: () => FieldDescriptor[]) =>
+  masterKind<Contact>(name, {
+    coll: 'contacts',
+    one,
+    newCode: () =>
+      nextCode(
+        S.contacts.filter((party) => party.kind === name),
+        prefix,
+      ),
+    extra: { kind: name },
+    defaults: () => ({ active: true, terms: S.settings.paymentTerms }),
+    inUse: contactInUse,
+    wide: true,
+    fields: form,
+    validate,
+  });
+
+MASTER.customer = kind('customer', ['عميل', 'customer'], 'C-', fields);
+MASTER.supplier = kind('supplier', ['مورد', 'supplier'], 'S-', () =>
+  fieldsBefore(
+    ADDRESS,
+    fields().filter((one) => one.k !== 'limit'),
+    F('iban', 'الآيبان', 'IBAN', 'text', { ltr: true, cls: 'span2' }),
+  ),
+);
+
+/** A party's invoices, or bills, with what is open on each: credit notes and drafts have nothing open. */
+function openBalances(of: Kind): [document: Sale | Bill, open: number][] {
+  const paid = settled();
+  return of === 'customer'
+    ? S.sales.map((one) => [one, saleBalance(one, paid)])
+    : S.bills.map((one) => [one, billBalance(one, paid)]);
+}
+
+const isOpen = (amount: number): boolean => amount > 0.005;
+
+function contactsView(of: Kind): ViewResult {
+  const customers = of === 'customer';
+  const key = `${of}s`;
+  const wanted = fv(key, 'on');
+  const balances = contactBals();
+  const today = todayISO();
+  const overdue = new Map<string, number>();
+  for (const [one, open] of openBalances(of))
+    if (isOpen(open) && (one.due || one.date) < today) overdue.set(one.ct, r2((overdue.get(one.ct) ?? 0) + open));
+  const rows = S.contacts
+    .filter(
+      (one) =>
+        one.kind === of &&
+        (wanted === 'all' || (one.active !== false) === (wanted === 'on')) &&
+        match(key, one.code, one.ar, one.en, one.vat, one.city),
+    )
+    .map((one) => ({ ...one, balance: balances.get(one.id) ?? 0, late: overdue.get(one.id) ?? 0 }));
+  return {
+    acts: html`<button class="btn" data-a="csvc" data-k="${of}">${ico('dl', 16)}<span class="lbl">Excel</span></button>${newButton(
+      of,
+      customers ? L('عميل جديد', 'New customer') : L('مورد جديد', 'New supplier'),
+    )}`,
+    body: html`<div class="toolbar">${searchBox(key, L('ابحث بالاسم أو الرمز أو الرقم الضريبي', 'Search name, code or VAT no.'))}${segF(
+      key,
+      [
+        ['on', L('النشطون', 'Active')],
+        ['off', L('الموقوفون', 'Inactive')],
+        ['all', L('الكل', 'All')],
+      ],
+      'on',
+    )}</div>${tbl(
+      [
+        { h: L('الرمز', 'Code'), f: codeCell },
+        {
+          h: L('الاسم', 'Name'),
+          f: (one) => html`<b>${nm(one)}</b>${P.lang === 'ar' && one.en && html`<span class="s">${one.en}</span>`}`,
+          value: nm,
+        },
+        { h: L('الرقم الضريبي', 'VAT no.'), f: (one) => (one.vat ? html`<span class="num">${one.vat}</span>` : '—') },
+        { h: L('المدينة', 'City'), f: (one) => one.city },
+        { h: L('الرصيد', 'Balance'), n: true, f: (one) => M(one.balance) },
+        {
+          h: L('متأخر', 'Overdue'),
+          n: true,
+          f: (one) => (one.late ? html`<span class="worse">${M(one.late)}</span>` : '—'),
+          value: (one) => one.late,
+        },
+        { h: L('الحالة', 'Status'), f: activePill },
+      ],
+      rows,
+      {
+        click: 'ctcard',
+        foot: ['', L('الإجمالي', 'Total'), '', '', M(sum(rows, (one) => one.balance)), M(sum(rows, (one) => one.late)), ''],
+        emptyT: customers ? L('لا يوجد عملاء بعد', 'No customers yet') : L('لا يوجد موردون بعد', 'No suppliers yet'),
+        empty: L('أضف أول سجل من زر الإضافة أعلى الصفحة', 'Add the first record with the button above'),
+      },
+    )}`,
+  };
+}
+
+export interface StatementRow {
+  date: string;
+  ref: string;
+  memo: string;
+  dr: number;
+  cr: number;
+  /** What the line adds to what is owed. */
+  amount: number;
+  /** What is owed after it. */
+  balance: number;
+}
+
+export interface Statement {
+  open: number;
+  rows: StatementRow[];
+  close: number;
+}
+
+/** A party's running statement: what the customer owes, or what the company owes the supplier. Both dates are inclusive. */
+export function statementRows(id: string, from?: string, to?: string): Statement {
+  const accounts = [role('ar'), role('ap')];
+  const side = contact(id)?.kind === 'supplier' ? -1 : 1;
+  const lines: [JournalEntry, JournalLine][] = [];
+  eachLine((line, entry) => accounts.includes(line.acc) && lines.push([entry, line]), { ct: id, to });
+  const place = (entry: JournalEntry): string => `${entry.date} ${entry.no}`;
+  lines.sort(([a], [b]) => (place(a) < place(b) ? -1 : place(a) > place(b) ? 1 : 0));
+  const before = lines.filter(([entry]) => from && entry.date < from);
+  const open = sum(before, ([, line]) => side * (line.dr - line.cr));
+  let balance = open;
+  const rows = lines.slice(before.length).map(([entry, { dr, cr }]) => {
+    const amount = r2(side * (dr - cr));
+    balance = r2(balance + amount);
+    return { date: entry.date, ref: entry.ref || entry.no, memo: entry.memo, dr, cr, amount, balance };
+  });
+  return { open, rows, close: balance };
+}
+
+function statementTable(id: string): Html {
+  const today = todayISO();
+  const from = fyStartFor(today);
+  const { open, rows } = statementRows(id, from, today);
+  const first = { date: from, ref: '—', memo: L('رصيد افتتاحي', 'Opening balance'), dr: 0, cr: 0, balance: open };
+  return tbl(
+    [
+      { h: L('التاريخ', 'Date'), f: (row) => D(row.date) },
+      { h: L('المرجع', 'Ref'), f: (row) => html`<span class="num">${row.ref}</span>` },
+      { h: L('البيان', 'Description'), f: (row) => row.memo },
+      { h: L('مدين', 'Debit'), n: true, f: (row) => !!row.dr && M(row.dr) },
+      { h: L('دائن', 'Credit'), n: true, f: (row) => !!row.cr && M(row.cr) },
+      { h: L('الرصيد', 'Balance'), n: true, f: (row) => html`<b>${M(row.balance)}</b>` },
+    ],
+    [first, ...rows],
+  );
+}
+
+function contactCard(id: string): void {
+  const c = contact(id);
+  if (!c) return;
+  const customer = c.kind === 'customer';
+  const own = openBalances(c.kind).filter(([one]) => one.ct === id);
+  const number = (text: string | undefined): Piece => (text ? html`<span class="num">${text}</span>` : '—');
+  const fact = (label: string, value: Piece, classes = ''): Html =>
+    html`<div${classes && html` class="${classes}"`}><dt>${label}</dt><dd>${value}</dd></div>`;
+  const button = (action: string, of: string, label: string, classes = ''): Html =>
+    html`<button class="btn ${classes}" data-a="${action}" data-k="${of}" data-ct="${id}">${label}</button>`;
+  openModal({
+    title: nm(c),
+    cls: 'wide',
+    body: html`${CARD_TOP(c.kind, c)}<dl class="facts">${fact(L('الرمز', 'Code'), number(c.code))}${fact(L('الرقم الضريبي', 'VAT no.'), number(c.vat))}${fact(
+      L('الهاتف', 'Phone'),
+      number(c.phone),
+    )}${fact(L('العنوان الوطني', 'National address'), natAddr(c, P.lang === 'en') || '—', 'span2')}${fact(
+      L('مدة السداد', 'Terms'),
+      html`<span class="num">${c.terms ?? 0}</span> ${L('يوم', 'days')}`,
+    )}${customer && fact(L('حد الائتمان', 'Credit limit'), c.limit ? M(c.limit) : '—')}${fact(
+      L('الرصيد الحالي', 'Current balance'),
+      html`${M(contactBal(id))} ${cur()}`,
+    )}</dl>${CARD_PANELS(c.kind, c)}${tabHeading(L('كشف الحساب منذ بداية السنة', 'Statement, year to date'))}${statementTable(id)}<p class="muted">${L('المستندات', 'Documents')} <span class="num">${own.length}</span> · ${L(
+      'مفتوحة',
+      'open',
+    )} <span class="num">${own.filter(([, open]) => isOpen(open)).length}</span></p>`,
+    foot: html`${CARD_BUTTONS(c.kind, c)}<button class="btn" data-a="medit" data-k="${c.kind}" data-id="${id}">${L('تعديل البيانات', 'Edit details')}</button>${
+      customer
+        ? html`${button('newsale', '', L('فاتورة جديدة', 'New invoice'))}${button('newvoucher', 'rcpt', L('سند قبض', 'Receive payment'), 'primary')}`
+        : html`${button('newbill', '', L('فاتورة مورد', 'New bill'))}${button('newvoucher', 'pay', L('سند صرف', 'Pay supplier'), 'primary')}`
+    }<span class="sp"></span><button class="btn ghost" data-a="openrep" data-r="stmt" data-ct="${id}">${L('كشف حساب تفصيلي', 'Full statement')}</button>`,
+  });
+}
+
+export function install(): void {
+  VIEWS.add({ customers: () => contactsView('customer'), suppliers: () => contactsView('supplier') });
+  ACT.add({
+    ctcard: (element) => contactCard(element.dataset['id'] ?? ''),
+    csvc: () => act('xlview'),
+  });
+}

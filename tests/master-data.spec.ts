@@ -1,0 +1,48 @@
+import { expect, test } from '@playwright/test';
+import { openBooks } from './books.ts';
+
+test('a new user creates a customer by keyboard alone, corrects what is refused and finds it again', async ({ page }) => {
+  await openBooks(page, 'customers', { lang: 'ar' });
+  const { keyboard } = page;
+  /** Types from field to field, as the form orders them; an empty text leaves a field as it is. */
+  const fill = async (...texts: string[]) => {
+    for (const text of texts) {
+      if (text) await keyboard.type(text);
+      await keyboard.press('Tab');
+    }
+  };
+  await page.getByRole('button', { name: 'عميل جديد' }).press('Enter');
+  const dialog = page.getByRole('dialog', { name: 'إضافة عميل' });
+  await expect(dialog.getByLabel('الرمز *', { exact: true })).toBeFocused();
+  await fill('C-100', '', 'Waha Hospital', '123', '', '', '', '45', '1,500');
+  await fill('', '7214', 'التخصصي', 'المعذر', 'الرياض', '12711', '3308', '', 'rrrd 2929');
+  await keyboard.press('Enter');
+  await expect(dialog.getByRole('alert')).toHaveText('الحقل مطلوب: الاسم بالعربية');
+  await expect(dialog.getByLabel('الاسم بالعربية')).toBeFocused();
+  await fill('مستشفى الواحة');
+  await dialog.getByRole('button', { name: 'حفظ' }).press('Enter');
+  await expect(dialog.getByRole('alert')).toContainText('الرقم الضريبي السعودي');
+  await dialog.getByLabel('الرقم الضريبي').fill('310118245600003');
+  await dialog.getByRole('button', { name: 'حفظ' }).press('Enter');
+  await expect(page.getByRole('status')).toHaveText('تم الحفظ');
+
+  await page.reload();
+  const row = page.getByRole('row', { name: 'مستشفى الواحة' });
+  await row.press('Enter');
+  const card = page.getByRole('dialog', { name: 'مستشفى الواحة' });
+  await expect(card.locator('.facts')).toContainText('RRRD2929');
+  await expect(card.locator('.facts')).toContainText('1,500.00');
+  await card.getByRole('button', { name: 'تعديل البيانات' }).press('Enter');
+  await page.getByRole('button', { name: 'حذف' }).press('Enter');
+  await expect(page.getByRole('button', { name: 'نعم، تأكيد' })).toBeFocused();
+  await keyboard.press('Enter');
+  await expect(page.getByRole('status')).toHaveText('تم الحذف');
+  await expect(row).toHaveCount(0);
+});
+
+test('who may see records but not change them opens the form without its buttons', async ({ page }) => {
+  await openBooks(page, 'item-cats', { role: 'auditor' });
+  await page.getByRole('row', { name: 'General' }).click();
+  await expect(page.getByRole('button', { name: 'Save' })).toBeDisabled();
+  await expect(page.getByRole('button', { name: 'Delete' })).toBeDisabled();
+});
