@@ -4,7 +4,8 @@ import { fail } from '../src/kernel/texts.ts';
 import { COLLECTIONS } from '../src/ledger/collections.ts';
 import { ensureTaxes } from '../src/ledger/company.ts';
 import type { CompanyData, JournalEntry, StockMove } from '../src/ledger/records.ts';
-import { type ApprovalRule, type ApprovalType, MODS, type Role, roleCan } from '../src/tenancy/roles.rules.ts';
+import { type ApprovalRequest, mayDecide, RTYPES } from '../src/tenancy/requests.rules.ts';
+import { type ApprovalRule, MODS, type Role, roleCan } from '../src/tenancy/roles.rules.ts';
 import { notYours } from './refusals.ts';
 
 /**
@@ -58,26 +59,11 @@ const completes = (was: unknown, is: unknown): boolean =>
   cjs(was) === cjs(is) ||
   (isPlain(was) && isPlain(is) && Object.keys(was).every((name) => completes(was[name], is[name])));
 
-/** The module to whose rights a kind of approval belongs. */
-const MODULE: Record<ApprovalType, string> = {
-  sale: 'sales',
-  cn: 'sales',
-  rcpt: 'sales',
-  bill: 'purch',
-  pay: 'purch',
-  grn: 'inv',
-  dn: 'inv',
-  trn: 'inv',
-  adj: 'inv',
-  jv: 'gl',
-  payroll: 'hr',
-};
-
 /** What a role may do, and what it may approve because a rule names it. */
 export function rightsOf({ role, rules }: Writer) {
   const can = (right: string): boolean => roleCan(role, right);
   const approves = (module: string): boolean =>
-    rules.some((rule) => MODULE[rule.type] === module && rule.roles.includes(role?.id ?? ''));
+    rules.some((rule) => RTYPES[rule.type]?.module === module && rule.roles.includes(role?.id ?? ''));
   const works = (module: string): boolean =>
     approves(module) ||
     role?.id === 'admin' ||
@@ -144,7 +130,7 @@ export function checkChange(before: CompanyData, after: CompanyData, writer: Wri
   for (const change of changes) {
     checkPosting(change, rights);
     if (change.name === 'entries' && !(writer.whole && rights.can('setup.manage'))) checkEntry(change, before, after, rights);
-    if (change.name === 'requests') checkDecision(change, before, writer, rights);
+    if (change.name === 'requests') checkDecision(change, before, writer);
   }
   checkOnce(changes, after);
   return after;
@@ -180,14 +166,11 @@ function checkEntry({ was, is }: Change, before: CompanyData, after: CompanyData
     );
 }
 
-/** Nobody decides the own request, unless administrators may. */
-function checkDecision({ was, is }: Change, before: CompanyData, { id, role }: Writer, { can }: Rights): void {
-  if (was?.['status'] !== 'pending' || !['approved', 'rejected'].includes(String(is?.['status']))) return;
-  const roles = was['roles'] as string[] | null;
-  const admin = role?.id === 'admin';
-  const own = was['by'] === id && !(admin && before.settings.allowAdminSelf);
-  const entitled = admin || (roles ? roles.includes(role?.id ?? '') : can(`${MODULE[was['type'] as ApprovalType]}.post`));
-  if (own || !entitled) fail('لا تملك صلاحية اعتماد هذا الطلب', 'You are not authorised to approve this request');
+function checkDecision({ was, is }: Change, before: CompanyData, { id, role }: Writer): void {
+  const request = was as unknown as ApprovalRequest | undefined;
+  if (request?.status !== 'pending' || !['approved', 'rejected'].includes(String(is?.['status']))) return;
+  if (!mayDecide(request, id, role, !!before.settings.allowAdminSelf))
+    fail('لا تملك صلاحية اعتماد هذا الطلب', 'You are not authorised to approve this request');
 }
 
 /** What two people may do at the same moment, each with a sound copy, and what may yet happen only once. */

@@ -16,26 +16,11 @@ import type { Approvable } from '../ledger/records.ts';
 import { issueSale } from '../ledger/sales.ts';
 import { postStockDoc, type StockInput } from '../ledger/stock.ts';
 import { postVoucher, type VoucherInput } from '../ledger/vouchers.ts';
-import type { ApprovalRequest } from './requests.rules.ts';
-import { can } from './rights.ts';
+import { type ApprovalRequest, mayDecide, RTYPES } from './requests.rules.ts';
+import { can, roleOf } from './rights.ts';
 import type { ApprovalRule, ApprovalType } from './roles.rules.ts';
-import './requests.rules.ts';
 
 /** The gate in front of every posting: it runs now, or a request waits for somebody who may decide it. */
-
-export const RTYPES: Record<ApprovalType, { ar: string; en: string; module: string }> = {
-  sale: { ar: 'فاتورة مبيعات', en: 'Sales invoice', module: 'sales' },
-  cn: { ar: 'إشعار دائن', en: 'Credit note', module: 'sales' },
-  rcpt: { ar: 'سند قبض', en: 'Receipt voucher', module: 'sales' },
-  bill: { ar: 'فاتورة مورد', en: 'Supplier bill', module: 'purch' },
-  pay: { ar: 'سند صرف', en: 'Payment voucher', module: 'purch' },
-  grn: { ar: 'استلام بضاعة', en: 'Goods receipt', module: 'inv' },
-  dn: { ar: 'تسليم بضاعة', en: 'Delivery note', module: 'inv' },
-  trn: { ar: 'تحويل مخزني', en: 'Stock transfer', module: 'inv' },
-  adj: { ar: 'تسوية جرد', en: 'Stock adjustment', module: 'inv' },
-  jv: { ar: 'قيد يومية يدوي', en: 'Manual journal', module: 'gl' },
-  payroll: { ar: 'مسير رواتب', en: 'Payroll run', module: 'hr' },
-};
 
 export const request = (id: string | undefined): ApprovalRequest | undefined => S.requests.find((one) => one.id === id);
 
@@ -95,13 +80,9 @@ export const gate = operation(
     }),
 );
 
-/** Whether the signed-in user may decide the request. Nobody decides an own one, unless the company lets administrators. */
-export function canApprove(one: ApprovalRequest): boolean {
-  if (!CURU || one.status !== 'pending') return false;
-  const admin = CURU.role === 'admin';
-  if (one.by === CURU.id && !(admin && S.settings.allowAdminSelf)) return false;
-  return one.roles ? admin || one.roles.includes(CURU.role) : can(`${RTYPES[one.type].module}.post`);
-}
+/** Whether the signed-in user may decide the request. */
+export const canApprove = (one: ApprovalRequest): boolean =>
+  !!CURU && one.status === 'pending' && mayDecide(one, CURU.id, roleOf(), !!S.settings.allowAdminSelf);
 
 /** Runs the posting that a request stands for, through every layer that modules have put on it. */
 export function execRequest(one: ApprovalRequest): { id: string } {

@@ -1,5 +1,5 @@
 import { COLLECTIONS } from '../ledger/collections.ts';
-import type { ApprovalType } from './roles.rules.ts';
+import { type ApprovalType, type Role, roleCan } from './roles.rules.ts';
 
 /** Requests for approval, kept by each company for itself; none is ever deleted. */
 export interface ApprovalRequest {
@@ -31,3 +31,25 @@ declare module '../kernel/state.ts' {
 }
 
 COLLECTIONS.push({ name: 'requests', key: 'id', numbered: 'no' });
+
+/** The kinds of document that may need an approval, each with the module whose rights it takes. */
+export const RTYPES: Record<ApprovalType, { ar: string; en: string; module: string }> = {
+  sale: { ar: 'فاتورة مبيعات', en: 'Sales invoice', module: 'sales' },
+  cn: { ar: 'إشعار دائن', en: 'Credit note', module: 'sales' },
+  rcpt: { ar: 'سند قبض', en: 'Receipt voucher', module: 'sales' },
+  bill: { ar: 'فاتورة مورد', en: 'Supplier bill', module: 'purch' },
+  pay: { ar: 'سند صرف', en: 'Payment voucher', module: 'purch' },
+  grn: { ar: 'استلام بضاعة', en: 'Goods receipt', module: 'inv' },
+  dn: { ar: 'تسليم بضاعة', en: 'Delivery note', module: 'inv' },
+  trn: { ar: 'تحويل مخزني', en: 'Stock transfer', module: 'inv' },
+  adj: { ar: 'تسوية جرد', en: 'Stock adjustment', module: 'inv' },
+  jv: { ar: 'قيد يومية يدوي', en: 'Manual journal', module: 'gl' },
+  payroll: { ar: 'مسير رواتب', en: 'Payroll run', module: 'hr' },
+};
+
+/** Whether somebody with this role may decide the request. Nobody decides an own one, unless the company lets administrators. */
+export function mayDecide(one: ApprovalRequest, userId: string, role: Role | undefined, allowAdminSelf: boolean): boolean {
+  const admin = role?.id === 'admin';
+  if (one.by === userId && !(admin && allowAdminSelf)) return false;
+  return one.roles ? admin || one.roles.includes(role?.id ?? '') : roleCan(role, `${RTYPES[one.type].module}.post`);
+}
