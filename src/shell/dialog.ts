@@ -147,6 +147,7 @@ export function askWith(form: Html, at = 'ask'): void {
   morph(place, html`<div class="warn row">${form}</div>`, true);
   applyPerms(place);
   place.querySelector<HTMLElement>('input, select, button')?.focus();
+  place.scrollIntoView({ block: 'nearest' });
 }
 
 /** Asks before something that cannot be taken back; the button goes on. */
