@@ -62,18 +62,20 @@ export const navGroups = (): NavGroup[] =>
 
 const badge = (count: number | undefined): Html | false => !!count && html`<b class="ct">${count}</b>`;
 
-const link = ([route, ar, en, icon]: NavGroup['items'][number], size: number, count: number | undefined): Html =>
-  html`<a href="#${route}" data-a="nav" data-key="${route}" data-r="${route}"${route === UI.route && html` class="on" aria-current="page"`}>${ico(icon, size)}<span>${L(ar, en)}</span>${badge(count)}</a>`;
+/** On the rail the icons of the top links and of the groups stand alone: they are named all the same. */
+const link = ([route, ar, en, icon]: NavGroup['items'][number], size: number, count: number | undefined, title = ''): Html =>
+  html`<a href="#${route}" data-a="nav" data-key="${route}" data-r="${route}"${title && html` title="${title}"`}${route === UI.route && html` class="on" aria-current="page"`}>${ico(icon, size)}<span>${L(ar, en)}</span>${badge(count)}</a>`;
 
 export function navHTML(): Html {
   const counts = navCounts();
   const current = ROUTES.get(UI.route)?.k;
   return html`${navGroups().map(({ g, k, ic, items }) => {
-    if (!g || !k) return html`<div class="top" data-key="top">${items.map((item) => link(item, 17, counts[item[0]]))}</div>`;
+    if (!g || !k)
+      return html`<div class="top" data-key="top">${items.map((item) => link(item, 17, counts[item[0]], L(item[1], item[2])))}</div>`;
     const open = !!UI.navOpen[k];
     const total = items.reduce((n, [route]) => n + (counts[route] ?? 0), 0);
     return html`<div class="${['grp', open && 'open', k === current && 'cur'].filter(Boolean).join(' ')}" data-key="${k}" data-g="${k}">
-      <button class="gh" data-a="navgrp" data-g="${k}" aria-expanded="${String(open)}">${ico(ic ?? '', 17)}<span>${L(...g)}</span>${badge(total)}<i class="chev">${ico('chev', 14)}</i></button>
+      <button class="gh" data-a="navgrp" data-g="${k}" aria-label="${L(...g)}" aria-expanded="${String(open)}">${ico(ic ?? '', 17)}<span>${L(...g)}</span>${badge(total)}<i class="chev">${ico('chev', 14)}</i></button>
       <div class="gb"><div><h4>${L(...g)}</h4>${items.map((item) => link(item, 16, counts[item[0]]))}</div></div>
     </div>`;
   })}`;
@@ -141,7 +143,18 @@ export const shell = (body: Html, acts: Html): Html => html`<div class="app">
   <div class="veil" data-a="navclose"></div>
   <main class="main" id="main">${topHTML(acts)}<div class="view" id="view">${body}</div></main>${tabBar()}</div>`;
 
+/** What opened the drawer: the focus returns there. */
+let opener: HTMLElement | undefined;
+
+function openDrawer(button: HTMLElement): void {
+  opener = button;
+  document.body.classList.add('navopen');
+  // Only what is seen can take the focus.
+  setTimeout(() => document.querySelector<HTMLElement>('.nav .on, .nav:not(:has(.on)) a')?.focus(), 50);
+}
+
 export function closeDrawer(): void {
+  if (document.body.classList.contains('navopen')) opener?.focus({ preventScroll: true });
   document.body.classList.remove('navopen');
   for (const group of document.querySelectorAll('.grp.fly')) group.classList.remove('fly');
 }
@@ -166,7 +179,7 @@ export function install(): void {
       savePrefs();
       document.body.classList.toggle('rail', P.rail && !isMobile());
     },
-    navopen: () => document.body.classList.add('navopen'),
+    navopen: openDrawer,
     navclose: closeDrawer,
     quick() {
       const entries = QUICK.filter(([, , , , , right]) => can(right));
