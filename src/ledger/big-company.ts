@@ -190,5 +190,6 @@ export function bigCompany(seed = 1): CompanyData {
     post(dateOf(n, manual + 1), 'manual', '', '', [...lines, { acc: pick(['1101', '1102', '2108']), cr: total }]);
   }
   Object.assign(d.seq, { jv: ENTRIES, inv: 10_000, icv: 10_000, rv: d.vouchers.length, grn: 10_000, dn: 10_000 });
-  return d;
+  // As it lies in memory once it has been loaded.
+  return JSON.parse(JSON.stringify(d));
 }
