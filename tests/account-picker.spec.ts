@@ -7,8 +7,9 @@ test('an account is found and picked by keyboard alone', async ({ page }) => {
   const dialog = page.locator('#ov');
   const parent = dialog.locator('.pick');
   await expect(parent).toHaveText('— حساب جذري —');
-  // A letter opens the picker; hamza and final letters may be written either way.
   await expect(parent).toBeFocused();
+  await page.keyboard.press('Enter');
+  // Hamza and final letters may be written either way, and the words may stand in the path.
   await page.keyboard.type('غير المتداوله اهلاك');
   const accounts = page.locator('.ap').getByRole('option');
   await expect(accounts).toHaveText([/^129مجمع الإهلاك/]);
@@ -16,7 +17,7 @@ test('an account is found and picked by keyboard alone', async ({ page }) => {
   await expect(accounts).toHaveCount(0);
   await expect(parent).toBeFocused();
 
-  await page.keyboard.press('ArrowDown');
+  // A letter opens the picker too and begins the search.
   await page.keyboard.type('5');
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');

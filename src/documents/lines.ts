@@ -76,6 +76,8 @@ export interface CellPlace {
 /** A kind of line: what its grid shows, how a new row begins, which rows are worth saving. */
 export interface LineKind {
   columns: (doc: EditedDocument) => readonly string[];
+  /** Columns that have another width here. */
+  widths?: Readonly<Record<string, string>>;
   blank: () => GridLine;
   keeps: (line: GridLine) => boolean;
   /** What choosing an item fills in. */
@@ -261,6 +263,7 @@ export const LCOLS: Record<string, LineKind> = {
   },
   jv: {
     columns: () => ['acc', 'note', 'dr', 'cr', 'proj', 'ct'],
+    widths: { acc: '26%' },
     blank: () => ({ acc: '', note: '', dr: 0, cr: 0, proj: '', ct: '' }),
     keeps: (line) => !!line.acc || n(line.dr) !== 0 || n(line.cr) !== 0,
     totals: journalTotals,
@@ -300,10 +303,12 @@ export const totalsHTML = operation('totalsHTML', (): Html => (DOC?.lk && kindOf
 /** The grid of the edited document. */
 export const linesHTML = operation('linesHTML', (): Html => {
   const doc = DOC as EditedDocument;
-  const columns = kindOf(doc.lk as string).columns(doc);
+  const kind = kindOf(doc.lk as string);
+  const columns = kind.columns(doc);
   return html`<div class="tw"><table class="t cards lines"><thead><tr><th class="k1">#</th>${columns.map((key) => {
     const column = LH[key];
-    return html`<th${column?.n && html` class="n"`}${column?.w && html` style="inline-size:${column.w}"`}>${L(...(column?.h ?? ['', '']))}</th>`;
+    const width = kind.widths?.[key] ?? column?.w;
+    return html`<th${column?.n && html` class="n"`}${width && html` style="inline-size:${width}"`}>${L(...(column?.h ?? ['', '']))}</th>`;
   })}<th class="rm"></th></tr></thead><tbody>${doc.lines.map((_, index) => lineRow(doc, index))}</tbody></table></div>
 <div class="lfoot"><div class="row">${LINE_BUTTONS(doc)}<button class="btn sm" type="button" data-a="ladd">${ico('plus', 15)}${L('إضافة سطر', 'Add line')}</button></div><dl class="ltot" id="ltot">${totalsHTML()}</dl></div>`;
 });
