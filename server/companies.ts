@@ -9,7 +9,7 @@ import { ensureCollections } from '../src/ledger/collections.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
 import type { Database } from './database.ts';
 import { JsonText } from './json.ts';
-import { badRequest, Refusal } from './refusals.ts';
+import { Refusal } from './refusals.ts';
 import { checkChange, keyOf, type Writer } from './upload-rules.ts';
 
 /**
@@ -193,10 +193,9 @@ export function createCompanies(db: Database) {
           : cjs(doc) === cjs(sent.data);
       return same ? { version: now.version } : { version: now.version, data: textAsDocument(now), renum };
     } catch (error) {
-      if (!(error instanceof TErr)) console.error(`Upload of company ${id}`, error);
-      const refusal =
-        error instanceof Refusal ? error : error instanceof TErr ? new Refusal(422, error.ar, error.en) : badRequest();
-      throw held.version ? refusal.with({ latest: textAsDocument(held), version: held.version }) : refusal;
+      if (!(error instanceof TErr) || !held.version) throw error;
+      const refusal = error instanceof Refusal ? error : new Refusal(422, error.ar, error.en);
+      throw refusal.with({ latest: textAsDocument(held), version: held.version });
     }
   }
 

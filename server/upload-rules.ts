@@ -52,12 +52,9 @@ function changesOf(before: CompanyData, after: CompanyData): Change[] {
 
 const isPlain = (value: unknown): value is Rec => typeof value === 'object' && value !== null && !Array.isArray(value);
 
-/** Whether the new value only fills in what was empty: that is what a page does by itself when it opens an older document. */
+/** Whether the new value only adds what was not there: that is what a page does by itself when it opens an older document. */
 const completes = (was: unknown, is: unknown): boolean =>
-  was === null ||
-  was === '' ||
-  cjs(was) === cjs(is) ||
-  (isPlain(was) && isPlain(is) && Object.keys(was).every((name) => completes(was[name], is[name])));
+  cjs(was) === cjs(is) || (isPlain(was) && isPlain(is) && Object.keys(was).every((name) => completes(was[name], is[name])));
 
 /** What a role may do, and what it may approve because a rule names it. */
 export function rightsOf({ role, rules }: Writer) {
@@ -81,7 +78,7 @@ function mayChangeSettings(before: CompanyData, after: CompanyData, { can }: Rig
   const was = ensureTaxes(cclone(before)).settings as unknown as Rec;
   const is = after.settings as unknown as Rec;
   return (
-    (can('setup.manage') || MANAGED.every((name) => completes(was[name], is[name]))) &&
+    (can('setup.manage') || MANAGED.every((name) => cjs(was[name]) === cjs(is[name]))) &&
     (can('users.manage') || !was['allowAdminSelf'] === !is['allowAdminSelf'])
   );
 }
@@ -89,27 +86,46 @@ function mayChangeSettings(before: CompanyData, after: CompanyData, { can }: Rig
 /** Entries and moves pass with the document that names them or that they name. */
 const FOLLOWING = ['entries', 'moves'];
 
-function mayChange(changes: readonly Change[], before: CompanyData, after: CompanyData, rights: Rights): boolean {
-  if (!rights.worksAtAll) return changes.length === 0;
+/** The changes that the rights do not cover. */
+function beyond(changes: readonly Change[], before: CompanyData, after: CompanyData, rights: Rights): Change[] {
+  if (!rights.worksAtAll) return [...changes];
   const named = new Set(
     changes.filter(({ name }) => !FOLLOWING.includes(name)).flatMap(({ was, is }) => [...textsIn([was, is])]),
   );
-  return changes.every(({ name, was, is }) => {
-    if (name === 'settings') return mayChangeSettings(before, after, rights);
-    if (was && completes(was, is)) return true;
+  return changes.filter(({ name, was, is }) => {
+    if (name === 'settings') return !mayChangeSettings(before, after, rights);
     const one = (is ?? was) as Rec & Partial<JournalEntry> & Partial<StockMove>;
     const follows = [one.id, one.src?.id, one.reversalOf, one.reversedBy, one.doc?.replace(/:x$/, '')];
-    if (FOLLOWING.includes(name) && follows.some((id) => id && named.has(id))) return true;
+    if (FOLLOWING.includes(name) && follows.some((id) => id && named.has(id))) return false;
     const { modules } = COLLECTIONS.find((list) => list.name === name) ?? {};
     const those = typeof modules === 'function' ? modules(String(one['kind'])) : modules;
-    return !those || those.some(rights.works);
+    return !!those && !those.some(rights.works);
   });
 }
 
-/** Whether nothing has been done in the books but to open them. */
-function onlyOpened(before: CompanyData, after: CompanyData): boolean {
+/**
+ * Whether the page has made the changes by itself: on opening an older document it brings it up to date.
+ * Nobody is refused for that. What the user may not change is left out.
+ */
+function madeByPage(changes: readonly Change[], before: CompanyData, after: CompanyData): boolean {
   const known = new Set(before.audit);
-  return after.audit.every((one) => known.has(one) || ['login', 'logout', 'support'].includes(one.act));
+  const done = after.audit.filter((one) => !known.has(one));
+  if (done.length && done.every((one) => ['login', 'logout', 'support'].includes(one.act))) return true;
+  const nobody = rightsOf({ id: '', role: undefined, rules: [] });
+  return changes.every(({ name, was, is }) =>
+    name === 'settings' ? mayChangeSettings(before, after, nobody) : was ? completes(was, is) : name === 'accounts',
+  );
+}
+
+function leaveOut(changes: readonly Change[], before: CompanyData, after: CompanyData): CompanyData {
+  const old = before as unknown as Rec;
+  const next = new Map<string, unknown>(Object.entries(after));
+  for (const { name, was, is } of changes) {
+    const list = (next.get(name) ?? []) as unknown[];
+    if (!Array.isArray(old[name] ?? list)) next.set(name, was);
+    else next.set(name, is ? list.flatMap((one) => (one === is ? (was ?? []) : [one])) : [...list, was]);
+  }
+  return Object.fromEntries([...next].filter(([, value]) => value !== undefined)) as unknown as CompanyData;
 }
 
 /** Refuses what the writer may not do. Gives the document that may be stored. */
@@ -122,10 +138,10 @@ export function checkChange(before: CompanyData, after: CompanyData, writer: Wri
     return after;
   }
   const changes = changesOf(before, after);
-  if (!mayChange(changes, before, after, rights)) {
-    // What a page brings up to date by itself on opening is left out when its user may not change it.
-    if (onlyOpened(before, after)) return { ...before, audit: after.audit };
-    throw notYours();
+  const refused = beyond(changes, before, after, rights);
+  if (refused.length) {
+    if (!madeByPage(refused, before, after)) throw notYours();
+    return checkChange(before, leaveOut(refused, before, after), writer);
   }
   for (const change of changes) {
     checkPosting(change, rights);

@@ -1,0 +1,328 @@
+import { join } from 'node:path';
+import { DatabaseSync } from '@photostructure/sqlite';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { merge3 } from '../src/cloud/merge.rules.ts';
+import { dupNumbers } from '../src/cloud/numbers.rules.ts';
+import { setClock } from '../src/kernel/clock.ts';
+import { S, setP, type User } from '../src/kernel/state.ts';
+import { audit } from '../src/ledger/audit.ts';
+import { approveBill, saveBill } from '../src/ledger/bills.ts';
+import { checkBooks } from '../src/ledger/check-books.ts';
+import { postDraft, reverseEntry, saveJournalDraft } from '../src/ledger/posting.ts';
+import type { Account, CompanyData, JournalEntry, JournalLine } from '../src/ledger/records.ts';
+import { issueSale, saveSale } from '../src/ledger/sales.ts';
+import { postStockDoc } from '../src/ledger/stock.ts';
+import { settleVat } from '../src/ledger/vat.ts';
+import { postVoucher } from '../src/ledger/vouchers.ts';
+import { COMPANY, newTenant, TENANT } from './seed.ts';
+import { demo, Page } from './testing.ts';
+
+const server = await demo();
+const date = '2026-07-01';
+let now = Date.now();
+
+const roles = ['admin', 'cfo', 'accountant', 'sales', 'store', 'hr', 'auditor'] as const;
+type Role = (typeof roles)[number];
+const people = new Map<Role, ConstructorParameters<typeof Page>>();
+for (const role of roles) {
+  const somebody = await server.as(role);
+  people.set(role, [somebody, (await somebody.call('GET /api/bootstrap')).me as User]);
+}
+const open = (role: Role): Promise<Page> => new Page(...(people.get(role) as ConstructorParameters<typeof Page>)).load();
+
+beforeEach(() => setClock(() => now++));
+setP({ lang: 'en', theme: 'auto', view: 'auto' });
+
+const saleDraft = (price = 100): string =>
+  saveSale({ kind: 'inv', ct: 'cust', date, lines: [{ desc: 'x', qty: 1, price, tax: 'S', acc: '4101' }] }).id;
+const billDraft = (): string =>
+  saveBill({ ct: 'sup', date, lines: [{ desc: 'x', qty: 1, price: 50, tax: 'S', acc: '5202' }] }).id;
+const receipt = (amount = 10) => postVoucher({ kind: 'rcpt', date, method: '1102', ct: 'cust', amount });
+const journalDraft = (on = date, cr = 5): string =>
+  saveJournalDraft({
+    date: on,
+    memo: 'x',
+    lines: [
+      { acc: '1102', dr: 5 },
+      { acc: '1101', cr },
+    ] as unknown as JournalLine[],
+  }).id;
+const receive = () => postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 5, cost: 2 }] });
+
+// The company has a customer, a supplier, an item, and of each kind of draft one that waits.
+const first = await open('admin');
+const drafts = first.work(() => {
+  S.contacts.push(
+    { id: 'cust', kind: 'customer', code: 'C-1', ar: 'عميل', en: 'Customer' },
+    { id: 'sup', kind: 'supplier', code: 'S-1', ar: 'مورد', en: 'Supplier' },
+  );
+  S.items.push({ id: 'PIPE', code: 'PIPE', ar: 'أنبوب', en: 'Pipe', type: 'stock' });
+  return { sale: saleDraft(), bill: billDraft(), journal: journalDraft() };
+});
+const posted = first.work(() => postDraft(journalDraft()).id);
+await first.send();
+
+/** What the server holds, which must be sound. */
+async function held(): Promise<CompanyData> {
+  const { books } = await open('admin');
+  expect([checkBooks(books), dupNumbers(books)]).toEqual([[], null]);
+  return books;
+}
+
+describe('several people at once', () => {
+  test('keep everything they do, each number once', async () => {
+    const pages = await Promise.all([open('admin'), open('cfo'), open('accountant')]);
+    const ids = pages.flatMap((page, n) =>
+      page.work(() => [issueSale(saleDraft(100 + n)).id, receipt().id, issueSale(saleDraft()).id]),
+    );
+    const before = await held();
+    expect((await Promise.all(pages.map((page) => page.send()))).map(([status]) => status)).toEqual([200, 200, 200]);
+    const after = await held();
+    expect([...after.sales, ...after.vouchers].map((one) => one.id)).toEqual(expect.arrayContaining(ids));
+    expect(after.sales.length - before.sales.length).toBe(6);
+    for (const one of after.sales.filter((sale) => sale.je)) {
+      const posting = after.entries.find((entry) => entry.id === one.je);
+      expect([posting?.ref, posting?.memo]).toEqual([one.no, `Sales invoice ${one.no} · Customer`]);
+    }
+    const counts = after.sales.map((one) => one.icv).filter(Boolean);
+    expect(new Set(counts).size).toBe(counts.length);
+    expect(pages[2]?.renum).toContainEqual({ from: 'INV-00001', to: expect.stringMatching(/^INV-0000[3-6]$/) });
+    // Whoever came last has what the server holds; the others get it with the next poll.
+    expect(pages[2]?.books).toEqual(after);
+  });
+
+  const twice: [what: string, work: () => unknown, leftOver: number][] = [
+    ['reverse an entry', () => reverseEntry(posted, date), 422],
+    ['issue a draft', () => issueSale(drafts.sale), 422],
+    ['approve a bill', () => approveBill(drafts.bill), 422],
+    // A journal is its own entry: nothing is left over.
+    ['post a journal', () => postDraft(drafts.journal), 200],
+  ];
+  test.each(twice)('cannot both %s', async (_, work, leftOver) => {
+    const [one, other, late] = [await open('admin'), await open('cfo'), await open('accountant')];
+    for (const page of [one, other, late]) page.work(work);
+    const count = (await held()).entries.length;
+    expect(await one.send()).toEqual([200]);
+    expect(await other.send()).toEqual([409, 'Another user changed the same data at the same time']);
+    expect(other.books).toEqual(await held());
+    // A page that merges the first one's change into its own has the second posting left over.
+    const { out } = merge3(late.base, late.books, one.books);
+    Object.assign(late, { base: one.books, books: out, version: one.version });
+    expect((await late.send())[0]).toBe(leftOver);
+    const { entries } = await held();
+    expect(entries.length - count).toBeLessThan(2);
+  });
+
+  test('run the depreciation or settle the VAT of a period once', async () => {
+    const [one, other] = [await open('admin'), await open('cfo')];
+    for (const page of [one, other]) page.work(() => settleVat('2026-07-01', '2026-09-30'));
+    expect(await one.send()).toEqual([200]);
+    expect(await other.send()).toEqual([422, 'Another user has already done the same']);
+  });
+
+  test('lose nothing to a change of the same list of accounts or taxes, unless it is the same account', async () => {
+    const account = (code: string, en: string) => () => {
+      S.accounts.push({ ...(S.accounts.find((one) => one.code === '5202') as Account), code, en, role: null });
+    };
+    const [one, other, third] = [await open('admin'), await open('cfo'), await open('accountant')];
+    one.work(account('5290', 'Parking'));
+    other.work(account('5291', 'Tolls'));
+    third.work(account('5290', 'Flowers'));
+    expect([await one.send(), await other.send(), (await third.send())[0]]).toEqual([[200], [200], 409]);
+    const { accounts } = await held();
+    expect(accounts.filter((one) => one.code.startsWith('529')).map((one) => one.en)).toEqual(['Parking', 'Tolls']);
+  });
+});
+
+describe('what an upload may not do', () => {
+  const set = (change: (d: CompanyData) => unknown) => () => change(S);
+  const noRight = [403, 'You do not have permission for this action'];
+  const frozen = [422, 'Posted entries cannot be edited'];
+  const entryOf = (d: CompanyData) => d.entries.find((one) => one.id === posted) as JournalEntry;
+
+  // biome-ignore format: a table
+  test.each<[who: Role, what: string, work: () => unknown, expected: (number | string)[]]>([
+    ['sales', 'a draft invoice', () => saleDraft(), [200]],
+    ['sales', 'an invoice issued without the right to post', () => issueSale(saleDraft()), noRight],
+    ['sales', 'a receipt with its entry', () => receipt(), [200]],
+    ['sales', 'a supplier bill', () => billDraft(), noRight],
+    ['sales', 'a journal entry of no document', () => postDraft(journalDraft()), noRight],
+    ['sales', 'a supplier', set((d) => Object.assign(d.contacts[1] as object, { ar: 'x' })), noRight],
+    ['sales', 'a customer', set((d) => Object.assign(d.contacts[0] as object, { phone: '1' })), [200]],
+    ['sales', 'the lock date', set((d) => Object.assign(d.settings, { lockDate: '2026-01-01' })), noRight],
+    ['sales', 'a setting that a module keeps', set((d) => Object.assign(d.settings, { module: { on: true } })), [200]],
+    ['store', 'a goods receipt with its moves and its entry', receive, [200]],
+    ['store', 'the price of an item', set((d) => Object.assign(d.items[0] as object, { price: 7 })), [200]],
+    ['store', 'an employee', set((d) => d.employees.push({ id: 'E1', code: 'E1', ar: 'x', en: 'x' })), noRight],
+    ['auditor', 'a customer', set((d) => { Object.assign(d.contacts[0] as object, { phone: '2' }); audit('edit', 'customer'); }), noRight],
+    ['accountant', 'a bill', () => approveBill(billDraft()), [200]],
+    ['accountant', 'a journal posted without the right to', () => postDraft(journalDraft()), noRight],
+    ['accountant', 'self-approval by administrators', set((d) => Object.assign(d.settings, { allowAdminSelf: true })), noRight],
+    ['cfo', 'the lock date', set((d) => Object.assign(d.settings, { lockDate: '2025-12-31' })), [200]],
+    ['cfo', 'the lines of a posted entry', set((d) => Object.assign(entryOf(d).lines[0] as object, { dr: 9 })), frozen],
+    ['cfo', 'the end of a posted entry', set((d) => d.entries.splice(d.entries.indexOf(entryOf(d)), 1)), frozen],
+    ['admin', 'an entry that does not balance', set((d) => { const one = postDraft(journalDraft()); Object.assign(one.lines[0] as object, { dr: 9 }); return d; }), [422, expect.stringMatching(/^Entry JV-\d+ is not balanced$/)]],
+    ['admin', 'an invoice that names no entry', set((d) => Object.assign(d.sales.find((one) => one.je) as object, { je: '' })), [422, expect.stringMatching(/^Document INV-\d+ has no entry$/)]],
+  ])('%s changes %s', async (who, _, work, expected) => {
+    const page = await open(who);
+    const before = await held();
+    page.work(work);
+    expect(await page.send()).toEqual(expected);
+    // A refusal brings the page what holds.
+    if (expected[0] !== 200) expect([page.books, await held()]).toEqual([before, before]);
+  });
+});
+
+describe('what an upload may do whoever sends it', () => {
+  test('sign in: what the page brought up to date by itself is taken from who may change it', async () => {
+    const opened = async (role: Role, did: () => void = () => {}) => {
+      const page = await open(role);
+      page.work(() => {
+        for (const one of S.items) Object.assign(one, { cat: 'GEN' });
+        audit('login', 'session');
+        did();
+      });
+      const [status] = await page.send();
+      return [status, page.books.items[0]?.cat, page.books.audit.filter((one) => one.act === 'login').length];
+    };
+    expect(await opened('auditor')).toEqual([200, undefined, 1]);
+    // An invoice does not suffer from it either.
+    expect(await opened('sales', saleDraft)).toEqual([200, undefined, 2]);
+    expect(await opened('store')).toEqual([200, 'GEN', 3]);
+  });
+
+  test('approve what others ask for, when a rule names the role, and never the own request', async () => {
+    const users = Object.fromEntries([...people].map(([role, [, user]]) => [role, user.id]));
+    const ask = (by: Role, rulesRoles: string[] | null) => {
+      const id = saleDraft();
+      S.requests ??= [];
+      S.requests.push({
+        id: `r${id}`,
+        no: `APR-${S.requests.length + 1}`,
+        type: 'sale',
+        amount: 1,
+        desc: '',
+        ref: id,
+        payload: null,
+        by: users[by] as string,
+        at: '',
+        status: 'pending',
+        roles: rulesRoles,
+        reason: 'rule',
+      });
+      return id;
+    };
+    const asker = await open('sales');
+    const [first, second] = asker.work(() => [ask('sales', ['hr']), ask('sales', null)]);
+    expect(await asker.send()).toEqual([200]);
+    const decide = async (role: Role, id: string) => {
+      const page = await open(role);
+      page.work(() => {
+        issueSale(id);
+        Object.assign(S.requests.find((one) => one.ref === id) as object, { status: 'approved', decidedBy: users[role] });
+      });
+      return page.send();
+    };
+    const [admin] = people.get('admin') as ConstructorParameters<typeof Page>;
+    const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
+    for (const rule of store.approvalRules) if (rule.type === 'sale') rule.roles = ['hr'];
+    await admin.call('PUT /api/tenants/:id/store', store, TENANT);
+
+    expect((await decide('sales', first))[0]).toBe(403);
+    expect(await decide('cfo', first)).toEqual([422, 'You are not authorised to approve this request']);
+    expect(await decide('hr', first)).toEqual([200]);
+    expect(await decide('cfo', second)).toEqual([200]);
+  });
+
+  test('leave an old fault as it is', async () => {
+    const page = await open('admin');
+    // Written past the checks, as an older edition may have left it.
+    const database = new DatabaseSync(join(server.data, 'tarqel.db'));
+    const text = JSON.stringify(page.books.entries).slice(0, -1).replace('"dr":5', '"dr":6');
+    database.prepare("UPDATE piece SET text = ? WHERE member = 'entries'").run(text);
+    server.restart();
+    const sales = await open('sales');
+    expect(checkBooks(sales.books)).toHaveLength(1);
+    sales.work(receipt);
+    expect(await sales.send()).toEqual([200]);
+    database.prepare("UPDATE piece SET text = replace(text, '\"dr\":6', '\"dr\":5') WHERE member = 'entries'").run();
+    database.close();
+    server.restart();
+    await held();
+  });
+});
+
+describe('an upload whose answer is lost', () => {
+  test('is not taken twice, though its numbers were changed and the server started again', async () => {
+    const [one, other] = [await open('admin'), await open('cfo')];
+    for (const page of [one, other]) page.work(() => issueSale(saleDraft()));
+    await one.send();
+    const lost = other.upload();
+    const somebody = other.somebody;
+    const { renum } = await somebody.call('PUT /api/companies/:id', lost, COMPANY);
+    const after = await held();
+    server.restart();
+    expect(await other.send(lost)).toEqual([200]);
+    expect([other.renum, other.books, await held()]).toEqual([renum, after, after]);
+  });
+
+  test('leaves the old state or the new one, wherever the server stops', async () => {
+    const database = new DatabaseSync(join(server.data, 'tarqel.db'));
+    const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
+    for (const table of ['piece', 'earlier', 'upload', 'company']) {
+      const page = await open('admin');
+      const before = await held();
+      page.work(() => {
+        issueSale(saleDraft());
+        S.settings.paymentTerms++;
+      });
+      const upload = page.upload();
+      // The write stops in the middle: what came before it in the same upload must go as well.
+      for (const event of ['INSERT', 'UPDATE'])
+        database.exec(`CREATE TRIGGER stop${event} BEFORE ${event} ON ${table} BEGIN SELECT RAISE(ABORT, 'stopped'); END`);
+      expect((await page.somebody.ask('PUT', `/api/companies/${COMPANY}`, upload)).status).toBe(500);
+      expect(await held()).toEqual(before);
+      database.exec('DROP TRIGGER stopINSERT; DROP TRIGGER stopUPDATE');
+      server.restart();
+      expect(await held()).toEqual(before);
+      expect(await page.send(upload)).toEqual([200]);
+      expect((await held()).sales).toHaveLength(before.sales.length + 1);
+    }
+    expect(logged).toHaveBeenCalledTimes(4);
+    logged.mockRestore();
+    database.close();
+  });
+});
+
+describe('a whole document', () => {
+  const whole = async (role: Role, change: (d: CompanyData) => void, version?: number) => {
+    const page = await open(role);
+    change(page.books);
+    return page.send({ version: version ?? page.version, data: page.books, tenant: TENANT });
+  };
+
+  test('is taken when nobody else has changed the books, and changes what it changes', async () => {
+    const before = await held();
+    expect(await whole('sales', (d) => Object.assign(d.contacts[0] as object, { phone: '3' }))).toEqual([200]);
+    expect(await whole('sales', (d) => Object.assign(d.contacts[1] as object, { ar: 'y' }))).toEqual([403, expect.any(String)]);
+    expect(await whole('admin', () => {}, 1)).toEqual([409, 'Another user changed the same data at the same time']);
+    expect((await held()).contacts[0]).toEqual({ ...before.contacts[0], phone: '3' });
+  });
+
+  test('takes the place of the books after a restore or a fresh start', async () => {
+    const fresh = newTenant('', '', { ar: 'جديد', en: 'New' }, 'x').company;
+    const begin = (d: CompanyData) => {
+      for (const name of Object.keys(d)) delete d[name as keyof CompanyData];
+      Object.assign(d, fresh);
+    };
+    expect(await whole('accountant', begin)).toEqual([403, expect.any(String)]);
+    expect(await whole('cfo', begin)).toEqual([200]);
+    expect(await held()).toEqual(fresh);
+    const [somebody] = people.get('store') as ConstructorParameters<typeof Page>;
+    expect((await somebody.call('GET /api/platform')).data.tenants[0]?.companies[0]).toMatchObject({
+      id: COMPANY,
+      ar: 'جديد',
+      en: 'New',
+    });
+  });
+});
