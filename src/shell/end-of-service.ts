@@ -48,24 +48,24 @@ export const eosRuleHint = (): string => L(...(RULES[CC()] ?? SAUDI_RULE));
 interface Formula {
   first: readonly [ar: string, en: string];
   years?: number;
-  then?: readonly [ar: string, en: string];
+  after?: readonly [ar: string, en: string];
   until?: readonly [ar: string, en: string];
 }
 
 const FORMULAS: Record<string, Formula> = {
   QA: { first: ['21 يوماً أساسياً ×', '21 days basic ×'] },
-  KW: { first: ['15 يوماً عن', '15 days ×'], years: 5, then: ['30 يوماً عن', '30 days ×'] },
+  KW: { first: ['15 يوماً عن', '15 days ×'], years: 5, after: ['30 يوماً عن', '30 days ×'] },
   BH: {
     first: ['نصف شهر عن', 'Half month ×'],
     years: 3,
-    then: ['شهر عن', 'one month ×'],
+    after: ['شهر عن', 'one month ×'],
     until: ['سنة حتى فبراير 2024', 'yrs to Feb 2024'],
   },
   OM: { first: ['أجر أساسي شهر ×', 'One month basic ×'] },
-  AE: { first: ['21 يوماً أساسي عن', '21 days basic ×'], years: 5, then: ['30 يوماً عن', '30 days ×'] },
+  AE: { first: ['21 يوماً أساسي عن', '21 days basic ×'], years: 5, after: ['30 يوماً عن', '30 days ×'] },
 };
 
-const SAUDI_FORMULA: Formula = { first: ['نصف أجر عن', 'Half wage ×'], years: 5, then: ['أجر كامل عن', 'full wage ×'] };
+const SAUDI_FORMULA: Formula = { first: ['نصف أجر عن', 'Half wage ×'], years: 5, after: ['أجر كامل عن', 'full wage ×'] };
 
 const figure = (text: string): Html => html`<span class="num">${text}</span>`;
 
@@ -74,8 +74,8 @@ export function eosCalcText(years: number, _wage: number, full: number, factor: 
   const country = CC();
   if (country === 'EG' || country === 'JO') return html`${L('مشمول بالتأمينات الاجتماعية', 'Covered by social insurance')}`;
   const own = FORMULAS[country];
-  const { first, years: limit = Number.POSITIVE_INFINITY, then, until = ['سنة', 'yrs'] } = own ?? SAUDI_FORMULA;
+  const { first, years: limit = Number.POSITIVE_INFINITY, after, until = ['سنة', 'yrs'] } = own ?? SAUDI_FORMULA;
   return html`${L(...first)} ${figure(fmt(Math.min(years, limit), 3))}${
-    then && years > limit && html` + ${L(...then)} ${figure(fmt(years - limit, 3))}`
+    after && years > limit && html` + ${L(...after)} ${figure(fmt(years - limit, 3))}`
   } ${L(...(until as [string, string]))} = ${figure(fmt(full))}${(!own || factor < 100) && html` × ${figure(`${factor}%`)}`}`;
 }
