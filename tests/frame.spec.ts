@@ -29,6 +29,17 @@ test('a list and its dialog work by keyboard, and the focus returns to the row',
   await expect(row).toContainText('Paid in advance');
 });
 
+test('a change that this device could not store is no success', async ({ page }) => {
+  await openBooks(page, 'setup');
+  await page.evaluate(() => {
+    Storage.prototype.setItem = () => {
+      throw new Error('full');
+    };
+  });
+  await page.getByRole('button', { name: 'Save' }).click();
+  await expect(page.locator('#toast')).toContainText('Could not save on this device');
+});
+
 test('an unknown address opens the dashboard, a forbidden one the first screen that is allowed', async ({ page }) => {
   await openBooks(page, 'constructor', { role: 'store' });
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('Approvals');
