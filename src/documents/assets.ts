@@ -1,4 +1,4 @@
-import { type Html, html, type Piece } from '../kernel/html.ts';
+import { type Html, html } from '../kernel/html.ts';
 import { morph } from '../kernel/morph.ts';
 import { operation } from '../kernel/operation.ts';
 import { DOC, S, setDOC } from '../kernel/state.ts';
@@ -20,7 +20,7 @@ import { disposeAsset } from '../ledger/disposal.ts';
 import { accLabel, asset, assetCat, bill, employee, role } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
 import type { FixedAsset } from '../ledger/records.ts';
-import { cur, D, M, pill } from '../shell/cells.ts';
+import { cur, D, fact, M, pill } from '../shell/cells.ts';
 import { ask, askPlace, askWith, openModal } from '../shell/dialog.ts';
 import { chk, fld, inp, put, sel, ticked, v, vn } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
@@ -244,8 +244,6 @@ function assetView(id: string): void {
   const one = asset(id);
   if (!one) return;
   const active = one.status === 'active';
-  const fact = (label: string, value: Piece): Html | false =>
-    value !== undefined && value !== '' && html`<div><dt>${label}</dt><dd>${value}</dd></div>`;
   const posted = S.depRuns
     .flatMap((run) =>
       run.status === 'posted' ? run.lines.filter((line) => line.asset === id).map((line) => ({ run, amt: line.amt })) : [],

@@ -1,4 +1,4 @@
-import { type Html, html } from '../kernel/html.ts';
+import { html } from '../kernel/html.ts';
 import { operation } from '../kernel/operation.ts';
 import { DOC, type EditedDocument, S, setDOC } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
@@ -9,7 +9,7 @@ import { accLabel, bill, contact, item, role, stockDoc } from '../ledger/lookups
 import { fmt, sum } from '../ledger/money.ts';
 import type { Bill, BillLine, StockDoc } from '../ledger/records.ts';
 import { settled } from '../ledger/settled.ts';
-import { D, docNo, M, pill, Q } from '../shell/cells.ts';
+import { D, docNo, fact, M, pill, Q } from '../shell/cells.ts';
 import { ask, askPlace, closeModal, openModal } from '../shell/dialog.ts';
 import { fld, inp, type Option, put, sel, v } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
@@ -177,7 +177,6 @@ function billView(id: string): void {
   const state = shownState(d);
   const total = docTotals(d);
   const assets = S.assets.filter((one) => one.src?.t === 'bill' && one.src.id === d.id).map((one) => one.code);
-  const fact = (label: string, value: Html | string): Html => html`<div><dt>${label}</dt><dd>${value}</dd></div>`;
   openModal({
     cls: 'wide',
     att: ['bill', d.id],

@@ -1,4 +1,4 @@
-import { type Html, html, type Piece } from '../kernel/html.ts';
+import { type Html, html } from '../kernel/html.ts';
 import { operation } from '../kernel/operation.ts';
 import { DOC, type EditedDocument, S, setDOC } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
@@ -7,7 +7,7 @@ import { acc, asset, bill, contact, entry, payrollRun, sale, stockDoc, voucher }
 import { sum } from '../ledger/money.ts';
 import { checkDate, deleteDraft, normLines, postDraft, reverseEntry, saveJournalDraft } from '../ledger/posting.ts';
 import type { AccountType, JournalEntry, JournalLine } from '../ledger/records.ts';
-import { D, docNo, M, pill } from '../shell/cells.ts';
+import { D, docNo, fact, M, pill } from '../shell/cells.ts';
 import { askPlace, askWith, closeModal, openModal } from '../shell/dialog.ts';
 import { fld, inp, v } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
@@ -166,7 +166,6 @@ function entryView(id: string): void {
   if (!one) return;
   const state = stateOf(one);
   const source = sourceOf(one);
-  const fact = (label: string, value: Piece): Html => html`<div><dt>${label}</dt><dd>${value}</dd></div>`;
   const number = (other: string | undefined): Html => html`<span class="num">${entry(other)?.no}</span>`;
   openModal({
     cls: 'wide',

@@ -11,7 +11,7 @@ import { checkDate, postEntry, reverseEntry } from '../ledger/posting.ts';
 import type { Bill, DocCurrency, LineInput, Sale } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { postVoucher } from '../ledger/vouchers.ts';
-import { cur, M } from '../shell/cells.ts';
+import { cur, fact, M } from '../shell/cells.ts';
 import { openModal } from '../shell/dialog.ts';
 import { figure, fld, inp, sel, v, vn } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
@@ -65,7 +65,6 @@ function fxCalc(): { cleared: number; cash: number; difference: number; gain: bo
 
 function calcBox(): Html {
   const { cleared, cash, difference, gain } = fxCalc();
-  const fact = (label: string, value: Html): Html => html`<div><dt>${label}</dt><dd>${value}</dd></div>`;
   return html`${fact(L('يُقفل من رصيد الفاتورة (بسعرها)', 'Clears from the invoice (at its rate)'), M(cleared))}${fact(L('المبلغ بالريال اليوم', 'Riyals today'), M(cash))}${
     Math.abs(difference) > LEAST &&
     fact(

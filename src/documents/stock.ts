@@ -1,4 +1,4 @@
-import { type Html, html, type Piece } from '../kernel/html.ts';
+import { type Html, html } from '../kernel/html.ts';
 import { operation } from '../kernel/operation.ts';
 import { slot } from '../kernel/slot.ts';
 import { DOC, type EditedDocument, S, setDOC } from '../kernel/state.ts';
@@ -9,7 +9,7 @@ import { bill, contact, item, itemCat, project, role, sale, stockDoc, wh } from 
 import { fmtQ, r2, r4, sum } from '../ledger/money.ts';
 import type { StockDoc, StockDocLine, StockKind } from '../ledger/records.ts';
 import { averageOf, avgCost, cancelStockDoc, postStockDoc, stockMap } from '../ledger/stock.ts';
-import { D, M, pill, Q } from '../shell/cells.ts';
+import { D, fact, M, pill, Q } from '../shell/cells.ts';
 import { ask, askPlace, openModal } from '../shell/dialog.ts';
 import { fld, inp, type Option, sel, v } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
@@ -176,7 +176,6 @@ function saveEdited(): void {
 function stockDocView(id: string): void {
   const d = stockDoc(id);
   if (!d) return;
-  const fact = (label: string, value: Piece): Html | false => !!value && html`<div><dt>${label}</dt><dd>${value}</dd></div>`;
   const posted = d.status === 'posted';
   openModal({
     cls: 'mid',

@@ -1,4 +1,4 @@
-import { type Html, html, type Piece } from '../kernel/html.ts';
+import { type Html, html } from '../kernel/html.ts';
 import { morph } from '../kernel/morph.ts';
 import { DOC, type EditedDocument, S, setDOC } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
@@ -10,7 +10,7 @@ import { r2, sum } from '../ledger/money.ts';
 import type { Bill, Sale, Voucher, VoucherLine } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { cancelVoucher, editVoucher, openDocsFor, postVoucher, voucherEditBlock } from '../ledger/vouchers.ts';
-import { cur, D, M, pill } from '../shell/cells.ts';
+import { cur, D, fact, M, pill, stamp } from '../shell/cells.ts';
 import { lazySel } from '../shell/choices.ts';
 import { ask, askPlace, closeModal, openModal } from '../shell/dialog.ts';
 import { area, figure, fld, inp, put, sel, v, vn } from '../shell/fields.ts';
@@ -384,7 +384,6 @@ function voucherView(id: string): void {
   const posted = one.status === 'posted';
   const mayEdit = can(`${moduleOf(one.kind)}.edit`);
   const block = posted && mayEdit ? voucherEditBlock(one) : '';
-  const fact = (label: string, value: Piece): Html => html`<div><dt>${label}</dt><dd>${value}</dd></div>`;
   const documents = one.alloc ?? [];
   const history = [...(one.history ?? [])].reverse();
   openModal({
@@ -426,7 +425,7 @@ function voucherView(id: string): void {
         [
           {
             h: L('وقت التعديل', 'Edited at'),
-            f: (row) => html`<span class="num">${row.at.slice(0, 16).replace('T', ' ')}</span>`,
+            f: (row) => stamp(row.at),
           },
           { h: L('بواسطة', 'By'), f: (row) => row.by },
           { h: L('كان بتاريخ', 'Was dated'), f: (row) => D(row.date) },

@@ -53,6 +53,13 @@ export const Q = (value: unknown): Html => html`<span class="num">${fmtQ(value)}
 export const D = (date: string | null | undefined): Html =>
   date ? html`<span class="num">${date}</span>` : html`<span class="muted">—</span>`;
 
+/** A moment as it is stored, in UTC: to the minute, or as far as the given length reaches. */
+export const stamp = (at: string | undefined, length = 16): Html => D(at?.slice(0, length).replace('T', ' '));
+
+/** One cell of `<dl class="facts">`; none without a value. */
+export const fact = (label: string, value: Piece, classes = ''): Html | false =>
+  !!value && html`<div${classes && html` class="${classes}"`}><dt>${label}</dt><dd>${value}</dd></div>`;
+
 /** The number of a document, as a list shows it; a draft has none. */
 export const docNo = (no: string): Html =>
   no ? html`<span class="num code">${no}</span>` : html`<span class="muted">${L('مسودة', 'Draft')}</span>`;

@@ -13,7 +13,7 @@ import type { Bill, Contact, JournalEntry, JournalLine, Sale } from '../ledger/r
 import { saleBalance } from '../ledger/sales.ts';
 import { settled } from '../ledger/settled.ts';
 import { contactInUse } from '../ledger/use.ts';
-import { cur, D, M } from './cells.ts';
+import { cur, D, fact, M } from './cells.ts';
 import { openModal } from './dialog.ts';
 import { ico } from './icons.ts';
 import {
@@ -238,8 +238,6 @@ function contactCard(id: string): void {
   const customer = c.kind === 'customer';
   const own = openBalances(c.kind).filter(([one]) => one.ct === id);
   const number = (text: string | undefined): Piece => (text ? html`<span class="num">${text}</span>` : '—');
-  const fact = (label: string, value: Piece, classes = ''): Html =>
-    html`<div${classes && html` class="${classes}"`}><dt>${label}</dt><dd>${value}</dd></div>`;
   const button = (action: string, of: string, label: string, classes = ''): Html =>
     html`<button class="btn ${classes}" data-a="${action}" data-k="${of}" data-ct="${id}">${label}</button>`;
   openModal({

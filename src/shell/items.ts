@@ -8,7 +8,7 @@ import { nextCode } from '../ledger/numbers.ts';
 import type { Item, StockKind, Warehouse } from '../ledger/records.ts';
 import { averageOf, type ItemStock, stockMap } from '../ledger/stock.ts';
 import { itemInUse, whInUse } from '../ledger/use.ts';
-import { D, M, pill, Q } from './cells.ts';
+import { D, fact, M, pill, Q } from './cells.ts';
 import { openModal } from './dialog.ts';
 import {
   activePill,
@@ -240,7 +240,6 @@ function itemCard(id: string): void {
     return;
   }
   const held = stockMap().get(id) ?? NOTHING;
-  const fact = (label: string, value: Html): Html => html`<div><dt>${label}</dt><dd>${value}</dd></div>`;
   openModal({
     title: html`${nm(one)} <span class="num muted">${one.code}</span>`,
     cls: 'wide',

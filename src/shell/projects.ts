@@ -1,4 +1,4 @@
-import { html, type Piece } from '../kernel/html.ts';
+import { html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { balMap, signed } from '../ledger/balances.ts';
@@ -10,7 +10,7 @@ import { nextCode } from '../ledger/numbers.ts';
 import { projectMap, projectPL } from '../ledger/projects.ts';
 import type { Project } from '../ledger/records.ts';
 import { projectInUse } from '../ledger/use.ts';
-import { D, M, pill } from './cells.ts';
+import { D, fact, M, pill } from './cells.ts';
 import { openModal } from './dialog.ts';
 import {
   CARD_BUTTONS,
@@ -123,7 +123,6 @@ function projectCard(id: string): void {
   const accounts = S.accounts.filter(
     ({ code, type, postable }) => postable && (type === 'revenue' || type === 'expense') && map.has(code),
   );
-  const fact = (label: string, value: Piece) => html`<div><dt>${label}</dt><dd>${value}</dd></div>`;
   openModal({
     title: nm(one),
     cls: 'mid',
