@@ -4,8 +4,8 @@ import { nowISO } from '../kernel/clock.ts';
 import { operation, optional } from '../kernel/operation.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
-import { faCatSub, faDropAccounts, faEnsure } from './asset-accounts.ts';
-import { accumDep, createAssetRecord } from './assets.ts';
+import { faCatSub, faEnsure } from './asset-accounts.ts';
+import { accumDep, createAssetRecord, dropAsset } from './assets.ts';
 import { audit } from './audit.ts';
 import { todayISO } from './dates.ts';
 import { checkLines, docTotals, lineCalc, withRates } from './lines.ts';
@@ -157,10 +157,7 @@ export const voidBill = operation('voidBill', (id: string, date: string = todayI
     if (bought.some((one) => one.status !== 'active' || accumDep(one) !== 0))
       fail('أصول هذه الفاتورة عليها إهلاك أو تم استبعادها', 'Assets from this bill have depreciation or were disposed');
     reverseEntry(d.je ?? '', date, `${L('إلغاء فاتورة المورد ', 'Cancel supplier bill ')}${d.no}`);
-    for (const one of bought) {
-      keep(S.assets).splice(S.assets.indexOf(one), 1);
-      faDropAccounts(one);
-    }
+    bought.forEach(dropAsset);
     const receipt = stockDoc(d.grn);
     if (receipt?.billed === d.id) delete keep(receipt).billed;
     keep(d).status = 'void';
