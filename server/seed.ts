@@ -67,6 +67,8 @@ export function newTenant(id: string, companyId: string, names: { ar: string; en
   };
 }
 
+export type Visitor = ReturnType<typeof visitor>;
+
 export const TENANT = 'Tdemo01';
 export const COMPANY = 'Cdemo01';
 

@@ -14,8 +14,9 @@ import { issueSale, saveSale } from '../src/ledger/sales.ts';
 import { postStockDoc } from '../src/ledger/stock.ts';
 import { settleVat } from '../src/ledger/vat.ts';
 import { postVoucher } from '../src/ledger/vouchers.ts';
+import { Page } from './page.ts';
 import { COMPANY, newTenant, TENANT } from './seed.ts';
-import { demo, Page } from './testing.ts';
+import { demo } from './testing.ts';
 
 const server = await demo();
 const date = '2026-07-01';

@@ -1,0 +1,64 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { User } from '../src/kernel/state.ts';
+import { bigCompany } from '../src/ledger/big-company.ts';
+import type { CompanyData } from '../src/ledger/records.ts';
+import { issueSale, saveSale } from '../src/ledger/sales.ts';
+import { createApp } from './app.ts';
+import { Page } from './page.ts';
+import { fill, TENANT, visitor } from './seed.ts';
+
+const ENTRIES = 10_000;
+const RUNS = 21;
+
+/** The first entries of the large company, with the documents that belong to them. */
+function company(): CompanyData {
+  const d = bigCompany();
+  d.entries.length = ENTRIES;
+  const kept = new Set(d.entries.map((one) => one.id));
+  const has = (one: { je?: string }): boolean => kept.has(one.je ?? '');
+  Object.assign(d, { sales: d.sales.filter(has), vouchers: d.vouchers.filter(has), stockDocs: d.stockDocs.filter(has) });
+  const docs = new Set(d.stockDocs.map((one) => one.id));
+  d.moves = d.moves.filter((one) => docs.has(one.doc));
+  return d;
+}
+
+/** How long the server takes to store one more invoice of a company with 10,000 journal entries. */
+export default async function measure(): Promise<Record<string, number>> {
+  const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
+  const app = createApp({ data, hashCost: 2, twoStepOptional: true });
+  try {
+    await fill(app);
+    const admin = visitor(app);
+    await admin.signIn({ username: 'admin', password: 'tarqel2026' });
+    const sent = { data: company(), version: 0, tenant: TENANT };
+    await admin.call('PUT /api/companies/:id', sent, 'Clarge1');
+    const page = await new Page(admin, { id: 'admin', username: 'admin' } as User, 'Clarge1').load();
+    const times: number[] = [];
+    for (let run = 0; run < RUNS; run++) {
+      page.work(() =>
+        issueSale(
+          saveSale({
+            kind: 'inv',
+            ct: 'c1',
+            date: '2026-07-01',
+            lines: [{ desc: 'x', qty: 1, price: 100, tax: 'S', acc: '4101' }],
+          }).id,
+        ),
+      );
+      const upload = page.upload();
+      const start = performance.now();
+      const answer = await admin.ask('PUT', '/api/companies/Clarge1', upload);
+      times.push(performance.now() - start);
+      const { version, error } = await answer.json();
+      if (error) throw new Error(error.en);
+      Object.assign(page, { base: structuredClone(page.books), version });
+    }
+    times.sort((a, b) => a - b);
+    return { serverStore: Math.round((times[RUNS >> 1] as number) * 10) / 10 };
+  } finally {
+    app.close();
+    rmSync(data, { recursive: true });
+  }
+}

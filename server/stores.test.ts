@@ -1,0 +1,172 @@
+import { expect, test, vi } from 'vitest';
+import type { Reply, StoreUpload } from '../src/cloud/contract.ts';
+import type { TenantStore } from '../src/kernel/state.ts';
+import { COMPANY, newTenant, TENANT } from './seed.ts';
+import { demo, told } from './testing.ts';
+
+const server = await demo();
+const [operator, admin, sales, cfo] = [
+  await server.as('operator'),
+  await server.as('admin'),
+  await server.as('sales'),
+  await server.as('cfo'),
+];
+
+const load = () => admin.call('GET /api/tenants/:id/store', undefined, TENANT);
+/** A page's copy of the subscriber's store after a change, as it is sent. */
+const changed = ({ store, version }: Reply<'GET /api/tenants/:id/store'>, change: (store: TenantStore) => void): StoreUpload => {
+  const copy = structuredClone(store);
+  change(copy);
+  return { ...copy, version } as unknown as StoreUpload;
+};
+const send = (body: unknown, somebody = admin) => told(somebody.ask('PUT', `/api/tenants/${TENANT}/store`, body));
+const user = (store: TenantStore, role: string) =>
+  store.users.find((one) => one.username.startsWith(role)) as TenantStore['users'][number];
+
+test('an ordinary user changes the company opened last and nothing else', async () => {
+  const before = await load();
+  const reply = await sales.call(
+    'PUT /api/tenants/:id/store',
+    changed(before, (store) => {
+      Object.assign(user(store, 'sales'), { lastCo: COMPANY, role: 'admin' });
+      Object.assign(user(store, 'cfo'), { lastCo: 'other', ar: 'x' });
+      store.roles.length = 0;
+    }),
+    TENANT,
+  );
+  Object.assign(user(before.store, 'sales'), { lastCo: COMPANY });
+  expect(reply).toEqual(before);
+  expect(await load()).toEqual(before);
+});
+
+test('what two administrators change at once is all kept; of the same thing the later', async () => {
+  const before = await load();
+  const one = changed(before, (store) => {
+    Object.assign(user(store, 'store'), { ar: 'أمين', role: 'sales' });
+    store.roles.push({ id: 'r1', ar: 'دور', en: 'Role', perms: ['dash.view'] });
+  });
+  const other = changed(before, (store) => {
+    Object.assign(user(store, 'store'), { en: 'Keeper', role: 'accountant' });
+    Object.assign(store.approvalRules[0] as object, { min: 7 });
+  });
+  expect([await send(one), await send(other)]).toEqual([[200], [200]]);
+  const { store, version } = await load();
+  expect(user(store, 'store')).toMatchObject({ ar: 'أمين', en: 'Keeper', role: 'accountant' });
+  expect([store.roles.at(-1)?.id, store.approvalRules[0]?.min, version]).toEqual(['r1', 7, before.version + 2]);
+});
+
+test.each<[what: string, change: (store: TenantStore) => unknown, text: string]>([
+  [
+    'the own role',
+    (store) => Object.assign(user(store, 'admin'), { role: 'cfo' }),
+    'You cannot deactivate yourself or change your own role',
+  ],
+  [
+    'a role in use',
+    (store) =>
+      store.roles.splice(
+        store.roles.findIndex((one) => one.id === 'hr'),
+        1,
+      ),
+    'This role is assigned to users. Change their role first',
+  ],
+  [
+    'an e-mail address in use',
+    (store) => Object.assign(user(store, 'hr'), { email: 'Operator@example.com' }),
+    'This email is linked to another user',
+  ],
+])('an administrator cannot change %s', async (_, change, text) => {
+  const before = await load();
+  expect(await send(changed(before, change))).toEqual([422, text]);
+  expect(await load()).toEqual(before);
+});
+
+test('one active administrator stays, and who is deactivated is out at once', async () => {
+  const without = changed(await load(), (store) => Object.assign(user(store, 'admin'), { active: false }));
+  expect(await send(without, operator)).toEqual([422, 'At least one active administrator must remain']);
+  expect(await send(changed(await load(), (store) => Object.assign(user(store, 'cfo'), { active: false })))).toEqual([200]);
+  expect((await cfo.ask('GET', '/api/versions')).status).toBe(401);
+  expect((await cfo.ask('POST', '/api/auth/login', { login: 'cfo', password: 'tarqel2026' })).status).toBe(422);
+});
+
+test('a company that a user adds, or renames, is in everybody’s list', async () => {
+  const { company } = newTenant('', '', { ar: 'فرع', en: 'Branch' }, 'x');
+  const { plat } = await sales.call('GET /api/versions');
+  await admin.call('PUT /api/companies/:id', { data: company, version: 0, tenant: TENANT }, 'Cbranch');
+  company.settings.company.en = 'Second branch';
+  await admin.call('PUT /api/companies/:id', { data: company, version: 1, tenant: TENANT }, 'Cbranch');
+  expect((await sales.call('GET /api/versions')).plat).toBeGreaterThan(plat);
+  const { data } = await sales.call('GET /api/platform');
+  expect(data.tenants[0]?.companies.map((one) => one.en)).toEqual(['Oasis Trading', 'Second branch']);
+});
+
+test('of two operators who change the platform store the second gets the first one’s', async () => {
+  const { data, version } = await operator.call('GET /api/platform');
+  const next = structuredClone(data);
+  Object.assign(next.tenants[0] as object, { notes: 'vip', companies: [] });
+  next.audit.push({ at: '2099', user: 'operator', act: 'edit', what: 'SUB-0001' });
+  next.owners = [];
+  expect(await operator.call('PUT /api/platform', { data: next, version })).toEqual({ version: version + 1 });
+  const late = await operator.ask('PUT', '/api/platform', { data, version });
+  const held = await operator.call('GET /api/platform');
+  expect([late.status, await late.json()]).toEqual([
+    409,
+    expect.objectContaining({ code: 'conflict', latest: held.data, version: version + 1 }),
+  ]);
+  expect(held.data.tenants[0]).toMatchObject({ notes: 'vip', companies: [{ id: COMPANY }, { id: 'Cbranch' }] });
+  expect(held.data.owners.map((one) => one.username)).toEqual(['operator']);
+  expect((await sales.call('GET /api/platform')).data.tenants[0]?.notes).toBe('');
+});
+
+test('a subscriber comes with all it needs and goes with all it has', async () => {
+  const other = newTenant('Tother1', 'Cother1', { ar: 'أخرى', en: 'Other' }, 'boss');
+  const taken = { ...other, admin: { ...other.admin, email: 'sales@example.com' } };
+  expect(await told(operator.ask('POST', '/api/owner/tenants', taken))).toEqual([422, 'This email is linked to another user']);
+  const reply = await operator.call('POST /api/owner/tenants', other);
+  // The number that the page had in mind is the first subscriber's.
+  expect(reply.plat.tenants.map((one) => one.code)).toEqual(['SUB-0001', 'SUB-0002']);
+  expect(reply).toMatchObject({
+    plat: { seq: { t: 2 } },
+    store: { users: [{ username: 'boss', mustChange: true }] },
+    companyVersion: 1,
+  });
+  const boss = server.visitor();
+  await boss.signIn(other.admin);
+  await boss.ask('PUT', '/api/files/Aother?company=Cother1', new Uint8Array([1]));
+  expect(Object.keys((await operator.call('GET /api/owner/tenants/:id/full', undefined, 'Tother1')).companies)).toEqual([
+    'Cother1',
+  ]);
+
+  const { plat } = await operator.call('DELETE /api/owner/tenants/:id', undefined, 'Tother1');
+  expect(plat.tenants).toHaveLength(1);
+  expect((await boss.ask('GET', '/api/versions')).status).toBe(401);
+  for (const path of ['/api/companies/Cother1', '/api/files/Aother', '/api/tenants/Tother1/store'])
+    expect((await operator.ask('GET', path)).status).toBe(403);
+  await operator.call('POST /api/owner/tenants', other);
+});
+
+test('equal errors count together, reset links stay secret, and the operator hears of new ones', async () => {
+  const report = (msg: string, url = '/#sales') =>
+    sales.call('POST /api/client-error', { msg, url, stack: 'at x (/#reset=SECRET)', ver: '3.60.0' });
+  for (const url of ['/#reset=SECRET', '/#reset=OTHER']) await report('broken', url);
+  const errors = await operator.call('GET /api/owner/errors');
+  expect(errors).toEqual([
+    expect.objectContaining({
+      src: 'client',
+      msg: 'broken',
+      path: '/#reset=',
+      who: 'sales',
+      n: 2,
+      stack: '3.60.0\nat x (/#reset=',
+    }),
+  ]);
+  const mail = await vi.waitFor(() => {
+    const [newest] = server.mails();
+    expect(newest).toContain('To: operator@example.com');
+    return newest;
+  });
+  expect(mail).toContain('client: broken');
+  expect(mail).not.toContain('SECRET');
+  for (let n = 0; n < 80; n++) await report(`flood ${n}`);
+  expect((await operator.call('GET /api/owner/errors')).length).toBeLessThan(80);
+});
