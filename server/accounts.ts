@@ -56,11 +56,13 @@ export function accountsNamed(db: Database, login: string): Account[] {
     ORDER BY instr('owner user emp staff', kind), rowid`;
 }
 
+export const emailTaken = (): Refusal =>
+  new Refusal(422, 'البريد الإلكتروني مرتبط بمستخدم آخر', 'This email is linked to another user');
+
 /** Refuses what is no e-mail address or belongs to another account of the platform. */
 export function emailRule(db: Database, email: string, ownId = ''): void {
   emailForm(email);
-  if (db.get`SELECT 1 FROM account WHERE email = ${email} AND id <> ${ownId}`)
-    throw new Refusal(422, 'البريد الإلكتروني مرتبط بمستخدم آخر', 'This email is linked to another user');
+  if (db.get`SELECT 1 FROM account WHERE email = ${email} AND id <> ${ownId}`) throw emailTaken();
 }
 
 export interface NewAccount {

@@ -10,6 +10,7 @@ import type { CompanyData } from '../src/ledger/records.ts';
 import type { Database } from './database.ts';
 import { JsonText } from './json.ts';
 import { Refusal } from './refusals.ts';
+import { platformChanged } from './stores.ts';
 import { checkChange, keyOf, type Writer } from './upload-rules.ts';
 
 /**
@@ -30,9 +31,12 @@ interface Held {
 /** Records in a piece of a list. */
 const PIECE = 256;
 /** Characters of documents that are kept in memory. */
-const MEMORY = 64e6;
+const MEMORY = 40e6;
 /** So many versions back, changes can still be merged. */
 const REMEMBERED = 2000;
+
+/** Whether patches carry the member as a whole, so that merging needs to know what it was. */
+const travelsWhole = (name: string, value: unknown): boolean => name !== 'audit' && name !== 'seq' && !isRecArr(value);
 
 /** The text of a member. The pieces of a list lack its closing bracket. */
 const closed = (pieces: readonly string[]): readonly string[] => (pieces[0]?.[0] === '[' ? [...pieces, ']'] : pieces);
@@ -91,11 +95,8 @@ export function createCompanies(db: Database) {
     const held = memory.get(id);
     if (held) return keepInMemory(id, held);
     const pieces = new Map<string, string[]>();
-    for (const { member, text } of db.all<{
-      member: string;
-      text: string;
-    }>`SELECT member, text FROM piece WHERE company = ${id} ORDER BY rowid`)
-      pieces.set(member, [...(pieces.get(member) ?? []), text]);
+    const rows = db.all<{ member: string; text: string }>`SELECT member, text FROM piece WHERE company = ${id} ORDER BY rowid`;
+    for (const { member, text } of rows) pieces.set(member, [...(pieces.get(member) ?? []), text]);
     const doc = JSON.parse(textOfDocument(pieces)) as CompanyData;
     const version = db.get<{ version: number }>`SELECT version FROM company WHERE id = ${id}`?.version ?? 0;
     return keepInMemory(id, { version, doc, pieces, faults: pieces.size ? faultsOf(doc) : [] });
@@ -138,8 +139,7 @@ export function createCompanies(db: Database) {
         if (texts.length) pieces.set(name, texts);
         if (texts === old) continue;
         storePieces(id, name, texts, old);
-        // Lists of records with an id are merged record by record; they need no memory.
-        if (!isRecArr(was[name])) db.run`INSERT INTO earlier VALUES (${id}, ${name}, ${held.version}, ${textOf(old)})`;
+        if (travelsWhole(name, was[name])) db.run`INSERT INTO earlier VALUES (${id}, ${name}, ${held.version}, ${textOf(old)})`;
       }
       db.run`DELETE FROM earlier WHERE doc = ${id} AND until < ${version - REMEMBERED}`;
       if (uploadId) db.run`INSERT INTO upload VALUES (${id}, ${uploadId}, ${version}, ${cjs(renum)})`;
@@ -158,7 +158,7 @@ export function createCompanies(db: Database) {
       UPDATE company SET ar = iif(${ar || ''} = '', ar, ${ar || ''}), en = iif(${en || ''} = '', en, ${en || ''})
       WHERE id = ${id} AND (${ar || ''} NOT IN ('', ar) OR ${en || ''} NOT IN ('', en))`;
     // The operator's page changes its own copy and sends it.
-    if (changed && !support) db.run`UPDATE platform SET version = version + 1`;
+    if (changed && !support) platformChanged(db);
   }
 
   function storePieces(id: string, name: string, texts: readonly string[], old: readonly string[]): void {

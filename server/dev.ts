@@ -1,5 +1,13 @@
 import { createApp } from './app.ts';
+import { fill, visitor } from './seed.ts';
 import { settingsFrom } from './settings.ts';
 
+// Development has data of its own, so that its well-known passwords never open anything else.
+const DATA = `node_modules/.dev-data-${process.env['PORT'] || 5173}`;
+const settings = settingsFrom({ DATA, TWO_STEP: 'optional', ...process.env });
+
 /** The API inside the dev server, which serves the page itself. */
-export const app = createApp(settingsFrom(process.env));
+export const app = createApp({ ...settings, hashCost: 10 });
+
+// It begins with the people of the demonstration.
+if (!(await visitor(app).call('GET /api/setup/status')).hasOwner) await fill(app);

@@ -1,7 +1,9 @@
+import { promisify } from 'node:util';
+import { brotliCompress, constants } from 'node:zlib';
 import type { Context, Hono } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
 import { deleteCookie, getCookie, setCookie } from 'hono/cookie';
-import type { ZodType } from 'zod';
+import { type ZodType, z } from 'zod';
 import type { Body, Endpoints, Reply, SessionKind } from '../src/cloud/contract.ts';
 import { type Account, accountById } from './accounts.ts';
 import type { Attempts } from './attempts.ts';
@@ -65,6 +67,22 @@ export function callerOf({ db }: Server, c: Context): Account | undefined {
   return account?.active ? account : undefined;
 }
 
+const shorten = promisify(brotliCompress);
+
+/** Company documents shrink to a tenth, in less time than it takes to send them. */
+async function send(c: Context, text: string): Promise<Response> {
+  c.header('Content-Type', 'application/json');
+  if (text.length < 100_000 || !c.req.header('Accept-Encoding')?.includes('br')) return c.body(text);
+  c.header('Content-Encoding', 'br');
+  return c.body(new Uint8Array(await shorten(text, { params: { [constants.BROTLI_PARAM_QUALITY]: 1 } })));
+}
+
+/** The operator's people and those of the subscribers. */
+export const SIGNED_IN = ['owner', 'user'] as const;
+
+/** A text in the body of a request. */
+export const text = z.string().max(1000);
+
 interface Call<E extends keyof Endpoints, A> {
   account: A;
   body: Body<E>;
@@ -86,10 +104,19 @@ interface Rule {
 
 const tooLarge = (): Refusal => new Refusal(413, 'البيانات المرسلة كبيرة جداً', 'What was sent is too large');
 
-/**
- * The one way in which an endpoint is defined: it asks for the header that other sites cannot send, for a
- * session of the right kind and for a body of the right form before the work begins.
- */
+function admit(server: Server, c: Context, rule: Rule): Account | undefined {
+  // Other sites cannot send this header.
+  if (c.req.method !== 'GET' && c.req.header('X-Tarqel') !== '1') throw notYours();
+  const account = callerOf(server, c);
+  if (!rule.for) return account;
+  if (!account) throw noSession();
+  if (!rule.early && mustSwitchOn(server, account))
+    throw new Refusal(403, 'فعّل التحقق بخطوتين لتكمل', 'Switch on two-step verification to continue', { code: 'mfa_required' });
+  if (!rule.for.includes(account.kind)) throw notYours();
+  return account;
+}
+
+/** The one way in which an endpoint is defined: who may call and in what form is asked before the work begins. */
 export function endpoints(app: Hono, server: Server) {
   type Work<E extends keyof Endpoints, A> = (call: Call<E, A>) => Reply<E> | Response | Promise<Reply<E> | Response>;
   function endpoint<E extends keyof Endpoints>(
@@ -106,22 +133,15 @@ export function endpoints(app: Hono, server: Server) {
         throw tooLarge();
       },
     });
-    app.on(method, path, limit, async (c) => {
-      if (method !== 'GET' && c.req.header('X-Tarqel') !== '1') throw notYours();
-      const account = callerOf(server, c);
-      if (rule.for) {
-        if (!account) throw noSession();
-        if (!rule.early && mustSwitchOn(server, account))
-          throw new Refusal(403, 'فعّل التحقق بخطوتين لتكمل', 'Switch on two-step verification to continue', {
-            code: 'mfa_required',
-          });
-        if (!rule.for.includes(account.kind)) throw notYours();
-      }
+    app.on(method, path, async (c) => {
+      const account = admit(server, c, rule);
+      // Nobody who may not call is listened to for long.
+      await limit(c, () => Promise.resolve());
       const body = rule.body && (await c.req.json().catch(() => undefined));
       // The body itself goes on, not the copy that was checked: the order of its members counts.
       if (rule.body && !rule.body.safeParse(body).success) throw badRequest();
       const reply = await work({ account: account as never, body, id: c.req.param('id') ?? '', c });
-      return reply instanceof Response ? reply : c.body(textOfReply(reply), 200, { 'Content-Type': 'application/json' });
+      return reply instanceof Response ? reply : send(c, textOfReply(reply));
     });
   }
   return endpoint;

@@ -1,4 +1,4 @@
-import type { Endpoint, Server } from './endpoint.ts';
+import { type Endpoint, type Server, SIGNED_IN } from './endpoint.ts';
 import { notYours } from './refusals.ts';
 import { companyFor, writerIn } from './stores.ts';
 import { rightsOf } from './upload-rules.ts';
@@ -6,7 +6,6 @@ import { rightsOf } from './upload-rules.ts';
 /** Attachments. The page makes their ids; a file belongs to one company for good. */
 
 const LARGEST = 15 * 1024 * 1024;
-const SIGNED_IN = ['owner', 'user'] as const;
 
 interface FileRow {
   company: string;

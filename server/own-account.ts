@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { type Account, emailRule, newRecovery, setPassword, useCode } from './accounts.ts';
-import { type Endpoint, type Server, tokenOf, twoStepDemand } from './endpoint.ts';
+import { type Endpoint, type Server, SIGNED_IN, text, tokenOf, twoStepDemand } from './endpoint.ts';
 import { secretFits } from './passwords.ts';
 import { Refusal } from './refusals.ts';
 import { wrongCode } from './sign-in.ts';
@@ -8,9 +8,6 @@ import { tenantRow, writerIn } from './stores.ts';
 import { keyUri, newKey } from './two-step.ts';
 
 /** What people change of the account with which they are signed in. */
-
-const text = z.string().max(1000);
-const SIGNED_IN = ['owner', 'user'] as const;
 
 export function install(endpoint: Endpoint, server: Server): void {
   const { db, attempts, hashCost } = server;

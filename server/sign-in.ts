@@ -13,14 +13,12 @@ import {
   setPassword,
   useCode,
 } from './accounts.ts';
-import { type Endpoint, mustSwitchOn, type Server, signIn, signOut } from './endpoint.ts';
+import { type Endpoint, mustSwitchOn, type Server, SIGNED_IN, signIn, signOut, text } from './endpoint.ts';
 import { hashSecret, secretFits } from './passwords.ts';
 import { Refusal } from './refusals.ts';
 import { companiesFor, logPlatform, platformFor, storeOf } from './stores.ts';
 import { countTry, endToken, holderOf, issueToken } from './tokens.ts';
 
-const text = z.string().max(1000);
-const SIGNED_IN = ['owner', 'user'] as const;
 const TRIES = 5;
 
 /** Everything a page needs to begin. The operator gets the subscribers' documents only on opening one. */

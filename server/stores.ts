@@ -1,10 +1,10 @@
 import type { StoreUpload, UserFields } from '../src/cloud/contract.ts';
 import { cjs } from '../src/cloud/hash.rules.ts';
-import { merge3 } from '../src/cloud/merge.rules.ts';
+import { largest, merge3 } from '../src/cloud/merge.rules.ts';
 import { nowISO } from '../src/kernel/clock.ts';
 import type { PlatformStore, TenantRecord, TenantStore } from '../src/kernel/state.ts';
 import { type ApprovalRule, type Role, roleCan } from '../src/tenancy/roles.rules.ts';
-import { type Account, emailRule, seenAccount } from './accounts.ts';
+import { type Account, emailRule, emailTaken, seenAccount } from './accounts.ts';
 import type { Database } from './database.ts';
 import { badRequest, notYours, Refusal } from './refusals.ts';
 import { endTokens } from './tokens.ts';
@@ -69,7 +69,8 @@ export function changePlatform(db: Database, sent: PlatformStore, version: numbe
     for (const { id, companies: _companies, ...record } of tenants)
       db.run`UPDATE tenant SET record = ${cjs(record)} WHERE id = ${id}`;
     const held = platformRow(db).data;
-    db.run`UPDATE platform SET version = ${version + 1}, data = ${cjs({ ...rest, audit: joined(held.audit, rest.audit) })}`;
+    const next = { ...rest, seq: largest(held.seq, rest.seq), audit: joined(held.audit, rest.audit) };
+    db.run`UPDATE platform SET version = ${version + 1}, data = ${cjs(next)}`;
     return version + 1;
   });
 }
@@ -203,6 +204,8 @@ function checkStore(db: Database, { id: self }: Account, held: Changeable, next:
     throw new Refusal(422, 'الدور مسند لمستخدمين. غيّر أدوارهم أولاً', 'This role is assigned to users. Change their role first');
   for (const [id, user] of users) {
     if (!user.ar) throw badRequest();
-    if (user.email !== held.users[id]?.email) emailRule(db, user.email, id);
+    if (user.email === held.users[id]?.email) continue;
+    emailRule(db, user.email, id);
+    if (users.some(([other, { email }]) => other !== id && email === user.email)) throw emailTaken();
   }
 }

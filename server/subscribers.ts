@@ -2,14 +2,13 @@ import { z } from 'zod';
 import { cjs } from '../src/cloud/hash.rules.ts';
 import type { TenantRecord } from '../src/kernel/state.ts';
 import { prepareAccount } from './accounts.ts';
-import type { Endpoint, Server } from './endpoint.ts';
+import { type Endpoint, type Server, text } from './endpoint.ts';
 import { badRequest } from './refusals.ts';
 import { companiesFor, logPlatform, platformChanged, platformFor, storeOf, tenantRow, writerIn } from './stores.ts';
 import { companyForm, storeForm } from './uploads.ts';
 
 /** The operator's subscribers: they come with a company and an administrator, and go with all they have. */
 
-const text = z.string().max(1000);
 const newId = z.string().regex(/^\w{4,40}$/);
 
 const tenantForm = z.looseObject({
@@ -70,11 +69,10 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
   });
 
   endpoint('DELETE /api/owner/tenants/:id', { for: OPERATOR }, ({ account, id }) => {
-    const { code } = JSON.parse(tenantRow(db, id).record) as TenantRecord;
+    tenantRow(db, id);
     db.atomic(() => {
       db.run`DELETE FROM earlier WHERE doc = ${id} OR doc IN (SELECT id FROM company WHERE tenant = ${id})`;
       db.run`DELETE FROM tenant WHERE id = ${id}`;
-      logPlatform(db, account.username, 'delete', code);
       platformChanged(db);
     });
     const { data: plat, version: platVersion } = platformFor(db, account);

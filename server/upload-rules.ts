@@ -35,7 +35,7 @@ interface Change {
 
 export const keyOf = (one: unknown): unknown => (one as Rec)?.['id'] ?? (one as Rec)?.['code'] ?? cjs(one);
 
-/** Records that are the same objects in both documents have not changed. */
+/** What has changed. Records that are the same objects in both documents have not. */
 function changesOf(before: CompanyData, after: CompanyData): Change[] {
   const [b, a] = [before, after] as unknown as [Rec, Rec];
   return [...new Set([...Object.keys(b), ...Object.keys(a)])].flatMap((name): Change[] => {
@@ -75,7 +75,7 @@ const MANAGED = ['company', 'currency', 'fyStart', 'lockDate', 'paymentTerms', '
 
 function mayChangeSettings(before: CompanyData, after: CompanyData, { can }: Rights): boolean {
   // The rate of imported services follows the standard rate when a document is opened.
-  const was = ensureTaxes(cclone(before)).settings as unknown as Rec;
+  const was = ensureTaxes({ settings: cclone(before.settings) } as CompanyData).settings as unknown as Rec;
   const is = after.settings as unknown as Rec;
   return (
     (can('setup.manage') || MANAGED.every((name) => cjs(was[name]) === cjs(is[name]))) &&
@@ -154,7 +154,10 @@ export function checkChange(before: CompanyData, after: CompanyData, writer: Wri
 
 const isValid = (one: Rec | undefined): boolean => !!one && !['draft', undefined].includes(one['status'] as string);
 
-/** Drafts that the approval gate lets become valid, and the module whose right to post they need. */
+/**
+ * Drafts that the approval gate lets become valid, and the module whose right to post they need. Receipts,
+ * payments and stock documents are never drafts, and other documents post them without the gate.
+ */
 const GATED: Record<string, string> = { sales: 'sales', bills: 'purch', payrolls: 'hr', entries: 'gl' };
 
 function checkPosting({ name, was, is }: Change, { can, approves }: Rights): void {

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { CompanyUpload } from '../src/cloud/contract.ts';
 import { TENANT_MEMBERS } from '../src/cloud/patch.rules.ts';
 import { COLLECTIONS } from '../src/ledger/collections.ts';
-import type { Endpoint, Server } from './endpoint.ts';
+import { type Endpoint, type Server, SIGNED_IN, text } from './endpoint.ts';
 import { notYours, Refusal } from './refusals.ts';
 import {
   changePlatform,
@@ -18,11 +18,9 @@ import {
 
 /** How pages bring their copies of the stores up to date, and what they made of them back. */
 
-const SIGNED_IN = ['owner', 'user'] as const;
 /** Logos and pictures lie within the documents. */
 const LARGEST = 100e6;
 
-const text = z.string().max(1000);
 const record = z.record(z.string(), z.unknown());
 const counters = z.record(z.string(), z.number());
 
@@ -69,7 +67,7 @@ export const storeForm = z.object({
   version: z.number().int().optional(),
 });
 
-const platformForm = z.looseObject({ tenants: z.array(z.looseObject({ id: text })), audit: z.array(record) });
+const platformForm = z.looseObject({ tenants: z.array(z.looseObject({ id: text })), audit: z.array(record), seq: counters });
 
 const versionsOf = (rows: readonly { id: string; version: number }[]): Record<string, number> =>
   Object.fromEntries(rows.map(({ id, version }) => [id, version]));

@@ -1,13 +1,10 @@
 import { z } from 'zod';
 import { type Account, accountById, newRecovery, prepareAccount, seenAccount, setPassword } from './accounts.ts';
-import { type Endpoint, type Server, tokenOf } from './endpoint.ts';
+import { type Endpoint, type Server, SIGNED_IN, text, tokenOf } from './endpoint.ts';
 import { badRequest, notYours } from './refusals.ts';
 import { mayIn, storeOf } from './stores.ts';
 
 /** The users of a subscriber, as far as passwords and codes are concerned; all else travels with the subscriber's store. */
-
-const text = z.string().max(1000);
-const MANAGERS = ['owner', 'user'] as const;
 
 export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
   /** The named user, when the caller manages the users of that subscriber. */
@@ -28,7 +25,7 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
     password: text,
     tenant: text,
   });
-  endpoint('POST /api/users', { for: MANAGERS, body: newUser }, async ({ account, body }) => {
+  endpoint('POST /api/users', { for: SIGNED_IN, body: newUser }, async ({ account, body }) => {
     const { ar, en, role, companies = [], tenant } = body;
     if (!mayIn(db, account, tenant, 'users.manage')) throw notYours();
     if (!storeOf(db, tenant).store.roles.some((one) => one.id === role)) throw badRequest();
@@ -46,7 +43,7 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
 
   endpoint(
     'POST /api/users/:id/password',
-    { for: MANAGERS, body: z.object({ password: text }) },
+    { for: SIGNED_IN, body: z.object({ password: text }) },
     async ({ account, body, id, c }) => {
       const user = managed(account, id);
       // Who sets the own password in this way goes on with it.
@@ -61,11 +58,11 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
     },
   );
 
-  endpoint('POST /api/users/:id/recovery-code', { for: MANAGERS }, async ({ account, id }) => ({
+  endpoint('POST /api/users/:id/recovery-code', { for: SIGNED_IN }, async ({ account, id }) => ({
     code: await newRecovery(db, managed(account, id).id, hashCost),
   }));
 
-  endpoint('POST /api/users/:id/mfa-reset', { for: MANAGERS }, ({ account, id }) => {
+  endpoint('POST /api/users/:id/mfa-reset', { for: SIGNED_IN }, ({ account, id }) => {
     db.run`UPDATE account SET two_step = NULL, two_step_new = NULL WHERE id = ${managed(account, id).id}`;
     return {};
   });
