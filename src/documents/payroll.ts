@@ -17,7 +17,7 @@ import { finish, guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT, act, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { type TableColumn, tbl } from '../shell/tables.ts';
-import { canApprove, gate, pendingBanner, request, withdrawBtn } from '../tenancy/approvals.ts';
+import { gate, maySeeSalaries, pendingBanner, request, withdrawBtn } from '../tenancy/approvals.ts';
 import { can } from '../tenancy/rights.ts';
 import { save } from '../tenancy/stores.ts';
 import { jeLink } from './lines.ts';
@@ -96,9 +96,7 @@ export const dedTitle = (line: PayLine): string =>
 
 function runView(id: string): void {
   const run = payrollRun(id);
-  // The approvals inbox opens this view for everybody: salaries are shown to those who may see or decide them.
-  const asked = run?.pending ? request(run.pending) : undefined;
-  if (!run || !(can('hr.view') || (asked && canApprove(asked)))) return;
+  if (!run || !maySeeSalaries(request(run.pending))) return;
   const total = payrollTotals(run);
   const month = monLabel(run.period, true);
   const editable = isOpenDraft(run) && can('hr.create');

@@ -53,11 +53,11 @@ export const gate = operation(
       const { module } = RTYPES[type];
       if (!can(`${module}.create`))
         fail('لا تملك صلاحية إنشاء هذا المستند', 'You do not have permission to create this document');
+      const draft = refDoc(type, link.ref);
+      if (request(draft?.pending)?.status === 'pending')
+        fail('المستند بانتظار الاعتماد بالفعل', 'This document is already awaiting approval');
       const rule = ruleFor(type, amount);
       if (!rule && can(`${module}.post`)) return post();
-      const draft = refDoc(type, link.ref);
-      if (draft?.pending && request(draft.pending)?.status === 'pending')
-        fail('المستند بانتظار الاعتماد بالفعل', 'This document is already awaiting approval');
       const filed: ApprovalRequest = {
         id: uid(),
         no: nextNo('apr'),
@@ -83,6 +83,9 @@ export const gate = operation(
 /** Whether the signed-in user may decide the request. */
 export const canApprove = (one: ApprovalRequest): boolean =>
   !!CURU && one.status === 'pending' && mayDecide(one, CURU.id, roleOf(), !!S.settings.allowAdminSelf);
+
+/** Salaries are shown to those who may see them, and to whoever has to decide on them. */
+export const maySeeSalaries = (one: ApprovalRequest | undefined): boolean => can('hr.view') || (!!one && canApprove(one));
 
 /** Runs the posting that a request stands for, through every layer that modules have put on it. */
 export function execRequest(one: ApprovalRequest): { id: string } {

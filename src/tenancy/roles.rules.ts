@@ -78,6 +78,13 @@ export const defaultRoles = (): Role[] => [
   { id: 'auditor', ar: 'مراجع / مدقق', en: 'Auditor (read only)', perms: views() },
 ];
 
+/** The rights with those to view their modules, without which they are of no use. */
+export function withViews(rights: readonly string[]): string[] {
+  const all = allPerms();
+  const views = rights.map((right) => `${right.split('.')[0]}.view`).filter((view) => all.includes(view));
+  return [...new Set([...rights, ...views])];
+}
+
 /** Whether a role holds a right; the administrator holds every one. */
 export const roleCan = (role: Role | undefined, right: string): boolean =>
   !!role && (role.id === 'admin' || role.perms.includes(right));

@@ -1,0 +1,379 @@
+import { keep } from '../kernel/atomic.ts';
+import { uid } from '../kernel/chance.ts';
+import { nowISO } from '../kernel/clock.ts';
+import { type Html, html } from '../kernel/html.ts';
+import { operation } from '../kernel/operation.ts';
+import { CURU, S, TREC, UI, type User } from '../kernel/state.ts';
+import { fail, L, nm } from '../kernel/texts.ts';
+import { audit } from '../ledger/audit.ts';
+import { pill, stamp } from '../shell/cells.ts';
+import { openModal } from '../shell/dialog.ts';
+import { chk, type FieldOptions, FORM_BUTTONS, fld, inp, raw, sel, ticked, v, vn } from '../shell/fields.ts';
+import { refresh } from '../shell/frame.ts';
+import { attempt, finish, guard } from '../shell/guard.ts';
+import { ico } from '../shell/icons.ts';
+import { ACT, VIEWS, type ViewResult } from '../shell/registries.ts';
+import { type TableColumn, tabs, tbl } from '../shell/tables.ts';
+import { emailRule, usernameRule } from './accounts.ts';
+import { newPassword, setRecovery } from './credentials.ts';
+import { pwRule, usernameForm } from './passwords.rules.ts';
+import { showRecoveryCode } from './recovery.ts';
+import { RTYPES } from './requests.rules.ts';
+import { can, roleOf } from './rights.ts';
+import { ACTS, allPerms, MODS, type Role, roleCan, withViews } from './roles.rules.ts';
+
+/** The users of a subscriber, their roles and the approval rules: the same in all of its companies. */
+
+const cancel = (label: string): Html => html`<span class="sp"></span><button class="btn ghost" data-a="close">${label}</button>`;
+
+// Users
+
+const usersTable = (): Html =>
+  tbl(
+    [
+      {
+        h: L('المستخدم', 'User'),
+        f: (user) => html`<b>${nm(user)}</b><span class="s"><span class="num">${user.username}</span></span>`,
+      },
+      {
+        h: L('الدور', 'Role'),
+        f: (user) => {
+          const role = nm(roleOf(user));
+          return role && html`<span class="tag">${role}</span>`;
+        },
+      },
+      {
+        h: L('البريد', 'Email'),
+        f: (user) =>
+          user.email
+            ? html`<span class="num">${user.email}</span>`
+            : html`<span class="worse">${L('غير مرتبط', 'Not linked')}</span>`,
+      },
+      {
+        h: L('رمز الاسترداد', 'Recovery code'),
+        f: (user) =>
+          user.recHash
+            ? html`<span class="good">${L('مُفعّل', 'Set')}</span>`
+            : html`<span class="tag gold">${L('غير مُفعّل', 'Not set')}</span>`,
+      },
+      { h: L('آخر دخول', 'Last sign-in'), f: (user) => stamp(user.lastLogin) },
+      {
+        h: L('الحالة', 'Status'),
+        f: (user) =>
+          html`${pill(user.active === false ? 'inactive' : 'active')}${user.id === CURU?.id && html` <span class="tag">${L('أنت', 'you')}</span>`}`,
+      },
+    ],
+    S.users,
+    { click: 'useredit' },
+  );
+
+/** The companies among which a user's are chosen: a single one leaves nothing to choose. */
+const choosable = () => (TREC && TREC.companies.length > 1 ? TREC.companies : []);
+
+export function userForm(user?: User): void {
+  const companies = choosable();
+  const field = (id: string, label: string, value = '', o: FieldOptions = {}, required = true): Html =>
+    fld(label, inp(id, value, o), '', required);
+  openModal({
+    cls: 'mid',
+    title: user ? L('تعديل مستخدم', 'Edit user') : L('مستخدم جديد', 'New user'),
+    body: html`<div class="fgrid">${field('us_ar', L('الاسم بالعربية', 'Name (Arabic)'), user?.ar)}${field('us_en', L('الاسم بالإنجليزية', 'Name (English)'), user?.en, { ltr: true }, false)}${field(
+      'us_user',
+      L('اسم المستخدم', 'Username'),
+      user?.username,
+      { ltr: true, ro: !!user },
+    )}${field('us_email', L('البريد الإلكتروني', 'Email'), user?.email, { ltr: true, type: 'email' })}${fld(
+      L('الدور', 'Role'),
+      sel(
+        'us_role',
+        S.roles.map((role) => [role.id, nm(role)]),
+        user?.role ?? 'accountant',
+      ),
+      '',
+      true,
+    )}${field(
+      'us_pw',
+      user ? L('كلمة مرور جديدة (اتركها فارغة للإبقاء)', 'New password (leave blank to keep)') : L('كلمة المرور', 'Password'),
+      '',
+      { ltr: true, type: 'password', auto: 'new-password' },
+      !user,
+    )}${
+      companies.length > 0 &&
+      html`<div class="full"><b>${L('الشركات المسموح بها', 'Companies this user can access')}</b><div class="row">${companies.map(
+        (one) => chk(`us_co_${one.id}`, !user?.companies?.length || user.companies.includes(one.id), nm(one)),
+      )}</div></div>`
+    }${chk('us_active', user?.active !== false, L('نشط', 'Active'))}</div>`,
+    foot: html`${
+      user &&
+      html`${FORM_BUTTONS('user', user)}<button class="btn" data-a="usernewrec" data-id="${user.id}">${L('رمز استرداد جديد', 'New recovery code')}</button>`
+    }<button class="btn primary" data-a="usersave" data-id="${user?.id}">${L('حفظ', 'Save')}</button>${cancel(L('إلغاء', 'Cancel'))}`,
+  });
+}
+
+/** What the form says about a user, new or known. */
+type UserFields = Pick<User, 'username' | 'ar' | 'en' | 'email' | 'role' | 'companies'> & { active: boolean };
+
+/** Reads the user form and refuses what cannot stand. */
+function enteredUser(user: User | undefined): { fields: UserFields; password: string } {
+  const ar = v('us_ar');
+  const email = v('us_email').toLowerCase();
+  const username = user?.username ?? v('us_user').toLowerCase();
+  const password = raw('us_pw');
+  const role = v('us_role');
+  const active = ticked('us_active');
+  if (!ar) fail('الاسم مطلوب', 'Name is required');
+  emailRule(email, user?.id);
+  if (!user) {
+    usernameForm(username);
+    if (S.users.some((one) => one.username === username)) fail('اسم المستخدم مستخدم من قبل', 'Username already exists');
+    usernameRule(username);
+  }
+  if (!user || password) pwRule(password);
+  const companies = choosable();
+  const chosen = companies.filter((one) => ticked(`us_co_${one.id}`)).map((one) => one.id);
+  if (companies.length && !chosen.length) fail('اختر شركة واحدة على الأقل', 'Choose at least one company');
+  if (user?.id === CURU?.id && !(active && role === user?.role))
+    fail('لا يمكنك إيقاف حسابك أو تغيير دورك بنفسك', 'You cannot deactivate yourself or change your own role');
+  const isAdmin = (one: Pick<User, 'role' | 'active'>): boolean => one.role === 'admin' && one.active !== false;
+  if (user?.role === 'admin' && !isAdmin({ role, active }) && !S.users.some((one) => one.id !== user.id && isAdmin(one)))
+    fail('يجب أن يبقى مدير نظام نشط واحد على الأقل', 'At least one active administrator must remain');
+  return {
+    password,
+    fields: {
+      username,
+      ar,
+      en: v('us_en') || ar,
+      email,
+      role,
+      active,
+      // All of them stands for those to come as well.
+      ...(companies.length && { companies: chosen.length === companies.length ? [] : chosen }),
+    },
+  };
+}
+
+/** Makes the account of a new user, with its recovery code in the clear, once. The caller takes it into the list. */
+export const createUser = operation(
+  'createUser',
+  async (fields: UserFields, password: string): Promise<{ user: User; code: string }> => {
+    const user: User = { id: uid(), ...fields, created: nowISO(), ...(await newPassword(password)) };
+    return { user, code: await setRecovery(user) };
+  },
+);
+
+/** Gives a user another password. Answers with what the user's record has to keep of it. */
+export const replacePassword = operation(
+  'replacePassword',
+  (_user: User, password: string): Promise<Partial<User>> => newPassword(password),
+);
+
+async function saveUser(id: string | undefined): Promise<void> {
+  const find = (): User | undefined => S.users.find((one) => one.id === id);
+  const known = find();
+  const { fields, password } = enteredUser(known);
+  if (known) {
+    const secret = password && (await replacePassword(known, password));
+    finish(
+      () => {
+        // The books may have been replaced meanwhile, and the lists with them.
+        Object.assign(keep(find() as User), fields, secret);
+        if (secret) audit('reset', 'password', fields.username);
+        audit('edit', 'user', fields.username);
+      },
+      L('تم حفظ المستخدم', 'User saved'),
+    );
+    return;
+  }
+  const { user, code } = await createUser(fields, password);
+  const added = guard(
+    () => {
+      keep(S.users).push(user);
+      audit('create', 'user', user.username);
+      return true;
+    },
+    L('سلّم رمز الاسترداد للمستخدم مع بيانات الدخول', 'Hand the recovery code to the user with their sign-in details'),
+  );
+  if (!added) return;
+  refresh();
+  showRecoveryCode(code, user);
+}
+
+// Roles
+
+const rolesTable = (): Html =>
+  html`${tbl(
+    [
+      {
+        h: L('الدور', 'Role'),
+        f: (role) => html`<b>${nm(role)}</b>${role.system && html` <span class="tag">${L('أساسي', 'built-in')}</span>`}`,
+      },
+      {
+        h: L('الصلاحيات', 'Permissions'),
+        f: (role) =>
+          role.id === 'admin'
+            ? L('كل الصلاحيات', 'Everything')
+            : html`<span class="num">${role.perms.length} / ${allPerms().length}</span>`,
+      },
+      { h: L('المستخدمون', 'Users'), n: true, f: (role) => S.users.filter((user) => user.role === role.id).length },
+    ],
+    S.roles,
+    { click: 'roleedit' },
+  )}<p class="hint">${L(
+    'الترحيل والاعتماد: إصدار الفواتير، اعتماد فواتير الموردين، ترحيل السندات والقيود والمسيرات واستلام وتسليم المخزون. من لا يملك هذه الصلاحية تذهب مستنداته تلقائياً للاعتماد.',
+    'Post & approve covers issuing invoices, approving bills, posting vouchers, journals, payroll and stock documents. Without it, a user’s documents go to approval automatically.',
+  )}</p>`;
+
+export function roleForm(role?: Role): void {
+  const admin = role?.id === 'admin';
+  const shown = role ?? { id: '', perms: ['dash.view'] };
+  const columns: TableColumn<(typeof MODS)[number]>[] = [
+    { h: L('الوحدة', 'Module'), f: nm },
+    ...ACTS.map((action) => ({
+      h: nm(action),
+      c: true,
+      f: (mod: (typeof MODS)[number]) => {
+        const right = `${mod.k}.${action.k}`;
+        return (
+          mod.acts.includes(action.k) &&
+          html`<input type="checkbox" class="permbox" data-p="${right}" aria-label="${nm(mod)}: ${nm(action)}"${roleCan(shown, right) && html` checked`}${admin && html` disabled`}>`
+        );
+      },
+    })),
+  ];
+  openModal({
+    cls: 'wide',
+    title: role ? L('تعديل دور', 'Edit role') : L('دور جديد', 'New role'),
+    body: html`<div class="fgrid">${fld(L('اسم الدور بالعربية', 'Role name (Arabic)'), inp('ro_ar', role?.ar, { ro: admin }), 'span2', true)}${fld(
+      L('اسم الدور بالإنجليزية', 'Role name (English)'),
+      inp('ro_en', role?.en, { ltr: true, ro: admin }),
+      'span2',
+    )}</div>
+      ${tbl(columns, MODS, { rowCls: () => 'ctl' })}${
+        admin &&
+        html`<p class="hint">${L('دور مدير النظام يملك كل الصلاحيات ولا يُعدّل.', 'The administrator role always has every permission.')}</p>`
+      }`,
+    foot: html`${!admin && html`<button class="btn primary" data-a="rolesave" data-id="${role?.id}">${L('حفظ', 'Save')}</button>`}${
+      role &&
+      !role.system &&
+      html`<button class="btn danger" data-a="roledel" data-id="${role.id}">${L('حذف الدور', 'Delete role')}</button>`
+    }${cancel(L('إغلاق', 'Close'))}`,
+  });
+}
+
+function saveRole(id: string | undefined): void {
+  const chosen = [...document.querySelectorAll<HTMLElement>('[data-p]:checked')].map((box) => box.dataset['p'] as string);
+  const ar = v('ro_ar');
+  if (!ar) fail('اسم الدور مطلوب', 'Role name is required');
+  const fields = { ar, en: v('ro_en') || ar, perms: withViews(chosen) };
+  const role = S.roles.find((one) => one.id === id);
+  const made = { id: `r${uid().slice(0, 6)}`, ...fields };
+  if (role) Object.assign(keep(role), fields);
+  else keep(S.roles).push(made);
+  audit(role ? 'edit' : 'create', 'role', role?.id ?? made.id);
+}
+
+function deleteRole(id: string): void {
+  if (S.users.some((user) => user.role === id))
+    fail('الدور مسند لمستخدمين. غيّر أدوارهم أولاً', 'This role is assigned to users. Change their role first');
+  const roles = keep(S.roles);
+  roles.splice(
+    roles.findIndex((role) => role.id === id),
+    1,
+  );
+  for (const rule of S.approvalRules) keep(rule).roles = rule.roles.filter((role) => role !== id);
+  audit('delete', 'role', id);
+}
+
+// Approval rules
+
+const rulesForm = (): Html => html`${tbl(
+  [
+    { h: L('المستند', 'Document'), f: ({ type }) => html`<b>${nm(RTYPES[type])}</b>` },
+    {
+      h: L('مفعّلة', 'Enabled'),
+      c: true,
+      f: ({ type, enabled }) =>
+        html`<input type="checkbox" class="permbox" id="re_${type}" aria-label="${nm(RTYPES[type])}"${enabled && html` checked`}>`,
+    },
+    {
+      h: L('يحتاج اعتماداً إذا كان المبلغ ≥', 'Needs approval when amount ≥'),
+      n: true,
+      f: ({ type, min }) => inp(`rm_${type}`, min, { type: 'number' }),
+    },
+    {
+      h: L('الأدوار المخولة بالاعتماد', 'Roles that can approve'),
+      f: ({ type, roles }) =>
+        html`<div class="row">${S.roles.map((role) => chk(`rr_${type}_${role.id}`, roles.includes(role.id), nm(role)))}</div>`,
+    },
+  ],
+  S.approvalRules,
+  { rowCls: () => 'ctl' },
+)}
+  <div class="row">${chk(
+    'r_self',
+    !!S.settings.allowAdminSelf,
+    L(
+      'السماح لمدير النظام باعتماد طلباته بنفسه (للتجربة فقط، يُلغي فصل المهام)',
+      'Allow the administrator to approve their own requests (testing only; disables segregation of duties)',
+    ),
+  )}</div><div class="row"><button class="btn primary" data-a="rulesave">${L('حفظ القواعد', 'Save rules')}</button></div><p class="hint">${L(
+    'مبلغ 0 يعني أن كل مستند من هذا النوع يحتاج اعتماداً. لا يعتمد أحد طلباً أنشأه بنفسه.',
+    'An amount of 0 means every document of this type needs approval. Nobody approves their own request.',
+  )}</p>`;
+
+function saveRules(): void {
+  const entered = S.approvalRules.map(({ type }) => ({
+    enabled: ticked(`re_${type}`),
+    min: Math.max(0, vn(`rm_${type}`)),
+    roles: S.roles.map((role) => role.id).filter((id) => ticked(`rr_${type}_${id}`)),
+  }));
+  if (entered.some((rule) => rule.enabled && !rule.roles.length))
+    fail('اختر دوراً واحداً على الأقل لكل قاعدة مفعّلة', 'Choose at least one approver role for each enabled rule');
+  S.approvalRules.forEach((rule, i) => {
+    Object.assign(keep(rule), entered[i]);
+  });
+  keep(S.settings).allowAdminSelf = ticked('r_self');
+  audit('edit', 'approval rules');
+}
+
+function usersView(): ViewResult {
+  const tab = UI.tab['usr'] ?? 'users';
+  const create = (action: string, label: string): Html =>
+    html`<button class="btn primary" data-a="${action}">${ico('plus', 16)}<span class="lbl">${label}</span></button>`;
+  const [body, acts] =
+    tab === 'roles'
+      ? [rolesTable(), create('rolenew', L('دور جديد', 'New role'))]
+      : tab === 'rules'
+        ? [rulesForm()]
+        : [usersTable(), create('usernew', L('مستخدم جديد', 'New user'))];
+  return {
+    body: html`${tabs(
+      'usr',
+      [
+        ['users', L('المستخدمون', 'Users')],
+        ['roles', L('الأدوار والصلاحيات', 'Roles & permissions')],
+        ['rules', L('قواعد الاعتماد', 'Approval rules')],
+      ],
+      'users',
+    )}${body}`,
+    ...(acts && { acts }),
+  };
+}
+
+export function install(): void {
+  VIEWS.add({ users: usersView });
+  ACT.add({
+    usernew: () => userForm(),
+    // A click on a row asks for no right by itself.
+    useredit: (row) => can('users.manage') && userForm(S.users.find((one) => one.id === row.dataset['id'])),
+    usersave: (button) => attempt(button, () => saveUser(button.dataset['id'])),
+    rolenew: () => roleForm(),
+    roleedit: (row) => can('users.manage') && roleForm(S.roles.find((one) => one.id === row.dataset['id'])),
+    rolesave: (button) => finish(() => saveRole(button.dataset['id']), L('تم حفظ الدور', 'Role saved')),
+    roledel: (button) => finish(() => deleteRole(button.dataset['id'] ?? ''), L('تم الحذف', 'Deleted')),
+    rulesave() {
+      guard(saveRules, L('تم حفظ قواعد الاعتماد', 'Approval rules saved'));
+      refresh();
+    },
+  });
+}
