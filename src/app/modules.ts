@@ -11,6 +11,7 @@ import { install as vat } from '../documents/vat.ts';
 import { install as vouchers } from '../documents/vouchers.ts';
 import { install as reports } from '../reports/catalogue.ts';
 import { install as accounts } from '../shell/accounts.ts';
+import { install as auditTrail } from '../shell/audit-view.ts';
 import { install as backup } from '../shell/backup.ts';
 import { install as categories } from '../shell/categories.ts';
 import { install as companySettings } from '../shell/company-settings.ts';
@@ -23,6 +24,7 @@ import { install as master } from '../shell/master.ts';
 import { install as navigation } from '../shell/navigation.ts';
 import { install as projects } from '../shell/projects.ts';
 import { install as settings } from '../shell/settings.ts';
+import { install as approvals } from '../tenancy/approvals-inbox.ts';
 import { install as companies } from '../tenancy/companies.ts';
 import { install as passwordReset } from '../tenancy/password-reset.ts';
 import { install as recovery } from '../tenancy/recovery.ts';
@@ -30,6 +32,7 @@ import { install as signIn } from '../tenancy/sign-in.ts';
 import { install as support } from '../tenancy/support.ts';
 import { install as twoStep } from '../tenancy/two-step.ts';
 import { install as userBox } from '../tenancy/user-box.ts';
+import { install as users } from '../tenancy/users.ts';
 
 /**
  * The order of all modules, the only place that decides it: a module further down wraps what those
@@ -49,12 +52,15 @@ export const MODULES: readonly (() => void)[] = [
   companySettings,
   countries,
   backup,
+  auditTrail,
   recovery,
   userBox,
   signIn,
   passwordReset,
   support,
   companies,
+  approvals,
+  users,
   twoStep,
   lines,
   sales,
