@@ -1,0 +1,222 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { GATE, S, setCURU } from '../kernel/state.ts';
+import { saveBill } from '../ledger/bills.ts';
+import { ensureAllEmpAccounts } from '../ledger/chart.ts';
+import { checkBooks } from '../ledger/check-books.ts';
+import { preparePayroll } from '../ledger/payroll.ts';
+import { saveJournalDraft } from '../ledger/posting.ts';
+import type { JournalLine } from '../ledger/records.ts';
+import { issueSale, newCreditNoteFrom, saveSale } from '../ledger/sales.ts';
+import { postStockDoc } from '../ledger/stock.ts';
+import { openCompany, refusal, TODAY } from '../ledger/testing.ts';
+import {
+  approveRequest,
+  canApprove,
+  type Filed,
+  gate,
+  myQueue,
+  refDoc,
+  rejectRequest,
+  request,
+  withdrawRequest,
+} from './approvals.ts';
+import { type ApprovalRequest, RTYPES } from './requests.rules.ts';
+import { can } from './rights.ts';
+import { type ApprovalType, defaultRoles, defaultRules, withViews } from './roles.rules.ts';
+
+/** Signs in the user who has the role of this name; "admin2" is a second administrator. */
+const as = (id: string): void => setCURU(S.users.find((one) => one.id === id) ?? null);
+
+beforeEach(() => {
+  openCompany((d) => {
+    d.roles = defaultRoles();
+    d.approvalRules = defaultRules();
+    d.requests = [];
+    d.users = [...d.roles.map(({ id }) => [id, id] as const), ['admin2', 'admin'] as const].map(([id, role]) => ({
+      id,
+      username: id,
+      ar: id,
+      en: id,
+      email: '',
+      role,
+    }));
+    d.employees.push({ id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', nat: 'SA', basic: 6000, housing: 0, transport: 0 });
+    ensureAllEmpAccounts(d);
+  });
+});
+
+const draft = (price: number) =>
+  saveSale({ ct: 'cust', date: TODAY, lines: [{ desc: 'x', qty: 1, price, disc: 0, tax: 'Z', acc: '4101' }] });
+
+/** Submits what a user asks for; what would be posted at once is only named. */
+function submit(by: string, amount: number, type: ApprovalType = 'sale', link: Parameters<typeof gate>[3] = {}): unknown {
+  as(by);
+  return gate(type, amount, 'x', link, () => 'posted');
+}
+const file = (...args: Parameters<typeof submit>): ApprovalRequest => (submit(...args) as Filed).pendingRequest;
+
+describe('the gate', () => {
+  // Sales invoices from 100,000 need the finance manager or an administrator.
+  test.each([
+    ['accountant', 99_999.99, 'posted'],
+    ['accountant', 100_000, 'rule: cfo or admin'],
+    ['admin', 99_999.99, 'posted'],
+    ['admin', 100_000, 'rule: cfo or admin'],
+    ['sales', 0, 'perm: whoever may post'],
+    ['sales', 100_000, 'rule: cfo or admin'],
+  ])('%s, %d: %s', (by, amount, outcome) => {
+    const result = submit(by, amount);
+    const { reason, roles } = (result as Filed).pendingRequest ?? {};
+    expect(reason ? `${reason}: ${roles?.join(' or ') ?? 'whoever may post'}` : result).toBe(outcome);
+    expect(GATE.msg).toBe(reason ? 'Sent for approval as APR-00001' : '');
+    GATE.msg = '';
+  });
+
+  test('who may not create the document files nothing', () => {
+    expect(refusal(() => submit('hr', 1))).toBe('You do not have permission to create this document');
+  });
+
+  test('a switched-off rule asks for nothing, one from 0 for everything', () => {
+    expect([submit('accountant', 1e6, 'rcpt'), file('accountant', 0, 'cn').reason]).toEqual(['posted', 'rule']);
+  });
+});
+
+describe('who decides', () => {
+  test.each([
+    // Asked for by, amount, decided by, administrators may decide their own
+    ['sales', 1, 'accountant', false, true],
+    ['sales', 1, 'store', false, false],
+    ['sales', 1, 'admin', false, true],
+    ['sales', 1, 'sales', false, false],
+    ['sales', 100_000, 'accountant', false, false],
+    ['sales', 100_000, 'cfo', false, true],
+    ['cfo', 100_000, 'cfo', false, false],
+    ['cfo', 100_000, 'cfo', true, false],
+    ['cfo', 100_000, 'admin', false, true],
+    ['admin', 100_000, 'admin', false, false],
+    ['admin', 100_000, 'admin', true, true],
+    ['admin', 100_000, 'admin2', false, true],
+  ])('%s asks for %d, %s, own allowed %s: %s', (by, amount, decider, allowed, may) => {
+    S.settings.allowAdminSelf = allowed;
+    const one = file(by, amount);
+    as(decider);
+    expect([canApprove(one), myQueue().length]).toEqual([may, may ? 1 : 0]);
+    if (!may) {
+      const own = 'You cannot approve your own request (segregation of duties)';
+      expect([refusal(() => approveRequest(one.id)), refusal(() => rejectRequest(one.id, 'x'))]).toEqual([
+        by === decider ? own : 'You are not authorised to approve this request',
+        'You are not authorised to reject this request',
+      ]);
+    }
+  });
+
+  test('a role named by the rule needs no right to post', () => {
+    for (const rule of S.approvalRules) rule.roles = ['hr'];
+    const one = file('accountant', 100_000, 'sale', { ref: draft(100_000).id });
+    as('hr');
+    expect([can('sales.post'), approveRequest(one.id).status]).toEqual([false, 'approved']);
+  });
+});
+
+const journal: JournalLine[] = [
+  { acc: '5202', dr: 100, cr: 0, proj: '', cc: '' },
+  { acc: '1101', dr: 0, cr: 100, proj: '', cc: '' },
+] as JournalLine[];
+const goods = (kind: string, qty: number) => ({
+  payload: {
+    kind,
+    date: TODAY,
+    wh: 'WH-01',
+    wh2: 'WH-02',
+    ct: kind === 'grn' ? 'sup' : 'cust',
+    lines: [{ item: 'PIPE', qty, cost: 2 }],
+  },
+});
+const money = (kind: string, ct: string) => ({ payload: { kind, date: TODAY, method: '1102', amount: 50, ct } });
+/** What each kind of request stands for. */
+const LINKS: Record<ApprovalType, () => Parameters<typeof gate>[3]> = {
+  sale: () => ({ ref: draft(100).id }),
+  cn: () => ({ ref: saveSale(newCreditNoteFrom(issueSale(draft(100).id).id)).id }),
+  bill: () => ({
+    ref: saveBill({
+      ct: 'sup',
+      supRef: '7',
+      date: TODAY,
+      lines: [{ desc: 'x', acc: '5202', qty: 1, price: 100, disc: 0, tax: 'Z' }],
+    }).id,
+  }),
+  jv: () => ({ ref: saveJournalDraft({ date: TODAY, memo: 'x', lines: journal }).id }),
+  payroll: () => ({ ref: preparePayroll('2026-07').id }),
+  rcpt: () => money('rcpt', 'cust'),
+  pay: () => money('pay', 'sup'),
+  grn: () => goods('grn', 5),
+  dn: () => goods('dn', 5),
+  trn: () => goods('trn', 5),
+  adj: () => goods('adj', -5),
+};
+
+describe('a decision', () => {
+  test.each(Object.keys(RTYPES) as ApprovalType[])('%s is posted in the name of who approves it', (type) => {
+    for (const rule of S.approvalRules) Object.assign(rule, { enabled: true, min: 0 });
+    as('admin2');
+    postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 10, cost: 2 }] });
+    const one = file('admin', 100, type, LINKS[type]());
+    const waiting = refDoc(type, one.ref);
+    const from = S.audit.length;
+    as('cfo');
+    approveRequest(one.id, 'fine');
+    const records = [S.sales, S.bills, S.vouchers, S.stockDocs, S.entries, S.payrolls].flat() as { id: string; status: string }[];
+    expect(records.find((record) => record.id === one.result)?.status).toMatch(/issued|approved|posted/);
+    expect(new Set(S.audit.slice(from).map((record) => record.user))).toEqual(new Set(['cfo']));
+    if (waiting) expect(waiting).toMatchObject({ id: one.result, approvedBy: 'cfo' });
+    expect([waiting?.pending, one.status, one.note, checkBooks(S)]).toEqual([undefined, 'approved', 'fine', []]);
+    expect(refusal(() => approveRequest(one.id))).toBe('Request is not available');
+  });
+
+  test.each(['sale', 'payroll', 'pay', 'dn'] as const)(
+    'a %s that cannot be posted goes on waiting, and nothing else happens',
+    (type) => {
+      for (const rule of S.approvalRules) Object.assign(rule, { enabled: true, min: 0 });
+      as('admin');
+      const one = file('admin', 100, type, LINKS[type]());
+      S.settings.lockDate = '2026-07-31';
+      as('cfo');
+      expect(refusal(() => approveRequest(one.id))).toMatch(/^The period is locked through 2026-07-31[^(]*$/);
+      expect([one.status, myQueue()]).toEqual(['pending', [one]]);
+    },
+  );
+
+  test('a draft waits once; rejected or withdrawn it is a draft again', () => {
+    as('sales');
+    const sale = draft(100);
+    const send = () => file('sales', 100, 'sale', { ref: sale.id });
+    const first = send();
+    for (const by of ['sales', 'accountant'])
+      expect(refusal(() => submit(by, 100, 'sale', { ref: sale.id }))).toBe('This document is already awaiting approval');
+    as('accountant');
+    expect(refusal(() => rejectRequest(first.id, ''))).toBe('Enter the reason for rejection');
+    rejectRequest(first.id, 'too cheap');
+    expect(sale).toMatchObject({ status: 'draft', rejectNote: 'too cheap' });
+    const second = send();
+    expect(sale).toMatchObject({ pending: second.id, rejectNote: '' });
+    as('accountant');
+    expect(refusal(() => withdrawRequest(second.id))).toBe('Only the requester can withdraw');
+    as('sales');
+    withdrawRequest(second.id);
+    expect([request(sale.pending), sale.rejectNote, S.requests.map((one) => one.status)]).toEqual([
+      undefined,
+      '',
+      ['rejected', 'withdrawn'],
+    ]);
+  });
+});
+
+test('rights bring the view of their module', () => {
+  expect(withViews(['sales.create', 'sales.post', 'users.manage', 'gl.view'])).toEqual([
+    'sales.create',
+    'sales.post',
+    'users.manage',
+    'gl.view',
+    'sales.view',
+  ]);
+});
