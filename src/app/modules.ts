@@ -9,6 +9,9 @@ import { install as settlement } from '../documents/settlement.ts';
 import { install as stock } from '../documents/stock.ts';
 import { install as vat } from '../documents/vat.ts';
 import { install as vouchers } from '../documents/vouchers.ts';
+import { install as documentForms } from '../output/document-forms.ts';
+import { install as print } from '../output/print.ts';
+import { install as qr } from '../output/qr.ts';
 import { install as reports } from '../reports/catalogue.ts';
 import { install as accounts } from '../shell/accounts.ts';
 import { install as auditTrail } from '../shell/audit-view.ts';
@@ -74,6 +77,9 @@ export const MODULES: readonly (() => void)[] = [
   assets,
   vat,
   reports,
+  qr,
+  documentForms,
+  print,
 ];
 
 export function installAll(): void {

@@ -9,32 +9,33 @@ export const IN_FRAME: boolean = (() => {
   }
 })();
 
-interface Answer {
+export interface HostAnswer {
   ok: boolean;
   /** Why not: `declined` when the user did not want it. */
   code?: string;
+  /** What went wrong, in the host's words. */
+  error?: string;
 }
 
-const answered = (port: MessagePort, patience?: number): Promise<Answer | undefined> =>
+const answered = (port: MessagePort, patience?: number): Promise<HostAnswer | undefined> =>
   new Promise((done) => {
-    port.onmessage = ({ data }: MessageEvent<Answer>) => done(data);
+    port.onmessage = ({ data }: MessageEvent<HostAnswer>) => done(data);
     if (patience) setTimeout(done, patience);
   });
 
 /**
- * Hands a file to the host to save it. Answers `none` when no host offers that. The host gets a port
+ * Hands a file to the host to save it. Answers nothing when no host offers that. The host gets a port
  * with the question `downloads`, answers `{ ok: true }` on it, gets name and data, and answers again.
  */
-export async function saveThroughHost(name: string, data: string | Blob): Promise<'saved' | 'declined' | 'failed' | 'none'> {
+export async function saveThroughHost(name: string, data: Blob | string): Promise<HostAnswer | undefined> {
   const { port1: port, port2: theirs } = new MessageChannel();
   try {
     const offer = answered(port, 1000);
     window.parent.postMessage({ tarqel: 'downloads' }, '*', [theirs]);
-    if (!(await offer)?.ok) return 'none';
+    if (!(await offer)?.ok) return undefined;
     const result = answered(port);
     port.postMessage({ name, data });
-    const { ok, code } = (await result) ?? { ok: false };
-    return ok ? 'saved' : code === 'declined' ? 'declined' : 'failed';
+    return await result;
   } finally {
     port.close();
   }

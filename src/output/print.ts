@@ -1,0 +1,79 @@
+import { documentSheet, printBtns } from '../documents/places.ts';
+import { type Html, html } from '../kernel/html.ts';
+import { errMsg, fail, L, TErr } from '../kernel/texts.ts';
+import { deliverFile } from '../shell/deliver.ts';
+import { attempt } from '../shell/guard.ts';
+import { IN_FRAME } from '../shell/host.ts';
+import { ico } from '../shell/icons.ts';
+import { toast } from '../shell/messages.ts';
+import { ACT } from '../shell/registries.ts';
+import { buildForm, type PrintedForm } from './form.ts';
+import './forms.css';
+import './document-sheet.css';
+
+/** How forms leave the house: on paper through the browser's print dialog, or as a PDF. */
+
+/** What draws and prints sheets. */
+export const loadPDF = (): Promise<typeof import('./sheets.ts')> =>
+  import('./sheets.ts').catch((error) => {
+    console.error(error);
+    return fail(
+      'تعذر تحميل مكتبة PDF. تحقق من الاتصال بالإنترنت',
+      'Could not load the PDF library. Check your internet connection',
+    );
+  });
+
+const formOf = (kind: string, id: string): PrintedForm =>
+  buildForm(kind, id) ?? fail('لا يوجد نموذج مطبوع لهذا المستند', 'This document has no printed form');
+
+const tell = (error: unknown): void => {
+  if (!(error instanceof TErr)) console.error(error);
+  toast(errMsg(error), true);
+};
+
+/** Prints the form of a record. */
+export async function printForm(kind: string, id: string): Promise<void> {
+  try {
+    const { markup, name } = formOf(kind, id);
+    const { withSheets, printSheets } = await loadPDF();
+    await withSheets(markup, (sheets, css) =>
+      printSheets(sheets, css, name).catch((error) => {
+        console.error(error);
+        fail('تعذرت الطباعة. استخدم تنزيل PDF', 'Printing failed. Use PDF download');
+      }),
+    );
+  } catch (error) {
+    tell(error);
+  }
+}
+
+/** Makes the PDF of a record's form, as the books are now, and lets the user save it. */
+export async function pdfForm(kind: string, id: string): Promise<void> {
+  toast(L('جارٍ تجهيز ملف PDF…', 'Preparing the PDF…'));
+  try {
+    const { markup, name } = formOf(kind, id);
+    const { withSheets, pdfOf } = await loadPDF();
+    await deliverFile(`Tarqel - ${name}.pdf`, await withSheets(markup, (sheets, css) => pdfOf(sheets, css, name)));
+  } catch (error) {
+    tell(error);
+  }
+}
+
+const buttons = (kind: string, id: string): Html => {
+  const button = (action: string, icon: string, caption: string): Html =>
+    html`<button class="btn" data-a="${action}" data-k="${kind}" data-id="${id}">${ico(icon, 16)}${caption}</button>`;
+  return html`${!IN_FRAME && button('pfprint', 'print', L('طباعة', 'Print'))}${button('pfpdf', 'dl', 'PDF')}`;
+};
+
+export function install(): void {
+  printBtns.wrap('print', () => buttons);
+  documentSheet.wrap('print', () => (kind, id) => {
+    const form = buildForm(kind, id, true);
+    return form && html`<div class="pf-view">${form.markup}</div>`;
+  });
+  const of = (button: HTMLElement): [string, string] => [button.dataset['k'] ?? '', button.dataset['id'] ?? ''];
+  ACT.add({
+    pfprint: (button) => attempt(button, () => printForm(...of(button))),
+    pfpdf: (button) => attempt(button, () => pdfForm(...of(button))),
+  });
+}

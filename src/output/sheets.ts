@@ -1,0 +1,181 @@
+import plex400 from '@fontsource/ibm-plex-sans-arabic/400.css?inline';
+import plex600 from '@fontsource/ibm-plex-sans-arabic/600.css?inline';
+import sora400 from '@fontsource/sora/400.css?inline';
+import sora600 from '@fontsource/sora/600.css?inline';
+import { type Html, html } from '../kernel/html.ts';
+import { elementOf } from '../kernel/morph.ts';
+import { P } from '../kernel/state.ts';
+import { L } from '../kernel/texts.ts';
+import forms from './forms.css?inline';
+import { PAGE, type PdfPage, writePDF } from './pdf.ts';
+
+/**
+ * Forms on their way to paper: dealt out to sheets, then printed or drawn into a PDF. Both show the
+ * same pages. Loaded when somebody first prints.
+ */
+
+/** A sheet in pixels, and what stays free at its foot. */
+const WIDTH = 794;
+const HEIGHT = 1123;
+const FOOT = 40;
+
+async function dataAddress(url: string): Promise<string> {
+  const answer = await fetch(url);
+  if (!answer.ok) throw new Error(`${url}: ${answer.status}`);
+  const file = await answer.blob();
+  return new Promise((done, failed) => {
+    const reader = new FileReader();
+    reader.onload = () => done(reader.result as string);
+    reader.onerror = () => failed(reader.error);
+    reader.readAsDataURL(file);
+  });
+}
+
+let style: Promise<string> | undefined;
+
+/** The style sheet of the forms with its typefaces inside it: a drawing loads no files. */
+async function styleSheet(): Promise<string> {
+  const faces = [plex400, plex600, sora400, sora600].join('\n').replace(/,\s*url\([^)]+\)\s*format\(["']?woff["']?\)/g, '');
+  const urls = [...faces.matchAll(/url\(["']?([^)"']+)["']?\)/g)].map(([, url]) => url as string);
+  const data = await Promise.all(urls.map(dataAddress));
+  return urls.reduce((css, url, i) => css.replace(url, data[i] as string), faces) + forms;
+}
+
+const bottom = (element: Element): number => element.getBoundingClientRect().bottom;
+
+/**
+ * Deals a form that is longer than its sheet out to several. A row stays whole, the head of its table
+ * comes again, and totals and signatures never stand without the last two rows.
+ */
+function deal(sheet: HTMLElement): void {
+  if (sheet.offsetHeight <= HEIGHT) return;
+  for (const table of sheet.querySelectorAll<HTMLTableElement>('table:has(th)')) {
+    const heads = [...table.querySelectorAll('th')];
+    const widths = heads.map((head) => head.offsetWidth);
+    heads.forEach((head, i) => {
+      head.style.width = `${widths[i]}px`;
+    });
+    table.style.tableLayout = 'fixed'; // the columns keep their places on every sheet
+  }
+  const end = sheet.getBoundingClientRect().top + HEIGHT - FOOT;
+  const rows = sheet.querySelectorAll('tbody tr');
+  const [third, , last] = [...rows].slice(-3);
+  const rest = split(sheet, third && last && bottom(last) <= end ? bottom(third) : end);
+  if (!rest.childElementCount) return;
+  sheet.after(rest);
+  deal(rest);
+}
+
+/** Takes what reaches below `end` out of the element and gives it back in one of the same kind. */
+function split<E extends HTMLElement>(element: E, end: number): E {
+  const rest = element.cloneNode(false) as E;
+  const parts = [...element.children] as HTMLElement[];
+  let at = parts.findIndex((part) => bottom(part) > end);
+  const part = parts[at];
+  const row = part?.querySelector('tbody tr');
+  if (part && row && bottom(row) <= end) {
+    rest.append(split(part, end));
+    at++;
+  } else at ||= 1; // a part taller than a sheet has one to itself
+  rest.append(...parts.slice(at));
+  if (element instanceof HTMLTableElement && element.tHead) rest.prepend(element.tHead.cloneNode(true));
+  return rest;
+}
+
+/** Lays forms out beside the screen, untouched by the styles of the page, and gives their sheets to `use`. */
+export async function withSheets<R>(markup: Html, use: (sheets: HTMLElement[], css: string) => Promise<R>): Promise<R> {
+  style ??= styleSheet();
+  const css = await style.catch((error) => {
+    style = undefined;
+    throw error;
+  });
+  const host = elementOf(html`<div inert data-own style="position:fixed;top:0;left:-10000px;width:${WIDTH}px"></div>`);
+  const place = host.attachShadow({ mode: 'open' });
+  const look = document.createElement('style');
+  look.textContent = forms;
+  place.append(look, elementOf(html`<div>${markup}</div>`));
+  document.body.append(host);
+  try {
+    host.getBoundingClientRect(); // asks for the typefaces
+    await document.fonts.ready;
+    await Promise.all([...place.querySelectorAll('img')].map((image) => image.decode().catch(() => {})));
+    for (const sheet of place.querySelectorAll<HTMLElement>('.pf')) deal(sheet);
+    return await use([...place.querySelectorAll<HTMLElement>('.pf')], css);
+  } finally {
+    host.remove();
+  }
+}
+
+/** As many pixels of the picture to one of the sheet. */
+const SCALE = 2;
+
+/** Draws a sheet. What is taller than a page, because a part of it cannot be divided, goes on the next. */
+async function drawn(sheet: HTMLElement, css: string): Promise<PdfPage[]> {
+  const page = (WIDTH * PAGE.height) / PAGE.width;
+  const total = sheet.getBoundingClientRect().height;
+  const body = new XMLSerializer().serializeToString(sheet);
+  const look = css.replace(/&/g, '&amp;').replace(/</g, '&lt;');
+  const xhtml = 'xmlns="http://www.w3.org/1999/xhtml"';
+  const pages: PdfPage[] = [];
+  // A sheet is some tenths of a pixel taller than a page: that is no page more.
+  for (let top = 0; top === 0 || total - top > 4; top += page) {
+    const height = Math.min(page, total - top);
+    const image = new Image(WIDTH, Math.ceil(height));
+    image.style.cssText = 'position:fixed;left:-10000px;top:0';
+    image.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(
+      `<svg xmlns="http://www.w3.org/2000/svg" width="${WIDTH}" height="${image.height}"><foreignObject width="${WIDTH}" height="${image.height}"><style ${xhtml}>${look}</style><div ${xhtml} style="width:${WIDTH}px;height:${height}px;overflow:hidden"><div style="margin-top:${-top}px">${body}</div></div></foreignObject></svg>`,
+    )}`;
+    document.body.append(image);
+    try {
+      await image.decode();
+      // The typefaces within the drawing arrive one task later.
+      await new Promise((done) => setTimeout(done, 30));
+      const canvas = document.createElement('canvas');
+      canvas.width = WIDTH * SCALE;
+      canvas.height = Math.round(height * SCALE);
+      const pen = canvas.getContext('2d') as CanvasRenderingContext2D;
+      pen.fillStyle = '#fff';
+      pen.fillRect(0, 0, canvas.width, canvas.height);
+      pen.drawImage(image, 0, 0, canvas.width, image.height * SCALE);
+      const jpeg = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/jpeg', 0.92));
+      if (!jpeg) throw new Error('the page could not be drawn');
+      pages.push({ jpeg: new Uint8Array(await jpeg.arrayBuffer()), width: canvas.width, height: canvas.height });
+    } finally {
+      image.remove();
+    }
+  }
+  return pages;
+}
+
+/** A PDF of sheets that lie ready. */
+export async function pdfOf(sheets: readonly HTMLElement[], css: string, title: string, numbered = false): Promise<Blob> {
+  const pages: PdfPage[] = [];
+  for (const sheet of sheets) pages.push(...(await drawn(sheet, css)));
+  return writePDF(pages, title, numbered);
+}
+
+/** Opens the print dialog for sheets, in a frame of their own. */
+export async function printSheets(sheets: readonly HTMLElement[], css: string, title: string): Promise<void> {
+  const frame = elementOf<HTMLIFrameElement>(
+    html`<iframe data-own style="position:fixed;left:-9999px;width:0;height:0;border:0" title="${title}"></iframe>`,
+  );
+  document.body.append(frame);
+  try {
+    const page = frame.contentDocument as Document;
+    const look = page.createElement('style');
+    look.textContent = `${css}@page { size: A4; margin: 0; } body { margin: 0; }`;
+    page.title = title;
+    page.documentElement.lang = P.lang;
+    page.documentElement.dir = L('rtl', 'ltr');
+    page.head.append(look);
+    page.body.append(...sheets.map((sheet) => page.importNode(sheet, true)));
+    page.body.getBoundingClientRect();
+    await page.fonts.ready;
+    await Promise.all([...page.images].map((image) => image.decode().catch(() => {})));
+    frame.contentWindow?.focus();
+    frame.contentWindow?.print();
+  } finally {
+    // Some browsers go on reading the page after the call.
+    setTimeout(() => frame.remove(), 2000);
+  }
+}

@@ -1,0 +1,45 @@
+import { L } from '../kernel/texts.ts';
+import { IN_FRAME, saveThroughHost } from './host.ts';
+import { toast } from './messages.ts';
+
+const unavailable = (): void =>
+  toast(
+    L(
+      'التنزيل غير متاح في هذا العرض. استخدم النسخة المستقلة من النظام',
+      'Downloads are not available in this view. Use the standalone version',
+    ),
+    true,
+  );
+
+/** Has the browser download a file. */
+function download(name: string, file: Blob): void {
+  const link = document.createElement('a');
+  link.href = URL.createObjectURL(file);
+  link.download = name;
+  link.click();
+  // The browser reads the file after the click.
+  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+}
+
+/**
+ * The one way in which a file leaves the system. The user reads how that went. `otherwise` runs where
+ * no file can be saved; `forHost` is what the page around this one gets in place of the file.
+ */
+export async function deliverFile(
+  name: string,
+  file: Blob,
+  otherwise: () => void = unavailable,
+  forHost: Blob | string = file,
+): Promise<void> {
+  const safe = name.replace(/[\\/:*?"<>|]/g, ' ');
+  if (!IN_FRAME) {
+    download(safe, file);
+    toast(L(`تم تنزيل الملف ${safe}`, `Downloaded ${safe}`));
+    return;
+  }
+  const answer = await saveThroughHost(safe, forHost);
+  if (!answer) otherwise();
+  else if (answer.ok) toast(L('تم حفظ الملف', 'File saved'));
+  else if (answer.code === 'declined') toast(L('تم إلغاء التنزيل', 'Download cancelled'));
+  else toast([L('تعذر حفظ الملف', 'Could not save the file'), answer.error].filter(Boolean).join(': '), true);
+}
