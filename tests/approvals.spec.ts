@@ -1,0 +1,64 @@
+import { expect, type Page, test } from '@playwright/test';
+import { setS } from '../src/kernel/state.ts';
+import type { CompanyData } from '../src/ledger/records.ts';
+import { saveSale } from '../src/ledger/sales.ts';
+import { openBooks } from './books.ts';
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+/** One customer and the draft of an invoice. */
+function invoice(d: CompanyData): void {
+  d.contacts.push({ id: 'c1', kind: 'customer', code: 'C-001', ar: 'مدارس آفاق', en: 'Afaq Schools' });
+  setS(d);
+  saveSale({ ct: 'c1', date: '2026-05-10', lines: [{ desc: 'تركيب', qty: 1, price: 900, disc: 0, tax: 'S', acc: '4101' }] });
+}
+
+/** Somebody else sits down at the same books. */
+async function takeOver(page: Page, user: string, route: string): Promise<void> {
+  await page.evaluate(
+    (pointer) => sessionStorage.setItem('tarqel.session2', pointer),
+    JSON.stringify({ k: 'user', t: 'T1', u: user, c: 'C1' }),
+  );
+  await page.goto(`/local.html#${route}`);
+  await page.reload();
+}
+
+test('an invoice of somebody who may not post is refused, sent again and approved', async ({ page }) => {
+  await openBooks(page, 'sales', { lang: 'ar', role: 'sales', change: invoice });
+  const status = page.getByRole('status');
+  const row = (name: string) => page.getByRole('row', { name });
+  const send = async (no: string) => {
+    await row('مدارس آفاق').click();
+    await button(page, 'إصدار').click();
+    await expect(status).toHaveText(`أُرسل للاعتماد برقم ${no}`);
+  };
+  await send('APR-00001');
+  await expect(page.getByRole('dialog')).toContainText('بانتظار الاعتماد · APR-00001');
+
+  await takeOver(page, 'accountant', 'approvals');
+  await row('APR-00001').press('Enter');
+  await button(page, 'رفض').click();
+  await expect(page.getByRole('alert')).toHaveText('اكتب سبب الرفض');
+  await page.getByLabel('ملاحظة').fill('السعر قديم');
+  await button(page, 'رفض').click();
+  await expect(page.locator('#view')).toContainText('لا توجد طلبات بانتظار اعتمادك');
+
+  await takeOver(page, 'sales', 'sales');
+  await row('مدارس آفاق').click();
+  await expect(page.getByRole('dialog')).toContainText('رُفض الاعتماد: السعر قديم');
+  await page.keyboard.press('Escape');
+  await send('APR-00002');
+
+  await takeOver(page, 'accountant', 'approvals');
+  await row('APR-00002').press('Enter');
+  await button(page, 'فتح المستند').click();
+  await expect(page.getByRole('dialog')).toContainText('مقدم من موظف مبيعات');
+  await page.keyboard.press('Escape');
+  await row('APR-00002').press('Enter');
+  await button(page, 'اعتماد وترحيل').click();
+  await expect(status).toHaveText('تم الاعتماد والترحيل');
+  await page.getByRole('tab', { name: 'كل الطلبات' }).click();
+  await expect(row('APR-00002')).toContainText('معتمد');
+  await page.goto('/local.html#sales');
+  await expect(row('مدارس آفاق')).toContainText('INV-00001');
+});
