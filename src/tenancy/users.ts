@@ -275,11 +275,8 @@ function saveRole(id: string | undefined): void {
 function deleteRole(id: string): void {
   if (S.users.some((user) => user.role === id))
     fail('الدور مسند لمستخدمين. غيّر أدوارهم أولاً', 'This role is assigned to users. Change their role first');
-  const roles = keep(S.roles);
-  roles.splice(
-    roles.findIndex((role) => role.id === id),
-    1,
-  );
+  const others = S.roles.filter((role) => role.id !== id);
+  keep(S.roles).splice(0, Number.POSITIVE_INFINITY, ...others);
   for (const rule of S.approvalRules) keep(rule).roles = rule.roles.filter((role) => role !== id);
   audit('delete', 'role', id);
 }

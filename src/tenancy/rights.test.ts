@@ -1,0 +1,49 @@
+import { beforeEach, expect, test } from 'vitest';
+import { S, setCURU, setDOC, type User } from '../kernel/state.ts';
+import { openCompany } from '../ledger/testing.ts';
+import { ACT_PERM, can, canRoute, firstRoute, permForAction } from './rights.ts';
+import { defaultRoles } from './roles.rules.ts';
+
+const as = (role: string): void => setCURU({ id: 'u', username: 'u', ar: '', en: '', email: '', role } as User);
+
+beforeEach(() => {
+  openCompany((d) => {
+    d.roles = defaultRoles();
+    d.vouchers = [{ id: 'in', kind: 'rcpt' }] as typeof d.vouchers;
+  });
+});
+
+test.each([
+  ['salesave', {}, 'sales.create'],
+  ['mnew', { k: 'supplier' }, 'purch.create'],
+  ['mdel', { k: 'constructor' }, 'gl.cancel'],
+  ['newvoucher', { k: 'rcpt' }, 'sales.create'],
+  ['newvoucher', { k: 'pay' }, 'purch.create'],
+  ['vedit', { id: 'in' }, 'sales.edit'],
+  ['vdup', { id: 'in' }, 'sales.create'],
+  ['vcancel', { id: 'gone' }, 'purch.cancel'],
+  ['aprok', {}, undefined],
+  ['constructor', {}, undefined],
+])('a click on %s %o needs %s', (action, dataset, right) => {
+  expect(permForAction(action, { dataset } as unknown as HTMLElement)).toBe(right);
+});
+
+test('saving a voucher needs the right to edit once it is posted; what cannot be told needs none', () => {
+  const needed = (action: string) => permForAction(action, {} as HTMLElement);
+  setDOC({ kind: 'rcpt', lines: [] });
+  expect(needed('vsave')).toBe('sales.create');
+  setDOC({ kind: 'pay', editId: 'v1', lines: [] });
+  expect(needed('vsave')).toBe('purch.edit');
+  ACT_PERM['unsure'] = (element) => element.dataset['k']?.trim();
+  expect(needed('unsure')).toBeUndefined();
+});
+
+test('an administrator may do everything, somebody without a role nothing but read the approvals', () => {
+  Object.assign(S.roles[0] as object, { perms: [] });
+  as('admin');
+  expect([can('sales.post'), can('any.thing'), firstRoute()]).toEqual([true, true, 'dash']);
+  as('gone');
+  expect([can('dash.view'), canRoute('users'), canRoute('approvals'), firstRoute()]).toEqual([false, false, true, 'approvals']);
+  setCURU(null);
+  expect(can('dash.view')).toBe(false);
+});
