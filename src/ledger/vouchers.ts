@@ -13,7 +13,7 @@ import { nextNo } from './numbers.ts';
 import { CENT, checkDate, postEntry, reverseEntry } from './posting.ts';
 import type { Bill, LineInput, Sale, Voucher, VoucherAlloc, VoucherLine } from './records.ts';
 import { saleBalance } from './sales.ts';
-import { settled } from './settled.ts';
+import { type Settled, settled } from './settled.ts';
 
 export type VoucherInput = Partial<Voucher> & Pick<Voucher, 'kind' | 'date' | 'method' | 'amount'>;
 
@@ -39,11 +39,12 @@ function checkAlloc(v: VoucherInput, alloc: readonly VoucherAlloc[], most: numbe
   if (sum(alloc, (part) => part.amt) > most + CENT)
     fail('المبالغ الموزعة على الفواتير أكبر من مبلغ السند', 'Allocated amounts exceed the voucher amount');
   const paid = settled();
-  for (const part of alloc) {
-    const d = isReceipt(v.kind) ? sale(part.doc) : bill(part.doc);
+  for (const { doc } of alloc) {
+    const d = isReceipt(v.kind) ? sale(doc) : bill(doc);
     if (!d || d.ct !== v.ct) fail('فاتورة غير مرتبطة بهذا الطرف', 'Document does not belong to this party');
     const balance = isReceipt(v.kind) ? saleBalance(d as Sale, paid) : billBalance(d as Bill, paid);
-    if (part.amt > balance + CENT)
+    // Several allocations to one document count together.
+    if (sum(alloc, (part) => (part.doc === doc ? part.amt : 0)) > balance + CENT)
       fail(
         `المبلغ الموزع على ${d.no} أكبر من رصيدها (${fmt(balance)})`,
         `Allocation to ${d.no} exceeds its balance (${fmt(balance)})`,
@@ -58,7 +59,7 @@ export const postVoucher = operation(
     atomic(() => {
       checkDate(v.date);
       const receipt = isReceipt(v.kind);
-      const amount = v.ct || !v.lines?.length ? r2(Number(v.amount) || 0) : sum(v.lines, (line) => line.amt);
+      const amount = v.ct || !v.lines?.length ? r2(Number(v.amount) || 0) : sum(v.lines, (line) => r2(line.amt));
       if (!(amount > 0)) fail('المبلغ يجب أن يكون أكبر من صفر', 'Amount must be greater than zero');
       if (!acc(v.method)?.cash) fail('اختر الصندوق أو البنك', 'Choose a cash or bank account');
       const party = v.ct ? (contact(v.ct) ?? fail('الطرف غير موجود', 'Party not found')) : undefined;
@@ -68,8 +69,9 @@ export const postVoucher = operation(
       const lines = party ? [] : counterLines(v, amount);
       const alloc = (v.alloc ?? []).map((part) => ({ doc: part.doc, amt: r2(part.amt) })).filter((part) => part.amt > 0);
       const difference = r2(Number(v.fxAdj) || 0);
-      if (difference && !(party && S.accounts.some((one) => one.role === 'fx')))
+      if (difference && !party)
         fail('فروق العملة تحتاج طرفاً وحساب فروق العملة', 'An FX difference needs a party and the FX account');
+      const exchange = difference ? role('fx') : '';
       checkAlloc(v, alloc, amount + difference);
 
       // Each side as a receipt has it; a payment swaps them.
@@ -93,8 +95,8 @@ export const postVoucher = operation(
         lines: [
           { acc: v.method, ...side(amount, true) },
           ...counter,
-          ...(difference
-            ? [{ acc: role('fx'), ...(difference > 0 === receipt ? { dr: Math.abs(difference) } : { cr: Math.abs(difference) }) }]
+          ...(exchange
+            ? [{ acc: exchange, ...(difference > 0 === receipt ? { dr: Math.abs(difference) } : { cr: Math.abs(difference) }) }]
             : []),
           ...(fee > 0
             ? [
@@ -202,8 +204,7 @@ export const editVoucher = operation(
 );
 
 /** The documents of a party that still wait for money, oldest first. */
-export function openDocsFor(ct: string, kind: Voucher['kind']): (Sale | Bill)[] {
-  const paid = settled();
+export function openDocsFor(ct: string, kind: Voucher['kind'], paid: Settled = settled()): (Sale | Bill)[] {
   const open: (Sale | Bill)[] = isReceipt(kind)
     ? S.sales.filter((one) => one.ct === ct && saleBalance(one, paid) > CENT)
     : S.bills.filter((one) => one.ct === ct && billBalance(one, paid) > CENT);
