@@ -41,6 +41,9 @@ export interface VatReturnBoxes {
 const SALES: Record<string, 'std' | 'zero' | 'exempt'> = { S: 'std', Z: 'zero', E: 'exempt' };
 const PURCHASES: Record<string, 'pstd' | 'imp' | 'rc' | 'pzero'> = { S: 'pstd', IM: 'imp', RC: 'rc', Z: 'pzero' };
 
+/** Whether the documents say already what the entry put on the tax accounts; a settlement only empties them. */
+const isCounted = (entry: JournalEntry): boolean => ['sale', 'bill', 'vat'].includes(entry.src?.t ?? '');
+
 /** The figures of a period, from the documents and whatever else stands on the tax accounts. */
 export function vatReturn(from: string, to: string): VatReturnBoxes {
   const empty = (): Taxed => ({ net: 0, vat: 0 });
@@ -67,7 +70,12 @@ export function vatReturn(from: string, to: string): VatReturnBoxes {
       add(boxes[SALES[line.tax] ?? 'oos'], d.kind === 'cn' ? -1 : 1, net, vat);
     }
   }
-  const entries = new Map<string, JournalEntry>(S.entries.map((one) => [one.id, one]));
+  const reversedOn = new Map<string, string>();
+  const mirrors = new Set<string>();
+  for (const one of S.entries) {
+    if (one.reversalOf) reversedOn.set(one.reversalOf, one.date);
+    if (one.reversedBy && isCounted(one)) mirrors.add(one.reversedBy);
+  }
   const addBill = (d: Bill, sign: number): void => {
     for (const line of d.lines) {
       const { net, vat, rcv } = lineCalc(line);
@@ -78,16 +86,13 @@ export function vatReturn(from: string, to: string): VatReturnBoxes {
     if (d.status === 'draft') continue;
     if (within(d.date)) addBill(d, 1);
     // What was claimed for a cancelled bill is given back in the period of its reversal.
-    if (d.status === 'void' && within(entries.get(entries.get(d.je ?? '')?.reversedBy ?? '')?.date)) addBill(d, -1);
+    if (d.status === 'void' && within(reversedOn.get(d.je ?? ''))) addBill(d, -1);
   }
   const other = { out: 0, inn: 0 };
   const [output, input] = [role('vat_out'), role('vat_in')];
-  const own = ['sale', 'bill', 'vat'];
   eachLine(
     (line, entry) => {
-      if (line.acc !== output && line.acc !== input) return;
-      const source = entry.src?.t === 'rev' ? entries.get(entry.reversalOf ?? '')?.src?.t : entry.src?.t;
-      if (own.includes(source ?? '')) return;
+      if ((line.acc !== output && line.acc !== input) || isCounted(entry) || mirrors.has(entry.id)) return;
       if (line.acc === output) other.out = r2(other.out + line.cr - line.dr);
       else other.inn = r2(other.inn + line.dr - line.cr);
     },
