@@ -16,7 +16,7 @@ export interface CountedLine extends KeptRate {
 
 /** The rate that counts: the one kept at issue while the line keeps its tax code, else the one in force. */
 const rateOf = (line: KeptRate & { tax?: string }): number =>
-  line.rate !== undefined && line.rateTax === line.tax ? line.rate : tax(line.tax ?? 'S').rate;
+  line.rate !== undefined && line.rateTax === line.tax ? line.rate : tax(line.tax ?? '').rate;
 
 /** The lines with the rates that count now, so that a later change of rates leaves the document alone. */
 export const withRates = <T extends KeptRate & { tax?: string }>(lines: readonly T[]): T[] =>
