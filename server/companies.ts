@@ -2,6 +2,7 @@ import type { CompanyReply, CompanyUpload } from '../src/cloud/contract.ts';
 import { cjs, docHashOfTexts } from '../src/cloud/hash.rules.ts';
 import { type Renumbering, renumber } from '../src/cloud/numbers.rules.ts';
 import { applyPatch, isRecArr, TENANT_MEMBERS } from '../src/cloud/patch.rules.ts';
+import { closed, piecesOf, textOf, textOfDocument } from '../src/cloud/pieces.rules.ts';
 import { nowISO } from '../src/kernel/clock.ts';
 import { TErr } from '../src/kernel/texts.ts';
 import { checkBooks, type Fault, newFaults } from '../src/ledger/check-books.ts';
@@ -28,8 +29,6 @@ interface Held {
   faults: readonly Fault[];
 }
 
-/** Records in a piece of a list. */
-const PIECE = 256;
 /** Characters of documents that are kept in memory. */
 const MEMORY = 40e6;
 /** So many versions back, changes can still be merged. */
@@ -37,22 +36,6 @@ const REMEMBERED = 2000;
 
 /** Whether patches carry the member as a whole, so that merging needs to know what it was. */
 const travelsWhole = (name: string, value: unknown): boolean => name !== 'audit' && name !== 'seq' && !isRecArr(value);
-
-/** The text of a member. The pieces of a list lack its closing bracket. */
-const closed = (pieces: readonly string[]): readonly string[] => (pieces[0]?.[0] === '[' ? [...pieces, ']'] : pieces);
-const textOf = (pieces: readonly string[]): string => closed(pieces).join('');
-
-/** The pieces of a value. Those in which the earlier value had the same records are taken over. */
-function piecesOf(value: unknown, earlier: unknown, pieces: readonly string[]): string[] {
-  if (!Array.isArray(value)) return [cjs(value)];
-  const was = Array.isArray(earlier) ? earlier : [];
-  return Array.from({ length: Math.max(1, Math.ceil(value.length / PIECE)) }, (_, n) => {
-    const from = n * PIECE;
-    const part = value.slice(from, from + PIECE);
-    const same = part.every((one, i) => one === was[from + i]) && part.length === Math.min(PIECE, was.length - from);
-    return (same && pieces[n]) || (n ? ',' : '[') + cjs(part).slice(1, -1);
-  });
-}
 
 /** The new document with the old one's own objects wherever nothing has changed, so that changes are plain to see. */
 function sharing(before: Members, after: Members): Members {
@@ -101,9 +84,6 @@ export function createCompanies(db: Database) {
     const version = db.get<{ version: number }>`SELECT version FROM company WHERE id = ${id}`?.version ?? 0;
     return keepInMemory(id, { version, doc, pieces, faults: pieces.size ? faultsOf(doc) : [] });
   }
-
-  const textOfDocument = (pieces: Held['pieces']): string =>
-    `{${[...pieces].map(([name, texts]) => `${cjs(name)}:${textOf(texts)}`).join(',')}}`;
 
   /** What is unsound in a document, which may lack lists that came later. */
   const faultsOf = (doc: CompanyData): Fault[] => checkBooks(ensureCollections({ ...doc }));
