@@ -10,6 +10,7 @@ import { fmt, r2, sum } from '../ledger/money.ts';
 import { checkDate, postEntry, reverseEntry } from '../ledger/posting.ts';
 import type { Bill, DocCurrency, LineInput, Sale } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
+import { settled as settledAll } from '../ledger/settled.ts';
 import { postVoucher } from '../ledger/vouchers.ts';
 import { cur, fact, M } from '../shell/cells.ts';
 import { openModal } from '../shell/dialog.ts';
@@ -148,6 +149,7 @@ interface Revalued {
 /** The open documents whose value at the closing rates differs from the books. */
 export function fxRevalRows(date: string, rates: Record<string, number>): Revalued[] {
   const rows: Revalued[] = [];
+  const paid = settledAll();
   const add = (d: Sale | Bill, isSale: boolean, book: number): void => {
     const rate = isFx(d) ? rates[d.fc.cur] : 0;
     if (!isFx(d) || !rate || book <= 0.005) return;
@@ -157,8 +159,8 @@ export function fxRevalRows(date: string, rates: Record<string, number>): Revalu
     if (Math.abs(diff) > LEAST) rows.push({ d: d as Foreign<Sale | Bill>, sale: isSale, foreign, book, closing, diff });
   };
   for (const d of S.sales)
-    if (d.kind === 'inv' && d.status === 'issued' && d.date <= date && isFx(d)) add(d, true, saleBalance(d));
-  for (const d of S.bills) if (d.status === 'approved' && d.date <= date && isFx(d)) add(d, false, billBalance(d));
+    if (d.kind === 'inv' && d.status === 'issued' && d.date <= date && isFx(d)) add(d, true, saleBalance(d, paid));
+  for (const d of S.bills) if (d.status === 'approved' && d.date <= date && isFx(d)) add(d, false, billBalance(d, paid));
   return rows;
 }
 

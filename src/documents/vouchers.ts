@@ -9,6 +9,7 @@ import { acc, accLabel, bill, contact, entry, role, sale, voucher } from '../led
 import { r2, sum } from '../ledger/money.ts';
 import type { Bill, Sale, Voucher, VoucherLine } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
+import { settled } from '../ledger/settled.ts';
 import { cancelVoucher, editVoucher, openDocsFor, postVoucher, voucherEditBlock } from '../ledger/vouchers.ts';
 import { cur, D, fact, M, pill, stamp } from '../shell/cells.ts';
 import { lazySel } from '../shell/choices.ts';
@@ -111,13 +112,16 @@ export function voucherList(kind: Kind): ViewResult {
 /** What the voucher being edited still settles of a document. */
 const vEditAdd = (docId: string): number => sum(voucher(DOC?.editId)?.alloc ?? [], (part) => (part.doc === docId ? part.amt : 0));
 
-/** The balance of a document as it was before the voucher being edited. */
-const vDocBal = (d: Sale | Bill): number =>
-  r2((isReceipt(DOC?.kind ?? '') ? saleBalance(d as Sale) : billBalance(d as Bill)) + vEditAdd(d.id));
+/** A document that still waits for money, with its balance as it was before the voucher being edited. */
+interface OpenDoc {
+  d: Sale | Bill;
+  balance: number;
+}
 
-function vOpenDocs(): (Sale | Bill)[] {
+function vOpenDocs(): OpenDoc[] {
   const doc = DOC as EditedDocument;
-  const open: (Sale | Bill)[] = openDocsFor(doc.ct ?? '', doc.kind as Kind);
+  const paid = settled();
+  const open: (Sale | Bill)[] = openDocsFor(doc.ct ?? '', doc.kind as Kind, paid);
   const edited = voucher(doc.editId);
   if (edited && edited.ct === doc.ct) {
     for (const { doc: id } of edited.alloc ?? []) {
@@ -125,7 +129,10 @@ function vOpenDocs(): (Sale | Bill)[] {
       if (closed && !open.includes(closed)) open.push(closed);
     }
   }
-  return open.sort((a, b) => (a.date < b.date ? -1 : a.date > b.date ? 1 : 0));
+  const balance = (d: Sale | Bill): number => (isReceipt(doc.kind) ? saleBalance(d as Sale, paid) : billBalance(d as Bill, paid));
+  return open
+    .sort((a, b) => (a.date < b.date ? -1 : a.date > b.date ? 1 : 0))
+    .map((d) => ({ d, balance: r2(balance(d) + vEditAdd(d.id)) }));
 }
 
 function allocSum(): Html {
@@ -143,15 +150,15 @@ function allocHTML(): Html {
     'Auto-apply (oldest first)',
   )}</button></header>${tbl(
     [
-      { h: L('المستند', 'Document'), f: (d) => html`<span class="num code">${d.no}</span>` },
-      { h: L('التاريخ', 'Date'), f: (d) => D(d.date) },
-      { h: L('الاستحقاق', 'Due'), f: (d) => D(d.due) },
-      { h: L('الإجمالي', 'Total'), n: true, f: (d) => M(docTotals(d).total) },
-      { h: L('الرصيد', 'Balance'), n: true, f: (d) => M(vDocBal(d)) },
+      { h: L('المستند', 'Document'), f: ({ d }) => html`<span class="num code">${d.no}</span>` },
+      { h: L('التاريخ', 'Date'), f: ({ d }) => D(d.date) },
+      { h: L('الاستحقاق', 'Due'), f: ({ d }) => D(d.due) },
+      { h: L('الإجمالي', 'Total'), n: true, f: ({ d }) => M(docTotals(d).total) },
+      { h: L('الرصيد', 'Balance'), n: true, f: ({ balance }) => M(balance) },
       {
         h: L('المبلغ الموزّع', 'Apply'),
         n: true,
-        f: (d) => inp(`va_${d.id}`, DOC?.alloc?.[d.id], { type: 'number', on: `valloc:${d.id}` }),
+        f: ({ d }) => inp(`va_${d.id}`, DOC?.alloc?.[d.id], { type: 'number', on: `valloc:${d.id}` }),
       },
     ],
     open,
@@ -472,11 +479,11 @@ function seedOf({ dataset: data }: HTMLElement): Partial<EditedDocument> {
 function autoApply(): void {
   const doc = DOC as EditedDocument;
   const open = vOpenDocs();
-  if (!vn('v_amt')) put('v_amt', sum(open, vDocBal) || '');
+  if (!vn('v_amt')) put('v_amt', sum(open, ({ balance }) => balance) || '');
   let left = vn('v_amt');
   doc.alloc = {};
-  for (const d of open) {
-    const part = r2(Math.min(vDocBal(d), left));
+  for (const { d, balance } of open) {
+    const part = r2(Math.min(balance, left));
     if (part <= 0) continue;
     doc.alloc[d.id] = String(part);
     left = r2(left - part);

@@ -121,6 +121,9 @@ test('refused settlements leave the books as they were', () => {
     'A settlement already exists for an overlapping period',
     'A later period is already settled',
   ]);
-  correct('2102', 10, '2026-07-01');
-  expect(refusal(() => settleVat('2026-07-01', '2026-09-30'))).toBe('Negative amounts are not allowed in a journal line');
+});
+
+test('a quarter that only gives tax back is settled too', () => {
+  correct('2102', 10, '2026-05-10');
+  expect(ledgerOf(settleVat(...Q2).je)).toEqual(['Cr VAT output 10.00', 'Dr VAT payable to ZATCA 10.00']);
 });

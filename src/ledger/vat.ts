@@ -125,9 +125,10 @@ export const settleVat = operation(
         ref: no,
         src: { t: 'vat', id: no },
         lines: [
-          { acc: role('vat_out'), dr: out },
-          { acc: role('vat_in'), cr: inn },
-          net > 0 ? { acc: role('vat_pay'), cr: net } : { acc: role('vat_pay'), dr: -net },
+          // Tax given back for a cancelled document may have turned an account round.
+          { acc: role('vat_out'), ...(out > 0 ? { dr: out } : { cr: -out }) },
+          { acc: role('vat_in'), ...(inn > 0 ? { cr: inn } : { dr: -inn }) },
+          { acc: role('vat_pay'), ...(net > 0 ? { cr: net } : { dr: -net }) },
         ],
       });
       const settlement: VatSettlement = { id: uid(), no, from, to, date, out, inn, net, je: entry.id, status: 'posted' };
