@@ -1,8 +1,59 @@
-import { type Html, html } from '../kernel/html.ts';
+import { type Html, html, type Piece } from '../kernel/html.ts';
 import { elementOf } from '../kernel/morph.ts';
-import { L } from '../kernel/texts.ts';
-import { compact, fmt } from '../ledger/money.ts';
+import { L, ltr } from '../kernel/texts.ts';
+import { compact, fmt, sum } from '../ledger/money.ts';
 import { M } from './cells.ts';
+
+/**
+ * Charts as finished markup. They always run left to right, scale with their place, and take their
+ * colours by role (`var(--rev)`), so that both themes fit. A `<title>` is what the pointer shows.
+ */
+
+export interface ChartSeries {
+  name: string;
+  color: string;
+  /** One value a label. */
+  data: readonly (number | null | undefined)[];
+  /** Opacity of the bars. */
+  op?: number;
+  /** The area under the line is filled. */
+  area?: boolean;
+}
+
+/** A line across a chart at a value to compare with. */
+export interface ChartBand {
+  v: number;
+  label: string;
+  color: string;
+}
+
+/** A slice of a donut, a segment of a stacked bar. */
+export interface ChartPart {
+  k: string;
+  v: number;
+  c?: string;
+}
+
+export interface WaterfallStep {
+  l: string;
+  v: number;
+  /** A balance, drawn from zero; else a change of the balance before it. */
+  total?: boolean;
+}
+
+/** How the values of a chart read: shares, times, whole numbers; else amounts. */
+export type ChartFormat = '%' | 'x' | 'd';
+
+/** The colours of parts that have none of their own. */
+export const PAL: readonly string[] = ['c3', 'c4', 'rev', 'exp', 'k-exp', 'k-lia', 'k-eq', 'faint'].map(
+  (name) => `var(--${name})`,
+);
+
+const colorAt = (i: number): string => PAL[i % PAL.length] as string;
+
+const at = (n: number): string => String(Math.round(n * 10) / 10);
+
+/* Axes */
 
 /** A tidy axis maximum at or above the value. */
 export function niceMax(value: number): number {
@@ -12,71 +63,322 @@ export function niceMax(value: number): number {
   return Number((step * power).toPrecision(12));
 }
 
-export interface ChartSeries {
-  name: string;
-  color: string;
-  data: readonly number[];
+export interface AxisScale {
+  lo: number;
+  hi: number;
+  ticks: number[];
 }
 
-const at = (n: number): string => String(Math.round(n * 10) / 10);
+/** An axis in about n equal steps of a tidy size that holds both values. */
+export function niceScale(min: number, max: number, n = 5): AxisScale {
+  const [low, high] = min === max ? [Math.min(0, min), max ? Math.max(0, max) : n] : [min, max];
+  const raw = (high - low) / n;
+  const power = 10 ** Math.floor(Math.log10(raw));
+  const step = [1, 2, 2.5, 5, 10].map((one) => one * power).find((one) => one >= raw * (1 - 1e-12)) ?? 10 * power;
+  const [first, last] = [Math.floor(low / step), Math.ceil(high / step)];
+  const ticks = Array.from({ length: last - first + 1 }, (_, i) => Number(((first + i) * step).toFixed(10)));
+  return { lo: ticks[0] as number, hi: ticks.at(-1) as number, ticks };
+}
 
-/** Five grid lines from the bottom to the top of the axis, each with its value. */
-export const gridLines = (left: number, right: number, top: number, bottom: number, low: number, high: number): Html[] =>
-  [0, 1, 2, 3, 4].map((i) => {
-    const y = bottom - ((bottom - top) * i) / 4;
-    return html`<path d="M${left} ${at(y)}H${right}" stroke="var(--grid)"/><text x="${left - 8}" y="${at(y + 4)}" text-anchor="end">${compact(low + ((high - low) * i) / 4)}</text>`;
-  });
+/** A value as the axis shows it. */
+export function yfmt(value: number, format?: ChartFormat): string {
+  if (format === '%') return `${(value * 100).toFixed(value && Math.abs(value) < 0.1 ? 1 : 0)}%`;
+  if (format === 'x') return `${value.toFixed(1)}x`;
+  return format === 'd' ? String(Math.round(value)) : compact(value);
+}
 
-/** Vertical bars, one group a label, one bar a series. */
+/** The place of the values in a drawing, and the ends of their axis. */
+interface Plot {
+  left: number;
+  right: number;
+  top: number;
+  bottom: number;
+  lo: number;
+  hi: number;
+}
+
+const heightIn =
+  ({ top, bottom, lo, hi }: Plot) =>
+  (value: number): number =>
+    bottom - ((bottom - top) * (value - lo)) / (hi - lo || 1);
+
+const ZERO = html` stroke="var(--line-2)"`;
+const STRONG_ZERO = html`${ZERO} stroke-width="1.4"`;
+const GRID = html` stroke="var(--grid)"`;
+
+/** A line at every tick with its value before it; the one at zero may look different. */
+function gridOf(plot: Plot, ticks: readonly number[], format?: ChartFormat, zero = GRID): Html[] {
+  const y = heightIn(plot);
+  return ticks.map(
+    (tick) =>
+      html`<path d="M${plot.left} ${at(y(tick))}H${plot.right}"${tick === 0 ? zero : GRID}/><text x="${plot.left - 8}" y="${at(y(tick) + 4)}" text-anchor="end">${yfmt(tick, format)}</text>`,
+  );
+}
+
+/** Five lines from the bottom to the top of the axis. */
+const quarters = (plot: Plot): Html[] =>
+  gridOf(
+    plot,
+    [0, 1, 2, 3, 4].map((i) => plot.lo + ((plot.hi - plot.lo) * i) / 4),
+  );
+
+/** The labels under a chart; of a long row every second one. */
+const labelsAt = (labels: readonly string[], x: (i: number) => number, y: number): Html =>
+  html`<g class="x">${labels.map(
+    (label, i) =>
+      (labels.length <= 14 || i % 2 === 0) && html`<text x="${at(x(i))}" y="${y}" text-anchor="middle">${label}</text>`,
+  )}</g>`;
+
+const tip = (names: readonly string[], value: string): Html => html`<title>${names.join(' · ')}: ${ltr(value)}</title>`;
+
+/** The drawing; without a name of its own it is called by what it shows. */
+const drawing = (width: number, height: number, name: string | readonly string[], ...content: Piece[]): Html =>
+  html`<svg class="chart" viewBox="0 0 ${width} ${height}" role="img" aria-label="${typeof name === 'string' ? name : name.join(L('، ', ', '))}">${content}</svg>`;
+
+const LINE = html` fill="none" stroke-width="2.4" stroke-linejoin="round" stroke-linecap="round"`;
+
+type Point = readonly [x: number, y: number];
+
+const path = (points: readonly Point[]): string => points.map(([x, y]) => `${at(x)} ${at(y)}`).join('L');
+
+/** A line through the points, and the area between it and a height when one is given. */
+function lineThrough(points: readonly Point[], color: string, ground?: number, opacity = 0.1): Html | false {
+  const [first, last] = [points[0], points.at(-1)];
+  return (
+    !!first &&
+    !!last &&
+    html`${ground !== undefined && html`<path d="M${path([[first[0], ground], ...points, [last[0], ground]])}z" fill="${color}" opacity="${opacity}"/>`}<path d="M${path(points)}" stroke="${color}"${LINE}/>`
+  );
+}
+
+const point = ([x, y]: Point, radius: number, color: string, filled: boolean, title: Html): Html =>
+  html`<circle cx="${at(x)}" cy="${at(y)}" r="${radius}" fill="${filled ? color : 'var(--panel)'}" stroke="${color}" stroke-width="2">${title}</circle>`;
+
+/* Drawings */
+
+/** Groups of bars, one a label, side by side round its middle; a value that is nothing has none. */
+function barsOf(plot: Plot, labels: readonly string[], series: readonly ChartSeries[], share: number, widest: number): Html {
+  const slot = (plot.right - plot.left) / Math.max(1, labels.length);
+  const width = Math.min(widest, (slot * share) / Math.max(1, series.length));
+  const y = heightIn(plot);
+  return html`${labels.map((label, i) =>
+    series.map(({ name, color, data, op }, n) => {
+      const value = data[i] ?? 0;
+      if (!value) return '';
+      const [top, bottom] = [y(Math.max(0, value)), y(Math.min(0, value))];
+      // The smallest is seen too, and stays on its side of zero.
+      const height = Math.max(1.5, bottom - top);
+      const x = plot.left + slot * (i + 0.5) + (n - series.length / 2) * width + 1;
+      return html`<rect x="${at(x)}" y="${at(value > 0 ? bottom - height : top)}" width="${at(width - 2)}" height="${at(height)}" rx="2.5" fill="${color}"${op && html` opacity="${op}"`}>${tip([name, label], fmt(value))}</rect>`;
+    }),
+  )}`;
+}
+
+const middles =
+  ({ left, right }: Plot, labels: readonly string[]) =>
+  (i: number): number =>
+    left + ((right - left) * (i + 0.5)) / Math.max(1, labels.length);
+
+/** Points from edge to edge; a single one stands in the middle. */
+const spread =
+  ({ left, right }: Plot, count: number) =>
+  (i: number): number =>
+    count > 1 ? left + ((right - left) * i) / (count - 1) : (left + right) / 2;
+
+/** Vertical bars of amounts above zero, one group a label. */
 export function barChart(
   labels: readonly string[],
   series: readonly ChartSeries[],
   o: { h?: number; label?: string } = {},
 ): Html {
   const height = o.h ?? 240;
-  const [left, right, top, bottom] = [46, 632, 12, height - 26];
-  const max = niceMax(Math.max(1, ...series.flatMap((one) => one.data)));
-  const slot = (right - left) / Math.max(1, labels.length);
-  const width = Math.min(22, (slot * 0.7) / Math.max(1, series.length));
-  const bars = labels.map((label, i) => {
-    const middle = left + slot * (i + 0.5);
-    return series.map(({ name, color, data }, n) => {
-      const value = data[i] ?? 0;
-      if (value <= 0) return '';
-      const size = Math.max(1.5, ((bottom - top) * value) / max);
-      const x = middle + (n - series.length / 2) * width + 1;
-      return html`<rect x="${at(x)}" y="${at(bottom - size)}" width="${at(width - 2)}" height="${at(size)}" rx="2.5" fill="${color}"><title>${name} · ${label}: ${fmt(value)}</title></rect>`;
-    });
-  });
-  return html`<svg class="chart" viewBox="0 0 640 ${height}" role="img" aria-label="${o.label}">${gridLines(left, right, top, bottom, 0, max)}${bars}<g class="x">${labels.map(
-    (label, i) => html`<text x="${at(left + slot * (i + 0.5))}" y="${height - 7}" text-anchor="middle">${label}</text>`,
-  )}</g></svg>`;
+  const most = Math.max(1, ...series.flatMap(({ data }) => data.map((value) => value ?? 0)));
+  const plot = { left: 46, right: 632, top: 12, bottom: height - 26, lo: 0, hi: niceMax(most) };
+  const above = series.map((one) => ({ ...one, data: one.data.map((value) => Math.max(0, value ?? 0)) }));
+  return drawing(
+    640,
+    height,
+    o.label ?? series.map(({ name }) => name),
+    quarters(plot),
+    barsOf(plot, labels, above, 0.7, 22),
+    labelsAt(labels, middles(plot, labels), height - 7),
+  );
 }
 
-/** One series as a line over a filled area. */
+/** One series as a line over a filled area, its last value written out. */
 export function lineChart(
   labels: readonly string[],
   values: readonly number[],
   o: { w?: number; h?: number; color?: string; label?: string } = {},
 ): Html {
   const [width, height, color] = [o.w ?? 640, o.h ?? 220, o.color ?? 'var(--c3)'];
-  const [left, right, top, bottom] = [46, width - 14, 16, height - 26];
-  const low = Math.min(0, ...values);
-  const high = niceMax(Math.max(1, ...values));
-  const y = (value: number): number => bottom - ((bottom - top) * (value - low)) / (high - low || 1);
-  const x = (i: number): number => (values.length > 1 ? left + ((right - left) * i) / (values.length - 1) : (left + right) / 2);
-  const points = values.map((value, i) => `${at(x(i))} ${at(y(value))}`);
-  const last = values.length - 1;
-  return html`<svg class="chart" viewBox="0 0 ${width} ${height}" role="img" aria-label="${o.label}">${gridLines(left, right, top, bottom, low, high)}${
-    values.length > 0 &&
-    html`<path d="M${at(x(0))} ${at(y(0))}L${points.join('L')}L${at(x(last))} ${at(y(0))}z" fill="${color}" opacity=".12"/><path d="M${points.join('L')}" fill="none" stroke="${color}" stroke-width="2.4" stroke-linejoin="round" stroke-linecap="round"/>`
-  }${values.map(
-    (value, i) =>
-      html`<circle cx="${at(x(i))}" cy="${at(y(value))}" r="${i === last ? 4.5 : 2.6}" fill="${i === last ? color : 'var(--panel)'}" stroke="${color}" stroke-width="2"><title>${labels[i]}: ${fmt(value)}</title></circle>`,
-  )}<g class="x">${labels.map((label, i) => html`<text x="${at(x(i))}" y="${height - 7}" text-anchor="middle">${label}</text>`)}</g>${
-    values.length > 0 &&
-    html`<text class="fig" x="${at(x(last) - 6)}" y="${at(y(values[last] as number) - 10)}" text-anchor="end">${compact(values[last])}</text>`
-  }</svg>`;
+  const [lo, hi] = [Math.min(0, ...values), niceMax(Math.max(1, ...values))];
+  const plot = { left: 46, right: width - 14, top: 16, bottom: height - 26, lo, hi };
+  const [x, y] = [spread(plot, values.length), heightIn(plot)];
+  const points = values.map((value, i): Point => [x(i), y(value)]);
+  const last = points.at(-1);
+  return drawing(
+    width,
+    height,
+    o.label ?? '',
+    quarters(plot),
+    lineThrough(points, color, y(0), 0.12),
+    points.map((one, i) => point(one, one === last ? 4.5 : 2.6, color, one === last, tip([labels[i] ?? ''], fmt(values[i])))),
+    labelsAt(labels, x, height - 7),
+    last &&
+      html`<text class="fig" x="${at(last[0] - 6)}" y="${at(last[1] - 10)}" text-anchor="end">${compact(values.at(-1))}</text>`,
+  );
+}
+
+/** Bars above and below zero, one group a label, and a line over them. */
+export function comboChart(
+  labels: readonly string[],
+  bars: readonly ChartSeries[],
+  line?: ChartSeries | null,
+  o: { w?: number; h?: number; fmt?: ChartFormat } = {},
+): Html {
+  const [width, height] = [o.w ?? 640, o.h ?? 250];
+  const shown = line ? [...bars, line] : bars;
+  const values = shown.flatMap(({ data }) => data.filter((value) => Number.isFinite(value)) as number[]);
+  const { ticks, ...axis } = niceScale(Math.min(0, ...values), Math.max(0, ...values));
+  const plot = { left: 50, right: width - 12, top: 14, bottom: height - 28, ...axis };
+  const [x, y] = [middles(plot, labels), heightIn(plot)];
+  const points = line ? labels.map((_, i): Point => [x(i), y(line.data[i] ?? 0)]) : [];
+  return drawing(
+    width,
+    height,
+    shown.map(({ name }) => name),
+    gridOf(plot, ticks, o.fmt, STRONG_ZERO),
+    barsOf(plot, labels, bars, 0.72, 20),
+    labelsAt(labels, x, height - 8),
+    line && lineThrough(points, line.color),
+    line &&
+      points.map((one, i) =>
+        point(one, i === points.length - 1 ? 4.2 : 3, line.color, false, tip([line.name, labels[i] ?? ''], fmt(line.data[i]))),
+      ),
+  );
+}
+
+/** Several lines over one row of labels. A line joins what lies on both sides of a missing value. */
+export function multiLine(
+  labels: readonly string[],
+  series: readonly ChartSeries[],
+  o: { w?: number; h?: number; fmt?: ChartFormat; zero?: boolean; bands?: readonly ChartBand[] } = {},
+): Html {
+  const [width, height, bands] = [o.w ?? 640, o.h ?? 230, o.bands ?? []];
+  const known = series.map(({ data }) =>
+    data.flatMap((value, i): [number, number][] => (typeof value === 'number' && Number.isFinite(value) ? [[i, value]] : [])),
+  );
+  const values = [...known.flatMap((one) => one.map(([, value]) => value)), ...bands.map((band) => band.v)];
+  if (!values.length) return html`<div class="empty"><b>${L('لا توجد بيانات كافية', 'Not enough data')}</b></div>`;
+  const least = Math.min(...values);
+  const { ticks, ...axis } = niceScale(o.zero === false ? least : Math.min(0, least), Math.max(...values));
+  const plot = { left: 50, right: width - 14, top: 14, bottom: height - 28, ...axis };
+  const [x, y] = [spread(plot, labels.length), heightIn(plot)];
+  return drawing(
+    width,
+    height,
+    series.map(({ name }) => name),
+    gridOf(plot, ticks, o.fmt),
+    bands.map(
+      (band) =>
+        html`<path d="M${plot.left} ${at(y(band.v))}H${plot.right}" stroke="${band.color}" stroke-width="1.4" stroke-dasharray="5 4"/><text class="band" x="${plot.right - 2}" y="${at(y(band.v) - 5)}" text-anchor="end" style="fill:${band.color}">${band.label}</text>`,
+    ),
+    series.map(({ name, color, area }, n) => {
+      const own = known[n] ?? [];
+      const points = own.map(([i, value]): Point => [x(i), y(value)]);
+      return [
+        lineThrough(points, color, area ? y(Math.max(plot.lo, 0)) : undefined),
+        own.map(([i, value], p) => {
+          const last = p === own.length - 1;
+          return point(points[p] as Point, last ? 4.2 : 2.6, color, last, tip([name, labels[i] ?? ''], yfmt(value, o.fmt)));
+        }),
+      ];
+    }),
+    labelsAt(labels, x, height - 8),
+  );
+}
+
+/** How one balance becomes another. */
+export function waterfall(steps: readonly WaterfallStep[], o: { tot?: string; pos?: string; neg?: string } = {}): Html {
+  const { tot = 'var(--c3)', pos = 'var(--pos)', neg = 'var(--neg)' } = o;
+  let balance = 0;
+  const bars = steps.map(({ l, v, total }) => {
+    const from = total ? 0 : balance;
+    balance = from + v;
+    return { l, v, from, to: balance, color: total ? tot : v < 0 ? neg : pos };
+  });
+  const ends = bars.flatMap(({ from, to }) => [from, to]);
+  const { ticks, ...axis } = niceScale(Math.min(0, ...ends), Math.max(0, ...ends));
+  const plot = { left: 54, right: 628, top: 22, bottom: 230, ...axis };
+  const slot = (plot.right - plot.left) / Math.max(1, steps.length);
+  const width = Math.min(70, slot * 0.6);
+  const y = heightIn(plot);
+  const middle = middles(
+    plot,
+    bars.map(({ l }) => l),
+  );
+  return drawing(
+    640,
+    260,
+    bars.map(({ l }) => l),
+    gridOf(plot, ticks, undefined, ZERO),
+    bars.map(({ l, v, from, to, color }, i) => {
+      const top = y(Math.max(from, to));
+      const x = middle(i);
+      return html`${i < bars.length - 1 && html`<path d="M${at(x + width / 2)} ${at(y(to))}H${at(x + slot - width / 2)}" stroke="var(--faint)" stroke-dasharray="3 3"/>`}<rect x="${at(x - width / 2)}" y="${at(top)}" width="${at(width)}" height="${at(Math.max(1.5, y(Math.min(from, to)) - top))}" rx="3" fill="${color}">${tip([l], fmt(v))}</rect><text class="fig" x="${at(x)}" y="${at(top - 6)}" text-anchor="middle">${compact(v)}</text>`;
+    }),
+    html`<g>${bars.map(({ l }, i) => html`<text x="${at(middle(i))}" y="251" text-anchor="middle">${l}</text>`)}</g>`,
+  );
+}
+
+/** A small line without axes; nothing when there is nothing to see in it. */
+export function spark(values: readonly number[], color = 'var(--gold)', area = false): Html | false {
+  const [least, most] = [Math.min(...values), Math.max(...values)];
+  if (values.length < 2 || least === most) return false;
+  const points = values.map((value, i): Point => [(120 * i) / (values.length - 1), 31 - (28 * (value - least)) / (most - least)]);
+  return html`<svg class="spark" viewBox="0 0 120 34" preserveAspectRatio="none" aria-hidden="true">${
+    area && html`<path d="M${path([[0, 34], ...points, [120, 34]])}z" fill="${color}" opacity=".14"/>`
+  }<path d="M${path(points)}" fill="none" stroke="${color}" stroke-width="1.8" stroke-linejoin="round" stroke-linecap="round" vector-effect="non-scaling-stroke"/></svg>`;
+}
+
+/* Shares of a whole, and lists of bars */
+
+const RADIUS = 70;
+const RING = 2 * Math.PI * RADIUS;
+
+/** A ring of shares with its legend; the whole stands in the middle. */
+export function donut(parts: readonly ChartPart[], center = L('الإجمالي', 'Total')): Html {
+  const kept = parts.filter(({ v }) => v > 0.004).map((one, i) => ({ ...one, c: one.c ?? colorAt(i) }));
+  const total = sum(kept, ({ v }) => v);
+  if (!total) return html`<div class="empty"><b>${L('لا توجد بيانات', 'No data')}</b></div>`;
+  const percent = (v: number): string => `${((v / total) * 100).toFixed(1)}%`;
+  let start = 0;
+  const slices = kept.map(({ k, v, c }) => {
+    const [length, offset] = [(RING * v) / total, start];
+    start += length;
+    const drawn = Math.max(0, length - 1.5);
+    return html`<circle cx="100" cy="100" r="${RADIUS}" fill="none" stroke="${c}" stroke-width="26" stroke-dasharray="${at(drawn)} ${at(RING - drawn)}" stroke-dashoffset="${at(-offset)}" transform="rotate(-90 100 100)">${tip([k], `${fmt(v)} (${percent(v)})`)}</circle>`;
+  });
+  return html`<div class="donut">${drawing(
+    200,
+    200,
+    center,
+    slices,
+    html`<text x="100" y="96" text-anchor="middle">${center}</text><text class="fig" x="100" y="116" text-anchor="middle" style="font-size:17px">${compact(total)}</text>`,
+  )}<ul>${kept.map(({ k, v, c }) => html`<li>${lg(k, c)}<b class="num">${percent(v)}</b>${M(v, 0)}</li>`)}</ul></div>`;
+}
+
+/** A bar of shares of a whole; a narrow one says its name only to the pointer. */
+export function stackBar(label: string, parts: readonly ChartPart[]): Html {
+  const total = sum(parts, ({ v }) => Math.max(0, v));
+  return html`<div class="stack"><p><b>${label}</b>${M(total, 0)}</p><div>${parts.map(({ k, v, c }, i) => {
+    const share = v / total;
+    return (
+      v > 0 &&
+      html`<i style="--k:${c ?? colorAt(i)};flex:${at(share * 1000)}" title="${k}: ${ltr(fmt(v, 0))}">${share > 0.12 && html`${k} <span class="num">${Math.round(share * 100)}%</span>`}</i>`
+    );
+  })}</div></div>`;
 }
 
 export interface BarRow {
@@ -96,6 +398,16 @@ export function hbars(rows: readonly BarRow[], color = 'var(--c3)', o: { dec?: n
       html`<li${row.go && html` data-a="go" data-r="${row.go}" role="button" tabindex="0"`}><span>${row.k}</span>${M(row.v, o.dec ?? 0)}<div class="meter" style="--k:${row.c ?? color}"><i style="inline-size:${Math.max(1.5, (100 * Math.abs(row.v)) / largest).toFixed(1)}%"></i></div></li>`,
   )}</ul>`;
 }
+
+/* Cards */
+
+/** One entry of a legend: a square, or a stroke for a series drawn as a line. */
+export const lg = (name: string, color: string, line = false): Html =>
+  html`<span class="lg${line && ' line'}" style="--k:${color}">${name}</span>`;
+
+/** A chart with its title and legend; `span2` and `span3` make it wider. Cards stand in `<div class="charts">`, or `charts g3`. */
+export const chCard = (title: Piece, legend: Piece, chart: Piece, cls = ''): Html =>
+  html`<section class="panel${cls && ` ${cls}`}"><header class="ph"><h2>${title}</h2>${legend && html`<small>${legend}</small>`}</header>${chart}</section>`;
 
 /** Shows at once, in the look's own box, what the pointer is on: the `<title>` of a bar, a point or a slice. */
 export function watchTips(): void {

@@ -1,7 +1,7 @@
 import { keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { GATE, P, S, UI } from '../kernel/state.ts';
-import { fail, L, nm } from '../kernel/texts.ts';
+import { fail, L, ltr, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { type BalanceMap, balMap, signed } from '../ledger/balances.ts';
 import { EMP_ACC, ensureEmpAccounts } from '../ledger/chart.ts';
@@ -139,8 +139,7 @@ const isEmployed = (e: Employee): boolean => e.active !== false && (!e.end || e.
 function insuranceNote(): string {
   const { saudiEe, saudiEr, otherEr, cap } = S.settings.gosi;
   const { natAr, natEn, ss } = ctyP();
-  // Set apart from the Arabic around it, or the sign changes sides.
-  const [own, employer, others] = [saudiEe, saudiEr, otherEr].map((rate) => `\u2066${rate}%\u2069`);
+  const [own, employer, others] = [saudiEe, saudiEr, otherEr].map((rate) => ltr(`${rate}%`));
   const limit = fmt(cap, 0);
   return L(
     `نسب التأمينات الحالية: ${natAr} ${own} على الموظف و${employer} على الشركة، وغير ${natAr} ${others} على الشركة، بحد أقصى للأجر الخاضع ${limit}. يمكن تعديلها من الإعدادات.`,
