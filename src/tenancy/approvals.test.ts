@@ -14,6 +14,7 @@ import {
   canApprove,
   type Filed,
   gate,
+  maySeeSalaries,
   myQueue,
   refDoc,
   rejectRequest,
@@ -115,6 +116,21 @@ describe('who decides', () => {
     const one = file('accountant', 100_000, 'sale', { ref: draft(100_000).id });
     as('hr');
     expect([can('sales.post'), approveRequest(one.id).status]).toEqual([false, 'approved']);
+  });
+
+  test('salaries are open to who sees the employees or decides on the run, while it waits', () => {
+    for (const rule of S.approvalRules) rule.roles = ['store'];
+    const one = file('accountant', 9000, 'payroll');
+    const seenBy = () =>
+      S.users.flatMap(({ id }) => {
+        as(id);
+        return maySeeSalaries(one) ? [id] : [];
+      });
+    const staff = ['admin', 'cfo', 'accountant', 'hr', 'auditor', 'admin2'];
+    expect(seenBy()).toEqual(staff.toSpliced(3, 0, 'store'));
+    as('accountant');
+    withdrawRequest(one.id);
+    expect(seenBy()).toEqual(staff);
   });
 });
 
