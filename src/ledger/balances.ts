@@ -39,16 +39,8 @@ export function eachLine(fn: (line: JournalLine, entry: JournalEntry) => void, o
   }
 }
 
-/** One pass over the journal. Build it once a drawing and read it with `signed`. */
-export function balMap(o: LedgerFilter = {}): BalanceMap {
-  const own: BalanceMap = new Map();
-  eachLine((line) => {
-    const sides = own.get(line.acc);
-    if (sides) {
-      sides.dr += line.dr;
-      sides.cr += line.cr;
-    } else own.set(line.acc, { dr: line.dr, cr: line.cr });
-  }, o);
+/** Adds to the accounts of a chart what those below them have. */
+function rollUp(own: BalanceMap): BalanceMap {
   const parents = new Map(S.accounts.map((one) => [one.code, one.parent]));
   const map: BalanceMap = new Map();
   for (const [code, { dr, cr }] of own) {
@@ -67,6 +59,50 @@ export function balMap(o: LedgerFilter = {}): BalanceMap {
   return map;
 }
 
+function add(own: BalanceMap, { acc, dr, cr }: Pick<JournalLine, 'acc' | 'dr' | 'cr'>): void {
+  const sides = own.get(acc);
+  if (sides) {
+    sides.dr += dr;
+    sides.cr += cr;
+  } else own.set(acc, { dr, cr });
+}
+
+/** One pass over the journal. Build it once a drawing and read it with `signed`. */
+export function balMap(o: LedgerFilter = {}): BalanceMap {
+  const own: BalanceMap = new Map();
+  eachLine((line) => add(own, line), o);
+  return rollUp(own);
+}
+
+/**
+ * The balances of several periods, which may overlap, from one pass over the journal: every line is
+ * added once, to the stretch between two of their ends in which it lies, and a period is the sum of
+ * its stretches.
+ */
+export function balMaps(periods: readonly Pick<LedgerFilter, 'from' | 'to'>[]): BalanceMap[] {
+  // A period ends after the whole of its last day.
+  const bounds = periods.map(({ from, to }) => [from || '', to ? `${to}~` : '~'] as const);
+  const ends = [...new Set(bounds.flat())].sort();
+  const stretches = ends.map((): BalanceMap => new Map());
+  const byDate = new Map<string, BalanceMap | undefined>();
+  let at: JournalEntry | undefined;
+  let own: BalanceMap | undefined;
+  eachLine((line, entry) => {
+    if (entry !== at) {
+      at = entry;
+      if (!byDate.has(entry.date)) byDate.set(entry.date, stretches[ends.findLastIndex((end) => end <= entry.date)]);
+      own = byDate.get(entry.date);
+    }
+    if (own) add(own, line);
+  });
+  return bounds.map(([from, to]) => {
+    const map: BalanceMap = new Map();
+    for (const stretch of stretches.slice(ends.indexOf(from), Math.max(0, ends.indexOf(to))))
+      for (const [acc, sides] of stretch) add(map, { acc, ...sides });
+    return rollUp(map);
+  });
+}
+
 /** A pair of totals on the account's normal side. */
 export const signed = (code: string, sides: Sides | undefined): number =>
   !sides ? 0 : r2(nbOf(code) === 'dr' ? sides.dr - sides.cr : sides.cr - sides.dr);
@@ -74,20 +110,21 @@ export const signed = (code: string, sides: Sides | undefined): number =>
 /** The balance of one account with everything below it. Walks the whole journal: never call it in a loop. */
 export const bal = (code: string, o: LedgerFilter = {}): number => signed(code, balMap(o).get(code));
 
-const rootsTotal = (map: BalanceMap, type: AccountType): number =>
-  r2(
+/** The balance of all accounts of a type. Balances that have been made already are read, not made again. */
+export function typeTotal(type: AccountType, o: LedgerFilter | BalanceMap = {}): number {
+  const map = o instanceof Map ? o : balMap(o);
+  return r2(
     S.accounts.reduce(
       (total, one) => (one.type === type && !one.parent ? total + signed(one.code, map.get(one.code)) : total),
       0,
     ),
   );
+}
 
-export const typeTotal = (type: AccountType, o: LedgerFilter = {}): number => rootsTotal(balMap(o), type);
-
-export function profitFor(o: LedgerFilter = {}): { rev: number; exp: number; net: number } {
-  const map = balMap(o);
-  const rev = rootsTotal(map, 'revenue');
-  const exp = rootsTotal(map, 'expense');
+export function profitFor(o: LedgerFilter | BalanceMap = {}): { rev: number; exp: number; net: number } {
+  const map = o instanceof Map ? o : balMap(o);
+  const rev = typeTotal('revenue', map);
+  const exp = typeTotal('expense', map);
   return { rev, exp, net: r2(rev - exp) };
 }
 

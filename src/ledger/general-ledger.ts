@@ -39,8 +39,9 @@ export function generalLedger(
   const within: JournalEntry[] = [];
   for (const entry of S.entries) {
     if (entry.status !== 'posted' || (to && entry.date > to)) continue;
-    if (entry.date >= from) within.push(entry);
-    else
+    if (entry.date >= from) {
+      if (entry.lines.some((line) => headOf(line.acc) !== undefined)) within.push(entry);
+    } else
       for (const line of entry.lines) {
         const ledger = under(line.acc);
         if (ledger) ledger.open += line.dr - line.cr;

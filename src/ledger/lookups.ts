@@ -55,8 +55,16 @@ export const nbOf = (code: string): 'dr' | 'cr' => {
 export const children = (code: string): Account[] => S.accounts.filter((one) => one.parent === code);
 
 /** The codes of every account below, a child before its own descendants. */
-export const descendants = (code: string): string[] =>
-  children(code).flatMap((child) => [child.code, ...descendants(child.code)]);
+export function descendants(code: string): string[] {
+  const below = new Map<string | null, string[]>();
+  for (const one of S.accounts) {
+    const siblings = below.get(one.parent);
+    if (siblings) siblings.push(one.code);
+    else below.set(one.parent, [one.code]);
+  }
+  const walk = (at: string): string[] => (below.get(at) ?? []).flatMap((child) => [child, ...walk(child)]);
+  return walk(code);
+}
 
 export const accLabel = (code: string): string => {
   const found = acc(code);

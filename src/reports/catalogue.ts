@@ -5,11 +5,12 @@ import { S, UI } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { CC } from '../ledger/countries.ts';
 import { fyStartFor, todayISO } from '../ledger/dates.ts';
-import { closeModal } from '../shell/dialog.ts';
 import { fld, inp } from '../shell/fields.ts';
 import { go, refresh } from '../shell/frame.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
+import { forgetGrown } from '../shell/tables.ts';
+import type { Period } from './periods.ts';
 
 /** One report as the index offers it. */
 export interface ReportInfo {
@@ -41,10 +42,24 @@ export interface ReportOptions {
 
 export type DatedOptions = ReportOptions & { from: string; to: string };
 
-/** What a builder gives. The workbook is made from the tables in the body; `csv` says that there is something to export. */
+/** The rows of a report as plain values. The workbook is made from the tables in the body: this is for other modules. */
+export interface ReportData {
+  name: string;
+  head: readonly string[];
+  readonly rows: readonly (readonly unknown[])[];
+}
+
+/** What a builder gives. */
 export interface ReportResult {
+  /** What the heading says: the report, and the period or the day that it shows. */
+  title?: Piece;
+  period?: Piece;
+  /** Its dates and choices: `dateBar`. */
+  bar?: Html;
+  /** Its tables, notes (`note`, `err`) and hints; these stay on the screen. */
   body: Html;
-  csv?: { name: string; head: readonly string[]; rows: readonly (readonly unknown[])[] };
+  /** When there is something to export. */
+  csv?: ReportData;
 }
 
 declare module '../kernel/state.ts' {
@@ -142,7 +157,7 @@ export const REPORTS: ReportInfo[] = [
 /** The builders by report id. */
 export const REP: Record<string, (options: DatedOptions) => ReportResult> = {};
 
-/** Blocks above a report's content: its charts, its alerts. */
+/** Blocks between the heading of a report and its content: its alerts, its charts. */
 export const REPORT_TOP = slot<[id: string, options: DatedOptions], Html>();
 /** Controls in the toolbar of the screen, before "Excel". */
 export const REPORT_TOOLS = slot<[id: string], Html>();
@@ -157,8 +172,24 @@ export const repDates = (options: ReportOptions): DatedOptions => ({
 });
 
 /** The heading of a report: the company, the title, the period. */
-export const repHead = (title: string, subtitle: Piece): Html =>
-  html`<div class="rep-head"><b>${nm(S.settings.company)}</b><span>${title}</span><br><span>${subtitle}</span></div>`;
+const repHead = (title: Piece, period: Piece): Html =>
+  html`<div class="rep-head"><b>${nm(S.settings.company)}</b><span>${title}</span><br><span>${period}</span></div>`;
+
+/** The period of a report as its heading shows it. */
+export const periodText = ({ from, to }: Period): Html =>
+  html`<span class="num">${from}</span> ${L('←', '→')} <span class="num">${to}</span>`;
+
+/** The day of a report as its heading shows it. */
+export const dayText = (to: string): Html => html`${L('كما في', 'As of')} <span class="num">${to}</span>`;
+
+/** The rows as data, one value a column; made when somebody reads them. */
+export const reportData = <T>(name: string, rows: readonly T[], columns: Record<string, (row: T) => unknown>): ReportData => ({
+  name,
+  head: Object.keys(columns),
+  get rows() {
+    return rows.map((row) => Object.values(columns).map((value) => value(row)));
+  },
+});
 
 /** The toolbar of a report: its dates, then its own controls. */
 export const dateBar = (options: DatedOptions, single = false, controls: Piece = ''): Html =>
@@ -166,6 +197,12 @@ export const dateBar = (options: DatedOptions, single = false, controls: Piece =
     single ? L('كما في', 'As of') : L('إلى', 'To'),
     inp('r_to', options.to, { type: 'date', on: 'rpar:to' }),
   )}${controls}</div>`;
+
+/** A checkbox that sets one option of the open report to "1" or "0". */
+export const optionChk = (key: keyof ReportOptions, options: ReportOptions, caption: string): Html => {
+  const on = options[key] === '1';
+  return html`<label class="chk"><input type="checkbox" id="r_${key}" data-a="repctab" data-k="${key}" data-v="${on ? '0' : '1'}"${on && html` checked`}> ${caption}</label>`;
+};
 
 /** A button group that sets one option of the open report. */
 export const optionSeg = (
@@ -182,13 +219,12 @@ export const optionSeg = (
 export const dateReady = (field: { value: string; type: string }, kind: 'input' | 'change'): boolean =>
   kind === 'change' || field.type !== 'date' || /^(19|[2-9]\d)\d{2}-/.test(field.value);
 
-/** Opens a report from any screen. */
+/** Opens a report from any screen, at its top. */
 export function openReport(id: string, options: ReportOptions = {}): void {
   UI.rep = id;
   UI.repOpt = options;
-  closeModal();
-  if (UI.route === 'reports') refresh();
-  else go('reports');
+  forgetGrown();
+  go('reports');
 }
 
 const card = (action: string, route: string, icon: string, title: string, note: string): Html =>
@@ -210,11 +246,11 @@ function reportsView(): ViewResult {
   const builder = Object.hasOwn(REP, UI.rep) ? REP[UI.rep] : undefined;
   if (!builder) return { body: index(), acts };
   const options = repDates(UI.repOpt);
-  const { body, csv } = builder(options);
+  const { title, period, bar, body, csv } = builder(options);
   return {
     body: html`<div class="toolbar"><button class="btn ghost" data-a="replist">${L('→', '←')} ${L('كل التقارير', 'All reports')}</button><span class="sp"></span>${REPORT_TOOLS(UI.rep)}${
       csv && html`<button class="btn" data-a="repcsv">${ico('dl', 16)}Excel</button>`
-    }${printBtns('report', UI.rep)}</div><section class="panel" id="report">${REPORT_TOP(UI.rep, options)}${body}</section>`,
+    }${printBtns('report', UI.rep)}</div><section class="panel" id="report">${title && repHead(title, period)}${bar}${REPORT_TOP(UI.rep, options)}${body}</section>`,
     acts,
   };
 }
@@ -223,7 +259,8 @@ export function install(): void {
   VIEWS.add({ reports: reportsView });
   ON.add({
     rpar(field, key, kind) {
-      if (!dateReady(field, kind)) return;
+      // A choice tells of itself twice: on input and on change.
+      if (!dateReady(field, kind) || UI.repOpt[key as keyof ReportOptions] === field.value) return;
       UI.repOpt = { ...UI.repOpt, [key]: field.value };
       refresh();
     },
@@ -239,10 +276,6 @@ export function install(): void {
       UI.repOpt = { ...UI.repOpt, [data(element, 'k')]: data(element, 'v') };
       refresh();
     },
-    tbgl(element) {
-      UI.rep = 'gl';
-      UI.repOpt = { ...UI.repOpt, acc: data(element, 'id') };
-      refresh();
-    },
+    tbgl: (element) => openReport('gl', { ...UI.repOpt, acc: data(element, 'id') }),
   });
 }

@@ -1,6 +1,6 @@
 import { S, UI } from '../kernel/state.ts';
 import { eachLine, signed } from '../ledger/balances.ts';
-import { daysBetween, fyStartFor, ymAdd, ymOf } from '../ledger/dates.ts';
+import { addDays, daysBetween, fyStartFor, monthEnd, ymAdd, ymOf } from '../ledger/dates.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { cashAccounts } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
@@ -17,8 +17,8 @@ export interface Period {
 
 declare module '../kernel/state.ts' {
   interface UiState {
-    /** The dashboard's period; the dates are those of `custom`. */
-    dash: { per: PeriodKey; from: string; to: string };
+    /** The dashboard's period; the dates are those of `custom`. Every period ends on the anchor; empty: today. */
+    dash: { per: PeriodKey; from: string; to: string; anchor: string };
   }
 }
 
@@ -39,11 +39,31 @@ export function periodRange(per: string, anchor: string): Period {
   }
 }
 
+/** As many days as the period has, up to the day before it. */
+export function priorPeriod({ from, to }: Period): Period {
+  return { from: addDays(from, -daysBetween(from, to) - 1), to: addDays(from, -1) };
+}
+
 /** The months from one date's to the other's, oldest first. */
 export function monthsBetween(from: string, to: string): string[] {
   const months: string[] = [];
   for (let month = ymOf(from); month <= ymOf(to); month = ymAdd(month, 1)) months.push(month);
   return months;
+}
+
+/** The last day of a month, or the given day when it comes earlier. */
+export const mEnd = (month: string, to: string): string => (monthEnd(month) < to ? monthEnd(month) : to);
+
+/** A month as a chart counts it: from its first day, the last one up to the end of the period. */
+export const monthPeriod = (month: string, to: string): Period => ({ from: `${month}-01`, to: mEnd(month, to) });
+
+/** The months that end with the one of a day. */
+export const monthsUpTo = (to: string, count: number): string[] => monthsBetween(`${ymAdd(ymOf(to), 1 - count)}-01`, to);
+
+/** The months of a chart over a period: six when it has fewer than three, at most the last `cap`. */
+export function chMonths({ from, to }: Period, cap = 12): string[] {
+  const months = monthsBetween(from, to);
+  return (months.length < 3 ? monthsUpTo(to, 6) : months).slice(-cap);
 }
 
 /** What lies on the cash and bank accounts at the end of a day. */
@@ -153,4 +173,4 @@ export function aging(kind: 'ar' | 'ap', asOf: string): AgingRow[] {
 /** The sum of one bucket, or of the totals, over an ageing. */
 export const agingSum = (rows: readonly AgingRow[], key: Bucket | 'total'): number => sum(rows, (row) => row[key]);
 
-Object.assign(UI, { dash: { per: 'ytd', from: '', to: '' } });
+Object.assign(UI, { dash: { per: 'ytd', from: '', to: '', anchor: '' } });

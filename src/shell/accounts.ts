@@ -13,7 +13,7 @@ import { accountUsed } from '../ledger/use.ts';
 import { accDot, CATEGORIES, categoryOf, catLabel } from './account-categories.ts';
 import { M, pill } from './cells.ts';
 import { ask, askPlace, openModal } from './dialog.ts';
-import { chk, FORM_BUTTONS, FORM_FIELDS, fld, inp, put, sel, ticked, v } from './fields.ts';
+import { chk, FORM_BUTTONS, FORM_FIELDS, FORM_SAVED, fld, inp, put, sel, ticked, v } from './fields.ts';
 import { finish } from './guard.ts';
 import { ico } from './icons.ts';
 import { ACT, act, ON, VIEWS, type ViewResult } from './registries.ts';
@@ -260,20 +260,19 @@ export function install(): void {
     },
     accsave: (button) =>
       finish(
-        () =>
-          saveAccount(
-            {
-              code: v('a_code'),
-              parent: v('a_parent') || null,
-              type: v('a_type') as AccountType,
-              ar: v('a_ar'),
-              en: v('a_en'),
-              postable: v('a_post') === '1',
-              cash: ticked('a_cash'),
-              active: ticked('a_active'),
-            },
-            idOf(button),
-          ),
+        () => {
+          const input = {
+            code: v('a_code'),
+            parent: v('a_parent') || null,
+            type: v('a_type') as AccountType,
+            ar: v('a_ar'),
+            en: v('a_en'),
+            postable: v('a_post') === '1',
+            cash: ticked('a_cash'),
+            active: ticked('a_active'),
+          };
+          FORM_SAVED('account', saveAccount(input, idOf(button)));
+        },
         L('تم حفظ الحساب', 'Account saved'),
       ),
     accdelask(button) {

@@ -99,5 +99,8 @@ export const vn = (id: string): number => figure(v(id));
 /** What modules add at the end of a form, by the name of the form; the record is the one being edited, if any. */
 export const FORM_FIELDS = slot<[form: string, record: unknown], Html>();
 
+/** Told of the record that a form has saved, so that modules store what was entered in their fields. */
+export const FORM_SAVED = slot<[form: string, record: unknown], void>();
+
 /** Buttons that modules put at the start of a form's footer. */
 export const FORM_BUTTONS = slot<[form: string, record: unknown], Html>();

@@ -28,9 +28,15 @@ export interface TableColumn<T> {
 }
 
 export interface TableOptions<T> {
-  /** The action of a click on a row. */
+  /** The action of a click on a row; one whose id is an empty text opens nothing. */
   click?: string;
   rowCls?: (row: T) => string;
+  /** Keeps its columns on a phone instead of becoming a list of entries: statements. */
+  grid?: boolean;
+  /** How many columns the first cell of a row takes, when more than one: a heading takes all. */
+  span?: (row: T) => number;
+  /** How deep the first cell of a row stands in. */
+  indent?: (row: T) => number;
   /** One cell a column. */
   foot?: readonly Piece[];
   emptyT?: string;
@@ -68,10 +74,14 @@ export const plainText = (piece: Piece): string =>
 const isBlank = (content: Piece): boolean =>
   content === undefined || content === null || content === false || String(html`${content}`) === '';
 
-const cell = (content: Piece, classes: string, label: string | undefined): Html =>
-  isBlank(content)
-    ? html`<td class="${`${classes} e`.trim()}"${label !== undefined && html` data-label="${label}"`}></td>`
-    : html`<td${classes && html` class="${classes}"`}${label !== undefined && html` data-label="${label}"`}><div class="cv">${content}</div></td>`;
+/** A cell; one without a label has none on a phone either. */
+const cell = (content: Piece, classes: string, label?: string, span = 1, indent = 0): Html => {
+  const blank = isBlank(content);
+  const names = `${classes}${blank ? ' e' : ''}`.trim();
+  return html`<td${names && html` class="${names}"`}${span > 1 && html` colspan="${span}"`}${label !== undefined && html` data-label="${label}"`}>${
+    !blank && html`<div class="cv"${indent > 0 && html` style="padding-inline-start:${14 * indent}px"`}>${content}</div>`
+  }</td>`;
+};
 
 const classOf = (column: TableColumn<never>, first: boolean): string =>
   [first && 'k1', column.n && 'n', column.c && 'c'].filter(Boolean).join(' ');
@@ -83,14 +93,18 @@ function rowsOf(table: DrawnTable, from: number, to: number): Html[] {
     const at = from + i;
     const own = options.rowCls?.(row) ?? '';
     const id = (row as { id?: string } | null)?.id ?? at;
-    const open = options.click && html` data-a="${options.click}" data-id="${id}" tabindex="0"`;
+    const open = options.click && id !== '' && html` data-a="${options.click}" data-id="${id}" tabindex="0"`;
+    const span = options.span?.(row) ?? 1;
     return html`<tr${(own || open) && html` class="${`${open ? 'click ' : ''}${own}`.trim()}"`}${open}>${columns.map(
       (column, c) => {
+        if (c && c < span) return '';
         const content = column.f(row, at);
         return cell(
           c || !options.click ? content : html`${content}${ROW_MARKS(options.click, row)}`,
           classes[c] as string,
-          labels[c],
+          options.grid ? undefined : labels[c],
+          c ? 1 : span,
+          c ? 0 : options.indent?.(row),
         );
       },
     )}</tr>`;
@@ -105,10 +119,13 @@ export function tbl<T>(columns: readonly TableColumn<T>[], rows: readonly T[], o
   const table = { columns, rows, options: o, labels, key, shown: Math.min(rows.length, grown.get(key) ?? FIRST) } as DrawnTable;
   const id = `t${++count}`;
   drawn.set(id, table);
-  return html`<div class="tw" data-keep="class"><table class="t cards" data-table="${id}"><thead><tr>${columns.map((column, i) => html`<th${classOf(column, i === 0) && html` class="${classOf(column, i === 0)}"`}>${column.h}</th>`)}</tr></thead>
+  return html`<div class="tw" data-keep="class"><table class="t${!o.grid && ' cards'}" data-table="${id}">${
+    labels.some(Boolean) &&
+    html`<thead><tr>${columns.map((column, i) => html`<th${classOf(column, i === 0) && html` class="${classOf(column, i === 0)}"`}>${column.h}</th>`)}</tr></thead>`
+  }
 <tbody>${rowsOf(table, 0, table.shown)}</tbody>${
     o.foot &&
-    html`<tfoot><tr>${columns.map((column, i) => cell(o.foot?.[i], classOf(column, i === 0), i ? labels[i] : undefined))}</tr></tfoot>`
+    html`<tfoot><tr>${columns.map((column, i) => cell(o.foot?.[i], classOf(column, i === 0), i && !o.grid ? labels[i] : undefined))}</tr></tfoot>`
   }</table></div>`;
 }
 
@@ -139,6 +156,11 @@ function growInSight(): void {
 /** On another screen a list begins with its first rows again. */
 export const forgetGrown = (): void => grown.clear();
 
+/** Draws the rows that the tables within have left for later: on paper nobody scrolls. */
+export function drawAll(within: ParentNode): void {
+  for (const element of within.querySelectorAll('[data-table]')) grow(element, Number.POSITIVE_INFINITY);
+}
+
 /**
  * After each drawing: a table that is not wider than its place gets a head and a foot that stick; a
  * wider one scrolls sideways. Tables that have left the page are forgotten.
@@ -159,9 +181,7 @@ export function fitTables(): void {
 export function watchTables(): void {
   addEventListener('scroll', growInSight, { capture: true, passive: true });
   addEventListener('resize', fitTables);
-  addEventListener('beforeprint', () => {
-    for (const element of document.querySelectorAll('[data-table]')) grow(element, Number.POSITIVE_INFINITY);
-  });
+  addEventListener('beforeprint', () => drawAll(document));
   document.fonts?.ready.then(fitTables);
 }
 
