@@ -1,4 +1,4 @@
-import type { Html } from './html.ts';
+import { type Html, html } from './html.ts';
 import { slot } from './slot.ts';
 
 /**
@@ -120,3 +120,6 @@ export function elementOf<E extends HTMLElement = HTMLElement>(markup: Html): E 
   if (!element) throw new Error('markup without an element');
   return element as E;
 }
+
+/** The content of an element that was made from markup and then changed. */
+export const markupOf = (element: Element): Html => html.trusted(element.innerHTML);

@@ -355,21 +355,21 @@ function currencyBlock(kind: string, id: string): Html | undefined {
   const total = d && fxTotals(d);
   if (!total || !isFx(d)) return undefined;
   const amount = (value: number): Html => html`${M(value)} ${latin(d.fc.cur)}`;
-  return boxes(
+  return html`${boxes(
     pfBox(L('عملة المستند', 'Document currency'), latin(d.fc.cur)),
-    pfBox(L('سعر الصرف', 'Exchange rate'), html`${latin(fmt(d.fc.rate, 4))} ${latin(cur())}`, 'wide'),
+    pfBox(L('سعر الصرف', 'Exchange rate'), html`${latin(fmt(d.fc.rate, 4))} ${latin(cur())}`),
+  )}${boxes(
     pfBox(L('قبل الضريبة', 'Net'), amount(total.net)),
     pfBox(L('الضريبة', 'VAT'), amount(total.vat)),
     pfBox(L('الإجمالي', 'Total'), amount(total.total)),
-    html`<small class="full">${
-      cur() === 'SAR'
-        ? L(
-            'المبالغ في الجدول بالريال السعودي وفق متطلبات الفاتورة الضريبية',
-            'Amounts in the table are in Saudi riyals as tax invoice rules require',
-          )
-        : L(`المبالغ في الجدول بعملة الشركة ${cur()}`, `Amounts in the table are in ${cur()}`)
-    }</small>`,
-  );
+  )}<small>${
+    cur() === 'SAR'
+      ? L(
+          'المبالغ في الجدول بالريال السعودي وفق متطلبات الفاتورة الضريبية',
+          'Amounts in the table are in Saudi riyals as tax invoice rules require',
+        )
+      : L(`المبالغ في الجدول بعملة الشركة ${cur()}`, `Amounts in the table are in ${cur()}`)
+  }</small>`;
 }
 
 export function install(): void {

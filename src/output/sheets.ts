@@ -41,7 +41,20 @@ async function styleSheet(): Promise<string> {
   return urls.reduce((css, url, i) => css.replace(url, data[i] as string), faces) + forms;
 }
 
+const top = (element: Element): number => element.getBoundingClientRect().top;
 const bottom = (element: Element): number => element.getBoundingClientRect().bottom;
+
+/** Where a sheet that is too long ends. */
+function cut(sheet: HTMLElement): number {
+  const end = top(sheet) + HEIGHT - FOOT;
+  const rows = [...sheet.querySelectorAll('tbody tr')];
+  const last = rows.at(-1) ?? sheet.querySelector('.pf-sign');
+  if (!last || bottom(last) > end) return end;
+  // Only what closes the form is too much: it takes the last two rows along, or the whole of a short table.
+  const third = rows.at(-3);
+  if (third) return bottom(third);
+  return sheet.firstElementChild?.contains(last) ? end : top(last.closest('table') ?? last);
+}
 
 /**
  * Deals a form that is longer than its sheet out to several. A row stays whole, the head of its table
@@ -57,10 +70,7 @@ function deal(sheet: HTMLElement): void {
     });
     table.style.tableLayout = 'fixed'; // the columns keep their places on every sheet
   }
-  const end = sheet.getBoundingClientRect().top + HEIGHT - FOOT;
-  const rows = sheet.querySelectorAll('tbody tr');
-  const [third, , last] = [...rows].slice(-3);
-  const rest = split(sheet, third && last && bottom(last) <= end ? bottom(third) : end);
+  const rest = split(sheet, cut(sheet));
   if (!rest.childElementCount) return;
   sheet.after(rest);
   deal(rest);
@@ -157,10 +167,12 @@ export async function pdfOf(sheets: readonly HTMLElement[], css: string, title: 
 /** Opens the print dialog for sheets, in a frame of their own. */
 export async function printSheets(sheets: readonly HTMLElement[], css: string, title: string): Promise<void> {
   const frame = elementOf<HTMLIFrameElement>(
-    html`<iframe data-own style="position:fixed;left:-9999px;width:0;height:0;border:0" title="${title}"></iframe>`,
+    html`<iframe data-own style="position:fixed;left:-9999px;width:0;height:0;border:0" srcdoc="<!doctype html>"></iframe>`,
   );
+  const ready = new Promise((done) => frame.addEventListener('load', done, { once: true }));
   document.body.append(frame);
   try {
+    await ready;
     const page = frame.contentDocument as Document;
     const look = page.createElement('style');
     look.textContent = `${css}@page { size: A4; margin: 0; } body { margin: 0; }`;

@@ -1,0 +1,33 @@
+import { fail } from '../kernel/texts.ts';
+
+/** How a picture is kept: never larger than it came. */
+export interface PictureSize {
+  /** The most pixels of its width, or of its longer side. */
+  width?: number;
+  longest?: number;
+  /** JPEG on white with this quality; without one, PNG with what is transparent. */
+  quality?: number;
+}
+
+/** A picture file made smaller for storage, as a data address. */
+export async function reduced(file: Blob, { width, longest, quality }: PictureSize): Promise<string> {
+  const image = new Image();
+  image.src = URL.createObjectURL(file);
+  try {
+    await image.decode().catch(() => fail('تعذر قراءة الصورة', 'Could not read the image'));
+    const { naturalWidth: w, naturalHeight: h } = image;
+    const scale = Math.min(1, (width ?? Number.POSITIVE_INFINITY) / w, (longest ?? Number.POSITIVE_INFINITY) / Math.max(w, h));
+    const canvas = document.createElement('canvas');
+    canvas.width = Math.max(1, Math.round(w * scale));
+    canvas.height = Math.max(1, Math.round(h * scale));
+    const pen = canvas.getContext('2d') as CanvasRenderingContext2D;
+    if (quality) {
+      pen.fillStyle = '#fff';
+      pen.fillRect(0, 0, canvas.width, canvas.height);
+    }
+    pen.drawImage(image, 0, 0, canvas.width, canvas.height);
+    return canvas.toDataURL(quality ? 'image/jpeg' : 'image/png', quality);
+  } finally {
+    URL.revokeObjectURL(image.src);
+  }
+}

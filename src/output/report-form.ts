@@ -1,0 +1,41 @@
+import { html } from '../kernel/html.ts';
+import { elementOf, markupOf } from '../kernel/morph.ts';
+import { CURU, UI } from '../kernel/state.ts';
+import { fail, nm } from '../kernel/texts.ts';
+import { REP, REPORTS, repDates } from '../reports/catalogue.ts';
+import { drawAll, plainText } from '../shell/tables.ts';
+import { bl, boxes, FORMS, type Form, pfBox } from './form.ts';
+
+/** The printed form of every report: what its screen shows for the chosen options, without what only a screen can use. */
+
+const ON_SCREEN_ONLY =
+  '.rep-head,.toolbar,.seg,.tabs,button,input,select,textarea,script,.charts,.panel:has(.chart),.chart,.hint';
+
+function reportForm(id: string): Form {
+  const report = REPORTS.find((one) => one.id === id);
+  const build = Object.hasOwn(REP, id) ? REP[id] : undefined;
+  if (!report || !build) fail('التقرير غير موجود', 'Report not found');
+  const { period, body } = build(repDates(UI.repOpt));
+  const content = elementOf(html`<div>${body}</div>`);
+  drawAll(content);
+  for (const part of content.querySelectorAll(ON_SCREEN_ONLY)) part.remove();
+  for (const part of content.querySelectorAll('[data-a]')) for (const name of ['data-a', 'tabindex']) part.removeAttribute(name);
+  for (const table of content.querySelectorAll('table')) table.className = 'pf-t';
+  return {
+    t: [report.ar, report.en],
+    name: [nm(report), plainText(period)].filter(Boolean).join(' '),
+    body: html`${
+      period && boxes(pfBox(bl('الفترة', 'Period'), period, 'full'))
+    }<div class="pf-rep">${markupOf(content)}</div>`,
+    sig: [
+      ['أعدّه', 'Prepared by', nm(CURU)],
+      ['راجعه', 'Reviewed by'],
+      ['اعتمده', 'Approved by'],
+      ['المدير المالي', 'Finance manager'],
+    ],
+  };
+}
+
+export function install(): void {
+  FORMS.add({ report: reportForm });
+}

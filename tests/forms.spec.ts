@@ -1,0 +1,90 @@
+import { readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { expect, type Page, test } from '@playwright/test';
+import { prepareZXingModule, readBarcodes } from 'zxing-wasm/reader';
+import type { CompanyData } from '../src/ledger/records.ts';
+import { openBooks } from './books.ts';
+
+/** Forms as they leave the house: what the PDF and the printer get. */
+
+prepareZXingModule({
+  overrides: { wasmBinary: readFileSync(createRequire(import.meta.url).resolve('zxing-wasm/reader/zxing_reader.wasm')).buffer },
+});
+
+const invoice = (id: string, no: string, lines: number) => ({
+  id,
+  no,
+  kind: 'inv' as const,
+  status: 'issued' as const,
+  created: '',
+  ct: 'c1',
+  date: '2026-10-12',
+  due: '2026-11-11',
+  notes: 'التوريد خلال 14 يوماً',
+  lines: Array.from({ length: lines }, (_, i) => ({ desc: `بند ${i + 1}`, qty: 1, price: 100, tax: 'S', acc: '4104' })),
+});
+
+function books(d: CompanyData): void {
+  d.settings.company.vat = '310245678900003';
+  d.contacts.push({ id: 'c1', kind: 'customer', code: 'C-001', ar: 'فندق خور اللبان', en: 'Luban Creek Hotel' });
+  d.sales.push(invoice('s1', 'INV-00001', 2), invoice('s2', 'INV-00002', 60));
+}
+
+async function pdfOf(page: Page, no: string): Promise<{ name: string; pages: Buffer[] }> {
+  await page.getByRole('row', { name: no }).click();
+  const download = page.waitForEvent('download');
+  await page.getByRole('button', { name: 'PDF' }).click();
+  const file = await download;
+  const text = readFileSync(await file.path(), 'latin1');
+  expect(text.match(/\/Count (\d+)/)?.[1]).toBe(String(text.match(/\/DCTDecode/g)?.length));
+  const pages = [...text.matchAll(/DCTDecode\/Length (\d+)>>\nstream\n/g)].map((found) =>
+    Buffer.from(text.slice(found.index + found[0].length).slice(0, Number(found[1])), 'latin1'),
+  );
+  return { name: file.suggestedFilename(), pages };
+}
+
+test('an invoice is a PDF of one page, and its tax code can be read from it', async ({ page }) => {
+  await openBooks(page, 'sales', { lang: 'ar', change: books });
+  const { name, pages } = await pdfOf(page, 'INV-00001');
+  expect(name).toBe('Tarqel - INV-00001.pdf');
+  expect(pages).toHaveLength(1);
+  const [code] = await readBarcodes(pages[0] as Buffer<ArrayBuffer>, { formats: ['QRCode'] });
+  const data = Buffer.from(code?.text ?? '', 'base64');
+  const fields: string[] = [];
+  for (let at = 0; at < data.length; at += 2 + (data[at + 1] ?? 0))
+    fields.push(data.toString('utf8', at + 2, at + 2 + (data[at + 1] ?? 0)));
+  expect(fields).toEqual(['رواق الخليج', '310245678900003', '2026-10-12T12:00:00Z', '230.00', '30.00']);
+});
+
+test('a long invoice is dealt out to sheets, the same on paper and in the PDF', async ({ page }) => {
+  await openBooks(page, 'sales', { change: books });
+  const { pages } = await pdfOf(page, 'INV-00002');
+
+  await page.evaluate(() => {
+    const get = Object.getOwnPropertyDescriptor(HTMLIFrameElement.prototype, 'contentWindow')?.get as () => Window;
+    Object.defineProperty(HTMLIFrameElement.prototype, 'contentWindow', {
+      get(this: HTMLIFrameElement) {
+        const frame = get.call(this);
+        frame.print = () => {
+          const sheets = [...frame.document.querySelectorAll<HTMLElement>('.pf')];
+          document.title = JSON.stringify(
+            sheets.map((sheet) => ({
+              fits: sheet.offsetHeight <= 1123,
+              rows: sheet.querySelectorAll('tbody tr').length,
+              heads: sheet.querySelectorAll('thead').length,
+              ends: sheet.querySelectorAll('.pf-tot, .pf-sign, .pf-foot').length,
+            })),
+          );
+        };
+        return frame;
+      },
+    });
+  });
+  await page.getByRole('button', { name: 'Print' }).click();
+  await expect(page).toHaveTitle(/rows/);
+  const sheets: { fits: boolean; rows: number; heads: number; ends: number }[] = JSON.parse(await page.title());
+  expect(sheets).toHaveLength(pages.length);
+  expect(sheets.every((sheet) => sheet.fits && sheet.heads === 1 && sheet.rows >= 2)).toBe(true);
+  expect(sheets.map((sheet) => sheet.ends)).toEqual([0, 0, 3]);
+  expect(sheets.reduce((rows, sheet) => rows + sheet.rows, 0)).toBe(60);
+});
