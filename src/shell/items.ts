@@ -219,7 +219,8 @@ export function stockCardTable(rows: readonly StockCardRow[]): Html {
       {
         h: L('المستند', 'Document'),
         f: (row) =>
-          html`<span class="num code">${row.no}</span> <span class="tag">${row.kind && L(...SK[row.kind])}${row.cancelled && ` · ${L('إلغاء', 'cancel')}`}</span>`,
+          row.kind &&
+          html`<span class="num code">${row.no}</span> <span class="tag">${L(...SK[row.kind])}${row.cancelled && ` · ${L('إلغاء', 'cancel')}`}</span>`,
       },
       { h: L('المستودع', 'Warehouse'), f: (row) => html`<span class="num">${warehouses.get(row.wh)}</span>` },
       { h: L('وارد', 'In'), n: true, f: (row) => !!row.in && Q(row.in) },

@@ -1,0 +1,55 @@
+import { html } from '../kernel/html.ts';
+import { L, nm } from '../kernel/texts.ts';
+import { contact } from '../ledger/lookups.ts';
+import { M } from '../shell/cells.ts';
+import { tbl } from '../shell/tables.ts';
+import { type DatedOptions, dateBar, dayText, optionSeg, REP, type ReportResult, reportData } from './catalogue.ts';
+import { AGE_B, type AgingRow, aging, agingSum } from './periods.ts';
+
+function agingReport(options: DatedOptions): ReportResult {
+  const kind = options.kind === 'ap' ? 'ap' : 'ar';
+  const receivables = kind === 'ar';
+  const rows = aging(kind, options.to);
+  const name = (one: AgingRow): string => nm(contact(one.ct));
+  return {
+    title: receivables ? L('أعمار ذمم العملاء', 'Receivables aging') : L('أعمار ذمم الموردين', 'Payables aging'),
+    period: dayText(options.to),
+    bar: dateBar(
+      options,
+      true,
+      optionSeg('kind', kind, [
+        ['ar', L('العملاء', 'Customers')],
+        ['ap', L('الموردون', 'Suppliers')],
+      ]),
+    ),
+    body: html`${tbl(
+      [
+        {
+          h: receivables ? L('العميل', 'Customer') : L('المورد', 'Supplier'),
+          f: (one) =>
+            html`<b>${name(one)}</b><span class="s"><span class="num">${one.docs.length}</span> ${L('مستند', 'docs')}</span>`,
+        },
+        ...AGE_B.map(([key, ar, en]) => ({ h: L(ar, en), n: true, f: (one: AgingRow) => !!one[key] && M(one[key]) })),
+        { h: L('الإجمالي', 'Total'), n: true, f: (one) => html`<b>${M(one.total)}</b>` },
+      ],
+      rows,
+      { foot: [L('الإجمالي', 'Total'), ...AGE_B.map(([key]) => M(agingSum(rows, key))), M(agingSum(rows, 'total'))] },
+    )}<p class="hint">${L(
+      'تُحسب الأعمار من تاريخ الاستحقاق. الدفعات غير الموزعة على فواتير لا تظهر هنا وتظهر في كشف الحساب.',
+      'Ages are counted from the due date. Payments not applied to documents are not shown here; see the party statement.',
+    )}</p>`,
+    csv: reportData(`aging-${kind}.csv`, rows, {
+      party: name,
+      not_due: (one) => one.cur,
+      '1_30': (one) => one.b30,
+      '31_60': (one) => one.b60,
+      '61_90': (one) => one.b90,
+      over_90: (one) => one.b90p,
+      total: (one) => one.total,
+    }),
+  };
+}
+
+export function install(): void {
+  REP['aging'] = agingReport;
+}

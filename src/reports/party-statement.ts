@@ -1,0 +1,68 @@
+import { html } from '../kernel/html.ts';
+import { S } from '../kernel/state.ts';
+import { L, nm } from '../kernel/texts.ts';
+import { contact } from '../ledger/lookups.ts';
+import { sum } from '../ledger/money.ts';
+import type { Contact } from '../ledger/records.ts';
+import { D, M } from '../shell/cells.ts';
+import { CHOICES, lazySel } from '../shell/choices.ts';
+import { statementRows } from '../shell/contacts.ts';
+import { fld } from '../shell/fields.ts';
+import { tbl } from '../shell/tables.ts';
+import { type DatedOptions, dateBar, periodText, REP, type ReportResult, reportData } from './catalogue.ts';
+
+const label = (one: Contact): string =>
+  `${one.kind === 'customer' ? L('عميل', 'Cust') : L('مورد', 'Supp')} · ${one.code} · ${nm(one)}`;
+CHOICES['parties'] = {
+  all: () => S.contacts.map((one) => [one.id, label(one)]),
+  label: (id) => {
+    const one = contact(id);
+    return one && label(one);
+  },
+};
+
+function partyReport(options: DatedOptions): ReportResult {
+  const party = contact(options.ct) ?? S.contacts[0];
+  if (!party) return { body: html`<div class="empty"><b>${L('لا يوجد عملاء أو موردون', 'No parties yet')}</b></div>` };
+  const { from, to } = options;
+  const { open, rows, close } = statementRows(party.id, from, to);
+  const first = { date: from, ref: '', memo: L('رصيد أول المدة', 'Opening balance'), dr: 0, cr: 0, balance: open };
+  return {
+    title: `${L('كشف حساب', 'Statement of account')} · ${nm(party)}`,
+    period: periodText(options),
+    bar: dateBar(options, false, fld(L('الطرف', 'Party'), lazySel({ id: 'r_ct', on: 'rpar:ct' }, 'parties', party.id))),
+    body: tbl(
+      [
+        { h: L('التاريخ', 'Date'), f: (row) => D(row.date) },
+        { h: L('المرجع', 'Ref'), f: (row) => row.ref && html`<span class="num code">${row.ref}</span>` },
+        { h: L('البيان', 'Description'), f: (row) => row.memo },
+        { h: L('مدين', 'Debit'), n: true, f: (row) => !!row.dr && M(row.dr) },
+        { h: L('دائن', 'Credit'), n: true, f: (row) => !!row.cr && M(row.cr) },
+        { h: L('الرصيد', 'Balance'), n: true, f: (row) => html`<b>${M(row.balance)}</b>` },
+      ],
+      [first, ...rows],
+      {
+        foot: [
+          '',
+          '',
+          L('الرصيد الختامي', 'Closing balance'),
+          M(sum(rows, (row) => row.dr)),
+          M(sum(rows, (row) => row.cr)),
+          M(close),
+        ],
+      },
+    ),
+    csv: reportData(`statement-${party.code}.csv`, rows, {
+      date: (row) => row.date,
+      ref: (row) => row.ref,
+      memo: (row) => row.memo,
+      debit: (row) => row.dr,
+      credit: (row) => row.cr,
+      balance: (row) => row.balance,
+    }),
+  };
+}
+
+export function install(): void {
+  REP['stmt'] = partyReport;
+}

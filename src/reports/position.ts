@@ -1,0 +1,151 @@
+import { html } from '../kernel/html.ts';
+import { S } from '../kernel/state.ts';
+import { L, nm } from '../kernel/texts.ts';
+import { type BalanceMap, balMaps, profitFor, signed } from '../ledger/balances.ts';
+import { addDays, fyStartFor } from '../ledger/dates.ts';
+import { acc, descendants } from '../ledger/lookups.ts';
+import { fmt, r2, sum } from '../ledger/money.ts';
+import type { Account, AccountType } from '../ledger/records.ts';
+import { type DatedOptions, dateBar, dayText, REP, type ReportResult, reportData } from './catalogue.ts';
+import { amountLine, checkLine, coded, type StatementLine, statement, total } from './statement.ts';
+
+/** A group of accounts as the statement shows it: its heading, its accounts, their total. */
+export interface GroupBlock {
+  lines: StatementLine[];
+  total: number;
+  rows: { account: Account; amount: number }[];
+}
+
+function block(name: string, accounts: readonly Account[], map: BalanceMap): GroupBlock {
+  const rows = accounts
+    .map((account) => ({ account, amount: signed(account.code, map.get(account.code)) }))
+    .filter((one) => one.amount)
+    .sort((a, b) => (a.account.code < b.account.code ? -1 : 1));
+  const amount = sum(rows, (one) => one.amount);
+  return {
+    lines: [
+      { label: name, cls: 'hdr' },
+      ...rows.map((one) => amountLine(coded(one.account), one.amount, { indent: 1 })),
+      amountLine(total(name), amount, { cls: 'tot', indent: 1 }),
+    ],
+    total: amount,
+    rows,
+  };
+}
+
+const NOTHING: GroupBlock = { lines: [], total: 0, rows: [] };
+
+/** The accounts below a header of the chart, at any depth. */
+export function groupBlock(code: string, map: BalanceMap): GroupBlock {
+  const group = acc(code);
+  if (!group) return NOTHING;
+  const below = new Set(descendants(code));
+  return block(
+    nm(group),
+    S.accounts.filter((one) => one.postable && below.has(one.code)),
+    map,
+  );
+}
+
+/** What a company keeps outside the groups of the seeded chart. The statement would not balance without it. */
+function others(name: string, type: AccountType, shown: readonly GroupBlock[], map: BalanceMap): GroupBlock {
+  const known = new Set(shown.flatMap(({ rows }) => rows.map((one) => one.account)));
+  const found = block(
+    name,
+    S.accounts.filter((one) => one.postable && one.type === type && !known.has(one)),
+    map,
+  );
+  return found.rows.length ? found : NOTHING;
+}
+
+export interface FinancialPosition {
+  assets: GroupBlock[];
+  liabilities: GroupBlock[];
+  equity: GroupBlock[];
+  /** Results of earlier fiscal years that no entry has taken to retained earnings. */
+  unclosed: number;
+  profit: number;
+  totalAssets: number;
+  totalLiabilities: number;
+  totalEquity: number;
+}
+
+/** What the company owns and owes at the end of a day. */
+export function financialPosition(to: string): FinancialPosition {
+  const start = fyStartFor(to);
+  const [map, year, earlier] = balMaps([{ to }, { from: start, to }, { to: addDays(start, -1) }]) as [
+    BalanceMap,
+    BalanceMap,
+    BalanceMap,
+  ];
+  const groups = (codes: readonly string[], name: string, type: AccountType): GroupBlock[] => {
+    const own = codes.map((code) => groupBlock(code, map));
+    return [...own, others(name, type, own, map)];
+  };
+  const assets = groups(['11', '12'], L('أصول أخرى', 'Other assets'), 'asset');
+  const liabilities = groups(['21', '22'], L('التزامات أخرى', 'Other liabilities'), 'liability');
+  const equity = groups(['3'], L('حقوق ملكية أخرى', 'Other equity'), 'equity');
+  const unclosed = profitFor(earlier).net;
+  const profit = profitFor(year).net;
+  const totalOf = (blocks: readonly GroupBlock[]): number => sum(blocks, (one) => one.total);
+  return {
+    assets,
+    liabilities,
+    equity,
+    unclosed,
+    profit,
+    totalAssets: totalOf(assets),
+    totalLiabilities: totalOf(liabilities),
+    totalEquity: r2(totalOf(equity) + unclosed + profit),
+  };
+}
+
+function positionReport(options: DatedOptions): ReportResult {
+  const { to } = options;
+  const one = financialPosition(to);
+  const linesOf = (blocks: readonly GroupBlock[]): StatementLine[] => blocks.flatMap(({ lines }) => lines);
+  const difference = r2(one.totalAssets - one.totalLiabilities - one.totalEquity);
+  const held = new Map(
+    [...one.assets, ...one.liabilities, ...one.equity].flatMap(({ rows }) => rows.map((row) => [row.account, row.amount])),
+  );
+  return {
+    title: L('قائمة المركز المالي', 'Balance sheet'),
+    period: dayText(to),
+    bar: dateBar(options, true),
+    body: html`${statement(
+      [L('البند', 'Line'), L('المبلغ', 'Amount'), ''],
+      [
+        ...linesOf(one.assets),
+        amountLine(L('إجمالي الأصول', 'Total assets'), one.totalAssets, { cls: 'grand' }),
+        ...linesOf(one.liabilities),
+        amountLine(L('إجمالي الالتزامات', 'Total liabilities'), one.totalLiabilities, { cls: 'tot' }),
+        ...linesOf(one.equity).filter((line) => line.cls !== 'tot'),
+        amountLine(L('أرباح سنوات سابقة غير مُقفلة', 'Unclosed prior-year results'), one.unclosed, { indent: 1 }),
+        amountLine(L('صافي ربح السنة الحالية', 'Current year profit'), one.profit, { indent: 1 }),
+        amountLine(L('إجمالي حقوق الملكية', 'Total equity'), one.totalEquity, { cls: 'tot' }),
+        amountLine(
+          L('إجمالي الالتزامات وحقوق الملكية', 'Total liabilities and equity'),
+          r2(one.totalLiabilities + one.totalEquity),
+          { cls: 'grand' },
+        ),
+      ],
+    )}${checkLine(
+      Math.abs(difference) < 0.01,
+      L('القائمة متوازنة: الأصول = الالتزامات + حقوق الملكية', 'Balanced: assets = liabilities + equity'),
+      html`${L('فرق غير متوازن: ', 'Out of balance by ')}<span class="num">${fmt(difference)}</span>`,
+    )}`,
+    csv: reportData(
+      'balance-sheet.csv',
+      [
+        ...S.accounts.filter((account) => held.has(account)).map((account) => [account.code, nm(account), held.get(account)]),
+        ['', 'Current year profit', one.profit],
+        ['', 'Prior years', one.unclosed],
+      ],
+      { code: (row) => row[0], account: (row) => row[1], balance: (row) => row[2] },
+    ),
+  };
+}
+
+export function install(): void {
+  REP['bs'] = positionReport;
+}

@@ -1,0 +1,100 @@
+import { html, type Piece } from '../kernel/html.ts';
+import { S } from '../kernel/state.ts';
+import { L, nm } from '../kernel/texts.ts';
+import { type BalanceMap, balMaps } from '../ledger/balances.ts';
+import { addDays } from '../ledger/dates.ts';
+import { r2, sum } from '../ledger/money.ts';
+import type { Account } from '../ledger/records.ts';
+import { M } from '../shell/cells.ts';
+import { tbl } from '../shell/tables.ts';
+import { type DatedOptions, dateBar, optionChk, periodText, REP, type ReportResult, reportData } from './catalogue.ts';
+import type { Period } from './periods.ts';
+import { checkLine, coded } from './statement.ts';
+
+interface TrialRow {
+  /** The account's code: a click opens its ledger. */
+  id: string;
+  account: Account;
+  openDr: number;
+  openCr: number;
+  dr: number;
+  cr: number;
+  closeDr: number;
+  closeCr: number;
+}
+
+const AMOUNTS = ['openDr', 'openCr', 'dr', 'cr', 'closeDr', 'closeCr'] as const;
+
+/** Every posting account with what stood on it before the period, what moved, and what stands after it. */
+export function trialBalance({ from, to }: Period): TrialRow[] {
+  const [before, within] = balMaps([{ to: addDays(from, -1) }, { from, to }]) as [BalanceMap, BalanceMap];
+  return S.accounts
+    .filter((one) => one.postable)
+    .sort((a, b) => (a.code < b.code ? -1 : 1))
+    .map((account) => {
+      const held = before.get(account.code);
+      const { dr, cr } = within.get(account.code) ?? { dr: 0, cr: 0 };
+      const open = held ? r2(held.dr - held.cr) : 0;
+      const close = r2(open + dr - cr);
+      return {
+        id: account.code,
+        account,
+        openDr: Math.max(open, 0),
+        openCr: Math.max(-open, 0),
+        dr,
+        cr,
+        closeDr: Math.max(close, 0),
+        closeCr: Math.max(-close, 0),
+      };
+    });
+}
+
+function trialReport(options: DatedOptions): ReportResult {
+  const rows = trialBalance(options).filter((one) => options.zero === '1' || one.openDr || one.openCr || one.dr || one.cr);
+  const totals = AMOUNTS.map((key) => sum(rows, (one) => one[key]));
+  const [closeDr = 0, closeCr = 0] = totals.slice(-2);
+  const amount =
+    (key: (typeof AMOUNTS)[number]) =>
+    (one: TrialRow): Piece =>
+      !!one[key] && M(one[key]);
+  const bold =
+    (key: (typeof AMOUNTS)[number]) =>
+    (one: TrialRow): Piece =>
+      !!one[key] && html`<b>${M(one[key])}</b>`;
+  return {
+    title: L('ميزان المراجعة', 'Trial balance'),
+    period: periodText(options),
+    bar: dateBar(options, false, optionChk('zero', options, L('إظهار الحسابات الصفرية', 'Show zero accounts'))),
+    body: html`${tbl(
+      [
+        { h: L('الحساب', 'Account'), f: (one) => coded(one.account) },
+        { h: L('افتتاحي مدين', 'Opening Dr'), n: true, f: amount('openDr') },
+        { h: L('افتتاحي دائن', 'Opening Cr'), n: true, f: amount('openCr') },
+        { h: L('حركة مدينة', 'Debits'), n: true, f: amount('dr') },
+        { h: L('حركة دائنة', 'Credits'), n: true, f: amount('cr') },
+        { h: L('رصيد مدين', 'Closing Dr'), n: true, f: bold('closeDr') },
+        { h: L('رصيد دائن', 'Closing Cr'), n: true, f: bold('closeCr') },
+      ],
+      rows,
+      { click: 'tbgl', foot: [L('الإجمالي', 'Total'), ...totals.map((total) => M(total))] },
+    )}${checkLine(
+      Math.abs(closeDr - closeCr) < 0.01,
+      L('الميزان متوازن', 'Trial balance is balanced'),
+      L('الميزان غير متوازن', 'Trial balance is out of balance'),
+    )}`,
+    csv: reportData('trial-balance.csv', rows, {
+      code: (one) => one.id,
+      account: (one) => nm(one.account),
+      opening_dr: (one) => one.openDr,
+      opening_cr: (one) => one.openCr,
+      debits: (one) => one.dr,
+      credits: (one) => one.cr,
+      closing_dr: (one) => one.closeDr,
+      closing_cr: (one) => one.closeCr,
+    }),
+  };
+}
+
+export function install(): void {
+  REP['tb'] = trialReport;
+}
