@@ -56,6 +56,8 @@ export interface ReportResult {
   period?: Piece;
   /** Its dates and choices: `dateBar`. */
   bar?: Html;
+  /** Its key figures, above the drawings. */
+  figures?: Html;
   /** Its tables, notes (`note`, `err`) and hints; these stay on the screen. */
   body: Html;
   /** When there is something to export. */
@@ -157,8 +159,10 @@ export const REPORTS: ReportInfo[] = [
 /** The builders by report id. */
 export const REP: Record<string, (options: DatedOptions) => ReportResult> = {};
 
-/** Blocks between the heading of a report and its content: its alerts, its charts. */
+/** Blocks under the heading of a report: its alerts. */
 export const REPORT_TOP = slot<[id: string, options: DatedOptions], Html>();
+/** Drawings, between the key figures of a report and its tables. */
+export const REPORT_CHARTS = slot<[id: string, options: DatedOptions], Html>();
 /** Controls in the toolbar of the screen, before "Excel". */
 export const REPORT_TOOLS = slot<[id: string], Html>();
 /** Buttons beside the title of the screen, on the index too. */
@@ -246,11 +250,11 @@ function reportsView(): ViewResult {
   const builder = Object.hasOwn(REP, UI.rep) ? REP[UI.rep] : undefined;
   if (!builder) return { body: index(), acts };
   const options = repDates(UI.repOpt);
-  const { title, period, bar, body, csv } = builder(options);
+  const { title, period, bar, figures, body, csv } = builder(options);
   return {
     body: html`<div class="toolbar"><button class="btn ghost" data-a="replist">${L('→', '←')} ${L('كل التقارير', 'All reports')}</button><span class="sp"></span>${REPORT_TOOLS(UI.rep)}${
       csv && html`<button class="btn" data-a="repcsv">${ico('dl', 16)}Excel</button>`
-    }${printBtns('report', UI.rep)}</div><section class="panel" id="report">${title && repHead(title, period)}${bar}${REPORT_TOP(UI.rep, options)}${body}</section>`,
+    }${printBtns('report', UI.rep)}</div><section class="panel" id="report">${title && repHead(title, period)}${bar}${REPORT_TOP(UI.rep, options)}${figures}${REPORT_CHARTS(UI.rep, options)}${body}</section>`,
     acts,
   };
 }

@@ -1,0 +1,61 @@
+import { S } from '../kernel/state.ts';
+import { role } from '../ledger/lookups.ts';
+import { r2 } from '../ledger/money.ts';
+import { capitalParts } from './capital-payments.ts';
+import type { Period } from './periods.ts';
+
+/** What moved cash, by kind of activity; money in is positive. */
+export interface CashMoves {
+  op: number;
+  inv: number;
+  fin: number;
+  /** What came into the cash and bank accounts, and what went out of them. */
+  receipts: number;
+  payments: number;
+}
+
+const nothing = (): CashMoves => ({ op: 0, inv: 0, fin: 0, receipts: 0, payments: 0 });
+
+/**
+ * What moved cash on every day, by the accounts on the other side alone: the ratios and the drawings
+ * read it. The statement of cash flows divides more finely.
+ */
+export function cashDays(): ReadonlyMap<string, CashMoves> {
+  const accounts = new Map(S.accounts.map((one) => [one.code, one]));
+  const capital = capitalParts();
+  const payables = capital.size ? role('ap') : '';
+  /** Purchases and sales of assets; what cancels them goes with them. */
+  const assets = new Set<string>();
+  const days = new Map<string, CashMoves>();
+  for (const { id, date, status, src, reversalOf, lines } of S.entries) {
+    const ofAsset = src?.t === 'disposal' || src?.t === 'asset' || (!!reversalOf && assets.has(reversalOf));
+    if (ofAsset) assets.add(id);
+    if (status !== 'posted' || !lines.some((line) => accounts.get(line.acc)?.cash)) continue;
+    const day = days.get(date) ?? nothing();
+    days.set(date, day);
+    const part = capital.get(id) ?? 0;
+    for (const { acc, dr, cr } of lines) {
+      const own = accounts.get(acc);
+      if (own?.cash) {
+        day.receipts += dr;
+        day.payments += cr;
+      } else if (ofAsset || acc.startsWith('12')) day.inv += cr - dr;
+      else if (own?.type === 'equity' || acc.startsWith('22')) day.fin += cr - dr;
+      else {
+        const bought = acc === payables ? part : 0;
+        day.op += cr - dr + bought;
+        day.inv -= bought;
+      }
+    }
+  }
+  return days;
+}
+
+/** What moved cash in a period. */
+export function cashWithin(days: ReadonlyMap<string, CashMoves>, { from, to }: Period): CashMoves {
+  const total = nothing();
+  const names = Object.keys(total) as (keyof CashMoves)[];
+  for (const [date, day] of days) if (date >= from && date <= to) for (const name of names) total[name] += day[name];
+  for (const name of names) total[name] = r2(total[name]);
+  return total;
+}

@@ -1,0 +1,202 @@
+import { type Html, html } from '../kernel/html.ts';
+import { L, ltr, nm } from '../kernel/texts.ts';
+import { pill } from '../shell/cells.ts';
+import { ico } from '../shell/icons.ts';
+import { gradeOf, RATIO_DEFS, type RatioDef, ratioPlain, type Thresholds, thText } from './ratios.ts';
+import type { FinSnapshot } from './snapshot.ts';
+
+/** What the ratios of a period give reason to look into, with advice. */
+
+/** Critical, a warning, or only worse than before. */
+export type Severity = 'bad' | 'warn' | 'info';
+
+type Advice = readonly [ar: string, en: string];
+
+export interface RatioAlert {
+  s: Severity;
+  id: string;
+  r: Pick<RatioDef, 'ar' | 'en' | 'unit'> & Partial<RatioDef>;
+  v: number;
+  /** What it misses. */
+  th?: Thresholds;
+  /** The value of the period before, and the change against it. */
+  p?: number;
+  trend?: number;
+  msg: Advice;
+}
+
+/** What a ratio that is not as it should be says, and what to look at. */
+export const ALR: Readonly<Record<string, Advice>> = {
+  cur: [
+    'الأصول المتداولة قد لا تكفي لسداد الالتزامات قصيرة الأجل. راجع خطة التحصيل وأجّل المدفوعات غير الضرورية.',
+    'Current assets may not cover short-term obligations. Review collections and defer non-essential payments.',
+  ],
+  quick: [
+    'السيولة تعتمد على بيع المخزون. سرّع التحصيل وراجع حجم الشراء.',
+    'Liquidity depends on selling stock. Speed up collections and review how much you buy.',
+  ],
+  cash: [
+    'النقد المتاح يغطي جزءاً صغيراً من الالتزامات القريبة. جهّز خطة نقدية للأسابيع القادمة.',
+    'Cash covers only a small part of what is due soon. Plan the cash of the coming weeks.',
+  ],
+  ocfr: [
+    'النقد الناتج من النشاط لا يغطي الالتزامات قصيرة الأجل. راجع توقيت التحصيل والمشتريات.',
+    'Operating cash does not cover short-term obligations. Review the timing of collections and purchases.',
+  ],
+  wc: [
+    'رأس المال العامل سالب: الالتزامات المتداولة أكبر من الأصول المتداولة.',
+    'Working capital is negative: current liabilities exceed current assets.',
+  ],
+  gm: [
+    'هامش مجمل الربح منخفض. راجع الأسعار وتكلفة الشراء والخصومات.',
+    'Gross margin is low. Review prices, purchase costs and discounts.',
+  ],
+  om: [
+    'الربح التشغيلي ضعيف مقارنة بالإيرادات. راجع التسعير والمصروفات العمومية.',
+    'Operating profit is thin for the revenue. Review pricing and overheads.',
+  ],
+  ebm: [
+    'الربح قبل الإهلاك أقل من المستهدف. راجع التسعير والمصروفات الثابتة.',
+    'Profit before depreciation is below target. Review pricing and fixed expenses.',
+  ],
+  nm: [
+    'يبقى القليل من كل ريال إيراد ربحاً. راجع أكبر بنود التكاليف.',
+    'Little of each unit of revenue stays as profit. Review the largest costs.',
+  ],
+  roa: [
+    'الأصول تحقق ربحاً قليلاً. راجع الأصول غير المستغلة والمخزون الراكد.',
+    'The assets earn little. Review idle assets and slow stock.',
+  ],
+  roe: [
+    'العائد على أموال الشركاء دون المستهدف. راجع الربحية وحجم رأس المال.',
+    'The return on the owners’ money is below target. Review profitability and capital.',
+  ],
+  roce: [
+    'رأس المال المستخدم يحقق ربحاً تشغيلياً قليلاً. راجع الاستثمارات ضعيفة العائد.',
+    'Capital employed earns little operating profit. Review investments that return little.',
+  ],
+  at: [
+    'الإيرادات قليلة مقارنة بحجم الأصول. راجع الطاقة غير المستغلة.',
+    'Revenue is low for the assets in use. Review unused capacity.',
+  ],
+  fat: [
+    'الأصول الثابتة تولّد إيرادات قليلة. راجع استغلال المعدات قبل شراء غيرها.',
+    'Fixed assets bring in little revenue. Review how equipment is used before buying more.',
+  ],
+  art: ['الذمم المدينة تدور ببطء. تابع الفواتير المتأخرة.', 'Receivables turn slowly. Chase overdue invoices.'],
+  dso: [
+    'متوسط فترة التحصيل طويل. راجع شروط الائتمان وتابع الفواتير المتأخرة.',
+    'Days sales outstanding is long. Tighten credit terms and chase overdue invoices.',
+  ],
+  dio: [
+    'المخزون يبقى طويلاً قبل بيعه. راجع الأصناف بطيئة الحركة.',
+    'Stock stays long before it is sold. Review slow-moving items.',
+  ],
+  ccc: [
+    'النقد يبقى طويلاً في المخزون والذمم. راجع التحصيل وشروط الموردين.',
+    'Cash stays tied up in stock and receivables. Review collections and supplier terms.',
+  ],
+  dr: ['نسبة المديونية مرتفعة وتزيد المخاطر المالية.', 'The debt ratio is high, increasing financial risk.'],
+  de: [
+    'الالتزامات كبيرة مقارنة بأموال الشركاء. راجع جدول السداد قبل أي تمويل جديد.',
+    'Liabilities are large against the owners’ money. Review repayments before borrowing more.',
+  ],
+  er: [
+    'أموال الشركاء تموّل جزءاً صغيراً من الأصول. راجع توزيع الأرباح ورأس المال.',
+    'The owners finance a small part of the assets. Review distributions and capital.',
+  ],
+  em: [
+    'الشركة تعتمد على أموال الغير بدرجة كبيرة. راجع هيكل التمويل.',
+    'The company relies heavily on other people’s money. Review how it is financed.',
+  ],
+  ltc: [
+    'الديون طويلة الأجل مرتفعة مقارنة برأس المال. راجع أقساط السنوات القادمة.',
+    'Long-term debt is high against capital. Review the instalments of the coming years.',
+  ],
+  pay: [
+    'تكلفة الرواتب مرتفعة مقارنة بالإيرادات. راجع الإنتاجية وتوزيع الفرق على المشاريع.',
+    'Payroll is high relative to revenue. Review productivity and staffing per project.',
+  ],
+  dcr: [
+    'التكاليف المباشرة تأخذ معظم الإيراد. راجع أسعار الموردين وتسعير المشاريع.',
+    'Direct costs take most of the revenue. Review supplier prices and how projects are priced.',
+  ],
+  gar: [
+    'المصروفات العمومية مرتفعة مقارنة بالإيرادات. راجع البنود الأكبر.',
+    'Overheads are high relative to revenue. Review the largest items.',
+  ],
+};
+
+/** Worse than before from this share of the earlier value on. */
+const WORSE = 0.2;
+
+const amount = (ar: string, en: string): RatioAlert['r'] => ({ ar, en, unit: 'sar' });
+
+function finding(r: RatioDef, f: FinSnapshot, before: FinSnapshot | undefined): RatioAlert | undefined {
+  const { id, th, low, unit } = r;
+  const v = r.value(f);
+  const grade = gradeOf(v, th, low);
+  const advice = ALR[id];
+  if (v === undefined || !th || !grade || !advice) return undefined;
+  if (grade !== 'healthy') return { s: grade === 'weak' ? 'bad' : 'warn', id, r, v, th, msg: advice };
+  const p = before && r.value(before);
+  if (p === undefined || !(Math.abs(p) > 1e-9)) return undefined;
+  const trend = (v - p) / Math.abs(p);
+  if (low ? !(trend > WORSE) : !(trend < -WORSE)) return undefined;
+  const [percent, prior] = [ltr(`${Math.round(Math.abs(trend) * 100)}%`), ratioPlain(p, unit)];
+  const msg: Advice = [
+    `تراجع بنسبة ${percent} عن الفترة السابقة (${prior}). ${advice[0]}`,
+    `Worsened ${percent} vs prior period (${prior}). ${advice[1]}`,
+  ];
+  return { s: 'info', id, r, v, p, trend, msg };
+}
+
+const RANK: Record<Severity, number> = { bad: 0, warn: 1, info: 2 };
+
+/** The findings of a period, the gravest first; with the period before also what has become worse. */
+export function ratioAlerts(f: FinSnapshot, pf?: FinSnapshot, hasPrior = false): RatioAlert[] {
+  const found = RATIO_DEFS.flatMap(({ ratios }) => ratios.flatMap((r) => finding(r, f, hasPrior ? pf : undefined) ?? []));
+  if (f.net < 0)
+    found.unshift({
+      s: 'bad',
+      id: 'loss',
+      r: amount('خسارة صافية للفترة', 'Net loss for the period'),
+      v: f.net,
+      msg: [
+        'الشركة تحقق خسارة في الفترة المختارة. راجع قائمة الدخل لتحديد البنود المسببة.',
+        'The company is loss-making in this period. Review the income statement for the drivers.',
+      ],
+    });
+  if (f.c.eq < 0)
+    found.unshift({
+      s: 'bad',
+      id: 'negeq',
+      r: amount('حقوق ملكية سالبة', 'Negative equity'),
+      v: f.c.eq,
+      msg: [
+        'الالتزامات تتجاوز الأصول. وضع يتطلب معالجة عاجلة وقد يستلزم زيادة رأس المال.',
+        'Liabilities exceed assets. This needs urgent action and may require a capital injection.',
+      ],
+    });
+  return found.sort((a, b) => RANK[a.s] - RANK[b.s]);
+}
+
+const LOOKS: Record<Severity, readonly [cls: string, icon: string]> = {
+  bad: ['bad', 'alert'],
+  warn: ['warnc', 'clock'],
+  info: ['info', 'trend'],
+};
+
+/** The findings above the ratios report. */
+export function alertsPanel(al: readonly RatioAlert[]): Html {
+  const count = (s: Severity): number => al.filter((one) => one.s === s).length;
+  return html`<section class="ralerts"><header class="ph"><h2>${L('إنذارات النسب المالية', 'Financial ratio alerts')}</h2><small>${pill('overdue', `${L('حرجة', 'Critical')} ${count('bad')}`)} ${pill('partial', `${L('تحذير', 'Warning')} ${count('warn')}`)} ${pill('open', `${L('تراجع', 'Deteriorating')} ${count('info')}`)}</small></header>${
+    al.length
+      ? html`<ul class="alerts">${al.map(({ s, r, v, msg }) => {
+          const [cls, icon] = LOOKS[s];
+          const target = r.th && thText({ th: r.th, unit: r.unit, ...(r.low && { low: true }) });
+          return html`<li class="${cls}">${ico(icon, 17)}<b>${nm(r)} · ${ratioPlain(v, r.unit)}${target && html` <span class="muted">(${target})</span>`}</b><small>${L(...(msg as [string, string]))}</small></li>`;
+        })}</ul>`
+      : html`<p class="note"><b>✓ ${L('لا توجد إنذارات', 'No alerts')}</b> ${L('كل النسب ضمن الحدود المستهدفة', 'All ratios are within their targets')}</p>`
+  }</section>`;
+}

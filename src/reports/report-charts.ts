@@ -1,0 +1,552 @@
+import { type Html, html, type Piece } from '../kernel/html.ts';
+import { S, UI } from '../kernel/state.ts';
+import { L, ltr, nm } from '../kernel/texts.ts';
+import { type BalanceMap, balMap, balMaps, signed, typeTotal } from '../ledger/balances.ts';
+import { TYPES } from '../ledger/chart.ts';
+import { addDays, fyStartFor, monLabel } from '../ledger/dates.ts';
+import { accLabel, contact, item, role } from '../ledger/lookups.ts';
+import { r2, r4, sum } from '../ledger/money.ts';
+import { projectMap } from '../ledger/projects.ts';
+import { accCat } from '../shell/account-categories.ts';
+import { M } from '../shell/cells.ts';
+import {
+  type BarRow,
+  type ChartBand,
+  type ChartFormat,
+  type ChartSeries,
+  chCard,
+  comboChart,
+  donut,
+  hbars,
+  lg,
+  multiLine,
+  stackBar,
+  waterfall,
+} from '../shell/charts.ts';
+import { statementRows } from '../shell/contacts.ts';
+import { refresh } from '../shell/frame.ts';
+import { stockCard } from '../shell/items.ts';
+import { ACT } from '../shell/registries.ts';
+import { assetRegister } from './asset-register.ts';
+import { cashDays, cashWithin } from './cash-days.ts';
+import { type DatedOptions, REPORT_CHARTS, REPORT_TOOLS } from './catalogue.ts';
+import { payrollMonths } from './payroll-summary.ts';
+import { AGE_B, AGE_COL, aging, agingSum, chMonths, monthPeriod, type Period } from './periods.ts';
+import { RV } from './ratios.ts';
+import { dayFigures, type FinSnapshot, finSnaps, rb } from './snapshot.ts';
+import { stockByCategory } from './stock-reports.ts';
+
+/** The drawings above the tables of the reports. Only the screen shows them. */
+
+declare module '../kernel/state.ts' {
+  interface UiState {
+    /** Whether reports show their drawings: one switch for all of them. */
+    repCharts: boolean;
+  }
+}
+
+Object.assign(UI, { repCharts: true });
+
+/** The drawings by report id; nothing when there is nothing to draw. */
+export const REPCH: Record<string, (options: DatedOptions) => Html | undefined> = {};
+
+interface ChartMonth extends Period {
+  label: string;
+}
+
+const monthsOf = (period: Period): ChartMonth[] =>
+  chMonths(period).map((month) => ({ label: monLabel(month), ...monthPeriod(month, period.to) }));
+
+const labelsOf = (months: readonly ChartMonth[]): string[] => months.map(({ label }) => label);
+
+const grid = (cards: readonly Html[], cls = ''): Html => html`<div class="charts${cls}">${cards}</div>`;
+
+const one = (name: string, color: string, data: ChartSeries['data'], more: Partial<ChartSeries> = {}): ChartSeries => ({
+  name,
+  color: `var(--${color})`,
+  data,
+  ...more,
+});
+
+/** A card of bars, with a line over them when one is given. */
+const bars = (title: string, labels: readonly string[], series: readonly ChartSeries[], line?: ChartSeries, cls = ''): Html =>
+  chCard(
+    title,
+    [...series.map(({ name, color }) => lg(name, color)), line && lg(line.name, line.color, true)],
+    comboChart(labels, series, line),
+    cls,
+  );
+
+/** A card of lines. */
+const lines = (
+  title: string,
+  labels: readonly string[],
+  series: readonly ChartSeries[],
+  o: Parameters<typeof multiLine>[2] = {},
+  cls = '',
+): Html =>
+  chCard(
+    title,
+    series.map(({ name, color }) => lg(name, color, true)),
+    multiLine(labels, series, o),
+    cls,
+  );
+
+/** One line over the months, its area filled; its title says what it is. */
+const trend = (title: string, months: readonly ChartMonth[], series: ChartSeries, fmt?: ChartFormat): Html =>
+  grid([chCard(title, '', multiLine(labelsOf(months), [{ ...series, area: true }], { h: 200, ...(fmt && { fmt }) }))]);
+
+function profitCharts(options: DatedOptions): Html {
+  const months = monthsOf(options);
+  const [f, ...monthly] = finSnaps([options, ...months]) as [FinSnapshot, ...FinSnapshot[]];
+  const map = balMap(options);
+  const of = (name: string): number => rb(name, map);
+  const labels = labelsOf(months);
+  return grid(
+    [
+      bars(
+        L('الإيرادات والمصروفات وصافي الربح شهرياً', 'Monthly revenue, expenses and net profit'),
+        labels,
+        [
+          one(
+            L('الإيرادات', 'Revenue'),
+            'rev',
+            monthly.map(({ rev }) => rev),
+          ),
+          one(
+            L('المصروفات', 'Expenses'),
+            'exp',
+            monthly.map(({ exp }) => exp),
+          ),
+        ],
+        one(
+          L('صافي الربح', 'Net profit'),
+          'c3',
+          monthly.map(({ net }) => net),
+        ),
+        'span2',
+      ),
+      chCard(
+        L('هيكل التكاليف', 'Cost structure'),
+        '',
+        donut(
+          [
+            {
+              k: L('تكاليف مباشرة (بدون الرواتب)', 'Direct costs (excl. payroll)'),
+              v: r2(f.direct - of('pay_proj')),
+              c: 'var(--exp)',
+            },
+            { k: L('الرواتب والتأمينات', 'Payroll & GOSI'), v: f.payroll, c: 'var(--c3)' },
+            { k: L('الإهلاك', 'Depreciation'), v: f.dep, c: 'var(--k-fix)' },
+            {
+              k: L('مصروفات عمومية أخرى', 'Other G&A'),
+              v: r2(f.ga - of('pay_admin') - of('gosi_exp') - f.dep - f.zakat),
+              c: 'var(--c4)',
+            },
+            { k: L('الزكاة', 'Zakat'), v: f.zakat, c: 'var(--faint)' },
+          ],
+          L('إجمالي التكاليف', 'Total costs'),
+        ),
+      ),
+      lines(
+        L('اتجاه الهوامش', 'Margin trend'),
+        labels,
+        [
+          one(
+            L('هامش مجمل الربح', 'Gross margin'),
+            'rev',
+            monthly.map((month) => RV['gm']?.(month)),
+          ),
+          one(
+            L('صافي الهامش', 'Net margin'),
+            'c4',
+            monthly.map((month) => RV['nm']?.(month)),
+          ),
+        ],
+        { fmt: '%', zero: false, w: 1200, h: 220 },
+        'span3',
+      ),
+    ],
+    ' g3',
+  );
+}
+
+function positionCharts({ to }: DatedOptions): Html {
+  const months = monthsOf({ from: fyStartFor(to), to });
+  const [now, ...ends] = balMaps([{ to }, ...months.map((month) => ({ to: month.to }))]).map(dayFigures) as [
+    ReturnType<typeof dayFigures>,
+  ];
+  const share = (part: number, whole: number, figure: (quotient: number) => string): string =>
+    whole ? figure(part / whole) : '—';
+  const figures: [string, Piece][] = [
+    [L('رأس المال العامل', 'Working capital'), M(now.ca - now.cl, 0)],
+    [L('نسبة التداول', 'Current ratio'), share(now.ca, now.cl, (quotient) => `${quotient.toFixed(2)}x`)],
+    [L('نسبة المديونية', 'Debt ratio'), share(now.tl, now.ta, (quotient) => `${(quotient * 100).toFixed(1)}%`)],
+  ];
+  return grid([
+    chCard(
+      L('هيكل المركز المالي', 'Balance sheet structure'),
+      '',
+      html`${stackBar(L('الأصول', 'Assets'), [
+        { k: L('متداولة', 'Current'), v: now.ca, c: 'var(--k-cur)' },
+        { k: L('ثابتة', 'Fixed'), v: now.fa, c: 'var(--k-fix)' },
+      ])}${stackBar(L('الالتزامات وحقوق الملكية', 'Liabilities & equity'), [
+        { k: L('التزامات متداولة', 'Current liab.'), v: now.cl, c: 'var(--k-lia)' },
+        { k: L('غير متداولة', 'Non-current'), v: now.ncl, c: 'color-mix(in srgb, var(--k-lia) 55%, var(--panel))' },
+        { k: L('حقوق الملكية', 'Equity'), v: now.eq, c: 'var(--k-eq)' },
+      ])}<div class="kpis">${figures.map(([name, figure]) => html`<div class="kpi">${name}<b class="num">${figure}</b></div>`)}</div>`,
+    ),
+    lines(L('تطور الأصول والالتزامات وحقوق الملكية', 'Assets, liabilities and equity over time'), labelsOf(months), [
+      one(
+        L('الأصول', 'Assets'),
+        'k-cur',
+        ends.map(({ ta }) => ta),
+        { area: true },
+      ),
+      one(
+        L('الالتزامات', 'Liabilities'),
+        'k-lia',
+        ends.map(({ tl }) => tl),
+      ),
+      one(
+        L('حقوق الملكية', 'Equity'),
+        'k-eq',
+        ends.map(({ eq }) => eq),
+      ),
+    ]),
+  ]);
+}
+
+function cashCharts(options: DatedOptions): Html {
+  const days = cashDays();
+  const [opening, closing] = balMaps([{ to: addDays(options.from, -1) }, { to: options.to }]).map(
+    (map) => dayFigures(map).cash,
+  ) as [number, number];
+  const { op, inv, fin } = cashWithin(days, options);
+  const months = monthsOf(options);
+  const monthly = months.map((month) => cashWithin(days, month));
+  return grid([
+    chCard(
+      L('جسر النقدية للفترة', 'Cash bridge for the period'),
+      [lg(L('زيادة', 'Increase'), 'var(--pos)'), lg(L('نقص', 'Decrease'), 'var(--neg)'), lg(L('رصيد', 'Balance'), 'var(--c3)')],
+      waterfall([
+        { l: L('أول الفترة', 'Opening'), v: opening, total: true },
+        { l: L('تشغيلية', 'Operating'), v: op },
+        { l: L('استثمارية', 'Investing'), v: inv },
+        { l: L('تمويلية', 'Financing'), v: fin },
+        { l: L('آخر الفترة', 'Closing'), v: closing, total: true },
+      ]),
+    ),
+    bars(
+      L('المقبوضات والمدفوعات شهرياً', 'Monthly receipts and payments'),
+      labelsOf(months),
+      [
+        one(
+          L('مقبوضات', 'Receipts'),
+          'pos',
+          monthly.map(({ receipts }) => receipts),
+        ),
+        one(
+          L('مدفوعات', 'Payments'),
+          'neg',
+          monthly.map(({ payments }) => -payments),
+        ),
+      ],
+      one(
+        L('صافي', 'Net'),
+        'c3',
+        monthly.map(({ receipts, payments }) => r2(receipts - payments)),
+      ),
+    ),
+  ]);
+}
+
+const TYPE_COLORS = { asset: 'k-cur', liability: 'k-lia', equity: 'k-eq', revenue: 'k-rev', expense: 'k-exp' } as const;
+
+function typeCharts({ to }: DatedOptions): Html {
+  const map = balMap({ to });
+  const rows = (Object.keys(TYPE_COLORS) as (keyof typeof TYPE_COLORS)[]).map((type) => ({
+    k: nm(TYPES[type]),
+    v: Math.abs(typeTotal(type, map)),
+    c: `var(--${TYPE_COLORS[type]})`,
+  }));
+  return grid([chCard(L('الأرصدة حسب نوع الحساب', 'Balances by account type'), '', hbars(rows))]);
+}
+
+function agingCharts({ kind, to }: DatedOptions): Html {
+  const payable = kind === 'ap';
+  const rows = aging(payable ? 'ap' : 'ar', to);
+  const parties = new Map(S.contacts.map((party) => [party.id, nm(party)]));
+  return grid([
+    chCard(
+      L('توزيع الأعمار', 'Aging distribution'),
+      '',
+      donut(
+        AGE_B.map(([bucket, ar, en]) => ({ k: L(ar, en), v: agingSum(rows, bucket), c: AGE_COL[bucket] })),
+        payable ? L('ذمم الموردين', 'Payables') : L('ذمم العملاء', 'Receivables'),
+      ),
+    ),
+    chCard(
+      L('أكبر الأرصدة', 'Largest balances'),
+      '',
+      hbars(
+        rows.slice(0, 6).map(({ ct, total }) => ({ k: parties.get(ct) ?? '', v: total })),
+        payable ? 'var(--exp)' : 'var(--c3)',
+      ),
+    ),
+  ]);
+}
+
+function stockCharts({ to }: DatedOptions): Html {
+  const groups = stockByCategory(to);
+  const items = new Map<string, BarRow>();
+  for (const { held } of groups)
+    for (const { item: stocked, value } of held) {
+      const row = items.get(stocked.id) ?? { k: nm(stocked), v: 0 };
+      items.set(stocked.id, { ...row, v: r2(row.v + value) });
+    }
+  const largest = [...items.values()].filter(({ v }) => v > 0).sort((a, b) => b.v - a.v);
+  return grid([
+    chCard(
+      L('قيمة المخزون حسب التصنيف', 'Stock value by category'),
+      '',
+      donut(
+        groups.map(({ category, held }) => ({ k: nm(category), v: sum(held, ({ value }) => value) })),
+        L('قيمة المخزون', 'Stock value'),
+      ),
+    ),
+    chCard(L('أعلى الأصناف قيمة', 'Highest value items'), '', hbars(largest.slice(0, 6), 'var(--k-cur)')),
+  ]);
+}
+
+function assetCharts({ to }: DatedOptions): Html {
+  const register = assetRegister(to);
+  const groups = S.assetCats
+    .map((category) => {
+      const own = register.filter(({ asset }) => asset.cat === category.id);
+      return { name: nm(category), cost: sum(own, ({ cost }) => cost), accum: sum(own, ({ accum }) => accum) };
+    })
+    .filter(({ cost }) => cost);
+  return grid([
+    chCard(
+      L('صافي القيمة الدفترية حسب الفئة', 'Net book value by category'),
+      '',
+      donut(
+        groups.map(({ name, cost, accum }) => ({ k: name, v: r2(cost - accum) })),
+        L('صافي القيمة', 'Net book value'),
+      ),
+    ),
+    bars(
+      L('التكلفة مقابل مجمع الإهلاك', 'Cost vs accumulated depreciation'),
+      groups.map(({ name }) => name),
+      [
+        one(
+          L('التكلفة', 'Cost'),
+          'k-fix',
+          groups.map(({ cost }) => cost),
+        ),
+        one(
+          L('مجمع الإهلاك', 'Accumulated dep.'),
+          'faint',
+          groups.map(({ accum }) => accum),
+        ),
+      ],
+    ),
+  ]);
+}
+
+function projectCharts(options: DatedOptions): Html {
+  const earned = projectMap({ from: options.from, to: options.to });
+  const rows = S.projects.flatMap((project) => {
+    const own = earned.get(project.id);
+    return own && (own.rev || own.cost) ? [{ project, ...own }] : [];
+  });
+  return grid([
+    bars(
+      L('الإيرادات والتكاليف وهامش كل مشروع', 'Revenue, cost and margin by project'),
+      rows.map(({ project }) => project.code),
+      [
+        one(
+          L('الإيرادات', 'Revenue'),
+          'rev',
+          rows.map(({ rev }) => rev),
+        ),
+        one(
+          L('التكاليف', 'Costs'),
+          'exp',
+          rows.map(({ cost }) => cost),
+        ),
+      ],
+      one(
+        L('الهامش', 'Margin'),
+        'c3',
+        rows.map(({ margin }) => margin),
+      ),
+    ),
+    chCard(
+      L('نسبة الهامش', 'Margin %'),
+      '',
+      html`${hbars(
+        rows.map(({ project, rev, margin }) => ({
+          k: nm(project),
+          v: rev ? Math.round((margin / rev) * 100) : 0,
+          c: margin < 0 ? 'var(--neg)' : 'var(--pos)',
+        })),
+      )}<p class="hint">${L('القيم بالنسبة المئوية', 'Values are percentages')}</p>`,
+    ),
+  ]);
+}
+
+function payrollCharts(options: DatedOptions): Html {
+  const runs = payrollMonths(options);
+  return grid([
+    bars(
+      L('تكلفة الرواتب شهرياً', 'Monthly payroll cost'),
+      runs.map(({ month }) => monLabel(month)),
+      [
+        one(
+          L('الإجمالي', 'Gross'),
+          'c3',
+          runs.map(({ gross }) => gross),
+        ),
+        one(
+          L('تأمينات الشركة', 'GOSI employer'),
+          'c4',
+          runs.map(({ gosiEr }) => gosiEr),
+        ),
+      ],
+      one(
+        L('الصافي المدفوع', 'Net paid'),
+        'pos',
+        runs.map(({ net }) => net),
+      ),
+    ),
+  ]);
+}
+
+function ledgerCharts(options: DatedOptions): Html {
+  const code = options.acc || role('bank');
+  const months = monthsOf(options);
+  const balances = balMaps(months.map(({ to }) => ({ to }))).map((map: BalanceMap) => signed(code, map.get(code)));
+  return trend(
+    L('رصيد الحساب نهاية كل شهر', 'Account balance at each month end'),
+    months,
+    one(accLabel(code), `k-${accCat(code)}`, balances),
+  );
+}
+
+function partyCharts(options: DatedOptions): Html | undefined {
+  const party = contact(options.ct) ?? S.contacts[0];
+  if (!party) return undefined;
+  const months = monthsOf(options);
+  const { rows } = statementRows(party.id, undefined, options.to);
+  return trend(
+    L('رصيد الطرف نهاية كل شهر', 'Party balance at each month end'),
+    months,
+    one(
+      nm(party),
+      'c3',
+      months.map(({ to }) => rows.findLast(({ date }) => date <= to)?.balance ?? 0),
+    ),
+  );
+}
+
+function stockCardCharts(options: DatedOptions): Html | undefined {
+  const stocked = item(options.item) ?? S.items.find(({ type }) => type === 'stock');
+  if (!stocked) return undefined;
+  const months = monthsOf(options);
+  const moves = stockCard(stocked.id, options.wh);
+  const quantity = ({ to }: Period): number =>
+    r4(moves.reduce((total, move) => (move.date <= to ? total + move.in - move.out : total), 0));
+  return trend(
+    L('الكمية المتاحة نهاية كل شهر', 'Quantity on hand at each month end'),
+    months,
+    one(nm(stocked), 'k-cur', months.map(quantity)),
+    'd',
+  );
+}
+
+function ratioCharts(options: DatedOptions): Html {
+  const months = monthsOf(options);
+  const monthly = finSnaps(months);
+  const ratio = (id: string, name: string, color: string, more: Partial<ChartSeries> = {}): ChartSeries =>
+    one(
+      name,
+      color,
+      monthly.map((month) => RV[id]?.(month)),
+      more,
+    );
+  const card = (title: string, series: readonly ChartSeries[], fmt: ChartFormat, band: ChartBand, zero = true): Html =>
+    lines(title, labelsOf(months), series, { fmt, zero, bands: [band] });
+  const target = (v: number, figure: string): ChartBand => ({
+    v,
+    label: `${L('مستهدف', 'Target')} ${ltr(figure)}`,
+    color: 'var(--pos)',
+  });
+  return grid([
+    card(
+      L('السيولة', 'Liquidity'),
+      [ratio('cur', L('نسبة التداول', 'Current'), 'c3'), ratio('quick', L('السريعة', 'Quick'), 'rev')],
+      'x',
+      target(1.5, '1.5x'),
+    ),
+    card(
+      L('الربحية', 'Profitability'),
+      [ratio('gm', L('هامش مجمل الربح', 'Gross margin'), 'rev'), ratio('nm', L('صافي الهامش', 'Net margin'), 'c4')],
+      '%',
+      target(0.1, '10%'),
+      false,
+    ),
+    card(L('المديونية', 'Leverage'), [ratio('dr', L('نسبة المديونية', 'Debt ratio'), 'k-lia', { area: true })], '%', {
+      v: 0.5,
+      label: `${L('حد', 'Limit')} ${ltr('50%')}`,
+      color: 'var(--neg)',
+    }),
+    card(
+      L('فترة التحصيل (يوم)', 'Collection period (days)'),
+      [ratio('dso', L('فترة التحصيل', 'DSO'), 'exp')],
+      'd',
+      target(60, '60'),
+    ),
+  ]);
+}
+
+/** The drawings of a report; one that fails leaves the report as it is. */
+function draw(id: string, options: DatedOptions): Html | undefined {
+  try {
+    return UI.repCharts && Object.hasOwn(REPCH, id) ? REPCH[id]?.(options) : undefined;
+  } catch (error) {
+    console.error(error);
+    return undefined;
+  }
+}
+
+export function install(): void {
+  Object.assign(REPCH, {
+    is: profitCharts,
+    bs: positionCharts,
+    cf: cashCharts,
+    ratios: ratioCharts,
+    tb: typeCharts,
+    gl: ledgerCharts,
+    stmt: partyCharts,
+    aging: agingCharts,
+    inv: stockCharts,
+    card: stockCardCharts,
+    far: assetCharts,
+    proj: projectCharts,
+    pay: payrollCharts,
+  });
+  REPORT_CHARTS.add('charts', draw);
+  REPORT_TOOLS.add('charts', (id) =>
+    Object.hasOwn(REPCH, id)
+      ? html`<label class="chk"><input type="checkbox" id="r_charts" data-a="repchtog"${UI.repCharts && html` checked`}> ${L('إظهار الرسوم البيانية', 'Show charts')}</label>`
+      : undefined,
+  );
+  ACT.add({
+    repchtog() {
+      UI.repCharts = !UI.repCharts;
+      refresh();
+    },
+  });
+}

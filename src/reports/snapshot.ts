@@ -1,0 +1,133 @@
+import { S } from '../kernel/state.ts';
+import { type BalanceMap, balMaps, signed, typeTotal } from '../ledger/balances.ts';
+import { invAccounts, tax } from '../ledger/company.ts';
+import { addDays, daysBetween } from '../ledger/dates.ts';
+import { r2, sum } from '../ledger/money.ts';
+import { cashDays, cashWithin } from './cash-days.ts';
+import type { Period } from './periods.ts';
+
+/** What the books say at the end of a day. */
+export interface DayFigures {
+  /** Total assets and liabilities, and what lies between them. */
+  ta: number;
+  tl: number;
+  eq: number;
+  /** Current assets; current and non-current liabilities. */
+  ca: number;
+  cl: number;
+  ncl: number;
+  cash: number;
+  inv: number;
+  ar: number;
+  ap: number;
+  /** Prepaid expenses and deposits. */
+  prep: number;
+  /** Non-current assets after depreciation. */
+  fa: number;
+}
+
+/** The figures of a period from which every ratio is made. */
+export interface FinSnapshot extends Period {
+  days: number;
+  /** Makes the figure of the period one of a year. */
+  ann: number;
+  rev: number;
+  exp: number;
+  net: number;
+  /** Operating revenue and other income. */
+  opRev: number;
+  othInc: number;
+  direct: number;
+  ga: number;
+  dep: number;
+  payroll: number;
+  zakat: number;
+  cogs: number;
+  gross: number;
+  /** Before zakat and other income. */
+  opProfit: number;
+  ebitda: number;
+  /** Operating cash flow. */
+  ocf: number;
+  /** At the end, and before the first day. */
+  c: DayFigures;
+  o: DayFigures;
+  /** Between both; in the company's first period what stands at the end. */
+  avg: (figure: keyof DayFigures) => number;
+  /** Makes a net amount one with VAT. */
+  vatF: number;
+  /** What was bought, as far as it can be told. */
+  purch: number;
+}
+
+/** The balance of the account with a system role; 0 when there is none. */
+export function rb(name: string, map: BalanceMap): number {
+  const code = S.accounts.find((one) => one.role === name)?.code;
+  return code ? signed(code, map.get(code)) : 0;
+}
+
+export function dayFigures(map: BalanceMap): DayFigures {
+  const of = (code: string): number => signed(code, map.get(code));
+  const [ta, tl] = [typeTotal('asset', map), typeTotal('liability', map)];
+  return {
+    ta,
+    tl,
+    eq: r2(ta - tl),
+    ca: of('11'),
+    cl: of('21'),
+    ncl: of('22'),
+    cash: sum(S.accounts, (one) => one.cash && of(one.code)),
+    inv: sum(invAccounts(), of),
+    ar: rb('ar', map),
+    ap: rb('ap', map),
+    prep: r2(of('1105') + of('1106')),
+    fa: of('12'),
+  };
+}
+
+/** The figures of several periods, in as many walks over the journal as one takes. */
+export function finSnaps(periods: readonly Period[]): FinSnapshot[] {
+  const maps = balMaps(periods.flatMap(({ from, to }) => [{ from, to }, { to }, { to: addDays(from, -1) }]));
+  const cash = cashDays();
+  const vatF = 1 + tax('S').rate / 100;
+  return periods.map(({ from, to }, i) => {
+    const [map, closing, opening] = maps.slice(3 * i) as [BalanceMap, BalanceMap, BalanceMap];
+    const of = (code: string): number => signed(code, map.get(code));
+    const days = daysBetween(from, to) + 1;
+    const [rev, exp] = [typeTotal('revenue', map), typeTotal('expense', map)];
+    const [opRev, direct, ga] = [of('41'), of('51'), of('52')];
+    const [dep, zakat, cogs] = [rb('dep_exp', map), rb('zakat', map), rb('cogs', map)];
+    const payroll = sum(['pay_proj', 'pay_admin', 'gosi_exp'], (name) => rb(name, map));
+    const gross = r2(opRev - direct);
+    const opProfit = r2(gross - ga + zakat);
+    const [c, o] = [dayFigures(closing), dayFigures(opening)];
+    return {
+      from,
+      to,
+      days,
+      ann: 365 / days,
+      rev,
+      exp,
+      net: r2(rev - exp),
+      opRev,
+      othInc: of('42'),
+      direct,
+      ga,
+      dep,
+      payroll,
+      zakat,
+      cogs,
+      gross,
+      opProfit,
+      ebitda: r2(opProfit + dep),
+      ocf: cashWithin(cash, { from, to }).op,
+      c,
+      o,
+      avg: (figure) => (Math.abs(o.ta) < 0.01 ? c[figure] : (c[figure] + o[figure]) / 2),
+      vatF,
+      purch: Math.max(0, r2(direct + ga - payroll - dep - zakat - cogs)),
+    };
+  });
+}
+
+export const finSnap = (from: string, to: string): FinSnapshot => finSnaps([{ from, to }])[0] as FinSnapshot;
