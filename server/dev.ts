@@ -1,3 +1,4 @@
+import { demoCompany } from '../src/assistant/demo-company.rules.ts';
 import { createApp } from './app.ts';
 import { fill, visitor } from './seed.ts';
 import { settingsFrom } from './settings.ts';
@@ -9,5 +10,5 @@ const settings = settingsFrom({ DATA, TWO_STEP: 'optional', ...process.env });
 /** The API inside the dev server, which serves the page itself. */
 export const app = createApp({ ...settings, hashCost: 10 });
 
-// It begins with the people of the demonstration.
-if (!(await visitor(app).call('GET /api/setup/status')).hasOwner) await fill(app);
+// It begins with the people and the books of the demonstration.
+if (!(await visitor(app).call('GET /api/setup/status')).hasOwner) await fill(app, demoCompany());

@@ -1,6 +1,8 @@
+import { demoCompany } from '../src/assistant/demo-company.rules.ts';
 import type { Endpoints, NewTenant, Reply } from '../src/cloud/contract.ts';
 import { nowISO } from '../src/kernel/clock.ts';
 import { emptyCompany } from '../src/ledger/company.ts';
+import type { CompanyData } from '../src/ledger/records.ts';
 import { defaultRoles, defaultRules } from '../src/tenancy/roles.rules.ts';
 import { type AppOptions, createApp } from './app.ts';
 
@@ -45,10 +47,21 @@ const person = (role: string) => {
   return { role, username, email: `${username}@example.com`, password: 'tarqel2026' };
 };
 
-/** What the operator's page sends for a new subscriber. */
-export function newTenant(id: string, companyId: string, names: { ar: string; en: string }, username: string): NewTenant {
+/** A company that has not begun its books. */
+const newCompany = (names: { ar: string; en: string }): CompanyData => {
   const company = emptyCompany();
   Object.assign(company.settings.company, names);
+  return company;
+};
+
+/** What the operator's page sends for a new subscriber. */
+export function newTenant(
+  id: string,
+  companyId: string,
+  names: { ar: string; en: string },
+  username: string,
+  company = newCompany(names),
+): NewTenant {
   return {
     tenant: {
       id,
@@ -73,10 +86,14 @@ export const TENANT = 'Tdemo01';
 export const COMPANY = 'Cdemo01';
 
 /** An operator, a subscriber with a company, and a user for each built-in role. */
-export async function fill(app: App): Promise<SignIn[]> {
+export async function fill(
+  app: App,
+  company = newCompany({ ar: 'شركة الواحة للتجارة', en: 'Oasis Trading' }),
+): Promise<SignIn[]> {
   const operator = visitor(app);
   await operator.call('POST /api/setup/owner', { ...person('operator'), name: 'Operator' });
-  const tenant = newTenant(TENANT, COMPANY, { ar: 'شركة الواحة للتجارة', en: 'Oasis Trading' }, 'admin');
+  const { ar, en } = company.settings.company;
+  const tenant = newTenant(TENANT, COMPANY, { ar, en }, 'admin', company);
   const { password } = tenant.admin;
   await operator.call('POST /api/owner/tenants', { ...tenant, admin: { ...tenant.admin, password: `${password}-first` } });
 
@@ -97,7 +114,7 @@ export async function fill(app: App): Promise<SignIn[]> {
 export async function seed(data: string, options: Partial<AppOptions> = {}): Promise<SignIn[]> {
   const app = createApp({ data, twoStepOptional: true, hashCost: 12, ...options });
   try {
-    return await fill(app);
+    return await fill(app, demoCompany());
   } finally {
     app.close();
   }

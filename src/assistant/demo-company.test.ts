@@ -1,0 +1,124 @@
+import { expect, test } from 'vitest';
+import { S, setS } from '../kernel/state.ts';
+import { balMap, invGL, profitFor, signed } from '../ledger/balances.ts';
+import { checkBooks } from '../ledger/check-books.ts';
+import { role } from '../ledger/lookups.ts';
+import { sum } from '../ledger/money.ts';
+import { postEntry } from '../ledger/posting.ts';
+import { stockMap } from '../ledger/stock.ts';
+import { openCompany, refusal } from '../ledger/testing.ts';
+import { demoCompany } from './demo-company.rules.ts';
+import { demoYear } from './demo-year.rules.ts';
+
+const open = openCompany();
+const company = demoCompany();
+
+test('the year closes every quarter with the figures that its steps give', () => {
+  setS(company);
+  expect(checkBooks(S)).toEqual([]);
+  expect(demoYear()).toHaveLength(126);
+  const quarter = (from: string, to: string) => {
+    const map = balMap({ to });
+    const of = (code: string | undefined): number => signed(code ?? '', map.get(code ?? ''));
+    const settlement = S.vatReturns.find((one) => one.to === to);
+    const sides = S.accounts.filter((one) => one.postable).map((one) => map.get(one.code));
+    expect(sum(sides, (one) => one?.dr)).toBe(sum(sides, (one) => one?.cr));
+    expect(sum([...stockMap(to).values()], (one) => one.value)).toBe(invGL({ to }));
+    const staff = Object.fromEntries(S.employees.map((one) => [one.code, [one.accs?.adv, one.accs?.cust].map(of)]));
+    return {
+      bank: of(role('bank')),
+      receivable: of(role('ar')),
+      payable: of(role('ap')),
+      stock: invGL({ to }),
+      vat: settlement && [settlement.out, settlement.inn],
+      vatOwed: of(role('vat_pay')),
+      salaries: of(role('sal_pay')),
+      advance: staff['E-003']?.[0],
+      imprest: staff['E-001']?.[1],
+      profit: profitFor({ from, to }).net,
+    };
+  };
+  const even = { salaries: 0, advance: 0, imprest: 0 };
+  expect([
+    quarter('2026-01-01', '2026-03-31'),
+    quarter('2026-04-01', '2026-06-30'),
+    quarter('2026-07-01', '2026-09-30'),
+    quarter('2026-10-01', '2026-12-31'),
+  ]).toEqual([
+    // The purchases of the first quarter carry more tax than its invoices: nothing is paid, the next payment is smaller.
+    {
+      ...even,
+      bank: 186067.49,
+      receivable: 282440,
+      payable: 0,
+      stock: 147500,
+      vat: [60840, 81750],
+      vatOwed: -20910,
+      profit: -22542.07,
+    },
+    {
+      ...even,
+      bank: 249174.96,
+      receivable: 500250,
+      payable: 76935,
+      stock: 189860,
+      vat: [95775, 22035],
+      vatOwed: 52830,
+      profit: 130559.59,
+    },
+    {
+      ...even,
+      bank: 399517.05,
+      receivable: 596750,
+      payable: 32200,
+      stock: 154744.35,
+      vat: [101814, 10950],
+      vatOwed: 90864,
+      profit: 166128.32,
+    },
+    {
+      ...even,
+      bank: 516931.79,
+      receivable: 516250,
+      payable: 32200,
+      stock: 154744.35,
+      vat: undefined,
+      vatOwed: 0,
+      profit: 70835,
+      imprest: 1800,
+    },
+  ]);
+});
+
+test('September is closed, October is open', () => {
+  setS(company);
+  const post = (date: string) =>
+    refusal(() =>
+      postEntry({
+        date,
+        lines: [
+          { acc: role('bank_chg'), dr: 1 },
+          { acc: role('bank'), cr: 1 },
+        ],
+      }),
+    );
+  expect([post('2026-09-30'), post('2026-10-31')]).toEqual([
+    'The period is locked through 2026-09-30. Cannot post on 2026-09-30',
+    'not refused',
+  ]);
+});
+
+test('the books that are open stay as they are, and a second company is the same but for its ids', () => {
+  setS(open);
+  const before = JSON.stringify(open);
+  const figures = (d: typeof company) => [
+    d.entries.map(({ no, date, lines }) => [no, date, lines.map((line) => [line.acc, line.dr, line.cr])]),
+    d.seq,
+    d.budgets,
+  ];
+  // A test before has posted into the first one.
+  const [one, other] = [demoCompany(), demoCompany()];
+  expect(figures(other)).toEqual(figures(one));
+  expect(S).toBe(open);
+  expect(JSON.stringify(S)).toBe(before);
+});
