@@ -40,7 +40,7 @@ export function fmt(value: unknown, decimals: number = curDP()): string {
     formats.set(decimals, format);
   }
   if (n < -0.004) return `(${format.format(-n)})`;
-  return format.format(n < 0 ? 0 : n);
+  return format.format(n > 0 ? n : 0);
 }
 
 const quantity = new Intl.NumberFormat('en-US', { maximumFractionDigits: 3 });

@@ -60,7 +60,7 @@ export const comparedSum = (lines: readonly Compared[]): Compared => ({
 export function profitStatement(period: Period, prior?: Period): ProfitStatement {
   const [now, before] = balMaps(prior ? [period, prior] : [period]);
   const amount = ({ code, type }: Account, map: BalanceMap | undefined): number =>
-    (type === 'revenue' ? 1 : -1) * signed(code, map?.get(code));
+    r2((type === 'revenue' ? 1 : -1) * signed(code, map?.get(code)));
   const lines = S.accounts
     .filter((one) => one.postable && (one.type === 'revenue' || one.type === 'expense'))
     .map((account) => ({ account, now: amount(account, now), before: amount(account, before) }))

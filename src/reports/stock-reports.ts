@@ -52,6 +52,7 @@ interface ValuationRow {
 function valuation(options: DatedOptions): ReportResult {
   const { to } = options;
   const groups = stockByCategory(to);
+  const books = invGL({ to });
   const worth = (held: readonly Held[]): number => sum(held, (one) => one.value);
   const rows: ValuationRow[] = [
     ...groups.flatMap(({ category, held }): ValuationRow[] => [
@@ -80,7 +81,7 @@ function valuation(options: DatedOptions): ReportResult {
         span: (row) => (row.held ? 1 : row.value === undefined ? 5 : 4),
         indent: (row) => (row.held ? 1 : 0),
       },
-    )}<div class="note">${L('رصيد حسابات المخزون في نفس التاريخ: ', 'Inventory accounts balance on the same date: ')}<span class="num">${fmt(invGL({ to }))}</span></div>`,
+    )}<div class="${books === rows.at(-1)?.value ? 'note' : 'warn'}">${L('رصيد حسابات المخزون في نفس التاريخ: ', 'Inventory accounts balance on the same date: ')}<span class="num">${fmt(books)}</span></div>`,
     csv: reportData('inventory-valuation.csv', [], {}),
   };
 }
