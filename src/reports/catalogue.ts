@@ -219,9 +219,9 @@ export const optionSeg = (
       html`<button data-a="repctab" data-k="${key}" data-v="${value}"${value === chosen && html` class="on" aria-pressed="true"`}>${caption}</button>`,
   )}</div>`;
 
-/** Whether a date field may act: a whole date from 1900 on at once, anything else when the field is left. */
-export const dateReady = (field: { value: string; type: string }, kind: 'input' | 'change'): boolean =>
-  kind === 'change' || field.type !== 'date' || /^(19|[2-9]\d)\d{2}-/.test(field.value);
+/** Whether a field may act: not while somebody is typing a date. Its year comes digit by digit, 0002 first. */
+export const dateReady = (field: Pick<HTMLInputElement, 'type' | 'value' | 'validity'>): boolean =>
+  field.type !== 'date' || (!field.validity.badInput && !/^(0|1[0-8])/.test(field.value));
 
 /** Opens a report from any screen, at its top. */
 export function openReport(id: string, options: ReportOptions = {}): void {
@@ -262,9 +262,9 @@ function reportsView(): ViewResult {
 export function install(): void {
   VIEWS.add({ reports: reportsView });
   ON.add({
-    rpar(field, key, kind) {
+    rpar(field, key) {
       // A choice tells of itself twice: on input and on change.
-      if (!dateReady(field, kind) || UI.repOpt[key as keyof ReportOptions] === field.value) return;
+      if (!dateReady(field) || UI.repOpt[key as keyof ReportOptions] === field.value) return;
       UI.repOpt = { ...UI.repOpt, [key]: field.value };
       refresh();
     },
