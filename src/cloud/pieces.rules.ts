@@ -56,7 +56,7 @@ export const follow = (from: Pieces, changes: Changes): Pieces =>
 
 /** The same with values in place of texts: records in pieces that are the same stay the same objects. */
 export function followValues(from: ReadonlyMap<string, unknown>, changes: Changes): Map<string, unknown> {
-  const valueOf = (name: string, pieces: Changes[number][1]): unknown => {
+  const member = (name: string, pieces: Changes[number][1]): unknown => {
     const held = from.get(name);
     const [first] = pieces;
     if (typeof first === 'string' ? first[0] === '[' : Array.isArray(held))
@@ -67,5 +67,5 @@ export function followValues(from: ReadonlyMap<string, unknown>, changes: Change
       );
     return typeof first === 'string' ? JSON.parse(first) : held;
   };
-  return new Map(changes.map(([name, pieces]) => [name, valueOf(name, pieces)]));
+  return new Map(changes.map(([name, pieces]) => [name, member(name, pieces)]));
 }

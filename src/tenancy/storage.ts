@@ -2,7 +2,7 @@ import { nowMs } from '../kernel/clock.ts';
 import { operation } from '../kernel/operation.ts';
 
 /**
- * The two primitives beneath every store: the platform's, one a subscriber, one a company. Both are
+ * The primitives beneath every store: the platform's, one a subscriber, one a company. They are
  * synchronous and never raise. The kind of store can be told from its key.
  */
 
@@ -39,6 +39,15 @@ export const lsSet = operation('lsSet', (key: string, value: unknown): void => {
   }
 });
 
+/** Removes a store for good. */
+export const lsDrop = operation('lsDrop', (key: string): void => {
+  try {
+    localStorage.removeItem(key);
+  } catch {}
+  notWritten.delete(key);
+  unreadable.delete(key);
+});
+
 /** Copies what cannot be read, so that the write that follows is not its end. Without room for the copy nothing is written. */
 function putAside(key: string): void {
   const text = localStorage.getItem(key);
@@ -53,6 +62,9 @@ export const markUnreadable = (key: string): void => {
 
 /** Whether the last write of every store went through. */
 export const allWritten = (): boolean => notWritten.size === 0;
+
+/** Waits until what was saved is where it is kept, and tells whether it has got there. */
+export const stored = operation('stored', async (): Promise<boolean> => allWritten());
 
 /** Whether something stands under the key that cannot be read. */
 export const isUnreadable = (key: string): boolean => unreadable.has(key);

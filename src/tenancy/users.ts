@@ -7,11 +7,12 @@ import { CURU, S, TREC, UI, type User } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { pill, stamp } from '../shell/cells.ts';
-import { openModal } from '../shell/dialog.ts';
+import { closeModal, openModal } from '../shell/dialog.ts';
 import { chk, type FieldOptions, FORM_BUTTONS, fld, inp, raw, sel, ticked, v, vn } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { attempt, finish, guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
+import { toast } from '../shell/messages.ts';
 import { ACT, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { type TableColumn, tabs, tbl } from '../shell/tables.ts';
 import { emailRule, usernameRule } from './accounts.ts';
@@ -21,6 +22,7 @@ import { showRecoveryCode } from './recovery.ts';
 import { RTYPES } from './requests.rules.ts';
 import { can, roleOf } from './rights.ts';
 import { ACTS, allPerms, MODS, type Role, roleCan, withViews } from './roles.rules.ts';
+import { stored } from './storage.ts';
 
 /** The users of a subscriber, their roles and the approval rules: the same in all of its companies. */
 
@@ -173,15 +175,17 @@ async function saveUser(id: string | undefined): Promise<void> {
   const { fields, password } = enteredUser(known);
   if (known) {
     const secret = password && (await replacePassword(known, password));
-    finish(
-      () => {
-        // The books may have been replaced meanwhile, and the lists with them.
-        Object.assign(keep(find() as User), fields, secret);
-        if (secret) audit('reset', 'password', fields.username);
-        audit('edit', 'user', fields.username);
-      },
-      L('تم حفظ المستخدم', 'User saved'),
-    );
+    const done = guard(() => {
+      // The books may have been replaced meanwhile, and the lists with them.
+      Object.assign(keep(find() as User), fields, secret);
+      if (secret) audit('reset', 'password', fields.username);
+      audit('edit', 'user', fields.username);
+      return true;
+    });
+    if (!done) return;
+    closeModal();
+    refresh();
+    if (await stored()) toast(L('تم حفظ المستخدم', 'User saved'));
     return;
   }
   const { user, code } = await createUser(fields, password);

@@ -1,0 +1,63 @@
+import { html } from '../kernel/html.ts';
+import { setHtml } from '../kernel/morph.ts';
+import { UI } from '../kernel/state.ts';
+import { errMsg, L } from '../kernel/texts.ts';
+import { renderLogin, routeInAddress } from '../shell/frame.ts';
+import { applyLangTheme, loadPrefs } from '../shell/preferences.ts';
+import { ACT } from '../shell/registries.ts';
+import { api } from '../tenancy/server-calls.ts';
+import { CallError } from './connection.ts';
+import type { BootstrapReply } from './contract.ts';
+import { startCopies } from './copies.ts';
+import { watchErrors } from './error-reports.ts';
+import { afterBoot, hydrate, prepLogin } from './hydration.ts';
+import { startInstallable } from './installable.ts';
+import { startPolling } from './live-updates.ts';
+import { renderReset, resetToken, watchResetLinks } from './password-reset.ts';
+import { watchLeaving } from './queue.ts';
+import { drawLoading, finishSignOut } from './session.ts';
+
+/** What the page shows first: the place where it was, a sign-in card, or why there is neither. */
+async function firstScreen(): Promise<void> {
+  const copies = startCopies();
+  const token = resetToken();
+  if (token) {
+    await prepLogin();
+    renderReset(token);
+    return;
+  }
+  UI.route = routeInAddress();
+  drawLoading();
+  try {
+    await finishSignOut();
+    const boot = (await api('GET', '/api/bootstrap')) as BootstrapReply;
+    await copies;
+    hydrate(boot);
+    await afterBoot(false);
+  } catch (error) {
+    if (error instanceof CallError && error.status === 401) {
+      await prepLogin();
+      renderLogin();
+      return;
+    }
+    console.error(error);
+    setHtml(
+      document.getElementById('root') as HTMLElement,
+      html`<main class="login"><section class="lcard"><div class="err" role="alert">${errMsg(error)}</div><button class="btn primary" data-a="retry">${L('إعادة المحاولة', 'Retry')}</button></section></main>`,
+    );
+  }
+}
+
+/** Starts the edition with a server. */
+export async function cloudBoot(): Promise<void> {
+  watchErrors();
+  loadPrefs();
+  applyLangTheme();
+  watchLeaving();
+  watchResetLinks();
+  await firstScreen();
+  startPolling();
+  startInstallable();
+}
+
+export const install = (): void => ACT.add({ retry: () => location.reload() });

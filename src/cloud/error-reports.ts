@@ -1,0 +1,51 @@
+import { APP } from '../kernel/app.ts';
+import type { ErrorReport } from './contract.ts';
+
+/** Errors that nobody expected, told to the server; the user need not know. */
+
+const MOST = 10;
+const told = new Set<string>();
+
+/** A reset link is as good as a password. */
+const withoutToken = (text: string): string => text.replace(/#reset=.*/g, '#reset=');
+
+export function report(message: unknown, stack = ''): void {
+  const msg = String(message ?? '');
+  const key = msg.slice(0, 120);
+  if (!msg || told.size >= MOST || told.has(key)) return;
+  told.add(key);
+  const { pathname, hash } = location;
+  const body: ErrorReport = {
+    msg: withoutToken(msg),
+    stack: withoutToken(stack).slice(0, 3000),
+    url: withoutToken(pathname + hash),
+    ver: APP.ver,
+  };
+  fetch('/api/client-error', {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', 'X-Tarqel': '1' },
+    body: JSON.stringify(body),
+  }).catch(() => {});
+}
+
+/** Whether a script is the service's own. One that is not named may be. */
+function isOurs(script: string): boolean {
+  if (!script || script.startsWith('/')) return true;
+  try {
+    const { hostname } = new URL(script);
+    return hostname === location.hostname || hostname === 'localhost' || hostname.startsWith('127.');
+  } catch {
+    return false;
+  }
+}
+
+/** Once, when the page starts. */
+export function watchErrors(): void {
+  addEventListener('error', ({ message, filename, error }) => {
+    if (isOurs(filename)) report(message, error?.stack);
+  });
+  addEventListener('unhandledrejection', ({ reason }) => {
+    // A refusal has been shown where it happened.
+    if (!reason?.ar && !reason?.status) report(reason?.message ?? reason, reason?.stack);
+  });
+}

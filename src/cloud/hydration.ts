@@ -1,0 +1,115 @@
+import { operation } from '../kernel/operation.ts';
+import {
+  type CompanyData,
+  PLAT,
+  type PlatformOwner,
+  type PlatformStore,
+  setPLAT,
+  setSUPPORT,
+  TEN,
+  type TenantRecord,
+  type TenantStore,
+  UI,
+  type User,
+} from '../kernel/state.ts';
+import { L } from '../kernel/texts.ts';
+import { render } from '../shell/frame.ts';
+import { toast } from '../shell/messages.ts';
+import { canRoute, firstRoute } from '../tenancy/rights.ts';
+import { api } from '../tenancy/server-calls.ts';
+import { enterTenant } from '../tenancy/sign-in.ts';
+import { CKEY } from '../tenancy/storage.ts';
+import {
+  openCompany,
+  openTenant,
+  readPointer,
+  setOwnerSession,
+  setSession,
+  tenantRec,
+  userCompanies,
+} from '../tenancy/stores.ts';
+import type { BootstrapReply, Reply, Stub } from './contract.ts';
+import { flushNow } from './queue.ts';
+import { CLOUD } from './state.ts';
+import { hydStore, takePlatform } from './stores.ts';
+
+/** What the server sends when a session begins, and the first screen that is made of it. */
+
+/** Puts a company document that the server sent into the cache. */
+export function hydCompany(id: string, doc: CompanyData | Stub, version = 0): void {
+  const key = CKEY(id);
+  CLOUD.cache.set(key, doc);
+  CLOUD.copies.delete(key);
+  if (!doc || '_stub' in doc) return;
+  CLOUD.ver.set(key, version);
+  CLOUD.base.set(key, doc);
+}
+
+export const hydrate = operation('hydrate', (boot: BootstrapReply): void => {
+  CLOUD.patchMode = boot.edition === 'cloudflare';
+  CLOUD.kind = boot.kind;
+  CLOUD.me = boot.me;
+  takePlatform(boot.plat, boot.platVersion);
+  for (const [id, store] of Object.entries(boot.stores)) hydStore(id, store, boot.storeVer[id]);
+  for (const [id, doc] of Object.entries(boot.companies)) hydCompany(id, doc, boot.companyVer[id]);
+});
+
+/** Loads all of a subscriber's data for the operator. */
+export async function supportHydrate(id: string): Promise<void> {
+  await flushNow();
+  const full = (await api('GET', `/api/owner/tenants/${id}/full`)) as Reply<'GET /api/owner/tenants/:id/full'>;
+  hydStore(id, full.store, full.storeVersion);
+  for (const [company, doc] of Object.entries(full.companies)) hydCompany(company, doc, full.companyVer[company]);
+}
+
+/** Brings a reloaded page back to the subscriber whom the operator was helping. Tells whether it could. */
+async function resumeSupport(): Promise<boolean> {
+  const pointer = readPointer();
+  if (pointer?.k !== 'user' || !pointer.sup || !tenantRec(pointer.t)) return false;
+  await supportHydrate(pointer.t);
+  openTenant(pointer.t);
+  const users = TEN?.users ?? [];
+  const user = users.find((one) => one.id === pointer.u) ?? users.find((one) => one.role === 'admin');
+  if (!user) return false;
+  openCompany(pointer.c);
+  setSUPPORT(pointer.sup);
+  setSession(user);
+  render();
+  return true;
+}
+
+async function openConsole(me: PlatformOwner, fresh: boolean): Promise<void> {
+  if (!fresh && (await resumeSupport().catch(() => false))) return;
+  setOwnerSession(PLAT?.owners.find((one) => one.id === me.id) ?? me);
+  render();
+}
+
+/** Opens the first screen: after a sign-in, or where the page was before it was loaded again. */
+export const afterBoot = operation('afterBoot', async (fresh: boolean): Promise<void> => {
+  if (CLOUD.kind === 'owner') return openConsole(CLOUD.me as PlatformOwner, fresh);
+  const tenant = PLAT?.tenants[0] as TenantRecord;
+  const pointer = readPointer();
+  if (fresh) return enterTenant(tenant, CLOUD.me as User);
+  openTenant(tenant.id);
+  const user = (TEN as TenantStore).users.find((one) => one.id === CLOUD.me?.id) as User;
+  const companies = userCompanies(user);
+  const wanted = [pointer?.k === 'user' && pointer.c, user.lastCo];
+  const company = wanted.map((id) => companies.find((one) => one.id === id)).find(Boolean) ?? companies[0];
+  if (!company) {
+    toast(L('لا توجد شركة مسموح لك بها', 'No company is assigned to you'), true);
+    return;
+  }
+  openCompany(company.id);
+  setSession(user);
+  if (!canRoute(UI.route)) UI.route = firstRoute();
+  render();
+});
+
+/** Prepares the sign-in card: the first run, when the server knows no operator yet. */
+export async function prepLogin(): Promise<void> {
+  try {
+    CLOUD.hasOwner = ((await api('GET', '/api/setup/status')) as Reply<'GET /api/setup/status'>).hasOwner;
+  } catch {}
+  const owners = CLOUD.hasOwner ? [{ id: '_' } as PlatformOwner] : [];
+  setPLAT({ v: 1, owners, tenants: [], audit: [], seq: {}, created: '', migrated: true } satisfies PlatformStore);
+}

@@ -1,0 +1,29 @@
+import { html } from '../kernel/html.ts';
+import { DRAWN, elementOf, setHtml } from '../kernel/morph.ts';
+import { L } from '../kernel/texts.ts';
+import { CLOUD, unsaved } from './state.ts';
+
+const STATES = {
+  off: () => L('غير متصل · سيُحفظ عند عودة الاتصال', 'Offline · will save when back online'),
+  err: () => L('تعذر الحفظ', 'Not saved'),
+  saving: () => L('جارٍ الحفظ…', 'Saving…'),
+  ok: () => L('محفوظ على السحابة', 'Saved to cloud'),
+};
+
+/** Brings the save indicator up to date, a mark of its own in the corner of the page. */
+export function syncChip(): void {
+  const drawn = document.getElementById('sync');
+  if (!CLOUD.kind) {
+    drawn?.remove();
+    return;
+  }
+  const state = CLOUD.offline ? 'off' : CLOUD.err ? 'err' : CLOUD.busy || unsaved() ? 'saving' : 'ok';
+  const [classes, text] = [`sync ${state}`, STATES[state]()];
+  const chip = drawn ?? elementOf(html`<div id="sync" role="status"></div>`);
+  if (!drawn) document.body.append(chip);
+  // Set again, the same class would start the fading anew.
+  if (chip.className !== classes) chip.className = classes;
+  if (chip.textContent !== text) setHtml(chip, html`${text}`);
+}
+
+export const install = (): void => DRAWN.add('cloud', () => syncChip());

@@ -1,0 +1,178 @@
+import { type Html, html } from '../kernel/html.ts';
+import { elementOf } from '../kernel/morph.ts';
+import { CURU, OWNER } from '../kernel/state.ts';
+import { L } from '../kernel/texts.ts';
+import { openModal } from '../shell/dialog.ts';
+import { render } from '../shell/frame.ts';
+import { IC, ico } from '../shell/icons.ts';
+import { toast } from '../shell/messages.ts';
+import { ACT } from '../shell/registries.ts';
+import { LOGIN_BLOCKS } from '../tenancy/sign-in.ts';
+import { FOOT_BUTTONS, tool } from '../tenancy/user-box.ts';
+import { flushNow } from './queue.ts';
+
+/** The page as an app of its own. A service worker keeps its files, so that it opens at once, also without a network. */
+
+/** What a browser offers that can install the page. */
+interface InstallOffer extends Event {
+  prompt(): Promise<unknown>;
+  userChoice: Promise<{ outcome: string }>;
+}
+
+const PWA = {
+  prompt: null as InstallOffer | null,
+  installed: false,
+  /** The worker of a newer release. */
+  waiting: null as ServiceWorker | null,
+  reloadOnSwap: false,
+};
+
+const HOUR_MS = 3_600_000;
+
+export const pwaStandalone = (): boolean =>
+  matchMedia('(display-mode: standalone)').matches || (navigator as { standalone?: boolean }).standalone === true;
+
+/** An iPad may call itself a Mac, but no Mac has a touch screen. */
+export const pwaIOS = (): boolean =>
+  /iphone|ipad|ipod/i.test(navigator.userAgent) || (navigator.platform === 'MacIntel' && navigator.maxTouchPoints > 1);
+
+export const pwaMacSafari = (): boolean =>
+  /Macintosh.*Safari/.test(navigator.userAgent) && !/Chrome|Chromium|Edg\//.test(navigator.userAgent) && !pwaIOS();
+
+/** Whether there is still something to install. */
+export const pwaCanOffer = (): boolean => !pwaStandalone() && !PWA.installed;
+
+const caption = (): string => L('تثبيت التطبيق', 'Install app');
+const title = (): string => L('تثبيت ترقل كتطبيق', 'Install Tarqel as an app');
+
+/** The button that installs, when there is something to install. */
+export const pwaBtn = (classes = 'btn'): Html | undefined =>
+  pwaCanOffer()
+    ? html`<button class="${classes}" data-a="pwainstall" title="${title()}">${ico('dl', 16)}${caption()}</button>`
+    : undefined;
+
+/** Draws the places of the buttons again. */
+function pwaRefresh(): void {
+  if (CURU || OWNER || document.getElementById('lform')) render();
+}
+
+const b = (ar: string, en = ar): Html => html`<b>${L(ar, en)}</b>`;
+
+/** How to install by hand: on which device, and its steps. */
+function instructions(): [device: string, ...steps: Html[]] {
+  if (pwaIOS())
+    return [
+      L('على iPhone و iPad', 'On iPhone and iPad'),
+      html`${L('افتح هذا الموقع في', 'Open this site in')} ${b('Safari')}`,
+      html`${L('اضغط زر المشاركة', 'Tap the Share button')} ${ico('share')} ${L('أسفل الشاشة', '')}`,
+      html`${L('اختر', 'Choose')} ${b('إضافة إلى الشاشة الرئيسية', 'Add to Home Screen')}`,
+      html`${L('اضغط', 'Tap')} ${b('إضافة', 'Add')}. ${L('ستظهر أيقونة ترقل مع تطبيقاتك', 'The Tarqel icon appears with your apps')}`,
+    ];
+  if (pwaMacSafari())
+    return [
+      L('على Mac (Safari)', 'On Mac (Safari)'),
+      html`${L('من شريط القوائم اختر', 'From the menu bar choose')} ${b('ملف', 'File')}`,
+      html`${L('اختر', 'Choose')} ${b('إضافة إلى Dock', 'Add to Dock')}`,
+      html`${L('يفتح ترقل في نافذة خاصة به من Dock و Launchpad', 'Tarqel opens in its own window from the Dock and Launchpad')}`,
+    ];
+  if (/android/i.test(navigator.userAgent))
+    return [
+      L('على Android', 'On Android'),
+      html`${L('افتح هذا الموقع في', 'Open this site in')} ${b('Chrome')}`,
+      html`${L('اضغط قائمة النقاط الثلاث ⋮ أعلى الشاشة', 'Tap the ⋮ menu')}`,
+      html`${L('اختر', 'Choose')} ${b('تثبيت التطبيق', 'Install app')} ${L('أو', 'or')} ${b('إضافة إلى الشاشة الرئيسية', 'Add to Home screen')}`,
+    ];
+  return [
+    L('على الكمبيوتر (Windows و Mac)', 'On a computer (Windows and Mac)'),
+    html`${L('افتح هذا الموقع في', 'Open this site in')} ${b('Chrome')} ${L('أو', 'or')} ${b('Edge')}`,
+    html`${L('اضغط أيقونة التثبيت', 'Click the install icon')} ${ico('dl')} ${L('في نهاية شريط العنوان', 'at the end of the address bar')}`,
+    html`${L('أو من قائمة ⋮ اختر', 'Or from the ⋮ menu choose')} ${b('تثبيت ترقل', 'Install Tarqel')} ${L('(في Edge: التطبيقات ← تثبيت هذا الموقع كتطبيق)', '(Edge: Apps → Install this site as an app)')}`,
+    html`${L('يظهر ترقل في قائمة ابدأ / سطح المكتب ويفتح في نافذة خاصة به', 'Tarqel appears in the Start menu / desktop and opens in its own window')}`,
+  ];
+}
+
+function showInstructions(): void {
+  const [device, ...steps] = instructions();
+  openModal({
+    title: title(),
+    body: html`<div class="row"><img src="/icons/icon-192.png" width="56" height="56" alt=""><div><b>${device}</b><p class="hint">${L(
+      'نفس الحساب ونفس البيانات على كل أجهزتك، بدون متجر تطبيقات',
+      'Same account and same data on every device, no app store needed',
+    )}</p></div></div><ol class="steps">${steps.map((step) => html`<li>${step}</li>`)}</ol>`,
+    foot: html`<button class="btn primary" data-a="close">${L('تم', 'Done')}</button>`,
+  });
+}
+
+async function offerInstall(offer: InstallOffer): Promise<void> {
+  PWA.prompt = null;
+  try {
+    await offer.prompt();
+    PWA.installed = (await offer.userChoice).outcome === 'accepted';
+    if (PWA.installed) pwaRefresh();
+  } catch {}
+}
+
+function pwaUpdateBar(worker: ServiceWorker): void {
+  // The first worker of a page is no newer one.
+  if (!navigator.serviceWorker.controller) return;
+  PWA.waiting = worker;
+  if (document.getElementById('pwaupd')) return;
+  document.body.append(
+    elementOf(
+      html`<div class="toast top" id="pwaupd" role="status">${L('نسخة جديدة من ترقل متاحة', 'A new version of Tarqel is available')}<button class="btn sm" data-a="pwaupdate">${L('تحديث الآن', 'Update now')}</button></div>`,
+    ),
+  );
+}
+
+async function update(): Promise<void> {
+  await flushNow();
+  PWA.reloadOnSwap = true;
+  PWA.waiting?.postMessage('skip');
+  setTimeout(() => location.reload(), PWA.waiting ? 3000 : 0);
+}
+
+async function register(): Promise<void> {
+  const { serviceWorker } = navigator;
+  serviceWorker.addEventListener('controllerchange', () => {
+    if (!PWA.reloadOnSwap) return;
+    PWA.reloadOnSwap = false;
+    location.reload();
+  });
+  const registration = await serviceWorker.register('/sw.js', { scope: '/' });
+  if (registration.waiting) pwaUpdateBar(registration.waiting);
+  registration.addEventListener('updatefound', () => {
+    const worker = registration.installing;
+    worker?.addEventListener('statechange', () => worker.state === 'installed' && pwaUpdateBar(worker));
+  });
+  setInterval(() => registration.update().catch(() => {}), HOUR_MS);
+}
+
+/** Once, when the page starts. */
+export function startInstallable(): void {
+  addEventListener('beforeinstallprompt', (event) => {
+    event.preventDefault();
+    PWA.prompt = event as InstallOffer;
+    pwaRefresh();
+  });
+  addEventListener('appinstalled', () => {
+    Object.assign(PWA, { installed: true, prompt: null });
+    pwaRefresh();
+    toast(L('تم تثبيت ترقل على جهازك', 'Tarqel is installed on your device'));
+  });
+  // Without one the page works all the same.
+  if ('serviceWorker' in navigator && location.protocol !== 'file:') register().catch(() => {});
+}
+
+export function install(): void {
+  IC['share'] =
+    'M12 15V3.5M8 7l4-3.5L16 7M8 10.5H6.5A1.5 1.5 0 0 0 5 12v7a1.5 1.5 0 0 0 1.5 1.5h11A1.5 1.5 0 0 0 19 19v-7a1.5 1.5 0 0 0-1.5-1.5H16';
+  LOGIN_BLOCKS.add('install', () => {
+    const button = pwaBtn('btn ghost');
+    return button && html`<div class="install">${button}</div>`;
+  });
+  FOOT_BUTTONS.add('install', () => (pwaCanOffer() ? tool('pwainstall', 'dl', caption()) : undefined));
+  ACT.add({
+    pwainstall: () => (PWA.prompt ? offerInstall(PWA.prompt) : showInstructions()),
+    pwaupdate: update,
+  });
+}

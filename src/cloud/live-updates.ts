@@ -1,0 +1,114 @@
+import { operation } from '../kernel/operation.ts';
+import { CO_ID, CURU, OWNER, SUPPORT, TEN } from '../kernel/state.ts';
+import { L } from '../kernel/texts.ts';
+import { closeModal } from '../shell/dialog.ts';
+import { render, renderPlatform } from '../shell/frame.ts';
+import { toast } from '../shell/messages.ts';
+import { api } from '../tenancy/server-calls.ts';
+import { CKEY, PK, TKEY } from '../tenancy/storage.ts';
+import { takeNews } from './company-uploads.ts';
+import { CallError } from './connection.ts';
+import type { Reply } from './contract.ts';
+import { syncChip } from './indicator.ts';
+import { flush, sessionLost } from './queue.ts';
+import { endServerSession, leave } from './session.ts';
+import { CLOUD, SESSION_LOST, unsaved } from './state.ts';
+import { takePlatform, takeStore } from './stores.ts';
+
+/** What others do, brought to this page: it asks for the versions of what is open every few seconds. */
+
+const EVERY_MS = 15_000;
+
+const dialogOpen = (): boolean => !!document.getElementById('ov');
+
+async function askVersions(): Promise<Reply<'GET /api/versions'> | undefined> {
+  try {
+    const versions = (await api('GET', '/api/versions')) as Reply<'GET /api/versions'>;
+    CLOUD.offline = false;
+    return versions;
+  } catch (error) {
+    if (error instanceof CallError && error.status === 401) sessionLost();
+    if (error instanceof CallError && error.offline) CLOUD.offline = true;
+    return undefined;
+  } finally {
+    syncChip();
+  }
+}
+
+/** Whether the server holds another version of a store than the page, which has changed nothing in it. */
+const isNews = (key: string, version: number | undefined): boolean =>
+  version !== undefined && version !== CLOUD.ver.get(key) && !unsaved(key);
+
+async function pollPlatform(): Promise<void> {
+  const { data, version } = (await api('GET', '/api/platform')) as Reply<'GET /api/platform'>;
+  if (unsaved(PK)) return;
+  if (OWNER && dialogOpen()) {
+    // The dialog shows what the console has now. Until that can change, the new version is not taken.
+    CLOUD.stale = true;
+    return;
+  }
+  takePlatform(data, version);
+  if (OWNER) renderPlatform();
+}
+
+async function pollStore(id: string): Promise<void> {
+  const { store, version } = (await api('GET', `/api/tenants/${id}/store`)) as Reply<'GET /api/tenants/:id/store'>;
+  if (!unsaved(TKEY(id))) takeStore(id, store, version);
+}
+
+async function pollCompany(id: string): Promise<void> {
+  if (dialogOpen()) {
+    CLOUD.stale = true;
+    return;
+  }
+  await takeNews(CKEY(id), (await api('GET', `/api/companies/${id}`, undefined, { blob: true })) as Blob);
+}
+
+/** One look at what others have done. Never fails. */
+export const pollOnce = operation('pollOnce', async (): Promise<void> => {
+  if (!CLOUD.kind || document.hidden || CLOUD.busy || SESSION_LOST) return;
+  // The own work goes first; what could not go up tries again.
+  if (unsaved()) return flush();
+  const versions = await askVersions();
+  if (!versions) return;
+  try {
+    const { plat, stores, companies } = versions;
+    const tenant = TEN?.id;
+    const shown = isNews(PK, plat) || (!!tenant && isNews(TKEY(tenant), stores[tenant]));
+    if (isNews(PK, plat)) await pollPlatform();
+    if (tenant && isNews(TKEY(tenant), stores[tenant])) await pollStore(tenant);
+    if (CURU?.active === false && !SUPPORT) {
+      await endServerSession();
+      await leave();
+      render();
+      toast(L('تم إيقاف حسابك', 'Your account was deactivated'), true);
+      return;
+    }
+    if (shown && CURU && !dialogOpen()) render();
+    if (CO_ID && isNews(CKEY(CO_ID), companies[CO_ID])) await pollCompany(CO_ID);
+  } catch (error) {
+    console.error(error);
+  }
+});
+
+/** Looks every few seconds, and as soon as the page is seen again. Once, when the page starts. */
+export function startPolling(): void {
+  setInterval(() => pollOnce(), EVERY_MS);
+  document.addEventListener('visibilitychange', () => pollOnce());
+}
+
+export function install(): void {
+  closeModal.wrap('cloud', (earlier) => () => {
+    earlier();
+    if (!CLOUD.stale) return;
+    CLOUD.stale = false;
+    setTimeout(() => {
+      // Another dialog may have taken its place.
+      if (dialogOpen()) CLOUD.stale = true;
+      else {
+        render();
+        pollOnce();
+      }
+    }, 50);
+  });
+}

@@ -1,0 +1,106 @@
+import { optional } from '../kernel/operation.ts';
+import { errMsg, L } from '../kernel/texts.ts';
+import { toast } from '../shell/messages.ts';
+import { lsDrop, lsGet, lsSet } from '../tenancy/storage.ts';
+import { putCompany } from './company-uploads.ts';
+import { CallError } from './connection.ts';
+import { cclone } from './hash.rules.ts';
+import { syncChip } from './indicator.ts';
+import { CLOUD, keyKind, unsaved } from './state.ts';
+import { putPlatform, putStore } from './stores.ts';
+
+/** What the page has changed, on its way to the server: store after store, none forgotten. */
+
+/** Asks for the password again when the server's session has ended. */
+export const sessionLost = optional<[], void>('sessionLost');
+
+const UPLOADS = { plat: putPlatform, store: putStore, company: putCompany, other: async () => {} };
+
+/** Uploads what has changed, after a while: every further change begins it anew. */
+export function schedFlush(ms = 500): void {
+  clearTimeout(CLOUD.timer);
+  CLOUD.timer = setTimeout(flush, ms);
+  syncChip();
+}
+
+/** One upload pass. */
+export async function flush(): Promise<void> {
+  if (CLOUD.busy || !CLOUD.kind) return;
+  const { dirty, failed } = CLOUD;
+  for (const key of failed) dirty.add(key);
+  failed.clear();
+  CLOUD.busy = true;
+  syncChip();
+  let goesOn = true;
+  for (const key of dirty) {
+    dirty.delete(key);
+    goesOn = await UPLOADS[keyKind(key)](key).then(
+      () => true,
+      (error) => notUploaded(key, error),
+    );
+    // Somebody may have signed out.
+    if (!goesOn || dirty !== CLOUD.dirty) break;
+  }
+  CLOUD.busy = false;
+  if (!unsaved()) Object.assign(CLOUD, { offline: false, err: null });
+  syncChip();
+  if (goesOn && CLOUD.dirty.size) schedFlush(300);
+}
+
+/** Keeps in mind what has not gone up. Tells whether other uploads may succeed. */
+function notUploaded(key: string, error: unknown): boolean {
+  if (error instanceof CallError && (error.offline || error.status === 401)) {
+    CLOUD.dirty.add(key);
+    CLOUD.offline = error.offline;
+    if (error.offline) schedFlush(5000);
+    else sessionLost();
+    return false;
+  }
+  // The gate that opens asks for what is missing.
+  if (error instanceof CallError && error.data.code === 'mfa_required') {
+    CLOUD.dirty.add(key);
+    return false;
+  }
+  console.error(error);
+  CLOUD.failed.add(key);
+  const reason = errMsg(error);
+  // Said once: the indicator goes on saying it.
+  if (CLOUD.err !== reason) toast(L('تعذر الحفظ: ', 'Could not save: ') + reason, true);
+  CLOUD.err = reason;
+  return true;
+}
+
+/** Uploads what has changed without a wait. It never fails: what could not go up is still there afterwards. */
+export async function flushNow(): Promise<void> {
+  clearTimeout(CLOUD.timer);
+  for (let step = 0; step < 20 && (CLOUD.busy || unsaved()); step++) {
+    await (CLOUD.busy ? new Promise((done) => setTimeout(done, 150)) : flush());
+    if (CLOUD.offline || CLOUD.err) return;
+  }
+}
+
+export function install(): void {
+  lsGet.wrap('cloud', () => (key) => (CLOUD.cache.has(key) ? cclone(CLOUD.cache.get(key)) : null));
+  lsSet.wrap('cloud', () => (key, value) => {
+    // Books are large: they are written down when they are uploaded, once for all changes until then.
+    CLOUD.cache.set(key, keyKind(key) === 'company' ? { ...(value as object) } : cclone(value));
+    if (!CLOUD.kind) return;
+    CLOUD.dirty.add(key);
+    schedFlush();
+  });
+  lsDrop.wrap('cloud', () => (key) => {
+    const { cache, ver, sent, base, copies, uploads, dirty, failed, forceReplace } = CLOUD;
+    for (const known of [cache, ver, sent, base, copies, uploads, dirty, failed, forceReplace]) known.delete(key);
+  });
+}
+
+/** Once, when the page starts: nobody leaves with work that has not gone up unasked. */
+export function watchLeaving(): void {
+  addEventListener('beforeunload', (event) => {
+    if (CLOUD.busy || unsaved()) event.preventDefault();
+  });
+  addEventListener('online', () => {
+    CLOUD.offline = false;
+    schedFlush(0);
+  });
+}

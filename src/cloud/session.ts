@@ -1,0 +1,165 @@
+import { html } from '../kernel/html.ts';
+import { setHtml } from '../kernel/morph.ts';
+import { CURU, OWNER } from '../kernel/state.ts';
+import { fail, L } from '../kernel/texts.ts';
+import { audit } from '../ledger/audit.ts';
+import { mark } from '../shell/cells.ts';
+import { closeModal, closeNotice } from '../shell/dialog.ts';
+import { fld, inp, raw, v } from '../shell/fields.ts';
+import { render } from '../shell/frame.ts';
+import { attempt } from '../shell/guard.ts';
+import { toast } from '../shell/messages.ts';
+import { ACT } from '../shell/registries.ts';
+import { api } from '../tenancy/server-calls.ts';
+import { closeBooks, save, setSession, writePointer } from '../tenancy/stores.ts';
+import { mfaPrompt } from '../tenancy/two-step.ts';
+import type { BootstrapReply, Reply } from './contract.ts';
+import { afterBoot, hydrate, prepLogin } from './hydration.ts';
+import { announce } from './notices.ts';
+import { flushNow, schedFlush, sessionLost } from './queue.ts';
+import { CLOUD, clearCloud, SESSION_LOST, setSessionLost, unsaved } from './state.ts';
+
+/** A session with the server: from the password to the sign-out, and what happens when it ends by itself. */
+
+/** While the page has nothing else to show. */
+export const drawLoading = (): void =>
+  setHtml(
+    document.getElementById('root') as HTMLElement,
+    html`<main class="login"><section class="lcard"><div class="empty">${mark(56)}${L('جارٍ التحميل…', 'Loading…')}</div></section></main>`,
+  );
+
+/** Proves to the server who is there. Nothing when the second step is given up. */
+async function enter(login: string, password: string): Promise<BootstrapReply | undefined> {
+  const reply = (await api('POST', '/api/auth/login', { login, password })) as Reply<'POST /api/auth/login'>;
+  if ('boot' in reply) return reply.boot;
+  return ((await mfaPrompt(reply.ticket)) as Reply<'POST /api/auth/mfa'> | undefined)?.boot;
+}
+
+/** Opens what the server sends to somebody who has just signed in. */
+export function begin(boot: BootstrapReply): Promise<void> {
+  writePointer(null);
+  hydrate(boot);
+  return afterBoot(true);
+}
+
+export async function signInAtServer(login: string, password: string): Promise<void> {
+  const boot = await enter(login, password);
+  if (boot) await begin(boot);
+}
+
+/** A sign-out that did not reach the server: the next start begins with it. */
+const UNHEARD = 'tarqel.signedout';
+
+export async function endServerSession(): Promise<void> {
+  try {
+    localStorage.setItem(UNHEARD, '1');
+    await api('POST', '/api/auth/logout', {});
+    localStorage.removeItem(UNHEARD);
+  } catch {}
+}
+
+/** Ends a session whose sign-out the server has not heard of. */
+export async function finishSignOut(): Promise<void> {
+  if (localStorage.getItem(UNHEARD)) await endServerSession();
+}
+
+/** Forgets the session with everything it held. */
+export async function leave(): Promise<void> {
+  setSession(null);
+  closeBooks();
+  closeModal();
+  clearCloud();
+  setSessionLost(false);
+  drawLoading();
+  await prepLogin();
+}
+
+/** What follows a sign-out that waits for the user's word. */
+let leaving: (() => void) | undefined;
+
+/** Uploads what there is and signs out; `then` draws what comes after. When something cannot go up, the user decides. */
+export async function signOut(then: () => void): Promise<void> {
+  await flushNow();
+  const go = async (): Promise<void> => {
+    await endServerSession();
+    await leave();
+    then();
+  };
+  if (!CLOUD.busy && !unsaved()) return go();
+  leaving = go;
+  announce({
+    title: L('تغييرات لم تُحفظ بعد', 'Changes not saved yet'),
+    body: html`<p>${L(
+      'لم تصل آخر تغييراتك إلى الخادم. إذا خرجت الآن ستفقدها.',
+      'Your last changes have not reached the server. If you sign out now, they are lost.',
+    )}</p>`,
+    foot: html`<button class="btn primary" data-a="close">${L('البقاء', 'Stay')}</button><span class="sp"></span><button class="btn danger" data-a="leavego">${L('الخروج دون حفظ', 'Sign out without saving')}</button>`,
+  });
+}
+
+function askAgain(): void {
+  if (SESSION_LOST && document.getElementById('notice')) return;
+  setSessionLost(true);
+  const username = (CURU ?? OWNER ?? CLOUD.me)?.username;
+  announce({
+    title: L('انتهت الجلسة', 'Session ended'),
+    body: html`<p class="hint">${L(
+      'انتهت جلستك. أدخل كلمة المرور للمتابعة، ولن تفقد ما لم يُحفظ بعد.',
+      'Your session ended. Enter your password to continue; unsaved work is kept.',
+    )}</p><div class="fgrid">${fld(L('اسم المستخدم', 'Username'), inp('sl_user', username, { ltr: true, auto: 'username', enter: 'slgo' }))}${fld(L('كلمة المرور', 'Password'), inp('sl_pw', '', { type: 'password', ltr: true, auto: 'current-password', enter: 'slgo' }))}</div>`,
+    foot: html`<button class="btn primary" data-a="slgo">${L('متابعة', 'Continue')}</button><span class="sp"></span><button class="btn ghost" data-a="slout">${L('تسجيل الخروج', 'Sign out')}</button>`,
+  });
+}
+
+/** Goes on with the lost session: the page keeps all it has, so nobody else may. */
+async function resume(): Promise<void> {
+  const boot = await enter(v('sl_user'), raw('sl_pw'));
+  if (boot && boot.me.id !== CLOUD.me?.id) {
+    await endServerSession();
+    fail('سجّل الدخول بالحساب نفسه للمتابعة، أو سجّل الخروج', 'Sign in with the same account to continue, or sign out');
+  }
+  if (!boot) return;
+  setSessionLost(false);
+  if (document.getElementById('sl_pw')) closeNotice();
+  toast(L('تم تسجيل الدخول، جارٍ الحفظ', 'Signed in, saving now'));
+  schedFlush(0);
+}
+
+const logout = (button: HTMLElement): Promise<void> =>
+  attempt(button, async () => {
+    // What waits for the password is not thrown away on the side.
+    if (SESSION_LOST && unsaved()) {
+      askAgain();
+      return;
+    }
+    if (CURU && !SESSION_LOST) {
+      audit('logout', 'session', CURU.username);
+      save();
+    }
+    await signOut(render);
+  });
+
+export function install(): void {
+  sessionLost.wrap('cloud', () => askAgain);
+  ACT.add({
+    slgo: (button) =>
+      attempt(button, () =>
+        resume().finally(() => {
+          // The second step took the place of the question.
+          if (SESSION_LOST) askAgain();
+        }),
+      ),
+    async slout() {
+      const lost = unsaved();
+      await leave();
+      closeNotice();
+      render();
+      if (lost) toast(L('خرجت قبل حفظ آخر تغييراتك', 'You signed out before your last changes were saved'), true);
+    },
+    leavego() {
+      closeNotice();
+      leaving?.();
+    },
+  });
+  ACT.wrap('logout', 'cloud', () => logout);
+}

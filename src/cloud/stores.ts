@@ -1,0 +1,115 @@
+import { OWNER, type PlatformStore, setPLAT, setTREC, TEN, type TenantStore, TREC, type User } from '../kernel/state.ts';
+import { L } from '../kernel/texts.ts';
+import { renderPlatform } from '../shell/frame.ts';
+import { toast } from '../shell/messages.ts';
+import { api } from '../tenancy/server-calls.ts';
+import { PK, TKEY } from '../tenancy/storage.ts';
+import { tenantRec } from '../tenancy/stores.ts';
+import { CallError } from './connection.ts';
+import type { Reply, StoreUpload } from './contract.ts';
+import { cclone, cjs } from './hash.rules.ts';
+import { tellRefusal } from './refusals.ts';
+import { CLOUD, keyId } from './state.ts';
+
+/** The platform store and those of the subscribers: whole, small, and known to the server by their texts. */
+
+/** The operators' accounts never travel. */
+const platformUpload = (store: PlatformStore): PlatformStore => ({ ...store, owners: [] });
+
+/** What a page may change of a subscriber's store. Credentials are the server's alone. */
+export const storePayload = ({ roles, approvalRules, users }: TenantStore): StoreUpload => ({
+  roles,
+  approvalRules,
+  users: users.map(({ id, ar, en, email, role, active, companies = [], lastCo = '' }) => ({
+    id,
+    ar,
+    en,
+    email,
+    role,
+    active: active !== false,
+    companies,
+    lastCo,
+  })),
+});
+
+/** The server's users, each with what only the page knows of it. */
+export const mergeUsers = (local: readonly User[], server: readonly User[]): User[] =>
+  server.map((user) => ({ ...local.find((one) => one.id === user.id), ...user }));
+
+/** Puts the platform store that the server sent into the place of the page's. */
+export function takePlatform(store: PlatformStore, version: number): void {
+  CLOUD.cache.set(PK, store);
+  CLOUD.ver.set(PK, version);
+  CLOUD.sent.set(PK, cjs(platformUpload(store)));
+  setPLAT(cclone(store));
+  if (TREC) setTREC(tenantRec(TREC.id) ?? TREC);
+}
+
+/** Puts a subscriber's store that the server sent into the cache. */
+export function hydStore(id: string, store: TenantStore, version = 0): void {
+  const key = TKEY(id);
+  CLOUD.cache.set(key, store);
+  CLOUD.ver.set(key, version);
+  CLOUD.sent.set(key, cjs(storePayload(store)));
+}
+
+/** The same, and brings the open store up to date in place: the open books share its lists. */
+export function takeStore(id: string, store: TenantStore, version: number): void {
+  hydStore(id, store, version);
+  if (TEN?.id !== id) return;
+  const { roles, approvalRules, users } = cclone(store);
+  TEN.roles.splice(0, TEN.roles.length, ...roles);
+  TEN.approvalRules.splice(0, TEN.approvalRules.length, ...approvalRules);
+  for (const user of users) {
+    const known = TEN.users.find((one) => one.id === user.id);
+    if (known) Object.assign(known, user);
+    else TEN.users.push(user);
+  }
+}
+
+export async function putPlatform(): Promise<void> {
+  if (CLOUD.kind !== 'owner') return;
+  const { me } = CLOUD;
+  const data = platformUpload(CLOUD.cache.get(PK) as PlatformStore);
+  const text = cjs(data);
+  if (text === CLOUD.sent.get(PK)) return;
+  try {
+    const sent = { data, version: CLOUD.ver.get(PK) ?? 0 };
+    const { version } = (await api('PUT', '/api/platform', sent)) as Reply<'PUT /api/platform'>;
+    if (me !== CLOUD.me) return;
+    CLOUD.ver.set(PK, version);
+    CLOUD.sent.set(PK, text);
+  } catch (error) {
+    if (!(error instanceof CallError && error.status === 409 && error.data.latest)) throw error;
+    if (me !== CLOUD.me) return;
+    CLOUD.dirty.delete(PK);
+    takePlatform(error.data.latest as PlatformStore, error.data.version ?? 0);
+    toast(
+      L(
+        'تم تحديث بيانات المنصة من جلسة أخرى. راجع آخر تعديل وأعد تنفيذه إن لزم',
+        'Platform data was updated from another session. Review and redo your last change if needed',
+      ),
+      true,
+    );
+    if (OWNER) renderPlatform();
+  }
+}
+
+export async function putStore(key: string): Promise<void> {
+  const { me } = CLOUD;
+  const payload = storePayload(CLOUD.cache.get(key) as TenantStore);
+  if (cjs(payload) === CLOUD.sent.get(key)) return;
+  const id = keyId(key);
+  try {
+    const sent = { ...payload, version: CLOUD.ver.get(key) ?? 0 };
+    const reply = (await api('PUT', `/api/tenants/${id}/store`, sent)) as Reply<'PUT /api/tenants/:id/store'>;
+    // What has been changed since builds on the old version: it goes up with that.
+    if (me === CLOUD.me && !CLOUD.dirty.has(key)) takeStore(id, reply.store, reply.version);
+  } catch (error) {
+    if (!(error instanceof CallError && error.data.latest)) throw error;
+    if (me !== CLOUD.me) return;
+    CLOUD.dirty.delete(key);
+    takeStore(id, error.data.latest as TenantStore, error.data.version ?? 0);
+    tellRefusal([], error);
+  }
+}

@@ -1,0 +1,42 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { seed } from '../server/seed.ts';
+
+const BUILD = resolve(`.out/${process.env['PORT']}/dist-server`);
+
+/** A server of the test's own, with the demonstration's people, that can be killed and started again. */
+export async function ownServer(env: Record<string, string> = {}) {
+  const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
+  const built = (await import(pathToFileURL(`${BUILD}/seed.js`).href)) as { seed: typeof seed };
+  await built.seed(data);
+  let running: ChildProcess;
+  let port = '0';
+  async function start(): Promise<void> {
+    running = spawn(process.execPath, [`${BUILD}/main.js`], {
+      env: { ...process.env, HOST: '127.0.0.1', PORT: port, DATA: data, TWO_STEP: 'optional', ...env },
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    for await (const said of running.stdout ?? []) {
+      port = /:(\d+)\s/.exec(String(said))?.[1] ?? port;
+      if (String(said).includes('is open')) break;
+    }
+  }
+  async function kill(): Promise<void> {
+    running.kill('SIGKILL');
+    if (running.exitCode === null && running.signalCode === null) await once(running, 'exit');
+  }
+  await start();
+  return {
+    url: `http://127.0.0.1:${port}`,
+    start,
+    kill,
+    async end(): Promise<void> {
+      await kill();
+      rmSync(data, { recursive: true });
+    },
+  };
+}
