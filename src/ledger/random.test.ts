@@ -2,24 +2,13 @@ import { expect, test } from 'vitest';
 import { seeded } from '../kernel/chance.ts';
 import { S } from '../kernel/state.ts';
 import { TErr } from '../kernel/texts.ts';
-import { faConvertCat } from './asset-category.ts';
-import { addAsset, deleteAsset, updateAsset } from './assets.ts';
 import { balMap, contactBal, invGL } from './balances.ts';
-import { approveBill, billBalance, deleteBill, saveBill, voidBill } from './bills.ts';
-import { ensureAllEmpAccounts } from './chart.ts';
+import { billBalance } from './bills.ts';
 import { checkBooks } from './check-books.ts';
-import { addDays } from './dates.ts';
-import { cancelLastDep, nextDepPeriod, runDepreciation } from './depreciation.ts';
-import { disposeAsset } from './disposal.ts';
 import { sum } from './money.ts';
-import { cancelPayroll, deletePayroll, postPayroll, preparePayroll } from './payroll.ts';
-import { deleteDraft, postDraft, reverseEntry, saveJournalDraft } from './posting.ts';
-import type { JournalLine, StockKind } from './records.ts';
-import { deleteSale, issueSale, newCreditNoteFrom, saleBalance, saveSale } from './sales.ts';
-import { cancelStockDoc, postStockDoc, stockMap } from './stock.ts';
-import { openCompany } from './testing.ts';
-import { settleVat } from './vat.ts';
-import { cancelVoucher, editVoucher, openDocsFor, postVoucher, type VoucherInput } from './vouchers.ts';
+import { anything, openBusyCompany } from './random-operations.ts';
+import { saleBalance } from './sales.ts';
+import { stockMap } from './stock.ts';
 
 const STEPS = 400;
 
@@ -31,150 +20,14 @@ function unexplained(ct: string, kind: 'rcpt' | 'pay'): number {
   return sum([contactBal(ct), -open, loose]);
 }
 
-/** Everything a user can do to the books, with arguments that are often wrong. */
-function anything(chance: () => number): () => unknown {
-  const upTo = (n: number): number => Math.floor(chance() * n);
-  const pick = <T>(list: readonly T[]): T => list[upTo(list.length)] as T;
-  const rarely = (): boolean => chance() < 0.05;
-  const some = <T>(make: () => T): T[] => Array.from({ length: rarely() ? 0 : 1 + upTo(3) }, make);
-  /** Mostly a record in the right state. */
-  const id = (list: readonly { id: string; status?: string }[], status?: string): string =>
-    pick(rarely() ? list : list.filter((one) => !status || one.status === status))?.id ?? 'none';
-  const date = (): string => addDays('2026-01-01', upTo(190));
-  const money = (): number => upTo(100_000) / 100;
-  const account = (): string => (rarely() ? pick(['52', '']) : pick(['1101', '1102', '5202', '5210', '4101', '2104']));
-  const line = () => ({
-    desc: 'x',
-    qty: rarely() ? 0 : pick([1, 2, 3, 0.333]),
-    price: money(),
-    disc: pick([0, 0, 12.5]),
-    tax: pick(['S', 'S', 'S', 'Z', 'RC', 'IM']),
-    proj: pick(['', 'P1']),
-  });
-  const billLine = () => ({
-    ...line(),
-    acc: account(),
-    ...(chance() < 0.3 && { asset: true, assetCat: pick(['EQP', 'VEH']), life: 3 }),
-  });
-  const stockLine = () => ({
-    item: pick(['PIPE', 'BOLT']),
-    qty: rarely() ? -2 : pick([5, 10, 3, 1.5]),
-    cost: pick([3, 7.77, 0]),
-  });
-  const journalLine = (): JournalLine => ({ acc: account(), dr: 0, cr: 0, proj: '', cc: '', ct: '', note: '' });
-  const voucher = (): VoucherInput => {
-    const kind = pick(['rcpt', 'pay'] as const);
-    const ct = chance() < 0.7 ? (kind === 'rcpt' ? 'cust' : 'sup') : '';
-    const open = openDocsFor(ct, kind);
-    const alloc = open.slice(0, upTo(3)).map((one) => ({ doc: one.id, amt: money() / 4 }));
-    const lines = ct ? undefined : some(() => ({ acc: account(), amt: money() }));
-    return {
-      kind,
-      ct,
-      date: date(),
-      method: rarely() ? '5202' : pick(['1101', '1102']),
-      amount: money(),
-      alloc,
-      lines,
-      counterAcc: account(),
-      fee: pick([0, 5]),
-    };
-  };
-  const settings = () => {
-    const { taxes } = S.settings;
-    S.settings.lockDate = pick(['', '', '', '2026-01-31']);
-    Object.assign(taxes.find((one) => one.code === 'S') ?? {}, { rate: pick([15, 5, 10]) });
-  };
-  return pick<() => unknown>([
-    () =>
-      saveSale({ ct: rarely() ? '' : 'cust', date: date(), lines: some(() => ({ ...line(), acc: pick(['', '4101', '4104']) })) }),
-    () => saveSale({ ...newCreditNoteFrom(id(S.sales, 'issued')), date: date() }),
-    () => issueSale(id(S.sales, 'draft')),
-    () => issueSale(id(S.sales, 'draft')),
-    () => deleteSale(id(S.sales)),
-    () => saveBill({ ct: 'sup', date: date(), grn: chance() < 0.3 ? id(S.stockDocs) : '', lines: some(billLine) }),
-    () => approveBill(id(S.bills, 'draft')),
-    () => approveBill(id(S.bills, 'draft')),
-    () => voidBill(id(S.bills, 'approved'), pick([undefined, date()])),
-    () => deleteBill(id(S.bills)),
-    () => postVoucher(voucher()),
-    () => postVoucher(voucher()),
-    () => editVoucher(id(S.vouchers, 'posted'), voucher()),
-    () => cancelVoucher(id(S.vouchers, 'posted')),
-    () => postStockDoc({ kind: 'grn', date: date(), wh: pick(['WH-01', 'WH-02']), ct: 'sup', lines: some(stockLine) }),
-    () =>
-      postStockDoc({
-        kind: pick<StockKind>(['dn', 'trn', 'adj']),
-        date: date(),
-        wh: 'WH-01',
-        wh2: 'WH-02',
-        ct: 'cust',
-        lines: some(stockLine),
-      }),
-    () => cancelStockDoc(id(S.stockDocs, 'posted')),
-    () =>
-      addAsset({
-        ar: 'أصل',
-        en: '',
-        cat: pick(['EQP', 'VEH', 'FUR']),
-        date: date(),
-        cost: money(),
-        life: rarely() ? 0 : pick([3, 12]),
-        method: rarely() ? '5202' : '1102',
-        withVat: chance() < 0.5,
-        funding: pick(['cash', 'opening', 'none']),
-        openAccum: pick([0, 0, 50]),
-      }),
-    () => updateAsset(id(S.assets), { ar: 'جديد', en: 'New', life: 5 }),
-    () => deleteAsset(id(S.assets)),
-    () => runDepreciation(nextDepPeriod()),
-    () => cancelLastDep(),
-    () =>
-      disposeAsset(id(S.assets, 'active'), {
-        date: date(),
-        proceeds: money(),
-        method: rarely() ? '5202' : '1102',
-        withVat: chance() < 0.5,
-      }),
-    () => faConvertCat(pick(['EQP', 'VEH', 'FUR']), date()),
-    () => preparePayroll(pick(['2026-01', '2026-02', '2026-03'])),
-    () => postPayroll(id(S.payrolls, 'draft')),
-    () => cancelPayroll(id(S.payrolls, 'posted')),
-    () => deletePayroll(id(S.payrolls)),
-    () => {
-      const amount = money();
-      return saveJournalDraft({
-        date: date(),
-        lines: [
-          { ...journalLine(), dr: amount },
-          { ...journalLine(), cr: rarely() ? money() : amount },
-        ],
-      });
-    },
-    () => postDraft(id(S.entries, 'draft')),
-    () => deleteDraft(id(S.entries, 'draft')),
-    () => reverseEntry(id(S.entries.filter((one) => !one.src || one.src.t === 'manual'))),
-    () => settleVat(pick(['2026-01-01', '2026-04-01']), pick(['2026-03-31', '2026-06-30'])),
-    settings,
-  ]);
-}
-
 test.each([
   [1, 'SAR'],
   [2, 'SAR'],
   [3, 'OMR'],
 ])('whatever happens, the books stay sound and refusals leave no trace (seed %d, %s)', (seed, currency) => {
   const chance = seeded(seed);
-  openCompany((d) => {
+  openBusyCompany((d) => {
     d.settings.currency = currency;
-    // Categories on one pair of accounts can be moved; the others give each asset its own.
-    Object.assign(d.assetCats[0] ?? {}, { perAsset: false });
-    const pay = { basic: 4000, housing: 1000, nat: 'SA' };
-    d.employees.push(
-      { id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', ...pay },
-      { id: 'e2', code: 'E-002', ar: 'علي', en: 'Ali', ...pay, dept: 'project', proj: 'P1' },
-    );
-    ensureAllEmpAccounts(d);
   });
   let done = 0;
   for (let step = 1; step <= STEPS; step++) {

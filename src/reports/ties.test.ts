@@ -1,0 +1,107 @@
+import { expect, test } from 'vitest';
+import { seeded } from '../kernel/chance.ts';
+import { S } from '../kernel/state.ts';
+import { TErr } from '../kernel/texts.ts';
+import { balMap, invGL, profitFor, signed, typeTotal } from '../ledger/balances.ts';
+import { addDays, fyStartFor } from '../ledger/dates.ts';
+import { generalLedger } from '../ledger/general-ledger.ts';
+import { r2, sum } from '../ledger/money.ts';
+import { postEntry } from '../ledger/posting.ts';
+import { anything, openBusyCompany } from '../ledger/random-operations.ts';
+import { statementRows } from '../shell/contacts.ts';
+import { cashFlow } from './cash-flow.ts';
+import { payrollMonths } from './payroll-summary.ts';
+import { aging, agingSum, cashBal } from './periods.ts';
+import { financialPosition } from './position.ts';
+import { profitStatement } from './profit.ts';
+import { stockByCategory } from './stock-reports.ts';
+import { trialBalance } from './trial-balance.ts';
+
+/** Posted payments and receipts that are not set against a document. */
+const loose = (kind: 'rcpt' | 'pay'): number =>
+  sum(S.vouchers, (one) =>
+    one.kind === kind && one.ct && one.status === 'posted' ? one.amount - sum(one.alloc ?? [], (part) => part.amt) : 0,
+  );
+
+/** By how much each statement misses the books; nothing when they tie. */
+function differences(from: string, to: string): Record<string, number> {
+  const map = balMap({ to });
+  const of = (role: string): number => {
+    const code = S.accounts.find((one) => one.role === role)?.code ?? '';
+    return signed(code, map.get(code));
+  };
+  const moved = balMap({ from, to });
+  const profit = profitFor({ from, to }).net;
+  const trial = trialBalance({ from, to });
+  const total = (key: 'openDr' | 'openCr' | 'dr' | 'cr' | 'closeDr' | 'closeCr'): number => sum(trial, (one) => one[key]);
+  const position = financialPosition(to);
+  const cash = cashFlow({ from, to });
+  const parties = (kind: string): number =>
+    sum(S.contacts, (one) => (one.kind === kind ? statementRows(one.id, from, to).close : 0));
+  const found = {
+    'trial balance, opening': total('openDr') - total('openCr'),
+    'trial balance, movement': total('dr') - total('cr'),
+    'trial balance, closing': total('closeDr') - total('closeCr'),
+    'trial balance, accounts': sum(trial, ({ id, closeDr, closeCr }) => {
+      const { dr, cr } = map.get(id) ?? { dr: 0, cr: 0 };
+      return Math.abs(closeDr - closeCr - dr + cr);
+    }),
+    'position, both sides': position.totalAssets - position.totalLiabilities - position.totalEquity,
+    'position, assets': position.totalAssets - typeTotal('asset', map),
+    'position, liabilities': position.totalLiabilities - typeTotal('liability', map),
+    'position, profit of the year': position.profit - profitStatement({ from: fyStartFor(to), to }).profit.now,
+    'profit or loss': profitStatement({ from, to }).profit.now - profit,
+    'cash flow, opening': cash.opening - cashBal(addDays(from, -1)),
+    'cash flow, closing': cash.closing - cashBal(to),
+    'cash flow, change': cash.opening + sum(cash.lines, (one) => one.amount) - cash.closing,
+    'ledgers of all accounts': sum([...generalLedger({ from, to }).values()], (one) => one.close),
+    customers: parties('customer') - of('ar'),
+    suppliers: parties('supplier') - of('ap'),
+    stock: sum(stockByCategory(to), ({ held }) => sum(held, (one) => one.value)) - invGL({ to }),
+    payroll:
+      sum(payrollMonths({ from, to }), (one) => one.gross) - sum(['5101', '5201'], (code) => signed(code, moved.get(code))),
+  };
+  return Object.fromEntries(Object.entries(found).filter(([, difference]) => r2(difference) !== 0));
+}
+
+test.each([
+  [11, 'SAR', '01-01'],
+  [12, 'OMR', '04-01'],
+])('after hundreds of operations every statement ties to the books, over any period (seed %d, %s)', (seed, currency, fyStart) => {
+  const chance = seeded(seed);
+  openBusyCompany((d) => {
+    Object.assign(d.settings, { currency, fyStart });
+    // A company may keep accounts outside the groups of the chart it started with.
+    const own = { parent: null, postable: true, active: true, role: null, ar: '' };
+    d.accounts.push(
+      { ...own, code: '6', type: 'asset', en: 'Works of art' },
+      { ...own, code: '7', type: 'liability', en: 'Trusts' },
+    );
+  });
+  for (let step = 0; step < 500; step++)
+    try {
+      anything(chance)();
+    } catch (error) {
+      if (!(error instanceof TErr)) throw error;
+    }
+  S.settings.lockDate = '';
+  postEntry({
+    date: '2026-02-10',
+    lines: [
+      { acc: '6', dr: 900 },
+      { acc: '7', cr: 900 },
+    ],
+  });
+
+  const day = (): string => addDays('2025-12-25', Math.floor(chance() * 230));
+  for (let n = 0; n < 25; n++) {
+    const [from = '', to = ''] = [day(), day()].sort();
+    expect({ from, to, ...differences(from, to) }).toEqual({ from, to });
+  }
+
+  // What is open on documents, less what was paid without naming one, is what the control accounts say.
+  const end = '2027-01-01';
+  const control = (code: string): number => signed(code, balMap().get(code));
+  expect(agingSum(aging('ar', end), 'total') - loose('rcpt')).toBeCloseTo(control('1103'), 3);
+  expect(agingSum(aging('ap', end), 'total') - loose('pay')).toBeCloseTo(control('2101'), 3);
+});
