@@ -1,5 +1,5 @@
 import { S, UI } from '../kernel/state.ts';
-import { eachLine, signed } from '../ledger/balances.ts';
+import { type BalanceMap, balMap, signed } from '../ledger/balances.ts';
 import { addDays, daysBetween, fyStartFor, monthEnd, ymAdd, ymOf } from '../ledger/dates.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { cashAccounts } from '../ledger/lookups.ts';
@@ -66,19 +66,10 @@ export function chMonths({ from, to }: Period, cap = 12): string[] {
   return (months.length < 3 ? monthsUpTo(to, 6) : months).slice(-cap);
 }
 
-/** What lies on the cash and bank accounts at the end of a day. */
-export function cashBal(to: string): number {
-  const sides = new Map(cashAccounts().map((one) => [one.code, { dr: 0, cr: 0 }]));
-  eachLine(
-    (line) => {
-      const own = sides.get(line.acc);
-      if (!own) return;
-      own.dr += line.dr;
-      own.cr += line.cr;
-    },
-    { to },
-  );
-  return r2([...sides].reduce((total, [code, own]) => total + signed(code, own), 0));
+/** What lies on the cash and bank accounts at the end of a day, or in balances that have been made already. */
+export function cashBal(to: string | BalanceMap): number {
+  const map = typeof to === 'string' ? balMap({ to }) : to;
+  return sum(cashAccounts(), ({ code }) => signed(code, map.get(code)));
 }
 
 /** What had been settled of every document by the end of a day, and when entries were reversed: one pass, read many times. */
@@ -148,8 +139,7 @@ export interface AgingRow extends Record<Bucket, number> {
 }
 
 /** The ageing of receivables or payables on a day, the largest total first. */
-export function aging(kind: 'ar' | 'ap', asOf: string): AgingRow[] {
-  const settled = settledAsOf(asOf);
+export function aging(kind: 'ar' | 'ap', asOf: string, settled: SettledAsOf = settledAsOf(asOf)): AgingRow[] {
   const rows = new Map<string, AgingRow>();
   const documents: readonly (readonly [Sale | Bill, number])[] =
     kind === 'ar'

@@ -181,11 +181,9 @@ export function ratioAlerts(f: FinSnapshot, pf?: FinSnapshot, hasPrior = false):
   return found.sort((a, b) => RANK[a.s] - RANK[b.s]);
 }
 
-const LOOKS: Record<Severity, readonly [cls: string, icon: string]> = {
-  bad: ['bad', 'alert'],
-  warn: ['warnc', 'clock'],
-  info: ['info', 'trend'],
-};
+/** The classes of the look. */
+export const SEVERITY: Readonly<Record<Severity, string>> = { bad: 'bad', warn: 'warnc', info: 'info' };
+const ICONS: Record<Severity, string> = { bad: 'alert', warn: 'clock', info: 'trend' };
 
 /** The findings above the ratios report. */
 export function alertsPanel(al: readonly RatioAlert[]): Html {
@@ -193,9 +191,8 @@ export function alertsPanel(al: readonly RatioAlert[]): Html {
   return html`<section class="ralerts"><header class="ph"><h2>${L('إنذارات النسب المالية', 'Financial ratio alerts')}</h2><small>${pill('overdue', `${L('حرجة', 'Critical')} ${count('bad')}`)} ${pill('partial', `${L('تحذير', 'Warning')} ${count('warn')}`)} ${pill('open', `${L('تراجع', 'Deteriorating')} ${count('info')}`)}</small></header>${
     al.length
       ? html`<ul class="alerts">${al.map(({ s, r, v, msg }) => {
-          const [cls, icon] = LOOKS[s];
           const target = r.th && thText({ th: r.th, unit: r.unit, ...(r.low && { low: true }) });
-          return html`<li class="${cls}">${ico(icon, 17)}<b>${nm(r)} · ${ratioPlain(v, r.unit)}${target && html` <span class="muted">(${target})</span>`}</b><small>${L(...(msg as [string, string]))}</small></li>`;
+          return html`<li class="${SEVERITY[s]}">${ico(ICONS[s], 17)}<b>${nm(r)} · ${ratioPlain(v, r.unit)}${target && html` <span class="muted">(${target})</span>`}</b><small>${L(...(msg as [string, string]))}</small></li>`;
         })}</ul>`
       : html`<p class="note"><b>✓ ${L('لا توجد إنذارات', 'No alerts')}</b> ${L('كل النسب ضمن الحدود المستهدفة', 'All ratios are within their targets')}</p>`
   }</section>`;

@@ -1,0 +1,121 @@
+import { type Html, html, type Piece } from '../kernel/html.ts';
+import { UI } from '../kernel/state.ts';
+import { L } from '../kernel/texts.ts';
+import { cur, M } from '../shell/cells.ts';
+import { spark } from '../shell/charts.ts';
+import { fld, inp } from '../shell/fields.ts';
+import { go, refresh } from '../shell/frame.ts';
+import { ico } from '../shell/icons.ts';
+import { ACT, ON } from '../shell/registries.ts';
+import type { DashboardAlert } from './alerts.ts';
+import { dateReady, openReport, periodText } from './catalogue.ts';
+import { AGE_B, AGE_COL, type AgingRow, agingSum, type Period, type PeriodKey } from './periods.ts';
+import { SEVERITY } from './ratio-alerts.ts';
+
+/** The blocks of which dashboards are made: the dark stage with its figures, the alerts, the bar of ages. */
+
+const PERIODS: readonly (readonly [key: PeriodKey, ar: string, en: string])[] = [
+  ['mtd', 'الشهر', 'Month'],
+  ['qtd', 'الربع', 'Quarter'],
+  ['ytd', 'السنة', 'Year'],
+  ['12m', '12 شهراً', '12 months'],
+  ['custom', 'مخصص', 'Custom'],
+];
+
+/** The choice of the period. */
+export const periodSeg = (): Html =>
+  html`<div class="seg" role="group" aria-label="${L('الفترة', 'Period')}">${PERIODS.map(
+    ([key, ar, en]) =>
+      html`<button data-a="dper" data-v="${key}"${UI.dash.per === key && html` class="on" aria-pressed="true"`}>${L(ar, en)}</button>`,
+  )}</div>`;
+
+/** The dates of a period of one's own. */
+export const customDates = ({ from, to }: Period): Html | false =>
+  UI.dash.per === 'custom' &&
+  html`<div class="toolbar">${fld(L('من', 'From'), inp('d_from', from, { type: 'date', on: 'dcust:from' }))}${fld(
+    L('إلى', 'To'),
+    inp('d_to', to, { type: 'date', on: 'dcust:to' }),
+  )}</div>`;
+
+/** How a figure has moved against the period before; nothing when there was none. */
+export function delta(now: number, before: number, lowerIsBetter = false): Html | false {
+  if (!before) return false;
+  const percent = Math.round(((now - before) / Math.abs(before)) * 100);
+  const good = lowerIsBetter ? percent <= 0 : percent >= 0;
+  return html`<span class="${good ? 'good' : 'worse'}">${percent > 0 ? '▲' : percent < 0 ? '▼' : '•'} <span class="num">${Math.abs(percent)}%</span></span> ${L('عن الفترة السابقة', 'vs prior period')}`;
+}
+
+export interface Figure {
+  ic: string;
+  name: string;
+  amount: number;
+  /** What stands beneath. */
+  detail?: Piece;
+  /** Its course over the months. */
+  months?: readonly number[];
+}
+
+/** The figure that everybody looks for first, and the period that all figures are of. */
+export const hero = ({ ic, name, amount, detail, months = [] }: Figure, period: Period): Html =>
+  html`<div class="hero"><div class="k">${ico(ic, 17)}${name}</div><div class="v">${M(amount, 0)}<small>${cur()}</small></div><div class="chips">${detail}</div><small>${L('الفترة', 'Period')} ${periodText(period)}</small>${spark(months, undefined, true)}</div>`;
+
+export const cell = ({ ic, name, amount, detail, months = [] }: Figure): Html =>
+  html`<div class="cell"><div class="k">${ico(ic, 15)}${name}</div><div class="v">${M(amount, 0)}<small>${cur()}</small></div><div class="d">${detail}</div>${spark(months)}</div>`;
+
+export const stage = (bar: Piece, first: Html, cells: readonly Html[]): Html =>
+  html`<section class="stage"><div class="sbar">${bar}</div><div class="smain">${first}<div class="cells">${cells}</div></div></section>`;
+
+/** A panel of a dashboard; the note stands beside its title. */
+export const panel = (title: string, note: Piece, body: Piece): Html =>
+  html`<section class="panel"><header class="ph"><h2>${title}</h2>${note && html`<small>${note}</small>`}</header>${body}</section>`;
+
+/** What needs attention; a click leads there. */
+export const alertsBlock = (alerts: readonly DashboardAlert[]): Html =>
+  panel(
+    L('تنبيهات تحتاج متابعة', 'Needs attention'),
+    html`<span class="tag">${alerts.length}</span>`,
+    alerts.length
+      ? html`<ul class="alerts">${alerts.map(
+          ({ s, ic, t, d, go: route, f, rep }) =>
+            html`<li class="${SEVERITY[s]}" role="button" tabindex="0" data-a="alertgo" data-r="${route}"${f && html` data-f="${f.join('|')}"`}${rep && html` data-rep="${rep}"`}>${ico(ic, 17)}<b>${t}</b><small>${d}</small></li>`,
+        )}</ul>`
+      : html`<div class="empty">${ico('check', 22)}<b>${L('لا توجد تنبيهات', 'All clear')}</b></div>`,
+  );
+
+/** An ageing as one bar with the amount of every bucket. */
+export const agesBlock = (rows: readonly AgingRow[]): Html => {
+  const buckets = AGE_B.map(([key, ar, en]) => ({ name: L(ar, en), color: AGE_COL[key], amount: agingSum(rows, key) }));
+  const total = agingSum(rows, 'total');
+  return html`<div class="age">${buckets.map(
+    ({ name, color, amount }) =>
+      amount > 0 && html`<i style="--k:${color};flex:${Math.round((amount / total) * 1000)}" title="${name}"></i>`,
+  )}</div><div class="kpis">${buckets.map(
+    ({ name, color, amount }) =>
+      html`<div class="kpi"><span class="lg" style="--k:${color}">${name}</span><b>${M(amount, 0)}</b></div>`,
+  )}</div>`;
+};
+
+export function install(): void {
+  ACT.add({
+    dper(element) {
+      UI.dash.per = element.dataset['v'] as PeriodKey;
+      refresh();
+    },
+    alertgo(element) {
+      const { r: route = '', f: filter = '', rep } = element.dataset;
+      const [key = '', value = ''] = filter.split('|');
+      if (key) UI.f[key] = value;
+      if (rep) openReport(rep);
+      else go(route);
+    },
+  });
+  ON.add({
+    dcust(field, key) {
+      if (!dateReady(field)) return;
+      const { value } = field;
+      // Whoever chooses the last day looks at the books as they stood then, whatever period comes next.
+      UI.dash = { ...UI.dash, ...(key === 'from' ? { from: value } : { to: value, anchor: value }) };
+      refresh();
+    },
+  });
+}
