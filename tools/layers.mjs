@@ -1,9 +1,12 @@
 import { withSources } from './loader.mjs';
 
+// Some modules listen to the page from the start.
+globalThis.document = new EventTarget();
+
 await withSources(async (load) => {
   const { installAll } = await load('src/app/modules.ts');
   const { operations } = await load('src/kernel/operation.ts');
-  installAll();
+  installAll({ server: true });
   for (const [name, { layers }] of [...operations].sort(([a], [b]) => a.localeCompare(b))) {
     if (layers.size) console.log(`${name} < ${[...layers.keys()].join(' < ')}`);
   }
