@@ -4,13 +4,12 @@ import { type Renumbering, renumber } from '../src/cloud/numbers.rules.ts';
 import { applyPatch, isRecArr, TENANT_MEMBERS } from '../src/cloud/patch.rules.ts';
 import { closed, piecesOf, textOf, textOfDocument } from '../src/cloud/pieces.rules.ts';
 import { nowISO } from '../src/kernel/clock.ts';
-import { TErr } from '../src/kernel/texts.ts';
 import { checkBooks, type Fault, newFaults } from '../src/ledger/check-books.ts';
 import { ensureCollections } from '../src/ledger/collections.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
 import type { Database } from './database.ts';
 import { JsonText } from './json.ts';
-import { Refusal } from './refusals.ts';
+import { Refusal, refusalOf } from './refusals.ts';
 import { platformChanged } from './stores.ts';
 import { checkChange, keyOf, type Writer } from './upload-rules.ts';
 
@@ -173,9 +172,8 @@ export function createCompanies(db: Database) {
           : cjs(doc) === cjs(sent.data);
       return same ? { version: now.version } : { version: now.version, data: textAsDocument(now), renum };
     } catch (error) {
-      if (!(error instanceof TErr) || !held.version) throw error;
-      const refusal = error instanceof Refusal ? error : new Refusal(422, error.ar, error.en);
-      throw refusal.with({ latest: textAsDocument(held), version: held.version });
+      if (!held.version) throw error;
+      throw refusalOf(error, { latest: textAsDocument(held), version: held.version });
     }
   }
 

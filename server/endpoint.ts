@@ -11,7 +11,7 @@ import type { Companies } from './companies.ts';
 import type { Database } from './database.ts';
 import { textOfReply } from './json.ts';
 import type { Mail } from './mail.ts';
-import { badRequest, noSession, notYours, Refusal } from './refusals.ts';
+import { badRequest, noSession, notYours, Refusal, switchedOff } from './refusals.ts';
 import { tenantRow } from './stores.ts';
 import { endToken, holderOf, issueToken } from './tokens.ts';
 
@@ -109,7 +109,7 @@ function admit(server: Server, c: Context, rule: Rule): Account | undefined {
   if (c.req.method !== 'GET' && c.req.header('X-Tarqel') !== '1') throw notYours();
   const account = callerOf(server, c);
   if (!rule.for) return account;
-  if (!account) throw noSession();
+  if (!account) throw holderOf(server.db, 'session', tokenOf(c)) ? switchedOff() : noSession();
   if (!rule.early && mustSwitchOn(server, account))
     throw new Refusal(403, 'فعّل التحقق بخطوتين لتكمل', 'Switch on two-step verification to continue', { code: 'mfa_required' });
   if (!rule.for.includes(account.kind)) throw notYours();

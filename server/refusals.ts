@@ -18,11 +18,21 @@ export class Refusal extends TErr {
   }
 }
 
+/** The refusal behind an error, with what the server holds; any other error goes on as it is. */
+export function refusalOf(error: unknown, more: Refusal['more'] = {}): Refusal {
+  if (error instanceof Refusal) return error.with(more);
+  if (error instanceof TErr) return new Refusal(422, error.ar, error.en, more);
+  throw error;
+}
+
 /** Said of what is not there as well as of what belongs to others: nobody learns which ids exist. */
 export const notYours = (): Refusal =>
   new Refusal(403, 'لا تملك صلاحية لهذا الإجراء', 'You do not have permission for this action');
 export const noSession = (): Refusal =>
   new Refusal(401, 'انتهت الجلسة. سجّل الدخول من جديد', 'Your session has ended. Please sign in again');
+/** The account behind the session has been switched off. */
+export const switchedOff = (): Refusal =>
+  new Refusal(401, 'تم إيقاف حسابك', 'Your account was deactivated', { code: 'inactive' });
 export const tooMany = (): Refusal =>
   new Refusal(429, 'محاولات كثيرة. حاول بعد دقيقة', 'Too many attempts. Try again in a minute');
 export const badRequest = (): Refusal => new Refusal(422, 'الطلب غير صالح', 'The request is not valid');

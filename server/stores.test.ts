@@ -77,7 +77,10 @@ test.each<[what: string, change: (store: TenantStore) => unknown, text: string]>
   ],
 ])('an administrator cannot change %s', async (_, change, text) => {
   const before = await load();
-  expect(await send(changed(before, change))).toEqual([422, text]);
+  const answer = await admin.ask('PUT', `/api/tenants/${TENANT}/store`, changed(before, change));
+  const { error, latest, version } = await answer.json();
+  expect([answer.status, error.en]).toEqual([422, text]);
+  expect({ store: latest, version }).toEqual(before);
   expect(await load()).toEqual(before);
 });
 
@@ -85,7 +88,7 @@ test('one active administrator stays, and who is deactivated is out at once', as
   const without = changed(await load(), (store) => Object.assign(user(store, 'admin'), { active: false }));
   expect(await send(without, operator)).toEqual([422, 'At least one active administrator must remain']);
   expect(await send(changed(await load(), (store) => Object.assign(user(store, 'cfo'), { active: false })))).toEqual([200]);
-  expect((await cfo.ask('GET', '/api/versions')).status).toBe(401);
+  expect(await told(cfo.ask('GET', '/api/versions'))).toEqual([401, 'Your account was deactivated']);
   expect((await cfo.ask('POST', '/api/auth/login', { login: 'cfo', password: 'tarqel2026' })).status).toBe(422);
 });
 

@@ -6,8 +6,7 @@ import type { PlatformStore, TenantRecord, TenantStore } from '../src/kernel/sta
 import { type ApprovalRule, type Role, roleCan } from '../src/tenancy/roles.rules.ts';
 import { type Account, emailRule, emailTaken, seenAccount } from './accounts.ts';
 import type { Database } from './database.ts';
-import { badRequest, notYours, Refusal } from './refusals.ts';
-import { endTokens } from './tokens.ts';
+import { badRequest, notYours, Refusal, refusalOf } from './refusals.ts';
 import type { Writer } from './upload-rules.ts';
 
 /** The operator's store and those of the subscribers: put together from their rows for whoever may see them. */
@@ -173,7 +172,11 @@ export function changeStore(
     const next = merge3(base, held, changeable(sent)).out;
     next.users = Object.fromEntries(Object.entries(held.users).map(([id, user]) => [id, next.users[id] ?? user]));
     if (cjs(next) === cjs(held)) return { store, version };
-    checkStore(db, account, held, next);
+    try {
+      checkStore(db, account, held, next);
+    } catch (error) {
+      throw refusalOf(error, { latest: store, version });
+    }
     db.run`INSERT INTO earlier VALUES (${tenant}, '', ${version}, ${cjs(held)})`;
     db.run`UPDATE tenant SET roles = ${cjs(next.roles)}, rules = ${cjs(next.approvalRules)}, version = version + 1 WHERE id = ${tenant}`;
     for (const [id, user] of Object.entries(next.users)) {
@@ -181,7 +184,6 @@ export function changeStore(
       const { email, active, companies, ...names } = user;
       changeProfile(db, id, { ...names, companies: JSON.parse(companies) });
       db.run`UPDATE account SET email = ${email}, active = ${active ? 1 : 0} WHERE id = ${id}`;
-      if (!active) endTokens(db, id);
     }
     return storeOf(db, tenant);
   });

@@ -24,6 +24,8 @@ export type FailureCode =
   | 'conflict'
   /** The account must switch on two-step verification before it works. */
   | 'mfa_required'
+  /** There is no session any more, because the account has been switched off. */
+  | 'inactive'
   | 'notFound'
   | 'internal';
 

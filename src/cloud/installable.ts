@@ -98,7 +98,7 @@ function showInstructions(): void {
     body: html`<div class="row"><img src="/icons/icon-192.png" width="56" height="56" alt=""><div><b>${device}</b><p class="hint">${L(
       'نفس الحساب ونفس البيانات على كل أجهزتك، بدون متجر تطبيقات',
       'Same account and same data on every device, no app store needed',
-    )}</p></div></div><ol class="steps">${steps.map((step) => html`<li>${step}</li>`)}</ol>`,
+    )}</p></div></div><ol class="steps">${steps.map((step) => html`<li><span>${step}</span></li>`)}</ol>`,
     foot: html`<button class="btn primary" data-a="close">${L('تم', 'Done')}</button>`,
   });
 }
@@ -168,7 +168,7 @@ export function install(): void {
     'M12 15V3.5M8 7l4-3.5L16 7M8 10.5H6.5A1.5 1.5 0 0 0 5 12v7a1.5 1.5 0 0 0 1.5 1.5h11A1.5 1.5 0 0 0 19 19v-7a1.5 1.5 0 0 0-1.5-1.5H16';
   LOGIN_BLOCKS.add('install', () => {
     const button = pwaBtn('btn ghost');
-    return button && html`<div class="install">${button}</div>`;
+    return button && html`<div class="sep row">${button}</div>`;
   });
   FOOT_BUTTONS.add('install', () => (pwaCanOffer() ? tool('pwainstall', 'dl', caption()) : undefined));
   ACT.add({

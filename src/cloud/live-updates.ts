@@ -1,9 +1,7 @@
 import { operation } from '../kernel/operation.ts';
-import { CO_ID, CURU, OWNER, SUPPORT, TEN } from '../kernel/state.ts';
-import { L } from '../kernel/texts.ts';
+import { CO_ID, CURU, OWNER, TEN } from '../kernel/state.ts';
 import { closeModal } from '../shell/dialog.ts';
 import { render, renderPlatform } from '../shell/frame.ts';
-import { toast } from '../shell/messages.ts';
 import { api } from '../tenancy/server-calls.ts';
 import { CKEY, PK, TKEY } from '../tenancy/storage.ts';
 import { takeNews } from './company-uploads.ts';
@@ -11,7 +9,6 @@ import { CallError } from './connection.ts';
 import type { Reply } from './contract.ts';
 import { syncChip } from './indicator.ts';
 import { flush, sessionLost } from './queue.ts';
-import { endServerSession, leave } from './session.ts';
 import { CLOUD, SESSION_LOST, unsaved } from './state.ts';
 import { takePlatform, takeStore } from './stores.ts';
 
@@ -27,8 +24,9 @@ async function askVersions(): Promise<Reply<'GET /api/versions'> | undefined> {
     CLOUD.offline = false;
     return versions;
   } catch (error) {
-    if (error instanceof CallError && error.status === 401) sessionLost();
-    if (error instanceof CallError && error.offline) CLOUD.offline = true;
+    if (!(error instanceof CallError && CLOUD.kind)) return undefined;
+    if (error.status === 401) sessionLost(error);
+    CLOUD.offline = error.offline;
     return undefined;
   } finally {
     syncChip();
@@ -77,13 +75,6 @@ export const pollOnce = operation('pollOnce', async (): Promise<void> => {
     const shown = isNews(PK, plat) || (!!tenant && isNews(TKEY(tenant), stores[tenant]));
     if (isNews(PK, plat)) await pollPlatform();
     if (tenant && isNews(TKEY(tenant), stores[tenant])) await pollStore(tenant);
-    if (CURU?.active === false && !SUPPORT) {
-      await endServerSession();
-      await leave();
-      render();
-      toast(L('تم إيقاف حسابك', 'Your account was deactivated'), true);
-      return;
-    }
     if (shown && CURU && !dialogOpen()) render();
     if (CO_ID && isNews(CKEY(CO_ID), companies[CO_ID])) await pollCompany(CO_ID);
   } catch (error) {

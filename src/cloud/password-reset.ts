@@ -60,14 +60,7 @@ async function recover(): Promise<void> {
   if (!document.getElementById('f_code')) {
     await api('POST', '/api/auth/forgot', { login });
     const note = document.getElementById('f_note');
-    if (note)
-      morph(
-        note,
-        html`<div class="note">${L(
-          'إذا كان الحساب موجوداً ومرتبطاً ببريد، سيصلك رابط تعيين كلمة المرور خلال دقائق. الرابط صالح 30 دقيقة.',
-          'If the account exists and has an email, a reset link will arrive in a few minutes. It is valid for 30 minutes.',
-        )}</div>`,
-      );
+    if (note) note.hidden = false;
     return;
   }
   const password = chosenPassword('f_pw', 'f_pw2');
@@ -85,7 +78,10 @@ function drawForgot(): void {
   drawCard(
     48,
     NONE,
-    html`<h1>${L('استعادة كلمة المرور', 'Reset your password')}</h1><p class="hint">${L('برابط على البريد أو برمز الاسترداد', 'By email link or with your recovery code')}</p>${errorBox}<div id="f_note"></div>
+    html`<h1>${L('استعادة كلمة المرور', 'Reset your password')}</h1><p class="hint">${L('برابط على البريد أو برمز الاسترداد', 'By email link or with your recovery code')}</p>${errorBox}<div class="note" id="f_note" role="status" hidden>${L(
+      'إذا كان الحساب موجوداً ومرتبطاً ببريد، سيصلك رابط تعيين كلمة المرور خلال دقائق. الرابط صالح 30 دقيقة.',
+      'If the account exists and has an email, a reset link will arrive in a few minutes. It is valid for 30 minutes.',
+    )}</div>
       <form id="fform">${fld(L('البريد الإلكتروني أو اسم المستخدم', 'Email or username'), inp('f_id', '', { ltr: true, auto: 'username' }))}<div id="f_more">${fieldsFor('link')}</div></form>
       <button class="link" id="f_back" data-a="f_back">${L('→', '←')} ${L('العودة لتسجيل الدخول', 'Back to sign in')}</button>`,
   );

@@ -11,8 +11,8 @@ import { putPlatform, putStore } from './stores.ts';
 
 /** What the page has changed, on its way to the server: store after store, none forgotten. */
 
-/** Asks for the password again when the server's session has ended. */
-export const sessionLost = optional<[], void>('sessionLost');
+/** What happens when the server knows no session any more. */
+export const sessionLost = optional<[error: CallError], void>('sessionLost');
 
 const UPLOADS = { plat: putPlatform, store: putStore, company: putCompany, other: async () => {} };
 
@@ -36,9 +36,9 @@ export async function flush(): Promise<void> {
     dirty.delete(key);
     goesOn = await UPLOADS[keyKind(key)](key).then(
       () => true,
-      (error) => notUploaded(key, error),
+      // Of a session that is over nothing more is said.
+      (error) => dirty === CLOUD.dirty && notUploaded(key, error),
     );
-    // Somebody may have signed out.
     if (!goesOn || dirty !== CLOUD.dirty) break;
   }
   CLOUD.busy = false;
@@ -53,7 +53,7 @@ function notUploaded(key: string, error: unknown): boolean {
     CLOUD.dirty.add(key);
     CLOUD.offline = error.offline;
     if (error.offline) schedFlush(5000);
-    else sessionLost();
+    else sessionLost(error);
     return false;
   }
   // The gate that opens asks for what is missing.

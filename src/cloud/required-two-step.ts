@@ -69,10 +69,10 @@ const requiredNote = ({ why }: MfaStatus): Html =>
   }</p>`;
 
 const policyBox = (on: boolean): Html =>
-  html`<hr><label class="chk"><input type="checkbox" data-a="mfapol"${on && html` checked`}> ${L('إلزام كل مستخدمي الشركة بالتحقق بخطوتين', 'Require two-step verification for every user in the company')}</label><p class="hint">${L(
+  html`<div class="sep"><label class="chk"><input type="checkbox" data-a="mfapol"${on && html` checked`}> ${L('إلزام كل مستخدمي الشركة بالتحقق بخطوتين', 'Require two-step verification for every user in the company')}</label><p class="hint">${L(
     'أي مستخدم غير مفعّل يُطلب منه التفعيل عند الدخول ولا يكمل بدونه. بوابة الموظفين غير مشمولة.',
     'Any user without it is asked to switch it on at sign-in and cannot continue without it. The employee portal is not included.',
-  )}</p>`;
+  )}</p></div>`;
 
 async function setPolicy(box: HTMLInputElement): Promise<void> {
   const on = box.checked;

@@ -1,7 +1,7 @@
 import { html } from '../kernel/html.ts';
 import { setHtml } from '../kernel/morph.ts';
 import { CURU, OWNER } from '../kernel/state.ts';
-import { fail, L } from '../kernel/texts.ts';
+import { errMsg, fail, L } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { mark } from '../shell/cells.ts';
 import { closeModal, closeNotice } from '../shell/dialog.ts';
@@ -140,7 +140,10 @@ const logout = (button: HTMLElement): Promise<void> =>
   });
 
 export function install(): void {
-  sessionLost.wrap('cloud', () => askAgain);
+  sessionLost.wrap('cloud', () => (error) => {
+    if (error.data.code === 'inactive') void leave().then(render).then(() => toast(errMsg(error), true));
+    else askAgain();
+  });
   ACT.add({
     slgo: (button) =>
       attempt(button, () =>
