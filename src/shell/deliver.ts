@@ -11,6 +11,16 @@ const unavailable = (): void =>
     true,
   );
 
+/** Copies a text that the page shows. Where the browser does not allow that, it is selected, to be copied by hand. */
+export async function copyText(shown: HTMLElement, text = shown.textContent): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(text);
+    toast(L('تم النسخ', 'Copied'));
+  } catch {
+    getSelection()?.selectAllChildren(shown);
+  }
+}
+
 /** Has the browser download a file. */
 function download(name: string, file: Blob): void {
   const link = document.createElement('a');

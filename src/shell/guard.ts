@@ -1,21 +1,21 @@
 import { atomic } from '../kernel/atomic.ts';
 import { GATE, UI } from '../kernel/state.ts';
-import { L, TErr } from '../kernel/texts.ts';
+import { errMsg, TErr } from '../kernel/texts.ts';
 import { save } from '../tenancy/stores.ts';
 import { closeModal } from './dialog.ts';
 import { refresh } from './frame.ts';
 import { clearError, merr, toast } from './messages.ts';
 
+/** Why a device did not take what was to be stored on it. */
+export const STORAGE_FULL = new TErr(
+  'تعذر الحفظ على هذا الجهاز. مساحة التخزين ممتلئة أو ممنوعة',
+  'Could not save on this device. Its storage is full or blocked',
+);
+
 /** Saves; when that fails the user is told. */
 export function saved(): boolean {
   if (save()) return true;
-  toast(
-    L(
-      'تعذر الحفظ على هذا الجهاز. مساحة التخزين ممتلئة أو ممنوعة',
-      'Could not save on this device. Its storage is full or blocked',
-    ),
-    true,
-  );
+  toast(errMsg(STORAGE_FULL), true);
   return false;
 }
 

@@ -8,6 +8,7 @@ import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { emptyCompany } from '../ledger/company.ts';
 import { CC, ctyApply, vatCheck } from '../ledger/countries.ts';
+import type { CompanyIdentity } from '../ledger/records.ts';
 import { D, pill } from '../shell/cells.ts';
 import { ctyOpts } from '../shell/countries.ts';
 import { closeModal, openModal } from '../shell/dialog.ts';
@@ -25,6 +26,16 @@ import { ensureSecurity, openCompany, pAudit, setSession, storedForm, userCompan
 
 /** A company about to be created: modules prepare it for what else its form asks, such as the line of business. */
 export const NEW_COMPANY = slot<[d: CompanyData], void>();
+
+/** The books of a new company, as its country and the modules want them. */
+export function newBooks(identity: Partial<CompanyIdentity> & { country: string }): CompanyData {
+  const d = emptyCompany();
+  Object.assign(d.settings.company, identity);
+  NEW_COMPANY(d);
+  // The country has the last word on what both set.
+  ctyApply(d, identity.country);
+  return ensureSecurity(d);
+}
 
 /** Opens another company of the subscriber for the signed-in user. */
 function switchTo(id: string): void {
@@ -108,14 +119,10 @@ function createCompany(): void {
   if (!names.ar) fail('اسم الشركة مطلوب', 'Company name is required');
   const identity = { ...names, vat: v('nc_vat'), cr: v('nc_cr'), country: v('nc_cty') };
   vatCheck(identity.vat, identity.country);
-  const d = emptyCompany();
-  Object.assign(d.settings.company, identity);
-  NEW_COMPANY(d);
-  // The country has the last word on what both set.
-  ctyApply(d, identity.country);
+  const d = newBooks(identity);
   // Nothing below may refuse: the company is stored.
   const id = `C${uid().slice(0, 7)}`;
-  lsSet(CKEY(id), storedForm(ensureSecurity(d)));
+  lsSet(CKEY(id), storedForm(d));
   keep(tenant.companies).push({ id, ...names, created: nowISO() });
   audit('create', 'company', names.ar);
   pAudit('create company', `${tenant.code} · ${names.ar}`);

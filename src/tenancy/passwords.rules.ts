@@ -22,9 +22,18 @@ export function usernameForm(username: string): void {
 /** Nothing in it that is mistaken for something else: no I, O, 0 or 1. */
 const ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
 
+const secret = (length: number): string =>
+  Array.from(crypto.getRandomValues(new Uint32Array(length)), (value) => ALPHABET[value % 32]).join('');
+
+/** A password that somebody gets from somebody else and soon replaces. */
+export function temporaryPassword(): string {
+  // A small l would be taken for a 1.
+  const password = secret(10).toLowerCase().replaceAll('l', 'L');
+  return /\d/.test(password) && /[a-z]/.test(password) ? password : temporaryPassword();
+}
+
 export function newRecoveryCode(): string {
-  const drawn = crypto.getRandomValues(new Uint32Array(12));
-  const code = Array.from(drawn, (value) => ALPHABET[value % 32]).join('');
+  const code = secret(12);
   return `${code.slice(0, 4)}-${code.slice(4, 8)}-${code.slice(8)}`;
 }
 

@@ -1,7 +1,8 @@
-import { html } from '../kernel/html.ts';
+import { type Html, html } from '../kernel/html.ts';
 import { CURU, S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
+import { copyText } from '../shell/deliver.ts';
 import { closeModal, openModal } from '../shell/dialog.ts';
 import { fld, inp, v } from '../shell/fields.ts';
 import { attempt, saved } from '../shell/guard.ts';
@@ -12,6 +13,7 @@ import { emailRule } from './accounts.ts';
 import { setRecovery } from './credentials.ts';
 import type { AccountRecord } from './records.ts';
 import { can, NO_RIGHT } from './rights.ts';
+import { hasServer } from './server-calls.ts';
 
 let confirmed: (() => void) | undefined;
 
@@ -28,6 +30,21 @@ export function showRecoveryCode(code: string, account: Partial<AccountRecord>, 
     foot: html`<button class="btn primary" data-a="copyrec">${ico('copy', 16)}${L('نسخ الرمز', 'Copy code')}</button><span class="sp"></span><button class="btn" data-a="recdone">${L('حفظته، متابعة', 'I saved it, continue')}</button>`,
   });
   confirmed = then;
+}
+
+/** Shows what a new account's holder needs to sign in, once, for whoever hands it over. */
+export function showSignInDetails(o: { title: string; hint: string; username: string; password: string; code: string }): void {
+  const row = (label: string, value: string, classes?: string): Html =>
+    html`<div><dt>${label}</dt><dd${classes && html` class="${classes}"`}><span class="num">${value}</span></dd></div>`;
+  openModal({
+    title: o.title,
+    body: html`<p class="hint">${o.hint}</p><dl class="cred" id="credbox">${
+      hasServer()
+        ? row(L('رابط الدخول', 'Sign-in link'), location.origin)
+        : row(L('رابط الدخول', 'Sign-in'), L('نفس رابط النظام', 'Same system link'))
+    }${row(L('اسم المستخدم', 'Username'), o.username)}${row(L('كلمة المرور المؤقتة', 'Temporary password'), o.password)}${row(L('رمز الاسترداد', 'Recovery code'), o.code, 'key')}</dl>`,
+    foot: html`<button class="btn primary" data-a="copycred">${ico('copy', 16)}${L('نسخ البيانات', 'Copy details')}</button><span class="sp"></span><button class="btn ghost" data-a="close">${L('تم', 'Done')}</button>`,
+  });
 }
 
 /** Asks the signed-in user for what a forgotten password will need, when it is missing. */
@@ -47,11 +64,11 @@ export function securityCheck(): void {
 
 export function install(): void {
   ACT.add({
-    async copyrec() {
-      try {
-        await navigator.clipboard.writeText(document.getElementById('reccode')?.textContent ?? '');
-        toast(L('تم النسخ', 'Copied'));
-      } catch {}
+    copyrec: () => copyText(document.getElementById('reccode') as HTMLElement),
+    copycred() {
+      const box = document.getElementById('credbox') as HTMLElement;
+      const lines = [...box.children].map((row) => Array.from(row.children, (cell) => cell.textContent).join(': '));
+      return copyText(box, lines.join('\n'));
     },
     recdone: (button) =>
       attempt(button, async () => {

@@ -65,9 +65,8 @@ export function tenantStore(id: string): TenantStore {
 
 export const saveTenantStore = (store: TenantStore): void => lsSet(TKEY(store.id), store);
 
-/** The next subscriber code; the caller saves the platform store. */
-export function nextPlatCode(): string {
-  const { seq } = PLAT as PlatformStore;
+/** The next subscriber code, by the counters of the platform store, which the caller saves. */
+export function nextPlatCode(seq = (PLAT as PlatformStore).seq): string {
   seq['t'] = (seq['t'] ?? 0) + 1;
   return `SUB-${String(seq['t']).padStart(4, '0')}`;
 }

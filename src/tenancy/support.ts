@@ -4,7 +4,7 @@ import { L } from '../kernel/texts.ts';
 import { render } from '../shell/frame.ts';
 import { subBanner } from '../shell/navigation.ts';
 import { ACT } from '../shell/registries.ts';
-import { closeBooks, pAudit, save, setOwnerSession, setSession } from './stores.ts';
+import { closeBooks, pAudit, save, savePlat, setOwnerSession, setSession } from './stores.ts';
 
 /** The operator at work inside a subscriber's companies: what says so, and the way back. */
 
@@ -21,11 +21,14 @@ export function install(): void {
   ACT.add({
     supexit() {
       const operator = PLAT?.owners.find((one) => one.id === SUPPORT);
+      const code = TREC?.code;
       save();
-      if (TREC) pAudit('support-exit', TREC.code);
       setSession(null);
       closeBooks();
       if (operator) setOwnerSession(operator);
+      // In the operator's name: the subscriber's user was only stood in for.
+      if (code) pAudit('support-exit', code);
+      savePlat();
       UI.fresh = true;
       render();
     },

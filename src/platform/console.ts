@@ -1,0 +1,123 @@
+import { type Html, html } from '../kernel/html.ts';
+import { OWNER, PLAT, type PlatformStore, type TenantRecord, UI } from '../kernel/state.ts';
+import { L, nm } from '../kernel/texts.ts';
+import { stamp } from '../shell/cells.ts';
+import { refresh, renderPlatform } from '../shell/frame.ts';
+import { ico } from '../shell/icons.ts';
+import { ACT } from '../shell/registries.ts';
+import { match, searchBox, tbl } from '../shell/tables.ts';
+import { type ConsoleTab, drawConsole, OPERATOR_BUTTONS, OPERATOR_SETTINGS, PTAB_X } from '../tenancy/console.ts';
+import type { AccountRecord } from '../tenancy/records.ts';
+import { tenantStore } from '../tenancy/stores.ts';
+import { subForm } from './subscriber-form.ts';
+
+/** The operator's console: the subscribers, and what modules add. */
+
+declare module '../kernel/state.ts' {
+  interface UiState {
+    /** The current tab of the console; empty: the first. */
+    pt: string;
+  }
+}
+
+const LOG_SHOWN = 300;
+
+const figure = (caption: string, value: number): Html =>
+  html`<div class="kpi">${caption}<b><span class="num">${value}</span></b></div>`;
+
+/** Without the operator's own books. */
+const subscribers = (): TenantRecord[] => (PLAT as PlatformStore).tenants.filter((one) => !one.internal);
+
+const newButton = (): Html =>
+  html`<button class="btn primary" data-a="ptnew">${ico('plus', 16)}${L('مشترك جديد', 'New subscriber')}</button>`;
+
+function subscriberList(): Html {
+  const all = subscribers().map((one) => ({
+    ...one,
+    users: tenantStore(one.id).users.filter((user) => user.active !== false).length,
+  }));
+  const users = all.reduce((sum, one) => sum + one.users, 0);
+  const found = all.filter((one) => match('psub', one.code, one.ar, one.en, one.contact.email));
+  return html`<div class="kpis">${figure(L('المشتركون', 'Subscribers'), all.length)}${figure(L('المستخدمون على المنصة', 'Users on platform'), users)}</div>
+    ${all.length > 0 && html`<div class="toolbar">${searchBox('psub', L('ابحث بالاسم أو رقم الاشتراك أو البريد', 'Search name, subscription no. or email'))}</div>`}${tbl(
+      [
+        {
+          h: L('المشترك', 'Subscriber'),
+          f: (one) =>
+            html`<b>${nm(one)}</b><span class="s"><span class="num">${one.code}</span>${one.contact.email && html` · <span class="num">${one.contact.email}</span>`}</span>`,
+        },
+        { h: L('المستخدمون', 'Users'), n: true, f: (one) => html`<span class="num">${one.users}</span>` },
+        { h: L('الشركات', 'Companies'), n: true, f: (one) => html`<span class="num">${one.companies.length}</span>` },
+      ],
+      found,
+      {
+        click: 'ptview',
+        ...(all.length
+          ? { emptyT: L('لا يوجد مشترك مطابق', 'No matching subscriber') }
+          : {
+              emptyT: L('لا يوجد مشتركون بعد', 'No subscribers yet'),
+              empty: html`<p>${L('أضف أول شركة مشتركة من زر "مشترك جديد"', 'Add the first subscribing company with "New subscriber"')}</p>${newButton()}`,
+            }),
+      },
+    )}`;
+}
+
+const log = (): Html =>
+  tbl(
+    [
+      { h: L('الوقت', 'Time'), f: (one) => stamp(one.at) },
+      { h: L('المستخدم', 'User'), f: (one) => one.user },
+      { h: L('العملية', 'Action'), f: (one) => html`<span class="tag">${one.act}</span>` },
+      { h: L('التفاصيل', 'Details'), f: (one) => one.what },
+    ],
+    (PLAT as PlatformStore).audit.slice(-LOG_SHOWN).reverse(),
+  );
+
+const settings = (): Html =>
+  html`<section class="panel"><header class="ph"><h2>${L('ملاك المنصة', 'Platform owners')}</h2></header>${tbl(
+    [
+      { h: L('الاسم', 'Name'), f: (one) => html`<b>${nm(one)}</b>` },
+      { h: L('اسم المستخدم', 'Username'), f: (one) => html`<span class="num">${one.username}</span>` },
+      { h: L('البريد', 'Email'), f: (one) => html`<span class="num">${one.email}</span>` },
+    ],
+    (PLAT as PlatformStore).owners,
+  )}</section>${OPERATOR_SETTINGS()}`;
+
+const OWN_TABS: ConsoleTab[] = [
+  {
+    id: 'subs',
+    label: () => L('المشتركون', 'Subscribers'),
+    body: subscriberList,
+    // The empty list has it where the eye is.
+    acts: () => subscribers().length > 0 && newButton(),
+  },
+  { id: 'audit', label: () => L('السجل', 'Log'), body: log },
+  { id: 'set', label: () => L('الإعدادات', 'Settings'), body: settings },
+];
+
+function allTabs(): ConsoleTab[] {
+  const tabs = [...OWN_TABS];
+  for (const one of PTAB_X) if (one.show()) tabs.splice(one.at, 0, one);
+  return tabs;
+}
+
+export function install(): void {
+  UI.pt = '';
+  renderPlatform.wrap('platform', () => () => {
+    drawConsole({
+      title: L('لوحة إدارة المنصة', 'Platform console'),
+      tabs: allTabs(),
+      current: UI.pt,
+      action: 'ptab',
+      buttons: OPERATOR_BUTTONS(),
+      who: nm(OWNER as AccountRecord),
+    });
+  });
+  ACT.add({
+    ptab(button) {
+      UI.pt = button.dataset['v'] ?? '';
+      refresh();
+    },
+    ptnew: () => subForm(),
+  });
+}

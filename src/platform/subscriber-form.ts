@@ -1,0 +1,128 @@
+import { keep } from '../kernel/atomic.ts';
+import { uid } from '../kernel/chance.ts';
+import { nowISO } from '../kernel/clock.ts';
+import { type Html, html } from '../kernel/html.ts';
+import type { TenantRecord } from '../kernel/state.ts';
+import { fail, L } from '../kernel/texts.ts';
+import { ctyOpts } from '../shell/countries.ts';
+import { closeModal, openModal } from '../shell/dialog.ts';
+import { area, chk, type FieldOptions, FORM_FIELDS, FORM_SAVED, fld, inp, sel, ticked, v, vn } from '../shell/fields.ts';
+import { refresh } from '../shell/frame.ts';
+import { attempt, guard } from '../shell/guard.ts';
+import { toast } from '../shell/messages.ts';
+import { ACT } from '../shell/registries.ts';
+import { emailRule, usernameRule } from '../tenancy/accounts.ts';
+import { newBooks } from '../tenancy/companies.ts';
+import { EMAIL_RE, pwRule, temporaryPassword } from '../tenancy/passwords.rules.ts';
+import { showSignInDetails } from '../tenancy/recovery.ts';
+import { hasServer } from '../tenancy/server-calls.ts';
+import { stored } from '../tenancy/storage.ts';
+import { pAudit, tenantRec } from '../tenancy/stores.ts';
+import { addSubscriber, type NewAdmin } from './subscribers.ts';
+
+const heading = (title: string): Html => html`<div class="sec"><b>${title}</b></div>`;
+
+const LATIN = { ltr: true };
+
+/** The form for a subscriber; without one, for a new one with its first company and its administrator. */
+export function subForm(tenant?: TenantRecord): void {
+  const field = (id: string, caption: string, value?: string | number, o: FieldOptions = {}, required = false): Html =>
+    fld(caption, inp(id, value, o), '', required);
+  openModal({
+    cls: 'mid',
+    title: tenant
+      ? html`${L('تعديل الاشتراك', 'Edit subscription')} · <span class="num">${tenant.code}</span>`
+      : L('مشترك جديد', 'New subscriber'),
+    body: html`<div class="fgrid">${heading(L('بيانات الشركة المشتركة', 'Subscribing company'))}${field('ts_ar', L('اسم الشركة', 'Company name (Arabic)'), tenant?.ar, {}, true)}${field('ts_en', L('الاسم بالإنجليزية', 'Name (English)'), tenant?.en, LATIN)}${field('ts_cn', L('اسم المسؤول', 'Contact person'), tenant?.contact.name)}${field('ts_ce', L('بريد المسؤول', 'Contact email'), tenant?.contact.email, { ltr: true, type: 'email' })}${field('ts_cp', L('الجوال', 'Mobile'), tenant?.contact.phone, { ltr: true, type: 'tel' })}${
+      !tenant && html`${fld(L('الدولة', 'Country'), sel('ts_cty', ctyOpts(), 'SA'), '', true)}${FORM_FIELDS('subnew', null)}`
+    }${heading(L('الاشتراك', 'Subscription'))}${FORM_FIELDS('subscription', tenant)}${field('ts_price', L('الاشتراك الشهري', 'Monthly fee'), tenant?.price, { type: 'number' })}${chk(
+      'ts_mod',
+      !!tenant?.allowModules,
+      L('السماح للعميل بتعديل النشاط والوحدات', 'Let the client change the activity and modules'),
+    )}${
+      !tenant &&
+      html`${heading(L('حساب مدير النظام لدى المشترك', 'Subscriber administrator account'))}${field('ts_an', L('الاسم', 'Full name'), '', {}, true)}${field('ts_au', L('اسم المستخدم', 'Username'), '', LATIN, true)}${field('ts_ae', L('البريد الإلكتروني', 'Email'), '', { ltr: true, type: 'email' }, true)}${field('ts_pw', L('كلمة مرور مؤقتة', 'Temporary password'), temporaryPassword(), LATIN, true)}`
+    }${fld(L('ملاحظات داخلية', 'Internal notes'), area('ts_notes', tenant?.notes), 'full')}</div>`,
+    foot: html`<button class="btn primary" data-a="tssave" data-id="${tenant?.id}">${tenant ? L('حفظ', 'Save') : L('إنشاء المشترك', 'Create subscriber')}</button><span class="sp"></span><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+  });
+}
+
+/** What the form says about the subscriber itself. */
+type SubscriberFields = Pick<TenantRecord, 'ar' | 'en' | 'contact' | 'notes' | 'allowModules' | 'price'>;
+
+function enteredSubscriber(): SubscriberFields {
+  const ar = v('ts_ar');
+  const email = v('ts_ce').toLowerCase();
+  if (!ar) fail('اسم الشركة مطلوب', 'Company name is required');
+  if (email && !EMAIL_RE.test(email)) fail('بريد المسؤول غير صحيح', 'Contact email is invalid');
+  return {
+    ar,
+    en: v('ts_en'),
+    contact: { name: v('ts_cn'), email, phone: v('ts_cp') },
+    notes: v('ts_notes'),
+    allowModules: ticked('ts_mod'),
+    price: v('ts_price') ? Math.max(0, vn('ts_price')) : undefined,
+  };
+}
+
+function enteredAdmin(): NewAdmin {
+  const admin = { name: v('ts_an'), username: v('ts_au').toLowerCase(), email: v('ts_ae').toLowerCase(), password: v('ts_pw') };
+  if (!admin.name) fail('اسم مدير النظام مطلوب', 'Administrator name is required');
+  // Only the server knows all accounts there.
+  if (!hasServer()) {
+    usernameRule(admin.username);
+    emailRule(admin.email);
+  }
+  pwRule(admin.password);
+  return admin;
+}
+
+async function create(): Promise<void> {
+  const fields = enteredSubscriber();
+  const admin = enteredAdmin();
+  const { ar, en } = fields;
+  const created = nowISO();
+  const id = uid().slice(0, 7);
+  const record: TenantRecord = {
+    id: `T${id}`,
+    code: '',
+    ...fields,
+    companies: [{ id: `C${uid().slice(0, 7)}`, ar, en, created }],
+    created,
+  };
+  FORM_SAVED('subscription', record);
+  const code = await addSubscriber(record, admin, newBooks({ ar, en, country: v('ts_cty') }));
+  closeModal();
+  refresh();
+  showSignInDetails({
+    title: L('بيانات دخول المشترك', 'Subscriber sign-in details'),
+    hint: L(
+      'سلّم هذه البيانات لمسؤول الشركة. سيُطلب منه تغيير كلمة المرور عند أول دخول. رمز الاسترداد يظهر مرة واحدة فقط.',
+      'Hand these details to the company contact. They will be asked to change the password at first sign-in. The recovery code is shown only once.',
+    ),
+    username: admin.username,
+    password: admin.password,
+    code,
+  });
+}
+
+async function edit(id: string): Promise<void> {
+  const done = guard(() => {
+    const record = tenantRec(id);
+    if (!record) fail('لم يعد هذا المشترك موجوداً', 'This subscriber no longer exists');
+    Object.assign(keep(record), enteredSubscriber());
+    FORM_SAVED('subscription', record);
+    pAudit('edit', record.code);
+    return true;
+  });
+  if (!done) return;
+  closeModal();
+  refresh();
+  if (await stored()) toast(L('تم حفظ الاشتراك', 'Subscription saved'));
+}
+
+export function install(): void {
+  ACT.add({
+    tssave: (button) => attempt(button, () => (button.dataset['id'] ? edit(button.dataset['id']) : create())),
+  });
+}

@@ -1,0 +1,100 @@
+import { type Html, html, type Piece } from '../kernel/html.ts';
+import { morph } from '../kernel/morph.ts';
+import { slot } from '../kernel/slot.ts';
+import { type TenantRecord, UI } from '../kernel/state.ts';
+import { errMsg, L } from '../kernel/texts.ts';
+import { mark } from '../shell/cells.ts';
+import { IC, ico } from '../shell/icons.ts';
+import { langSwitch } from '../shell/navigation.ts';
+import { fitTables } from '../shell/tables.ts';
+import { hasServer } from './server-calls.ts';
+import { securityButton } from './two-step.ts';
+
+/** What the whole page is for those who are no company's users, and what modules add to the operator's. */
+
+export interface ConsoleTab {
+  id: string;
+  label: () => string;
+  body: () => Html;
+  /** Its main button, beside the title. */
+  acts?: () => Piece;
+}
+
+/** Tabs for the operator: each goes to its place among those before it, one beyond their end to the end. */
+export const PTAB_X: (ConsoleTab & { at: number; show: () => boolean })[] = [];
+
+/** The icons of the tabs. */
+export const PTAB_IC: Record<string, string> = {
+  rev: 'chart',
+  subs: 'users',
+  bkdesk: 'book',
+  zerik: 'chat',
+  leads: 'inbox',
+  jobs: 'brief',
+  invs: 'doc',
+  pays: 'coins',
+  books: 'receipt',
+  audit: 'clock',
+  set: 'gear',
+  visits: 'eye',
+  errors: 'alert',
+  clients: 'users',
+  queue: 'inbox',
+  staff: 'group',
+  msgs: 'chat',
+};
+
+/** Buttons at the head of the operator's console. */
+export const OPERATOR_BUTTONS = slot<[], Html>();
+/** Panels on its settings tab. */
+export const OPERATOR_SETTINGS = slot<[], Html>();
+/** Blocks on a subscriber's card. */
+export const SUBSCRIBER_BLOCKS = slot<[tenant: TenantRecord], Html>();
+
+const tabIcon = (id: string): Html | false => {
+  const icon = Object.hasOwn(PTAB_IC, id) && PTAB_IC[id];
+  return !!icon && Object.hasOwn(IC, icon) && ico(icon, 15);
+};
+
+/** A tab that fails leaves the others within reach. */
+function bodyOf(tab: ConsoleTab): Html {
+  try {
+    return tab.body();
+  } catch (error) {
+    console.error(error);
+    return html`<div class="err">${errMsg(error)}</div>`;
+  }
+}
+
+export interface ConsoleOptions {
+  title: string;
+  tabs: readonly ConsoleTab[];
+  /** The current tab; when it is not there, the first one. */
+  current: string;
+  /** The action behind the tabs. */
+  action: string;
+  buttons?: Piece;
+  /** Who is signed in. */
+  who: string;
+}
+
+export function drawConsole({ title, tabs, current, action, buttons, who }: ConsoleOptions): void {
+  const tab = tabs.find((one) => one.id === current) ?? (tabs[0] as ConsoleTab);
+  const root = document.getElementById('root') as HTMLElement;
+  const moved = !root.querySelector(`.ptop + [data-key="${tab.id}"]`);
+  document.body.classList.remove('rail');
+  morph(
+    root,
+    html`<header class="ptop"><div class="brand">${mark(40)}<div class="words"><b>${L('ترقل', 'Tarqel')}</b><small>${title}</small></div></div>
+      <nav class="tabs">${tabs.map(
+        (one) =>
+          html`<button data-a="${action}" data-v="${one.id}" data-key="${one.id}"${one === tab && html` class="on" aria-current="page"`}>${tabIcon(one.id)}${one.label()}</button>`,
+      )}</nav>
+      ${buttons}${langSwitch()}<span>${who}</span>${hasServer() && securityButton()}<button class="btn sm ghost" data-a="logout">${L('خروج', 'Sign out')}</button></header>
+      <main class="view enter" data-key="${tab.id}"><div class="toolbar"><h1>${tab.label()}</h1><span class="sp"></span>${tab.acts?.()}</div>${bodyOf(tab)}</main>`,
+    UI.fresh,
+  );
+  UI.fresh = false;
+  fitTables();
+  if (moved) root.querySelector('.tabs .on')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+}
