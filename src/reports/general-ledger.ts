@@ -35,7 +35,7 @@ function ledgerReport(options: DatedOptions): ReportResult {
   const shown = (balance: number): number => r2(side * balance);
   const rows: Row[] = [
     { id: '', date: options.from, balance: ledger.open },
-    ...ledger.rows.map((row) => ({ ...row, id: row.entry.id, date: row.entry.date })),
+    ...ledger.rows.map(({ entry, line, balance }) => ({ id: entry.id, date: entry.date, balance, entry, line })),
   ];
   return {
     title: html`${L('دفتر الأستاذ العام', 'General ledger')} · <span class="num">${code}</span> · ${nm(acc(code))}`,

@@ -9,11 +9,13 @@ import { r2, sum } from '../ledger/money.ts';
 import { postEntry } from '../ledger/posting.ts';
 import { anything, openBusyCompany } from '../ledger/random-operations.ts';
 import { statementRows } from '../shell/contacts.ts';
+import { cashDays, cashWithin } from './cash-days.ts';
 import { cashFlow } from './cash-flow.ts';
 import { payrollMonths } from './payroll-summary.ts';
 import { aging, agingSum, cashBal } from './periods.ts';
 import { financialPosition } from './position.ts';
 import { profitStatement } from './profit.ts';
+import { finSnap } from './snapshot.ts';
 import { stockByCategory } from './stock-reports.ts';
 import { trialBalance } from './trial-balance.ts';
 
@@ -36,6 +38,8 @@ function differences(from: string, to: string): Record<string, number> {
   const total = (key: 'openDr' | 'openCr' | 'dr' | 'cr' | 'closeDr' | 'closeCr'): number => sum(trial, (one) => one[key]);
   const position = financialPosition(to);
   const cash = cashFlow({ from, to });
+  const moves = cashWithin(cashDays(), { from, to });
+  const snapshot = finSnap(from, to);
   const parties = (kind: string): number =>
     sum(S.contacts, (one) => (one.kind === kind ? statementRows(one.id, from, to).close : 0));
   const found = {
@@ -54,6 +58,10 @@ function differences(from: string, to: string): Record<string, number> {
     'cash flow, opening': cash.opening - cashBal(addDays(from, -1)),
     'cash flow, closing': cash.closing - cashBal(to),
     'cash flow, change': cash.opening + sum(cash.lines, (one) => one.amount) - cash.closing,
+    'cash bridge': cash.opening + moves.op + moves.inv + moves.fin - cash.closing,
+    'cash bridge, money in and out': cash.opening + moves.receipts - moves.payments - cash.closing,
+    'ratios, profit': snapshot.net - profit,
+    'ratios, equity': snapshot.c.eq - position.totalEquity,
     'ledgers of all accounts': sum([...generalLedger({ from, to }).values()], (one) => one.close),
     customers: parties('customer') - of('ar'),
     suppliers: parties('supplier') - of('ap'),

@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import { postEntry } from '../ledger/posting.ts';
+import { openCompany } from '../ledger/testing.ts';
+import { install } from './position.ts';
+import { shown } from './testing.ts';
+
+install();
+
+const EMPTY = [
+  'Line | Amount',
+  'Current assets',
+  'Total Current assets | 0.00',
+  'Non-current assets',
+  'Total Non-current assets | 0.00',
+  'Total assets | 0.00',
+  'Current liabilities',
+  'Total Current liabilities | 0.00',
+  'Non-current liabilities',
+  'Total Non-current liabilities | 0.00',
+  'Total liabilities | 0.00',
+  'Equity',
+  'Unclosed prior-year results | 0.00',
+  'Current year profit | 0.00',
+  'Total equity | 0.00',
+  'Total liabilities and equity | 0.00',
+  '✓ Balanced: assets = liabilities + equity',
+];
+
+test('a new company, then two years of results, then the closing of the first', () => {
+  openCompany();
+  expect(shown('bs')).toEqual(EMPTY);
+  const earn = (date: string, amount: number) =>
+    postEntry({
+      date,
+      lines: [
+        { acc: '1102', dr: amount },
+        { acc: '4101', cr: amount },
+      ],
+    });
+  earn('2025-12-31', 700);
+  earn('2026-01-01', 20);
+  const equity = (to: string): string[] => shown('bs', { to }).slice(-6, -1);
+  expect(equity('2026-03-31')).toEqual([
+    'Equity',
+    'Unclosed prior-year results | 700.00',
+    'Current year profit | 20.00',
+    'Total equity | 720.00',
+    'Total liabilities and equity | 720.00',
+  ]);
+  postEntry({
+    date: '2025-12-31',
+    lines: [
+      { acc: '4101', dr: 700 },
+      { acc: '3103', cr: 700 },
+    ],
+  });
+  expect(equity('2026-03-31')).toEqual([
+    '3103 Retained earnings | 700.00',
+    'Unclosed prior-year results | 0.00',
+    'Current year profit | 20.00',
+    'Total equity | 720.00',
+    'Total liabilities and equity | 720.00',
+  ]);
+});
