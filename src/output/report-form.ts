@@ -8,25 +8,25 @@ import { bl, boxes, FORMS, type Form, pfBox } from './form.ts';
 
 /** The printed form of every report: what its screen shows for the chosen options, without what only a screen can use. */
 
-const ON_SCREEN_ONLY =
-  '.rep-head,.toolbar,.seg,.tabs,button,input,select,textarea,script,.charts,.panel:has(.chart),.chart,.hint';
+const ON_SCREEN_ONLY = '.toolbar,.seg,.tabs,button,input,select,textarea,script,.charts,.hint';
 
 function reportForm(id: string): Form {
   const report = REPORTS.find((one) => one.id === id);
   const build = Object.hasOwn(REP, id) ? REP[id] : undefined;
   if (!report || !build) fail('التقرير غير موجود', 'Report not found');
-  const { period, body } = build(repDates(UI.repOpt));
-  const content = elementOf(html`<div>${body}</div>`);
+  const { title, period, figures, body } = build(repDates(UI.repOpt));
+  // Whose ledger or statement it is: the heading says so behind the name of the report.
+  const subject = plainText(title).split(' · ').slice(1).join(' · ');
+  const content = elementOf(html`<div>${figures}${body}</div>`);
   drawAll(content);
   for (const part of content.querySelectorAll(ON_SCREEN_ONLY)) part.remove();
   for (const part of content.querySelectorAll('[data-a]')) for (const name of ['data-a', 'tabindex']) part.removeAttribute(name);
   for (const table of content.querySelectorAll('table')) table.className = 'pf-t';
   return {
     t: [report.ar, report.en],
-    name: [nm(report), plainText(period)].filter(Boolean).join(' '),
-    body: html`${
-      period && boxes(pfBox(bl('الفترة', 'Period'), period, 'full'))
-    }<div class="pf-rep">${markupOf(content)}</div>`,
+    no: subject,
+    name: [nm(report), subject, plainText(period)].filter(Boolean).join(' '),
+    body: html`${period && boxes(pfBox(bl('الفترة', 'Period'), period, 'full'))}<div class="pf-rep">${markupOf(content)}</div>`,
     sig: [
       ['أعدّه', 'Prepared by', nm(CURU)],
       ['راجعه', 'Reviewed by'],

@@ -6,6 +6,7 @@ import { type Html, html } from '../kernel/html.ts';
 import { elementOf } from '../kernel/morph.ts';
 import { P } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
+import { deal, WIDTH } from './deal.ts';
 import forms from './forms.css?inline';
 import { PAGE, type PdfPage, writePDF } from './pdf.ts';
 
@@ -13,11 +14,6 @@ import { PAGE, type PdfPage, writePDF } from './pdf.ts';
  * Forms on their way to paper: dealt out to sheets, then printed or drawn into a PDF. Both show the
  * same pages. Loaded when somebody first prints.
  */
-
-/** A sheet in pixels, and what stays free at its foot. */
-const WIDTH = 794;
-const HEIGHT = 1123;
-const FOOT = 40;
 
 async function dataAddress(url: string): Promise<string> {
   const answer = await fetch(url);
@@ -39,57 +35,6 @@ async function styleSheet(): Promise<string> {
   const urls = [...faces.matchAll(/url\(["']?([^)"']+)["']?\)/g)].map(([, url]) => url as string);
   const data = await Promise.all(urls.map(dataAddress));
   return urls.reduce((css, url, i) => css.replace(url, data[i] as string), faces) + forms;
-}
-
-const top = (element: Element): number => element.getBoundingClientRect().top;
-const bottom = (element: Element): number => element.getBoundingClientRect().bottom;
-
-/** Where a sheet that is too long ends. */
-function cut(sheet: HTMLElement): number {
-  const end = top(sheet) + HEIGHT - FOOT;
-  const rows = [...sheet.querySelectorAll('tbody tr')];
-  const last = rows.at(-1) ?? sheet.querySelector('.pf-sign');
-  if (!last || bottom(last) > end) return end;
-  // Only what closes the form is too much: it takes the last two rows along, or the whole of a short table.
-  const third = rows.at(-3);
-  if (third) return bottom(third);
-  return sheet.firstElementChild?.contains(last) ? end : top(last.closest('table') ?? last);
-}
-
-/**
- * Deals a form that is longer than its sheet out to several. A row stays whole, the head of its table
- * comes again, and totals and signatures never stand without the last two rows.
- */
-function deal(sheet: HTMLElement): void {
-  if (sheet.offsetHeight <= HEIGHT) return;
-  for (const table of sheet.querySelectorAll<HTMLTableElement>('table:has(th)')) {
-    const heads = [...table.querySelectorAll('th')];
-    const widths = heads.map((head) => head.offsetWidth);
-    heads.forEach((head, i) => {
-      head.style.width = `${widths[i]}px`;
-    });
-    table.style.tableLayout = 'fixed'; // the columns keep their places on every sheet
-  }
-  const rest = split(sheet, cut(sheet));
-  if (!rest.childElementCount) return;
-  sheet.after(rest);
-  deal(rest);
-}
-
-/** Takes what reaches below `end` out of the element and gives it back in one of the same kind. */
-function split<E extends HTMLElement>(element: E, end: number): E {
-  const rest = element.cloneNode(false) as E;
-  const parts = [...element.children] as HTMLElement[];
-  let at = parts.findIndex((part) => bottom(part) > end);
-  const part = parts[at];
-  const row = part?.querySelector('tbody tr');
-  if (part && row && bottom(row) <= end) {
-    rest.append(split(part, end));
-    at++;
-  } else at ||= 1; // a part taller than a sheet has one to itself
-  rest.append(...parts.slice(at));
-  if (element instanceof HTMLTableElement && element.tHead) rest.prepend(element.tHead.cloneNode(true));
-  return rest;
 }
 
 /** Lays forms out beside the screen, untouched by the styles of the page, and gives their sheets to `use`. */

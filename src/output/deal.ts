@@ -1,0 +1,81 @@
+/** A sheet in pixels, and what stays free at its head and foot. */
+export const WIDTH = 794;
+export const HEIGHT = 1123;
+const HEAD = 46;
+const FOOT = 40;
+
+/**
+ * Deals a form that is longer than its sheet out to several. A row stays whole, the head of its table
+ * comes again, and totals and signatures never stand without the last two rows.
+ */
+export function deal(sheet: HTMLElement): void {
+  if (sheet.offsetHeight <= HEIGHT) return;
+  for (const table of sheet.querySelectorAll<HTMLTableElement>('table:has(th)')) {
+    const heads = [...table.querySelectorAll('th')];
+    const widths = heads.map((head) => head.offsetWidth);
+    heads.forEach((head, i) => {
+      head.style.width = `${widths[i]}px`;
+    });
+    table.style.tableLayout = 'fixed'; // the columns keep their places on every sheet
+  }
+  // Measured once, before anything moves: a ledger has thousands of rows. All places below are those of the long sheet.
+  const boxes = new Map<Element, DOMRect>();
+  for (const part of sheet.querySelectorAll(':not(td, th, td *, th *)')) boxes.set(part, part.getBoundingClientRect());
+  const top = (part: Element): number => boxes.get(part)?.top ?? 0;
+  const bottom = (part: Element): number => boxes.get(part)?.bottom ?? 0;
+
+  const divided = new Set<Element>();
+
+  /** Where the sheet ends that would reach down to `end`; nothing when all that is left fits. */
+  function cut(rest: HTMLElement, end: number): number | undefined {
+    if ([...rest.children].every((part) => bottom(part) <= end)) return undefined;
+    const rows = [...rest.querySelectorAll('tbody tr')];
+    const last = rows.at(-1) ?? rest.querySelector('.pf-sign');
+    if (!last || bottom(last) > end) return end;
+    // Only what closes the form is too much: it takes the last two rows along, or the whole of a short table.
+    const third = rows.at(-3);
+    if (third) return bottom(third);
+    return rest.firstElementChild?.contains(last) ? end : top(last.closest('table') ?? last);
+  }
+
+  /** Takes what reaches below `end` out of the element and gives it back in one of the same kind. */
+  function split<E extends HTMLElement>(element: E, end: number): E {
+    const rest = element.cloneNode(false) as E;
+    boxes.set(rest, boxes.get(element) as DOMRect);
+    divided.add(rest);
+    const parts = [...element.children] as HTMLElement[];
+    let at = parts.findIndex((part) => bottom(part) > end);
+    const part = parts[at];
+    const row = part?.querySelector('tbody tr');
+    if (part && row && bottom(row) <= end) {
+      rest.append(split(part, end));
+      at++;
+    } else at ||= 1; // a part taller than a sheet has one to itself
+    rest.append(...parts.slice(at));
+    if (element instanceof HTMLTableElement && element.tHead) {
+      const head = element.tHead.cloneNode(true) as HTMLElement;
+      boxes.set(head, boxes.get(element.tHead) as DOMRect);
+      rest.prepend(head);
+    }
+    return rest;
+  }
+
+  /** Where in the long sheet the content of a part begins; what has been divided begins with its heads again. */
+  function begin(part: Element): number {
+    if (!divided.has(part)) return top(part);
+    const head = part instanceof HTMLTableElement && part.tHead;
+    const first = head ? head.nextElementSibling : part.firstElementChild;
+    return first ? begin(first) - (head ? (boxes.get(head)?.height ?? 0) : 0) : 0;
+  }
+
+  const more: HTMLElement[] = [];
+  let end = sheet.getBoundingClientRect().top + HEIGHT - FOOT;
+  for (let rest = sheet; ; more.push(rest)) {
+    const at = cut(rest, end);
+    if (at === undefined) break;
+    rest = split(rest, at);
+    if (!rest.childElementCount) break;
+    end = begin(rest) + HEIGHT - HEAD - FOOT;
+  }
+  sheet.after(...more);
+}
