@@ -1,0 +1,57 @@
+import { expect, test } from '@playwright/test';
+import { setS } from '../src/kernel/state.ts';
+import { postEntry } from '../src/ledger/posting.ts';
+import { openBooks } from './books.ts';
+
+test('from the trial balance to the ledger of an account, and an expense moves to another category', async ({ page }) => {
+  await openBooks(page, 'reports', {
+    lang: 'ar',
+    change: (d) => {
+      setS(d);
+      const pay = (date: string, dr: number) =>
+        postEntry({
+          date,
+          memo: 'رسوم',
+          lines: [
+            { acc: '5204', dr },
+            { acc: '1102', cr: dr },
+          ],
+        });
+      pay('2024-12-31', 1_000_000);
+      pay('2025-03-01', 250);
+    },
+  });
+  const heading = page.locator('.rep-head');
+  const row = (name: string) => page.getByRole('row', { name });
+  await page.getByRole('button', { name: 'ميزان المراجعة' }).press('Enter');
+  await page.getByLabel('من', { exact: true }).fill('2025-01-01');
+  await expect(row('5204')).toContainText('1,000,000.00');
+  await expect(page.getByText('✓ الميزان متوازن')).toBeVisible();
+
+  await row('5204').press('Enter');
+  await expect(heading).toContainText('دفتر الأستاذ العام · 5204');
+  await expect(heading).toContainText('2025-01-01');
+  await expect(row('الإجمالي')).toContainText('1,000,250.00');
+  await page.getByRole('button', { name: 'الحساب' }).click();
+  await page.keyboard.type('1102');
+  await page.keyboard.press('Enter');
+  await expect(heading).toContainText('1102');
+  await expect(row('الإجمالي')).toContainText('(1,000,250.00)');
+
+  await page.goto('/local.html#accounts');
+  await row('5204').press('Enter');
+  const category = page.getByLabel('التصنيف في قائمة الربح أو الخسارة (IFRS 18)');
+  await expect(category).toContainText('تلقائي: تشغيلية');
+  await category.selectOption('تمويلية');
+  await page.getByRole('button', { name: 'حفظ' }).click();
+  await expect(page.getByRole('status')).toHaveText('تم حفظ الحساب');
+
+  await page.goto('/local.html#reports');
+  await page.reload();
+  await page.getByRole('button', { name: 'قائمة الربح أو الخسارة' }).click();
+  await page.getByLabel('من', { exact: true }).fill('2025-01-01');
+  const lines = page.locator('.t').first().locator('tbody tr');
+  const at = (text: string) => lines.allTextContents().then((all) => all.findIndex((line) => line.includes(text)));
+  await expect(row('5204')).toContainText('(250.00)');
+  expect(await at('الفئة التمويلية')).toBe((await at('5204')) - 1);
+});
