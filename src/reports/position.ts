@@ -6,7 +6,7 @@ import { addDays, fyStartFor } from '../ledger/dates.ts';
 import { acc, descendants } from '../ledger/lookups.ts';
 import { fmt, r2, sum } from '../ledger/money.ts';
 import type { Account, AccountType } from '../ledger/records.ts';
-import { type DatedOptions, dateBar, dayText, REP, type ReportResult, reportData } from './catalogue.ts';
+import { type DatedOptions, dateBar, dayText, REP, type ReportResult } from './catalogue.ts';
 import { amountLine, checkLine, coded, type StatementLine, statement, total } from './statement.ts';
 
 /** A group of accounts as the statement shows it: its heading, its accounts, their total. */
@@ -134,15 +134,15 @@ function positionReport(options: DatedOptions): ReportResult {
       L('القائمة متوازنة: الأصول = الالتزامات + حقوق الملكية', 'Balanced: assets = liabilities + equity'),
       html`${L('فرق غير متوازن: ', 'Out of balance by ')}<span class="num">${fmt(difference)}</span>`,
     )}`,
-    csv: reportData(
-      'balance-sheet.csv',
-      [
+    csv: {
+      name: 'balance-sheet.csv',
+      head: ['code', 'account', 'balance'],
+      rows: [
         ...S.accounts.filter((account) => held.has(account)).map((account) => [account.code, nm(account), held.get(account)]),
         ['', 'Current year profit', one.profit],
         ['', 'Prior years', one.unclosed],
       ],
-      { code: (row) => row[0], account: (row) => row[1], balance: (row) => row[2] },
-    ),
+    },
   };
 }
 

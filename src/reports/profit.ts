@@ -1,13 +1,13 @@
 import { html, type Piece } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
-import { L } from '../kernel/texts.ts';
+import { L, nm } from '../kernel/texts.ts';
 import { type BalanceMap, balMaps, signed } from '../ledger/balances.ts';
 import { r2, sum } from '../ledger/money.ts';
 import type { Account } from '../ledger/records.ts';
 import { lineage } from '../shell/account-categories.ts';
 import { M } from '../shell/cells.ts';
 import { tbl } from '../shell/tables.ts';
-import { type DatedOptions, dateBar, optionChk, REP, type ReportData, type ReportResult, reportData } from './catalogue.ts';
+import { type DatedOptions, dateBar, optionChk, REP, type ReportData, type ReportResult } from './catalogue.ts';
 import { type Period, priorPeriod } from './periods.ts';
 import { cat18, nameText } from './profit-category.ts';
 import { coded, type StatementLine, share, statement, total } from './statement.ts';
@@ -67,18 +67,18 @@ export function profitStatement(period: Period, prior?: Period): ProfitStatement
     .filter((one) => one.now || one.before)
     .map((one) => ({ ...one, section: sectionOf(one.account) }));
   let running: Compared = { now: 0, before: 0 };
-  const with_ = (...sections: ProfitSection[]): Compared => {
+  const adding = (...sections: ProfitSection[]): Compared => {
     running = comparedSum([running, ...lines.filter((one) => sections.includes(one.section))]);
     return running;
   };
   return {
     lines,
-    gross: with_('revenue', 'cost'),
-    operating: with_('expenses', 'otherIncome'),
-    beforeFinancing: with_('investing'),
-    beforeTax: with_('financing'),
-    continuing: with_('tax'),
-    profit: with_('discontinued'),
+    gross: adding('revenue', 'cost'),
+    operating: adding('expenses', 'otherIncome'),
+    beforeFinancing: adding('investing'),
+    beforeTax: adding('financing'),
+    continuing: adding('tax'),
+    profit: adding('discontinued'),
   };
 }
 
@@ -129,8 +129,7 @@ export function byNature({ lines }: ProfitStatement): NatureLine[] {
 function exported(one: ProfitStatement): ReportData {
   const rows: [category: string, code: string, account: string, amount: number][] = [];
   const add = (section: ProfitSection, category: string): void => {
-    for (const { account, now } of sectionLines(one, section))
-      rows.push([category, account.code, L(account.ar, account.en), now]);
+    for (const { account, now } of sectionLines(one, section)) rows.push([category, account.code, nm(account), now]);
   };
   const subtotal = (name: string, { now }: Compared): unknown => rows.push(['', '', name, now]);
   add('revenue', 'Operating - revenue');
@@ -146,12 +145,7 @@ function exported(one: ProfitStatement): ReportData {
   add('tax', 'Zakat and income tax');
   add('discontinued', 'Discontinued');
   subtotal('PROFIT FOR THE PERIOD', one.profit);
-  return reportData('profit-or-loss-ifrs18.csv', rows, {
-    category: (row) => row[0],
-    code: (row) => row[1],
-    account: (row) => row[2],
-    amount: (row) => row[3],
-  });
+  return { name: 'profit-or-loss-ifrs18.csv', head: ['category', 'code', 'account', 'amount'], rows };
 }
 
 /** The lines of the table, from the first category to the profit. */
