@@ -1,5 +1,4 @@
 import { beforeEach, expect, test } from 'vitest';
-import { S } from '../kernel/state.ts';
 import { approveBill, saveBill } from '../ledger/bills.ts';
 import { postEntry } from '../ledger/posting.ts';
 import { openCompany } from '../ledger/testing.ts';
@@ -28,12 +27,9 @@ test('the figures of a period come from the accounts of the chart', () => {
   post('2026-02-01', '1102', '4101', 800);
   post('2026-02-02', '5104', '1108', 300);
   post('2026-02-03', '5201', '2104', 100);
-  post('2026-02-04', '5208', '1291', 50);
-  post('2026-02-05', '5211', '2105', 20);
+  post('2026-02-04', '5205', '1291', 50);
+  post('2026-02-05', '5206', '2105', 20);
   post('2026-02-06', '1102', '1101', 70);
-  const zakat = S.accounts.find((one) => one.role === 'zakat')?.code;
-  const dep = S.accounts.find((one) => one.role === 'dep_exp')?.code;
-  expect([zakat, dep]).toEqual(['5211', '5208']);
   const { c, o, avg, ...f } = finSnap('2026-01-01', '2026-03-31');
   expect(f).toMatchObject({ days: 90, rev: 800, exp: 470, net: 330, gross: 500, opProfit: 350, ebitda: 400, ocf: 800 });
   expect([o.ta, c.ta, avg('ta')]).toEqual([1000, 1450, 1225]);

@@ -1,0 +1,18 @@
+import { median } from '../../tools/median.ts';
+import { setClock } from '../kernel/clock.ts';
+import { setS } from '../kernel/state.ts';
+import { bigCompany } from '../ledger/big-company.ts';
+import { VIEWS } from '../shell/registries.ts';
+import { install as alerts } from './alerts.ts';
+import { install as screen } from './dashboard.ts';
+
+/** The first screen that everybody sees, on the books of a large company. */
+export default async function dashboard(): Promise<Record<string, number>> {
+  alerts();
+  screen();
+  setS(bigCompany());
+  setClock(() => Date.parse('2026-06-30T12:00:00Z'));
+  const time = await median(15, () => VIEWS.get('dash')?.());
+  setClock();
+  return { dashboard: time };
+}
