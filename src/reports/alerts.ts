@@ -69,7 +69,10 @@ export const alertsList = (asOf: string): DashboardAlert[] => ALERTS(asOf).flatM
 
 /** The least amount that counts as open. */
 const OPEN = 0.005;
-const list = (names: readonly string[]): string => names.join(L('، ', ', '));
+/** More than this many names nobody reads here: the list that the alert leads to has them all. */
+const NAMED = 12;
+const list = <T>(ones: readonly T[], nameOf: (one: T) => string): string =>
+  ones.slice(0, NAMED).map(nameOf).join(L('، ', ', ')) + (ones.length > NAMED ? ' …' : '');
 const money = (amount: number): string => `${fmt(amount)} ${cur()}`;
 const dueOf = (d: Sale | Bill): string => d.due || d.date;
 
@@ -126,7 +129,7 @@ function reorderLevels(): Given {
         s: 'warn',
         ic: 'box',
         t: L(`${low.length} أصناف عند حد إعادة الطلب أو أقل`, `${low.length} items at or below reorder level`),
-        d: list(low.map(({ one, qty }) => `${nm(one)} (${fmtQ(qty)})`)),
+        d: list(low, ({ one, qty }) => `${nm(one)} (${fmtQ(qty)})`),
         go: 'stock',
       }
     : undefined;
@@ -150,7 +153,7 @@ function unbilledStock(): Given {
       s: 'warn',
       ic: 'up',
       t: L(`${delivered.length} سندات تسليم لم تُصدر لها فاتورة`, `${delivered.length} deliveries not yet invoiced`),
-      d: list(delivered.map((one) => `${one.no} · ${nm(contact(one.ct))}`)),
+      d: list(delivered, (one) => `${one.no} · ${nm(contact(one.ct))}`),
       go: 'dn',
     });
   return found;
@@ -179,7 +182,7 @@ function drafts(): Given {
       s: 'info',
       ic: 'wallet',
       t: L('مسير رواتب بانتظار الاعتماد', 'Payroll awaiting approval'),
-      d: list(runs.map((run) => monLabel(run.period, true))),
+      d: list(runs, (run) => monLabel(run.period, true)),
       go: 'payroll',
     });
   const count = (documents: readonly { status: string }[]): number =>
