@@ -45,6 +45,13 @@ export function ymAdd(ym: string, months: number): string {
 
 export const monthEnd = (ym: string): string => addDays(`${ymAdd(ym, 1)}-01`, -1);
 
+/** The date as many months later, or earlier; a day that the month does not have becomes its last. */
+export function addMonths(date: string, months: number): string {
+  const ym = ymAdd(ymOf(date), months);
+  const day = `${ym}-${date.slice(8, 10)}`;
+  return day < monthEnd(ym) ? day : monthEnd(ym);
+}
+
 export const monLabel = (ym: string, withYear = false): string => {
   const name = (P.lang === 'en' ? MONTHS_EN : MONTHS_AR)[Number(ym.slice(5, 7)) - 1] ?? ym;
   return withYear ? `${name} ${ym.slice(0, 4)}` : name;

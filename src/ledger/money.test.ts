@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
 import { nm } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
-import { addDays, daysBetween, fyStartFor, monLabel, monthEnd, ymAdd } from './dates.ts';
+import { addDays, addMonths, daysBetween, fyStartFor, monLabel, monthEnd, ymAdd } from './dates.ts';
 import { compact, fmt, fmtQ, r2, r4, sum } from './money.ts';
 import { nextCode, nextNo } from './numbers.ts';
 import { openCompany } from './testing.ts';
@@ -30,6 +30,11 @@ test('money is rounded and shown by the currency', () => {
 test('dates and months', () => {
   expect([monthEnd('2023-02'), monthEnd('2024-02'), monthEnd('2025-12')]).toEqual(['2023-02-28', '2024-02-29', '2025-12-31']);
   expect([ymAdd('2026-01', -13), ymAdd('2025-11', 3), addDays('2024-02-28', 2)]).toEqual(['2024-12', '2026-02', '2024-03-01']);
+  expect([addMonths('2024-01-31', 1), addMonths('2024-02-29', 12), addMonths('2025-01-15', -1)]).toEqual([
+    '2024-02-29',
+    '2025-02-28',
+    '2024-12-15',
+  ]);
   expect([daysBetween('2024-03-01', '2024-02-28'), monLabel('2026-07', true)]).toEqual([-2, 'Jul 2026']);
   expect(fyStartFor('2026-03-15')).toBe('2026-01-01');
   S.settings.fyStart = '04-01';

@@ -1,8 +1,6 @@
-/** A sheet in pixels, and what stays free at its head and foot. */
+/** A sheet in pixels. */
 export const WIDTH = 794;
 export const HEIGHT = 1123;
-const HEAD = 46;
-const FOOT = 40;
 
 /**
  * Deals a form that is longer than its sheet out to several. A row stays whole, the head of its table
@@ -18,6 +16,10 @@ export function deal(sheet: HTMLElement): void {
     });
     table.style.tableLayout = 'fixed'; // the columns keep their places on every sheet
   }
+  const { paddingTop, paddingBottom } = getComputedStyle(sheet);
+  const head = Number.parseFloat(paddingTop);
+  // A letterhead at the bottom reaches into the margin; the sheets before the last have none.
+  const foot = Math.max(40, Number.parseFloat(paddingBottom));
   // Measured once, before anything moves: a ledger has thousands of rows. All places below are those of the long sheet.
   const boxes = new Map<Element, DOMRect>();
   for (const part of sheet.querySelectorAll(':not(td, th, td *, th *)')) boxes.set(part, part.getBoundingClientRect());
@@ -53,9 +55,9 @@ export function deal(sheet: HTMLElement): void {
     } else at ||= 1; // a part taller than a sheet has one to itself
     rest.append(...parts.slice(at));
     if (element instanceof HTMLTableElement && element.tHead) {
-      const head = element.tHead.cloneNode(true) as HTMLElement;
-      boxes.set(head, boxes.get(element.tHead) as DOMRect);
-      rest.prepend(head);
+      const again = element.tHead.cloneNode(true) as HTMLElement;
+      boxes.set(again, boxes.get(element.tHead) as DOMRect);
+      rest.prepend(again);
     }
     return rest;
   }
@@ -63,19 +65,19 @@ export function deal(sheet: HTMLElement): void {
   /** Where in the long sheet the content of a part begins; what has been divided begins with its heads again. */
   function begin(part: Element): number {
     if (!divided.has(part)) return top(part);
-    const head = part instanceof HTMLTableElement && part.tHead;
-    const first = head ? head.nextElementSibling : part.firstElementChild;
-    return first ? begin(first) - (head ? (boxes.get(head)?.height ?? 0) : 0) : 0;
+    const heads = part instanceof HTMLTableElement && part.tHead;
+    const first = heads ? heads.nextElementSibling : part.firstElementChild;
+    return first ? begin(first) - (heads ? (boxes.get(heads)?.height ?? 0) : 0) : 0;
   }
 
   const more: HTMLElement[] = [];
-  let end = sheet.getBoundingClientRect().top + HEIGHT - FOOT;
+  let end = sheet.getBoundingClientRect().top + HEIGHT - foot;
   for (let rest = sheet; ; more.push(rest)) {
     const at = cut(rest, end);
     if (at === undefined) break;
     rest = split(rest, at);
     if (!rest.childElementCount) break;
-    end = begin(rest) + HEIGHT - HEAD - FOOT;
+    end = begin(rest) + HEIGHT - head - foot;
   }
   sheet.after(...more);
 }

@@ -126,7 +126,7 @@ export function docPeople(
 }
 
 /** The branding as the sheet's own values; a sheet in our colours needs none. */
-function colours(): string {
+export function colours(): string {
   const { color, accent, logo, footer } = BRAND();
   if (color === BRAND_DEF.color && accent === BRAND_DEF.accent && !logo && !footer) return '';
   const [main, second] = [hexOK(color) ? color : BRAND_DEF.color, hexOK(accent) ? accent : BRAND_DEF.accent];
@@ -134,7 +134,7 @@ function colours(): string {
 }
 
 /** A picture of the company's own; only a data address, so that no form calls for anything from outside. */
-const picture = (address: string, cls = ''): Html | false =>
+export const picture = (address: string, cls = ''): Html | false =>
   /^data:image\//.test(address) && html`<img${cls && html` class="${cls}"`} src="${address}" alt="">`;
 
 /** The company's letterhead, or the room that its printed paper needs. */

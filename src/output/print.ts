@@ -26,7 +26,8 @@ export const loadPDF = (): Promise<typeof import('./sheets.ts')> =>
 const formOf = (kind: string, id: string): PrintedForm =>
   buildForm(kind, id) ?? fail('لا يوجد نموذج مطبوع لهذا المستند', 'This document has no printed form');
 
-const tell = (error: unknown): void => {
+/** Shows what went wrong on the way. */
+export const tell = (error: unknown): void => {
   if (!(error instanceof TErr)) console.error(error);
   toast(errMsg(error), true);
 };

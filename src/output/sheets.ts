@@ -9,6 +9,9 @@ import { L } from '../kernel/texts.ts';
 import { deal, WIDTH } from './deal.ts';
 import forms from './forms.css?inline';
 import { PAGE, type PdfPage, writePDF } from './pdf.ts';
+import statements from './statements.css?inline';
+
+export { fsBuild } from './statements.ts';
 
 /**
  * Forms on their way to paper: dealt out to sheets, then printed or drawn into a PDF. Both show the
@@ -27,6 +30,8 @@ async function dataAddress(url: string): Promise<string> {
   });
 }
 
+const LOOK = forms + statements;
+
 let style: Promise<string> | undefined;
 
 /** The style sheet of the forms with its typefaces inside it: a drawing loads no files. */
@@ -34,7 +39,7 @@ async function styleSheet(): Promise<string> {
   const faces = [plex400, plex600, sora400, sora600].join('\n').replace(/,\s*url\([^)]+\)\s*format\(["']?woff["']?\)/g, '');
   const urls = [...faces.matchAll(/url\(["']?([^)"']+)["']?\)/g)].map(([, url]) => url as string);
   const data = await Promise.all(urls.map(dataAddress));
-  return urls.reduce((css, url, i) => css.replace(url, data[i] as string), faces) + forms;
+  return urls.reduce((css, url, i) => css.replace(url, data[i] as string), faces) + LOOK;
 }
 
 /** Lays forms out beside the screen, untouched by the styles of the page, and gives their sheets to `use`. */
@@ -47,7 +52,7 @@ export async function withSheets<R>(markup: Html, use: (sheets: HTMLElement[], c
   const host = elementOf(html`<div inert data-own style="position:fixed;top:0;left:-10000px;width:${WIDTH}px"></div>`);
   const place = host.attachShadow({ mode: 'open' });
   const look = document.createElement('style');
-  look.textContent = forms;
+  look.textContent = LOOK;
   place.append(look, elementOf(html`<div>${markup}</div>`));
   document.body.append(host);
   try {

@@ -1,0 +1,149 @@
+import { beforeEach, expect, test } from 'vitest';
+import { html } from '../kernel/html.ts';
+import { S, setP } from '../kernel/state.ts';
+import { postEntry, reverseEntry } from '../ledger/posting.ts';
+import { issueSale, newCreditNoteFrom, saveSale } from '../ledger/sales.ts';
+import { postStockDoc } from '../ledger/stock.ts';
+import { openCompany, TODAY } from '../ledger/testing.ts';
+import { postVoucher } from '../ledger/vouchers.ts';
+import { plainText } from '../shell/tables.ts';
+import { install } from './document-forms.ts';
+import { buildForm, FORMS } from './form.ts';
+
+install();
+FORMS.add({ letter: () => ({ t: ['خطاب', 'Letter'], body: html`<p>Dear all</p>`, name: 'letter' }) });
+
+beforeEach(() => {
+  openCompany((d) => {
+    d.requests = [];
+    d.users = [
+      { id: 'u1', username: 'noura', ar: 'نورة', en: 'Noura' },
+      { id: 'u2', username: 'layan', ar: 'ليان', en: 'Layan' },
+    ] as typeof d.users;
+  });
+});
+
+/** A form as its reader sees it: a text a block or row, its cells parted by "|". */
+const printed = (kind: string, id: string): string[] =>
+  (buildForm(kind, id)?.markup.text ?? '')
+    .split(/<\/(?:tr|p|div|dl)>|(?<=class="pf-stamp">[^<]*)<\/b>/)
+    .map((part) =>
+      plainText(html.trusted(part.replace(/<\/(?:t[dh]|dt|h1)>|<(?:small|b>)/g, '|$&')))
+        .replace(/\s*\|[\s|]*/g, '|')
+        .replace(/^\||\|$/g, ''),
+    )
+    .filter(Boolean);
+
+const LINE = { desc: 'أنبوب', descEn: 'Steel pipe', qty: 2, price: 100, disc: 10, tax: 'S', acc: '4104' };
+const invoice = (ct = 'cust') => saveSale({ ct, date: '2026-07-01', due: '2026-07-31', lines: [LINE] });
+
+test.each([
+  ['SA', '310245678900003', 'Tax Invoice', 1],
+  ['SA', '', 'Simplified Tax Invoice', 1],
+  ['AE', '100123456700003', 'Tax Invoice', 0],
+  ['QA', '', 'Invoice', 0],
+])('an invoice in %s to a customer with the tax number "%s" is a %s', (country, vat, title, codes) => {
+  S.settings.company.country = country;
+  Object.assign(S.contacts[0] as object, { vat });
+  const form = buildForm('sale', issueSale(invoice().id).id)?.markup.text ?? '';
+  expect(/<h1>.*?<\/h1><small lang="en">(.*?)</.exec(form)?.[1]).toBe(title);
+  expect(form.split('<path d="M0 0h7v1h-7z').length - 1).toBe(codes);
+});
+
+test('a draft says so; issued, an invoice keeps its number, its rate and who made it', () => {
+  const d = invoice();
+  expect(buildForm('sale', d.id)?.name).toBe('draft');
+  expect(printed('sale', d.id)).toContain('DRAFT');
+  issueSale(d.id);
+  S.audit[S.audit.length - 1] = { at: '', user: 'noura', act: 'issue', what: 'invoice', ref: d.no };
+  for (const tax of S.settings.taxes) tax.rate = 5;
+  const form = printed('sale', d.id);
+  expect(form).not.toContain('DRAFT');
+  expect(form).toContain('1|Steel pipe|2|100.00|20.00|15%|27.00|207.00');
+  expect(form).toContain('Total SAR|207.00');
+  expect(form).toContain('أعدّه / Prepared by|Noura');
+  expect(form).toContain('اعتمده / Approved by|Noura');
+  const note = saveSale(newCreditNoteFrom(d.id));
+  expect(printed('sale', note.id)).toContain(`الفاتورة الأصلية|Original invoice|${d.no}`);
+});
+
+test('a receipt that waited for approval names who asked and who approved', () => {
+  const d = postVoucher({ kind: 'rcpt', date: TODAY, method: '1102', amount: 50, ct: 'cust' });
+  S.requests.push({ status: 'approved', ref: null, result: d.id, by: 'u1', decidedBy: 'u2' } as (typeof S.requests)[0]);
+  const form = printed('voucher', d.id);
+  expect(form).toContain('استلمنا من|Received from|Customer');
+  expect(form).toContain('المحاسب / Accountant|Noura');
+  expect(form).toContain('المدير المالي / Finance manager|Layan');
+});
+
+test('a payment of several lines lists them; one line stands as the payee', () => {
+  const pay = (...lines: { acc: string; amt: number; memo?: string }[]) =>
+    printed('voucher', postVoucher({ kind: 'pay', date: TODAY, method: '1102', amount: 0, lines }).id);
+  const several = pay({ acc: '5202', amt: 30, memo: 'July' }, { acc: '5203', amt: 20 });
+  expect(several).toContain('صرفنا إلى|Paid to|Several lines');
+  expect(several).toContain('1|5202 · Rent|July|30.00');
+  expect(several).toContain('Total|50.00');
+  const one = pay({ acc: '5202', amt: 30 });
+  expect(one).toContain('صرفنا إلى|Paid to|5202 · Rent');
+  expect(one.filter((line) => line.startsWith('1|'))).toEqual([]);
+});
+
+test('a delivery note tells no costs; an adjustment adds up what has moved', () => {
+  const move = (kind: 'grn' | 'dn' | 'adj', qty: number, more: number) =>
+    printed(
+      'stock',
+      postStockDoc({
+        kind,
+        date: TODAY,
+        wh: 'WH-01',
+        ct: kind === 'grn' ? 'sup' : 'cust',
+        lines: [
+          { item: 'PIPE', qty, cost: 7 },
+          { item: 'BOLT', qty: more, cost: 1 },
+        ],
+      }).id,
+    );
+  move('grn', 20, 20);
+  expect(move('adj', 5, -3)).toContain('Total|8|32.00');
+  const delivery = move('dn', 2, 1.125);
+  expect(delivery).toContain('Total quantity|3.125');
+  expect(delivery.join()).not.toMatch(/7\.00|14\.00/);
+});
+
+test('a reversed entry says so', () => {
+  const d = postEntry({
+    date: TODAY,
+    memo: 'Capital',
+    lines: [
+      { acc: '1102', dr: 10 },
+      { acc: '3101', cr: 10, note: 'first share' },
+    ],
+  });
+  reverseEntry(d.id, TODAY);
+  const form = printed('je', d.id);
+  expect(form).toContain('REVERSED');
+  expect(form).toContain('3101|Share capital|first share|10.00');
+});
+
+test('a document in dollars says what its own currency makes of it', () => {
+  const fc = { cur: 'USD', rate: 3.75, lines: [{ ...LINE, disc: 0, price: 10 }] };
+  const d = saveSale({ ct: 'cust', date: TODAY, lines: [{ ...LINE, disc: 0, price: 37.5 }], fc });
+  const form = printed('sale', d.id);
+  expect(form).toContain('Total|23.00 USD');
+  expect(form.join()).toContain('Saudi riyals');
+});
+
+test('the branding colours a sheet, and nothing but a colour or a picture comes from it', () => {
+  const sheet = (): string => buildForm('letter', '')?.markup.text ?? '';
+  expect(sheet()).not.toContain('style=');
+  S.settings.brand = { color: '#F2C230', accent: 'red;background:url(//x)', logo: 'https://x/y.png', footer: '<i>' };
+  expect(sheet()).toContain('style="--main:#F2C230;--accent:#B8913A;--soft:#f5f0e3;--on-main:#141a24"');
+  expect(sheet()).toContain('<p class="pf-line">&lt;i&gt;</p>');
+  expect(sheet()).not.toMatch(/<img|\/\/x/);
+  // Without its picture, a letterhead is our own; printed paper gets its room.
+  S.settings.brand = { hdrMode: 'image', ftrMode: 'blank', ftrH: 1000, hideTq: true };
+  expect(sheet()).toMatch(/class="pf-co".*<div class="pf-band" style="height:300px"><\/div>/s);
+  expect(sheet()).not.toContain('Cloud Accounting');
+  setP({ lang: 'ar', theme: 'auto', view: 'auto' });
+  expect(sheet()).toContain('dir="rtl"');
+});

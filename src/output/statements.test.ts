@@ -1,0 +1,101 @@
+import { beforeEach, expect, test } from 'vitest';
+import { html } from '../kernel/html.ts';
+import { S } from '../kernel/state.ts';
+import { postEntry } from '../ledger/posting.ts';
+import { openCompany } from '../ledger/testing.ts';
+import { plainText } from '../shell/tables.ts';
+import { fsBuild, fsEquity, fsFmt } from './statements.ts';
+
+beforeEach(() => {
+  openCompany();
+  const post = (date: string, dr: string, cr: string, amount: number) =>
+    postEntry({
+      date,
+      lines: [
+        { acc: dr, dr: amount },
+        { acc: cr, cr: amount },
+      ],
+    });
+  post('2025-01-02', '1102', '3101', 1000);
+  post('2025-06-30', '1102', '4101', 300);
+  post('2026-02-28', '1102', '4101', 70);
+  post('2026-03-01', '5202', '1102', 500);
+  post('2026-03-05', '3104', '1102', 40);
+});
+
+/** A statement of the set: a text a row. */
+const rows = (key: string, options: Partial<Parameters<typeof fsBuild>[0]> = {}): string[] => {
+  const { markup } = fsBuild({ to: '2026-12-31', adate: '', prep: '', appr: '', dp: 0, cmp: true, ...options });
+  const sheet = markup.text.slice(markup.text.indexOf(`data-statement="${key}"`)).split('</article>')[0] ?? '';
+  return [...sheet.matchAll(/<p>.*?<\/p>|<tr.*?<\/tr>/gs)].map(([row]) =>
+    plainText(html.trusted(row.replace(/<\/t[dh]>/g, '|')))
+      .replace(/\|+/g, '|')
+      .replace(/^\||\|$/g, ''),
+  );
+};
+
+test('the position balances in both years; results stand in retained earnings', () => {
+  expect(rows('bs')).toEqual(
+    [
+      'As at 31 December 2026 · Currency: SAR',
+      'Note|31 December 2026|31 December 2025',
+      'Assets',
+      'Current assets',
+      'Bank - current account|830|1,300',
+      'Total Current assets|830|1,300',
+      'Total assets|830|1,300',
+      'Liabilities and equity',
+      'Total liabilities|—|—',
+      'Capital &amp; reserves',
+      'Share capital|1,000|1,000',
+      'Partners current account|(40)|—',
+      'Retained earnings|(130)|300',
+      'Total Capital &amp; reserves|830|1,300',
+      'Total equity|830|1,300',
+      'Total liabilities and equity|830|1,300',
+    ].map((line) => line.replace('&amp;', '&')),
+  );
+  // Once the books carry a part of them, the results are added to it.
+  postEntry({
+    date: '2026-06-01',
+    lines: [
+      { acc: '3101', dr: 10 },
+      { acc: '3103', cr: 10 },
+    ],
+  });
+  expect(rows('bs', { cmp: false })).toContain('Retained earnings|(120)');
+});
+
+test('a year is called a year and compared with the whole year before', () => {
+  expect(rows('is').slice(0, 2)).toEqual(['For the year ended 31 December 2026 · Currency: SAR', 'Note|2026|2025']);
+  expect(rows('is').at(-1)).toBe('Loss for the year|(430)|300');
+  expect(rows('is', { to: '2026-03-31' })).toContain('For the period ended 31 March 2026 · Currency: SAR');
+  expect(rows('cf').slice(-3)).toEqual([
+    'Net change in cash and cash equivalents|(470)|1,300',
+    'Cash and cash equivalents at beginning|1,300|—',
+    'Cash and cash equivalents at end|830|1,300',
+  ]);
+  // The year before ends on a 29 February.
+  S.settings.fyStart = '03-01';
+  postEntry({
+    date: '2024-02-29',
+    lines: [
+      { acc: '1102', dr: 5 },
+      { acc: '4101', cr: 5 },
+    ],
+  });
+  expect(rows('is', { to: '2025-02-28' }).at(-1)).toBe('Profit for the year|—|5');
+});
+
+test('every kind of equity goes from its opening to its closing balance', () => {
+  expect(fsEquity({ from: '2026-01-01', to: '2026-12-31' })).toEqual([
+    { name: 'Share capital', open: 1000, profit: 0, other: 0, close: 1000 },
+    { name: 'Partners current account', open: 0, profit: 0, other: -40, close: -40 },
+    { name: 'Retained earnings', open: 300, profit: -430, other: 0, close: -130 },
+  ]);
+});
+
+test('amounts of a statement', () => {
+  expect([0.49, 0.5, -999.4, 0].map((amount) => fsFmt(amount, 0))).toEqual(['—', '1', '(999)', '—']);
+  expect([0.004, 0.01, -1234.5].map((amount) => fsFmt(amount, 2))).toEqual(['—', '0.01', '(1,234.50)']);
+});
