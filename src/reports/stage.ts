@@ -1,6 +1,7 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { UI } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
+import { fmt } from '../ledger/money.ts';
 import { cur, M } from '../shell/cells.ts';
 import { spark } from '../shell/charts.ts';
 import { fld, inp } from '../shell/fields.ts';
@@ -57,7 +58,7 @@ export interface Figure {
 
 /** The figure that everybody looks for first, and the period that all figures are of. */
 export const hero = ({ ic, name, amount, detail, months = [] }: Figure, period: Period): Html =>
-  html`<div class="hero"><div class="k">${ico(ic, 17)}${name}</div><div class="v">${M(amount, 0)}<small>${cur()}</small></div><div class="chips">${detail}</div><small>${L('الفترة', 'Period')} ${periodText(period)}</small>${spark(months, undefined, true)}</div>`;
+  html`<div class="hero"><div class="k">${ico(ic, 17)}${name}</div><div class="v" style="--n:${fmt(amount, 0).length}">${M(amount, 0)}<small>${cur()}</small></div><div class="chips">${detail}</div><small>${L('الفترة', 'Period')} ${periodText(period)}</small>${spark(months, undefined, true)}</div>`;
 
 export const cell = ({ ic, name, amount, detail, months = [] }: Figure): Html =>
   html`<div class="cell"><div class="k">${ico(ic, 15)}${name}</div><div class="v">${M(amount, 0)}<small>${cur()}</small></div><div class="d">${detail}</div>${spark(months)}</div>`;
