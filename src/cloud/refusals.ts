@@ -27,10 +27,13 @@ function linesOf({ ops, keys }: CompanyPatch): string[] {
 
 /** How often work has been lost since the page was opened. */
 export let refusals = 0;
+export const countRefusal = (): void => {
+  refusals++;
+};
 
 /** Tells that work is lost, why, and which. */
 export function tellRefusal(lost: readonly CompanyPatch[], error?: CallError): void {
-  refusals++;
+  countRefusal();
   const conflict = !error || error.data.code === 'conflict';
   const lines = [...new Set(lost.flatMap(linesOf))].filter(Boolean);
   announce({

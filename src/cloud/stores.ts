@@ -8,7 +8,7 @@ import { tenantRec } from '../tenancy/stores.ts';
 import { CallError } from './connection.ts';
 import type { Reply, StoreUpload } from './contract.ts';
 import { cclone, cjs } from './hash.rules.ts';
-import { tellRefusal } from './refusals.ts';
+import { countRefusal, tellRefusal } from './refusals.ts';
 import { CLOUD, keyId } from './state.ts';
 
 /** The platform store and those of the subscribers: whole, small, and known to the server by their texts. */
@@ -84,6 +84,7 @@ export async function putPlatform(): Promise<void> {
     if (me !== CLOUD.me) return;
     CLOUD.dirty.delete(PK);
     takePlatform(error.data.latest as PlatformStore, error.data.version ?? 0);
+    countRefusal();
     toast(
       L(
         'تم تحديث بيانات المنصة من جلسة أخرى. راجع آخر تعديل وأعد تنفيذه إن لزم',

@@ -105,8 +105,8 @@ export async function removeSubscriber(record: TenantRecord): Promise<void> {
     const { plat, platVersion } = (await api('DELETE', `/api/owner/tenants/${record.id}`)) as PlatformReply;
     takePlatform(plat, platVersion);
   } else {
-    const { tenants } = PLAT as PlatformStore;
-    tenants.splice(tenants.indexOf(record), 1);
+    const platform = PLAT as PlatformStore;
+    platform.tenants = platform.tenants.filter((one) => one.id !== record.id);
   }
   dropStores(record);
   pAudit('delete subscriber', `${record.code} · ${record.ar}`);

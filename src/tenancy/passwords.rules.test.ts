@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { bareCode, emailForm, newRecoveryCode, pwRule, usernameForm } from './passwords.rules.ts';
+import { bareCode, emailForm, newRecoveryCode, pwRule, temporaryPassword, usernameForm } from './passwords.rules.ts';
 
 const passes = (rule: (text: string) => void, text: string): boolean => {
   try {
@@ -23,6 +23,12 @@ describe('what is accepted', () => {
   ])('%s', (_, rule, good, bad) => {
     expect([...good, ...bad].filter((text) => passes(rule, text))).toEqual(good);
   });
+});
+
+test('every temporary password may be one', () => {
+  const drawn = Array.from({ length: 300 }, temporaryPassword);
+  expect(drawn.filter((one) => !passes(pwRule, one))).toEqual([]);
+  expect(new Set(drawn).size).toBe(300);
 });
 
 test('a recovery code has three groups of four, none easily misread, and counts however it is typed', () => {

@@ -1,0 +1,125 @@
+import { expect, type Page, test } from '@playwright/test';
+import { openBooks } from './books.ts';
+import { ownServer } from './own-server.ts';
+
+/** The operator's first day, in both editions: from the first run to the first subscriber, and what follows. */
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+async function signIn(page: Page, username: string, password: string): Promise<void> {
+  await page.getByLabel('اسم المستخدم أو البريد الإلكتروني').fill(username);
+  await page.getByLabel('كلمة المرور', { exact: true }).fill(password);
+  await page.keyboard.press('Enter');
+}
+
+async function firstDay(page: Page, address: string): Promise<void> {
+  const message = page.locator('#toast');
+  const subscriber = page.getByRole('row', { name: 'مسقط للتجارة' });
+  await page.goto(address);
+  await page.getByLabel('الاسم', { exact: true }).fill('سلمان الراشد');
+  await page.getByLabel('اسم المستخدم').fill('salman');
+  await page.getByLabel('البريد الإلكتروني').fill('salman@tarqel.example');
+  await page.getByLabel('كلمة المرور', { exact: true }).fill('salman-2026');
+  await page.getByLabel('تأكيد كلمة المرور').fill('salman-2026');
+  await button(page, 'إنشاء حساب المالك').click();
+  await button(page, 'حفظته، متابعة').click();
+
+  await button(page, 'مشترك جديد').click();
+  await page.getByLabel('اسم الشركة').fill('مسقط للتجارة');
+  await page.getByLabel('الدولة').selectOption('OM');
+  await page.getByLabel('الاسم *', { exact: true }).fill('هند الشهري');
+  await page.getByLabel('البريد الإلكتروني').fill('hind@muscat.example');
+  await page.getByLabel('اسم المستخدم').fill('Salman');
+  await button(page, 'إنشاء المشترك').click();
+  await expect(page.getByRole('alert')).toHaveText('اسم المستخدم مستخدم من قبل على المنصة');
+  await page.getByLabel('اسم المستخدم').fill('Hind');
+  // Pressed twice, it makes one subscriber all the same.
+  await button(page, 'إنشاء المشترك').dblclick();
+  await button(page, 'نسخ البيانات').click();
+  await expect(message).toHaveText('تم النسخ');
+  const details = await page.evaluate(() => navigator.clipboard.readText());
+  const password = /كلمة المرور المؤقتة: (\S+)/.exec(details)?.[1] ?? '';
+  expect(details).toContain('اسم المستخدم: hind\n');
+  await button(page, 'تم').click();
+  await expect(subscriber).toHaveCount(1);
+  await expect(subscriber).toContainText('SUB-0001');
+
+  // Its administrator chooses a password and finds the books of the country.
+  await button(page, 'خروج').click();
+  await signIn(page, 'hind', password);
+  await page.getByLabel('كلمة المرور الحالية').fill(password);
+  await page.getByLabel('كلمة المرور الجديدة').fill('hind-2026');
+  await page.getByLabel('التأكيد').fill('hind-2026');
+  await button(page, 'حفظ').click();
+  await expect(message).toHaveText('تم تغيير كلمة المرور');
+  await page.evaluate(() => {
+    location.hash = 'setup';
+  });
+  await expect(page.getByLabel('الدولة')).toHaveValue('OM');
+  await button(page, 'تسجيل الخروج').click();
+
+  // The operator helps there, also after a reload, and finds the way back.
+  await signIn(page, 'salman', 'salman-2026');
+  await subscriber.click();
+  await button(page, 'دخول كدعم فني').click();
+  await expect(page.getByTitle('تبديل الشركة')).toContainText('مسقط للتجارة');
+  await page.reload();
+  await button(page, 'عودة للمنصة').click();
+
+  await subscriber.click();
+  await button(page, 'تعديل الاشتراك').click();
+  await page.getByLabel('الاشتراك الشهري').fill('٤٥٠');
+  await button(page, 'حفظ').click();
+  await expect(message).toHaveText('تم حفظ الاشتراك');
+  await subscriber.click();
+  await expect(page.getByRole('dialog')).toContainText('الاشتراك الشهري450');
+
+  await button(page, 'حذف المشترك').click();
+  await page.keyboard.type('sub-0001');
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('alert')).toHaveText('رقم الاشتراك غير مطابق');
+  await page.locator('#ts_del').fill('SUB-0001');
+  await page.keyboard.press('Enter');
+  await expect(message).toHaveText('تم حذف المشترك');
+  await button(page, 'السجل').click();
+  await expect(page.getByRole('row', { name: 'delete subscriber' })).toContainText('SUB-0001 · مسقط للتجارة');
+  // Who helped is the operator, whoever's place that was.
+  await expect(page.getByRole('row', { name: 'support-exit' })).toContainText('salman');
+  await page.reload();
+  await expect(page.getByRole('main')).toContainText('لا يوجد مشتركون بعد');
+  await button(page, 'خروج').click();
+  await signIn(page, 'hind', 'hind-2026');
+  await expect(page.getByRole('alert')).toHaveText('اسم المستخدم أو كلمة المرور غير صحيحة');
+  expect(await page.evaluate(() => Object.keys(localStorage).filter((key) => /tenant|company/.test(key)))).toEqual([]);
+}
+
+test.use({ permissions: ['clipboard-read', 'clipboard-write'] });
+
+test('the first subscriber comes, is helped and goes, in the browser alone', ({ page }) => firstDay(page, '/local.html'));
+
+test('the same with a server', async ({ page }) => {
+  test.skip(!!process.env['BASE_URL'], 'needs the server that the tests have built');
+  const server = await ownServer({ people: false });
+  try {
+    await firstDay(page, server.url);
+  } finally {
+    await server.end();
+  }
+});
+
+test('a subscriber taken in beside an open company stays when that saves', async ({ page, context }) => {
+  await openBooks(page, 'customers', { lang: 'ar' });
+  const operator = await context.newPage();
+  await operator.addInitScript(() => sessionStorage.setItem('tarqel.session2', '{"k":"owner","id":"O1"}'));
+  await operator.goto('/local.html');
+  await button(operator, 'مشترك جديد').click();
+  await operator.getByLabel('اسم الشركة').fill('مسقط للتجارة');
+  await operator.getByLabel('الاسم *', { exact: true }).fill('هند الشهري');
+  await operator.getByLabel('اسم المستخدم').fill('hind');
+  await operator.getByLabel('البريد الإلكتروني').fill('hind@muscat.example');
+  await button(operator, 'إنشاء المشترك').click();
+  await button(operator, 'تم').click();
+  await button(page, 'تسجيل الخروج').click();
+  await operator.reload();
+  await expect(operator.getByRole('row', { name: 'مسقط للتجارة' })).toHaveCount(1);
+});
