@@ -54,6 +54,8 @@ export default defineConfig({
   server: { port, strictPort: true, watch: { ignored: ['**/.out/**', '**/dist/**'] } },
   build: {
     target: 'es2023',
+    // The first browsers that know light-dark(). What stands in for it elsewhere loses the parts that are always dark.
+    cssTarget: ['chrome123', 'firefox120', 'safari17.5'],
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
     rolldownOptions: { input: ['index.html', 'local.html'].filter((page) => existsSync(page)) },

@@ -12,6 +12,9 @@ import { install as vouchers } from '../documents/vouchers.ts';
 import { install as documentForms } from '../output/document-forms.ts';
 import { install as print } from '../output/print.ts';
 import { install as qr } from '../output/qr.ts';
+import { install as operatorConsole } from '../platform/console.ts';
+import { install as subscriberCard } from '../platform/subscriber-card.ts';
+import { install as subscriberForm } from '../platform/subscriber-form.ts';
 import { install as reports } from '../reports/catalogue.ts';
 import { install as accounts } from '../shell/accounts.ts';
 import { install as auditTrail } from '../shell/audit-view.ts';
@@ -80,6 +83,9 @@ export const MODULES: readonly (() => void)[] = [
   qr,
   documentForms,
   print,
+  operatorConsole,
+  subscriberForm,
+  subscriberCard,
 ];
 
 export function installAll(): void {

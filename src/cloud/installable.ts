@@ -7,6 +7,7 @@ import { render } from '../shell/frame.ts';
 import { IC, ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT } from '../shell/registries.ts';
+import { OPERATOR_BUTTONS } from '../tenancy/console.ts';
 import { LOGIN_BLOCKS } from '../tenancy/sign-in.ts';
 import { FOOT_BUTTONS, tool } from '../tenancy/user-box.ts';
 import { flushNow } from './queue.ts';
@@ -170,6 +171,7 @@ export function install(): void {
     const button = pwaBtn('btn ghost');
     return button && html`<div class="sep row">${button}</div>`;
   });
+  OPERATOR_BUTTONS.add('install', () => pwaBtn('btn sm'));
   FOOT_BUTTONS.add('install', () => (pwaCanOffer() ? tool('pwainstall', 'dl', caption()) : undefined));
   ACT.add({
     pwainstall: () => (PWA.prompt ? offerInstall(PWA.prompt) : showInstructions()),
