@@ -88,7 +88,6 @@ function ratioReport(options: DatedOptions): ReportResult {
       ],
       RATIO_DEFS.flatMap((group) => [group, ...group.ratios]),
       {
-        grid: true,
         rowCls: (row) => ('ratios' in row ? 'hdr cat' : ''),
         span: (row) => ('ratios' in row ? (hasPrior ? 5 : 4) : 1),
       },
