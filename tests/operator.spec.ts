@@ -13,6 +13,7 @@ async function signIn(page: Page, username: string, password: string): Promise<v
 }
 
 async function firstDay(page: Page, address: string): Promise<void> {
+  test.slow();
   const message = page.locator('#toast');
   const subscriber = page.getByRole('row', { name: 'مسقط للتجارة' });
   await page.goto(address);

@@ -47,7 +47,7 @@ export function subView(id: string): void {
           { h: L('آخر دخول', 'Last sign-in'), f: (one) => stamp(one.lastLogin, 10) },
         ],
         users,
-      )}</section></div>${SUBSCRIBER_BLOCKS(tenant)}${tenant.notes && html`<p class="hint">${tenant.notes}</p>`}${askPlace}`,
+      )}</section></div>${SUBSCRIBER_BLOCKS(tenant)}${tenant.notes && html`<p class="hint">${html.join(tenant.notes.split('\n'), html`<br>`)}</p>`}${askPlace}`,
     foot: html`<button class="btn primary" data-a="tssupport" data-id="${id}">${L('دخول كدعم فني', 'Open as support')}</button><button class="btn" data-a="tsedit" data-id="${id}">${L('تعديل الاشتراك', 'Edit subscription')}</button><span class="sp"></span><button class="btn danger" data-a="tsdelask" data-id="${id}">${L('حذف المشترك', 'Delete subscriber')}</button>`,
   });
 }
