@@ -88,3 +88,20 @@ test('a long invoice is dealt out to sheets, the same on paper and in the PDF', 
   expect(sheets.map((sheet) => sheet.ends)).toEqual([0, 0, 3]);
   expect(sheets.reduce((rows, sheet) => rows + sheet.rows, 0)).toBe(60);
 });
+
+test('a company gives its documents a look and sees it on one of them', async ({ page }) => {
+  await openBooks(page, 'setup', { change: books });
+  await page.getByRole('button', { name: 'Print branding' }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByLabel('Main colour').fill('#0f4f55');
+  await dialog.getByLabel('Company logo').setInputFiles('public/icons/icon-512.png');
+  await dialog.getByLabel('Top of the page').selectOption('image');
+  await dialog.getByRole('button', { name: 'Save' }).click();
+  await expect(dialog.getByRole('alert')).toContainText('Upload the header image');
+  await dialog.getByLabel('Top of the page').selectOption('auto');
+  await dialog.getByRole('button', { name: 'Preview on a document' }).click();
+  const sheet = page.getByRole('dialog', { name: 'Print preview' }).locator('.pf');
+  await expect(sheet).toContainText('INV-00002');
+  await expect(sheet.locator('h1')).toHaveCSS('color', 'rgb(15, 79, 85)');
+  expect(await sheet.locator('.pf-co img').evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(256);
+});
