@@ -1,8 +1,44 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { createHash } from 'node:crypto';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { brotliCompressSync, constants } from 'node:zlib';
 import { getRequestListener } from '@hono/node-server';
 import { defineConfig, type Plugin } from 'vite';
+
+/** Writes into the service worker which files the page needs, and a stamp that changes with them. */
+function serviceWorker(): Plugin {
+  const fixed = ['manifest.webmanifest', 'icons/icon-192.png', 'icons/icon-512.png', 'icons/favicon-32.png'];
+  return {
+    name: 'service-worker',
+    apply: 'build',
+    enforce: 'post',
+    generateBundle: {
+      order: 'post',
+      handler(_options, bundle) {
+        const worker = bundle['sw.js'];
+        if (worker?.type !== 'chunk') return;
+        const contentOf = (name: string): string | Uint8Array => {
+          const one = bundle[name];
+          return one?.type === 'chunk' ? one.code : (one?.source ?? '');
+        };
+        const textOf = (name: string): string => (/\.(js|css|html)$/.test(name) ? String(contentOf(name)) : '');
+        // A file names those that it needs; old browsers alone ask for the older form of the fonts.
+        const needed = new Set(['index.html']);
+        for (const name of needed)
+          for (const other of Object.keys(bundle))
+            if (!/\.woff$|^sw\.js$/.test(other) && textOf(name).includes(basename(other))) needed.add(other);
+        const stamp = createHash('sha256');
+        for (const name of [...needed].sort()) stamp.update(name).update(contentOf(name));
+        for (const name of fixed) stamp.update(readFileSync(`public/${name}`));
+        needed.delete('index.html');
+        const shell = ['', ...fixed, ...[...needed].sort()].map((name) => `/${name}`);
+        worker.code = worker.code
+          .replace('__VERSION__', JSON.stringify(stamp.digest('hex').slice(0, 10)))
+          .replace('__SHELL__', JSON.stringify(shell));
+      },
+    },
+  };
+}
 
 /** Lays a .br file beside every text file of the build. */
 function precompress(): Plugin {
@@ -49,7 +85,7 @@ function devApi(): Plugin {
 const port = Number(process.env['PORT'] || 5173);
 
 export default defineConfig({
-  plugins: [precompress(), devApi()],
+  plugins: [serviceWorker(), precompress(), devApi()],
   cacheDir: `node_modules/.vite-${port}`,
   server: { port, strictPort: true, watch: { ignored: ['**/.out/**', '**/dist/**'] } },
   build: {
@@ -58,6 +94,10 @@ export default defineConfig({
     cssTarget: ['chrome123', 'firefox120', 'safari17.5'],
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
-    rolldownOptions: { input: ['index.html', 'local.html'].filter((page) => existsSync(page)) },
+    rolldownOptions: {
+      input: ['index.html', 'local.html', 'src/cloud/sw.ts'],
+      // Its address stays, and the folder in which it lies is what it serves.
+      output: { entryFileNames: ({ name }) => (name === 'sw' ? 'sw.js' : 'assets/[name]-[hash].js') },
+    },
   },
 });

@@ -2,27 +2,13 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { User } from '../src/kernel/state.ts';
-import { bigCompany } from '../src/ledger/big-company.ts';
-import type { CompanyData } from '../src/ledger/records.ts';
+import { usualCompany } from '../src/ledger/big-company.ts';
 import { issueSale, saveSale } from '../src/ledger/sales.ts';
 import { createApp } from './app.ts';
 import { Page } from './page.ts';
 import { fill, TENANT, visitor } from './seed.ts';
 
-const ENTRIES = 10_000;
 const RUNS = 21;
-
-/** The first entries of the large company, with the documents that belong to them. */
-function company(): CompanyData {
-  const d = bigCompany();
-  d.entries.length = ENTRIES;
-  const kept = new Set(d.entries.map((one) => one.id));
-  const has = (one: { je?: string }): boolean => kept.has(one.je ?? '');
-  Object.assign(d, { sales: d.sales.filter(has), vouchers: d.vouchers.filter(has), stockDocs: d.stockDocs.filter(has) });
-  const docs = new Set(d.stockDocs.map((one) => one.id));
-  d.moves = d.moves.filter((one) => docs.has(one.doc));
-  return d;
-}
 
 /** How long the server takes to store one more invoice of a company with 10,000 journal entries. */
 export default async function measure(): Promise<Record<string, number>> {
@@ -32,7 +18,7 @@ export default async function measure(): Promise<Record<string, number>> {
     await fill(app);
     const admin = visitor(app);
     await admin.signIn({ username: 'admin', password: 'tarqel2026' });
-    const sent = { data: company(), version: 0, tenant: TENANT };
+    const sent = { data: usualCompany(), version: 0, tenant: TENANT };
     await admin.call('PUT /api/companies/:id', sent, 'Clarge1');
     const page = await new Page(admin, { id: 'admin', username: 'admin' } as User, 'Clarge1').load();
     const times: number[] = [];

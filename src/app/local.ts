@@ -19,7 +19,7 @@ function followOtherTabs({ key }: StorageEvent): void {
 
 /** The edition without a server: all stores live in this browser. */
 function boot(): void {
-  installAll();
+  installAll({ server: false });
   listen();
   loadPrefs();
   load();

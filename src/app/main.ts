@@ -1,10 +1,8 @@
 import './look.ts';
+import { cloudBoot } from '../cloud/boot.ts';
 import { listen } from '../shell/dispatch.ts';
-import { render } from '../shell/frame.ts';
-import { loadPrefs } from '../shell/preferences.ts';
 import { installAll } from './modules.ts';
 
-installAll();
+installAll({ server: true });
 listen();
-loadPrefs();
-render();
+cloudBoot();

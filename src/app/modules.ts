@@ -1,3 +1,14 @@
+import { install as accountsAtServer } from '../cloud/accounts.ts';
+import { install as start } from '../cloud/boot.ts';
+import { install as connection } from '../cloud/connection.ts';
+import { install as indicator } from '../cloud/indicator.ts';
+import { install as installable } from '../cloud/installable.ts';
+import { install as liveUpdates } from '../cloud/live-updates.ts';
+import { install as notices } from '../cloud/notices.ts';
+import { install as resetLinks } from '../cloud/password-reset.ts';
+import { install as uploads } from '../cloud/queue.ts';
+import { install as requiredTwoStep } from '../cloud/required-two-step.ts';
+import { install as session } from '../cloud/session.ts';
 import { install as assets } from '../documents/assets.ts';
 import { install as bills } from '../documents/bills.ts';
 import { install as currencies } from '../documents/currencies.ts';
@@ -88,6 +99,21 @@ export const MODULES: readonly (() => void)[] = [
   subscriberCard,
 ];
 
-export function installAll(): void {
-  for (const install of MODULES) install();
+/** On top of them, where there is a server. */
+export const SERVER_MODULES: readonly (() => void)[] = [
+  connection,
+  uploads,
+  indicator,
+  notices,
+  session,
+  accountsAtServer,
+  resetLinks,
+  liveUpdates,
+  requiredTwoStep,
+  installable,
+  start,
+];
+
+export function installAll({ server }: { server: boolean }): void {
+  for (const install of server ? [...MODULES, ...SERVER_MODULES] : MODULES) install();
 }

@@ -1,11 +1,13 @@
 import { html } from '../kernel/html.ts';
 import { setHtml } from '../kernel/morph.ts';
-import { UI } from '../kernel/state.ts';
+import { CO_ID, UI } from '../kernel/state.ts';
 import { errMsg, L } from '../kernel/texts.ts';
 import { renderLogin, routeInAddress } from '../shell/frame.ts';
 import { applyLangTheme, loadPrefs } from '../shell/preferences.ts';
 import { ACT } from '../shell/registries.ts';
 import { api } from '../tenancy/server-calls.ts';
+import { CKEY } from '../tenancy/storage.ts';
+import { write } from './company-copies.ts';
 import { CallError } from './connection.ts';
 import type { BootstrapReply } from './contract.ts';
 import { startCopies } from './copies.ts';
@@ -56,6 +58,8 @@ export async function cloudBoot(): Promise<void> {
   watchLeaving();
   watchResetLinks();
   await firstScreen();
+  // Then the first change has less to write.
+  globalThis.requestIdleCallback?.(() => CO_ID && write(CKEY(CO_ID)));
   startPolling();
   startInstallable();
 }

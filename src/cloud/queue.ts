@@ -1,7 +1,9 @@
 import { optional } from '../kernel/operation.ts';
+import { CO_ID } from '../kernel/state.ts';
 import { errMsg, L } from '../kernel/texts.ts';
+import { booksReplaced } from '../shell/backup.ts';
 import { toast } from '../shell/messages.ts';
-import { lsDrop, lsGet, lsSet } from '../tenancy/storage.ts';
+import { CKEY, lsDrop, lsGet, lsSet } from '../tenancy/storage.ts';
 import { putCompany } from './company-uploads.ts';
 import { CallError } from './connection.ts';
 import { cclone } from './hash.rules.ts';
@@ -87,6 +89,9 @@ export function install(): void {
     if (!CLOUD.kind) return;
     CLOUD.dirty.add(key);
     schedFlush();
+  });
+  booksReplaced.wrap('cloud', () => () => {
+    CLOUD.forceReplace.add(CKEY(CO_ID));
   });
   lsDrop.wrap('cloud', () => (key) => {
     const { cache, ver, sent, base, copies, uploads, dirty, failed, forceReplace } = CLOUD;

@@ -141,7 +141,10 @@ const logout = (button: HTMLElement): Promise<void> =>
 
 export function install(): void {
   sessionLost.wrap('cloud', () => (error) => {
-    if (error.data.code === 'inactive') void leave().then(render).then(() => toast(errMsg(error), true));
+    if (error.data.code === 'inactive')
+      void leave()
+        .then(render)
+        .then(() => toast(errMsg(error), true));
     else askAgain();
   });
   ACT.add({

@@ -193,3 +193,15 @@ export function bigCompany(seed = 1): CompanyData {
   // As it lies in memory once it has been loaded.
   return JSON.parse(JSON.stringify(d));
 }
+
+/** A company of the size that is common: the large one's first entries with the documents that belong to them. */
+export function usualCompany(entries = 10_000): CompanyData {
+  const d = bigCompany();
+  d.entries.length = entries;
+  const kept = new Set(d.entries.map((one) => one.id));
+  const has = (one: { je?: string }): boolean => kept.has(one.je ?? '');
+  Object.assign(d, { sales: d.sales.filter(has), vouchers: d.vouchers.filter(has), stockDocs: d.stockDocs.filter(has) });
+  const docs = new Set(d.stockDocs.map((one) => one.id));
+  d.moves = d.moves.filter((one) => docs.has(one.doc));
+  return d;
+}

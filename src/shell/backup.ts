@@ -18,6 +18,9 @@ import { addSection, button, hint, row } from './settings.ts';
 
 /** A company's books as a whole: into a file, out of one, and begun anew. */
 
+/** Told that other books have taken the place of the company's own, before they are saved. */
+export const booksReplaced = optional<[], void>('booksReplaced');
+
 /** Makes the demonstration company's books, open in place of the others, and gives them. */
 export const buildDemo = optional<[], CompanyData>('buildDemo');
 
@@ -115,6 +118,7 @@ async function restore(): Promise<void> {
   guard(
     () => {
       attach(d);
+      booksReplaced();
       audit('restore', 'backup', file.name);
     },
     L('تمت الاستعادة إلى الشركة الحالية', 'Restored into the current company'),
@@ -134,6 +138,7 @@ function reset(kind: string): void {
         const d = (demo && buildDemo()) || emptyCompany();
         // Brought up to date with roles of its own: rights once taken from the kept ones do not come back.
         attach(ensureSecurity(Object.assign(d, { requests: [] })));
+        booksReplaced();
         S.settings.allowAdminSelf = allowAdminSelf;
         return true;
       } catch (error) {

@@ -1,0 +1,106 @@
+import { spawn } from 'node:child_process';
+import { rmSync } from 'node:fs';
+import { type Browser, type BrowserContext, chromium, type Page } from '@playwright/test';
+import { TENANT } from '../server/seed.ts';
+import { usualCompany } from '../src/ledger/big-company.ts';
+import { chromium as program } from '../tools/chromium.mjs';
+
+const PORT = 20000 + (process.pid % 20000);
+const median = (values: number[]): number => Math.round(values.sort((a, b) => a - b)[values.length >> 1] as number);
+
+/** Runs a command that serves the demonstration for as long as `use` takes. */
+async function serving<T>(command: string, port: number, use: (url: string) => Promise<T>): Promise<T> {
+  const url = `http://localhost:${port}`;
+  const env = { ...process.env, PORT: String(port), HOST: 'localhost' };
+  const server = spawn(process.execPath, ['tools/run.mjs', command], { env, stdio: 'ignore' });
+  try {
+    while (!(await fetch(`${url}/api/setup/status`).catch(() => undefined))?.ok)
+      await new Promise((done) => setTimeout(done, 200));
+    return await use(url);
+  } finally {
+    server.kill();
+    rmSync(`node_modules/.dev-data-${port}`, { recursive: true, force: true });
+  }
+}
+
+/** A browser in which the administrator is signed in. */
+async function signedIn(browser: Browser, url: string): Promise<BrowserContext> {
+  const context = await browser.newContext({ baseURL: url, extraHTTPHeaders: { 'X-Tarqel': '1' } });
+  await context.request.post('/api/auth/login', { data: { login: 'admin', password: 'tarqel2026' } });
+  return context;
+}
+
+/** From the address to the first screen, with nothing in the browser's cache, and what it loads for that. */
+async function firstLoad(browser: Browser, url: string): Promise<Record<string, number>> {
+  const session = await (await signedIn(browser, url)).storageState();
+  const times: number[] = [];
+  let bytes = 0;
+  for (let run = 0; run < 7; run++) {
+    const context = await browser.newContext({ storageState: session, baseURL: url });
+    const page = await context.newPage();
+    await page.goto('/');
+    await page.locator('#view').waitFor();
+    const [time, size] = await page.evaluate(() => {
+      const files = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
+      const code = files.filter((one) => /\.(js|css)$/.test(one.name));
+      return [performance.now(), code.reduce((sum, one) => sum + one.encodedBodySize, 0)];
+    });
+    times.push(time);
+    bytes = size;
+    await context.close();
+  }
+  return { firstScreen: median(times), firstLoadKb: Math.round(bytes / 1000) };
+}
+
+/** One more invoice, as the button makes it. */
+const ISSUE = `
+  import { issueSale, saveSale } from '/src/ledger/sales.ts';
+  import { guard } from '/src/shell/guard.ts';
+  const lines = [{ desc: 'x', qty: 1, price: 100, tax: 'S', acc: '4101' }];
+  window.issue = () => guard(() => issueSale(saveSale({ kind: 'inv', ct: 'c1', date: '2026-07-01', lines }).id));`;
+
+/** What the page's thread has worked since it began, in milliseconds, however busy the machine is. */
+async function worked(page: Page): Promise<() => Promise<number>> {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+  return async () => {
+    const { metrics } = await session.send('Performance.getMetrics');
+    return 1000 * (metrics.find((one) => one.name === 'TaskDuration')?.value ?? 0);
+  };
+}
+
+/** How long one more invoice keeps the page busy: making it, saving it, its upload. Drawing it depends on the screen. */
+async function saveBlocked(browser: Browser, url: string): Promise<Record<string, number>> {
+  const context = await signedIn(browser, url);
+  const data = { data: usualCompany(), version: 0, tenant: TENANT };
+  await context.request.put('/api/companies/Clarge1', { data });
+  const page = await context.newPage();
+  const session = JSON.stringify({ k: 'user', t: TENANT, u: '', c: 'Clarge1' });
+  await page.addInitScript((pointer) => sessionStorage.setItem('tarqel.session2', pointer), session);
+  await page.goto('/#setup');
+  await page.locator('#view').waitFor();
+  await page.addScriptTag({ type: 'module', content: ISSUE });
+  const time = await worked(page);
+  const times: number[] = [];
+  for (let run = 0; run < 12; run++) {
+    const start = await time();
+    await page.evaluate('issue()');
+    await page.locator('.sync.saving').waitFor();
+    await page.locator('.sync.ok').waitFor();
+    times.push((await time()) - start);
+  }
+  return { saveBlocked: median(times) };
+}
+
+/** The page as people wait for it. */
+export default async function measure(): Promise<Record<string, number>> {
+  const browser = await chromium.launch({ executablePath: program() });
+  try {
+    return {
+      ...(await serving('demo', PORT, (url) => firstLoad(browser, url))),
+      ...(await serving('dev', PORT + 1, (url) => saveBlocked(browser, url))),
+    };
+  } finally {
+    await browser.close();
+  }
+}
