@@ -155,6 +155,8 @@ const RANK: Record<Severity, number> = { bad: 0, warn: 1, info: 2 };
 
 /** The findings of a period, the gravest first; with the period before also what has become worse. */
 export function ratioAlerts(f: FinSnapshot, pf?: FinSnapshot, hasPrior = false): RatioAlert[] {
+  // Empty books give no reason to worry.
+  if (!f.c.ta && !f.c.tl && !f.rev && !f.exp) return [];
   const found = RATIO_DEFS.flatMap(({ ratios }) => ratios.flatMap((r) => finding(r, f, hasPrior ? pf : undefined) ?? []));
   if (f.net < 0)
     found.unshift({

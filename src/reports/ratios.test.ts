@@ -94,7 +94,7 @@ test('what cannot be told has no value', () => {
 test('findings: the gravest first, then what is only worse than before', () => {
   const names = (f: FinSnapshot, before?: FinSnapshot): string[] =>
     ratioAlerts(f, before, !!before).map(({ s, id }) => `${s} ${id}`);
-  expect(names(healthy)).toEqual([]);
+  expect([names(healthy), names(finSnap('2026-01-01', '2026-03-31'))]).toEqual([[], []]);
   const poor = { ...side, ta: 8, tl: 10, eq: -2, ca: 8, cash: 1, inv: 2 };
   expect(names({ ...healthy, net: -1, c: poor }).slice(0, 5)).toEqual([
     'bad negeq',
