@@ -31,7 +31,3 @@ export function capitalParts(): ReadonlyMap<string, number> {
   }
   return parts;
 }
-
-/** The part of a payment to a supplier that went into fixed assets. */
-export const voucherCapex = (entry: JournalEntry, parts: ReadonlyMap<string, number> = capitalParts()): number =>
-  parts.get(entry.id) ?? 0;
