@@ -55,7 +55,9 @@ export interface PrintedForm {
 /** The form of a record, ready for paper; nothing for a kind that nobody prints. */
 export function buildForm(kind: string, id: string, screen = false): PrintedForm | undefined {
   const form = FORMS.get(kind)?.(id, screen);
-  return form && { markup: pfShell({ ...form, body: html`${form.body}${FORM_BLOCKS(kind, id)}` }, screen), name: form.name };
+  return (
+    form && { markup: pfShell({ ...form, body: html`${form.body}${!screen && FORM_BLOCKS(kind, id)}` }, screen), name: form.name }
+  );
 }
 
 /** A label in both languages. */

@@ -7,7 +7,7 @@ import { IN_FRAME } from '../shell/host.ts';
 import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT } from '../shell/registries.ts';
-import { buildForm, type PrintedForm } from './form.ts';
+import { buildForm, FORMS, type PrintedForm } from './form.ts';
 import './forms.css';
 import './document-sheet.css';
 
@@ -67,7 +67,7 @@ const buttons = (kind: string, id: string): Html => {
 };
 
 export function install(): void {
-  printBtns.wrap('print', () => buttons);
+  printBtns.wrap('print', () => (kind, id) => (FORMS.has(kind) ? buttons(kind, id) : undefined));
   documentSheet.wrap('print', () => (kind, id) => {
     const form = buildForm(kind, id, true);
     return form && html`<div class="pf-view">${form.markup}</div>`;
