@@ -26,7 +26,24 @@ import { install as qr } from '../output/qr.ts';
 import { install as operatorConsole } from '../platform/console.ts';
 import { install as subscriberCard } from '../platform/subscriber-card.ts';
 import { install as subscriberForm } from '../platform/subscriber-form.ts';
+import { install as agingReport } from '../reports/aging.ts';
+import { install as alerts } from '../reports/alerts.ts';
+import { install as assetRegister } from '../reports/asset-register.ts';
+import { install as cashFlow } from '../reports/cash-flow.ts';
 import { install as reports } from '../reports/catalogue.ts';
+import { install as dashboard } from '../reports/dashboard.ts';
+import { install as generalLedger } from '../reports/general-ledger.ts';
+import { install as partyStatement } from '../reports/party-statement.ts';
+import { install as payrollSummary } from '../reports/payroll-summary.ts';
+import { install as position } from '../reports/position.ts';
+import { install as profit } from '../reports/profit.ts';
+import { install as profitCategory } from '../reports/profit-category.ts';
+import { install as projectProfit } from '../reports/project-profit.ts';
+import { install as ratios } from '../reports/ratio-report.ts';
+import { install as reportCharts } from '../reports/report-charts.ts';
+import { install as dashboardStage } from '../reports/stage.ts';
+import { install as stockReports } from '../reports/stock-reports.ts';
+import { install as trialBalance } from '../reports/trial-balance.ts';
 import { install as accounts } from '../shell/accounts.ts';
 import { install as auditTrail } from '../shell/audit-view.ts';
 import { install as backup } from '../shell/backup.ts';
@@ -91,6 +108,23 @@ export const MODULES: readonly (() => void)[] = [
   assets,
   vat,
   reports,
+  ratios,
+  profitCategory,
+  profit,
+  position,
+  cashFlow,
+  trialBalance,
+  generalLedger,
+  partyStatement,
+  agingReport,
+  stockReports,
+  assetRegister,
+  projectProfit,
+  payrollSummary,
+  reportCharts,
+  alerts,
+  dashboardStage,
+  dashboard,
   qr,
   documentForms,
   print,
