@@ -1,6 +1,6 @@
 import { cclone, cjs } from '../src/cloud/hash.rules.ts';
 import { textsIn } from '../src/cloud/numbers.rules.ts';
-import { fail } from '../src/kernel/texts.ts';
+import { fail, ltr } from '../src/kernel/texts.ts';
 import { COLLECTIONS } from '../src/ledger/collections.ts';
 import { ensureTaxes } from '../src/ledger/company.ts';
 import type { CompanyData, JournalEntry, StockMove } from '../src/ledger/records.ts';
@@ -180,7 +180,7 @@ function checkEntry({ was, is }: Change, before: CompanyData, after: CompanyData
   const lock = [before, after].map((doc) => doc.settings.lockDate || '').sort()[1] as string;
   if (entry?.status === 'posted' && entry.date <= lock && !can('setup.manage'))
     fail(
-      `الفترة مقفلة حتى ${lock}. لا يمكن التسجيل بتاريخ ${entry.date}`,
+      `الفترة مقفلة حتى ${ltr(lock)}. لا يمكن التسجيل بتاريخ ${ltr(entry.date)}`,
       `The period is locked through ${lock}. Cannot post on ${entry.date}`,
     );
 }

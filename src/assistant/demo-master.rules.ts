@@ -11,8 +11,8 @@ const JEDDAH = () => L('جدة', 'Jeddah');
 const DAMMAM = () => L('الدمام', 'Dammam');
 
 const warehouses = (): Warehouse[] => [
-  { id: 'WH-01', code: 'WH-01', ar: 'المستودع الرئيسي - الرياض', en: 'Main warehouse, Riyadh', city: RIYADH(), active: true },
-  { id: 'WH-02', code: 'WH-02', ar: 'مخزن الموقع - جدة', en: 'Site store, Jeddah', city: JEDDAH(), active: true },
+  { id: 'WH-01', code: 'WH-01', ar: 'المستودع الرئيسي', en: 'Main warehouse', city: RIYADH(), active: true },
+  { id: 'WH-02', code: 'WH-02', ar: 'مخزن موقع جدة', en: 'Jeddah site store', city: JEDDAH(), active: true },
 ];
 
 type Party = [code: string, ar: string, en: string, differs?: Partial<Contact>];

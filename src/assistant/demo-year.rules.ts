@@ -334,7 +334,7 @@ function billing(plan: Plan): void {
         kind: 'cn',
         proj: 'P-002',
         orig: disputed()?.id,
-        notes: L('حسب محضر الاجتماع المؤرخ 2026-06-08', 'As agreed in the meeting of 2026-06-08'),
+        notes: L('حسب محضر اجتماع 8 يونيو 2026', 'As agreed in the meeting of 8 June 2026'),
       },
     ),
   );

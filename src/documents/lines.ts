@@ -305,10 +305,12 @@ export const linesHTML = operation('linesHTML', (): Html => {
   const doc = DOC as EditedDocument;
   const kind = kindOf(doc.lk as string);
   const columns = kind.columns(doc);
+  const widthOf = (key: string): string | undefined => kind.widths?.[key] ?? LH[key]?.w;
+  // One column takes the width that the others leave.
+  const widest = columns.find((key) => !widthOf(key)) ?? columns[0];
   return html`<div class="tw"><table class="t cards lines"><thead><tr><th class="k1">#</th>${columns.map((key) => {
     const column = LH[key];
-    const width = kind.widths?.[key] ?? column?.w;
-    return html`<th${column?.n && html` class="n"`}${width && html` style="inline-size:${width}"`}>${L(...(column?.h ?? ['', '']))}</th>`;
+    return html`<th${column?.n && html` class="n"`}${key !== widest && html` style="inline-size:${widthOf(key)}"`}>${L(...(column?.h ?? ['', '']))}</th>`;
   })}<th class="rm"></th></tr></thead><tbody>${doc.lines.map((_, index) => lineRow(doc, index))}</tbody></table></div>
 <div class="lfoot"><div class="row">${LINE_BUTTONS(doc)}<button class="btn sm" type="button" data-a="ladd">${ico('plus', 15)}${L('إضافة سطر', 'Add line')}</button></div><dl class="ltot" id="ltot">${totalsHTML()}</dl></div>`;
 });

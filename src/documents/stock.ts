@@ -20,7 +20,7 @@ import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { gate } from '../tenancy/approvals.ts';
 import { billEditor, linesOfReceipt } from './bills.ts';
 import { blankLine, cleanLines, jeLink, linesBox, redrawLines } from './lines.ts';
-import { EDITOR_FIELDS, VIEW_PANELS, viewFoot, WRITTEN } from './places.ts';
+import { EDITOR_FIELDS, finishEditor, VIEW_PANELS, viewFoot } from './places.ts';
 import { linesOfDelivery, newestFirst, saleEditor } from './sales.ts';
 
 /** The kinds of stock document; the key is also the numbering key, the approval type and the kind of lines. */
@@ -63,7 +63,11 @@ function stockList(kind: StockKind): ViewResult {
           : { h: L('المستودع', 'Warehouse'), f: (d) => html`<span class="num">${code(d.wh)}</span>` },
         {
           h: L('الأصناف', 'Items'),
-          f: (d) => d.lines.map((line) => `${names.get(line.item) ?? ''} × ${fmtQ(line.qty)}`).join(L('، ', ', ')),
+          f: (d) =>
+            html.join(
+              d.lines.map((line) => html`${names.get(line.item)} × <span class="num">${fmtQ(line.qty)}</span>`),
+              L('، ', ', '),
+            ),
         },
         { h: L('القيمة', 'Value'), n: true, f: (d) => M(d.total) },
         {
@@ -139,8 +143,8 @@ export const stockEditor = operation('stockEditor', (kind: StockKind, seed: Stoc
 function saveEdited(): void {
   const doc = DOC as EditedDocument;
   const kind = doc.kind as StockKind;
-  let written: StockDoc | undefined;
-  const done = finish(
+  finishEditor(
+    'stock',
     () => {
       const given = (field: string, id: string): Record<string, string> =>
         document.getElementById(id) ? { [field]: v(id) } : {};
@@ -163,14 +167,10 @@ function saveEdited(): void {
       };
       const amount = sum(lines, (line) => Math.abs(line.qty) * (line.cost || avgCost(line.item)));
       const party = nm(contact(v('s_ct')));
-      gate(kind, amount, L(...SDOC[kind]) + (party ? ` · ${party}` : ''), { payload: input }, () => {
-        written = postStockDoc(input);
-        return written;
-      });
+      return gate(kind, amount, L(...SDOC[kind]) + (party ? ` · ${party}` : ''), { payload: input }, () => postStockDoc(input));
     },
     L('تم الترحيل', 'Posted'),
   );
-  if (done && written) WRITTEN('stock', written.id);
 }
 
 function stockDocView(id: string): void {

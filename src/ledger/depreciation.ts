@@ -2,7 +2,7 @@ import { atomic, keep } from '../kernel/atomic.ts';
 import { uid } from '../kernel/chance.ts';
 import { operation } from '../kernel/operation.ts';
 import { S } from '../kernel/state.ts';
-import { fail, L } from '../kernel/texts.ts';
+import { fail, L, ltr } from '../kernel/texts.ts';
 import { faAccumAcc } from './asset-accounts.ts';
 import { accumDep, depMap } from './assets.ts';
 import { audit } from './audit.ts';
@@ -59,7 +59,7 @@ export function previewDep(ym: string): { asset: FixedAsset; amt: number }[] {
 export const runDepreciation = operation('runDepreciation', (ym: string): DepRun => {
   const next = nextDepPeriod();
   if (ym !== next)
-    fail(`الإهلاك يُشغّل بالتسلسل. الشهر التالي هو ${next}`, `Depreciation runs in sequence. The next month is ${next}`);
+    fail(`الإهلاك يُشغّل بالتسلسل. الشهر التالي هو ${ltr(next)}`, `Depreciation runs in sequence. The next month is ${next}`);
   const date = monthEnd(ym);
   checkDate(date);
   const due = previewDep(ym);

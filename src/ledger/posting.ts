@@ -3,7 +3,7 @@ import { uid } from '../kernel/chance.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { operation } from '../kernel/operation.ts';
 import { S } from '../kernel/state.ts';
-import { fail, L } from '../kernel/texts.ts';
+import { fail, L, ltr } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
 import { addDays } from './dates.ts';
 import { acc, accLabel, entry } from './lookups.ts';
@@ -20,7 +20,7 @@ export function checkDate(date: string): void {
   const lock = S.settings.lockDate;
   if (lock && date <= lock)
     fail(
-      `الفترة مقفلة حتى ${lock}. لا يمكن التسجيل بتاريخ ${date}`,
+      `الفترة مقفلة حتى ${ltr(lock)}. لا يمكن التسجيل بتاريخ ${ltr(date)}`,
       `The period is locked through ${lock}. Cannot post on ${date}`,
     );
 }

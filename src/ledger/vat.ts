@@ -2,7 +2,7 @@ import { atomic, keep } from '../kernel/atomic.ts';
 import { uid } from '../kernel/chance.ts';
 import { operation } from '../kernel/operation.ts';
 import { S } from '../kernel/state.ts';
-import { fail, L } from '../kernel/texts.ts';
+import { fail, L, ltr } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
 import { balMap, eachLine, signed } from './balances.ts';
 import { lineCalc } from './lines.ts';
@@ -121,7 +121,7 @@ export const settleVat = operation(
       const no = nextNo('vat');
       const entry = postEntry({
         date,
-        memo: `${L('تسوية ضريبة القيمة المضافة ', 'VAT settlement ')}${from} → ${to}`,
+        memo: L(`تسوية ضريبة القيمة المضافة ${ltr(`${from} → ${to}`)}`, `VAT settlement ${from} → ${to}`),
         ref: no,
         src: { t: 'vat', id: no },
         lines: [

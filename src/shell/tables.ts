@@ -119,7 +119,7 @@ export function tbl<T>(columns: readonly TableColumn<T>[], rows: readonly T[], o
   const table = { columns, rows, options: o, labels, key, shown: Math.min(rows.length, grown.get(key) ?? FIRST) } as DrawnTable;
   const id = `t${++count}`;
   drawn.set(id, table);
-  return html`<div class="tw" data-keep="class"><table class="t${!o.grid && ' cards'}" data-table="${id}">${
+  return html`<div class="tw" data-keep="data-fits"><table class="t${!o.grid && ' cards'}" data-table="${id}">${
     labels.some(Boolean) &&
     html`<thead><tr>${columns.map((column, i) => html`<th${classOf(column, i === 0) && html` class="${classOf(column, i === 0)}"`}>${column.h}</th>`)}</tr></thead>`
   }
@@ -172,7 +172,7 @@ export function fitTables(): void {
     return !table || table.scrollWidth <= box.clientWidth - 20 + 1;
   });
   boxes.forEach((box, i) => {
-    box.classList.toggle('fits', fits[i]);
+    box.toggleAttribute('data-fits', fits[i]);
   });
   const here = new Set([...document.querySelectorAll('[data-table]')].map((element) => element.getAttribute('data-table')));
   for (const id of drawn.keys()) if (!here.has(id)) drawn.delete(id);
