@@ -28,6 +28,8 @@ const headers = secureHeaders({
     imgSrc: [SELF, 'data:', 'blob:'],
     fontSrc: [SELF, 'data:'],
     connectSrc: [SELF],
+    // A file that is read in the page: the page itself says of what kind it is.
+    frameSrc: [SELF, 'blob:'],
     objectSrc: ["'none'"],
     baseUri: [SELF],
     formAction: [SELF],

@@ -20,6 +20,10 @@ import { install as settlement } from '../documents/settlement.ts';
 import { install as stock } from '../documents/stock.ts';
 import { install as vat } from '../documents/vat.ts';
 import { install as vouchers } from '../documents/vouchers.ts';
+import { install as attachmentPanel } from '../output/attachment-panel.ts';
+import { install as attachmentRegister } from '../output/attachment-register.ts';
+import { install as attachmentViewer } from '../output/attachment-viewer.ts';
+import { install as attachments } from '../output/attachments.ts';
 import { install as documentForms } from '../output/document-forms.ts';
 import { install as print } from '../output/print.ts';
 import { install as qr } from '../output/qr.ts';
@@ -128,6 +132,10 @@ export const MODULES: readonly (() => void)[] = [
   qr,
   documentForms,
   print,
+  attachments,
+  attachmentPanel,
+  attachmentViewer,
+  attachmentRegister,
   operatorConsole,
   subscriberForm,
   subscriberCard,

@@ -30,7 +30,7 @@ import { OPT } from '../shell/options.ts';
 import { ACT, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { jeLink } from './lines.ts';
-import { EDITOR_FIELDS, VIEW_PANELS, viewFoot, WRITTEN } from './places.ts';
+import { EDITOR_FIELDS, finishEditor, VIEW_PANELS, viewFoot } from './places.ts';
 
 type Funding = NonNullable<FixedAsset['funding']>;
 
@@ -194,8 +194,8 @@ export const assetForm = operation('assetForm', (one?: FixedAsset): void => {
 function saveForm(): void {
   const id = DOC?.editId;
   const funding = DOC?.funding ?? 'cash';
-  let written: FixedAsset | undefined;
-  const done = finish(
+  finishEditor(
+    'asset',
     () => {
       const fields = {
         ar: v('x_ar'),
@@ -208,7 +208,7 @@ function saveForm(): void {
         salvage: vn('x_salvage'),
         depStart: v('x_start'),
       };
-      written = id
+      return id
         ? updateAsset(id, fields)
         : addAsset({
             ...fields,
@@ -222,7 +222,6 @@ function saveForm(): void {
     },
     L('تم حفظ الأصل', 'Asset saved'),
   );
-  if (done && written) WRITTEN('asset', written.id);
 }
 
 /** The next six months of an asset, as the runs will post them. */

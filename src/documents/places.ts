@@ -2,6 +2,10 @@ import { type Html, html, NONE, type Piece } from '../kernel/html.ts';
 import { optional } from '../kernel/operation.ts';
 import { slot } from '../kernel/slot.ts';
 import { L } from '../kernel/texts.ts';
+import { closeModal } from '../shell/dialog.ts';
+import { refresh } from '../shell/frame.ts';
+import { guard } from '../shell/guard.ts';
+import type { Filed } from '../tenancy/approvals.ts';
 
 /**
  * What modules add to the dialogs of documents. The kind is the one of the printed form: `sale`,
@@ -20,8 +24,21 @@ export const VIEW_MORE = slot<[kind: string, record: unknown], Html>();
 /** Fields at the end of the first form grid of a document's editor. */
 export const EDITOR_FIELDS = slot<[kind: string, record: unknown], Html>();
 
-/** Told of every record that an editor has written: files, orders and counts link to it. */
+/**
+ * Told of every record that an editor has written: files, orders and counts link to it. A document that
+ * has no draft and needs an approval is written as its `request`.
+ */
 export const WRITTEN = slot<[kind: string, id: string], void>();
+
+/** The common end of an editor: the record is handed on, the dialog closes, the screen is drawn again. */
+export function finishEditor(kind: string, write: () => { id: string } | Filed, done: string): void {
+  const written = guard(write, done);
+  if (!written) return;
+  if ('pendingRequest' in written) WRITTEN('request', written.pendingRequest.id);
+  else WRITTEN(kind, written.id);
+  closeModal();
+  refresh();
+}
 
 /** The document as it is printed, drawn in its view. */
 export const documentSheet = optional<[kind: string, id: string], Html>('documentSheet');

@@ -24,7 +24,7 @@ import { match, searchBox, tbl } from '../shell/tables.ts';
 import { gate, ruleFor } from '../tenancy/approvals.ts';
 import { can, curUser } from '../tenancy/rights.ts';
 import { jeLink } from './lines.ts';
-import { EDITOR_FIELDS, VIEW_PANELS, viewFoot, WRITTEN } from './places.ts';
+import { EDITOR_FIELDS, finishEditor, VIEW_PANELS, viewFoot } from './places.ts';
 import { newestFirst } from './sales.ts';
 
 type Kind = Voucher['kind'];
@@ -331,8 +331,8 @@ function vCanApprove(kind: Kind, amount: number): boolean {
 
 function saveEdited(): void {
   const doc = DOC as EditedDocument;
-  let written: Voucher | undefined;
-  const done = finish(
+  finishEditor(
+    'voucher',
     () => {
       const input = edited();
       if (doc.editId) {
@@ -341,18 +341,13 @@ function saveEdited(): void {
             'هذا المبلغ يحتاج اعتماداً. لا يعدّل السند إلا من يملك صلاحية اعتماده',
             'This amount needs approval. Only someone who can approve it may edit the voucher',
           );
-        written = editVoucher(doc.editId, input);
-        return;
+        return editVoucher(doc.editId, input);
       }
       const who = nm(contact(input.ct)) || input.payee || accLabel(input.counterAcc ?? '');
-      gate(input.kind, input.amount, `${nameOf(input.kind)} · ${who}`, { payload: input }, () => {
-        written = postVoucher(input);
-        return written;
-      });
+      return gate(input.kind, input.amount, `${nameOf(input.kind)} · ${who}`, { payload: input }, () => postVoucher(input));
     },
     doc.editId ? L('تم تعديل السند', 'Voucher updated') : L('تم ترحيل السند', 'Voucher posted'),
   );
-  if (done && written) WRITTEN('voucher', written.id);
 }
 
 /** The seed of the editor for a copy, or for the edit, of a posted voucher. */

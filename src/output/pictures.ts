@@ -9,8 +9,8 @@ export interface PictureSize {
   quality?: number;
 }
 
-/** A picture file made smaller for storage, as a data address. */
-export async function reduced(file: Blob, { width, longest, quality }: PictureSize): Promise<string> {
+/** A picture file drawn in that size. */
+export async function drawn(file: Blob, { width, longest, quality }: PictureSize): Promise<HTMLCanvasElement> {
   const image = new Image();
   image.src = URL.createObjectURL(file);
   try {
@@ -26,8 +26,12 @@ export async function reduced(file: Blob, { width, longest, quality }: PictureSi
       pen.fillRect(0, 0, canvas.width, canvas.height);
     }
     pen.drawImage(image, 0, 0, canvas.width, canvas.height);
-    return canvas.toDataURL(quality ? 'image/jpeg' : 'image/png', quality);
+    return canvas;
   } finally {
     URL.revokeObjectURL(image.src);
   }
 }
+
+/** A picture file made smaller for storage, as a data address. */
+export const reduced = async (file: Blob, size: PictureSize): Promise<string> =>
+  (await drawn(file, size)).toDataURL(size.quality ? 'image/jpeg' : 'image/png', size.quality);

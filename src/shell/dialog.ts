@@ -79,7 +79,8 @@ function build(o: ModalOptions, id: string): HTMLElement {
     if (!overlay.isConnected || overlay.contains(document.activeElement)) return;
     const first =
       overlay.querySelector<HTMLElement>(`.mb :is(${CONTROLS})`) ??
-      reachable(overlay).find((element) => !element.closest('.mh')) ??
+      // Nobody who opens a long document is taken to what modules add at its end.
+      reachable(overlay).find((element) => !element.closest('.mh, [data-own]')) ??
       reachable(overlay)[0];
     first?.focus();
     // As after Tab: what is typed replaces a proposed value.

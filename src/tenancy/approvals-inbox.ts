@@ -148,6 +148,8 @@ function requestView(id: string): void {
   const button = (action: string, classes: string, label: string): Html =>
     html`<button class="btn ${classes}" data-a="${action}" data-id="${id}">${label}</button>`;
   openModal({
+    // What has no draft to open has its files here.
+    ...(summary && { att: ['request', id] as const }),
     title: html`${L('طلب اعتماد', 'Approval request')} <span class="num">${one.no}</span>`,
     body: html`<dl class="facts">${fact(L('النوع', 'Type'), nm(RTYPES[one.type]))}${fact(L('المبلغ', 'Amount'), html`${M(one.amount)} ${cur()}`)}${fact(
       L('مقدم الطلب', 'Requested by'),

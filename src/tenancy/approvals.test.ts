@@ -52,7 +52,7 @@ const draft = (price: number) =>
 /** Submits what a user asks for; what would be posted at once is only named. */
 function submit(by: string, amount: number, type: ApprovalType = 'sale', link: Parameters<typeof gate>[3] = {}): unknown {
   as(by);
-  return gate(type, amount, 'x', link, () => 'posted');
+  return gate(type, amount, 'x', link, () => ({ id: 'posted' }));
 }
 const file = (...args: Parameters<typeof submit>): ApprovalRequest => (submit(...args) as Filed).pendingRequest;
 
@@ -68,7 +68,7 @@ describe('the gate', () => {
   ])('%s, %d: %s', (by, amount, outcome) => {
     const result = submit(by, amount);
     const { reason, roles } = (result as Filed).pendingRequest ?? {};
-    expect(reason ? `${reason}: ${roles?.join(' or ') ?? 'whoever may post'}` : result).toBe(outcome);
+    expect(reason ? `${reason}: ${roles?.join(' or ') ?? 'whoever may post'}` : (result as { id: string }).id).toBe(outcome);
     expect(GATE.msg).toBe(reason ? 'Sent for approval as APR-00001' : '');
     GATE.msg = '';
   });
@@ -78,7 +78,7 @@ describe('the gate', () => {
   });
 
   test('a switched-off rule asks for nothing, one from 0 for everything', () => {
-    expect([submit('accountant', 1e6, 'rcpt'), file('accountant', 0, 'cn').reason]).toEqual(['posted', 'rule']);
+    expect([submit('accountant', 1e6, 'rcpt'), file('accountant', 0, 'cn').reason]).toEqual([{ id: 'posted' }, 'rule']);
   });
 });
 

@@ -48,7 +48,13 @@ export interface Filed {
 /** Runs the posting, or files a request for it when a rule or the user's rights ask for one. */
 export const gate = operation(
   'gate',
-  (type: ApprovalType, amount: number, desc: string, link: { ref?: string; payload?: unknown }, post: () => unknown): unknown =>
+  (
+    type: ApprovalType,
+    amount: number,
+    desc: string,
+    link: { ref?: string; payload?: unknown },
+    post: () => { id: string },
+  ): { id: string } | Filed =>
     atomic(() => {
       const { module } = RTYPES[type];
       if (!can(`${module}.create`))

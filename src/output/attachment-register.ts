@@ -1,0 +1,133 @@
+import { type Html, html } from '../kernel/html.ts';
+import { S } from '../kernel/state.ts';
+import { L } from '../kernel/texts.ts';
+import { sum } from '../ledger/money.ts';
+import { stamp } from '../shell/cells.ts';
+import { ico } from '../shell/icons.ts';
+import { ACT, act, VIEWS, type ViewResult } from '../shell/registries.ts';
+import { addRoute } from '../shell/routes.ts';
+import { fv, match, ROW_MARKS, searchBox, segF, tbl } from '../shell/tables.ts';
+import { can, ROUTE_PERM } from '../tenancy/rights.ts';
+import { hasServer } from '../tenancy/server-calls.ts';
+import { attById, attThumbnail } from './attachment-panel.ts';
+import { ATT_KIND, attCount, attDocMeta, attSize, attType, classLabel } from './attachments.ts';
+
+/** All supporting files of the company, and their count in the lists of documents. */
+
+/** The kind of record that a click on a list's row opens; modules add their own. */
+export const ATT_CLICK: Record<string, string> = {
+  saleview: 'sale',
+  vview: 'voucher',
+  billview: 'bill',
+  sdview: 'stock',
+  assetview: 'asset',
+  prview: 'payroll',
+  jeview: 'je',
+};
+
+/** Receipts, payments and manual entries that nothing supports. */
+function unsupported(): number {
+  const supported = new Set(S.attachments.map((one) => `${one.k} ${one.ref}`));
+  return (
+    S.vouchers.filter((one) => one.status === 'posted' && !supported.has(`voucher ${one.id}`)).length +
+    S.entries.filter((one) => one.status === 'posted' && one.src?.t === 'manual' && !supported.has(`je ${one.id}`)).length
+  );
+}
+
+const hint = (): string =>
+  hasServer()
+    ? L(
+        'المرفقات محفوظة على الخادم بجانب بيانات الشركة. تُضغط الصور الكبيرة تلقائياً. النسخة الاحتياطية للشركة تحفظ سجل المرفقات دون الملفات نفسها.',
+        'Attachments are kept on the server, apart from the company data. Large photos are compressed automatically. A backup of the company keeps the list of attachments, not the files.',
+      )
+    : L(
+        'يحفظ هذا المتصفح المرفقات على هذا الجهاز في مخزن كبير منفصل عن البيانات، وتُضغط الصور الكبيرة تلقائياً. النسخة الاحتياطية للشركة تحفظ سجل المرفقات دون الملفات نفسها. على خادم سحابي تُحفظ الملفات في التخزين السحابي.',
+        'This browser keeps attachments on this device, in a large store apart from the data. Large photos are compressed automatically. A backup of the company keeps the list of attachments, not the files. On a cloud server, the files go to cloud storage.',
+      );
+
+function register(): ViewResult {
+  const visible = S.attachments
+    .map((one) => ({ one, id: one.id, ...attDocMeta(one) }))
+    .filter(({ to }) => to && (to.module === null || can(`${to.module}.view`)));
+  const wanted = fv('att', 'all');
+  const kinds = Object.keys(ATT_KIND).filter((kind) => visible.some(({ one }) => one.k === kind));
+  const rows = visible
+    .filter(({ one, to }) => (wanted === 'all' || one.k === wanted) && match('att', one.name, to?.no, one.byName, one.by))
+    .sort((a, b) => (a.one.at < b.one.at ? 1 : -1));
+  const classes = visible.map(({ one }) => attType(one));
+  const figure = (caption: string, value: string | number, note: string): Html =>
+    html`<div class="kpi">${caption}<b><span class="num">${value}</span></b><small>${note}</small></div>`;
+  const button = (action: string, id: string, icon: string, caption: string): Html =>
+    html`<button class="btn ghost icon sm" data-a="${action}" data-id="${id}" title="${caption}" aria-label="${caption}">${ico(icon, 16)}</button>`;
+  return {
+    body: html`<div class="kpis">${figure(
+      L('عدد المرفقات', 'Attachments'),
+      visible.length,
+      L(
+        `على ${new Set(visible.map(({ one }) => one.ref)).size} مستند`,
+        `On ${new Set(visible.map(({ one }) => one.ref)).size} documents`,
+      ),
+    )}${figure(
+      L('المساحة المستخدمة', 'Storage used'),
+      attSize(sum(visible, ({ one }) => one.size)),
+      L('بعد ضغط الصور تلقائياً', 'After automatic photo compression'),
+    )}${figure(L('صور', 'Images'), classes.filter((of) => of === 'img').length, `PDF ${classes.filter((of) => of === 'pdf').length}`)}${figure(
+      L('سندات وقيود بدون مرفقات', 'Posted vouchers & entries without attachments'),
+      unsupported(),
+      L('سندات قبض وصرف وقيود يدوية', 'Receipts, payments and manual journals'),
+    )}</div><div class="toolbar">${searchBox('att', L('ابحث باسم الملف أو رقم المستند', 'Search file name or document number'))}${segF(
+      'att',
+      [['all', L('الكل', 'All')], ...kinds.map((kind) => [kind, L(ATT_KIND[kind]?.ar ?? '', ATT_KIND[kind]?.en ?? '')] as const)],
+      'all',
+    )}</div>${tbl(
+      [
+        {
+          h: L('الملف', 'File'),
+          value: ({ one }) => one.name,
+          f: ({ one }) =>
+            html`<div class="file">${attThumbnail(one)}<span><bdi>${one.name}</bdi><span class="s">${classLabel(attType(one))} · <span class="num">${attSize(one.size)}</span></span></span></div>`,
+        },
+        {
+          h: L('المستند', 'Document'),
+          f: ({ id, label, kind }) =>
+            kind?.open ? html`<button class="link" data-a="attgo" data-id="${id}">${label}</button>` : label,
+        },
+        { h: L('رفعه', 'Uploaded by'), f: ({ one }) => one.byName || one.by },
+        { h: L('التاريخ', 'Date'), f: ({ one }) => stamp(one.at) },
+        {
+          h: '',
+          n: true,
+          f: ({ id }) =>
+            html`${button('attopen', id, 'eye', L('عرض', 'View'))}${button('attdl', id, 'dl', L('تنزيل', 'Download'))}`,
+        },
+      ],
+      rows,
+      {
+        rowCls: () => 'ctl',
+        emptyT: L('لا توجد مرفقات بعد', 'No attachments yet'),
+        empty: L(
+          'افتح أي فاتورة أو سند أو قيد واستخدم "إرفاق ملفات" في أسفله',
+          'Open any invoice, voucher or entry and use "Attach files" at the bottom',
+        ),
+      },
+    )}<p class="hint">${hint()}</p>`,
+  };
+}
+
+export function install(): void {
+  addRoute('sys', ['attachments', 'سجل المرفقات', 'Attachments', 'clip'], 'users');
+  ROUTE_PERM['attachments'] = null;
+  VIEWS.add({ attachments: register });
+  ACT.add({
+    attgo(element) {
+      const one = attById(element.dataset['id']);
+      const { kind, to } = one ? attDocMeta(one) : {};
+      if (one?.ref && to && kind?.open) act(kind.open, { id: one.ref });
+    },
+  });
+  ROW_MARKS.add('attachments', (action, row) => {
+    const kind = Object.hasOwn(ATT_CLICK, action) ? ATT_CLICK[action] : undefined;
+    const count = kind && S.attachments.length ? attCount(kind, (row as { id?: string }).id) : 0;
+    return count ? html`<span class="att-n" title="${L('مرفقات', 'Attachments')}">${ico('clip', 13)}${count}</span>` : undefined;
+  });
+}

@@ -1,0 +1,196 @@
+import { atomic, keep } from '../kernel/atomic.ts';
+import { uid } from '../kernel/chance.ts';
+import { nowISO } from '../kernel/clock.ts';
+import { operation } from '../kernel/operation.ts';
+import { CO_ID, CURU, S } from '../kernel/state.ts';
+import { fail, L, nm } from '../kernel/texts.ts';
+import { audit } from '../ledger/audit.ts';
+import { monLabel } from '../ledger/dates.ts';
+import { asset, bill, entry, payrollRun, sale, stockDoc, voucher } from '../ledger/lookups.ts';
+import { saved } from '../shell/guard.ts';
+import { toast } from '../shell/messages.ts';
+import { approveRequest, request } from '../tenancy/approvals.ts';
+import { RTYPES } from '../tenancy/requests.rules.ts';
+import { attDelFile, attPut, attShrink, attThumb } from './attachment-files.ts';
+import { ATT_MAX, type Attachment } from './attachments.rules.ts';
+
+/** The supporting files of documents and other records. */
+
+/** What a file belongs to, as lists name it. */
+export interface AttachedTo {
+  no: string;
+  /** The module of the catalogue of rights whose files these are; null: everybody's. */
+  module: string | null;
+}
+
+/** A kind of record that may have files. */
+export interface AttachmentKind {
+  ar: string;
+  en: string;
+  /** The record with that id, while there is one. */
+  find: (id: string) => AttachedTo | undefined;
+  /** The action that opens it. */
+  open?: string;
+}
+
+const named = (record: { no: string } | undefined, module: string): AttachedTo | undefined =>
+  record && { no: record.no || L('مسودة', 'Draft'), module };
+
+/** The kinds; modules add their own. */
+export const ATT_KIND: Record<string, AttachmentKind> = {
+  sale: { ar: 'فاتورة مبيعات', en: 'Sales invoice', find: (id) => named(sale(id), 'sales'), open: 'saleview' },
+  bill: { ar: 'فاتورة مورد', en: 'Supplier bill', find: (id) => named(bill(id), 'purch'), open: 'billview' },
+  voucher: {
+    ar: 'سند',
+    en: 'Voucher',
+    find: (id) => named(voucher(id), voucher(id)?.kind === 'rcpt' ? 'sales' : 'purch'),
+    open: 'vview',
+  },
+  stock: { ar: 'مستند مخزني', en: 'Stock document', find: (id) => named(stockDoc(id), 'inv'), open: 'sdview' },
+  asset: {
+    ar: 'أصل ثابت',
+    en: 'Fixed asset',
+    find: (id) => named(asset(id) && { no: asset(id)?.code ?? '' }, 'assets'),
+    open: 'assetview',
+  },
+  payroll: {
+    ar: 'مسير رواتب',
+    en: 'Payroll',
+    find(id) {
+      const run = payrollRun(id);
+      return named(run && { no: run.no || monLabel(run.period, true) }, 'hr');
+    },
+    open: 'prview',
+  },
+  je: { ar: 'قيد يومية', en: 'Journal entry', find: (id) => named(entry(id), 'gl'), open: 'jeview' },
+  // A voucher or a stock document that waits for its approval: its files wait with the request.
+  request: {
+    ar: 'طلب اعتماد',
+    en: 'Approval request',
+    find(id) {
+      const one = request(id);
+      return one && { no: one.no, module: RTYPES[one.type].module };
+    },
+    open: 'aprview',
+  },
+};
+
+/** The kind of a file and, while it is there, the record that it belongs to. */
+export function attDocMeta(a: Attachment): { kind?: AttachmentKind; to?: AttachedTo; label: string } {
+  const kind = Object.hasOwn(ATT_KIND, a.k) ? ATT_KIND[a.k] : undefined;
+  const to = a.ref ? kind?.find(a.ref) : undefined;
+  return { ...(kind && { kind }), ...(to && { to }), label: `${nm(kind)} ${to?.no ?? '—'}`.trim() };
+}
+
+export const attList = (kind: string, id: string): Attachment[] =>
+  S.attachments.filter((one) => one.ref === id && one.k === kind);
+
+export const attCount = (kind: string, id: string | null | undefined): number => (id ? attList(kind, id).length : 0);
+
+export type FileClass = 'img' | 'pdf' | 'xls' | 'doc' | 'oth';
+
+export function attType({ type, name }: Pick<Attachment, 'type' | 'name'>): FileClass {
+  if (type.startsWith('image/')) return 'img';
+  if (type === 'application/pdf' || /\.pdf$/i.test(name)) return 'pdf';
+  return /\.(xlsx?|csv)$/i.test(name) ? 'xls' : /\.docx?$/i.test(name) ? 'doc' : 'oth';
+}
+
+export const classLabel = (of: FileClass): string =>
+  ({
+    img: L('صورة', 'Image'),
+    pdf: 'PDF',
+    xls: L('جدول', 'Sheet'),
+    doc: L('مستند', 'Document'),
+    oth: L('ملف', 'File'),
+  })[of];
+
+export const attSize = (bytes: number): string =>
+  bytes < 1024 ? `${bytes} B` : bytes < 1024 * 1024 ? `${Math.round(bytes / 1024)} KB` : `${(bytes / 1024 / 1024).toFixed(1)} MB`;
+
+/** Makes all attachments read-only while it answers true. */
+export const READONLY_ATT = operation('READONLY_ATT', (): boolean => false);
+
+export const attCanDelete = operation(
+  'attCanDelete',
+  (a: Attachment): boolean => !READONLY_ATT() && !!CURU && (a.by === CURU.username || CURU.role === 'admin'),
+);
+
+/** Stores the content of a file. Its record is not in the books yet; nothing for a file that is too large. */
+export async function attStore(kind: string, chosen: File, note = ''): Promise<Attachment | undefined> {
+  if (READONLY_ATT()) fail('النظام في وضع القراءة فقط', 'The system is read only');
+  if (chosen.size > ATT_MAX) {
+    toast(L(`الملف أكبر من 15 ميجا: ${chosen.name}`, `File is larger than 15 MB: ${chosen.name}`), true);
+    return undefined;
+  }
+  const file = await attShrink(chosen);
+  const one: Attachment = {
+    id: `A${uid()}`,
+    k: kind,
+    ref: null,
+    name: chosen.name || 'file',
+    type: file.type,
+    size: file.size,
+    orig: chosen.size,
+    at: nowISO(),
+    by: CURU?.username ?? 'system',
+    byName: nm(CURU),
+    note,
+    thumb: await attThumb(file),
+  };
+  await attPut(one.id, file);
+  return one;
+}
+
+/** Enters files whose content is stored into the books of that company, with the record that they belong to. */
+export function attEnter(files: readonly Attachment[], company: string, kind: string, ref: string | null): void {
+  const [first] = files;
+  if (!first) return;
+  // While they were under way another company may have been opened, or the record deleted.
+  if (!S || CO_ID !== company || (ref && !ATT_KIND[kind]?.find(ref))) {
+    for (const one of files) void attDelFile(one.id);
+    fail(`لم يُرفق الملف ${first.name} لأن مستنده لم يعد مفتوحاً`, `${first.name} was not attached: its document is gone`);
+  }
+  atomic(() => {
+    for (const one of files) Object.assign(one, { k: kind, ref });
+    keep(S.attachments).push(...files);
+    if (ref) audit('attach', attDocMeta(first).label, files.map((one) => one.name).join(', '));
+  });
+  saved();
+}
+
+/** Attaches files to a record, or to none. What was entered before a failure stays. */
+export async function attAdd(kind: string, ref: string | null, files: Iterable<File>, note = ''): Promise<Attachment[]> {
+  const company = CO_ID;
+  const added: Attachment[] = [];
+  for (const file of files) {
+    const one = await attStore(kind, file, note);
+    if (!one) continue;
+    attEnter([one], company, kind, ref);
+    added.push(one);
+  }
+  return added;
+}
+
+export function attRemove(id: string): void {
+  const one = S.attachments.find((file) => file.id === id);
+  if (!one) return;
+  if (one.ref && !attCanDelete(one))
+    fail('حذف المرفق متاح لمن رفعه أو لمدير النظام', 'Only the uploader or an administrator can delete this attachment');
+  atomic(() => {
+    keep(S.attachments).splice(S.attachments.indexOf(one), 1);
+    if (one.ref) audit('delete attachment', attDocMeta(one).label, one.name);
+  });
+  saved();
+  void attDelFile(id);
+}
+
+export function install(): void {
+  // The record that an approval has written takes over the files of its request.
+  approveRequest.wrap('attachments', (earlier) => (id, note) => {
+    const one = earlier(id, note);
+    const ref = one.result ?? '';
+    for (const file of attList('request', id))
+      Object.assign(keep(file), { k: Object.keys(ATT_KIND).find((kind) => ATT_KIND[kind]?.find(ref)) ?? file.k, ref });
+    return one;
+  });
+}

@@ -1,0 +1,183 @@
+import { expect, type Page, test } from '@playwright/test';
+import type { CompanyData } from '../src/ledger/records.ts';
+import { openBooks } from './books.ts';
+
+/** The road of a supporting file, from the document that is being entered to the register. */
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const panel = (page: Page) => page.locator('#attp');
+const file = (page: Page, name: string) => panel(page).locator('.file', { hasText: name });
+
+function books(d: CompanyData): void {
+  d.contacts.push(
+    { id: 's1', kind: 'supplier', code: 'S-001', ar: 'شركة نسمة للتبريد', en: 'Nasma Refrigeration' },
+    { id: 'c1', kind: 'customer', code: 'C-001', ar: 'مدارس آفاق', en: 'Afaq Schools' },
+  );
+}
+
+const text = (name: string, content = 'a,b', mimeType = 'text/csv') => ({ name, mimeType, buffer: Buffer.from(content) });
+const PIXEL = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);
+const PDF =
+  '%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj 3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]>>endobj\ntrailer<</Root 1 0 R>>';
+const photo = { name: 'scan.png', mimeType: 'image/png', buffer: PIXEL };
+
+/** Chooses files with the keyboard alone. */
+async function attach(page: Page, ...files: (typeof photo)[]): Promise<void> {
+  const chooser = page.waitForEvent('filechooser');
+  await panel(page)
+    .getByRole('button', { name: /إرفاق ملفات|Attach files/ })
+    .press('Enter');
+  await (await chooser).setFiles(files);
+}
+
+/** What there is of files: the names in the stored books, and how many contents the browser keeps. */
+const kept = (page: Page): Promise<[names: string[], contents: number]> =>
+  page.evaluate(async () => {
+    const { attachments = [] } = JSON.parse(localStorage.getItem('tarqel.company.C1') ?? '{}');
+    const database = await new Promise<IDBDatabase>((done) => {
+      const asked = indexedDB.open('tarqel.files', 1);
+      asked.onupgradeneeded = () => asked.result.createObjectStore('f');
+      asked.onsuccess = () => done(asked.result);
+    });
+    const contents = await new Promise<number>((done) => {
+      const asked = database.transaction('f').objectStore('f').count();
+      asked.onsuccess = () => done(asked.result);
+    });
+    database.close();
+    return [attachments.map((one: { name: string }) => one.name), contents] as [string[], number];
+  });
+
+/** Enters a bill as far as it can be saved. */
+async function newBill(page: Page): Promise<void> {
+  await button(page, 'فاتورة جديدة').click();
+  await page.locator('#b_ct').selectOption('s1');
+  await page.locator('#l_0_desc').fill('ضاغط تبريد');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('5202');
+  await page.keyboard.press('Enter');
+}
+
+/** Pictures are read only when the test lets them: until then a file is on its way. */
+async function holdPictures(page: Page): Promise<void> {
+  await page.addInitScript(() => {
+    const { decode } = HTMLImageElement.prototype;
+    const let_ = new Promise<void>((done) => addEventListener('letgo', () => done(), { once: true }));
+    HTMLImageElement.prototype.decode = async function () {
+      await let_;
+      return decode.call(this);
+    };
+  });
+}
+const letGo = (page: Page) => page.evaluate(() => dispatchEvent(new Event('letgo')));
+
+test('files of a new bill go with it, are read, and are deleted', async ({ page }) => {
+  await openBooks(page, 'bills', { lang: 'ar', change: books });
+  await newBill(page);
+  await attach(page, photo, text('price-list.csv'), text('عرض السعر.msg'));
+  await expect(panel(page)).toContainText('ستُربط المرفقات بالمستند تلقائياً عند الحفظ');
+  await panel(page).getByRole('button', { name: 'حذف price-list.csv' }).click();
+  await button(page, 'تأكيد الحذف').click();
+  await expect(panel(page).getByRole('listitem')).toHaveText([/scan\.png/, /عرض السعر\.msg/]);
+  await button(page, 'حفظ كمسودة').click();
+  await expect(page.getByRole('row', { name: 'شركة نسمة' }).getByTitle('مرفقات')).toHaveText('2');
+  expect(await kept(page)).toEqual([['scan.png', 'عرض السعر.msg'], 2]);
+
+  await page.getByRole('row', { name: 'شركة نسمة' }).click();
+  await file(page, 'scan.png').press('Enter');
+  const viewer = page.locator('#attlb');
+  await expect(viewer.getByRole('img', { name: 'scan.png' })).toBeVisible();
+  await viewer.getByRole('button', { name: 'السابق' }).press('Enter');
+  await expect(viewer).toContainText('2 / 2');
+  await expect(viewer).toContainText('لا تتوفر معاينة لهذا النوع');
+  await page.keyboard.press('Escape');
+  await expect(viewer).toHaveCount(0);
+  await expect(page.getByRole('dialog')).toContainText('فاتورة مورد');
+
+  await page.goto('/local.html#attachments');
+  await page.reload();
+  await page.getByPlaceholder('ابحث باسم الملف').fill('السعر');
+  const row = page.locator('#view tbody tr');
+  await expect(row).toHaveCount(1);
+  const download = page.waitForEvent('download');
+  await row.getByTitle('تنزيل').click();
+  expect((await download).suggestedFilename()).toBe('عرض السعر.msg');
+  await button(page, 'فاتورة مورد مسودة').click();
+  await panel(page).getByRole('button', { name: 'حذف scan.png' }).click();
+  await button(page, 'تأكيد الحذف').press('Enter');
+  await expect(page.getByRole('status')).toHaveText('تم حذف المرفق');
+  await expect.poll(() => kept(page)).toEqual([['عرض السعر.msg'], 1]);
+});
+
+test('a bill that is not saved leaves no file, whenever it arrives', async ({ page }) => {
+  await holdPictures(page);
+  await openBooks(page, 'bills', { lang: 'ar', change: books });
+  await newBill(page);
+  await attach(page, text('price-list.csv'));
+  await attach(page, photo);
+  await expect(panel(page)).toContainText('جارٍ الإرفاق');
+  await page.keyboard.press('Escape');
+  await letGo(page);
+  await expect.poll(() => kept(page)).toEqual([[], 0]);
+
+  await page.reload();
+  await newBill(page);
+  await attach(page, photo);
+  await button(page, 'حفظ كمسودة').click();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await letGo(page);
+  await expect(page.getByRole('status')).toHaveText('تم إرفاق 1 ملف');
+  await expect(page.getByRole('row', { name: 'شركة نسمة' }).getByTitle('مرفقات')).toHaveText('1');
+});
+
+test('nothing that was uploaded runs as a page of this site', async ({ page }) => {
+  const script = '<script>(window.opener ?? parent).document.title = "ran"; document.title = "ran"</script>';
+  await openBooks(page, 'bills', { lang: 'ar', change: books });
+  await newBill(page);
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9">${script}</svg>`;
+  await attach(
+    page,
+    text('invoice.pdf', `<html>${script}`, 'application/pdf'),
+    text('page.html', `<html>${script}`, 'text/html'),
+    text('drawing.svg', drawing, 'image/svg+xml'),
+    text('real.pdf', PDF, 'text/html'),
+  );
+  const viewer = page.locator('#attlb');
+  for (const name of ['invoice.pdf', 'page.html']) {
+    await file(page, name).click();
+    await expect(viewer).toContainText('لا تتوفر معاينة لهذا النوع');
+    await expect(viewer.locator('iframe')).toHaveCount(0);
+    await page.keyboard.press('Escape');
+  }
+  // A picture in a window of its own belongs to no site.
+  await file(page, 'drawing.svg').click();
+  await expect(viewer.locator('img')).toHaveAttribute('src', /^data:image\/svg/);
+  await page.keyboard.press('Escape');
+  await file(page, 'real.pdf').click();
+  const frame = await (await viewer.locator('iframe').elementHandle())?.contentFrame();
+  await expect.poll(() => frame?.evaluate(() => document.contentType)).toBe('application/pdf');
+  await expect(page).not.toHaveTitle('ran');
+});
+
+test('files of a payment that needs an approval wait with the request', async ({ page }) => {
+  await openBooks(page, 'payments', { role: 'accountant', change: books });
+  await button(page, 'New payment').click();
+  await page.getByLabel('Supplier').selectOption('s1');
+  await page.getByLabel('Amount').fill('25000');
+  await attach(page, text('contract.csv'));
+  await expect(panel(page)).toContainText('contract.csv');
+  await button(page, 'Post voucher').click();
+  await expect(page.getByRole('status')).toHaveText('Sent for approval as APR-00001');
+
+  await page.evaluate(() => sessionStorage.setItem('tarqel.session2', JSON.stringify({ k: 'user', t: 'T1', u: 'cfo', c: 'C1' })));
+  await page.goto('/local.html#approvals');
+  await page.reload();
+  await page.getByRole('row', { name: 'APR-00001' }).click();
+  await expect(panel(page)).toContainText('contract.csv');
+  await button(page, 'Approve & post').click();
+  await page.goto('/local.html#payments');
+  await page.getByRole('row', { name: 'PV-00001' }).click();
+  await expect(panel(page)).toContainText('contract.csv');
+});
