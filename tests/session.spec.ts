@@ -1,0 +1,180 @@
+import { expect, type Page, test } from '@playwright/test';
+import { codeAt } from '../server/two-step.ts';
+import { ownServer } from './own-server.ts';
+
+/** A session with the server: how it ends by itself, what it asks for, and what becomes of work that does not go up. */
+
+test.skip(!!process.env['BASE_URL'], 'needs the server that the tests have built');
+
+let server: Awaited<ReturnType<typeof ownServer>>;
+test.beforeEach(async () => {
+  server = await ownServer();
+});
+test.afterEach(() => server.end());
+
+const PASSWORD = 'tarqel2026';
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const saved = (page: Page) => expect(page.locator('#sync')).toHaveClass('sync ok');
+/** What the page does by itself every few seconds. */
+const look = (page: Page) => page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+
+async function signIn(page: Page, username: string, route: string): Promise<void> {
+  await page.goto(`${server.url}/#${route}`);
+  await page.getByLabel('اسم المستخدم أو البريد الإلكتروني').fill(username);
+  await page.getByLabel('كلمة المرور', { exact: true }).fill(PASSWORD);
+  await page.keyboard.press('Enter');
+  await expect(page.locator('#view')).toBeVisible();
+}
+
+const english = (page: Page) => page.getByLabel('الاسم بالإنجليزية');
+
+/** Changes the English name of a customer in the list. */
+async function edit(page: Page, place: number, name: string): Promise<void> {
+  await page.locator('#view tbody tr').nth(place).click();
+  await button(page, 'تعديل البيانات').click();
+  await english(page).fill(name);
+  await button(page, 'حفظ').click();
+  await expect(english(page)).toHaveCount(0);
+}
+
+test('a lost session leaves the open editor alone, and only the same account goes on with it', async ({ page, context }) => {
+  await signIn(page, 'accountant', 'customers');
+  await saved(page);
+  await page.locator('#view tbody tr').first().click();
+  await button(page, 'تعديل البيانات').click();
+  await english(page).fill('First');
+  await context.clearCookies();
+  await look(page);
+  const question = page.getByRole('dialog', { name: 'انتهت الجلسة' });
+  const answer = async (username: string, password: string) => {
+    await question.getByLabel('اسم المستخدم').fill(username);
+    await question.getByLabel('كلمة المرور').fill(password);
+    await page.keyboard.press('Enter');
+  };
+  await expect(question.getByLabel('اسم المستخدم')).toHaveValue('accountant');
+  await answer('cfo', PASSWORD);
+  await expect(question.getByRole('alert')).toContainText('بالحساب نفسه');
+
+  // Closed unanswered, it comes back with the next change, which stays.
+  await page.keyboard.press('Escape');
+  await button(page, 'حفظ').click();
+  await answer('accountant', 'guess');
+  await expect(question.getByRole('alert')).toHaveText('اسم المستخدم أو كلمة المرور غير صحيحة');
+  await answer('accountant', PASSWORD);
+  await saved(page);
+  await page.reload();
+  await expect(page.locator('#view')).toContainText('First');
+});
+
+test('what the server does not take is kept, said and tried again', async ({ page }) => {
+  await signIn(page, 'cfo', 'customers');
+  await saved(page);
+  const uploads = '**/api/companies/*';
+  await page.route(uploads, (route) => route.fulfill({ status: 500, json: { error: { ar: 'القرص ممتلئ', en: 'Disk full' } } }));
+  await edit(page, 1, 'Second');
+  await expect(page.locator('#toast')).toHaveText('تعذر الحفظ: القرص ممتلئ');
+  await expect(page.locator('#sync')).toHaveText('تعذر الحفظ');
+  const asked = page.waitForEvent('dialog');
+  await page.close({ runBeforeUnload: true });
+  expect((await asked).type()).toBe('beforeunload');
+  await (await asked).dismiss();
+  await look(page);
+  await expect(page.locator('#sync')).toHaveText('تعذر الحفظ');
+  await page.unroute(uploads);
+  await look(page);
+  await saved(page);
+  await page.reload();
+  await expect(page.locator('#view')).toContainText('Second');
+});
+
+test('of two who change the same, the second is told what was not saved; all else stays', async ({ page, browser }) => {
+  const other = await browser.newPage();
+  for (const [one, username] of [
+    [page, 'cfo'],
+    [other, 'accountant'],
+  ] as const) {
+    await signIn(one, username, 'customers');
+    await saved(one);
+  }
+  const notice = other.getByRole('dialog', { name: 'تعارض في الحفظ' });
+  const list = other.locator('#view');
+
+  // Without a network, one change after the other.
+  await other.context().setOffline(true);
+  await edit(other, 2, 'Mine');
+  await expect(other.locator('#sync')).toContainText('غير متصل');
+  await edit(other, 3, 'Kept');
+  await edit(page, 2, 'Theirs');
+  await saved(page);
+  await other.locator('#view tbody tr').first().click();
+  await other.context().setOffline(false);
+  await expect(notice).toBeVisible();
+  await button(other, 'حسناً').click();
+  await expect(other.locator('#ov')).toContainText('كشف الحساب');
+  await other.keyboard.press('Escape');
+  await expect(list).toContainText('Theirs');
+  await expect(list).toContainText('Kept');
+  await saved(other);
+
+  // Several steps while an upload is under way.
+  let answer = () => {};
+  const held = new Promise<void>((go) => {
+    answer = go;
+  });
+  await other.route('**/api/companies/*', async (route) => {
+    await held;
+    await route.continue();
+  });
+  await edit(other, 1, 'Sent');
+  await expect(other.locator('#sync')).toHaveClass('sync saving');
+  await other.waitForTimeout(700);
+  await edit(other, 2, 'Lost');
+  await edit(other, 3, 'Lost too');
+  await edit(page, 2, 'Theirs again');
+  await saved(page);
+  answer();
+  await expect(notice.getByRole('listitem')).toHaveText([/C-003/, /C-004/]);
+  await button(other, 'حسناً').click();
+  await expect(list).toContainText('Sent');
+  await expect(list).toContainText('Theirs again');
+  await expect(list).not.toContainText('Lost');
+});
+
+test('who must switch on two-step verification does so before anything else', async ({ page, browser }) => {
+  test.slow();
+  await signIn(page, 'admin', 'dash');
+  await button(page, 'أمان الحساب').click();
+  await page.getByLabel('إلزام كل مستخدمي الشركة').check();
+  await expect(page.locator('#toast')).toContainText('إلزامي');
+
+  const gated = await browser.newPage();
+  await signIn(gated, 'hr.officer', 'dash');
+  const gate = gated.getByRole('dialog', { name: 'فعّل التحقق بخطوتين' });
+  await gated.keyboard.press('Escape');
+  await gate.getByRole('button', { name: 'تفعيل التحقق بخطوتين' }).click();
+  const key = (await gate.locator('code').innerText()).replaceAll(' ', '');
+  await gate.getByLabel('الرمز').fill('000000');
+  await gated.keyboard.press('Enter');
+  await expect(gate.getByRole('alert')).toHaveText('الرمز غير صحيح');
+  await gate.getByLabel('الرمز').fill(codeAt(key, Date.now()));
+  await gated.keyboard.press('Enter');
+  await expect(gate).toHaveCount(0);
+  await expect(gated.locator('#view')).toBeVisible();
+  await button(gated, 'أمان الحساب').click();
+  await expect(gated.locator('#mfabox')).toContainText('ومينفعش يتوقف');
+  // Whoever has made it a duty has it as well.
+  await look(page);
+  await page.locator('#gate').getByRole('button', { name: 'تسجيل الخروج' }).click();
+  await expect(page.getByLabel('كلمة المرور')).toBeVisible();
+});
+
+test('without a network the page opens and says so', async ({ page }) => {
+  await page.goto(server.url);
+  await page.waitForFunction(() => navigator.serviceWorker.controller);
+  await server.kill();
+  await page.goto(`${server.url}/?again#sales`);
+  await expect(page.getByRole('alert')).toHaveText('تعذر الاتصال بالخادم. تحقق من الإنترنت');
+  await server.start();
+  await button(page, 'إعادة المحاولة').click();
+  await expect(page.getByLabel('كلمة المرور')).toBeVisible();
+});
