@@ -115,7 +115,7 @@ CREATE TABLE error (
 `;
 
 /** What brings a database of each version to the next. Steps are only ever added. */
-const STEPS = [SCHEMA];
+const STEPS = [SCHEMA, 'ALTER TABLE file ADD COLUMN account TEXT;'];
 
 export function openDatabase(folder: string): Database {
   const database = new DatabaseSync(join(folder, 'tarqel.db'), { timeout: 5000 });

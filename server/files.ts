@@ -1,3 +1,5 @@
+import { ATT_MAX } from '../src/output/attachments.rules.ts';
+import type { Account } from './accounts.ts';
 import { type Endpoint, type Server, SIGNED_IN } from './endpoint.ts';
 import { notYours } from './refusals.ts';
 import { companyFor, writerIn } from './stores.ts';
@@ -5,10 +7,10 @@ import { rightsOf } from './upload-rules.ts';
 
 /** Attachments. The page makes their ids; a file belongs to one company for good. */
 
-const LARGEST = 15 * 1024 * 1024;
-
 interface FileRow {
   company: string;
+  /** Who uploaded it. */
+  account: string | null;
   name: string;
   type: string;
   bytes: Uint8Array<ArrayBuffer>;
@@ -25,15 +27,22 @@ const plainName = (sent: string | undefined): string => {
 export function install(endpoint: Endpoint, { db }: Server): void {
   const fileOf = (id: string): FileRow | undefined => db.get<FileRow>`SELECT * FROM file WHERE id = ${id}`;
 
-  endpoint('PUT /api/files/:id', { for: SIGNED_IN, most: LARGEST }, async ({ account, id, c }) => {
-    const company = companyFor(db, account, c.req.query('company') ?? '');
-    if (!rightsOf(writerIn(db, account, company.tenant)).worksAtAll) throw notYours();
+  /** What is stored changes only for who has uploaded it and for administrators. */
+  function checkWriter(account: Account, company: string, held: FileRow | undefined): void {
+    const writer = writerIn(db, account, companyFor(db, account, company).tenant);
+    const own = !held || (held.company === company && (held.account === account.id || writer.role?.id === 'admin'));
+    if (!own || !rightsOf(writer).worksAtAll) throw notYours();
+  }
+
+  endpoint('PUT /api/files/:id', { for: SIGNED_IN, most: ATT_MAX }, async ({ account, id, c }) => {
+    const company = c.req.query('company') ?? '';
     const type = c.req.header('Content-Type') ?? '';
     const bytes = new Uint8Array(await c.req.arrayBuffer());
-    const owner = db.get<FileRow>`SELECT company FROM file WHERE id = ${id}`?.company ?? company.id;
-    if (owner !== company.id || !/^\w{4,40}$/.test(id)) throw notYours();
-    db.run`INSERT OR REPLACE INTO file VALUES (${id}, ${company.id}, ${plainName(c.req.header('X-File-Name'))},
-      ${/^[\w.+-]+\/[\w.+-]+$/.test(type) ? type : 'application/octet-stream'}, ${bytes})`;
+    const held = db.get<FileRow>`SELECT company, account FROM file WHERE id = ${id}`;
+    checkWriter(account, company, held);
+    if (!/^\w{4,40}$/.test(id)) throw notYours();
+    db.run`INSERT OR REPLACE INTO file VALUES (${id}, ${company}, ${plainName(c.req.header('X-File-Name'))},
+      ${/^[\w.+-]+\/[\w.+-]+$/.test(type) ? type : 'application/octet-stream'}, ${bytes}, ${held?.account ?? account.id})`;
     return {};
   });
 
@@ -50,10 +59,9 @@ export function install(endpoint: Endpoint, { db }: Server): void {
   });
 
   endpoint('DELETE /api/files/:id', { for: SIGNED_IN }, ({ account, id }) => {
-    const file = db.get<FileRow>`SELECT company FROM file WHERE id = ${id}`;
+    const file = db.get<FileRow>`SELECT company, account FROM file WHERE id = ${id}`;
     if (!file) return {};
-    const { tenant } = companyFor(db, account, file.company);
-    if (!rightsOf(writerIn(db, account, tenant)).worksAtAll) throw notYours();
+    checkWriter(account, file.company, file);
     db.run`DELETE FROM file WHERE id = ${id}`;
     return {};
   });

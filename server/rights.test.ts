@@ -86,6 +86,9 @@ test('an uploaded page is handed out as a file and never runs here', async () =>
   expect(headers.get('Content-Security-Policy')).toBe("default-src 'none'; frame-ancestors 'none'; sandbox");
   const large = await sales.ask('PUT', `/api/files/Afile03?company=${COMPANY}`, new Uint8Array(15 * 2 ** 20 + 1));
   expect(large.status).toBe(413);
+  // What somebody has uploaded stays as it is for others.
+  for (const method of ['PUT', 'DELETE'])
+    expect((await sales.ask(method, `/api/files/Afile01?company=${COMPANY}`, page)).status).toBe(403);
 });
 
 test('a user limited to some companies opens those alone', async () => {

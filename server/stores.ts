@@ -102,12 +102,12 @@ export function storeOf(db: Database, tenant: string): { store: TenantStore; ver
 }
 
 /** What somebody is within a subscriber's companies. The operator works there as an administrator. */
-export function writerIn(db: Database, { id, kind, tenant, profile }: Account, of: string): Writer {
-  if (kind === 'owner') return { id, role: { id: 'admin', perms: [] }, rules: [], support: true };
+export function writerIn(db: Database, { id, username, kind, tenant, profile }: Account, of: string): Writer {
+  if (kind === 'owner') return { id, username, role: { id: 'admin', perms: [] }, rules: [], support: true };
   if (tenant !== of) throw notYours();
   const row = tenantRow(db, of);
   const roles: Role[] = JSON.parse(row.roles);
-  return { id, role: roles.find((role) => role.id === JSON.parse(profile).role), rules: JSON.parse(row.rules) };
+  return { id, username, role: roles.find((role) => role.id === JSON.parse(profile).role), rules: JSON.parse(row.rules) };
 }
 
 export const mayIn = (db: Database, account: Account, tenant: string, right: string): boolean =>

@@ -4,6 +4,7 @@ import { fail, ltr } from '../src/kernel/texts.ts';
 import { COLLECTIONS } from '../src/ledger/collections.ts';
 import { ensureTaxes } from '../src/ledger/company.ts';
 import type { CompanyData, JournalEntry, StockMove } from '../src/ledger/records.ts';
+import type { Attachment } from '../src/output/attachments.rules.ts';
 import { type ApprovalRequest, mayDecide, RTYPES } from '../src/tenancy/requests.rules.ts';
 import { type ApprovalRule, MODS, type Role, roleCan } from '../src/tenancy/roles.rules.ts';
 import { notYours } from './refusals.ts';
@@ -15,6 +16,7 @@ import { notYours } from './refusals.ts';
 
 export interface Writer {
   id: string;
+  username: string;
   /** None when the role is gone. */
   role: Role | undefined;
   rules: readonly ApprovalRule[];
@@ -57,7 +59,7 @@ const completes = (was: unknown, is: unknown): boolean =>
   cjs(was) === cjs(is) || (isPlain(was) && isPlain(is) && Object.keys(was).every((name) => completes(was[name], is[name])));
 
 /** What a role may do, and what it may approve because a rule names it. */
-export function rightsOf({ role, rules }: Writer) {
+export function rightsOf({ role, rules }: Pick<Writer, 'role' | 'rules'>) {
   const can = (right: string): boolean => roleCan(role, right);
   const approves = (module: string): boolean =>
     rules.some((rule) => RTYPES[rule.type]?.module === module && rule.roles.includes(role?.id ?? ''));
@@ -111,7 +113,7 @@ function madeByPage(changes: readonly Change[], before: CompanyData, after: Comp
   const known = new Set(before.audit);
   const done = after.audit.filter((one) => !known.has(one));
   if (done.length && done.every((one) => ['login', 'logout', 'support'].includes(one.act))) return true;
-  const nobody = rightsOf({ id: '', role: undefined, rules: [] });
+  const nobody = rightsOf({ role: undefined, rules: [] });
   return changes.every(({ name, was, is }) =>
     name === 'settings' ? mayChangeSettings(before, after, nobody) : was ? completes(was, is) : name === 'accounts',
   );
@@ -145,7 +147,10 @@ export function checkChange(before: CompanyData, after: CompanyData, writer: Wri
   }
   for (const change of changes) {
     checkPosting(change, rights);
-    if (change.name === 'entries' && !(writer.whole && rights.can('setup.manage'))) checkEntry(change, before, after, rights);
+    if (!(writer.whole && rights.can('setup.manage'))) {
+      if (change.name === 'entries') checkEntry(change, before, after, rights);
+      if (change.name === 'attachments') checkFile(change, after, writer);
+    }
     if (change.name === 'requests') checkDecision(change, before, writer);
   }
   checkOnce(changes, after);
@@ -183,6 +188,15 @@ function checkEntry({ was, is }: Change, before: CompanyData, after: CompanyData
       `الفترة مقفلة حتى ${ltr(lock)}. لا يمكن التسجيل بتاريخ ${ltr(entry.date)}`,
       `The period is locked through ${lock}. Cannot post on ${entry.date}`,
     );
+}
+
+/** The files of a record stay while there is the record, but for who has uploaded them and for administrators. */
+function checkFile({ was, is }: Change, after: CompanyData, { username, role }: Writer): void {
+  const file = was as unknown as Attachment | undefined;
+  if (!file?.ref || is || file.by === username || role?.id === 'admin') return;
+  const has = (list: unknown): boolean => Array.isArray(list) && list.some((one) => one?.id === file.ref);
+  if (Object.values(after).some(has))
+    fail('حذف المرفق متاح لمن رفعه أو لمدير النظام', 'Only the uploader or an administrator can delete this attachment');
 }
 
 function checkDecision({ was, is }: Change, before: CompanyData, { id, role }: Writer): void {

@@ -14,6 +14,7 @@ import { issueSale, saveSale } from '../src/ledger/sales.ts';
 import { postStockDoc } from '../src/ledger/stock.ts';
 import { settleVat } from '../src/ledger/vat.ts';
 import { postVoucher } from '../src/ledger/vouchers.ts';
+import type { Attachment } from '../src/output/attachments.rules.ts';
 import { Page } from './page.ts';
 import { COMPANY, newTenant, TENANT } from './seed.ts';
 import { demo } from './testing.ts';
@@ -160,6 +161,9 @@ describe('what an upload may not do', () => {
     ['accountant', 'a journal posted without the right to', () => postDraft(journalDraft()), noRight],
     ['accountant', 'self-approval by administrators', set((d) => Object.assign(d.settings, { allowAdminSelf: true })), noRight],
     ['cfo', 'the lock date', set((d) => Object.assign(d.settings, { lockDate: '2025-12-31' })), [200]],
+    ['sales', 'the files of an invoice', set((d) => { d.attachments = [{ id: 'A1', k: 'sale', ref: d.sales[0]?.id, by: 'sales' } as Attachment]; }), [200]],
+    ['cfo', 'the files of somebody else', set((d) => { d.attachments = []; }), [422, 'Only the uploader or an administrator can delete this attachment']],
+    ['sales', 'an own file', set((d) => { d.attachments = []; }), [200]],
     ['cfo', 'the lines of a posted entry', set((d) => Object.assign(entryOf(d).lines[0] as object, { dr: 9 })), frozen],
     ['cfo', 'the end of a posted entry', set((d) => d.entries.splice(d.entries.indexOf(entryOf(d)), 1)), frozen],
     ['admin', 'an entry that does not balance', set((d) => { const one = postDraft(journalDraft()); Object.assign(one.lines[0] as object, { dr: 9 }); return d; }), [422, expect.stringMatching(/^Entry JV-\d+ is not balanced$/)]],
