@@ -17,7 +17,7 @@ import {
   runDepreciation,
 } from '../ledger/depreciation.ts';
 import { disposeAsset } from '../ledger/disposal.ts';
-import { accLabel, asset, assetCat, bill, employee, role } from '../ledger/lookups.ts';
+import { accLabel, asset, assetCat, bill, employee, project, role } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
 import type { FixedAsset } from '../ledger/records.ts';
 import { cur, D, fact, M, pill } from '../shell/cells.ts';
@@ -26,7 +26,7 @@ import { chk, fld, inp, put, sel, ticked, v, vn } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
-import { OPT } from '../shell/options.ts';
+import { OPT, withStored } from '../shell/options.ts';
 import { ACT, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { jeLink } from './lines.ts';
@@ -158,7 +158,7 @@ export const assetForm = operation('assetForm', (one?: FixedAsset): void => {
           )}</p>`
     }<div class="fgrid">${fld(L('اسم الأصل (عربي)', 'Asset name (Arabic)'), inp('x_ar', one?.ar), 'span2', required)}${fld(L('اسم الأصل (إنجليزي)', 'Asset name (English)'), inp('x_en', one?.en, { ltr: true }), 'span2')}${fld(
       L('الفئة', 'Category'),
-      sel('x_cat', OPT.cats(), one?.cat ?? first?.id, { ro: !!one, on: 'xcat' }),
+      sel('x_cat', withStored(OPT.cats(), one?.cat, assetCat(one?.cat)), one?.cat ?? first?.id, { ro: !!one, on: 'xcat' }),
       '',
       required,
     )}${fld(L('تاريخ الشراء', 'Acquisition date'), inp('x_date', one?.date ?? todayISO(), { type: 'date', ro: !!one }), '', required)}${fld(
@@ -174,7 +174,7 @@ export const assetForm = operation('assetForm', (one?: FixedAsset): void => {
     )}${fld(L('بداية الإهلاك', 'Depreciation starts'), inp('x_start', one?.depStart, { type: 'month', ro: locked, ph: 'YYYY-MM' }))}${fld(L('الموقع', 'Location'), inp('x_loc', one?.location))}${fld(
       L('الرقم التسلسلي', 'Serial no.'),
       inp('x_serial', one?.serial, { ltr: true }),
-    )}${fld(L('العهدة لدى (موظف)', 'Custodian (employee)'), sel('x_cust', OPT.employees(), one?.custodian, { ph: '—' }))}${fld(L('المشروع', 'Project'), sel('x_proj', OPT.projects(), one?.proj, { ph: '—' }))}${EDITOR_FIELDS(
+    )}${fld(L('العهدة لدى (موظف)', 'Custodian (employee)'), sel('x_cust', withStored(OPT.employees(), one?.custodian, employee(one?.custodian)), one?.custodian, { ph: '—' }))}${fld(L('المشروع', 'Project'), sel('x_proj', withStored(OPT.projects(), one?.proj, project(one?.proj)), one?.proj, { ph: '—' }))}${EDITOR_FIELDS(
       'asset',
       one,
     )}</div>${

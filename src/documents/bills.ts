@@ -5,7 +5,7 @@ import { L, nm } from '../kernel/texts.ts';
 import { approveBill, billBalance, billState, deleteBill, saveBill, voidBill } from '../ledger/bills.ts';
 import { addDays, todayISO } from '../ledger/dates.ts';
 import { docTotals, lineCalc } from '../ledger/lines.ts';
-import { accLabel, bill, contact, item, role, stockDoc } from '../ledger/lookups.ts';
+import { accLabel, bill, contact, item, project, role, stockDoc } from '../ledger/lookups.ts';
 import { fmt, sum } from '../ledger/money.ts';
 import type { Bill, BillLine, StockDoc } from '../ledger/records.ts';
 import { settled } from '../ledger/settled.ts';
@@ -15,7 +15,7 @@ import { fld, inp, type Option, put, sel, v } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
-import { OPT } from '../shell/options.ts';
+import { OPT, withStored } from '../shell/options.ts';
 import { ACT, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { gate, pendingBanner, withdrawBtn } from '../tenancy/approvals.ts';
@@ -116,12 +116,12 @@ export const billEditor = operation('billEditor', (record: Partial<Bill>): void 
     cls: 'wide',
     att: ['bill', record.id ?? null],
     title: record.id ? L('تعديل فاتورة مورد', 'Edit supplier bill') : L('فاتورة مورد جديدة', 'New supplier bill'),
-    body: html`<div class="fgrid">${fld(L('المورد', 'Supplier'), sel('b_ct', OPT.suppliers(), record.ct, { ph: '—', on: 'billct' }), 'span2', true)}${fld(
+    body: html`<div class="fgrid">${fld(L('المورد', 'Supplier'), sel('b_ct', withStored(OPT.suppliers(), record.ct, contact(record.ct)), record.ct, { ph: '—', on: 'billct' }), 'span2', true)}${fld(
       L('رقم فاتورة المورد', 'Supplier invoice no.'),
       inp('b_ref', record.supRef, { ltr: true }),
     )}${fld(L('التاريخ', 'Date'), inp('b_date', record.date, { type: 'date' }), '', true)}${fld(L('تاريخ الاستحقاق', 'Due date'), inp('b_due', record.due, { type: 'date' }))}${fld(
       L('المشروع', 'Project'),
-      sel('b_proj', OPT.projects(), record.proj, { ph: '—' }),
+      sel('b_proj', withStored(OPT.projects(), record.proj, project(record.proj)), record.proj, { ph: '—' }),
     )}${loadField(L('من سند استلام', 'From goods receipt'), 'b_grn', openReceipts(record), record.grn, 'loadgrn')}${EDITOR_FIELDS('bill', record)}</div>${linesBox()}<p class="hint">${L(
       'لتسجيل أصل ثابت: فعّل خانة "أصل ثابت" واختر الفئة، وسيُنشأ الأصل في السجل تلقائياً عند الاعتماد.',
       'To capitalise an asset: tick "Fixed asset" and pick a category. The asset is added to the register when the bill is approved.',
@@ -166,7 +166,10 @@ function saveEdited(andApprove: boolean): void {
   );
   if (!saved) return;
   WRITTEN('bill', saved.id);
-  if (andApprove && !guard(() => approve(saved), L('تم اعتماد الفاتورة وترحيلها', 'Bill approved and posted'))) return;
+  if (andApprove && !guard(() => approve(saved), L('تم اعتماد الفاتورة وترحيلها', 'Bill approved and posted'))) {
+    refresh();
+    return;
+  }
   closeModal();
   refresh();
 }

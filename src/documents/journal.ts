@@ -3,7 +3,7 @@ import { operation } from '../kernel/operation.ts';
 import { DOC, type EditedDocument, S, setDOC } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { todayISO } from '../ledger/dates.ts';
-import { acc, asset, bill, contact, entry, payrollRun, sale, stockDoc, voucher } from '../ledger/lookups.ts';
+import { acc, asset, bill, contact, entry, payrollRun, project, sale, stockDoc, voucher } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
 import { checkDate, deleteDraft, normLines, postDraft, reverseEntry, saveJournalDraft } from '../ledger/posting.ts';
 import type { AccountType, JournalEntry, JournalLine } from '../ledger/records.ts';
@@ -147,7 +147,10 @@ function saveEdited(andPost: boolean): void {
   );
   if (!saved) return;
   WRITTEN('je', saved.id);
-  if (andPost && !guard(() => post(saved), L('تم ترحيل القيد', 'Entry posted'))) return;
+  if (andPost && !guard(() => post(saved), L('تم ترحيل القيد', 'Entry posted'))) {
+    refresh();
+    return;
+  }
   closeModal();
   refresh();
 }
@@ -186,7 +189,7 @@ function entryView(id: string): void {
             html`<i class="dot" style="--k:${TONE[acc(line.acc)?.type ?? 'asset']}"></i><span class="num">${line.acc}</span> · ${nm(acc(line.acc))}${line.note && html`<span class="s">${line.note}</span>`}`,
         },
         { h: L('الطرف', 'Party'), f: (line) => nm(contact(line.ct)) },
-        { h: L('المشروع', 'Project'), f: (line) => line.proj },
+        { h: L('المشروع', 'Project'), f: (line) => project(line.proj)?.code },
         { h: L('مدين', 'Debit'), n: true, f: (line) => !!line.dr && M(line.dr) },
         { h: L('دائن', 'Credit'), n: true, f: (line) => !!line.cr && M(line.cr) },
       ],

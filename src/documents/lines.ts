@@ -205,7 +205,7 @@ function journalTotals(doc: EditedDocument): Html {
   return html`${totalRow(L('إجمالي المدين', 'Total debit'), M(dr))}${totalRow(L('إجمالي الدائن', 'Total credit'), M(cr))}${totalRow(
     L('الفرق', 'Difference'),
     difference
-      ? html`<span class="num neg">${M(Math.abs(difference))}</span>`
+      ? html`<span class="num neg">${M(difference)}</span>`
       : html`<span class="good">✓ ${L('متوازن', 'Balanced')}</span>`,
     true,
   )}`;

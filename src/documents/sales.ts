@@ -5,7 +5,7 @@ import { L, nm } from '../kernel/texts.ts';
 import { itemAccs } from '../ledger/company.ts';
 import { addDays, todayISO } from '../ledger/dates.ts';
 import { docTotals } from '../ledger/lines.ts';
-import { contact, item, sale, stockDoc } from '../ledger/lookups.ts';
+import { contact, item, project, sale, stockDoc } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
 import type { Contact, Sale, SaleLine, StockDoc } from '../ledger/records.ts';
 import { deleteSale, issueSale, newCreditNoteFrom, saleBalance, saleState, saveSale } from '../ledger/sales.ts';
@@ -17,7 +17,7 @@ import { refresh } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { merr } from '../shell/messages.ts';
-import { OPT } from '../shell/options.ts';
+import { OPT, withStored } from '../shell/options.ts';
 import { ACT, act, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { gate, pendingBanner, withdrawBtn } from '../tenancy/approvals.ts';
@@ -148,10 +148,10 @@ export const loadField = (
     html`<div class="join">${sel(id, documents, chosen, { ph: documents.length ? L('— اختياري —', '— optional —') : L('لا يوجد', 'None') })}<button class="btn" type="button" data-a="${action}">${L('تحميل', 'Load')}</button></div>`,
   );
 
-/** The representatives that a later module keeps; none before. */
-const representatives = (): Option[] => {
+/** The representatives that a later module keeps, with the one that a document has; none before. */
+const representatives = (held: string | undefined): Option[] => {
   const list = (S as unknown as { reps?: { id: string; code: string; ar: string; en: string; active?: boolean }[] }).reps ?? [];
-  return list.filter((one) => one.active !== false).map((one) => [one.id, `${one.code} · ${nm(one)}`]);
+  return list.filter((one) => one.active !== false || one.id === held).map((one) => [one.id, `${one.code} · ${nm(one)}`]);
 };
 
 /** Opens the editor on a copy of the record. */
@@ -161,7 +161,8 @@ export const saleEditor = operation('saleEditor', (record: Partial<Sale>): void 
   if (!doc.lines.length) doc.lines = [blankLine('sale')];
   setDOC(doc);
   const note = isNote(record.kind);
-  const reps = representatives();
+  const rep = record.rep ?? contact(record.ct)?.rep;
+  const reps = representatives(rep);
   openModal({
     cls: 'wide',
     att: ['sale', record.id ?? null],
@@ -170,15 +171,15 @@ export const saleEditor = operation('saleEditor', (record: Partial<Sale>): void 
       : record.id
         ? L('تعديل فاتورة مبيعات', 'Edit sales invoice')
         : L('فاتورة مبيعات جديدة', 'New sales invoice'),
-    body: html`<div class="fgrid">${fld(L('العميل', 'Customer'), sel('s_ct', OPT.customers(), record.ct, { ph: '—', ro: note, on: 'salect' }), 'span2', true)}${fld(
+    body: html`<div class="fgrid">${fld(L('العميل', 'Customer'), sel('s_ct', withStored(OPT.customers(), record.ct, contact(record.ct)), record.ct, { ph: '—', ro: note, on: 'salect' }), 'span2', true)}${fld(
       L('التاريخ', 'Date'),
       inp('s_date', record.date, { type: 'date', on: 'saledate' }),
       '',
       true,
-    )}${!note && fld(L('تاريخ الاستحقاق', 'Due date'), inp('s_due', record.due, { type: 'date' }))}${fld(L('المشروع', 'Project'), sel('s_proj', OPT.projects(), record.proj, { ph: '—' }))}${
+    )}${!note && fld(L('تاريخ الاستحقاق', 'Due date'), inp('s_due', record.due, { type: 'date' }))}${fld(L('المشروع', 'Project'), sel('s_proj', withStored(OPT.projects(), record.proj, project(record.proj)), record.proj, { ph: '—' }))}${
       !note &&
       reps.length > 0 &&
-      fld(L('مندوب المبيعات', 'Sales rep'), sel('s_rep', reps, record.rep ?? contact(record.ct)?.rep, { ph: '—' }))
+      fld(L('مندوب المبيعات', 'Sales rep'), sel('s_rep', reps, rep, { ph: '—' }))
     }${!note && loadField(L('من سند تسليم', 'From delivery note'), 's_dn', openDeliveries(record.ct), record.dn, 'loaddn')}${fld(
       L('مرجع العميل / أمر الشراء', 'Customer ref / PO'),
       inp('s_ref', record.ref, { ltr: true }),
@@ -228,7 +229,10 @@ function saveEdited(andIssue: boolean): void {
   const saved = guard(store, andIssue ? undefined : L('تم حفظ المسودة', 'Draft saved'));
   if (!saved || !written) return;
   WRITTEN('sale', written.id);
-  if (andIssue && !guard(() => issue(saved), L('تم إصدار المستند وترحيل القيد', 'Document issued and posted'))) return;
+  if (andIssue && !guard(() => issue(saved), L('تم إصدار المستند وترحيل القيد', 'Document issued and posted'))) {
+    refresh();
+    return;
+  }
   closeModal();
   refresh();
   if (andIssue) act('saleview', { id: saved.id });

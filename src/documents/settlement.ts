@@ -167,9 +167,7 @@ export function fxRevalRows(date: string, rates: Record<string, number>): Revalu
 /** What a row does to the profit. */
 const effect = (row: Revalued): number => (row.sale ? row.diff : -row.diff);
 
-function fxRevalBody(): Html {
-  const { date, rates } = UI.fxr ?? { date: '', rates: {} };
-  const rows = fxRevalRows(date, rates);
+function fxRevalBody(date: string, rates: Record<string, number>, rows: Revalued[]): Html {
   const net = sum(rows, effect);
   return html`<div class="fgrid">${fld(L('في تاريخ', 'As of'), inp('fr_date', date, { type: 'date', on: 'frdate' }))}${fxList().map(
     (one) =>
@@ -208,15 +206,21 @@ function openRevaluation(): void {
   openModal({
     cls: 'wide',
     title: L('إعادة تقييم الأرصدة بالعملات الأجنبية', 'Revalue foreign-currency balances'),
-    body: html`<div id="fxr">${fxRevalBody()}</div>`,
+    body: html`<div id="fxr"></div>`,
     foot: html`<button class="btn primary" data-a="fxrevalgo">${L('ترحيل قيد إعادة التقييم', 'Post revaluation')}</button><button class="btn" data-a="close">${L('إغلاق', 'Close')}</button>`,
   });
+  redrawRevaluation();
 }
 
-const redrawRevaluation = (): void => {
+function redrawRevaluation(): void {
   const place = document.getElementById('fxr');
-  if (place) morph(place, fxRevalBody());
-};
+  if (!place || !UI.fxr) return;
+  const { date, rates } = UI.fxr;
+  const rows = fxRevalRows(date, rates);
+  morph(place, fxRevalBody(date, rates, rows));
+  const post = document.querySelector<HTMLElement>('[data-a="fxrevalgo"]');
+  if (post) post.hidden = !rows.length;
+}
 
 function postRevaluation(): void {
   finish(

@@ -25,7 +25,8 @@ const quarterFrom = (first: string): Quarter => ({ id: `${first}-01`, to: monthE
 /** The calendar quarters of the books, the one in progress first. */
 export function quarters(): Quarter[] {
   const today = todayISO();
-  const earliest = S.entries.reduce((first, one) => (one.date < first ? one.date : first), today);
+  // A draft may have no date yet, or half of one.
+  const earliest = S.entries.reduce((first, one) => (one.date >= '1900' && one.date < first ? one.date : first), today);
   const list: Quarter[] = [];
   for (
     let month = ymAdd(ymOf(earliest), -((Number(earliest.slice(5, 7)) - 1) % 3));

@@ -5,7 +5,7 @@ import { fail, L, nm } from '../kernel/texts.ts';
 import { billBalance } from '../ledger/bills.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { docTotals } from '../ledger/lines.ts';
-import { acc, accLabel, bill, contact, entry, role, sale, voucher } from '../ledger/lookups.ts';
+import { acc, accLabel, bill, contact, entry, project, role, sale, voucher } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
 import type { Bill, Sale, Voucher, VoucherLine } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
@@ -18,7 +18,7 @@ import { area, figure, fld, inp, put, sel, v, vn } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
-import { OPT } from '../shell/options.ts';
+import { OPT, withStored } from '../shell/options.ts';
 import { ACT, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { match, searchBox, tbl } from '../shell/tables.ts';
 import { gate, ruleFor } from '../tenancy/approvals.ts';
@@ -263,7 +263,7 @@ export function voucherEditor(seed: Partial<EditedDocument>): void {
       party
         ? fld(
             receipt ? L('العميل', 'Customer') : L('المورد', 'Supplier'),
-            sel('v_ct', receipt ? OPT.customers() : OPT.suppliers(), doc.ct, { ph: '—', on: 'vct' }),
+            sel('v_ct', withStored(receipt ? OPT.customers() : OPT.suppliers(), doc.ct, contact(doc.ct)), doc.ct, { ph: '—', on: 'vct' }),
             'span2',
             true,
           )
@@ -272,9 +272,9 @@ export function voucherEditor(seed: Partial<EditedDocument>): void {
             inp('v_payee', doc.payee, { ph: L('اسم الشخص أو الجهة (اختياري)', 'Person or organisation (optional)') }),
             'span2',
           )
-    }${fld(L('التاريخ', 'Date'), inp('v_date', doc.date, { type: 'date' }), '', true)}${fld(receipt ? L('إيداع في', 'Deposit to') : L('الدفع من', 'Pay from'), sel('v_method', OPT.cash(), doc.method), '', true)}${
+    }${fld(L('التاريخ', 'Date'), inp('v_date', doc.date, { type: 'date' }), '', true)}${fld(receipt ? L('إيداع في', 'Deposit to') : L('الدفع من', 'Pay from'), sel('v_method', withStored(OPT.cash(), doc.method, acc(doc.method)), doc.method), '', true)}${
       party && fld(L('المبلغ', 'Amount'), inp('v_amt', doc.amount || '', { type: 'number', on: 'vamt' }), '', true)
-    }${!receipt && fld(L('رسوم بنكية', 'Bank fee'), inp('v_fee', doc.fee || '', { type: 'number' }))}${party && fld(L('المشروع', 'Project'), sel('v_proj', OPT.projects(), doc.proj, { ph: '—' }))}${fld(
+    }${!receipt && fld(L('رسوم بنكية', 'Bank fee'), inp('v_fee', doc.fee || '', { type: 'number' }))}${party && fld(L('المشروع', 'Project'), sel('v_proj', withStored(OPT.projects(), doc.proj, project(doc.proj)), doc.proj, { ph: '—' }))}${fld(
       L('رقم الشيك / المرجع', 'Cheque / reference'),
       inp('v_ref', doc.ref, { ltr: true }),
     )}${fld(L('البيان', 'Memo'), area('v_memo', doc.memo), 'full')}${EDITOR_FIELDS('voucher', doc)}</div>${party ? html`<div id="valloc">${allocHTML()}</div>` : html`<div id="vlines">${vLinesHTML()}</div>`}`,
@@ -404,7 +404,7 @@ function voucherView(id: string): void {
           { h: '#', f: (_line, i) => i + 1 },
           { h: L('الحساب', 'Account'), f: (line) => accLabel(line.acc) },
           { h: L('البيان', 'Note'), f: (line) => line.memo },
-          { h: L('المشروع', 'Project'), f: (line) => line.proj },
+          { h: L('المشروع', 'Project'), f: (line) => project(line.proj)?.code },
           { h: L('المبلغ', 'Amount'), n: true, f: (line) => M(line.amt) },
         ],
         one.lines ?? [],

@@ -110,6 +110,7 @@ export const payLines = (ym: string): PayLine[] =>
   S.employees.filter((e) => empActiveIn(e, ym)).map((e) => calcPayLine(e, null, ym));
 
 export const preparePayroll = operation('preparePayroll', (ym: string): PayrollRun => {
+  if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(ym)) fail('اختر الشهر', 'Choose the month');
   if (S.payrolls.some((one) => one.period === ym && one.status !== 'cancelled'))
     fail('يوجد مسير لهذا الشهر', 'A payroll already exists for this month');
   const lines = payLines(ym);

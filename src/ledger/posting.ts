@@ -14,9 +14,9 @@ import type { EntrySource, JournalEntry, JournalLine, LineInput } from './record
 /** The smallest difference that counts as one, in money. */
 export const CENT = 0.005;
 
-/** Refuses a date that is none or that lies in the locked period. */
+/** Refuses a date that is none, such as one whose year is half typed, or that lies in the locked period. */
 export function checkDate(date: string): void {
-  if (!/^\d{4}-\d{2}-\d{2}$/.test(date)) fail('التاريخ غير صالح', 'Invalid date');
+  if (!/^(19|[2-9]\d)\d{2}-\d{2}-\d{2}$/.test(date)) fail('التاريخ غير صالح', 'Invalid date');
   const lock = S.settings.lockDate;
   if (lock && date <= lock)
     fail(

@@ -4,7 +4,7 @@ import { type Html, html } from '../kernel/html.ts';
 import { type Operation, operation } from '../kernel/operation.ts';
 import { slot } from '../kernel/slot.ts';
 import { type CompanyData, S } from '../kernel/state.ts';
-import { fail, L, type Named, nm } from '../kernel/texts.ts';
+import { fail, L, type Named } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { acc } from '../ledger/lookups.ts';
 import { pill } from './cells.ts';
@@ -12,6 +12,7 @@ import { askPlace, askWith, openModal } from './dialog.ts';
 import { area, type FieldOptions as ControlOptions, chk, fld, inp, type Option, sel, ticked, v, vn } from './fields.ts';
 import { finish } from './guard.ts';
 import { ico } from './icons.ts';
+import { withStored } from './options.ts';
 import { ACT, type Field } from './registries.ts';
 
 /**
@@ -145,13 +146,10 @@ const recordsOf = (kind: MasterDescriptor<MasterRecord>): MasterRecord[] => S[ki
 
 const gone = (): never => fail('السجل لم يعد موجوداً', 'This record no longer exists');
 
-/** The choices of a list. What an existing record holds stays among them, also when new records may no longer choose it. */
+/** The choices of a list; what an existing record holds stays among them. */
 function choicesOf(f: FieldDescriptor, record: Shown, stored: string): readonly Option[] {
   const offered = f.opts?.() ?? [];
-  if (!record.id || !stored || offered.some(([value]) => String(value) === stored)) return offered;
-  const one = f.one?.(stored);
-  const off = one?.active === false ? L(' (موقوف)', ' (Inactive)') : '';
-  return [...offered, [stored, one ? `${one.code ?? stored} · ${nm(one)}${off}` : stored]];
+  return record.id ? withStored(offered, stored, f.one?.(stored)) : offered;
 }
 
 function fieldHTML(f: FieldDescriptor, record: Shown, id: string): Html {

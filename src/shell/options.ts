@@ -1,5 +1,5 @@
 import { S } from '../kernel/state.ts';
-import { type Named, nm } from '../kernel/texts.ts';
+import { L, type Named, nm } from '../kernel/texts.ts';
 import { tax } from '../ledger/company.ts';
 import { cashAccounts, postableAccounts } from '../ledger/lookups.ts';
 import type { Account } from '../ledger/records.ts';
@@ -14,6 +14,17 @@ interface Coded extends Named {
 /** Records as choices: those in use, by code and name. */
 export const choices = (records: readonly Coded[]): Option[] =>
   records.filter((one) => one.active !== false).map((one) => [one.id, `${one.code ?? ''} · ${nm(one)}`]);
+
+/** The choices with what a record already holds, which new records may no longer choose. */
+export function withStored(
+  offered: readonly Option[],
+  stored: string | undefined,
+  one: (Named & { code?: string; active?: boolean }) | undefined,
+): readonly Option[] {
+  if (!stored || offered.some(([value]) => String(value) === stored)) return offered;
+  const off = one?.active === false ? L(' (موقوف)', ' (Inactive)') : '';
+  return [...offered, [stored, one ? `${one.code ?? stored} · ${nm(one)}${off}` : stored]];
+}
 
 const accountChoices = (accounts: readonly Account[]): Option[] => accounts.map((one) => [one.code, `${one.code} · ${nm(one)}`]);
 
