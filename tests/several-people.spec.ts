@@ -55,14 +55,14 @@ async function shown(page: Page): Promise<string> {
 test('three people, a broken network and a killed server end with the same sound books', async ({ browser }) => {
   test.setTimeout(120_000);
   const server = await ownServer();
-  const people: { context: BrowserContext; page: Page; told: string[] }[] = [];
+  const people: { context: BrowserContext; page: Page }[] = [];
   try {
     for (const username of ['admin', 'cfo', 'accountant']) {
       const context = await browser.newContext();
       const page = await context.newPage();
       page.on('pageerror', (error) => console.log(username, error));
       await signIn(page, server.url, username);
-      people.push({ context, page, told: [] });
+      people.push({ context, page });
     }
     const made: string[] = [];
     const round = (n: number) =>
@@ -74,26 +74,30 @@ test('three people, a broken network and a killed server end with the same sound
           made.push(`invoice ${text}`, `receipt ${text}`);
         }),
       );
+    const [first, second, third] = people as [(typeof people)[0], (typeof people)[0], (typeof people)[0]];
     await round(1);
-    await people[2]?.context.setOffline(true);
+    // One is cut off; of another the server takes what is sent, but the answers get lost.
+    await third.context.setOffline(true);
+    await second.page.route('**/api/companies/*', async (route) => {
+      await route.fetch().catch(() => {});
+      await route.abort();
+    });
     await round(2);
     await server.kill();
     await round(3);
     await server.start();
     await round(4);
-    await people[2]?.context.setOffline(false);
+    await third.context.setOffline(false);
+    await second.page.unroute('**/api/companies/*');
     await round(5);
     for (const { page } of people) await expect(page.locator('.sync')).toHaveClass('sync ok', { timeout: 20_000 });
+    // What a page does by itself every few seconds brings the others' last documents.
     for (const { page } of people) await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
-    const views = [];
-    for (const { page } of people) {
-      await page.waitForTimeout(1000);
-      views.push(await shown(page));
-    }
-    expect(views[1]).toBe(views[0]);
-    expect(views[2]).toBe(views[0]);
-    const answer = await people[0]?.context.request.get(`${server.url}/api/companies/Cdemo01`);
-    const { data } = (await answer?.json()) as { data: CompanyData };
+    const entries = await shown(first.page);
+    expect(entries.match(/Sales invoice/g)).toHaveLength(made.length / 2);
+    for (const { page } of [second, third]) await expect.poll(() => shown(page)).toBe(entries);
+    const answer = await first.context.request.get(`${server.url}/api/companies/Cdemo01`);
+    const { data } = (await answer.json()) as { data: CompanyData };
     expect([checkBooks(data), dupNumbers(data)]).toEqual([[], null]);
     const texts = [...data.sales.flatMap((one) => one.lines.map((line) => line.desc)), ...data.vouchers.map((one) => one.memo)];
     expect(made.filter((text) => texts.filter((one) => one === text).length !== 1)).toEqual([]);
