@@ -132,6 +132,33 @@ test('a bill that is not saved leaves no file, whenever it arrives', async ({ pa
   await expect(page.getByRole('row', { name: 'شركة نسمة' }).getByTitle('مرفقات')).toHaveText('1');
 });
 
+test('a dropped photo is made smaller; a file that is too large stays out and is named', async ({ page }) => {
+  await openBooks(page, 'bills', { change: books });
+  await button(page, 'New bill').click();
+  await page.evaluate(async () => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 3000, height: 1800 });
+    const pen = canvas.getContext('2d') as CanvasRenderingContext2D;
+    const pixels = pen.createImageData(3000, 1800);
+    for (let i = 0; i < pixels.data.length; i++) pixels.data[i] = i % 4 === 3 ? 255 : Math.random() * 255;
+    pen.putImageData(pixels, 0, 0);
+    const photo = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/jpeg', 0.9));
+    const most = 15 * 1024 * 1024;
+    const dropped = new DataTransfer();
+    dropped.items.add(new File([photo as Blob], 'photo.jpg', { type: 'image/jpeg' }));
+    dropped.items.add(new File([new Uint8Array(most + 1)], 'large.zip'));
+    dropped.items.add(new File([new Uint8Array(most)], 'fits.zip'));
+    document
+      .getElementById('attp')
+      ?.dispatchEvent(new DragEvent('drop', { dataTransfer: dropped, bubbles: true, cancelable: true }));
+  });
+  await expect(panel(page).getByRole('listitem')).toHaveText([/photo\.jpg/, /fits\.zip15\.0 MB/]);
+  await expect(page.getByText('File is larger than 15 MB: large.zip')).toBeVisible();
+  await file(page, 'photo.jpg').click();
+  const shown = page.locator('#attlb img');
+  await expect(shown).toHaveAttribute('src', /^data:image\/jpeg/);
+  expect(await shown.evaluate((image: HTMLImageElement) => [image.naturalWidth, image.naturalHeight])).toEqual([2200, 1320]);
+});
+
 test('nothing that was uploaded runs as a page of this site', async ({ page }) => {
   const script = '<script>(window.opener ?? parent).document.title = "ran"; document.title = "ran"</script>';
   await openBooks(page, 'bills', { lang: 'ar', change: books });

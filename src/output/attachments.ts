@@ -11,6 +11,7 @@ import { saved } from '../shell/guard.ts';
 import { toast } from '../shell/messages.ts';
 import { approveRequest, request } from '../tenancy/approvals.ts';
 import { RTYPES } from '../tenancy/requests.rules.ts';
+import { roleOf } from '../tenancy/rights.ts';
 import { attDelFile, attPut, attShrink, attThumb } from './attachment-files.ts';
 import { ATT_MAX, type Attachment } from './attachments.rules.ts';
 
@@ -107,8 +108,11 @@ export const classLabel = (of: FileClass): string =>
 export const attSize = (bytes: number): string =>
   bytes < 1024 ? `${bytes} B` : bytes < 1024 * 1024 ? `${Math.round(bytes / 1024)} KB` : `${(bytes / 1024 / 1024).toFixed(1)} MB`;
 
-/** Makes all attachments read-only while it answers true. */
-export const READONLY_ATT = operation('READONLY_ATT', (): boolean => false);
+/** Makes all attachments read-only while it answers true: for somebody who may only look, always. */
+export const READONLY_ATT = operation(
+  'READONLY_ATT',
+  (): boolean => CURU?.role !== 'admin' && !!roleOf()?.perms.every((right) => right.endsWith('.view')),
+);
 
 export const attCanDelete = operation(
   'attCanDelete',
