@@ -169,7 +169,7 @@ export const LH: Record<string, LineColumn> = {
     h: ['المتاح', 'Available'],
     n: true,
     w: '12%',
-    cell: (line, at) => (line.item ? Q(itemQty(line.item, at.doc.wh)) : html`<span class="muted">—</span>`),
+    cell: (line, at) => (line.item ? Q(itemQty(line.item, at.doc.wh)) : html`<span class="num muted">—</span>`),
   },
   asset: {
     h: ['أصل ثابت', 'Fixed asset'],

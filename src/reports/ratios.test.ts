@@ -89,6 +89,15 @@ test('what cannot be told has no value', () => {
   expect(without({ c: { ...side, eq: -5 }, avg: () => -5 }).slice(0, 3)).toEqual([undefined, undefined, undefined]);
   expect(without({ cogs: 0 }).slice(3)).toEqual([9, undefined, -52]);
   expect(without({ opRev: 0 }).slice(3)).toEqual([undefined, 18, undefined]);
+  // Tax that the authority owes may outweigh the short-term debts.
+  const refund = { ...healthy, c: { ...side, cl: -5 } };
+  expect(['cur', 'quick', 'cash', 'ocfr', 'wc'].map((id) => RV[id]?.(refund))).toEqual([
+    undefined,
+    undefined,
+    undefined,
+    undefined,
+    65,
+  ]);
 });
 
 test('findings: the gravest first, then what is only worse than before', () => {

@@ -35,7 +35,7 @@ export interface RatioGroup {
 }
 
 const per = (part: number, whole: number): number | undefined => (whole === 0 ? undefined : part / whole);
-/** Against something that must be there: a share of negative equity says nothing. */
+/** Against something that must be there: a share of negative equity, or of short-term debts below zero, says nothing. */
 const perOwn = (part: number, whole: number): number | undefined => (whole > 0 ? part / whole : undefined);
 
 export const RATIO_DEFS: readonly RatioGroup[] = [
@@ -51,7 +51,7 @@ export const RATIO_DEFS: readonly RatioGroup[] = [
         howAr: 'الأصول المتداولة ÷ الالتزامات المتداولة',
         howEn: 'Current assets ÷ current liabilities',
         unit: 'x',
-        value: ({ c }) => per(c.ca, c.cl),
+        value: ({ c }) => perOwn(c.ca, c.cl),
         th: [1.5, 1],
       },
       {
@@ -61,7 +61,7 @@ export const RATIO_DEFS: readonly RatioGroup[] = [
         howAr: '(المتداولة − المخزون − المدفوع مقدماً) ÷ الالتزامات المتداولة',
         howEn: '(Current assets − inventory − prepaid) ÷ current liabilities',
         unit: 'x',
-        value: ({ c }) => per(c.ca - c.inv - c.prep, c.cl),
+        value: ({ c }) => perOwn(c.ca - c.inv - c.prep, c.cl),
         th: [1, 0.7],
       },
       {
@@ -71,7 +71,7 @@ export const RATIO_DEFS: readonly RatioGroup[] = [
         howAr: 'النقدية ÷ الالتزامات المتداولة',
         howEn: 'Cash ÷ current liabilities',
         unit: 'x',
-        value: ({ c }) => per(c.cash, c.cl),
+        value: ({ c }) => perOwn(c.cash, c.cl),
         th: [0.5, 0.2],
       },
       {
@@ -81,7 +81,7 @@ export const RATIO_DEFS: readonly RatioGroup[] = [
         howAr: 'التدفق النقدي التشغيلي (سنوي) ÷ الالتزامات المتداولة',
         howEn: 'Operating cash flow (annualised) ÷ current liabilities',
         unit: 'x',
-        value: ({ c, ocf, ann }) => per(ocf * ann, c.cl),
+        value: ({ c, ocf, ann }) => perOwn(ocf * ann, c.cl),
         th: [1, 0.5],
       },
       {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { demoCompany } from '../assistant/demo-company.rules.ts';
 import { seeded } from '../kernel/chance.ts';
-import { S } from '../kernel/state.ts';
+import { S, setS } from '../kernel/state.ts';
 import { TErr } from '../kernel/texts.ts';
 import { balMap, invGL, profitFor, signed, typeTotal } from '../ledger/balances.ts';
 import { addDays, fyStartFor } from '../ledger/dates.ts';
@@ -112,4 +113,19 @@ test.each([
   const control = (code: string): number => signed(code, balMap().get(code));
   expect(agingSum(aging('ar', end), 'total') - loose('rcpt')).toBeCloseTo(control('1103'), 3);
   expect(agingSum(aging('ap', end), 'total') - loose('pay')).toBeCloseTo(control('2101'), 3);
+});
+
+test.each([
+  ['2026-01-01', '2026-03-31'],
+  ['2026-04-01', '2026-06-30'],
+  ['2026-07-01', '2026-09-30'],
+  ['2026-01-01', '2026-10-31'],
+])('the statements of the demonstration company tie from %s to %s, its documents to the control accounts', (from, to) => {
+  setS(demoCompany());
+  const map = balMap({ to });
+  expect(differences(from, to)).toEqual({});
+  expect([agingSum(aging('ar', to), 'total'), agingSum(aging('ap', to), 'total')]).toEqual([
+    signed('1103', map.get('1103')),
+    signed('2101', map.get('2101')),
+  ]);
 });
