@@ -1,3 +1,4 @@
+import { install as demo } from '../assistant/demo.ts';
 import { install as accountsAtServer } from '../cloud/accounts.ts';
 import { install as start } from '../cloud/boot.ts';
 import { install as connection } from '../cloud/connection.ts';
@@ -24,9 +25,12 @@ import { install as attachmentPanel } from '../output/attachment-panel.ts';
 import { install as attachmentRegister } from '../output/attachment-register.ts';
 import { install as attachmentViewer } from '../output/attachment-viewer.ts';
 import { install as attachments } from '../output/attachments.ts';
+import { install as branding } from '../output/branding-settings.ts';
 import { install as documentForms } from '../output/document-forms.ts';
 import { install as print } from '../output/print.ts';
 import { install as qr } from '../output/qr.ts';
+import { install as reportForm } from '../output/report-form.ts';
+import { install as statementsPack } from '../output/statements-pack.ts';
 import { install as operatorConsole } from '../platform/console.ts';
 import { install as subscriberCard } from '../platform/subscriber-card.ts';
 import { install as subscriberForm } from '../platform/subscriber-form.ts';
@@ -131,14 +135,18 @@ export const MODULES: readonly (() => void)[] = [
   dashboard,
   qr,
   documentForms,
+  reportForm,
   print,
+  branding,
   attachments,
   attachmentPanel,
   attachmentViewer,
   attachmentRegister,
+  statementsPack,
   operatorConsole,
   subscriberForm,
   subscriberCard,
+  demo,
 ];
 
 /** On top of them, where there is a server. */
