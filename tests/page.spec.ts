@@ -6,7 +6,11 @@ for (const [lang, dir] of [
 ]) {
   test(`the page opens in "${lang}" without an error and without asking another server`, async ({ page, baseURL }) => {
     const complaints: string[] = [];
-    page.on('console', (message) => ['error', 'warning'].includes(message.type()) && complaints.push(message.text()));
+    page.on('console', (message) => {
+      // That nobody is signed in the server says in this way.
+      const expected = message.location().url.endsWith('/api/bootstrap');
+      if (['error', 'warning'].includes(message.type()) && !expected) complaints.push(message.text());
+    });
     page.on('pageerror', (error) => complaints.push(error.message));
     page.on('requestfailed', (request) => complaints.push(`failed: ${request.url()}`));
     page.on('request', (request) => {
