@@ -18,7 +18,7 @@ test('with the country change currency, decimals, taxes and insurance', async ({
   await expect(page.locator('tr[data-id="1101"] .n')).toHaveText('0.000');
 });
 
-test('a backup comes back with the books it held; a new company gives nobody back a right', async ({ page }) => {
+test("a backup comes back with the books it held; a new company and the demo change nobody's rights", async ({ page }) => {
   const restore = async (file: string) => {
     await page.getByLabel('Backup file').setInputFiles(file);
     await page.getByRole('button', { name: 'Restore' }).click();
@@ -52,4 +52,11 @@ test('a backup comes back with the books it held; a new company gives nobody bac
   await restore(file);
   await expect(page.getByRole('status')).toHaveText('Restored into the current company');
   expect((await stored('tarqel.company.C1')).contacts).toHaveLength(1);
+
+  await page.getByRole('button', { name: 'Reload demo data' }).click();
+  await page.getByRole('button', { name: 'Yes, continue' }).click();
+  await expect(page.getByRole('status')).toHaveText('Demo data loaded');
+  await page.goto('/local.html#sales');
+  await expect(page.getByRole('cell', { name: 'INV-00021' })).toBeVisible();
+  expect((await stored('tarqel.tenant.T1')).users).toHaveLength(7);
 });

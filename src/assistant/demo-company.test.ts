@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { S, setS } from '../kernel/state.ts';
+import { fail } from '../kernel/texts.ts';
 import { balMap, invGL, profitFor, signed } from '../ledger/balances.ts';
 import { checkBooks } from '../ledger/check-books.ts';
 import { role } from '../ledger/lookups.ts';
@@ -7,6 +8,7 @@ import { sum } from '../ledger/money.ts';
 import { postEntry } from '../ledger/posting.ts';
 import { stockMap } from '../ledger/stock.ts';
 import { openCompany, refusal } from '../ledger/testing.ts';
+import { settleVat } from '../ledger/vat.ts';
 import { demoCompany } from './demo-company.rules.ts';
 import { demoYear } from './demo-year.rules.ts';
 
@@ -108,7 +110,7 @@ test('September is closed, October is open', () => {
   ]);
 });
 
-test('the books that are open stay as they are, and a second company is the same but for its ids', () => {
+test('a second company is the same but for its ids; the books that are open stay as they are, also after a refusal', () => {
   setS(open);
   const before = JSON.stringify(open);
   const figures = (d: typeof company) => [
@@ -116,9 +118,10 @@ test('the books that are open stay as they are, and a second company is the same
     d.seq,
     d.budgets,
   ];
-  // A test before has posted into the first one.
-  const [one, other] = [demoCompany(), demoCompany()];
-  expect(figures(other)).toEqual(figures(one));
+  expect(figures(demoCompany())).toEqual(figures(demoCompany()));
+  settleVat.wrap('test', () => () => fail('مرفوض', 'Refused'));
+  expect(refusal(demoCompany)).toBe('Refused');
+  settleVat.wrap('test', (earlier) => earlier);
   expect(S).toBe(open);
   expect(JSON.stringify(S)).toBe(before);
 });

@@ -115,15 +115,16 @@ async function restore(): Promise<void> {
     toast(L('الملف غير صالح أو ليس نسخة من ترقل', 'Not a valid Tarqel backup file'), true);
     return;
   }
-  guard(
+  const done = guard(
     () => {
       attach(d);
       booksReplaced();
       audit('restore', 'backup', file.name);
+      return true;
     },
     L('تمت الاستعادة إلى الشركة الحالية', 'Restored into the current company'),
   );
-  refresh();
+  if (done) refresh();
 }
 
 /** Replaces the company by an empty one or the demonstration; who may work in it stays as it is. */
@@ -150,7 +151,8 @@ function reset(kind: string): void {
       ? L('تم تحميل البيانات التجريبية', 'Demo data loaded')
       : L('تم إنشاء شركة جديدة. ابدأ ببيانات الشركة', 'New company created. Start with company details'),
   );
-  if (done && !demo) UI.set = 'company';
+  if (!done) return;
+  if (!demo) UI.set = 'company';
   refresh();
 }
 
