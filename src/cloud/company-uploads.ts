@@ -113,16 +113,16 @@ async function refused(key: string, { patch }: Upload, error: CallError): Promis
 }
 
 /** Takes in a newer document, made by others, unless the page has changes of its own: those go up and are merged there. */
-export const takeNews = (key: string, answer: Blob): Promise<void> =>
+export const takeNews = (key: string, answer: Blob, asked: number | undefined): Promise<void> =>
   inTurn(async () => {
     const { me } = CLOUD;
     const { page, sent, theirs } = copyNames(key);
-    if (unsaved(key)) return;
+    // An upload may have brought a newer one since it was asked for.
+    if (unsaved(key) || CLOUD.ver.get(key) !== asked) return;
     write(key);
     void copies('name', page, sent);
     const { version } = await copies('reply', theirs, answer);
-    // An upload may have brought a newer one since.
-    if (me !== CLOUD.me || version <= (CLOUD.ver.get(key) ?? 0)) return;
+    if (me !== CLOUD.me) return;
     const lost = await take(key, sent);
     CLOUD.ver.set(key, version);
     if (lost) tellRefusal([lost]);

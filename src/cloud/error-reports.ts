@@ -9,7 +9,7 @@ const told = new Set<string>();
 /** A reset link is as good as a password. */
 const withoutToken = (text: string): string => text.replace(/#reset=.*/g, '#reset=');
 
-export function report(message: unknown, stack = ''): void {
+function report(message: unknown, stack = ''): void {
   const msg = String(message ?? '');
   const key = msg.slice(0, 120);
   if (!msg || told.size >= MOST || told.has(key)) return;

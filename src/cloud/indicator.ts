@@ -23,7 +23,10 @@ export function syncChip(): void {
   if (!drawn) document.body.append(chip);
   // Set again, the same class would start the fading anew.
   if (chip.className !== classes) chip.className = classes;
-  if (chip.textContent !== text) setHtml(chip, html`${text}`);
+  if (chip.textContent === text) return;
+  // Read aloud is only what needs attention.
+  chip.ariaLive = state === 'off' || state === 'err' ? 'polite' : 'off';
+  setHtml(chip, html`${text}`);
 }
 
 export const install = (): void => DRAWN.add('cloud', () => syncChip());

@@ -153,7 +153,6 @@ export function startInstallable(): void {
   addEventListener('beforeinstallprompt', (event) => {
     event.preventDefault();
     PWA.prompt = event as InstallOffer;
-    pwaRefresh();
   });
   addEventListener('appinstalled', () => {
     Object.assign(PWA, { installed: true, prompt: null });

@@ -59,7 +59,9 @@ async function pollCompany(id: string): Promise<void> {
     CLOUD.stale = true;
     return;
   }
-  await takeNews(CKEY(id), (await api('GET', `/api/companies/${id}`, undefined, { blob: true })) as Blob);
+  const key = CKEY(id);
+  const asked = CLOUD.ver.get(key);
+  await takeNews(key, (await api('GET', `/api/companies/${id}`, undefined, { blob: true })) as Blob, asked);
 }
 
 /** One look at what others have done. Never fails. */

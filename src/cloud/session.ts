@@ -109,6 +109,7 @@ function askAgain(): void {
     )}</p><div class="fgrid">${fld(L('اسم المستخدم', 'Username'), inp('sl_user', username, { ltr: true, auto: 'username', enter: 'slgo' }))}${fld(L('كلمة المرور', 'Password'), inp('sl_pw', '', { type: 'password', ltr: true, auto: 'current-password', enter: 'slgo' }))}</div>`,
     foot: html`<button class="btn primary" data-a="slgo">${L('متابعة', 'Continue')}</button><span class="sp"></span><button class="btn ghost" data-a="slout">${L('تسجيل الخروج', 'Sign out')}</button>`,
   });
+  document.getElementById('sl_pw')?.focus();
 }
 
 /** Goes on with the lost session: the page keeps all it has, so nobody else may. */
