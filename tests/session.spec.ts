@@ -140,6 +140,52 @@ test('of two who change the same, the second is told what was not saved; all els
   await expect(list).not.toContainText('Lost');
 });
 
+test('where whole documents travel, the work of two goes together as well', async ({ page, browser }) => {
+  await page.route('**/api/auth/login', async (route) => {
+    const response = await route.fetch();
+    const reply = await response.json();
+    await route.fulfill({ response, json: { ...reply, boot: { ...reply.boot, edition: 'plain' } } });
+  });
+  const sent: string[] = [];
+  page.on('request', (request) => {
+    if (request.method() === 'PUT' && request.url().includes('/api/companies/'))
+      sent.push(Object.keys(request.postDataJSON()).join());
+  });
+  await signIn(page, 'cfo', 'customers');
+  await saved(page);
+  const other = await browser.newPage();
+  await signIn(other, 'accountant', 'customers');
+  await edit(other, 0, 'Theirs');
+  await saved(other);
+  await edit(page, 1, 'Mine');
+  await expect(page.locator('#view')).toContainText('Theirs');
+  await saved(page);
+  expect(new Set(sent)).toEqual(new Set(['version,upload,tenant,data']));
+  await look(other);
+  await expect(other.locator('#view')).toContainText('Mine');
+});
+
+test('a restored backup takes the place of what the server holds', async ({ page }) => {
+  await signIn(page, 'admin', 'customers');
+  await saved(page);
+  const { data } = await (await page.request.get(`${server.url}/api/companies/Cdemo01`)).json();
+  await edit(page, 0, 'After the backup');
+  await saved(page);
+  await page.evaluate(() => {
+    location.hash = 'setup';
+  });
+  await button(page, 'البيانات والنسخ الاحتياطي').click();
+  const file = { name: 'backup.json', mimeType: 'application/json', buffer: Buffer.from(JSON.stringify(data)) };
+  await page.getByLabel('ملف النسخة الاحتياطية').setInputFiles(file);
+  await button(page, 'استعادة').click();
+  await expect(page.locator('#toast')).toHaveText('تمت الاستعادة إلى الشركة الحالية');
+  await expect(page.locator('#sync')).toHaveClass('sync saving');
+  await saved(page);
+  const now = (await (await page.request.get(`${server.url}/api/companies/Cdemo01`)).json()).data;
+  expect(now.contacts).toEqual(data.contacts);
+  expect(now.audit).toEqual([...data.audit, expect.objectContaining({ act: 'restore' })]);
+});
+
 test('who must switch on two-step verification does so before anything else', async ({ page, browser }) => {
   test.slow();
   await signIn(page, 'admin', 'dash');
