@@ -2,6 +2,7 @@ import { install as demo } from '../assistant/demo.ts';
 import { install as accountsAtServer } from '../cloud/accounts.ts';
 import { install as start } from '../cloud/boot.ts';
 import { install as connection } from '../cloud/connection.ts';
+import { install as files } from '../cloud/files.ts';
 import { install as indicator } from '../cloud/indicator.ts';
 import { install as installable } from '../cloud/installable.ts';
 import { install as liveUpdates } from '../cloud/live-updates.ts';
@@ -153,6 +154,7 @@ export const MODULES: readonly (() => void)[] = [
 export const SERVER_MODULES: readonly (() => void)[] = [
   connection,
   uploads,
+  files,
   indicator,
   notices,
   session,
