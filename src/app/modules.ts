@@ -28,6 +28,7 @@ import { install as attachmentViewer } from '../output/attachment-viewer.ts';
 import { install as attachments } from '../output/attachments.ts';
 import { install as branding } from '../output/branding-settings.ts';
 import { install as documentForms } from '../output/document-forms.ts';
+import { install as exports } from '../output/exports.ts';
 import { install as print } from '../output/print.ts';
 import { install as qr } from '../output/qr.ts';
 import { install as reportForm } from '../output/report-form.ts';
@@ -144,6 +145,7 @@ export const MODULES: readonly (() => void)[] = [
   attachmentViewer,
   attachmentRegister,
   statementsPack,
+  exports,
   operatorConsole,
   subscriberForm,
   subscriberCard,

@@ -1,11 +1,11 @@
 import { documentSheet, printBtns } from '../documents/places.ts';
 import { type Html, html } from '../kernel/html.ts';
-import { errMsg, fail, L, TErr } from '../kernel/texts.ts';
+import { fail, L } from '../kernel/texts.ts';
 import { deliverFile } from '../shell/deliver.ts';
 import { attempt } from '../shell/guard.ts';
 import { IN_FRAME } from '../shell/host.ts';
 import { ico } from '../shell/icons.ts';
-import { toast } from '../shell/messages.ts';
+import { tell, toast } from '../shell/messages.ts';
 import { ACT } from '../shell/registries.ts';
 import { buildForm, FORMS, type PrintedForm } from './form.ts';
 import './forms.css';
@@ -25,12 +25,6 @@ export const loadPDF = (): Promise<typeof import('./sheets.ts')> =>
 
 const formOf = (kind: string, id: string): PrintedForm =>
   buildForm(kind, id) ?? fail('لا يوجد نموذج مطبوع لهذا المستند', 'This document has no printed form');
-
-/** Shows what went wrong on the way. */
-export const tell = (error: unknown): void => {
-  if (!(error instanceof TErr)) console.error(error);
-  toast(errMsg(error), true);
-};
 
 /** Prints the form of a record. */
 export async function printForm(kind: string, id: string): Promise<void> {

@@ -7,9 +7,9 @@ import { deliverFile } from '../shell/deliver.ts';
 import { closeModal, openModal } from '../shell/dialog.ts';
 import { chk, fld, inp, sel, ticked, v, vn } from '../shell/fields.ts';
 import { ico } from '../shell/icons.ts';
-import { toast } from '../shell/messages.ts';
+import { tell, toast } from '../shell/messages.ts';
 import { ACT } from '../shell/registries.ts';
-import { loadPDF, tell } from './print.ts';
+import { loadPDF } from './print.ts';
 import type { StatementsPackOptions } from './statements.ts';
 
 /** The financial statements as one PDF: what to ask before it is made, and making it. */

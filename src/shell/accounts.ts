@@ -107,7 +107,7 @@ ${tbl<Row>(
     { h: L('اسم الحساب', 'Account name'), f: nameCell },
     { h: L('النوع', 'Type'), f: ({ account }) => nm(TYPES[account.type]) },
     { h: L('المستوى', 'Level'), f: level },
-    { h: L('الرصيد', 'Balance'), n: true, f: (row) => bold(row.account, M(balance(row))), value: balance },
+    { h: L('الرصيد', 'Balance'), n: true, f: (row) => bold(row.account, M(balance(row))) },
     {
       h: L('الحالة', 'Status'),
       f: ({ account, contact }) => pill((contact ? contact.active !== false : account.active) ? 'active' : 'inactive'),

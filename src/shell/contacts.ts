@@ -153,7 +153,6 @@ function contactsView(of: Kind): ViewResult {
         {
           h: L('الاسم', 'Name'),
           f: (one) => html`<b>${nm(one)}</b>${P.lang === 'ar' && one.en && html`<span class="s">${one.en}</span>`}`,
-          value: nm,
         },
         { h: L('الرقم الضريبي', 'VAT no.'), f: (one) => (one.vat ? html`<span class="num">${one.vat}</span>` : '—') },
         { h: L('المدينة', 'City'), f: (one) => one.city },
@@ -162,7 +161,6 @@ function contactsView(of: Kind): ViewResult {
           h: L('متأخر', 'Overdue'),
           n: true,
           f: (one) => (one.late ? html`<span class="worse">${M(one.late)}</span>` : '—'),
-          value: (one) => one.late,
         },
         { h: L('الحالة', 'Status'), f: activePill },
       ],

@@ -32,24 +32,26 @@ function download(name: string, file: Blob): void {
 }
 
 /**
- * The one way in which a file leaves the system. The user reads how that went. `otherwise` runs where
- * no file can be saved; `forHost` is what the page around this one gets in place of the file.
+ * The one way in which a file leaves the system. The user reads how that went, and the caller whether it
+ * has left. `otherwise` runs where no file can be saved; `forHost` is what the page around this one gets
+ * in place of the file.
  */
 export async function deliverFile(
   name: string,
   file: Blob,
   otherwise: () => void = unavailable,
   forHost: Blob | string = file,
-): Promise<void> {
+): Promise<boolean> {
   const safe = name.replace(/[\\/:*?"<>|]/g, ' ');
   if (!IN_FRAME) {
     download(safe, file);
     toast(L(`تم تنزيل الملف ${safe}`, `Downloaded ${safe}`));
-    return;
+    return true;
   }
   const answer = await saveThroughHost(safe, forHost);
   if (!answer) otherwise();
   else if (answer.ok) toast(L('تم حفظ الملف', 'File saved'));
   else if (answer.code === 'declined') toast(L('تم إلغاء التنزيل', 'Download cancelled'));
   else toast([L('تعذر حفظ الملف', 'Could not save the file'), answer.error].filter(Boolean).join(': '), true);
+  return !!answer?.ok;
 }

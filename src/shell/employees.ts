@@ -186,7 +186,6 @@ function employeesView(): ViewResult {
         {
           h: L('الموظف', 'Employee'),
           f: (one) => html`<b>${nm(one)}</b><span class="s">${P.lang === 'en' ? one.titleEn || one.title : one.title}</span>`,
-          value: nm,
         },
         { h: L('الجنسية', 'Nationality'), f: (one) => nationality(one.nat) },
         {

@@ -4,7 +4,7 @@ import { deliverFile } from './deliver.ts';
 import { openModal } from './dialog.ts';
 
 /** Lets the user save a text as a file; where that cannot be, they copy it. */
-export function exportText(name: string, text: string, type = 'text/csv;charset=utf-8'): Promise<void> {
+export function exportText(name: string, text: string, type = 'text/csv;charset=utf-8'): Promise<boolean> {
   const copy = (): void =>
     openModal({
       title: L(`تصدير: ${name}`, `Export: ${name}`),

@@ -139,7 +139,6 @@ function itemsView(): ViewResult {
           h: L('الصنف', 'Item'),
           f: (one) =>
             html`<b>${nm(one)}</b><span class="s">${[one.type === 'stock' ? L('مخزني', 'Stock') : L('خدمة', 'Service'), unitOf(one)].filter(Boolean).join(' · ')}</span>`,
-          value: nm,
         },
         {
           h: L('التصنيف', 'Category'),

@@ -1,6 +1,6 @@
 import { html } from '../kernel/html.ts';
 import { elementOf, setHtml } from '../kernel/morph.ts';
-import { errMsg } from '../kernel/texts.ts';
+import { errMsg, TErr } from '../kernel/texts.ts';
 
 let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -12,6 +12,12 @@ export function toast(text: string, bad = false): void {
     elementOf(html`<div class="toast${bad && ' bad'}" id="toast" role="${bad ? 'alert' : 'status'}">${text}</div>`),
   );
   timer = setTimeout(() => document.getElementById('toast')?.remove(), bad ? 6000 : 3200);
+}
+
+/** Shows as a red message what went wrong on the way. */
+export function tell(error: unknown): void {
+  if (!(error instanceof TErr)) console.error(error);
+  toast(errMsg(error), true);
 }
 
 /** Shows an error where the user is looking: in the error box of the uppermost dialog or card, else as a red message. */

@@ -75,7 +75,6 @@ function projectsView(): ViewResult {
         {
           h: L('المشروع', 'Project'),
           f: (one) => html`<b>${nm(one)}</b>${one.ct && html`<span class="s">${customers.get(one.ct)}</span>`}`,
-          value: nm,
         },
         { h: L('المدة', 'Period'), f: (one) => html`${D(one.start)} ${L('←', '→')} ${D(one.end)}` },
         { h: L('الإيرادات', 'Revenue'), n: true, f: (one) => M(one.rev) },

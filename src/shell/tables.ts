@@ -16,7 +16,7 @@ declare module '../kernel/state.ts' {
   }
 }
 
-/** One column of a table. `value` is what sums, sorting and export read when the cell is more than its text. */
+/** One column of a table. */
 export interface TableColumn<T> {
   h: Piece;
   f: (row: T, index: number) => Piece;
@@ -24,7 +24,8 @@ export interface TableColumn<T> {
   n?: boolean;
   /** Centred. */
   c?: boolean;
-  value?: (row: T) => string | number | null;
+  /** What an export gets, where the cell shows more than that. A number is an amount. */
+  value?: (row: T) => string | number;
 }
 
 export interface TableOptions<T> {

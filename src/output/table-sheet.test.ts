@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import { html, type Piece } from '../kernel/html.ts';
+import type { DrawnTable } from '../shell/tables.ts';
+import { parseNum, tableSpec } from './table-sheet.ts';
+
+test.each([
+  ['1,234.50', 1234.5],
+  ['\u2066(12.50)\u2069', -12.5],
+  ['-3.2x', -3.2],
+  ['30 days', 30],
+  ['٣ يوم', undefined],
+  ['1,500.00 ر.س', 1500],
+  ['12.5%', { pct: 0.125 }],
+  ['(94.9%)', { pct: -0.949 }],
+  ['—', null],
+  ['  ', null],
+  ['INV-00012', undefined],
+])('the displayed "%s" is read as %o', (text, value) => {
+  expect(parseNum(text)).toEqual(value);
+});
+
+type Row = readonly Piece[];
+
+/** The columns and rows that a table of these cells gives. */
+function sheet(heads: string[], rows: Row[], options: DrawnTable['options'] = {}): [string[], unknown[][]] {
+  const columns = heads.map((h, c) => ({ h, f: (row: unknown) => (row as Row)[c] }));
+  const { cols, rows: lines } = tableSpec({ columns, rows, options, labels: heads, shown: 0, key: '' });
+  return [cols.map(({ h, t }) => `${h}: ${t}`), lines.map(({ cells, style, indent }) => [style ?? indent ?? '', ...cells])];
+}
+
+test('columns are judged by all their values, and only those of buttons are left out', () => {
+  const name = html`<b>Hotel &amp; Sons</b><span class="s">VAT <span class="num">31</span></span> <span class="tag">new</span>`;
+  const field = html`<input class="in" value="7"><select><option value="a">A</option><option value="b" selected>B</option></select>`;
+  expect(
+    sheet(
+      ['Name', 'VAT', 'Date', 'Pieces', 'Value', 'Mixed', 'Field', '', ''],
+      [
+        ['Customers', '', '', '', '', '', '', '', ''],
+        [name, '310245678900003', '2026-07-15', '3', '(12.50)', '12%', field, '', html`<svg><path d=""/></svg>`],
+        ['x', '12', '', '—', '1,000.00', '5 x', '', 'note', ''],
+      ],
+      {
+        rowCls: (row) => ((row as Row)[0] === 'Customers' ? 'hdr cat' : 'click'),
+        span: (row) => ((row as Row)[0] === 'Customers' ? 9 : 1),
+        indent: (row) => ((row as Row)[0] === 'x' ? 6 : 0),
+        foot: ['Total', '', '', '', html`<b>987.50</b>`],
+      },
+    ),
+  ).toEqual([
+    ['Name: text', 'VAT: text', 'Date: date', 'Pieces: qty', 'Value: money', 'Mixed: text', 'Field: text', ': text'],
+    [
+      ['hdr', 'Customers', '', '', null, null, '', '', ''],
+      [0, 'Hotel & Sons new — VAT 31', '310245678900003', new Date('2026-07-15'), 3, -12.5, '12%', '7B', ''],
+      [4, 'x', '12', '', null, 1000, '5 x', '', 'note'],
+      ['foot', 'Total', '', '', null, 987.5, '', '', ''],
+    ],
+  ]);
+});

@@ -1,0 +1,93 @@
+import { html, type Piece } from '../kernel/html.ts';
+import { fmt } from '../ledger/money.ts';
+import { type DrawnTable, plainText } from '../shell/tables.ts';
+import type { ColumnType, SheetRow, SheetTable } from './workbook.ts';
+
+/** A table of the screen as the columns and rows of a workbook: figures and dates as such, not as texts. */
+
+const oneLine = (markup: string): string => plainText(html.trusted(markup)).replace(/\s+/g, ' ').trim();
+
+/** What stands in a field counts as text. */
+const withFields = (markup: string): string =>
+  markup
+    .replace(/<select\b.*?<\/select>/gs, (list) => /<option[^>]*\sselected[^>]*>(.*?)<\/option>/s.exec(list)?.[1] ?? '')
+    .replace(/<input\b(?![^>]*type="checkbox")[^>]*\svalue="([^"]*)"[^>]*>/g, '$1');
+
+/** The text of a cell, and behind a dash each of its small lines. */
+export function cellText(content: Piece): string {
+  const lines = [''];
+  /** How deep we are within a small line. */
+  let depth = 0;
+  for (const [part, closes, name = ''] of withFields(html`${content}`.text).matchAll(/<(\/?)([\w-]+)[^>]*>|[^<]+/g)) {
+    const alone = part.endsWith('/>') || /^(br|img|input)$/.test(name);
+    if (name && !closes && !alone && (depth || /\sclass="s[ "]/.test(part))) {
+      if (!depth) lines.push('');
+      depth++;
+    } else if (closes && depth) depth--;
+    else if (!name) lines[depth ? lines.length - 1 : 0] += part;
+  }
+  return lines.map(oneLine).filter(Boolean).join(' — ');
+}
+
+const MARKS = /[\u200E\u200F\u202A-\u202E\u2066-\u2069]/g;
+const UNIT = /\s*(?:SAR|AED|USD|ر\.س|x|يوم|days)$/i;
+
+/** The number in a displayed text: a share as a fraction, `null` for a blank or a dash, nothing when it is no number. */
+export function parseNum(text: string): number | { pct: number } | null | undefined {
+  const plain = text.replace(MARKS, '').trim();
+  if (/^[—–-]?$/.test(plain)) return null;
+  const [, brackets] = /^\((.*)\)$/.exec(plain) ?? [];
+  const [, minus, figure = '', percent] = /^(-?)(.*?)(%?)$/s.exec(brackets ?? plain) ?? [];
+  const digits = figure.replaceAll(',', '').replace(UNIT, '');
+  if (!/^\d+(\.\d+)?$/.test(digits)) return undefined;
+  const value = Number(digits) * (brackets !== undefined || minus ? -1 : 1);
+  return percent ? { pct: Number(`${value}e-2`) } : value;
+}
+
+const DATE = /^\d{4}-\d{2}-\d{2}$/;
+
+/** What the values of a column are. Long runs of digits are numbers of something, not amounts. */
+function typeOf(texts: readonly string[]): ColumnType {
+  const filled = texts.map((text) => text.replace(MARKS, '').trim()).filter(Boolean);
+  if (!filled.length || filled.some((text) => /^\+?\d{7,}$/.test(text.replace(/\s/g, '')))) return 'text';
+  if (filled.every((text) => DATE.test(text))) return 'date';
+  const numbers = filled.map(parseNum);
+  if (numbers.every((one) => one && typeof one === 'object')) return 'pct';
+  if (!numbers.every((one) => one === null || typeof one === 'number') || numbers.every((one) => one === null)) return 'text';
+  return filled.some((text) => /\.\d{2,3}\)?$/.test(text)) ? 'money' : 'qty';
+}
+
+function cellValue(text: string, type: ColumnType): SheetRow['cells'][number] {
+  if (type === 'text') return text;
+  if (type === 'date') return DATE.test(text) ? new Date(text) : text;
+  const number = parseNum(text);
+  if (type === 'pct') return number && typeof number === 'object' ? number.pct : null;
+  return number === null || typeof number === 'number' ? number : text;
+}
+
+const styleOf = (classes: string): SheetRow['style'] =>
+  (['grand', 'tot', 'hdr'] as const).find((style) => classes.split(' ').includes(style));
+
+/** Every row of a drawn table, also those that nobody has scrolled to. */
+export function tableSpec({ columns, rows, options, labels }: DrawnTable): Pick<SheetTable, 'cols' | 'rows'> {
+  const { rowCls, span, indent, foot } = options;
+  const text = (column: DrawnTable['columns'][number], row: unknown, i: number): string => {
+    const value = column.value?.(row);
+    return typeof value === 'number' ? fmt(value) : cellText(value ?? column.f(row, i));
+  };
+  const lines: (Omit<SheetRow, 'cells'> & { texts: string[] })[] = rows.map((row, i) => ({
+    texts: columns.map((column, c) => (c && c < (span?.(row) ?? 1) ? '' : text(column, row, i))),
+    style: styleOf(rowCls?.(row) ?? ''),
+    indent: Math.min(4, indent?.(row) ?? 0),
+  }));
+  if (foot) lines.push({ texts: columns.map((_, c) => cellText(foot[c])), style: 'foot' });
+  const judged = lines.filter((line) => line.style !== 'hdr');
+  // Columns of buttons have neither a name nor a value.
+  const kept = labels.flatMap((h, c) =>
+    h || lines.some((line) => line.texts[c]) ? [{ c, h, t: typeOf(judged.map((line) => line.texts[c] ?? '')) }] : [],
+  );
+  return {
+    cols: kept.map(({ h, t }) => ({ h, t })),
+    rows: lines.map(({ texts, ...row }) => ({ ...row, cells: kept.map(({ c, t }) => cellValue(texts[c] ?? '', t)) })),
+  };
+}

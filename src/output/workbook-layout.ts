@@ -1,0 +1,278 @@
+import { nowISO } from '../kernel/clock.ts';
+import { CURU, P, S } from '../kernel/state.ts';
+import { L, nm } from '../kernel/texts.ts';
+import { curDP, fmt, fmtQ } from '../ledger/money.ts';
+import { cur } from '../shell/cells.ts';
+import { argb, BRAND, BRAND_DEF, carriesWhite, hexOK, softOf } from './branding.ts';
+import type { nowStamp, SheetColumn, SheetRow, SheetSpec, SheetTable } from './workbook.ts';
+import type { CellStyle } from './workbook-styles.ts';
+import { type Cell, columnName, type Sheet, type Workbook } from './workbook-writer.ts';
+
+/** The company's sheet: who it comes from and what it shows on top, then the table, set for A4. */
+
+type Stamp = ReturnType<typeof nowStamp>;
+type Value = SheetRow['cells'][number];
+type Rows = Sheet['rows'];
+
+/** The colours of a workbook: the company's own two with their soft tones, and what all share. */
+function colours() {
+  const brand = BRAND();
+  const main = hexOK(brand.color) ? brand.color : BRAND_DEF.color;
+  const accent = hexOK(brand.accent) ? brand.accent : BRAND_DEF.accent;
+  const ink = 'FF141A24';
+  return {
+    navy: argb(main),
+    navySoft: argb(softOf(main, 0.9)),
+    gold: argb(accent),
+    goldSoft: argb(softOf(accent, 0.86)),
+    /** What can be read on the main colour. */
+    onNavy: carriesWhite(main) ? 'FFFFFFFF' : ink,
+    headLine: 'FF2A5591',
+    zebra: 'FFF7F8FB',
+    line: 'FFE2E6ED',
+    ink,
+    muted: 'FF5A6577',
+  };
+}
+
+type Colours = ReturnType<typeof colours>;
+
+/** Where a line of text begins. */
+const start = (): CellStyle['align'] => (P.lang === 'en' ? { horizontal: 'left' } : { horizontal: 'right', rtl: true });
+
+/**
+ * Dates and set-off figures keep their order within Arabic text. The two old direction marks do it in
+ * every program; the newer ones, which the page uses, show as boxes in some.
+ */
+const inOrder = (text: string): string =>
+  text.replace(/\u2066(.*?)\u2069|(?<!^)\d{4}-\d\d-\d\d(?: → \d{4}-\d\d-\d\d)?/g, (whole, figure: string = whole) =>
+    P.lang === 'en' ? figure : `\u200E${figure}\u200F`,
+  );
+
+const isNumber = (value: unknown): value is number => typeof value === 'number';
+
+/** Negatives red, in brackets or with a minus sign as the company has it; zero is a dash. */
+const xlNeg = (base: string): string => `${base};[Red]${BRAND().neg === 'minus' ? `-${base}` : `(${base})`};"-"`;
+
+const FORMATS: Record<SheetColumn['t'], (values: readonly Value[]) => string | undefined> = {
+  text: () => undefined,
+  money: () => xlNeg(curDP() === 3 ? '#,##0.000' : '#,##0.00'),
+  qty: (values) => xlNeg(values.filter(isNumber).every(Number.isInteger) ? '#,##0' : '#,##0.000'),
+  pct: () => '0.0%',
+  date: () => 'yyyy-mm-dd',
+};
+
+/** How many characters a value takes. */
+function lengthOf(value: Value, type: SheetColumn['t']): number {
+  if (value instanceof Date) return 10;
+  if (isNumber(value)) return (type === 'money' ? fmt(value) : fmtQ(value)).length + 1;
+  return value?.length ?? 0;
+}
+
+/** A step of indentation takes the room of two characters. */
+const STEP = 2;
+
+/** A column as wide as its longest value, within limits. */
+function widthOf({ h, t }: SheetColumn, c: number, rows: readonly SheetRow[]): number {
+  const longest = rows.reduce(
+    (most, { cells, indent = 0 }) => Math.max(most, lengthOf(cells[c], t) + (c ? 0 : STEP * indent)),
+    h.length,
+  );
+  return Math.min(t === 'text' ? 48 : 22, Math.max(c ? 10 : 12, Math.ceil((longest + 2) * 1.05)));
+}
+
+/** A row as high as its longest text needs: a character is a little narrower than a digit, by which widths are counted. */
+function heightOf(cells: readonly Value[], widths: readonly number[], least: number, indent = 0): number {
+  const lines = cells.map((value, c) =>
+    typeof value === 'string' ? Math.ceil(value.length / (1.1 * (widths[c] ?? 10) - (c ? 0 : STEP * indent))) : 1,
+  );
+  return Math.min(409, Math.max(least, 13 * Math.max(1, ...lines) + 4));
+}
+
+/** The row of the column names. */
+const HEAD = 8;
+/** The titles reach at least so far. */
+const TITLE_COLUMNS = 9;
+
+/** Who the sheet comes from, what it shows, and when it was made. The first column is left to the logo. */
+function titleRows({ title, sub = '' }: SheetTable, at: Stamp, { navy, ink, muted }: Colours): Rows {
+  const company = S?.settings.company;
+  const lines: [height: number, font: CellStyle['font'], ...parts: unknown[]][] = [
+    [26, { size: 15, bold: true, colour: navy }, nm(company) || L('ترقل', 'Tarqel')],
+    [
+      16,
+      { size: 9, colour: muted },
+      company?.vat && L('الرقم الضريبي: ', 'VAT No.: ') + company.vat,
+      company?.cr && L('السجل التجاري: ', 'CR: ') + company.cr,
+      L(company?.city ?? '', company?.cityEn || company?.city || ''),
+    ],
+    [22, { size: 13, bold: true, colour: ink }, title],
+    [18, { colour: muted }, sub],
+    [
+      18,
+      { size: 9, italic: true, colour: muted },
+      `${L('تاريخ التصدير: ', 'Exported on: ')}${at.date}   ${L('الساعة: ', 'Time: ')}${at.time}`,
+      CURU && L('بواسطة: ', 'By: ') + nm(CURU),
+      L('العملة: ', 'Currency: ') + cur(),
+    ],
+  ];
+  return lines.map(([height, font, ...parts]) => ({
+    height,
+    cells: [[''], [inOrder(parts.filter(Boolean).join('   ·   ')), { font, align: start() }]],
+  }));
+}
+
+/** The columns that a narrow table leaves free under its titles are only as wide as these still need. */
+function spareWidths(titles: Rows, widths: readonly number[]): number[] {
+  const needed = Math.max(
+    ...titles.map(({ cells: [, title] }) => String(title?.[0]).length * ((title?.[1]?.font?.size ?? 10) / 10)),
+  );
+  const spare = Math.max(0, TITLE_COLUMNS - widths.length);
+  const missing = needed - widths.slice(1).reduce((all, one) => all + one, 0);
+  return Array.from({ length: spare }, () => Math.max(1, Math.ceil(missing / spare)));
+}
+
+function columnRow(cols: readonly SheetColumn[], widths: readonly number[], colour: Colours): Rows[number] {
+  const side = ['thin', colour.headLine] as const;
+  const style: CellStyle = {
+    font: { bold: true, colour: colour.onNavy },
+    fill: colour.navy,
+    align: { horizontal: 'center', wrap: true },
+    lines: { left: side, right: side },
+  };
+  const names = cols.map((column) => column.h);
+  return { height: heightOf(names, widths, 24), cells: names.map((name) => [name, style]) };
+}
+
+type Look = Pick<CellStyle, 'font' | 'fill' | 'lines'>;
+
+const looks = ({
+  navy,
+  navySoft,
+  goldSoft,
+  zebra,
+}: Colours): Record<NonNullable<SheetRow['style']> | 'plain' | 'even', Look> => ({
+  plain: {},
+  even: { fill: zebra },
+  hdr: { font: { bold: true, colour: navy }, fill: navySoft },
+  tot: { font: { bold: true }, lines: { top: ['thin', navy] } },
+  grand: { font: { bold: true, size: 11 }, fill: goldSoft, lines: { top: ['thin', navy], bottom: ['double', navy] } },
+  foot: { font: { bold: true }, fill: goldSoft, lines: { top: ['medium', navy], bottom: ['thin', navy] } },
+});
+
+function alignOf(value: Value, indent: number): CellStyle['align'] {
+  if (value instanceof Date) return { horizontal: 'center' };
+  return isNumber(value)
+    ? { horizontal: P.lang === 'en' ? 'right' : 'left', indent: 1 }
+    : { ...start(), wrap: true, indent: 1 + indent };
+}
+
+function tableRows({ cols, rows }: SheetTable, widths: readonly number[], colour: Colours): Rows {
+  const look = looks(colour);
+  const formats = cols.map(({ t }, c) => FORMATS[t](rows.map(({ cells }) => cells[c])));
+  const styles = new Map<string, CellStyle>();
+  const cell = (value: Value, kind: keyof typeof look, format: string | undefined, indent: number): Cell => {
+    const align = alignOf(value, indent);
+    const key = `${kind}|${align?.horizontal}|${align?.indent}|${format}`;
+    const { font, lines, ...fill } = look[kind];
+    const style = styles.get(key) ?? {
+      ...fill,
+      font: { colour: colour.ink, ...font },
+      lines: { bottom: ['hair', colour.line], ...lines },
+      align,
+      format,
+    };
+    styles.set(key, style);
+    return [typeof value === 'string' ? inOrder(value) : value, style];
+  };
+  let plain = 0;
+  return rows.map(({ cells, style, indent = 0 }) => {
+    const kind = style ?? (++plain % 2 ? 'plain' : 'even');
+    return {
+      height: heightOf(cells, widths, style === 'grand' ? 22 : 19, indent),
+      cells: cols.map((_, c) => {
+        const value = cells[c];
+        return cell(value, kind, isNumber(value) || value instanceof Date ? formats[c] : undefined, c ? 0 : indent);
+      }),
+    };
+  });
+}
+
+function sheetOf(table: SheetTable, at: Stamp, picture: Sheet['picture']): Sheet {
+  const { title, sheet, filter, cols, rows } = table;
+  const colour = colours();
+  const widths = cols.map((column, c) => widthOf(column, c, rows));
+  const titles = titleRows(table, at, colour);
+  const lastOf = (least: number): string => columnName(Math.max(cols.length, least) - 1);
+  const rule: Cell = ['', { lines: { bottom: ['double', colour.gold] } }];
+  const none: CellStyle = { font: { italic: true, colour: colour.muted }, align: { horizontal: 'center' } };
+  const body: Rows = rows.length
+    ? tableRows(table, widths, colour)
+    : [{ height: 19, cells: [[L('لا توجد بيانات', 'No data'), none]] }];
+  const note = `${L('صادر من نظام ترقل للمحاسبة السحابية', 'Generated by Tarqel Cloud Accounting')} · ${at.date} ${at.time}`;
+  const end = HEAD + body.length + 2;
+  // The foot of the table stays where it is when somebody sorts.
+  const sorted = HEAD + rows.findLastIndex((row) => row.style !== 'foot') + 1;
+  return {
+    name: sheet || title,
+    rtl: P.lang !== 'en',
+    widths: [...widths, ...spareWidths(titles, widths)],
+    rows: [
+      ...titles,
+      { height: 6, cells: Array.from({ length: Math.max(cols.length, 4) }, () => rule) },
+      { height: 6, cells: [] },
+      columnRow(cols, widths, colour),
+      ...body,
+      { cells: [] },
+      { cells: [[inOrder(note), { font: { size: 8, colour: colour.muted }, align: start() }]] },
+    ],
+    merged: [
+      ...[1, 2, 3, 4, 5].map((row) => `B${row}:${lastOf(TITLE_COLUMNS)}${row}`),
+      ...(rows.length || cols.length < 2 ? [] : [`A${HEAD + 1}:${lastOf(1)}${HEAD + 1}`]),
+      `A${end}:${lastOf(4)}${end}`,
+    ],
+    ...(filter && rows.length > 0 && { filter: `A${HEAD}:${lastOf(1)}${sorted}` }),
+    print: {
+      head: HEAD,
+      landscape: cols.length > 6,
+      // The blank after the size keeps it from taking the first digits of what follows.
+      footer: `&L&8 ${(BRAND().footer || 'Tarqel · ترقل').replaceAll('&', '&&')}&C&8 ${at.date} ${at.time}&R&8 &P / &N`,
+    },
+    picture,
+  };
+}
+
+/** The logo fits into a square of so many pixels. */
+const LOGO = 70;
+
+/** The size of a picture, as the file says itself, brought down to the room there is. */
+function logoSize(png: Uint8Array): readonly [number, number] {
+  const file = new DataView(png.buffer, png.byteOffset);
+  const [width, height] = [file.getUint32(16), file.getUint32(20)];
+  const scale = LOGO / Math.max(width, height);
+  return [Math.round(width * scale), Math.round(height * scale)];
+}
+
+export function layOut(spec: SheetSpec, at: Stamp, logo?: Uint8Array): Workbook {
+  const size = logo && logoSize(logo);
+  return {
+    creator: 'Tarqel · ترقل',
+    company: nm(S?.settings.company),
+    created: nowISO(),
+    sheets: ('sheets' in spec ? spec.sheets : [spec]).map((table) => sheetOf(table, at, size)),
+    picture: logo,
+  };
+}
+
+/** The company's logo, else ours; none when it cannot be read. */
+export async function logoPNG(): Promise<Uint8Array | undefined> {
+  const [, own] = BRAND().logo.split('data:image/png;base64,');
+  try {
+    if (own) return Uint8Array.from(atob(own), (byte) => byte.charCodeAt(0));
+    const answer = await fetch('/icons/icon-192.png');
+    return answer.ok ? new Uint8Array(await answer.arrayBuffer()) : undefined;
+  } catch (error) {
+    console.error(error);
+    return undefined;
+  }
+}

@@ -1,0 +1,213 @@
+import { strToU8, zipSync } from 'fflate';
+import { esc, type Html, html } from '../kernel/html.ts';
+import { type CellStyle, Styles } from './workbook-styles.ts';
+
+/** Writes xlsx workbooks: what our exports and templates use of the format, and no more. */
+
+/** A text, a number or a calendar date. Cells that look alike share one style object. */
+export type Cell = readonly [value: string | number | Date | null | undefined, style?: CellStyle];
+
+export interface Sheet {
+  name: string;
+  rtl: boolean;
+  rows: readonly { height?: number; cells: readonly Cell[] }[];
+  /** Of the columns, in characters. */
+  widths: readonly number[];
+  /** Ranges such as B1:I1 that are one cell. */
+  merged?: readonly string[];
+  /** The range that readers can filter. */
+  filter?: string;
+  /** Set for paper: the rows above the data stay in sight on the screen, and the last of them heads every page. */
+  print?: { head: number; landscape: boolean; footer: string };
+  /** Shows the workbook's picture in the first corner, this large in pixels. */
+  picture?: readonly [width: number, height: number];
+  /** Words that are offered in a range. Others may be entered too. */
+  words?: readonly (readonly [range: string, words: readonly string[]])[];
+}
+
+export interface Workbook {
+  creator: string;
+  company: string;
+  created: string;
+  sheets: readonly Sheet[];
+  /** A PNG file. */
+  picture?: Uint8Array;
+}
+
+const OFFICE = 'http://schemas.openxmlformats.org';
+const MAIN = `${OFFICE}/spreadsheetml/2006/main`;
+const RELATION = `${OFFICE}/officeDocument/2006/relationships`;
+const PACKAGE = `${OFFICE}/package/2006`;
+
+/** No cell holds a longer text. */
+const LONGEST = 32_767;
+
+/** The letters of a column, counted from 0. */
+export const columnName = (at: number): string =>
+  (at > 25 ? columnName(Math.floor(at / 26) - 1) : '') + String.fromCharCode(65 + (at % 26));
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: the format cannot hold them
+const IMPOSSIBLE = /[\u0000-\u0008\v\f\u000E-\u001F\uFFFE\uFFFF]/g;
+
+/** A text as the format holds it; what looks like _x0041_ would be read as a character. */
+const plain = (text: string): string =>
+  text
+    .slice(0, LONGEST)
+    .replace(IMPOSSIBLE, '')
+    .replace(/_(?=x[\dA-F]{4}_)/gi, '_x005F_');
+
+/** A date as the format counts it: in days, of which 1970 began with the 25569th. */
+const dayNumber = (date: Date): number => date.getTime() / 864e5 + 25_569;
+
+/** The rows of a sheet. There may be hundreds of thousands of cells, so they are put together as text. */
+function dataOf({ rows }: Sheet, styles: Styles, texts: Map<string, number>): Html {
+  const columns: string[] = [];
+  const cellOf = ([value, style]: Cell, column: number, row: number): string => {
+    columns[column] ??= columnName(column);
+    const head = `<c r="${columns[column]}${row}"${style ? ` s="${styles.of(style)}"` : ''}`;
+    if (typeof value === 'string' && value) {
+      const place = texts.get(value) ?? texts.size;
+      texts.set(value, place);
+      return `${head} t="s"><v>${place}</v></c>`;
+    }
+    const number = value instanceof Date ? dayNumber(value) : value;
+    return typeof number === 'number' && Number.isFinite(number) ? `${head}><v>${number}</v></c>` : `${head}/>`;
+  };
+  return html.trusted(
+    rows
+      .map(
+        ({ height, cells }, i) =>
+          `<row r="${i + 1}"${height ? ` ht="${height}" customHeight="1"` : ''}>${cells.map((cell, c) => cellOf(cell, c, i + 1)).join('')}</row>`,
+      )
+      .join(''),
+  );
+}
+
+function sheetOf(sheet: Sheet, styles: Styles, texts: Map<string, number>): Html {
+  const { rtl, widths, merged = [], filter, print, picture, words = [] } = sheet;
+  const first = print && `A${print.head + 1}`;
+  return html`<worksheet xmlns="${MAIN}" xmlns:r="${RELATION}">${
+    print && html`<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>`
+  }<sheetViews><sheetView${print && html` showGridLines="0"`}${rtl && html` rightToLeft="1"`} workbookViewId="0">${
+    print &&
+    html`<pane ySplit="${print.head}" topLeftCell="${first}" activePane="bottomLeft" state="frozen"/><selection pane="bottomLeft" activeCell="${first}" sqref="${first}"/>`
+  }</sheetView></sheetViews><sheetFormatPr defaultRowHeight="18" customHeight="1"/><cols>${widths.map(
+    (width, i) => html`<col min="${i + 1}" max="${i + 1}" width="${width}" customWidth="1"/>`,
+  )}</cols><sheetData>${dataOf(sheet, styles, texts)}</sheetData>${filter && html`<autoFilter ref="${filter}"/>`}${
+    merged.length > 0 &&
+    html`<mergeCells count="${merged.length}">${merged.map((range) => html`<mergeCell ref="${range}"/>`)}</mergeCells>`
+  }${
+    words.length > 0 &&
+    html`<dataValidations count="${words.length}">${words.map(
+      ([range, list]) =>
+        html`<dataValidation type="list" allowBlank="1" sqref="${range}"><formula1>"${list.join(',')}"</formula1></dataValidation>`,
+    )}</dataValidations>`
+  }${
+    print &&
+    html`<printOptions horizontalCentered="1"/><pageMargins left="0.4" right="0.4" top="0.5" bottom="0.6" header="0.2" footer="0.3"/><pageSetup paperSize="9" orientation="${
+      print.landscape ? 'landscape' : 'portrait'
+    }" fitToWidth="1" fitToHeight="0"/><headerFooter><oddFooter>${plain(print.footer)}</oddFooter></headerFooter>`
+  }${picture && html`<drawing r:id="rId1"/>`}</worksheet>`;
+}
+
+const PIXEL = 9525;
+
+/** The workbook's picture, a little inside the first corner. */
+const drawingOf = ([width, height]: readonly [number, number]): Html =>
+  html`<xdr:wsDr xmlns:xdr="${OFFICE}/drawingml/2006/spreadsheetDrawing" xmlns:a="${OFFICE}/drawingml/2006/main" xmlns:r="${RELATION}"><xdr:oneCellAnchor><xdr:from><xdr:col>0</xdr:col><xdr:colOff>${
+    13 * PIXEL
+  }</xdr:colOff><xdr:row>0</xdr:row><xdr:rowOff>${5 * PIXEL}</xdr:rowOff></xdr:from><xdr:ext cx="${width * PIXEL}" cy="${height * PIXEL}"/><xdr:pic><xdr:nvPicPr><xdr:cNvPr id="1" name="Logo"/><xdr:cNvPicPr/></xdr:nvPicPr><xdr:blipFill><a:blip r:embed="rId1"/><a:stretch><a:fillRect/></a:stretch></xdr:blipFill><xdr:spPr><a:prstGeom prst="rect"><a:avLst/></a:prstGeom></xdr:spPr></xdr:pic><xdr:clientData/></xdr:oneCellAnchor></xdr:wsDr>`;
+
+/** What a part of the file refers to, named rId1, rId2 … in this order. */
+const relations = (...list: (readonly [type: string, target: string])[]): Html =>
+  html`<Relationships xmlns="${PACKAGE}/relationships">${list.map(
+    ([type, target], i) => html`<Relationship Id="rId${i + 1}" Type="${type}" Target="${target}"/>`,
+  )}</Relationships>`;
+
+/** Names as the format wants them: short, without some characters, no two alike. */
+function sheetNames(sheets: readonly Sheet[]): string[] {
+  const taken = new Set<string>();
+  return sheets.map(({ name }) => {
+    const wanted =
+      plain(name)
+        .replace(/[[\]:*?/\\]|^'|'$/g, ' ')
+        .trim() || 'Sheet';
+    let own = wanted.slice(0, 31);
+    for (let n = 2; taken.has(own.toLowerCase()); n++) own = `${wanted.slice(0, 30 - String(n).length)} ${n}`;
+    taken.add(own.toLowerCase());
+    return own;
+  });
+}
+
+/** What programs look up by name: the filtered range of a sheet and the row that heads its pages. */
+function definedNames({ filter, print }: Sheet, i: number, name: string): Html[] {
+  const on = (range: string): string => `'${name.replaceAll("'", "''")}'!${range.replace(/[A-Z]+|\d+/g, '$$$&')}`;
+  return [
+    ...(filter
+      ? [html`<definedName name="_xlnm._FilterDatabase" localSheetId="${i}" hidden="1">${on(filter)}</definedName>`]
+      : []),
+    ...(print
+      ? [html`<definedName name="_xlnm.Print_Titles" localSheetId="${i}">${on(`${print.head}:${print.head}`)}</definedName>`]
+      : []),
+  ];
+}
+
+/** The kinds of the parts of a file, by their places; those of pages and drawings are numbered. */
+const KINDS: readonly (readonly [part: RegExp, kind: string])[] = [
+  [/^xl\/workbook/, 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet.main+xml'],
+  [/^xl\/worksheets\/sheet/, 'application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml'],
+  [/^xl\/styles/, 'application/vnd.openxmlformats-officedocument.spreadsheetml.styles+xml'],
+  [/^xl\/sharedStrings/, 'application/vnd.openxmlformats-officedocument.spreadsheetml.sharedStrings+xml'],
+  [/^xl\/drawings\/drawing/, 'application/vnd.openxmlformats-officedocument.drawing+xml'],
+  [/^docProps\/core/, 'application/vnd.openxmlformats-package.core-properties+xml'],
+  [/^docProps\/app/, 'application/vnd.openxmlformats-officedocument.extended-properties+xml'],
+];
+
+function contentTypes(parts: readonly string[]): Html {
+  const own = parts.flatMap((part) => {
+    const kind = KINDS.find(([of]) => of.test(part))?.[1];
+    return kind ? [html`<Override PartName="/${part}" ContentType="${kind}"/>`] : [];
+  });
+  return html`<Types xmlns="${PACKAGE}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Default Extension="xml" ContentType="application/xml"/><Default Extension="png" ContentType="image/png"/>${own}</Types>`;
+}
+
+export function writeWorkbook({ creator, company, created, sheets, picture }: Workbook): Uint8Array<ArrayBuffer> {
+  const styles = new Styles();
+  const texts = new Map<string, number>();
+  const names = sheetNames(sheets);
+  const defined = sheets.flatMap((sheet, i) => definedNames(sheet, i, names[i] as string));
+  const parts: Record<string, Html> = {
+    '_rels/.rels': relations(
+      [`${RELATION}/officeDocument`, 'xl/workbook.xml'],
+      [`${PACKAGE}/relationships/metadata/core-properties`, 'docProps/core.xml'],
+      [`${RELATION}/extended-properties`, 'docProps/app.xml'],
+    ),
+    'docProps/core.xml': html`<cp:coreProperties xmlns:cp="${PACKAGE}/metadata/core-properties" xmlns:dc="http://purl.org/dc/elements/1.1/" xmlns:dcterms="http://purl.org/dc/terms/" xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance"><dc:creator>${creator}</dc:creator><dcterms:created xsi:type="dcterms:W3CDTF">${created}</dcterms:created></cp:coreProperties>`,
+    'docProps/app.xml': html`<Properties xmlns="${OFFICE}/officeDocument/2006/extended-properties"><Company>${plain(company)}</Company></Properties>`,
+    'xl/workbook.xml': html`<workbook xmlns="${MAIN}" xmlns:r="${RELATION}"><bookViews><workbookView/></bookViews><sheets>${names.map(
+      (name, i) => html`<sheet name="${name}" sheetId="${i + 1}" r:id="rId${i + 1}"/>`,
+    )}</sheets>${defined.length > 0 && html`<definedNames>${defined}</definedNames>`}</workbook>`,
+    'xl/_rels/workbook.xml.rels': relations(
+      ...names.map((_, i) => [`${RELATION}/worksheet`, `worksheets/sheet${i + 1}.xml`] as const),
+      [`${RELATION}/styles`, 'styles.xml'],
+      [`${RELATION}/sharedStrings`, 'sharedStrings.xml'],
+    ),
+  };
+  sheets.forEach((sheet, i) => {
+    const n = i + 1;
+    parts[`xl/worksheets/sheet${n}.xml`] = sheetOf(sheet, styles, texts);
+    if (!sheet.picture) return;
+    parts[`xl/worksheets/_rels/sheet${n}.xml.rels`] = relations([`${RELATION}/drawing`, `../drawings/drawing${n}.xml`]);
+    parts[`xl/drawings/drawing${n}.xml`] = drawingOf(sheet.picture);
+    parts[`xl/drawings/_rels/drawing${n}.xml.rels`] = relations([`${RELATION}/image`, '../media/image1.png']);
+  });
+  parts['xl/styles.xml'] = styles.part;
+  const list = [...texts.keys()].map((text) => `<si><t xml:space="preserve">${esc(plain(text))}</t></si>`);
+  parts['xl/sharedStrings.xml'] = html`<sst xmlns="${MAIN}" uniqueCount="${list.length}">${html.trusted(list.join(''))}</sst>`;
+  const xml = ({ text }: Html): Uint8Array => strToU8(`<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n${text}`);
+  return zipSync({
+    '[Content_Types].xml': xml(contentTypes(Object.keys(parts))),
+    ...Object.fromEntries(Object.entries(parts).map(([name, part]) => [name, xml(part)])),
+    ...(picture && { 'xl/media/image1.png': picture }),
+  });
+}
