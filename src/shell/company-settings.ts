@@ -12,6 +12,7 @@ import { guard } from './guard.ts';
 import { ico } from './icons.ts';
 import { ACT } from './registries.ts';
 import { addSection, button, changeSettings, hint, row } from './settings.ts';
+import { tbl } from './tables.ts';
 
 /** The settings of the company: who it is, its year, taxes, insurance and numbers. */
 
@@ -142,17 +143,19 @@ function unlock(): void {
 
 // Taxes
 
-const taxSection = (): Html => html`<div class="tw"><table class="t"><thead><tr><th>${L('الرمز', 'Code')}</th><th>${L(
-  'الاسم بالعربية',
-  'Arabic name',
-)}</th><th>${L('الاسم بالإنجليزية', 'English name')}</th><th class="n">${L('النسبة %', 'Rate %')}</th></tr></thead><tbody>${S.settings.taxes.map(
-  ({ code, ar, en }) =>
-    html`<tr data-key="${code}"><td><b class="num">${code}</b></td><td>${inp(`t_ar_${code}`, ar)}</td><td>${inp(`t_en_${code}`, en, { ltr: true })}</td><td class="n">${inp(
-      `t_rate_${code}`,
-      tax(code).rate,
-      { type: 'number', ro: code !== 'S' },
-    )}</td></tr>`,
-)}</tbody></table></div>
+const taxSection = (): Html => html`${tbl(
+  [
+    { h: L('الرمز', 'Code'), f: ({ code }) => html`<b class="num">${code}</b>` },
+    { h: L('الاسم بالعربية', 'Arabic name'), f: ({ code, ar }) => inp(`t_ar_${code}`, ar) },
+    { h: L('الاسم بالإنجليزية', 'English name'), f: ({ code, en }) => inp(`t_en_${code}`, en, { ltr: true }) },
+    {
+      h: L('النسبة %', 'Rate %'),
+      n: true,
+      f: ({ code }) => inp(`t_rate_${code}`, tax(code).rate, { type: 'number', ro: code !== 'S' }),
+    },
+  ],
+  S.settings.taxes,
+)}
   ${row(
     button('settaxes', SAVE(), 'primary'),
     button('setuae', L('تطبيق إعدادات الإمارات (5% ودرهم)', 'Apply UAE defaults (5%, AED)')),

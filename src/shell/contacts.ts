@@ -244,7 +244,7 @@ function contactCard(id: string): void {
     body: html`${CARD_TOP(c.kind, c)}<dl class="facts">${fact(L('الرمز', 'Code'), number(c.code))}${fact(L('الرقم الضريبي', 'VAT no.'), number(c.vat))}${fact(
       L('الهاتف', 'Phone'),
       number(c.phone),
-    )}${fact(L('العنوان الوطني', 'National address'), natAddr(c, P.lang === 'en') || '—', 'span2')}${fact(
+    )}${fact(L('العنوان الوطني', 'National address'), html`<bdi>${natAddr(c, P.lang === 'en') || '—'}</bdi>`, 'span2')}${fact(
       L('مدة السداد', 'Terms'),
       html`<span class="num">${c.terms ?? 0}</span> ${L('يوم', 'days')}`,
     )}${customer && fact(L('حد الائتمان', 'Credit limit'), c.limit ? M(c.limit) : '—')}${fact(

@@ -18,8 +18,8 @@ export interface ModalOptions {
   att?: readonly [kind: string, id: string | null];
 }
 
-/** Where the focus returns to when a dialog closes: the element itself, or the one drawn anew in its place. */
-function placeOf(element: Element | null): () => void {
+/** Where the focus returns to after a dialog or a drawing: the element itself, or the one drawn anew in its place. */
+export function placeOf(element: Element | null): () => void {
   if (!(element instanceof HTMLElement) || element === document.body) return () => {};
   const { id } = element;
   const { a, id: record, k, r } = element.dataset;
@@ -33,7 +33,9 @@ function placeOf(element: Element | null): () => void {
     const again = id
       ? document.getElementById(id)
       : a
-        ? document.querySelector<HTMLElement>(names.filter(Boolean).join(''))
+        ? // A row that is gone leaves the first one of its list.
+          (document.querySelector<HTMLElement>(names.filter(Boolean).join('')) ??
+          document.querySelector<HTMLElement>(`[data-a="${CSS.escape(a)}"]`))
         : null;
     (element.isConnected ? element : again)?.focus({ preventScroll: true });
   };

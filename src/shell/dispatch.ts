@@ -5,6 +5,7 @@ import { watchAccountLists } from './account-picker.ts';
 import { watchTips } from './charts.ts';
 import { watchChoices } from './choices.ts';
 import { closeModal, closeNotice } from './dialog.ts';
+import { watchFigures } from './fields.ts';
 import { followAddress, go, refresh, render } from './frame.ts';
 import { toast } from './messages.ts';
 import { closeDrawer } from './navigation.ts';
@@ -132,6 +133,7 @@ export function listen(): void {
   document.addEventListener('change', input);
   document.addEventListener('keydown', key);
   watchTables();
+  watchFigures();
   watchChoices();
   watchAccountLists();
   watchTips();

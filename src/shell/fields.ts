@@ -93,6 +93,22 @@ export const plainFigure = (text: string): string =>
 /** The number at the start of a text; 0 when there is none. */
 export const figure = (text: string): number => Number.parseFloat(plainFigure(text)) || 0;
 
+/**
+ * Fields for numbers take figures alone: a letter typed among them would end the number there, a
+ * currency pasted before them would make it nothing. An amount in brackets is negative, as tables show it.
+ */
+export function watchFigures(): void {
+  document.addEventListener('beforeinput', (event) => {
+    const { target, data, cancelable } = event;
+    if (!(target instanceof HTMLInputElement) || target.inputMode !== 'decimal' || !data || !cancelable) return;
+    const figures = data.replace(/\((.+)\)/, '-$1').replace(/[^\d٠-٩۰-۹.,٫٬-]/g, '');
+    if (figures === data) return;
+    event.preventDefault();
+    // The only way to put text into a field that the browser can take back.
+    if (figures) document.execCommand('insertText', false, figures);
+  });
+}
+
 /** The number that a control of the page holds. */
 export const vn = (id: string): number => figure(v(id));
 

@@ -4,7 +4,7 @@ import { operation, optional } from '../kernel/operation.ts';
 import { CURU, OWNER, UI } from '../kernel/state.ts';
 import { errMsg, L } from '../kernel/texts.ts';
 import { applyPerms, canRoute, firstRoute } from '../tenancy/rights.ts';
-import { closeModal } from './dialog.ts';
+import { closeModal, placeOf } from './dialog.ts';
 import { ico } from './icons.ts';
 import { closeDrawer, openCurrentGroup, shell } from './navigation.ts';
 import { applyLangTheme } from './preferences.ts';
@@ -65,7 +65,9 @@ export const render = operation('render', (): void => {
   openCurrentGroup();
   const { body, acts = NONE } = currentView();
   const root = document.getElementById('root') as HTMLElement;
+  const back = placeOf(document.activeElement);
   morph(root, shell(body, acts), moved || UI.fresh);
+  if (!moved && document.activeElement === document.body) back();
   UI.fresh = false;
   if (moved) {
     const view = document.getElementById('view') as HTMLElement;
