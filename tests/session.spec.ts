@@ -211,7 +211,7 @@ test('who must switch on two-step verification does so before anything else', as
   // Whoever has made it a duty has it as well.
   await look(page);
   await page.locator('#gate').getByRole('button', { name: 'تسجيل الخروج' }).click();
-  await expect(page.getByLabel('كلمة المرور')).toBeVisible();
+  await expect(page.locator('#lform')).toBeVisible();
 });
 
 test('without a network the page opens and says so', async ({ page }) => {
@@ -222,5 +222,5 @@ test('without a network the page opens and says so', async ({ page }) => {
   await expect(page.getByRole('alert')).toHaveText('تعذر الاتصال بالخادم. تحقق من الإنترنت');
   await server.start();
   await button(page, 'إعادة المحاولة').click();
-  await expect(page.getByLabel('كلمة المرور')).toBeVisible();
+  await expect(page.locator('#lform')).toBeVisible();
 });

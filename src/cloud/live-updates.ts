@@ -68,7 +68,10 @@ async function pollCompany(id: string): Promise<void> {
 export const pollOnce = operation('pollOnce', async (): Promise<void> => {
   if (!CLOUD.kind || document.hidden || CLOUD.busy || SESSION_LOST) return;
   // The own work goes first; what could not go up tries again.
-  if (unsaved()) return flush();
+  if (unsaved()) {
+    await flush();
+    return;
+  }
   const versions = await askVersions();
   if (!versions) return;
   try {

@@ -25,9 +25,9 @@ export function schedFlush(ms = 500): void {
   syncChip();
 }
 
-/** One upload pass. */
-export async function flush(): Promise<void> {
-  if (CLOUD.busy || !CLOUD.kind) return;
+/** One upload pass. Tells whether another one may get further. */
+export async function flush(): Promise<boolean> {
+  if (CLOUD.busy || !CLOUD.kind) return false;
   const { dirty, failed } = CLOUD;
   for (const key of failed) dirty.add(key);
   failed.clear();
@@ -47,6 +47,7 @@ export async function flush(): Promise<void> {
   if (!unsaved()) Object.assign(CLOUD, { offline: false, err: null });
   syncChip();
   if (goesOn && CLOUD.dirty.size) schedFlush(300);
+  return goesOn;
 }
 
 /** Keeps in mind what has not gone up. Tells whether other uploads may succeed. */
@@ -76,7 +77,8 @@ function notUploaded(key: string, error: unknown): boolean {
 export async function flushNow(): Promise<void> {
   clearTimeout(CLOUD.timer);
   for (let step = 0; step < 20 && (CLOUD.busy || unsaved()); step++) {
-    await (CLOUD.busy ? new Promise((done) => setTimeout(done, 150)) : flush());
+    if (CLOUD.busy) await new Promise((done) => setTimeout(done, 150));
+    else if (!(await flush())) return;
     if (CLOUD.offline || CLOUD.err) return;
   }
 }

@@ -21,6 +21,18 @@ import { CLOUD, clearCloud, SESSION_LOST, setSessionLost, unsaved } from './stat
 
 /** A session with the server: from the password to the sign-out, and what happens when it ends by itself. */
 
+/** Whether the server has not heard of a sign-out: the next start begins with it. */
+function unheard(now?: boolean): boolean {
+  const key = 'tarqel.signedout';
+  try {
+    if (now) localStorage.setItem(key, '1');
+    if (now === false) localStorage.removeItem(key);
+    return !!localStorage.getItem(key);
+  } catch {
+    return false;
+  }
+}
+
 /** While the page has nothing else to show. */
 export const drawLoading = (): void =>
   setHtml(
@@ -38,6 +50,7 @@ async function enter(login: string, password: string): Promise<BootstrapReply | 
 /** Opens what the server sends to somebody who has just signed in. */
 export function begin(boot: BootstrapReply): Promise<void> {
   writePointer(null);
+  unheard(false);
   hydrate(boot);
   return afterBoot(true);
 }
@@ -47,20 +60,17 @@ export async function signInAtServer(login: string, password: string): Promise<v
   if (boot) await begin(boot);
 }
 
-/** A sign-out that did not reach the server: the next start begins with it. */
-const UNHEARD = 'tarqel.signedout';
-
 export async function endServerSession(): Promise<void> {
+  unheard(true);
   try {
-    localStorage.setItem(UNHEARD, '1');
     await api('POST', '/api/auth/logout', {});
-    localStorage.removeItem(UNHEARD);
+    unheard(false);
   } catch {}
 }
 
 /** Ends a session whose sign-out the server has not heard of. */
 export async function finishSignOut(): Promise<void> {
-  if (localStorage.getItem(UNHEARD)) await endServerSession();
+  if (unheard()) await endServerSession();
 }
 
 /** Forgets the session with everything it held. */
@@ -81,6 +91,11 @@ let leaving: (() => void) | undefined;
 export async function signOut(then: () => void): Promise<void> {
   await flushNow();
   const go = async (): Promise<void> => {
+    if (CURU && !SESSION_LOST) {
+      audit('logout', 'session', CURU.username);
+      save();
+      await flushNow();
+    }
     await endServerSession();
     await leave();
     then();
@@ -120,6 +135,7 @@ async function resume(): Promise<void> {
     fail('سجّل الدخول بالحساب نفسه للمتابعة، أو سجّل الخروج', 'Sign in with the same account to continue, or sign out');
   }
   if (!boot) return;
+  unheard(false);
   setSessionLost(false);
   if (document.getElementById('sl_pw')) closeNotice();
   toast(L('تم تسجيل الدخول، جارٍ الحفظ', 'Signed in, saving now'));
@@ -132,10 +148,6 @@ const logout = (button: HTMLElement): Promise<void> =>
     if (SESSION_LOST && unsaved()) {
       askAgain();
       return;
-    }
-    if (CURU && !SESSION_LOST) {
-      audit('logout', 'session', CURU.username);
-      save();
     }
     await signOut(render);
   });
