@@ -118,7 +118,7 @@ test('a bill that is not saved leaves no file, whenever it arrives', async ({ pa
   await attach(page, text('price-list.csv'));
   await attach(page, photo);
   await expect(panel(page)).toContainText('جارٍ الإرفاق');
-  await page.keyboard.press('Escape');
+  await button(page, 'إلغاء').click();
   await letGo(page);
   await expect.poll(() => kept(page)).toEqual([[], 0]);
 

@@ -73,3 +73,23 @@ test('the language turns the page and every text', async ({ page }) => {
   await expect(page.getByRole('heading', { level: 2 })).toHaveText('Company');
   expect(await page.locator('.nav').innerText()).not.toMatch(/[\u0600-\u06FF]/);
 });
+
+test('a slip does not throw away the lines of a document', async ({ page }) => {
+  await openBooks(page, 'journal');
+  const dialog = page.getByRole('dialog');
+  const newEntry = page.getByRole('button', { name: 'New journal' });
+  await newEntry.click();
+  await page.keyboard.press('Escape');
+  await expect(dialog).toHaveCount(0);
+
+  await newEntry.click();
+  await page.getByRole('button', { name: 'Add line' }).press('Enter');
+  // The cursor stands in the new line, on its account.
+  await page.keyboard.type('5202');
+  await page.keyboard.press('Enter');
+  await expect(page.locator('#l_2_acc')).toHaveValue('5202');
+  await page.keyboard.press('Escape');
+  await expect(page.getByRole('alert')).toHaveText('What you entered is not saved. Do that again to close without saving');
+  await page.mouse.click(5, 5);
+  await expect(dialog).toHaveCount(0);
+});

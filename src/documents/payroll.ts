@@ -145,7 +145,7 @@ function runView(id: string): void {
       n: true,
       f: (line) =>
         editable ? inp(`prd_${line.emp}`, line.ded || '', { type: 'number', on: `prded:${run.id}.${line.emp}` }) : M(line.ded),
-      sum: M(total.ded),
+      sum: html`<span id="prdtot">${M(total.ded)}</span>`,
     },
     {
       h: L('الصافي', 'Net'),
@@ -203,7 +203,9 @@ export function install(): void {
         if (place) morph(place, M(amount));
       };
       show(`prn_${emp}`, line.net);
-      show('prtot', payrollTotals(run).net);
+      const total = payrollTotals(run);
+      show('prdtot', total.ded);
+      show('prtot', total.net);
       save();
     },
   });

@@ -177,9 +177,7 @@ export const saleEditor = operation('saleEditor', (record: Partial<Sale>): void 
       '',
       true,
     )}${!note && fld(L('تاريخ الاستحقاق', 'Due date'), inp('s_due', record.due, { type: 'date' }))}${fld(L('المشروع', 'Project'), sel('s_proj', withStored(OPT.projects(), record.proj, project(record.proj)), record.proj, { ph: '—' }))}${
-      !note &&
-      reps.length > 0 &&
-      fld(L('مندوب المبيعات', 'Sales rep'), sel('s_rep', reps, rep, { ph: '—' }))
+      !note && reps.length > 0 && fld(L('مندوب المبيعات', 'Sales rep'), sel('s_rep', reps, rep, { ph: '—' }))
     }${!note && loadField(L('من سند تسليم', 'From delivery note'), 's_dn', openDeliveries(record.ct), record.dn, 'loaddn')}${fld(
       L('مرجع العميل / أمر الشراء', 'Customer ref / PO'),
       inp('s_ref', record.ref, { ltr: true }),

@@ -94,7 +94,7 @@ export function voucherList(kind: Kind): ViewResult {
           f: (one) =>
             html`${one.ct ? html`<b>${vPayee(one)}</b>` : vPayee(one)}${vMulti(one) && html`<span class="s">${one.lines?.length} ${L('بنود', 'lines')}</span>`}`,
         },
-        { h: L('البيان', 'Memo'), f: (one) => one.memo },
+        { h: L('البيان', 'Memo'), f: (one) => html`<bdi>${one.memo}</bdi>` },
         { h: L('عبر', 'Via'), f: (one) => nm(acc(one.method)) },
         { h: L('المبلغ', 'Amount'), n: true, f: (one) => M(one.amount) },
         { h: L('الحالة', 'Status'), f: (one) => pill(one.status) },
@@ -263,7 +263,10 @@ export function voucherEditor(seed: Partial<EditedDocument>): void {
       party
         ? fld(
             receipt ? L('العميل', 'Customer') : L('المورد', 'Supplier'),
-            sel('v_ct', withStored(receipt ? OPT.customers() : OPT.suppliers(), doc.ct, contact(doc.ct)), doc.ct, { ph: '—', on: 'vct' }),
+            sel('v_ct', withStored(receipt ? OPT.customers() : OPT.suppliers(), doc.ct, contact(doc.ct)), doc.ct, {
+              ph: '—',
+              on: 'vct',
+            }),
             'span2',
             true,
           )
@@ -280,6 +283,8 @@ export function voucherEditor(seed: Partial<EditedDocument>): void {
     )}${fld(L('البيان', 'Memo'), area('v_memo', doc.memo), 'full')}${EDITOR_FIELDS('voucher', doc)}</div>${party ? html`<div id="valloc">${allocHTML()}</div>` : html`<div id="vlines">${vLinesHTML()}</div>`}`,
     foot: html`<button class="btn primary" data-a="vsave">${doc.editId ? L('حفظ التعديل', 'Save changes') : L('ترحيل السند', 'Post voucher')}</button><button class="btn" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
   });
+  // What is not applied follows from the amount as it stands in its field.
+  redrawSum();
 }
 
 type VoucherInput = Parameters<typeof postVoucher>[0];
@@ -403,7 +408,7 @@ function voucherView(id: string): void {
         [
           { h: '#', f: (_line, i) => i + 1 },
           { h: L('الحساب', 'Account'), f: (line) => accLabel(line.acc) },
-          { h: L('البيان', 'Note'), f: (line) => line.memo },
+          { h: L('البيان', 'Note'), f: (line) => html`<bdi>${line.memo}</bdi>` },
           { h: L('المشروع', 'Project'), f: (line) => project(line.proj)?.code },
           { h: L('المبلغ', 'Amount'), n: true, f: (line) => M(line.amt) },
         ],

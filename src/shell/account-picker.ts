@@ -72,12 +72,14 @@ function buildPicker(list: HTMLSelectElement): void {
     html`<button class="in pick" type="button" data-own aria-haspopup="listbox"></button>`,
   );
   button.style.minInlineSize = list.style.minInlineSize;
+  const inUse = list === document.activeElement;
   list.hidden = true;
   // Redrawing the list leaves it hidden.
   list.dataset['keep'] = 'hidden';
   buttons.set(list, button);
   drawButton(list, button);
   list.after(button);
+  if (inUse) button.focus();
   list.addEventListener('change', () => drawButton(list, button));
   // A click on the caption of the field.
   list.addEventListener('click', () => button.focus());

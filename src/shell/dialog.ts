@@ -1,9 +1,10 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { elementOf, morph } from '../kernel/morph.ts';
 import { operation } from '../kernel/operation.ts';
-import { L } from '../kernel/texts.ts';
+import { L, TErr } from '../kernel/texts.ts';
 import { applyPerms } from '../tenancy/rights.ts';
 import { ico } from './icons.ts';
+import { merr } from './messages.ts';
 import { fitTables } from './tables.ts';
 
 /** What a dialog shows. */
@@ -63,8 +64,13 @@ function build(o: ModalOptions, id: string): HTMLElement {
   </div></div>`);
   overlay.addEventListener('mousedown', (event) => {
     // The second press of a double click was meant for what has opened the dialog.
-    if (event.target === overlay && event.detail < 2) (id === 'ov' ? closeModal : closeNotice)();
+    if (event.target === overlay && event.detail < 2) (id === 'ov' ? leaveModal : closeNotice)();
   });
+  // The account picker only tells of a change, a text of one only when it is left.
+  for (const sign of ['input', 'change'])
+    overlay.addEventListener(sign, ({ target }) => {
+      if ((target as Element).closest('.lines')) overlay.dataset['typed'] = '';
+    });
   // Tab stays within the dialog.
   overlay.addEventListener('keydown', (event) => {
     if (event.key !== 'Tab') return;
@@ -107,6 +113,22 @@ export const closeModal = operation('closeModal', (): void => {
   giveBack();
   giveBack = () => {};
 });
+
+/** Escape or a press beside the dialog. The lines of a document are too much work to lose by a slip: it takes two. */
+export function leaveModal(): void {
+  const overlay = document.getElementById('ov');
+  if (overlay?.dataset['typed'] === undefined) {
+    closeModal();
+    return;
+  }
+  delete overlay.dataset['typed'];
+  merr(
+    new TErr(
+      'لم يُحفظ ما أدخلته. كرر ذلك للإغلاق دون حفظ',
+      'What you entered is not saved. Do that again to close without saving',
+    ),
+  );
+}
 
 let noticeBack: () => void = () => {};
 

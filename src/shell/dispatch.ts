@@ -4,7 +4,7 @@ import { can, NO_RIGHT, permForAction } from '../tenancy/rights.ts';
 import { watchAccountLists } from './account-picker.ts';
 import { watchTips } from './charts.ts';
 import { watchChoices } from './choices.ts';
-import { closeModal, closeNotice } from './dialog.ts';
+import { closeModal, closeNotice, leaveModal } from './dialog.ts';
 import { watchFigures } from './fields.ts';
 import { followAddress, go, refresh, render } from './frame.ts';
 import { toast } from './messages.ts';
@@ -55,7 +55,7 @@ function key(event: KeyboardEvent): void {
   const element = event.target as HTMLElement;
   if (event.key === 'Escape') {
     if (document.getElementById('notice')) closeNotice();
-    else if (document.getElementById('ov')) closeModal();
+    else if (document.getElementById('ov')) leaveModal();
     else if (document.body.classList.contains('navopen')) closeDrawer();
     return;
   }
