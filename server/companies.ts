@@ -7,6 +7,7 @@ import { nowISO } from '../src/kernel/clock.ts';
 import { checkBooks, type Fault, newFaults } from '../src/ledger/check-books.ts';
 import { ensureCollections } from '../src/ledger/collections.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
+import { checkForm } from './company-form.ts';
 import type { Database } from './database.ts';
 import { JsonText } from './json.ts';
 import { Refusal, refusalOf } from './refusals.ts';
@@ -102,6 +103,7 @@ export function createCompanies(db: Database) {
   function write(id: string, next: CompanyData, writer: Writer, uploadId = ''): { doc: CompanyData; renum: Renumbering[] } {
     const held = load(id);
     const wanted = sharing(held.doc as unknown as Members, next as unknown as Members) as unknown as CompanyData;
+    checkForm(held.doc, wanted);
     const allowed = checkChange(held.doc, wanted, writer);
     const { doc, renum } = renumber(held.doc, allowed);
     const faults = faultsOf(doc);
@@ -192,6 +194,8 @@ export function createCompanies(db: Database) {
     },
     /** Enters a company without books; the first write brings them. */
     enter(id: string, tenant: string): void {
+      // The id may have been that of a company that was deleted.
+      memory.delete(id);
       db.run`INSERT INTO company (id, tenant, ar, en, created) VALUES (${id}, ${tenant}, '', '', ${nowISO()})`;
     },
   };

@@ -10,6 +10,9 @@ import type { Mail } from './mail.ts';
 const HOUR = 3_600_000;
 const KEPT_DAYS = 90;
 const MOST_A_MINUTE = 60;
+const MOST_KEPT = 10_000;
+/** New errors that one mail describes. */
+const MOST_TOLD = 50;
 
 /** A reset link is as good as a password. */
 const withoutTokens = (text: string): string => text.replace(/#reset=.*/g, '#reset=');
@@ -34,20 +37,21 @@ export function createErrorLog(db: Database, mail: Mail) {
   return {
     add(one: Pick<LoggedError, 'src' | 'msg' | 'path' | 'who' | 'stack'>): void {
       if (minute.until < nowMs()) minute = { until: nowMs() + 60_000, n: 0 };
-      if (++minute.n > MOST_A_MINUTE) return;
+      // Anybody may report errors of a page; those of the server are never lost among them.
+      if (one.src === 'client' && ++minute.n > MOST_A_MINUTE) return;
       const [msg, path, stack] = [one.msg.slice(0, 500), one.path.slice(0, 300), one.stack.slice(0, 3000)].map(withoutTokens) as [
         string,
         string,
         string,
       ];
       const oldest = new Date(nowMs() - KEPT_DAYS * 24 * HOUR).toISOString();
-      db.run`DELETE FROM error WHERE at < ${oldest}`;
+      db.run`DELETE FROM error WHERE at < ${oldest} OR id <= (SELECT max(id) FROM error) - ${MOST_KEPT}`;
       const row = db.get<{ n: number }>`
         INSERT INTO error (src, msg, path, who, stack, at) VALUES (${one.src}, ${msg}, ${path}, ${one.who}, ${stack}, ${nowISO()})
         ON CONFLICT (src, msg, path) DO UPDATE SET n = n + 1, who = excluded.who, stack = excluded.stack, at = excluded.at
         RETURNING n`;
       if (row?.n !== 1) return;
-      news.push([`${one.src}: ${msg}`, path, one.who, stack].filter(Boolean).join('\n'));
+      if (news.length < MOST_TOLD) news.push([`${one.src}: ${msg}`, path, one.who, stack].filter(Boolean).join('\n'));
       timer ??= setTimeout(tell, Math.max(0, mailed + HOUR - nowMs())).unref();
     },
     close: (): void => clearTimeout(timer),

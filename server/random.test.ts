@@ -8,11 +8,13 @@ import { TErr } from '../src/kernel/texts.ts';
 import { approveBill, saveBill, voidBill } from '../src/ledger/bills.ts';
 import { checkBooks } from '../src/ledger/check-books.ts';
 import { postDraft, reverseEntry, saveJournalDraft } from '../src/ledger/posting.ts';
+import { anything, openBusyCompany } from '../src/ledger/random-operations.ts';
 import type { CompanyData, JournalLine } from '../src/ledger/records.ts';
 import { issueSale, saveSale } from '../src/ledger/sales.ts';
 import { cancelStockDoc, postStockDoc } from '../src/ledger/stock.ts';
 import { cancelVoucher, postVoucher } from '../src/ledger/vouchers.ts';
 import { Page } from './page.ts';
+import { TENANT } from './seed.ts';
 import { demo } from './testing.ts';
 
 const server = await demo();
@@ -118,4 +120,39 @@ test.each([1, 2])('three people, a network that loses answers and a server that 
   );
   expect([...arrived].filter((id) => !ids.has(id))).toEqual([]);
   expect(arrived.size).toBeGreaterThan(30);
+});
+
+test('what the page lets somebody do without rights in the ledger, the server takes', async () => {
+  const admin = await server.as('admin');
+  const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
+  for (const role of store.roles)
+    if (role.id === 'accountant')
+      role.perms = ['sales', 'purch', 'inv', 'assets', 'hr'].flatMap((module) =>
+        ['create', 'edit', 'post', 'cancel'].map((action) => `${module}.${action}`),
+      );
+  await admin.call('PUT /api/tenants/:id/store', store, TENANT);
+  const first = await new Page(admin, { id: 'admin', username: 'admin' } as User).load();
+  openBusyCompany();
+  expect(await first.send({ version: first.version, data: cclone(S) })).toEqual([200]);
+
+  const page = await new Page(await server.as('accountant'), { id: 'x', username: 'accountant' } as User).load();
+  const random = seeded(5);
+  const others = /saveJournalDraft|postDraft|deleteDraft|reverseEntry|settleVat|faConvertCat|settings/;
+  let done = 0;
+  for (let step = 0; step < 400; step++) {
+    const before = cclone(page.books);
+    const run = page.work(() => anything(random));
+    if (others.test(String(run))) continue;
+    try {
+      page.work(run);
+    } catch (error) {
+      if (!(error instanceof TErr)) throw error;
+      page.books = before;
+      continue;
+    }
+    // Several steps may go up at once.
+    if (random() < 0.6) expect([String(run), await page.send()]).toEqual([String(run), [200]]);
+    done++;
+  }
+  expect(done).toBeGreaterThan(100);
 });

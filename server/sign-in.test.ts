@@ -106,7 +106,9 @@ describe('two-step verification', () => {
 
     const other = await ticketOf();
     for (let n = 0; n < 5; n++) expect((await second('000000', other))[0]).toBe(422);
-    now += MINUTE;
+    // Another ticket gives no further tries.
+    expect((await second('000000', await ticketOf()))[0]).toBe(429);
+    now += MINUTE + 1;
     expect(await second(codeAt(secret, now), other)).toEqual([401, 'The time for the code is over. Please sign in again']);
     expect(await told(sales.ask('POST', '/api/auth/mfa/setup', {}))).toEqual([422, 'Two-step verification is already on']);
     await sales.call('POST /api/auth/mfa/disable', { password: 'tarqel2026' });
@@ -166,9 +168,9 @@ describe('a forgotten password', () => {
     const mail = await vi.waitFor(() => {
       const mails = server.mails();
       expect(mails).toHaveLength(earlier + 1);
+      expect(mails[0]).toContain(`To: ${login}@example.com`);
       return mails[0] as string;
     });
-    expect(mail).toContain(`To: ${login}@example.com`);
     return /#reset=([\w-]{43})/.exec(mail)?.[1] as string;
   }
 

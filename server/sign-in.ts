@@ -118,7 +118,10 @@ export function install(endpoint: Endpoint, server: Server): void {
       endToken(db, body.ticket);
       throw new Refusal(401, 'انتهت مهلة الرمز. سجّل الدخول من جديد', 'The time for the code is over. Please sign in again');
     }
+    // Whoever knows the password gets any number of tickets.
+    attempts.count(`code ${id}`);
     if (!useCode(db, account, account.two_step, body.code)) throw wrongCode();
+    attempts.clear(`code ${id}`);
     endToken(db, body.ticket);
     return welcome(server, c, account.id);
   });

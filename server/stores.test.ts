@@ -145,7 +145,10 @@ test('a subscriber comes with all it needs and goes with all it has', async () =
   expect((await boss.ask('GET', '/api/versions')).status).toBe(401);
   for (const path of ['/api/companies/Cother1', '/api/files/Aother', '/api/tenants/Tother1/store'])
     expect((await operator.ask('GET', path)).status).toBe(403);
+  // Nothing of the old books is left under an id that comes again.
   await operator.call('POST /api/owner/tenants', other);
+  server.restart();
+  expect((await operator.call('GET /api/companies/:id', undefined, 'Cother1')).data).toEqual(other.company);
 });
 
 test('equal errors count together, reset links stay secret, and the operator hears of new ones', async () => {

@@ -2,10 +2,11 @@ import { z } from 'zod';
 import { cjs } from '../src/cloud/hash.rules.ts';
 import type { TenantRecord } from '../src/kernel/state.ts';
 import { prepareAccount } from './accounts.ts';
+import { companyForm } from './company-form.ts';
 import { type Endpoint, type Server, text } from './endpoint.ts';
 import { badRequest } from './refusals.ts';
 import { companiesFor, logPlatform, platformChanged, platformFor, storeOf, tenantRow, writerIn } from './stores.ts';
-import { companyForm, storeForm } from './uploads.ts';
+import { storeForm } from './uploads.ts';
 
 /** The operator's subscribers: they come with a company and an administrator, and go with all they have. */
 

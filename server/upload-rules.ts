@@ -1,12 +1,14 @@
 import { cclone, cjs } from '../src/cloud/hash.rules.ts';
-import { textsIn } from '../src/cloud/numbers.rules.ts';
+import { largest } from '../src/cloud/merge.rules.ts';
 import { fail, ltr } from '../src/kernel/texts.ts';
+import { AUDIT_LONGEST } from '../src/ledger/audit.ts';
 import { COLLECTIONS } from '../src/ledger/collections.ts';
 import { ensureTaxes } from '../src/ledger/company.ts';
-import type { CompanyData, JournalEntry, StockMove } from '../src/ledger/records.ts';
+import type { Account, CompanyData, JournalEntry, StockMove } from '../src/ledger/records.ts';
 import type { Attachment } from '../src/output/attachments.rules.ts';
 import { type ApprovalRequest, mayDecide, RTYPES } from '../src/tenancy/requests.rules.ts';
 import { type ApprovalRule, MODS, type Role, roleCan } from '../src/tenancy/roles.rules.ts';
+import { checkLasting, ends, isOfDocument } from './posted-rules.ts';
 import { notYours } from './refusals.ts';
 
 /**
@@ -67,13 +69,15 @@ export function rightsOf({ role, rules }: Pick<Writer, 'role' | 'rules'>) {
     approves(module) ||
     role?.id === 'admin' ||
     !!role?.perms.some((right) => right.startsWith(`${module}.`) && !right.endsWith('.view'));
-  return { can, approves, works, worksAtAll: MODS.some((mod) => works(mod.k)) };
+  // Production takes back its stock documents with the right to post them.
+  const cancels = (module: string): boolean => can(`${module}.cancel`) || (module === 'inv' && can('inv.post'));
+  return { can, approves, works, cancels, worksAtAll: MODS.some((mod) => works(mod.k)) };
 }
 
 type Rights = ReturnType<typeof rightsOf>;
 
 /** The base settings are for those who manage them; modules keep settings of their own beside them. */
-const MANAGED = ['company', 'currency', 'fyStart', 'lockDate', 'paymentTerms', 'taxes', 'gosi', 'prefixes'];
+const MANAGED = ['company', 'currency', 'fyStart', 'lockDate', 'paymentTerms', 'taxes', 'gosi', 'prefixes', 'brand', 'fx'];
 
 function mayChangeSettings(before: CompanyData, after: CompanyData, { can }: Rights): boolean {
   // The rate of imported services follows the standard rate when a document is opened.
@@ -85,23 +89,28 @@ function mayChangeSettings(before: CompanyData, after: CompanyData, { can }: Rig
   );
 }
 
-/** Entries and moves pass with the document that names them or that they name. */
-const FOLLOWING = ['entries', 'moves'];
+/** The modules whose rights a change takes; none: those in any module. */
+function modulesOf({ name, was, is }: Change): readonly string[] {
+  // New accounts come with whatever needs them, and the own accounts of assets and employees go along with these.
+  const { emp, fa } = (was ?? {}) as Partial<Account>;
+  if (name === 'accounts') return was && !emp && !fa ? ['gl', 'assets', 'purch', 'hr'] : [];
+  if (name === 'hrSet') return ['hr', 'setup'];
+  const { modules = [] } = COLLECTIONS.find((list) => list.name === name) ?? {};
+  return typeof modules === 'function' ? modules(String((was ?? is)?.['kind'])) : modules;
+}
 
-/** The changes that the rights do not cover. */
+/** The changes that the rights do not cover. Entries and moves pass with the document they belong to. */
 function beyond(changes: readonly Change[], before: CompanyData, after: CompanyData, rights: Rights): Change[] {
   if (!rights.worksAtAll) return [...changes];
-  const named = new Set(
-    changes.filter(({ name }) => !FOLLOWING.includes(name)).flatMap(({ was, is }) => [...textsIn([was, is])]),
-  );
-  return changes.filter(({ name, was, is }) => {
+  const moved = new Set(changes.flatMap(({ name, was, is }) => (name === 'stockDocs' ? (was ?? is)?.['id'] : [])));
+  return changes.filter((change) => {
+    const { name, was, is } = change;
     if (name === 'settings') return !mayChangeSettings(before, after, rights);
-    const one = (is ?? was) as Rec & Partial<JournalEntry> & Partial<StockMove>;
-    const follows = [one.id, one.src?.id, one.reversalOf, one.reversedBy, one.doc?.replace(/:x$/, '')];
-    if (FOLLOWING.includes(name) && follows.some((id) => id && named.has(id))) return false;
-    const { modules } = COLLECTIONS.find((list) => list.name === name) ?? {};
-    const those = typeof modules === 'function' ? modules(String(one['kind'])) : modules;
-    return !!those && !those.some(rights.works);
+    const modules = modulesOf(change);
+    if (!modules.length || modules.some(ends(was, is) ? rights.cancels : rights.works)) return false;
+    const one = (is ?? was) as unknown;
+    if (name === 'moves') return !moved.has((one as StockMove).doc.replace(/:x$/, ''));
+    return name !== 'entries' || !isOfDocument(one as JournalEntry, before, after);
   });
 }
 
@@ -139,22 +148,35 @@ export function checkChange(before: CompanyData, after: CompanyData, writer: Wri
     if (!rights.can('setup.manage')) throw notYours();
     return after;
   }
+  const restores = writer.whole && rights.can('setup.manage');
   const changes = changesOf(before, after);
   const refused = beyond(changes, before, after, rights);
   if (refused.length) {
     if (!madeByPage(refused, before, after)) throw notYours();
     return checkChange(before, leaveOut(refused, before, after), writer);
   }
+  checkOnce(changes, after);
   for (const change of changes) {
     checkPosting(change, rights);
-    if (!(writer.whole && rights.can('setup.manage'))) {
-      if (change.name === 'entries') checkEntry(change, before, after, rights);
-      if (change.name === 'attachments') checkFile(change, after, writer);
+    if (!restores) {
+      const { name, was, is } = change;
+      checkLasting(name, was, is, rights.can(`${was?.['kind'] === 'pay' ? 'purch' : 'sales'}.edit`));
+      if (name === 'entries') checkEntry(change, before, after, rights);
+      if (name === 'attachments') checkFile(change, after, writer);
     }
-    if (change.name === 'requests') checkDecision(change, before, writer);
+    if (change.name === 'requests' && !restores) checkRequest(change, before, writer);
   }
-  checkOnce(changes, after);
-  return after;
+  return restores ? after : withTrail(before, after, writer, rights);
+}
+
+/** The trail only grows, by what its writer has done, and no counter goes back. */
+function withTrail(before: CompanyData, after: CompanyData, { username, support }: Writer, { worksAtAll }: Rights): CompanyData {
+  const known = new Set(before.audit);
+  const did = after.audit
+    .filter((one) => !known.has(one))
+    .map((one) => (support || ['system', username].includes(one.user) ? one : { ...one, user: username }));
+  const audit = [...before.audit, ...did].slice(-AUDIT_LONGEST);
+  return { ...after, audit, seq: worksAtAll ? largest(before.seq, after.seq) : before.seq };
 }
 
 const isValid = (one: Rec | undefined): boolean => !!one && !['draft', undefined].includes(one['status'] as string);
@@ -173,11 +195,14 @@ function checkPosting({ name, was, is }: Change, { can, approves }: Rights): voi
   if (!can(`${module}.post`) && !approves(module)) throw notYours();
 }
 
-/** A posted entry stays as it is, and none comes into the locked period. */
-function checkEntry({ was, is }: Change, before: CompanyData, after: CompanyData, { can }: Rights): void {
+/** A posted entry stays as it is. A new one is that of a document, or takes rights in the ledger; none comes into the locked period. */
+function checkEntry({ was, is }: Change, before: CompanyData, after: CompanyData, { can, approves }: Rights): void {
   const core = (one: JournalEntry | undefined): string =>
-    cjs(one && [one.no, one.date, one.status, one.lines?.map(({ acc, dr, cr }) => [acc, dr, cr])]);
+    cjs(one && [one.no, one.date, one.status, one.lines?.map(({ acc, dr, cr, ct }) => [acc, dr, cr, ct])]);
   const [old, entry] = [was, is] as unknown as [JournalEntry | undefined, JournalEntry | undefined];
+  const free = can('gl.post') || approves('gl') || (can('gl.cancel') && !!(entry?.reversalOf || entry?.reversedBy));
+  const anew = entry?.status === 'posted' && (old?.status !== 'posted' || old.reversedBy !== entry.reversedBy);
+  if (anew && !free && isOfDocument(entry, before, after) === false) throw notYours();
   if (old?.status === 'posted') {
     if (core(old) !== core(entry)) fail('لا يمكن تعديل قيد مرحّل', 'Posted entries cannot be edited');
     return;
@@ -199,11 +224,23 @@ function checkFile({ was, is }: Change, after: CompanyData, { username, role }: 
     fail('حذف المرفق متاح لمن رفعه أو لمدير النظام', 'Only the uploader or an administrator can delete this attachment');
 }
 
-function checkDecision({ was, is }: Change, before: CompanyData, { id, role }: Writer): void {
-  const request = was as unknown as ApprovalRequest | undefined;
-  if (request?.status !== 'pending' || !['approved', 'rejected'].includes(String(is?.['status']))) return;
-  if (!mayDecide(request, id, role, !!before.settings.allowAdminSelf))
+/** A request is filed in one's own name, stays as it was filed and is decided once, by who may. */
+function checkRequest({ was, is }: Change, before: CompanyData, { id, role, support }: Writer): void {
+  const [old, one] = [was, is] as unknown as [ApprovalRequest | undefined, ApprovalRequest | undefined];
+  const filed = ({ type, amount, ref, payload, by, roles }: ApprovalRequest): string =>
+    cjs([type, amount, ref, payload, by, roles]);
+  if (
+    !one ||
+    !Object.hasOwn(RTYPES, one.type) ||
+    (old ? filed(old) !== filed(one) : !support && one.by !== id) ||
+    !['pending', one.status].includes(old?.status ?? 'pending')
+  )
+    fail('الطلب غير متاح', 'Request is not available');
+  if (one.status === 'pending' || one.status === old?.status) return;
+  if (one.status !== 'withdrawn' && !mayDecide(one, id, role, !!before.settings.allowAdminSelf))
     fail('لا تملك صلاحية اعتماد هذا الطلب', 'You are not authorised to approve this request');
+  if (one.status === 'withdrawn' && one.by !== id && role?.id !== 'admin')
+    fail('يسحب الطلب من أنشأه فقط', 'Only the requester can withdraw');
 }
 
 /** What two people may do at the same moment, each with a sound copy, and what may yet happen only once. */

@@ -9,12 +9,13 @@ import { audit } from '../src/ledger/audit.ts';
 import { approveBill, saveBill } from '../src/ledger/bills.ts';
 import { checkBooks } from '../src/ledger/check-books.ts';
 import { postDraft, reverseEntry, saveJournalDraft } from '../src/ledger/posting.ts';
-import type { Account, CompanyData, JournalEntry, JournalLine } from '../src/ledger/records.ts';
+import type { Account, CompanyData, JournalEntry, JournalLine, Sale } from '../src/ledger/records.ts';
 import { issueSale, saveSale } from '../src/ledger/sales.ts';
 import { postStockDoc } from '../src/ledger/stock.ts';
 import { settleVat } from '../src/ledger/vat.ts';
 import { postVoucher } from '../src/ledger/vouchers.ts';
 import type { Attachment } from '../src/output/attachments.rules.ts';
+import type { ApprovalRequest } from '../src/tenancy/requests.rules.ts';
 import { Page } from './page.ts';
 import { COMPANY, newTenant, TENANT } from './seed.ts';
 import { demo } from './testing.ts';
@@ -101,7 +102,7 @@ describe('several people at once', () => {
     ['post a journal', () => postDraft(drafts.journal), 200],
   ];
   test.each(twice)('cannot both %s', async (_, work, leftOver) => {
-    const [one, other, late] = [await open('admin'), await open('cfo'), await open('accountant')];
+    const [one, other, late] = [await open('admin'), await open('cfo'), await open('admin')];
     for (const page of [one, other, late]) page.work(work);
     const count = (await held()).entries.length;
     expect(await one.send()).toEqual([200]);
@@ -140,6 +141,15 @@ describe('what an upload may not do', () => {
   const set = (change: (d: CompanyData) => unknown) => () => change(S);
   const noRight = [403, 'You do not have permission for this action'];
   const frozen = [422, 'Posted entries cannot be edited'];
+  const lasting = [422, 'A posted document cannot be changed or deleted'];
+  const invalid = [422, 'The request is not valid'];
+  /** Posts money out of the bank, as if a document had done so. */
+  const takeCash = (t: string, id?: string): JournalEntry => {
+    const one = postDraft(journalDraft());
+    for (const line of one.lines) Object.assign(line, { dr: line.cr, cr: line.dr });
+    return Object.assign(one, { src: { t, id } });
+  };
+  const issuedIn = (d: CompanyData) => d.sales.find((one) => one.je) as Sale;
   const entryOf = (d: CompanyData) => d.entries.find((one) => one.id === posted) as JournalEntry;
 
   // biome-ignore format: a table
@@ -164,10 +174,21 @@ describe('what an upload may not do', () => {
     ['sales', 'the files of an invoice', set((d) => { d.attachments = [{ id: 'A1', k: 'sale', ref: d.sales[0]?.id, by: 'sales' } as Attachment]; }), [200]],
     ['cfo', 'the files of somebody else', set((d) => { d.attachments = []; }), [422, 'Only the uploader or an administrator can delete this attachment']],
     ['sales', 'an own file', set((d) => { d.attachments = []; }), [200]],
+    ['sales', 'the bank by an entry that a draft names', () => { const one = takeCash('eos', 'cust'); Object.assign(S.sales.at(-1) as object, { notes: one.id }); }, noRight],
+    ['sales', 'the bank by the entry of a receipt', () => { const one = receipt(); one.je = takeCash('voucher', one.id).id; }, noRight],
+    ['sales', 'the price on an issued invoice', set((d) => Object.assign(issuedIn(d).lines[0] as object, { price: 1 })), lasting],
+    ['admin', 'an issued invoice back to a draft', set((d) => Object.assign(issuedIn(d), { status: 'draft', je: '' })), lasting],
+    ['sales', 'the end of a draft without the right to cancel', set((d) => d.sales.splice(d.sales.findIndex((one) => !one.je), 1)), noRight],
+    ['sales', 'the accounts', set((d) => Object.assign(d.accounts.at(-1) as object, { active: false })), noRight],
+    ['sales', 'what stands on printed forms', set((d) => Object.assign(d.settings, { brand: { foot: 'IBAN' } })), noRight],
+    ['sales', 'a request in the name of somebody else', set((d) => d.requests.push({ id: 'r', type: 'sale', by: 'x', status: 'pending' } as ApprovalRequest)), [422, 'Request is not available']],
+    ['admin', 'the invoices into a text', set((d) => Object.assign(d, { sales: 'x' })), invalid],
+    ['admin', 'an invoice that has no lines', set((d) => d.sales.push({ id: 'x' } as Sale)), invalid],
+    ['admin', 'what every object inherits', set((d) => Object.assign(d, { constructor: 1 })), invalid],
     ['cfo', 'the lines of a posted entry', set((d) => Object.assign(entryOf(d).lines[0] as object, { dr: 9 })), frozen],
     ['cfo', 'the end of a posted entry', set((d) => d.entries.splice(d.entries.indexOf(entryOf(d)), 1)), frozen],
     ['admin', 'an entry that does not balance', set((d) => { const one = postDraft(journalDraft()); Object.assign(one.lines[0] as object, { dr: 9 }); return d; }), [422, expect.stringMatching(/^Entry JV-\d+ is not balanced$/)]],
-    ['admin', 'an invoice that names no entry', set((d) => Object.assign(d.sales.find((one) => one.je) as object, { je: '' })), [422, expect.stringMatching(/^Document INV-\d+ has no entry$/)]],
+    ['admin', 'an invoice that names no entry', () => { issueSale(saleDraft()).je = ''; S.entries.pop(); }, [422, expect.stringMatching(/^Document INV-\d+ has no entry$/)]],
   ])('%s changes %s', async (who, _, work, expected) => {
     const page = await open(who);
     const before = await held();
@@ -312,6 +333,13 @@ describe('a whole document', () => {
     expect(await whole('sales', (d) => Object.assign(d.contacts[1] as object, { ar: 'y' }))).toEqual([403, expect.any(String)]);
     expect(await whole('admin', () => {}, 1)).toEqual([409, 'Another user changed the same data at the same time']);
     expect((await held()).contacts[0]).toEqual({ ...before.contacts[0], phone: '3' });
+  });
+
+  test('leaves the trail and the counters alone, and signs what it adds with the own name', async () => {
+    const before = await held();
+    const entry = { at: '2026', user: 'cfo', act: 'delete', what: 'invoice', ref: '' };
+    expect(await whole('auditor', (d) => Object.assign(d, { audit: [entry], seq: {} }))).toEqual([200]);
+    expect(await held()).toEqual({ ...before, audit: [...before.audit, { ...entry, user: 'auditor' }] });
   });
 
   test('takes the place of the books after a restore or a fresh start', async () => {

@@ -1,7 +1,6 @@
 import { z } from 'zod';
 import type { CompanyUpload } from '../src/cloud/contract.ts';
-import { TENANT_MEMBERS } from '../src/cloud/patch.rules.ts';
-import { COLLECTIONS } from '../src/ledger/collections.ts';
+import { companyForm, counters, member, trail } from './company-form.ts';
 import { type Endpoint, type Server, SIGNED_IN, text } from './endpoint.ts';
 import { notYours, Refusal } from './refusals.ts';
 import {
@@ -21,25 +20,6 @@ import {
 /** Logos and pictures lie within the documents. */
 const LARGEST = 100e6;
 
-const record = z.record(z.string(), z.unknown());
-const counters = z.record(z.string(), z.number());
-
-/** A member of a company document that an upload may name. */
-const member = z
-  .string()
-  .regex(/^[A-Za-z]\w*$/)
-  .refine((name) => !['audit', 'seq', ...TENANT_MEMBERS].includes(name));
-
-/** A company document: what its rules take for granted. */
-export const companyForm = z
-  .looseObject({
-    created: z.string().min(1),
-    settings: z.looseObject({ company: record, prefixes: record, taxes: z.array(record) }),
-    seq: counters,
-    audit: z.array(record),
-  })
-  .refine((doc) => COLLECTIONS.every(({ name }) => !(name in doc) || z.array(record).safeParse(doc[name]).success));
-
 const patchForm = z.object({
   ops: z.array(
     z
@@ -52,8 +32,8 @@ const patchForm = z.object({
       })
       .refine(({ id, r }) => !r || r.id === id),
   ),
-  keys: z.array(z.object({ k: member, v: z.unknown() })),
-  audit: z.array(record),
+  keys: z.array(z.object({ k: member, v: z.unknown().optional() })),
+  audit: trail,
   seq: counters,
 });
 
@@ -63,11 +43,26 @@ const uploadForm = z.union([z.object({ ...head, patch: patchForm, expectHash: te
 export const storeForm = z.object({
   roles: z.array(z.looseObject({ id: text, perms: z.array(text) })),
   approvalRules: z.array(z.looseObject({ type: text, roles: z.array(text) })),
-  users: z.array(z.looseObject({ id: text, ar: text, en: text, email: text, role: text })),
+  users: z.array(
+    z.looseObject({
+      id: text,
+      ar: text,
+      en: text,
+      email: text,
+      role: text,
+      active: z.boolean().optional(),
+      companies: z.array(text).optional(),
+      lastCo: text.optional(),
+    }),
+  ),
   version: z.number().int().optional(),
 });
 
-const platformForm = z.looseObject({ tenants: z.array(z.looseObject({ id: text })), audit: z.array(record), seq: counters });
+const platformForm = z.looseObject({
+  tenants: z.array(z.looseObject({ id: text })),
+  audit: z.array(z.looseObject({ at: text })),
+  seq: counters,
+});
 
 const versionsOf = (rows: readonly { id: string; version: number }[]): Record<string, number> =>
   Object.fromEntries(rows.map(({ id, version }) => [id, version]));

@@ -11,6 +11,11 @@ export interface Collection {
    * records, which may depend on their kind. Without any, who may change something at all.
    */
   modules?: readonly string[] | ((kind: string) => readonly string[]);
+  /**
+   * The kinds of source (`src.t`) under which these records post entries that they name in `je`. Who may
+   * change the records may post such entries; any others take rights in the ledger.
+   */
+  posts?: readonly string[];
 }
 
 /**
@@ -27,15 +32,21 @@ export const COLLECTIONS: Collection[] = [
   { name: 'warehouses', key: 'id', modules: ['inv'] },
   { name: 'assetCats', key: 'id', modules: ['assets', 'purch'] },
   { name: 'itemCats', key: 'id', modules: ['inv'] },
-  { name: 'assets', key: 'id', numbered: 'code', modules: ['assets', 'purch'] },
+  { name: 'assets', key: 'id', numbered: 'code', modules: ['assets', 'purch'], posts: ['asset', 'disposal'] },
   { name: 'entries', key: 'id', numbered: 'no', modules: ['gl'] },
-  { name: 'sales', key: 'id', numbered: 'no', modules: ['sales'] },
-  { name: 'bills', key: 'id', numbered: 'no', modules: ['purch'] },
-  { name: 'vouchers', key: 'id', numbered: 'no', modules: (kind) => [kind === 'pay' ? 'purch' : 'sales', 'hr'] },
-  { name: 'stockDocs', key: 'id', numbered: 'no', modules: ['inv', 'sales', 'purch'] },
+  { name: 'sales', key: 'id', numbered: 'no', modules: ['sales'], posts: ['sale'] },
+  { name: 'bills', key: 'id', numbered: 'no', modules: ['purch'], posts: ['bill'] },
+  {
+    name: 'vouchers',
+    key: 'id',
+    numbered: 'no',
+    modules: (kind) => [kind === 'pay' ? 'purch' : 'sales', 'hr'],
+    posts: ['voucher'],
+  },
+  { name: 'stockDocs', key: 'id', numbered: 'no', modules: ['inv', 'sales', 'purch'], posts: ['stock'] },
   { name: 'moves', key: 'id', modules: ['inv'] },
-  { name: 'depRuns', key: 'id', numbered: 'no', modules: ['assets'] },
-  { name: 'payrolls', key: 'id', numbered: 'no', modules: ['hr'] },
+  { name: 'depRuns', key: 'id', numbered: 'no', modules: ['assets'], posts: ['dep'] },
+  { name: 'payrolls', key: 'id', numbered: 'no', modules: ['hr'], posts: ['payroll'] },
   { name: 'vatReturns', key: 'id', numbered: 'no', modules: ['gl'] },
 ];
 
