@@ -75,7 +75,7 @@ function journalList(): ViewResult {
         { h: L('التاريخ', 'Date'), f: (one) => D(one.date) },
         {
           h: L('البيان', 'Description'),
-          f: (one) => html`${one.memo}${one.ref && html`<span class="s"><span class="num">${one.ref}</span></span>`}`,
+          f: (one) => html`<bdi>${one.memo}</bdi>${one.ref && html`<span class="s"><span class="num">${one.ref}</span></span>`}`,
         },
         { h: L('المصدر', 'Source'), f: (one) => html`<span class="tag">${sourceName(one)}</span>` },
         { h: L('المبلغ', 'Amount'), n: true, f: (one) => M(sum(one.lines, (line) => line.dr)) },

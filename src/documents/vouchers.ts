@@ -94,7 +94,7 @@ export function voucherList(kind: Kind): ViewResult {
           f: (one) =>
             html`${one.ct ? html`<b>${vPayee(one)}</b>` : vPayee(one)}${vMulti(one) && html`<span class="s">${one.lines?.length} ${L('بنود', 'lines')}</span>`}`,
         },
-        { h: L('البيان', 'Memo'), f: (one) => html`<bdi>${one.memo}</bdi>` },
+        { h: L('البيان', 'Memo'), f: (one) => one.memo && html`<bdi>${one.memo}</bdi>` },
         { h: L('عبر', 'Via'), f: (one) => nm(acc(one.method)) },
         { h: L('المبلغ', 'Amount'), n: true, f: (one) => M(one.amount) },
         { h: L('الحالة', 'Status'), f: (one) => pill(one.status) },
@@ -408,7 +408,7 @@ function voucherView(id: string): void {
         [
           { h: '#', f: (_line, i) => i + 1 },
           { h: L('الحساب', 'Account'), f: (line) => accLabel(line.acc) },
-          { h: L('البيان', 'Note'), f: (line) => html`<bdi>${line.memo}</bdi>` },
+          { h: L('البيان', 'Note'), f: (line) => line.memo && html`<bdi>${line.memo}</bdi>` },
           { h: L('المشروع', 'Project'), f: (line) => project(line.proj)?.code },
           { h: L('المبلغ', 'Amount'), n: true, f: (line) => M(line.amt) },
         ],

@@ -35,7 +35,7 @@ function partyReport(options: DatedOptions): ReportResult {
       [
         { h: L('التاريخ', 'Date'), f: (row) => D(row.date) },
         { h: L('المرجع', 'Ref'), f: (row) => row.ref && html`<span class="num code">${row.ref}</span>` },
-        { h: L('البيان', 'Description'), f: (row) => row.memo },
+        { h: L('البيان', 'Description'), f: (row) => row.memo && html`<bdi>${row.memo}</bdi>` },
         { h: L('مدين', 'Debit'), n: true, f: (row) => !!row.dr && M(row.dr) },
         { h: L('دائن', 'Credit'), n: true, f: (row) => !!row.cr && M(row.cr) },
         { h: L('الرصيد', 'Balance'), n: true, f: (row) => html`<b>${M(row.balance)}</b>` },

@@ -80,8 +80,7 @@ const cell = (content: Piece, classes: string, label?: string, span = 1, indent 
   const blank = isBlank(content);
   const names = `${classes}${blank ? ' e' : ''}`.trim();
   return html`<td${names && html` class="${names}"`}${span > 1 && html` colspan="${span}"`}${label !== undefined && html` data-label="${label}"`}>${
-    !blank &&
-    html`<div class="cv"${indent > 0 && html` style="padding-inline-start:${14 * indent}px"`}>${typeof content === 'string' ? html`<bdi>${content}</bdi>` : content}</div>`
+    !blank && html`<div class="cv"${indent > 0 && html` style="padding-inline-start:${14 * indent}px"`}>${content}</div>`
   }</td>`;
 };
 
