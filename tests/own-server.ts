@@ -32,6 +32,7 @@ export async function ownServer({ people = true } = {}) {
   await start();
   return {
     url: `http://127.0.0.1:${port}`,
+    data,
     start,
     kill,
     async end(): Promise<void> {

@@ -1,3 +1,5 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
 import { codeAt } from '../server/two-step.ts';
 import { ownServer } from './own-server.ts';
@@ -223,4 +225,66 @@ test('without a network the page opens and says so', async ({ page }) => {
   await server.start();
   await button(page, 'إعادة المحاولة').click();
   await expect(page.locator('#lform')).toBeVisible();
+});
+
+test('a new user comes with a code, and a forgotten password goes with it or with a mailed link', async ({ page, browser }) => {
+  test.slow();
+  await signIn(page, 'admin', 'users');
+  await saved(page);
+  await button(page, 'مستخدم جديد').click();
+  await page.getByLabel('الاسم بالعربية').fill('هند الشهري');
+  await page.getByLabel('اسم المستخدم').fill('hind');
+  await page.getByLabel('البريد الإلكتروني').fill('OPERATOR@example.com');
+  await page.getByLabel('كلمة المرور *').fill('hind-2026');
+  await button(page, 'حفظ').click();
+  // Only the server knows the operator's accounts.
+  await expect(page.getByRole('alert')).toHaveText('البريد الإلكتروني مرتبط بمستخدم آخر');
+  await page.getByLabel('البريد الإلكتروني').fill('hind@example.com');
+  await button(page, 'حفظ').click();
+  const code = await page.locator('#reccode').innerText();
+  await button(page, 'حفظته، متابعة').click();
+  await expect(page.getByRole('row', { name: 'هند الشهري' })).toHaveCount(1);
+
+  // What has not gone up is not called saved.
+  await page.context().setOffline(true);
+  await page.getByRole('row', { name: 'هند الشهري' }).click();
+  await page.getByLabel('الدور').selectOption('موظف مبيعات');
+  await button(page, 'حفظ').click();
+  await expect(page.locator('#sync')).toContainText('غير متصل');
+  await expect(page.locator('#toast')).toHaveCount(0);
+  await page.context().setOffline(false);
+  await saved(page);
+
+  const hind = await browser.newPage();
+  await hind.goto(server.url);
+  const forgotten = async (way: string) => {
+    await button(hind, 'نسيت كلمة المرور؟').click();
+    await hind.getByLabel('البريد الإلكتروني أو اسم المستخدم').fill('hind');
+    await button(hind, way).click();
+  };
+  const choose = async (password: string) => {
+    await hind.getByLabel('كلمة المرور الجديدة').fill(password);
+    await hind.getByLabel('تأكيد كلمة المرور').fill(password);
+    await hind.keyboard.press('Enter');
+  };
+  await forgotten('لدي رمز استرداد');
+  await hind.getByLabel('رمز الاسترداد').fill(code);
+  await choose('second-2026');
+  await expect(hind.locator('#reccode')).not.toHaveText(code);
+  await button(hind, 'حفظته، متابعة').click();
+  await expect(hind.getByLabel('اسم المستخدم أو البريد الإلكتروني')).toHaveValue('hind');
+
+  await forgotten('إرسال الرابط');
+  await expect(hind.locator('#f_note')).toBeVisible();
+  const outbox = join(server.data, 'outbox');
+  const mail = readFileSync(join(outbox, readdirSync(outbox).sort().at(-1) ?? ''), 'latin1').replace(/=\r?\n/g, '');
+  const token = /#reset=([\w-]+)/.exec(mail.replaceAll('=3D', '='))?.[1];
+  await hind.goto(`${server.url}/#reset=${token}`);
+  await choose('third-2026');
+  await expect(hind.locator('#toast')).toHaveText('تم تعيين كلمة المرور. سجّل الدخول');
+  expect(hind.url()).toBe(`${server.url}/`);
+  await hind.getByLabel('كلمة المرور', { exact: true }).fill('third-2026');
+  await hind.keyboard.press('Enter');
+  await expect(hind.locator('#nav')).toContainText('المبيعات');
+  await expect(hind.locator('#nav')).not.toContainText('المشتريات');
 });
