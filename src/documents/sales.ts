@@ -146,6 +146,7 @@ export const loadField = (
   fld(
     caption,
     html`<div class="join">${sel(id, documents, chosen, { ph: documents.length ? L('— اختياري —', '— optional —') : L('لا يوجد', 'None') })}<button class="btn" type="button" data-a="${action}">${L('تحميل', 'Load')}</button></div>`,
+    'span2',
   );
 
 /** The representatives that a later module keeps, with the one that a document has; none before. */
