@@ -1,0 +1,302 @@
+import { expect, type Locator, type Page, test } from '@playwright/test';
+import { setS } from '../src/kernel/state.ts';
+import { preparePayroll } from '../src/ledger/payroll.ts';
+import { saveJournalDraft } from '../src/ledger/posting.ts';
+import type { CompanyData } from '../src/ledger/records.ts';
+import { issueSale, saveSale } from '../src/ledger/sales.ts';
+import { postVoucher } from '../src/ledger/vouchers.ts';
+import { openBooks } from './books.ts';
+
+/** The document screens as accountants use them. */
+
+function books(d: CompanyData): void {
+  d.contacts.push(
+    { id: 'c1', kind: 'customer', code: 'C-001', ar: 'فندق الكورنيش', en: 'Corniche Hotel', terms: 30 },
+    { id: 'c2', kind: 'customer', code: 'C-002', ar: 'مدارس آفاق', en: 'Afaq Schools', terms: 15 },
+  );
+  const oven = { id: 'i1', code: 'ITM-001', ar: 'فرن', en: 'Oven', price: 1250, tax: 'S', cat: 'GEN' };
+  d.items.push({ ...oven, type: 'service' });
+}
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+/** Goes to a control as somebody without a mouse does. */
+async function tabTo(page: Page, control: Locator): Promise<void> {
+  for (let step = 0; step < 60; step++) {
+    await page.keyboard.press('Tab');
+    if (await control.evaluate((element) => element === document.activeElement)) return;
+  }
+  throw new Error(`Tab does not reach ${control}`);
+}
+
+test('an invoice is entered and issued by keyboard alone, and its totals follow every key', async ({ page }) => {
+  await openBooks(page, 'sales', { lang: 'ar', change: books });
+  const total = page.locator('#ltot .sum').last();
+  const type = page.keyboard.type.bind(page.keyboard);
+  await tabTo(page, button(page, 'فاتورة جديدة'));
+  await page.keyboard.press('Enter');
+  await expect(page.locator('#s_ct')).toBeFocused();
+  await type('C-002');
+  await tabTo(page, page.locator('#l_0_item'));
+  await type('ITM');
+  await expect(page.locator('#l_0_desc')).toHaveValue('فرن');
+  await expect(total).toHaveText('1,437.50');
+  await tabTo(page, page.locator('#l_0_qty'));
+  await type('1');
+  await expect(total).toHaveText('1,437.50');
+  await type('2');
+  await expect(total).toHaveText('17,250.00');
+  await page.keyboard.press('Enter');
+
+  await expect(page.locator('#l_1_item')).toBeFocused();
+  await page.keyboard.press('Tab');
+  await type('تركيب');
+  await tabTo(page, page.locator('#l_1_price'));
+  for (const [key, sum] of Object.entries({ '٥': '17,255.75', '٠': '17,307.50' })) {
+    await type(key);
+    await expect(total).toHaveText(sum);
+  }
+  await tabTo(page, page.locator('tr:nth-child(2) .pick'));
+  await type('4104');
+  await page.keyboard.press('Enter');
+  await tabTo(page, button(page, 'حفظ وإصدار الفاتورة'));
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('dialog')).toContainText('INV-00001');
+  await expect(page.getByRole('dialog')).toContainText('17,307.50');
+});
+
+/** Picks the account of the only line that has none yet. */
+async function pickAccount(page: Page, code: string): Promise<void> {
+  await page.locator('#lines .pick').last().focus();
+  await page.keyboard.type(code);
+  await page.keyboard.press('Enter');
+}
+
+/** The company's stored books. */
+const stored = (page: Page): Promise<CompanyData> =>
+  page.evaluate(() => JSON.parse(localStorage.getItem('tarqel.company.C1') ?? '{}'));
+
+/** Somebody else sits down at the same books. */
+async function takeOver(page: Page, user: string, route: string): Promise<void> {
+  await page.evaluate(
+    (pointer) => sessionStorage.setItem('tarqel.session2', pointer),
+    JSON.stringify({ k: 'user', t: 'T1', u: user, c: 'C1' }),
+  );
+  await page.goto(`/local.html#${route}`);
+  await page.reload();
+}
+
+test('the hundredth line costs what the first one did, and typing draws no line again', async ({ page }) => {
+  await openBooks(page, 'sales', { change: books });
+  await button(page, 'New invoice').click();
+  /** How many elements come and go in the grid while something happens to it. */
+  const drawn = (run: string) =>
+    page.evaluate(async (code) => {
+      let count = 0;
+      const watch = new MutationObserver((changes) => {
+        for (const { addedNodes, removedNodes } of changes)
+          for (const node of [...addedNodes, ...removedNodes])
+            if (node instanceof Element) count += 1 + node.querySelectorAll('*').length;
+      });
+      watch.observe(document.getElementById('lines') as Element, { childList: true, subtree: true });
+      new Function(code)();
+      await Promise.resolve();
+      watch.disconnect();
+      return count;
+    }, run);
+  const add = "document.querySelector('[data-a=ladd]').click()";
+  const first = await drawn(add);
+  for (let line = 3; line < 100; line++) await page.evaluate(add);
+  expect([first > 0, await drawn(add)]).toEqual([true, first]);
+  await expect(page.locator('#l_99_item')).toBeFocused();
+  const typing =
+    "const cell = document.getElementById('l_99_price'); cell.value = '7'; cell.dispatchEvent(new Event('input', { bubbles: true }))";
+  expect(await drawn(typing)).toBe(0);
+  await expect(page.locator('#ltot .sum').last()).toHaveText('8.05');
+});
+
+const dollars = (d: CompanyData): void => {
+  books(d);
+  d.settings.fx = { list: [{ code: 'USD', ar: 'دولار', en: 'US dollar', rate: 3.75, on: true }], at: '' };
+};
+
+test('an invoice in dollars keeps its prices through every refusal, and its collection leaves no cent', async ({ page }) => {
+  await openBooks(page, 'sales', { change: dollars });
+  await button(page, 'New invoice').click();
+  await page.locator('#s_ct').selectOption('c1');
+  await page.locator('#s_cur').selectOption('USD');
+  await page.locator('#l_0_desc').fill('Installation');
+  await page.locator('#l_0_price').fill('0');
+  await pickAccount(page, '4104');
+  const refusal = page.getByRole('alert');
+  const issue = () => button(page, 'Save & issue').click();
+  await page.locator('#s_rate').fill('');
+  await issue();
+  await expect(refusal).toHaveText('Enter the exchange rate');
+  expect((await stored(page)).sales).toHaveLength(0);
+  await page.locator('#s_rate').fill('3.75');
+  await issue();
+  await expect(refusal).toHaveText('Document total must be greater than zero');
+  await page.locator('#l_0_price').fill('19.9867');
+  await button(page, 'Save as draft').click();
+
+  await page.getByRole('row', { name: 'Corniche Hotel' }).click();
+  await button(page, 'Edit').click();
+  await expect(page.locator('#l_0_price')).toHaveValue('19.9867');
+  await expect(page.locator('#s_rate')).toHaveValue('3.75');
+  await issue();
+  const [sale, ...others] = (await stored(page)).sales;
+  expect([sale?.lines[0]?.price, sale?.fc?.lines[0], others]).toMatchObject([74.9501, { price: 19.9867 }, []]);
+
+  await button(page, 'Collect in USD').click();
+  await expect(page.locator('#fs_amt')).toHaveValue('22.98');
+  await page.locator('#fs_rate').fill('3.8');
+  await button(page, 'Post').click();
+  await expect(page.getByRole('row', { name: 'INV-00001' })).toContainText('Paid');
+});
+
+/** Two issued invoices of one customer, the older one paid with half of a receipt. */
+function receipts(d: CompanyData): void {
+  books(d);
+  setS(d);
+  const lines = [{ desc: 'x', qty: 1, price: 100, disc: 0, tax: 'Z', acc: '4104' }];
+  const [older] = ['2026-05-10', '2026-06-10'].map((date) => issueSale(saveSale({ ct: 'c1', date, lines }).id));
+  postVoucher({
+    kind: 'rcpt',
+    date: '2026-06-15',
+    method: '1102',
+    amount: 100,
+    ct: 'c1',
+    alloc: [{ doc: older?.id ?? '', amt: 50 }],
+  });
+}
+
+test('a posted receipt is corrected in place: nothing happens until it is right', async ({ page }) => {
+  await openBooks(page, 'receipts', { change: receipts });
+  await page.getByRole('row', { name: 'RV-00001' }).click();
+  await button(page, 'Edit').click();
+  const apply = (no: string) => page.getByRole('row', { name: no }).getByRole('textbox');
+  // The balances are those before this receipt.
+  await expect(page.getByRole('row', { name: 'INV-00001' })).toContainText('100.00100.00');
+  await expect(apply('INV-00001')).toHaveValue('50');
+  await page.getByLabel('Amount').fill('120');
+  await apply('INV-00001').fill('100');
+  await apply('INV-00002').fill('30');
+  await expect(page.locator('#vsum')).toHaveText('Applied: 130.00 · Unapplied (advance): (10.00)');
+  const before = await stored(page);
+  await button(page, 'Save changes').click();
+  await expect(page.getByRole('alert')).toBeVisible();
+  expect(await stored(page)).toEqual(before);
+  await apply('INV-00002').fill('20');
+  await button(page, 'Save changes').click();
+
+  await page.getByRole('row', { name: 'RV-00001' }).click();
+  await expect(page.getByRole('dialog')).toContainText('Edited');
+  await page.getByText('Edit history (1)').click();
+  await expect(page.locator('details')).toContainText('2026-06-15100.00JV-00003');
+  const { entries, seq, vouchers } = await stored(page);
+  expect(entries.slice(-3).map((one) => [one.ref, one.lines[0]?.dr, one.lines[0]?.cr])).toEqual([
+    ['RV-00001', 100, 0],
+    ['JV-00003', 0, 100],
+    ['RV-00001', 120, 0],
+  ]);
+  expect([seq['rv'], vouchers.length]).toEqual([1, 1]);
+  await page.goto('/local.html#sales');
+  await expect(page.getByRole('row', { name: 'INV-00001' })).toContainText('Paid');
+  await expect(page.getByRole('row', { name: 'INV-00002' })).toContainText('80.00');
+});
+
+test('a journal draft keeps what the editor does not show, and is posted by its approval', async ({ page }) => {
+  const line = { dr: 0, cr: 0, proj: '', ct: '', note: '' };
+  await openBooks(page, 'journal', {
+    role: 'accountant',
+    change(d) {
+      setS(d);
+      saveJournalDraft({ date: '2026-06-30', memo: 'Rent', lines: [{ ...line, acc: '5202', dr: 500, cc: 'CC1' }] });
+    },
+  });
+  await page.getByRole('row', { name: 'Rent' }).click();
+  await button(page, 'Edit').click();
+  await button(page, 'Add line').click();
+  await pickAccount(page, '1102');
+  await page.locator('#l_1_dr').fill('7');
+  await page.locator('#l_1_cr').fill('499');
+  await expect(page.locator('#l_1_dr')).toHaveValue('');
+  await button(page, 'Post').click();
+  await expect(page.getByRole('alert')).toContainText('Entry is not balanced');
+  await page.locator('#l_1_cr').fill('500');
+  await expect(page.locator('#ltot')).toContainText('Balanced');
+  await button(page, 'Post').click();
+  await expect(page.getByRole('status')).toHaveText('Sent for approval as APR-00001');
+  await expect(page.getByRole('row', { name: 'Rent' })).toContainText('Awaiting approval');
+
+  await takeOver(page, 'cfo', 'approvals');
+  await page.getByRole('row', { name: 'APR-00001' }).click();
+  await button(page, 'Approve & post').click();
+  await expect(page.getByRole('status')).toHaveText('Approved and posted');
+  const { entries } = await stored(page);
+  expect(entries).toMatchObject([
+    {
+      no: 'JV-00001',
+      status: 'posted',
+      lines: [
+        { cc: 'CC1', dr: 500 },
+        { acc: '1102', cr: 500 },
+      ],
+    },
+  ]);
+});
+
+test('an advance is taken from a salary draft by those who may, and the pay follows every key', async ({ page }) => {
+  await openBooks(page, 'payroll', {
+    role: 'hr',
+    change(d) {
+      d.employees.push({ id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', nat: 'IN', basic: 6000, active: true });
+      setS(d);
+      preparePayroll('2026-06');
+    },
+  });
+  const field = page.locator('#prd_e1');
+  const open = () => page.getByRole('row', { name: 'Jun 2026' }).click();
+  await open();
+  await field.focus();
+  for (const [key, net] of [
+    ['2', '5,998.00'],
+    ['5', '5,975.00'],
+    ['0', '5,750.00'],
+  ] as const) {
+    await page.keyboard.type(key);
+    await expect(page.locator('#prn_e1')).toHaveText(net);
+    await expect(page.locator('#prtot')).toHaveText(net);
+  }
+  await takeOver(page, 'auditor', 'payroll');
+  await open();
+  await expect(page.getByRole('dialog')).toContainText('250.00');
+  await expect(field).toHaveCount(0);
+  // Not through a field that somebody puts there either.
+  await page.evaluate(() => {
+    const run = document.querySelector<HTMLElement>('[data-a=prview]')?.dataset['id'];
+    const own = Object.assign(document.createElement('input'), { value: '999' });
+    own.dataset['on'] = `prded:${run}.e1`;
+    document.body.append(own);
+    own.dispatchEvent(new Event('input', { bubbles: true }));
+  });
+  expect((await stored(page)).payrolls[0]?.lines[0]?.ded).toBe(250);
+});
+
+test('outside Saudi Arabia a currency has no rate until somebody enters it; a date is typed to its end', async ({ page }) => {
+  await openBooks(page, 'setup', { change: (d) => Object.assign(d.settings, { currency: 'AED' }) });
+  await button(page, 'Currencies').click();
+  const rate = page.locator('#fx_rate_USD');
+  await expect(rate).toHaveValue('');
+  await page.getByLabel('USD').check();
+  await button(page, 'Save').click();
+  await expect(page.getByRole('alert')).toHaveText('Enter the rate of USD');
+  await rate.fill('3.6725');
+  await button(page, 'Save').click();
+  await button(page, 'Month-end revaluation').click();
+  const date = page.getByLabel('As of');
+  await date.focus();
+  await page.keyboard.type('09302025');
+  await expect(date).toHaveValue('2025-09-30');
+});
