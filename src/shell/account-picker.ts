@@ -137,7 +137,7 @@ function rowsOf(list: HTMLSelectElement): Row[] {
   });
 }
 
-/** Beside its button: below it when there is room, else above. On the phone the look makes it a sheet. */
+/** Beside its button, which stays in sight: below it, or above where there is more room. On the phone the look makes it a sheet. */
 function place(popup: HTMLElement, button: HTMLElement): void {
   if (isMobile()) {
     popup.removeAttribute('style');
@@ -145,19 +145,22 @@ function place(popup: HTMLElement, button: HTMLElement): void {
   }
   const GAP = 6;
   const EDGE = 8;
+  const HIGHEST = 440;
+  const LOWEST = 300;
   const at = button.getBoundingClientRect();
   const width = Math.max(at.width, 380);
   const left = document.documentElement.dir === 'rtl' ? at.right - width : at.left;
-  const height = Math.min(440, innerHeight - 24);
-  const above = at.bottom + GAP + Math.min(popup.offsetHeight, height) > innerHeight - EDGE;
+  const below = innerHeight - at.bottom - GAP - EDGE;
+  const over = at.top - GAP - EDGE;
+  const above = below < HIGHEST && over > below;
+  const height = Math.min(HIGHEST, innerHeight - 24, Math.max(LOWEST, above ? over : below));
+  const furthest = innerHeight - EDGE - height;
   Object.assign(popup.style, {
     inlineSize: `${width}px`,
     maxBlockSize: `${height}px`,
     left: `${Math.max(EDGE, Math.min(left, innerWidth - width - EDGE))}px`,
-    top: above ? 'auto' : `${at.bottom + GAP}px`,
-    bottom: above
-      ? `${Math.min(innerHeight - at.top + GAP, innerHeight - EDGE - Math.min(popup.offsetHeight, height))}px`
-      : 'auto',
+    top: above ? 'auto' : `${Math.min(at.bottom + GAP, furthest)}px`,
+    bottom: above ? `${Math.min(innerHeight - at.top + GAP, furthest)}px` : 'auto',
   });
 }
 
@@ -318,8 +321,8 @@ function openPicker(list: HTMLSelectElement, button: HTMLButtonElement, typed = 
   };
   button.setAttribute('aria-expanded', 'true');
   document.body.append(popup);
-  draw();
   place(popup, button);
+  draw();
   search.focus();
   search.setSelectionRange(typed.length, typed.length);
 }
