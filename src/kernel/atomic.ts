@@ -4,22 +4,32 @@
  * references stay good and the text of the document is the same again. Nothing is copied but what
  * is about to change.
  */
-let kept: Map<object, object> | null = null;
+let kept: Map<object, Kept> | null = null;
+
+/** A copy; of a list to which records have only been added, its length before. */
+type Kept = object | number;
 
 /** Announces a change of the record or list itself (not of what lies in it): `keep(sale).status = 'issued'`, `keep(S.sales).push(sale)`. */
 export function keep<T extends object>(target: T): T {
-  if (kept && !kept.has(target)) kept.set(target, Array.isArray(target) ? target.slice() : { ...target });
+  const before = kept?.get(target);
+  if (kept && typeof before !== 'object') kept.set(target, Array.isArray(target) ? target.slice(0, before) : { ...target });
   return target;
+}
+
+/** Adds a record to a list that grows with every posting: only its length is remembered, where `keep` copies it. */
+export function append<T>(list: T[], record: T): void {
+  if (kept && !kept.has(list)) kept.set(list, list.length);
+  list.push(record);
 }
 
 /** Runs the steps; when one raises, none has happened. Inside another `atomic` both stand or fall for themselves. */
 export function atomic<R>(run: () => R): R {
   const outer = kept;
-  const own = new Map<object, object>();
+  const own = new Map<object, Kept>();
   kept = own;
   try {
     const result = run();
-    if (outer) for (const [target, copy] of own) if (!outer.has(target)) outer.set(target, copy);
+    if (outer) for (const [target, copy] of own) handOn(outer, target, copy);
     return result;
   } catch (error) {
     for (const [target, copy] of own) restore(target, copy);
@@ -29,9 +39,16 @@ export function atomic<R>(run: () => R): R {
   }
 }
 
-function restore(target: object, copy: object): void {
+/** Hands a copy to the operation around, whose own is older: only a mere length does not do when the list has been copied since. */
+function handOn(outer: Map<object, Kept>, target: object, copy: Kept): void {
+  const older = outer.get(target);
+  if (older === undefined) outer.set(target, copy);
+  else if (typeof older === 'number' && Array.isArray(copy)) outer.set(target, copy.slice(0, older));
+}
+
+function restore(target: object, copy: Kept): void {
   if (Array.isArray(target)) {
-    const list = copy as unknown[];
+    const list = typeof copy === 'number' ? target.slice(0, copy) : (copy as unknown[]);
     target.length = 0;
     for (const one of list) target.push(one);
     return;

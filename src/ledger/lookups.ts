@@ -19,11 +19,34 @@ import type {
   Warehouse,
 } from './records.ts';
 
-/** Records of the open company by id; each gives the first match, or nothing. */
-const byId = <T extends { id: string }>(list: readonly T[], id: string | null | undefined): T | undefined =>
-  id ? list.find((one) => one.id === id) : undefined;
-
 type Id = string | null | undefined;
+
+/**
+ * Finds records by a key that they keep. Their places are remembered, so that thousands of documents
+ * can be posted at once. Lists grow at their end; when a record has left one, the places are noted anew.
+ */
+function finder<K extends string>(key: K): <T extends Record<K, string>>(list: readonly T[], wanted: Id) => T | undefined {
+  const noted = new WeakMap<readonly object[], { places: Map<string, number>; upTo: number }>();
+  return (list, wanted) => {
+    if (!wanted) return undefined;
+    const index = noted.get(list) ?? { places: new Map<string, number>(), upTo: 0 };
+    noted.set(list, index);
+    for (; index.upTo < list.length; index.upTo++) {
+      const own = list[index.upTo]?.[key] ?? '';
+      if (!index.places.has(own)) index.places.set(own, index.upTo);
+    }
+    const place = index.places.get(wanted);
+    const held = place === undefined ? undefined : list[place];
+    if (held?.[key] === wanted) return held;
+    if (held || index.upTo > list.length) noted.delete(list);
+    return list.find((one) => one[key] === wanted);
+  };
+}
+
+const byId = finder('id');
+const byCode = finder('code');
+
+/** Records of the open company; each gives the first match, or nothing. */
 export const contact = (id: Id): Contact | undefined => byId(S.contacts, id);
 export const item = (id: Id): Item | undefined => byId(S.items, id);
 export const wh = (id: Id): Warehouse | undefined => byId(S.warehouses, id);
@@ -39,7 +62,7 @@ export const stockDoc = (id: Id): StockDoc | undefined => byId(S.stockDocs, id);
 export const asset = (id: Id): FixedAsset | undefined => byId(S.assets, id);
 export const payrollRun = (id: Id): PayrollRun | undefined => byId(S.payrolls, id);
 
-export const acc = (code: Id): Account | undefined => (code ? S.accounts.find((one) => one.code === code) : undefined);
+export const acc = (code: Id): Account | undefined => byCode(S.accounts, code);
 
 /** The code of the account that carries a system role. Posting rules find their accounts by role, never by code. */
 export function role(name: string): string {

@@ -1,4 +1,4 @@
-import { keep } from '../kernel/atomic.ts';
+import { append, keep } from '../kernel/atomic.ts';
 import { uid } from '../kernel/chance.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { operation } from '../kernel/operation.ts';
@@ -95,7 +95,7 @@ export const postEntry = operation('postEntry', (input: EntryInput): JournalEntr
     lines,
     at: nowISO(),
   };
-  keep(S.entries).push(posted);
+  append(S.entries, posted);
   audit('post', 'journal', posted.no);
   return posted;
 });
@@ -121,7 +121,7 @@ export const reverseEntry = operation('reverseEntry', (id: string, date?: string
     at: nowISO(),
     reversalOf: reversed.id,
   };
-  keep(S.entries).push(reversal);
+  append(S.entries, reversal);
   keep(reversed).reversedBy = reversal.id;
   audit('reverse', 'journal', reversed.no);
   return reversal;
@@ -157,7 +157,7 @@ export const saveJournalDraft = operation('saveJournalDraft', (j: JournalDraftIn
     lines: j.lines,
     at: nowISO(),
   };
-  keep(S.entries).push(draft);
+  append(S.entries, draft);
   audit('create', 'journal draft', draft.id);
   return draft;
 });

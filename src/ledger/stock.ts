@@ -1,4 +1,4 @@
-import { atomic, keep } from '../kernel/atomic.ts';
+import { append, atomic, keep } from '../kernel/atomic.ts';
 import { uid } from '../kernel/chance.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { operation, optional } from '../kernel/operation.ts';
@@ -95,7 +95,7 @@ export function addMove(
   value: number,
   more: Partial<StockMove> = {},
 ): void {
-  keep(S.moves).push({ id: uid(), doc, date, item: id, wh: whId, qty: r4(qty), value: r2(value), ...more });
+  append(S.moves, { id: uid(), doc, date, item: id, wh: whId, qty: r4(qty), value: r2(value), ...more });
 }
 
 /** What a move takes over of the tracking of a line or of another move. */
