@@ -29,6 +29,7 @@ import { install as attachments } from '../output/attachments.ts';
 import { install as branding } from '../output/branding-settings.ts';
 import { install as documentForms } from '../output/document-forms.ts';
 import { install as exports } from '../output/exports.ts';
+import { install as dataImport } from '../output/import.ts';
 import { install as print } from '../output/print.ts';
 import { install as qr } from '../output/qr.ts';
 import { install as reportForm } from '../output/report-form.ts';
@@ -146,6 +147,7 @@ export const MODULES: readonly (() => void)[] = [
   attachmentRegister,
   statementsPack,
   exports,
+  dataImport,
   operatorConsole,
   subscriberForm,
   subscriberCard,

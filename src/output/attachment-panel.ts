@@ -78,7 +78,7 @@ function card(one: Attachment, staged: boolean): Html {
 }
 
 /** A button that opens the chooser behind it. */
-const chooser = (label: Html, input: Html): Html =>
+export const chooser = (label: Html, input: Html): Html =>
   html`<button class="btn sm" type="button" data-a="attpick">${label}</button>${input}`;
 
 /** The panel of a record, or, without an id, of the document that is being entered. */

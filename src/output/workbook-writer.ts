@@ -21,8 +21,8 @@ export interface Sheet {
   print?: { head: number; landscape: boolean; footer: string };
   /** Shows the workbook's picture in the first corner, this large in pixels. */
   picture?: readonly [width: number, height: number];
-  /** Words that are offered in a range. Others may be entered too. */
-  words?: readonly (readonly [range: string, words: readonly string[]])[];
+  /** The words that each column offers below its name. Others may be entered too. */
+  words?: readonly (readonly string[] | undefined)[];
 }
 
 export interface Workbook {
@@ -86,6 +86,14 @@ function dataOf({ rows }: Sheet, styles: Styles, texts: Map<string, number>): Ht
 function sheetOf(sheet: Sheet, styles: Styles, texts: Map<string, number>): Html {
   const { rtl, widths, merged = [], filter, print, picture, words = [] } = sheet;
   const first = print && `A${print.head + 1}`;
+  const offers = words.flatMap((list, c) => {
+    const range = `${columnName(c)}2:${columnName(c)}10000`;
+    return list
+      ? [
+          html`<dataValidation type="list" allowBlank="1" sqref="${range}"><formula1>"${list.join(',')}"</formula1></dataValidation>`,
+        ]
+      : [];
+  });
   return html`<worksheet xmlns="${MAIN}" xmlns:r="${RELATION}">${
     print && html`<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>`
   }<sheetViews><sheetView${print && html` showGridLines="0"`}${rtl && html` rightToLeft="1"`} workbookViewId="0">${
@@ -96,13 +104,7 @@ function sheetOf(sheet: Sheet, styles: Styles, texts: Map<string, number>): Html
   )}</cols><sheetData>${dataOf(sheet, styles, texts)}</sheetData>${filter && html`<autoFilter ref="${filter}"/>`}${
     merged.length > 0 &&
     html`<mergeCells count="${merged.length}">${merged.map((range) => html`<mergeCell ref="${range}"/>`)}</mergeCells>`
-  }${
-    words.length > 0 &&
-    html`<dataValidations count="${words.length}">${words.map(
-      ([range, list]) =>
-        html`<dataValidation type="list" allowBlank="1" sqref="${range}"><formula1>"${list.join(',')}"</formula1></dataValidation>`,
-    )}</dataValidations>`
-  }${
+  }${offers.length > 0 && html`<dataValidations count="${offers.length}">${offers}</dataValidations>`}${
     print &&
     html`<printOptions horizontalCentered="1"/><pageMargins left="0.4" right="0.4" top="0.5" bottom="0.6" header="0.2" footer="0.3"/><pageSetup paperSize="9" orientation="${
       print.landscape ? 'landscape' : 'portrait'

@@ -1,0 +1,74 @@
+import { S } from '../kernel/state.ts';
+import { fail, L } from '../kernel/texts.ts';
+import { role } from '../ledger/lookups.ts';
+import { r2, sum } from '../ledger/money.ts';
+import { postEntry } from '../ledger/posting.ts';
+import { type ImportedRow, importTemplate } from './import-kind.ts';
+
+export interface OpeningBalance extends ImportedRow {
+  acc: string;
+  dr: number;
+  cr: number;
+}
+
+/** What the debits of the rows are above their credits. */
+export const openingDifference = (rows: readonly OpeningBalance[]): number =>
+  r2(sum(rows, (row) => row.dr) - sum(rows, (row) => row.cr));
+
+export const balancesImport = importTemplate<OpeningBalance>({
+  ar: 'الأرصدة الافتتاحية',
+  en: 'Opening balances',
+  ic: 'book',
+  d: [
+    'قيد افتتاحي واحد بالأرصدة كما في تاريخ البدء. الفرق يذهب لحساب الأرصدة الافتتاحية.',
+    'One opening entry as of the start date. Any difference goes to opening balance equity.',
+  ],
+  right: 'gl.create',
+  date: ['تاريخ القيد الافتتاحي', 'Opening entry date'],
+  cols: [
+    { key: 'code', ar: 'رمز الحساب', en: 'account', required: true },
+    { key: 'dr', ar: 'مدين', en: 'debit' },
+    { key: 'cr', ar: 'دائن', en: 'credit' },
+  ],
+  ex: [
+    ['1102', '250000', ''],
+    ['1201', '80000', ''],
+    ['3101', '', '300000'],
+  ],
+  check() {
+    const accounts = new Map(S.accounts.map((one) => [one.code, one]));
+    return (row) => {
+      const account = accounts.get(row.text('code')) ?? fail('الحساب غير موجود', 'Account not found');
+      if (!account.postable) fail('الحساب رئيسي لا يقبل قيوداً', 'A header account takes no entries');
+      const [dr, cr] = [row.amount('dr') ?? 0, row.amount('cr') ?? 0];
+      if (dr && cr) fail('مدين ودائن معاً', 'Both debit and credit');
+      return {
+        acc: account.code,
+        dr,
+        cr,
+        ...(!dr && !cr && { skip: L('صفر', 'Zero') }),
+        ...((account.role === 'ar' || account.role === 'ap') &&
+          (dr || cr) && {
+            warn: L(
+              'أرصدة العملاء والموردين تُفضّل من «الفواتير المفتوحة»',
+              'Prefer “Open invoices” for customer and supplier balances',
+            ),
+          }),
+      };
+    };
+  },
+  post(rows, choices) {
+    const lines = rows.map(({ acc, dr, cr }) => ({ acc, dr: r2(dr), cr: r2(cr) }));
+    const difference = openingDifference(lines);
+    if (Math.abs(difference) > 0.004)
+      lines.push({ acc: role('opening'), dr: Math.max(0, -difference), cr: Math.max(0, difference) });
+    if (lines.length < 2) fail('لا توجد أرصدة', 'No balances');
+    choices.result = postEntry({
+      date: choices.date,
+      memo: L('القيد الافتتاحي (مستورد)', 'Opening entry (imported)'),
+      ref: 'OPEN',
+      src: { t: 'manual' },
+      lines,
+    }).no;
+  },
+});

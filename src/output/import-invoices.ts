@@ -1,0 +1,103 @@
+import { S } from '../kernel/state.ts';
+import { fail, L, nm } from '../kernel/texts.ts';
+import { approveBill, saveBill } from '../ledger/bills.ts';
+import { role } from '../ledger/lookups.ts';
+import { r2 } from '../ledger/money.ts';
+import type { Bill, Contact, Sale } from '../ledger/records.ts';
+import { issueSale, saveSale } from '../ledger/sales.ts';
+import { contactsOf } from './import-contacts.ts';
+import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
+
+declare module '../ledger/records.ts' {
+  interface Sale {
+    /** The number that the document has elsewhere: with the customer, in the store, in the system before. */
+    ref?: string;
+    /** Carries a balance of the system before. */
+    opening?: boolean;
+  }
+  interface Bill {
+    ref?: string;
+    opening?: boolean;
+  }
+}
+
+interface OpenInvoice extends ImportedRow {
+  supplier: boolean;
+  ct: string;
+  no: string;
+  date: string;
+  due: string;
+  amount: number;
+}
+
+/** The parties of a kind by all that a file may call them: code, tax number, name. */
+function partiesByName(kind: Contact['kind']): Map<string, string> {
+  const names = new Map<string, string>();
+  for (const one of contactsOf(kind))
+    for (const name of [one.code, one.vat, nm(one)]) if (name && !names.has(name)) names.set(name, one.id);
+  return names;
+}
+
+/** What has been imported before, by party and number. */
+const openingOf = (documents: readonly (Sale | Bill)[]): Set<string> =>
+  new Set(documents.filter((one) => one.opening).map((one) => `${one.ct} ${one.ref}`));
+
+export const invoicesImport = importTemplate<OpenInvoice>({
+  ar: 'الفواتير المفتوحة',
+  en: 'Open invoices',
+  ic: 'doc',
+  d: [
+    'أرصدة العملاء والموردين فاتورةً فاتورة، لتعمل أعمار الديون والتحصيل من أول يوم.',
+    'Customer and supplier balances invoice by invoice, so ageing and collections work from day one.',
+  ],
+  right: 'gl.create',
+  cols: [
+    { key: 'kind', ar: 'النوع (عميل/مورد)', en: 'type', required: true, words: ['عميل', 'مورد'] },
+    { key: 'party', ar: 'رمز الطرف', en: 'party', required: true },
+    { key: 'no', ar: 'رقم الفاتورة', en: 'invoice_no', required: true },
+    { key: 'date', ar: 'التاريخ', en: 'date', required: true },
+    { key: 'due', ar: 'الاستحقاق', en: 'due' },
+    { key: 'amt', ar: 'المبلغ المتبقي', en: 'amount', required: true },
+  ],
+  ex: [
+    ['عميل', 'C-101', 'S-2291', '2026-11-02', '2026-12-02', '18400'],
+    ['مورد', 'S-101', 'NR/774', '2026-11-18', '2027-01-02', '9200'],
+  ],
+  check() {
+    const parties = { customer: partiesByName('customer'), supplier: partiesByName('supplier') };
+    const imported = { customer: openingOf(S.sales), supplier: openingOf(S.bills) };
+    return (row) => {
+      const supplier = /مورد|supplier|vendor/i.test(row.text('kind'));
+      const side = supplier ? 'supplier' : 'customer';
+      const [party, no, date] = [row.text('party'), row.text('no'), row.date('date')];
+      const ct =
+        parties[side].get(party) ??
+        (supplier
+          ? fail(`المورد غير موجود: ${party}`, `Supplier not found: ${party}`)
+          : fail(`العميل غير موجود: ${party}`, `Customer not found: ${party}`));
+      if (!no) fail('رقم الفاتورة مطلوب', 'Invoice number required');
+      if (!date) fail('التاريخ غير صحيح', 'Invalid date');
+      const amount = row.amount('amt') ?? 0;
+      if (amount <= 0) fail('المبلغ يجب أن يكون أكبر من صفر', 'Amount must be above zero');
+      return {
+        supplier,
+        ct,
+        no,
+        date,
+        due: row.date('due') || date,
+        amount,
+        ...(imported[side].has(`${ct} ${no}`) && { skip: L('مستوردة من قبل', 'Already imported') }),
+      };
+    };
+  },
+  post(rows) {
+    const acc = role('opening');
+    eachRow(rows, ({ supplier, ct, no, date, due, amount }) => {
+      const desc = L(`رصيد افتتاحي - فاتورة ${no}`, `Opening balance - invoice ${no}`);
+      const document = { ct, date, due, ref: no, opening: true, lines: [{ desc, qty: 1, price: r2(amount), tax: 'O', acc }] };
+      // These balances were approved where they come from: they do not wait for anybody.
+      if (supplier) approveBill(saveBill({ ...document, supRef: no }).id);
+      else issueSale(saveSale({ ...document, notes: L('رصيد افتتاحي', 'Opening balance') }).id);
+    });
+  },
+});

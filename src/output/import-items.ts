@@ -1,0 +1,137 @@
+import { keep } from '../kernel/atomic.ts';
+import { uid } from '../kernel/chance.ts';
+import { S } from '../kernel/state.ts';
+import { fail, L } from '../kernel/texts.ts';
+import { itemCat, role } from '../ledger/lookups.ts';
+import { checkDate } from '../ledger/posting.ts';
+import type { Item, StockDocLine } from '../ledger/records.ts';
+import { postStockDoc } from '../ledger/stock.ts';
+import { type ImportedRow, importTemplate, numbering } from './import-kind.ts';
+import { once } from './import-rows.ts';
+import { bcNextItemCode, bcTaken } from './item-barcodes.rules.ts';
+
+declare module '../ledger/records.ts' {
+  interface Item {
+    /** How its pieces are told apart: by lot, by serial number, or not at all. */
+    track?: string;
+  }
+}
+
+interface NewItem
+  extends ImportedRow,
+    Required<Pick<Item, 'code' | 'ar' | 'en' | 'type' | 'unit' | 'price' | 'cost' | 'barcode' | 'cat'>> {
+  /** The item that is there already: only its opening stock comes. */
+  known?: Item;
+  qty: number;
+  ucost: number;
+  wh: string;
+  lot: string;
+  exp: string;
+}
+
+/** The warehouse in which opening stock lies: the one named, else the first. */
+const storeOf = (named: string): string =>
+  (named ? S.warehouses.find((one) => one.id === named || one.code === named) : S.warehouses[0])?.id ??
+  fail('المستودع غير موجود', 'Warehouse not found');
+
+export const itemsImport = importTemplate<NewItem>({
+  ar: 'الأصناف والمخزون الافتتاحي',
+  en: 'Items & opening stock',
+  ic: 'box',
+  d: [
+    'الأصناف والخدمات، مع الكمية والتكلفة الافتتاحية لكل مستودع.',
+    'Items and services, with opening quantity and cost per warehouse.',
+  ],
+  right: 'inv.create',
+  date: ['تاريخ المخزون الافتتاحي', 'Opening stock date'],
+  cols: [
+    { key: 'code', ar: 'الرمز', en: 'code', required: true },
+    { key: 'ar', ar: 'الاسم بالعربية', en: 'name_ar', required: true },
+    { key: 'en', ar: 'الاسم بالإنجليزية', en: 'name_en' },
+    { key: 'type', ar: 'النوع', en: 'type', words: ['مخزني', 'خدمة'] },
+    { key: 'unit', ar: 'الوحدة', en: 'unit' },
+    { key: 'price', ar: 'سعر البيع', en: 'price' },
+    { key: 'cost', ar: 'التكلفة', en: 'cost' },
+    { key: 'barcode', ar: 'الباركود', en: 'barcode' },
+    { key: 'cat', ar: 'التصنيف', en: 'category' },
+    { key: 'qty', ar: 'الكمية الافتتاحية', en: 'opening_qty' },
+    { key: 'ucost', ar: 'تكلفة الوحدة الافتتاحية', en: 'opening_cost' },
+    { key: 'wh', ar: 'المستودع', en: 'warehouse' },
+    { key: 'lot', ar: 'التشغيلة', en: 'lot' },
+    { key: 'exp', ar: 'الانتهاء', en: 'expiry' },
+  ],
+  ex: [
+    ['ITM-101', 'أكواب ورقية 8 أونصة', 'Paper cups, 8 oz', 'مخزني', 'كرتون', '95', '62', '', 'GEN', '200', '60', 'WH-01', '', ''],
+    ['SRV-101', 'توصيل داخل المدينة', 'City delivery', 'خدمة', 'مرة', '35', '', '', '', '', '', '', '', ''],
+  ],
+  check() {
+    const byCode = new Map(S.items.flatMap((one) => [[one.id, one] as const, [one.code, one] as const]));
+    const moved = new Set(S.moves.map((move) => move.item));
+    const seen = new Set<string>();
+    const barcodes = new Set<string>();
+    return (row) => {
+      const [code, ar, barcode] = [row.text('code'), row.text('ar'), row.text('barcode')];
+      if (!code) fail('الرمز مطلوب', 'Code is required');
+      if (!ar) fail('الاسم مطلوب', 'Name is required');
+      const known = byCode.get(code);
+      once(seen, code);
+      if (barcode && (barcodes.has(barcode) || bcTaken(barcode, known?.id))) fail('الباركود مستخدم', 'Barcode in use');
+      barcodes.add(barcode);
+      const type = known?.type ?? (/خدم|service/i.test(row.text('type')) ? 'service' : 'stock');
+      const qty = row.amount('qty') ?? 0;
+      const cost = row.amount('cost') ?? 0;
+      if (qty && type === 'service') fail('الخدمة لا تحتاج كمية', 'A service has no quantity');
+      if (qty < 0) fail('الكمية سالبة', 'Negative quantity');
+      const wh = qty ? storeOf(row.text('wh')) : '';
+      if (qty && known && moved.has(known.id)) fail('للصنف حركات مخزنية بالفعل', 'The item already has stock movements');
+      return {
+        code,
+        ar,
+        en: row.text('en'),
+        type,
+        unit: row.text('unit') || L('حبة', 'pcs'),
+        price: row.amount('price') ?? 0,
+        cost,
+        barcode,
+        cat: itemCat(row.text('cat'))?.id ?? 'GEN',
+        qty,
+        ucost: row.amount('ucost') ?? cost,
+        wh,
+        lot: row.text('lot'),
+        exp: row.date('exp'),
+        known,
+        ...(known && !qty && { skip: L('موجود', 'Exists') }),
+      };
+    };
+  },
+  post(rows, { date }) {
+    const ids = new Set(S.items.map((one) => one.id));
+    const barcode = numbering([...S.items, ...rows], bcNextItemCode, (own) => ({ barcode: own }));
+    const automatic = S.settings.bc?.auto !== false;
+    const stores = new Map<string, StockDocLine[]>();
+    for (const { known, qty, ucost, wh, lot, exp, i: _, ...fields } of rows) {
+      const id = known?.id ?? (ids.has(fields.code) ? uid() : fields.code);
+      if (!known) {
+        const own = fields.barcode || (automatic ? barcode() : '');
+        ids.add(id);
+        keep(S.items).push({ ...fields, id, unitAr: fields.unit, tax: 'S', active: true, barcode: own });
+      }
+      if (!qty) continue;
+      const tracked = known?.track === 'lot' && { lot: lot || 'OPEN' };
+      const lines = stores.get(wh) ?? [];
+      stores.set(wh, lines);
+      lines.push({ item: id, qty, cost: ucost, ...tracked, ...(exp && { exp }) });
+    }
+    for (const [wh, lines] of stores) {
+      checkDate(date);
+      postStockDoc({
+        kind: 'adj',
+        date,
+        wh,
+        lines,
+        adjAcc: role('opening'),
+        memo: L('مخزون افتتاحي (مستورد)', 'Opening stock (imported)'),
+      });
+    }
+  },
+});

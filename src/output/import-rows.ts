@@ -1,0 +1,135 @@
+import { fail } from '../kernel/texts.ts';
+import { addDays } from '../ledger/dates.ts';
+import type { CellContent } from './workbook-reader.ts';
+import { bAmt, bDate, bNorm } from './written-values.rules.ts';
+
+/** What files of other programs hold: which column is which, and what stands in a row. */
+
+export interface ImportColumn {
+  key: string;
+  ar: string;
+  en: string;
+  required?: boolean;
+  /** The words that the template offers. */
+  words?: readonly string[];
+}
+
+/** Further titles by which a column is known, whatever the kind of the file. */
+export const IMP_SYN: Record<string, readonly string[]> = {
+  code: ['الرمز', 'رمز', 'code', 'رمز الحساب', 'account', 'account code', 'رقم الحساب'],
+  ar: ['الاسم بالعربية', 'الاسم', 'name_ar', 'name', 'اسم الحساب', 'اسم الصنف'],
+  en: ['الاسم بالإنجليزية', 'name_en', 'english name'],
+  type: ['النوع', 'type', 'النوع (عميل/مورد)'],
+  parent: ['الحساب الرئيسي', 'parent', 'الأب'],
+  postable: ['يقبل القيود', 'postable', 'فرعي'],
+  dr: ['مدين', 'debit', 'dr'],
+  cr: ['دائن', 'credit', 'cr', 'السجل التجاري'],
+  vat: ['الرقم الضريبي', 'vat', 'vat number', 'tax number'],
+  phone: ['الجوال', 'phone', 'mobile', 'الهاتف', 'جوال العميل', 'رقم الجوال', 'customer phone'],
+  email: ['البريد', 'email', 'البريد الإلكتروني'],
+  city: ['المدينة', 'city'],
+  terms: ['مدة السداد (يوم)', 'مدة السداد', 'terms'],
+  iban: ['الآيبان', 'iban', 'ايبان'],
+  unit: ['الوحدة', 'unit'],
+  price: ['سعر البيع', 'price', 'السعر'],
+  cost: ['التكلفة', 'cost'],
+  barcode: ['الباركود', 'barcode', 'sku'],
+  cat: ['التصنيف', 'category'],
+  qty: ['الكمية الافتتاحية', 'opening_qty', 'الكمية'],
+  ucost: ['تكلفة الوحدة الافتتاحية', 'opening_cost'],
+  wh: ['المستودع', 'warehouse'],
+  lot: ['التشغيلة', 'lot'],
+  exp: ['الانتهاء', 'expiry'],
+  kind: ['النوع (عميل/مورد)', 'النوع', 'type'],
+  party: ['رمز الطرف', 'party', 'رمز العميل', 'رمز المورد'],
+  no: ['رقم الفاتورة', 'invoice_no', 'invoice'],
+  date: ['التاريخ', 'date', 'تاريخ الطلب', 'order date', 'created at', 'تاريخ الإنشاء'],
+  due: ['الاستحقاق', 'due', 'تاريخ الاستحقاق'],
+  amt: ['المبلغ المتبقي', 'amount', 'المبلغ', 'الرصيد'],
+  order: ['رقم الطلب', 'order', 'order id', 'order number', 'رقم الطلبية', 'reference id'],
+  name: ['اسم العميل', 'customer', 'customer name', 'العميل'],
+  total: ['الإجمالي شامل الضريبة', 'total', 'الإجمالي', 'المجموع', 'order total', 'اجمالي الطلب', 'إجمالي الطلب'],
+  status: ['الحالة', 'status', 'حالة الطلب', 'order status'],
+};
+
+/** The place of each column, by its key. */
+export type ColumnMap = Readonly<Record<string, number>>;
+
+export interface ImportHeaderMap {
+  /** The place of the row with the titles; -1 without one. */
+  hdr: number;
+  map: ColumnMap;
+  /** The required columns that are not there, by their Arabic titles. */
+  miss: string[];
+}
+
+/** The columns that the titles in a row name. A title counts as it stands, else when a known one is part of it. */
+function columnsIn(row: readonly CellContent[], cols: readonly ImportColumn[]): ColumnMap {
+  const titles = row.map(bNorm);
+  const map: Record<string, number> = {};
+  const taken = new Set<number>();
+  for (const { key, ar, en } of cols) {
+    const known = [ar, en, ...(IMP_SYN[key] ?? [])].map(bNorm);
+    const exact = titles.findIndex((title) => title && known.includes(title));
+    const at =
+      exact >= 0
+        ? exact
+        : titles.findIndex((title) => title.length < 40 && known.some((one) => one.length > 3 && title.includes(one)));
+    if (at < 0 || taken.has(at)) continue;
+    taken.add(at);
+    map[key] = at;
+  }
+  return map;
+}
+
+/** Finds the row of the titles among the first of a file: the one that names most columns. */
+export function impMap(rows: readonly (readonly CellContent[])[], cols: readonly ImportColumn[]): ImportHeaderMap {
+  let hdr = -1;
+  let map: ColumnMap = {};
+  rows.slice(0, 8).forEach((row, i) => {
+    const found = columnsIn(row, cols);
+    if (Object.keys(found).length <= Object.keys(map).length) return;
+    hdr = i;
+    map = found;
+  });
+  return { hdr, map, miss: cols.filter((one) => one.required && map[one.key] === undefined).map((one) => one.ar) };
+}
+
+/** One row of a file, read by the keys of its columns. */
+export class FileRow {
+  readonly #cells: readonly CellContent[];
+  readonly #map: ColumnMap;
+  constructor(cells: readonly CellContent[], map: ColumnMap) {
+    this.#cells = cells;
+    this.#map = map;
+  }
+  #cell(key: string): CellContent {
+    return this.#cells[this.#map[key] ?? -1] ?? '';
+  }
+  text(key: string): string {
+    const cell = this.#cell(key);
+    return cell instanceof Date ? cell.toISOString().slice(0, 10) : String(cell).trim();
+  }
+  /** The text without any blanks: numbers that people write in groups. */
+  compact(key: string): string {
+    return this.text(key).replace(/\s/g, '');
+  }
+  amount(key: string): number | null {
+    return bAmt(this.#cell(key));
+  }
+  /** A day that there is; an empty text otherwise. */
+  date(key: string): string {
+    const date = bDate(this.#cell(key));
+    return date && addDays(date, 0) === date ? date : '';
+  }
+  /** Whether a word for yes stands there. */
+  yes(key: string): boolean {
+    return ['1', 'y', 'yes', 'true', 'نعم', 'صح', '✓'].includes(this.text(key).toLowerCase());
+  }
+}
+
+/** Refuses what an earlier row of the file has named already. */
+export function once(seen: Set<string>, key: string): void {
+  if (seen.has(key)) fail('مكرر في الملف', 'Repeated in the file');
+  seen.add(key);
+}

@@ -1,0 +1,213 @@
+import { beforeEach, expect, test } from 'vitest';
+import { atomic } from '../kernel/atomic.ts';
+import { S, setCURU } from '../kernel/state.ts';
+import { checkBooks } from '../ledger/check-books.ts';
+import { docTotals } from '../ledger/lines.ts';
+import { acc } from '../ledger/lookups.ts';
+import { ledgerOf, openCompany, refusal, TODAY } from '../ledger/testing.ts';
+import { defaultRoles, defaultRules } from '../tenancy/roles.rules.ts';
+import { impMap } from './import-rows.ts';
+import { impCheck, impRun, type PendingImport, templateOf } from './import-run.ts';
+import { bCSV } from './table-file.ts';
+
+const signIn = (role: string): void => setCURU(S.users.find((one) => one.role === role) ?? null);
+
+beforeEach(() => {
+  openCompany((d) => {
+    d.roles = defaultRoles();
+    d.approvalRules = defaultRules();
+    d.requests = [];
+    d.users = d.roles.map(({ id }) => ({ id, username: id, ar: id, en: id, email: '', role: id }));
+    Object.assign(d.contacts[0] as object, { vat: '310245678900003', phone: '+966 55 000 1201' });
+  });
+  signIn('admin');
+});
+
+/** A file of this kind as it waits for its import. */
+function file(k: string, text: string, choices: Partial<PendingImport> = {}): PendingImport {
+  const rows = bCSV(text);
+  const { hdr, map } = impMap(rows, templateOf(k).cols);
+  return { k, name: '', rows, hdr, map, date: TODAY, acc: '', issue: true, single: false, ...choices };
+}
+
+const CHART = 'code,name,type,parent,postable\n';
+const BALANCES = 'account,debit,credit\n';
+const CUSTOMERS = 'code,name,vat,terms\n';
+const ITEMS = 'code,name,type,barcode,opening_qty,opening_cost,warehouse\n';
+const INVOICES = 'type,party,invoice_no,date,due,amount\n';
+const ORDERS = 'Order ID,Created At,Customer Name,Customer Phone,Order Total,Order Status\n';
+
+test.each([
+  [
+    'coa',
+    `${CHART}1109,Till,أصول,11\n1109,Till,asset,11\n77,Trade,revenue,770\n770,Group,expense\n6001,Fees,expense,11\n1101,Cash,asset,11\nA B,x,asset\n6002,,asset\n6003,x,thing\n6004,x,asset,999\n6005,x,asset,1101`,
+    [
+      'valid',
+      'Repeated in the file',
+      'valid, Type taken from the parent: Expenses',
+      'valid',
+      'valid, Type taken from the parent: Assets',
+      'skip Exists',
+      'Invalid code',
+      'Name is required',
+      'Type: asset/liability/equity/revenue/expense',
+      'Parent not found: 999',
+      'Parent must be a header account',
+    ],
+  ],
+  [
+    'ob',
+    `${BALANCES}1102,"1,000",\n1103,,٥٠\n11,5,\n9999,5,\n1201,5,5\n1201,0,`,
+    [
+      'valid',
+      'valid, Prefer “Open invoices” for customer and supplier balances',
+      'A header account takes no entries',
+      'Account not found',
+      'Both debit and credit',
+      'skip Zero',
+    ],
+  ],
+  [
+    'customers',
+    `${CUSTOMERS}C-009,New,,\nC-010,Known,3102 4567 8900 003,\nC-001,Same code,,\nC-009,Again,,\n,,,\nC-011,,,\nC-012,Wrong,123,`,
+    [
+      'valid',
+      'skip Exists: C-001',
+      'skip Exists: C-001',
+      'Repeated in the file',
+      'Name is required',
+      'A Saudi VAT number has 15 digits starting and ending with 3',
+    ],
+  ],
+  [
+    'items',
+    `${ITEMS}NEW,New,,123,5,2,WH-02\nTWIN,Twin,,123\nPIPE,Pipe,,,,,\nBOLT,Bolt,service,,3,1,\nX1,x,خدمة,,1\nX2,x,,,-1\nX3,x,,,1,1,WH-09`,
+    ['valid', 'Barcode in use', 'skip Exists', 'valid', 'A service has no quantity', 'Negative quantity', 'Warehouse not found'],
+  ],
+  [
+    'openinv',
+    `${INVOICES}عميل,C-001,1,2026-01-05,,100\nvendor,Supplier,1,5/1/2026,,100\nمورد,C-001,1,2026-01-05,,100\ncustomer,C-001,,2026-01-05,,1\ncustomer,C-001,2,2026-02-30,,1\ncustomer,C-001,2,2026-01-05,,0`,
+    ['valid', 'valid', 'Supplier not found: C-001', 'Invoice number required', 'Invalid date', 'Amount must be above zero'],
+  ],
+  [
+    'orders',
+    `Orders of June\n\n${ORDERS}7,2026-06-01,Sara,0550001201,345,Delivered\n7,2026-06-01,Sara,,345,\n8,2026-06-01,Sara,,0,\n9,2026-06-01,Sara,,5,Refunded\n,2026-06-01,,,5,\n10,soon,,,5,`,
+    [
+      'valid',
+      'skip Repeated in the file',
+      'skip No amount',
+      'skip Order status: Refunded',
+      'Order number required',
+      'Invalid date',
+    ],
+  ],
+])('every row of a file of %s is told what becomes of it', (kind, text, outcomes) => {
+  const before = JSON.stringify(S);
+  const results = impCheck(file(kind, text));
+  expect(
+    results.map(({ x, err }) => err || (x?.skip ? `skip ${x.skip}` : ['valid', x?.warn].filter(Boolean).join(', '))),
+  ).toEqual(outcomes);
+  expect(JSON.stringify(S)).toBe(before);
+});
+
+test('titles are found in any order below a heading, and missing ones are named in Arabic', () => {
+  const { cols } = templateOf('customers');
+  expect(impMap(bCSV('Customers 2025\nالجوال,Mobile no.,رقم الضريبة,الاسم\n'), cols)).toEqual({
+    hdr: 1,
+    map: { ar: 3, phone: 0 },
+    miss: [],
+  });
+  expect(impMap(bCSV('phone,city\n'), cols).miss).toEqual(['الاسم بالعربية']);
+  expect(impMap(bCSV(`${'x\n'.repeat(8)}name\n`), cols)).toEqual({ hdr: -1, map: {}, miss: ['الاسم بالعربية'] });
+});
+
+test('accounts are linked to those above them, wherever these stand in the file', () => {
+  expect(impRun(file('coa', `${CHART}6101,Leaf,asset,61,yes\n61,Middle,revenue,6,yes\n6,Top,expense,,yes`))).toBe(3);
+  expect(['6', '61', '6101'].map((code) => [acc(code)?.parent, acc(code)?.type, acc(code)?.postable])).toEqual([
+    [null, 'expense', false],
+    ['6', 'expense', false],
+    ['61', 'expense', true],
+  ]);
+  expect(refusal(() => atomic(() => impRun(file('coa', `${CHART}71,Leaf,asset,7\n7,,asset`))))).toBe(
+    'Some accounts could not be linked to their parent',
+  );
+});
+
+test('opening balances are one entry whose difference goes to opening equity', () => {
+  const pending = file('ob', `${BALANCES}1102,250000,\n1201,80000,\n3101,,300000`);
+  impRun(pending);
+  expect(pending.result).toBe('JV-00001');
+  expect(ledgerOf(S.entries[0])).toEqual([
+    'Dr Bank - current account 250,000.00',
+    'Dr Equipment 80,000.00',
+    'Cr Share capital 300,000.00',
+    'Cr Opening balance equity 30,000.00',
+  ]);
+  expect(refusal(() => atomic(() => impRun(file('ob', `${BALANCES}1102,(500),`))))).toBe(
+    'Negative amounts are not allowed in a journal line',
+  );
+});
+
+test('parties without a code are numbered above those of the file', () => {
+  impRun(file('customers', `${CUSTOMERS},First,,\nC-007,Second,,0\n,Third,,45`));
+  expect(S.contacts.slice(2).map((one) => [one.code, one.ar, one.terms])).toEqual([
+    ['C-008', 'First', 30],
+    ['C-007', 'Second', 30],
+    ['C-009', 'Third', 45],
+  ]);
+});
+
+test('opening stock comes in by warehouse, and new items get barcodes of our own', () => {
+  impRun(file('items', `${ITEMS}A,A,,,10,2,\nB,B,,2000000000091,4,1.5,WH-02\nPIPE,Pipe,,,1,3,WH-02\nS,S,service,,,,`));
+  expect(S.items.slice(2).map((one) => [one.id, one.type, one.barcode])).toEqual([
+    ['A', 'stock', '2000000000107'],
+    ['B', 'stock', '2000000000091'],
+    ['S', 'service', '2000000000114'],
+  ]);
+  expect(S.stockDocs.map((one) => [one.wh, one.total, ledgerOf(one.je)])).toEqual([
+    ['WH-01', 20, ['Dr Inventory 20.00', 'Cr Opening balance equity 20.00']],
+    ['WH-02', 9, ['Dr Inventory 9.00', 'Cr Opening balance equity 9.00']],
+  ]);
+  expect(impCheck(file('items', `${ITEMS}PIPE,Pipe,,,1,3,`))[0]?.err).toBe('The item already has stock movements');
+});
+
+test('open invoices are posted at once, and never twice', () => {
+  const text = `${INVOICES}customer,C-001,OLD-7,2026-01-05,2026-02-05,100\nsupplier,S-001,77,2026-01-06,,40`;
+  signIn('accountant');
+  expect(impRun(file('openinv', text))).toBe(2);
+  expect([S.sales[0], S.bills[0]].map((one) => [one?.no, one?.status, one?.ref, one?.due, ledgerOf(one?.je)])).toEqual([
+    ['INV-00001', 'issued', 'OLD-7', '2026-02-05', ['Dr Accounts receivable 100.00 · cust', 'Cr Opening balance equity 100.00']],
+    ['BIL-00001', 'approved', '77', '2026-01-06', ['Dr Opening balance equity 40.00', 'Cr Accounts payable 40.00 · sup']],
+  ]);
+  expect(impCheck(file('openinv', text)).map((one) => one.x?.skip)).toEqual(['Already imported', 'Already imported']);
+  expect(checkBooks(S)).toEqual([]);
+});
+
+test('store orders become invoices of the customers with their phones, or wait for approval', () => {
+  const text = `${ORDERS}1,2026-06-01,Sara,0550001201,345,\n2,2026-06-01,Omar,0550001202,115,\n3,2026-06-02,Omar,00966550001202,23,\n4,2026-06-02,,,46,`;
+  impRun(file('orders', text));
+  expect(
+    S.sales.map((one) => [one.ext, one.status, docTotals(one).total, S.contacts.find(({ id }) => id === one.ct)?.ar]),
+  ).toEqual([
+    ['store:1', 'issued', 345, 'عميل'],
+    ['store:2', 'issued', 115, 'Omar'],
+    ['store:3', 'issued', 23, 'Omar'],
+    ['store:4', 'issued', 46, 'Online store customers'],
+  ]);
+  signIn('sales');
+  impRun(file('orders', `${ORDERS}5,2026-06-03,,,69,\n6,2026-06-03,Omar,,69,`, { single: true }));
+  expect(S.sales.slice(4).map((one) => [one.status, !!one.pending, one.ct])).toEqual(
+    [1, 2].map(() => ['draft', true, S.sales[3]?.ct]),
+  );
+  expect(S.requests).toHaveLength(2);
+});
+
+test('what the books refuse in one row takes everything back, numbers included', () => {
+  S.settings.lockDate = '2026-01-31';
+  const rows = `${INVOICES}customer,C-001,1,2026-02-05,,100\ncustomer,C-001,2,2026-01-31,,100`;
+  expect(refusal(() => atomic(() => impRun(file('openinv', rows))))).toBe(
+    'Row 3: The period is locked through 2026-01-31. Cannot post on 2026-01-31',
+  );
+  signIn('auditor');
+  expect(refusal(() => impRun(file('openinv', rows)))).toBe('You do not have permission for this action');
+});

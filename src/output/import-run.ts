@@ -1,0 +1,78 @@
+import { errMsg, fail, TErr } from '../kernel/texts.ts';
+import { audit } from '../ledger/audit.ts';
+import { can } from '../tenancy/rights.ts';
+import { balancesImport } from './import-balances.ts';
+import { chartImport } from './import-chart.ts';
+import { customersImport, suppliersImport } from './import-contacts.ts';
+import { invoicesImport } from './import-invoices.ts';
+import { itemsImport } from './import-items.ts';
+import type { ImportChoices, ImportedRow, ImportTemplate } from './import-kind.ts';
+import { ordersImport } from './import-orders.ts';
+import { type ColumnMap, FileRow } from './import-rows.ts';
+import type { CellContent } from './workbook-reader.ts';
+
+/** The import of a file: checking its rows and writing the valid ones into the books. */
+
+/** What can be imported, in the order in which it is offered. */
+export const IMP: Record<string, ImportTemplate> = {
+  coa: chartImport,
+  ob: balancesImport,
+  customers: customersImport,
+  suppliers: suppliersImport,
+  items: itemsImport,
+  openinv: invoicesImport,
+  orders: ordersImport,
+};
+
+export const templateOf = (kind: string): ImportTemplate =>
+  (Object.hasOwn(IMP, kind) && IMP[kind]) || fail('نوع الاستيراد غير معروف', 'Unknown kind of import');
+
+/** A file that has been read and waits to be imported. */
+export interface PendingImport extends ImportChoices {
+  k: string;
+  name: string;
+  rows: readonly (readonly CellContent[])[];
+  /** The place of the row with the titles. */
+  hdr: number;
+  map: ColumnMap;
+}
+
+/** A row of the file after its check; `i` counts the rows as they were read, from 1. */
+export interface ImportRowResult {
+  i: number;
+  x?: ImportedRow;
+  err: string;
+}
+
+export const isValid = ({ x, err }: ImportRowResult): boolean => !err && !x?.skip;
+
+/** Checks every row below the titles. Changes nothing. */
+export function impCheck({ k, rows, hdr, map }: PendingImport): ImportRowResult[] {
+  const data = rows.flatMap((cells, at) =>
+    at > hdr && cells.some((cell) => String(cell).trim()) ? [{ i: at + 1, row: new FileRow(cells, map) }] : [],
+  );
+  const check = templateOf(k).check(data.map((one) => one.row));
+  return data.map(({ i, row }) => {
+    try {
+      return { i, x: { ...check(row), i }, err: '' };
+    } catch (error) {
+      if (!(error instanceof TErr)) console.error(error);
+      return { i, err: errMsg(error) };
+    }
+  });
+}
+
+export const impAllowed = (kind: string): boolean => can(templateOf(kind).right);
+
+/** Imports the valid rows, as the books are now, and gives their number. All or nothing: run it inside `guard` or `atomic`. */
+export function impRun(pending: PendingImport): number {
+  const template = templateOf(pending.k);
+  if (!impAllowed(pending.k)) fail('لا تملك صلاحية لهذا الإجراء', 'You do not have permission for this action');
+  const valid = impCheck(pending).filter(isValid);
+  template.post(
+    valid.flatMap(({ x }) => x ?? []),
+    pending,
+  );
+  audit('import', template.en, `${valid.length} rows`);
+  return valid.length;
+}

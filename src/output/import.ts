@@ -1,0 +1,219 @@
+import { nowISO } from '../kernel/clock.ts';
+import { html, type Piece } from '../kernel/html.ts';
+import { GATE, P, S, UI } from '../kernel/state.ts';
+import { L, nm } from '../kernel/texts.ts';
+import { todayISO } from '../ledger/dates.ts';
+import { sum } from '../ledger/money.ts';
+import { M } from '../shell/cells.ts';
+import { deliverFile } from '../shell/deliver.ts';
+import { openModal } from '../shell/dialog.ts';
+import { chk, fld, inp, sel, ticked, v } from '../shell/fields.ts';
+import { finish } from '../shell/guard.ts';
+import { ico } from '../shell/icons.ts';
+import { tell, toast } from '../shell/messages.ts';
+import { OPT } from '../shell/options.ts';
+import { ACT, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
+import { addRoute } from '../shell/routes.ts';
+import { tbl } from '../shell/tables.ts';
+import { ROUTE_PERM } from '../tenancy/rights.ts';
+import { chooser } from './attachment-panel.ts';
+import { type OpeningBalance, openingDifference } from './import-balances.ts';
+import { storeRate } from './import-orders.ts';
+import { FileRow, impMap } from './import-rows.ts';
+import {
+  IMP,
+  type ImportRowResult,
+  impAllowed,
+  impCheck,
+  impRun,
+  isValid,
+  type PendingImport,
+  templateOf,
+} from './import-run.ts';
+import { bReadFile } from './table-file.ts';
+import { loadWorkbookLibrary, workbookFile } from './workbook.ts';
+
+/** The screen on which a company brings along what it has in other programs. */
+
+declare module '../kernel/state.ts' {
+  interface UiState {
+    /** The file that was read last. */
+    imp?: PendingImport;
+  }
+}
+
+const importView = (): ViewResult => ({
+  body: html`<p class="hint">${L(
+    'حمّل النموذج، املأه في Excel (أو استخدم ملفاً مصدّراً من برنامجك السابق بنفس عناوين الأعمدة)، ثم ارفعه. تُعرض كل الصفوف للمراجعة قبل الاستيراد ولا يُستورد الصف المكرر مرتين. الترتيب المقترح: الدليل ← العملاء والموردون ← الأصناف ← الفواتير المفتوحة ← الأرصدة الافتتاحية.',
+    'Download the template, fill it in Excel (or use an export from your previous software with the same column titles), then upload it. Every row is shown for review before importing and nothing is imported twice. Suggested order: chart → customers & suppliers → items → open invoices → opening balances.',
+  )}</p><div class="tiles">${Object.entries(IMP)
+    .filter(([kind]) => impAllowed(kind))
+    .map(
+      ([kind, one]) =>
+        html`<div class="tile">${ico(one.ic, 18)}<b>${nm(one)}</b><small>${L(...one.d)}</small><div class="row"><button class="btn sm" data-a="imptpl" data-k="${kind}">${ico('dl', 15)}${L('النموذج', 'Template')}</button>${chooser(
+          html`${ico('upload', 15)}${L('رفع ملف', 'Upload')}`,
+          html`<input type="file" accept=".xlsx,.csv,.txt" data-on="impin:${kind}" hidden>`,
+        )}</div></div>`,
+    )}</div>`,
+});
+
+/** Lets the user save an empty table with the columns of a kind, and examples. */
+async function saveTemplate(kind: string): Promise<void> {
+  try {
+    const { en, cols, ex } = templateOf(kind);
+    const { writeWorkbook } = await loadWorkbookLibrary();
+    const head = { font: { bold: true, colour: 'FFFFFFFF' }, fill: 'FF1B3A6B' };
+    const file = writeWorkbook({
+      creator: 'Tarqel · ترقل',
+      company: nm(S.settings.company),
+      created: nowISO(),
+      sheets: [
+        {
+          name: en.slice(0, 30),
+          rtl: P.lang !== 'en',
+          rows: [
+            { cells: cols.map(({ ar }) => [ar, head]) },
+            ...ex.map((row) => ({ cells: row.map((text) => [text] as const) })),
+          ],
+          widths: cols.map(({ ar }) => Math.max(14, ar.length + 6)),
+          words: cols.map((column) => column.words),
+        },
+      ],
+    });
+    await deliverFile(`Tarqel - ${en}.xlsx`, workbookFile(file));
+  } catch (error) {
+    tell(error);
+  }
+}
+
+async function upload(kind: string, file: File): Promise<void> {
+  try {
+    const rows = await bReadFile(file);
+    const { hdr, map, miss } = impMap(rows, templateOf(kind).cols);
+    if (hdr < 0 || miss.length) {
+      const list = miss.join(L('، ', ', '));
+      toast(L(`أعمدة ناقصة: ${list}. استخدم النموذج`, `Missing columns: ${list}. Use the template`), true);
+      return;
+    }
+    UI.imp = { k: kind, name: file.name, rows, hdr, map, date: todayISO(), acc: '', issue: true, single: false };
+    impPreview(UI.imp);
+  } catch (error) {
+    tell(error);
+  }
+}
+
+/** A text as it stands in a cell; figures and codes run from left to right. */
+const shown = (text: string): Piece =>
+  /\d/.test(text) && !/[\u0600-\u06FF]/.test(text) ? html`<span class="num">${text}</span>` : text;
+
+function outcome({ x, err }: ImportRowResult): Piece {
+  if (err) return html`<span class="worse">${err}</span>`;
+  return x?.skip ?? html`<span class="good">✓</span>${x?.warn && html` ${x.warn}`}`;
+}
+
+/** What the kind asks for before the import. */
+function questions({ k, date, acc, issue, single }: PendingImport, valid: readonly ImportRowResult[]): Piece {
+  const { date: caption, store } = templateOf(k);
+  if (store)
+    return html`<div class="fgrid">${fld(
+      L('حساب الإيراد', 'Revenue account'),
+      sel(
+        'im_acc',
+        OPT.accs((one) => one.type === 'revenue'),
+        acc || S.accounts.find((one) => one.role === 'sales_rev')?.code,
+      ),
+    )}${chk('im_issue', issue, L('إصدار الفواتير مباشرة', 'Issue the invoices directly'))}${chk(
+      'im_single',
+      single,
+      L('عميل واحد لكل الطلبات', 'One customer for all orders'),
+    )}</div><p class="hint">${L(
+      `الإجمالي يُعتبر شاملاً ضريبة ${storeRate()}%. الطلبات الملغاة أو المرتجعة تُتجاوز. العميل يُعرّف برقم جواله.`,
+      `Totals are taken as including ${storeRate()}% VAT. Cancelled or returned orders are skipped. Customers are matched by mobile.`,
+    )}</p>`;
+  if (!caption) return undefined;
+  const asked = html`<div class="fgrid">${fld(L(...caption), inp('im_date', date, { type: 'date', on: 'imdate' }), '', true)}</div>`;
+  if (k !== 'ob') return asked;
+  const balances = valid.map((one) => one.x as OpeningBalance);
+  const difference = openingDifference(balances);
+  return html`${asked}<div class="${difference ? 'warn' : 'note'}">${L('مجموع المدين', 'Debits')} ${M(
+    sum(balances, (one) => one.dr),
+  )} · ${L('مجموع الدائن', 'Credits')} ${M(sum(balances, (one) => one.cr))}${
+    difference !== 0 &&
+    html` · ${L('الفرق يُرحّل لحساب الأرصدة الافتتاحية:', 'The difference goes to opening balance equity:')} ${M(difference)}`
+  }</div>`;
+}
+
+/** Shows what will become of every row. */
+function impPreview(pending: PendingImport): void {
+  const { k, name, rows, map } = pending;
+  const { cols, ...template } = templateOf(k);
+  const results = impCheck(pending);
+  const valid = results.filter(isValid);
+  const wrong = results.filter((one) => one.err).length;
+  const count = (label: string, number: number, cls = ''): Piece =>
+    html`<div class="kpi">${label}<b><span class="num${cls}">${number}</span></b></div>`;
+  openModal({
+    cls: 'wide',
+    title: html`${L('استيراد', 'Import')}: ${nm(template)} · <bdi>${name}</bdi>`,
+    body: html`<div class="kpis">${count(L('صالحة', 'Valid'), valid.length)}${count(
+      L('موجودة / متجاوزة', 'Existing / skipped'),
+      results.length - valid.length - wrong,
+    )}${count(L('بها أخطاء', 'With errors'), wrong, wrong ? ' worse' : '')}</div>${questions(pending, valid)}${tbl<ImportRowResult>(
+      [
+        { h: L('الصف', 'Row'), f: ({ i }) => html`<span class="num">${i}</span>` },
+        ...cols
+          .filter(({ key }) => map[key] !== undefined)
+          .slice(0, 6)
+          .map(({ key, ar }) => ({
+            h: ar,
+            f: ({ i }: ImportRowResult) => shown(new FileRow(rows[i - 1] ?? [], map).text(key)),
+          })),
+        { h: L('النتيجة', 'Result'), f: outcome },
+      ],
+      results.slice(0, 500),
+      { rowCls: ({ x, err }) => (err ? 'bad' : x?.skip ? 'sub' : '') },
+    )}`,
+    foot: html`${
+      valid.length > 0 &&
+      html`<button class="btn primary" data-a="impgo">${L(`استيراد ${valid.length}`, `Import ${valid.length}`)}</button>`
+    }<span class="sp"></span><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+  });
+}
+
+function runImport(): void {
+  const pending = UI.imp;
+  if (!pending) return;
+  if (templateOf(pending.k).store)
+    Object.assign(pending, { acc: v('im_acc'), issue: ticked('im_issue'), single: ticked('im_single') });
+  finish(
+    () => {
+      const count = impRun(pending);
+      const entry = pending.result ? ` · ${pending.result}` : '';
+      // In place of what the approval gate says of each order.
+      GATE.msg = L(`استُورد ${count} صف`, `Imported ${count} rows`) + entry;
+    },
+    L('تم الاستيراد', 'Imported'),
+  );
+}
+
+export function install(): void {
+  addRoute('sys', ['import', 'استيراد البيانات', 'Import data', 'import'], 'attachments');
+  ROUTE_PERM['import'] = null;
+  VIEWS.add({ import: importView });
+  ACT.add({
+    imptpl: (button) => saveTemplate(button.dataset['k'] ?? ''),
+    impgo: runImport,
+  });
+  ON.add({
+    impin(field, kind, event) {
+      const file = event === 'change' && (field as HTMLInputElement).files?.[0];
+      if (!file) return;
+      void upload(kind, file);
+      // The same file can be chosen again.
+      field.value = '';
+    },
+    imdate(field) {
+      if (UI.imp) UI.imp.date = field.value;
+    },
+  });
+}

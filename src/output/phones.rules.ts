@@ -1,0 +1,9 @@
+/** A phone number as messaging services address it, however it is written; empty when it cannot be one. */
+export function waPhone(text = ''): string {
+  const digits = text
+    .replace(/[٠-٩]/g, (digit) => String(digit.charCodeAt(0) & 15))
+    .replace(/[^0-9]/g, '')
+    .replace(/^00/, '');
+  const number = digits.replace(/^0?(?=5\d{8}$)/, '966');
+  return number.length >= 10 ? number : '';
+}

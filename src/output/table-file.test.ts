@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest';
+import { bCSV, bReadFile } from './table-file.ts';
+
+test.each([
+  [
+    'a,b\r\n1,"x, ""y""\nz"\n\n , \n',
+    [
+      ['a', 'b'],
+      ['1', 'x, "y"\nz'],
+    ],
+  ],
+  [
+    'a;b,c\n1;2\n',
+    [
+      ['a', 'b,c'],
+      ['1', '2'],
+    ],
+  ],
+  [
+    'a\tb\r1\t',
+    [
+      ['a', 'b'],
+      ['1', ''],
+    ],
+  ],
+  ['one', [['one']]],
+])('%j is a table', (text, rows) => {
+  expect(bCSV(text)).toEqual(rows);
+});
+
+const file = (name: string, ...bytes: BlobPart[]): File => new File(bytes, name);
+
+test('text is read in Unicode or in the Arabic code page, old workbooks are refused', async () => {
+  expect(await bReadFile(file('a.csv', '\uFEFFالاسم,1'))).toEqual([['الاسم', '1']]);
+  expect(await bReadFile(file('a.txt', new Uint8Array([0xc7, 0xe1, 0xc7, 0xd3, 0xe3, 0x2c, 0x31])))).toEqual([['الاسم', '1']]);
+  await expect(bReadFile(file('A.XLS', 'x'))).rejects.toThrow('Old .xls is not supported');
+});

@@ -1,0 +1,63 @@
+import { fail } from '../kernel/texts.ts';
+import { loadWorkbookLibrary } from './workbook.ts';
+import type { CellContent } from './workbook-reader.ts';
+
+/** Files that hold one table, whatever program has written them. */
+
+/** The rows of a text whose cells are parted by commas, semicolons, tabs or bars. */
+export function bCSV(text: string): string[][] {
+  const beginning = text.split(/\r\n|\r|\n/, 5).join('\n');
+  const count = (sign: string): number => beginning.split(sign).length;
+  const delimiter = [',', ';', '\t', '|'].reduce((best, sign) => (count(sign) > count(best) ? sign : best));
+  const rows: string[][] = [];
+  let row: string[] = [];
+  let cell = '';
+  let quoted = false;
+  const endRow = (): void => {
+    row.push(cell);
+    if (row.some((one) => one.trim())) rows.push(row);
+    row = [];
+    cell = '';
+  };
+  for (let i = 0; i < text.length; i++) {
+    const sign = text[i] as string;
+    if (sign === '"') {
+      if (quoted && text[i + 1] === '"') {
+        cell += '"';
+        i++;
+      } else quoted = !quoted;
+    } else if (quoted) cell += sign;
+    else if (sign === delimiter) {
+      row.push(cell);
+      cell = '';
+    } else if (sign === '\n' || sign === '\r') endRow();
+    else cell += sign;
+  }
+  endRow();
+  return rows;
+}
+
+/** The text of a file, in the Arabic code page of Windows when it is not in Unicode. */
+function decoded(bytes: ArrayBuffer): string {
+  const text = new TextDecoder().decode(bytes);
+  if (!text.includes('\uFFFD')) return text;
+  try {
+    return new TextDecoder('windows-1256').decode(bytes);
+  } catch {
+    return text;
+  }
+}
+
+/** The rows of the table in a file. Of a workbook the sheet with the most rows counts. */
+export async function bReadFile(file: File): Promise<CellContent[][]> {
+  const name = file.name.toLowerCase();
+  if (name.endsWith('.xls'))
+    fail(
+      'صيغة xls القديمة غير مدعومة. افتح الملف واحفظه بصيغة xlsx أو csv',
+      'Old .xls is not supported. Save the file as .xlsx or .csv',
+    );
+  const bytes = await file.arrayBuffer();
+  if (!name.endsWith('.xlsx')) return bCSV(decoded(bytes));
+  const { readWorkbook } = await loadWorkbookLibrary();
+  return readWorkbook(new Uint8Array(bytes)).reduce((most, rows) => (rows.length > most.length ? rows : most));
+}

@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { bAmt, bDate, bNorm } from './written-values.rules.ts';
+
+test.each([
+  ['1,234.56', 1234.56],
+  ['1.234,56', 1234.56],
+  ['1 234,56', 1234.56],
+  ['1234,5', 1234.5],
+  ['1,234', 1234],
+  ['1,234,56', 123456],
+  ['1.234.567,00', 1234567],
+  ['1.234.567', 1.234],
+  ['(500.00)', -500],
+  ['500.00-', -500],
+  ['500 Dr', -500],
+  ['500 CR', 500],
+  ['SAR 1,500.00', 1500],
+  ['١٬٢٣٤٫٥٠', 1234.5],
+  ['٥٠٠ مدين', -500],
+  ['(0)', 0],
+  [12.5, 12.5],
+  [Number.NaN, null],
+  ['abc', null],
+  ['', null],
+  [undefined, null],
+  [new Date('2026-01-01'), null],
+])('the amount in "%s" is %s', (written, amount) => {
+  expect(bAmt(written)).toBe(amount);
+});
+
+test.each([
+  [new Date('2026-07-15'), '2026-07-15'],
+  [45306.9, '2024-01-15'],
+  [32873, null],
+  [32874, '1990-01-01'],
+  [20240115, null],
+  ['2024/1/5 10:30', '2024-01-05'],
+  ['15.01.24', '2024-01-15'],
+  ['١٥/٠١/٢٠٢٤', '2024-01-15'],
+  ['31/12/89', '2089-12-31'],
+  ['31/04/2024', '2024-04-31'],
+  ['01/15/2024', null],
+  ['15-January-2024', '2024-01-15'],
+  ['15 أبريل 2024', '2024-04-15'],
+  ['15 Foo 2024', null],
+  ['Sept 5, 2024', '2024-09-05'],
+  ['total', null],
+])('the date in "%s" is %s', (written, date) => {
+  expect(bDate(written)).toBe(date);
+});
+
+test('spellings that people do not tell apart are one, and American dates are read when asked for', () => {
+  expect(bNorm('  شَرِكةُ  إيـداع\u00A0١٢ ')).toBe(bNorm('شركه ايداع 12'));
+  expect([bNorm(0), bNorm(null), bNorm('على VAT')]).toEqual(['', '', 'علي vat']);
+  expect([bDate('01/15/2024', 'mdy'), bDate('15/01/2024', 'mdy')]).toEqual(['2024-01-15', null]);
+});

@@ -1,0 +1,76 @@
+/** Words, amounts and dates as people, banks and other programs write them. */
+
+/** The value as text, with Arabic and Persian digits as Western ones. */
+export const bDigits = (value: unknown): string =>
+  String(value ?? '').replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 15));
+
+/** The value as it is compared: spellings that people do not tell apart become one. */
+export const bNorm = (value: unknown): string =>
+  bDigits(value || '')
+    .toLowerCase()
+    .replace(/[\u064B-\u0652\u0640]/g, '')
+    .replace(/[إأآ]/g, 'ا')
+    .replace(/ى/g, 'ي')
+    .replace(/ة/g, 'ه')
+    .replace(/\s+/g, ' ')
+    .trim();
+
+/** The amount in a cell, with its sign; `null` when there is none. */
+export function bAmt(value: unknown): number | null {
+  if (typeof value === 'number') return Number.isFinite(value) ? value : null;
+  if (value instanceof Date) return null;
+  const text = bDigits(value).replace(/[٬،]/g, ',').replace(/٫/g, '.').trim();
+  const negative = /^\(.*\)$|^-|-$|\bDR\b|مدين/is.test(text);
+  let digits = text.replace(/[^\d.,]/g, '');
+  const comma = digits.lastIndexOf(',');
+  const decimal = digits.includes('.') ? comma > digits.lastIndexOf('.') : /,\d{1,2}$/.test(digits) && !/,\d{3}/.test(digits);
+  digits = decimal ? digits.replace(/\./g, '').replace(',', '.') : digits.replace(/,/g, '');
+  const amount = Number.parseFloat(digits);
+  return Number.isNaN(amount) ? null : negative && amount ? -amount : amount;
+}
+
+const MONTHS_EN = 'jan feb mar apr may jun jul aug sep oct nov dec'.split(' ');
+const MONTHS_AR = [
+  ['يناير'],
+  ['فبراير'],
+  ['مارس'],
+  ['ابريل', 'أبريل'],
+  ['مايو'],
+  ['يونيو'],
+  ['يوليو'],
+  ['اغسطس', 'أغسطس'],
+  ['سبتمبر'],
+  ['اكتوبر', 'أكتوبر'],
+  ['نوفمبر'],
+  ['ديسمبر'],
+];
+
+/** The number of a month word; 0 when it is none. */
+const monthOf = (word = ''): number =>
+  MONTHS_EN.indexOf(word.slice(0, 3).toLowerCase()) + 1 || MONTHS_AR.findIndex((names) => names.includes(word)) + 1;
+
+const serialDay = (days: number): Date => new Date(Math.floor(days - 25_569) * 864e5);
+
+/** Year, month and day in a text, in the first form that fits. */
+function dateParts(text: string, order: 'dmy' | 'mdy'): [year: string, month: string | number, day: string] | undefined {
+  const [, year, month, day] = /^(\d{4})[-/.](\d\d?)[-/.](\d\d?)/.exec(text) ?? [];
+  if (year && month && day) return [year, month, day];
+  const [, first, second, last] = /^(\d\d?)[-/.](\d\d?)[-/.](\d{2,4})/.exec(text) ?? [];
+  if (first && second && last) return order === 'mdy' ? [last, first, second] : [last, second, first];
+  const [, dayBefore, word, yearBehind] = /^(\d\d?)[\s-]+([a-z\u0600-\u06FF]+)[\s,-]+(\d{2,4})/i.exec(text) ?? [];
+  if (dayBefore && yearBehind && monthOf(word)) return [yearBehind, monthOf(word), dayBefore];
+  const [, name, dayBehind, fullYear] = /^([a-z]+)\s+(\d\d?),?\s+(\d{4})/i.exec(text) ?? [];
+  return dayBehind && fullYear && monthOf(name) ? [fullYear, monthOf(name), dayBehind] : undefined;
+}
+
+/** The date in a cell, `null` when there is none. It may name a day that its month does not have. */
+export function bDate(value: unknown, order: 'dmy' | 'mdy' = 'dmy'): string | null {
+  const date = typeof value === 'number' && value > 20_000 && value < 80_000 ? serialDay(value) : value;
+  const text = date instanceof Date ? (Number.isNaN(date.getTime()) ? '' : date.toISOString()) : bDigits(date).trim();
+  const parts = dateParts(text, order)?.map(Number);
+  if (!parts) return null;
+  const [written = 0, month = 0, day = 0] = parts;
+  const year = written < 100 ? written + 2000 : written;
+  if (month < 1 || month > 12 || day < 1 || day > 31 || year < 1990 || year > 2100) return null;
+  return `${year}-${String(month).padStart(2, '0')}-${String(day).padStart(2, '0')}`;
+}
