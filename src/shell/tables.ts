@@ -120,7 +120,7 @@ export function tbl<T>(columns: readonly TableColumn<T>[], rows: readonly T[], o
   const table = { columns, rows, options: o, labels, key, shown: Math.min(rows.length, grown.get(key) ?? FIRST) } as DrawnTable;
   const id = `t${++count}`;
   drawn.set(id, table);
-  return html`<div class="tw" data-keep="data-fits"><table class="t${!o.grid && ' cards'}" data-table="${id}">${
+  return html`<div class="tw" data-keep="data-fits"><table class="t${!o.grid && ' cards'}${labels.length > 11 && ' many'}" data-table="${id}">${
     labels.some(Boolean) &&
     html`<thead><tr>${columns.map((column, i) => html`<th${classOf(column, i === 0) && html` class="${classOf(column, i === 0)}"`}>${column.h}</th>`)}</tr></thead>`
   }
