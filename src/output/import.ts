@@ -63,6 +63,8 @@ async function saveTemplate(kind: string): Promise<void> {
     const { en, cols, ex } = templateOf(kind);
     const { writeWorkbook } = await loadWorkbookLibrary();
     const head = { font: { bold: true, colour: 'FFFFFFFF' }, fill: 'FF1B3A6B' };
+    // As text, codes and phone numbers keep the zeros that they begin with.
+    const text = { format: '@' };
     const file = writeWorkbook({
       creator: 'Tarqel · ترقل',
       company: nm(S.settings.company),
@@ -73,9 +75,10 @@ async function saveTemplate(kind: string): Promise<void> {
           rtl: P.lang !== 'en',
           rows: [
             { cells: cols.map(({ ar }) => [ar, head]) },
-            ...ex.map((row) => ({ cells: row.map((text) => [text] as const) })),
+            ...ex.map((row) => ({ cells: row.map((value) => [value, text] as const) })),
           ],
           widths: cols.map(({ ar }) => Math.max(14, ar.length + 6)),
+          blank: text,
           words: cols.map((column) => column.words),
         },
       ],

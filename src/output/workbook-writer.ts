@@ -13,6 +13,8 @@ export interface Sheet {
   rows: readonly { height?: number; cells: readonly Cell[] }[];
   /** Of the columns, in characters. */
   widths: readonly number[];
+  /** How cells look that are filled in later. */
+  blank?: CellStyle;
   /** Ranges such as B1:I1 that are one cell. */
   merged?: readonly string[];
   /** The range that readers can filter. */
@@ -84,7 +86,7 @@ function dataOf({ rows }: Sheet, styles: Styles, texts: Map<string, number>): Ht
 }
 
 function sheetOf(sheet: Sheet, styles: Styles, texts: Map<string, number>): Html {
-  const { rtl, widths, merged = [], filter, print, picture, words = [] } = sheet;
+  const { rtl, widths, blank, merged = [], filter, print, picture, words = [] } = sheet;
   const first = print && `A${print.head + 1}`;
   const offers = words.flatMap((list, c) => {
     const range = `${columnName(c)}2:${columnName(c)}10000`;
@@ -100,7 +102,8 @@ function sheetOf(sheet: Sheet, styles: Styles, texts: Map<string, number>): Html
     print &&
     html`<pane ySplit="${print.head}" topLeftCell="${first}" activePane="bottomLeft" state="frozen"/><selection pane="bottomLeft" activeCell="${first}" sqref="${first}"/>`
   }</sheetView></sheetViews><sheetFormatPr defaultRowHeight="18" customHeight="1"/><cols>${widths.map(
-    (width, i) => html`<col min="${i + 1}" max="${i + 1}" width="${width}" customWidth="1"/>`,
+    (width, i) =>
+      html`<col min="${i + 1}" max="${i + 1}" width="${width}" customWidth="1"${blank && html` style="${styles.of(blank)}"`}/>`,
   )}</cols><sheetData>${dataOf(sheet, styles, texts)}</sheetData>${filter && html`<autoFilter ref="${filter}"/>`}${
     merged.length > 0 &&
     html`<mergeCells count="${merged.length}">${merged.map((range) => html`<mergeCell ref="${range}"/>`)}</mergeCells>`
