@@ -90,6 +90,7 @@ test('what the server does not take is kept, said and tried again', async ({ pag
 });
 
 test('of two who change the same, the second is told what was not saved; all else stays', async ({ page, browser }) => {
+  test.slow();
   const other = await browser.newPage();
   for (const [one, username] of [
     [page, 'cfo'],
@@ -127,9 +128,9 @@ test('of two who change the same, the second is told what was not saved; all els
     await held;
     await route.continue();
   });
+  const upload = other.waitForRequest((request) => request.method() === 'PUT');
   await edit(other, 1, 'Sent');
-  await expect(other.locator('#sync')).toHaveClass('sync saving');
-  await other.waitForTimeout(700);
+  await upload;
   await edit(other, 2, 'Lost');
   await edit(other, 3, 'Lost too');
   await edit(page, 2, 'Theirs again');

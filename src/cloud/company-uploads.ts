@@ -10,7 +10,7 @@ import { copies } from './copies.ts';
 import type { Renumbering } from './numbers.rules.ts';
 import { changesOf, piecesOfDocument } from './pieces.rules.ts';
 import { tellRefusal } from './refusals.ts';
-import { CLOUD, keyId, type Upload, unsaved } from './state.ts';
+import { CLOUD, keyId, type Upload } from './state.ts';
 
 /** Company documents on their way to the server and back. */
 
@@ -47,8 +47,9 @@ async function exchange(key: string): Promise<CallError | undefined> {
   if (!upload || me !== CLOUD.me) return undefined;
   uploads.set(key, upload);
   const answer = await send(key, upload).catch((error: unknown) => {
-    // Without an answer, or with that of a server in trouble, nobody knows whether the upload has arrived.
-    if (!(error instanceof CallError && error.status && error.status < 500)) throw error;
+    const answered = error instanceof CallError && error.status && (error.status < 500 || error.data.code === 'internal');
+    // Nobody knows whether the upload has arrived.
+    if (!answered) throw error;
     uploads.delete(key);
     if (!error.data.latest) throw error;
     return error;
@@ -112,13 +113,12 @@ async function refused(key: string, { patch }: Upload, error: CallError): Promis
   return undefined;
 }
 
-/** Takes in a newer document, made by others, unless the page has changes of its own: those go up and are merged there. */
-export const takeNews = (key: string, answer: Blob, asked: number | undefined): Promise<void> =>
+/** Takes in what others have made of a document, unless the page's own work has gone on: that goes up and is merged there. */
+export const takeNews = (key: string, answer: Blob, wentOn: () => boolean): Promise<void> =>
   inTurn(async () => {
     const { me } = CLOUD;
     const { page, sent, theirs } = copyNames(key);
-    // An upload may have brought a newer one since it was asked for.
-    if (unsaved(key) || CLOUD.ver.get(key) !== asked) return;
+    if (wentOn()) return;
     write(key);
     void copies('name', page, sent);
     const { version } = await copies('reply', theirs, answer);

@@ -17,7 +17,7 @@ export function syncChip(): void {
     drawn?.remove();
     return;
   }
-  const state = CLOUD.offline ? 'off' : CLOUD.err ? 'err' : CLOUD.busy || unsaved() ? 'saving' : 'ok';
+  const state = CLOUD.offline ? 'off' : CLOUD.err ? 'err' : unsaved() ? 'saving' : 'ok';
   const [classes, text] = [`sync ${state}`, STATES[state]()];
   const chip = drawn ?? elementOf(html`<div id="sync" role="status"></div>`);
   if (!drawn) document.body.append(chip);

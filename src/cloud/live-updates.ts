@@ -37,9 +37,16 @@ async function askVersions(): Promise<Reply<'GET /api/versions'> | undefined> {
 const isNews = (key: string, version: number | undefined): boolean =>
   version !== undefined && version !== CLOUD.ver.get(key) && !unsaved(key);
 
+/** Notes the version that the page has, and tells later whether its own work has gone on since. */
+function watch(key: string): () => boolean {
+  const version = CLOUD.ver.get(key);
+  return () => unsaved(key) || version !== CLOUD.ver.get(key);
+}
+
 async function pollPlatform(): Promise<void> {
+  const wentOn = watch(PK);
   const { data, version } = (await api('GET', '/api/platform')) as Reply<'GET /api/platform'>;
-  if (unsaved(PK)) return;
+  if (wentOn()) return;
   if (OWNER && dialogOpen()) {
     // The dialog shows what the console has now. Until that can change, the new version is not taken.
     CLOUD.stale = true;
@@ -50,8 +57,9 @@ async function pollPlatform(): Promise<void> {
 }
 
 async function pollStore(id: string): Promise<void> {
+  const wentOn = watch(TKEY(id));
   const { store, version } = (await api('GET', `/api/tenants/${id}/store`)) as Reply<'GET /api/tenants/:id/store'>;
-  if (!unsaved(TKEY(id))) takeStore(id, store, version);
+  if (!wentOn()) takeStore(id, store, version);
 }
 
 async function pollCompany(id: string): Promise<void> {
@@ -59,9 +67,8 @@ async function pollCompany(id: string): Promise<void> {
     CLOUD.stale = true;
     return;
   }
-  const key = CKEY(id);
-  const asked = CLOUD.ver.get(key);
-  await takeNews(key, (await api('GET', `/api/companies/${id}`, undefined, { blob: true })) as Blob, asked);
+  const wentOn = watch(CKEY(id));
+  await takeNews(CKEY(id), (await api('GET', `/api/companies/${id}`, undefined, { blob: true })) as Blob, wentOn);
 }
 
 /** One look at what others have done. Never fails. */

@@ -36,6 +36,7 @@ export async function flush(): Promise<boolean> {
   let goesOn = true;
   for (const key of dirty) {
     dirty.delete(key);
+    CLOUD.going = key;
     goesOn = await UPLOADS[keyKind(key)](key).then(
       () => true,
       // Of a session that is over nothing more is said.
@@ -43,10 +44,12 @@ export async function flush(): Promise<boolean> {
     );
     if (!goesOn || dirty !== CLOUD.dirty) break;
   }
+  const same = dirty === CLOUD.dirty;
   CLOUD.busy = false;
+  if (same) CLOUD.going = null;
   if (!unsaved()) Object.assign(CLOUD, { offline: false, err: null });
   syncChip();
-  if (goesOn && CLOUD.dirty.size) schedFlush(300);
+  if (CLOUD.dirty.size && (goesOn || !same)) schedFlush(300);
   return goesOn;
 }
 
@@ -76,7 +79,7 @@ function notUploaded(key: string, error: unknown): boolean {
 /** Uploads what has changed without a wait. It never fails: what could not go up is still there afterwards. */
 export async function flushNow(): Promise<void> {
   clearTimeout(CLOUD.timer);
-  for (let step = 0; step < 20 && (CLOUD.busy || unsaved()); step++) {
+  for (let step = 0; step < 20 && unsaved(); step++) {
     if (CLOUD.busy) await new Promise((done) => setTimeout(done, 150));
     else if (!(await flush())) return;
     if (CLOUD.offline || CLOUD.err) return;
@@ -104,7 +107,7 @@ export function install(): void {
 /** Once, when the page starts: nobody leaves with work that has not gone up unasked. */
 export function watchLeaving(): void {
   addEventListener('beforeunload', (event) => {
-    if (CLOUD.busy || unsaved()) event.preventDefault();
+    if (unsaved()) event.preventDefault();
   });
   addEventListener('online', () => {
     CLOUD.offline = false;

@@ -100,7 +100,7 @@ export async function signOut(then: () => void): Promise<void> {
     await leave();
     then();
   };
-  if (!CLOUD.busy && !unsaved()) return go();
+  if (!unsaved()) return go();
   leaving = go;
   announce({
     title: L('تغييرات لم تُحفظ بعد', 'Changes not saved yet'),

@@ -42,6 +42,8 @@ export interface CloudState {
   failed: Set<string>;
   /** Companies that a backup has replaced: they are uploaded whole. */
   forceReplace: Set<string>;
+  /** The store whose upload is under way. */
+  going: string | null;
   /** An upload pass is running. */
   busy: boolean;
   timer: ReturnType<typeof setTimeout> | undefined;
@@ -73,6 +75,7 @@ const empty = () => ({
   failed: new Set<string>(),
   forceReplace: new Set<string>(),
   files: new Map(),
+  going: null,
   kind: null,
   me: null,
   err: null,
@@ -99,9 +102,11 @@ export const setSessionLost = (lost: boolean): void => {
   SESSION_LOST = lost;
 };
 
-/** Whether something has not reached the server yet. */
+/** Whether something has not reached the server yet: anything, or what was changed in one store. */
 export const unsaved = (key?: string): boolean =>
-  key === undefined ? CLOUD.dirty.size + CLOUD.failed.size > 0 : CLOUD.dirty.has(key) || CLOUD.failed.has(key);
+  key === undefined
+    ? !!CLOUD.going || CLOUD.dirty.size + CLOUD.failed.size > 0
+    : CLOUD.going === key || CLOUD.dirty.has(key) || CLOUD.failed.has(key);
 
 type KeyKind = 'plat' | 'store' | 'company' | 'other';
 
