@@ -106,7 +106,7 @@ test('the hundredth line costs what the first one did, and typing draws no line 
     }, run);
   const add = "document.querySelector('[data-a=ladd]').click()";
   const first = await drawn(add);
-  for (let line = 3; line < 100; line++) await page.evaluate(add);
+  await page.evaluate(`for (let line = 3; line < 100; line++) ${add}`);
   expect([first > 0, await drawn(add)]).toEqual([true, first]);
   await expect(page.locator('#l_99_item')).toBeFocused();
   const typing =
@@ -125,6 +125,9 @@ test('an invoice in dollars keeps its prices through every refusal, and its coll
   await button(page, 'New invoice').click();
   await page.locator('#s_ct').selectOption('c1');
   await page.locator('#s_cur').selectOption('USD');
+  await page.locator('#l_0_item').focus();
+  await page.locator('#l_0_item').selectOption('i1');
+  await expect(page.locator('#l_0_price')).toHaveValue('333.3333');
   await page.locator('#l_0_desc').fill('Installation');
   await page.locator('#l_0_price').fill('0');
   await pickAccount(page, '4104');

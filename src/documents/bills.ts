@@ -19,7 +19,7 @@ import { OPT, withStored } from '../shell/options.ts';
 import { ACT, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { gate, pendingBanner, withdrawBtn } from '../tenancy/approvals.ts';
-import { bookedLines, enteredLines } from './currencies.ts';
+import { bookedLines, enteredLines, enteredPrices } from './currencies.ts';
 import { blankLine, type GridLine, jeLink, linesBox, redrawLines } from './lines.ts';
 import { EDITOR_FIELDS, VIEW_PANELS, viewFoot, WRITTEN } from './places.ts';
 import { allocations, inState, loadField, newestFirst } from './sales.ts';
@@ -243,7 +243,7 @@ export function install(): void {
     loadgrn() {
       const receipt = stockDoc(v('b_grn'));
       if (!receipt || !DOC) return;
-      Object.assign(DOC, { grn: receipt.id, ct: receipt.ct, lines: linesOfReceipt(receipt) });
+      Object.assign(DOC, { grn: receipt.id, ct: receipt.ct, lines: enteredPrices(linesOfReceipt(receipt)) });
       put('b_ct', receipt.ct);
       redrawLines();
     },

@@ -98,6 +98,16 @@ export function fxEnsureAcc(): string {
 const foreign = (doc: EditedDocument | null): { cur: string; rate: number } | undefined =>
   doc?.fc && doc.fc.cur !== cur() ? doc.fc : undefined;
 
+/** A price of the books in the currency being entered. */
+function entered(price: GridLine['price']): number {
+  const rate = foreign(DOC)?.rate;
+  return rate ? r4(Number(price) / rate) : Number(price);
+}
+
+/** Lines made from records of the books, as they stand in the edited document. */
+export const enteredPrices = (lines: readonly GridLine[]): GridLine[] =>
+  lines.map((line) => ({ ...line, price: entered(line.price) }));
+
 /**
  * The lines of the edited document as the books take them, with the currency they were entered in.
  * The grid keeps what the user typed, whatever becomes of the save.
@@ -218,7 +228,17 @@ const drawHead = (): void => {
 };
 
 export function install(): void {
-  for (const kind of ['sale', 'bill']) if (LCOLS[kind]) LCOLS[kind].totals = documentTotals;
+  for (const kind of ['sale', 'bill']) {
+    const lines = LCOLS[kind];
+    if (!lines) continue;
+    lines.totals = documentTotals;
+    const { fill } = lines;
+    if (fill)
+      lines.fill = (line, chosen) => {
+        fill(line, chosen);
+        line.price = entered(line.price);
+      };
+  }
   // Who saves without a currency writes in the company's own; a credit note follows its invoice's booked lines.
   saveSale.wrap('currencies', (earlier) => (d) => earlier(d.kind === 'cn' ? d : { ...d, fc: d.fc ?? null }));
   saveBill.wrap('currencies', (earlier) => (d) => earlier({ ...d, fc: d.fc ?? null }));

@@ -21,7 +21,7 @@ import { OPT, withStored } from '../shell/options.ts';
 import { ACT, act, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { gate, pendingBanner, withdrawBtn } from '../tenancy/approvals.ts';
-import { bookedLines, enteredLines } from './currencies.ts';
+import { bookedLines, enteredLines, enteredPrices } from './currencies.ts';
 import { blankLine, jeLink, linesBox, redrawLines } from './lines.ts';
 import { documentSheet, EDITOR_FIELDS, VIEW_PANELS, viewFoot, WRITTEN } from './places.ts';
 
@@ -315,7 +315,7 @@ export const linesOfDelivery = (note: StockDoc): SaleLine[] =>
 function loadDelivery(): void {
   const note = stockDoc(v('s_dn'));
   if (!note || !DOC) return;
-  Object.assign(DOC, { dn: note.id, ct: note.ct, lines: linesOfDelivery(note) });
+  Object.assign(DOC, { dn: note.id, ct: note.ct, lines: enteredPrices(linesOfDelivery(note)) });
   put('s_ct', note.ct);
   if (note.proj) put('s_proj', note.proj);
   redrawLines();
