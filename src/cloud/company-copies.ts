@@ -1,7 +1,7 @@
 import { CO_ID, type CompanyData, TEN } from '../kernel/state.ts';
 import { render } from '../shell/frame.ts';
 import { attach } from '../tenancy/stores.ts';
-import { copies } from './copies.ts';
+import { copies } from './ask-copies.ts';
 import { textsIn } from './numbers.rules.ts';
 import type { CompanyPatch } from './patch.rules.ts';
 import { changesOf, follow, followValues, type Pieces, piecesOfDocument } from './pieces.rules.ts';

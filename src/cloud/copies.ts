@@ -1,37 +1,74 @@
-import type { Copies } from './copies.rules.ts';
+import type { CompanyData } from '../ledger/records.ts';
+import type { CompanyReply } from './contract.ts';
+import { docHashOfTexts } from './hash.rules.ts';
+import { merge3 } from './merge.rules.ts';
+import { dupNumbers } from './numbers.rules.ts';
+import { buildPatch, type CompanyPatch } from './patch.rules.ts';
+import { type Changes, changesOf, closed, follow, type Pieces, piecesOfDocument, textOfDocument } from './pieces.rules.ts';
 
-/** The way to the copies of company documents, which are compared and merged beside the page. */
+/**
+ * Copies of company documents, by name: what the server holds, what the page has made of it, what is
+ * under way between them. They are compared and merged here, where it keeps nobody waiting.
+ */
+export function createCopies() {
+  const copies = new Map<string, Pieces>();
+  const of = (name: string): Pieces => copies.get(name) ?? new Map();
+  const same = (a: readonly string[] | undefined, b: readonly string[] | undefined): boolean =>
+    a === b || (a?.length === b?.length && !!a?.every((piece, n) => piece === b?.[n]));
+  const namesIn = (...docs: Pieces[]): string[] => [...new Set(docs.flatMap((doc) => [...doc.keys()]))];
+  const read = (doc: Pieces, names: readonly string[]): CompanyData =>
+    JSON.parse(textOfDocument(new Map(names.flatMap((name) => (doc.has(name) ? [[name, doc.get(name) as string[]]] : [])))));
 
-export type Question = [id: number, name: keyof Copies, args: unknown[]];
-export type Answer = [id: number, result: unknown, error?: string];
-
-const waiting = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>();
-let worker: Worker | undefined;
-let asked = 0;
-
-/** Starts it, with the page: later its file may have given way to that of a newer release. */
-export function startCopies(): Promise<void> {
-  worker = new Worker(new URL('./copies.worker.ts', import.meta.url), { type: 'module' });
-  worker.onmessage = ({ data: [id, result, error] }: MessageEvent<Answer>) => {
-    const one = waiting.get(id);
-    waiting.delete(id);
-    if (error === undefined) one?.resolve(result);
-    else one?.reject(new Error(error));
+  return {
+    /** Brings a copy up to date. */
+    write(name: string, changes: Changes): void {
+      copies.set(name, follow(of(name), changes));
+    },
+    /** Gives a copy another name as well. */
+    name(name: string, also: string): void {
+      copies.set(also, of(name));
+    },
+    forget(start: string): void {
+      for (const name of copies.keys()) if (name.startsWith(start)) copies.delete(name);
+    },
+    /** What the server has replied. The document in it, if any, becomes the named copy. */
+    async reply(name: string, reply: Blob): Promise<Omit<CompanyReply, 'data'> & { changed: boolean }> {
+      const { data, ...rest } = JSON.parse(await reply.text()) as CompanyReply;
+      if (data) copies.set(name, piecesOfDocument(data));
+      return { ...rest, changed: !!data };
+    },
+    /** What has changed between two copies, and the hash of the second. */
+    patch(from: string, to: string): { patch: CompanyPatch; expectHash: string } {
+      const [a, b] = [of(from), of(to)];
+      const names = namesIn(a, b).filter((name) => name === 'seq' || !same(a.get(name), b.get(name)));
+      return {
+        patch: buildPatch(read(a, names), read(b, names)),
+        expectHash: docHashOfTexts([...b].map(([name, pieces]) => [name, closed(pieces)])),
+      };
+    },
+    /** An upload of the whole copy, with these members beside it. */
+    whole(name: string, head: object): Blob {
+      return new Blob([JSON.stringify(head).slice(0, -1), ',"data":', textOfDocument(of(name)), '}']);
+    },
+    /** Merges what two have made of the same copy. Tells how often both have changed the same: there theirs stays. */
+    merge(base: string, mine: string, theirs: string, into: string): number {
+      const [b, m, t] = [of(base), of(mine), of(theirs)];
+      const out = new Map(t);
+      let conflicts = 0;
+      for (const name of namesIn(b, m, t)) {
+        if (same(m.get(name), b.get(name))) continue;
+        const merged = merge3(read(b, [name]), read(m, [name]), read(t, [name]));
+        conflicts += merged.conflicts;
+        out.delete(name);
+        for (const [, pieces] of piecesOfDocument(merged.out)) out.set(name, pieces);
+      }
+      copies.set(into, out);
+      return conflicts;
+    },
+    /** The first number that a copy has twice. */
+    numberTwice: (name: string): string | null => dupNumbers(read(of(name), namesIn(of(name)))),
+    changes: (from: string, to: string): Changes => changesOf(of(from), of(to)),
   };
-  worker.onerror = ({ message }) => {
-    for (const { reject } of waiting.values()) reject(new Error(message));
-    waiting.clear();
-  };
-  return copies('forget', '');
 }
 
-/** Asks for one of the things that can be done with the copies. Questions are answered in their order. */
-export const copies = <K extends keyof Copies>(
-  name: K,
-  ...args: Parameters<Copies[K]>
-): Promise<Awaited<ReturnType<Copies[K]>>> =>
-  new Promise((resolve, reject) => {
-    const id = ++asked;
-    waiting.set(id, { resolve: resolve as (result: unknown) => void, reject });
-    worker?.postMessage([id, name, args] satisfies Question);
-  });
+export type Copies = ReturnType<typeof createCopies>;

@@ -1,5 +1,5 @@
-import { createCopies } from './copies.rules.ts';
-import type { Answer, Question } from './copies.ts';
+import type { Answer, Question } from './ask-copies.ts';
+import { createCopies } from './copies.ts';
 
 const copies = createCopies() as unknown as Record<string, (...args: unknown[]) => unknown>;
 

@@ -18,7 +18,7 @@ import { toast } from '../shell/messages.ts';
 import { canRoute, firstRoute } from '../tenancy/rights.ts';
 import { api } from '../tenancy/server-calls.ts';
 import { enterTenant } from '../tenancy/sign-in.ts';
-import { CKEY } from '../tenancy/storage.ts';
+import { CKEY, TKEY } from '../tenancy/storage.ts';
 import {
   openCompany,
   openTenant,
@@ -30,7 +30,7 @@ import {
 } from '../tenancy/stores.ts';
 import type { BootstrapReply, Reply, Stub } from './contract.ts';
 import { flushNow } from './queue.ts';
-import { CLOUD } from './state.ts';
+import { CLOUD, unsaved } from './state.ts';
 import { hydStore, takePlatform } from './stores.ts';
 
 /** What the server sends when a session begins, and the first screen that is made of it. */
@@ -58,8 +58,10 @@ export const hydrate = operation('hydrate', (boot: BootstrapReply): void => {
 export async function supportHydrate(id: string): Promise<void> {
   await flushNow();
   const full = (await api('GET', `/api/owner/tenants/${id}/full`)) as Reply<'GET /api/owner/tenants/:id/full'>;
-  hydStore(id, full.store, full.storeVersion);
-  for (const [company, doc] of Object.entries(full.companies)) hydCompany(company, doc, full.companyVer[company]);
+  // What could not go up stays as it is.
+  if (!unsaved(TKEY(id))) hydStore(id, full.store, full.storeVersion);
+  for (const [company, doc] of Object.entries(full.companies))
+    if (!unsaved(CKEY(company))) hydCompany(company, doc, full.companyVer[company]);
 }
 
 /** Brings a reloaded page back to the subscriber whom the operator was helping. Tells whether it could. */

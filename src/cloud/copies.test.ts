@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { CompanyData } from '../ledger/records.ts';
-import { type Copies, createCopies } from './copies.rules.ts';
+import { type Copies, createCopies } from './copies.ts';
 import { docHash } from './hash.rules.ts';
 import { changesOf, follow, followValues, type Pieces, piecesOfDocument, textOfDocument } from './pieces.rules.ts';
 
