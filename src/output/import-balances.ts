@@ -2,8 +2,8 @@ import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { role } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
-import { postEntry } from '../ledger/posting.ts';
-import { type ImportedRow, importTemplate } from './import-kind.ts';
+import { checkDate, normLines, postDraft, saveJournalDraft } from '../ledger/posting.ts';
+import { type ImportedRow, importTemplate, postOpening } from './import-kind.ts';
 
 export interface OpeningBalance extends ImportedRow {
   acc: string;
@@ -63,12 +63,12 @@ export const balancesImport = importTemplate<OpeningBalance>({
     if (Math.abs(difference) > 0.004)
       lines.push({ acc: role('opening'), dr: Math.max(0, -difference), cr: Math.max(0, difference) });
     if (lines.length < 2) fail('لا توجد أرصدة', 'No balances');
-    choices.result = postEntry({
-      date: choices.date,
-      memo: L('القيد الافتتاحي (مستورد)', 'Opening entry (imported)'),
-      ref: 'OPEN',
-      src: { t: 'manual' },
-      lines,
-    }).no;
+    const { date } = choices;
+    checkDate(date);
+    const memo = L('القيد الافتتاحي (مستورد)', 'Opening entry (imported)');
+    const entry = saveJournalDraft({ date, memo, ref: 'OPEN', lines: normLines(lines) });
+    const total = sum(lines, (line) => line.dr);
+    const done = postOpening('jv', total, memo, { ref: entry.id }, () => postDraft(entry.id));
+    choices.result = 'pendingRequest' in done ? done.pendingRequest.no : entry.no;
   },
 });

@@ -6,7 +6,7 @@ import { r2 } from '../ledger/money.ts';
 import type { Bill, Contact, Sale } from '../ledger/records.ts';
 import { issueSale, saveSale } from '../ledger/sales.ts';
 import { contactsOf } from './import-contacts.ts';
-import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
+import { eachRow, type ImportedRow, importTemplate, postOpening } from './import-kind.ts';
 
 declare module '../ledger/records.ts' {
   interface Sale {
@@ -95,9 +95,13 @@ export const invoicesImport = importTemplate<OpenInvoice>({
     eachRow(rows, ({ supplier, ct, no, date, due, amount }) => {
       const desc = L(`رصيد افتتاحي - فاتورة ${no}`, `Opening balance - invoice ${no}`);
       const document = { ct, date, due, ref: no, opening: true, lines: [{ desc, qty: 1, price: r2(amount), tax: 'O', acc }] };
-      // These balances were approved where they come from: they do not wait for anybody.
-      if (supplier) approveBill(saveBill({ ...document, supRef: no }).id);
-      else issueSale(saveSale({ ...document, notes: L('رصيد افتتاحي', 'Opening balance') }).id);
+      if (supplier) {
+        const { id } = saveBill({ ...document, supRef: no });
+        postOpening('bill', amount, desc, { ref: id }, () => approveBill(id));
+      } else {
+        const { id } = saveSale({ ...document, notes: L('رصيد افتتاحي', 'Opening balance') });
+        postOpening('sale', amount, desc, { ref: id }, () => issueSale(id));
+      }
     });
   },
 });

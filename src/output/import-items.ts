@@ -3,10 +3,11 @@ import { uid } from '../kernel/chance.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { itemCat, role } from '../ledger/lookups.ts';
+import { sum } from '../ledger/money.ts';
 import { checkDate } from '../ledger/posting.ts';
 import type { Item, StockDocLine } from '../ledger/records.ts';
-import { postStockDoc } from '../ledger/stock.ts';
-import { type ImportedRow, importTemplate, numbering } from './import-kind.ts';
+import { postStockDoc, type StockInput } from '../ledger/stock.ts';
+import { type ImportedRow, importTemplate, numbering, postOpening } from './import-kind.ts';
 import { once } from './import-rows.ts';
 import { bcNextItemCode, bcTaken } from './item-barcodes.rules.ts';
 
@@ -122,16 +123,12 @@ export const itemsImport = importTemplate<NewItem>({
       stores.set(wh, lines);
       lines.push({ item: id, qty, cost: ucost, ...tracked, ...(exp && { exp }) });
     }
+    const memo = L('مخزون افتتاحي (مستورد)', 'Opening stock (imported)');
     for (const [wh, lines] of stores) {
       checkDate(date);
-      postStockDoc({
-        kind: 'adj',
-        date,
-        wh,
-        lines,
-        adjAcc: role('opening'),
-        memo: L('مخزون افتتاحي (مستورد)', 'Opening stock (imported)'),
-      });
+      const payload: StockInput = { kind: 'adj', date, wh, lines, adjAcc: role('opening'), memo };
+      const value = sum(lines, (line) => line.qty * (line.cost ?? 0));
+      postOpening('adj', value, memo, { payload }, () => postStockDoc(payload));
     }
   },
 });

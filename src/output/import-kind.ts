@@ -1,4 +1,7 @@
 import { TErr } from '../kernel/texts.ts';
+import { gate } from '../tenancy/approvals.ts';
+import { RTYPES } from '../tenancy/requests.rules.ts';
+import { can } from '../tenancy/rights.ts';
 import type { FileRow, ImportColumn } from './import-rows.ts';
 
 /** What a valid row becomes. */
@@ -56,6 +59,13 @@ export function eachRow<Row extends ImportedRow>(rows: readonly Row[], write: (r
     }
   }
 }
+
+/**
+ * Posts a balance of the system before. It was approved there, so no rule asks for an approval; but who
+ * may not post such documents files a request, as always.
+ */
+export const postOpening = (...[type, amount, desc, link, post]: Parameters<typeof gate>): ReturnType<typeof gate> =>
+  can(`${RTYPES[type].module}.post`) ? post() : gate(type, amount, desc, link, post);
 
 export const importTemplate = <Row extends ImportedRow>(template: ImportTemplate<Row>): ImportTemplate => template;
 

@@ -146,6 +146,11 @@ test('opening balances are one entry whose difference goes to opening equity', (
   expect(refusal(() => atomic(() => impRun(file('ob', `${BALANCES}1102,(500),`))))).toBe(
     'Negative amounts are not allowed in a journal line',
   );
+  // Who may not post entries asks for it.
+  signIn('accountant');
+  const asked = file('ob', `${BALANCES}1102,500,`);
+  impRun(asked);
+  expect([asked.result, S.requests[0]?.amount, S.entries.at(-1)?.status]).toEqual(['APR-00001', 500, 'draft']);
 });
 
 test('parties without a code are numbered above those of the file', () => {

@@ -171,28 +171,30 @@ function tableRows({ cols, rows }: SheetTable, widths: readonly number[], colour
   const look = looks(colour);
   const formats = cols.map(({ t }, c) => FORMATS[t](rows.map(({ cells }) => cells[c])));
   const styles = new Map<string, CellStyle>();
-  const cell = (value: Value, kind: keyof typeof look, format: string | undefined, indent: number): Cell => {
-    const align = alignOf(value, indent);
-    const key = `${kind}|${align?.horizontal}|${align?.indent}|${format}`;
+  const styleOf = (value: Value, kind: keyof typeof look, c: number, indent: number): CellStyle => {
+    const figure = isNumber(value) || value instanceof Date;
+    const key = `${kind}${figure ? `${typeof value}${c}` : indent}`;
+    const known = styles.get(key);
+    if (known) return known;
     const { font, lines, ...fill } = look[kind];
-    const style = styles.get(key) ?? {
+    const style: CellStyle = {
       ...fill,
       font: { colour: colour.ink, ...font },
       lines: { bottom: ['hair', colour.line], ...lines },
-      align,
-      format,
+      align: alignOf(value, indent),
+      ...(figure && { format: formats[c] }),
     };
     styles.set(key, style);
-    return [typeof value === 'string' ? inOrder(value) : value, style];
+    return style;
   };
   let plain = 0;
   return rows.map(({ cells, style, indent = 0 }) => {
     const kind = style ?? (++plain % 2 ? 'plain' : 'even');
     return {
       height: heightOf(cells, widths, style === 'grand' ? 22 : 19, indent),
-      cells: cols.map((_, c) => {
+      cells: cols.map((_, c): Cell => {
         const value = cells[c];
-        return cell(value, kind, isNumber(value) || value instanceof Date ? formats[c] : undefined, c ? 0 : indent);
+        return [typeof value === 'string' ? inOrder(value) : value, styleOf(value, kind, c, c ? 0 : indent)];
       }),
     };
   });

@@ -210,9 +210,13 @@ export function writeWorkbook({ creator, company, created, sheets, picture }: Wo
   const list = [...texts.keys()].map((text) => `<si><t xml:space="preserve">${esc(plain(text))}</t></si>`);
   parts['xl/sharedStrings.xml'] = html`<sst xmlns="${MAIN}" uniqueCount="${list.length}">${html.trusted(list.join(''))}</sst>`;
   const xml = ({ text }: Html): Uint8Array => strToU8(`<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n${text}`);
-  return zipSync({
-    '[Content_Types].xml': xml(contentTypes(Object.keys(parts))),
-    ...Object.fromEntries(Object.entries(parts).map(([name, part]) => [name, xml(part)])),
-    ...(picture && { 'xl/media/image1.png': picture }),
-  });
+  // A little larger than could be, in half the time.
+  return zipSync(
+    {
+      '[Content_Types].xml': xml(contentTypes(Object.keys(parts))),
+      ...Object.fromEntries(Object.entries(parts).map(([name, part]) => [name, xml(part)])),
+      ...(picture && { 'xl/media/image1.png': picture }),
+    },
+    { level: 3 },
+  );
 }
