@@ -15,7 +15,7 @@ type Value = SheetRow['cells'][number];
 type Rows = Sheet['rows'];
 
 /** The colours of a workbook: the company's own two with their soft tones, and what all share. */
-function colours() {
+function XLC() {
   const brand = BRAND();
   const main = hexOK(brand.color) ? brand.color : BRAND_DEF.color;
   const accent = hexOK(brand.accent) ? brand.accent : BRAND_DEF.accent;
@@ -35,14 +35,14 @@ function colours() {
   };
 }
 
-type Colours = ReturnType<typeof colours>;
+type Colours = ReturnType<typeof XLC>;
 
 /** Where a line of text begins. */
 const start = (): CellStyle['align'] => (P.lang === 'en' ? { horizontal: 'left' } : { horizontal: 'right', rtl: true });
 
 /**
- * Dates and set-off figures keep their order within Arabic text. The two old direction marks do it in
- * every program; the newer ones, which the page uses, show as boxes in some.
+ * Dates and set-off figures keep their order within Arabic text: by the two old direction marks, since
+ * not every program knows the newer ones that the page uses.
  */
 const inOrder = (text: string): string =>
   text.replace(/\u2066(.*?)\u2069|(?<!^)\d{4}-\d\d-\d\d(?: → \d{4}-\d\d-\d\d)?/g, (whole, figure: string = whole) =>
@@ -202,7 +202,7 @@ function tableRows({ cols, rows }: SheetTable, widths: readonly number[], colour
 
 function sheetOf(table: SheetTable, at: Stamp, picture: Sheet['picture']): Sheet {
   const { title, sheet, filter, cols, rows } = table;
-  const colour = colours();
+  const colour = XLC();
   const widths = cols.map((column, c) => widthOf(column, c, rows));
   const titles = titleRows(table, at, colour);
   const lastOf = (least: number): string => columnName(Math.max(cols.length, least) - 1);
