@@ -12,7 +12,7 @@ import { checkLines, docTotals, lineCalc, withRates } from './lines.ts';
 import { assetCat, bill, contact, role, stockDoc } from './lookups.ts';
 import { r2 } from './money.ts';
 import { nextNo } from './numbers.ts';
-import { CENT, checkDate, postEntry, reverseEntry } from './posting.ts';
+import { CENT, checkDate, gather, postEntry, reverseEntry } from './posting.ts';
 import type { Bill, BillLine, FixedAsset, LineInput } from './records.ts';
 import { type Settled, settled } from './settled.ts';
 
@@ -86,15 +86,9 @@ export const approveBill = operation(
       if (d.grn && receipt?.status !== 'posted') fail('سند الاستلام غير صالح', 'Goods receipt is not valid');
       if (receipt?.billed && receipt.billed !== d.id) fail('سند الاستلام مفوتر من قبل', 'Goods receipt is already billed');
 
-      const debits = new Map<string, LineInput & { dr: number }>();
-      const add = (line: BillLine, acc: string, amount: number): void => {
-        const proj = line.proj || d.proj || '';
-        const cc = line.cc || d.cc || '';
-        const key = `${acc}|${proj}|${cc}`;
-        const group = debits.get(key) ?? { acc, proj, cc, dr: 0 };
-        group.dr = r2(group.dr + amount);
-        debits.set(key, group);
-      };
+      const debits: LineInput[] = [];
+      const add = ({ proj, cc }: BillLine, acc: string, dr: number): unknown =>
+        debits.push({ acc, proj: proj || d.proj, cc: cc || d.cc, dr });
       const later: BillLine[] = [];
       for (const line of d.lines) {
         if (line.asset && faCatSub(assetCat(line.assetCat)))
@@ -114,7 +108,7 @@ export const approveBill = operation(
         ref: no,
         src: { t: 'bill', id: d.id },
         lines: [
-          ...debits.values(),
+          ...gather(debits),
           ...(total.vat ? [{ acc: role('vat_in'), dr: total.vat }] : []),
           ...(total.rcv
             ? [

@@ -7,11 +7,11 @@ import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
 import { itemAccs } from './company.ts';
 import { todayISO } from './dates.ts';
-import { checkLines, docTotals, withRates } from './lines.ts';
+import { checkLines, docTotals, lineCalc, withRates } from './lines.ts';
 import { contact, role, sale, stockDoc } from './lookups.ts';
 import { fmt, r2 } from './money.ts';
 import { nextNo } from './numbers.ts';
-import { CENT, checkDate, postEntry } from './posting.ts';
+import { CENT, checkDate, gather, postEntry } from './posting.ts';
 import type { LineInput, Sale, SaleLine } from './records.ts';
 import { type Settled, settled } from './settled.ts';
 
@@ -46,20 +46,6 @@ export const saveSale = operation('saveSale', (d: SaleInput): Sale => {
   return draft;
 });
 
-/** The sums of revenue by account, project and cost centre, in the order in which they first occur. */
-function revenueLines(d: Sale): (LineInput & { amount: number })[] {
-  const groups = new Map<string, LineInput & { amount: number }>();
-  for (const line of d.lines) {
-    const proj = line.proj || d.proj || '';
-    const cc = line.cc || d.cc || '';
-    const key = `${line.acc}|${proj}|${cc}`;
-    const group = groups.get(key) ?? { acc: line.acc, proj, cc, amount: 0 };
-    group.amount = r2(group.amount + docTotals({ lines: [line] }).net);
-    groups.set(key, group);
-  }
-  return [...groups.values()].filter((group) => group.amount !== 0);
-}
-
 /** Issues a draft: it takes its number, posts its entry and never changes again. */
 export const issueSale = operation(
   'issueSale',
@@ -83,6 +69,10 @@ export const issueSale = operation(
       }
       const side = (amount: number, debit: boolean): { dr: number } | { cr: number } =>
         debit !== note ? { dr: amount } : { cr: amount };
+      const revenue = d.lines.map((line): LineInput => {
+        const amount = side(lineCalc(line).net, false);
+        return { acc: line.acc, proj: line.proj || d.proj, cc: line.cc || d.cc, ...amount };
+      });
       const no = nextNo(note ? 'cn' : 'inv');
       const posted = postEntry({
         date: d.date,
@@ -91,7 +81,7 @@ export const issueSale = operation(
         src: { t: 'sale', id: d.id },
         lines: [
           { acc: role('ar'), ...side(total.total, true), proj: d.proj, ct: d.ct },
-          ...revenueLines(d).map(({ amount, ...line }) => ({ ...line, ...side(amount, false) })),
+          ...gather(revenue),
           ...(total.vat ? [{ acc: role('vat_out'), ...side(total.vat, false) }] : []),
         ],
       });
