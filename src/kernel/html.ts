@@ -43,8 +43,3 @@ html.join = (list: readonly Piece[], separator: Piece = ''): Html => new Html(li
 
 /** Markup from a trusted source: a drawing of ours, a file of the build. Never anything that a user or a server wrote. */
 html.trusted = (text: string): Html => new Html(text);
-
-/** An address from data for `href`: only web, mail and phone addresses and addresses within this site pass. */
-export function safeLink(address: string): string {
-  return /^(https?:|mailto:|tel:|blob:|[/#])/i.test(address.trim()) ? address.trim() : '#';
-}

@@ -12,6 +12,8 @@ import type { Account, AssetCategory, CompanyData, FixedAsset } from './records.
 
 export const ACCUM_AR = 'مجمع إهلاك ';
 export const ACCUM_EN = 'Acc. dep. - ';
+export const EXPENSE_AR = 'مصروف إهلاك ';
+export const EXPENSE_EN = 'Depreciation - ';
 
 /** A free code for a new account below `parent`, as wide as those that are there. */
 export function faNextCode(d: CompanyData, parent: string): string {
@@ -53,8 +55,8 @@ export const faCatAccounts = operation('faCatAccounts', <T extends Partial<Asset
   cat.accAcc ||= open(acc('129')?.code ?? fixed, '1', { ar: ACCUM_AR + ar, en: ACCUM_EN + en, postable });
   cat.expAcc ||= open(S.accounts.find((one) => one.role === 'dep_exp')?.parent ?? acc('52')?.code, '5', {
     type: 'expense',
-    ar: `مصروف إهلاك ${ar}`,
-    en: `Depreciation - ${en}`,
+    ar: EXPENSE_AR + ar,
+    en: EXPENSE_EN + en,
     postable: true,
   });
   return cat;

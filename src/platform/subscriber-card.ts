@@ -13,7 +13,7 @@ import { SUBSCRIBER_BLOCKS } from '../tenancy/console.ts';
 import { CKEY, lsGet } from '../tenancy/storage.ts';
 import { tenantRec, tenantStore } from '../tenancy/stores.ts';
 import { subForm } from './subscriber-form.ts';
-import { helpSubscriber, removeSubscriber } from './subscribers.ts';
+import { helpSubscriber, removeSubscriber, subscriber } from './subscribers.ts';
 
 export function subView(id: string): void {
   const tenant = tenantRec(id);
@@ -52,8 +52,7 @@ export function subView(id: string): void {
   });
 }
 
-const clicked = (button: HTMLElement): TenantRecord =>
-  tenantRec(button.dataset['id'] ?? '') ?? fail('لم يعد هذا المشترك موجوداً', 'This subscriber no longer exists');
+const clicked = (button: HTMLElement): TenantRecord => subscriber(button.dataset['id']);
 
 export function install(): void {
   ACT.add({

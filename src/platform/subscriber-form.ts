@@ -8,7 +8,7 @@ import { ctyOpts } from '../shell/countries.ts';
 import { closeModal, openModal } from '../shell/dialog.ts';
 import { area, chk, type FieldOptions, FORM_FIELDS, FORM_SAVED, fld, inp, sel, ticked, v, vn } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
-import { attempt, guard } from '../shell/guard.ts';
+import { attempt, finish } from '../shell/guard.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT } from '../shell/registries.ts';
 import { emailRule, usernameRule } from '../tenancy/accounts.ts';
@@ -17,8 +17,8 @@ import { EMAIL_RE, pwRule, temporaryPassword } from '../tenancy/passwords.rules.
 import { showSignInDetails } from '../tenancy/recovery.ts';
 import { hasServer } from '../tenancy/server-calls.ts';
 import { stored } from '../tenancy/storage.ts';
-import { pAudit, tenantRec } from '../tenancy/stores.ts';
-import { addSubscriber, type NewAdmin } from './subscribers.ts';
+import { pAudit } from '../tenancy/stores.ts';
+import { addSubscriber, type NewAdmin, subscriber } from './subscribers.ts';
 
 const heading = (title: string): Html => html`<div class="sec"><b>${title}</b></div>`;
 
@@ -107,18 +107,13 @@ async function create(): Promise<void> {
 }
 
 async function edit(id: string): Promise<void> {
-  const done = guard(() => {
-    const record = tenantRec(id);
-    if (!record) fail('لم يعد هذا المشترك موجوداً', 'This subscriber no longer exists');
-    Object.assign(keep(record), enteredSubscriber());
+  const done = finish(() => {
+    const record = keep(subscriber(id));
+    Object.assign(record, enteredSubscriber());
     FORM_SAVED('subscription', record);
     pAudit('edit', record.code);
-    return true;
   });
-  if (!done) return;
-  closeModal();
-  refresh();
-  if (await stored()) toast(L('تم حفظ الاشتراك', 'Subscription saved'));
+  if (done && (await stored())) toast(L('تم حفظ الاشتراك', 'Subscription saved'));
 }
 
 export function install(): void {

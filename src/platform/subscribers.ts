@@ -39,6 +39,10 @@ declare module '../kernel/state.ts' {
 /** The subscriber's first administrator. */
 export type NewAdmin = NewTenant['admin'];
 
+/** The subscriber that was chosen; another operator may have deleted it. */
+export const subscriber = (id = ''): TenantRecord =>
+  tenantRec(id) ?? fail('لم يعد هذا المشترك موجوداً', 'This subscriber no longer exists');
+
 /** The server answers with its copy of the platform store, so it must have the page's first. */
 async function sendFirst(): Promise<void> {
   await flushNow();

@@ -8,11 +8,12 @@ import { D, M } from '../shell/cells.ts';
 import { CHOICES, lazySel } from '../shell/choices.ts';
 import { statementRows } from '../shell/contacts.ts';
 import { fld } from '../shell/fields.ts';
+import { codeAndName } from '../shell/options.ts';
 import { tbl } from '../shell/tables.ts';
 import { type DatedOptions, dateBar, periodText, REP, type ReportResult, reportData } from './catalogue.ts';
 
 const label = (one: Contact): string =>
-  `${one.kind === 'customer' ? L('عميل', 'Cust') : L('مورد', 'Supp')} · ${one.code} · ${nm(one)}`;
+  `${one.kind === 'customer' ? L('عميل', 'Cust') : L('مورد', 'Supp')} · ${codeAndName(one)}`;
 CHOICES['parties'] = {
   all: () => S.contacts.map((one) => [one.id, label(one)]),
   label: (id) => {

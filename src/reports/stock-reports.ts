@@ -11,6 +11,7 @@ import { M, Q } from '../shell/cells.ts';
 import { CHOICES, lazySel } from '../shell/choices.ts';
 import { fld, sel } from '../shell/fields.ts';
 import { stockCard, stockCardTable } from '../shell/items.ts';
+import { codeAndName } from '../shell/options.ts';
 import { tbl } from '../shell/tables.ts';
 import { type DatedOptions, dateBar, dayText, periodText, REP, type ReportResult, reportData } from './catalogue.ts';
 import { coded, total } from './statement.ts';
@@ -56,7 +57,7 @@ function valuation(options: DatedOptions): ReportResult {
   const worth = (held: readonly Held[]): number => sum(held, (one) => one.value);
   const rows: ValuationRow[] = [
     ...groups.flatMap(({ category, held }): ValuationRow[] => [
-      { label: `${category.code} · ${nm(category)} — ${accLabel(category.invAcc)}`, cls: 'hdr' },
+      { label: `${codeAndName(category)} — ${accLabel(category.invAcc)}`, cls: 'hdr' },
       ...held.map((one) => ({ label: coded(one.item), held: one, value: one.value })),
       { label: total(nm(category)), cls: 'tot', value: worth(held) },
     ]),
@@ -89,7 +90,7 @@ function valuation(options: DatedOptions): ReportResult {
 const stockItems = (): Item[] => S.items.filter((one) => one.type === 'stock');
 
 CHOICES['cardItems'] = {
-  all: () => stockItems().map((one) => [one.id, `${one.code} · ${nm(one)}`]),
+  all: () => stockItems().map((one) => [one.id, codeAndName(one)]),
   label: (id) => CHOICES['stockItems']?.label(id),
 };
 

@@ -16,6 +16,7 @@ import { ask, askPlace, openModal } from './dialog.ts';
 import { chk, FORM_BUTTONS, FORM_FIELDS, FORM_SAVED, fld, inp, put, sel, ticked, v } from './fields.ts';
 import { finish } from './guard.ts';
 import { ico } from './icons.ts';
+import { codeAndName } from './options.ts';
 import { ACT, act, ON, VIEWS, type ViewResult } from './registries.ts';
 import { fv, match, searchBox, segF, tbl } from './tables.ts';
 
@@ -154,7 +155,7 @@ export const accForm = operation('accForm', (code?: string, parentCode?: string)
       L('الحساب الرئيسي', 'Parent account'),
       sel(
         'a_parent',
-        headers.map((one) => [one.code, `${one.code} · ${nm(one)}`]),
+        headers.map((one) => [one.code, codeAndName(one)]),
         parent,
         { on: 'accparent', ro: fixed, ph: L('— حساب جذري —', '— Root account —') },
       ),

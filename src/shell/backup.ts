@@ -9,8 +9,7 @@ import { todayISO } from '../ledger/dates.ts';
 import { attach, ensureSecurity } from '../tenancy/stores.ts';
 import { askWith } from './dialog.ts';
 import { exportText } from './export-text.ts';
-import { refresh } from './frame.ts';
-import { guard } from './guard.ts';
+import { finish } from './guard.ts';
 import { ico } from './icons.ts';
 import { toast } from './messages.ts';
 import { ACT } from './registries.ts';
@@ -115,16 +114,14 @@ async function restore(): Promise<void> {
     toast(L('الملف غير صالح أو ليس نسخة من ترقل', 'Not a valid Tarqel backup file'), true);
     return;
   }
-  const done = guard(
+  finish(
     () => {
       attach(d);
       booksReplaced();
       audit('restore', 'backup', file.name);
-      return true;
     },
     L('تمت الاستعادة إلى الشركة الحالية', 'Restored into the current company'),
   );
-  if (done) refresh();
 }
 
 /** Replaces the company by an empty one or the demonstration; who may work in it stays as it is. */
@@ -133,7 +130,7 @@ function reset(kind: string): void {
   if (demo && !buildDemo.layers.size) return;
   const before = S;
   const { allowAdminSelf } = S.settings;
-  const done = guard(
+  finish(
     () => {
       try {
         const d = (demo && buildDemo()) || emptyCompany();
@@ -141,7 +138,7 @@ function reset(kind: string): void {
         attach(ensureSecurity(Object.assign(d, { requests: [] })));
         booksReplaced();
         S.settings.allowAdminSelf = allowAdminSelf;
-        return true;
+        if (!demo) UI.set = 'company';
       } catch (error) {
         setS(before);
         throw error;
@@ -151,9 +148,6 @@ function reset(kind: string): void {
       ? L('تم تحميل البيانات التجريبية', 'Demo data loaded')
       : L('تم إنشاء شركة جديدة. ابدأ ببيانات الشركة', 'New company created. Start with company details'),
   );
-  if (!done) return;
-  if (!demo) UI.set = 'company';
-  refresh();
 }
 
 export function install(): void {

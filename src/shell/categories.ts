@@ -2,11 +2,12 @@ import { keep } from '../kernel/atomic.ts';
 import { html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
-import { ACCUM_AR, ACCUM_EN, faAccUsed, faCatAccounts } from '../ledger/asset-accounts.ts';
+import { ACCUM_AR, ACCUM_EN, EXPENSE_AR, EXPENSE_EN, faAccUsed, faCatAccounts } from '../ledger/asset-accounts.ts';
 import { faConvertCat } from '../ledger/asset-category.ts';
-import { addDays, todayISO } from '../ledger/dates.ts';
+import { todayISO } from '../ledger/dates.ts';
 import { acc, accLabel, assetCat, itemCat, role } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
+import { openDate } from '../ledger/posting.ts';
 import type { AccountType, AssetCategory, Item, ItemCategory } from '../ledger/records.ts';
 import { stockMap } from '../ledger/stock.ts';
 import { catInUse, itemCatInUse } from '../ledger/use.ts';
@@ -28,7 +29,7 @@ import {
   newButton,
 } from './master.ts';
 import { toast } from './messages.ts';
-import { OPT } from './options.ts';
+import { codeAndName, OPT } from './options.ts';
 import { ACT, VIEWS, type ViewResult } from './registries.ts';
 import { match, searchBox, tbl } from './tables.ts';
 
@@ -127,7 +128,7 @@ export function faCatOpts(type: AccountType): Option[] {
   return S.accounts
     .filter((one) => one.type === type && one.active && !one.fa && (one.postable || one.faCat || carrying.has(one.code)))
     .sort((a, b) => (a.code < b.code ? -1 : 1))
-    .map((one) => [one.code, accLabel(one.code)]);
+    .map((one) => [one.code, codeAndName(one)]);
 }
 
 /** Opens and prepares the accounts of an asset category that is being saved. */
@@ -157,9 +158,6 @@ function validateAssetCategory(entered: Entered<AssetCategory>, id: string): voi
     if (account && (entered.perAsset || !S.accounts.some((one) => one.parent === account.code)))
       keep(account).postable = !entered.perAsset;
 }
-
-const EXPENSE_AR = 'مصروف إهلاك ';
-const EXPENSE_EN = 'Depreciation - ';
 
 /** The accounts that were opened for a category, each with what stands before the category's name. */
 const accountsOpenedFor = (cat: AssetCategory) =>
@@ -268,8 +266,6 @@ function conversionDialog(id: string): void {
   const cat = assetCat(id);
   if (!cat) return;
   const n = S.assets.filter((one) => one.cat === id && one.status === 'active').length;
-  const { lockDate } = S.settings;
-  const today = todayISO();
   openModal({
     title: L('تحويل الفئة إلى حساب لكل أصل', 'Move the category to one account per asset'),
     body: html`<p>${L(
@@ -277,7 +273,7 @@ function conversionDialog(id: string): void {
       `Two new header accounts are opened for «${nm(cat)}», with an account and an accumulated depreciation account for each active asset (${n} assets). One reclassification entry then moves the cost and depreciation from the current two accounts onto the asset accounts, and the old accounts are switched off once their balance is zero. Earlier entries stay as they are.`,
     )}</p><div class="fgrid">${fld(
       L('تاريخ قيد التحويل', 'Date of the reclassification entry'),
-      inp('fc_d', lockDate >= today ? addDays(lockDate, 1) : today, { type: 'date' }),
+      inp('fc_d', openDate(todayISO()), { type: 'date' }),
     )}</div>`,
     foot: html`<button class="btn primary" data-a="faconvgo" data-id="${id}">${L('تحويل', 'Move')}</button><button class="btn" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
   });

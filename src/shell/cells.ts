@@ -38,10 +38,6 @@ export function pill(status: string, text?: Piece): Html {
   return html`<span class="pill ${badge}">${text ?? L(ar, en)}</span>`;
 }
 
-/** The name of a status as the badge shows it. */
-export const stateLabel = (status: string): string =>
-  Object.hasOwn(STATES, status) ? L(...(STATES[status] as unknown as [string, string])) : status;
-
 /** A money figure: left to right, red in brackets when negative. */
 export const M = (value: unknown, decimals?: number): Html =>
   html`<span class="num${Number(value) < -0.004 ? ' neg' : ''}">${fmt(value, decimals)}</span>`;

@@ -3,10 +3,10 @@ import { setHtml } from '../kernel/morph.ts';
 import { S } from '../kernel/state.ts';
 import { nm } from '../kernel/texts.ts';
 import { tax } from '../ledger/company.ts';
-import { acc, assetCat, contact, item, project } from '../ledger/lookups.ts';
+import { accLabel, assetCat, contact, item, project } from '../ledger/lookups.ts';
 import type { Account } from '../ledger/records.ts';
 import { type Option, opt } from './fields.ts';
-import { choices, OPT } from './options.ts';
+import { choices, codeAndName, OPT } from './options.ts';
 
 /**
  * Choice lists that are filled when they are first used. A form with hundreds of lists over thousands
@@ -22,12 +22,11 @@ interface ChoiceList {
 
 const accountList = (accounts: (account: Account) => boolean): ChoiceList => ({
   all: () => OPT.accs(accounts),
-  label: (code) => coded(acc(code)),
+  label: accLabel,
   accounts,
 });
 
-const coded = (record: { code?: string; ar?: string; en?: string } | undefined): string | undefined =>
-  record && `${record.code ?? ''} · ${nm(record)}`;
+const coded = (record: Parameters<typeof codeAndName>[0] | undefined): string | undefined => record && codeAndName(record);
 const taxLabel = (code: string): string => `${nm(tax(code))} (${tax(code).rate}%)`;
 
 export const CHOICES: Record<string, ChoiceList> = {

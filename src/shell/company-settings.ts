@@ -7,8 +7,7 @@ import { tax } from '../ledger/company.ts';
 import { CC, ctyP, vatCheck } from '../ledger/countries.ts';
 import { ctyOpts, hasPosted } from './countries.ts';
 import { fld, inp, plainFigure, sel, v, vn } from './fields.ts';
-import { refresh } from './frame.ts';
-import { guard } from './guard.ts';
+import { finish } from './guard.ts';
 import { ico } from './icons.ts';
 import { ACT } from './registries.ts';
 import { addSection, button, changeSettings, hint, row } from './settings.ts';
@@ -109,8 +108,8 @@ const saveFiscal = (): void =>
     Object.assign(keep(S.settings), { fyStart: start, paymentTerms: vn('f_terms') });
   });
 
-function lock(): void {
-  const locked = guard(
+const lock = (): unknown =>
+  finish(
     () => {
       const date = v('f_lock');
       if (!date) fail('اختر التاريخ', 'Choose a date');
@@ -123,23 +122,18 @@ function lock(): void {
         );
       keep(S.settings).lockDate = date;
       audit('lock', 'period', date);
-      return true;
     },
     L('تم إقفال الفترة', 'Period locked'),
   );
-  if (locked) refresh();
-}
 
-function unlock(): void {
-  guard(
+const unlock = (): unknown =>
+  finish(
     () => {
       keep(S.settings).lockDate = '';
       audit('unlock', 'period');
     },
     L('تم فتح الفترات', 'Periods unlocked'),
   );
-  refresh();
-}
 
 // Taxes
 

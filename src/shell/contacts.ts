@@ -9,6 +9,7 @@ import { fyStartFor, todayISO } from '../ledger/dates.ts';
 import { contact, role } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
 import { nextCode } from '../ledger/numbers.ts';
+import { CENT } from '../ledger/posting.ts';
 import type { Bill, Contact, JournalEntry, JournalLine, Sale } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { settled } from '../ledger/settled.ts';
@@ -115,7 +116,7 @@ function openBalances(of: Kind): [document: Sale | Bill, open: number][] {
     : S.bills.map((one) => [one, billBalance(one, paid)]);
 }
 
-const isOpen = (amount: number): boolean => amount > 0.005;
+const isOpen = (amount: number): boolean => amount > CENT;
 
 function contactsView(of: Kind): ViewResult {
   const customers = of === 'customer';

@@ -17,7 +17,8 @@ export async function copyText(shown: HTMLElement, text = shown.textContent): Pr
     await navigator.clipboard.writeText(text);
     toast(L('تم النسخ', 'Copied'));
   } catch {
-    getSelection()?.selectAllChildren(shown);
+    if (shown instanceof HTMLTextAreaElement) shown.select();
+    else getSelection()?.selectAllChildren(shown);
   }
 }
 

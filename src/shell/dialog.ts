@@ -146,22 +146,6 @@ export const closeNotice = operation('closeNotice', (): void => {
   noticeBack = () => {};
 });
 
-/** Asks before something that cannot be taken back: the action that follows runs on the danger button. */
-export function confirmDialog(
-  title: string,
-  question: Piece,
-  action: string,
-  button: string,
-  data: Record<string, string> = {},
-): void {
-  const attributes: Html[] = Object.entries(data).map(([name, value]) => html` data-${name}="${value}"`);
-  openModal({
-    title,
-    body: html`<p>${question}</p>`,
-    foot: html`<button class="btn danger" data-a="${action}"${attributes}>${button}</button><button class="btn" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
-  });
-}
-
 /** The place in a dialog where a question appears before something that cannot be taken back. */
 export const askPlace = html`<div id="ask"></div>`;
 

@@ -1,9 +1,9 @@
 import { CURU, P, UI } from '../kernel/state.ts';
-import { L } from '../kernel/texts.ts';
 import { can, NO_RIGHT, permForAction } from '../tenancy/rights.ts';
 import { watchAccountLists } from './account-picker.ts';
 import { watchTips } from './charts.ts';
 import { watchChoices } from './choices.ts';
+import { copyText } from './deliver.ts';
 import { closeModal, closeNotice, leaveModal } from './dialog.ts';
 import { watchFigures } from './fields.ts';
 import { followAddress, go, refresh, render } from './frame.ts';
@@ -103,15 +103,7 @@ export function install(): void {
       UI.tab[text(element.dataset['k'])] = text(element.dataset['v']);
       refresh();
     },
-    async copyexp() {
-      const field = document.getElementById('exptxt') as HTMLTextAreaElement;
-      try {
-        await navigator.clipboard.writeText(field.value);
-        toast(L('تم النسخ', 'Copied'));
-      } catch {
-        field.select();
-      }
-    },
+    copyexp: () => copyText(document.getElementById('exptxt') as HTMLElement),
   });
   ON.add({
     /** The month of a list: kept under the filter key given as argument. */

@@ -3,7 +3,7 @@ import { type Html, html } from '../kernel/html.ts';
 import { GATE, P, S, UI } from '../kernel/state.ts';
 import { fail, L, ltr, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
-import { type BalanceMap, balMap, signed } from '../ledger/balances.ts';
+import { balMap, signed } from '../ledger/balances.ts';
 import { EMP_ACC, ensureEmpAccounts } from '../ledger/chart.ts';
 import { CC, ctyP } from '../ledger/countries.ts';
 import { todayISO } from '../ledger/dates.ts';
@@ -149,7 +149,7 @@ function insuranceNote(): string {
 
 function employeesView(): ViewResult {
   const wanted = fv('employees', 'on');
-  const map: BalanceMap = balMap();
+  const map = balMap();
   const projects = new Map(S.projects.map((one) => [one.id, one.code]));
   const rows = S.employees
     .map((one) => ({ ...one, here: isEmployed(one) }))

@@ -63,7 +63,7 @@ export async function attempt(from: HTMLElement, run: () => Promise<unknown>): P
 }
 
 /** The common end of a dialog: when what it asked for is done, it closes and the screen is drawn again. */
-export function finish(run: () => unknown, done: string): boolean {
+export function finish(run: () => unknown, done?: string): boolean {
   const ended = guard(() => {
     run();
     return true;

@@ -8,7 +8,7 @@ import { mark } from './cells.ts';
 import { openModal } from './dialog.ts';
 import { ico } from './icons.ts';
 import { isMobile, savePrefs } from './preferences.ts';
-import { ACT, BAR_BUTTONS, NAV_COUNTS, type NavGroup, type QuickEntry } from './registries.ts';
+import { ACT, BAR_BUTTONS, NAV_COUNTS, type NavGroup, type NavItem, type QuickEntry } from './registries.ts';
 import { NAV, ROUTES } from './routes.ts';
 
 declare module '../kernel/state.ts' {
@@ -63,7 +63,7 @@ export const navGroups = (): NavGroup[] =>
 const badge = (count: number | undefined): Html | false => !!count && html`<b class="ct">${count}</b>`;
 
 /** On the rail the icons of the top links and of the groups stand alone: they are named all the same. */
-const link = ([route, ar, en, icon]: NavGroup['items'][number], size: number, count: number | undefined, title = ''): Html =>
+const link = ([route, ar, en, icon]: NavItem, size: number, count?: number, title = ''): Html =>
   html`<a href="#${route}" data-a="nav" data-key="${route}" data-r="${route}"${title && html` title="${title}"`}${route === UI.route && html` class="on" aria-current="page"`}>${ico(icon, size)}<span>${L(ar, en)}</span>${badge(count)}</a>`;
 
 export function navHTML(): Html {
@@ -118,21 +118,18 @@ export const topHTML = operation('topHTML', (acts: Html): Html => {
     }</header>`;
 });
 
-const tab = (route: string, icon: string, ar: string, en: string, count?: number): Html =>
-  html`<a href="#${route}" data-a="nav" data-key="${route}" data-r="${route}"${route === UI.route && html` class="on" aria-current="page"`}>${ico(icon, 21)}<span>${L(ar, en)}</span>${badge(count)}</a>`;
-
 /** The phone's bar at the bottom edge. */
 export const tabBar = operation('tabBar', (): Html => {
-  const work: [string, string, string, string][] = [
-    ['sales', 'doc', 'المبيعات', 'Sales'],
-    ['stock', 'layers', 'المخزون', 'Stock'],
-    ['journal', 'book', 'القيود', 'Journal'],
+  const work: NavItem[] = [
+    ['sales', 'المبيعات', 'Sales', 'doc'],
+    ['stock', 'المخزون', 'Stock', 'layers'],
+    ['journal', 'القيود', 'Journal', 'book'],
   ];
-  return html`<nav class="tabbar" aria-label="${L('التنقل السريع', 'Quick navigation')}">${canRoute('dash') && tab('dash', 'dash', 'الرئيسية', 'Home')}${work
+  return html`<nav class="tabbar" aria-label="${L('التنقل السريع', 'Quick navigation')}">${canRoute('dash') && link(['dash', 'الرئيسية', 'Home', 'dash'], 21)}${work
     .filter(([route]) => canRoute(route))
     .slice(0, 1)
-    .map((one) => tab(...one))}
-    <button class="new" data-a="quick" aria-label="${L('إنشاء', 'Create')}">${ico('plus', 24)}</button>${tab('approvals', 'check', 'الاعتمادات', 'Approvals', navCounts()['approvals'])}
+    .map((one) => link(one, 21))}
+    <button class="new" data-a="quick" aria-label="${L('إنشاء', 'Create')}">${ico('plus', 24)}</button>${link(['approvals', 'الاعتمادات', 'Approvals', 'check'], 21, navCounts()['approvals'])}
     <button data-a="navopen">${ico('menu', 21)}<span>${L('القائمة', 'Menu')}</span></button></nav>`;
 });
 

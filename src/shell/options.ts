@@ -11,9 +11,12 @@ interface Coded extends Named {
   active?: boolean;
 }
 
-/** Records as choices: those in use, by code and name. */
+/** A record as choice lists name it. */
+export const codeAndName = (one: Named & { code?: string }): string => `${one.code ?? ''} · ${nm(one)}`;
+
+/** Records as choices: those in use. */
 export const choices = (records: readonly Coded[]): Option[] =>
-  records.filter((one) => one.active !== false).map((one) => [one.id, `${one.code ?? ''} · ${nm(one)}`]);
+  records.filter((one) => one.active !== false).map((one) => [one.id, codeAndName(one)]);
 
 /** The choices with what a record already holds, which new records may no longer choose. */
 export function withStored(
@@ -23,10 +26,10 @@ export function withStored(
 ): readonly Option[] {
   if (!stored || offered.some(([value]) => String(value) === stored)) return offered;
   const off = one?.active === false ? L(' (موقوف)', ' (Inactive)') : '';
-  return [...offered, [stored, one ? `${one.code ?? stored} · ${nm(one)}${off}` : stored]];
+  return [...offered, [stored, one ? codeAndName(one) + off : stored]];
 }
 
-const accountChoices = (accounts: readonly Account[]): Option[] => accounts.map((one) => [one.code, `${one.code} · ${nm(one)}`]);
+const accountChoices = (accounts: readonly Account[]): Option[] => accounts.map((one) => [one.code, codeAndName(one)]);
 
 /** Builders of the lists behind choice fields. */
 export const OPT = {

@@ -6,7 +6,7 @@ import { L, type Named, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { mark } from './cells.ts';
 import { refresh, render } from './frame.ts';
-import { guard } from './guard.ts';
+import { finish } from './guard.ts';
 import { savePrefs } from './preferences.ts';
 import { ACT, VIEWS, type ViewResult } from './registries.ts';
 
@@ -39,12 +39,10 @@ export const SETTINGS_BUTTONS = slot<[], Html>();
 
 /** Changes the settings as one step of the audit trail. */
 export function changeSettings(ref: string, done: string, run: () => void): void {
-  const changed = guard(() => {
+  finish(() => {
     run();
     audit('edit', 'settings', ref);
-    return true;
   }, done);
-  if (changed) refresh();
 }
 
 export const row = (...buttons: Piece[]): Html => html`<div class="row">${buttons}</div>`;

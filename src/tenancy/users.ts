@@ -7,7 +7,7 @@ import { CURU, S, TREC, UI, type User } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { pill, stamp } from '../shell/cells.ts';
-import { closeModal, openModal } from '../shell/dialog.ts';
+import { openModal } from '../shell/dialog.ts';
 import { chk, type FieldOptions, FORM_BUTTONS, fld, inp, raw, sel, ticked, v, vn } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { attempt, finish, guard } from '../shell/guard.ts';
@@ -175,17 +175,13 @@ async function saveUser(id: string | undefined): Promise<void> {
   const { fields, password } = enteredUser(known);
   if (known) {
     const secret = password && (await replacePassword(known, password));
-    const done = guard(() => {
+    const done = finish(() => {
       // The books may have been replaced meanwhile, and the lists with them.
       Object.assign(keep(find() as User), fields, secret);
       if (secret) audit('reset', 'password', fields.username);
       audit('edit', 'user', fields.username);
-      return true;
     });
-    if (!done) return;
-    closeModal();
-    refresh();
-    if (await stored()) toast(L('تم حفظ المستخدم', 'User saved'));
+    if (done && (await stored())) toast(L('تم حفظ المستخدم', 'User saved'));
     return;
   }
   const { user, code } = await createUser(fields, password);
@@ -372,9 +368,6 @@ export function install(): void {
     roleedit: (row) => can('users.manage') && roleForm(S.roles.find((one) => one.id === row.dataset['id'])),
     rolesave: (button) => finish(() => saveRole(button.dataset['id']), L('تم حفظ الدور', 'Role saved')),
     roledel: (button) => finish(() => deleteRole(button.dataset['id'] ?? ''), L('تم الحذف', 'Deleted')),
-    rulesave() {
-      guard(saveRules, L('تم حفظ قواعد الاعتماد', 'Approval rules saved'));
-      refresh();
-    },
+    rulesave: () => finish(saveRules, L('تم حفظ قواعد الاعتماد', 'Approval rules saved')),
   });
 }
