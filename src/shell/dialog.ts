@@ -80,6 +80,19 @@ function build(o: ModalOptions, id: string): HTMLElement {
     event.preventDefault();
     (event.shiftKey ? all.at(-1) : all[0])?.focus();
   });
+  // Enter in a form presses its main button. What a document posts stays in the books: there it takes Ctrl+Enter.
+  overlay.addEventListener('keydown', (event) => {
+    const { key, target } = event;
+    const form = target instanceof HTMLInputElement && !o.att && !target.dataset['enter'] && !target.closest('table, .warn');
+    const button = overlay.querySelector<HTMLElement>('.mf .btn.primary');
+    if (key !== 'Enter' || !button || !(form || event.ctrlKey || event.metaKey)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    // What was typed last counts as entered.
+    (target as HTMLElement).blur();
+    button.click();
+    if (document.activeElement === document.body) (target as HTMLElement).focus();
+  });
   document.body.append(overlay);
   applyPerms(overlay);
   fitTables();
