@@ -9,6 +9,7 @@ import { addDays, fyStartFor, monLabel, monthEnd, ymAdd, ymOf } from '../ledger/
 import { nextDepPeriod, previewDep } from '../ledger/depreciation.ts';
 import { contact } from '../ledger/lookups.ts';
 import { fmt, fmtQ, sum } from '../ledger/money.ts';
+import { CENT } from '../ledger/posting.ts';
 import { projectMap } from '../ledger/projects.ts';
 import type { Bill, Sale } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
@@ -67,8 +68,6 @@ export function addAlerts(place: (typeof ORDER)[number] | (string & {}), give: (
 
 export const alertsList = (asOf: string): DashboardAlert[] => ALERTS(asOf).flatMap((given) => given ?? []);
 
-/** The least amount that counts as open. */
-const OPEN = 0.005;
 /** More than this many names nobody reads here: the list that the alert leads to has them all. */
 const NAMED = 12;
 const list = <T>(ones: readonly T[], nameOf: (one: T) => string): string =>
@@ -82,7 +81,7 @@ interface Open<T> {
 }
 
 const openOnes = <T extends Sale | Bill>(documents: readonly T[], balanceOf: (d: T) => number): Open<T>[] =>
-  documents.map((d) => ({ d, balance: balanceOf(d) })).filter(({ balance }) => balance > OPEN);
+  documents.map((d) => ({ d, balance: balanceOf(d) })).filter(({ balance }) => balance > CENT);
 
 function overdueSales(asOf: string, paid: Settled): Given {
   const late = openOnes(

@@ -6,9 +6,10 @@ import { daysBetween, monLabel, todayISO, ymOf } from '../ledger/dates.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { r2, sum } from '../ledger/money.ts';
 import { empActiveIn, payrollTotals } from '../ledger/payroll.ts';
+import { CENT } from '../ledger/posting.ts';
 import { projectMap } from '../ledger/projects.ts';
 import { D, M } from '../shell/cells.ts';
-import { type BarRow, barChart, hbars, lg, lineChart } from '../shell/charts.ts';
+import { type BarRow, barChart, chCard, hbars, lg, lineChart } from '../shell/charts.ts';
 import { ico } from '../shell/icons.ts';
 import { VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
@@ -28,7 +29,7 @@ import {
   settledAsOf,
 } from './periods.ts';
 import { type DayFigures, dayFigures, rb } from './snapshot.ts';
-import { agesBlock, alertsBlock, cell, customDates, delta, hero, panel, periodSeg, stage } from './stage.ts';
+import { agesBlock, alertsBlock, cell, customDates, delta, hero, periodSeg, stage } from './stage.ts';
 import { costMethod } from './stock-reports.ts';
 
 /** The first screen: how the company stands, and what needs attention. */
@@ -222,7 +223,7 @@ function dashboard(): ViewResult {
           ic: 'truck',
           name: L('ذمم الموردين', 'Payables'),
           amount: end.ap,
-          detail: html`${L('فواتير مفتوحة', 'Open bills')} <span class="num">${S.bills.filter((d) => billBalAsOf(d, to, settled) > 0.005).length}</span>`,
+          detail: html`${L('فواتير مفتوحة', 'Open bills')} <span class="num">${S.bills.filter((d) => billBalAsOf(d, to, settled) > CENT).length}</span>`,
           months: ends.map(({ ap }) => ap),
         }),
         cell({
@@ -239,7 +240,7 @@ function dashboard(): ViewResult {
           detail: L('صافي الالتزام للهيئة', 'Net position with ZATCA'),
         }),
       ],
-    )}<div class="cols main-side">${panel(
+    )}<div class="cols main-side">${chCard(
       L('الإيرادات مقابل المصروفات', 'Revenue vs expenses'),
       html`${lg(revenue, 'var(--rev)')} ${lg(expense, 'var(--exp)')}`,
       moved
@@ -248,15 +249,15 @@ function dashboard(): ViewResult {
             { name: expense, color: 'var(--exp)', data: monthly.map(({ exp }) => exp) },
           ])
         : nothingYet(),
-    )}${alertsBlock(alertsList(asOf))}</div><div class="cols g3">${panel(
+    )}${alertsBlock(alertsList(asOf))}</div><div class="cols g3">${chCard(
       L('رصيد النقدية', 'Cash balance'),
       L('نهاية كل شهر', 'Month end'),
       cash.some(Boolean) ? lineChart(labels, cash, { h: 380, label: L('رصيد النقدية', 'Cash balance') }) : hbars([]),
-    )}${panel(L('توزيع المصروفات', 'Where the money went'), '', hbars(expenses(books.period), 'var(--exp)'))}${panel(
+    )}${chCard(L('توزيع المصروفات', 'Where the money went'), '', hbars(expenses(books.period), 'var(--exp)'))}${chCard(
       L('أكبر العملاء', 'Top customers'),
       L('صافي المبيعات', 'Net sales'),
       hbars(topCustomers(period)),
-    )}</div><div class="cols">${panel(
+    )}</div><div class="cols">${chCard(
       L('أعمار ذمم العملاء', 'Receivables aging'),
       asOfEnd,
       html`${agesBlock(owed)}${
@@ -271,7 +272,7 @@ function dashboard(): ViewResult {
           owed.slice(0, 5),
         )
       }`,
-    )}${panel(L('ربحية المشاريع', 'Project profitability'), L('للفترة المختارة', 'Selected period'), projects(period))}</div>${panel(
+    )}${chCard(L('ربحية المشاريع', 'Project profitability'), L('للفترة المختارة', 'Selected period'), projects(period))}</div>${chCard(
       L('مؤشرات سريعة', 'At a glance'),
       '',
       glance(period, end, now.rev),

@@ -4,6 +4,7 @@ import { addDays, daysBetween, fyStartFor, monthEnd, ymAdd, ymOf } from '../ledg
 import { docTotals } from '../ledger/lines.ts';
 import { cashAccounts } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
+import { CENT } from '../ledger/posting.ts';
 import type { Bill, Sale } from '../ledger/records.ts';
 
 /** What reports, dashboards and alerts share: periods, balances on a past date, ageing. Nothing here is stored. */
@@ -146,7 +147,7 @@ export function aging(kind: 'ar' | 'ap', asOf: string, settled: SettledAsOf = se
       ? S.sales.map((d) => [d, saleBalAsOf(d, asOf, settled)])
       : S.bills.map((d) => [d, billBalAsOf(d, asOf, settled)]);
   for (const [doc, balance] of documents) {
-    if (balance <= 0.005) continue;
+    if (balance <= CENT) continue;
     let row = rows.get(doc.ct);
     if (!row) {
       row = { ct: doc.ct, cur: 0, b30: 0, b60: 0, b90: 0, b90p: 0, total: 0, docs: [] };

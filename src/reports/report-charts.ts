@@ -1,7 +1,7 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { S, UI } from '../kernel/state.ts';
 import { L, ltr, nm } from '../kernel/texts.ts';
-import { type BalanceMap, balMap, balMaps, signed, typeTotal } from '../ledger/balances.ts';
+import { balMap, balMaps, signed, typeTotal } from '../ledger/balances.ts';
 import { TYPES } from '../ledger/chart.ts';
 import { addDays, fyStartFor, monLabel } from '../ledger/dates.ts';
 import { accLabel, contact, item, role } from '../ledger/lookups.ts';
@@ -33,7 +33,7 @@ import { type DatedOptions, REPORT_CHARTS, REPORT_TOOLS } from './catalogue.ts';
 import { payrollMonths } from './payroll-summary.ts';
 import { AGE_B, AGE_COL, aging, agingSum, chMonths, monthPeriod, type Period } from './periods.ts';
 import { RV } from './ratios.ts';
-import { dayFigures, type FinSnapshot, finSnaps, rb } from './snapshot.ts';
+import { type DayFigures, dayFigures, type FinSnapshot, finSnaps, rb } from './snapshot.ts';
 import { stockByCategory } from './stock-reports.ts';
 
 /** The drawings above the tables of the reports. Only the screen shows them. */
@@ -61,12 +61,14 @@ const labelsOf = (months: readonly ChartMonth[]): string[] => months.map(({ labe
 
 const grid = (cards: readonly Html[], cls = ''): Html => html`<div class="charts${cls}">${cards}</div>`;
 
-const one = (name: string, color: string, data: ChartSeries['data'], more: Partial<ChartSeries> = {}): ChartSeries => ({
-  name,
-  color: `var(--${color})`,
-  data,
-  ...more,
-});
+/** A series with one value a row. */
+const one = <T>(
+  name: string,
+  color: string,
+  rows: readonly T[],
+  value: (row: T) => number | undefined,
+  more: Partial<ChartSeries> = {},
+): ChartSeries => ({ name, color: `var(--${color})`, data: rows.map(value), ...more });
 
 /** A card of bars, with a line over them when one is given. */
 const bars = (title: string, labels: readonly string[], series: readonly ChartSeries[], line?: ChartSeries, cls = ''): Html =>
@@ -108,22 +110,10 @@ function profitCharts(options: DatedOptions): Html {
         L('الإيرادات والمصروفات وصافي الربح شهرياً', 'Monthly revenue, expenses and net profit'),
         labels,
         [
-          one(
-            L('الإيرادات', 'Revenue'),
-            'rev',
-            monthly.map(({ rev }) => rev),
-          ),
-          one(
-            L('المصروفات', 'Expenses'),
-            'exp',
-            monthly.map(({ exp }) => exp),
-          ),
+          one(L('الإيرادات', 'Revenue'), 'rev', monthly, ({ rev }) => rev),
+          one(L('المصروفات', 'Expenses'), 'exp', monthly, ({ exp }) => exp),
         ],
-        one(
-          L('صافي الربح', 'Net profit'),
-          'c3',
-          monthly.map(({ net }) => net),
-        ),
+        one(L('صافي الربح', 'Net profit'), 'c3', monthly, ({ net }) => net),
         'span2',
       ),
       chCard(
@@ -152,16 +142,8 @@ function profitCharts(options: DatedOptions): Html {
         L('اتجاه الهوامش', 'Margin trend'),
         labels,
         [
-          one(
-            L('هامش مجمل الربح', 'Gross margin'),
-            'rev',
-            monthly.map((month) => RV['gm']?.(month)),
-          ),
-          one(
-            L('صافي الهامش', 'Net margin'),
-            'c4',
-            monthly.map((month) => RV['nm']?.(month)),
-          ),
+          one(L('هامش مجمل الربح', 'Gross margin'), 'rev', monthly, (month) => RV['gm']?.(month)),
+          one(L('صافي الهامش', 'Net margin'), 'c4', monthly, (month) => RV['nm']?.(month)),
         ],
         { fmt: '%', zero: false, w: 1200, h: 220 },
         'span3',
@@ -174,7 +156,8 @@ function profitCharts(options: DatedOptions): Html {
 function positionCharts({ to }: DatedOptions): Html {
   const months = monthsOf({ from: fyStartFor(to), to });
   const [now, ...ends] = balMaps([{ to }, ...months.map((month) => ({ to: month.to }))]).map(dayFigures) as [
-    ReturnType<typeof dayFigures>,
+    DayFigures,
+    ...DayFigures[],
   ];
   const share = (part: number, whole: number, figure: (quotient: number) => string): string =>
     whole ? figure(part / whole) : '—';
@@ -197,22 +180,9 @@ function positionCharts({ to }: DatedOptions): Html {
       ])}<div class="kpis">${figures.map(([name, figure]) => html`<div class="kpi">${name}<b class="num">${figure}</b></div>`)}</div>`,
     ),
     lines(L('تطور الأصول والالتزامات وحقوق الملكية', 'Assets, liabilities and equity over time'), labelsOf(months), [
-      one(
-        L('الأصول', 'Assets'),
-        'k-cur',
-        ends.map(({ ta }) => ta),
-        { area: true },
-      ),
-      one(
-        L('الالتزامات', 'Liabilities'),
-        'k-lia',
-        ends.map(({ tl }) => tl),
-      ),
-      one(
-        L('حقوق الملكية', 'Equity'),
-        'k-eq',
-        ends.map(({ eq }) => eq),
-      ),
+      one(L('الأصول', 'Assets'), 'k-cur', ends, ({ ta }) => ta, { area: true }),
+      one(L('الالتزامات', 'Liabilities'), 'k-lia', ends, ({ tl }) => tl),
+      one(L('حقوق الملكية', 'Equity'), 'k-eq', ends, ({ eq }) => eq),
     ]),
   ]);
 }
@@ -241,22 +211,10 @@ function cashCharts(options: DatedOptions): Html {
       L('المقبوضات والمدفوعات شهرياً', 'Monthly receipts and payments'),
       labelsOf(months),
       [
-        one(
-          L('مقبوضات', 'Receipts'),
-          'pos',
-          monthly.map(({ receipts }) => receipts),
-        ),
-        one(
-          L('مدفوعات', 'Payments'),
-          'neg',
-          monthly.map(({ payments }) => -payments),
-        ),
+        one(L('مقبوضات', 'Receipts'), 'pos', monthly, ({ receipts }) => receipts),
+        one(L('مدفوعات', 'Payments'), 'neg', monthly, ({ payments }) => -payments),
       ],
-      one(
-        L('صافي', 'Net'),
-        'c3',
-        monthly.map(({ receipts, payments }) => r2(receipts - payments)),
-      ),
+      one(L('صافي', 'Net'), 'c3', monthly, ({ receipts, payments }) => r2(receipts - payments)),
     ),
   ]);
 }
@@ -340,16 +298,8 @@ function assetCharts({ to }: DatedOptions): Html {
       L('التكلفة مقابل مجمع الإهلاك', 'Cost vs accumulated depreciation'),
       groups.map(({ name }) => name),
       [
-        one(
-          L('التكلفة', 'Cost'),
-          'k-fix',
-          groups.map(({ cost }) => cost),
-        ),
-        one(
-          L('مجمع الإهلاك', 'Accumulated dep.'),
-          'faint',
-          groups.map(({ accum }) => accum),
-        ),
+        one(L('التكلفة', 'Cost'), 'k-fix', groups, ({ cost }) => cost),
+        one(L('مجمع الإهلاك', 'Accumulated dep.'), 'faint', groups, ({ accum }) => accum),
       ],
     ),
   ]);
@@ -366,22 +316,10 @@ function projectCharts(options: DatedOptions): Html {
       L('الإيرادات والتكاليف وهامش كل مشروع', 'Revenue, cost and margin by project'),
       rows.map(({ project }) => project.code),
       [
-        one(
-          L('الإيرادات', 'Revenue'),
-          'rev',
-          rows.map(({ rev }) => rev),
-        ),
-        one(
-          L('التكاليف', 'Costs'),
-          'exp',
-          rows.map(({ cost }) => cost),
-        ),
+        one(L('الإيرادات', 'Revenue'), 'rev', rows, ({ rev }) => rev),
+        one(L('التكاليف', 'Costs'), 'exp', rows, ({ cost }) => cost),
       ],
-      one(
-        L('الهامش', 'Margin'),
-        'c3',
-        rows.map(({ margin }) => margin),
-      ),
+      one(L('الهامش', 'Margin'), 'c3', rows, ({ margin }) => margin),
     ),
     chCard(
       L('نسبة الهامش', 'Margin %'),
@@ -404,22 +342,10 @@ function payrollCharts(options: DatedOptions): Html {
       L('تكلفة الرواتب شهرياً', 'Monthly payroll cost'),
       runs.map(({ month }) => monLabel(month)),
       [
-        one(
-          L('الإجمالي', 'Gross'),
-          'c3',
-          runs.map(({ gross }) => gross),
-        ),
-        one(
-          L('تأمينات الشركة', 'GOSI employer'),
-          'c4',
-          runs.map(({ gosiEr }) => gosiEr),
-        ),
+        one(L('الإجمالي', 'Gross'), 'c3', runs, ({ gross }) => gross),
+        one(L('تأمينات الشركة', 'GOSI employer'), 'c4', runs, ({ gosiEr }) => gosiEr),
       ],
-      one(
-        L('الصافي المدفوع', 'Net paid'),
-        'pos',
-        runs.map(({ net }) => net),
-      ),
+      one(L('الصافي المدفوع', 'Net paid'), 'pos', runs, ({ net }) => net),
     ),
   ]);
 }
@@ -427,11 +353,11 @@ function payrollCharts(options: DatedOptions): Html {
 function ledgerCharts(options: DatedOptions): Html {
   const code = options.acc || role('bank');
   const months = monthsOf(options);
-  const balances = balMaps(months.map(({ to }) => ({ to }))).map((map: BalanceMap) => signed(code, map.get(code)));
+  const balances = balMaps(months.map(({ to }) => ({ to })));
   return trend(
     L('رصيد الحساب نهاية كل شهر', 'Account balance at each month end'),
     months,
-    one(accLabel(code), `k-${accCat(code)}`, balances),
+    one(accLabel(code), `k-${accCat(code)}`, balances, (map) => signed(code, map.get(code))),
   );
 }
 
@@ -443,11 +369,7 @@ function partyCharts(options: DatedOptions): Html | undefined {
   return trend(
     L('رصيد الطرف نهاية كل شهر', 'Party balance at each month end'),
     months,
-    one(
-      nm(party),
-      'c3',
-      months.map(({ to }) => rows.findLast(({ date }) => date <= to)?.balance ?? 0),
-    ),
+    one(nm(party), 'c3', months, ({ to }) => rows.findLast(({ date }) => date <= to)?.balance ?? 0),
   );
 }
 
@@ -461,7 +383,7 @@ function stockCardCharts(options: DatedOptions): Html | undefined {
   return trend(
     L('الكمية المتاحة نهاية كل شهر', 'Quantity on hand at each month end'),
     months,
-    one(nm(stocked), 'k-cur', months.map(quantity)),
+    one(nm(stocked), 'k-cur', months, quantity),
     'd',
   );
 }
@@ -470,12 +392,7 @@ function ratioCharts(options: DatedOptions): Html {
   const months = monthsOf(options);
   const monthly = finSnaps(months);
   const ratio = (id: string, name: string, color: string, more: Partial<ChartSeries> = {}): ChartSeries =>
-    one(
-      name,
-      color,
-      monthly.map((month) => RV[id]?.(month)),
-      more,
-    );
+    one(name, color, monthly, (month) => RV[id]?.(month), more);
   const card = (title: string, series: readonly ChartSeries[], fmt: ChartFormat, band: ChartBand, zero = true): Html =>
     lines(title, labelsOf(months), series, { fmt, zero, bands: [band] });
   const target = (v: number, figure: string): ChartBand => ({

@@ -3,7 +3,7 @@ import { UI } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { fmt } from '../ledger/money.ts';
 import { cur, M } from '../shell/cells.ts';
-import { spark } from '../shell/charts.ts';
+import { chCard, spark } from '../shell/charts.ts';
 import { fld, inp } from '../shell/fields.ts';
 import { go, refresh } from '../shell/frame.ts';
 import { ico } from '../shell/icons.ts';
@@ -66,13 +66,9 @@ export const cell = ({ ic, name, amount, detail, months = [] }: Figure): Html =>
 export const stage = (bar: Piece, first: Html, cells: readonly Html[]): Html =>
   html`<section class="stage"><div class="sbar">${bar}</div><div class="smain">${first}<div class="cells">${cells}</div></div></section>`;
 
-/** A panel of a dashboard; the note stands beside its title. */
-export const panel = (title: string, note: Piece, body: Piece): Html =>
-  html`<section class="panel"><header class="ph"><h2>${title}</h2>${note && html`<small>${note}</small>`}</header>${body}</section>`;
-
 /** What needs attention; a click leads there. */
 export const alertsBlock = (alerts: readonly DashboardAlert[]): Html =>
-  panel(
+  chCard(
     L('تنبيهات تحتاج متابعة', 'Needs attention'),
     html`<span class="tag">${alerts.length}</span>`,
     alerts.length

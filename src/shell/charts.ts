@@ -405,7 +405,7 @@ export function hbars(rows: readonly BarRow[], color = 'var(--c3)', o: { dec?: n
 export const lg = (name: string, color: string, line = false): Html =>
   html`<span class="lg${line && ' line'}" style="--k:${color}">${name}</span>`;
 
-/** A chart with its title and legend; `span2` and `span3` make it wider. Cards stand in `<div class="charts">`, or `charts g3`. */
+/** A panel with its title and what stands beside it, such as the legend of a chart; `span2` and `span3` make it wider. Cards stand in `<div class="charts">`, or `charts g3`. */
 export const chCard = (title: Piece, legend: Piece, chart: Piece, cls = ''): Html =>
   html`<section class="panel${cls && ` ${cls}`}"><header class="ph"><h2>${title}</h2>${legend && html`<small>${legend}</small>`}</header>${chart}</section>`;
 
