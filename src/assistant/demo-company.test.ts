@@ -5,9 +5,8 @@ import { balMap, invGL, profitFor, signed } from '../ledger/balances.ts';
 import { checkBooks } from '../ledger/check-books.ts';
 import { role } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
-import { postEntry } from '../ledger/posting.ts';
 import { stockMap } from '../ledger/stock.ts';
-import { openCompany, refusal } from '../ledger/testing.ts';
+import { openCompany, post, refusal } from '../ledger/testing.ts';
 import { settleVat } from '../ledger/vat.ts';
 import { demoCompany } from './demo-company.rules.ts';
 import { demoYear } from './demo-year.rules.ts';
@@ -94,17 +93,8 @@ test('the year closes every quarter with the figures that its steps give', () =>
 
 test('September is closed, October is open', () => {
   setS(company);
-  const post = (date: string) =>
-    refusal(() =>
-      postEntry({
-        date,
-        lines: [
-          { acc: role('bank_chg'), dr: 1 },
-          { acc: role('bank'), cr: 1 },
-        ],
-      }),
-    );
-  expect([post('2026-09-30'), post('2026-10-31')]).toEqual([
+  const charge = (date: string) => refusal(() => post(date, role('bank_chg'), role('bank'), 1));
+  expect([charge('2026-09-30'), charge('2026-10-31')]).toEqual([
     'The period is locked through 2026-09-30. Cannot post on 2026-09-30',
     'not refused',
   ]);

@@ -7,9 +7,9 @@ import { bal } from './balances.ts';
 import { cancelLastDep, nbv, nextDepPeriod, previewDep, runDepreciation } from './depreciation.ts';
 import { type Disposal, disposeAsset } from './disposal.ts';
 import { acc, assetCat } from './lookups.ts';
-import { postEntry, saveJournalDraft } from './posting.ts';
+import { saveJournalDraft } from './posting.ts';
 import type { AssetCategory, FixedAsset } from './records.ts';
-import { ledgerOf, openCompany, refusal } from './testing.ts';
+import { ledgerOf, openCompany, post, refusal } from './testing.ts';
 
 beforeEach(() => {
   openCompany();
@@ -247,11 +247,7 @@ describe('accounts of assets', () => {
     const a = add({ proj: 'P1' });
     const b = add({ cost: 500 });
     runThrough('2026-01');
-    const small = [
-      { acc: '1201', dr: 0.03 },
-      { acc: '5210', cr: 0.03 },
-    ];
-    postEntry({ date: '2026-01-31', lines: small });
+    post('2026-01-31', '1201', '5210', 0.03);
     (assetCat('EQP') as AssetCategory).perAsset = undefined;
     const { e, n } = faConvertCat('EQP', '2026-02-01');
     expect([n, ...ledgerOf(e)]).toEqual([
@@ -270,13 +266,7 @@ describe('accounts of assets', () => {
   test('a category is not moved twice, nor away from a balance that the register does not explain', () => {
     oneAccount();
     add();
-    postEntry({
-      date: '2026-01-31',
-      lines: [
-        { acc: '1201', dr: 0.06 },
-        { acc: '5210', cr: 0.06 },
-      ],
-    });
+    post('2026-01-31', '1201', '5210', 0.06);
     expect([refusal(() => faConvertCat('X')), refusal(() => faConvertCat('EQP'))]).toEqual([
       'Category not found',
       "The balance of 1201 · Equipment (1,000.06) does not equal the cost of the category's active assets (1,000.00). Clear the difference first",

@@ -4,18 +4,14 @@ import { addAsset } from './assets.ts';
 import { checkBooks, newFaults } from './check-books.ts';
 import { runDepreciation } from './depreciation.ts';
 import { disposeAsset } from './disposal.ts';
-import { postEntry, reverseEntry } from './posting.ts';
+import { reverseEntry } from './posting.ts';
 import type { CompanyData } from './records.ts';
 import { addMove, cancelStockDoc, postStockDoc } from './stock.ts';
-import { openCompany } from './testing.ts';
+import { openCompany, post } from './testing.ts';
 
 beforeEach(() => {
   openCompany();
-  const lines = [
-    { acc: '5210', dr: 10 },
-    { acc: '1101', cr: 10 },
-  ];
-  reverseEntry(postEntry({ date: '2026-01-05', lines }).id);
+  reverseEntry(post('2026-01-05', '5210', '1101', 10).id);
   const asset = addAsset({
     ar: '',
     en: 'Crane',

@@ -5,6 +5,7 @@ import { TErr } from '../kernel/texts.ts';
 import { emptyCompany } from './company.ts';
 import { acc, entry } from './lookups.ts';
 import { fmt } from './money.ts';
+import { postEntry } from './posting.ts';
 import type { CompanyData, JournalEntry } from './records.ts';
 
 /** What the tests of the ledger share. */
@@ -32,6 +33,17 @@ export function openCompany(change: (d: CompanyData) => void = () => {}): Compan
   setS(d);
   return d;
 }
+
+/** Posts an amount from one account to another; a negative one goes back. */
+export const post = (date: string, dr: string, cr: string, amount: number, memo?: string): JournalEntry =>
+  postEntry({
+    date,
+    memo,
+    lines: [
+      { acc: dr, dr: Math.max(amount, 0), cr: Math.max(-amount, 0) },
+      { acc: cr, dr: Math.max(-amount, 0), cr: Math.max(amount, 0) },
+    ],
+  });
 
 /** An entry as an accountant reads it: "Dr Bank - current account 115.00", with party, project and cost centre behind. */
 export function ledgerOf(posted: JournalEntry | string | undefined): string[] {

@@ -3,10 +3,10 @@ import { S } from '../kernel/state.ts';
 import { addAsset } from './assets.ts';
 import { bal } from './balances.ts';
 import { approveBill, saveBill, voidBill } from './bills.ts';
-import { postEntry, reverseEntry } from './posting.ts';
+import { reverseEntry } from './posting.ts';
 import type { Bill, Sale } from './records.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from './sales.ts';
-import { ledgerOf, openCompany, refusal } from './testing.ts';
+import { ledgerOf, openCompany, post, refusal } from './testing.ts';
 import { settleVat, vatReturn } from './vat.ts';
 
 beforeEach(() => {
@@ -22,14 +22,7 @@ const sell = (date: string, nets: Record<string, number>): Sale =>
   issueSale(saveSale({ ct: 'cust', date, lines: lines('4101', nets) }).id);
 const buy = (date: string, nets: Record<string, number>): Bill =>
   approveBill(saveBill({ ct: 'sup', date, lines: lines('5202', nets) }).id);
-const correct = (vatAccount: string, dr: number, date: string) =>
-  postEntry({
-    date,
-    lines: [
-      { acc: vatAccount, dr },
-      { acc: '1102', cr: dr },
-    ],
-  });
+const correct = (vatAccount: string, dr: number, date: string) => post(date, vatAccount, '1102', dr);
 
 test('a return counts documents by tax code, and what other entries put on the tax accounts', () => {
   const invoice = sell('2026-01-01', { S: 100, Z: 20, E: 30, O: 40 });

@@ -1,21 +1,12 @@
 import { beforeEach, expect, test } from 'vitest';
 import { html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
-import { postEntry } from '../ledger/posting.ts';
-import { openCompany } from '../ledger/testing.ts';
+import { openCompany, post } from '../ledger/testing.ts';
 import { plainText } from '../shell/tables.ts';
 import { fsBuild, fsEquity, fsFmt } from './statements.ts';
 
 beforeEach(() => {
   openCompany();
-  const post = (date: string, dr: string, cr: string, amount: number) =>
-    postEntry({
-      date,
-      lines: [
-        { acc: dr, dr: amount },
-        { acc: cr, cr: amount },
-      ],
-    });
   post('2025-01-02', '1102', '3101', 1000);
   post('2025-06-30', '1102', '4101', 300);
   post('2026-02-28', '1102', '4101', 70);
@@ -56,13 +47,7 @@ test('the position balances in both years; results stand in retained earnings', 
     ].map((line) => line.replace('&amp;', '&')),
   );
   // Once the books carry a part of them, the results are added to it.
-  postEntry({
-    date: '2026-06-01',
-    lines: [
-      { acc: '3101', dr: 10 },
-      { acc: '3103', cr: 10 },
-    ],
-  });
+  post('2026-06-01', '3101', '3103', 10);
   expect(rows('bs', { cmp: false })).toContain('Retained earnings|(120)');
 });
 
@@ -77,13 +62,7 @@ test('a year is called a year and compared with the whole year before', () => {
   ]);
   // The year before ends on a 29 February.
   S.settings.fyStart = '03-01';
-  postEntry({
-    date: '2024-02-29',
-    lines: [
-      { acc: '1102', dr: 5 },
-      { acc: '4101', cr: 5 },
-    ],
-  });
+  post('2024-02-29', '1102', '4101', 5);
   expect(rows('is', { to: '2025-02-28' }).at(-1)).toBe('Profit for the year|—|5');
 });
 

@@ -4,10 +4,9 @@ import { addAsset } from '../ledger/assets.ts';
 import { approveBill, saveBill } from '../ledger/bills.ts';
 import { ctyApply } from '../ledger/countries.ts';
 import { preparePayroll } from '../ledger/payroll.ts';
-import { postEntry } from '../ledger/posting.ts';
 import { issueSale, saveSale } from '../ledger/sales.ts';
 import { postStockDoc } from '../ledger/stock.ts';
-import { openCompany } from '../ledger/testing.ts';
+import { openCompany, post } from '../ledger/testing.ts';
 import { settleVat } from '../ledger/vat.ts';
 import { addAlerts, alertsList, install } from './alerts.ts';
 
@@ -70,19 +69,12 @@ test('the quarter before January ends in December; a country without VAT has no 
 });
 
 test('ratios speak from twenty entries on, the gravest three, the third of them first', () => {
-  const post = (cr: string, amount: number) =>
-    postEntry({
-      date: '2026-05-01',
-      lines: [
-        { acc: '5202', dr: amount },
-        { acc: cr, cr: amount },
-      ],
-    });
+  const spend = (cr: string, amount: number) => post('2026-05-01', '5202', cr, amount);
   invoice('2026-05-01', '2026-12-31');
-  post('2101', 1000);
-  for (let n = 0; n < 17; n++) post('1102', 1);
+  spend('2101', 1000);
+  for (let n = 0; n < 17; n++) spend('1102', 1);
   expect(titles('2026-05-10')).toEqual([]);
-  post('1102', 1);
+  spend('1102', 1);
   expect(titles('2026-05-10')).toEqual([
     'Financial alert: Current ratio 0.10x',
     'Financial alert: Net loss for the period (918)',

@@ -4,9 +4,8 @@ import { addAsset, deleteAsset } from '../ledger/assets.ts';
 import { approveBill, saveBill } from '../ledger/bills.ts';
 import { runDepreciation } from '../ledger/depreciation.ts';
 import { disposeAsset } from '../ledger/disposal.ts';
-import { postEntry } from '../ledger/posting.ts';
 import type { AccountType } from '../ledger/records.ts';
-import { openCompany } from '../ledger/testing.ts';
+import { openCompany, post } from '../ledger/testing.ts';
 import { cancelVoucher, editVoucher, postVoucher, type VoucherInput } from '../ledger/vouchers.ts';
 import { cashFlow, install } from './cash-flow.ts';
 import { shown } from './testing.ts';
@@ -19,14 +18,7 @@ beforeEach(() => {
 const DATE = '2026-07-01';
 
 /** Cash that came for the account; it went when negative. */
-const cash = (acc: string, amount: number, date = DATE): unknown =>
-  postEntry({
-    date,
-    lines: [
-      { acc: '1102', dr: Math.max(amount, 0), cr: Math.max(-amount, 0) },
-      { acc, dr: Math.max(-amount, 0), cr: Math.max(amount, 0) },
-    ],
-  });
+const cash = (acc: string, amount: number, date = DATE): unknown => post(date, '1102', acc, amount);
 
 const open = (code: string, type: AccountType, en: string): unknown =>
   S.accounts.push({

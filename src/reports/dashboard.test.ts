@@ -3,8 +3,7 @@ import { setClock } from '../kernel/clock.ts';
 import { html } from '../kernel/html.ts';
 import { UI } from '../kernel/state.ts';
 import { approveBill, saveBill } from '../ledger/bills.ts';
-import { postEntry } from '../ledger/posting.ts';
-import { openCompany } from '../ledger/testing.ts';
+import { openCompany, post } from '../ledger/testing.ts';
 import { postVoucher } from '../ledger/vouchers.ts';
 import { refresh } from '../shell/frame.ts';
 import { ACT, type Field, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
@@ -22,15 +21,6 @@ beforeEach(() => {
   openCompany();
   UI.dash = { per: 'ytd', from: '', to: '', anchor: '' };
 });
-
-const post = (date: string, dr: string, cr: string, amount: number) =>
-  postEntry({
-    date,
-    lines: [
-      { acc: dr, dr: amount },
-      { acc: cr, cr: amount },
-    ],
-  });
 
 /** The words of the screen in a row. */
 const words = (): string => {

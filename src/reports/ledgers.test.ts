@@ -1,10 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
 import { approveBill, saveBill } from '../ledger/bills.ts';
-import { postEntry, saveJournalDraft } from '../ledger/posting.ts';
+import { saveJournalDraft } from '../ledger/posting.ts';
 import type { JournalLine } from '../ledger/records.ts';
 import { issueSale, saveSale } from '../ledger/sales.ts';
-import { openCompany } from '../ledger/testing.ts';
+import { openCompany, post } from '../ledger/testing.ts';
 import { postVoucher } from '../ledger/vouchers.ts';
 import { install as aging } from './aging.ts';
 import { install as generalLedger } from './general-ledger.ts';
@@ -17,15 +17,6 @@ beforeEach(() => {
   openCompany();
 });
 
-const post = (date: string, dr: string, cr: string, amount: number, memo = ''): unknown =>
-  postEntry({
-    date,
-    memo,
-    lines: [
-      { acc: dr, dr: amount },
-      { acc: cr, cr: amount },
-    ],
-  });
 const july = { from: '2026-07-01', to: '2026-07-31' };
 
 test('the trial balance: what stood before, what moved, what stands', () => {

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
-import { postEntry } from '../ledger/posting.ts';
-import { openCompany } from '../ledger/testing.ts';
+import { openCompany, post } from '../ledger/testing.ts';
 import { install } from './position.ts';
 import { shown } from './testing.ts';
 
@@ -29,16 +28,8 @@ const EMPTY = [
 test('a new company, then two years of results, then the closing of the first', () => {
   openCompany();
   expect(shown('bs')).toEqual(EMPTY);
-  const earn = (date: string, amount: number) =>
-    postEntry({
-      date,
-      lines: [
-        { acc: '1102', dr: amount },
-        { acc: '4101', cr: amount },
-      ],
-    });
-  earn('2025-12-31', 700);
-  earn('2026-01-01', 20);
+  post('2025-12-31', '1102', '4101', 700);
+  post('2026-01-01', '1102', '4101', 20);
   const equity = (to: string): string[] => shown('bs', { to }).slice(-6, -1);
   expect(equity('2026-03-31')).toEqual([
     'Equity',
@@ -47,13 +38,7 @@ test('a new company, then two years of results, then the closing of the first', 
     'Total equity | 720.00',
     'Total liabilities and equity | 720.00',
   ]);
-  postEntry({
-    date: '2025-12-31',
-    lines: [
-      { acc: '4101', dr: 700 },
-      { acc: '3103', cr: 700 },
-    ],
-  });
+  post('2025-12-31', '4101', '3103', 700);
   expect(equity('2026-03-31')).toEqual([
     '3103 Retained earnings | 700.00',
     'Unclosed prior-year results | 0.00',

@@ -1,9 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
 import { acc } from '../ledger/lookups.ts';
-import { postEntry } from '../ledger/posting.ts';
 import type { Account, AccountType } from '../ledger/records.ts';
-import { openCompany } from '../ledger/testing.ts';
+import { openCompany, post } from '../ledger/testing.ts';
 import { install } from './profit.ts';
 import { cat18 } from './profit-category.ts';
 import { shown } from './testing.ts';
@@ -30,14 +29,7 @@ const open = (code: string, type: AccountType, en: string, more: Partial<Account
 };
 
 /** Money that came for the account, or went for it when it is negative. */
-const cash = (code: string, amount: number, date = '2026-03-15'): unknown =>
-  postEntry({
-    date,
-    lines: [
-      { acc: '1102', dr: Math.max(amount, 0), cr: Math.max(-amount, 0) },
-      { acc: code, dr: Math.max(-amount, 0), cr: Math.max(amount, 0) },
-    ],
-  });
+const cash = (code: string, amount: number, date = '2026-03-15'): unknown => post(date, '1102', code, amount);
 
 test.each<[AccountType, string, Partial<Account>, string]>([
   ['expense', 'Rent', {}, 'op'],

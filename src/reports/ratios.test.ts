@@ -1,7 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { approveBill, saveBill } from '../ledger/bills.ts';
-import { postEntry } from '../ledger/posting.ts';
-import { openCompany } from '../ledger/testing.ts';
+import { openCompany, post } from '../ledger/testing.ts';
 import { cancelVoucher, postVoucher } from '../ledger/vouchers.ts';
 import { ratioAlerts } from './ratio-alerts.ts';
 import { install } from './ratio-report.ts';
@@ -12,15 +11,6 @@ import { shown } from './testing.ts';
 beforeEach(() => {
   openCompany();
 });
-
-const post = (date: string, dr: string, cr: string, amount: number) =>
-  postEntry({
-    date,
-    lines: [
-      { acc: dr, dr: amount },
-      { acc: cr, cr: amount },
-    ],
-  });
 
 test('the figures of a period come from the accounts of the chart', () => {
   post('2025-12-31', '1102', '3101', 1000);

@@ -7,8 +7,8 @@ import { balMap, invGL, profitFor, signed, typeTotal } from '../ledger/balances.
 import { addDays, fyStartFor } from '../ledger/dates.ts';
 import { generalLedger } from '../ledger/general-ledger.ts';
 import { r2, sum } from '../ledger/money.ts';
-import { postEntry } from '../ledger/posting.ts';
 import { anything, openBusyCompany } from '../ledger/random-operations.ts';
+import { post } from '../ledger/testing.ts';
 import { statementRows } from '../shell/contacts.ts';
 import { cashDays, cashWithin } from './cash-days.ts';
 import { cashFlow } from './cash-flow.ts';
@@ -94,13 +94,7 @@ test.each([
       if (!(error instanceof TErr)) throw error;
     }
   S.settings.lockDate = '';
-  postEntry({
-    date: '2026-02-10',
-    lines: [
-      { acc: '6', dr: 900 },
-      { acc: '7', cr: 900 },
-    ],
-  });
+  post('2026-02-10', '6', '7', 900);
 
   const day = (): string => addDays('2025-12-25', Math.floor(chance() * 230));
   for (let n = 0; n < 25; n++) {

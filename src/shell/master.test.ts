@@ -5,7 +5,7 @@ import { acc, assetCat, employee, item, project } from '../ledger/lookups.ts';
 import { postEntry } from '../ledger/posting.ts';
 import type { LineInput } from '../ledger/records.ts';
 import { cancelStockDoc, postStockDoc } from '../ledger/stock.ts';
-import { openCompany, refusal } from '../ledger/testing.ts';
+import { openCompany, post, refusal } from '../ledger/testing.ts';
 import './categories.ts';
 import { statementRows } from './contacts.ts';
 import './employees.ts';
@@ -120,14 +120,7 @@ test('an employee gets personal accounts, which go with a record that nothing re
   expect(codes.map((code) => acc(code)?.en)).toEqual(['Current account - Huda Ali', 'Advance - Huda Ali', 'Custody - Huda Ali']);
 
   const paid = create('employee', { basic: 5000 });
-  postEntry({
-    date: '2026-07-01',
-    memo: 'Advance',
-    lines: [
-      { acc: employee(paid.id)?.accs?.adv ?? '', dr: 5 },
-      { acc: '1101', cr: 5 },
-    ],
-  });
+  post('2026-07-01', employee(paid.id)?.accs?.adv ?? '', '1101', 5);
   for (const one of [e, paid]) deleteMaster('employee', one.id);
   expect(S.employees.map((one) => [one.id, one.active])).toEqual([[paid.id, false]]);
   expect(S.accounts.filter((one) => one.emp).map((one) => one.emp)).toEqual([paid.id, paid.id, paid.id]);
