@@ -1,26 +1,15 @@
-import { expect, type Page, test } from '@playwright/test';
+import { expect, test } from '@playwright/test';
 import { setS } from '../src/kernel/state.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
 import { saveSale } from '../src/ledger/sales.ts';
 import { openBooks } from './books.ts';
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+import { button, takeOver } from './steps.ts';
 
 /** One customer and the draft of an invoice. */
 function invoice(d: CompanyData): void {
   d.contacts.push({ id: 'c1', kind: 'customer', code: 'C-001', ar: 'مدارس آفاق', en: 'Afaq Schools' });
   setS(d);
   saveSale({ ct: 'c1', date: '2026-05-10', lines: [{ desc: 'تركيب', qty: 1, price: 900, disc: 0, tax: 'S', acc: '4101' }] });
-}
-
-/** Somebody else sits down at the same books. */
-async function takeOver(page: Page, user: string, route: string): Promise<void> {
-  await page.evaluate(
-    (pointer) => sessionStorage.setItem('tarqel.session2', pointer),
-    JSON.stringify({ k: 'user', t: 'T1', u: user, c: 'C1' }),
-  );
-  await page.goto(`/local.html#${route}`);
-  await page.reload();
 }
 
 test('an invoice of somebody who may not post is refused, sent again and approved', async ({ page }) => {

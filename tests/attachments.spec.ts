@@ -1,10 +1,10 @@
 import { expect, type Page, test } from '@playwright/test';
 import type { CompanyData } from '../src/ledger/records.ts';
 import { openBooks } from './books.ts';
+import { button, takeOver } from './steps.ts';
 
 /** The road of a supporting file, from the document that is being entered to the register. */
 
-const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const panel = (page: Page) => page.locator('#attp');
 const file = (page: Page, name: string) => panel(page).locator('.file', { hasText: name });
 
@@ -198,9 +198,7 @@ test('files of a payment that needs an approval wait with the request', async ({
   await button(page, 'Post voucher').click();
   await expect(page.getByRole('status')).toHaveText('Sent for approval as APR-00001');
 
-  await page.evaluate(() => sessionStorage.setItem('tarqel.session2', JSON.stringify({ k: 'user', t: 'T1', u: 'cfo', c: 'C1' })));
-  await page.goto('/local.html#approvals');
-  await page.reload();
+  await takeOver(page, 'cfo', 'approvals');
   await page.getByRole('row', { name: 'APR-00001' }).click();
   await expect(panel(page)).toContainText('contract.csv');
   await button(page, 'Approve & post').click();

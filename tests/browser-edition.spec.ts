@@ -1,6 +1,7 @@
 import { expect, type Page, test } from '@playwright/test';
 import { emptyCompany } from '../src/ledger/company.ts';
 import { newPassword } from '../src/tenancy/credentials.ts';
+import { button, signIn } from './steps.ts';
 
 /** The edition that keeps everything in the browser: from the first run to the last sign-out, in Arabic. */
 
@@ -21,8 +22,6 @@ async function olderData(): Promise<string> {
   return JSON.stringify({ ...d, users: [{ ...user, recHash: '-', ...(await newPassword(PASSWORD)) }] });
 }
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
-
 async function firstRun(page: Page): Promise<string> {
   await page.goto('/local.html');
   await page.getByLabel('الاسم', { exact: true }).fill('سلمان الراشد');
@@ -38,12 +37,6 @@ async function firstRun(page: Page): Promise<string> {
   const owners = await page.evaluate(() => JSON.parse(localStorage.getItem('tarqel.platform.v1') ?? '').owners);
   expect(owners).toMatchObject([{ username: 'salman' }]);
   return code;
-}
-
-async function signIn(page: Page, login: string, password: string): Promise<void> {
-  await page.getByLabel('اسم المستخدم أو البريد الإلكتروني').fill(login);
-  await page.getByLabel('كلمة المرور', { exact: true }).fill(password);
-  await page.keyboard.press('Enter');
 }
 
 test('first run, sign-in, a new company, the way there and out', async ({ page, context }) => {

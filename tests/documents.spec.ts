@@ -6,6 +6,7 @@ import type { CompanyData } from '../src/ledger/records.ts';
 import { issueSale, saveSale } from '../src/ledger/sales.ts';
 import { postVoucher } from '../src/ledger/vouchers.ts';
 import { openBooks } from './books.ts';
+import { button, takeOver } from './steps.ts';
 
 /** The document screens as accountants use them. */
 
@@ -17,8 +18,6 @@ function books(d: CompanyData): void {
   const oven = { id: 'i1', code: 'ITM-001', ar: 'فرن', en: 'Oven', price: 1250, tax: 'S', cat: 'GEN' };
   d.items.push({ ...oven, type: 'service' });
 }
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
 /** Goes to a control as somebody without a mouse does. */
 async function tabTo(page: Page, control: Locator): Promise<void> {
@@ -75,16 +74,6 @@ async function pickAccount(page: Page, code: string): Promise<void> {
 /** The company's stored books. */
 const stored = (page: Page): Promise<CompanyData> =>
   page.evaluate(() => JSON.parse(localStorage.getItem('tarqel.company.C1') ?? '{}'));
-
-/** Somebody else sits down at the same books. */
-async function takeOver(page: Page, user: string, route: string): Promise<void> {
-  await page.evaluate(
-    (pointer) => sessionStorage.setItem('tarqel.session2', pointer),
-    JSON.stringify({ k: 'user', t: 'T1', u: user, c: 'C1' }),
-  );
-  await page.goto(`/local.html#${route}`);
-  await page.reload();
-}
 
 test('the hundredth line costs what the first one did, and typing draws no line again', async ({ page }) => {
   await openBooks(page, 'sales', { change: books });

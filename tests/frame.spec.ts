@@ -1,5 +1,6 @@
 import { expect, test } from '@playwright/test';
 import { openBooks } from './books.ts';
+import { takeOver } from './steps.ts';
 
 test('what is being typed and its caret survive a redraw', async ({ page }) => {
   await openBooks(page, 'accounts');
@@ -43,8 +44,7 @@ test('a change that this device could not store is no success', async ({ page })
 test('an unknown address opens the dashboard, a forbidden one the first screen that is allowed', async ({ page }) => {
   await openBooks(page, 'constructor', { role: 'store' });
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('Approvals');
-  await page.evaluate(() => sessionStorage.setItem('tarqel.session2', '{"k":"user","t":"T1","u":"admin","c":"C1"}'));
-  await page.reload();
+  await takeOver(page, 'admin', 'constructor');
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('Dashboard');
 });
 

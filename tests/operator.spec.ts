@@ -1,16 +1,9 @@
 import { expect, type Page, test } from '@playwright/test';
 import { openBooks } from './books.ts';
 import { ownServer } from './own-server.ts';
+import { button, signIn } from './steps.ts';
 
 /** The operator's first day, in both editions: from the first run to the first subscriber, and what follows. */
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
-
-async function signIn(page: Page, username: string, password: string): Promise<void> {
-  await page.getByLabel('اسم المستخدم أو البريد الإلكتروني').fill(username);
-  await page.getByLabel('كلمة المرور', { exact: true }).fill(password);
-  await page.keyboard.press('Enter');
-}
 
 async function firstDay(page: Page, address: string): Promise<void> {
   test.slow();

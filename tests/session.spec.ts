@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
 import { codeAt } from '../server/two-step.ts';
 import { ownServer } from './own-server.ts';
+import { button, signIn } from './steps.ts';
 
 /** A session with the server: how it ends by itself, what it asks for, and what becomes of work that does not go up. */
 
@@ -15,16 +16,13 @@ test.beforeEach(async () => {
 test.afterEach(() => server.end());
 
 const PASSWORD = 'tarqel2026';
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const saved = (page: Page) => expect(page.locator('#sync')).toHaveClass('sync ok');
 /** What the page does by itself every few seconds. */
 const look = (page: Page) => page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
 
-async function signIn(page: Page, username: string, route: string): Promise<void> {
+async function enter(page: Page, username: string, route: string): Promise<void> {
   await page.goto(`${server.url}/#${route}`);
-  await page.getByLabel('اسم المستخدم أو البريد الإلكتروني').fill(username);
-  await page.getByLabel('كلمة المرور', { exact: true }).fill(PASSWORD);
-  await page.keyboard.press('Enter');
+  await signIn(page, username, PASSWORD);
   await expect(page.locator('#view')).toBeVisible();
 }
 
@@ -40,7 +38,7 @@ async function edit(page: Page, place: number, name: string): Promise<void> {
 }
 
 test('a lost session leaves the open editor alone, and only the same account goes on with it', async ({ page, context }) => {
-  await signIn(page, 'accountant', 'customers');
+  await enter(page, 'accountant', 'customers');
   await saved(page);
   await page.locator('#view tbody tr').first().click();
   await button(page, 'تعديل البيانات').click();
@@ -69,7 +67,7 @@ test('a lost session leaves the open editor alone, and only the same account goe
 });
 
 test('what the server does not take is kept, said and tried again', async ({ page }) => {
-  await signIn(page, 'cfo', 'customers');
+  await enter(page, 'cfo', 'customers');
   await saved(page);
   const uploads = '**/api/companies/*';
   await page.route(uploads, (route) => route.fulfill({ status: 500, json: { error: { ar: 'القرص ممتلئ', en: 'Disk full' } } }));
@@ -96,7 +94,7 @@ test('of two who change the same, the second is told what was not saved; all els
     [page, 'cfo'],
     [other, 'accountant'],
   ] as const) {
-    await signIn(one, username, 'customers');
+    await enter(one, username, 'customers');
     await saved(one);
   }
   const notice = other.getByRole('dialog', { name: 'تعارض في الحفظ' });
@@ -154,10 +152,10 @@ test('where whole documents travel, the work of two goes together as well', asyn
     if (request.method() === 'PUT' && request.url().includes('/api/companies/'))
       sent.push(Object.keys(request.postDataJSON()).join());
   });
-  await signIn(page, 'cfo', 'customers');
+  await enter(page, 'cfo', 'customers');
   await saved(page);
   const other = await browser.newPage();
-  await signIn(other, 'accountant', 'customers');
+  await enter(other, 'accountant', 'customers');
   await edit(other, 0, 'Theirs');
   await saved(other);
   await edit(page, 1, 'Mine');
@@ -169,7 +167,7 @@ test('where whole documents travel, the work of two goes together as well', asyn
 });
 
 test('a restored backup takes the place of what the server holds', async ({ page }) => {
-  await signIn(page, 'admin', 'customers');
+  await enter(page, 'admin', 'customers');
   await saved(page);
   const { data } = await (await page.request.get(`${server.url}/api/companies/Cdemo01`)).json();
   await edit(page, 0, 'After the backup');
@@ -191,13 +189,13 @@ test('a restored backup takes the place of what the server holds', async ({ page
 
 test('who must switch on two-step verification does so before anything else', async ({ page, browser }) => {
   test.slow();
-  await signIn(page, 'admin', 'dash');
+  await enter(page, 'admin', 'dash');
   await button(page, 'أمان الحساب').click();
   await page.getByLabel('إلزام كل مستخدمي الشركة').check();
   await expect(page.locator('#toast')).toContainText('إلزامي');
 
   const gated = await browser.newPage();
-  await signIn(gated, 'hr.officer', 'dash');
+  await enter(gated, 'hr.officer', 'dash');
   const gate = gated.getByRole('dialog', { name: 'فعّل التحقق بخطوتين' });
   await gated.keyboard.press('Escape');
   await gate.getByRole('button', { name: 'تفعيل التحقق بخطوتين' }).click();
@@ -230,7 +228,7 @@ test('without a network the page opens and says so', async ({ page }) => {
 
 test('a new user comes with a code, and a forgotten password goes with it or with a mailed link', async ({ page, browser }) => {
   test.slow();
-  await signIn(page, 'admin', 'users');
+  await enter(page, 'admin', 'users');
   await saved(page);
   await button(page, 'مستخدم جديد').click();
   await page.getByLabel('الاسم بالعربية').fill('هند الشهري');

@@ -3,10 +3,9 @@ import { dupNumbers } from '../src/cloud/numbers.rules.ts';
 import { checkBooks } from '../src/ledger/check-books.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
 import { ownServer } from './own-server.ts';
+import { button } from './steps.ts';
 
 test.skip(!!process.env['BASE_URL'], 'needs the server that the tests have built');
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
 async function signIn(page: Page, url: string, username: string): Promise<void> {
   await page.addInitScript(() => localStorage.setItem('tarqel.v2.prefs', JSON.stringify({ lang: 'en' })));

@@ -1,7 +1,7 @@
 import { expect, type Page, test } from '@playwright/test';
 import { openBooks } from './books.ts';
+import { button, signIn } from './steps.ts';
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const alert = (page: Page) => page.getByRole('alert');
 
 test('a new role and a new user, who signs in and sees what the role allows', async ({ page }) => {
@@ -31,9 +31,7 @@ test('a new role and a new user, who signs in and sees what the role allows', as
   await expect(page.getByRole('row', { name: 'هند الشهري' })).toHaveCount(1);
 
   await button(page, 'تسجيل الخروج').click();
-  await page.getByLabel('اسم المستخدم أو البريد الإلكتروني').fill('hind');
-  await page.getByLabel('كلمة المرور', { exact: true }).fill('hind-2026');
-  await page.keyboard.press('Enter');
+  await signIn(page, 'hind', 'hind-2026');
   await expect(page.locator('#nav')).toContainText('المبيعات');
   await expect(page.locator('#nav')).not.toContainText('المشتريات');
 });

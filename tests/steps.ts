@@ -1,0 +1,22 @@
+import type { Page } from '@playwright/test';
+
+/** What people do in many tests. */
+
+export const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
+
+/** Fills in the sign-in card, in Arabic. */
+export async function signIn(page: Page, login: string, password: string): Promise<void> {
+  await page.getByLabel('اسم المستخدم أو البريد الإلكتروني').fill(login);
+  await page.getByLabel('كلمة المرور', { exact: true }).fill(password);
+  await page.keyboard.press('Enter');
+}
+
+/** Somebody else sits down at the books that `openBooks` has opened. */
+export async function takeOver(page: Page, user: string, route: string): Promise<void> {
+  await page.evaluate(
+    (pointer) => sessionStorage.setItem('tarqel.session2', pointer),
+    JSON.stringify({ k: 'user', t: 'T1', u: user, c: 'C1' }),
+  );
+  await page.goto(`/local.html#${route}`);
+  await page.reload();
+}
