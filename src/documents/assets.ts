@@ -27,7 +27,7 @@ import { refresh } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { OPT, withStored } from '../shell/options.ts';
-import { ACT, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
+import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { jeLink } from './lines.ts';
 import { EDITOR_FIELDS, finishEditor, VIEW_PANELS, viewFoot } from './places.ts';
@@ -353,7 +353,6 @@ function depreciationView(): ViewResult {
 }
 
 export function install(): void {
-  const idOf = (element: HTMLElement): string => element.dataset['id'] ?? '';
   const direct = (run: () => unknown, done: string): void => {
     if (guard(() => [run()], done)) refresh();
   };

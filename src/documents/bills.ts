@@ -16,7 +16,7 @@ import { refresh } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { OPT, withStored } from '../shell/options.ts';
-import { ACT, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
+import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { gate, pendingBanner, withdrawBtn } from '../tenancy/approvals.ts';
 import { bookedLines, enteredLines, enteredPrices } from './currencies.ts';
@@ -233,7 +233,6 @@ export function install(): void {
       put('b_due', addDays(v('b_date') || todayISO(), party?.terms ?? 0));
     },
   });
-  const idOf = (element: HTMLElement): string => element.dataset['id'] ?? '';
   ACT.add({
     newbill(element) {
       const party = contact(element.dataset['ct']);

@@ -13,7 +13,7 @@ import { fld, inp, v } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
-import { ACT, VIEWS, type ViewResult } from '../shell/registries.ts';
+import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { gate, pendingBanner, withdrawBtn } from '../tenancy/approvals.ts';
 import { blankLine, cleanLines, linesBox } from './lines.ts';
@@ -215,7 +215,6 @@ function entryView(id: string): void {
 }
 
 export function install(): void {
-  const idOf = (element: HTMLElement): string => element.dataset['id'] ?? '';
   VIEWS.add({ journal: journalList });
   ACT.add({
     jenew: () => jeEditor(),

@@ -15,7 +15,7 @@ import { figure, fld, inp, v } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
-import { ACT, act, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
+import { ACT, act, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { type TableColumn, tbl } from '../shell/tables.ts';
 import { gate, maySeeSalaries, pendingBanner, request, withdrawBtn } from '../tenancy/approvals.ts';
 import { can } from '../tenancy/rights.ts';
@@ -188,7 +188,6 @@ function runView(id: string): void {
 }
 
 export function install(): void {
-  const idOf = (element: HTMLElement): string => element.dataset['id'] ?? '';
   VIEWS.add({ payroll: runsList });
   ON.add({
     prded(field, argument) {

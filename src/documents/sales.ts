@@ -18,7 +18,7 @@ import { finish, guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { merr } from '../shell/messages.ts';
 import { OPT, withStored } from '../shell/options.ts';
-import { ACT, act, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
+import { ACT, act, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { gate, pendingBanner, withdrawBtn } from '../tenancy/approvals.ts';
 import { bookedLines, enteredLines, enteredPrices } from './currencies.ts';
@@ -334,7 +334,6 @@ export function install(): void {
       if (kind === 'change' && v('s_ct')) put('s_due', dueFor(contact(v('s_ct')), field.value));
     },
   });
-  const idOf = (element: HTMLElement): string => element.dataset['id'] ?? '';
   ACT.add({
     newsale(element) {
       const party = contact(element.dataset['ct']);

@@ -17,7 +17,7 @@ import { openModal } from '../shell/dialog.ts';
 import { figure, fld, inp, sel, v, vn } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
 import { OPT } from '../shell/options.ts';
-import { ACT, ON } from '../shell/registries.ts';
+import { ACT, idOf, ON } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import { gate } from '../tenancy/approvals.ts';
 import { ACT_PERM, can } from '../tenancy/rights.ts';
@@ -289,7 +289,7 @@ export function install(): void {
     },
   });
   ACT.add({
-    fxsettle: (element) => openSettlement(element.dataset['k'] ?? '', element.dataset['id'] ?? ''),
+    fxsettle: (element) => openSettlement(element.dataset['k'] ?? '', idOf(element)),
     fxsettlego: postSettlement,
     fxreval: openRevaluation,
     fxrevalgo: postRevaluation,

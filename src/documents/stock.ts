@@ -15,7 +15,7 @@ import { fld, inp, type Option, sel, v } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { OPT } from '../shell/options.ts';
-import { ACT, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
+import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { gate } from '../tenancy/approvals.ts';
 import { billEditor, linesOfReceipt } from './bills.ts';
@@ -291,7 +291,6 @@ function stockOnHand(): ViewResult {
 }
 
 export function install(): void {
-  const idOf = (element: HTMLElement): string => element.dataset['id'] ?? '';
   VIEWS.add({
     grn: () => stockList('grn'),
     dn: () => stockList('dn'),

@@ -10,7 +10,7 @@ import { settleVat, vatReturn } from '../ledger/vat.ts';
 import { D, M, pill } from '../shell/cells.ts';
 import { openModal } from '../shell/dialog.ts';
 import { finish } from '../shell/guard.ts';
-import { ACT, VIEWS, type ViewResult } from '../shell/registries.ts';
+import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import { jeLink } from './lines.ts';
 
@@ -173,9 +173,9 @@ function returnView(from: string): void {
 export function install(): void {
   VIEWS.add({ vat: quarterList });
   ACT.add({
-    vatview: (element) => returnView(element.dataset['id'] ?? ''),
+    vatview: (element) => returnView(idOf(element)),
     vatsettle(element) {
-      const { id, to } = quarterFrom((element.dataset['id'] ?? '').slice(0, 7));
+      const { id, to } = quarterFrom(idOf(element).slice(0, 7));
       finish(() => settleVat(id, to, to), L('تم ترحيل التسوية', 'Settlement posted'));
     },
   });

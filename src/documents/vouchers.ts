@@ -19,7 +19,7 @@ import { finish } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
 import { OPT, withStored } from '../shell/options.ts';
-import { ACT, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
+import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { match, searchBox, tbl } from '../shell/tables.ts';
 import { gate, ruleFor } from '../tenancy/approvals.ts';
 import { can, curUser } from '../tenancy/rights.ts';
@@ -512,7 +512,6 @@ function switchMode(mode: 'party' | 'acc'): void {
 }
 
 export function install(): void {
-  const idOf = (element: HTMLElement): string => element.dataset['id'] ?? '';
   VIEWS.add({ receipts: () => voucherList('rcpt'), payments: () => voucherList('pay') });
   ON.add({
     vct(field, _argument, kind) {

@@ -7,7 +7,7 @@ import { inp, v } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { attempt } from '../shell/guard.ts';
 import { toast } from '../shell/messages.ts';
-import { ACT } from '../shell/registries.ts';
+import { ACT, idOf } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import { SUBSCRIBER_BLOCKS } from '../tenancy/console.ts';
 import { CKEY, lsGet } from '../tenancy/storage.ts';
@@ -52,11 +52,11 @@ export function subView(id: string): void {
   });
 }
 
-const clicked = (button: HTMLElement): TenantRecord => subscriber(button.dataset['id']);
+const clicked = (button: HTMLElement): TenantRecord => subscriber(idOf(button));
 
 export function install(): void {
   ACT.add({
-    ptview: (row) => subView(row.dataset['id'] ?? ''),
+    ptview: (row) => subView(idOf(row)),
     tsedit: (button) => attempt(button, async () => subForm(clicked(button))),
     tssupport: (button) => attempt(button, () => helpSubscriber(clicked(button).id)),
     tsdelask: (button) =>

@@ -10,7 +10,7 @@ import { area, chk, type FieldOptions, FORM_FIELDS, FORM_SAVED, fld, inp, sel, t
 import { refresh } from '../shell/frame.ts';
 import { attempt, finish } from '../shell/guard.ts';
 import { toast } from '../shell/messages.ts';
-import { ACT } from '../shell/registries.ts';
+import { ACT, idOf } from '../shell/registries.ts';
 import { emailRule, usernameRule } from '../tenancy/accounts.ts';
 import { newBooks } from '../tenancy/companies.ts';
 import { EMAIL_RE, pwRule, temporaryPassword } from '../tenancy/passwords.rules.ts';
@@ -118,6 +118,6 @@ async function edit(id: string): Promise<void> {
 
 export function install(): void {
   ACT.add({
-    tssave: (button) => attempt(button, () => (button.dataset['id'] ? edit(button.dataset['id']) : create())),
+    tssave: (button) => attempt(button, () => (idOf(button) ? edit(idOf(button)) : create())),
   });
 }

@@ -17,7 +17,7 @@ import { chk, FORM_BUTTONS, FORM_FIELDS, FORM_SAVED, fld, inp, put, sel, ticked,
 import { finish } from './guard.ts';
 import { ico } from './icons.ts';
 import { codeAndName } from './options.ts';
-import { ACT, act, ON, VIEWS, type ViewResult } from './registries.ts';
+import { ACT, act, idOf, ON, VIEWS, type ViewResult } from './registries.ts';
 import { fv, match, searchBox, segF, tbl } from './tables.ts';
 
 /** A row of the chart: an account, or a customer or supplier below the account that carries all of them. */
@@ -203,7 +203,7 @@ export const accForm = operation('accForm', (code?: string, parentCode?: string)
 export type AccountInput = Pick<Account, 'code' | 'parent' | 'type' | 'ar' | 'en' | 'postable' | 'active'> & { cash: boolean };
 
 /** Changes the account with the code, or opens a new one; gives the account. */
-export const saveAccount = operation('saveAccount', (input: AccountInput, code?: string): Account => {
+export function saveAccount(input: AccountInput, code?: string): Account {
   const { ar, en, postable, cash, active } = input;
   if (!/^[\dA-Za-z.-]+$/.test(input.code))
     fail('رقم الحساب مطلوب (أرقام وحروف لاتينية فقط)', 'Account code is required (digits/latin letters)');
@@ -235,7 +235,7 @@ export const saveAccount = operation('saveAccount', (input: AccountInput, code?:
   );
   audit('edit', 'account', account.code);
   return account;
-});
+}
 
 /** Takes the account out of the chart; one that carries something or heads others is closed instead. */
 function removeAccount(code: string): void {
@@ -246,8 +246,6 @@ function removeAccount(code: string): void {
   else keep(S.accounts).splice(S.accounts.indexOf(account), 1);
   audit(fixed ? 'deactivate' : 'delete', 'account', code);
 }
-
-const idOf = (element: HTMLElement): string => element.dataset['id'] ?? '';
 
 export function install(): void {
   VIEWS.add({ accounts: chartView });

@@ -30,7 +30,7 @@ import {
 } from './master.ts';
 import { toast } from './messages.ts';
 import { codeAndName, OPT } from './options.ts';
-import { ACT, VIEWS, type ViewResult } from './registries.ts';
+import { ACT, idOf, VIEWS, type ViewResult } from './registries.ts';
 import { match, searchBox, tbl } from './tables.ts';
 
 declare module './master.ts' {
@@ -291,9 +291,9 @@ function convert(id: string): void {
 export function install(): void {
   VIEWS.add({ 'item-cats': itemCategoriesView, 'asset-cats': assetCategoriesView });
   ACT.add({
-    micat: (element) => masterForm('itemcat', element.dataset['id']),
-    mcat: (element) => masterForm('assetcat', element.dataset['id']),
-    faconv: (element) => conversionDialog(element.dataset['id'] ?? ''),
-    faconvgo: (element) => convert(element.dataset['id'] ?? ''),
+    micat: (element) => masterForm('itemcat', idOf(element)),
+    mcat: (element) => masterForm('assetcat', idOf(element)),
+    faconv: (element) => conversionDialog(idOf(element)),
+    faconvgo: (element) => convert(idOf(element)),
   });
 }

@@ -32,7 +32,7 @@ import {
   masterKind,
   newButton,
 } from './master.ts';
-import { ACT, act, VIEWS, type ViewResult } from './registries.ts';
+import { ACT, act, idOf, VIEWS, type ViewResult } from './registries.ts';
 import { fv, match, searchBox, segF, tabHeading, tbl } from './tables.ts';
 
 type Kind = Contact['kind'];
@@ -266,7 +266,7 @@ function contactCard(id: string): void {
 export function install(): void {
   VIEWS.add({ customers: () => contactsView('customer'), suppliers: () => contactsView('supplier') });
   ACT.add({
-    ctcard: (element) => contactCard(element.dataset['id'] ?? ''),
+    ctcard: (element) => contactCard(idOf(element)),
     csvc: () => act('xlview'),
   });
 }

@@ -119,7 +119,6 @@ export const openModal = operation('openModal', (o: ModalOptions): void => {
 });
 
 export const closeModal = operation('closeModal', (): void => {
-  document.body.classList.remove('printinv');
   const overlay = document.getElementById('ov');
   if (!overlay) return;
   overlay.remove();
@@ -146,12 +145,12 @@ export function leaveModal(): void {
 let noticeBack: () => void = () => {};
 
 /** Opens a dialog of the system's own above whatever is open, which stays as it is: a lost session, a conflict. */
-export const openNotice = operation('openNotice', (o: ModalOptions): void => {
+export function openNotice(o: ModalOptions): void {
   const back = document.getElementById('notice') ? noticeBack : placeOf(document.activeElement);
   document.getElementById('notice')?.remove();
   build(o, 'notice');
   noticeBack = back;
-});
+}
 
 export const closeNotice = operation('closeNotice', (): void => {
   document.getElementById('notice')?.remove();

@@ -19,7 +19,7 @@ import type { Option } from './fields.ts';
 import { go } from './frame.ts';
 import { codeCell, F, MASTER, type MasterDescriptor, masterForm, masterKind, newButton } from './master.ts';
 import { OPT } from './options.ts';
-import { ACT, VIEWS, type ViewResult } from './registries.ts';
+import { ACT, idOf, VIEWS, type ViewResult } from './registries.ts';
 import { fv, match, searchBox, segF, tbl } from './tables.ts';
 
 declare module './master.ts' {
@@ -227,7 +227,7 @@ const nationality = (code = ''): string => NATS().find(([one]) => one === code)?
 export function install(): void {
   VIEWS.add({ employees: employeesView });
   ACT.add({
-    medit2: (element) => masterForm('employee', element.dataset['id']),
+    medit2: (element) => masterForm('employee', idOf(element)),
     empgl(element) {
       UI.rep = 'gl';
       UI.repOpt = { acc: element.dataset['acc'] ?? '' };

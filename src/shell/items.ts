@@ -24,7 +24,7 @@ import {
   newButton,
 } from './master.ts';
 import { choices, OPT } from './options.ts';
-import { ACT, VIEWS, type ViewResult } from './registries.ts';
+import { ACT, idOf, VIEWS, type ViewResult } from './registries.ts';
 import { fv, match, searchBox, segF, tabHeading, tbl } from './tables.ts';
 
 declare module './master.ts' {
@@ -285,7 +285,7 @@ function warehousesView(): ViewResult {
 export function install(): void {
   VIEWS.add({ items: itemsView, warehouses: warehousesView });
   ACT.add({
-    itemcard: (element) => itemCard(element.dataset['id'] ?? ''),
-    mwh: (element) => masterForm('warehouse', element.dataset['id']),
+    itemcard: (element) => itemCard(idOf(element)),
+    mwh: (element) => masterForm('warehouse', idOf(element)),
   });
 }

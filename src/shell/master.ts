@@ -13,7 +13,7 @@ import { area, type FieldOptions as ControlOptions, chk, fld, inp, type Option, 
 import { finish } from './guard.ts';
 import { ico } from './icons.ts';
 import { withStored } from './options.ts';
-import { ACT, type Field } from './registries.ts';
+import { ACT, type Field, idOf } from './registries.ts';
 
 /**
  * Master data: every kind of record that documents refer to is described once and kept through one
@@ -270,7 +270,7 @@ export const newButton = (kind: string, caption: string): Html =>
   html`<button class="btn primary" data-a="mnew" data-k="${kind}">${ico('plus', 16)}<span class="lbl">${caption}</span></button>`;
 
 export function install(): void {
-  const named = (element: HTMLElement): [kind: string, id: string] => [element.dataset['k'] ?? '', element.dataset['id'] ?? ''];
+  const named = (element: HTMLElement): [kind: string, id: string] => [element.dataset['k'] ?? '', idOf(element)];
   ACT.add({
     mnew: (element) => masterForm(named(element)[0]),
     medit: (element) => masterForm(...named(element)),

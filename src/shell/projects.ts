@@ -24,7 +24,7 @@ import {
   newButton,
 } from './master.ts';
 import { OPT } from './options.ts';
-import { ACT, VIEWS, type ViewResult } from './registries.ts';
+import { ACT, idOf, VIEWS, type ViewResult } from './registries.ts';
 import { match, searchBox, tbl } from './tables.ts';
 
 declare module './master.ts' {
@@ -142,5 +142,5 @@ function projectCard(id: string): void {
 
 export function install(): void {
   VIEWS.add({ projects: projectsView });
-  ACT.add({ projcard: (element) => projectCard(element.dataset['id'] ?? '') });
+  ACT.add({ projcard: (element) => projectCard(idOf(element)) });
 }

@@ -19,6 +19,9 @@ export const ACT: Registry<[element: HTMLElement, event?: Event], unknown> = reg
 /** The operations behind form fields, by the key before the colon in `data-on`. */
 export const ON: Registry<[field: Field, argument: string, kind: 'input' | 'change'], unknown> = registry('ON');
 
+/** The record that a row or a button stands for. */
+export const idOf = (element: HTMLElement): string => element.dataset['id'] ?? '';
+
 /** Runs an action from code as a click on an element with these data attributes would. */
 export function act(name: string, data: Record<string, string> = {}): unknown {
   const element = document.createElement('button');

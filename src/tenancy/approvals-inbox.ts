@@ -10,7 +10,7 @@ import { area, fld, v } from '../shell/fields.ts';
 import { go } from '../shell/frame.ts';
 import { finish } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
-import { ACT, NAV_COUNTS, VIEWS, type ViewResult } from '../shell/registries.ts';
+import { ACT, idOf, NAV_COUNTS, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tabs, tbl } from '../shell/tables.ts';
 import {
   approveRequest,
@@ -181,7 +181,6 @@ function requestView(id: string): void {
 }
 
 export function install(): void {
-  const idOf = (element: HTMLElement): string => element.dataset['id'] ?? '';
   NAV_COUNTS.add('approvals', () => ({ approvals: myQueue().length }));
   VIEWS.add({ approvals: inbox });
   ACT.add({

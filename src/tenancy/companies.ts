@@ -17,7 +17,7 @@ import { go } from '../shell/frame.ts';
 import { finish, saved } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
-import { ACT, VIEWS, type ViewResult } from '../shell/registries.ts';
+import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import type { TenantCompany } from './records.ts';
 import { can } from './rights.ts';
@@ -133,7 +133,7 @@ export function install(): void {
   ACT.add({
     cosw: switcher,
     cogo(element) {
-      const id = element.dataset['id'] as string;
+      const id = idOf(element);
       if (id === CO_ID) closeModal();
       else switchTo(id);
     },

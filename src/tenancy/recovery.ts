@@ -8,7 +8,7 @@ import { fld, inp, v } from '../shell/fields.ts';
 import { attempt, saved } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
-import { ACT } from '../shell/registries.ts';
+import { ACT, idOf } from '../shell/registries.ts';
 import { emailRule } from './accounts.ts';
 import { setRecovery } from './credentials.ts';
 import type { AccountRecord } from './records.ts';
@@ -89,7 +89,7 @@ export function install(): void {
       }),
     usernewrec: (button) =>
       attempt(button, async () => {
-        const user = S?.users.find((one) => one.id === button.dataset['id']);
+        const user = S?.users.find((one) => one.id === idOf(button));
         if (!user || (user.id !== CURU?.id && !can('users.manage'))) {
           toast(NO_RIGHT(), true);
           return;

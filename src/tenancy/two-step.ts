@@ -9,7 +9,7 @@ import { FORM_BUTTONS, fld, inp, raw, v } from '../shell/fields.ts';
 import { attempt } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
-import { ACT } from '../shell/registries.ts';
+import { ACT, idOf } from '../shell/registries.ts';
 import { ACT_PERM } from './rights.ts';
 import { api, CLOUD_ON, qrDataURL } from './server-calls.ts';
 import { FOOT_BUTTONS, tool } from './user-box.ts';
@@ -124,7 +124,7 @@ export function install(): void {
       }),
     async mfareset(button) {
       try {
-        await api('POST', `/api/users/${button.dataset['id']}/mfa-reset`, {});
+        await api('POST', `/api/users/${idOf(button)}/mfa-reset`, {});
         toast(L('أُلغي التحقق بخطوتين لهذا المستخدم، ويمكنه تفعيله من جديد', 'Two-step verification was reset for this user'));
       } catch (error) {
         toast(errMsg(error), true);

@@ -13,7 +13,7 @@ import { refresh } from '../shell/frame.ts';
 import { attempt, finish, guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
-import { ACT, VIEWS, type ViewResult } from '../shell/registries.ts';
+import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { type TableColumn, tabs, tbl } from '../shell/tables.ts';
 import { emailRule, usernameRule } from './accounts.ts';
 import { newPassword, setRecovery } from './credentials.ts';
@@ -362,12 +362,12 @@ export function install(): void {
   ACT.add({
     usernew: () => userForm(),
     // A click on a row asks for no right by itself.
-    useredit: (row) => can('users.manage') && userForm(S.users.find((one) => one.id === row.dataset['id'])),
-    usersave: (button) => attempt(button, () => saveUser(button.dataset['id'])),
+    useredit: (row) => can('users.manage') && userForm(S.users.find((one) => one.id === idOf(row))),
+    usersave: (button) => attempt(button, () => saveUser(idOf(button))),
     rolenew: () => roleForm(),
-    roleedit: (row) => can('users.manage') && roleForm(S.roles.find((one) => one.id === row.dataset['id'])),
-    rolesave: (button) => finish(() => saveRole(button.dataset['id']), L('تم حفظ الدور', 'Role saved')),
-    roledel: (button) => finish(() => deleteRole(button.dataset['id'] ?? ''), L('تم الحذف', 'Deleted')),
+    roleedit: (row) => can('users.manage') && roleForm(S.roles.find((one) => one.id === idOf(row))),
+    rolesave: (button) => finish(() => saveRole(idOf(button)), L('تم حفظ الدور', 'Role saved')),
+    roledel: (button) => finish(() => deleteRole(idOf(button)), L('تم الحذف', 'Deleted')),
     rulesave: () => finish(saveRules, L('تم حفظ قواعد الاعتماد', 'Approval rules saved')),
   });
 }
