@@ -64,6 +64,20 @@ test('an invoice is entered and issued by keyboard alone, and its totals follow 
   await expect(page.getByRole('dialog')).toContainText('17,307.50');
 });
 
+test('a double click issues an invoice and presses nothing of what opens then', async ({ page }) => {
+  await openBooks(page, 'sales', { lang: 'ar', change: books });
+  await button(page, 'فاتورة جديدة').click();
+  await page.locator('#s_ct').selectOption('c1');
+  await page.locator('#l_0_item').focus();
+  await page.locator('#l_0_item').selectOption('i1');
+  const issue = button(page, 'حفظ وإصدار الفاتورة');
+  // Where the invoice then offers its collection.
+  const { x, y, width, height } = (await issue.boundingBox()) as { x: number; y: number; width: number; height: number };
+  await page.mouse.dblclick(x + width - 20, y + height / 2);
+  await expect(button(page, 'تسجيل تحصيل')).toBeVisible();
+  await expect(page.getByRole('dialog')).toContainText('INV-00001');
+});
+
 /** Picks the account of the only line that has none yet. */
 async function pickAccount(page: Page, code: string): Promise<void> {
   await page.locator('#lines .pick').last().focus();

@@ -24,7 +24,7 @@ test('a list and its dialog work by keyboard, and the focus returns to the row',
   await expect(page.getByRole('dialog')).toBeVisible();
   await expect(page.locator('.pick')).toBeFocused();
   await page.getByLabel('Name (English)').fill('Paid in advance');
-  await page.getByRole('button', { name: 'Save' }).press('Enter');
+  await page.keyboard.press('Enter');
   await expect(page.getByRole('status')).toHaveText('Account saved');
   await expect(row).toBeFocused();
   await expect(row).toContainText('Paid in advance');

@@ -85,7 +85,7 @@ function build(o: ModalOptions, id: string): HTMLElement {
     const { key, target } = event;
     const form = target instanceof HTMLInputElement && !o.att && !target.dataset['enter'] && !target.closest('table, .warn');
     const button = overlay.querySelector<HTMLElement>('.mf .btn.primary');
-    if (key !== 'Enter' || !button || !(form || event.ctrlKey || event.metaKey)) return;
+    if (key !== 'Enter' || event.repeat || !button || !(form || event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
     event.stopPropagation();
     // What was typed last counts as entered.

@@ -15,8 +15,13 @@ import { watchTables } from './tables.ts';
 
 const text = (value: string | undefined): string => value ?? '';
 
+let pressed: Element | null | undefined;
+
 function click(event: MouseEvent): void {
   const element = (event.target as Element | null)?.closest<HTMLElement>('[data-a]');
+  // The second press of a double click was not meant for what the first one has brought up in its place.
+  if (event.detail > 1 && element !== pressed) return;
+  pressed = element;
   if (!element) return;
   const name = text(element.dataset['a']);
   if (name === 'nav') {

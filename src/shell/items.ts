@@ -154,7 +154,7 @@ function itemsView(): ViewResult {
         { h: L('الحالة', 'Status'), f: (one) => pill(itemState(one, one.held)) },
       ],
       rows,
-      { click: 'itemcard', foot: ['', '', '', '', '', '', M(sum(rows, (one) => one.held.value)), ''] },
+      { click: 'itemcard', foot: ['', L('الإجمالي', 'Total'), '', '', '', '', M(sum(rows, (one) => one.held.value)), ''] },
     )}`,
   };
 }
@@ -277,7 +277,7 @@ function warehousesView(): ViewResult {
         { h: L('الحالة', 'Status'), f: activePill },
       ],
       rows,
-      { click: 'mwh', foot: ['', '', '', '', M(sum(rows, (one) => one.value)), ''] },
+      { click: 'mwh', foot: ['', L('الإجمالي', 'Total'), '', '', M(sum(rows, (one) => one.value)), ''] },
     )}`,
   };
 }
