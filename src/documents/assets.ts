@@ -23,8 +23,7 @@ import type { FixedAsset } from '../ledger/records.ts';
 import { cur, D, fact, M, pill } from '../shell/cells.ts';
 import { ask, askPlace, askWith, openModal } from '../shell/dialog.ts';
 import { chk, fld, inp, put, sel, ticked, v, vn } from '../shell/fields.ts';
-import { refresh } from '../shell/frame.ts';
-import { finish, guard } from '../shell/guard.ts';
+import { finish } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { OPT, withStored } from '../shell/options.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
@@ -36,12 +35,13 @@ type Funding = NonNullable<FixedAsset['funding']>;
 
 declare module '../kernel/state.ts' {
   interface EditedDocument {
-    funding?: 'cash' | 'opening' | 'none';
+    funding?: Funding;
   }
 }
 
 /** Depreciation that runs have posted, beyond what came with an opening balance. */
 const depreciated = (one: FixedAsset): number => r2(accumDep(one) - one.openAccum);
+
 function register(): ViewResult {
   const wanted = fv('assets', 'active');
   const posted = depMap();
@@ -353,9 +353,6 @@ function depreciationView(): ViewResult {
 }
 
 export function install(): void {
-  const direct = (run: () => unknown, done: string): void => {
-    if (guard(() => [run()], done)) refresh();
-  };
   VIEWS.add({ assets: register, depreciation: depreciationView });
   ON.add({
     xcat(field, _argument, kind) {
@@ -396,7 +393,7 @@ export function install(): void {
         L('نعم', 'Yes'),
       ),
     assetdel: (element) => finish(() => deleteAsset(idOf(element)), L('تم الحذف', 'Deleted')),
-    deprun: (element) => direct(() => runDepreciation(idOf(element)), L('تم ترحيل الإهلاك', 'Depreciation posted')),
-    depcancel: () => direct(() => cancelLastDep(), L('تم إلغاء آخر دورة', 'Last run cancelled')),
+    deprun: (element) => finish(() => runDepreciation(idOf(element)), L('تم ترحيل الإهلاك', 'Depreciation posted')),
+    depcancel: () => finish(cancelLastDep, L('تم إلغاء آخر دورة', 'Last run cancelled')),
   });
 }

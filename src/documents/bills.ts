@@ -7,13 +7,13 @@ import { addDays, todayISO } from '../ledger/dates.ts';
 import { docTotals, lineCalc } from '../ledger/lines.ts';
 import { accLabel, bill, contact, item, project, role, stockDoc } from '../ledger/lookups.ts';
 import { fmt, sum } from '../ledger/money.ts';
+import { CENT } from '../ledger/posting.ts';
 import type { Bill, BillLine, StockDoc } from '../ledger/records.ts';
 import { settled } from '../ledger/settled.ts';
 import { D, docNo, fact, M, pill, Q } from '../shell/cells.ts';
-import { ask, askPlace, closeModal, openModal } from '../shell/dialog.ts';
+import { ask, askPlace, openModal } from '../shell/dialog.ts';
 import { fld, inp, type Option, put, sel, v } from '../shell/fields.ts';
-import { refresh } from '../shell/frame.ts';
-import { finish, guard } from '../shell/guard.ts';
+import { finish } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { OPT, withStored } from '../shell/options.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
@@ -21,13 +21,13 @@ import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { gate, pendingBanner, withdrawBtn } from '../tenancy/approvals.ts';
 import { bookedLines, enteredLines, enteredPrices } from './currencies.ts';
 import { blankLine, type GridLine, jeLink, linesBox, redrawLines } from './lines.ts';
-import { EDITOR_FIELDS, VIEW_PANELS, viewFoot, WRITTEN } from './places.ts';
-import { allocations, inState, loadField, newestFirst } from './sales.ts';
+import { EDITOR_FIELDS, finishDraft, VIEW_PANELS, viewFoot } from './places.ts';
+import { allocations, dueFor, inState, loadField, newestFirst } from './sales.ts';
 
 /** A bill that only tax has been withheld from is open: nobody has paid anything yet. */
 const shownState = (d: Bill, paid = settled()): string => {
   const state = billState(d, undefined, paid);
-  return state === 'partial' && billBalance(d, paid) >= docTotals(d).total - (d.wht ?? 0) - 0.005 ? 'open' : state;
+  return state === 'partial' && billBalance(d, paid) >= docTotals(d).total - (d.wht ?? 0) - CENT ? 'open' : state;
 };
 
 function billsList(): ViewResult {
@@ -145,10 +145,11 @@ const approve = (d: Bill): unknown =>
 
 function saveEdited(andApprove: boolean): void {
   const doc = DOC as EditedDocument;
-  const saved = guard(
+  finishDraft(
+    'bill',
     () => {
       const { lines, fc } = bookedLines('bill');
-      const d = saveBill({
+      return saveBill({
         ...(doc.id && { id: doc.id }),
         ct: v('b_ct'),
         supRef: v('b_ref'),
@@ -159,19 +160,9 @@ function saveEdited(andApprove: boolean): void {
         lines: lines as BillLine[],
         fc,
       });
-      doc.id = d.id;
-      return d;
     },
-    andApprove ? undefined : L('تم حفظ المسودة', 'Draft saved'),
+    andApprove ? [approve, L('تم اعتماد الفاتورة وترحيلها', 'Bill approved and posted')] : undefined,
   );
-  if (!saved) return;
-  WRITTEN('bill', saved.id);
-  if (andApprove && !guard(() => approve(saved), L('تم اعتماد الفاتورة وترحيلها', 'Bill approved and posted'))) {
-    refresh();
-    return;
-  }
-  closeModal();
-  refresh();
 }
 
 function billView(id: string): void {
@@ -216,7 +207,7 @@ function billView(id: string): void {
         state === 'draft' &&
         html`<button class="btn primary" data-a="billapprove" data-id="${d.id}">${L('اعتماد', 'Approve')}</button><button class="btn" data-a="billedit" data-id="${d.id}">${L('تعديل', 'Edit')}</button><button class="btn danger" data-a="billdel" data-id="${d.id}">${L('حذف المسودة', 'Delete draft')}</button>`
       }${
-        billBalance(d) > 0.005 &&
+        billBalance(d) > CENT &&
         html`<button class="btn primary" data-a="newvoucher" data-k="pay" data-ct="${d.ct}" data-doc="${d.id}">${L('سداد', 'Pay')}</button>`
       }${d.status === 'approved' && html`<button class="btn danger" data-a="billvoidask" data-id="${d.id}">${L('إلغاء الفاتورة', 'Cancel bill')}</button>`}`,
       jeLink(d.je),
@@ -228,16 +219,15 @@ export function install(): void {
   VIEWS.add({ bills: billsList });
   ON.add({
     billct(field) {
-      const party = contact(field.value);
       if (DOC) DOC.ct = field.value;
-      put('b_due', addDays(v('b_date') || todayISO(), party?.terms ?? 0));
+      put('b_due', dueFor(contact(field.value), v('b_date')));
     },
   });
   ACT.add({
     newbill(element) {
       const party = contact(element.dataset['ct']);
       const date = todayISO();
-      billEditor({ ct: party?.id ?? '', date, due: addDays(date, party ? (party.terms ?? 0) : 30), proj: '', lines: [] });
+      billEditor({ ct: party?.id ?? '', date, due: party ? dueFor(party, date) : addDays(date, 30), proj: '', lines: [] });
     },
     loadgrn() {
       const receipt = stockDoc(v('b_grn'));

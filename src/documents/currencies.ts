@@ -4,19 +4,17 @@ import { morph } from '../kernel/morph.ts';
 import { slot } from '../kernel/slot.ts';
 import { DOC, type EditedDocument, S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
-import { audit } from '../ledger/audit.ts';
 import { billBalance, saveBill } from '../ledger/bills.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { acc, role } from '../ledger/lookups.ts';
 import { fmt, r2, r4 } from '../ledger/money.ts';
+import { CENT } from '../ledger/posting.ts';
 import type { Bill, DocCurrency, DocTotals, Sale } from '../ledger/records.ts';
 import { saleBalance, saveSale } from '../ledger/sales.ts';
 import { cur, M } from '../shell/cells.ts';
 import { figure, fld, inp, sel, ticked, vn } from '../shell/fields.ts';
-import { refresh } from '../shell/frame.ts';
-import { guard } from '../shell/guard.ts';
 import { ACT, ON } from '../shell/registries.ts';
-import { addSection } from '../shell/settings.ts';
+import { addSection, changeSettings } from '../shell/settings.ts';
 import { ROW_MARKS } from '../shell/tables.ts';
 import { ACT_PERM, can } from '../tenancy/rights.ts';
 import { cleanLines, type GridLine, LCOLS, linesTotal, moneyTotals, redrawTotals } from './lines.ts';
@@ -174,7 +172,7 @@ function fxPanel(d: Foreign, balance: number): Html | undefined {
   const { cur: code, rate } = d.fc;
   return html`<dl class="facts"><div><dt>${L('العملة', 'Currency')}</dt><dd>${code} · ${L('سعر المستند', 'document rate')} <span class="num">${fmt(rate, 4)}</span></dd></div>
     <div><dt>${L('الإجمالي', 'Total')}</dt><dd>${fxAmt(total.total, code)}</dd></div>
-    ${balance > 0.005 && html`<div><dt>${L('المتبقي', 'Outstanding')}</dt><dd>${fxAmt(r2(balance / rate), code)}</dd></div>`}</dl>`;
+    ${balance > CENT && html`<div><dt>${L('المتبقي', 'Outstanding')}</dt><dd>${fxAmt(r2(balance / rate), code)}</dd></div>`}</dl>`;
 }
 
 /** The rows of the currency settings: those offered, then others that were saved once. */
@@ -202,24 +200,17 @@ function currencySettings(): Html {
   ${!ro && html`<div class="row"><button class="btn primary" data-a="fxsave">${L('حفظ', 'Save')}</button>${CURRENCY_BUTTONS()}</div>`}`;
 }
 
-function saveCurrencies(): void {
-  const done = guard(
-    () => {
-      if (!can('setup.manage')) fail('لا تملك صلاحية الإعدادات', 'You cannot change settings');
-      const saved = S.settings.fx?.list ?? [];
-      const list = settingsRows()
-        .map((row) => ({ ...row, rate: vn(`fx_rate_${row.code}`), on: ticked(`fx_on_${row.code}`) }))
-        .filter((row) => row.on || saved.some((one) => one.code === row.code));
-      for (const row of list) if (row.on && !(row.rate > 0)) fail(`أدخل سعر ${row.code}`, `Enter the rate of ${row.code}`);
-      keep(S.settings).fx = { list, at: todayISO() };
-      if (fxOn()) fxEnsureAcc();
-      audit('edit', 'settings', 'currencies');
-      return true;
-    },
-    L('تم الحفظ', 'Saved'),
-  );
-  if (done) refresh();
-}
+const saveCurrencies = (): void =>
+  changeSettings('currencies', L('تم الحفظ', 'Saved'), () => {
+    if (!can('setup.manage')) fail('لا تملك صلاحية الإعدادات', 'You cannot change settings');
+    const saved = S.settings.fx?.list ?? [];
+    const list = settingsRows()
+      .map((row) => ({ ...row, rate: vn(`fx_rate_${row.code}`), on: ticked(`fx_on_${row.code}`) }))
+      .filter((row) => row.on || saved.some((one) => one.code === row.code));
+    for (const row of list) if (row.on && !(row.rate > 0)) fail(`أدخل سعر ${row.code}`, `Enter the rate of ${row.code}`);
+    keep(S.settings).fx = { list, at: todayISO() };
+    if (fxOn()) fxEnsureAcc();
+  });
 
 const drawHead = (): void => {
   const place = document.getElementById('fxhead');

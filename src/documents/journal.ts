@@ -6,18 +6,18 @@ import { todayISO } from '../ledger/dates.ts';
 import { acc, asset, bill, contact, entry, payrollRun, project, sale, stockDoc, voucher } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
 import { checkDate, deleteDraft, normLines, postDraft, reverseEntry, saveJournalDraft } from '../ledger/posting.ts';
-import type { AccountType, JournalEntry, JournalLine } from '../ledger/records.ts';
+import type { JournalEntry, JournalLine } from '../ledger/records.ts';
+import { typeColor } from '../shell/account-categories.ts';
 import { D, docNo, fact, M, pill } from '../shell/cells.ts';
-import { askPlace, askWith, closeModal, openModal } from '../shell/dialog.ts';
+import { askPlace, askWith, openModal } from '../shell/dialog.ts';
 import { fld, inp, v } from '../shell/fields.ts';
-import { refresh } from '../shell/frame.ts';
-import { finish, guard } from '../shell/guard.ts';
+import { finish } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { gate, pendingBanner, withdrawBtn } from '../tenancy/approvals.ts';
 import { blankLine, cleanLines, linesBox } from './lines.ts';
-import { EDITOR_FIELDS, VIEW_PANELS, viewFoot, WRITTEN } from './places.ts';
+import { EDITOR_FIELDS, finishDraft, VIEW_PANELS, viewFoot } from './places.ts';
 import { newestFirst } from './sales.ts';
 
 /** Where an entry came from: the label, and the button and action that open the record. */
@@ -120,7 +120,8 @@ const post = (one: JournalEntry): unknown =>
 
 function saveEdited(andPost: boolean): void {
   const doc = DOC as EditedDocument;
-  const saved = guard(
+  finishDraft(
+    'je',
     () => {
       const memo = v('j_memo');
       if (!memo) fail('البيان مطلوب', 'Description is required');
@@ -139,30 +140,11 @@ function saveEdited(andPost: boolean): void {
         checkDate(v('j_date'));
         normLines(lines);
       }
-      const draft = saveJournalDraft({ ...(doc.id && { id: doc.id }), date: v('j_date'), ref: v('j_ref'), memo, lines });
-      doc.id = draft.id;
-      return draft;
+      return saveJournalDraft({ ...(doc.id && { id: doc.id }), date: v('j_date'), ref: v('j_ref'), memo, lines });
     },
-    andPost ? undefined : L('تم حفظ المسودة', 'Draft saved'),
+    andPost ? [post, L('تم ترحيل القيد', 'Entry posted')] : undefined,
   );
-  if (!saved) return;
-  WRITTEN('je', saved.id);
-  if (andPost && !guard(() => post(saved), L('تم ترحيل القيد', 'Entry posted'))) {
-    refresh();
-    return;
-  }
-  closeModal();
-  refresh();
 }
-
-/** The colour that marks the type of an account. */
-const TONE: Record<AccountType, string> = {
-  asset: 'var(--k-cur)',
-  liability: 'var(--k-lia)',
-  equity: 'var(--k-eq)',
-  revenue: 'var(--k-rev)',
-  expense: 'var(--k-exp)',
-};
 
 function entryView(id: string): void {
   const one = entry(id);
@@ -186,7 +168,7 @@ function entryView(id: string): void {
         {
           h: L('الحساب', 'Account'),
           f: (line) =>
-            html`<i class="dot" style="--k:${TONE[acc(line.acc)?.type ?? 'asset']}"></i><span class="num">${line.acc}</span> · ${nm(acc(line.acc))}${line.note && html`<span class="s">${line.note}</span>`}`,
+            html`<i class="dot" style="--k:${typeColor(acc(line.acc)?.type)}"></i><span class="num">${line.acc}</span> · ${nm(acc(line.acc))}${line.note && html`<span class="s">${line.note}</span>`}`,
         },
         { h: L('الطرف', 'Party'), f: (line) => nm(contact(line.ct)) },
         { h: L('المشروع', 'Project'), f: (line) => project(line.proj)?.code },

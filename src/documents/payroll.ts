@@ -7,7 +7,8 @@ import { L, nm } from '../kernel/texts.ts';
 import { monLabel, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
 import { employee, payrollRun, project, role } from '../ledger/lookups.ts';
 import { fmt, r2, sum } from '../ledger/money.ts';
-import { cancelPayroll, deletePayroll, payrollTotals, postPayroll, preparePayroll } from '../ledger/payroll.ts';
+import { cancelPayroll, deletePayroll, netPay, payrollTotals, postPayroll, preparePayroll } from '../ledger/payroll.ts';
+import { CENT } from '../ledger/posting.ts';
 import type { PayLine, PayrollRun } from '../ledger/records.ts';
 import { M, pill } from '../shell/cells.ts';
 import { openModal } from '../shell/dialog.ts';
@@ -171,9 +172,9 @@ function runView(id: string): void {
       html`${withdrawBtn(run)}${
         isOpenDraft(run) &&
         html`<button class="btn primary" data-a="prpost" data-id="${run.id}">${L('اعتماد وترحيل', 'Approve & post')}</button><button class="btn danger" data-a="prdel" data-id="${run.id}">${L('حذف المسودة', 'Delete draft')}</button>`
-      }${posted && owed > 0.005 && pay(L('صرف الرواتب', 'Pay salaries'), 'sal_pay', owed, { pr: run.id }, `${L('صرف رواتب', 'Salaries for')} ${month}`)}${
+      }${posted && owed > CENT && pay(L('صرف الرواتب', 'Pay salaries'), 'sal_pay', owed, { pr: run.id }, `${L('صرف رواتب', 'Salaries for')} ${month}`)}${
         posted &&
-        gosiOwed > 0.005 &&
+        gosiOwed > CENT &&
         pay(
           L('سداد التأمينات', 'Pay GOSI'),
           'gosi_pay',
@@ -195,8 +196,8 @@ export function install(): void {
       const run = payrollRun(runId);
       const line = run?.lines.find((one) => one.emp === emp);
       if (!run || !line || !isOpenDraft(run) || !can('hr.create')) return;
-      const ded = r2(figure(field.value));
-      Object.assign(keep(line), { ded, net: r2(line.gross - line.gosiEe - ded - (line.itax || 0)) });
+      keep(line).ded = r2(figure(field.value));
+      line.net = netPay(line);
       const show = (id: string, amount: number): void => {
         const place = document.getElementById(id);
         if (place) morph(place, M(amount));

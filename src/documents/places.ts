@@ -1,6 +1,7 @@
 import { type Html, html, NONE, type Piece } from '../kernel/html.ts';
 import { optional } from '../kernel/operation.ts';
 import { slot } from '../kernel/slot.ts';
+import { DOC } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { closeModal } from '../shell/dialog.ts';
 import { refresh } from '../shell/frame.ts';
@@ -38,6 +39,25 @@ export function finishEditor(kind: string, write: () => { id: string } | Filed, 
   else WRITTEN(kind, written.id);
   closeModal();
   refresh();
+}
+
+/**
+ * The same for a document that is a draft first. The draft stands by itself: when the step that was to
+ * follow is refused, the editor stays open on it, and the next try goes on with it.
+ */
+export function finishDraft<T extends { id: string }>(
+  kind: string,
+  write: () => T,
+  follow?: readonly [step: (draft: T) => unknown, done: string],
+): T | undefined {
+  const draft = guard(write, follow ? undefined : L('تم حفظ المسودة', 'Draft saved'));
+  if (!draft) return undefined;
+  if (DOC) DOC.id = draft.id;
+  WRITTEN(kind, draft.id);
+  const ended = !follow || !!guard(() => follow[0](draft), follow[1]);
+  if (ended) closeModal();
+  refresh();
+  return ended ? draft : undefined;
 }
 
 /** The document as it is printed, drawn in its view. */

@@ -7,23 +7,24 @@ import { addDays, todayISO } from '../ledger/dates.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { contact, item, project, sale, stockDoc } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
+import { CENT } from '../ledger/posting.ts';
 import type { Contact, Sale, SaleLine, StockDoc } from '../ledger/records.ts';
 import { deleteSale, issueSale, newCreditNoteFrom, saleBalance, saleState, saveSale } from '../ledger/sales.ts';
 import { settled } from '../ledger/settled.ts';
 import { D, docNo, M, pill } from '../shell/cells.ts';
-import { ask, askPlace, closeModal, openModal } from '../shell/dialog.ts';
+import { ask, askPlace, openModal } from '../shell/dialog.ts';
 import { area, fld, inp, type Option, put, sel, v } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { merr } from '../shell/messages.ts';
-import { OPT, withStored } from '../shell/options.ts';
+import { codeAndName, OPT, withStored } from '../shell/options.ts';
 import { ACT, act, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { gate, pendingBanner, withdrawBtn } from '../tenancy/approvals.ts';
 import { bookedLines, enteredLines, enteredPrices } from './currencies.ts';
 import { blankLine, jeLink, linesBox, redrawLines } from './lines.ts';
-import { documentSheet, EDITOR_FIELDS, VIEW_PANELS, viewFoot, WRITTEN } from './places.ts';
+import { documentSheet, EDITOR_FIELDS, finishDraft, VIEW_PANELS, viewFoot } from './places.ts';
 
 declare module '../ledger/records.ts' {
   interface Sale {
@@ -61,12 +62,16 @@ export const inState = (state: string, wanted: string): boolean =>
 function salesList(kind: 'inv' | 'cn'): ViewResult {
   const key = isNote(kind) ? 'credits' : 'sales';
   const wanted = fv(key, 'all');
-  const paid = settled();
+  const [paid, today] = [settled(), todayISO()];
   const names = new Map(S.contacts.map((one) => [one.id, nm(one)]));
   const projects = new Map(S.projects.map((one) => [one.id, nm(one)]));
   const rows = newestFirst(S.sales.filter((one) => one.kind === kind))
     .filter((one) => match(key, one.no, names.get(one.ct), one.date, projects.get(one.proj ?? '')))
-    .map((one) => ({ ...one, state: saleState(one, undefined, paid), total: docTotals(one), balance: saleBalance(one, paid) }))
+    .map((one) => {
+      const total = docTotals(one);
+      const [state, balance] = [saleState(one, today, paid, total.total), saleBalance(one, paid, total.total)];
+      return { ...one, total, balance, state };
+    })
     .filter((one) => inState(one.state, wanted));
   const invoices = kind === 'inv';
   const body = html`<div class="toolbar">${searchBox(key, L('ابحث بالرقم أو العميل أو المشروع', 'Search number, customer or project'))}${segF(
@@ -152,7 +157,7 @@ export const loadField = (
 /** The representatives that a later module keeps, with the one that a document has; none before. */
 const representatives = (held: string | undefined): Option[] => {
   const list = (S as unknown as { reps?: { id: string; code: string; ar: string; en: string; active?: boolean }[] }).reps ?? [];
-  return list.filter((one) => one.active !== false || one.id === held).map((one) => [one.id, `${one.code} · ${nm(one)}`]);
+  return list.filter((one) => one.active !== false || one.id === held).map((one) => [one.id, codeAndName(one)]);
 };
 
 /** Opens the editor on a copy of the record. */
@@ -191,7 +196,7 @@ export const saleEditor = operation('saleEditor', (record: Partial<Sale>): void 
 });
 
 /** The due date that follows from the party's terms. */
-const dueFor = (party: Contact | undefined, date: string): string => addDays(date || todayISO(), party?.terms ?? 0);
+export const dueFor = (party: Contact | undefined, date: string): string => addDays(date || todayISO(), party?.terms ?? 0);
 
 /** Issues a draft, or files the request for it. */
 const issue = (d: Sale): unknown =>
@@ -202,10 +207,9 @@ const issue = (d: Sale): unknown =>
 function saveEdited(andIssue: boolean): void {
   const doc = DOC as EditedDocument;
   const kind = doc.kind as Sale['kind'];
-  let written: Sale | undefined;
-  const store = (): Sale => {
+  const write = (): Sale => {
     const { lines, fc } = bookedLines('sale');
-    const d = saveSale({
+    return saveSale({
       ...(doc.id && { id: doc.id }),
       kind,
       orig: doc.orig,
@@ -220,21 +224,10 @@ function saveEdited(andIssue: boolean): void {
       fc,
       dn: doc.dn,
     });
-    written = d;
-    doc.id = d.id;
-    return d;
   };
-  // The draft stands by itself: an issue that is refused leaves it, and the next try goes on with it.
-  const saved = guard(store, andIssue ? undefined : L('تم حفظ المسودة', 'Draft saved'));
-  if (!saved || !written) return;
-  WRITTEN('sale', written.id);
-  if (andIssue && !guard(() => issue(saved), L('تم إصدار المستند وترحيل القيد', 'Document issued and posted'))) {
-    refresh();
-    return;
-  }
-  closeModal();
-  refresh();
-  if (andIssue) act('saleview', { id: saved.id });
+  const done = L('تم إصدار المستند وترحيل القيد', 'Document issued and posted');
+  const saved = finishDraft('sale', write, andIssue ? [issue, done] : undefined);
+  if (saved && andIssue) act('saleview', { id: saved.id });
 }
 
 /** The vouchers that settle a document, whatever became of them. */
@@ -274,7 +267,7 @@ function saleView(id: string): void {
   const d = sale(id);
   if (!d) return;
   const state = saleState(d);
-  const owed = d.kind === 'inv' && saleBalance(d) > 0.005;
+  const owed = d.kind === 'inv' && saleBalance(d) > CENT;
   const side = [allocations(d.id, L('التحصيلات', 'Payments received')), creditNotes(d)].filter((block) => block !== false);
   openModal({
     cls: 'wide',
@@ -375,6 +368,6 @@ export function install(): void {
         merr(error);
       }
     },
-    csvsales: (element) => ACT.get('xlview')?.(element),
+    csvsales: () => act('xlview'),
   });
 }

@@ -7,7 +7,7 @@ import { billBalance } from '../ledger/bills.ts';
 import { addDays, monthEnd, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
 import { bill, contact, role, sale } from '../ledger/lookups.ts';
 import { fmt, r2, sum } from '../ledger/money.ts';
-import { checkDate, postEntry, reverseEntry } from '../ledger/posting.ts';
+import { CENT, checkDate, postEntry, reverseEntry } from '../ledger/posting.ts';
 import type { Bill, DocCurrency, LineInput, Sale } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { settled as settledAll } from '../ledger/settled.ts';
@@ -106,7 +106,7 @@ function postSettlement(): void {
       const rate = vn('fs_rate');
       if (!open || !(amount > 0) || !(rate > 0)) fail('أدخل المبلغ وسعر الصرف', 'Enter the amount and the rate');
       const { d, balance, rc } = open;
-      if (amount > outstanding(balance, d) + 0.005)
+      if (amount > outstanding(balance, d) + CENT)
         fail('المبلغ أكبر من المتبقي على المستند', 'The amount is more than the outstanding balance');
       const { cleared, cash, difference } = fxCalc();
       const differs = Math.abs(difference) > LEAST;
@@ -152,7 +152,7 @@ export function fxRevalRows(date: string, rates: Record<string, number>): Revalu
   const paid = settledAll();
   const add = (d: Sale | Bill, isSale: boolean, book: number): void => {
     const rate = isFx(d) ? rates[d.fc.cur] : 0;
-    if (!isFx(d) || !rate || book <= 0.005) return;
+    if (!isFx(d) || !rate || book <= CENT) return;
     const foreign = book / d.fc.rate;
     const closing = r2(foreign * rate);
     const diff = r2(closing - book);
@@ -263,7 +263,7 @@ export function install(): void {
   VIEW_BUTTONS.add('currencies', (kind, record) => {
     const d = record as Sale | Bill;
     const rc = kind === 'sale';
-    if (!(rc || kind === 'bill') || !isFx(d) || (rc ? saleBalance(d as Sale) : billBalance(d as Bill)) <= 0.005) return undefined;
+    if (!(rc || kind === 'bill') || !isFx(d) || (rc ? saleBalance(d as Sale) : billBalance(d as Bill)) <= CENT) return undefined;
     return html`<button class="btn primary" data-a="fxsettle" data-k="${rc ? 'rcpt' : 'pay'}" data-id="${(d as Sale).id}">${rc ? L('تحصيل بالعملة', `Collect in ${d.fc.cur}`) : L('سداد بالعملة', `Pay in ${d.fc.cur}`)}</button>`;
   });
   CURRENCY_BUTTONS.add('revaluation', () =>

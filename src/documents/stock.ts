@@ -21,7 +21,7 @@ import { gate } from '../tenancy/approvals.ts';
 import { billEditor, linesOfReceipt } from './bills.ts';
 import { blankLine, cleanLines, jeLink, linesBox, redrawLines } from './lines.ts';
 import { EDITOR_FIELDS, finishEditor, VIEW_PANELS, viewFoot } from './places.ts';
-import { linesOfDelivery, newestFirst, saleEditor } from './sales.ts';
+import { dueFor, linesOfDelivery, newestFirst, saleEditor } from './sales.ts';
 
 /** The kinds of stock document; the key is also the numbering key, the approval type and the kind of lines. */
 export const SDOC: Record<StockKind, readonly [ar: string, en: string]> = {
@@ -330,7 +330,7 @@ export function install(): void {
         kind: 'inv',
         ct: note.ct ?? '',
         date,
-        due: addDays(date, contact(note.ct)?.terms ?? 0),
+        due: dueFor(contact(note.ct), date),
         proj: note.proj ?? '',
         dn: note.id,
         lines: linesOfDelivery(note),

@@ -5,6 +5,7 @@ import { bal } from '../ledger/balances.ts';
 import { monLabel, monthEnd, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
 import { entry, role } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
+import { CENT } from '../ledger/posting.ts';
 import type { VatSettlement } from '../ledger/records.ts';
 import { settleVat, vatReturn } from '../ledger/vat.ts';
 import { D, M, pill } from '../shell/cells.ts';
@@ -50,7 +51,7 @@ function quarterList(): ViewResult {
   const state = (quarter: Quarter): Piece => {
     const settlement = settlementOf(quarter);
     if (settlement)
-      return settlement.net <= 0 || paidOf(settlement) >= settlement.net - 0.01 || payable <= 0.005
+      return settlement.net <= 0 || paidOf(settlement) >= settlement.net - 0.01 || payable <= CENT
         ? pill('paid')
         : pill('posted');
     return quarter.to < today ? pill('partial', L('غير مسوّى', 'Not settled')) : pill('draft', L('فترة جارية', 'Open period'));
@@ -164,7 +165,7 @@ function returnView(from: string): void {
       html`<button class="btn primary" data-a="vatsettle" data-id="${quarter.id}">${L('ترحيل التسوية', 'Post settlement')}</button>`
     }${
       settlement &&
-      owed > 0.005 &&
+      owed > CENT &&
       html`<button class="btn primary" data-a="newvoucher" data-k="pay" data-acc="${role('vat_pay')}" data-amt="${owed}" data-vat="${settlement.id}" data-memo="${L('سداد ضريبة القيمة المضافة', 'VAT payment')} ${settlement.no}">${L('سداد للهيئة', 'Pay ZATCA')}</button>`
     }${jeLink(settlement?.je)}<span class="sp"></span><button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>`,
   });

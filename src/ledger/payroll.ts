@@ -69,7 +69,7 @@ const ADDED = ['ot', 'add'] as const;
 const DEDUCTED = ['proDed', 'absDed', 'lateDed', 'lvDed', 'pen'] as const;
 
 /** What is paid out of a line. */
-export const netPay = (line: PayLine): number => r2(line.gross - line.gosiEe - line.ded - line.itax);
+export const netPay = (line: PayLine): number => r2(line.gross - line.gosiEe - line.ded - (line.itax || 0));
 
 /**
  * An employee's pay. A deduction of `null` asks for the instalments due; left out it is none. Without a

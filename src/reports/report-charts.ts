@@ -7,7 +7,8 @@ import { addDays, fyStartFor, monLabel } from '../ledger/dates.ts';
 import { accLabel, contact, item, role } from '../ledger/lookups.ts';
 import { r2, r4, sum } from '../ledger/money.ts';
 import { projectMap } from '../ledger/projects.ts';
-import { accCat } from '../shell/account-categories.ts';
+import type { AccountType } from '../ledger/records.ts';
+import { accCat, typeColor } from '../shell/account-categories.ts';
 import { M } from '../shell/cells.ts';
 import {
   type BarRow,
@@ -219,14 +220,12 @@ function cashCharts(options: DatedOptions): Html {
   ]);
 }
 
-const TYPE_COLORS = { asset: 'k-cur', liability: 'k-lia', equity: 'k-eq', revenue: 'k-rev', expense: 'k-exp' } as const;
-
 function typeCharts({ to }: DatedOptions): Html {
   const map = balMap({ to });
-  const rows = (Object.keys(TYPE_COLORS) as (keyof typeof TYPE_COLORS)[]).map((type) => ({
+  const rows = (Object.keys(TYPES) as AccountType[]).map((type) => ({
     k: nm(TYPES[type]),
     v: Math.abs(typeTotal(type, map)),
-    c: `var(--${TYPE_COLORS[type]})`,
+    c: typeColor(type),
   }));
   return grid([chCard(L('الأرصدة حسب نوع الحساب', 'Balances by account type'), '', hbars(rows))]);
 }

@@ -1,7 +1,7 @@
 import { type Html, html } from '../kernel/html.ts';
 import { L } from '../kernel/texts.ts';
 import { acc } from '../ledger/lookups.ts';
-import type { Account } from '../ledger/records.ts';
+import type { Account, AccountType } from '../ledger/records.ts';
 
 /** The six categories by which accounts are coloured and filtered, in the order in which they always stand. */
 export const ACAT = {
@@ -20,6 +20,9 @@ export const CATEGORIES = Object.keys(ACAT) as AccountCategory[];
 export const catLabel = (category: AccountCategory): string => L(...(ACAT[category] as [string, string]));
 
 const BY_TYPE = { liability: 'lia', equity: 'eq', revenue: 'rev', expense: 'exp' } as const;
+
+/** The colour that stands for a type of accounts. */
+export const typeColor = (type: AccountType = 'asset'): string => `var(--k-${type === 'asset' ? 'cur' : BY_TYPE[type]})`;
 
 /** The account and those above it, from the account up. */
 export function lineage(account: Account | undefined): Account[] {
