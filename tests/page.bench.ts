@@ -6,10 +6,10 @@ import { usualCompany } from '../src/ledger/big-company.ts';
 import { chromium as program } from '../tools/chromium.mjs';
 
 const PORT = 20000 + (process.pid % 20000);
-const median = (values: number[]): number => Math.round(values.sort((a, b) => a - b)[values.length >> 1] as number);
+export const median = (values: number[]): number => Math.round(values.sort((a, b) => a - b)[values.length >> 1] as number);
 
 /** Runs a command that serves the demonstration for as long as `use` takes. */
-async function serving<T>(command: string, port: number, use: (url: string) => Promise<T>): Promise<T> {
+export async function serving<T>(command: string, port: number, use: (url: string) => Promise<T>): Promise<T> {
   const url = `http://localhost:${port}`;
   const env = { ...process.env, PORT: String(port), HOST: 'localhost' };
   const server = spawn(process.execPath, ['tools/run.mjs', command], { env, stdio: 'ignore' });
@@ -60,7 +60,7 @@ const ISSUE = `
   window.issue = () => guard(() => issueSale(saveSale({ kind: 'inv', ct: 'c1', date: '2026-07-01', lines }).id));`;
 
 /** What the page's thread has worked since it began, in milliseconds, however busy the machine is. */
-async function worked(page: Page): Promise<() => Promise<number>> {
+export async function worked(page: Page): Promise<() => Promise<number>> {
   const session = await page.context().newCDPSession(page);
   await session.send('Performance.enable', { timeDomain: 'threadTicks' });
   return async () => {

@@ -116,20 +116,20 @@ export const deleteSale = operation('deleteSale', (id: string): void => {
 export const saleReceived = (d: Sale, by: Settled = settled()): number => r2(by.paid.get(d.id) ?? 0);
 export const saleCredited = (d: Sale, by: Settled = settled()): number => r2(by.credited.get(d.id) ?? 0);
 
-/** What is still open on an issued invoice. */
-export const saleBalance = (d: Sale, by?: Settled): number => {
+/** What is still open on an issued invoice. Lists that have its total already hand it on. */
+export const saleBalance = (d: Sale, by?: Settled, total?: number): number => {
   if (d.kind !== 'inv' || d.status !== 'issued') return 0;
   const found = by ?? settled();
-  return r2(docTotals(d).total - saleReceived(d, found) - saleCredited(d, found));
+  return r2((total ?? docTotals(d).total) - saleReceived(d, found) - saleCredited(d, found));
 };
 
-export function saleState(d: Sale, asOf: string = todayISO(), by?: Settled): string {
+export function saleState(d: Sale, asOf: string = todayISO(), by?: Settled, total = docTotals(d).total): string {
   if (d.status === 'draft') return d.pending ? 'pending' : 'draft';
   if (d.kind === 'cn') return 'issued';
-  const balance = saleBalance(d, by);
+  const balance = saleBalance(d, by, total);
   if (balance <= CENT) return 'paid';
   if ((d.due || d.date) < asOf) return 'overdue';
-  return balance < docTotals(d).total ? 'partial' : 'open';
+  return balance < total ? 'partial' : 'open';
 }
 
 /** A credit note over what an invoice sold, for the editor; nothing is stored. */

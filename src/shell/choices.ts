@@ -61,10 +61,17 @@ export function fillChoices(list: HTMLSelectElement): void {
   list.dataset['filled'] = '1';
 }
 
-/** Fills a list at the first sign that somebody is about to use it. */
+/** Fills a list at the first sign that somebody is about to use it, and leaves the chosen option alone afterwards. */
 export function watchChoices(): void {
   const fill = ({ target }: Event): void => {
     if (target instanceof HTMLSelectElement && target.dataset['list']) fillChoices(target);
   };
   for (const sign of ['focusin', 'pointerdown', 'keydown']) document.addEventListener(sign, fill, true);
+  document.addEventListener('focusout', ({ target }) => {
+    const [chosen] = target instanceof HTMLSelectElement && target.dataset['filled'] ? target.selectedOptions : [];
+    if (!chosen) return;
+    const list = target as HTMLSelectElement;
+    list.replaceChildren(chosen);
+    delete list.dataset['filled'];
+  });
 }

@@ -71,7 +71,8 @@ export const render = operation('render', (): void => {
   UI.fresh = false;
   if (moved) {
     const view = document.getElementById('view') as HTMLElement;
-    void view.offsetWidth;
+    // The entrance begins anew once its class has been seen to be gone.
+    void getComputedStyle(view).animationName;
     view.classList.add('enter');
   }
   applyPerms(root);
@@ -101,6 +102,6 @@ export function followAddress(): void {
   UI.route = routeInAddress();
   closeDrawer();
   closeModal();
-  render();
   document.getElementById('main')?.scrollTo(0, 0);
+  render();
 }

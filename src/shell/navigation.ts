@@ -66,8 +66,7 @@ const badge = (count: number | undefined): Html | false => !!count && html`<b cl
 const link = ([route, ar, en, icon]: NavItem, size: number, count?: number, title = ''): Html =>
   html`<a href="#${route}" data-a="nav" data-key="${route}" data-r="${route}"${title && html` title="${title}"`}${route === UI.route && html` class="on" aria-current="page"`}>${ico(icon, size)}<span>${L(ar, en)}</span>${badge(count)}</a>`;
 
-export function navHTML(): Html {
-  const counts = navCounts();
+export function navHTML(counts = navCounts()): Html {
   const current = ROUTES.get(UI.route)?.k;
   return html`${navGroups().map(({ g, k, ic, items }) => {
     if (!g || !k)
@@ -119,7 +118,7 @@ export const topHTML = operation('topHTML', (acts: Html): Html => {
 });
 
 /** The phone's bar at the bottom edge. */
-export const tabBar = operation('tabBar', (): Html => {
+export const tabBar = operation('tabBar', (counts: Record<string, number>): Html => {
   const work: NavItem[] = [
     ['sales', 'المبيعات', 'Sales', 'doc'],
     ['stock', 'المخزون', 'Stock', 'layers'],
@@ -129,16 +128,19 @@ export const tabBar = operation('tabBar', (): Html => {
     .filter(([route]) => canRoute(route))
     .slice(0, 1)
     .map((one) => link(one, 21))}
-    <button class="new" data-a="quick" aria-label="${L('إنشاء', 'Create')}">${ico('plus', 24)}</button>${link(['approvals', 'الاعتمادات', 'Approvals', 'check'], 21, navCounts()['approvals'])}
+    <button class="new" data-a="quick" aria-label="${L('إنشاء', 'Create')}">${ico('plus', 24)}</button>${link(['approvals', 'الاعتمادات', 'Approvals', 'check'], 21, counts['approvals'])}
     <button data-a="navopen">${ico('menu', 21)}<span>${L('القائمة', 'Menu')}</span></button></nav>`;
 });
 
 /** The frame round every view of a company user. */
-export const shell = (body: Html, acts: Html): Html => html`<div class="app">
-  <aside class="side" aria-label="${L('القائمة الرئيسية', 'Main menu')}">${brandHTML()}${companyCard()}<nav class="nav" id="nav">${navHTML()}</nav>
+export function shell(body: Html, acts: Html): Html {
+  const counts = navCounts();
+  return html`<div class="app">
+  <aside class="side" aria-label="${L('القائمة الرئيسية', 'Main menu')}">${brandHTML()}${companyCard()}<nav class="nav" id="nav">${navHTML(counts)}</nav>
     <button class="railbtn" data-a="rail" title="${L('طي القائمة', 'Collapse menu')}">${ico('rail', 17)}<span>${L('طي القائمة', 'Collapse menu')}</span></button>${userFoot()}</aside>
   <div class="veil" data-a="navclose"></div>
-  <main class="main" id="main">${topHTML(acts)}<div class="view" id="view">${body}</div></main>${tabBar()}</div>`;
+  <main class="main" id="main">${topHTML(acts)}<div class="view" id="view">${body}</div></main>${tabBar(counts)}</div>`;
+}
 
 /** What opened the drawer: the focus returns there. */
 let opener: HTMLElement | undefined;

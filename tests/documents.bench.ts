@@ -1,0 +1,58 @@
+import { chromium, type Page } from '@playwright/test';
+import { chromium as program } from '../tools/chromium.mjs';
+import { openBooks } from './books.ts';
+import { median, serving, worked } from './page.bench.ts';
+
+/** Opens the books of a large company, 10,000 invoices among them, in the place of those on the page. */
+const LARGE = `
+  import { bigCompany } from '/src/ledger/big-company.ts';
+  import { attach } from '/src/tenancy/stores.ts';
+  attach(bigCompany());
+  document.body.dataset.large = '1';`;
+
+/** How long each step keeps the page busy until it has been drawn. */
+async function busy(page: Page, runs: number, step: (run: number) => string, back = ''): Promise<number> {
+  const time = await worked(page);
+  const times: number[] = [];
+  for (let run = 0; run < runs; run++) {
+    const start = await time();
+    await page.evaluate(`new Promise((drawn) => { ${step(run)}; requestAnimationFrame(() => setTimeout(drawn)); })`);
+    times.push((await time()) - start);
+    if (back) await page.evaluate(back);
+  }
+  return median(times);
+}
+
+/** The sales screens of a large company, and a long invoice. */
+export default async function measure(): Promise<Record<string, number>> {
+  const browser = await chromium.launch({ executablePath: program() });
+  try {
+    return await serving('dev', 20000 + ((process.pid + 2) % 20000), async (baseURL) => {
+      const page = await browser.newPage({ baseURL });
+      await openBooks(page, 'setup');
+      await page.addScriptTag({ type: 'module', content: LARGE });
+      await page.locator('[data-large]').waitFor({ timeout: 60_000 });
+      const goes = (route: string) => `location.hash = '${route}'`;
+      const salesList = await busy(page, 15, () => goes('sales'), goes('setup'));
+      await page.evaluate(goes('sales'));
+      const types = (text: string) =>
+        `const box = document.getElementById('q_sales'); box.value = '${text}'; box.dispatchEvent(new Event('input', { bubbles: true }))`;
+      const salesSearch = await busy(page, 15, (run) => types('INV-0123'.slice(0, 1 + (run % 8))));
+      await page.evaluate(types(''));
+      const invoiceOpen = await busy(
+        page,
+        15,
+        (run) => `document.querySelectorAll('[data-a=saleview]')[${run}].click()`,
+        "document.querySelector('#ov [data-a=close]').click()",
+      );
+      await page.locator('[data-a=newsale]').click();
+      const adds = () => "document.querySelector('[data-a=ladd]').click()";
+      const lineAdded = await busy(page, 15, adds);
+      await page.evaluate(`while (!document.getElementById('l_90_item')) ${adds()}`);
+      const hundredthLineAdded = await busy(page, 15, adds);
+      return { salesList, salesSearch, invoiceOpen, lineAdded, hundredthLineAdded };
+    });
+  } finally {
+    await browser.close();
+  }
+}
