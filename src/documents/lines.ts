@@ -328,9 +328,13 @@ export function redrawTotals(): void {
   if (box) morph(box, totalsHTML());
 }
 
-/** Puts the cursor into the first cell of a line. */
-const focusLine = (index: number): void =>
-  document.querySelector<HTMLElement>(`#lines tbody tr:nth-child(${index + 1}) :is(.pick, .in:not([hidden]))`)?.focus();
+/** Puts the cursor into the first cell of a line; the last one when no index is given. */
+export const focusLine = (index?: number): void =>
+  document
+    .querySelector<HTMLElement>(
+      `.lines tbody tr:${index === undefined ? 'last-child' : `nth-child(${index + 1})`} :is(.pick, .in:not([hidden]))`,
+    )
+    ?.focus();
 
 function addLine(): void {
   const doc = DOC as EditedDocument;
@@ -405,12 +409,14 @@ export function cleanLines(kind: string): GridLine[] {
 
 /** Enter goes down: to the next line, which is added behind the last one as soon as that holds something. */
 function enter(event: KeyboardEvent): void {
-  const row = (event.target as Element).closest?.('#lines tbody tr');
+  const row = (event.target as Element).closest?.('.lines tbody tr');
   if (event.key !== 'Enter' || !row || (event.target as Element).tagName !== 'INPUT' || !DOC) return;
   event.preventDefault();
   const index = [...(row.parentElement?.children ?? [])].indexOf(row);
+  const line = DOC.lines[index] as GridLine;
   if (index < DOC.lines.length - 1) focusLine(index + 1);
-  else if (kindOf(DOC.lk as string).keeps(DOC.lines[index] as GridLine)) addLine();
+  else if (DOC.lk ? kindOf(DOC.lk).keeps(line) : line.amt)
+    document.querySelector<HTMLElement>('.lfoot [data-a="ladd"], .lfoot [data-a="vladd"]')?.click();
 }
 
 /** The button that opens a journal entry; nothing when there is none. */

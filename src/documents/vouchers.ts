@@ -23,7 +23,7 @@ import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { match, searchBox, tbl } from '../shell/tables.ts';
 import { gate, ruleFor } from '../tenancy/approvals.ts';
 import { can, curUser } from '../tenancy/rights.ts';
-import { jeLink } from './lines.ts';
+import { focusLine, jeLink } from './lines.ts';
 import { EDITOR_FIELDS, finishEditor, VIEW_PANELS, viewFoot } from './places.ts';
 import { newestFirst } from './sales.ts';
 
@@ -538,13 +538,15 @@ export function install(): void {
       const lines = DOC?.lines ?? [];
       lines.push({ acc: '', amt: '', memo: '', proj: lines.at(-1)?.proj ?? '' });
       redrawLines();
-      document.querySelector<HTMLElement>('#vlines tbody tr:last-child :is(.pick, .in:not([hidden]))')?.focus();
+      focusLine();
     },
     vldel(element) {
       vlSync();
-      DOC?.lines.splice(Number(element.dataset['i']), 1);
+      const index = Number(element.dataset['i']);
+      DOC?.lines.splice(index, 1);
       if (DOC && !DOC.lines.length) DOC.lines.push({ acc: '', amt: '', memo: '', proj: '' });
       redrawLines();
+      focusLine(Math.min(index, (DOC?.lines.length ?? 1) - 1));
     },
     vauto: autoApply,
     vsave: saveEdited,
