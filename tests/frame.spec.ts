@@ -75,7 +75,8 @@ test('the language turns the page and every text', async ({ page }) => {
 });
 
 test('a slip does not throw away the lines of a document', async ({ page }) => {
-  await openBooks(page, 'journal');
+  await openBooks(page, 'accounts');
+  await page.getByRole('link', { name: 'Journal entries' }).click();
   const dialog = page.getByRole('dialog');
   const newEntry = page.getByRole('button', { name: 'New journal' });
   await newEntry.click();
@@ -92,4 +93,12 @@ test('a slip does not throw away the lines of a document', async ({ page }) => {
   await expect(page.getByRole('alert')).toHaveText('What you entered is not saved. Do that again to close without saving');
   await page.mouse.click(5, 5);
   await expect(dialog).toHaveCount(0);
+
+  await newEntry.click();
+  await page.getByLabel('Memo').fill('Rent');
+  await page.locator('#l_0_dr').fill('5');
+  await page.goBack();
+  await expect(page.locator('#l_0_dr')).toHaveValue('5');
+  await page.goBack();
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText('Chart of accounts');
 });

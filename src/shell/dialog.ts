@@ -126,12 +126,15 @@ export const closeModal = operation('closeModal', (): void => {
   giveBack = () => {};
 });
 
-/** Escape or a press beside the dialog. The lines of a document are too much work to lose by a slip: it takes two. */
-export function leaveModal(): void {
+/**
+ * Escape, a press beside the dialog or the browser's back button. The lines of a document are too much
+ * work to lose by a slip: it takes two. Gives whether the dialog has closed.
+ */
+export function leaveModal(): boolean {
   const overlay = document.getElementById('ov');
   if (overlay?.dataset['typed'] === undefined) {
     closeModal();
-    return;
+    return true;
   }
   delete overlay.dataset['typed'];
   merr(
@@ -140,6 +143,7 @@ export function leaveModal(): void {
       'What you entered is not saved. Do that again to close without saving',
     ),
   );
+  return false;
 }
 
 let noticeBack: () => void = () => {};

@@ -15,13 +15,15 @@ import { watchTables } from './tables.ts';
 
 const text = (value: string | undefined): string => value ?? '';
 
-let pressed: Element | null | undefined;
+/** What was pressed last, with what stood on it. */
+let pressed: readonly [element: Element | null | undefined, caption: string | null | undefined] = [null, null];
 
 function click(event: MouseEvent): void {
   const element = (event.target as Element | null)?.closest<HTMLElement>('[data-a]');
+  const caption = element?.textContent;
   // The second press of a double click was not meant for what the first one has brought up in its place.
-  if (event.detail > 1 && element !== pressed) return;
-  pressed = element;
+  if (event.detail > 1 && (element !== pressed[0] || caption !== pressed[1])) return;
+  pressed = [element, caption];
   if (!element) return;
   const name = text(element.dataset['a']);
   if (name === 'nav') {
@@ -125,6 +127,9 @@ export function listen(): void {
     if (CURU && isMobile() !== LAST_M) render();
   });
   addEventListener('hashchange', followAddress);
+  addEventListener('beforeunload', (event) => {
+    if (document.querySelector('.ov[data-typed]')) event.preventDefault();
+  });
   document.addEventListener('click', click);
   document.addEventListener('input', input);
   document.addEventListener('change', input);

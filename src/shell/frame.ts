@@ -4,7 +4,7 @@ import { operation, optional } from '../kernel/operation.ts';
 import { CURU, OWNER, UI } from '../kernel/state.ts';
 import { errMsg, L } from '../kernel/texts.ts';
 import { applyPerms, canRoute, firstRoute } from '../tenancy/rights.ts';
-import { closeModal, placeOf } from './dialog.ts';
+import { closeModal, leaveModal, placeOf } from './dialog.ts';
 import { ico } from './icons.ts';
 import { closeDrawer, openCurrentGroup, shell } from './navigation.ts';
 import { applyLangTheme } from './preferences.ts';
@@ -92,6 +92,7 @@ const routeOf = (name: string): string => (ROUTES.has(name) ? name : 'dash');
 export const routeInAddress = (): string => routeOf(location.hash.slice(1));
 
 export function go(name: string): void {
+  closeModal();
   const address = `#${routeOf(name)}`;
   if (location.hash === address) followAddress();
   else location.hash = address;
@@ -99,9 +100,12 @@ export function go(name: string): void {
 
 /** The address has changed: through `go`, a link, the browser's buttons or typing. */
 export function followAddress(): void {
+  if (!leaveModal()) {
+    history.pushState(null, '', `#${UI.route}`);
+    return;
+  }
   UI.route = routeInAddress();
   closeDrawer();
-  closeModal();
   document.getElementById('main')?.scrollTo(0, 0);
   render();
 }
