@@ -11,8 +11,8 @@ import { fmt, r2, sum } from './money.ts';
 import { nextNo } from './numbers.ts';
 import type { EntrySource, JournalEntry, JournalLine, LineInput } from './records.ts';
 
-/** The smallest difference that counts as one, in money. */
-export const CENT = 0.005;
+/** The largest difference in money that counts as none, with a trace above it for what fractions lose in sums. */
+export const CENT = 0.005 + 1e-9;
 
 /** Refuses a date that is none, such as one whose year is half typed, or that lies in the locked period. */
 export function checkDate(date: string): void {
@@ -53,7 +53,7 @@ export function normLines(lines: readonly Partial<JournalLine>[]): JournalLine[]
   if (kept.length < 2) fail('القيد يحتاج سطرين على الأقل', 'An entry needs at least two lines');
   const dr = sum(kept, (line) => line.dr);
   const cr = sum(kept, (line) => line.cr);
-  if (Math.abs(dr - cr) > CENT + 1e-9)
+  if (Math.abs(dr - cr) > CENT)
     fail(`القيد غير متوازن: مدين ${fmt(dr)} ودائن ${fmt(cr)}`, `Entry is not balanced: debit ${fmt(dr)} vs credit ${fmt(cr)}`);
   return kept;
 }

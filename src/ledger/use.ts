@@ -29,7 +29,8 @@ export const whInUse = (id: string): boolean =>
   S.moves.some((one) => one.wh === id) || S.stockDocs.some((one) => one.wh === id || one.wh2 === id);
 
 export const projectInUse = (id: string): boolean =>
-  [S.sales, S.bills, S.employees].some((list) => list.some((one) => one.proj === id)) ||
+  S.employees.some((one) => one.proj === id) ||
+  [S.sales, S.bills].some((list) => list.some((one) => one.proj === id || one.lines.some((line) => line.proj === id))) ||
   S.entries.some((one) => one.lines.some((line) => line.proj === id));
 
 export const employeeInUse = (id: string): boolean =>

@@ -126,6 +126,14 @@ test('a receipt settles invoices, oldest first, until it is cancelled', () => {
   expect(refusal(() => cancelVoucher(received.id))).toBe('Voucher is not posted');
 });
 
+test('an allocation may go 0.005 beyond the balance, no further', () => {
+  S.settings.currency = 'KWD';
+  const open = invoice(1.001);
+  const pay = (amt: number) => () => receipt(2, { alloc: [{ doc: open.id, amt }] });
+  expect(refusal(pay(1.007))).toBe('Allocation to INV-00001 exceeds its balance (1.001)');
+  expect(pay(1.006)().alloc).toEqual([{ doc: open.id, amt: 1.006 }]);
+});
+
 test('refusals leave the books as they were', () => {
   const [open, owed] = [invoice(100), bill(100)];
   const note = issueSale(

@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import { S } from '../kernel/state.ts';
+import { saveJournalDraft } from './posting.ts';
+import { saveSale } from './sales.ts';
+import { openCompany } from './testing.ts';
+import { contactInUse, itemCatInUse, projectInUse } from './use.ts';
+
+test('a record that only the line of a draft names is in use', () => {
+  openCompany();
+  const used = () => [contactInUse('sup'), projectInUse('P1'), itemCatInUse('GEN')];
+  expect(used()).toEqual([false, false, true]);
+  S.items.length = 0;
+  saveJournalDraft({ date: '2026-07-01', lines: [{ acc: '2101', dr: 1, cr: 0, proj: '', cc: '', ct: 'sup', note: '' }] });
+  saveSale({ ct: 'cust', date: '2026-07-01', lines: [{ desc: 'x', qty: 1, price: 1, tax: 'S', acc: '4101', proj: 'P1' }] });
+  expect(used()).toEqual([true, true, false]);
+});
