@@ -6,7 +6,7 @@ import { raw, v } from '../shell/fields.ts';
 import { renderLogin } from '../shell/frame.ts';
 import { attempt, finish, saved } from '../shell/guard.ts';
 import { toast } from '../shell/messages.ts';
-import { ACT } from '../shell/registries.ts';
+import { ACT, idOf } from '../shell/registries.ts';
 import { chosenPassword } from '../tenancy/credentials.ts';
 import { emailForm } from '../tenancy/passwords.rules.ts';
 import { showRecoveryCode } from '../tenancy/recovery.ts';
@@ -73,7 +73,7 @@ const secureAccount = (button: HTMLElement): Promise<void> =>
 
 const replaceCode = (button: HTMLElement): Promise<void> =>
   attempt(button, async () => {
-    const find = (): User | null => S.users.find((one) => one.id === button.dataset['id']) ?? CURU;
+    const find = (): User | null => S.users.find((one) => one.id === idOf(button)) ?? CURU;
     const id = find()?.id;
     const own = id === CLOUD.me?.id && !SUPPORT;
     const code = await newCode(own ? '/api/auth/recovery-code' : `/api/users/${id}/recovery-code`);

@@ -1,4 +1,4 @@
-import { OWNER, type PlatformStore, setPLAT, setTREC, TEN, type TenantStore, TREC, type User } from '../kernel/state.ts';
+import { OWNER, type PlatformStore, setPLAT, setTREC, TEN, type TenantStore, TREC } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { renderPlatform } from '../shell/frame.ts';
 import { toast } from '../shell/messages.ts';
@@ -31,10 +31,6 @@ export const storePayload = ({ roles, approvalRules, users }: TenantStore): Stor
     lastCo,
   })),
 });
-
-/** The server's users, each with what only the page knows of it. */
-export const mergeUsers = (local: readonly User[], server: readonly User[]): User[] =>
-  server.map((user) => ({ ...local.find((one) => one.id === user.id), ...user }));
 
 /** Puts the platform store that the server sent into the place of the page's. */
 export function takePlatform(store: PlatformStore, version: number): void {

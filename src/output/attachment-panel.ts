@@ -8,7 +8,7 @@ import { closeModal, openModal } from '../shell/dialog.ts';
 import { refresh } from '../shell/frame.ts';
 import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
-import { ACT } from '../shell/registries.ts';
+import { ACT, idOf } from '../shell/registries.ts';
 import { attDelFile } from './attachment-files.ts';
 import type { Attachment } from './attachments.rules.ts';
 import {
@@ -197,7 +197,7 @@ export function confirmAtt({ id }: Attachment): boolean {
 }
 
 function remove(element: HTMLElement): void {
-  const one = attById(element.dataset['id']);
+  const one = attById(idOf(element));
   if (!one || !confirmAtt(one)) return;
   const waiting = UI.attStage?.files ?? [];
   try {

@@ -4,7 +4,7 @@ import { L } from '../kernel/texts.ts';
 import { sum } from '../ledger/money.ts';
 import { stamp } from '../shell/cells.ts';
 import { ico } from '../shell/icons.ts';
-import { ACT, act, VIEWS, type ViewResult } from '../shell/registries.ts';
+import { ACT, act, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { addRoute } from '../shell/routes.ts';
 import { fv, match, ROW_MARKS, searchBox, segF, tbl } from '../shell/tables.ts';
 import { can, ROUTE_PERM } from '../tenancy/rights.ts';
@@ -120,7 +120,7 @@ export function install(): void {
   VIEWS.add({ attachments: register });
   ACT.add({
     attgo(element) {
-      const one = attById(element.dataset['id']);
+      const one = attById(idOf(element));
       const { kind, to } = one ? attDocMeta(one) : {};
       if (one?.ref && to && kind?.open) act(kind.open, { id: one.ref });
     },

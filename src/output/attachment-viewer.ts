@@ -6,12 +6,13 @@ import { deliverFile } from '../shell/deliver.ts';
 import { IN_FRAME } from '../shell/host.ts';
 import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
-import { ACT } from '../shell/registries.ts';
+import { ACT, idOf } from '../shell/registries.ts';
 import { hasServer } from '../tenancy/server-calls.ts';
 import { attGet } from './attachment-files.ts';
 import { attById } from './attachment-panel.ts';
 import type { Attachment } from './attachments.rules.ts';
 import { attDocMeta, attList, attSize, attType } from './attachments.ts';
+import { dataAddress } from './pictures.ts';
 
 /** Shows one supporting file above everything, and lets the reader leaf through those of its document. */
 
@@ -23,15 +24,6 @@ export function attCloseViewer(): void {
   release?.();
   release = undefined;
 }
-
-/** A picture as a data address: also in a window of its own it belongs to no site, whatever is in it. */
-const dataAddress = (file: Blob): Promise<string> =>
-  new Promise((done, failed) => {
-    const reader = new FileReader();
-    reader.onload = () => done(String(reader.result));
-    reader.onerror = () => failed(reader.error);
-    reader.readAsDataURL(file);
-  });
 
 const isPdf = async (file: Blob): Promise<boolean> => (await file.slice(0, 1024).text()).includes('%PDF-');
 
@@ -60,6 +52,7 @@ async function shownAs(one: Attachment, file: Blob): Promise<HTMLElement> {
   if (of === 'img') {
     const picture = new Image();
     picture.alt = one.name;
+    // Also in a window of its own it belongs to no site, whatever is in it.
     picture.src = await dataAddress(file);
     return picture.decode().then(
       () => picture,
@@ -123,7 +116,6 @@ export async function attOpen(id: string | undefined): Promise<void> {
 }
 
 export function install(): void {
-  const idOf = (element: HTMLElement): string | undefined => element.dataset['id'];
   ACT.add({
     attopen: (element) => attOpen(idOf(element)),
     async attnav(element) {

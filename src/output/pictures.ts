@@ -9,6 +9,15 @@ export interface PictureSize {
   quality?: number;
 }
 
+/** A file as an address that holds its content. */
+export const dataAddress = (file: Blob): Promise<string> =>
+  new Promise((done, failed) => {
+    const reader = new FileReader();
+    reader.onload = () => done(reader.result as string);
+    reader.onerror = () => failed(reader.error);
+    reader.readAsDataURL(file);
+  });
+
 /** A picture file drawn in that size. */
 export async function drawn(file: Blob, { width, longest, quality }: PictureSize): Promise<HTMLCanvasElement> {
   const image = new Image();

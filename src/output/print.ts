@@ -6,7 +6,7 @@ import { attempt } from '../shell/guard.ts';
 import { IN_FRAME } from '../shell/host.ts';
 import { ico } from '../shell/icons.ts';
 import { tell, toast } from '../shell/messages.ts';
-import { ACT } from '../shell/registries.ts';
+import { ACT, idOf } from '../shell/registries.ts';
 import { buildForm, FORMS, type PrintedForm } from './form.ts';
 import './forms.css';
 import './document-sheet.css';
@@ -66,7 +66,7 @@ export function install(): void {
     const form = buildForm(kind, id, true);
     return form && html`<div class="pf-view">${form.markup}</div>`;
   });
-  const of = (button: HTMLElement): [string, string] => [button.dataset['k'] ?? '', button.dataset['id'] ?? ''];
+  const of = (button: HTMLElement): [string, string] => [button.dataset['k'] ?? '', idOf(button)];
   ACT.add({
     pfprint: (button) => attempt(button, () => printForm(...of(button))),
     pfpdf: (button) => attempt(button, () => pdfForm(...of(button))),

@@ -9,6 +9,7 @@ import { L } from '../kernel/texts.ts';
 import { deal, WIDTH } from './deal.ts';
 import forms from './forms.css?inline';
 import { PAGE, type PdfPage, writePDF } from './pdf.ts';
+import { dataAddress } from './pictures.ts';
 import statements from './statements.css?inline';
 
 export { fsBuild } from './statements.ts';
@@ -18,16 +19,10 @@ export { fsBuild } from './statements.ts';
  * same pages. Loaded when somebody first prints.
  */
 
-async function dataAddress(url: string): Promise<string> {
+async function embedded(url: string): Promise<string> {
   const answer = await fetch(url);
   if (!answer.ok) throw new Error(`${url}: ${answer.status}`);
-  const file = await answer.blob();
-  return new Promise((done, failed) => {
-    const reader = new FileReader();
-    reader.onload = () => done(reader.result as string);
-    reader.onerror = () => failed(reader.error);
-    reader.readAsDataURL(file);
-  });
+  return dataAddress(await answer.blob());
 }
 
 const LOOK = forms + statements;
@@ -38,7 +33,7 @@ let style: Promise<string> | undefined;
 async function styleSheet(): Promise<string> {
   const faces = [plex400, plex600, sora400, sora600].join('\n').replace(/,\s*url\([^)]+\)\s*format\(["']?woff["']?\)/g, '');
   const urls = [...faces.matchAll(/url\(["']?([^)"']+)["']?\)/g)].map(([, url]) => url as string);
-  const data = await Promise.all(urls.map(dataAddress));
+  const data = await Promise.all(urls.map(embedded));
   return urls.reduce((css, url, i) => css.replace(url, data[i] as string), faces) + LOOK;
 }
 
