@@ -57,7 +57,12 @@ test('an invoice is a PDF of one page, and its tax code can be read from it', as
 });
 
 test('a long invoice is dealt out to sheets, the same on paper and in the PDF', async ({ page }) => {
-  await openBooks(page, 'sales', { change: books });
+  await openBooks(page, 'sales', {
+    change(d) {
+      books(d);
+      d.settings.brand = { hdrMode: 'blank', hdrH: 150 };
+    },
+  });
   const { pages } = await pdfOf(page, 'INV-00002');
 
   await page.evaluate(() => {
@@ -70,6 +75,7 @@ test('a long invoice is dealt out to sheets, the same on paper and in the PDF', 
           document.title = JSON.stringify(
             sheets.map((sheet) => ({
               fits: sheet.offsetHeight <= 1123,
+              free: (sheet.firstElementChild as HTMLElement).offsetTop,
               rows: sheet.querySelectorAll('tbody tr').length,
               heads: sheet.querySelectorAll('thead').length,
               ends: sheet.querySelectorAll('.pf-tot, .pf-sign, .pf-foot').length,
@@ -82,10 +88,11 @@ test('a long invoice is dealt out to sheets, the same on paper and in the PDF', 
   });
   await page.getByRole('button', { name: 'Print' }).click();
   await expect(page).toHaveTitle(/rows/);
-  const sheets: { fits: boolean; rows: number; heads: number; ends: number }[] = JSON.parse(await page.title());
+  const sheets: { fits: boolean; free: number; rows: number; heads: number; ends: number }[] = JSON.parse(await page.title());
   expect(sheets).toHaveLength(pages.length);
   expect(sheets.every((sheet) => sheet.fits && sheet.heads === 1 && sheet.rows >= 2)).toBe(true);
-  expect(sheets.map((sheet) => sheet.ends)).toEqual([0, 0, 3]);
+  expect(sheets.every((sheet) => sheet.free >= 150)).toBe(true); // each of these papers has a letterhead
+  expect(sheets.map((sheet) => sheet.ends)).toEqual([0, 0, 0, 3]);
   expect(sheets.reduce((rows, sheet) => rows + sheet.rows, 0)).toBe(60);
 });
 

@@ -138,11 +138,11 @@ test('the branding colours a sheet, and nothing but a colour or a picture comes 
   expect(sheet()).not.toContain('style=');
   S.settings.brand = { color: '#F2C230', accent: 'red;background:url(//x)', logo: 'https://x/y.png', footer: '<i>' };
   expect(sheet()).toContain('style="--main:#F2C230;--accent:#B8913A;--soft:#f5f0e3;--on-main:#141a24"');
-  expect(sheet()).toContain('<p class="pf-line">&lt;i&gt;</p>');
+  expect(sheet()).toContain('<p class="pf-line"><bdi>&lt;i&gt;</bdi></p>');
   expect(sheet()).not.toMatch(/<img|\/\/x/);
   // Without its picture, a letterhead is our own; printed paper gets its room.
   S.settings.brand = { hdrMode: 'image', ftrMode: 'blank', ftrH: 1000, hideTq: true };
-  expect(sheet()).toMatch(/class="pf-co".*<div class="pf-band" style="height:300px"><\/div>/s);
+  expect(sheet()).toMatch(/style="--bottom:300px".*class="pf-co"/s);
   expect(sheet()).not.toContain('Cloud Accounting');
   setP({ lang: 'ar', theme: 'auto', view: 'auto' });
   expect(sheet()).toContain('dir="rtl"');

@@ -25,6 +25,7 @@ import {
   pfBox,
   pfDate,
   type Signature,
+  typed,
   wordsBox,
 } from './form.ts';
 import { qrImage } from './qr.ts';
@@ -95,7 +96,7 @@ function saleForm(id: string, screen: boolean): Form {
         const one = lineCalc(line);
         return [
           latin(i + 1),
-          html`${(P.lang === 'en' && line.descEn) || line.desc}${screen && line.item && html`<small>${latin(item(line.item)?.code)}</small>`}`,
+          html`${typed((P.lang === 'en' && line.descEn) || line.desc)}${screen && line.item && html`<small>${latin(item(line.item)?.code)}</small>`}`,
           Q(line.qty),
           M(line.price),
           one.disc ? M(one.disc) : '—',
@@ -108,7 +109,7 @@ function saleForm(id: string, screen: boolean): Form {
       d.uuid && html`<p class="pf-id">${latin(`UUID: ${d.uuid}`)}${latin(`ICV: ${d.icv}`)}</p>`
     }<dl class="pf-sum">${sumRow('الإجمالي غير شامل الضريبة', 'Total excl. VAT', total.net)}${
       total.disc !== 0 && sumRow('الخصم', 'Discount', total.disc)
-    }${sumRow('ضريبة القيمة المضافة', 'VAT', total.vat)}${grandRow(total.total)}${balance}</dl></div>${wordsBox(total.total)}${d.notes && note(d.notes)}`,
+    }${sumRow('ضريبة القيمة المضافة', 'VAT', total.vat)}${grandRow(total.total)}${balance}</dl></div>${wordsBox(total.total)}${d.notes && note(html.join(d.notes.split('\n').map(typed), '\n'))}`,
     sig: [
       ['أعدّه', 'Prepared by', prepared],
       ['اعتمده', 'Approved by', approved],
@@ -205,7 +206,7 @@ function billForm(id: string): Form {
         const one = lineCalc(line);
         return [
           latin(i + 1),
-          html`${line.desc}${line.asset && html` <b>(${L('أصل ثابت', 'Fixed asset')})</b>`}`,
+          html`${typed(line.desc)}${line.asset && html` <b>(${L('أصل ثابت', 'Fixed asset')})</b>`}`,
           account(line.acc),
           Q(line.qty),
           M(line.price),
@@ -287,7 +288,7 @@ function stockForm(id: string): Form {
         return [
           latin(i + 1),
           code(one?.code),
-          html`${nm(one)}${trkTxtP(line) ?? NONE}`,
+          html`${typed(nm(one))}${trkTxtP(line) ?? NONE}`,
           (P.lang !== 'en' && one?.unitAr) || one?.unit,
           Q(line.qty),
           ...priced(M(line.cost), M(line.value)),
@@ -332,7 +333,7 @@ function entryForm(id: string): Form {
       ],
       d.lines.map((line) => [
         latin(line.acc),
-        html`${nm(acc(line.acc))}${line.note && html`<small>${line.note}</small>`}`,
+        html`${nm(acc(line.acc))}${line.note && html`<small>${typed(line.note)}</small>`}`,
         nm(contact(line.ct)),
         code(project(line.proj)?.code),
         line.dr !== 0 && M(line.dr),

@@ -10,7 +10,7 @@ import type { Contact } from '../ledger/records.ts';
 import { mark } from '../shell/cells.ts';
 import { userName } from '../tenancy/approvals.ts';
 import { amountWords } from './amount-words.ts';
-import { type BandMode, BRAND, BRAND_DEF, bandHeight, carriesWhite, hexOK, softOf } from './branding.ts';
+import { type BandMode, BRAND, BRAND_DEF, type Branding, bandHeight, carriesWhite, hexOK, softOf } from './branding.ts';
 
 /**
  * The frame of all printed forms: one sheet of A4 with the company's head, the title, what the form
@@ -66,6 +66,10 @@ export const bl = (ar: string, en: string): Html => html`${ar}${en && html`<smal
 /** Numbers, codes and other Latin text within Arabic. */
 export const latin = (text: Piece): Html => html`<span class="num">${text}</span>`;
 
+/** A text that somebody typed, in its own direction. With Arabic in it, it runs as the Arabic sheet does. */
+export const typed = (text: Piece): Piece =>
+  text && typeof text === 'string' && (P.lang === 'en' || !/[\u0600-\u06FF]/.test(text)) ? html`<bdi>${text}</bdi>` : text;
+
 /** The day of a date as people write it; any other text as it is. */
 export function pfDate(date: string | undefined): string {
   const [, year, month, day] = /^(\d{4})-(\d\d)-(\d\d)/.exec(date ?? '') ?? [];
@@ -77,7 +81,7 @@ const isEmpty = (piece: Piece): boolean => html`${piece}`.empty;
 
 /** A labelled value; `wide` takes two of the three columns, `full` all. */
 export const pfBox = (label: Piece, value: Piece, cls = '', sub: Piece = ''): Html =>
-  html`<div class="${`pf-box ${cls}`.trim()}"><dt>${label}</dt><dd>${isEmpty(value) ? '—' : value}${!isEmpty(sub) && html`<small>${sub}</small>`}</dd></div>`;
+  html`<div class="${`pf-box ${cls}`.trim()}"><dt>${label}</dt><dd>${isEmpty(value) ? '—' : typed(value)}${!isEmpty(sub) && html`<small>${sub}</small>`}</dd></div>`;
 
 export const boxes = (...list: readonly Piece[]): Html => html`<dl class="pf-boxes">${list}</dl>`;
 
@@ -90,7 +94,7 @@ export const partyBox = (party: Contact | undefined, ar: string, en: string): Ht
     bl(ar, en),
     html`<b>${party.ar || party.en}</b>${party.ar && party.en && html`<small lang="en">${party.en}</small>`}${[
       party.vat && vatNo(party.vat),
-      natAddr(party, P.lang === 'en'),
+      typed(natAddr(party, P.lang === 'en')),
     ].map((line) => line && html`<small>${line}</small>`)}`,
     'wide party',
   );
@@ -100,7 +104,7 @@ export type FormColumn = readonly [ar: string, en: string, figures?: boolean];
 
 export function linesTable(heads: readonly FormColumn[], rows: readonly (readonly Piece[])[], foot?: readonly Piece[]): Html {
   const row = (cells: readonly Piece[]): Html =>
-    html`<tr>${cells.map((cell, i) => html`<td${heads[i]?.[2] && html` class="n"`}>${cell}</td>`)}</tr>`;
+    html`<tr>${cells.map((cell, i) => html`<td${heads[i]?.[2] && html` class="n"`}>${typed(cell)}</td>`)}</tr>`;
   return html`<table class="pf-t"><thead><tr>${heads.map(
     ([ar, en, figures]) => html`<th${figures && html` class="n"`}>${bl(ar, en)}</th>`,
   )}</tr></thead><tbody>${rows.map(row)}</tbody>${foot && html`<tfoot>${row(foot)}</tfoot>`}</table>`;
@@ -139,9 +143,15 @@ export function colours(): string {
 export const picture = (address: string, cls = ''): Html | false =>
   /^data:image\//.test(address) && html`<img${cls && html` class="${cls}"`} src="${address}" alt="">`;
 
-/** The company's letterhead, or the room that its printed paper needs. */
-const band = (mode: BandMode, image: string, height: number): Html | false =>
-  mode === 'image' ? picture(image, 'pf-band') : mode === 'blank' && html`<div class="pf-band" style="height:${height}px"></div>`;
+/** The company's letterhead. */
+const band = (mode: BandMode, image: string): Html | false => mode === 'image' && picture(image, 'pf-band');
+
+/** What the sheet takes from the branding: colours, and the room that a printed letterhead needs on every page. */
+function look({ hdrMode, hdrH, ftrMode, ftrH }: Branding): string {
+  const top = hdrMode === 'blank' && `--top:${bandHeight(hdrH, 'hdrH')}px`;
+  const bottom = ftrMode === 'blank' && `--bottom:${bandHeight(ftrH, 'ftrH')}px`;
+  return [colours(), top, bottom].filter(Boolean).join(';');
+}
 
 function companyBlock(): Html {
   const { company } = S.settings;
@@ -149,7 +159,7 @@ function companyBlock(): Html {
   const place = [en ? company.addressEn || company.address : company.address, en ? company.cityEn || company.city : company.city];
   const lines = [
     [company.vat && vatNo(company.vat), company.cr && html`${L('السجل التجاري', 'CR')} ${latin(company.cr)}`],
-    [place.filter(Boolean).join(L('، ', ', ')), company.phone && latin(company.phone)],
+    [typed(place.filter(Boolean).join(L('، ', ', '))), company.phone && latin(company.phone)],
   ].map((parts) => parts.filter(Boolean));
   return html`<div class="pf-co">${picture(BRAND().logo) || mark(64)}<div><b>${
     company.ar || company.en || L('اسم الشركة', 'Company name')
@@ -170,9 +180,9 @@ const SIGNATURES: readonly Signature[] = [
 /** One sheet. On the screen it ends before the signatures. */
 export function pfShell({ t: [ar, en], no, body, stamp, sig = SIGNATURES }: FormShellOptions, screen = false): Html {
   const brand = BRAND();
-  const look = colours();
-  const head = band(brand.hdrMode, brand.hdrImg, bandHeight(brand.hdrH, 'hdrH')) || companyBlock();
-  return html`<article class="pf" lang="${P.lang}" dir="${L('rtl', 'ltr')}"${look && html` style="${look}"`}>${stamp && html`<b class="pf-stamp">${stamp}</b>`}
+  const style = look(brand);
+  const head = band(brand.hdrMode, brand.hdrImg) || (brand.hdrMode !== 'blank' && companyBlock());
+  return html`<article class="pf" lang="${P.lang}" dir="${L('rtl', 'ltr')}"${style && html` style="${style}"`}>${stamp && html`<b class="pf-stamp">${stamp}</b>`}
   <header class="pf-head">${head}<div class="pf-ttl"><h1>${ar}</h1><small lang="en">${en}</small>${no && html`<b>${no}</b>`}</div></header>
   <hr class="pf-rule">${body}${
     !screen &&
@@ -181,7 +191,7 @@ export function pfShell({ t: [ar, en], no, body, stamp, sig = SIGNATURES }: Form
     [pfDate(todayISO()), latin(clockTime()), ...(CURU ? [nm(CURU)] : [])],
     ' · ',
   )}</span>${!brand.hideTq && html`<span>${L('ترقل · المحاسبة السحابية', 'Tarqel · Cloud Accounting')}</span>`}</footer>${
-    brand.footer && html`<p class="pf-line">${brand.footer}</p>`
-  }${band(brand.ftrMode, brand.ftrImg, bandHeight(brand.ftrH, 'ftrH'))}`
+    brand.footer && html`<p class="pf-line">${typed(brand.footer)}</p>`
+  }${band(brand.ftrMode, brand.ftrImg)}`
   }</article>`;
 }
