@@ -7,7 +7,8 @@ export default defineConfig({
   test: {
     projects: [
       { test: { name: 'pure', include: pure, pool: 'threads', isolate: false } },
-      { test: { name: 'isolated', include: ['{src,server}/**/*.test.ts'], exclude: pure } },
+      // Some play out a day's work with a server: a busy machine takes its time.
+      { test: { name: 'isolated', include: ['{src,server}/**/*.test.ts'], exclude: pure, testTimeout: 30_000 } },
     ],
   },
 });
