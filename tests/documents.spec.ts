@@ -35,7 +35,9 @@ test('an invoice is entered and issued by keyboard alone, and its totals follow 
   await tabTo(page, button(page, 'فاتورة جديدة'));
   await page.keyboard.press('Enter');
   await expect(page.locator('#s_ct')).toBeFocused();
-  await type('C-002');
+  // Any part of a label finds it, not its beginning alone.
+  await type('002');
+  await expect(page.locator('#s_ct')).toHaveValue('c2');
   await tabTo(page, page.locator('#l_0_item'));
   await type('ITM');
   await expect(page.locator('#l_0_desc')).toHaveValue('فرن');

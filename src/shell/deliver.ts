@@ -43,7 +43,7 @@ export async function deliverFile(
   otherwise: () => void = unavailable,
   forHost: Blob | string = file,
 ): Promise<boolean> {
-  const safe = name.replace(/[\\/:*?"<>|]/g, ' ');
+  const safe = name.replace(/\s*[\\/:*?"<>|]+\s*/g, ' ');
   if (!IN_FRAME) {
     download(safe, file);
     toast(L(`تم تنزيل الملف ${safe}`, `Downloaded ${safe}`));

@@ -12,6 +12,7 @@ import { closeDrawer } from './navigation.ts';
 import { isDark, isMobile, LAST_M, savePrefs } from './preferences.ts';
 import { ACT, type Field, ON } from './registries.ts';
 import { watchTables } from './tables.ts';
+import { watchTyping } from './type-ahead.ts';
 
 const text = (value: string | undefined): string => value ?? '';
 
@@ -137,6 +138,7 @@ export function listen(): void {
   watchTables();
   watchFigures();
   watchChoices();
+  watchTyping();
   watchAccountLists();
   watchTips();
 }
