@@ -11,17 +11,12 @@ function agingReport(options: DatedOptions): ReportResult {
   const receivables = kind === 'ar';
   const rows = aging(kind, options.to);
   const name = (one: AgingRow): string => nm(contact(one.ct));
+  const sides = { ar: L('العملاء', 'Customers'), ap: L('الموردون', 'Suppliers') };
   return {
     title: receivables ? L('أعمار ذمم العملاء', 'Receivables aging') : L('أعمار ذمم الموردين', 'Payables aging'),
-    period: dayText(options.to),
-    bar: dateBar(
-      options,
-      true,
-      optionSeg('kind', kind, [
-        ['ar', L('العملاء', 'Customers')],
-        ['ap', L('الموردون', 'Suppliers')],
-      ]),
-    ),
+    // On paper and in files both have the same title.
+    period: html`${dayText(options.to)} · ${sides[kind]}`,
+    bar: dateBar(options, true, optionSeg('kind', kind, Object.entries(sides))),
     body: html`${tbl(
       [
         {

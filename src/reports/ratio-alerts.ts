@@ -130,6 +130,9 @@ export const ALR: Readonly<Record<string, Advice>> = {
 /** Worse than before from this share of the earlier value on. */
 const WORSE = 0.2;
 
+/** What to look at. The first sentence of an advice would be false of a ratio that is still healthy. */
+const review = (advice: string): string => advice.split('. ').slice(1).join('. ');
+
 const amount = (ar: string, en: string): RatioAlert['r'] => ({ ar, en, unit: 'sar' });
 
 function finding(r: RatioDef, f: FinSnapshot, before: FinSnapshot | undefined): RatioAlert | undefined {
@@ -145,8 +148,8 @@ function finding(r: RatioDef, f: FinSnapshot, before: FinSnapshot | undefined): 
   if (low ? !(trend > WORSE) : !(trend < -WORSE)) return undefined;
   const [percent, prior] = [ltr(`${Math.round(Math.abs(trend) * 100)}%`), ratioPlain(p, unit)];
   const msg: Advice = [
-    `تراجع بنسبة ${percent} عن الفترة السابقة (${prior}). ${advice[0]}`,
-    `Worsened ${percent} vs prior period (${prior}). ${advice[1]}`,
+    `تراجع بنسبة ${percent} عن الفترة السابقة (${prior}). ${review(advice[0])}`.trim(),
+    `Worsened ${percent} vs prior period (${prior}). ${review(advice[1])}`.trim(),
   ];
   return { s: 'info', id, r, v, p, trend, msg };
 }

@@ -107,7 +107,10 @@ test('findings: the gravest first, then what is only worse than before', () => {
   expect(names({ ...healthy, ocf: 80, gross: 119 }, before)).toEqual(['info gm']);
   expect(names({ ...healthy, gross: 40 }, before)).toEqual(['warn gm']);
   const [worse] = ratioAlerts({ ...healthy, gross: 90 }, before, true);
-  expect(worse?.msg[1].replace(/[\u2066\u2069]/g, '')).toMatch(/^Worsened 40% vs prior period \(75.0%\)\. Gross margin is low\./);
+  // What is healthy still is not called low.
+  expect(worse?.msg[1].replace(/[\u2066\u2069]/g, '')).toBe(
+    'Worsened 40% vs prior period (75.0%). Review prices, purchase costs and discounts.',
+  );
 });
 
 test('the report compares with the period before only when there was one', () => {
