@@ -392,6 +392,7 @@ function voucherView(id: string): void {
   const mayEdit = can(`${moduleOf(one.kind)}.edit`);
   const block = posted && mayEdit ? voucherEditBlock(one) : '';
   const documents = one.alloc ?? [];
+  const advance = one.ct ? r2(one.amount - sum(documents, (part) => part.amt)) : 0;
   const history = [...(one.history ?? [])].reverse();
   openModal({
     cls: vMulti(one) ? 'wide' : 'mid',
@@ -400,7 +401,7 @@ function voucherView(id: string): void {
     body: html`${VIEW_PANELS('voucher', one)}<dl class="facts">${fact(L('التاريخ', 'Date'), D(one.date))}${fact(isReceipt(one.kind) ? L('من', 'From') : L('إلى', 'To'), vPayee(one))}${fact(L('عبر', 'Via'), accLabel(one.method))}${fact(
       L('المبلغ', 'Amount'),
       html`${M(one.amount)} ${cur()}`,
-    )}${!!one.fee && fact(L('رسوم بنكية', 'Bank fee'), M(one.fee))}${one.ref && fact(L('المرجع', 'Reference'), html`<span class="num">${one.ref}</span>`)}${
+    )}${advance > 0 && fact(L('غير موزّع (دفعة مقدمة)', 'Unapplied (advance)'), M(advance))}${!!one.fee && fact(L('رسوم بنكية', 'Bank fee'), M(one.fee))}${one.ref && fact(L('المرجع', 'Reference'), html`<span class="num">${one.ref}</span>`)}${
       !one.ct && !vMulti(one) && one.payee && fact(L('الحساب', 'Account'), accLabel(one.counterAcc ?? ''))
     }</dl>${one.memo && html`<p>${one.memo}</p>`}${
       vMulti(one) &&
