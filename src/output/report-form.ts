@@ -1,10 +1,11 @@
 import { html } from '../kernel/html.ts';
 import { elementOf, markupOf } from '../kernel/morph.ts';
 import { CURU, UI } from '../kernel/state.ts';
-import { fail, nm } from '../kernel/texts.ts';
+import { fail, L, nm } from '../kernel/texts.ts';
 import { REP, REPORTS, repDates } from '../reports/catalogue.ts';
+import { cur } from '../shell/cells.ts';
 import { drawAll, plainText } from '../shell/tables.ts';
-import { bl, boxes, FORMS, type Form, pfBox } from './form.ts';
+import { bl, boxes, FORMS, type Form, latin, pfBox } from './form.ts';
 
 /** The printed form of every report: what its screen shows for the chosen options, without what only a screen can use. */
 
@@ -26,7 +27,7 @@ function reportForm(id: string): Form {
     t: [report.ar, report.en],
     no: subject,
     name: [nm(report), subject, plainText(period)].filter(Boolean).join(' '),
-    body: html`${period && boxes(pfBox(bl('الفترة', 'Period'), period, 'full'))}<div class="pf-rep">${markupOf(content)}</div>`,
+    body: html`${period && boxes(pfBox(bl('الفترة', 'Period'), period, 'full', html`${L('العملة', 'Currency')} ${latin(cur())}`))}<div class="pf-rep">${markupOf(content)}</div>`,
     sig: [
       ['أعدّه', 'Prepared by', nm(CURU)],
       ['راجعه', 'Reviewed by'],
