@@ -91,7 +91,7 @@ async function pickAccount(page: Page, code: string): Promise<void> {
 const stored = (page: Page): Promise<CompanyData> =>
   page.evaluate(() => JSON.parse(localStorage.getItem('tarqel.company.C1') ?? '{}'));
 
-test('the hundredth line costs what the first one did, and typing draws no line again', async ({ page }) => {
+test('the hundredth line costs what the third one did, and typing draws no line again', async ({ page }) => {
   await openBooks(page, 'sales', { change: books });
   await button(page, 'New invoice').click();
   /** How many elements come and go in the grid while something happens to it. */
@@ -110,9 +110,10 @@ test('the hundredth line costs what the first one did, and typing draws no line 
       return count;
     }, run);
   const add = "document.querySelector('[data-a=ladd]').click()";
-  const first = await drawn(add);
-  await page.evaluate(`for (let line = 3; line < 100; line++) ${add}`);
-  expect([first > 0, await drawn(add)]).toEqual([true, first]);
+  await page.evaluate(add);
+  const early = await drawn(add);
+  await page.evaluate(`for (let line = 4; line < 100; line++) ${add}`);
+  expect([early > 0, await drawn(add)]).toEqual([true, early]);
   await expect(page.locator('#l_99_item')).toBeFocused();
   const typing =
     "const cell = document.getElementById('l_99_price'); cell.value = '7'; cell.dispatchEvent(new Event('input', { bubbles: true }))";

@@ -56,7 +56,7 @@ test('a list of a thousand rows grows while it is read', async ({ page }) => {
     },
   });
   const rows = page.locator('tbody tr');
-  await expect(rows).toHaveCount(100);
+  await expect(rows).toHaveCount(50);
   const last = page.locator('tr[data-id="5211"]');
   await expect(async () => {
     await rows.last().scrollIntoViewIfNeeded();

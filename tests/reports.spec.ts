@@ -39,6 +39,7 @@ test('from the trial balance to the ledger of an account, and an expense moves t
   await expect(row('الإجمالي')).toContainText('(1,000,250.00)');
 
   await page.goto('/local.html#accounts');
+  await page.getByRole('searchbox').fill('5204');
   await row('5204').press('Enter');
   const category = page.getByLabel('التصنيف في قائمة الربح أو الخسارة (IFRS 18)');
   await expect(category).toContainText('تلقائي: تشغيلية');

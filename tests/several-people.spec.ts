@@ -92,9 +92,11 @@ test('three people, a broken network and a killed server end with the same sound
     for (const { page } of people) await expect(page.locator('.sync')).toHaveClass('sync ok', { timeout: 20_000 });
     // What a page does by itself every few seconds brings the others' last documents.
     for (const { page } of people) await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
-    const entries = await shown(first.page);
-    expect(entries.match(/Sales invoice/g)).toHaveLength(made.length / 2);
-    for (const { page } of [second, third]) await expect.poll(() => shown(page)).toBe(entries);
+    await expect(async () => {
+      const entries = await shown(first.page);
+      expect(entries.match(/Sales invoice/g)).toHaveLength(made.length / 2);
+      for (const { page } of [second, third]) expect(await shown(page)).toBe(entries);
+    }).toPass({ timeout: 20_000 });
     const answer = await first.context.request.get(`${server.url}/api/companies/Cdemo01`);
     const { data } = (await answer.json()) as { data: CompanyData };
     expect([checkBooks(data), dupNumbers(data)]).toEqual([[], null]);

@@ -58,8 +58,9 @@ export interface DrawnTable {
 /** Marks behind the first cell of a row, by the action of a click on it: a currency, a paperclip. */
 export const ROW_MARKS = slot<[action: string, row: unknown], Html>();
 
-const FIRST = 100;
-const MORE = 200;
+/** A list shows its newest first; a statement is read to its end. */
+const FIRST = { list: 50, statement: 100 };
+const MORE = 100;
 
 const drawn = new Map<string, DrawnTable>();
 /** How many rows a table showed before it was drawn again, by its place. */
@@ -117,7 +118,14 @@ export function tbl<T>(columns: readonly TableColumn<T>[], rows: readonly T[], o
   if (!rows.length) return html`<div class="empty"><b>${o.emptyT ?? L('لا توجد بيانات', 'Nothing here yet')}</b>${o.empty}</div>`;
   const labels = columns.map((column) => plainText(column.h));
   const key = `${UI.route}|${o.click ?? ''}|${labels.join('|')}`;
-  const table = { columns, rows, options: o, labels, key, shown: Math.min(rows.length, grown.get(key) ?? FIRST) } as DrawnTable;
+  const table = {
+    columns,
+    rows,
+    options: o,
+    labels,
+    key,
+    shown: Math.min(rows.length, grown.get(key) ?? FIRST[o.grid ? 'statement' : 'list']),
+  } as DrawnTable;
   const id = `t${++count}`;
   drawn.set(id, table);
   return html`<div class="tw" data-keep="data-fits"><table class="t${!o.grid && ' cards'}${labels.length > 11 && ' many'}" data-table="${id}">${
@@ -177,6 +185,8 @@ export function fitTables(): void {
   });
   const here = new Set([...document.querySelectorAll('[data-table]')].map((element) => element.getAttribute('data-table')));
   for (const id of drawn.keys()) if (!here.has(id)) drawn.delete(id);
+  // On a tall screen nobody would scroll to the rest.
+  growInSight();
 }
 
 export function watchTables(): void {
