@@ -18,7 +18,6 @@ import {
   aging,
   agingSum,
   billBalAsOf,
-  cashBal,
   mEnd,
   monthPeriod,
   monthsBetween,
@@ -160,7 +159,7 @@ function dashboard(): ViewResult {
   const [now, before] = [profitFor(books.period), profitFor(books.prior)];
   const end = dayFigures(books.end);
   const monthly = books.months.map(({ map }) => profitFor(map));
-  const ends = books.months.map((month) => ({ ...dayFigures(month.end), cash: cashBal(month.end) }));
+  const ends = books.months.map((month) => dayFigures(month.end));
   const vat = r2(rb('vat_out', books.end) - rb('vat_in', books.end) + rb('vat_pay', books.end));
   const settled = settledAsOf(to);
   const owed = aging('ar', to, settled);
@@ -205,7 +204,7 @@ function dashboard(): ViewResult {
         cell({
           ic: 'wallet',
           name: L('النقدية والبنوك', 'Cash & bank'),
-          amount: cashBal(books.end),
+          amount: end.cash,
           detail: asOfEnd,
           months: cash,
         }),

@@ -1,10 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S, UI } from '../kernel/state.ts';
 import { approveBill, saveBill, voidBill } from '../ledger/bills.ts';
+import type { Account } from '../ledger/records.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../ledger/sales.ts';
-import { openCompany } from '../ledger/testing.ts';
+import { openCompany, post } from '../ledger/testing.ts';
 import { cancelVoucher, postVoucher } from '../ledger/vouchers.ts';
-import { ageBucket, aging, billBalAsOf, monthsBetween, periodRange, saleBalAsOf } from './periods.ts';
+import { ageBucket, aging, billBalAsOf, cashBal, monthsBetween, periodRange, saleBalAsOf } from './periods.ts';
 
 beforeEach(() => {
   openCompany();
@@ -40,6 +41,13 @@ test('a period of one’s own, where it says nothing, is the year up to the anch
 test('the buckets begin on the first day after the due date', () => {
   const days = ['2026-07-31', '2026-07-30', '2026-07-01', '2026-06-30', '2026-06-01', '2026-05-31', '2026-05-02', '2026-05-01'];
   expect(days.map((due) => ageBucket(due, '2026-07-31'))).toEqual(['cur', 'b30', 'b30', 'b60', 'b60', 'b90', 'b90', 'b90p']);
+});
+
+test('closing a bank account does not change the cash of days that have passed', () => {
+  post('2026-01-05', '1102', '3101', 70);
+  const bank = S.accounts.find(({ code }) => code === '1102') as Account;
+  bank.active = false;
+  expect(cashBal('2026-01-31')).toBe(70);
 });
 
 test('what was open on an invoice on a day that has passed', () => {

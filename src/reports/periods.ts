@@ -2,7 +2,6 @@ import { S, UI } from '../kernel/state.ts';
 import { type BalanceMap, balMap, signed } from '../ledger/balances.ts';
 import { addDays, daysBetween, fyStartFor, monthEnd, ymAdd, ymOf } from '../ledger/dates.ts';
 import { docTotals } from '../ledger/lines.ts';
-import { cashAccounts } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
 import { CENT } from '../ledger/posting.ts';
 import type { Bill, Sale } from '../ledger/records.ts';
@@ -67,10 +66,13 @@ export function chMonths({ from, to }: Period, cap = 12): string[] {
   return (months.length < 3 ? monthsUpTo(to, 6) : months).slice(-cap);
 }
 
-/** What lies on the cash and bank accounts at the end of a day, or in balances that have been made already. */
+/**
+ * What lies on the cash and bank accounts at the end of a day, or in balances that have been made
+ * already. An account that has been closed since counts too: the money was there.
+ */
 export function cashBal(to: string | BalanceMap): number {
   const map = typeof to === 'string' ? balMap({ to }) : to;
-  return sum(cashAccounts(), ({ code }) => signed(code, map.get(code)));
+  return sum(S.accounts, ({ code, cash, postable }) => cash && postable && signed(code, map.get(code)));
 }
 
 /** What had been settled of every document by the end of a day, and when entries were reversed: one pass, read many times. */

@@ -4,7 +4,7 @@ import { invAccounts, tax } from '../ledger/company.ts';
 import { addDays, daysBetween } from '../ledger/dates.ts';
 import { r2, sum } from '../ledger/money.ts';
 import { cashDays, cashWithin } from './cash-days.ts';
-import type { Period } from './periods.ts';
+import { cashBal, type Period } from './periods.ts';
 
 /** What the books say at the end of a day. */
 export interface DayFigures {
@@ -76,7 +76,7 @@ export function dayFigures(map: BalanceMap): DayFigures {
     ca: of('11'),
     cl: of('21'),
     ncl: of('22'),
-    cash: sum(S.accounts, (one) => one.cash && of(one.code)),
+    cash: cashBal(map),
     inv: sum(invAccounts(), of),
     ar: rb('ar', map),
     ap: rb('ap', map),
