@@ -66,6 +66,7 @@ export const invoicesImport = importTemplate<OpenInvoice>({
   check() {
     const parties = { customer: partiesByName('customer'), supplier: partiesByName('supplier') };
     const imported = { customer: openingOf(S.sales), supplier: openingOf(S.bills) };
+    const seen = new Set<string>();
     return (row) => {
       const supplier = /مورد|supplier|vendor/i.test(row.text('kind'));
       const side = supplier ? 'supplier' : 'customer';
@@ -79,6 +80,9 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       if (!date) fail('التاريخ غير صحيح', 'Invalid date');
       const amount = row.amount('amt') ?? 0;
       if (amount <= 0) fail('المبلغ يجب أن يكون أكبر من صفر', 'Amount must be above zero');
+      const invoice = `${ct} ${no}`;
+      const repeated = seen.has(invoice);
+      seen.add(invoice);
       return {
         supplier,
         ct,
@@ -86,7 +90,9 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         date,
         due: row.date('due') || date,
         amount,
-        ...(imported[side].has(`${ct} ${no}`) && { skip: L('مستوردة من قبل', 'Already imported') }),
+        ...(imported[side].has(invoice) && { skip: L('مستوردة من قبل', 'Already imported') }),
+        // It may be one invoice in two parts.
+        ...(repeated && { warn: L('مكرر في الملف', 'Repeated in the file') }),
       };
     };
   },

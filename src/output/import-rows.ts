@@ -1,7 +1,7 @@
 import { fail } from '../kernel/texts.ts';
 import { addDays } from '../ledger/dates.ts';
 import type { CellContent } from './workbook-reader.ts';
-import { bAmt, bDate, bNorm } from './written-values.rules.ts';
+import { bAmt, bDate, bDigits, bNorm } from './written-values.rules.ts';
 
 /** What files of other programs hold: which column is which, and what stands in a row. */
 
@@ -106,9 +106,11 @@ export class FileRow {
   #cell(key: string): CellContent {
     return this.#cells[this.#map[key] ?? -1] ?? '';
   }
+  /** The text; codes and numbers of things in Western digits, however they are written. */
   text(key: string): string {
     const cell = this.#cell(key);
-    return cell instanceof Date ? cell.toISOString().slice(0, 10) : String(cell).trim();
+    const text = cell instanceof Date ? cell.toISOString().slice(0, 10) : String(cell).trim();
+    return /[\u0621-\u064A]/.test(text) ? text : bDigits(text);
   }
   /** The text without any blanks: numbers that people write in groups. */
   compact(key: string): string {

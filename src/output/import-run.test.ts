@@ -86,8 +86,16 @@ test.each([
   ],
   [
     'openinv',
-    `${INVOICES}عميل,C-001,1,2026-01-05,,100\nvendor,Supplier,1,5/1/2026,,100\nمورد,C-001,1,2026-01-05,,100\ncustomer,C-001,,2026-01-05,,1\ncustomer,C-001,2,2026-02-30,,1\ncustomer,C-001,2,2026-01-05,,0`,
-    ['valid', 'valid', 'Supplier not found: C-001', 'Invoice number required', 'Invalid date', 'Amount must be above zero'],
+    `${INVOICES}عميل,C-001,1,2026-01-05,,100\nvendor,Supplier,1,5/1/2026,,100\nمورد,C-001,1,2026-01-05,,100\ncustomer,C-001,,2026-01-05,,1\ncustomer,C-001,2,2026-02-30,,1\ncustomer,C-001,2,2026-01-05,,0\ncustomer,C-٠٠١,١,٥/١/٢٠٢٦,,٥`,
+    [
+      'valid',
+      'valid',
+      'Supplier not found: C-001',
+      'Invoice number required',
+      'Invalid date',
+      'Amount must be above zero',
+      'valid, Repeated in the file',
+    ],
   ],
   [
     'orders',

@@ -39,6 +39,9 @@ export function bCSV(text: string): string[][] {
 
 /** The text of a file, in the Arabic code page of Windows when it is not in Unicode. */
 function decoded(bytes: ArrayBuffer): string {
+  const [first, second] = new Uint8Array(bytes);
+  // What Excel calls "Unicode text".
+  if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
   const text = new TextDecoder().decode(bytes);
   if (!text.includes('\uFFFD')) return text;
   try {
