@@ -93,6 +93,7 @@ function build(o: ModalOptions, id: string): HTMLElement {
     button.click();
     if (document.activeElement === document.body) (target as HTMLElement).focus();
   });
+  overlay.querySelector('.mf .btn.primary:not([title])')?.setAttribute('title', 'Ctrl+Enter');
   document.body.append(overlay);
   applyPerms(overlay);
   fitTables();
