@@ -187,7 +187,7 @@ export const assetForm = operation('assetForm', (one?: FixedAsset): void => {
       'طريقة الإهلاك: القسط الثابت شهرياً. يبدأ في شهر الشراء إذا كان الشراء حتى يوم 15، وإلا في الشهر التالي.',
       'Method: straight-line, monthly. Starts in the acquisition month if bought by the 15th, otherwise the next month.',
     )}</p>`,
-    foot: html`<button class="btn primary" data-a="assetsave">${L('حفظ', 'Save')}</button><button class="btn" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+    foot: html`<button class="btn primary" data-a="assetsave">${L('حفظ', 'Save')}</button><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
   });
 });
 

@@ -126,7 +126,7 @@ export const billEditor = operation('billEditor', (record: Partial<Bill>): void 
       'لتسجيل أصل ثابت: فعّل خانة "أصل ثابت" واختر الفئة، وسيُنشأ الأصل في السجل تلقائياً عند الاعتماد.',
       'To capitalise an asset: tick "Fixed asset" and pick a category. The asset is added to the register when the bill is approved.',
     )}</p>`,
-    foot: html`<button class="btn primary" data-a="billsave" data-v="approve">${L('حفظ واعتماد', 'Save & approve')}</button><button class="btn" data-a="billsave">${L('حفظ كمسودة', 'Save as draft')}</button><button class="btn" data-a="close">${L(
+    foot: html`<button class="btn primary" data-a="billsave" data-v="approve">${L('حفظ واعتماد', 'Save & approve')}</button><button class="btn" data-a="billsave">${L('حفظ كمسودة', 'Save as draft')}</button><button class="btn ghost" data-a="close">${L(
       'إلغاء',
       'Cancel',
     )}</button>`,

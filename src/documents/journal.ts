@@ -84,7 +84,7 @@ function journalList(): ViewResult {
       found.slice(0, SHOWN),
       { click: 'jeview' },
     )}${found.length > SHOWN && html`<p class="hint">${L('يعرض أحدث 300 قيد. استخدم البحث للوصول لقيد أقدم.', 'Showing the latest 300 entries. Use search to find older ones.')}</p>`}`,
-    acts: html`<button class="btn" data-a="csvje">${ico('dl', 16)}<span class="lbl">Excel</span></button><button class="btn primary" data-a="jenew">${ico('plus', 16)}<span class="lbl">${L('قيد يومية', 'New journal')}</span></button>`,
+    acts: html`<button class="btn" data-a="csvje">${ico('sheet', 16)}<span class="lbl">Excel</span></button><button class="btn primary" data-a="jenew">${ico('plus', 16)}<span class="lbl">${L('قيد يومية', 'New journal')}</span></button>`,
   };
 }
 
@@ -104,7 +104,7 @@ export const jeEditor = operation('jeEditor', (draft?: JournalEntry): void => {
       'span2',
       true,
     )}${EDITOR_FIELDS('je', draft)}</div>${linesBox()}`,
-    foot: html`<button class="btn primary" data-a="jesave" data-v="post">${L('ترحيل', 'Post')}</button><button class="btn" data-a="jesave">${L('حفظ كمسودة', 'Save as draft')}</button><button class="btn" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+    foot: html`<button class="btn primary" data-a="jesave" data-v="post">${L('ترحيل', 'Post')}</button><button class="btn" data-a="jesave">${L('حفظ كمسودة', 'Save as draft')}</button><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
   });
 });
 

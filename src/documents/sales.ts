@@ -129,7 +129,7 @@ function salesList(kind: 'inv' | 'cn'): ViewResult {
   return invoices
     ? {
         body,
-        acts: html`<button class="btn" data-a="csvsales">${ico('dl', 16)}<span class="lbl">Excel</span></button><button class="btn primary" data-a="newsale">${ico('plus', 16)}<span class="lbl">${L('فاتورة جديدة', 'New invoice')}</span></button>`,
+        acts: html`<button class="btn" data-a="csvsales">${ico('sheet', 16)}<span class="lbl">Excel</span></button><button class="btn primary" data-a="newsale">${ico('plus', 16)}<span class="lbl">${L('فاتورة جديدة', 'New invoice')}</span></button>`,
       }
     : { body };
 }

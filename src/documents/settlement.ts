@@ -93,7 +93,7 @@ function openSettlement(kind: string, id: string): void {
       inp('fs_ref', '', { ltr: true }),
       'full',
     )}</div><dl class="facts" id="fscalc"></dl>`,
-    foot: html`<button class="btn primary" data-a="fxsettlego">${L('ترحيل', 'Post')}</button><button class="btn" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+    foot: html`<button class="btn primary" data-a="fxsettlego">${L('ترحيل', 'Post')}</button><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
   });
   morph(document.getElementById('fscalc') as HTMLElement, calcBox());
 }
@@ -207,7 +207,7 @@ function openRevaluation(): void {
     cls: 'wide',
     title: L('إعادة تقييم الأرصدة بالعملات الأجنبية', 'Revalue foreign-currency balances'),
     body: html`<div id="fxr"></div>`,
-    foot: html`<button class="btn primary" data-a="fxrevalgo">${L('ترحيل قيد إعادة التقييم', 'Post revaluation')}</button><button class="btn" data-a="close">${L('إغلاق', 'Close')}</button>`,
+    foot: html`<button class="btn primary" data-a="fxrevalgo">${L('ترحيل قيد إعادة التقييم', 'Post revaluation')}</button><button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>`,
   });
   redrawRevaluation();
 }

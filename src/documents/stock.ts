@@ -59,7 +59,10 @@ function stockList(kind: StockKind): ViewResult {
         { h: L('التاريخ', 'Date'), f: (d) => D(d.date) },
         ...(withParty(kind) ? [{ h: partyName(kind), f: (d: StockDoc) => html`<b>${nm(contact(d.ct))}</b>` }] : []),
         kind === 'trn'
-          ? { h: L('من ← إلى', 'From → To'), f: (d) => html`<span class="num">${code(d.wh)} → ${code(d.wh2)}</span>` }
+          ? {
+              h: L('من ← إلى', 'From → To'),
+              f: (d) => html`<span class="num">${code(d.wh)}</span> ${L('←', '→')} <span class="num">${code(d.wh2)}</span>`,
+            }
           : { h: L('المستودع', 'Warehouse'), f: (d) => html`<span class="num">${code(d.wh)}</span>` },
         {
           h: L('الأصناف', 'Items'),
@@ -136,7 +139,7 @@ export const stockEditor = operation('stockEditor', (kind: StockKind, seed: Stoc
         ),
       )
     }${fld(L('البيان', 'Memo'), inp('s_memo', seed.memo), 'span2')}${EDITOR_FIELDS('stock', DOC)}</div>${linesBox()}<p class="hint">${HINTS[kind]()}</p>`,
-    foot: html`<button class="btn primary" data-a="sdsave">${L('ترحيل', 'Post')}</button><button class="btn" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+    foot: html`<button class="btn primary" data-a="sdsave">${L('ترحيل', 'Post')}</button><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
   });
 });
 

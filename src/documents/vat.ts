@@ -62,7 +62,7 @@ function quarterList(): ViewResult {
         {
           h: L('الفترة', 'Period'),
           f: (one) =>
-            html`${monLabel(ymOf(one.id))} – ${monLabel(ymOf(one.to), true)}<span class="s"><span class="num">${one.id} → ${one.to}</span></span>`,
+            html`${monLabel(ymOf(one.id))} – ${monLabel(ymOf(one.to), true)}<span class="s">${D(one.id)} ${L('←', '→')} ${D(one.to)}</span>`,
         },
         { h: L('ضريبة المخرجات', 'Output VAT'), n: true, f: (one) => M(one.figures.outTotal) },
         { h: L('ضريبة المدخلات', 'Input VAT'), n: true, f: (one) => M(one.figures.inTotal) },
@@ -139,7 +139,7 @@ function returnView(from: string): void {
   const cell = (amount: number | undefined): Piece => amount !== undefined && M(amount);
   openModal({
     cls: 'mid',
-    title: html`${L('إقرار ضريبة القيمة المضافة', 'VAT return')} · <span class="num">${quarter.id} → ${quarter.to}</span>`,
+    title: html`${L('إقرار ضريبة القيمة المضافة', 'VAT return')} <small>${D(quarter.id)} ${L('←', '→')} ${D(quarter.to)}</small>`,
     body: html`${tbl(
       [
         { h: '#', f: (row) => row.no },

@@ -281,7 +281,7 @@ export function voucherEditor(seed: Partial<EditedDocument>): void {
       L('رقم الشيك / المرجع', 'Cheque / reference'),
       inp('v_ref', doc.ref, { ltr: true }),
     )}${fld(L('البيان', 'Memo'), area('v_memo', doc.memo), 'full')}${EDITOR_FIELDS('voucher', doc)}</div>${party ? html`<div id="valloc">${allocHTML()}</div>` : html`<div id="vlines">${vLinesHTML()}</div>`}`,
-    foot: html`<button class="btn primary" data-a="vsave">${doc.editId ? L('حفظ التعديل', 'Save changes') : L('ترحيل السند', 'Post voucher')}</button><button class="btn" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+    foot: html`<button class="btn primary" data-a="vsave">${doc.editId ? L('حفظ التعديل', 'Save changes') : L('ترحيل السند', 'Post voucher')}</button><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
   });
   // What is not applied follows from the amount as it stands in its field.
   redrawSum();

@@ -47,7 +47,7 @@ function fsForm(): void {
         last?.dp ?? 0,
       ),
     )}${chk('fs_cmp', last?.cmp ?? true, L('مقارنة بالسنة السابقة', 'Compare with prior year'))}</div>`,
-    foot: html`<button class="btn primary" data-a="fspackgo">${ico('dl', 16)}${L('تنزيل PDF', 'Download PDF')}</button><button class="btn" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+    foot: html`<button class="btn primary" data-a="fspackgo">${ico('dl', 16)}${L('تنزيل PDF', 'Download PDF')}</button><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
   });
 }
 

@@ -253,7 +253,7 @@ function reportsView(): ViewResult {
   const { title, period, bar, figures, body, csv } = builder(options);
   return {
     body: html`<div class="toolbar"><button class="btn ghost" data-a="replist">${L('→', '←')} ${L('كل التقارير', 'All reports')}</button><span class="sp"></span>${REPORT_TOOLS(UI.rep)}${
-      csv && html`<button class="btn" data-a="repcsv">${ico('dl', 16)}Excel</button>`
+      csv && html`<button class="btn" data-a="repcsv">${ico('sheet', 16)}Excel</button>`
     }${printBtns('report', UI.rep)}</div><section class="panel${!!title && ' rep'}" id="report">${title && repHead(title, period)}${bar}${REPORT_TOP(UI.rep, options)}${figures}${REPORT_CHARTS(UI.rep, options)}${body}</section>`,
     acts,
   };

@@ -82,7 +82,7 @@ function chartView(): ViewResult {
   const level = ({ account, contact }: Row): string =>
     contact ? L('حساب مساعد', 'Sub-ledger') : account.postable ? L('فرعي', 'Posting') : L('رئيسي', 'Header');
   return {
-    acts: html`<button class="btn" data-a="csvcoa">${ico('dl', 16)}<span class="lbl">Excel</span></button><button class="btn primary" data-a="accnew">${ico('plus', 16)}<span class="lbl">${L('حساب جديد', 'New account')}</span></button>`,
+    acts: html`<button class="btn" data-a="csvcoa">${ico('sheet', 16)}<span class="lbl">Excel</span></button><button class="btn primary" data-a="accnew">${ico('plus', 16)}<span class="lbl">${L('حساب جديد', 'New account')}</span></button>`,
     body: html`<div class="legend">${CATEGORIES.map((one) => html`<span>${accDot(one)}${catLabel(one)}</span>`)}</div>
 <div class="toolbar">${searchBox('accounts', L('ابحث برقم أو اسم الحساب', 'Search code or name'))}${segF(
       'acccat',

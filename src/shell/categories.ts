@@ -275,7 +275,7 @@ function conversionDialog(id: string): void {
       L('تاريخ قيد التحويل', 'Date of the reclassification entry'),
       inp('fc_d', openDate(todayISO()), { type: 'date' }),
     )}</div>`,
-    foot: html`<button class="btn primary" data-a="faconvgo" data-id="${id}">${L('تحويل', 'Move')}</button><button class="btn" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+    foot: html`<button class="btn primary" data-a="faconvgo" data-id="${id}">${L('تحويل', 'Move')}</button><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
   });
 }
 

@@ -136,7 +136,7 @@ function contactsView(of: Kind): ViewResult {
     )
     .map((one) => ({ ...one, balance: balances.get(one.id) ?? 0, late: overdue.get(one.id) ?? 0 }));
   return {
-    acts: html`<button class="btn" data-a="csvc" data-k="${of}">${ico('dl', 16)}<span class="lbl">Excel</span></button>${newButton(
+    acts: html`<button class="btn" data-a="csvc" data-k="${of}">${ico('sheet', 16)}<span class="lbl">Excel</span></button>${newButton(
       of,
       customers ? L('عميل جديد', 'New customer') : L('مورد جديد', 'New supplier'),
     )}`,
@@ -255,11 +255,11 @@ function contactCard(id: string): void {
       'مفتوحة',
       'open',
     )} <span class="num">${own.filter(([, open]) => isOpen(open)).length}</span></p>`,
-    foot: html`${CARD_BUTTONS(c.kind, c)}<button class="btn" data-a="medit" data-k="${c.kind}" data-id="${id}">${L('تعديل البيانات', 'Edit details')}</button>${
+    foot: html`${CARD_BUTTONS(c.kind, c)}${
       customer
-        ? html`${button('newsale', '', L('فاتورة جديدة', 'New invoice'))}${button('newvoucher', 'rcpt', L('سند قبض', 'Receive payment'), 'primary')}`
-        : html`${button('newbill', '', L('فاتورة مورد', 'New bill'))}${button('newvoucher', 'pay', L('سند صرف', 'Pay supplier'), 'primary')}`
-    }<span class="sp"></span><button class="btn ghost" data-a="openrep" data-r="stmt" data-ct="${id}">${L('كشف حساب تفصيلي', 'Full statement')}</button>`,
+        ? html`${button('newvoucher', 'rcpt', L('سند قبض', 'Receive payment'), 'primary')}${button('newsale', '', L('فاتورة جديدة', 'New invoice'))}`
+        : html`${button('newvoucher', 'pay', L('سند صرف', 'Pay supplier'), 'primary')}${button('newbill', '', L('فاتورة مورد', 'New bill'))}`
+    }<button class="btn" data-a="medit" data-k="${c.kind}" data-id="${id}">${L('تعديل البيانات', 'Edit details')}</button><span class="sp"></span><button class="btn ghost" data-a="openrep" data-r="stmt" data-ct="${id}">${L('كشف حساب تفصيلي', 'Full statement')}</button>`,
   });
 }
 

@@ -13,7 +13,7 @@ export function exportText(name: string, text: string, type = 'text/csv;charset=
         'التنزيل المباشر غير متاح داخل هذه الصفحة. انسخ المحتوى أو استخدم النسخة المستقلة من النظام للتنزيل كملف.',
         'Direct download is not available inside this page. Copy the content, or use the standalone version to download the file.',
       )}</p><textarea class="in" id="exptxt" readonly dir="ltr" rows="14" style="font-family:monospace">${text}</textarea>`,
-      foot: html`<button class="btn primary" data-a="copyexp">${L('نسخ', 'Copy')}</button><button class="btn" data-a="close">${L('إغلاق', 'Close')}</button>`,
+      foot: html`<button class="btn primary" data-a="copyexp">${L('نسخ', 'Copy')}</button><button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>`,
     });
   return deliverFile(name, new Blob(['\uFEFF', text], { type }), copy, text);
 }

@@ -33,7 +33,7 @@ export const renderPlatform = optional<[], void>('renderPlatform');
 const NO_EXPORT = ['dash', 'reports', 'setup', 'users'];
 
 const excelButton = (): Html =>
-  html`<button class="btn" data-a="xlview" data-key="excel" title="${L('تصدير إلى Excel', 'Export to Excel')}">${ico('dl', 16)}<span class="lbl">Excel</span></button>`;
+  html`<button class="btn" data-a="xlview" data-key="excel" title="${L('تصدير إلى Excel', 'Export to Excel')}">${ico('sheet', 16)}<span class="lbl">Excel</span></button>`;
 
 function currentView(): ViewResult {
   try {

@@ -105,10 +105,10 @@ export function userForm(user?: User): void {
         (one) => chk(`us_co_${one.id}`, !user?.companies?.length || user.companies.includes(one.id), nm(one)),
       )}</div></div>`
     }${chk('us_active', user?.active !== false, L('نشط', 'Active'))}</div>`,
-    foot: html`${
+    foot: html`<button class="btn primary" data-a="usersave" data-id="${user?.id}">${L('حفظ', 'Save')}</button>${
       user &&
       html`${FORM_BUTTONS('user', user)}<button class="btn" data-a="usernewrec" data-id="${user.id}">${L('رمز استرداد جديد', 'New recovery code')}</button>`
-    }<button class="btn primary" data-a="usersave" data-id="${user?.id}">${L('حفظ', 'Save')}</button>${cancel(L('إلغاء', 'Cancel'))}`,
+    }${cancel(L('إلغاء', 'Cancel'))}`,
   });
 }
 
