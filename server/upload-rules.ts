@@ -5,6 +5,7 @@ import { AUDIT_LONGEST } from '../src/ledger/audit.ts';
 import { COLLECTIONS } from '../src/ledger/collections.ts';
 import { ensureTaxes } from '../src/ledger/company.ts';
 import type { Account, CompanyData, JournalEntry, StockMove } from '../src/ledger/records.ts';
+import { isNamed, NAMED, namesIn } from '../src/ledger/use.ts';
 import type { Attachment } from '../src/output/attachments.rules.ts';
 import { type ApprovalRequest, mayDecide, RTYPES } from '../src/tenancy/requests.rules.ts';
 import { type ApprovalRule, MODS, type Role, roleCan } from '../src/tenancy/roles.rules.ts';
@@ -156,6 +157,7 @@ export function checkChange(before: CompanyData, after: CompanyData, writer: Wri
     return checkChange(before, leaveOut(refused, before, after), writer);
   }
   checkOnce(changes, after);
+  if (!restores) checkNamed(changes, after);
   for (const change of changes) {
     checkPosting(change, rights);
     if (!restores) {
@@ -255,5 +257,27 @@ function checkOnce(changes: readonly Change[], after: CompanyData): void {
     const period = periods[name];
     const again = period && lists[name]?.some((one) => one !== is && one['status'] !== 'cancelled' && one[period] === is[period]);
     if ((doc && doc['je'] !== id) || again) fail('سبقك مستخدم آخر إلى العملية نفسها', 'Another user has already done the same');
+  }
+}
+
+/** One deletes a customer or an item while another puts it into a document: whoever comes second is refused. */
+function checkNamed(changes: readonly Change[], after: CompanyData): void {
+  const lists = after as unknown as Record<string, Rec[] | undefined>;
+  for (const { name, was, is } of changes)
+    if (was && !is && isNamed(name, String(was['id']), after))
+      fail(
+        `استخدم مستخدم آخر ${was['code'] ?? 'هذا السجل'} في هذه الأثناء، فلا يمكن حذفه`,
+        `Another user has used ${was['code'] ?? 'this record'} meanwhile, so it cannot be deleted`,
+      );
+  for (const [master, places] of Object.entries(NAMED)) {
+    const came = changes.flatMap(({ name, was, is }) =>
+      places.flatMap((place) => {
+        const before = place[0] === name ? namesIn(was, place) : [];
+        return place[0] === name && is ? namesIn(is, place).filter((id) => id && !before.includes(id)) : [];
+      }),
+    );
+    const there = came.length ? new Set(lists[master]?.map((one) => one['id'])) : undefined;
+    if (came.some((id) => !there?.has(id)))
+      fail('حذف مستخدم آخر سجلاً اخترته في هذه العملية', 'Another user has deleted a record that you chose here');
   }
 }

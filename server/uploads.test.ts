@@ -116,6 +116,31 @@ describe('several people at once', () => {
     expect(entries.length - count).toBeLessThan(2);
   });
 
+  test('never leave a document to a customer who is gone, whoever comes first', async () => {
+    const customer = (id: string): void => {
+      S.contacts.push({ id, kind: 'customer', code: `C-${id}`, ar: 'عميل', en: 'Customer' });
+    };
+    const admin = await open('admin');
+    admin.work(() => ['left', 'kept'].forEach(customer));
+    await admin.send();
+    const other = await open('cfo');
+    const deletes = (id: string) => () =>
+      S.contacts.splice(
+        S.contacts.findIndex((one) => one.id === id),
+        1,
+      );
+    const invoices = (ct: string) => () =>
+      saveSale({ ct, date, lines: [{ desc: 'x', qty: 1, price: 1, tax: 'S', acc: '4101' }] });
+    admin.work(deletes('left'));
+    other.work(invoices('left'));
+    expect(await admin.send()).toEqual([200]);
+    expect(await other.send()).toEqual([422, 'Another user has deleted a record that you chose here']);
+    other.work(invoices('kept'));
+    admin.work(deletes('kept'));
+    expect(await other.send()).toEqual([200]);
+    expect(await admin.send()).toEqual([422, 'Another user has used C-kept meanwhile, so it cannot be deleted']);
+  });
+
   test('run the depreciation or settle the VAT of a period once', async () => {
     const [one, other] = [await open('admin'), await open('cfo')];
     for (const page of [one, other]) page.work(() => settleVat('2026-07-01', '2026-09-30'));
