@@ -52,7 +52,10 @@ export function deal(sheet: HTMLElement): void {
     if (part && row && bottom(row) <= end) {
       rest.append(split(part, end));
       at++;
-    } else at ||= 1; // a part taller than a sheet has one to itself
+    } else {
+      while (parts[at - 1]?.matches('h2, :has(> h2):not(:has(table))')) at--; // a heading stays with what it heads
+      at ||= 1; // a part taller than a sheet has one to itself
+    }
     rest.append(...parts.slice(at));
     if (element instanceof HTMLTableElement && element.tHead) {
       const again = element.tHead.cloneNode(true) as HTMLElement;
