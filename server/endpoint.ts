@@ -110,6 +110,8 @@ function admit(server: Server, c: Context, rule: Rule): Account | undefined {
   const account = callerOf(server, c);
   if (!rule.for) return account;
   if (!account) throw holderOf(server.db, 'session', tokenOf(c)) ? switchedOff() : noSession();
+  // Somebody else has signed in on another tab: what this page sends is not theirs.
+  if ((c.req.header('X-Tarqel-Account') ?? account.id) !== account.id) throw noSession();
   if (!rule.early && mustSwitchOn(server, account))
     throw new Refusal(403, 'فعّل التحقق بخطوتين لتكمل', 'Switch on two-step verification to continue', { code: 'mfa_required' });
   if (!rule.for.includes(account.kind)) throw notYours();

@@ -1,6 +1,7 @@
 import { TErr } from '../kernel/texts.ts';
 import { api, type CallOptions } from '../tenancy/server-calls.ts';
 import type { Failure } from './contract.ts';
+import { CLOUD } from './state.ts';
 
 /** How requests reach the server. */
 
@@ -44,6 +45,7 @@ async function call(method: string, url: string, body?: unknown, { raw, headers,
     method,
     headers: {
       'X-Tarqel': '1',
+      ...(CLOUD.me && { 'X-Tarqel-Account': CLOUD.me.id }),
       ...(body !== undefined && !raw && { 'Content-Type': 'application/json' }),
       ...headers,
       ...(TQ_NATIVE_APP && { 'X-Tarqel-Mobile': '1' }),

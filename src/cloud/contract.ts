@@ -6,7 +6,8 @@ import type { CompanyPatch } from './patch.rules.ts';
 /**
  * What page and server say to each other, types only.
  *
- * Every call carries the header `X-Tarqel: 1`. The session is a cookie; the phone shell sends
+ * Every call carries the header `X-Tarqel: 1`, and `X-Tarqel-Account` with the id of who is signed in on the
+ * page: all tabs of a browser share the session, which is a cookie. The phone shell sends
  * `X-Tarqel-Mobile: 1`, gets its token as `mobileToken` in the reply and sends it as `Authorization: Bearer`.
  */
 

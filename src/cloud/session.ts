@@ -73,8 +73,14 @@ export async function finishSignOut(): Promise<void> {
   if (unheard()) await endServerSession();
 }
 
+/** Takes back the question for the password of a lost session. */
+function closeQuestion(): void {
+  if (document.getElementById('sl_pw')) closeNotice();
+}
+
 /** Forgets the session with everything it held. */
 export async function leave(): Promise<void> {
+  closeQuestion();
   setSession(null);
   closeBooks();
   closeModal();
@@ -96,7 +102,8 @@ export async function signOut(then: () => void): Promise<void> {
       save();
       await flushNow();
     }
-    await endServerSession();
+    // The session that the server has now, if any, is that of another tab.
+    if (!SESSION_LOST) await endServerSession();
     await leave();
     then();
   };
@@ -137,7 +144,7 @@ async function resume(): Promise<void> {
   if (!boot) return;
   unheard(false);
   setSessionLost(false);
-  if (document.getElementById('sl_pw')) closeNotice();
+  closeQuestion();
   toast(L('تم تسجيل الدخول، جارٍ الحفظ', 'Signed in, saving now'));
   schedFlush(0);
 }
@@ -154,11 +161,14 @@ const logout = (button: HTMLElement): Promise<void> =>
 
 export function install(): void {
   sessionLost.wrap('cloud', () => (error) => {
-    if (error.data.code === 'inactive')
-      void leave()
-        .then(render)
-        .then(() => toast(errMsg(error), true));
-    else askAgain();
+    if (error.data.code !== 'inactive') {
+      askAgain();
+      return;
+    }
+    const lost = unsaved() ? L('. لم تُحفظ آخر تغييراتك', '. Your last changes were not saved') : '';
+    void leave()
+      .then(render)
+      .then(() => toast(errMsg(error) + lost, true));
   });
   ACT.add({
     slgo: (button) =>
@@ -171,7 +181,6 @@ export function install(): void {
     async slout() {
       const lost = unsaved();
       await leave();
-      closeNotice();
       render();
       if (lost) toast(L('خرجت قبل حفظ آخر تغييراتك', 'You signed out before your last changes were saved'), true);
     },
