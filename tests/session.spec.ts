@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { cpSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
 import { codeAt } from '../server/two-step.ts';
@@ -139,6 +139,62 @@ test('of two who change the same, the second is told what was not saved; all els
   await expect(list).toContainText('Sent');
   await expect(list).toContainText('Theirs again');
   await expect(list).not.toContainText('Lost');
+});
+
+test('an editor that was open while another changed the same record does not write over that', async ({ page, browser }) => {
+  await enter(page, 'cfo', 'customers');
+  const other = await browser.newPage();
+  await enter(other, 'accountant', 'customers');
+  await saved(page);
+  await page.context().setOffline(true);
+  await edit(page, 0, 'Waits');
+  await page.locator('#view tbody tr').nth(1).click();
+  await button(page, 'تعديل البيانات').click();
+  await edit(other, 1, 'Theirs');
+  await saved(other);
+  await page.context().setOffline(false);
+  await saved(page);
+  await english(page).fill('Unseen');
+  await button(page, 'حفظ').click();
+  await expect(page.getByRole('alert')).toContainText('عدّل مستخدم آخر هذا السجل');
+  await page.keyboard.press('Escape');
+  await expect(page.locator('#view')).toContainText('Theirs');
+  await edit(page, 1, 'Mine');
+  await expect(page.locator('#view')).toContainText('Mine');
+});
+
+test('whoever signs in on another tab does not do the work of the first', async ({ page, context }) => {
+  await enter(page, 'accountant', 'customers');
+  await saved(page);
+  const other = await context.newPage();
+  await other.goto(server.url);
+  await button(other, 'تسجيل الخروج').click();
+  await signIn(other, 'cfo', PASSWORD);
+  await saved(other);
+  await edit(page, 0, 'Mine');
+  await page.getByRole('dialog', { name: 'انتهت الجلسة' }).getByLabel('كلمة المرور').fill(PASSWORD);
+  await page.keyboard.press('Enter');
+  await saved(page);
+  const { data } = await (await context.request.get(`${server.url}/api/companies/Cdemo01`)).json();
+  expect(data.audit.at(-1)).toMatchObject({ user: 'accountant', act: 'edit' });
+});
+
+test('when the server goes back to an older backup, everybody reads what is gone', async ({ page }) => {
+  await enter(page, 'cfo', 'customers');
+  await saved(page);
+  const backup = `${server.data}-backup`;
+  await server.kill();
+  cpSync(server.data, backup, { recursive: true });
+  await server.start();
+  await edit(page, 0, 'Gone');
+  await saved(page);
+  await server.kill();
+  rmSync(server.data, { recursive: true });
+  renameSync(backup, server.data);
+  await server.start();
+  await look(page);
+  await expect(page.getByRole('dialog', { name: 'استُعيدت نسخة أقدم' }).getByRole('listitem')).toHaveText(/C-001/);
+  await expect(page.locator('#view')).not.toContainText('Gone');
 });
 
 test('where whole documents travel, the work of two goes together as well', async ({ page, browser }) => {

@@ -1,9 +1,11 @@
-import { CO_ID, type CompanyData, TEN } from '../kernel/state.ts';
+import { OUTDATED } from '../kernel/atomic.ts';
+import { CO_ID, type CompanyData, S, TEN } from '../kernel/state.ts';
 import { render } from '../shell/frame.ts';
 import { attach } from '../tenancy/stores.ts';
 import { copies } from './ask-copies.ts';
+import { cjs } from './hash.rules.ts';
 import { textsIn } from './numbers.rules.ts';
-import type { CompanyPatch } from './patch.rules.ts';
+import { type CompanyPatch, isRecArr } from './patch.rules.ts';
 import { changesOf, follow, followValues, type Pieces, piecesOfDocument } from './pieces.rules.ts';
 import { CLOUD, type Copy, keyId } from './state.ts';
 
@@ -79,7 +81,21 @@ export async function take(key: string, since: string, refused?: CompanyPatch): 
 /** Puts a document that has come from the server into the open books, when they are that company's. */
 export function applyCompany(id: string, doc: CompanyData): void {
   if (!TEN || id !== CO_ID) return;
+  const before = S;
   attach(doc);
-  if (document.getElementById('ov')) CLOUD.stale = true;
-  else render();
+  if (document.getElementById('ov')) {
+    for (const name of Object.keys(doc)) noteChanges(before[name as 'sales'], doc[name as 'sales']);
+    CLOUD.stale = true;
+  } else render();
+}
+
+/** Notes the records of a list that have come in changed. */
+function noteChanges(was: unknown, is: unknown): void {
+  if (was === is || !isRecArr(was) || !isRecArr(is)) return;
+  const same = new Set<object>(was);
+  const before = new Map(was.map((one) => [one.id, one]));
+  for (const one of is) {
+    const old = same.has(one) ? undefined : before.get(one.id);
+    if (old && (OUTDATED.has(old) || cjs(old) !== cjs(one))) OUTDATED.add(one);
+  }
 }

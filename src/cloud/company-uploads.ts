@@ -8,8 +8,9 @@ import { copyNames, take, write } from './company-copies.ts';
 import { CallError } from './connection.ts';
 import type { Stub } from './contract.ts';
 import type { Renumbering } from './numbers.rules.ts';
+import type { CompanyPatch } from './patch.rules.ts';
 import { changesOf, piecesOfDocument } from './pieces.rules.ts';
-import { tellRefusal } from './refusals.ts';
+import { tellGone, tellRefusal } from './refusals.ts';
 import { CLOUD, keyId, type Upload } from './state.ts';
 
 /** Company documents on their way to the server and back. */
@@ -95,10 +96,18 @@ async function accepted(key: string, { doc }: Upload, answer: Blob): Promise<und
   renumNote(renum);
 }
 
+/** What the server's copy `theirs` has lost when its version has gone back: a backup was restored. */
+async function goneWith(key: string, version: number): Promise<CompanyPatch | undefined> {
+  const { base, theirs } = copyNames(key);
+  return version < (CLOUD.ver.get(key) ?? 0) ? (await copies('patch', theirs, base)).patch : undefined;
+}
+
 /** The server has not taken the upload and says what it holds. */
 async function refused(key: string, { patch }: Upload, error: CallError): Promise<CallError | undefined> {
   const { base, page, sent, theirs, merged } = copyNames(key);
-  void copies('write', theirs, changesOf(new Map(), piecesOfDocument(error.data.latest as object)));
+  const { latest, version = 0 } = error.data;
+  void copies('write', theirs, changesOf(new Map(), piecesOfDocument(latest as object)));
+  const gone = await goneWith(key, version);
   write(key);
   const together =
     error.data.code === 'conflict' &&
@@ -106,7 +115,8 @@ async function refused(key: string, { patch }: Upload, error: CallError): Promis
     // Where the server gives numbers again, two of the same do no harm.
     (CLOUD.patchMode || !(await copies('numberTwice', merged)));
   const later = await (together ? take(key, base) : take(key, sent, patch));
-  CLOUD.ver.set(key, error.data.version ?? 0);
+  CLOUD.ver.set(key, version);
+  if (gone) tellGone(gone);
   if (together && !later) return error;
   CLOUD.forceReplace.delete(key);
   tellRefusal([...(together ? [] : [patch]), ...(later ? [later] : [])], error);
@@ -123,8 +133,10 @@ export const takeNews = (key: string, answer: Blob, wentOn: () => boolean): Prom
     void copies('name', page, sent);
     const { version } = await copies('reply', theirs, answer);
     if (me !== CLOUD.me) return;
+    const gone = await goneWith(key, version);
     const lost = await take(key, sent);
     CLOUD.ver.set(key, version);
+    if (gone) tellGone(gone);
     if (lost) tellRefusal([lost]);
   });
 

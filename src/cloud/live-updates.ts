@@ -1,3 +1,4 @@
+import { OUTDATED } from '../kernel/atomic.ts';
 import { operation } from '../kernel/operation.ts';
 import { CO_ID, CURU, OWNER, TEN } from '../kernel/state.ts';
 import { closeModal } from '../shell/dialog.ts';
@@ -73,12 +74,13 @@ async function pollCompany(id: string): Promise<void> {
 
 /** One look at what others have done. Never fails. */
 export const pollOnce = operation('pollOnce', async (): Promise<void> => {
-  if (!CLOUD.kind || document.hidden || CLOUD.busy || SESSION_LOST) return;
-  // The own work goes first; what could not go up tries again.
+  if (!CLOUD.kind || CLOUD.busy || SESSION_LOST) return;
+  // The own work goes first, also from a page that nobody sees any more; what could not go up tries again.
   if (unsaved()) {
     await flush();
     return;
   }
+  if (document.hidden) return;
   const versions = await askVersions();
   if (!versions) return;
   try {
@@ -94,7 +96,7 @@ export const pollOnce = operation('pollOnce', async (): Promise<void> => {
   }
 });
 
-/** Looks every few seconds, and as soon as the page is seen again. Once, when the page starts. */
+/** Looks every few seconds, and as soon as the page is seen again or left. Once, when the page starts. */
 export function startPolling(): void {
   setInterval(() => pollOnce(), EVERY_MS);
   document.addEventListener('visibilitychange', () => pollOnce());
@@ -103,6 +105,7 @@ export function startPolling(): void {
 export function install(): void {
   closeModal.wrap('cloud', (earlier) => () => {
     earlier();
+    OUTDATED.clear();
     if (!CLOUD.stale) return;
     CLOUD.stale = false;
     setTimeout(() => {

@@ -1,4 +1,4 @@
-import { html } from '../kernel/html.ts';
+import { html, type Piece } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { errMsg, L, type Named, nm } from '../kernel/texts.ts';
 import { contact } from '../ledger/lookups.ts';
@@ -6,6 +6,7 @@ import { ROUTES } from '../shell/routes.ts';
 import type { CallError } from './connection.ts';
 import { announce } from './notices.ts';
 import type { CompanyPatch } from './patch.rules.ts';
+import { CLOUD } from './state.ts';
 
 type Rec = Named & Record<string, string | undefined> & { src?: { id?: string } };
 
@@ -31,24 +32,50 @@ export const countRefusal = (): void => {
   refusals++;
 };
 
-/** Tells that work is lost, why, and which. */
-export function tellRefusal(lost: readonly CompanyPatch[], error?: CallError): void {
-  countRefusal();
-  const conflict = !error || error.data.code === 'conflict';
-  const lines = [...new Set(lost.flatMap(linesOf))].filter(Boolean);
+/** So many lines are read; of more only the number is told. */
+const LINES = 50;
+
+function tell(title: string, text: Piece, list: string, patches: readonly CompanyPatch[], fewest: number): void {
+  const lines = [...new Set(patches.flatMap(linesOf))].filter(Boolean);
+  const more = lines.splice(LINES).length;
   announce({
-    title: conflict ? L('تعارض في الحفظ', 'Save conflict') : L('رفض الخادم العملية', 'The server rejected the change'),
-    body: html`<p>${
-      conflict
-        ? L(
-            'عدّل مستخدم آخر نفس المستند في نفس الوقت. تم تحميل أحدث نسخة، وآخر عملية قمت بها لم تُحفظ. راجعها وأعد تنفيذها.',
-            'Another user changed the same document at the same time. The latest version is loaded and your last action was not saved. Please review and redo it.',
-          )
-        : html`${errMsg(error)}<br>${L('تم إلغاء آخر عملية وتحميل البيانات المعتمدة من الخادم.', 'Your last action was cancelled and the server data has been reloaded.')}`
-    }</p>${
-      lines.length > 1 &&
-      html`<p><b>${L('ما لم يُحفظ:', 'Not saved:')}</b></p><ul>${lines.map((line) => html`<li>${line}</li>`)}</ul>`
+    title,
+    body: html`<p>${text}</p>${
+      lines.length >= fewest &&
+      html`<p><b>${list}</b></p><ul>${lines.map((line) => html`<li>${line}</li>`)}${more > 0 && html`<li>${L(`و${more} غيرها`, `and ${more} more`)}</li>`}</ul>`
     }`,
     foot: html`<button class="btn primary" data-a="close">${L('حسناً', 'OK')}</button>`,
   });
 }
+
+/** Tells that work is lost, why, and which. */
+export function tellRefusal(lost: readonly CompanyPatch[], error?: CallError): void {
+  countRefusal();
+  const conflict = !error || error.data.code === 'conflict';
+  const [ar, en] = CLOUD.patchMode ? ['نفس المستند', 'the same document'] : ['نفس البيانات', 'the same data'];
+  tell(
+    conflict ? L('تعارض في الحفظ', 'Save conflict') : L('رفض الخادم العملية', 'The server rejected the change'),
+    conflict
+      ? L(
+          `عدّل مستخدم آخر ${ar} في نفس الوقت. تم تحميل أحدث نسخة، وآخر عملية قمت بها لم تُحفظ. راجعها وأعد تنفيذها.`,
+          `Another user changed ${en} at the same time. The latest version is loaded and your last action was not saved. Please review and redo it.`,
+        )
+      : html`${errMsg(error)}<br>${L('تم إلغاء آخر عملية وتحميل البيانات المعتمدة من الخادم.', 'Your last action was cancelled and the server data has been reloaded.')}`,
+    L('ما لم يُحفظ:', 'Not saved:'),
+    lost,
+    2,
+  );
+}
+
+/** Tells what the server no longer holds since a backup of it has been restored. */
+export const tellGone = (gone: CompanyPatch): void =>
+  tell(
+    L('استُعيدت نسخة أقدم', 'An earlier copy was restored'),
+    L(
+      'عادت دفاتر الشركة على الخادم إلى نسخة احتياطية أقدم. راجع ما حُفظ بعدها وأعد إدخاله إن لزم.',
+      'The company’s books on the server have gone back to an earlier backup. Review what was saved since and enter it again if needed.',
+    ),
+    L('ما لم يعد محفوظاً:', 'No longer saved:'),
+    [gone],
+    1,
+  );

@@ -1,3 +1,5 @@
+import { fail } from './texts.ts';
+
 /**
  * All or nothing for operations made of several steps. `keep` remembers a record or a list as it is
  * before it is changed; when the operation around it fails, everything kept goes back in place, so
@@ -9,8 +11,16 @@ let kept: Map<object, Kept> | null = null;
 /** A copy; of a list to which records have only been added, its length before. */
 type Kept = object | number;
 
+/** Records that others have changed while an open dialog shows what they were: nobody writes over that unseen. */
+export const OUTDATED = new Set<object>();
+
 /** Announces a change of the record or list itself (not of what lies in it): `keep(sale).status = 'issued'`, `keep(S.sales).push(sale)`. */
 export function keep<T extends object>(target: T): T {
+  if (OUTDATED.has(target))
+    fail(
+      'عدّل مستخدم آخر هذا السجل وهو مفتوح لديك. أغلق النافذة وافتحها من جديد لترى تعديله',
+      'Another user has changed this record while you had it open. Close this window and open it again to see the change',
+    );
   const before = kept?.get(target);
   if (kept && typeof before !== 'object') kept.set(target, Array.isArray(target) ? target.slice(0, before) : { ...target });
   return target;
