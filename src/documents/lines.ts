@@ -101,8 +101,8 @@ const calc = (line: GridLine): DocTotals => lineCalc(counted(line));
 /** The totals of lines as they stand in a grid. */
 export const linesTotal = (lines: readonly GridLine[]): DocTotals => docTotals({ lines: lines.map(counted) });
 
-const number = (value: Typed | undefined, { id, on }: { id: string; on: string }, title = ''): Html =>
-  html`<input class="in" id="${id}" data-on="${on}" inputmode="decimal" autocomplete="off" dir="ltr" value="${value}"${title && html` title="${title}" placeholder="${title}"`}>`;
+const number = (value: Typed | undefined, { id, on }: { id: string; on: string }, title = '', keys = 'decimal'): Html =>
+  html`<input class="in" id="${id}" data-on="${on}" inputmode="${keys}" autocomplete="off" dir="ltr" value="${value}"${title && html` title="${title}" placeholder="${title}"`}>`;
 
 const words = (value: string | undefined, { id, on }: { id: string; on: string }): Html =>
   html`<input class="in" id="${id}" data-on="${on}" autocomplete="off" value="${value}">`;
@@ -115,7 +115,14 @@ const figureColumn = (
   h,
   n: true,
   w,
-  cell: (line, at) => number((key === 'dr' || key === 'cr') && !line[key] ? '' : line[key], at.field(key)),
+  cell: (line, at) =>
+    number(
+      (key === 'dr' || key === 'cr') && !line[key] ? '' : line[key],
+      at.field(key),
+      '',
+      // A count may fall short, and the keypad of a phone has no minus.
+      at.kind === 'adj' && key === 'qty' ? 'text' : 'decimal',
+    ),
 });
 
 const isSale = (kind: string): boolean => kind === 'sale';
@@ -306,9 +313,10 @@ export const linesHTML = operation('linesHTML', (): Html => {
   const kind = kindOf(doc.lk as string);
   const columns = kind.columns(doc);
   const widthOf = (key: string): string | undefined => kind.widths?.[key] ?? LH[key]?.w;
+  const few = columns.length < 5 && ' few';
   // One column takes the width that the others leave.
   const widest = columns.find((key) => !widthOf(key)) ?? columns[0];
-  return html`<div class="tw"><table class="t cards lines"><thead><tr><th class="k1">#</th>${columns.map((key) => {
+  return html`<div class="tw"><table class="t cards lines${few}"><thead><tr><th class="k1">#</th>${columns.map((key) => {
     const column = LH[key];
     return html`<th${column?.n && html` class="n"`}${key !== widest && html` style="inline-size:${widthOf(key)}"`}>${L(...(column?.h ?? ['', '']))}</th>`;
   })}<th class="rm"></th></tr></thead><tbody>${doc.lines.map((_, index) => lineRow(doc, index))}</tbody></table></div>

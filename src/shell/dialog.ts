@@ -57,11 +57,12 @@ const reachable = (within: Element): HTMLElement[] =>
 
 function build(o: ModalOptions, id: string): HTMLElement {
   const overlay =
-    elementOf(html`<div class="ov" id="${id}"><div class="dlg ${o.cls ?? ''}" role="dialog" aria-modal="true" aria-labelledby="${id}t">
+    elementOf(html`<div class="ov" id="${id}"><div class="dlg ${o.cls ?? ''}" role="dialog" tabindex="-1" aria-modal="true" aria-labelledby="${id}t">
     <header class="mh"><h2 id="${id}t">${o.title}</h2><button class="btn ghost icon" data-a="close" aria-label="${L('إغلاق', 'Close')}">${ico('x')}</button></header>
     <div class="mb" id="${id === 'ov' ? 'mb' : `${id}b`}"><div class="err" role="alert" hidden></div>${o.body}</div>
     ${o.foot !== undefined && html`<footer class="mf">${o.foot}</footer>`}
   </div></div>`);
+  const dialog = overlay.firstElementChild as HTMLElement;
   overlay.addEventListener('mousedown', (event) => {
     // The second press of a double click was meant for what has opened the dialog.
     if (event.target === overlay && event.detail < 2) (id === 'ov' ? leaveModal : closeNotice)();
@@ -76,7 +77,8 @@ function build(o: ModalOptions, id: string): HTMLElement {
     if (event.key !== 'Tab') return;
     const all = reachable(overlay);
     const edge = event.shiftKey ? all[0] : all.at(-1);
-    if (document.activeElement !== edge && overlay.contains(document.activeElement)) return;
+    const at = document.activeElement;
+    if (at !== edge && at !== dialog && overlay.contains(at)) return;
     event.preventDefault();
     (event.shiftKey ? all.at(-1) : all[0])?.focus();
   });
@@ -104,6 +106,11 @@ function build(o: ModalOptions, id: string): HTMLElement {
       // Nobody who opens a long document is taken to what modules add at its end.
       reachable(overlay).find((element) => !element.closest('.mh, [data-own]')) ??
       reachable(overlay)[0];
+    if (first?.matches('input, textarea') && matchMedia('(pointer: coarse)').matches) {
+      // The keyboard of the device would cover what has just opened.
+      dialog.focus();
+      return;
+    }
     first?.focus();
     // As after Tab: what is typed replaces a proposed value.
     if (first instanceof HTMLInputElement) first.select();

@@ -66,6 +66,8 @@ const drawn = new Map<string, DrawnTable>();
 /** How many rows a table showed before it was drawn again, by its place. */
 const grown = new Map<string, number>();
 let count = 0;
+/** A search has chosen the rows of the next table: one that stays empty then says so, not that there are no records. */
+let sought = false;
 
 export const plainText = (piece: Piece): string =>
   String(html`${piece}`)
@@ -115,6 +117,10 @@ function rowsOf(table: DrawnTable, from: number, to: number): Html[] {
 
 /** The data table. Its first rows are drawn at once, the others while the reader comes near. */
 export function tbl<T>(columns: readonly TableColumn<T>[], rows: readonly T[], o: TableOptions<T> = {}): Html {
+  const searched = sought;
+  sought = false;
+  if (!rows.length && searched)
+    return html`<div class="empty"><b>${L('لا نتائج لهذا البحث', 'Nothing matches your search')}</b>${L('جرّب كلمة أخرى أو امسح البحث', 'Try another word or clear the search')}</div>`;
   if (!rows.length) return html`<div class="empty"><b>${o.emptyT ?? L('لا توجد بيانات', 'Nothing here yet')}</b>${o.empty}</div>`;
   const labels = columns.map((column) => plainText(column.h));
   const key = `${UI.route}|${o.click ?? ''}|${labels.join('|')}`;
@@ -202,13 +208,12 @@ export const searchBox = (key: string, placeholder = L('بحث…', 'Search…')
 
 export const match = (key: string, ...fields: readonly (string | number | null | undefined)[]): boolean => {
   const wanted = (UI.q[key] ?? '').toLowerCase();
-  return (
-    !wanted ||
-    fields.some((field) =>
-      String(field ?? '')
-        .toLowerCase()
-        .includes(wanted),
-    )
+  if (!wanted) return true;
+  sought = true;
+  return fields.some((field) =>
+    String(field ?? '')
+      .toLowerCase()
+      .includes(wanted),
   );
 };
 
