@@ -1,9 +1,11 @@
+import './collections.ts';
 import type { CompanyReply, CompanyUpload } from '../src/cloud/contract.ts';
 import { cjs, docHashOfTexts } from '../src/cloud/hash.rules.ts';
 import { type Renumbering, renumber } from '../src/cloud/numbers.rules.ts';
 import { applyPatch, isRecArr, TENANT_MEMBERS } from '../src/cloud/patch.rules.ts';
 import { closed, piecesOf, textOf, textOfDocument } from '../src/cloud/pieces.rules.ts';
 import { nowISO } from '../src/kernel/clock.ts';
+import { slot } from '../src/kernel/slot.ts';
 import { checkBooks, type Fault, newFaults } from '../src/ledger/check-books.ts';
 import { ensureCollections } from '../src/ledger/collections.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
@@ -59,6 +61,10 @@ function sharing(before: Members, after: Members): Members {
 
 export function createCompanies(db: Database) {
   const memory = new Map<string, Held>();
+  /** Rules of modules for what somebody made of a document: they refuse by raising. */
+  const checks = slot<[id: string, before: CompanyData, after: CompanyData, writer: Writer], void>();
+  /** Told of every change that has been stored. */
+  const stored = slot<[id: string, before: CompanyData, after: CompanyData], void>();
   db.onUndo(() => memory.clear());
 
   function keepInMemory(id: string, held: Held): Held {
@@ -105,6 +111,7 @@ export function createCompanies(db: Database) {
     const wanted = sharing(held.doc as unknown as Members, next as unknown as Members) as unknown as CompanyData;
     checkForm(held.doc, wanted);
     const allowed = checkChange(held.doc, wanted, writer);
+    checks(id, held.doc, allowed, writer);
     const { doc, renum } = renumber(held.doc, allowed);
     const faults = faultsOf(doc);
     const [fault] = newFaults(held.faults, faults);
@@ -129,6 +136,12 @@ export function createCompanies(db: Database) {
       takeNames(id, doc, writer);
     });
     keepInMemory(id, { version, doc, pieces, faults });
+    try {
+      stored(id, held.doc, doc);
+    } catch (error) {
+      // What follows from a change does not undo it.
+      console.error(error);
+    }
     return { doc, renum };
   }
 
@@ -185,8 +198,12 @@ export function createCompanies(db: Database) {
   }
 
   return {
+    checks,
+    stored,
     upload,
     write,
+    /** The document to read. Nobody changes it in place: `write` takes another one. */
+    read: (id: string): CompanyData => load(id).doc,
     /** The document as it is stored. */
     document: (id: string): { data: CompanyData; version: number } => {
       const held = load(id);

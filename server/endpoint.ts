@@ -31,8 +31,8 @@ export interface Server {
 
 /** Why an account must have two-step verification, if it must. */
 export function twoStepDemand({ db, twoStepOptional }: Server, { kind, tenant }: Account): 'platform' | 'company' | undefined {
-  if (kind === 'owner') return twoStepOptional ? undefined : 'platform';
-  return tenant && tenantRow(db, tenant).two_step ? 'company' : undefined;
+  if (kind === 'owner' || kind === 'staff') return twoStepOptional ? undefined : 'platform';
+  return kind === 'user' && tenant && tenantRow(db, tenant).two_step ? 'company' : undefined;
 }
 
 export const mustSwitchOn = (server: Server, account: Account): boolean => !account.two_step && !!twoStepDemand(server, account);
@@ -79,6 +79,9 @@ async function send(c: Context, text: string): Promise<Response> {
 
 /** The operator's people and those of the subscribers. */
 export const SIGNED_IN = ['owner', 'user'] as const;
+
+/** Everybody with an account of their own. */
+export const ANYBODY = [...SIGNED_IN, 'emp', 'staff'] as const;
 
 /** A text in the body of a request. */
 export const text = z.string().max(1000);

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { type Account, emailRule, newRecovery, setPassword, useCode } from './accounts.ts';
-import { type Endpoint, type Server, SIGNED_IN, text, tokenOf, twoStepDemand } from './endpoint.ts';
+import { ANYBODY, type Endpoint, type Server, text, tokenOf, twoStepDemand } from './endpoint.ts';
 import { secretFits } from './passwords.ts';
 import { Refusal } from './refusals.ts';
 import { wrongCode } from './sign-in.ts';
@@ -20,13 +20,13 @@ export function install(endpoint: Endpoint, server: Server): void {
   }
 
   const passwords = z.object({ current: text, next: text });
-  endpoint('POST /api/auth/password', { for: SIGNED_IN, body: passwords }, async ({ account, body, c }) => {
+  endpoint('POST /api/auth/password', { for: ANYBODY, body: passwords }, async ({ account, body, c }) => {
     await checkPassword(account, body.current);
     await setPassword(db, account.id, body.next, hashCost, { stays: tokenOf(c) });
     return {};
   });
 
-  endpoint('POST /api/auth/recovery-code', { for: SIGNED_IN }, async ({ account }) => ({
+  endpoint('POST /api/auth/recovery-code', { for: ANYBODY }, async ({ account }) => ({
     code: await newRecovery(db, account.id, hashCost),
   }));
 
@@ -42,7 +42,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     return { code };
   });
 
-  endpoint('GET /api/auth/mfa', { for: SIGNED_IN, early: true }, ({ account }) => {
+  endpoint('GET /api/auth/mfa', { for: ANYBODY, early: true }, ({ account }) => {
     const why = twoStepDemand(server, account);
     const on = account.tenant ? tenantRow(db, account.tenant).two_step === 1 : false;
     return {
@@ -53,7 +53,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     };
   });
 
-  endpoint('POST /api/auth/mfa/setup', { for: SIGNED_IN, early: true }, ({ account }) => {
+  endpoint('POST /api/auth/mfa/setup', { for: ANYBODY, early: true }, ({ account }) => {
     // Another key takes the password: it is switched off first.
     if (account.two_step) throw new Refusal(422, 'التحقق بخطوتين مفعّل بالفعل', 'Two-step verification is already on');
     const secret = newKey();
@@ -61,7 +61,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     return { uri: keyUri(account.username, secret), secret };
   });
 
-  endpoint('POST /api/auth/mfa/enable', { for: SIGNED_IN, early: true, body: z.object({ code: text }) }, ({ account, body }) => {
+  endpoint('POST /api/auth/mfa/enable', { for: ANYBODY, early: true, body: z.object({ code: text }) }, ({ account, body }) => {
     if (!useCode(db, account, account.two_step_new, body.code)) throw wrongCode();
     db.run`UPDATE account SET two_step = two_step_new, two_step_new = NULL WHERE id = ${account.id}`;
     return {};
@@ -69,7 +69,7 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   endpoint(
     'POST /api/auth/mfa/disable',
-    { for: SIGNED_IN, early: true, body: z.object({ password: text }) },
+    { for: ANYBODY, early: true, body: z.object({ password: text }) },
     async ({ account, body }) => {
       if (twoStepDemand(server, account))
         throw new Refusal(403, 'التحقق بخطوتين إلزامي على هذا الحساب', 'Two-step verification is required for this account');

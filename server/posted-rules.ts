@@ -49,12 +49,12 @@ function movesCash(
 export function isOfDocument(entry: JournalEntry, before: CompanyData, after: CompanyData): boolean | undefined {
   const posted = entry.reversalOf ? after.entries.find((one) => one.id === entry.reversalOf) : entry;
   const { t, id } = posted?.src ?? { t: 'manual' };
-  const list = COLLECTIONS.find((one) => one.posts?.includes(t))?.name;
+  const { name: list, entries = ['je'] } = COLLECTIONS.find((one) => one.posts?.includes(t)) ?? {};
   if (!posted || !list) return t === 'manual' ? false : undefined;
   const find = (doc: CompanyData): Rec | undefined =>
     (doc as unknown as Record<string, Rec[] | undefined>)[list]?.find((one) => one['id'] === id);
   const now = find(after);
-  if (!now || isOver(now) || ![now['je'], now['dispJe']].includes(posted.id))
+  if (!now || isOver(now) || !entries.some((field) => now[field] === posted.id))
     return !!(now ?? find(before)) && !!posted.reversedBy;
   return !posted.reversedBy && (list === 'assets' || movesCash(posted, now, after));
 }

@@ -1,6 +1,6 @@
 import type { Context } from 'hono';
 import { z } from 'zod';
-import type { BootstrapReply } from '../src/cloud/contract.ts';
+import type { BootstrapReply, SessionKind } from '../src/cloud/contract.ts';
 import { nowISO } from '../src/kernel/clock.ts';
 import { bareCode, pwRule } from '../src/tenancy/passwords.rules.ts';
 import {
@@ -13,30 +13,21 @@ import {
   setPassword,
   useCode,
 } from './accounts.ts';
-import { type Endpoint, mustSwitchOn, type Server, SIGNED_IN, signIn, signOut, text } from './endpoint.ts';
+import { ANYBODY, type Endpoint, mustSwitchOn, type Server, signIn, signOut, text } from './endpoint.ts';
 import { hashSecret, secretFits } from './passwords.ts';
-import { Refusal } from './refusals.ts';
+import { notYours, Refusal } from './refusals.ts';
 import { companiesFor, logPlatform, platformFor, storeOf } from './stores.ts';
 import { countTry, endToken, holderOf, issueToken } from './tokens.ts';
 
 const TRIES = 5;
 
-/** Everything a page needs to begin. The operator gets the subscribers' documents only on opening one. */
-function bootstrap(server: Server, account: Account): BootstrapReply {
+type Begin = (server: Server, account: Account) => Partial<BootstrapReply>;
+
+/** The stores to work with. The operator gets the subscribers' documents only on opening one. */
+const stores: Begin = (server, account) => {
   const { db } = server;
   const { data: plat, version: platVersion } = platformFor(db, account);
-  const boot: BootstrapReply = {
-    edition: 'cloudflare',
-    kind: account.kind,
-    me: seenAccount(account),
-    plat,
-    platVersion,
-    stores: {},
-    storeVer: {},
-    companies: {},
-    companyVer: {},
-    mfaGate: mustSwitchOn(server, account),
-  };
+  const boot = { plat, platVersion, stores: {}, storeVer: {}, companies: {}, companyVer: {} } as BootstrapReply;
   for (const { id } of plat.tenants) {
     const { store, version } = storeOf(db, id);
     boot.stores[id] = store;
@@ -52,6 +43,21 @@ function bootstrap(server: Server, account: Account): BootstrapReply {
     }
   }
   return boot;
+};
+
+/** What a page begins with, by the kind of session; the modules of the other kinds add theirs. */
+export const BEGIN: Partial<Record<SessionKind, Begin>> = { owner: stores, user: stores };
+
+function bootstrap(server: Server, account: Account): BootstrapReply {
+  const begin = BEGIN[account.kind];
+  if (!begin) throw notYours();
+  return {
+    edition: 'cloudflare',
+    kind: account.kind,
+    me: seenAccount(account),
+    mfaGate: mustSwitchOn(server, account),
+    ...begin(server, account),
+  } as BootstrapReply;
 }
 
 /** Starts the session and gives what the page needs. */
@@ -90,7 +96,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     return { ...welcome(server, c, id), recoveryCode: code };
   });
 
-  endpoint('GET /api/bootstrap', { for: SIGNED_IN, early: true }, ({ account }) => bootstrap(server, account));
+  endpoint('GET /api/bootstrap', { for: ANYBODY, early: true }, ({ account }) => bootstrap(server, account));
 
   endpoint('POST /api/auth/login', { body: z.object({ login: text, password: text }) }, async ({ body, c }) => {
     const name = nameOf(body.login);

@@ -2,7 +2,7 @@ import { cclone, cjs } from '../src/cloud/hash.rules.ts';
 import { largest } from '../src/cloud/merge.rules.ts';
 import { fail, ltr } from '../src/kernel/texts.ts';
 import { AUDIT_LONGEST } from '../src/ledger/audit.ts';
-import { COLLECTIONS } from '../src/ledger/collections.ts';
+import { COLLECTIONS, MANAGED, SINGLE, UNGATED } from '../src/ledger/collections.ts';
 import { ensureTaxes } from '../src/ledger/company.ts';
 import type { Account, CompanyData, JournalEntry, StockMove } from '../src/ledger/records.ts';
 import { isNamed, NAMED, namesIn } from '../src/ledger/use.ts';
@@ -77,15 +77,14 @@ export function rightsOf({ role, rules }: Pick<Writer, 'role' | 'rules'>) {
 
 type Rights = ReturnType<typeof rightsOf>;
 
-/** The base settings are for those who manage them; modules keep settings of their own beside them. */
-const MANAGED = ['company', 'currency', 'fyStart', 'lockDate', 'paymentTerms', 'taxes', 'gosi', 'prefixes', 'brand', 'fx'];
-
 function mayChangeSettings(before: CompanyData, after: CompanyData, { can }: Rights): boolean {
   // The rate of imported services follows the standard rate when a document is opened.
   const was = ensureTaxes({ settings: cclone(before.settings) } as CompanyData).settings as unknown as Rec;
   const is = after.settings as unknown as Rec;
   return (
-    (can('setup.manage') || MANAGED.every((name) => cjs(was[name]) === cjs(is[name]))) &&
+    (can('setup.manage') ||
+      // The first document of a kind brings the prefix of its numbers.
+      MANAGED.every((name) => (name === 'prefixes' ? completes(was[name], is[name]) : cjs(was[name]) === cjs(is[name])))) &&
     (can('users.manage') || !was['allowAdminSelf'] === !is['allowAdminSelf'])
   );
 }
@@ -95,8 +94,7 @@ function modulesOf({ name, was, is }: Change): readonly string[] {
   // New accounts come with whatever needs them, and the own accounts of assets and employees go along with these.
   const { emp, fa } = (was ?? {}) as Partial<Account>;
   if (name === 'accounts') return was && !emp && !fa ? ['gl', 'assets', 'purch', 'hr'] : [];
-  if (name === 'hrSet') return ['hr', 'setup'];
-  const { modules = [] } = COLLECTIONS.find((list) => list.name === name) ?? {};
+  const { modules = SINGLE[name] ?? [] } = COLLECTIONS.find((list) => list.name === name) ?? {};
   return typeof modules === 'function' ? modules(String((was ?? is)?.['kind'])) : modules;
 }
 
@@ -194,7 +192,8 @@ function checkPosting({ name, was, is }: Change, { can, approves }: Rights): voi
   if (!module || isValid(was) || !isValid(is)) return;
   // Only manual entries are drafts of their own; the others follow their documents.
   if (name === 'entries' && (is as unknown as JournalEntry).src?.t !== 'manual') return;
-  if (!can(`${module}.post`) && !approves(module)) throw notYours();
+  const free = UNGATED.some((test) => test(name, is as Rec)) && can(`${module}.create`);
+  if (!free && !can(`${module}.post`) && !approves(module)) throw notYours();
 }
 
 /** A posted entry stays as it is. A new one is that of a document, or takes rights in the ledger; none comes into the locked period. */

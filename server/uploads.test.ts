@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { DatabaseSync } from '@photostructure/sqlite';
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { merge3 } from '../src/cloud/merge.rules.ts';
 import { dupNumbers } from '../src/cloud/numbers.rules.ts';
 import { setClock } from '../src/kernel/clock.ts';
@@ -8,7 +8,8 @@ import { S, setP, type User } from '../src/kernel/state.ts';
 import { audit } from '../src/ledger/audit.ts';
 import { approveBill, saveBill } from '../src/ledger/bills.ts';
 import { checkBooks } from '../src/ledger/check-books.ts';
-import { postDraft, reverseEntry, saveJournalDraft } from '../src/ledger/posting.ts';
+import { COLLECTIONS, UNGATED } from '../src/ledger/collections.ts';
+import { postDraft, postEntry, reverseEntry, saveJournalDraft } from '../src/ledger/posting.ts';
 import type { Account, CompanyData, JournalEntry, JournalLine, Sale } from '../src/ledger/records.ts';
 import { issueSale, saveSale } from '../src/ledger/sales.ts';
 import { postStockDoc } from '../src/ledger/stock.ts';
@@ -221,6 +222,43 @@ describe('what an upload may not do', () => {
     expect(await page.send()).toEqual(expected);
     // A refusal brings the page what holds.
     if (expected[0] !== 200) expect([page.books, await held()]).toEqual([before, before]);
+  });
+});
+
+describe('a module enters what is its own', () => {
+  beforeAll(() => {
+    COLLECTIONS.push({ name: 'made' as 'sales', key: 'id', modules: ['inv'], posts: ['made'], entries: ['cost', 'rounding'] });
+    UNGATED.push((list, one) => list === 'sales' && one['ref'] === 'TILL');
+  });
+  /** Something made of materials: a record of the module, with as many entries as it has fields for them. */
+  const make = (id: string, ...named: string[]) => {
+    const lines = [
+      { acc: '1108', dr: 5 },
+      { acc: '5104', cr: 5 },
+    ];
+    const entries = ['cost', 'rounding'].map((field) => [field, postEntry({ date, src: { t: 'made', id }, lines }).id]);
+    const record = { id, ...Object.fromEntries(entries.filter(([field = '']) => named.includes(field))) };
+    Object.assign(S, { made: [...((S as unknown as { made?: object[] }).made ?? []), record] });
+  };
+  const till = (ref: string) => () => {
+    const id = saleDraft();
+    Object.assign(S.sales.find((one) => one.id === id) as Sale, { ref });
+    return issueSale(id);
+  };
+  const prefix = (key: string) => () => Object.assign(S.settings.prefixes, { [key]: 'QT-' });
+
+  test.each<[who: Role, what: string, work: () => unknown, status: number]>([
+    ['store', 'entries that a record names', () => make('M1', 'cost', 'rounding'), 200],
+    ['store', 'an entry that no record names', () => make('M2', 'cost'), 403],
+    ['sales', 'a sale past the gate where the module says so', till('TILL'), 200],
+    ['sales', 'any other sale past the gate', till('x'), 403],
+    ['sales', 'the prefix of numbers that are new', prefix('qt'), 200],
+    ['sales', 'the prefix of invoices', prefix('inv'), 403],
+  ])('%s uploads %s', async (who, _, work, status) => {
+    const page = await open(who);
+    page.work(work);
+    expect((await page.send())[0]).toBe(status);
+    await held();
   });
 });
 

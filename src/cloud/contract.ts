@@ -35,13 +35,14 @@ export interface Stub {
   _stub: true;
 }
 
-/** Who is signed in. Accounts never carry hashes; `recHash` is "1" when there is a recovery code. */
-export type SessionKind = 'owner' | 'user';
+/** Who is signed in: the operator, a company's user, an employee at the portal, one of the operator's accountants. */
+export type SessionKind = 'owner' | 'user' | 'emp' | 'staff';
 
 export interface BootstrapReply {
   /** "cloudflare": changes are uploaded record by record. */
   edition: 'cloudflare';
   kind: SessionKind;
+  /** Accounts never carry hashes; `recHash` is "1" when there is a recovery code. */
   me: PlatformOwner | User;
   /** A company user gets the own subscriber alone. */
   plat: PlatformStore;

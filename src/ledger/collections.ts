@@ -12,10 +12,12 @@ export interface Collection {
    */
   modules?: readonly string[] | ((kind: string) => readonly string[]);
   /**
-   * The kinds of source (`src.t`) under which these records post entries that they name in `je`. Who may
-   * change the records may post such entries; any others take rights in the ledger.
+   * The kinds of source (`src.t`) under which these records post entries that they name. Who may change
+   * the records may post such entries; any others take rights in the ledger.
    */
   posts?: readonly string[];
+  /** The fields that name them; without any, `je`. */
+  entries?: readonly string[];
 }
 
 /**
@@ -32,7 +34,14 @@ export const COLLECTIONS: Collection[] = [
   { name: 'warehouses', key: 'id', modules: ['inv'] },
   { name: 'assetCats', key: 'id', modules: ['assets', 'purch'] },
   { name: 'itemCats', key: 'id', modules: ['inv'] },
-  { name: 'assets', key: 'id', numbered: 'code', modules: ['assets', 'purch'], posts: ['asset', 'disposal'] },
+  {
+    name: 'assets',
+    key: 'id',
+    numbered: 'code',
+    modules: ['assets', 'purch'],
+    posts: ['asset', 'disposal'],
+    entries: ['je', 'dispJe'],
+  },
   { name: 'entries', key: 'id', numbered: 'no', modules: ['gl'] },
   { name: 'sales', key: 'id', numbered: 'no', modules: ['sales'], posts: ['sale'] },
   { name: 'bills', key: 'id', numbered: 'no', modules: ['purch'], posts: ['bill'] },
@@ -49,6 +58,26 @@ export const COLLECTIONS: Collection[] = [
   { name: 'payrolls', key: 'id', numbered: 'no', modules: ['hr'], posts: ['payroll'] },
   { name: 'vatReturns', key: 'id', numbered: 'no', modules: ['gl'] },
 ];
+
+/** The members of a company document that are no lists, with their modules. Without an entry, who may change something at all. */
+export const SINGLE: Record<string, readonly string[]> = { hrSet: ['hr', 'setup'] };
+
+/** The settings that only those who manage settings change. Modules may keep others for everybody. */
+export const MANAGED: string[] = [
+  'company',
+  'currency',
+  'fyStart',
+  'lockDate',
+  'paymentTerms',
+  'taxes',
+  'gosi',
+  'prefixes',
+  'brand',
+  'fx',
+];
+
+/** Which documents a module posts without the approval gate: there the right to create them does. */
+export const UNGATED: ((list: string, record: Readonly<Record<string, unknown>>) => boolean)[] = [];
 
 /** Creates the described lists that the document lacks, so that no rule ever meets an absent one. */
 export function ensureCollections(d: CompanyData): CompanyData {

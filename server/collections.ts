@@ -1,0 +1,3 @@
+/** What modules say of their lists in company documents, for the server to know them: every such file of rules has its line here. */
+import '../src/output/attachments.rules.ts';
+import '../src/tenancy/requests.rules.ts';
