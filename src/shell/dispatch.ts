@@ -46,7 +46,8 @@ function click(event: MouseEvent): void {
 
 function input(event: Event): void {
   const field = event.target as Field;
-  const [key, argument = ''] = text(field.dataset?.['on']).split(':');
+  const [key, ...rest] = text(field.dataset?.['on']).split(':');
+  const argument = rest.join(':');
   if (!key) return;
   const kind = event.type as 'input' | 'change';
   if (key === 'search') {
@@ -116,6 +117,7 @@ export function install(): void {
   ON.add({
     /** The month of a list: kept under the filter key given as argument. */
     hmon(field, argument) {
+      if (!field.value || UI.f[argument] === field.value) return;
       UI.f[argument] = field.value;
       refresh();
     },

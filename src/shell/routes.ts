@@ -1,4 +1,4 @@
-import type { NavGroup, RouteInfo } from './registries.ts';
+import type { NavGroup, NavItem, RouteInfo } from './registries.ts';
 
 /** The menu. Later modules insert items and groups and find a group by its key. */
 export const NAV: NavGroup[] = [
@@ -100,12 +100,16 @@ export const ROUTES = new Map<string, RouteInfo>(
   ),
 );
 
-/** Puts a screen into a group of the menu, after the given route or at the end. */
-export function addRoute(groupKey: string, item: NavGroup['items'][number], after?: string): void {
-  const group = NAV.find((one) => one.k === groupKey);
+/**
+ * Puts a screen into a group of the menu, or without a key among the links on top: after the given route,
+ * first for an empty one, else at the end. A screen that stands elsewhere moves.
+ */
+export function addRoute(groupKey: string | undefined, item: NavItem, after?: string): void {
   const [route, ar, en, ic] = item;
-  ROUTES.set(route, { ar, en, ic, ...(group?.g && { g: group.g }), k: groupKey });
-  if (!group || group.items.some(([known]) => known === route)) return;
-  const at = after === undefined ? -1 : group.items.findIndex(([known]) => known === after);
-  group.items.splice(at < 0 ? group.items.length : at + 1, 0, item);
+  const group = NAV.find((one) => one.k === groupKey);
+  ROUTES.set(route, { ar, en, ic, ...(group?.g && { g: group.g }), ...(groupKey && { k: groupKey }) });
+  for (const one of NAV) one.items = one.items.filter(([known]) => known !== route);
+  if (!group) return;
+  const at = after === '' ? 0 : group.items.findIndex(([known]) => known === after) + 1 || group.items.length;
+  group.items.splice(at, 0, item);
 }
