@@ -85,6 +85,8 @@ import { install as users } from '../tenancy/users.ts';
  */
 export const MODULES: readonly (() => void)[] = [
   dispatch,
+  // Others add their records to its company.
+  demo,
   navigation,
   master,
   contacts,
@@ -151,7 +153,6 @@ export const MODULES: readonly (() => void)[] = [
   operatorConsole,
   subscriberForm,
   subscriberCard,
-  demo,
 ];
 
 /** On top of them, where there is a server. */

@@ -171,13 +171,10 @@ export const assetForm = operation('assetForm', (one?: FixedAsset): void => {
       inp('x_life', one?.life ?? first?.life, { type: 'number', ro: locked }),
       '',
       required,
-    )}${fld(L('بداية الإهلاك', 'Depreciation starts'), inp('x_start', one?.depStart, { type: 'month', ro: locked, ph: 'YYYY-MM' }))}${fld(L('الموقع', 'Location'), inp('x_loc', one?.location))}${fld(
+    )}${EDITOR_FIELDS('asset', one)}${fld(L('بداية الإهلاك', 'Depreciation starts'), inp('x_start', one?.depStart, { type: 'month', ro: locked, ph: 'YYYY-MM' }))}${fld(L('الموقع', 'Location'), inp('x_loc', one?.location))}${fld(
       L('الرقم التسلسلي', 'Serial no.'),
       inp('x_serial', one?.serial, { ltr: true }),
-    )}${fld(L('العهدة لدى (موظف)', 'Custodian (employee)'), sel('x_cust', withStored(OPT.employees(), one?.custodian, employee(one?.custodian)), one?.custodian, { ph: '—' }))}${fld(L('المشروع', 'Project'), sel('x_proj', withStored(OPT.projects(), one?.proj, project(one?.proj)), one?.proj, { ph: '—' }))}${EDITOR_FIELDS(
-      'asset',
-      one,
-    )}</div>${
+    )}${fld(L('العهدة لدى (موظف)', 'Custodian (employee)'), sel('x_cust', withStored(OPT.employees(), one?.custodian, employee(one?.custodian)), one?.custodian, { ph: '—' }))}${fld(L('المشروع', 'Project'), sel('x_proj', withStored(OPT.projects(), one?.proj, project(one?.proj)), one?.proj, { ph: '—' }))}</div>${
       !one &&
       html`<section class="panel"><header class="ph"><h2>${L('طريقة التمويل والقيد', 'Funding and posting')}</h2></header><div id="xfund">${fundingPanel()}</div><p class="hint">${L(
         'لشراء الأصل على الحساب من مورد استخدم "فاتورة مورد" مع تفعيل خيار أصل ثابت.',

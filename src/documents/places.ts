@@ -19,10 +19,10 @@ export const VIEW_PANELS = slot<[kind: string, record: unknown], Html>();
 /** Buttons at the start of the footer of a document's view. */
 export const VIEW_BUTTONS = slot<[kind: string, record: unknown], Html>();
 
-/** Buttons after a document's own, before "Print". */
+/** Buttons after a document's own, before the one that cancels it and "Print". */
 export const VIEW_MORE = slot<[kind: string, record: unknown], Html>();
 
-/** Fields at the end of the first form grid of a document's editor. */
+/** Fields at the end of the first form grid of a document's editor; of an asset's after its useful life. */
 export const EDITOR_FIELDS = slot<[kind: string, record: unknown], Html>();
 
 /**
@@ -66,6 +66,6 @@ export const documentSheet = optional<[kind: string, id: string], Html>('documen
 /** The buttons "Print" and "PDF" of a document. */
 export const printBtns = optional<[kind: string, id: string], Html>('printBtns');
 
-/** The footer of a document's view: what others put first, its own buttons, printing, the entry, "Close". */
-export const viewFoot = (kind: string, record: { id: string }, own: Piece, entryButton: Piece): Html =>
-  html`${VIEW_BUTTONS(kind, record)}${own}${VIEW_MORE(kind, record)}${printBtns(kind, record.id) ?? NONE}${entryButton}<span class="sp"></span><button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>`;
+/** The footer of a document's view: what others put first, its own buttons, theirs, what cancels it, printing, the entry, "Close". */
+export const viewFoot = (kind: string, record: { id: string }, own: Piece, entryButton: Piece, cancel: Piece = ''): Html =>
+  html`${VIEW_BUTTONS(kind, record)}${own}${VIEW_MORE(kind, record)}${cancel}${printBtns(kind, record.id) ?? NONE}${entryButton}<span class="sp"></span><button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>`;

@@ -210,8 +210,10 @@ function stockDocView(id: string): void {
         d.kind === 'dn' &&
         !d.invoiced &&
         html`<button class="btn primary" data-a="dninv" data-id="${d.id}">${L('إصدار فاتورة', 'Create invoice')}</button>`
-      }${posted && html`<button class="btn danger" data-a="sdcancelask" data-id="${d.id}">${L('إلغاء المستند', 'Cancel document')}</button>`}`,
+      }`,
       jeLink(d.je),
+      posted &&
+        html`<button class="btn danger" data-a="sdcancelask" data-id="${d.id}">${L('إلغاء المستند', 'Cancel document')}</button>`,
     ),
   });
 }
