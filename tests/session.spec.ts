@@ -130,13 +130,14 @@ test('of two who change the same, the second is told what was not saved; all els
   await edit(other, 1, 'Sent');
   await upload;
   await edit(other, 2, 'Lost');
-  await edit(other, 3, 'Lost too');
+  await edit(other, 3, 'Kept as well');
   await edit(page, 2, 'Theirs again');
   await saved(page);
   answer();
-  await expect(notice.getByRole('listitem')).toHaveText([/C-003/, /C-004/]);
+  await expect(notice.getByRole('listitem')).toHaveText([/C-003/]);
   await button(other, 'حسناً').click();
   await expect(list).toContainText('Sent');
+  await expect(list).toContainText('Kept as well');
   await expect(list).toContainText('Theirs again');
   await expect(list).not.toContainText('Lost');
 });

@@ -52,17 +52,17 @@ export function write(key: string): Copy {
 
 /**
  * Takes the copy `theirs` for the server's. In the page it replaces everything up to the copy `since`.
- * What was done later stays, unless it does not go with the rest, or builds on what was refused: then it
- * is given back, and gone.
+ * What was done later stays, but for what others have changed as well. When more hangs on that, or builds
+ * on what was refused, all of it goes. What is gone is given back.
  */
 export async function take(key: string, since: string, refused?: CompanyPatch): Promise<CompanyPatch | undefined> {
   const { base, page, theirs, merged } = copyNames(key);
   const gone = new Set(refused?.ops.flatMap(({ h, id }) => (h === null ? id : [])));
   for (;;) {
     const { doc, texts, values } = write(key);
-    const conflicts = await copies('merge', since, page, theirs, merged);
+    const { clash } = await copies('merge', since, page, theirs, merged);
     const { patch: later } = await copies('patch', since, page);
-    const fits = !conflicts && !(gone.size && [...textsIn([later.ops, later.keys])].some((text) => gone.has(text)));
+    const fits = (!clash || clash.alone) && !(gone.size && [...textsIn([later.ops, later.keys])].some((text) => gone.has(text)));
     if (!fits) void copies('name', theirs, merged);
     const changes = await copies('changes', page, merged);
     // Work has gone on.
@@ -74,7 +74,7 @@ export async function take(key: string, since: string, refused?: CompanyPatch): 
     CLOUD.cache.set(key, cached);
     hold(key, cached, follow(texts, changes), now.created);
     applyCompany(keyId(key), now);
-    return fits ? undefined : later;
+    return fits ? clash?.lost : later;
   }
 }
 

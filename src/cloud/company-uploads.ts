@@ -109,17 +109,22 @@ async function refused(key: string, { patch }: Upload, error: CallError): Promis
   void copies('write', theirs, changesOf(new Map(), piecesOfDocument(latest as object)));
   const gone = await goneWith(key, version);
   write(key);
+  const { clash, back } = await copies('merge', base, page, theirs, merged);
   const together =
-    error.data.code === 'conflict' &&
-    !(await copies('merge', base, page, theirs, merged)) &&
+    // Other refusals are worth a second try when what was missing has come back.
+    (error.data.code === 'conflict' || back) &&
+    (!clash || (clash.alone && !CLOUD.forceReplace.has(key))) &&
     // Where the server gives numbers again, two of the same do no harm.
     (CLOUD.patchMode || !(await copies('numberTwice', merged)));
-  const later = await (together ? take(key, base) : take(key, sent, patch));
+  const lost = await (together ? take(key, base) : take(key, sent, patch));
   CLOUD.ver.set(key, version);
   if (gone) tellGone(gone);
-  if (together && !later) return error;
+  if (together) {
+    if (lost) tellRefusal([lost]);
+    return error;
+  }
   CLOUD.forceReplace.delete(key);
-  tellRefusal([...(together ? [] : [patch]), ...(later ? [later] : [])], error);
+  tellRefusal([patch, ...(lost ? [lost] : [])], error);
   return undefined;
 }
 

@@ -64,7 +64,7 @@ test('work of others and of the page go together; the same, changed twice, is a 
     version: 7,
     changed: true,
   });
-  expect(copies.merge('base', 'page', 'theirs', 'merged')).toBe(0);
+  expect(copies.merge('base', 'page', 'theirs', 'merged')).toEqual({ back: false });
   expect(copies.patch('base', 'merged').patch.ops.map((one) => one.id)).toEqual(['theirs', 'mine']);
   expect(copies.numberTwice('merged')).toBe('sales:INV-600');
   put(
@@ -75,5 +75,38 @@ test('work of others and of the page go together; the same, changed twice, is a 
     'theirs',
     doc((d) => Object.assign(d.sales[0] as object, { no: 'b' })),
   );
-  expect(copies.merge('base', 'page', 'theirs', 'merged')).toBe(1);
+  expect(copies.merge('base', 'page', 'theirs', 'merged')).toMatchObject({
+    clash: { lost: { ops: [{ id: 's0' }] }, alone: false },
+  });
+});
+
+test('what both have changed goes alone when nothing hangs on it, and whom an invoice needs comes back', () => {
+  const people = (...names: [id: string, ar: string][]) => ({ contacts: names.map(([id, ar]) => ({ id, ar })) });
+  const contacts = (name: string) =>
+    (copies.patch('none', name).patch.ops as { c: string; id: string; r: object }[]).flatMap(({ c, r }) =>
+      c === 'contacts' ? r : [],
+    );
+  const put3 = (mine: Parameters<typeof doc>[0], theirs: Parameters<typeof doc>[0]) => {
+    put(
+      'base',
+      doc((d) => Object.assign(d, people(['a', '1'], ['b', '1']))),
+    );
+    put('page', doc(mine));
+    put('theirs', doc(theirs));
+    return copies.merge('base', 'page', 'theirs', 'merged');
+  };
+  expect(
+    put3(
+      (d) => Object.assign(d, people(['a', 'mine'], ['b', 'mine'])),
+      (d) => Object.assign(d, people(['a', 'theirs'], ['b', '1'])),
+    ),
+  ).toMatchObject({ clash: { lost: { ops: [{ c: 'contacts', id: 'a' }] }, alone: true } });
+  expect(contacts('merged')).toEqual(people(['a', 'theirs'], ['b', 'mine']).contacts);
+  expect(
+    put3(
+      (d) => Object.assign(d, people(['a', '1'], ['b', '1'])).sales.push({ id: 'new', ct: 'b' }),
+      (d) => Object.assign(d, people()),
+    ),
+  ).toEqual({ back: true });
+  expect(contacts('merged')).toEqual(people(['b', '1']).contacts);
 });

@@ -1,10 +1,21 @@
 import type { CompanyData } from '../ledger/records.ts';
+import { NAMED } from '../ledger/use.ts';
+import { type Clash, clashOf, missedIn } from './clashes.rules.ts';
 import type { CompanyReply } from './contract.ts';
 import { docHashOfTexts } from './hash.rules.ts';
 import { merge3 } from './merge.rules.ts';
 import { dupNumbers } from './numbers.rules.ts';
 import { buildPatch, type CompanyPatch } from './patch.rules.ts';
-import { type Changes, changesOf, closed, follow, type Pieces, piecesOfDocument, textOfDocument } from './pieces.rules.ts';
+import {
+  type Changes,
+  changesOf,
+  closed,
+  follow,
+  type Pieces,
+  piecesOf,
+  piecesOfDocument,
+  textOfDocument,
+} from './pieces.rules.ts';
 
 /**
  * Copies of company documents, by name: what the server holds, what the page has made of it, what is
@@ -50,20 +61,33 @@ export function createCopies() {
     whole(name: string, head: object): Blob {
       return new Blob([JSON.stringify(head).slice(0, -1), ',"data":', textOfDocument(of(name)), '}']);
     },
-    /** Merges what two have made of the same copy. Tells how often both have changed the same: there theirs stays. */
-    merge(base: string, mine: string, theirs: string, into: string): number {
+    /**
+     * Merges what two have made of the same copy. Where both have changed the same, theirs stays and `clash`
+     * tells of mine. Master records that they have deleted come `back` when my work names them.
+     */
+    merge(base: string, mine: string, theirs: string, into: string): { clash?: Clash; back: boolean } {
       const [b, m, t] = [of(base), of(mine), of(theirs)];
       const out = new Map(t);
-      let conflicts = 0;
-      for (const name of namesIn(b, m, t)) {
-        if (same(m.get(name), b.get(name))) continue;
+      const own = namesIn(b, m, t).filter((name) => !same(m.get(name), b.get(name)));
+      const clashing = own.filter((name) => {
         const merged = merge3(read(b, [name]), read(m, [name]), read(t, [name]));
-        conflicts += merged.conflicts;
         out.delete(name);
         for (const [, pieces] of piecesOfDocument(merged.out)) out.set(name, pieces);
-      }
+        return merged.conflicts;
+      });
+      const masters = Object.keys(NAMED).filter((name) => !same(t.get(name), b.get(name)));
       copies.set(into, out);
-      return conflicts;
+      if (!clashing.length && !(own.length && masters.length)) return { back: false };
+      const patchOf = (names: readonly string[]): CompanyPatch => buildPatch(read(b, names), read(m, names));
+      const patch = patchOf(own);
+      const missed = masters.flatMap((name) => {
+        const merged = read(out, [name]);
+        const records = missedIn(merged, read(b, [name]), name, patch);
+        if (records.length) out.set(name, piecesOf([...(merged[name as 'contacts'] ?? []), ...records]));
+        return records;
+      });
+      const clash = clashing.length ? clashOf(patchOf(clashing), read(t, clashing)) : undefined;
+      return { back: missed.length > 0, ...(clash && { clash }) };
     },
     /** The first number that a copy has twice. */
     numberTwice: (name: string): string | null => dupNumbers(read(of(name), namesIn(of(name)))),

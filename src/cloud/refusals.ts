@@ -35,13 +35,13 @@ export const countRefusal = (): void => {
 /** So many lines are read; of more only the number is told. */
 const LINES = 50;
 
-function tell(title: string, text: Piece, list: string, patches: readonly CompanyPatch[], fewest: number): void {
+function tell(title: string, text: Piece, list: string, patches: readonly CompanyPatch[]): void {
   const lines = [...new Set(patches.flatMap(linesOf))].filter(Boolean);
   const more = lines.splice(LINES).length;
   announce({
     title,
     body: html`<p>${text}</p>${
-      lines.length >= fewest &&
+      lines.length > 0 &&
       html`<p><b>${list}</b></p><ul>${lines.map((line) => html`<li>${line}</li>`)}${more > 0 && html`<li>${L(`و${more} غيرها`, `and ${more} more`)}</li>`}</ul>`
     }`,
     foot: html`<button class="btn primary" data-a="close">${L('حسناً', 'OK')}</button>`,
@@ -63,7 +63,6 @@ export function tellRefusal(lost: readonly CompanyPatch[], error?: CallError): v
       : html`${errMsg(error)}<br>${L('تم إلغاء آخر عملية وتحميل البيانات المعتمدة من الخادم.', 'Your last action was cancelled and the server data has been reloaded.')}`,
     L('ما لم يُحفظ:', 'Not saved:'),
     lost,
-    2,
   );
 }
 
@@ -77,5 +76,4 @@ export const tellGone = (gone: CompanyPatch): void =>
     ),
     L('ما لم يعد محفوظاً:', 'No longer saved:'),
     [gone],
-    1,
   );
