@@ -1,4 +1,5 @@
 import { expect, test } from '@playwright/test';
+import { demoCompany } from '../src/assistant/demo-company.rules.ts';
 import { openBooks } from './books.ts';
 import { takeOver } from './steps.ts';
 
@@ -101,4 +102,30 @@ test('a slip does not throw away the lines of a document', async ({ page }) => {
   await expect(page.locator('#l_0_dr')).toHaveValue('5');
   await page.goBack();
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('Chart of accounts');
+});
+
+test.describe('on a small phone', () => {
+  test.use({ viewport: { width: 360, height: 640 }, hasTouch: true, isMobile: true });
+
+  test('every screen fits, and a dialog opens without the keyboard of the device', async ({ page }) => {
+    await openBooks(page, 'customers', {
+      lang: 'ar',
+      change: (d) => Object.assign(d, { ...demoCompany(), users: d.users, roles: d.roles }),
+    });
+    const routes = await page.locator('.nav a').evaluateAll((links) => links.map((link) => link.getAttribute('href')));
+    expect(routes.length).toBeGreaterThan(25);
+    const wide: string[] = [];
+    for (const route of routes) {
+      await page.evaluate((hash) => Object.assign(location, { hash }), route);
+      await expect(page.locator(`.nav a[href="${route}"]`)).toHaveClass('on');
+      if (await page.locator('#main').evaluate((main) => main.scrollWidth > main.clientWidth)) wide.push(String(route));
+    }
+    expect(wide).toEqual([]);
+
+    await page.evaluate(() => Object.assign(location, { hash: '#customers' }));
+    await page.getByRole('button', { name: 'عميل جديد' }).tap();
+    await expect(page.getByRole('dialog')).toBeFocused();
+    await page.keyboard.press('Shift+Tab');
+    await expect(page.getByRole('dialog').getByRole('button', { name: 'إلغاء' })).toBeFocused();
+  });
 });

@@ -103,10 +103,10 @@ export const attPanelHTML = operation('attPanelHTML', (kind: string, id: string 
       : html`<p class="hint">${
           fixed
             ? L('لا توجد مرفقات', 'No attachments')
-            : L(
-                'اسحب الملفات هنا أو استخدم زر الإرفاق · صور، PDF، Excel، Word حتى 15 ميجا للملف',
-                'Drop files here or use Attach · images, PDF, Excel, Word up to 15 MB each',
-              )
+            : html`<span class="mouse">${L('اسحب الملفات هنا أو استخدم زر الإرفاق · ', 'Drop files here or use Attach · ')}</span>${L(
+                'صور، PDF، Excel، Word حتى 15 ميجا للملف',
+                'images, PDF, Excel, Word up to 15 MB each',
+              )}`
         }</p>`
   }${!id && files.length > 0 && html`<p class="hint">${L('ستُربط المرفقات بالمستند تلقائياً عند الحفظ', 'Attachments will be linked to the document when you save it')}</p>`}</section>`;
 });

@@ -66,7 +66,7 @@ const bold = (account: Account, content: Html | string): Html => (account.postab
 
 function nameCell({ account, contact }: Row): Html {
   if (contact)
-    return html`${nm(contact)} <span class="tag">${contact.kind === 'customer' ? L('عميل', 'customer') : L('مورد', 'supplier')}</span>`;
+    return html`<span>${nm(contact)}</span> <span class="tag">${contact.kind === 'customer' ? L('عميل', 'customer') : L('مورد', 'supplier')}</span>`;
   return html`${accDot(account.code)}${bold(account, nm(account))}${
     account.role &&
     html` <span class="tag" title="${L('حساب نظام تستخدمه القيود الآلية', 'System account used by automated postings')}">${L('نظام', 'system')}</span>`

@@ -10,7 +10,7 @@ import { closeDrawer, openCurrentGroup, shell } from './navigation.ts';
 import { applyLangTheme } from './preferences.ts';
 import { VIEWS, type ViewResult } from './registries.ts';
 import { ROUTES } from './routes.ts';
-import { fitTables, forgetGrown } from './tables.ts';
+import { fitTables, forgetGrown, showChosen } from './tables.ts';
 
 declare module '../kernel/state.ts' {
   interface UiState {
@@ -77,6 +77,7 @@ export const render = operation('render', (): void => {
   }
   applyPerms(root);
   fitTables();
+  if (moved) showChosen();
   const focus = UI.focus ? document.getElementById(UI.focus) : null;
   UI.focus = null;
   focus?.focus();

@@ -195,7 +195,20 @@ export function fitTables(): void {
   growInSight();
 }
 
+/** In a row of choices that scrolls sideways the chosen one stands in the middle. */
+export function showChosen(): void {
+  for (const chosen of document.querySelectorAll('#view :is(.seg, .setnav, .tabs) > .on')) {
+    const row = chosen.parentElement as HTMLElement;
+    if (row.scrollWidth <= row.clientWidth) continue;
+    const [at, around] = [chosen.getBoundingClientRect(), row.getBoundingClientRect()];
+    row.scrollBy({ left: at.left + at.width / 2 - around.left - around.width / 2 });
+  }
+}
+
 export function watchTables(): void {
+  addEventListener('click', ({ target }) => {
+    if ((target as Element).closest?.('.seg, .setnav, .tabs')) showChosen();
+  });
   addEventListener('scroll', growInSight, { capture: true, passive: true });
   addEventListener('resize', fitTables);
   addEventListener('beforeprint', () => drawAll(document));
