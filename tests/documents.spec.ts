@@ -298,7 +298,7 @@ test('outside Saudi Arabia a currency has no rate until somebody enters it; a da
   await button(page, 'Currencies').click();
   const rate = page.locator('#fx_rate_USD');
   await expect(rate).toHaveValue('');
-  await page.getByLabel('USD').check();
+  await page.getByRole('checkbox', { name: 'USD' }).check();
   await button(page, 'Save').click();
   await expect(page.getByRole('alert')).toHaveText('Enter the rate of USD');
   await rate.fill('3.6725');

@@ -96,7 +96,7 @@ test('a slip does not throw away the lines of a document', async ({ page }) => {
   await expect(dialog).toHaveCount(0);
 
   await newEntry.click();
-  await page.getByLabel('Memo').fill('Rent');
+  await page.getByLabel('Line memo, line 1').fill('Rent');
   await page.locator('#l_0_dr').fill('5');
   await page.goBack();
   await expect(page.locator('#l_0_dr')).toHaveValue('5');

@@ -12,7 +12,7 @@ import { CENT } from '../ledger/posting.ts';
 import type { Bill, DocCurrency, DocTotals, Sale } from '../ledger/records.ts';
 import { saleBalance, saveSale } from '../ledger/sales.ts';
 import { cur, M } from '../shell/cells.ts';
-import { figure, fld, inp, sel, ticked, vn } from '../shell/fields.ts';
+import { figure, fld, inCell, inp, sel, ticked, vn } from '../shell/fields.ts';
 import { ACT, ON } from '../shell/registries.ts';
 import { addSection, changeSettings } from '../shell/settings.ts';
 import { ROW_MARKS } from '../shell/tables.ts';
@@ -195,7 +195,10 @@ function currencySettings(): Html {
   )}</p>
   <div class="tw"><table class="t"><thead><tr><th>${L('مفعّلة', 'On')}</th><th>${L('العملة', 'Currency')}</th><th class="n">${L('السعر بالريال', 'Rate in SAR')}</th></tr></thead><tbody>${settingsRows().map(
     (row) =>
-      html`<tr data-key="${row.code}"><td><label class="chk"><input type="checkbox" id="fx_on_${row.code}" aria-label="${row.code}"${row.on && html` checked`}${ro && html` disabled`}></label></td><td><b>${row.code}</b> ${nm(row) || row.code}</td><td class="n">${inp(`fx_rate_${row.code}`, row.rate || '', { type: 'number', ro })}</td></tr>`,
+      html`<tr data-key="${row.code}"><td><label class="chk"><input type="checkbox" id="fx_on_${row.code}" aria-label="${row.code}"${row.on && html` checked`}${ro && html` disabled`}></label></td><td><b>${row.code}</b> ${nm(row) || row.code}</td><td class="n">${inCell(
+        () => `${L('السعر بالريال', 'Rate in SAR')} ${row.code}`,
+        () => inp(`fx_rate_${row.code}`, row.rate || '', { type: 'number', ro }),
+      )}</td></tr>`,
   )}</tbody></table></div>
   ${!ro && html`<div class="row"><button class="btn primary" data-a="fxsave">${L('حفظ', 'Save')}</button>${CURRENCY_BUTTONS()}</div>`}`;
 }

@@ -12,7 +12,7 @@ import type { DocTotals, Item, KeptRate } from '../ledger/records.ts';
 import { avgCost, itemQty } from '../ledger/stock.ts';
 import { cur, M, Q } from '../shell/cells.ts';
 import { lazySel } from '../shell/choices.ts';
-import { figure } from '../shell/fields.ts';
+import { cellName, figure, inCell } from '../shell/fields.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT, ON } from '../shell/registries.ts';
 
@@ -102,10 +102,10 @@ const calc = (line: GridLine): DocTotals => lineCalc(counted(line));
 export const linesTotal = (lines: readonly GridLine[]): DocTotals => docTotals({ lines: lines.map(counted) });
 
 const number = (value: Typed | undefined, { id, on }: { id: string; on: string }, title = '', keys = 'decimal'): Html =>
-  html`<input class="in" id="${id}" data-on="${on}" inputmode="${keys}" autocomplete="off" dir="ltr" value="${value}"${title && html` title="${title}" placeholder="${title}"`}>`;
+  html`<input class="in" id="${id}" data-on="${on}" inputmode="${keys}" autocomplete="off" dir="ltr" value="${value}"${title ? html` title="${title}" placeholder="${title}"` : cellName()}>`;
 
 const words = (value: string | undefined, { id, on }: { id: string; on: string }): Html =>
-  html`<input class="in" id="${id}" data-on="${on}" autocomplete="off" value="${value}">`;
+  html`<input class="in" id="${id}" data-on="${on}" autocomplete="off" value="${value}"${cellName()}>`;
 
 const figureColumn = (
   key: 'qty' | 'price' | 'disc' | 'cost' | 'dr' | 'cr',
@@ -295,13 +295,16 @@ export function lineCell(kind: string, index: number, column: string, line: Grid
   );
 }
 
+/** A cell of a grid under its heading. */
+export const gridCell = (heading: string, index: number, control: () => Html, figures = false): Html =>
+  html`<td${figures && html` class="n"`} data-label="${heading}">${inCell(() => `${heading}${L('، سطر ', ', line ')}${index + 1}`, control)}</td>`;
+
 function lineRow(doc: EditedDocument, index: number): Html {
   const kind = doc.lk as string;
   return html`<tr data-key="${index}"><td class="k1"><b>${L('سطر', 'Line')} </b>${index + 1}</td>${kindOf(kind)
     .columns(doc)
-    .map(
-      (key) =>
-        html`<td${LH[key]?.n && html` class="n"`} data-label="${L(...(LH[key]?.h ?? ['', '']))}">${lineCell(kind, index, key, doc.lines[index] as GridLine)}</td>`,
+    .map((key) =>
+      gridCell(L(...(LH[key]?.h ?? ['', ''])), index, () => lineCell(kind, index, key, doc.lines[index] as GridLine), LH[key]?.n),
     )}<td class="rm"><button class="btn ghost icon sm" type="button" data-a="lrm" data-i="${index}" aria-label="${L('حذف السطر', 'Remove line')}">${ico('x', 15)}</button></td></tr>`;
 }
 

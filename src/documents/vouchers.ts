@@ -23,7 +23,7 @@ import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { match, searchBox, tbl } from '../shell/tables.ts';
 import { gate, ruleFor } from '../tenancy/approvals.ts';
 import { can, curUser } from '../tenancy/rights.ts';
-import { focusLine, jeLink } from './lines.ts';
+import { focusLine, gridCell, jeLink } from './lines.ts';
 import { EDITOR_FIELDS, finishEditor, VIEW_PANELS, viewFoot } from './places.ts';
 import { newestFirst } from './sales.ts';
 
@@ -186,13 +186,16 @@ function vLinesHTML(): Html {
     'Project',
   )}</th><th class="n" style="inline-size:16%">${L('المبلغ', 'Amount')}</th><th class="rm"></th></tr></thead><tbody>${lines.map(
     (line, i) =>
-      html`<tr data-key="${i}"><td class="k1"><b>${L('بند', 'Line')} </b>${i + 1}</td><td data-label="${L('الحساب', 'Account')}">${lazySel({ id: `vl_${i}_acc` }, 'counterAccounts', line.acc, '—')}</td><td data-label="${L(
-        'البيان',
-        'Note',
-      )}">${inp(`vl_${i}_memo`, line.memo, { ph: L('بيان البند', 'Line note') })}</td><td data-label="${L('المشروع', 'Project')}">${lazySel({ id: `vl_${i}_proj` }, 'projects', line.proj, '—')}</td><td class="n" data-label="${L(
-        'المبلغ',
-        'Amount',
-      )}">${inp(`vl_${i}_amt`, line.amt, { type: 'number', on: 'vlamt' })}</td><td class="rm">${
+      html`<tr data-key="${i}"><td class="k1"><b>${L('بند', 'Line')} </b>${i + 1}</td>${gridCell(L('الحساب', 'Account'), i, () => lazySel({ id: `vl_${i}_acc` }, 'counterAccounts', line.acc, '—'))}${gridCell(
+        L('البيان', 'Note'),
+        i,
+        () => inp(`vl_${i}_memo`, line.memo, { ph: L('بيان البند', 'Line note') }),
+      )}${gridCell(L('المشروع', 'Project'), i, () => lazySel({ id: `vl_${i}_proj` }, 'projects', line.proj, '—'))}${gridCell(
+        L('المبلغ', 'Amount'),
+        i,
+        () => inp(`vl_${i}_amt`, line.amt, { type: 'number', on: 'vlamt' }),
+        true,
+      )}<td class="rm">${
         lines.length > 1 &&
         html`<button class="btn ghost icon sm" type="button" data-a="vldel" data-i="${i}" aria-label="${L('حذف السطر', 'Remove line')}">${ico('x', 15)}</button>`
       }</td></tr>`,

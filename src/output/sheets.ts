@@ -76,6 +76,7 @@ async function drawn(sheet: HTMLElement, css: string): Promise<PdfPage[]> {
   for (let top = 0; top === 0 || total - top > 4; top += page) {
     const height = Math.min(page, total - top);
     const image = new Image(WIDTH, Math.ceil(height));
+    image.alt = '';
     image.style.cssText = 'position:fixed;left:-10000px;top:0';
     image.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(
       `<svg xmlns="http://www.w3.org/2000/svg" width="${WIDTH}" height="${image.height}"><foreignObject width="${WIDTH}" height="${image.height}"><style ${xhtml}>${look}</style><div ${xhtml} style="width:${WIDTH}px;height:${height}px;overflow:hidden"><div style="margin-top:${-top}px">${body}</div></div></foreignObject></svg>`,
@@ -112,7 +113,7 @@ export async function pdfOf(sheets: readonly HTMLElement[], css: string, title: 
 /** Opens the print dialog for sheets, in a frame of their own. */
 export async function printSheets(sheets: readonly HTMLElement[], css: string, title: string): Promise<void> {
   const frame = elementOf<HTMLIFrameElement>(
-    html`<iframe data-own style="position:fixed;left:-9999px;width:0;height:0;border:0" srcdoc="<!doctype html>"></iframe>`,
+    html`<iframe data-own aria-hidden="true" style="position:fixed;left:-9999px;width:0;height:0;border:0" srcdoc="<!doctype html>"></iframe>`,
   );
   const ready = new Promise((done) => frame.addEventListener('load', done, { once: true }));
   document.body.append(frame);

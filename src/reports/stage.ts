@@ -72,7 +72,7 @@ export const alertsBlock = (alerts: readonly DashboardAlert[]): Html =>
     L('تنبيهات تحتاج متابعة', 'Needs attention'),
     html`<span class="tag">${alerts.length}</span>`,
     alerts.length
-      ? html`<ul class="alerts">${alerts.map(
+      ? html`<ul class="alerts" role="presentation">${alerts.map(
           ({ s, ic, t, d, go: route, f, rep }) =>
             html`<li class="${SEVERITY[s]}" role="button" tabindex="0" data-a="alertgo" data-r="${route}"${f && html` data-f="${f.join('|')}"`}${rep && html` data-rep="${rep}"`}>${ico(ic, 17)}<b>${t}</b><small>${d}</small></li>`,
         )}</ul>`

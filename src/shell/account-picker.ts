@@ -63,7 +63,7 @@ function pickerLabel(list: HTMLSelectElement): Html {
 function drawButton(list: HTMLSelectElement, button: HTMLButtonElement): void {
   button.disabled = list.disabled;
   setHtml(button, html`${pickerLabel(list)}${ico('chev', 14)}`);
-  const caption = list.labels[0]?.querySelector('span')?.textContent ?? list.closest('td')?.dataset['label'] ?? '';
+  const caption = list.labels[0]?.querySelector('span')?.textContent ?? list.ariaLabel ?? '';
   button.setAttribute('aria-label', `${caption} ${button.textContent}`.trim());
 }
 

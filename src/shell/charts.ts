@@ -393,7 +393,7 @@ export interface BarRow {
 export function hbars(rows: readonly BarRow[], color = 'var(--c3)', o: { dec?: number } = {}): Html {
   if (!rows.length) return html`<div class="empty">${L('لا توجد بيانات للفترة', 'No data for this period')}</div>`;
   const largest = Math.max(1, ...rows.map((row) => Math.abs(row.v)));
-  return html`<ul class="hbars">${rows.map(
+  return html`<ul class="hbars"${rows.some((row) => row.go) && html` role="presentation"`}>${rows.map(
     (row) =>
       html`<li${row.go && html` data-a="go" data-r="${row.go}" role="button" tabindex="0"`}><span>${row.k}</span>${M(row.v, o.dec ?? 0)}<div class="meter" style="--k:${row.c ?? color}"><i style="inline-size:${Math.max(1.5, (100 * Math.abs(row.v)) / largest).toFixed(1)}%"></i></div></li>`,
   )}</ul>`;

@@ -5,7 +5,7 @@ import { nm } from '../kernel/texts.ts';
 import { tax } from '../ledger/company.ts';
 import { accLabel, assetCat, contact, item, project } from '../ledger/lookups.ts';
 import type { Account } from '../ledger/records.ts';
-import { type Option, opt } from './fields.ts';
+import { cellName, type Option, opt } from './fields.ts';
 import { choices, codeAndName, OPT } from './options.ts';
 
 /**
@@ -45,7 +45,7 @@ export const CHOICES: Record<string, ChoiceList> = {
 /** A choice list over one of `CHOICES`, showing the chosen value until somebody opens it. */
 export function lazySel({ id, on }: { id: string; on?: string }, list: string, value = '', placeholder?: string): Html {
   const label = value ? (CHOICES[list]?.label(value) ?? value) : (placeholder ?? '');
-  return html`<select class="in" id="${id}"${on && html` data-on="${on}"`} data-list="${list}"${placeholder !== undefined && html` data-ph="${placeholder}"`}><option value="${value}" selected>${label}</option></select>`;
+  return html`<select class="in" id="${id}"${on && html` data-on="${on}"`} data-list="${list}"${placeholder !== undefined && html` data-ph="${placeholder}"`}${cellName()}><option value="${value}" selected>${label}</option></select>`;
 }
 
 /** Puts all options into a list that shows the chosen one alone. */

@@ -6,7 +6,7 @@ import { audit } from '../ledger/audit.ts';
 import { tax } from '../ledger/company.ts';
 import { CC, ctyP, vatCheck } from '../ledger/countries.ts';
 import { ctyOpts, hasPosted } from './countries.ts';
-import { fld, inp, plainFigure, sel, v, vn } from './fields.ts';
+import { fld, inCell, inp, plainFigure, sel, v, vn } from './fields.ts';
 import { finish } from './guard.ts';
 import { ico } from './icons.ts';
 import { ACT } from './registries.ts';
@@ -271,7 +271,10 @@ const numberSection = (): Html => html`<div class="tw"><table class="t"><thead><
 ).map(([key, names]) => {
   const last = S.seq[key] ?? 0;
   const prefix = S.settings.prefixes[key] ?? '';
-  return html`<tr data-key="${key}"><td>${L(...(names as [string, string]))}</td><td style="inline-size:150px">${inp(`n_${key}`, prefix, { ltr: true })}</td><td class="n"><span class="num">${last}</span></td><td><span class="num">${prefix}${String(last + 1).padStart(5, '0')}</span></td></tr>`;
+  return html`<tr data-key="${key}"><td>${L(...(names as [string, string]))}</td><td style="inline-size:150px">${inCell(
+    () => `${L('البادئة', 'Prefix')} ${L(...(names as [string, string]))}`,
+    () => inp(`n_${key}`, prefix, { ltr: true }),
+  )}</td><td class="n"><span class="num">${last}</span></td><td><span class="num">${prefix}${String(last + 1).padStart(5, '0')}</span></td></tr>`;
 })}</tbody></table></div>
   ${row(button('setnums', SAVE(), 'primary'))}${hint(
     'الأرقام تسلسلية بدون فجوات ولا يمكن إعادة ضبطها للحفاظ على سلامة التدقيق.',

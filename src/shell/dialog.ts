@@ -19,6 +19,9 @@ export interface ModalOptions {
   att?: readonly [kind: string, id: string | null];
 }
 
+/** On another screen, and where nothing is left that could have the focus, its heading has it. */
+export const focusHeading = (): void => document.querySelector<HTMLElement>('#main h1')?.focus({ preventScroll: true });
+
 /** Where the focus returns to after a dialog or a drawing: the element itself, or the one drawn anew in its place. */
 export function placeOf(element: Element | null): () => void {
   if (!(element instanceof HTMLElement) || element === document.body) return () => {};
@@ -39,6 +42,7 @@ export function placeOf(element: Element | null): () => void {
           document.querySelector<HTMLElement>(`[data-a="${CSS.escape(a)}"]`))
         : null;
     (element.isConnected ? element : again)?.focus({ preventScroll: true });
+    if (document.activeElement === document.body) focusHeading();
   };
 }
 

@@ -1,4 +1,5 @@
 import { CURU, P, UI } from '../kernel/state.ts';
+import { L } from '../kernel/texts.ts';
 import { can, NO_RIGHT, permForAction } from '../tenancy/rights.ts';
 import { watchAccountLists } from './account-picker.ts';
 import { watchTips } from './charts.ts';
@@ -7,11 +8,11 @@ import { copyText } from './deliver.ts';
 import { closeModal, closeNotice, leaveModal } from './dialog.ts';
 import { watchFigures } from './fields.ts';
 import { followAddress, go, refresh, render } from './frame.ts';
-import { toast } from './messages.ts';
+import { say, toast } from './messages.ts';
 import { closeDrawer } from './navigation.ts';
 import { isDark, isMobile, LAST_M, savePrefs } from './preferences.ts';
 import { ACT, type Field, ON } from './registries.ts';
-import { watchTables } from './tables.ts';
+import { drawnTable, watchTables } from './tables.ts';
 import { watchTyping } from './type-ahead.ts';
 
 const text = (value: string | undefined): string => value ?? '';
@@ -44,6 +45,11 @@ function click(event: MouseEvent): void {
   action(element, event);
 }
 
+const sayFound = (): void => {
+  const found = drawnTable(document.getElementById('view'))?.rows.length ?? 0;
+  say(`${L('عدد النتائج', 'Results')}: ${found}`);
+};
+
 function input(event: Event): void {
   const field = event.target as Field;
   const [key, ...rest] = text(field.dataset?.['on']).split(':');
@@ -54,6 +60,7 @@ function input(event: Event): void {
     if (kind !== 'input') return;
     UI.q[argument] = field.value;
     refresh();
+    sayFound();
     return;
   }
   ON.get(key)?.(field, argument, kind);
@@ -88,6 +95,11 @@ function key(event: KeyboardEvent): void {
     const next = event.key === 'ArrowDown' ? element.nextElementSibling : element.previousElementSibling;
     if (next instanceof HTMLElement) next.focus();
   }
+  if (element.role === 'tab' && (event.key === 'ArrowLeft' || event.key === 'ArrowRight')) {
+    const onwards = (event.key === 'ArrowLeft') === (document.documentElement.dir === 'rtl');
+    const next = onwards ? element.nextElementSibling : element.previousElementSibling;
+    if (next instanceof HTMLElement) next.focus();
+  }
 }
 
 export function install(): void {
@@ -107,6 +119,7 @@ export function install(): void {
     filt(element) {
       UI.f[text(element.dataset['k'])] = text(element.dataset['v']);
       refresh();
+      sayFound();
     },
     tab(element) {
       UI.tab[text(element.dataset['k'])] = text(element.dataset['v']);

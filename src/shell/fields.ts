@@ -22,6 +22,21 @@ export interface FieldOptions {
   plain?: boolean;
 }
 
+let captionOfCell: (() => string) | undefined;
+
+/** Draws a cell of a table. A field in it has no caption beside it: for a screen reader it is named by this one. */
+export function inCell<T>(caption: () => string, draw: () => T): T {
+  captionOfCell = caption;
+  try {
+    return draw();
+  } finally {
+    captionOfCell = undefined;
+  }
+}
+
+/** The name of a field that is being drawn in a cell. */
+export const cellName = (): Html | false => !!captionOfCell && html` aria-label="${captionOfCell()}"`;
+
 type Attribute = string | number | boolean | undefined;
 
 /** Attributes that are given; `true` writes the name alone. */
@@ -49,10 +64,10 @@ export const inp = (id: string, value: Piece = '', o: FieldOptions = {}): Html =
     'data-on': o.on,
     'data-enter': o.enter,
     autocomplete: o.auto ?? 'off',
-  })}>`;
+  })}${cellName()}>`;
 
 export const area = (id: string, value: Piece = '', o: FieldOptions = {}): Html =>
-  html`<textarea class="in" id="${id}"${attrs({ readonly: o.ro, placeholder: o.ph, 'data-on': o.on, dir: o.ltr && 'ltr' })}>${value}</textarea>`;
+  html`<textarea class="in" id="${id}"${attrs({ readonly: o.ro, placeholder: o.ph, 'data-on': o.on, dir: o.ltr && 'ltr' })}${cellName()}>${value}</textarea>`;
 
 /** The options of a choice list, with an empty one in front when a placeholder is given. */
 export const opt = (options: readonly Option[], selected: unknown = '', placeholder?: string): Html => {
@@ -61,7 +76,7 @@ export const opt = (options: readonly Option[], selected: unknown = '', placehol
 };
 
 export const sel = (id: string, options: readonly Option[], selected: unknown = '', o: FieldOptions = {}): Html =>
-  html`<select class="in" id="${id}"${attrs({ disabled: o.ro, 'data-on': o.on, 'data-plain': o.plain })}>${opt(options, selected, o.ph)}</select>`;
+  html`<select class="in" id="${id}"${attrs({ disabled: o.ro, 'data-on': o.on, 'data-plain': o.plain })}${cellName()}>${opt(options, selected, o.ph)}</select>`;
 
 export const chk = (id: string, ticked: boolean, caption: Piece, o: FieldOptions = {}): Html =>
   html`<label class="chk"><input type="checkbox" id="${id}"${attrs({ checked: ticked, disabled: o.ro, 'data-on': o.on })}> ${caption}</label>`;

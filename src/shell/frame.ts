@@ -4,7 +4,7 @@ import { operation, optional } from '../kernel/operation.ts';
 import { CURU, OWNER, UI } from '../kernel/state.ts';
 import { errMsg, L } from '../kernel/texts.ts';
 import { applyPerms, canRoute, firstRoute } from '../tenancy/rights.ts';
-import { closeModal, leaveModal, placeOf } from './dialog.ts';
+import { closeModal, focusHeading, leaveModal, placeOf } from './dialog.ts';
 import { ico } from './icons.ts';
 import { closeDrawer, openCurrentGroup, shell } from './navigation.ts';
 import { applyLangTheme } from './preferences.ts';
@@ -65,9 +65,11 @@ export const render = operation('render', (): void => {
   openCurrentGroup();
   const { body, acts = NONE } = currentView();
   const root = document.getElementById('root') as HTMLElement;
-  const back = placeOf(document.activeElement);
+  const from = document.activeElement;
+  const back = placeOf(from);
   morph(root, shell(body, acts), moved || UI.fresh);
-  if (!moved && document.activeElement === document.body) back();
+  if (moved && from !== document.body) focusHeading();
+  else if (document.activeElement === document.body) back();
   UI.fresh = false;
   if (moved) {
     const view = document.getElementById('view') as HTMLElement;

@@ -8,10 +8,23 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 export function toast(text: string, bad = false): void {
   clearTimeout(timer);
   document.getElementById('toast')?.remove();
-  document.body.append(
-    elementOf(html`<div class="toast${bad && ' bad'}" id="toast" role="${bad ? 'alert' : 'status'}">${text}</div>`),
+  document.getElementById('heard')?.remove();
+  // Screen readers read out an alert as soon as it is there, anything else only where it comes into a place they know.
+  (bad ? document.body : document.getElementById('says'))?.append(
+    elementOf(html`<div class="toast${bad && ' bad'}" id="toast"${bad && html` role="alert"`}>${text}</div>`),
   );
   timer = setTimeout(() => document.getElementById('toast')?.remove(), bad ? 6000 : 3200);
+}
+
+let pause: ReturnType<typeof setTimeout> | undefined;
+
+/** Tells those who do not see the page what has changed on it, once it has come to rest. */
+export function say(text: string): void {
+  clearTimeout(pause);
+  pause = setTimeout(() => {
+    document.getElementById('heard')?.remove();
+    document.getElementById('says')?.append(elementOf(html`<span class="heard" id="heard">${text}</span>`));
+  }, 600);
 }
 
 /** Shows as a red message what went wrong on the way. */

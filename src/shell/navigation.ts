@@ -5,9 +5,9 @@ import { P, S, TREC, UI } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { can, canRoute } from '../tenancy/rights.ts';
 import { mark } from './cells.ts';
-import { openModal } from './dialog.ts';
+import { focusHeading, openModal } from './dialog.ts';
 import { ico } from './icons.ts';
-import { isMobile, savePrefs } from './preferences.ts';
+import { isMobile, isStill, savePrefs } from './preferences.ts';
 import { ACT, BAR_BUTTONS, NAV_COUNTS, type NavGroup, type NavItem, type QuickEntry } from './registries.ts';
 import { NAV, ROUTES } from './routes.ts';
 
@@ -74,7 +74,7 @@ export function navHTML(counts = navCounts()): Html {
     const open = !!UI.navOpen[k];
     const total = items.reduce((n, [route]) => n + (counts[route] ?? 0), 0);
     return html`<div class="${['grp', open && 'open', k === current && 'cur'].filter(Boolean).join(' ')}" data-key="${k}" data-g="${k}">
-      <button class="gh" data-a="navgrp" data-g="${k}" aria-label="${L(...g)}" aria-expanded="${String(open)}">${ico(ic ?? '', 17)}<span>${L(...g)}</span>${badge(total)}<i class="chev">${ico('chev', 14)}</i></button>
+      <button class="gh" data-a="navgrp" data-g="${k}" aria-label="${L(...g)}${total > 0 && ` ${total}`}" aria-expanded="${String(open)}">${ico(ic ?? '', 17)}<span>${L(...g)}</span>${badge(total)}<i class="chev">${ico('chev', 14)}</i></button>
       <div class="gb"><div><h4>${L(...g)}</h4>${items.map((item) => link(item, 16, counts[item[0]]))}</div></div>
     </div>`;
   })}`;
@@ -93,7 +93,7 @@ export function openCurrentGroup(): void {
 const brandHTML = (): Html => html`<div class="brand">${mark()}
   <div class="words"><b>${L('ترقل', 'Tarqel')}</b><small>${L('المحاسبة السحابية', 'Cloud Accounting')}</small></div>${langSwitch()}</div>`;
 
-export const langSwitch = (): Html => html`<div class="langs" role="group" aria-label="Language">
+export const langSwitch = (): Html => html`<div class="langs" role="group" aria-label="${L('اللغة', 'Language')}">
   <button${P.lang === 'ar' && html` class="on" aria-pressed="true"`} data-a="lang" data-v="ar">${P.lang === 'ar' ? 'ع' : 'AR'}</button>
   <button${P.lang === 'en' && html` class="on" aria-pressed="true"`} data-a="lang" data-v="en">EN</button></div>`;
 
@@ -110,7 +110,7 @@ export const topHTML = operation('topHTML', (acts: Html): Html => {
   const name = route ? L(route.ar, route.en) : '';
   return html`<header class="bar">
     <button class="btn icon menu" data-a="navopen" aria-label="${L('القائمة', 'Menu')}">${ico('menu')}</button>
-    <div class="ttl"><p>${route?.g ? `${L(...route.g)} ${L('‹', '›')} ${name}` : L('نظرة عامة', 'Overview')}</p><h1>${name}</h1></div>
+    <div class="ttl"><p>${route?.g ? `${L(...route.g)} ${L('‹', '›')} ${name}` : L('نظرة عامة', 'Overview')}</p><h1 tabindex="-1">${name}</h1></div>
     ${BAR_BUTTONS()}<div class="acts" id="acts">${acts}</div>${subBanner()}${
       lock &&
       html`<span class="chip lockchip" title="${L('الفترات المقفلة', 'Locked periods')}">${ico('lock', 14)}${L('مقفل حتى', 'Locked to')} <span class="num">${lock}</span></span>`
@@ -135,7 +135,7 @@ export const tabBar = operation('tabBar', (counts: Record<string, number>): Html
 /** The frame round every view of a company user. */
 export function shell(body: Html, acts: Html): Html {
   const counts = navCounts();
-  return html`<div class="app">
+  return html`<div class="app"><button class="btn skip" data-a="skip">${L('إلى محتوى الصفحة', 'Skip to the page')}</button>
   <aside class="side" aria-label="${L('القائمة الرئيسية', 'Main menu')}">${brandHTML()}${companyCard()}<nav class="nav" id="nav">${navHTML(counts)}</nav>
     <button class="railbtn" data-a="rail" title="${L('طي القائمة', 'Collapse menu')}">${ico('rail', 17)}<span>${L('طي القائمة', 'Collapse menu')}</span></button>${userFoot()}</aside>
   <div class="veil" data-a="navclose"></div>
@@ -171,7 +171,7 @@ export function install(): void {
       const opens = !UI.navOpen[key];
       openOnly(opens ? key : undefined);
       morph(document.getElementById('nav') as HTMLElement, navHTML());
-      if (opens) setTimeout(() => drawn?.scrollIntoView({ block: 'nearest', behavior: 'smooth' }), 180);
+      if (opens) setTimeout(() => drawn?.scrollIntoView({ block: 'nearest', behavior: isStill() ? 'auto' : 'smooth' }), 180);
     },
     rail() {
       P.rail = !P.rail;
@@ -180,6 +180,7 @@ export function install(): void {
     },
     navopen: openDrawer,
     navclose: closeDrawer,
+    skip: focusHeading,
     quick() {
       const entries = QUICK.filter(([, , , , , right]) => can(right));
       openModal({

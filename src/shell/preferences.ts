@@ -12,6 +12,9 @@ export const isMobile = (): boolean => (P.view === 'auto' ? matchMedia(PHONE).ma
 export const isDark = (): boolean =>
   P.theme === 'dark' || (P.theme === 'auto' && matchMedia('(prefers-color-scheme: dark)').matches);
 
+/** The device asks for as little motion as possible. */
+export const isStill = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches;
+
 /** Stores how this browser shows the application. When that fails it still holds for the life of the page. */
 export function savePrefs(): void {
   try {

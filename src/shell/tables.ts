@@ -3,6 +3,7 @@ import { elementOf } from '../kernel/morph.ts';
 import { slot } from '../kernel/slot.ts';
 import { UI } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
+import { inCell } from './fields.ts';
 import { ico } from './icons.ts';
 
 declare module '../kernel/state.ts' {
@@ -99,10 +100,15 @@ function rowsOf(table: DrawnTable, from: number, to: number): Html[] {
     const id = (row as { id?: string } | null)?.id ?? at;
     const open = options.click && id !== '' && html` data-a="${options.click}" data-id="${id}" tabindex="0"`;
     const span = options.span?.(row) ?? 1;
+    let first: Piece;
     return html`<tr${(own || open) && html` class="${`${open ? 'click ' : ''}${own}`.trim()}"`}${open}>${columns.map(
       (column, c) => {
         if (c && c < span) return '';
-        const content = column.f(row, at);
+        const content = inCell(
+          () => [labels[c], plainText(first)].filter(Boolean).join(L('، ', ', ')),
+          () => column.f(row, at),
+        );
+        if (!c) first = content;
         return cell(
           c || !options.click ? content : html`${content}${ROW_MARKS(options.click, row)}`,
           classes[c] as string,
