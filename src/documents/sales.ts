@@ -49,11 +49,10 @@ const isNote = (kind: string | undefined): boolean => kind === 'cn';
 const nameOf = (kind: string): string => (isNote(kind) ? L('إشعار دائن', 'Credit note') : L('فاتورة مبيعات', 'Sales invoice'));
 
 /** Documents newest first; of one day the drafts, then the highest numbers. */
-export const newestFirst = <T extends { date: string; no: string }>(list: readonly T[]): T[] =>
-  list
-    .map((one) => [one.date + (one.no || 'ZZ'), one] as const)
-    .sort(([a], [b]) => (a < b ? 1 : a > b ? -1 : 0))
-    .map(([, one]) => one);
+export const newestFirst = <T extends { date: string; no: string }>(list: readonly T[]): T[] => {
+  const order = (a: string, b: string): number => (a < b ? 1 : a > b ? -1 : 0);
+  return [...list].sort((a, b) => order(a.date, b.date) || order(a.no || 'ZZ', b.no || 'ZZ'));
+};
 
 /** Whether a state passes the filter of a list; "open" takes everything that waits for money. */
 export const inState = (state: string, wanted: string): boolean =>

@@ -7,7 +7,7 @@ import { entry, role } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
 import { CENT } from '../ledger/posting.ts';
 import type { VatSettlement } from '../ledger/records.ts';
-import { settleVat, vatReturn } from '../ledger/vat.ts';
+import { settleVat, vatJournal, vatReturn } from '../ledger/vat.ts';
 import { D, M, pill } from '../shell/cells.ts';
 import { openModal } from '../shell/dialog.ts';
 import { finish } from '../shell/guard.ts';
@@ -48,6 +48,7 @@ const paidOf = (settlement: VatSettlement): number =>
 function quarterList(): ViewResult {
   const payable = bal(role('vat_pay'));
   const today = todayISO();
+  const journal = vatJournal();
   const state = (quarter: Quarter): Piece => {
     const settlement = settlementOf(quarter);
     if (settlement)
@@ -70,7 +71,7 @@ function quarterList(): ViewResult {
         { h: L('آخر موعد', 'Due by'), f: (one) => D(monthEnd(ymAdd(ymOf(one.to), 1))) },
         { h: L('الحالة', 'Status'), f: state },
       ],
-      quarters().map((one) => ({ ...one, figures: vatReturn(one.id, one.to) })),
+      quarters().map((one) => ({ ...one, figures: vatReturn(one.id, one.to, journal) })),
       { click: 'vatview' },
     )}<p class="hint">${L(
       'الأرقام محسوبة من الفواتير الصادرة وفواتير الموردين المعتمدة وأي قيود أخرى على حسابات الضريبة.',

@@ -26,35 +26,22 @@ export function generalLedger(
   headOf: (code: string) => string | undefined = (code) => code,
 ): Map<string, AccountLedger> {
   const ledgers = new Map<string, AccountLedger>();
-  const under = (code: string): AccountLedger | undefined => {
-    const head = headOf(code);
-    if (head === undefined) return undefined;
-    let ledger = ledgers.get(head);
-    if (!ledger) {
-      ledger = { open: 0, rows: [], close: 0 };
-      ledgers.set(head, ledger);
-    }
-    return ledger;
-  };
-  const within: JournalEntry[] = [];
-  for (const entry of S.entries) {
-    if (entry.status !== 'posted' || (to && entry.date > to)) continue;
-    if (entry.date >= from) {
-      if (entry.lines.some((line) => headOf(line.acc) !== undefined)) within.push(entry);
-    } else
-      for (const line of entry.lines) {
-        const ledger = under(line.acc);
-        if (ledger) ledger.open += line.dr - line.cr;
-      }
-  }
-  for (const ledger of ledgers.values()) ledger.close = ledger.open = r2(ledger.open);
-  within.sort((a, b) => (a.date === b.date ? (a.no < b.no ? -1 : 1) : a.date < b.date ? -1 : 1));
-  for (const entry of within)
+  const entries = S.entries
+    .filter((one) => one.status === 'posted' && !(to && one.date > to))
+    .sort((a, b) => (a.date === b.date ? (a.no < b.no ? -1 : 1) : a.date < b.date ? -1 : 1));
+  for (const entry of entries)
     for (const line of entry.lines) {
-      const ledger = under(line.acc);
-      if (!ledger) continue;
-      ledger.close = r2(ledger.close + line.dr - line.cr);
-      ledger.rows.push({ entry, line, balance: ledger.close });
+      const head = headOf(line.acc);
+      if (head === undefined) continue;
+      let ledger = ledgers.get(head);
+      if (!ledger) {
+        ledger = { open: 0, rows: [], close: 0 };
+        ledgers.set(head, ledger);
+      }
+      const balance = r2(ledger.close + line.dr - line.cr);
+      ledger.close = balance;
+      if (entry.date < from) ledger.open = balance;
+      else ledger.rows.push({ entry, line, balance });
     }
   return ledgers;
 }

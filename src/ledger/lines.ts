@@ -15,8 +15,8 @@ export interface CountedLine extends KeptRate {
 }
 
 /** The rate that counts: the one kept at issue while the line keeps its tax code, else the one in force. */
-const rateOf = (line: KeptRate & { tax?: string }): number =>
-  line.rate !== undefined && line.rateTax === line.tax ? line.rate : tax(line.tax ?? '').rate;
+const rateOf = (line: KeptRate & { tax?: string }, { rate } = tax(line.tax ?? '')): number =>
+  line.rate !== undefined && line.rateTax === line.tax ? line.rate : rate;
 
 /** The lines with the rates that count now, so that a later change of rates leaves the document alone. */
 export const withRates = <T extends KeptRate & { tax?: string }>(lines: readonly T[]): T[] =>
@@ -26,21 +26,25 @@ export function lineCalc(line: CountedLine): DocTotals {
   const gross = r2((Number(line.qty) || 0) * (Number(line.price) || 0));
   const disc = r2((gross * (Number(line.disc) || 0)) / 100);
   const net = r2(gross - disc);
-  const due = r2((net * rateOf(line)) / 100);
-  return tax(line.tax).rc
+  const code = tax(line.tax);
+  const due = r2((net * rateOf(line, code)) / 100);
+  return code.rc
     ? { gross, disc, net, vat: 0, rcv: due, total: net }
     : { gross, disc, net, vat: due, rcv: 0, total: r2(net + due) };
 }
 
 export function docTotals(d: { lines: readonly CountedLine[] }): DocTotals {
-  const total: DocTotals = { gross: 0, disc: 0, net: 0, vat: 0, rcv: 0, total: 0 };
-  const names = Object.keys(total) as (keyof DocTotals)[];
+  let [gross, disc, net, vat, rcv, total] = [0, 0, 0, 0, 0, 0];
   for (const line of d.lines) {
     const one = lineCalc(line);
-    for (const name of names) total[name] += one[name];
+    gross += one.gross;
+    disc += one.disc;
+    net += one.net;
+    vat += one.vat;
+    rcv += one.rcv;
+    total += one.total;
   }
-  for (const name of names) total[name] = r2(total[name]);
-  return total;
+  return { gross: r2(gross), disc: r2(disc), net: r2(net), vat: r2(vat), rcv: r2(rcv), total: r2(total) };
 }
 
 /** Refuses lines that no document can carry; with `needAcc` each needs an account to post on. */

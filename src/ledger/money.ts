@@ -3,16 +3,17 @@ import { S } from '../kernel/state.ts';
 /** Currencies whose minor unit is a thousandth. Every other one has two decimals. */
 export const DP3: readonly string[] = ['OMR', 'BHD', 'KWD', 'JOD'];
 
-let known = '';
+let known: string | undefined;
 let decimals: 2 | 3 = 2;
 
 /** The decimals of the company's money. Every rounding asks for them, thousands of times a drawing. */
 export const curDP = (): 2 | 3 => {
-  if (S && S.settings.currency !== known) {
-    known = S.settings.currency;
-    decimals = DP3.includes(known) ? 3 : 2;
+  const currency = S?.settings.currency;
+  if (currency !== known) {
+    known = currency;
+    decimals = DP3.includes(currency ?? '') ? 3 : 2;
   }
-  return S ? decimals : 2;
+  return decimals;
 };
 
 /** Halves go up, also for negative values; the epsilon lifts values such as 1.005 that are stored a little below. */

@@ -7,7 +7,7 @@ import { audit } from './audit.ts';
 import { balMap, eachLine, signed } from './balances.ts';
 import { lineCalc } from './lines.ts';
 import { role } from './lookups.ts';
-import { r2 } from './money.ts';
+import { r2, sum } from './money.ts';
 import { nextNo } from './numbers.ts';
 import { postEntry } from './posting.ts';
 import type { Bill, JournalEntry, VatSettlement } from './records.ts';
@@ -44,8 +44,33 @@ const PURCHASES: Record<string, 'pstd' | 'imp' | 'rc' | 'pzero'> = { S: 'pstd', 
 /** Whether the documents say already what the entry put on the tax accounts; a settlement only empties them. */
 const isCounted = (entry: JournalEntry): boolean => ['sale', 'bill', 'vat'].includes(entry.src?.t ?? '');
 
+/** What the journal adds to the documents of a return. */
+export interface VatJournal {
+  /** When entries were reversed, by their id. */
+  reversedOn: ReadonlyMap<string, string>;
+  /** What stands on the tax accounts beside the documents. */
+  other: readonly { date: string; out: number; inn: number }[];
+}
+
+/** One pass over the journal. Whoever shows many returns makes it once and hands it on. */
+export function vatJournal(): VatJournal {
+  const reversedOn = new Map<string, string>();
+  const mirrors = new Set<string>();
+  for (const one of S.entries) {
+    if (one.reversalOf) reversedOn.set(one.reversalOf, one.date);
+    if (one.reversedBy && isCounted(one)) mirrors.add(one.reversedBy);
+  }
+  const other: { date: string; out: number; inn: number }[] = [];
+  const [output, input] = [role('vat_out'), role('vat_in')];
+  eachLine(({ acc, dr, cr }, entry) => {
+    if ((acc !== output && acc !== input) || isCounted(entry) || mirrors.has(entry.id)) return;
+    other.push({ date: entry.date, out: acc === output ? cr - dr : 0, inn: acc === output ? 0 : dr - cr });
+  });
+  return { reversedOn, other };
+}
+
 /** The figures of a period, from the documents and whatever else stands on the tax accounts. */
-export function vatReturn(from: string, to: string): VatReturnBoxes {
+export function vatReturn(from: string, to: string, journal: VatJournal = vatJournal()): VatReturnBoxes {
   const empty = (): Taxed => ({ net: 0, vat: 0 });
   const boxes = {
     std: empty(),
@@ -70,12 +95,6 @@ export function vatReturn(from: string, to: string): VatReturnBoxes {
       add(boxes[SALES[line.tax] ?? 'oos'], d.kind === 'cn' ? -1 : 1, net, vat);
     }
   }
-  const reversedOn = new Map<string, string>();
-  const mirrors = new Set<string>();
-  for (const one of S.entries) {
-    if (one.reversalOf) reversedOn.set(one.reversalOf, one.date);
-    if (one.reversedBy && isCounted(one)) mirrors.add(one.reversedBy);
-  }
   const addBill = (d: Bill, sign: number): void => {
     for (const line of d.lines) {
       const { net, vat, rcv } = lineCalc(line);
@@ -86,18 +105,10 @@ export function vatReturn(from: string, to: string): VatReturnBoxes {
     if (d.status === 'draft') continue;
     if (within(d.date)) addBill(d, 1);
     // What was claimed for a cancelled bill is given back in the period of its reversal.
-    if (d.status === 'void' && within(reversedOn.get(d.je ?? ''))) addBill(d, -1);
+    if (d.status === 'void' && within(journal.reversedOn.get(d.je ?? ''))) addBill(d, -1);
   }
-  const other = { out: 0, inn: 0 };
-  const [output, input] = [role('vat_out'), role('vat_in')];
-  eachLine(
-    (line, entry) => {
-      if ((line.acc !== output && line.acc !== input) || isCounted(entry) || mirrors.has(entry.id)) return;
-      if (line.acc === output) other.out = r2(other.out + line.cr - line.dr);
-      else other.inn = r2(other.inn + line.dr - line.cr);
-    },
-    { from, to },
-  );
+  const others = journal.other.filter((one) => within(one.date));
+  const other = { out: sum(others, (one) => one.out), inn: sum(others, (one) => one.inn) };
   const outTotal = r2(boxes.std.vat + boxes.rc.vat + other.out);
   const inTotal = r2(boxes.pstd.vat + boxes.imp.vat + boxes.rc.vat + other.inn);
   return { ...boxes, other, outTotal, inTotal, net: r2(outTotal - inTotal) };

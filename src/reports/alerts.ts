@@ -184,8 +184,7 @@ function drafts(): Given {
       d: list(runs, (run) => monLabel(run.period, true)),
       go: 'payroll',
     });
-  const count = (documents: readonly { status: string }[]): number =>
-    documents.reduce((n, one) => (one.status === 'draft' ? n + 1 : n), 0);
+  const count = (documents: readonly { status: string }[]): number => documents.filter((one) => one.status === 'draft').length;
   const waiting = (
     [
       ['sales', count(S.sales), 'فاتورة مبيعات', 'sales'],
@@ -279,7 +278,8 @@ const ENOUGH = 20;
 
 /** The gravest of the year's ratios, the last of them first. */
 function fromRatios(asOf: string): DashboardAlert[] {
-  if (S.entries.reduce((n, one) => (one.status === 'draft' ? n : n + 1), 0) < ENOUGH) return [];
+  let n = 0;
+  if (!S.entries.some((one) => one.status !== 'draft' && ++n === ENOUGH)) return [];
   const year = finSnap(fyStartFor(asOf), asOf);
   if (!(year.rev > 0)) return [];
   return ratioAlerts(year)

@@ -20,7 +20,7 @@ const nothing = (): CashMoves => ({ op: 0, inv: 0, fin: 0, receipts: 0, payments
  * What moved cash on every day, by the accounts on the other side alone: the ratios and the drawings
  * read it. The statement of cash flows divides more finely.
  */
-export function cashDays(): ReadonlyMap<string, CashMoves> {
+export function cashDays(from = '', to = '~'): ReadonlyMap<string, CashMoves> {
   const accounts = new Map(S.accounts.map((one) => [one.code, one]));
   const capital = capitalParts();
   const payables = capital.size ? role('ap') : '';
@@ -30,7 +30,7 @@ export function cashDays(): ReadonlyMap<string, CashMoves> {
   for (const { id, date, status, src, reversalOf, lines } of S.entries) {
     const ofAsset = src?.t === 'disposal' || src?.t === 'asset' || (!!reversalOf && assets.has(reversalOf));
     if (ofAsset) assets.add(id);
-    if (status !== 'posted' || !lines.some((line) => accounts.get(line.acc)?.cash)) continue;
+    if (status !== 'posted' || date < from || date > to || !lines.some((line) => accounts.get(line.acc)?.cash)) continue;
     const day = days.get(date) ?? nothing();
     days.set(date, day);
     const part = capital.get(id) ?? 0;

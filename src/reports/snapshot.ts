@@ -88,7 +88,8 @@ export function dayFigures(map: BalanceMap): DayFigures {
 /** The figures of several periods, in as many walks over the journal as one takes. */
 export function finSnaps(periods: readonly Period[]): FinSnapshot[] {
   const maps = balMaps(periods.flatMap(({ from, to }) => [{ from, to }, { to }, { to: addDays(from, -1) }]));
-  const cash = cashDays();
+  const dates = periods.flatMap(({ from, to }) => [from, to]).sort();
+  const cash = cashDays(dates[0], dates.at(-1));
   const vatF = 1 + tax('S').rate / 100;
   return periods.map(({ from, to }, i) => {
     const [map, closing, opening] = maps.slice(3 * i) as [BalanceMap, BalanceMap, BalanceMap];

@@ -35,7 +35,7 @@ export const QUICK: QuickEntry[] = [
   ['mnew', 'item', 'صنف جديد', 'New item', 'box', 'inv.create'],
 ];
 
-const drafts = (list: readonly { status: string }[]): number => list.reduce((n, one) => (one.status === 'draft' ? n + 1 : n), 0);
+const drafts = (list: readonly { status: string }[]): number => list.filter((one) => one.status === 'draft').length;
 
 /** What waits, by route. */
 export function navCounts(): Record<string, number> {
