@@ -31,6 +31,47 @@ test('a list and its dialog work by keyboard, and the focus returns to the row',
   await expect(row).toContainText('Paid in advance');
 });
 
+test('who hears the page learns where he is and what every field is for', async ({ page }) => {
+  await openBooks(page, 'accounts');
+  await page.getByRole('link', { name: 'Journal entries' }).press('Enter');
+  await expect(page.getByRole('heading', { level: 1, name: 'Journal entries' })).toBeFocused();
+
+  const nameless = () =>
+    page
+      .locator('#root, .dlg')
+      .locator(':is(input, select, textarea):not([hidden])')
+      .evaluateAll((fields) =>
+        (fields as HTMLInputElement[]).filter((one) => !one.labels?.length && !one.ariaLabel).map((one) => one.id),
+      );
+  await page.getByRole('button', { name: 'New journal' }).click();
+  await expect(page.getByLabel('Debit, line 2')).toBeVisible();
+  expect(await nameless()).toEqual([]);
+  await page.keyboard.press('Escape');
+  await page.evaluate(() => Object.assign(location, { hash: '#setup' }));
+  const sections = page.locator('.setnav button');
+  await expect(sections.first()).toBeVisible();
+  for (const section of await sections.all()) {
+    await section.click();
+    expect(await nameless()).toEqual([]);
+  }
+});
+
+test('Enter held down on an invoice opens it and presses nothing within', async ({ page }) => {
+  await openBooks(page, 'journal', {
+    lang: 'en',
+    change: (d) => Object.assign(d, { ...demoCompany(), users: d.users, roles: d.roles }),
+  });
+  await page.locator('tbody tr[data-a="jeview"]').last().focus();
+  // Every further "down" of a key that is not let go is a repetition.
+  for (let i = 0; i < 8; i++) {
+    await page.keyboard.down('Enter');
+    await page.waitForTimeout(30);
+  }
+  await page.keyboard.up('Enter');
+  await expect(page.getByRole('dialog').getByRole('button').nth(1)).toBeFocused();
+  await expect(page.locator('#ask')).toBeEmpty();
+});
+
 test('a change that this device could not store is no success', async ({ page }) => {
   await openBooks(page, 'setup');
   await page.evaluate(() => {

@@ -116,6 +116,7 @@ export async function printSheets(sheets: readonly HTMLElement[], css: string, t
     html`<iframe data-own aria-hidden="true" style="position:fixed;left:-9999px;width:0;height:0;border:0" srcdoc="<!doctype html>"></iframe>`,
   );
   const ready = new Promise((done) => frame.addEventListener('load', done, { once: true }));
+  const from = document.activeElement as HTMLElement | null;
   document.body.append(frame);
   try {
     await ready;
@@ -133,6 +134,7 @@ export async function printSheets(sheets: readonly HTMLElement[], css: string, t
     frame.contentWindow?.focus();
     frame.contentWindow?.print();
   } finally {
+    from?.focus();
     // Some browsers go on reading the page after the call.
     setTimeout(() => frame.remove(), 2000);
   }

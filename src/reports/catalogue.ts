@@ -177,7 +177,7 @@ export const repDates = (options: ReportOptions): DatedOptions => ({
 
 /** The heading of a report: the company, the title, the period. */
 const repHead = (title: Piece, period: Piece): Html =>
-  html`<div class="rep-head"><b>${nm(S.settings.company)}</b><span>${title}</span><br><span>${period}</span></div>`;
+  html`<div class="rep-head"><b>${nm(S.settings.company)}</b><span role="heading" aria-level="2" tabindex="-1">${title}</span><br><span>${period}</span></div>`;
 
 /** The period of a report as its heading shows it. */
 export const periodText = ({ from, to }: Period): Html =>

@@ -19,8 +19,9 @@ export interface ModalOptions {
   att?: readonly [kind: string, id: string | null];
 }
 
-/** On another screen, and where nothing is left that could have the focus, its heading has it. */
-export const focusHeading = (): void => document.querySelector<HTMLElement>('#main h1')?.focus({ preventScroll: true });
+/** On another screen, and where nothing is left that could have the focus, the heading has it: that of an open report. */
+export const focusHeading = (): void =>
+  [...document.querySelectorAll<HTMLElement>('#main :is(h1, .rep-head [role="heading"])')].at(-1)?.focus({ preventScroll: true });
 
 /** Where the focus returns to after a dialog or a drawing: the element itself, or the one drawn anew in its place. */
 export function placeOf(element: Element | null): () => void {
@@ -108,7 +109,7 @@ function build(o: ModalOptions, id: string): HTMLElement {
     const first =
       overlay.querySelector<HTMLElement>(`.mb :is(${CONTROLS})`) ??
       // Nobody who opens a long document is taken to what modules add at its end.
-      reachable(overlay).find((element) => !element.closest('.mh, [data-own]')) ??
+      reachable(overlay).find((element) => !element.closest('.mh, [data-own], .danger')) ??
       reachable(overlay)[0];
     if (first?.matches('input, textarea') && matchMedia('(pointer: coarse)').matches) {
       // The keyboard of the device would cover what has just opened.

@@ -75,6 +75,11 @@ function key(event: KeyboardEvent): void {
     else if (document.body.classList.contains('navopen')) closeDrawer();
     return;
   }
+  // Enter that is held down presses once, not also what has opened meanwhile: a question before something is cancelled.
+  if (event.repeat && event.key === 'Enter' && element.closest('button, [data-a]')) {
+    event.preventDefault();
+    return;
+  }
   const button = event.key === 'Enter' && element.dataset['enter'];
   if (button) {
     event.preventDefault();

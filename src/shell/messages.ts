@@ -23,7 +23,9 @@ export function say(text: string): void {
   clearTimeout(pause);
   pause = setTimeout(() => {
     document.getElementById('heard')?.remove();
-    document.getElementById('says')?.append(elementOf(html`<span class="heard" id="heard">${text}</span>`));
+    const heard = elementOf(html`<span class="heard" id="heard">${text}</span>`);
+    document.getElementById('says')?.append(heard);
+    setTimeout(() => heard.remove(), 3200);
   }, 600);
 }
 
