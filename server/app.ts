@@ -88,7 +88,7 @@ export function createApp({ data, page, hashCost = 15, ...options }: AppOptions)
     return answer(
       c,
       500,
-      { ar: 'حدث خطأ في الخادم، ولم يُحفظ شيء', en: 'The server failed; nothing was saved' },
+      { ar: 'حدث خطأ في الخادم ولم يُحفظ شيء. حاول مرة أخرى', en: 'The server had an error and nothing was saved. Try again' },
       { code: 'internal' },
     );
   });

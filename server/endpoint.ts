@@ -105,7 +105,7 @@ interface Rule {
   most?: number;
 }
 
-const tooLarge = (): Refusal => new Refusal(413, 'البيانات المرسلة كبيرة جداً', 'What was sent is too large');
+const tooLarge = (): Refusal => new Refusal(413, 'البيانات المرسلة كبيرة جداً', 'The data sent is too large');
 
 function admit(server: Server, c: Context, rule: Rule): Account | undefined {
   // Other sites cannot send this header.

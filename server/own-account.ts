@@ -82,7 +82,7 @@ export function install(endpoint: Endpoint, server: Server): void {
   const isAdmin = (account: Account): boolean => writerIn(db, account, account.tenant ?? '').role?.id === 'admin';
 
   endpoint('POST /api/tenant/mfa-policy', { for: ['user'], body: z.object({ on: z.boolean() }) }, ({ account, body }) => {
-    if (!isAdmin(account)) throw new Refusal(403, 'يحدد مدير النظام ذلك', 'The system administrator decides this');
+    if (!isAdmin(account)) throw new Refusal(403, 'هذا الإعداد لمدير النظام فقط', 'Only a system administrator can change this');
     db.run`UPDATE tenant SET two_step = ${body.on ? 1 : 0} WHERE id = ${account.tenant}`;
     return {};
   });

@@ -35,4 +35,5 @@ export const switchedOff = (): Refusal =>
   new Refusal(401, 'تم إيقاف حسابك', 'Your account was deactivated', { code: 'inactive' });
 export const tooMany = (): Refusal =>
   new Refusal(429, 'محاولات كثيرة. حاول بعد دقيقة', 'Too many attempts. Try again in a minute');
-export const badRequest = (): Refusal => new Refusal(422, 'الطلب غير صالح', 'The request is not valid');
+export const badRequest = (): Refusal =>
+  new Refusal(422, 'البيانات المرسلة غير صالحة. راجعها وحاول مرة أخرى', 'The data sent is not valid. Check it and try again');

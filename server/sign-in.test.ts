@@ -109,7 +109,7 @@ describe('two-step verification', () => {
     // Another ticket gives no further tries.
     expect((await second('000000', await ticketOf()))[0]).toBe(429);
     now += MINUTE + 1;
-    expect(await second(codeAt(secret, now), other)).toEqual([401, 'The time for the code is over. Please sign in again']);
+    expect(await second(codeAt(secret, now), other)).toEqual([401, 'The time to enter the code is up. Please sign in again']);
     expect(await told(sales.ask('POST', '/api/auth/mfa/setup', {}))).toEqual([422, 'Two-step verification is already on']);
     await sales.call('POST /api/auth/mfa/disable', { password: 'tarqel2026' });
     expect(await again.signIn(server.signIn('sales'))).toHaveProperty('boot');
@@ -158,7 +158,7 @@ describe('two-step verification', () => {
 describe('a forgotten password', () => {
   const forgot = (login: string) => told(server.visitor().ask('POST', '/api/auth/forgot', { login }));
   const reset = (token: string, password: string) => told(server.visitor().ask('POST', '/api/auth/reset', { token, password }));
-  const dead = [422, 'The link is not valid any more. Ask for a new one'];
+  const dead = [422, 'This link is no longer valid. Ask for a new one'];
 
   /** The token of the link that is mailed to the user. */
   async function mailedToken(login: string): Promise<string> {

@@ -122,7 +122,11 @@ export function install(endpoint: Endpoint, server: Server): void {
     const account = id ? accountById(db, id) : undefined;
     if (!account?.active || countTry(db, body.ticket) > TRIES) {
       endToken(db, body.ticket);
-      throw new Refusal(401, 'انتهت مهلة الرمز. سجّل الدخول من جديد', 'The time for the code is over. Please sign in again');
+      throw new Refusal(
+        401,
+        'انتهت مهلة إدخال الرمز. سجّل الدخول من جديد',
+        'The time to enter the code is up. Please sign in again',
+      );
     }
     // Whoever knows the password gets any number of tickets.
     attempts.count(`code ${id}`);
@@ -152,7 +156,7 @@ export function install(endpoint: Endpoint, server: Server): void {
       await server.mail(
         email,
         'ترقل: تعيين كلمة المرور · Tarqel: set a new password',
-        `لتعيين كلمة مرور جديدة للحساب ${username} افتح الرابط خلال 30 دقيقة:\n${link}\nإذا لم تطلب ذلك فتجاهل هذه الرسالة.\n\n` +
+        `لتعيين كلمة مرور جديدة للحساب ${username}، افتح هذا الرابط خلال 30 دقيقة:\n${link}\nإذا لم تطلب ذلك فتجاهل هذه الرسالة.\n\n` +
           `To set a new password for the account ${username}, open this link within 30 minutes:\n${link}\nIf you did not ask for it, ignore this message.\n`,
       );
     } catch (error) {
@@ -162,7 +166,7 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   endpoint('POST /api/auth/reset', { body: z.object({ token: text, password: text }) }, async ({ body }) => {
     const dead = (): Refusal =>
-      new Refusal(422, 'الرابط غير صالح أو انتهت مدته. اطلب رابطاً جديداً', 'The link is not valid any more. Ask for a new one');
+      new Refusal(422, 'الرابط غير صالح أو انتهت مدته. اطلب رابطاً جديداً', 'This link is no longer valid. Ask for a new one');
     const id = holderOf(db, 'reset', body.token);
     const account = id ? accountById(db, id) : undefined;
     if (!account?.active) throw dead();

@@ -265,7 +265,7 @@ function checkNamed(changes: readonly Change[], after: CompanyData): void {
   for (const { name, was, is } of changes)
     if (was && !is && isNamed(name, String(was['id']), after))
       fail(
-        `استخدم مستخدم آخر ${was['code'] ?? 'هذا السجل'} في هذه الأثناء، فلا يمكن حذفه`,
+        `لا يمكن حذف ${was['code'] ?? 'هذا السجل'}، فقد استعمله مستخدم آخر قبل قليل`,
         `Another user has used ${was['code'] ?? 'this record'} meanwhile, so it cannot be deleted`,
       );
   for (const [master, places] of Object.entries(NAMED)) {

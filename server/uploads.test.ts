@@ -168,7 +168,7 @@ describe('what an upload may not do', () => {
   const noRight = [403, 'You do not have permission for this action'];
   const frozen = [422, 'Posted entries cannot be edited'];
   const lasting = [422, 'A posted document cannot be changed or deleted'];
-  const invalid = [422, 'The request is not valid'];
+  const invalid = [422, 'The data sent is not valid. Check it and try again'];
   /** Posts money out of the bank, as if a document had done so. */
   const takeCash = (t: string, id?: string): JournalEntry => {
     const one = postDraft(journalDraft());

@@ -12,7 +12,7 @@ const DAMMAM = () => L('الدمام', 'Dammam');
 
 const warehouses = (): Warehouse[] => [
   { id: 'WH-01', code: 'WH-01', ar: 'المستودع الرئيسي', en: 'Main warehouse', city: RIYADH(), active: true },
-  { id: 'WH-02', code: 'WH-02', ar: 'مخزن موقع جدة', en: 'Jeddah site store', city: JEDDAH(), active: true },
+  { id: 'WH-02', code: 'WH-02', ar: 'مستودع موقع جدة', en: 'Jeddah site store', city: JEDDAH(), active: true },
 ];
 
 type Party = [code: string, ar: string, en: string, differs?: Partial<Contact>];
@@ -117,7 +117,7 @@ const items = (): Item[] =>
       ['ITM-002', 'مجس جودة المياه', 'Water quality sensor', 'INS', 'قطعة', 'pcs', 6800, 4300, 10],
       ['ITM-003', 'أنبوب 4 بوصة', '4-inch pipe', 'MAT', 'متر', 'm', 85, 48, 200],
       ['ITM-004', 'كابل غاطس', 'Submersible cable', 'MAT', 'متر', 'm', 40, 22, 300],
-      ['SRV-001', 'معايرة أجهزة القياس', 'Instrument calibration', 'GEN', 'خدمة', 'job', 1500, 0, 0],
+      ['SRV-001', 'معايرة أجهزة القياس', 'Instrument calibration', 'GEN', 'مرة', 'job', 1500, 0, 0],
     ] as const
   ).map(([code, ar, en, cat, unitAr, unit, price, cost, reorder]) => ({
     id: code,

@@ -142,11 +142,11 @@ function rent(plan: Plan): void {
     const date = `${ym}-01`;
     const bill = plan(date, 'bills', () =>
       approved('S-004', date, `R-${i + 1}`, [
-        one(`إيجار المكتب الرئيسي عن الربع ${ar} 2026`, `Head office rent, ${en} quarter 2026`, 45000, role('rent')),
+        one(`إيجار المكتب الرئيسي عن الربع ${ar} من 2026`, `Head office rent, ${en} quarter 2026`, 45000, role('rent')),
       ]),
     );
     const paid = addDays(date, 4);
-    plan(paid, 'payments', () => payBill(paid, bill(), L('سداد إيجار المكتب الرئيسي', 'Head office rent')));
+    plan(paid, 'payments', () => payBill(paid, bill(), L('سداد إيجار المكتب الرئيسي', 'Head office rent paid')));
   });
 }
 
@@ -226,7 +226,7 @@ function warehouses(plan: Plan): void {
     date: '2026-03-03',
     wh: 'WH-01',
     wh2: 'WH-02',
-    memo: L('توريد مواد التمديدات إلى مخزن الموقع', 'Pipe-laying materials for the site store'),
+    memo: L('نقل مواد التمديدات إلى مستودع الموقع', 'Pipe-laying materials for the site store'),
     lines: [
       { item: 'ITM-003', qty: 400 },
       { item: 'ITM-004', qty: 600 },
@@ -280,7 +280,7 @@ function deliveries(plan: Plan): void {
   );
   sell(
     '2026-04-18',
-    { ct: 'C-001', wh: 'WH-02', proj: 'P-001', memo: L('مواد خط التجربة', 'Materials for the test line') },
+    { ct: 'C-001', wh: 'WH-02', proj: 'P-001', memo: L('مواد الخط التجريبي', 'Materials for the test line') },
     { 'ITM-003': 300, 'ITM-004': 450 },
     { after: 2, paidAfter: 30 },
   );
@@ -352,7 +352,9 @@ function subcontractors(plan: Plan): void {
       proj: 'P-002',
     }),
   );
-  plan('2026-06-12', 'payments', () => payBill('2026-06-12', bill(), L('سداد مستخلص مقاول الباطن', 'Subcontractor claim')));
+  plan('2026-06-12', 'payments', () =>
+    payBill('2026-06-12', bill(), L('سداد مستخلص مقاول الباطن', 'Subcontractor’s claim paid')),
+  );
   plan('2026-08-31', 'bills', () =>
     approved(
       'S-006',
@@ -390,14 +392,14 @@ function expenses(plan: Plan): void {
     }),
   );
   plan('2026-10-03', 'payments', () =>
-    pay('2026-10-03', account('E-001', 'cust'), 5000, L('عهدة مصروفات موقع جدة', 'Imprest for site expenses in Jeddah'), {
+    pay('2026-10-03', account('E-001', 'cust'), 5000, L('عهدة مصروفات موقع جدة', 'Custody for site expenses in Jeddah'), {
       method: CASH,
     }),
   );
   plan('2026-10-20', 'entries', () =>
     enter({
       date: '2026-10-20',
-      memo: L('تسوية جزء من عهدة موقع جدة', 'Part of the Jeddah site imprest settled'),
+      memo: L('تسوية جزء من عهدة موقع جدة', 'Part of the Jeddah site custody settled'),
       ref: 'CUST-01',
       lines: [
         { acc: TRAVEL, dr: 3200, proj: 'P-002' },
@@ -418,14 +420,14 @@ function payroll(plan: Plan): void {
         line.net = netPay(line);
       }
       const posted = postPayroll(prepared.id);
-      const memo = L(`صرف رواتب ${monthAr(ym)}`, `Salaries of ${monthEn(ym)}`);
+      const memo = L(`صرف رواتب ${monthAr(ym)}`, `Salaries for ${monthEn(ym)}`);
       pay(date, role('sal_pay'), payrollTotals(posted).net, memo, { payroll: posted.id });
       return posted;
     });
     const insured = addDays(date, 15);
     plan(insured, 'payments', () => {
       const { gosiEe, gosiEr } = payrollTotals(run());
-      const memo = L(`اشتراك التأمينات الاجتماعية ${monthAr(ym)}`, `Social insurance for ${monthEn(ym)}`);
+      const memo = L(`اشتراكات التأمينات ${monthAr(ym)}`, `GOSI contributions ${monthEn(ym)}`);
       pay(insured, role('gosi_pay'), gosiEe + gosiEr, memo, { gosiFor: run().id });
     });
   }
@@ -466,7 +468,7 @@ function taxes(plan: Plan): void {
       // What an earlier quarter gave back has already reduced it.
       const owed = bal(role('vat_pay'));
       if (owed > 0)
-        pay(paid, role('vat_pay'), owed, L(`سداد ضريبة القيمة المضافة ${settlement().no}`, `VAT paid, ${settlement().no}`), {
+        pay(paid, role('vat_pay'), owed, L(`سداد ضريبة القيمة المضافة ${settlement().no}`, `VAT payment ${settlement().no}`), {
           vatFor: settlement().id,
         });
     });

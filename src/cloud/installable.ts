@@ -88,7 +88,7 @@ function instructions(): [device: string, ...steps: Html[]] {
     html`${L('افتح هذا الموقع في', 'Open this site in')} ${b('Chrome')} ${L('أو', 'or')} ${b('Edge')}`,
     html`${L('اضغط أيقونة التثبيت', 'Click the install icon')} ${ico('dl')} ${L('في نهاية شريط العنوان', 'at the end of the address bar')}`,
     html`${L('أو من قائمة ⋮ اختر', 'Or from the ⋮ menu choose')} ${b('تثبيت ترقل', 'Install Tarqel')} ${L('(في Edge: التطبيقات ← تثبيت هذا الموقع كتطبيق)', '(Edge: Apps → Install this site as an app)')}`,
-    html`${L('يظهر ترقل في قائمة ابدأ / سطح المكتب ويفتح في نافذة خاصة به', 'Tarqel appears in the Start menu / desktop and opens in its own window')}`,
+    html`${L('يظهر ترقل في قائمة ابدأ أو على سطح المكتب، ويفتح في نافذة خاصة به', 'Tarqel appears in the Start menu / desktop and opens in its own window')}`,
   ];
 }
 

@@ -70,7 +70,7 @@ const requiredNote = ({ why }: MfaStatus): Html =>
 
 const policyBox = (on: boolean): Html =>
   html`<div class="sep"><label class="chk"><input type="checkbox" data-a="mfapol"${on && html` checked`}> ${L('إلزام كل مستخدمي الشركة بالتحقق بخطوتين', 'Require two-step verification for every user in the company')}</label><p class="hint">${L(
-    'أي مستخدم غير مفعّل يُطلب منه التفعيل عند الدخول ولا يكمل بدونه. بوابة الموظفين غير مشمولة.',
+    'من لم يفعّله من المستخدمين يُطلب منه تفعيله عند الدخول، ولا يكمل بدونه. بوابة الموظفين غير مشمولة.',
     'Any user without it is asked to switch it on at sign-in and cannot continue without it. The employee portal is not included.',
   )}</p></div>`;
 

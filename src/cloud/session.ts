@@ -112,7 +112,7 @@ export async function signOut(then: () => void): Promise<void> {
   announce({
     title: L('تغييرات لم تُحفظ بعد', 'Changes not saved yet'),
     body: html`<p>${L(
-      'لم تصل آخر تغييراتك إلى الخادم. إذا خرجت الآن ستفقدها.',
+      'لم تصل آخر تغييراتك إلى الخادم. إذا خرجت الآن فستفقدها.',
       'Your last changes have not reached the server. If you sign out now, they are lost.',
     )}</p>`,
     foot: html`<button class="btn primary" data-a="close">${L('البقاء', 'Stay')}</button><span class="sp"></span><button class="btn danger" data-a="leavego">${L('الخروج دون حفظ', 'Sign out without saving')}</button>`,
@@ -182,7 +182,7 @@ export function install(): void {
       const lost = unsaved();
       await leave();
       render();
-      if (lost) toast(L('خرجت قبل حفظ آخر تغييراتك', 'You signed out before your last changes were saved'), true);
+      if (lost) toast(L('لم تُحفظ آخر تغييراتك', 'Your last changes were not saved'), true);
     },
     leavego() {
       closeNotice();

@@ -37,13 +37,13 @@ function checkKeys(d: CompanyData, report: Report): void {
   for (const { name, key, numbered } of COLLECTIONS) {
     const list = lists[name] ?? [];
     for (const id of repeated(list.map((one) => one[key] ?? '')))
-      report('key', `${name} ${id}`, `سجل مكرر: ${id}`, `Record twice: ${id}`);
+      report('key', `${name} ${id}`, `سجل مكرر: ${id}`, `Duplicate record: ${id}`);
     if (!numbered) continue;
     const given = list.filter((one) => one[numbered]);
     if (!repeated(given.map((one) => one[numbered] ?? '')).length) continue;
     // Kinds count for themselves and may share a prefix.
     for (const no of repeated(given.map((one) => `${one['kind'] ?? ''} ${one[numbered]}`)))
-      report('number', `${name} ${no}`, `رقم مكرر: ${no}`, `Number twice: ${no}`);
+      report('number', `${name} ${no}`, `رقم مكرر: ${no}`, `Duplicate number: ${no}`);
   }
 }
 
@@ -81,12 +81,7 @@ function checkEntries(d: CompanyData, entries: ReadonlyMap<string, JournalEntry>
       report('balance', `entries ${id}`, `القيد ${no} غير متوازن`, `Entry ${no} is not balanced`);
     if (!DATE.test(date)) report('date', `entries ${id}`, `تاريخ القيد ${no} غير صالح`, `Entry ${no} has no valid date`);
     if ((reversedBy && entries.get(reversedBy)?.reversalOf !== id) || (reversalOf && entries.get(reversalOf)?.reversedBy !== id))
-      report(
-        'reversal',
-        `entries ${id}`,
-        `القيد ${no} وقيده العكسي غير مترابطين`,
-        `Entry ${no} and its reversal do not name each other`,
-      );
+      report('reversal', `entries ${id}`, `القيد ${no} وقيده العكسي غير مترابطين`, `Entry ${no} and its reversal are not linked`);
   }
 }
 

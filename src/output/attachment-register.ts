@@ -37,12 +37,12 @@ function unsupported(): number {
 const hint = (): string =>
   hasServer()
     ? L(
-        'المرفقات محفوظة على الخادم بجانب بيانات الشركة. تُضغط الصور الكبيرة تلقائياً. النسخة الاحتياطية للشركة تحفظ سجل المرفقات دون الملفات نفسها.',
+        'المرفقات محفوظة على الخادم، منفصلة عن بيانات الشركة. تُضغط الصور الكبيرة تلقائياً. النسخة الاحتياطية للشركة تحفظ سجل المرفقات دون الملفات نفسها.',
         'Attachments are kept on the server, apart from the company data. Large photos are compressed automatically. A backup of the company keeps the list of attachments, not the files.',
       )
     : L(
-        'يحفظ هذا المتصفح المرفقات على هذا الجهاز في مخزن كبير منفصل عن البيانات، وتُضغط الصور الكبيرة تلقائياً. النسخة الاحتياطية للشركة تحفظ سجل المرفقات دون الملفات نفسها. على خادم سحابي تُحفظ الملفات في التخزين السحابي.',
-        'This browser keeps attachments on this device, in a large store apart from the data. Large photos are compressed automatically. A backup of the company keeps the list of attachments, not the files. On a cloud server, the files go to cloud storage.',
+        'يحفظ هذا المتصفح المرفقات على هذا الجهاز في مساحة كبيرة منفصلة عن بيانات الشركة. تُضغط الصور الكبيرة تلقائياً. النسخة الاحتياطية للشركة تحفظ سجل المرفقات دون الملفات نفسها. على خادم سحابي تُحفظ الملفات في التخزين السحابي.',
+        'This browser keeps attachments on this device, in a large space apart from the company data. Large photos are compressed automatically. A backup of the company keeps the list of attachments, not the files. On a cloud server, the files go to cloud storage.',
       );
 
 function register(): ViewResult {

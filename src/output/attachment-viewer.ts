@@ -78,7 +78,7 @@ async function contentOf(one: Attachment, more = ''): Promise<Blob | null> {
   if (!file)
     toast(
       hasServer()
-        ? L('تعذر جلب الملف من الخادم', 'Could not get the file from the server')
+        ? L('تعذر جلب الملف من الخادم. حاول مرة أخرى', 'Could not get the file from the server. Try again')
         : L('الملف غير موجود على هذا الجهاز', 'The file is not on this device') + more,
       true,
     );

@@ -152,7 +152,10 @@ export function attEnter(files: readonly Attachment[], company: string, kind: st
   // While they were under way another company may have been opened, or the record deleted.
   if (!S || CO_ID !== company || (ref && !ATT_KIND[kind]?.find(ref))) {
     for (const one of files) void attDelFile(one.id);
-    fail(`لم يُرفق الملف ${first.name} لأن مستنده لم يعد مفتوحاً`, `${first.name} was not attached: its document is gone`);
+    fail(
+      `لم يُرفق الملف ${first.name} لأن مستنده حُذف أو فُتحت شركة أخرى`,
+      `${first.name} was not attached: its document was deleted or another company was opened`,
+    );
   }
   atomic(() => {
     for (const one of files) Object.assign(one, { k: kind, ref });

@@ -98,8 +98,8 @@ function rowsOf(xml: string, shared: Shared): CellContent[][] {
 
 const unreadable = (): never =>
   fail(
-    'تعذرت قراءة الملف: ليس مصنف Excel سليماً أو أنه محمي بكلمة مرور',
-    'Could not read the file: it is not a sound Excel workbook, or it is protected by a password',
+    'تعذرت قراءة الملف. تأكد من أنه ملف Excel سليم وغير محمي بكلمة مرور',
+    'Could not read the file. Check that it is an undamaged Excel file without a password',
   );
 
 /** The parts of a workbook that hold or describe cells. */

@@ -37,7 +37,7 @@ export const ALR: Readonly<Record<string, Advice>> = {
   ],
   cash: [
     'النقد المتاح يغطي جزءاً صغيراً من الالتزامات القريبة. جهّز خطة نقدية للأسابيع القادمة.',
-    'Cash covers only a small part of what is due soon. Plan the cash of the coming weeks.',
+    'Cash covers only a small part of what is due soon. Prepare a cash plan for the coming weeks.',
   ],
   ocfr: [
     'النقد الناتج من النشاط لا يغطي الالتزامات قصيرة الأجل. راجع توقيت التحصيل والمشتريات.',
@@ -53,15 +53,15 @@ export const ALR: Readonly<Record<string, Advice>> = {
   ],
   om: [
     'الربح التشغيلي ضعيف مقارنة بالإيرادات. راجع التسعير والمصروفات العمومية.',
-    'Operating profit is thin for the revenue. Review pricing and overheads.',
+    'Operating profit is low relative to revenue. Review pricing and G&A expenses.',
   ],
   ebm: [
     'الربح قبل الإهلاك أقل من المستهدف. راجع التسعير والمصروفات الثابتة.',
     'Profit before depreciation is below target. Review pricing and fixed expenses.',
   ],
   nm: [
-    'يبقى القليل من كل ريال إيراد ربحاً. راجع أكبر بنود التكاليف.',
-    'Little of each unit of revenue stays as profit. Review the largest costs.',
+    'صافي الربح قليل مقارنة بالإيرادات. راجع أكبر بنود التكاليف.',
+    'Net profit is low relative to revenue. Review the largest costs.',
   ],
   roa: [
     'الأصول تحقق ربحاً قليلاً. راجع الأصول غير المستغلة والمخزون الراكد.',
@@ -107,7 +107,7 @@ export const ALR: Readonly<Record<string, Advice>> = {
   ],
   em: [
     'الشركة تعتمد على أموال الغير بدرجة كبيرة. راجع هيكل التمويل.',
-    'The company relies heavily on other people’s money. Review how it is financed.',
+    'The company relies heavily on its creditors. Review how it is financed.',
   ],
   ltc: [
     'الديون طويلة الأجل مرتفعة مقارنة برأس المال. راجع أقساط السنوات القادمة.',
@@ -123,7 +123,7 @@ export const ALR: Readonly<Record<string, Advice>> = {
   ],
   gar: [
     'المصروفات العمومية مرتفعة مقارنة بالإيرادات. راجع البنود الأكبر.',
-    'Overheads are high relative to revenue. Review the largest items.',
+    'G&A expenses are high relative to revenue. Review the largest items.',
   ],
 };
 

@@ -116,7 +116,7 @@ function itemCategoriesView(): ViewResult {
         foot: [L('الإجمالي', 'Total'), '', '', '', '', S.items.length, M(sum(rows, (one) => one.value)), ''],
       },
     )}<p class="hint">${L(
-      'يحدد كل تصنيف الحسابات التي تُرحّل إليها أصنافه: المخزون عند الاستلام، وتكلفة المبيعات عند التسليم، وإيراد المبيعات في الفواتير، والفروقات عند الجرد.',
+      'يحدد كل تصنيف الحسابات التي تُرحّل عليها حركات أصنافه: المخزون عند الاستلام، وتكلفة المبيعات عند التسليم، وإيراد المبيعات في الفواتير، والفروقات عند الجرد.',
       'Each category sets the accounts its items post to: inventory on receipt, cost of sales on delivery, sales revenue on invoices, and adjustments on stock counts.',
     )}</p>`,
   };
@@ -255,7 +255,7 @@ function assetCategoriesView(): ViewResult {
       S.assetCats,
       { click: 'mcat' },
     )}<p class="hint">${L(
-      'تفتح الفئة الجديدة حساب أصل ومجمع إهلاك ومصروف إهلاك في دليل الحسابات، ويحصل كل أصل جديد على حسابيه الفرعيين تحت فئته. الفئة التي على حسابها الواحد قيود سابقة تبقى كما هي.',
+      'يُفتح لكل فئة جديدة حساب أصل ومجمع إهلاك ومصروف إهلاك في دليل الحسابات، ويُفتح لكل أصل جديد حسابان فرعيان تحت فئته. الفئة التي على حسابها الواحد قيود سابقة تبقى كما هي.',
       'A new category gets an asset, accumulated depreciation and depreciation expense account in the chart, and each new asset gets its own two sub-accounts under its category. A category whose single account already has postings stays as it is.',
     )}</p>`,
   };

@@ -8,8 +8,8 @@ import { clearError, merr, toast } from './messages.ts';
 
 /** Why a device did not take what was to be stored on it. */
 export const STORAGE_FULL = new TErr(
-  'تعذر الحفظ على هذا الجهاز. مساحة التخزين ممتلئة أو ممنوعة',
-  'Could not save on this device. Its storage is full or blocked',
+  'تعذر الحفظ على هذا الجهاز. أفرغ مساحة أو اسمح للمتصفح بحفظ البيانات، ثم حاول مرة أخرى',
+  'Could not save on this device. Free some space or let the browser store data, then try again',
 );
 
 /** Saves; when that fails the user is told. */

@@ -155,7 +155,7 @@ function requestView(id: string): void {
       L('مقدم الطلب', 'Requested by'),
       userName(one.by),
     )}${fact(L('وقت التقديم', 'Submitted'), stamp(one.at))}${fact(
-      L('المعتمدون', 'Approvers'),
+      L('المخولون بالاعتماد', 'Approvers'),
       approvers ?? L('من يملك صلاحية الترحيل', 'Anyone with post permission'),
     )}${fact(
       L('السبب', 'Why'),

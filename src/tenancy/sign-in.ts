@@ -106,8 +106,8 @@ export const loginHTML = operation('loginHTML', (): Html => {
     : L('تسجيل الدخول', 'Sign in');
   if (!PLAT && isUnreadable(PK))
     return html`<h1>${heading}</h1><div class="err" role="alert">${L(
-      'البيانات المحفوظة في هذا المتصفح موجودة لكن تعذرت قراءتها، ولم يتغير منها شيء. يمكنك مسحها والبدء من جديد.',
-      'There is data in this browser, but it cannot be read. Nothing of it has been changed. You can erase it and start over.',
+      'في هذا المتصفح بيانات محفوظة تعذرت قراءتها، ولم يتغير منها شيء. يمكنك مسحها والبدء من جديد.',
+      'This browser holds data that cannot be read. None of it has been changed. You can erase it and start over.',
     )}</div>${eraseBox()}`;
   return html`<h1>${heading}</h1>${
     isFirstRun() &&

@@ -117,8 +117,8 @@ const tellUnreadable = (): void => {
   setTimeout(() =>
     toast(
       L(
-        'تعذرت قراءة دفاتر هذه الشركة ففُتحت فارغة. النص المحفوظ باقٍ على هذا الجهاز',
-        'The books of this company could not be read, so it opened empty. What was stored is kept on this device',
+        'تعذرت قراءة دفاتر هذه الشركة ففُتحت فارغة. ما كان محفوظاً باقٍ على هذا الجهاز. استعد نسخة احتياطية من الإعدادات',
+        'The books of this company could not be read, so it opened empty. What was stored is kept on this device. Restore a backup in Settings',
       ),
       true,
     ),
