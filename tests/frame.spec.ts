@@ -56,9 +56,8 @@ test('who hears the page learns where he is and what every field is for', async 
   }
 });
 
-test('Enter held down on an invoice opens it and presses nothing within', async ({ page }) => {
+test('Enter held down on an entry opens it and presses nothing within', async ({ page }) => {
   await openBooks(page, 'journal', {
-    lang: 'en',
     change: (d) => Object.assign(d, { ...demoCompany(), users: d.users, roles: d.roles }),
   });
   await page.locator('tbody tr[data-a="jeview"]').last().focus();
@@ -132,7 +131,7 @@ test('a slip does not throw away the lines of a document', async ({ page }) => {
   await page.keyboard.press('Enter');
   await expect(page.locator('#l_2_acc')).toHaveValue('5202');
   await page.keyboard.press('Escape');
-  await expect(page.getByRole('alert')).toHaveText('What you entered is not saved. Do that again to close without saving');
+  await expect(page.getByRole('alert')).toHaveText('What you entered is not saved. Close again to leave without saving');
   await page.mouse.click(5, 5);
   await expect(dialog).toHaveCount(0);
 

@@ -33,7 +33,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
   ex: [
     ['1102', '250000', ''],
     ['1201', '80000', ''],
-    ['3101', '', '300000'],
+    ['3101', '', '330000'],
   ],
   check() {
     const accounts = new Map(S.accounts.map((one) => [one.code, one]));

@@ -152,8 +152,8 @@ export function leaveModal(): boolean {
   delete overlay.dataset['typed'];
   merr(
     new TErr(
-      'لم يُحفظ ما أدخلته. كرر ذلك للإغلاق دون حفظ',
-      'What you entered is not saved. Do that again to close without saving',
+      'لم يُحفظ ما أدخلته. أغلق مرة أخرى للخروج دون حفظ',
+      'What you entered is not saved. Close again to leave without saving',
     ),
   );
   return false;
