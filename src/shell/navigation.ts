@@ -135,7 +135,7 @@ export const tabBar = operation('tabBar', (counts: Record<string, number>): Html
 /** The frame round every view of a company user. */
 export function shell(body: Html, acts: Html): Html {
   const counts = navCounts();
-  return html`<div class="app"><button class="btn skip" data-a="skip">${L('إلى محتوى الصفحة', 'Skip to the page')}</button>
+  return html`<div class="app"><button class="btn skip" data-a="skip">${L('إلى محتوى الصفحة', 'Skip to content')}</button>
   <aside class="side" aria-label="${L('القائمة الرئيسية', 'Main menu')}">${brandHTML()}${companyCard()}<nav class="nav" id="nav">${navHTML(counts)}</nav>
     <button class="railbtn" data-a="rail" title="${L('طي القائمة', 'Collapse menu')}">${ico('rail', 17)}<span>${L('طي القائمة', 'Collapse menu')}</span></button>${userFoot()}</aside>
   <div class="veil" data-a="navclose"></div>
