@@ -85,16 +85,12 @@ export function balMaps(periods: readonly Pick<LedgerFilter, 'from' | 'to'>[]): 
   const ends = [...new Set(bounds.flat())].sort();
   const stretches = ends.map((): BalanceMap => new Map());
   const byDate = new Map<string, BalanceMap | undefined>();
-  let at: JournalEntry | undefined;
-  let own: BalanceMap | undefined;
-  eachLine((line, entry) => {
-    if (entry !== at) {
-      at = entry;
-      if (!byDate.has(entry.date)) byDate.set(entry.date, stretches[ends.findLastIndex((end) => end <= entry.date)]);
-      own = byDate.get(entry.date);
-    }
-    if (own) add(own, line);
-  });
+  for (const { status, date, lines } of S.entries) {
+    if (status !== 'posted') continue;
+    if (!byDate.has(date)) byDate.set(date, stretches[ends.findLastIndex((end) => end <= date)]);
+    const own = byDate.get(date);
+    if (own) for (const line of lines) add(own, line);
+  }
   return bounds.map(([from, to]) => {
     const map: BalanceMap = new Map();
     for (const stretch of stretches.slice(ends.indexOf(from), Math.max(0, ends.indexOf(to))))
