@@ -12,6 +12,7 @@ import type { Contact, Sale, SaleLine, StockDoc } from '../ledger/records.ts';
 import { deleteSale, issueSale, newCreditNoteFrom, saleBalance, saleState, saveSale } from '../ledger/sales.ts';
 import { settled } from '../ledger/settled.ts';
 import { D, docNo, M, pill } from '../shell/cells.ts';
+import { CHOICES, lazySel } from '../shell/choices.ts';
 import { ask, askPlace, openModal } from '../shell/dialog.ts';
 import { area, fld, inp, type Option, put, sel, v } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
@@ -139,19 +140,23 @@ const openDeliveries = (ct: string | undefined): Option[] =>
     .filter((one) => one.kind === 'dn' && one.status === 'posted' && !one.invoiced && (!ct || one.ct === ct))
     .map((one) => [one.id, `${one.no} · ${one.date}`]);
 
-/** A choice of documents to load lines from, with the button that loads them. */
+/** A choice of documents to load lines from, with the button that loads them. There may be thousands. */
 export const loadField = (
   caption: string,
   id: string,
   documents: readonly Option[],
   chosen: string | undefined,
   action: string,
-): Html =>
-  fld(
+): Html => {
+  const label = (value: string): string | undefined => documents.find(([one]) => one === value)?.[1];
+  CHOICES[id] = { all: () => [...documents], label };
+  const none = documents.length ? L('— اختياري —', '— optional —') : L('لا يوجد', 'None');
+  return fld(
     caption,
-    html`<div class="join">${sel(id, documents, chosen, { ph: documents.length ? L('— اختياري —', '— optional —') : L('لا يوجد', 'None') })}<button class="btn" type="button" data-a="${action}">${L('تحميل', 'Load')}</button></div>`,
+    html`<div class="join">${lazySel({ id }, id, chosen && label(chosen) ? chosen : '', none)}<button class="btn" type="button" data-a="${action}">${L('تحميل', 'Load')}</button></div>`,
     'span2',
   );
+};
 
 /** The representatives that a later module keeps, with the one that a document has; none before. */
 const representatives = (held: string | undefined): Option[] => {

@@ -72,7 +72,7 @@ export const area = (id: string, value: Piece = '', o: FieldOptions = {}): Html 
 /** The options of a choice list, with an empty one in front when a placeholder is given. */
 export const opt = (options: readonly Option[], selected: unknown = '', placeholder?: string): Html => {
   const chosen = String(selected ?? '');
-  return html`${placeholder !== undefined && html`<option value="">${placeholder}</option>`}${options.map(([value, label]) => html`<option value="${value}"${attrs({ selected: String(value) === chosen })}>${label}</option>`)}`;
+  return html`${placeholder !== undefined && html`<option value="">${placeholder}</option>`}${options.map(([value, label]) => html`<option value="${value}"${String(value) === chosen && html` selected`}>${label}</option>`)}`;
 };
 
 export const sel = (id: string, options: readonly Option[], selected: unknown = '', o: FieldOptions = {}): Html =>
