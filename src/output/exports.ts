@@ -22,7 +22,7 @@ const viewTitle = (): string => {
 /** Exports the first table within a part of the page. */
 function exportTable(id: string, heading: Pick<SheetSpec, 'title' | 'file'> & { sub: string; filter: boolean }): void {
   const table = drawnTable(document.getElementById(id));
-  if (table) void exportExcel({ ...heading, ...tableSpec(table) });
+  if (table) void exportExcel(() => ({ ...heading, ...tableSpec(table) }));
   else toast(L('لا يوجد جدول للتصدير', 'There is no table to export'), true);
 }
 
@@ -94,8 +94,9 @@ export function journalSheet(): SheetSpec {
   const accounts = new Map(S.accounts.map((one) => [one.code, nm(one)]));
   const parties = new Map(S.contacts.map((one) => [one.id, nm(one)]));
   const projects = new Map(S.projects.map((one) => [one.id, one.code]));
-  const place = ({ date, no }: { date: string; no: string }): string => `${date} ${no}`;
-  const entries = S.entries.filter((one) => one.status !== 'draft').sort((a, b) => (place(a) < place(b) ? -1 : 1));
+  const entries = S.entries
+    .filter((one) => one.status !== 'draft')
+    .sort((a, b) => ((a.date === b.date ? a.no < b.no : a.date < b.date) ? -1 : 1));
   const lines = entries.flatMap((one) => one.lines);
   const rows = entries.flatMap(({ no, date, memo, lines: own }) =>
     own.map(({ acc, ct, proj, dr, cr }, i): SheetRow => {
@@ -127,7 +128,7 @@ export function install(): void {
   ACT.add({
     xlview: exportView,
     repcsv: exportReport,
-    csvcoa: () => exportExcel(chartSheet()),
-    csvje: () => exportExcel(journalSheet()),
+    csvcoa: () => exportExcel(chartSheet),
+    csvje: () => exportExcel(journalSheet),
   });
 }

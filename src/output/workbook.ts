@@ -56,8 +56,8 @@ export const loadWorkbookLibrary = (): Promise<typeof import('./workbook-library
 export const workbookFile = (content: Uint8Array<ArrayBuffer>): Blob =>
   new Blob([content], { type: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet' });
 
-/** Lets the user save a workbook and says how that went. Gives whether the file has left. */
-export async function exportExcel(spec: SheetSpec): Promise<boolean> {
+/** Makes a workbook, lets the user save it and says how that went. Gives whether the file has left. */
+export async function exportExcel(make: () => SheetSpec): Promise<boolean> {
   toast(L('جارٍ تجهيز ملف Excel…', 'Preparing the Excel file…'));
   try {
     const { layOut, logoPNG, writeWorkbook } = await loadWorkbookLibrary();
@@ -66,6 +66,7 @@ export async function exportExcel(spec: SheetSpec): Promise<boolean> {
       setTimeout(shown, 30);
     });
     const at = nowStamp();
+    const spec = make();
     const file = workbookFile(writeWorkbook(layOut(spec, at, await logoPNG())));
     return await deliverFile(`Tarqel - ${spec.file || spec.title || 'export'} - ${at.file}.xlsx`, file);
   } catch (error) {
