@@ -51,3 +51,32 @@ test('an invoice of somebody who may not post is refused, sent again and approve
   await page.goto('/local.html#sales');
   await expect(row('مدارس آفاق')).toContainText('INV-00001');
 });
+
+test('a payment that was refused is corrected and sent again, without typing it anew', async ({ page }) => {
+  await openBooks(page, 'payments', { role: 'accountant' });
+  await button(page, 'New payment').click();
+  await button(page, 'Expense / other account').click();
+  await page.locator('#v_payee').fill('Landlord');
+  await page.locator('#vlines .pick').first().click();
+  // "Current assets" and "Partners current account" hold these letters too.
+  await page.keyboard.type('rent');
+  await page.keyboard.press('Enter');
+  await expect(page.locator('#vlines .pick').first()).toContainText('Rent');
+  await page.locator('#vl_0_amt').fill('20,000');
+  await button(page, 'Post voucher').click();
+
+  await takeOver(page, 'cfo', 'approvals');
+  await page.getByRole('row', { name: 'APR-00001' }).click();
+  await page.getByLabel('Note').fill('Half of it');
+  await button(page, 'Reject').click();
+
+  await takeOver(page, 'accountant', 'approvals');
+  await page.getByRole('tab', { name: 'My requests' }).click();
+  await page.getByRole('row', { name: 'APR-00001' }).click();
+  await button(page, 'Correct & send again').click();
+  await expect(page.locator('#v_payee')).toHaveValue('Landlord');
+  await page.locator('#vl_0_amt').fill('9,000');
+  await button(page, 'Post voucher').click();
+  await page.goto('/local.html#payments');
+  await expect(page.getByRole('row', { name: 'Landlord' })).toContainText('9,000.00');
+});

@@ -8,7 +8,7 @@ import { addDays, todayISO } from '../ledger/dates.ts';
 import { bill, contact, item, itemCat, project, role, sale, stockDoc, wh } from '../ledger/lookups.ts';
 import { fmtQ, r2, r4, sum } from '../ledger/money.ts';
 import type { StockDoc, StockDocLine, StockKind } from '../ledger/records.ts';
-import { averageOf, avgCost, cancelStockDoc, postStockDoc, stockMap } from '../ledger/stock.ts';
+import { averageOf, avgCost, cancelStockDoc, postStockDoc, type StockInput, stockMap } from '../ledger/stock.ts';
 import { D, fact, M, pill, Q } from '../shell/cells.ts';
 import { ask, askPlace, openModal } from '../shell/dialog.ts';
 import { fld, inp, type Option, sel, v } from '../shell/fields.ts';
@@ -17,9 +17,9 @@ import { ico } from '../shell/icons.ts';
 import { OPT } from '../shell/options.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
-import { gate } from '../tenancy/approvals.ts';
+import { gate, request } from '../tenancy/approvals.ts';
 import { billEditor, linesOfReceipt } from './bills.ts';
-import { blankLine, cleanLines, jeLink, linesBox, redrawLines } from './lines.ts';
+import { blankLine, cleanLines, type GridLine, jeLink, linesBox, redrawLines } from './lines.ts';
 import { EDITOR_FIELDS, finishEditor, VIEW_PANELS, viewFoot } from './places.ts';
 import { dueFor, linesOfDelivery, newestFirst, saleEditor } from './sales.ts';
 
@@ -108,34 +108,36 @@ const HINTS: Record<StockKind, () => string> = {
     ),
 };
 
-/** What an order or a count fills in when it opens the editor. */
-export type StockSeed = Partial<Pick<EditedDocument, 'ct' | 'wh' | 'lines' | 'memo'>>;
+/** What an order, a count or a refused request fills in when it opens the editor. */
+export type StockSeed = Partial<
+  Pick<EditedDocument, 'ct' | 'wh' | 'lines' | 'memo' | 'date' | 'proj'> & Pick<StockDoc, 'wh2' | 'adjAcc'>
+>;
 
 /** Opens the editor of a new document. */
 export const stockEditor = operation('stockEditor', (kind: StockKind, seed: StockSeed = {}): void => {
   const stores = OPT.whs();
   const from = seed.wh ?? String(stores[0]?.[0] ?? '');
   setDOC({ kind, lk: kind, date: todayISO(), wh: from, ...seed, lines: seed.lines?.length ? seed.lines : [blankLine(kind)] });
-  const to = stores.find(([id]) => id !== from)?.[0];
+  const to = seed.wh2 ?? stores.find(([id]) => id !== from)?.[0];
   openModal({
     cls: 'wide',
     att: ['stock', null],
     title: L(...SDOC[kind]),
     body: html`<div class="fgrid">${withParty(kind) && fld(partyName(kind), sel('s_ct', kind === 'grn' ? OPT.suppliers() : OPT.customers(), seed.ct, { ph: '—' }), 'span2', true)}${fld(
       L('التاريخ', 'Date'),
-      inp('s_date', todayISO(), { type: 'date' }),
+      inp('s_date', DOC?.date, { type: 'date' }),
       '',
       true,
     )}${fld(kind === 'trn' ? L('من مستودع', 'From warehouse') : L('المستودع', 'Warehouse'), sel('s_wh', stores, from, { on: 'sdwh' }), '', true)}${
       kind === 'trn' && fld(L('إلى مستودع', 'To warehouse'), sel('s_wh2', stores, to, { on: 'sdwh2', ph: '—' }), '', true)
-    }${kind === 'dn' && fld(L('المشروع', 'Project'), sel('s_proj', OPT.projects(), '', { ph: '—' }))}${
+    }${kind === 'dn' && fld(L('المشروع', 'Project'), sel('s_proj', OPT.projects(), seed.proj, { ph: '—' }))}${
       kind === 'adj' &&
       fld(
         L('الحساب المقابل', 'Offset account'),
         sel(
           's_acc',
           OPT.accs((one) => ['expense', 'equity', 'revenue'].includes(one.type)),
-          role('inv_adj'),
+          seed.adjAcc ?? role('inv_adj'),
         ),
       )
     }${fld(L('البيان', 'Memo'), inp('s_memo', seed.memo), 'span2')}${EDITOR_FIELDS('stock', DOC)}</div>${linesBox()}<p class="hint">${HINTS[kind]()}</p>`,
@@ -170,7 +172,8 @@ function saveEdited(): void {
       };
       const amount = sum(lines, (line) => Math.abs(line.qty) * (line.cost || avgCost(line.item)));
       const party = nm(contact(v('s_ct')));
-      return gate(kind, amount, L(...SDOC[kind]) + (party ? ` · ${party}` : ''), { payload: input }, () => postStockDoc(input));
+      const link = { payload: input, editor: 'sdagain' };
+      return gate(kind, amount, L(...SDOC[kind]) + (party ? ` · ${party}` : ''), link, () => postStockDoc(input));
     },
     L('تم الترحيل', 'Posted'),
   );
@@ -312,6 +315,10 @@ export function install(): void {
   });
   ACT.add({
     newsd: (element) => stockEditor((element.dataset['k'] ?? 'grn') as StockKind),
+    sdagain(element) {
+      const asked = request(idOf(element))?.payload as StockInput;
+      stockEditor(asked.kind, { ...asked, lines: structuredClone(asked.lines) as GridLine[] });
+    },
     sdsave: saveEdited,
     sdview: (element) => stockDocView(idOf(element)),
     grnbill(element) {

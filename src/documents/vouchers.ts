@@ -21,7 +21,7 @@ import { toast } from '../shell/messages.ts';
 import { OPT, withStored } from '../shell/options.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { match, searchBox, tbl } from '../shell/tables.ts';
-import { gate, ruleFor } from '../tenancy/approvals.ts';
+import { gate, request, ruleFor } from '../tenancy/approvals.ts';
 import { can, curUser } from '../tenancy/rights.ts';
 import { focusLine, gridCell, jeLink } from './lines.ts';
 import { EDITOR_FIELDS, finishEditor, VIEW_PANELS, viewFoot } from './places.ts';
@@ -352,7 +352,8 @@ function saveEdited(): void {
         return editVoucher(doc.editId, input);
       }
       const who = nm(contact(input.ct)) || input.payee || accLabel(input.counterAcc ?? '');
-      return gate(input.kind, input.amount, `${nameOf(input.kind)} · ${who}`, { payload: input }, () => postVoucher(input));
+      const link = { payload: input, editor: 'vagain' };
+      return gate(input.kind, input.amount, `${nameOf(input.kind)} · ${who}`, link, () => postVoucher(input));
     },
     doc.editId ? L('تم تعديل السند', 'Voucher updated') : L('تم ترحيل السند', 'Voucher posted'),
   );
@@ -571,6 +572,16 @@ export function install(): void {
       }
       closeModal();
       voucherEditor(vSeed(one, true));
+    },
+    vagain(element) {
+      const asked = request(idOf(element))?.payload as Voucher;
+      const { payroll, gosiFor, vatFor } = asked;
+      voucherEditor({
+        ...vSeed(asked, true),
+        ...(payroll && { payroll }),
+        ...(gosiFor && { gosiFor }),
+        ...(vatFor && { vatFor }),
+      });
     },
     vcancelask: (element) =>
       ask(

@@ -49,6 +49,19 @@ export function atomic<R>(run: () => R): R {
   }
 }
 
+/** Raises what the steps would be refused for. None of them has happened, whatever comes of it. */
+export function rehearse(run: () => unknown): void {
+  const enough = new Error('rehearsed');
+  try {
+    atomic(() => {
+      run();
+      throw enough;
+    });
+  } catch (error) {
+    if (error !== enough) throw error;
+  }
+}
+
 /** Hands a copy to the operation around, whose own is older: only a mere length does not do when the list has been copied since. */
 function handOn(outer: Map<object, Kept>, target: object, copy: Kept): void {
   const older = outer.get(target);

@@ -245,7 +245,15 @@ function openPicker(list: HTMLSelectElement, button: HTMLButtonElement, typed = 
     closePicker();
   };
 
-  search.addEventListener('input', draw);
+  search.addEventListener('input', () => {
+    draw();
+    // A word may also stand within others or in the path: "rent" in "Current assets". Enter takes the account that is named so.
+    activate(
+      shown.findIndex(({ account: { code, ar, en } }) =>
+        words.every((word) => ` ${normAr(`${code} ${ar} ${en}`)}`.includes(` ${word}`)),
+      ),
+    );
+  });
   items.addEventListener('scroll', () => {
     if (drawn < shown.length && items.scrollTop + 2 * items.clientHeight > items.scrollHeight) drawTo(drawn + 100);
   });

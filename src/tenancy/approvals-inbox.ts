@@ -174,8 +174,11 @@ function requestView(id: string): void {
     foot: html`${
       decides &&
       html`${button('aprok', 'primary', L('اعتماد وترحيل', 'Approve & post'))}${button('aprno', 'danger', L('رفض', 'Reject'))}`
-    }${
-      pending && (own || CURU?.role === 'admin') && button('aprwithdraw', '', L('سحب الطلب', 'Withdraw'))
+    }${pending && (own || CURU?.role === 'admin') && button('aprwithdraw', '', L('سحب الطلب', 'Withdraw'))}${
+      own &&
+      !!one.editor &&
+      ['rejected', 'withdrawn'].includes(one.status) &&
+      button(one.editor, 'primary', L('تصحيح وإرسال من جديد', 'Correct & send again'))
     }<span class="sp"></span><button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>`,
   });
 }
@@ -195,7 +198,9 @@ export function install(): void {
     aprwithdraw: (element) =>
       finish(
         () => withdrawRequest(idOf(element)),
-        L('تم سحب الطلب وأصبح المستند مسودة', 'Request withdrawn; the document is a draft again'),
+        request(idOf(element))?.ref
+          ? L('تم سحب الطلب وأصبح المستند مسودة', 'Request withdrawn; the document is a draft again')
+          : L('تم سحب الطلب', 'Request withdrawn'),
       ),
     aprrules() {
       UI.tab['usr'] = 'rules';

@@ -7,7 +7,7 @@ import { preparePayroll } from '../ledger/payroll.ts';
 import { saveJournalDraft } from '../ledger/posting.ts';
 import type { JournalLine } from '../ledger/records.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../ledger/sales.ts';
-import { postStockDoc } from '../ledger/stock.ts';
+import { postStockDoc, type StockInput } from '../ledger/stock.ts';
 import { openCompany, refusal, TODAY } from '../ledger/testing.ts';
 import {
   approveRequest,
@@ -75,6 +75,17 @@ describe('the gate', () => {
 
   test('who may not create the document files nothing', () => {
     expect(refusal(() => submit('hr', 1))).toBe('You do not have permission to create this document');
+  });
+
+  test('what has no draft is asked for only when it could be posted, and is not posted by that', () => {
+    as('admin');
+    const ask = (lines: StockInput['lines']) => {
+      const payload: StockInput = { kind: 'adj', date: TODAY, wh: 'WH-01', lines };
+      return gate('adj', 0, 'x', { payload }, () => postStockDoc(payload));
+    };
+    expect(refusal(() => ask([]))).toBe('Add at least one item');
+    ask([{ item: 'PIPE', qty: 1, cost: 2 }]);
+    expect([S.requests.length, S.stockDocs.length, S.moves.length, S.entries.length]).toEqual([1, 0, 0, 0]);
   });
 
   test('a switched-off rule asks for nothing, one from 0 for everything', () => {

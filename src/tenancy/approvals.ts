@@ -1,4 +1,4 @@
-import { atomic, keep } from '../kernel/atomic.ts';
+import { atomic, keep, rehearse } from '../kernel/atomic.ts';
 import { uid } from '../kernel/chance.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { type Html, html } from '../kernel/html.ts';
@@ -52,7 +52,7 @@ export const gate = operation(
     type: ApprovalType,
     amount: number,
     desc: string,
-    link: { ref?: string; payload?: unknown },
+    link: { ref?: string; payload?: unknown; editor?: string },
     post: () => { id: string },
   ): { id: string } | Filed =>
     atomic(() => {
@@ -64,6 +64,8 @@ export const gate = operation(
         fail('المستند بانتظار الاعتماد بالفعل', 'This document is already awaiting approval');
       const rule = ruleFor(type, amount);
       if (!rule && can(`${module}.post`)) return post();
+      // Nobody can correct what has no draft: whoever asks learns now of what the approver would be refused for.
+      if (link.payload !== undefined) rehearse(post);
       const filed: ApprovalRequest = {
         id: uid(),
         no: nextNo('apr'),
@@ -72,6 +74,7 @@ export const gate = operation(
         desc: desc || '',
         ref: link.ref ?? null,
         payload: link.payload === undefined ? null : structuredClone(link.payload),
+        ...(link.editor && { editor: link.editor }),
         by: CURU?.id ?? '',
         at: nowISO(),
         status: 'pending',
@@ -186,7 +189,7 @@ export function pendingBanner(draft: Approvable & { status: string }): Html | fa
   if (draft.pending)
     return (
       !!one &&
-      html`<p class="warn">${L('بانتظار الاعتماد', 'Awaiting approval')} · <span class="num">${one.no}</span> · ${L('مقدم من ', 'requested by ')}${userName(one.by)}</p>`
+      html`<p class="warn">${L('بانتظار الاعتماد', 'Awaiting approval')} · <button class="link num" data-a="aprview" data-id="${one.id}">${one.no}</button> · ${L('مقدم من ', 'requested by ')}${userName(one.by)}</p>`
     );
   return (
     draft.status === 'draft' &&

@@ -10,8 +10,10 @@ export interface ApprovalRequest {
   desc: string;
   /** The draft that waits, */
   ref: string | null;
-  /** or what is to be posted. */
+  /** or what is to be posted, */
   payload: unknown;
+  /** with the action that opens it in its editor again, when it has been refused. */
+  editor?: string;
   by: string;
   at: string;
   status: 'pending' | 'approved' | 'rejected' | 'withdrawn';
