@@ -15,7 +15,7 @@ import { OPT } from '../shell/options.ts';
 import { ACT, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { addRoute } from '../shell/routes.ts';
 import { tbl } from '../shell/tables.ts';
-import { ROUTE_PERM } from '../tenancy/rights.ts';
+import { canRoute, ROUTE_PERM } from '../tenancy/rights.ts';
 import { chooser } from './attachment-panel.ts';
 import { type OpeningBalance, openingDifference } from './import-balances.ts';
 import { storeRate } from './import-orders.ts';
@@ -202,6 +202,8 @@ function runImport(): void {
 export function install(): void {
   addRoute('sys', ['import', 'استيراد البيانات', 'Import data', 'import'], 'attachments');
   ROUTE_PERM['import'] = null;
+  // Who may import nothing would find an empty screen.
+  canRoute.wrap('import', (earlier) => (route) => earlier(route) && (route !== 'import' || Object.keys(IMP).some(impAllowed)));
   VIEWS.add({ import: importView });
   ACT.add({
     imptpl: (button) => saveTemplate(button.dataset['k'] ?? ''),

@@ -8,6 +8,7 @@ import { fld, inp } from '../shell/fields.ts';
 import { go, refresh } from '../shell/frame.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT, ON } from '../shell/registries.ts';
+import { canRoute } from '../tenancy/rights.ts';
 import type { DashboardAlert } from './alerts.ts';
 import { dateReady, openReport, periodText } from './catalogue.ts';
 import { AGE_B, AGE_COL, type AgingRow, agingSum, type Period, type PeriodKey } from './periods.ts';
@@ -66,9 +67,10 @@ export const cell = ({ ic, name, amount, detail, months = [] }: Figure): Html =>
 export const stage = (bar: Piece, first: Html, cells: readonly Html[]): Html =>
   html`<section class="stage"><div class="sbar">${bar}</div><div class="smain">${first}<div class="cells">${cells}</div></div></section>`;
 
-/** What needs attention; a click leads there. */
-export const alertsBlock = (alerts: readonly DashboardAlert[]): Html =>
-  chCard(
+/** What needs attention; a click leads there. Nobody reads of what they may not open. */
+export function alertsBlock(all: readonly DashboardAlert[]): Html {
+  const alerts = all.filter((one) => canRoute(one.go));
+  return chCard(
     L('تنبيهات تحتاج متابعة', 'Needs attention'),
     html`<span class="tag">${alerts.length}</span>`,
     alerts.length
@@ -78,6 +80,7 @@ export const alertsBlock = (alerts: readonly DashboardAlert[]): Html =>
         )}</ul>`
       : html`<div class="empty">${ico('check', 22)}<b>${L('لا توجد تنبيهات', 'All clear')}</b></div>`,
   );
+}
 
 /** An ageing as one bar with the amount of every bucket. */
 export const agesBlock = (rows: readonly AgingRow[]): Html => {

@@ -22,6 +22,7 @@ test.each([
   ['vedit', { id: 'in' }, 'sales.edit'],
   ['vdup', { id: 'in' }, 'sales.create'],
   ['vcancel', { id: 'gone' }, 'purch.cancel'],
+  ['go', { r: 'reports' }, 'reports.view'],
   ['aprok', {}, undefined],
   ['constructor', {}, undefined],
 ])('a click on %s %o needs %s', (action, dataset, right) => {

@@ -59,6 +59,7 @@ enter(ACT_PERM, 'hr.cancel', 'prdel prcancel');
 enter(ACT_PERM, 'gl.create', 'jenew jesave jeedit jepost accnew accchild accsave faconv faconvgo');
 enter(ACT_PERM, 'gl.post', 'vatsettle');
 enter(ACT_PERM, 'gl.cancel', 'jedel jerevask jerev accdelask accdel');
+enter(ACT_PERM, 'reports.view', 'openrep empgl');
 enter(
   ACT_PERM,
   'setup.manage',
@@ -96,6 +97,8 @@ export function permForAction(action: string, element: HTMLElement): string | un
     }
   }
   switch (action) {
+    case 'go':
+      return ROUTE_PERM[element.dataset['r'] ?? ''] ?? undefined;
     case 'mnew':
     case 'msave':
       return `${kindOf(element)}.create`;
