@@ -89,7 +89,10 @@ export const pollOnce = operation('pollOnce', async (): Promise<void> => {
     const shown = isNews(PK, plat) || (!!tenant && isNews(TKEY(tenant), stores[tenant]));
     if (isNews(PK, plat)) await pollPlatform();
     if (tenant && isNews(TKEY(tenant), stores[tenant])) await pollStore(tenant);
-    if (shown && CURU && !dialogOpen()) render();
+    if (shown && CURU) {
+      if (dialogOpen()) CLOUD.stale = true;
+      else render();
+    }
     if (CO_ID && isNews(CKEY(CO_ID), companies[CO_ID])) await pollCompany(CO_ID);
   } catch (error) {
     console.error(error);
