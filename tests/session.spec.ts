@@ -266,6 +266,13 @@ test('who must switch on two-step verification does so before anything else', as
   await expect(gated.locator('#view')).toBeVisible();
   await button(gated, 'أمان الحساب').click();
   await expect(gated.locator('#mfabox')).toContainText('ومينفعش يتوقف');
+  await gated.keyboard.press('Escape');
+  await button(gated, 'تسجيل الخروج').click();
+  await signIn(gated, 'hr.officer', PASSWORD);
+  // Every code counts once; the clock of a phone may be ahead.
+  await gated.getByLabel('الرمز').fill(codeAt(key, Date.now() + 30_000));
+  await gated.keyboard.press('Enter');
+  await expect(gated.locator('#view')).toBeVisible();
   // Whoever has made it a duty has it as well.
   await look(page);
   await page.locator('#gate').getByRole('button', { name: 'تسجيل الخروج' }).click();

@@ -17,6 +17,8 @@ export interface ModalOptions {
   cls?: string;
   /** The document whose supporting files belong here: its kind and, once it is stored, its id. */
   att?: readonly [kind: string, id: string | null];
+  /** What it shows appears only this once: no slip closes it, only one of its buttons. */
+  once?: boolean;
 }
 
 /** On another screen, and where nothing is left that could have the focus, the heading has it: that of an open report. */
@@ -63,11 +65,12 @@ const reachable = (within: Element): HTMLElement[] =>
 function build(o: ModalOptions, id: string): HTMLElement {
   const overlay =
     elementOf(html`<div class="ov" id="${id}"><div class="dlg ${o.cls ?? ''}" role="dialog" tabindex="-1" aria-modal="true" aria-labelledby="${id}t">
-    <header class="mh"><h2 id="${id}t">${o.title}</h2><button class="btn ghost icon" data-a="close" aria-label="${L('إغلاق', 'Close')}">${ico('x')}</button></header>
+    <header class="mh"><h2 id="${id}t">${o.title}</h2>${!o.once && html`<button class="btn ghost icon" data-a="close" aria-label="${L('إغلاق', 'Close')}">${ico('x')}</button>`}</header>
     <div class="mb" id="${id === 'ov' ? 'mb' : `${id}b`}"><div class="err" role="alert" hidden></div>${o.body}</div>
     ${o.foot !== undefined && html`<footer class="mf">${o.foot}</footer>`}
   </div></div>`);
   const dialog = overlay.firstElementChild as HTMLElement;
+  if (o.once) overlay.dataset['once'] = '';
   overlay.addEventListener('mousedown', (event) => {
     // The second press of a double click was meant for what has opened the dialog.
     if (event.target === overlay && event.detail < 2) (id === 'ov' ? leaveModal : closeNotice)();
@@ -145,6 +148,10 @@ export const closeModal = operation('closeModal', (): void => {
  */
 export function leaveModal(): boolean {
   const overlay = document.getElementById('ov');
+  if (overlay?.dataset['once'] !== undefined) {
+    merr(new TErr('لن يظهر هذا مرة أخرى. احفظه أولاً', 'This will not be shown again. Save it first'));
+    return false;
+  }
   if (overlay?.dataset['typed'] === undefined) {
     closeModal();
     return true;

@@ -22,6 +22,7 @@ export function showRecoveryCode(code: string, account: Partial<AccountRecord>, 
   openModal({
     title: L('رمز استرداد الحساب', 'Account recovery code'),
     cls: 'mid',
+    once: true,
     body: html`<p class="hint">${L(
       'احفظ هذا الرمز في مكان آمن (اطبعه أو صوّره أو احفظه في مدير كلمات المرور). ستحتاجه مع بريدك الإلكتروني لاستعادة كلمة المرور إذا نسيتها. لن يظهر مرة أخرى.',
       'Keep this code somewhere safe (print it, photograph it or store it in a password manager). You need it with your email to reset a forgotten password. It will not be shown again.',
@@ -38,6 +39,7 @@ export function showSignInDetails(o: { title: string; hint: string; username: st
     html`<div><dt>${label}</dt><dd${classes && html` class="${classes}"`}><span class="num">${value}</span></dd></div>`;
   openModal({
     title: o.title,
+    once: true,
     body: html`<p class="hint">${o.hint}</p><dl class="cred" id="credbox">${
       hasServer()
         ? row(L('رابط الدخول', 'Sign-in link'), location.origin)
