@@ -71,9 +71,8 @@ function handOn(outer: Map<object, Kept>, target: object, copy: Kept): void {
 
 function restore(target: object, copy: Kept): void {
   if (Array.isArray(target)) {
-    const list = typeof copy === 'number' ? target.slice(0, copy) : (copy as unknown[]);
-    target.length = 0;
-    for (const one of list) target.push(one);
+    target.length = typeof copy === 'number' ? copy : 0;
+    if (typeof copy !== 'number') for (const one of copy as unknown[]) target.push(one);
     return;
   }
   for (const name of Object.keys(target)) delete (target as Record<string, unknown>)[name];

@@ -77,7 +77,7 @@ describe('the gate', () => {
     expect(refusal(() => submit('hr', 1))).toBe('You do not have permission to create this document');
   });
 
-  test('what has no draft is asked for only when it could be posted, and is not posted by that', () => {
+  test('an approval is asked for only what could be posted, and nothing is posted by that', () => {
     as('admin');
     const ask = (lines: StockInput['lines']) => {
       const payload: StockInput = { kind: 'adj', date: TODAY, wh: 'WH-01', lines };

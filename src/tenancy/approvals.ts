@@ -64,8 +64,8 @@ export const gate = operation(
         fail('المستند بانتظار الاعتماد بالفعل', 'This document is already awaiting approval');
       const rule = ruleFor(type, amount);
       if (!rule && can(`${module}.post`)) return post();
-      // Nobody can correct what has no draft: whoever asks learns now of what the approver would be refused for.
-      if (link.payload !== undefined) rehearse(post);
+      // Whoever asks learns now of what the approver would be refused for.
+      rehearse(post);
       const filed: ApprovalRequest = {
         id: uid(),
         no: nextNo('apr'),
