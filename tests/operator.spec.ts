@@ -96,6 +96,25 @@ test('the same with a server', async ({ page }) => {
   const server = await ownServer({ people: false });
   try {
     await firstDay(page, server.url);
+    // The operator's own password and recovery code change as everybody's do.
+    await signIn(page, 'salman', 'salman-2026');
+    await button(page, 'الإعدادات').click();
+    await button(page, 'تغيير كلمة المرور').click();
+    await page.getByLabel('كلمة المرور الحالية').fill('salman-2026');
+    await page.getByLabel('كلمة المرور الجديدة').fill('salman-2027');
+    await page.getByLabel('التأكيد').fill('salman-2027');
+    await page.keyboard.press('Enter');
+    await expect(page.locator('#toast')).toHaveText('تم تغيير كلمة المرور');
+    await button(page, 'تغيير كلمة المرور').click();
+    await button(page, 'رمز استرداد جديد').click();
+    await expect(page.locator('#reccode')).toBeVisible();
+    // A slip does not take it away.
+    await page.keyboard.press('Escape');
+    await expect(page.getByRole('alert')).toContainText('لن يظهر هذا مرة أخرى');
+    await button(page, 'حفظته، متابعة').click();
+    await button(page, 'خروج').click();
+    await signIn(page, 'salman', 'salman-2027');
+    await expect(button(page, 'خروج')).toBeVisible();
   } finally {
     await server.end();
   }

@@ -1,4 +1,4 @@
-import { CURU, S, SUPPORT, TEN, type TenantStore, type User } from '../kernel/state.ts';
+import { CURU, OWNER, S, SUPPORT, TEN, type TenantStore, type User } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { closeModal } from '../shell/dialog.ts';
@@ -73,6 +73,10 @@ const secureAccount = (button: HTMLElement): Promise<void> =>
 
 const replaceCode = (button: HTMLElement): Promise<void> =>
   attempt(button, async () => {
+    if (OWNER && !SUPPORT) {
+      showRecoveryCode(await newCode('/api/auth/recovery-code'), OWNER);
+      return;
+    }
     const find = (): User | null => S.users.find((one) => one.id === idOf(button)) ?? CURU;
     const id = find()?.id;
     const own = id === CLOUD.me?.id && !SUPPORT;

@@ -2,7 +2,7 @@ import { OUTDATED } from '../kernel/atomic.ts';
 import { operation } from '../kernel/operation.ts';
 import { CO_ID, CURU, OWNER, TEN } from '../kernel/state.ts';
 import { closeModal } from '../shell/dialog.ts';
-import { render, renderPlatform } from '../shell/frame.ts';
+import { render } from '../shell/frame.ts';
 import { api } from '../tenancy/server-calls.ts';
 import { CKEY, PK, TKEY } from '../tenancy/storage.ts';
 import { takeNews } from './company-uploads.ts';
@@ -54,7 +54,6 @@ async function pollPlatform(): Promise<void> {
     return;
   }
   takePlatform(data, version);
-  if (OWNER) renderPlatform();
 }
 
 async function pollStore(id: string): Promise<void> {
@@ -85,11 +84,12 @@ export const pollOnce = operation('pollOnce', async (): Promise<void> => {
   if (!versions) return;
   try {
     const { plat, stores, companies } = versions;
-    const tenant = TEN?.id;
-    const shown = isNews(PK, plat) || (!!tenant && isNews(TKEY(tenant), stores[tenant]));
+    // The console counts the users of all subscribers.
+    const tenants = Object.keys(stores).filter((id) => (OWNER || id === TEN?.id) && isNews(TKEY(id), stores[id]));
+    const shown = isNews(PK, plat) || tenants.length > 0;
     if (isNews(PK, plat)) await pollPlatform();
-    if (tenant && isNews(TKEY(tenant), stores[tenant])) await pollStore(tenant);
-    if (shown && CURU) {
+    for (const id of tenants) await pollStore(id);
+    if (shown && (CURU || OWNER)) {
       if (dialogOpen()) CLOUD.stale = true;
       else render();
     }

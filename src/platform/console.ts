@@ -8,6 +8,7 @@ import { ACT } from '../shell/registries.ts';
 import { match, searchBox, tbl } from '../shell/tables.ts';
 import { type ConsoleTab, drawConsole, OPERATOR_BUTTONS, OPERATOR_SETTINGS, PTAB_X } from '../tenancy/console.ts';
 import type { AccountRecord } from '../tenancy/records.ts';
+import { hasServer } from '../tenancy/server-calls.ts';
 import { tenantStore } from '../tenancy/stores.ts';
 import { subForm } from './subscriber-form.ts';
 
@@ -74,7 +75,10 @@ const log = (): Html =>
   );
 
 const settings = (): Html =>
-  html`<section class="panel"><header class="ph"><h2>${L('ملاك المنصة', 'Platform owners')}</h2></header>${tbl(
+  html`<section class="panel"><header class="ph"><h2>${L('ملاك المنصة', 'Platform owners')}</h2>${
+    hasServer() &&
+    html`<span class="sp"></span><button class="btn sm" data-a="mypw">${L('تغيير كلمة المرور', 'Change password')}</button>`
+  }</header>${tbl(
     [
       { h: L('الاسم', 'Name'), f: (one) => html`<b>${nm(one)}</b>` },
       { h: L('اسم المستخدم', 'Username'), f: (one) => html`<span class="num">${one.username}</span>` },
