@@ -2,6 +2,7 @@ import { type Html, html, type Piece } from '../kernel/html.ts';
 import { elementOf } from '../kernel/morph.ts';
 import { L, ltr } from '../kernel/texts.ts';
 import { compact, fmt, sum } from '../ledger/money.ts';
+import { canRoute } from '../tenancy/rights.ts';
 import { M } from './cells.ts';
 
 /**
@@ -393,9 +394,10 @@ export interface BarRow {
 export function hbars(rows: readonly BarRow[], color = 'var(--c3)', o: { dec?: number } = {}): Html {
   if (!rows.length) return html`<div class="empty">${L('لا توجد بيانات للفترة', 'No data for this period')}</div>`;
   const largest = Math.max(1, ...rows.map((row) => Math.abs(row.v)));
-  return html`<ul class="hbars"${rows.some((row) => row.go) && html` role="presentation"`}>${rows.map(
+  const opens = ({ go }: BarRow): boolean => !!go && canRoute(go);
+  return html`<ul class="hbars"${rows.some(opens) && html` role="presentation"`}>${rows.map(
     (row) =>
-      html`<li${row.go && html` data-a="go" data-r="${row.go}" role="button" tabindex="0"`}><span>${row.k}</span>${M(row.v, o.dec ?? 0)}<div class="meter" style="--k:${row.c ?? color}"><i style="inline-size:${Math.max(1.5, (100 * Math.abs(row.v)) / largest).toFixed(1)}%"></i></div></li>`,
+      html`<li${opens(row) && html` data-a="go" data-r="${row.go}" role="button" tabindex="0"`}><span>${row.k}</span>${M(row.v, o.dec ?? 0)}<div class="meter" style="--k:${row.c ?? color}"><i style="inline-size:${Math.max(1.5, (100 * Math.abs(row.v)) / largest).toFixed(1)}%"></i></div></li>`,
   )}</ul>`;
 }
 
