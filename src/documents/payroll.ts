@@ -11,7 +11,7 @@ import { cancelPayroll, deletePayroll, netPay, payrollTotals, postPayroll, prepa
 import { CENT } from '../ledger/posting.ts';
 import type { PayLine, PayrollRun } from '../ledger/records.ts';
 import { M, pill } from '../shell/cells.ts';
-import { openModal } from '../shell/dialog.ts';
+import { ask, askPlace, openModal } from '../shell/dialog.ts';
 import { figure, fld, inp, v } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
@@ -165,7 +165,7 @@ function runView(id: string): void {
     body: html`${VIEW_PANELS('payroll', run)}${pendingBanner(run)}${tbl(columns, run.lines, { foot: columns.map((column) => column.sum) })}<p class="hint">${L(
       'إجمالي المستحق = الراتب الثابت + الإضافي والمكافآت − الغياب والتأخير والإجازات بدون راتب والجزاءات. عند الترحيل: من رواتب المشاريع/الإدارة وحصة الشركة في التأمينات إلى الرواتب المستحقة والتأمينات المستحقة وسلف الموظفين.',
       'Gross earned = fixed pay + overtime and extras − absence, lateness, unpaid leave and penalties. On posting: Dr project/admin salaries and employer GOSI; Cr salaries payable, GOSI payable and employee advances.',
-    )}</p>`,
+    )}</p>${askPlace}`,
     foot: viewFoot(
       'payroll',
       run,
@@ -182,7 +182,7 @@ function runView(id: string): void {
           { gosi: run.id },
           `${L('اشتراكات التأمينات', 'GOSI contributions')} ${month}`,
         )
-      }${posted && !prPaid(run) && html`<button class="btn danger" data-a="prcancel" data-id="${run.id}">${L('إلغاء المسير', 'Cancel payroll')}</button>`}`,
+      }${posted && !prPaid(run) && html`<button class="btn danger" data-a="prcancelask" data-id="${run.id}">${L('إلغاء المسير', 'Cancel payroll')}</button>`}`,
       jeLink(run.je),
     ),
   });
@@ -231,6 +231,16 @@ export function install(): void {
       act('prview', { id: run.id });
     },
     prdel: (element) => finish(() => deletePayroll(idOf(element)), L('تم الحذف', 'Deleted')),
+    prcancelask: (element) =>
+      ask(
+        L(
+          'سيُعكس قيد الرواتب، ويُعد مسير جديد لهذا الشهر. متابعة؟',
+          'The payroll entry will be reversed, and the month needs a new run. Continue?',
+        ),
+        'prcancel',
+        idOf(element),
+        L('نعم، ألغِ المسير', 'Yes, cancel'),
+      ),
     prcancel: (element) => finish(() => cancelPayroll(idOf(element)), L('تم إلغاء المسير', 'Payroll cancelled')),
     prview: (element) => runView(idOf(element)),
   });

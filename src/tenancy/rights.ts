@@ -55,7 +55,7 @@ enter(ACT_PERM, 'assets.create', 'assetnew assetsave assetedit');
 enter(ACT_PERM, 'assets.post', 'dispform dispose deprun');
 enter(ACT_PERM, 'assets.cancel', 'depcancel assetdelask assetdel');
 enter(ACT_PERM, 'hr.create', 'prnew prpost');
-enter(ACT_PERM, 'hr.cancel', 'prdel prcancel');
+enter(ACT_PERM, 'hr.cancel', 'prdel prcancelask prcancel');
 enter(ACT_PERM, 'gl.create', 'jenew jesave jeedit jepost accnew accchild accsave faconv faconvgo');
 enter(ACT_PERM, 'gl.post', 'vatsettle');
 enter(ACT_PERM, 'gl.cancel', 'jedel jerevask jerev accdelask accdel');
