@@ -15,6 +15,43 @@ export interface OpeningBalance extends ImportedRow {
 export const openingDifference = (rows: readonly OpeningBalance[]): number =>
   r2(sum(rows, (row) => row.dr) - sum(rows, (row) => row.cr));
 
+const OPENING = 'OPEN';
+
+/** The number of an opening entry that was imported before and still counts. */
+export const earlierOpening = (): string | undefined =>
+  S.entries.find((one) => one.ref === OPENING && !one.reversedBy && !one.reversalOf)?.no;
+
+type Words = readonly [ar: string, en: string];
+
+const invoices = (came: () => boolean) => ({
+  came,
+  by: ['الفواتير المفتوحة', 'Open invoices'] as Words,
+  better: [
+    'أرصدة العملاء والموردين تُفضّل من «الفواتير المفتوحة»',
+    'Prefer “Open invoices” for customer and supplier balances',
+  ] as Words,
+});
+
+/** What is better brought with its details, by the role of its account, and whether it has been. */
+const DETAILED: Partial<Record<string, ReturnType<typeof invoices>>> = {
+  ar: invoices(() => S.sales.some((one) => one.opening)),
+  ap: invoices(() => S.bills.some((one) => one.opening)),
+  inventory: {
+    came: () => S.moves.length > 0,
+    by: ['الأصناف والمخزون الافتتاحي', 'Items & opening stock'],
+    better: ['رصيد المخزون يُفضّل من «الأصناف والمخزون الافتتاحي»', 'Prefer “Items & opening stock” for the stock balance'],
+  },
+};
+
+function advice(role: string | null | undefined): string | undefined {
+  const detailed = DETAILED[role ?? ''];
+  if (!detailed) return undefined;
+  const [ar, en] = detailed.by;
+  return detailed.came()
+    ? L(`سيُحسب مرتين: جاء رصيده مع «${ar}»`, `Would count twice: its balance came with “${en}”`)
+    : L(...detailed.better);
+}
+
 export const balancesImport = importTemplate<OpeningBalance>({
   ar: 'الأرصدة الافتتاحية',
   en: 'Opening balances',
@@ -42,18 +79,13 @@ export const balancesImport = importTemplate<OpeningBalance>({
       if (!account.postable) fail('الحساب رئيسي لا يقبل قيوداً', 'A header account takes no entries');
       const [dr, cr] = [row.amount('dr') ?? 0, row.amount('cr') ?? 0];
       if (dr && cr) fail('مدين ودائن معاً', 'Both debit and credit');
+      const warn = (dr || cr) && advice(account.role);
       return {
         acc: account.code,
         dr,
         cr,
         ...(!dr && !cr && { skip: L('صفر', 'Zero') }),
-        ...((account.role === 'ar' || account.role === 'ap') &&
-          (dr || cr) && {
-            warn: L(
-              'أرصدة العملاء والموردين تُفضّل من «الفواتير المفتوحة»',
-              'Prefer “Open invoices” for customer and supplier balances',
-            ),
-          }),
+        ...(warn && { warn }),
       };
     };
   },
@@ -66,7 +98,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
     const { date } = choices;
     checkDate(date);
     const memo = L('القيد الافتتاحي (مستورد)', 'Opening entry (imported)');
-    const entry = saveJournalDraft({ date, memo, ref: 'OPEN', lines: normLines(lines) });
+    const entry = saveJournalDraft({ date, memo, ref: OPENING, lines: normLines(lines) });
     const total = sum(lines, (line) => line.dr);
     const done = postOpening('jv', total, memo, { ref: entry.id }, () => postDraft(entry.id));
     choices.result = 'pendingRequest' in done ? done.pendingRequest.no : entry.no;

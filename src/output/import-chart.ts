@@ -9,10 +9,10 @@ import { bNorm } from './written-values.rules.ts';
 
 const TYPE_AR: Record<AccountType, readonly string[]> = {
   asset: ['اصول', 'اصل', 'asset', 'assets'],
-  liability: ['خصوم', 'التزامات', 'liability', 'liabilities'],
+  liability: ['خصوم', 'التزامات', 'التزام', 'liability', 'liabilities'],
   equity: ['حقوق ملكيه', 'حقوق الملكيه', 'equity'],
-  revenue: ['ايرادات', 'revenue', 'income'],
-  expense: ['مصروفات', 'مصاريف', 'expense', 'expenses'],
+  revenue: ['ايرادات', 'ايراد', 'revenue', 'income'],
+  expense: ['مصروفات', 'مصروف', 'مصاريف', 'expense', 'expenses'],
 };
 
 const typeIn = (row: FileRow): AccountType | undefined => {

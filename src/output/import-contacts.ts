@@ -43,12 +43,14 @@ const template = (
       const parties = contactsOf(kind);
       const codes = new Map(parties.map((one) => [one.code, one]));
       const vats = new Map(parties.map((one) => [one.vat, one]));
+      const names = new Map(parties.map((one) => [one.ar, one]));
       const seen = new Set<string>();
       return (row) => {
         const [code, vat, ar] = [row.text('code'), row.compact('vat'), row.text('ar')];
         if (!ar) fail('الاسم مطلوب', 'Name is required');
         vatCheck(vat);
-        const known = (code && codes.get(code)) || (vat && vats.get(vat));
+        // A corrected file comes again with the rows that were taken over the first time.
+        const known = code || vat ? codes.get(code) || (vat && vats.get(vat)) : names.get(ar);
         once(seen, code || vat || ar);
         const terms = row.amount('terms') || (kind === 'customer' ? S.settings.paymentTerms : 30);
         return {

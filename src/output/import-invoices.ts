@@ -21,7 +21,7 @@ declare module '../ledger/records.ts' {
   }
 }
 
-interface OpenInvoice extends ImportedRow {
+export interface OpenInvoice extends ImportedRow {
   supplier: boolean;
   ct: string;
   no: string;

@@ -18,7 +18,7 @@ declare module '../ledger/records.ts' {
   }
 }
 
-interface NewItem
+export interface NewItem
   extends ImportedRow,
     Required<Pick<Item, 'code' | 'ar' | 'en' | 'type' | 'unit' | 'price' | 'cost' | 'barcode' | 'cat'>> {
   /** The item that is there already: only its opening stock comes. */
@@ -102,6 +102,7 @@ export const itemsImport = importTemplate<NewItem>({
         exp: row.date('exp'),
         known,
         ...(known && !qty && { skip: L('موجود', 'Exists') }),
+        ...(qty && !(row.amount('ucost') ?? cost) && { warn: L('كمية بلا تكلفة', 'Quantity without a cost') }),
       };
     };
   },

@@ -57,7 +57,7 @@ test.each([
   ],
   [
     'ob',
-    `${BALANCES}1102,"1,000",\n1103,,٥٠\n11,5,\n9999,5,\n1201,5,5\n1201,0,`,
+    `${BALANCES}1102,"1,000",\n1103,,٥٠\n11,5,\n9999,5,\n1201,5,5\n1201,0,\n1108,7,`,
     [
       'valid',
       'valid, Prefer “Open invoices” for customer and supplier balances',
@@ -65,11 +65,12 @@ test.each([
       'Account not found',
       'Both debit and credit',
       'skip Zero',
+      'valid, Prefer “Items & opening stock” for the stock balance',
     ],
   ],
   [
     'customers',
-    `${CUSTOMERS}C-009,New,,\nC-010,Known,3102 4567 8900 003,\nC-001,Same code,,\nC-009,Again,,\n,,,\nC-011,,,\nC-012,Wrong,123,`,
+    `${CUSTOMERS}C-009,New,,\nC-010,Known,3102 4567 8900 003,\nC-001,Same code,,\nC-009,Again,,\n,,,\nC-011,,,\nC-012,Wrong,123,\n,عميل,,`,
     [
       'valid',
       'skip Exists: C-001',
@@ -77,6 +78,7 @@ test.each([
       'Repeated in the file',
       'Name is required',
       'A Saudi VAT number has 15 digits starting and ending with 3',
+      'skip Exists: C-001',
     ],
   ],
   [
@@ -193,6 +195,9 @@ test('open invoices are posted at once, and never twice', () => {
     ['BIL-00001', 'approved', '77', '2026-01-06', ['Dr Opening balance equity 40.00', 'Cr Accounts payable 40.00 · sup']],
   ]);
   expect(impCheck(file('openinv', text)).map((one) => one.x?.skip)).toEqual(['Already imported', 'Already imported']);
+  expect(impCheck(file('ob', `${BALANCES}1103,100,`))[0]?.x?.warn).toBe(
+    'Would count twice: its balance came with “Open invoices”',
+  );
   expect(checkBooks(S)).toEqual([]);
 });
 

@@ -16,11 +16,11 @@ import type { CellContent } from './workbook-reader.ts';
 /** What can be imported, in the order in which it is offered. */
 export const IMP: Record<string, ImportTemplate> = {
   coa: chartImport,
-  ob: balancesImport,
   customers: customersImport,
   suppliers: suppliersImport,
   items: itemsImport,
   openinv: invoicesImport,
+  ob: balancesImport,
   orders: ordersImport,
 };
 
