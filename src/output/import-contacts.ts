@@ -39,12 +39,17 @@ const template = (
       { key: 'terms', ar: 'مدة السداد (يوم)', en: 'terms' },
       ...(cols ?? []),
     ],
-    check() {
+    check(rows) {
       const parties = contactsOf(kind);
       const codes = new Map(parties.map((one) => [one.code, one]));
       const vats = new Map(parties.map((one) => [one.vat, one]));
       const names = new Map(parties.map((one) => [one.ar, one]));
       const seen = new Set<string>();
+      // A code that the file gives to somebody else is not free, even when that row is left out: invoices go by it.
+      const free = contactCodes(
+        kind,
+        rows.map((row) => ({ code: row.text('code') })),
+      );
       return (row) => {
         const [code, vat, ar] = [row.text('code'), row.compact('vat'), row.text('ar')];
         if (!ar) fail('الاسم مطلوب', 'Name is required');
@@ -54,7 +59,7 @@ const template = (
         once(seen, code || vat || ar);
         const terms = row.amount('terms') || (kind === 'customer' ? S.settings.paymentTerms : 30);
         return {
-          code,
+          code: code || (known ? '' : free()),
           ar,
           en: row.text('en'),
           vat,
@@ -69,9 +74,8 @@ const template = (
       };
     },
     post(rows) {
-      const code = contactCodes(kind, rows);
       for (const { iban, i: _, ...party } of rows)
-        keep(S.contacts).push({ ...party, id: uid(), kind, code: party.code || code(), active: true, ...(iban && { iban }) });
+        keep(S.contacts).push({ ...party, id: uid(), kind, active: true, ...(iban && { iban }) });
     },
   });
 

@@ -163,12 +163,12 @@ test('opening balances are one entry whose difference goes to opening equity', (
   expect([asked.result, S.requests[0]?.amount, S.entries.at(-1)?.status]).toEqual(['APR-00001', 500, 'draft']);
 });
 
-test('parties without a code are numbered above those of the file', () => {
-  impRun(file('customers', `${CUSTOMERS},First,,\nC-007,Second,,0\n,Third,,45`));
+test('parties without a code are numbered above those of the file, also above those left out', () => {
+  impRun(file('customers', `${CUSTOMERS},First,,\nC-007,Second,,0\n,Third,,45\nC-020,Wrong,123,`));
   expect(S.contacts.slice(2).map((one) => [one.code, one.ar, one.terms])).toEqual([
-    ['C-008', 'First', 30],
+    ['C-021', 'First', 30],
     ['C-007', 'Second', 30],
-    ['C-009', 'Third', 45],
+    ['C-022', 'Third', 45],
   ]);
 });
 
