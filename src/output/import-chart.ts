@@ -21,6 +21,7 @@ const typeIn = (row: FileRow): AccountType | undefined => {
 };
 
 interface NewAccount extends ImportedRow, Pick<Account, 'code' | 'type' | 'ar' | 'en' | 'postable'> {
+  cash: boolean;
   parent: string;
 }
 
@@ -47,10 +48,12 @@ export const chartImport = importTemplate<NewAccount>({
     { key: 'type', ar: 'النوع', en: 'type', required: true, words: ['أصول', 'خصوم', 'حقوق ملكية', 'إيرادات', 'مصروفات'] },
     { key: 'parent', ar: 'الحساب الرئيسي', en: 'parent' },
     { key: 'postable', ar: 'يقبل القيود', en: 'postable', words: ['نعم', 'لا'] },
+    // Without it no receipt or payment could name an imported bank account.
+    { key: 'cash', ar: 'صندوق أو بنك', en: 'cash_or_bank', words: ['نعم', 'لا'] },
   ],
   ex: [
-    ['1111', 'البنك - حساب التحصيل', 'Bank - collection account', 'أصول', '11', 'نعم'],
-    ['5221', 'صيانة المعرض', 'Showroom maintenance', 'مصروفات', '52', 'نعم'],
+    ['1111', 'البنك - حساب التحصيل', 'Bank - collection account', 'أصول', '11', 'نعم', 'نعم'],
+    ['5221', 'صيانة المعرض', 'Showroom maintenance', 'مصروفات', '52', 'نعم', 'لا'],
   ],
   check(rows) {
     const known = new Map(S.accounts.map((one) => [one.code, one]));
@@ -68,6 +71,8 @@ export const chartImport = importTemplate<NewAccount>({
         fail(`الحساب الرئيسي غير موجود: ${parent}`, `Parent not found: ${parent}`);
       if (known.get(parent)?.postable) fail('الحساب الرئيسي يجب أن يكون تجميعياً', 'Parent must be a header account');
       const type = (parent && typeAbove(parent, known, inFile)) || own;
+      const cash = row.yes('cash');
+      if (cash && type !== 'asset') fail('حساب النقدية يجب أن يكون من الأصول', 'A cash account must be an asset');
       return {
         code,
         parent,
@@ -75,6 +80,7 @@ export const chartImport = importTemplate<NewAccount>({
         ar,
         en: row.text('en') || ar,
         postable: !headers.has(code) && (!row.text('postable') || row.yes('postable')),
+        cash,
         ...(known.has(code) && { skip: L('موجود', 'Exists') }),
         ...(type !== own && { warn: L('النوع من الحساب الرئيسي: ', 'Type taken from the parent: ') + nm(TYPES[type]) }),
       };
@@ -84,9 +90,19 @@ export const chartImport = importTemplate<NewAccount>({
     const codes = new Set(S.accounts.map((one) => one.code));
     // A file may name an account before the one above it.
     for (let left = rows; left.length; ) {
-      const waiting = left.filter(({ code, parent, type, ar, en, postable }) => {
+      const waiting = left.filter(({ code, parent, type, ar, en, postable, cash }) => {
         if (parent && !codes.has(parent)) return true;
-        keep(S.accounts).push({ code, parent: parent || null, type, ar, en, postable, active: true, role: null });
+        keep(S.accounts).push({
+          code,
+          parent: parent || null,
+          type,
+          ar,
+          en,
+          postable,
+          ...(cash && { cash }),
+          active: true,
+          role: null,
+        });
         codes.add(code);
         return false;
       });

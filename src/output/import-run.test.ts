@@ -3,7 +3,7 @@ import { atomic } from '../kernel/atomic.ts';
 import { S, setCURU } from '../kernel/state.ts';
 import { checkBooks } from '../ledger/check-books.ts';
 import { docTotals } from '../ledger/lines.ts';
-import { acc } from '../ledger/lookups.ts';
+import { acc, cashAccounts } from '../ledger/lookups.ts';
 import { ledgerOf, openCompany, refusal, TODAY } from '../ledger/testing.ts';
 import { defaultRoles, defaultRules } from '../tenancy/roles.rules.ts';
 import { impMap } from './import-rows.ts';
@@ -141,6 +141,9 @@ test('accounts are linked to those above them, wherever these stand in the file'
   expect(refusal(() => atomic(() => impRun(file('coa', `${CHART}71,Leaf,asset,7\n7,,asset`))))).toBe(
     'Some accounts could not be linked to their parent',
   );
+  // A bank of the system before can be paid into at once.
+  impRun(file('coa', 'code,name,type,parent,cash_or_bank\n1111,Second bank,asset,11,yes'));
+  expect(cashAccounts().map((one) => one.code)).toContain('1111');
 });
 
 test('opening balances are one entry whose difference goes to opening equity', () => {
