@@ -2,6 +2,7 @@ import { html, type Piece } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { bal } from '../ledger/balances.ts';
+import { taxOffice } from '../ledger/countries.ts';
 import { monLabel, monthEnd, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
 import { entry, role } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
@@ -58,7 +59,7 @@ function quarterList(): ViewResult {
     return quarter.to < today ? pill('partial', L('غير مسوّى', 'Not settled')) : pill('draft', L('فترة جارية', 'Open period'));
   };
   return {
-    body: html`<section class="panel"><header class="ph"><h2>${L('الإقرارات الربع سنوية', 'Quarterly returns')}</h2><small>${L('الرصيد الحالي المستحق للهيئة: ', 'Current balance with ZATCA: ')}${M(payable)}</small></header>${tbl(
+    body: html`<section class="panel"><header class="ph"><h2>${L('الإقرارات الربع سنوية', 'Quarterly returns')}</h2><small>${L('الرصيد الحالي المستحق للهيئة: ', `Current balance with ${taxOffice()}: `)}${M(payable)}</small></header>${tbl(
       [
         {
           h: L('الفترة', 'Period'),
@@ -167,7 +168,7 @@ function returnView(from: string): void {
     }${
       settlement &&
       owed > CENT &&
-      html`<button class="btn primary" data-a="newvoucher" data-k="pay" data-acc="${role('vat_pay')}" data-amt="${owed}" data-vat="${settlement.id}" data-memo="${L('سداد ضريبة القيمة المضافة', 'VAT payment')} ${settlement.no}">${L('سداد للهيئة', 'Pay ZATCA')}</button>`
+      html`<button class="btn primary" data-a="newvoucher" data-k="pay" data-acc="${role('vat_pay')}" data-amt="${owed}" data-vat="${settlement.id}" data-memo="${L('سداد ضريبة القيمة المضافة', 'VAT payment')} ${settlement.no}">${L('سداد للهيئة', `Pay ${taxOffice()}`)}</button>`
     }${jeLink(settlement?.je)}<span class="sp"></span><button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>`,
   });
 }

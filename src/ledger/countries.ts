@@ -244,6 +244,9 @@ const profile = (code: string): CountryProfile | undefined => (Object.hasOwn(CTY
 /** The open company's country. */
 export const CC = (): string => S?.settings?.company?.country || 'SA';
 
+/** The tax authority in English texts: outside Saudi Arabia it goes without a name. */
+export const taxOffice = (): string => (CC() === 'SA' ? 'ZATCA' : 'the tax authority');
+
 /** The profile of a country, at first of the open company's; Saudi Arabia answers for those without one. */
 export const ctyP = (code: string = CC()): CountryProfile => profile(code) ?? (CTY['SA'] as CountryProfile);
 

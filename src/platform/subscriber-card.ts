@@ -32,7 +32,8 @@ export function subView(id: string): void {
           {
             h: L('القيود', 'Entries'),
             n: true,
-            f: (one) => html`<span class="num">${(lsGet(CKEY(one.id)) as CompanyData | null)?.entries?.length ?? 0}</span>`,
+            // The operator's page has only the books in which it has helped.
+            f: (one) => html`<span class="num">${(lsGet(CKEY(one.id)) as CompanyData | null)?.entries?.length ?? '—'}</span>`,
           },
         ],
         tenant.companies,

@@ -2,6 +2,7 @@ import { type Html, html, type Piece } from '../kernel/html.ts';
 import { S, UI } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { type BalanceMap, balMaps, profitFor, signed } from '../ledger/balances.ts';
+import { taxOffice } from '../ledger/countries.ts';
 import { daysBetween, monLabel, todayISO, ymOf } from '../ledger/dates.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { r2, sum } from '../ledger/money.ts';
@@ -236,7 +237,7 @@ function dashboard(): ViewResult {
           ic: 'percent',
           name: L('ضريبة القيمة المضافة المستحقة', 'VAT payable'),
           amount: vat,
-          detail: L('صافي الالتزام للهيئة', 'Net position with ZATCA'),
+          detail: L('صافي الالتزام للهيئة', `Net position with ${taxOffice()}`),
         }),
       ],
     )}<div class="cols main-side">${chCard(

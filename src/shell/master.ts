@@ -6,6 +6,7 @@ import { slot } from '../kernel/slot.ts';
 import { type CompanyData, S } from '../kernel/state.ts';
 import { fail, L, type Named } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
+import { CC } from '../ledger/countries.ts';
 import { acc } from '../ledger/lookups.ts';
 import { pill } from './cells.ts';
 import { askPlace, askWith, openModal } from './dialog.ts';
@@ -160,7 +161,9 @@ function fieldHTML(f: FieldDescriptor, record: Shown, id: string): Html {
   if (f.t === 'sec') {
     const hint =
       f.hint ??
-      L('مطلوب للفاتورة الضريبية وفق متطلبات هيئة الزكاة والضريبة والجمارك', 'Required on tax invoices under ZATCA rules');
+      (CC() === 'SA'
+        ? L('مطلوب للفاتورة الضريبية وفق متطلبات هيئة الزكاة والضريبة والجمارك', 'Required on tax invoices under ZATCA rules')
+        : L('مطلوب للفاتورة الضريبية', 'Required on tax invoices'));
     return html`<div class="sec"><b>${label}</b>${hint && html`<span class="hint">${hint}</span>`}</div>`;
   }
   if (f.t === 'chk') return html`<div class="${f.cls}">${chk(id, !!value, label)}</div>`;

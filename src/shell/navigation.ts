@@ -1,9 +1,10 @@
 import { type Html, html } from '../kernel/html.ts';
 import { morph } from '../kernel/morph.ts';
 import { operation } from '../kernel/operation.ts';
-import { P, S, TREC, UI } from '../kernel/state.ts';
+import { CURU, P, S, UI } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { can, canRoute } from '../tenancy/rights.ts';
+import { userCompanies } from '../tenancy/stores.ts';
 import { mark } from './cells.ts';
 import { focusHeading, openModal } from './dialog.ts';
 import { ico } from './icons.ts';
@@ -100,7 +101,7 @@ export const langSwitch = (): Html => html`<div class="langs" role="group" aria-
 function companyCard(): Html {
   const { company } = S.settings;
   return html`<div class="co" role="button" tabindex="0" data-a="cosw" title="${L('تبديل الشركة', 'Switch company')}"><b>${nm(company) || L('شركة جديدة', 'New company')}</b>${
-    (TREC?.companies.length ?? 0) > 1 && ico('swap', 16)
+    CURU && userCompanies(CURU).length > 1 && ico('swap', 16)
   }<small>${company.vat ? html`${L('الرقم الضريبي ', 'VAT ')}<span class="num">${company.vat}</span>` : L('أكمل بيانات الشركة من الإعدادات', 'Complete company details in Settings')}</small></div>`;
 }
 
