@@ -90,8 +90,8 @@ test('a recovery code sets a new password once', async ({ page, context }) => {
   };
   await reset(code.toLowerCase().replaceAll('-', ' '), 'another-2026');
   await expect(tab.locator('#reccode')).not.toHaveText(code);
-  await tab.keyboard.press('Escape');
-  await button(tab, '→ العودة لتسجيل الدخول').click();
+  await button(tab, 'حفظته، متابعة').click();
+  await button(tab, 'خروج').click();
   await reset(code, 'a-third-2026');
   await expect(tab.getByRole('alert')).toHaveText('رمز الاسترداد غير صحيح');
 });
