@@ -113,6 +113,10 @@ describe('depreciation', () => {
     runThrough('2026-02');
     cancelLastDep();
     expect([nextDepPeriod(), accumDep(a), bal(a.accAcc ?? '')]).toEqual(['2026-02', 100, -100]);
+    const expense = acc('5205') ?? {};
+    Object.assign(expense, { active: false });
+    expect(refusal(() => runDepreciation('2026-02'))).toBe('Account is inactive: 5205 · Depreciation expense');
+    Object.assign(expense, { active: true });
     expect(runDepreciation('2026-02').no).toBe('DEP-00003');
   });
 

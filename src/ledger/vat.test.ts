@@ -112,7 +112,7 @@ test('refused settlements leave the books as they were', () => {
   settleVat(...Q2);
   expect([refusal(() => settleVat('2026-06-30', '2026-09-30')), refusal(() => settleVat(...Q1))]).toEqual([
     'A settlement already exists for an overlapping period',
-    'A later period is already settled, with the balances of this one',
+    'A later period is already settled',
   ]);
 });
 

@@ -123,8 +123,7 @@ export const settleVat = operation(
       if (posted.some((one) => one.to >= from && one.from <= to))
         fail('توجد تسوية لفترة متداخلة', 'A settlement already exists for an overlapping period');
       // A later settlement has taken these balances with it.
-      if (posted.some((one) => one.to > to))
-        fail('سُوّيت فترة لاحقة وشملت أرصدة هذه الفترة', 'A later period is already settled, with the balances of this one');
+      if (posted.some((one) => one.to > to)) fail('توجد تسوية لفترة لاحقة', 'A later period is already settled');
       const balances = balMap({ to });
       const balance = (name: string): number => signed(role(name), balances.get(role(name)));
       const [out, inn] = [balance('vat_out'), balance('vat_in')];

@@ -22,6 +22,8 @@ test.each([
   ['vedit', { id: 'in' }, 'sales.edit'],
   ['vdup', { id: 'in' }, 'sales.create'],
   ['vcancel', { id: 'gone' }, 'purch.cancel'],
+  ['faconv', {}, 'gl.create'],
+  ['faconvgo', {}, 'gl.create'],
   ['go', { r: 'reports' }, 'reports.view'],
   ['aprok', {}, undefined],
   ['constructor', {}, undefined],
