@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { setClock } from '../kernel/clock.ts';
 import { S, setS } from '../kernel/state.ts';
 import { checkBooks } from '../ledger/check-books.ts';
+import { COLLECTIONS } from '../ledger/collections.ts';
 import type { CompanyData } from '../ledger/records.ts';
 import { postStockDoc } from '../ledger/stock.ts';
 import { openCompany } from '../ledger/testing.ts';
@@ -117,4 +118,13 @@ test('a renumbered invoice takes the next invoice count and its line in the supp
   expect(doc.sales[1]).toEqual(sale('b', 'INV-00002', 2));
   expect(doc.bills).toEqual([bill]);
   expect(doc.seq).toEqual({ inv: 2, icv: 2 });
+});
+
+test('the numbers of a list that a module has entered are unique as well', () => {
+  const orders = (...ids: string[]) => ({ ...base, orders: ids.map((id) => ({ id, no: 'SO-00001' })) }) as unknown as CompanyData;
+  const [theirs, both] = [orders('a'), orders('a', 'b')];
+  COLLECTIONS.push({ name: 'orders' as 'sales', key: 'id', numbered: 'no' });
+  const found = [dupNumbers(both), renumber(theirs, both).renum];
+  COLLECTIONS.pop();
+  expect(found).toEqual(['orders:SO-00001', [{ from: 'SO-00001', to: 'SO-00002' }]]);
 });
