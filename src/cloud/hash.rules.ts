@@ -8,7 +8,8 @@ export const cclone = <T>(value: T): T => (value == null ? value : JSON.parse(cj
 
 /** 32-bit FNV-1a over the 16-bit code units of texts, as if they were one. */
 export function hashOfTexts(texts: Iterable<string>): string {
-  let hash = 0x811c9dc5;
+  // Signed like all that follows: a number that changes its kind makes the loop run three times as long.
+  let hash = 0x811c9dc5 | 0;
   let length = 0;
   for (const text of texts) {
     length += text.length;
