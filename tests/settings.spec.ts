@@ -56,6 +56,10 @@ test("a backup comes back with the books it held; a new company and the demo cha
   await page.getByRole('button', { name: 'Reload demo data' }).click();
   await page.getByRole('button', { name: 'Yes, continue' }).click();
   await expect(page.getByRole('status')).toHaveText('Demo data loaded');
+  // The file of another company does not take its place by a slip.
+  await page.getByRole('button', { name: 'Data & backup' }).click();
+  await restore(file);
+  await expect(page.getByRole('main')).toContainText('This is a backup of “Riwaq Gulf”');
   await page.goto('/local.html#sales');
   await expect(page.getByRole('cell', { name: 'INV-00021' })).toBeVisible();
   expect((await stored('tarqel.tenant.T1')).users).toHaveLength(7);

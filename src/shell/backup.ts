@@ -1,7 +1,7 @@
 import { type Html, html } from '../kernel/html.ts';
 import { optional } from '../kernel/operation.ts';
 import { CO_ID, type CompanyData, S, setS, UI } from '../kernel/state.ts';
-import { L } from '../kernel/texts.ts';
+import { L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { checkBooks } from '../ledger/check-books.ts';
 import { emptyCompany } from '../ledger/company.ts';
@@ -48,10 +48,10 @@ function dataSection(): Html {
       'اختر ملف نسخة احتياطية من ترقل. سيحل محل البيانات الحالية.',
       'Choose a Tarqel backup file. It replaces the current data.',
     ),
-    row(
+    html`${row(
       html`<input class="in" type="file" id="restorefile" accept="application/json" aria-label="${L('ملف النسخة الاحتياطية', 'Backup file')}">`,
       button('restore', L('استعادة', 'Restore')),
-    ),
+    )}<div id="cfback"></div>`,
   )}${panel(
     'شركة جديدة فارغة',
     'Start a new empty company',
@@ -101,7 +101,7 @@ export function companyIn(text: string): CompanyData | undefined {
   }
 }
 
-async function restore(): Promise<void> {
+async function restore(sure: boolean): Promise<void> {
   const file = (document.getElementById('restorefile') as HTMLInputElement | null)?.files?.[0];
   if (!file) {
     toast(L('اختر ملفاً أولاً', 'Choose a file first'), true);
@@ -112,6 +112,18 @@ async function restore(): Promise<void> {
   if (company !== CO_ID) return;
   if (!d) {
     toast(L('الملف غير صالح أو ليس نسخة من ترقل', 'Not a valid Tarqel backup file'), true);
+    return;
+  }
+  // With several companies at hand it is easily the file of another one.
+  const [theirs, ours] = [d, S].map((one) => nm(one.settings.company));
+  if (!sure && S.entries.length && theirs !== ours) {
+    askWith(
+      html`<span>${L(
+        `هذه نسخة من «${theirs}»، وستحل محل كل بيانات «${ours}». متابعة؟`,
+        `This is a backup of “${theirs}”. It will replace all data of “${ours}”. Continue?`,
+      )}</span><button class="btn sm danger" data-a="dorestore">${L('نعم، تابع', 'Yes, continue')}</button>`,
+      'cfback',
+    );
     return;
   }
   finish(
@@ -153,7 +165,8 @@ function reset(kind: string): void {
 export function install(): void {
   ACT.add({
     backup: () => exportText(`tarqel-backup-${todayISO()}.json`, backupText(), 'application/json'),
-    restore,
+    restore: () => restore(false),
+    dorestore: () => restore(true),
     askreset(element) {
       const kind = element.dataset['k'] ?? '';
       askWith(

@@ -63,7 +63,7 @@ enter(ACT_PERM, 'reports.view', 'openrep empgl');
 enter(
   ACT_PERM,
   'setup.manage',
-  'setcompany setfiscal setlock setunlock settaxes setuae setksa setcountry setcountrygo setgosi setnums backup restore askreset doreset',
+  'setcompany setfiscal setlock setunlock settaxes setuae setksa setcountry setcountrygo setgosi setnums backup restore dorestore askreset doreset',
 );
 enter(ACT_PERM, 'users.manage', 'usernew usersave roleedit rolenew rolesave roledel rulesave');
 
