@@ -4,6 +4,7 @@ import { preparePayroll } from '../src/ledger/payroll.ts';
 import { saveJournalDraft } from '../src/ledger/posting.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
 import { issueSale, saveSale } from '../src/ledger/sales.ts';
+import { settleVat } from '../src/ledger/vat.ts';
 import { postVoucher } from '../src/ledger/vouchers.ts';
 import { openBooks } from './books.ts';
 import { button, takeOver } from './steps.ts';
@@ -267,6 +268,26 @@ test('an advance is taken from a salary draft by those who may, and the pay foll
   });
   const field = page.locator('#prd_e1');
   const open = () => page.getByRole('row', { name: 'Jun 2026' }).click();
+  let run: string | undefined;
+  /** Uses a control that somebody has put on the page. */
+  const use = (tag: string, data: Record<string, string>) =>
+    page.evaluate(
+      ([name, names]) => {
+        const own = Object.assign(document.createElement(name), { value: '999' });
+        Object.assign(own.dataset, names);
+        document.body.append(own);
+        own.dispatchEvent(new Event('input', { bubbles: true }));
+        own.click();
+      },
+      [tag, data] as const,
+    );
+  const isUnchanged = async () => {
+    await expect(page.getByRole('dialog')).toContainText('250.00');
+    await expect(field).toHaveCount(0);
+    // Not through a field that somebody puts there either.
+    await use('input', { on: `prded:${run}.e1` });
+    expect((await stored(page)).payrolls[0]?.lines[0]?.ded).toBe(250);
+  };
   await open();
   await field.focus();
   for (const [key, net] of [
@@ -278,19 +299,42 @@ test('an advance is taken from a salary draft by those who may, and the pay foll
     await expect(page.locator('#prn_e1')).toHaveText(net);
     await expect(page.locator('#prtot')).toHaveText(net);
   }
+  run = (await stored(page)).payrolls[0]?.id;
   await takeOver(page, 'auditor', 'payroll');
   await open();
-  await expect(page.getByRole('dialog')).toContainText('250.00');
-  await expect(field).toHaveCount(0);
-  // Not through a field that somebody puts there either.
-  await page.evaluate(() => {
-    const run = document.querySelector<HTMLElement>('[data-a=prview]')?.dataset['id'];
-    const own = Object.assign(document.createElement('input'), { value: '999' });
-    own.dataset['on'] = `prded:${run}.e1`;
-    document.body.append(own);
-    own.dispatchEvent(new Event('input', { bubbles: true }));
+  await isUnchanged();
+
+  await takeOver(page, 'hr', 'payroll');
+  await open();
+  await button(page, 'Approve & post').click();
+  await isUnchanged();
+
+  // Salaries are shown to nobody else.
+  await takeOver(page, 'sales', 'sales');
+  await use('button', { a: 'prview', id: `${run}` });
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+});
+
+test('a quarter whose balances a later settlement has taken offers none of its own', async ({ page }) => {
+  await openBooks(page, 'vat', {
+    change(d) {
+      books(d);
+      setS(d);
+      const lines = [{ desc: 'x', qty: 1, price: 100, disc: 0, tax: 'S', acc: '4104' }];
+      issueSale(saveSale({ ct: 'c1', date: '2025-02-01', lines }).id);
+      settleVat('2025-04-01', '2025-06-30');
+    },
   });
-  expect((await stored(page)).payrolls[0]?.lines[0]?.ded).toBe(250);
+  const settle = button(page, 'Post settlement');
+  for (const [quarter, count] of [
+    ['2025-07-01', 1],
+    ['2025-01-01', 0],
+  ] as const) {
+    await page.getByRole('row', { name: quarter }).click();
+    await expect(page.getByRole('dialog')).toContainText(quarter);
+    await expect(settle).toHaveCount(count);
+    await page.keyboard.press('Escape');
+  }
 });
 
 test('outside Saudi Arabia a currency has no rate until somebody enters it; a date is typed to its end', async ({ page }) => {

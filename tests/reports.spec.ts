@@ -23,8 +23,14 @@ test('from the trial balance to the ledger of an account, and an expense moves t
   });
   const heading = page.locator('.rep-head');
   const row = (name: string) => page.getByRole('row', { name });
+  /** Types a date digit by digit: month, day, year. */
+  const type = async (label: string, digits: string) => {
+    await page.getByLabel(label, { exact: true }).focus();
+    await page.keyboard.type(digits);
+    await expect(page.getByLabel(label, { exact: true })).toHaveValue(digits.replace(/(..)(..)(....)/, '$3-$1-$2'));
+  };
   await page.getByRole('button', { name: 'ميزان المراجعة' }).press('Enter');
-  await page.getByLabel('من', { exact: true }).fill('2025-01-01');
+  await type('من', '01012025');
   await expect(row('5204')).toContainText('1,000,000.00');
   await expect(page.getByText('✓ الميزان متوازن')).toBeVisible();
 
@@ -45,7 +51,7 @@ test('from the trial balance to the ledger of an account, and an expense moves t
   await expect(category).toContainText('تلقائي: تشغيلية');
   await category.selectOption('تمويلية');
   await page.getByRole('button', { name: 'حفظ' }).click();
-  await expect(page.getByRole('status')).toHaveText('تم حفظ الحساب');
+  await expect(page.locator('#toast')).toHaveText('تم حفظ الحساب');
 
   await page.goto('/local.html#reports');
   await page.reload();
@@ -55,4 +61,9 @@ test('from the trial balance to the ledger of an account, and an expense moves t
   const at = (text: string) => lines.allTextContents().then((all) => all.findIndex((line) => line.includes(text)));
   await expect(row('5204')).toContainText('(250.00)');
   expect(await at('الفئة التمويلية')).toBe((await at('5204')) - 1);
+
+  await page.goto('/local.html#dash');
+  await page.getByRole('button', { name: 'مخصص' }).click();
+  await type('من', '12312024');
+  await type('إلى', '01152025');
 });
