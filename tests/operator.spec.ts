@@ -5,10 +5,7 @@ import { button, signIn } from './steps.ts';
 
 /** The operator's first day, in both editions: from the first run to the first subscriber, and what follows. */
 
-async function firstDay(page: Page, address: string): Promise<void> {
-  test.slow();
-  const message = page.locator('#toast');
-  const subscriber = page.getByRole('row', { name: 'مسقط للتجارة' });
+async function firstRun(page: Page, address: string): Promise<void> {
   await page.goto(address);
   await page.getByLabel('الاسم', { exact: true }).fill('سلمان الراشد');
   await page.getByLabel('اسم المستخدم').fill('salman');
@@ -16,6 +13,13 @@ async function firstDay(page: Page, address: string): Promise<void> {
   await page.getByLabel('كلمة المرور', { exact: true }).fill('salman-2026');
   await page.getByLabel('تأكيد كلمة المرور').fill('salman-2026');
   await button(page, 'إنشاء حساب المالك').click();
+}
+
+async function firstDay(page: Page, address: string): Promise<void> {
+  test.slow();
+  const message = page.locator('#toast');
+  const subscriber = page.getByRole('row', { name: 'مسقط للتجارة' });
+  await firstRun(page, address);
   await button(page, 'حفظته، متابعة').click();
 
   await button(page, 'مشترك جديد').click();
@@ -115,6 +119,21 @@ test('the same with a server', async ({ page }) => {
     await button(page, 'خروج').click();
     await signIn(page, 'salman', 'salman-2027');
     await expect(button(page, 'خروج')).toBeVisible();
+  } finally {
+    await server.end();
+  }
+});
+
+test('two-step verification is not asked for before the recovery code of the first run is kept', async ({ page }) => {
+  test.skip(!!process.env['BASE_URL'], 'needs the server that the tests have built');
+  const server = await ownServer({ people: false, twoStep: 'required' });
+  try {
+    await firstRun(page, server.url);
+    await expect(page.locator('#reccode')).toBeVisible();
+    // It would come by itself, a moment after a session has begun.
+    await page.waitForTimeout(600);
+    await button(page, 'حفظته، متابعة').click();
+    await expect(page.locator('#gate')).toBeVisible();
   } finally {
     await server.end();
   }

@@ -24,3 +24,16 @@ for (const [lang, dir] of [
     expect(complaints).toEqual([]);
   });
 }
+
+test('an error is told to the server without the token of a reset link', async ({ page }) => {
+  await page.goto('/#reset=SECRET');
+  const report = page.waitForRequest('**/api/client-error');
+  await page.evaluate(() => {
+    setTimeout(() => {
+      throw new Error(`broken at ${location.href}`);
+    });
+  });
+  const told = (await report).postData();
+  expect(told).toContain('#reset=');
+  expect(told).not.toContain('SECRET');
+});

@@ -2,6 +2,7 @@ import { cpSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
 import { codeAt } from '../server/two-step.ts';
+import type { User } from '../src/kernel/state.ts';
 import { ownServer } from './own-server.ts';
 import { button, signIn } from './steps.ts';
 
@@ -129,12 +130,14 @@ test('of two who change the same, the second is told what was not saved; all els
   const upload = other.waitForRequest((request) => request.method() === 'PUT');
   await edit(other, 1, 'Sent');
   await upload;
+  await edit(other, 0, 'Lost');
   await edit(other, 2, 'Lost');
   await edit(other, 3, 'Kept as well');
+  await edit(page, 0, 'Theirs too');
   await edit(page, 2, 'Theirs again');
   await saved(page);
   answer();
-  await expect(notice.getByRole('listitem')).toHaveText([/C-003/]);
+  await expect(notice.getByRole('listitem')).toHaveText([/C-001/, /C-003/]);
   await button(other, 'حسناً').click();
   await expect(list).toContainText('Sent');
   await expect(list).toContainText('Kept as well');
@@ -221,6 +224,24 @@ test('where whole documents travel, the work of two goes together as well', asyn
   expect(new Set(sent)).toEqual(new Set(['version,upload,tenant,data']));
   await look(other);
   await expect(other.locator('#view')).toContainText('Mine');
+});
+
+test('what another operator has changed waits for the open dialog and is not missed', async ({ page, browser }) => {
+  const other = await browser.newPage();
+  for (const one of [page, other]) {
+    await one.goto(server.url);
+    await signIn(one, 'operator', PASSWORD);
+    await one.getByRole('row', { name: 'SUB-0001' }).click();
+  }
+  await button(other, 'تعديل الاشتراك').click();
+  await other.getByLabel('اسم الشركة').fill('واحة الخليج');
+  await button(other, 'حفظ').click();
+  await saved(other);
+  const news = page.waitForResponse('**/api/platform');
+  await look(page);
+  await news;
+  await page.keyboard.press('Escape');
+  await expect(page.getByRole('row', { name: 'واحة الخليج' })).toBeVisible();
 });
 
 test('a restored backup takes the place of what the server holds', async ({ page }) => {
@@ -314,9 +335,20 @@ test('a new user comes with a code, and a forgotten password goes with it or wit
   await page.getByLabel('الدور').selectOption('موظف مبيعات');
   await button(page, 'حفظ').click();
   await expect(page.locator('#sync')).toContainText('غير متصل');
-  await expect(page.locator('#toast')).toHaveCount(0);
+  expect(await page.locator('#toast').allTextContents()).not.toContain('تم حفظ المستخدم');
+  // What another administrator does to another user meanwhile stays.
+  const address = `${server.url}/api/tenants/Tdemo01/store`;
+  const roles = async () => {
+    const { store, version } = await (await page.request.get(address)).json();
+    return { store, version, of: (name: string) => store.users.find((one: User) => one.username === name) as User };
+  };
+  const { store, version, of } = await roles();
+  of('store').role = 'auditor';
+  await page.request.put(address, { data: { ...store, version }, headers: { 'X-Tarqel': '1' } });
   await page.context().setOffline(false);
   await saved(page);
+  const now = await roles();
+  expect(['hind', 'store'].map((name) => now.of(name).role)).toEqual(['sales', 'auditor']);
 
   const hind = await browser.newPage();
   await hind.goto(server.url);
@@ -340,9 +372,13 @@ test('a new user comes with a code, and a forgotten password goes with it or wit
   await forgotten('إرسال الرابط');
   await expect(hind.locator('#f_note')).toBeVisible();
   const outbox = join(server.data, 'outbox');
-  const mail = readFileSync(join(outbox, readdirSync(outbox).sort().at(-1) ?? ''), 'latin1').replace(/=\r?\n/g, '');
-  const token = /#reset=([\w-]+)/.exec(mail.replaceAll('=3D', '='))?.[1];
-  await hind.goto(`${server.url}/#reset=${token}`);
+  // The server answers before it has written the mail.
+  const mailed = () => {
+    const mails = readdirSync(outbox).map((name) => readFileSync(join(outbox, name), 'latin1').replace(/=\r?\n/g, ''));
+    return /#reset=([\w-]{43})/.exec(mails.join().replaceAll('=3D', '='))?.[1];
+  };
+  await expect.poll(mailed).toBeTruthy();
+  await hind.goto(`${server.url}/#reset=${mailed()}`);
   await choose('third-2026');
   await expect(hind.locator('#toast')).toHaveText('تم تعيين كلمة المرور. سجّل الدخول');
   expect(hind.url()).toBe(`${server.url}/`);
