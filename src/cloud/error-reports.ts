@@ -6,9 +6,6 @@ import type { ErrorReport } from './contract.ts';
 const MOST = 10;
 const told = new Set<string>();
 
-/** A reset link is as good as a password. */
-const withoutToken = (text: string): string => text.replace(/#reset=.*/g, '#reset=');
-
 function report(message: unknown, stack = ''): void {
   const msg = String(message ?? '');
   const key = msg.slice(0, 120);
@@ -16,9 +13,9 @@ function report(message: unknown, stack = ''): void {
   told.add(key);
   const { pathname, hash } = location;
   const body: ErrorReport = {
-    msg: withoutToken(msg),
-    stack: withoutToken(stack).slice(0, 3000),
-    url: withoutToken(pathname + hash),
+    msg,
+    stack: stack.slice(0, 3000),
+    url: pathname + hash,
     ver: APP.ver,
   };
   fetch('/api/client-error', {

@@ -12,6 +12,9 @@ export const L = (ar: string, en: string): string => (P.lang === 'en' ? en : ar)
 /** A figure within a text of either direction: without it, its sign, unit or hyphens change sides between Arabic words. */
 export const ltr = (figure: string | number): string => `\u2066${figure}\u2069`;
 
+/** A text with Arabic and Persian digits as Western ones. */
+export const westernDigits = (text: string): string => text.replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 15));
+
 /** The name of a record in the viewer's language, else the one it has. */
 export const nm = (record: Named | null | undefined): string =>
   (P.lang === 'en' ? record?.en || record?.ar : record?.ar || record?.en) || '';

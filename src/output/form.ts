@@ -1,4 +1,3 @@
-import { nowMs } from '../kernel/clock.ts';
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { type Registry, registry } from '../kernel/registry.ts';
 import { slot } from '../kernel/slot.ts';
@@ -11,6 +10,7 @@ import { mark } from '../shell/cells.ts';
 import { userName } from '../tenancy/approvals.ts';
 import { amountWords } from './amount-words.ts';
 import { type BandMode, BRAND, BRAND_DEF, type Branding, bandHeight, carriesWhite, hexOK, softOf } from './branding.ts';
+import { nowStamp } from './workbook.ts';
 
 /**
  * The frame of all printed forms: one sheet of A4 with the company's head, the title, what the form
@@ -168,8 +168,6 @@ function companyBlock(): Html {
   )}</div></div>`;
 }
 
-const clockTime = (): string => new Date(nowMs()).toTimeString().slice(0, 5);
-
 const SIGNATURES: readonly Signature[] = [
   ['أعدّه', 'Prepared by'],
   ['راجعه', 'Reviewed by'],
@@ -188,7 +186,7 @@ export function pfShell({ t: [ar, en], no, body, stamp, sig = SIGNATURES }: Form
     !screen &&
     html`<div class="pf-sign">${sig.map(([arabic, english, name]) => html`<div><span>${arabic} / <bdi>${english}</bdi></span><b>${name}</b></div>`)}</div>
   <footer class="pf-foot"><span>${L('طُبع في', 'Printed on')}: ${html.join(
-    [pfDate(todayISO()), latin(clockTime()), ...(CURU ? [nm(CURU)] : [])],
+    [pfDate(todayISO()), latin(nowStamp().time), ...(CURU ? [nm(CURU)] : [])],
     ' · ',
   )}</span>${!brand.hideTq && html`<span>${L('ترقل · المحاسبة السحابية', 'Tarqel · Cloud Accounting')}</span>`}</footer>${
     brand.footer && html`<p class="pf-line">${typed(brand.footer)}</p>`

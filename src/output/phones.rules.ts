@@ -1,7 +1,8 @@
+import { westernDigits } from '../kernel/texts.ts';
+
 /** A phone number as messaging services address it, however it is written; empty when it cannot be one. */
 export function waPhone(text = ''): string {
-  const digits = text
-    .replace(/[٠-٩]/g, (digit) => String(digit.charCodeAt(0) & 15))
+  const digits = westernDigits(text)
     .replace(/[^0-9]/g, '')
     .replace(/^00/, '');
   const number = digits.replace(/^0?(?=5\d{8}$)/, '966');

@@ -1,8 +1,9 @@
+import { westernDigits } from '../kernel/texts.ts';
+
 /** Words, amounts and dates as people, banks and other programs write them. */
 
 /** The value as text, with Arabic and Persian digits as Western ones. */
-export const bDigits = (value: unknown): string =>
-  String(value ?? '').replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 15));
+export const bDigits = (value: unknown): string => westernDigits(String(value ?? ''));
 
 /** The value as it is compared: spellings that people do not tell apart become one. */
 export const bNorm = (value: unknown): string =>

@@ -1,5 +1,6 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { slot } from '../kernel/slot.ts';
+import { westernDigits } from '../kernel/texts.ts';
 import type { Field } from './registries.ts';
 
 export type Option = readonly [value: string | number, label: string];
@@ -96,12 +97,9 @@ export const put = (id: string, value: string | number = ''): void => {
 /** Whether a checkbox of the page is ticked. */
 export const ticked = (id: string): boolean => (document.getElementById(id) as HTMLInputElement | null)?.checked ?? false;
 
-const ARABIC_DIGITS = /[٠-٩۰-۹]/g;
-
 /** Figures as people type them: Arabic digits and separators as well as Western ones. */
 export const plainFigure = (text: string): string =>
-  text
-    .replace(ARABIC_DIGITS, (digit) => String(digit.charCodeAt(0) & 15))
+  westernDigits(text)
     .replace(/[,٬\s]/g, '')
     .replace('٫', '.');
 
