@@ -20,7 +20,7 @@ import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { gate, pendingBanner, withdrawBtn } from '../tenancy/approvals.ts';
 import { bookedLines, enteredLines, enteredPrices } from './currencies.ts';
-import { blankLine, type GridLine, jeLink, linesBox, redrawLines } from './lines.ts';
+import { blankLine, jeLink, linesBox, redrawLines } from './lines.ts';
 import { EDITOR_FIELDS, finishDraft, VIEW_PANELS, viewFoot } from './places.ts';
 import { allocations, dueFor, inState, loadField, newestFirst } from './sales.ts';
 
@@ -95,7 +95,7 @@ const openReceipts = (d: Partial<Bill>): Option[] =>
     .map((one) => [one.id, `${one.no} · ${fmt(one.total)}`]);
 
 /** The lines of a goods receipt as a bill clears them. */
-export const linesOfReceipt = (receipt: StockDoc): GridLine[] =>
+export const linesOfReceipt = (receipt: StockDoc): BillLine[] =>
   receipt.lines.map((line) => ({
     desc: `${nm(item(line.item))} (${receipt.no})`,
     acc: role('grni'),

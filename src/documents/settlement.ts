@@ -10,8 +10,8 @@ import { fmt, r2, sum } from '../ledger/money.ts';
 import { CENT, checkDate, postEntry, reverseEntry } from '../ledger/posting.ts';
 import type { Bill, DocCurrency, LineInput, Sale } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
-import { settled as settledAll } from '../ledger/settled.ts';
-import { postVoucher } from '../ledger/vouchers.ts';
+import { settled } from '../ledger/settled.ts';
+import { postVoucher, type VoucherInput } from '../ledger/vouchers.ts';
 import { cur, fact, M } from '../shell/cells.ts';
 import { openModal } from '../shell/dialog.ts';
 import { figure, fld, inp, sel, v, vn } from '../shell/fields.ts';
@@ -40,7 +40,7 @@ const LEAST = 0.004;
 
 type Foreign<T> = T & { fc: DocCurrency };
 
-function settled(): { d: Foreign<Sale | Bill>; balance: number; rc: boolean } | undefined {
+function settling(): { d: Foreign<Sale | Bill>; balance: number; rc: boolean } | undefined {
   const { rc, id } = UI.fxs ?? { rc: true, id: '' };
   const d = rc ? sale(id) : bill(id);
   return isFx(d)
@@ -53,7 +53,7 @@ const outstanding = (balance: number, d: Foreign<unknown>): number => r2(balance
 
 /** The amounts of the settlement in the open dialog. */
 function fxCalc(): { cleared: number; cash: number; difference: number; gain: boolean } {
-  const open = settled();
+  const open = settling();
   if (!open) return { cleared: 0, cash: 0, difference: 0, gain: false };
   const amount = vn('fs_amt');
   // The whole of what is open clears the document, whatever the rounding of the currency leaves.
@@ -77,7 +77,7 @@ function calcBox(): Html {
 
 function openSettlement(kind: string, id: string): void {
   UI.fxs = { rc: kind === 'rcpt', id };
-  const open = settled();
+  const open = settling();
   if (!open) return;
   const { d, balance, rc } = open;
   openModal({
@@ -101,7 +101,7 @@ function openSettlement(kind: string, id: string): void {
 function postSettlement(): void {
   finish(
     () => {
-      const open = settled();
+      const open = settling();
       const amount = vn('fs_amt');
       const rate = vn('fs_rate');
       if (!open || !(amount > 0) || !(rate > 0)) fail('أدخل المبلغ وسعر الصرف', 'Enter the amount and the rate');
@@ -112,7 +112,7 @@ function postSettlement(): void {
       const differs = Math.abs(difference) > LEAST;
       if (differs) fxEnsureAcc();
       const kind = rc ? 'rcpt' : 'pay';
-      const input = {
+      const input: VoucherInput = {
         kind,
         date: v('fs_date'),
         method: v('fs_method'),
@@ -123,13 +123,13 @@ function postSettlement(): void {
         memo: `${rc ? L('تحصيل', 'Collection') : L('سداد', 'Payment')} ${fmt(amount)} ${d.fc.cur} @ ${v('fs_rate')}`,
         fxAdj: differs ? difference : 0,
         fc: { cur: d.fc.cur, rate, amount },
-      } as const;
+      };
       gate(
         kind,
         cash,
         `${rc ? L('سند قبض', 'Receipt') : L('سند صرف', 'Payment')} · ${nm(contact(d.ct))} · ${d.fc.cur}`,
         { payload: input },
-        () => postVoucher(structuredClone(input) as never),
+        () => postVoucher(structuredClone(input)),
       );
     },
     L('تم الترحيل', 'Posted'),
@@ -149,7 +149,7 @@ interface Revalued {
 /** The open documents whose value at the closing rates differs from the books. */
 export function fxRevalRows(date: string, rates: Record<string, number>): Revalued[] {
   const rows: Revalued[] = [];
-  const paid = settledAll();
+  const paid = settled();
   const add = (d: Sale | Bill, isSale: boolean, book: number): void => {
     const rate = isFx(d) ? rates[d.fc.cur] : 0;
     if (!isFx(d) || !rate || book <= CENT) return;

@@ -11,7 +11,7 @@ import type { StockDoc, StockDocLine, StockKind } from '../ledger/records.ts';
 import { averageOf, avgCost, cancelStockDoc, postStockDoc, type StockInput, stockMap } from '../ledger/stock.ts';
 import { D, fact, M, pill, Q } from '../shell/cells.ts';
 import { ask, askPlace, openModal } from '../shell/dialog.ts';
-import { fld, inp, type Option, sel, v } from '../shell/fields.ts';
+import { fld, inp, sel, v } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { OPT } from '../shell/options.ts';
@@ -239,16 +239,12 @@ function stockOnHand(): ViewResult {
   const level = (row: (typeof rows)[number]): string =>
     row.all.qty <= 0 ? 'bad' : row.reorder && row.all.qty <= row.reorder ? 'warn' : 'ok';
   const books = invGL();
-  const held2 = sum(S.items, (one) => at(one.id).value);
+  const value = sum(S.items, (one) => at(one.id).value);
   const numbers = new Map(S.stockDocs.map((one) => [one.id, one.no]));
-  const stage: Option[] = [
-    ['all', L('كل المستودعات', 'All warehouses')],
-    ...S.warehouses.map((one): Option => [one.id, one.code]),
-  ];
   return {
     body: html`<div class="toolbar">${searchBox('stock')}${segF(
       'stock',
-      stage.map(([id, label]) => [String(id), label] as const),
+      [['all', L('كل المستودعات', 'All warehouses')], ...S.warehouses.map((one) => [one.id, one.code] as const)],
       'all',
     )}</div>${tbl(
       [
@@ -275,9 +271,9 @@ function stockOnHand(): ViewResult {
       },
     )}<div class="cols"><section class="panel"><header class="ph"><h2>${L('مطابقة المخزون مع الأستاذ العام', 'Inventory reconciliation')}</h2></header><div class="kpis">${(
       [
-        [L('قيمة السجل المخزني', 'Stock sub-ledger'), held2],
+        [L('قيمة السجل المخزني', 'Stock sub-ledger'), value],
         [L('رصيد حساب المخزون', 'Inventory account'), books],
-        [L('الفرق', 'Difference'), r2(held2 - books)],
+        [L('الفرق', 'Difference'), r2(value - books)],
       ] as const
     ).map(([label, amount]) => html`<div class="kpi">${label}<b>${M(amount)}</b></div>`)}</div></section>
     <section class="panel"><header class="ph"><h2>${L('آخر الحركات', 'Latest movements')}</h2></header>${tbl(
@@ -331,7 +327,7 @@ export function install(): void {
         due: addDays(date, contact(receipt.ct)?.terms || 30),
         grn: receipt.id,
         proj: '',
-        lines: linesOfReceipt(receipt) as never,
+        lines: linesOfReceipt(receipt),
       });
     },
     dninv(element) {

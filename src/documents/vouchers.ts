@@ -10,7 +10,7 @@ import { r2, sum } from '../ledger/money.ts';
 import type { Bill, Sale, Voucher, VoucherLine } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { settled } from '../ledger/settled.ts';
-import { cancelVoucher, editVoucher, openDocsFor, postVoucher, voucherEditBlock } from '../ledger/vouchers.ts';
+import { cancelVoucher, editVoucher, openDocsFor, postVoucher, type VoucherInput, voucherEditBlock } from '../ledger/vouchers.ts';
 import { cur, D, fact, M, pill, stamp } from '../shell/cells.ts';
 import { lazySel } from '../shell/choices.ts';
 import { ask, askPlace, closeModal, openModal } from '../shell/dialog.ts';
@@ -289,8 +289,6 @@ export function voucherEditor(seed: Partial<EditedDocument>): void {
   // What is not applied follows from the amount as it stands in its field.
   redrawSum();
 }
-
-type VoucherInput = Parameters<typeof postVoucher>[0];
 
 /** The voucher as it stands in the editor; refuses what the editor alone can see. */
 function edited(): VoucherInput {
