@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { LoggedError } from '../src/cloud/contract.ts';
+import { withoutToken } from '../src/cloud/reset-links.rules.ts';
 import { nowISO, nowMs } from '../src/kernel/clock.ts';
 import type { Database } from './database.ts';
 import type { Endpoint } from './endpoint.ts';
@@ -13,9 +14,6 @@ const MOST_A_MINUTE = 60;
 const MOST_KEPT = 10_000;
 /** New errors that one mail describes. */
 const MOST_TOLD = 50;
-
-/** A reset link is as good as a password. */
-const withoutTokens = (text: string): string => text.replace(/#reset=.*/g, '#reset=');
 
 export function createErrorLog(db: Database, mail: Mail) {
   let minute = { until: 0, n: 0 };
@@ -39,7 +37,7 @@ export function createErrorLog(db: Database, mail: Mail) {
       if (minute.until < nowMs()) minute = { until: nowMs() + 60_000, n: 0 };
       // Anybody may report errors of a page; those of the server are never lost among them.
       if (one.src === 'client' && ++minute.n > MOST_A_MINUTE) return;
-      const [msg, path, stack] = [one.msg.slice(0, 500), one.path.slice(0, 300), one.stack.slice(0, 3000)].map(withoutTokens) as [
+      const [msg, path, stack] = [one.msg.slice(0, 500), one.path.slice(0, 300), one.stack.slice(0, 3000)].map(withoutToken) as [
         string,
         string,
         string,

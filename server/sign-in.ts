@@ -1,6 +1,7 @@
 import type { Context } from 'hono';
 import { z } from 'zod';
 import type { BootstrapReply, SessionKind } from '../src/cloud/contract.ts';
+import { RESET } from '../src/cloud/reset-links.rules.ts';
 import { nowISO } from '../src/kernel/clock.ts';
 import { bareCode, pwRule } from '../src/tenancy/passwords.rules.ts';
 import {
@@ -152,7 +153,7 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   async function sendReset({ id, username, email }: Account, page: string): Promise<void> {
     try {
-      const link = `${page}#reset=${issueToken(db, 'reset', id)}`;
+      const link = `${page}${RESET}${issueToken(db, 'reset', id)}`;
       await server.mail(
         email,
         'ترقل: تعيين كلمة المرور · Tarqel: set a new password',

@@ -189,7 +189,7 @@ export function changeStore(
   });
 }
 
-export function changeProfile(db: Database, id: string, fields: object): void {
+function changeProfile(db: Database, id: string, fields: object): void {
   db.run`UPDATE account SET profile = json_patch(profile, ${cjs(fields)}) WHERE id = ${id}`;
 }
 

@@ -30,6 +30,15 @@ async function signedIn(browser: Browser, url: string): Promise<BrowserContext> 
   return context;
 }
 
+/** Notes when the first picture with the application's screen in it has been handed over. */
+function noteFirstScreen(): void {
+  new MutationObserver((_, observer) => {
+    if (!document.getElementById('view')) return;
+    observer.disconnect();
+    requestAnimationFrame(() => setTimeout(() => performance.mark('first screen')));
+  }).observe(document, { childList: true, subtree: true });
+}
+
 /** From the address to the first screen, with nothing in the browser's cache, and what it loads for that. */
 async function firstLoad(browser: Browser, url: string): Promise<Record<string, number>> {
   const session = await (await signedIn(browser, url)).storageState();
@@ -38,12 +47,16 @@ async function firstLoad(browser: Browser, url: string): Promise<Record<string, 
   for (let run = 0; run < 7; run++) {
     const context = await browser.newContext({ storageState: session, baseURL: url });
     const page = await context.newPage();
+    await page.addInitScript(noteFirstScreen);
     await page.goto('/');
-    await page.locator('#view').waitFor();
+    await page.waitForFunction(() => performance.getEntriesByName('first screen').length);
     const [time, size] = await page.evaluate(() => {
       const files = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
       const code = files.filter((one) => /\.(js|css)$/.test(one.name));
-      return [performance.now(), code.reduce((sum, one) => sum + one.encodedBodySize, 0)];
+      return [
+        performance.getEntriesByName('first screen')[0]?.startTime ?? 0,
+        code.reduce((sum, one) => sum + one.encodedBodySize, 0),
+      ];
     });
     times.push(time);
     bytes = size;

@@ -87,7 +87,7 @@ test('three people, a broken network and a killed server end with the same sound
     await server.start();
     await round(4);
     await third.context.setOffline(false);
-    await second.page.unroute('**/api/companies/*');
+    await second.page.unrouteAll({ behavior: 'wait' });
     await round(5);
     for (const { page } of people) await expect(page.locator('.sync')).toHaveClass('sync ok', { timeout: 20_000 });
     // What a page does by itself every few seconds brings the others' last documents.

@@ -33,9 +33,9 @@ async function firstScreen(): Promise<void> {
   try {
     await finishSignOut();
     const boot = (await api('GET', '/api/bootstrap')) as BootstrapReply;
-    await copies;
     hydrate(boot);
     await afterBoot(false);
+    await copies;
   } catch (error) {
     if (error instanceof CallError && error.status === 401) {
       await prepLogin();

@@ -1,5 +1,6 @@
 import { APP } from '../kernel/app.ts';
 import type { ErrorReport } from './contract.ts';
+import { withoutToken } from './reset-links.rules.ts';
 
 /** Errors that nobody expected, told to the server; the user need not know. */
 
@@ -13,9 +14,9 @@ function report(message: unknown, stack = ''): void {
   told.add(key);
   const { pathname, hash } = location;
   const body: ErrorReport = {
-    msg,
-    stack: stack.slice(0, 3000),
-    url: pathname + hash,
+    msg: withoutToken(msg),
+    stack: withoutToken(stack).slice(0, 3000),
+    url: withoutToken(pathname + hash),
     ver: APP.ver,
   };
   fetch('/api/client-error', {

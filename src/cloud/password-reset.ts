@@ -13,6 +13,7 @@ import { showRecoveryCode } from '../tenancy/recovery.ts';
 import { api } from '../tenancy/server-calls.ts';
 import { drawCard } from '../tenancy/sign-in.ts';
 import type { Reply } from './contract.ts';
+import { RESET } from './reset-links.rules.ts';
 import { leave, signOut } from './session.ts';
 
 /** A forgotten password: by a link that is mailed, or with the recovery code. */
@@ -103,7 +104,6 @@ export function renderReset(token: string): void {
   });
 }
 
-const RESET = '#reset=';
 /** The token of a reset link, when the page was opened with one. */
 export const resetToken = (): string => (location.hash.startsWith(RESET) ? location.hash.slice(RESET.length) : '');
 

@@ -7,7 +7,7 @@ import { cjs } from './hash.rules.ts';
 export type Pieces = ReadonlyMap<string, readonly string[]>;
 
 /** Records in a piece of a list. */
-export const PIECE = 256;
+const PIECE = 256;
 
 /** The text of a member. The pieces of a list lack its closing bracket. */
 export const closed = (pieces: readonly string[]): readonly string[] => (pieces[0]?.[0] === '[' ? [...pieces, ']'] : pieces);

@@ -60,7 +60,7 @@ export async function signInAtServer(login: string, password: string): Promise<v
   if (boot) await begin(boot);
 }
 
-export async function endServerSession(): Promise<void> {
+async function endServerSession(): Promise<void> {
   unheard(true);
   try {
     await api('POST', '/api/auth/logout', {});

@@ -10,7 +10,15 @@ import { r2, sum } from '../ledger/money.ts';
 import type { Bill, Sale, Voucher, VoucherLine } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { settled } from '../ledger/settled.ts';
-import { cancelVoucher, editVoucher, openDocsFor, postVoucher, type VoucherInput, voucherEditBlock } from '../ledger/vouchers.ts';
+import {
+  cancelVoucher,
+  editVoucher,
+  linksOf,
+  openDocsFor,
+  postVoucher,
+  type VoucherInput,
+  voucherEditBlock,
+} from '../ledger/vouchers.ts';
 import { cur, D, fact, M, pill, stamp } from '../shell/cells.ts';
 import { lazySel } from '../shell/choices.ts';
 import { ask, askPlace, closeModal, openModal } from '../shell/dialog.ts';
@@ -23,7 +31,7 @@ import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { match, searchBox, tbl } from '../shell/tables.ts';
 import { gate, request, ruleFor } from '../tenancy/approvals.ts';
 import { can, curUser } from '../tenancy/rights.ts';
-import { focusLine, gridCell, jeLink } from './lines.ts';
+import { focusLine, type GridLine, gridCell, jeLink } from './lines.ts';
 import { EDITOR_FIELDS, finishEditor, VIEW_PANELS, viewFoot } from './places.ts';
 import { newestFirst } from './sales.ts';
 
@@ -174,6 +182,7 @@ const redrawSum = (): void => {
   if (place) morph(place, allocSum());
 };
 
+const blank = (proj = ''): GridLine => ({ acc: '', amt: '', memo: '', proj });
 const linesAmount = (): number => sum(DOC?.lines ?? [], (line) => figure(line.amt ?? ''));
 
 function vLinesHTML(): Html {
@@ -320,11 +329,7 @@ function edited(): VoucherInput {
     counterAcc: first.acc,
     payee: v('v_payee'),
     proj: lines.length === 1 ? (first.proj ?? '') : '',
-    ...(!doc.editId && {
-      ...(doc.payroll && { payroll: doc.payroll }),
-      ...(doc.gosiFor && { gosiFor: doc.gosiFor }),
-      ...(doc.vatFor && { vatFor: doc.vatFor }),
-    }),
+    ...(!doc.editId && linksOf(doc)),
   };
 }
 
@@ -539,7 +544,7 @@ export function install(): void {
     vladd() {
       vlSync();
       const lines = DOC?.lines ?? [];
-      lines.push({ acc: '', amt: '', memo: '', proj: lines.at(-1)?.proj ?? '' });
+      lines.push(blank(lines.at(-1)?.proj));
       redrawLines();
       focusLine();
     },
@@ -547,7 +552,7 @@ export function install(): void {
       vlSync();
       const index = Number(element.dataset['i']);
       DOC?.lines.splice(index, 1);
-      if (DOC && !DOC.lines.length) DOC.lines.push({ acc: '', amt: '', memo: '', proj: '' });
+      if (DOC && !DOC.lines.length) DOC.lines.push(blank());
       redrawLines();
       focusLine(Math.min(index, (DOC?.lines.length ?? 1) - 1));
     },
@@ -573,13 +578,7 @@ export function install(): void {
     },
     vagain(element) {
       const asked = request(idOf(element))?.payload as Voucher;
-      const { payroll, gosiFor, vatFor } = asked;
-      voucherEditor({
-        ...vSeed(asked, true),
-        ...(payroll && { payroll }),
-        ...(gosiFor && { gosiFor }),
-        ...(vatFor && { vatFor }),
-      });
+      voucherEditor({ ...vSeed(asked, true), ...linksOf(asked) });
     },
     vcancelask: (element) =>
       ask(

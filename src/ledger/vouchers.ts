@@ -17,6 +17,13 @@ import { type Settled, settled } from './settled.ts';
 
 export type VoucherInput = Partial<Voucher> & Pick<Voucher, 'kind' | 'date' | 'method' | 'amount'>;
 
+/** What a voucher pays beside documents: a payroll run, its social insurance, a VAT settlement. */
+export const linksOf = ({ payroll, gosiFor, vatFor }: { payroll?: string; gosiFor?: string; vatFor?: string }) => ({
+  ...(payroll && { payroll }),
+  ...(gosiFor && { gosiFor }),
+  ...(vatFor && { vatFor }),
+});
+
 const isReceipt = (kind: Voucher['kind']): boolean => kind === 'rcpt';
 const noun = (kind: Voucher['kind']): string => (isReceipt(kind) ? 'receipt' : 'payment');
 
@@ -169,10 +176,7 @@ export const editVoucher = operation(
       reverseEntry(v.je, v.date, `${L('تعديل السند ', 'Edit of voucher ')}${v.no}`);
       keep(v).status = 'editing';
       const counter = S.seq[key] ?? 0;
-      const links = Object.fromEntries(
-        (['payroll', 'gosiFor', 'vatFor'] as const).filter((name) => v[name]).map((name) => [name, v[name]]),
-      );
-      const posted = postVoucher({ ...links, ...o, kind: v.kind });
+      const posted = postVoucher({ ...linksOf(v), ...o, kind: v.kind });
       // Its number is free again and leaves no trace.
       keep(S.vouchers).splice(S.vouchers.indexOf(posted), 1);
       keep(S.seq)[key] = counter;

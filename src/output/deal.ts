@@ -1,6 +1,6 @@
 /** A sheet in pixels. */
 export const WIDTH = 794;
-export const HEIGHT = 1123;
+const HEIGHT = 1123;
 
 /**
  * Deals a form that is longer than its sheet out to several. A row stays whole, the head of its table

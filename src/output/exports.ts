@@ -51,7 +51,7 @@ function exportReport(): void {
 }
 
 /** The chart of accounts as a tree, with today's balances. */
-export function chartSheet(): SheetSpec {
+function chartSheet(): SheetSpec {
   const today = todayISO();
   const balances = balMap({ to: today });
   const rows: SheetRow[] = [];
@@ -90,7 +90,7 @@ export function chartSheet(): SheetSpec {
 }
 
 /** Every posted entry, a row a line. */
-export function journalSheet(): SheetSpec {
+function journalSheet(): SheetSpec {
   const accounts = new Map(S.accounts.map((one) => [one.code, nm(one)]));
   const parties = new Map(S.contacts.map((one) => [one.id, nm(one)]));
   const projects = new Map(S.projects.map((one) => [one.id, one.code]));

@@ -1,24 +1,26 @@
+import { html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { role } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
 import { checkDate, normLines, postDraft, saveJournalDraft } from '../ledger/posting.ts';
+import { M } from '../shell/cells.ts';
 import { type ImportedRow, importTemplate, postOpening } from './import-kind.ts';
 
-export interface OpeningBalance extends ImportedRow {
+interface OpeningBalance extends ImportedRow {
   acc: string;
   dr: number;
   cr: number;
 }
 
 /** What the debits of the rows are above their credits. */
-export const openingDifference = (rows: readonly OpeningBalance[]): number =>
+const openingDifference = (rows: readonly OpeningBalance[]): number =>
   r2(sum(rows, (row) => row.dr) - sum(rows, (row) => row.cr));
 
 const OPENING = 'OPEN';
 
 /** The number of an opening entry that was imported before and still counts. */
-export const earlierOpening = (): string | undefined =>
+const earlierOpening = (): string | undefined =>
   S.entries.find((one) => one.ref === OPENING && !one.reversedBy && !one.reversalOf)?.no;
 
 type Words = readonly [ar: string, en: string];
@@ -88,6 +90,22 @@ export const balancesImport = importTemplate<OpeningBalance>({
         ...(warn && { warn }),
       };
     };
+  },
+  totals(rows) {
+    const difference = openingDifference(rows);
+    const earlier = earlierOpening();
+    return html`<div class="${difference ? 'warn' : 'note'}">${L('مجموع المدين', 'Debits')} ${M(
+      sum(rows, (one) => one.dr),
+    )} · ${L('مجموع الدائن', 'Credits')} ${M(sum(rows, (one) => one.cr))}${
+      difference !== 0 &&
+      html` · ${L('الفرق يُرحّل لحساب الأرصدة الافتتاحية:', 'The difference goes to opening balance equity:')} ${M(difference)}`
+    }</div>${
+      earlier &&
+      html`<div class="warn">${L('استُوردت أرصدة افتتاحية من قبل بالقيد', 'Opening balances were imported before, with entry')} <span class="num">${earlier}</span>. ${L(
+        'هذا الملف يُضاف إليها ولا يحل محلها. لاستبدالها اعكس القيد أولاً',
+        'This file is added to them, it does not replace them. To replace them, reverse that entry first',
+      )}</div>`
+    }`;
   },
   post(rows, choices) {
     const lines = rows.map(({ acc, dr, cr }) => ({ acc, dr: r2(dr), cr: r2(cr) }));

@@ -1,10 +1,12 @@
+import { html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { approveBill, saveBill } from '../ledger/bills.ts';
 import { role } from '../ledger/lookups.ts';
-import { r2 } from '../ledger/money.ts';
+import { r2, sum } from '../ledger/money.ts';
 import type { Bill, Contact, Sale } from '../ledger/records.ts';
 import { issueSale, saveSale } from '../ledger/sales.ts';
+import { M } from '../shell/cells.ts';
 import { contactsOf } from './import-contacts.ts';
 import { eachRow, type ImportedRow, importTemplate, postOpening } from './import-kind.ts';
 
@@ -21,7 +23,7 @@ declare module '../ledger/records.ts' {
   }
 }
 
-export interface OpenInvoice extends ImportedRow {
+interface OpenInvoice extends ImportedRow {
   supplier: boolean;
   ct: string;
   no: string;
@@ -95,6 +97,10 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         ...(repeated && { warn: L('مكرر في الملف', 'Repeated in the file') }),
       };
     };
+  },
+  totals(rows) {
+    const of = (supplier: boolean): number => sum(rows, (one) => (one.supplier === supplier ? one.amount : 0));
+    return html`<div class="note">${L('على العملاء', 'Customers owe')} ${M(of(false))} · ${L('للموردين', 'Owed to suppliers')} ${M(of(true))}</div>`;
   },
   post(rows) {
     const acc = role('opening');

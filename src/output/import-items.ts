@@ -1,5 +1,6 @@
 import { keep } from '../kernel/atomic.ts';
 import { uid } from '../kernel/chance.ts';
+import { html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { itemCat, role } from '../ledger/lookups.ts';
@@ -7,6 +8,7 @@ import { sum } from '../ledger/money.ts';
 import { checkDate } from '../ledger/posting.ts';
 import type { Item, StockDocLine } from '../ledger/records.ts';
 import { postStockDoc, type StockInput } from '../ledger/stock.ts';
+import { M } from '../shell/cells.ts';
 import { type ImportedRow, importTemplate, numbering, postOpening } from './import-kind.ts';
 import { once } from './import-rows.ts';
 import { bcNextItemCode, bcTaken } from './item-barcodes.rules.ts';
@@ -18,7 +20,7 @@ declare module '../ledger/records.ts' {
   }
 }
 
-export interface NewItem
+interface NewItem
   extends ImportedRow,
     Required<Pick<Item, 'code' | 'ar' | 'en' | 'type' | 'unit' | 'price' | 'cost' | 'barcode' | 'cat'>> {
   /** The item that is there already: only its opening stock comes. */
@@ -106,6 +108,8 @@ export const itemsImport = importTemplate<NewItem>({
       };
     };
   },
+  totals: (rows) =>
+    html`<div class="note">${L('قيمة المخزون الافتتاحي', 'Opening stock value')} ${M(sum(rows, (one) => one.qty * one.ucost))}</div>`,
   post(rows, { date }) {
     const ids = new Set(S.items.map((one) => one.id));
     const barcode = numbering([...S.items, ...rows], bcNextItemCode, (own) => ({ barcode: own }));

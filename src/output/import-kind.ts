@@ -1,3 +1,4 @@
+import type { Html } from '../kernel/html.ts';
 import { TErr } from '../kernel/texts.ts';
 import { gate } from '../tenancy/approvals.ts';
 import { RTYPES } from '../tenancy/requests.rules.ts';
@@ -44,6 +45,8 @@ export interface ImportTemplate<Row extends ImportedRow = ImportedRow> {
   store?: boolean;
   /** Looks at the rows of a file and gives what reads and checks one; it refuses what cannot be imported, and changes nothing. */
   check(rows: readonly FileRow[]): (row: FileRow) => Row;
+  /** What the valid rows come to: it is compared with the system before. */
+  totals?(rows: readonly Row[]): Html;
   /** Writes the valid rows into the books. */
   post(rows: readonly Row[], choices: ImportChoices): void;
 }

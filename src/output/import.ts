@@ -3,8 +3,6 @@ import { html, type Piece } from '../kernel/html.ts';
 import { GATE, P, S, UI } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { todayISO } from '../ledger/dates.ts';
-import { sum } from '../ledger/money.ts';
-import { M } from '../shell/cells.ts';
 import { deliverFile } from '../shell/deliver.ts';
 import { openModal } from '../shell/dialog.ts';
 import { chk, fld, inp, sel, ticked, v } from '../shell/fields.ts';
@@ -17,9 +15,6 @@ import { addRoute } from '../shell/routes.ts';
 import { tbl } from '../shell/tables.ts';
 import { canRoute, ROUTE_PERM } from '../tenancy/rights.ts';
 import { chooser } from './attachment-panel.ts';
-import { earlierOpening, type OpeningBalance, openingDifference } from './import-balances.ts';
-import type { OpenInvoice } from './import-invoices.ts';
-import type { NewItem } from './import-items.ts';
 import { storeRate } from './import-orders.ts';
 import { FileRow, impMap } from './import-rows.ts';
 import {
@@ -116,35 +111,6 @@ function outcome({ x, err }: ImportRowResult): Piece {
   return x?.skip ?? html`<span class="good">✓</span>${x?.warn && html` ${x.warn}`}`;
 }
 
-/** What the valid rows come to: it is compared with the system before. */
-function totals(kind: string, valid: readonly ImportRowResult[]): Piece {
-  if (kind === 'items') {
-    const items = valid.map((one) => one.x as NewItem);
-    return html`<div class="note">${L('قيمة المخزون الافتتاحي', 'Opening stock value')} ${M(sum(items, (one) => one.qty * one.ucost))}</div>`;
-  }
-  if (kind === 'openinv') {
-    const open = valid.map((one) => one.x as OpenInvoice);
-    const of = (supplier: boolean): number => sum(open, (one) => (one.supplier === supplier ? one.amount : 0));
-    return html`<div class="note">${L('على العملاء', 'Customers owe')} ${M(of(false))} · ${L('للموردين', 'Owed to suppliers')} ${M(of(true))}</div>`;
-  }
-  if (kind !== 'ob') return undefined;
-  const balances = valid.map((one) => one.x as OpeningBalance);
-  const difference = openingDifference(balances);
-  const earlier = earlierOpening();
-  return html`<div class="${difference ? 'warn' : 'note'}">${L('مجموع المدين', 'Debits')} ${M(
-    sum(balances, (one) => one.dr),
-  )} · ${L('مجموع الدائن', 'Credits')} ${M(sum(balances, (one) => one.cr))}${
-    difference !== 0 &&
-    html` · ${L('الفرق يُرحّل لحساب الأرصدة الافتتاحية:', 'The difference goes to opening balance equity:')} ${M(difference)}`
-  }</div>${
-    earlier &&
-    html`<div class="warn">${L('استُوردت أرصدة افتتاحية من قبل بالقيد', 'Opening balances were imported before, with entry')} <span class="num">${earlier}</span>. ${L(
-      'هذا الملف يُضاف إليها ولا يحل محلها. لاستبدالها اعكس القيد أولاً',
-      'This file is added to them, it does not replace them. To replace them, reverse that entry first',
-    )}</div>`
-  }`;
-}
-
 /** What the kind asks for before the import. */
 function questions({ k, date, acc, issue, single }: PendingImport): Piece {
   const { date: caption, store } = templateOf(k);
@@ -173,7 +139,7 @@ function questions({ k, date, acc, issue, single }: PendingImport): Piece {
 /** Shows what will become of every row. */
 function impPreview(pending: PendingImport): void {
   const { k, name, rows, map } = pending;
-  const { cols, ...template } = templateOf(k);
+  const template = templateOf(k);
   const results = impCheck(pending);
   const valid = results.filter(isValid);
   const wrong = results.filter((one) => one.err).length;
@@ -185,10 +151,10 @@ function impPreview(pending: PendingImport): void {
     body: html`<div class="kpis">${count(L('صالحة', 'Valid'), valid.length)}${count(
       L('موجودة / متجاوزة', 'Existing / skipped'),
       results.length - valid.length - wrong,
-    )}${count(L('بها أخطاء', 'With errors'), wrong, wrong ? ' worse' : '')}</div>${questions(pending)}${valid.length > 0 && totals(k, valid)}${tbl<ImportRowResult>(
+    )}${count(L('بها أخطاء', 'With errors'), wrong, wrong ? ' worse' : '')}</div>${questions(pending)}${valid.length > 0 && template.totals?.(valid.flatMap(({ x }) => x ?? []))}${tbl<ImportRowResult>(
       [
         { h: L('الصف', 'Row'), f: ({ i }) => html`<span class="num">${i}</span>` },
-        ...cols
+        ...template.cols
           .filter(({ key }) => map[key] !== undefined)
           .slice(0, 6)
           .map(({ key, ar }) => ({

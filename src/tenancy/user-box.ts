@@ -33,7 +33,7 @@ function userBox(): Html {
 }
 
 /** Forgets the session with everything it has opened; the sign-in card follows. */
-export function endSession(): void {
+function endSession(): void {
   setSession(null);
   closeBooks();
   closeModal();
