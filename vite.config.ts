@@ -93,6 +93,8 @@ export default defineConfig({
     // The first browsers that know light-dark(). What stands in for it elsewhere loses the parts that are always dark.
     cssTarget: ['chrome123', 'firefox120', 'safari17.5'],
     assetsInlineLimit: 0,
+    // All that the first screen needs is one file.
+    chunkSizeWarningLimit: 1000,
     modulePreload: { polyfill: false },
     rolldownOptions: {
       input: ['index.html', 'local.html', 'src/cloud/sw.ts'],
