@@ -6,7 +6,7 @@ import { bareCode, emailForm, newRecoveryCode, pwRule, usernameForm } from '../s
 import type { Database } from './database.ts';
 import { hashSecret } from './passwords.ts';
 import { Refusal } from './refusals.ts';
-import { endTokens } from './tokens.ts';
+import { endTokens, holderOf, type Purpose } from './tokens.ts';
 import { stepOf } from './two-step.ts';
 
 /** Everybody who can sign in. */
@@ -46,6 +46,13 @@ export const seenAccount = (one: Account): User & PlatformOwner => ({
 
 export const accountById = (db: Database, id: string): Account | undefined =>
   db.get<Account>`SELECT * FROM account WHERE id = ${id}`;
+
+/** The active account that somebody has a token of. */
+export function holder(db: Database, purpose: Purpose, token: string): Account | undefined {
+  const id = holderOf(db, purpose, token);
+  const account = id ? accountById(db, id) : undefined;
+  return account?.active ? account : undefined;
+}
 
 /** The active accounts with this username or e-mail address, in the order in which sign-in tries them. */
 export function accountsNamed(db: Database, login: string): Account[] {

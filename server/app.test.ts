@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { DatabaseSync } from '@photostructure/sqlite';
 import { afterAll, expect, test, vi } from 'vitest';
 import { createApp } from './app.ts';
 
@@ -42,4 +43,20 @@ test('an unknown API address and a fault answer in both languages and tell nothi
     });
   }
   expect(logged).toHaveBeenCalledWith('GET /fails', expect.objectContaining({ message: 'secret detail' }));
+});
+
+test('an older release leaves the data of a newer one alone', () => {
+  const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
+  createApp({ data }).close();
+  const database = new DatabaseSync(join(data, 'tarqel.db'));
+  database.exec('PRAGMA user_version = 99');
+  const said = vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(process, 'exit').mockImplementation(() => {
+    throw new Error('ended');
+  });
+  expect(() => createApp({ data })).toThrow('ended');
+  expect(said).toHaveBeenCalledWith(expect.stringContaining('newer release'));
+  expect(database.prepare('PRAGMA user_version').get()).toEqual({ user_version: 99 });
+  database.close();
+  rmSync(data, { recursive: true });
 });

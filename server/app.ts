@@ -2,7 +2,6 @@ import { serveStatic } from '@hono/node-server/serve-static';
 import { type Context, Hono } from 'hono';
 import { etag } from 'hono/etag';
 import { secureHeaders } from 'hono/secure-headers';
-import { TErr } from '../src/kernel/texts.ts';
 import { createAttempts } from './attempts.ts';
 import { createCompanies } from './companies.ts';
 import { openDatabase } from './database.ts';
@@ -12,7 +11,7 @@ import { install as files } from './files.ts';
 import { textOfReply } from './json.ts';
 import { createMail, type MailOptions } from './mail.ts';
 import { install as ownAccount } from './own-account.ts';
-import { Refusal } from './refusals.ts';
+import { Refusal, refusalOf } from './refusals.ts';
 import { install as signIn } from './sign-in.ts';
 import { install as subscribers } from './subscribers.ts';
 import { install as uploads } from './uploads.ts';
@@ -76,7 +75,7 @@ export function createApp({ data, page, hashCost = 15, ...options }: AppOptions)
   }
 
   app.onError((error, c) => {
-    const refused = error instanceof Refusal ? error : error instanceof TErr ? new Refusal(422, error.ar, error.en) : undefined;
+    const refused = refusalOf(error);
     if (refused) return answer(c, refused.status, refused, refused.more);
     console.error(`${c.req.method} ${c.req.path}`, error);
     try {

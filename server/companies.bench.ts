@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { User } from '../src/kernel/state.ts';
 import { usualCompany } from '../src/ledger/big-company.ts';
 import { issueSale, saveSale } from '../src/ledger/sales.ts';
+import { medianOf } from '../tools/median.ts';
 import { createApp } from './app.ts';
 import { Page } from './page.ts';
 import { fill, TENANT, visitor } from './seed.ts';
@@ -41,8 +42,7 @@ export default async function measure(): Promise<Record<string, number>> {
       if (error) throw new Error(error.en);
       Object.assign(page, { base: structuredClone(page.books), version });
     }
-    times.sort((a, b) => a - b);
-    return { serverStore: Math.round((times[RUNS >> 1] as number) * 10) / 10 };
+    return { serverStore: medianOf(times) };
   } finally {
     app.close();
     rmSync(data, { recursive: true });

@@ -188,7 +188,7 @@ export function createCompanies(db: Database) {
       return same ? { version: now.version } : { version: now.version, data: textAsDocument(now), renum };
     } catch (error) {
       if (!held.version) throw error;
-      throw refusalOf(error, { latest: textAsDocument(held), version: held.version });
+      throw refusalOf(error, { latest: textAsDocument(held), version: held.version }) ?? error;
     }
   }
 

@@ -14,17 +14,15 @@ export const trail = z.array(z.looseObject({ at: text, user: text, act: text }))
 /** A member of a company document that an upload may name. */
 export const member = text.regex(/^[A-Za-z]\w*$/).refine((name) => !['audit', 'seq', ...TENANT_MEMBERS].includes(name));
 
-const HEAD = {
-  created: text.min(1),
-  settings: z.looseObject({ company: record, prefixes: z.record(text, text), taxes: z.array(record) }),
-  accounts: z.array(z.looseObject({ code: text.min(1) })),
-  seq: counters,
-  audit: trail,
-};
-
 /** A whole document. Its records are looked at where they differ from what is stored. */
 export const companyForm = z
-  .looseObject(HEAD)
+  .looseObject({
+    created: text.min(1),
+    settings: z.looseObject({ company: record, prefixes: z.record(text, text), taxes: z.array(record) }),
+    accounts: z.array(z.looseObject({ code: text.min(1) })),
+    seq: counters,
+    audit: trail,
+  })
   // What every object inherits would be taken for what the document has.
   .refine((doc) => !Object.keys(doc).some((name) => name in {}))
   .refine((doc) => COLLECTIONS.every(({ name }) => Array.isArray(doc[name] ?? [])));

@@ -1,17 +1,17 @@
 import { join } from 'node:path';
 import { DatabaseSync } from '@photostructure/sqlite';
+import { refuse } from './settings.ts';
 
 /** The only file that knows which SQLite package is used; its calls are those of `node:sqlite`. */
 
 type Value = string | number | null | Uint8Array;
-type Statement<R> = (text: TemplateStringsArray, ...values: Value[]) => R;
 
 /** Statements are written as tagged texts, so that a value never becomes part of one: db.get`SELECT … WHERE id = ${id}`. */
 export interface Database {
   all<T>(text: TemplateStringsArray, ...values: Value[]): T[];
   get<T>(text: TemplateStringsArray, ...values: Value[]): T | undefined;
   /** Tells how many rows it changed. */
-  run: Statement<number>;
+  run(text: TemplateStringsArray, ...values: Value[]): number;
   /** All or nothing; what was written is on the disk when this returns. Within another `atomic` it is part of that one. */
   atomic<T>(work: () => T): T;
   /** Runs whenever what was written has been taken back: nothing kept in memory may go on from it. */
@@ -150,6 +150,8 @@ export function openDatabase(folder: string): Database {
   };
   db.atomic(() => {
     const { user_version: version } = database.prepare('PRAGMA user_version').get() as { user_version: number };
+    // Its steps would be taken a second time once the newer release is back.
+    if (version > STEPS.length) refuse(`The data folder ${folder} was last used by a newer release of Tarqel. Start that one.`);
     for (const step of STEPS.slice(version)) database.exec(step);
     database.exec(`PRAGMA user_version = ${STEPS.length}`);
   });

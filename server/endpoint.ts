@@ -5,7 +5,7 @@ import { bodyLimit } from 'hono/body-limit';
 import { deleteCookie, getCookie, setCookie } from 'hono/cookie';
 import { type ZodType, z } from 'zod';
 import type { Body, Endpoints, Reply, SessionKind } from '../src/cloud/contract.ts';
-import { type Account, accountById } from './accounts.ts';
+import { type Account, holder } from './accounts.ts';
 import type { Attempts } from './attempts.ts';
 import type { Companies } from './companies.ts';
 import type { Database } from './database.ts';
@@ -38,6 +38,8 @@ export function twoStepDemand({ db, twoStepOptional }: Server, { kind, tenant }:
 export const mustSwitchOn = (server: Server, account: Account): boolean => !account.two_step && !!twoStepDemand(server, account);
 
 const COOKIE = 'tarqel';
+/** As long as browsers allow: when a session ends is the server's to say, which counts from its last use. */
+const COOKIE_SECONDS = 400 * 86400;
 const inShell = (c: Context): boolean => c.req.header('X-Tarqel-Mobile') === '1';
 const isSecure = (c: Context): boolean => (c.req.header('X-Forwarded-Proto') ?? new URL(c.req.url).protocol).startsWith('https');
 
@@ -50,7 +52,7 @@ export function signIn(server: Server, c: Context, account: Account): { mobileTo
   endToken(server.db, tokenOf(c));
   const token = issueToken(server.db, 'session', account.id);
   if (inShell(c)) return { mobileToken: token };
-  setCookie(c, COOKIE, token, { httpOnly: true, sameSite: 'Lax', path: '/', secure: isSecure(c), maxAge: 7 * 86400 });
+  setCookie(c, COOKIE, token, { httpOnly: true, sameSite: 'Lax', path: '/', secure: isSecure(c), maxAge: COOKIE_SECONDS });
   return {};
 }
 
@@ -60,12 +62,7 @@ export function signOut(server: Server, c: Context): void {
 }
 
 /** Who calls, when a session stands behind the request. */
-export function callerOf({ db }: Server, c: Context): Account | undefined {
-  const token = tokenOf(c);
-  const id = token && holderOf(db, 'session', token);
-  const account = id ? accountById(db, id) : undefined;
-  return account?.active ? account : undefined;
-}
+export const callerOf = ({ db }: Server, c: Context): Account | undefined => holder(db, 'session', tokenOf(c));
 
 const shorten = promisify(brotliCompress);
 
@@ -85,6 +82,9 @@ export const ANYBODY = [...SIGNED_IN, 'emp', 'staff'] as const;
 
 /** A text in the body of a request. */
 export const text = z.string().max(1000);
+
+/** An id that a page has made. */
+export const newId = z.string().regex(/^\w{4,40}$/);
 
 interface Call<E extends keyof Endpoints, A> {
   account: A;

@@ -1,16 +1,19 @@
 import { ATT_MAX } from '../src/output/attachments.rules.ts';
 import type { Account } from './accounts.ts';
-import { type Endpoint, type Server, SIGNED_IN } from './endpoint.ts';
+import { type Endpoint, newId, type Server, SIGNED_IN } from './endpoint.ts';
 import { notYours } from './refusals.ts';
 import { companyFor, writerIn } from './stores.ts';
 import { rightsOf } from './upload-rules.ts';
 
 /** Attachments. The page makes their ids; a file belongs to one company for good. */
 
-interface FileRow {
+interface Owned {
   company: string;
   /** Who uploaded it. */
   account: string | null;
+}
+
+interface StoredFile extends Owned {
   name: string;
   type: string;
   bytes: Uint8Array<ArrayBuffer>;
@@ -25,10 +28,10 @@ const plainName = (sent: string | undefined): string => {
 };
 
 export function install(endpoint: Endpoint, { db }: Server): void {
-  const fileOf = (id: string): FileRow | undefined => db.get<FileRow>`SELECT * FROM file WHERE id = ${id}`;
+  const ownedFile = (id: string): Owned | undefined => db.get<Owned>`SELECT company, account FROM file WHERE id = ${id}`;
 
   /** What is stored changes only for who has uploaded it and for administrators. */
-  function checkWriter(account: Account, company: string, held: FileRow | undefined): void {
+  function checkWriter(account: Account, company: string, held: Owned | undefined): void {
     const writer = writerIn(db, account, companyFor(db, account, company).tenant);
     const own = !held || (held.company === company && (held.account === account.id || writer.role?.id === 'admin'));
     if (!own || !rightsOf(writer).worksAtAll) throw notYours();
@@ -38,16 +41,16 @@ export function install(endpoint: Endpoint, { db }: Server): void {
     const company = c.req.query('company') ?? '';
     const type = c.req.header('Content-Type') ?? '';
     const bytes = new Uint8Array(await c.req.arrayBuffer());
-    const held = db.get<FileRow>`SELECT company, account FROM file WHERE id = ${id}`;
+    const held = ownedFile(id);
     checkWriter(account, company, held);
-    if (!/^\w{4,40}$/.test(id)) throw notYours();
+    if (!newId.safeParse(id).success) throw notYours();
     db.run`INSERT OR REPLACE INTO file VALUES (${id}, ${company}, ${plainName(c.req.header('X-File-Name'))},
       ${/^[\w.+-]+\/[\w.+-]+$/.test(type) ? type : 'application/octet-stream'}, ${bytes}, ${held?.account ?? account.id})`;
     return {};
   });
 
   endpoint('GET /api/files/:id', { for: SIGNED_IN }, ({ account, id }) => {
-    const file = fileOf(id);
+    const file = db.get<StoredFile>`SELECT * FROM file WHERE id = ${id}`;
     if (!file) throw notYours();
     companyFor(db, account, file.company);
     return new Response(file.bytes, {
@@ -59,7 +62,7 @@ export function install(endpoint: Endpoint, { db }: Server): void {
   });
 
   endpoint('DELETE /api/files/:id', { for: SIGNED_IN }, ({ account, id }) => {
-    const file = db.get<FileRow>`SELECT company, account FROM file WHERE id = ${id}`;
+    const file = ownedFile(id);
     if (!file) return {};
     checkWriter(account, file.company, file);
     db.run`DELETE FROM file WHERE id = ${id}`;

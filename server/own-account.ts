@@ -44,12 +44,11 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   endpoint('GET /api/auth/mfa', { for: ANYBODY, early: true }, ({ account }) => {
     const why = twoStepDemand(server, account);
-    const on = account.tenant ? tenantRow(db, account.tenant).two_step === 1 : false;
     return {
       enabled: !!account.two_step,
       required: !!why,
       ...(why && { why }),
-      ...(account.tenant && { policy: { can: isAdmin(account), on } }),
+      ...(account.tenant && { policy: { can: isAdmin(account), on: tenantRow(db, account.tenant).two_step === 1 } }),
     };
   });
 

@@ -12,17 +12,12 @@ export class Refusal extends TErr {
     this.status = status;
     this.more = more;
   }
-  /** The same refusal, with what the server holds. */
-  with(more: Refusal['more']): Refusal {
-    return new Refusal(this.status, this.ar, this.en, { ...this.more, ...more });
-  }
 }
 
-/** The refusal behind an error, with what the server holds; any other error goes on as it is. */
-export function refusalOf(error: unknown, more: Refusal['more'] = {}): Refusal {
-  if (error instanceof Refusal) return error.with(more);
-  if (error instanceof TErr) return new Refusal(422, error.ar, error.en, more);
-  throw error;
+/** The refusal that an error stands for, with what the server holds; none when it is a fault. */
+export function refusalOf(error: unknown, held: Refusal['more'] = {}): Refusal | undefined {
+  if (error instanceof Refusal) return new Refusal(error.status, error.ar, error.en, { ...error.more, ...held });
+  return error instanceof TErr ? new Refusal(422, error.ar, error.en, held) : undefined;
 }
 
 /** Said of what is not there as well as of what belongs to others: nobody learns which ids exist. */

@@ -43,6 +43,9 @@ describe('signing in', () => {
   test('a session lasts as long as it is used, survives a restart and ends with the sign-out', async () => {
     const sales = await server.as('sales');
     const kept = sales.cookie();
+    const again = await server.visitor().ask('POST', '/api/auth/login', { login: 'sales', password: 'tarqel2026' });
+    // The browser must not forget it earlier.
+    expect(Number(/Max-Age=(\d+)/.exec(again.headers.get('Set-Cookie') ?? '')?.[1])).toBeGreaterThan(10 * 24 * 60 * 60);
     for (let day = 0; day < 10; day++) {
       now += 24 * 60 * MINUTE;
       if (day === 5) server.restart();

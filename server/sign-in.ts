@@ -8,6 +8,7 @@ import {
   type Account,
   accountById,
   accountsNamed,
+  holder,
   newRecovery,
   prepareAccount,
   seenAccount,
@@ -18,7 +19,7 @@ import { ANYBODY, type Endpoint, mustSwitchOn, type Server, signIn, signOut, tex
 import { hashSecret, secretFits } from './passwords.ts';
 import { notYours, Refusal } from './refusals.ts';
 import { companiesFor, logPlatform, platformFor, storeOf } from './stores.ts';
-import { countTry, endToken, holderOf, issueToken } from './tokens.ts';
+import { countTry, endToken, issueToken } from './tokens.ts';
 
 const TRIES = 5;
 
@@ -119,9 +120,8 @@ export function install(endpoint: Endpoint, server: Server): void {
   });
 
   endpoint('POST /api/auth/mfa', { body: z.object({ ticket: text, code: text }) }, ({ body, c }) => {
-    const id = holderOf(db, 'ticket', body.ticket);
-    const account = id ? accountById(db, id) : undefined;
-    if (!account?.active || countTry(db, body.ticket) > TRIES) {
+    const account = holder(db, 'ticket', body.ticket);
+    if (!account || countTry(db, body.ticket) > TRIES) {
       endToken(db, body.ticket);
       throw new Refusal(
         401,
@@ -130,9 +130,9 @@ export function install(endpoint: Endpoint, server: Server): void {
       );
     }
     // Whoever knows the password gets any number of tickets.
-    attempts.count(`code ${id}`);
+    attempts.count(`code ${account.id}`);
     if (!useCode(db, account, account.two_step, body.code)) throw wrongCode();
-    attempts.clear(`code ${id}`);
+    attempts.clear(`code ${account.id}`);
     endToken(db, body.ticket);
     return welcome(server, c, account.id);
   });
@@ -168,9 +168,8 @@ export function install(endpoint: Endpoint, server: Server): void {
   endpoint('POST /api/auth/reset', { body: z.object({ token: text, password: text }) }, async ({ body }) => {
     const dead = (): Refusal =>
       new Refusal(422, 'الرابط غير صالح أو انتهت مدته. اطلب رابطاً جديداً', 'This link is no longer valid. Ask for a new one');
-    const id = holderOf(db, 'reset', body.token);
-    const account = id ? accountById(db, id) : undefined;
-    if (!account?.active) throw dead();
+    const account = holder(db, 'reset', body.token);
+    if (!account) throw dead();
     const unless = (): void => {
       if (!endToken(db, body.token)) throw dead();
       logPlatform(db, account.username, 'reset', `password ${account.username}`);

@@ -35,13 +35,10 @@ export const platformChanged = (db: Database): void => {
 
 type PlatformData = Omit<PlatformStore, 'owners' | 'tenants'>;
 
-const platformRow = (db: Database): { version: number; data: PlatformData } => {
-  const { version, data } = db.get<{ version: number; data: string }>`SELECT * FROM platform` as {
-    version: number;
-    data: string;
-  };
+function platformRow(db: Database): { version: number; data: PlatformData } {
+  const { version, data } = db.get`SELECT * FROM platform` as { version: number; data: string };
   return { version, data: JSON.parse(data) };
-};
+}
 
 const recordOf = (db: Database, { id, record }: TenantRow): TenantRecord => ({
   id,
@@ -62,12 +59,12 @@ export function platformFor(db: Database, { kind, tenant }: Account): { data: Pl
 }
 
 /** Takes what the operator's page made of the platform store. Accounts, subscribers and companies come and go on roads of their own. */
-export function changePlatform(db: Database, sent: PlatformStore, version: number): number {
+export function changePlatform(db: Database, sent: PlatformStore): number {
   const { owners: _owners, tenants, ...rest } = sent;
   return db.atomic(() => {
     for (const { id, companies: _companies, ...record } of tenants)
       db.run`UPDATE tenant SET record = ${cjs(record)} WHERE id = ${id}`;
-    const held = platformRow(db).data;
+    const { version, data: held } = platformRow(db);
     const next = { ...rest, seq: largest(held.seq, rest.seq), audit: joined(held.audit, rest.audit) };
     db.run`UPDATE platform SET version = ${version + 1}, data = ${cjs(next)}`;
     return version + 1;
@@ -175,7 +172,7 @@ export function changeStore(
     try {
       checkStore(db, account, held, next);
     } catch (error) {
-      throw refusalOf(error, { latest: store, version });
+      throw refusalOf(error, { latest: store, version }) ?? error;
     }
     db.run`INSERT INTO earlier VALUES (${tenant}, '', ${version}, ${cjs(held)})`;
     db.run`UPDATE tenant SET roles = ${cjs(next.roles)}, rules = ${cjs(next.approvalRules)}, version = version + 1 WHERE id = ${tenant}`;

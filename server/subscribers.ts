@@ -3,14 +3,12 @@ import { cjs } from '../src/cloud/hash.rules.ts';
 import type { TenantRecord } from '../src/kernel/state.ts';
 import { prepareAccount } from './accounts.ts';
 import { companyForm } from './company-form.ts';
-import { type Endpoint, type Server, text } from './endpoint.ts';
+import { type Endpoint, newId, type Server, text } from './endpoint.ts';
 import { badRequest } from './refusals.ts';
 import { companiesFor, logPlatform, platformChanged, platformFor, storeOf, tenantRow, writerIn } from './stores.ts';
 import { storeForm } from './uploads.ts';
 
 /** The operator's subscribers: they come with a company and an administrator, and go with all they have. */
-
-const newId = z.string().regex(/^\w{4,40}$/);
 
 const tenantForm = z.looseObject({
   id: newId,
@@ -45,8 +43,6 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
       ...record
     } = body.tenant;
     const { admin } = body;
-    if (!company || db.get`SELECT 1 FROM tenant WHERE id = ${id}` || db.get`SELECT 1 FROM company WHERE id = ${company.id}`)
-      throw badRequest();
     const name = admin.name.trim();
     const profile = { ar: name, en: name, role: 'admin', companies: [] };
     const { code: recoveryCode, enter } = await prepareAccount(
@@ -54,7 +50,9 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
       { ...admin, kind: 'user', tenant: id, profile, mustChange: true },
       hashCost,
     );
-    db.atomic(() => {
+    const companyVersion = db.atomic(() => {
+      if (!company || db.get`SELECT 1 FROM tenant WHERE id = ${id}` || db.get`SELECT 1 FROM company WHERE id = ${company.id}`)
+        throw badRequest();
       const { data } = platformFor(db, account);
       const code = freeCode(record.code, body.seq);
       const t = Math.max(Number(/\d+$/.exec(code)?.[0]), data.seq['t'] ?? 0);
@@ -63,10 +61,11 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
       companies.write(company.id, body.company, writerIn(db, account, id));
       enter();
       db.run`UPDATE platform SET version = version + 1, data = json_set(data, '$.seq.t', ${t})`;
+      return companies.document(company.id).version;
     });
     const { data: plat, version: platVersion } = platformFor(db, account);
     const { store, version: storeVersion } = storeOf(db, id);
-    return { platVersion, plat, store, storeVersion, companyVersion: companies.document(company.id).version, recoveryCode };
+    return { platVersion, plat, store, storeVersion, companyVersion, recoveryCode };
   });
 
   endpoint('DELETE /api/owner/tenants/:id', { for: OPERATOR }, ({ account, id }) => {

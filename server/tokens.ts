@@ -14,7 +14,7 @@ const LIFE = {
   /** Between the password and the code of the second step. */
   ticket: 5 * MINUTE,
 };
-type Purpose = keyof typeof LIFE;
+export type Purpose = keyof typeof LIFE;
 
 const hashOf = (token: string): string => createHash('sha256').update(token).digest('base64url');
 

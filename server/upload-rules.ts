@@ -1,5 +1,5 @@
 import { cclone, cjs } from '../src/cloud/hash.rules.ts';
-import { largest } from '../src/cloud/merge.rules.ts';
+import { isRecord, largest } from '../src/cloud/merge.rules.ts';
 import { fail, ltr } from '../src/kernel/texts.ts';
 import { AUDIT_LONGEST } from '../src/ledger/audit.ts';
 import { COLLECTIONS, MANAGED, SINGLE, UNGATED } from '../src/ledger/collections.ts';
@@ -55,11 +55,9 @@ function changesOf(before: CompanyData, after: CompanyData): Change[] {
   });
 }
 
-const isPlain = (value: unknown): value is Rec => typeof value === 'object' && value !== null && !Array.isArray(value);
-
 /** Whether the new value only adds what was not there: that is what a page does by itself when it opens an older document. */
 const completes = (was: unknown, is: unknown): boolean =>
-  cjs(was) === cjs(is) || (isPlain(was) && isPlain(is) && Object.keys(was).every((name) => completes(was[name], is[name])));
+  cjs(was) === cjs(is) || (isRecord(was) && isRecord(is) && Object.keys(was).every((name) => completes(was[name], is[name])));
 
 /** What a role may do, and what it may approve because a rule names it. */
 export function rightsOf({ role, rules }: Pick<Writer, 'role' | 'rules'>) {

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { CompanyUpload } from '../src/cloud/contract.ts';
 import { companyForm, counters, member, trail } from './company-form.ts';
-import { type Endpoint, type Server, SIGNED_IN, text } from './endpoint.ts';
+import { type Endpoint, newId, type Server, SIGNED_IN, text } from './endpoint.ts';
 import { notYours, Refusal } from './refusals.ts';
 import {
   changePlatform,
@@ -93,7 +93,7 @@ export function install(endpoint: Endpoint, server: Server): void {
           latest: data,
           version,
         });
-      return { version: changePlatform(db, body.data, version) };
+      return { version: changePlatform(db, body.data) };
     },
   );
 
@@ -110,10 +110,10 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   endpoint('PUT /api/companies/:id', { for: SIGNED_IN, most: LARGEST, body: uploadForm }, ({ account, body, id }) => {
     const sent = body as CompanyUpload;
-    if (!db.get`SELECT 1 FROM company WHERE id = ${id}` && 'data' in sent && sent.tenant && /^\w{4,40}$/.test(id)) {
+    if (!db.get`SELECT 1 FROM company WHERE id = ${id}` && 'data' in sent && sent.tenant && newId.safeParse(id).success) {
       // An id that nobody has yet is a further company of the subscriber.
-      const { tenant } = sent;
-      if (!tenantRow(db, tenant) || !mayIn(db, account, tenant, 'users.manage')) throw notYours();
+      const { id: tenant } = tenantRow(db, sent.tenant);
+      if (!mayIn(db, account, tenant, 'users.manage')) throw notYours();
       return db.atomic(() => {
         companies.enter(id, tenant);
         return companies.upload(id, { ...sent, version: 0 }, writerIn(db, account, tenant));

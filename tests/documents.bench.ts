@@ -1,7 +1,8 @@
 import { chromium, type Page } from '@playwright/test';
 import { chromium as program } from '../tools/chromium.mjs';
+import { medianOf } from '../tools/median.ts';
 import { openBooks } from './books.ts';
-import { median, serving, worked } from './page.bench.ts';
+import { serving, worked } from './page.bench.ts';
 
 /** Opens the books of a large company, 10,000 invoices among them, in the place of those on the page. */
 const LARGE = `
@@ -20,7 +21,7 @@ async function busy(page: Page, runs: number, step: (run: number) => string, bac
     times.push((await time()) - start);
     if (back) await page.evaluate(back);
   }
-  return median(times);
+  return medianOf(times);
 }
 
 /** The sales screens of a large company, and a long invoice. */

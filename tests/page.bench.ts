@@ -4,9 +4,9 @@ import { type Browser, type BrowserContext, chromium, type Page } from '@playwri
 import { TENANT } from '../server/seed.ts';
 import { usualCompany } from '../src/ledger/big-company.ts';
 import { chromium as program } from '../tools/chromium.mjs';
+import { medianOf } from '../tools/median.ts';
 
 const PORT = 20000 + (process.pid % 20000);
-export const median = (values: number[]): number => Math.round(values.sort((a, b) => a - b)[values.length >> 1] as number);
 
 /** Runs a command that serves the demonstration for as long as `use` takes. */
 export async function serving<T>(command: string, port: number, use: (url: string) => Promise<T>): Promise<T> {
@@ -62,7 +62,7 @@ async function firstLoad(browser: Browser, url: string): Promise<Record<string, 
     bytes = size;
     await context.close();
   }
-  return { firstScreen: median(times), firstLoadKb: Math.round(bytes / 1000) };
+  return { firstScreen: medianOf(times), firstLoadKb: Math.round(bytes / 1000) };
 }
 
 /** One more invoice, as the button makes it. */
@@ -102,7 +102,7 @@ async function saveBlocked(browser: Browser, url: string): Promise<Record<string
     await page.locator('.sync.ok').waitFor();
     times.push((await time()) - start);
   }
-  return { saveBlocked: median(times) };
+  return { saveBlocked: medianOf(times) };
 }
 
 /** The page as people wait for it. */

@@ -1,3 +1,7 @@
+/** The median of some durations. */
+export const medianOf = (times: readonly number[]): number =>
+  Number(times.toSorted((a, b) => a - b)[times.length >> 1]?.toFixed(3));
+
 /** The median duration of a number of runs, in milliseconds; a first run that warms up does not count. */
 export async function median(runs: number, run: () => unknown): Promise<number> {
   await run();
@@ -7,5 +11,5 @@ export async function median(runs: number, run: () => unknown): Promise<number> 
     await run();
     times.push(performance.now() - start);
   }
-  return Number(times.sort((a, b) => a - b)[runs >> 1]?.toFixed(3));
+  return medianOf(times);
 }

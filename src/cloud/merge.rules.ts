@@ -7,7 +7,7 @@ import { cclone, cjs } from './hash.rules.ts';
 
 type Values = Record<string, unknown>;
 
-const isRecord = (value: unknown): value is Values => typeof value === 'object' && value !== null && !Array.isArray(value);
+export const isRecord = (value: unknown): value is Values => typeof value === 'object' && value !== null && !Array.isArray(value);
 const same = (a: unknown, b: unknown): boolean => a === b || cjs(a) === cjs(b);
 
 export interface Merge<T> {
