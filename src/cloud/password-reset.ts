@@ -1,28 +1,20 @@
 import { type Html, html, NONE } from '../kernel/html.ts';
-import { morph } from '../kernel/morph.ts';
 import { CURU, OWNER } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
-import { fld, inp, put, v } from '../shell/fields.ts';
+import { put, v } from '../shell/fields.ts';
 import { renderLogin } from '../shell/frame.ts';
-import { attempt } from '../shell/guard.ts';
-import { toast } from '../shell/messages.ts';
+import { errorBox, toast } from '../shell/messages.ts';
 import { ACT } from '../shell/registries.ts';
 import { chosenPassword } from '../tenancy/credentials.ts';
-import { renderForgot } from '../tenancy/password-reset.ts';
+import { drawForgot, newPasswordFields, recoveryFields, renderForgot, showFields } from '../tenancy/password-reset.ts';
 import { showRecoveryCode } from '../tenancy/recovery.ts';
 import { api } from '../tenancy/server-calls.ts';
-import { drawCard } from '../tenancy/sign-in.ts';
+import { drawCard, startForm } from '../tenancy/sign-in.ts';
 import type { Reply } from './contract.ts';
 import { RESET } from './reset-links.rules.ts';
 import { leave, signOut } from './session.ts';
 
 /** A forgotten password: by a link that is mailed, or with the recovery code. */
-
-const secret = { type: 'password', ltr: true, auto: 'new-password' };
-const newPassword = (): Html =>
-  html`${fld(L('كلمة المرور الجديدة', 'New password'), inp('f_pw', '', secret))}${fld(L('تأكيد كلمة المرور', 'Confirm password'), inp('f_pw2', '', secret))}`;
-
-const errorBox = html`<div class="err" role="alert" hidden></div>`;
 
 /** The sign-in card with the name filled in, after a new password. */
 function signInAs(username: string, message: string): void {
@@ -32,15 +24,6 @@ function signInAs(username: string, message: string): void {
   toast(message);
 }
 
-function onSubmit(id: string, run: () => Promise<unknown>): void {
-  const form = document.getElementById(id) as HTMLFormElement;
-  form.querySelector('input')?.focus();
-  form.onsubmit = (event) => {
-    event.preventDefault();
-    attempt(form, run);
-  };
-}
-
 type Way = 'link' | 'code';
 
 /** What the form holds besides the login. */
@@ -48,12 +31,9 @@ function fieldsFor(way: Way): Html {
   const choice = (one: Way, caption: string): Html =>
     html`<button type="button" data-a="f_way" data-v="${one}"${one === way && html` class="on" aria-pressed="true"`}>${caption}</button>`;
   return html`<div class="seg" role="group">${choice('link', L('أرسل لي رابطاً', 'Email me a link'))}${choice('code', L('لدي رمز استرداد', 'I have a recovery code'))}</div>${
-    way === 'code' &&
-    html`${fld(L('رمز الاسترداد', 'Recovery code'), inp('f_code', '', { ltr: true, ph: 'XXXX-XXXX-XXXX' }))}${newPassword()}`
-  }<button class="btn primary">${way === 'code' ? L('تعيين كلمة المرور', 'Set new password') : L('إرسال الرابط', 'Send link')}</button>`;
+    way === 'code' ? recoveryFields() : html`<button class="btn primary">${L('إرسال الرابط', 'Send link')}</button>`
+  }`;
 }
-
-const chooseWay = (way: Way): void => morph(document.getElementById('f_more') as HTMLElement, fieldsFor(way));
 
 async function recover(): Promise<void> {
   const login = v('f_id');
@@ -75,28 +55,24 @@ async function recover(): Promise<void> {
   );
 }
 
-function drawForgot(): void {
-  drawCard(
-    48,
-    NONE,
-    html`<h1>${L('استعادة كلمة المرور', 'Reset your password')}</h1><p class="hint">${L('برابط على البريد أو برمز الاسترداد', 'By email link or with your recovery code')}</p>${errorBox}<div class="note" id="f_note" role="status" hidden>${L(
+const forgotCard = (): void =>
+  drawForgot(
+    html`<p class="hint">${L('برابط على البريد أو برمز الاسترداد', 'By email link or with your recovery code')}</p><div class="note" id="f_note" role="status" hidden>${L(
       'إذا كان الحساب موجوداً ومرتبطاً ببريد، سيصلك رابط تعيين كلمة المرور خلال دقائق. الرابط صالح 30 دقيقة.',
       'If the account exists and has an email, a reset link will arrive in a few minutes. It is valid for 30 minutes.',
-    )}</div>
-      <form id="fform">${fld(L('البريد الإلكتروني أو اسم المستخدم', 'Email or username'), inp('f_id', '', { ltr: true, auto: 'username' }))}<div id="f_more">${fieldsFor('link')}</div></form>
-      <button class="link" id="f_back" data-a="f_back">${L('→', '←')} ${L('العودة لتسجيل الدخول', 'Back to sign in')}</button>`,
+    )}</div>`,
+    fieldsFor('link'),
+    recover,
   );
-  onSubmit('fform', recover);
-}
 
 /** The form behind a mailed link. */
 export function renderReset(token: string): void {
   drawCard(
     48,
     NONE,
-    html`<h1>${L('تعيين كلمة مرور جديدة', 'Set a new password')}</h1>${errorBox}<form id="rform">${newPassword()}<button class="btn primary">${L('حفظ كلمة المرور', 'Save password')}</button></form>`,
+    html`<h1>${L('تعيين كلمة مرور جديدة', 'Set a new password')}</h1>${errorBox}<form id="rform">${newPasswordFields()}<button class="btn primary">${L('حفظ كلمة المرور', 'Save password')}</button></form>`,
   );
-  onSubmit('rform', async () => {
+  startForm('rform', async () => {
     const password = chosenPassword('f_pw', 'f_pw2');
     const { username } = (await api('POST', '/api/auth/reset', { token, password })) as Reply<'POST /api/auth/reset'>;
     history.replaceState(null, '', location.pathname);
@@ -124,6 +100,6 @@ export function watchResetLinks(): void {
 }
 
 export function install(): void {
-  renderForgot.wrap('cloud', () => drawForgot);
-  ACT.add({ f_way: (button) => chooseWay(button.dataset['v'] as Way) });
+  renderForgot.wrap('cloud', () => forgotCard);
+  ACT.add({ f_way: (button) => showFields(fieldsFor(button.dataset['v'] as Way)) });
 }

@@ -4,7 +4,7 @@ import { errMsg, L } from '../kernel/texts.ts';
 import { closeModal, openModal } from '../shell/dialog.ts';
 import { renderLogin } from '../shell/frame.ts';
 import { ico } from '../shell/icons.ts';
-import { toast } from '../shell/messages.ts';
+import { errorBox, toast } from '../shell/messages.ts';
 import { ACT } from '../shell/registries.ts';
 import { api } from '../tenancy/server-calls.ts';
 import { MFA_MORE, type MfaStatus, mfaOffForm, mfaPanel } from '../tenancy/two-step.ts';
@@ -42,7 +42,7 @@ export function mfaGate(): void {
   document.body.append(
     elementOf(html`<div class="ov" id="gate"><section class="dlg" role="dialog" aria-modal="true" aria-labelledby="gatet">
       <header class="mh">${ico('shield', 22)}<h2 id="gatet">${L('فعّل التحقق بخطوتين عشان تكمل', 'Switch on two-step verification to continue')}</h2></header>
-      <div class="mb"><div class="err" role="alert" hidden></div><p class="hint">${hint}</p><div id="mfabox"><span class="muted">…</span></div></div>
+      <div class="mb">${errorBox}<p class="hint">${hint}</p><div id="mfabox"><span class="muted">…</span></div></div>
       <footer class="mf"><span class="sp"></span><button class="btn ghost" data-a="logout">${L('تسجيل الخروج', 'Sign out')}</button></footer></section></div>`),
   );
   (document.getElementById('root') as HTMLElement).inert = true;

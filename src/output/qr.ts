@@ -1,6 +1,6 @@
 import { encode } from 'uqr';
 import { type Html, html } from '../kernel/html.ts';
-import { qrDataURL } from '../tenancy/server-calls.ts';
+import { qrDataURL } from '../tenancy/two-step.ts';
 
 /** Scanners need as many white modules around a code. */
 const QUIET = 4;

@@ -4,7 +4,7 @@ import { operation } from '../kernel/operation.ts';
 import { L, TErr } from '../kernel/texts.ts';
 import { applyPerms } from '../tenancy/rights.ts';
 import { ico } from './icons.ts';
-import { merr } from './messages.ts';
+import { errorBox, merr } from './messages.ts';
 import { fitTables } from './tables.ts';
 
 /** What a dialog shows. */
@@ -66,7 +66,7 @@ function build(o: ModalOptions, id: string): HTMLElement {
   const overlay =
     elementOf(html`<div class="ov" id="${id}"><div class="dlg ${o.cls ?? ''}" role="dialog" tabindex="-1" aria-modal="true" aria-labelledby="${id}t">
     <header class="mh"><h2 id="${id}t">${o.title}</h2>${!o.once && html`<button class="btn ghost icon" data-a="close" aria-label="${L('إغلاق', 'Close')}">${ico('x')}</button>`}</header>
-    <div class="mb" id="${id === 'ov' ? 'mb' : `${id}b`}"><div class="err" role="alert" hidden></div>${o.body}</div>
+    <div class="mb" id="${id === 'ov' ? 'mb' : `${id}b`}">${errorBox}${o.body}</div>
     ${o.foot !== undefined && html`<footer class="mf">${o.foot}</footer>`}
   </div></div>`);
   const dialog = overlay.firstElementChild as HTMLElement;

@@ -35,6 +35,9 @@ export function tell(error: unknown): void {
   toast(errMsg(error), true);
 }
 
+/** Where a dialog or a card shows what went wrong in it. */
+export const errorBox = html`<div class="err" role="alert" hidden></div>`;
+
 /** Shows an error where the user is looking: in the error box of the uppermost dialog or card, else as a red message. */
 export function merr(error: unknown): void {
   const box = [...document.querySelectorAll<HTMLElement>('.err[role="alert"]')].at(-1);

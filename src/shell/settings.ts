@@ -7,6 +7,7 @@ import { audit } from '../ledger/audit.ts';
 import { mark } from './cells.ts';
 import { refresh, render } from './frame.ts';
 import { finish } from './guard.ts';
+import { errorBox } from './messages.ts';
 import { savePrefs } from './preferences.ts';
 import { ACT, VIEWS, type ViewResult } from './registries.ts';
 
@@ -59,7 +60,7 @@ function settingsView(): ViewResult {
     body: html`<div class="sets"><div class="setnav">${SETS.map(
       (one) =>
         html`<button data-a="setsec" data-v="${one.key}" data-key="${one.key}"${one === open && html` class="on" aria-current="true"`}>${nm(one)}</button>`,
-    )}</div><section class="panel" data-key="${UI.set}"><header class="ph"><h2>${nm(open)}</h2></header><div class="err" role="alert" hidden></div>${open?.body()}</section></div>`,
+    )}</div><section class="panel" data-key="${UI.set}"><header class="ph"><h2>${nm(open)}</h2></header>${errorBox}${open?.body()}</section></div>`,
   };
 }
 

@@ -25,7 +25,7 @@ import { CKEY, lsGet, lsSet } from './storage.ts';
 import { ensureSecurity, openCompany, pAudit, setSession, storedForm, userCompanies } from './stores.ts';
 
 /** A company about to be created: modules prepare it for what else its form asks, such as the line of business. */
-const NEW_COMPANY = slot<[d: CompanyData], void>();
+export const NEW_COMPANY = slot<[d: CompanyData], void>();
 
 /** The books of a new company, as its country and the modules want them. */
 export function newBooks(identity: Partial<CompanyIdentity> & { country: string }): CompanyData {

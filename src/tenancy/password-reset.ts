@@ -1,16 +1,16 @@
-import { html, NONE } from '../kernel/html.ts';
+import { type Html, html, NONE } from '../kernel/html.ts';
 import { morph } from '../kernel/morph.ts';
 import { operation } from '../kernel/operation.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { fld, inp, raw, v } from '../shell/fields.ts';
 import { renderLogin } from '../shell/frame.ts';
-import { attempt, saved } from '../shell/guard.ts';
-import { toast } from '../shell/messages.ts';
+import { saved } from '../shell/guard.ts';
+import { errorBox, toast } from '../shell/messages.ts';
 import { ACT } from '../shell/registries.ts';
 import { findAccounts, type PlatformAccount, persistAccount } from './accounts.ts';
 import { chosenPassword, codeFits, newPassword, setRecovery } from './credentials.ts';
 import { showRecoveryCode } from './recovery.ts';
-import { countFailure, drawCard, enterAccount, forgetFailures, refuseWhileLocked } from './sign-in.ts';
+import { countFailure, drawCard, enterAccount, forgetFailures, refuseWhileLocked, startForm } from './sign-in.ts';
 import { pAudit } from './stores.ts';
 
 async function find(): Promise<PlatformAccount> {
@@ -50,42 +50,52 @@ async function reset(account: PlatformAccount): Promise<void> {
   });
 }
 
-/** The card for a forgotten password: first whose it is, then the recovery code and a new one. */
-export const renderForgot = operation('renderForgot', (): void => {
-  let account: PlatformAccount | undefined;
+/** A new password, typed twice. */
+export const newPasswordFields = (): Html => {
+  const secret = { type: 'password', ltr: true, auto: 'new-password' };
+  return html`${fld(L('كلمة المرور الجديدة', 'New password'), inp('f_pw', '', secret))}${fld(L('تأكيد كلمة المرور', 'Confirm password'), inp('f_pw2', '', secret))}`;
+};
+
+/** What proves with a recovery code whose the account is, and the new password. */
+export const recoveryFields = (): Html =>
+  html`${fld(L('رمز الاسترداد', 'Recovery code'), inp('f_code', '', { ltr: true, ph: 'XXXX-XXXX-XXXX' }))}${newPasswordFields()}<button class="btn primary">${L('تعيين كلمة المرور', 'Set new password')}</button>`;
+
+/** Replaces what the form holds besides the login. */
+export const showFields = (fields: Html): void => morph(document.getElementById('f_more') as HTMLElement, fields);
+
+/** The card for a forgotten password: what it says above its form, what the form holds besides the login, what it does. */
+export function drawForgot(above: Html, fields: Html, run: () => Promise<unknown>, below: Html = NONE): void {
   drawCard(
     48,
     NONE,
-    html`<h1>${L('استعادة كلمة المرور', 'Reset your password')}</h1><p class="hint">${L('بالبريد الإلكتروني ورمز الاسترداد', 'With your email and recovery code')}</p>
-      <div class="err" id="merr" role="alert" hidden></div>
-      <form id="fform">${fld(L('البريد الإلكتروني أو اسم المستخدم', 'Email or username'), inp('f_id', '', { ltr: true, auto: 'username' }))}<div id="f_more"></div><button class="btn primary" id="f_btn">${L('متابعة', 'Continue')}</button></form>
-      <button class="link" id="f_back" data-a="f_back">${L('→', '←')} ${L('العودة لتسجيل الدخول', 'Back to sign in')}</button>
-      <p class="hint">${L(
-        'هذه النسخة التجريبية تعمل داخل المتصفح بدون خادم بريد، لذلك تتم الاستعادة برمز الاسترداد. في الإصدار السحابي يصلك رمز التحقق على بريدك.',
-        'This preview runs in the browser without a mail server, so recovery uses your recovery code. In the cloud release a code is emailed to you.',
-      )}</p>`,
+    html`<h1>${L('استعادة كلمة المرور', 'Reset your password')}</h1>${above}${errorBox}
+      <form id="fform">${fld(L('البريد الإلكتروني أو اسم المستخدم', 'Email or username'), inp('f_id', '', { ltr: true, auto: 'username' }))}<div id="f_more">${fields}</div></form>
+      <button class="link" data-a="f_back">${L('→', '←')} ${L('العودة لتسجيل الدخول', 'Back to sign in')}</button>${below}`,
   );
-  const form = document.getElementById('fform') as HTMLFormElement;
-  const login = document.getElementById('f_id') as HTMLInputElement;
-  login.focus();
-  form.onsubmit = (event) => {
-    event.preventDefault();
-    attempt(form, async () => {
+  startForm('fform', run);
+}
+
+/** Asks first whose password it is, then for the recovery code and a new one. */
+export const renderForgot = operation('renderForgot', (): void => {
+  let account: PlatformAccount | undefined;
+  drawForgot(
+    html`<p class="hint">${L('بالبريد الإلكتروني ورمز الاسترداد', 'With your email and recovery code')}</p>`,
+    html`<button class="btn primary">${L('متابعة', 'Continue')}</button>`,
+    async () => {
       if (account) {
         await reset(account);
         return;
       }
       account = await find();
-      login.readOnly = true;
-      const secret = { type: 'password', ltr: true, auto: 'new-password' };
-      morph(
-        document.getElementById('f_more') as HTMLElement,
-        html`${fld(L('رمز الاسترداد', 'Recovery code'), inp('f_code', '', { ltr: true, ph: 'XXXX-XXXX-XXXX' }))}${fld(L('كلمة المرور الجديدة', 'New password'), inp('f_pw', '', secret))}${fld(L('تأكيد كلمة المرور', 'Confirm password'), inp('f_pw2', '', secret))}`,
-      );
-      morph(document.getElementById('f_btn') as HTMLElement, html`${L('تعيين كلمة المرور', 'Set new password')}`);
+      (document.getElementById('f_id') as HTMLInputElement).readOnly = true;
+      showFields(recoveryFields());
       document.getElementById('f_code')?.focus();
-    });
-  };
+    },
+    html`<p class="hint">${L(
+      'هذه النسخة التجريبية تعمل داخل المتصفح بدون خادم بريد، لذلك تتم الاستعادة برمز الاسترداد. في الإصدار السحابي يصلك رمز التحقق على بريدك.',
+      'This preview runs in the browser without a mail server, so recovery uses your recovery code. In the cloud release a code is emailed to you.',
+    )}</p>`,
+  );
 });
 
 export function install(): void {

@@ -22,16 +22,15 @@ export const MK: Record<string, string> = {
   assetcat: 'assets',
 };
 
-/** The right that an action needs, or how to find it from the element that was clicked. */
-export const ACT_PERM: Record<string, string | ((element: HTMLElement) => string | undefined)> = {};
+/** How to find the right that an action needs from the element that was clicked. */
+type RightOf = (element: HTMLElement) => string | undefined;
 
-const enter = (
-  table: Record<string, string | null | ((element: HTMLElement) => string | undefined)>,
-  right: string,
-  names: string,
-): void => {
+/** The right that an action needs. */
+export const ACT_PERM: Record<string, string | RightOf> = {};
+
+function enter<R>(table: Record<string, R>, right: R, names: string): void {
   for (const name of names.split(' ')) table[name] = right;
-};
+}
 
 enter(ROUTE_PERM, 'dash.view', 'dash');
 enter(ROUTE_PERM, 'sales.view', 'customers sales credits receipts');
@@ -67,6 +66,26 @@ enter(
 );
 enter(ACT_PERM, 'users.manage', 'usernew usersave roleedit rolenew rolesave roledel rulesave');
 
+const ofMaster =
+  (action: string): RightOf =>
+  ({ dataset: { k = '' } }) =>
+    `${Object.hasOwn(MK, k) ? MK[k] : 'gl'}.${action}`;
+enter(ACT_PERM, ofMaster('create'), 'mnew msave');
+enter(ACT_PERM, ofMaster('cancel'), 'mdel mdelask');
+
+const moduleOf = (voucherKind: string | undefined): string => (voucherKind === 'rcpt' ? 'sales' : 'purch');
+const ofVoucher =
+  (action: string): RightOf =>
+  ({ dataset }) =>
+    `${moduleOf(voucher(dataset['id'])?.kind)}.${action}`;
+enter(ACT_PERM, ofVoucher('edit'), 'vedit');
+enter(ACT_PERM, ofVoucher('create'), 'vdup');
+enter(ACT_PERM, ofVoucher('cancel'), 'vcancel vcancelask');
+ACT_PERM['newvoucher'] = ({ dataset }) => `${moduleOf(dataset['k'])}.create`;
+ACT_PERM['vsave'] = () => `${moduleOf(DOC?.kind)}.${DOC?.editId ? 'edit' : 'create'}`;
+
+ACT_PERM['go'] = ({ dataset }) => ROUTE_PERM[dataset['r'] ?? ''] ?? undefined;
+
 export const curUser = (): User | null => CURU;
 
 export const roleOf = (user: User | null = CURU): Role | undefined => S?.roles?.find((role) => role.id === user?.role);
@@ -81,43 +100,14 @@ export const canRoute = operation('canRoute', (route: string): boolean => {
 /** The route to show when the wanted one is not allowed. */
 export const firstRoute = (): string => [...ROUTES.keys()].find((route) => canRoute(route)) ?? 'approvals';
 
-const kindOf = (element: HTMLElement): string => {
-  const kind = element.dataset['k'] ?? '';
-  return Object.hasOwn(MK, kind) ? (MK[kind] as string) : 'gl';
-};
-
-/** The right that a click on the element needs; nothing when it needs none. */
+/** The right that a click on the element needs; nothing when it needs none, or when it cannot be told. */
 export function permForAction(action: string, element: HTMLElement): string | undefined {
   const entry = Object.hasOwn(ACT_PERM, action) ? ACT_PERM[action] : undefined;
-  if (typeof entry === 'function') {
-    try {
-      return entry(element);
-    } catch {
-      return undefined;
-    }
-  }
-  switch (action) {
-    case 'go':
-      return ROUTE_PERM[element.dataset['r'] ?? ''] ?? undefined;
-    case 'mnew':
-    case 'msave':
-      return `${kindOf(element)}.create`;
-    case 'mdel':
-    case 'mdelask':
-      return `${kindOf(element)}.cancel`;
-    case 'newvoucher':
-      return element.dataset['k'] === 'rcpt' ? 'sales.create' : 'purch.create';
-    case 'vsave':
-      return `${DOC?.kind === 'rcpt' ? 'sales' : 'purch'}.${DOC?.editId ? 'edit' : 'create'}`;
-    case 'vedit':
-    case 'vdup':
-    case 'vcancel':
-    case 'vcancelask': {
-      const module = voucher(element.dataset['id'])?.kind === 'rcpt' ? 'sales' : 'purch';
-      return `${module}.${action === 'vedit' ? 'edit' : action === 'vdup' ? 'create' : 'cancel'}`;
-    }
-    default:
-      return entry;
+  if (typeof entry !== 'function') return entry;
+  try {
+    return entry(element);
+  } catch {
+    return undefined;
   }
 }
 

@@ -17,6 +17,3 @@ export const hasServer = (): boolean => api.layers.size > 0;
 
 /** Whether there is a server and a company is open. */
 export const CLOUD_ON = (): boolean => hasServer() && !!CO_ID;
-
-/** A picture of a text's QR code as a data address; nothing when none can be drawn. */
-export const qrDataURL = optional<[text: string], Promise<string | null>>('qrDataURL');

@@ -23,7 +23,7 @@ import { closeModal } from '../shell/dialog.ts';
 import { fld, inp, raw, v } from '../shell/fields.ts';
 import { render, renderLogin } from '../shell/frame.ts';
 import { attempt, saved } from '../shell/guard.ts';
-import { toast } from '../shell/messages.ts';
+import { errorBox, toast } from '../shell/messages.ts';
 import { langSwitch } from '../shell/navigation.ts';
 import { ACT } from '../shell/registries.ts';
 import { findAccounts, type PlatformAccount, usernameRule } from './accounts.ts';
@@ -80,6 +80,17 @@ export function drawCard(size: number, beside: Piece, body: Html): void {
   );
 }
 
+/** Says what the form on a card does, and puts the cursor into it. */
+export function startForm(id: string, run: () => Promise<unknown>): void {
+  const form = document.getElementById(id) as HTMLFormElement | null;
+  if (!form) return;
+  form.onsubmit = (event) => {
+    event.preventDefault();
+    attempt(form, run);
+  };
+  if (!form.contains(document.activeElement)) form.querySelector('input')?.focus();
+}
+
 const isFirstRun = (): boolean => PLAT?.owners.length === 0;
 
 const field = (id: string, caption: string, auto: string, type = 'text', ltr = true): Html =>
@@ -115,7 +126,7 @@ export const loginHTML = operation('loginHTML', (): Html => {
       'هذا الحساب يدير المنصة نفسها ومشتركيها. حسابات الشركات تُنشأ من داخل لوحة المنصة.',
       'This account manages the platform itself and its subscribers. Company accounts are created from the platform console.',
     )}</p>`
-  }<div class="err" id="merr" role="alert" hidden></div>${loginForm()}${
+  }${errorBox}${loginForm()}${
     !isFirstRun() &&
     html`<button class="link" id="forgot" data-a="forgot">${L('نسيت كلمة المرور؟', 'Forgot your password?')}</button>`
   }${LOGIN_BLOCKS()}${!isFirstRun() && !hasServer() && eraseBox()}`;
@@ -124,13 +135,7 @@ export const loginHTML = operation('loginHTML', (): Html => {
 function drawLogin(): void {
   closeModal();
   drawCard(56, langSwitch(), loginHTML());
-  const form = document.getElementById('lform');
-  if (!form) return;
-  form.onsubmit = (event) => {
-    event.preventDefault();
-    attempt(form, submit);
-  };
-  if (!form.contains(document.activeElement)) (document.getElementById('u_name') ?? document.getElementById('u_user'))?.focus();
+  startForm('lform', submit);
 }
 
 async function submit(): Promise<void> {

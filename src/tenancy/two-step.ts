@@ -1,6 +1,6 @@
 import { type Html, html } from '../kernel/html.ts';
 import { morph } from '../kernel/morph.ts';
-import { operation } from '../kernel/operation.ts';
+import { operation, optional } from '../kernel/operation.ts';
 import { slot } from '../kernel/slot.ts';
 import type { User } from '../kernel/state.ts';
 import { errMsg, L } from '../kernel/texts.ts';
@@ -11,7 +11,7 @@ import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT, idOf } from '../shell/registries.ts';
 import { ACT_PERM } from './rights.ts';
-import { api, CLOUD_ON, qrDataURL } from './server-calls.ts';
+import { api, CLOUD_ON } from './server-calls.ts';
 import { FOOT_BUTTONS, tool } from './user-box.ts';
 
 /** What the server says about the signed-in account's two-step verification. */
@@ -51,6 +51,9 @@ export async function mfaPanel(): Promise<void> {
   const place = box();
   if (place) morph(place, drawn, true);
 }
+
+/** A picture of a text's QR code as a data address; nothing when none can be drawn. */
+export const qrDataURL = optional<[text: string], Promise<string | null>>('qrDataURL');
 
 /** The steps to switch it on: scan or type the key, then prove that the app gives the right codes. */
 const setUp = (image: string | null | undefined, key: string): Html =>

@@ -17,7 +17,7 @@ import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { type TableColumn, tabs, tbl } from '../shell/tables.ts';
 import { emailRule, usernameRule } from './accounts.ts';
 import { newPassword, setRecovery } from './credentials.ts';
-import { pwRule, usernameForm } from './passwords.rules.ts';
+import { pwRule } from './passwords.rules.ts';
 import { showRecoveryCode } from './recovery.ts';
 import { RTYPES } from './requests.rules.ts';
 import { can, roleOf } from './rights.ts';
@@ -126,7 +126,6 @@ function enteredUser(user: User | undefined): { fields: UserFields; password: st
   if (!ar) fail('الاسم مطلوب', 'Name is required');
   emailRule(email, user?.id);
   if (!user) {
-    usernameForm(username);
     if (S.users.some((one) => one.username === username)) fail('اسم المستخدم مستخدم من قبل', 'Username already exists');
     usernameRule(username);
   }
