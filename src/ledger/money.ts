@@ -16,9 +16,13 @@ export const curDP = (): 2 | 3 => {
   return decimals;
 };
 
-/** Halves go up, also for negative values; the epsilon lifts values such as 1.005 that are stored a little below. */
+/** What a few steps of arithmetic may lose, as a share of the value: 14.5 at 15 % comes out a trace below 2.175. */
+const LOST = 4 * Number.EPSILON;
+
+/** Halves go up, also for negative values and when fractions have lost a trace. */
 const round = (value: unknown, factor: number): number => {
-  const rounded = Math.round((Number(value) + Number.EPSILON) * factor) / factor;
+  const scaled = Number(value) * factor;
+  const rounded = Math.round(scaled + Math.abs(scaled) * LOST) / factor;
   return rounded === 0 ? 0 : rounded;
 };
 
