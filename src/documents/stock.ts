@@ -8,7 +8,7 @@ import { addDays, todayISO } from '../ledger/dates.ts';
 import { bill, contact, item, itemCat, project, role, sale, stockDoc, wh } from '../ledger/lookups.ts';
 import { fmtQ, r2, r4, sum } from '../ledger/money.ts';
 import type { StockDoc, StockDocLine, StockKind } from '../ledger/records.ts';
-import { averageOf, avgCost, cancelStockDoc, postStockDoc, type StockInput, stockMap } from '../ledger/stock.ts';
+import { averageOf, avgCost, cancelStockDoc, countedValue, postStockDoc, type StockInput, stockMap } from '../ledger/stock.ts';
 import { D, fact, M, pill, Q } from '../shell/cells.ts';
 import { ask, askPlace, openModal } from '../shell/dialog.ts';
 import { fld, inp, sel, v } from '../shell/fields.ts';
@@ -200,7 +200,7 @@ function stockDocView(id: string): void {
         },
         { h: L('الكمية', 'Qty'), n: true, f: (line) => Q(line.qty) },
         { h: L('تكلفة الوحدة', 'Unit cost'), n: true, f: (line) => M(line.cost) },
-        { h: L('القيمة', 'Value'), n: true, f: (line) => M(line.value) },
+        { h: L('القيمة', 'Value'), n: true, f: (line) => M(countedValue(line)) },
       ],
       d.lines,
       { foot: [L('الإجمالي', 'Total'), '', '', M(d.total)] },

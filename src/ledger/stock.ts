@@ -111,6 +111,9 @@ export const mvx = (from: Tracking & { bin2?: string }, destination = false): Tr
 
 export const stockDocTotal = (d: Pick<StockDoc, 'lines'>): number => sum(d.lines, (line) => line.value);
 
+/** What a line adds to the total of its document: a shortage takes away. */
+export const countedValue = (line: StockDocLine): number => (line.qty < 0 ? -1 : 1) * (line.value ?? 0);
+
 export type StockInput = Pick<StockDoc, 'kind' | 'date' | 'wh' | 'lines'> & Partial<StockDoc>;
 
 /** Checks and completes the bins, lots and serial numbers of a document; may split its lines. */
@@ -212,7 +215,7 @@ export const postStockDoc = operation(
         .map((one) => ((one.dr ?? 0) > 0 ? one : { ...one, dr: 0, cr: -(one.dr ?? 0) }));
       if (lines.length >= 2)
         d.je = postEntry({ date: d.date, memo: memoOf(d), ref: d.no, src: { t: 'stock', id: d.id }, lines }).id;
-      d.total = sum(d.lines, (line) => (line.qty < 0 ? -(line.value ?? 0) : line.value));
+      d.total = sum(d.lines, countedValue);
       audit('post', `stock ${d.kind}`, d.no);
       return d;
     }),

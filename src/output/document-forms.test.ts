@@ -104,7 +104,9 @@ test('a delivery note tells no costs; an adjustment adds up what has moved', () 
       }).id,
     );
   move('grn', 20, 20);
-  expect(move('adj', 5, -3)).toContain('Total|8|32.00');
+  const adjustment = move('adj', 5, -3);
+  expect(adjustment).toContain('Total|8|32.00');
+  expect(adjustment.filter((line) => /^\d\|/.test(line)).map((line) => line.split('|').at(-1))).toEqual(['35.00', '(3.00)']);
   const delivery = move('dn', 2, 1.125);
   expect(delivery).toContain('Total quantity|3.125');
   expect(delivery.join()).not.toMatch(/7\.00|14\.00/);

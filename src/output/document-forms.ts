@@ -10,6 +10,7 @@ import { acc, accLabel, bill, contact, entry, item, project, sale, stockDoc, vou
 import { fmt, r4, sum } from '../ledger/money.ts';
 import type { Sale, StockDoc, StockDocLine, StockKind } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
+import { countedValue } from '../ledger/stock.ts';
 import { zatcaTLV } from '../ledger/tax-qr.ts';
 import { cur, M, Q } from '../shell/cells.ts';
 import {
@@ -291,7 +292,7 @@ function stockForm(id: string): Form {
           html`${typed(nm(one))}${trkTxtP(line) ?? NONE}`,
           (P.lang !== 'en' && one?.unitAr) || one?.unit,
           Q(line.qty),
-          ...priced(M(line.cost), M(line.value)),
+          ...priced(M(line.cost), M(countedValue(line))),
         ];
       }),
       ['', '', delivery ? L('إجمالي الكميات', 'Total quantity') : TOTAL(), '', quantity, ...priced<Piece>('', M(d.total))],
