@@ -5,7 +5,7 @@ import { DOC, S, setDOC } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { accumDep, addAsset, assetLocked, deleteAsset, depMap, updateAsset } from '../ledger/assets.ts';
 import { tax } from '../ledger/company.ts';
-import { monLabel, monthEnd, todayISO, ymAdd } from '../ledger/dates.ts';
+import { monLabel, monthEnd, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
 import {
   cancelLastDep,
   depFor,
@@ -20,14 +20,14 @@ import { disposeAsset } from '../ledger/disposal.ts';
 import { accLabel, asset, assetCat, bill, employee, project, role } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
 import type { FixedAsset } from '../ledger/records.ts';
-import { cur, D, fact, M, pill } from '../shell/cells.ts';
+import { cur, D, fact, kpis, M, pill } from '../shell/cells.ts';
 import { ask, askPlace, askWith, openModal } from '../shell/dialog.ts';
 import { chk, fld, inp, put, sel, ticked, v, vn } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
-import { OPT, withStored } from '../shell/options.ts';
+import { OPT, recordSel } from '../shell/options.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
-import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
+import { fv, match, searchBox, seg, segF, tbl } from '../shell/tables.ts';
 import { jeLink } from './lines.ts';
 import { EDITOR_FIELDS, finishEditor, VIEW_PANELS, viewFoot } from './places.ts';
 
@@ -58,22 +58,14 @@ function register(): ViewResult {
     const months = Math.max(0, Math.ceil(r2(one.cost - one.salvage - one.accum) / (monthlyDep(one) || 1)));
     return `${months} ${L('شهر', 'mo')}`;
   };
-  const kpi = (label: string, amount: number): Html =>
-    html`<div class="kpi">${label}<b>${M(amount, 0)} <small>${cur()}</small></b></div>`;
+  const total = (of: (one: (typeof rows)[number]) => number): Html => html`${M(sum(active, of), 0)} <small>${cur()}</small>`;
   return {
-    body: html`<div class="kpis">${kpi(
-      L('تكلفة الأصول النشطة', 'Cost of active assets'),
-      sum(active, (one) => one.cost),
-    )}${kpi(
-      L('مجمع الإهلاك', 'Accumulated depreciation'),
-      sum(active, (one) => one.accum),
-    )}${kpi(
-      L('صافي القيمة الدفترية', 'Net book value'),
-      sum(active, (one) => one.book),
-    )}${kpi(
-      L('الإهلاك الشهري الحالي', 'Current monthly depreciation'),
-      sum(active, (one) => depFor(one, month, posted)),
-    )}</div><div class="toolbar">${searchBox('assets')}${segF(
+    body: html`${kpis([
+      [L('تكلفة الأصول النشطة', 'Cost of active assets'), total((one) => one.cost)],
+      [L('مجمع الإهلاك', 'Accumulated depreciation'), total((one) => one.accum)],
+      [L('صافي القيمة الدفترية', 'Net book value'), total((one) => one.book)],
+      [L('الإهلاك الشهري الحالي', 'Current monthly depreciation'), total((one) => depFor(one, month, posted))],
+    ])}<div class="toolbar">${searchBox('assets')}${segF(
       'assets',
       [
         ['active', L('النشطة', 'Active')],
@@ -133,7 +125,11 @@ export function fundHTML(mode: Funding): Html {
 
 const fundingPanel = (): Html => {
   const mode = DOC?.funding ?? 'cash';
-  return html`<div class="seg" role="group">${FUNDING.map(([key, ar, en]) => html`<button type="button" data-a="xfund" data-v="${key}"${key === mode && html` class="on" aria-pressed="true"`}>${L(ar, en)}</button>`)}</div>${fundHTML(mode)}`;
+  return html`${seg(
+    'xfund',
+    FUNDING.map(([key, ar, en]) => [key, L(ar, en)]),
+    mode,
+  )}${fundHTML(mode)}`;
 };
 
 /** Opens the form of an asset, or of a new one. */
@@ -156,9 +152,9 @@ export const assetForm = operation('assetForm', (one?: FixedAsset): void => {
             'يُفتح للأصل حساب ومجمع إهلاك فرعيان تحت حسابي فئته في دليل الحسابات، إذا كانت الفئة مضبوطة على حساب لكل أصل.',
             'The asset gets its own account and accumulated depreciation account under its category in the chart, when the category is set to one account per asset.',
           )}</p>`
-    }<div class="fgrid">${fld(L('اسم الأصل (عربي)', 'Asset name (Arabic)'), inp('x_ar', one?.ar), 'span2', required)}${fld(L('اسم الأصل (إنجليزي)', 'Asset name (English)'), inp('x_en', one?.en, { ltr: true }), 'span2')}${fld(
+    }<div class="fgrid">${fld(L('اسم الأصل (عربي)', 'Asset name (Arabic)'), inp('x_ar', one?.ar), 'full', required)}${fld(L('اسم الأصل (إنجليزي)', 'Asset name (English)'), inp('x_en', one?.en, { ltr: true }), 'span2')}${fld(
       L('الفئة', 'Category'),
-      sel('x_cat', withStored(OPT.cats(), one?.cat, assetCat(one?.cat)), one?.cat ?? first?.id, { ro: !!one, on: 'xcat' }),
+      recordSel('x_cat', OPT.cats(), one?.cat ?? first?.id, assetCat, { ro: !!one, on: 'xcat' }),
       '',
       required,
     )}${fld(L('تاريخ الشراء', 'Acquisition date'), inp('x_date', one?.date ?? todayISO(), { type: 'date', ro: !!one }), '', required)}${fld(
@@ -174,9 +170,9 @@ export const assetForm = operation('assetForm', (one?: FixedAsset): void => {
     )}${EDITOR_FIELDS('asset', one)}${fld(L('بداية الإهلاك', 'Depreciation starts'), inp('x_start', one?.depStart, { type: 'month', ro: locked, ph: 'YYYY-MM' }))}${fld(L('الموقع', 'Location'), inp('x_loc', one?.location))}${fld(
       L('الرقم التسلسلي', 'Serial no.'),
       inp('x_serial', one?.serial, { ltr: true }),
-    )}${fld(L('العهدة لدى (موظف)', 'Custodian (employee)'), sel('x_cust', withStored(OPT.employees(), one?.custodian, employee(one?.custodian)), one?.custodian, { ph: '—' }))}${fld(L('المشروع', 'Project'), sel('x_proj', withStored(OPT.projects(), one?.proj, project(one?.proj)), one?.proj, { ph: '—' }))}</div>${
+    )}${fld(L('العهدة لدى (موظف)', 'Custodian (employee)'), recordSel('x_cust', OPT.employees(), one?.custodian, employee, { ph: '—' }))}${fld(L('المشروع', 'Project'), recordSel('x_proj', OPT.projects(), one?.proj, project, { ph: '—' }))}</div>${
       !one &&
-      html`<section class="panel"><header class="ph"><h2>${L('طريقة التمويل والقيد', 'Funding and posting')}</h2></header><div id="xfund">${fundingPanel()}</div><p class="hint">${L(
+      html`<section class="panel"><header class="ph"><h2>${L('طريقة التمويل والقيد', 'Funding and posting')}</h2></header><div id="xfund" style="display: contents">${fundingPanel()}</div><p class="hint">${L(
         'لشراء الأصل على الحساب من مورد استخدم "فاتورة مورد" مع تفعيل خيار أصل ثابت.',
         'To buy on credit from a supplier, use a supplier bill with the Fixed asset option.',
       )}</p></section>`
@@ -224,14 +220,13 @@ function saveForm(): void {
 /** The next six months of an asset, as the runs will post them. */
 function schedule(one: FixedAsset): { month: string; amount: number; book: number }[] {
   const rows: { month: string; amount: number; book: number }[] = [];
-  const next = nextDepPeriod();
-  let month = one.depStart > next ? one.depStart : next;
-  let accum = accumDep(one);
-  for (let left = r2(one.cost - one.salvage - accum); left > 0 && rows.length < 6; left = r2(one.cost - one.salvage - accum)) {
-    const amount = left - monthlyDep(one) < 0.5 ? left : monthlyDep(one);
-    accum = r2(accum + amount);
-    rows.push({ month, amount, book: r2(one.cost - accum) });
-    month = ymAdd(month, 1);
+  const posted = depMap();
+  const [first = ''] = [nextDepPeriod(), one.depStart, ymOf(one.date)].sort().reverse();
+  for (let month = first; rows.length < 6; month = ymAdd(month, 1)) {
+    const amount = depFor(one, month, posted);
+    if (!amount) break;
+    posted.set(one.id, (posted.get(one.id) ?? 0) + amount);
+    rows.push({ month, amount, book: nbv(one, undefined, posted) });
   }
   return rows;
 }

@@ -12,10 +12,10 @@ import type { Bill, BillLine, StockDoc } from '../ledger/records.ts';
 import { settled } from '../ledger/settled.ts';
 import { D, docNo, fact, M, pill, Q } from '../shell/cells.ts';
 import { ask, askPlace, openModal } from '../shell/dialog.ts';
-import { fld, inp, type Option, put, sel, v } from '../shell/fields.ts';
+import { fld, inp, type Option, put, v } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
-import { OPT, withStored } from '../shell/options.ts';
+import { OPT, recordSel } from '../shell/options.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { gate, pendingBanner, withdrawBtn } from '../tenancy/approvals.ts';
@@ -33,9 +33,8 @@ const shownState = (d: Bill, paid = settled()): string => {
 function billsList(): ViewResult {
   const wanted = fv('bills', 'all');
   const paid = settled();
-  const names = new Map(S.contacts.map((one) => [one.id, nm(one)]));
   const rows = newestFirst(S.bills)
-    .filter((one) => match('bills', one.no, one.supRef, names.get(one.ct)))
+    .filter((one) => match('bills', one.no, one.supRef, nm(contact(one.ct))))
     .map((one) => ({ ...one, state: shownState(one, paid), total: docTotals(one), balance: billBalance(one, paid) }))
     .filter((one) => inState(one.state, wanted));
   const counted = rows.filter((one) => one.status !== 'void');
@@ -56,7 +55,7 @@ function billsList(): ViewResult {
         { h: L('التاريخ', 'Date'), f: (d) => D(d.date) },
         {
           h: L('المورد', 'Supplier'),
-          f: (d) => html`${names.get(d.ct)}${d.supRef && html`<span class="s"><span class="num">${d.supRef}</span></span>`}`,
+          f: (d) => html`${nm(contact(d.ct))}${d.supRef && html`<span class="s"><span class="num">${d.supRef}</span></span>`}`,
         },
         { h: L('الاستحقاق', 'Due'), f: (d) => D(d.due) },
         { h: L('الصافي', 'Net'), n: true, f: (d) => M(d.total.net) },
@@ -116,12 +115,12 @@ export const billEditor = operation('billEditor', (record: Partial<Bill>): void 
     cls: 'wide',
     att: ['bill', record.id ?? null],
     title: record.id ? L('تعديل فاتورة مورد', 'Edit supplier bill') : L('فاتورة مورد جديدة', 'New supplier bill'),
-    body: html`<div class="fgrid">${fld(L('المورد', 'Supplier'), sel('b_ct', withStored(OPT.suppliers(), record.ct, contact(record.ct)), record.ct, { ph: '—', on: 'billct' }), 'span2', true)}${fld(
+    body: html`<div class="fgrid">${fld(L('المورد', 'Supplier'), recordSel('b_ct', OPT.suppliers(), record.ct, contact, { ph: '—', on: 'billct' }), 'span2', true)}${fld(
       L('رقم فاتورة المورد', 'Supplier invoice no.'),
       inp('b_ref', record.supRef, { ltr: true }),
     )}${fld(L('التاريخ', 'Date'), inp('b_date', record.date, { type: 'date' }), '', true)}${fld(L('تاريخ الاستحقاق', 'Due date'), inp('b_due', record.due, { type: 'date' }))}${fld(
       L('المشروع', 'Project'),
-      sel('b_proj', withStored(OPT.projects(), record.proj, project(record.proj)), record.proj, { ph: '—' }),
+      recordSel('b_proj', OPT.projects(), record.proj, project, { ph: '—' }),
     )}${loadField(L('من سند استلام', 'From goods receipt'), 'b_grn', openReceipts(record), record.grn, 'loadgrn')}${EDITOR_FIELDS('bill', record)}</div>${linesBox()}<p class="hint">${L(
       'لتسجيل أصل ثابت: فعّل خانة "أصل ثابت" واختر الفئة، وسيُنشأ الأصل في السجل تلقائياً عند الاعتماد.',
       'To capitalise an asset: tick "Fixed asset" and pick a category. The asset is added to the register when the bill is approved.',

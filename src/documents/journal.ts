@@ -20,8 +20,9 @@ import { blankLine, cleanLines, linesBox } from './lines.ts';
 import { EDITOR_FIELDS, finishDraft, VIEW_PANELS, viewFoot } from './places.ts';
 import { newestFirst } from './sales.ts';
 
-/** Where an entry came from: the label, and the button and action that open the record. */
 const OPEN = ['فتح المستند', 'Open document'] as const;
+
+/** Where an entry came from: the label, and the button and action that open the record. */
 export const SRC: Record<
   string,
   { ar: string; en: string; open?: readonly [action: string, ar: string, en: string]; find?: (id: string) => unknown }
@@ -39,12 +40,9 @@ export const SRC: Record<
   rev: { ar: 'عكسي', en: 'Reversal' },
 };
 
-const sourceOf = (one: JournalEntry): (typeof SRC)[string] | undefined =>
+export const sourceOf = (one: JournalEntry): (typeof SRC)[string] | undefined =>
   one.src && Object.hasOwn(SRC, one.src.t) ? SRC[one.src.t] : undefined;
-const sourceName = (one: JournalEntry): string => {
-  const source = sourceOf(one);
-  return source ? L(source.ar, source.en) : '—';
-};
+const sourceName = (one: JournalEntry): string => nm(sourceOf(one)) || '—';
 
 const stateOf = (one: JournalEntry): string =>
   one.status === 'draft' ? (one.pending ? 'pending' : 'draft') : one.reversedBy ? 'reversed' : 'posted';

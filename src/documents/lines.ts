@@ -1,5 +1,5 @@
 import { type Html, html, NONE } from '../kernel/html.ts';
-import { elementOf, morph } from '../kernel/morph.ts';
+import { elementOf, redraw } from '../kernel/morph.ts';
 import { operation } from '../kernel/operation.ts';
 import { slot } from '../kernel/slot.ts';
 import { DOC, type EditedDocument } from '../kernel/state.ts';
@@ -329,15 +329,9 @@ export const linesHTML = operation('linesHTML', (): Html => {
 /** The place of the grid in an editor. */
 export const linesBox = (): Html => html`<div id="lines">${linesHTML()}</div>`;
 
-export function redrawLines(): void {
-  const box = document.getElementById('lines');
-  if (box) morph(box, linesHTML(), true);
-}
+export const redrawLines = (): void => redraw('lines', linesHTML(), true);
 
-export function redrawTotals(): void {
-  const box = document.getElementById('ltot');
-  if (box) morph(box, totalsHTML());
-}
+export const redrawTotals = (): void => redraw('ltot', totalsHTML());
 
 /** Puts the cursor into the first cell of a line; the last one when no index is given. */
 export const focusLine = (index?: number): void =>

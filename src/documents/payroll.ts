@@ -1,15 +1,16 @@
 import { keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
-import { morph } from '../kernel/morph.ts';
+import { redraw } from '../kernel/morph.ts';
 import { slot } from '../kernel/slot.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { monLabel, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
 import { employee, payrollRun, project, role } from '../ledger/lookups.ts';
-import { fmt, r2, sum } from '../ledger/money.ts';
+import { fmt, r2 } from '../ledger/money.ts';
 import { cancelPayroll, deletePayroll, netPay, payrollTotals, postPayroll, preparePayroll } from '../ledger/payroll.ts';
 import { CENT } from '../ledger/posting.ts';
 import type { PayLine, PayrollRun } from '../ledger/records.ts';
+import { paidOf } from '../ledger/vouchers.ts';
 import { M, pill } from '../shell/cells.ts';
 import { ask, askPlace, openModal } from '../shell/dialog.ts';
 import { figure, fld, inp, v } from '../shell/fields.ts';
@@ -20,18 +21,15 @@ import { ACT, act, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.
 import { type TableColumn, tbl } from '../shell/tables.ts';
 import { gate, maySeeSalaries, pendingBanner, request, withdrawBtn } from '../tenancy/approvals.ts';
 import { can } from '../tenancy/rights.ts';
-import { save } from '../tenancy/stores.ts';
 import { jeLink } from './lines.ts';
 import { VIEW_PANELS, viewFoot } from './places.ts';
 
 /** Columns that modules add to a payroll run, such as the payslip of a line. */
 export const PAY_COLUMNS = slot<[run: PayrollRun], TableColumn<PayLine>>();
 
-const paidBy = (field: 'payroll' | 'gosiFor', run: PayrollRun): number =>
-  sum(S.vouchers, (one) => (one[field] === run.id && one.status === 'posted' ? one.amount : 0));
 /** What has been paid of a run's net salaries, and of its social insurance. */
-export const prPaid = (run: PayrollRun): number => paidBy('payroll', run);
-export const prGosiPaid = (run: PayrollRun): number => paidBy('gosiFor', run);
+export const prPaid = (run: PayrollRun): number => paidOf('payroll', run.id);
+export const prGosiPaid = (run: PayrollRun): number => paidOf('gosiFor', run.id);
 
 const stateOf = (run: PayrollRun): string => (run.pending && run.status === 'draft' ? 'pending' : run.status);
 const isOpenDraft = (run: PayrollRun): boolean => run.status === 'draft' && !run.pending;
@@ -196,17 +194,14 @@ export function install(): void {
       const run = payrollRun(runId);
       const line = run?.lines.find((one) => one.emp === emp);
       if (!run || !line || !isOpenDraft(run) || !can('hr.create')) return;
-      keep(line).ded = r2(figure(field.value));
-      line.net = netPay(line);
-      const show = (id: string, amount: number): void => {
-        const place = document.getElementById(id);
-        if (place) morph(place, M(amount));
-      };
-      show(`prn_${emp}`, line.net);
+      guard(() => {
+        keep(line).ded = r2(figure(field.value));
+        line.net = netPay(line);
+      });
       const total = payrollTotals(run);
-      show('prdtot', total.ded);
-      show('prtot', total.net);
-      save();
+      redraw(`prn_${emp}`, M(line.net));
+      redraw('prdtot', M(total.ded));
+      redraw('prtot', M(total.net));
     },
   });
   ACT.add({

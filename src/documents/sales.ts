@@ -19,7 +19,7 @@ import { refresh } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { merr } from '../shell/messages.ts';
-import { codeAndName, OPT, withStored } from '../shell/options.ts';
+import { codeAndName, OPT, recordSel } from '../shell/options.ts';
 import { ACT, act, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { gate, pendingBanner, withdrawBtn } from '../tenancy/approvals.ts';
@@ -63,10 +63,8 @@ function salesList(kind: 'inv' | 'cn'): ViewResult {
   const key = isNote(kind) ? 'credits' : 'sales';
   const wanted = fv(key, 'all');
   const [paid, today] = [settled(), todayISO()];
-  const names = new Map(S.contacts.map((one) => [one.id, nm(one)]));
-  const projects = new Map(S.projects.map((one) => [one.id, nm(one)]));
   const rows = newestFirst(S.sales.filter((one) => one.kind === kind))
-    .filter((one) => match(key, one.no, names.get(one.ct), one.date, projects.get(one.proj ?? '')))
+    .filter((one) => match(key, one.no, nm(contact(one.ct)), one.date, nm(project(one.proj))))
     .map((one) => {
       const total = docTotals(one);
       const [state, balance] = [saleState(one, today, paid, total.total), saleBalance(one, paid, total.total)];
@@ -96,7 +94,7 @@ function salesList(kind: 'inv' | 'cn'): ViewResult {
       { h: L('التاريخ', 'Date'), f: (d) => D(d.date) },
       {
         h: L('العميل', 'Customer'),
-        f: (d) => html`${names.get(d.ct)}${d.proj && html`<span class="s">${projects.get(d.proj)}</span>`}`,
+        f: (d) => html`${nm(contact(d.ct))}${d.proj && html`<span class="s">${nm(project(d.proj))}</span>`}`,
       },
       invoices
         ? { h: L('الاستحقاق', 'Due'), f: (d) => D(d.due) }
@@ -129,7 +127,7 @@ function salesList(kind: 'inv' | 'cn'): ViewResult {
   return invoices
     ? {
         body,
-        acts: html`<button class="btn" data-a="csvsales">${ico('sheet', 16)}<span class="lbl">Excel</span></button><button class="btn primary" data-a="newsale">${ico('plus', 16)}<span class="lbl">${L('فاتورة جديدة', 'New invoice')}</span></button>`,
+        acts: html`<button class="btn primary" data-a="newsale">${ico('plus', 16)}<span class="lbl">${L('فاتورة جديدة', 'New invoice')}</span></button>`,
       }
     : { body };
 }
@@ -181,12 +179,12 @@ export const saleEditor = operation('saleEditor', (record: Partial<Sale>): void 
       : record.id
         ? L('تعديل فاتورة مبيعات', 'Edit sales invoice')
         : L('فاتورة مبيعات جديدة', 'New sales invoice'),
-    body: html`<div class="fgrid">${fld(L('العميل', 'Customer'), sel('s_ct', withStored(OPT.customers(), record.ct, contact(record.ct)), record.ct, { ph: '—', ro: note, on: 'salect' }), 'span2', true)}${fld(
+    body: html`<div class="fgrid">${fld(L('العميل', 'Customer'), recordSel('s_ct', OPT.customers(), record.ct, contact, { ph: '—', ro: note, on: 'salect' }), 'span2', true)}${fld(
       L('التاريخ', 'Date'),
       inp('s_date', record.date, { type: 'date', on: 'saledate' }),
       '',
       true,
-    )}${!note && fld(L('تاريخ الاستحقاق', 'Due date'), inp('s_due', record.due, { type: 'date' }))}${fld(L('المشروع', 'Project'), sel('s_proj', withStored(OPT.projects(), record.proj, project(record.proj)), record.proj, { ph: '—' }))}${
+    )}${!note && fld(L('تاريخ الاستحقاق', 'Due date'), inp('s_due', record.due, { type: 'date' }))}${fld(L('المشروع', 'Project'), recordSel('s_proj', OPT.projects(), record.proj, project, { ph: '—' }))}${
       !note && reps.length > 0 && fld(L('مندوب المبيعات', 'Sales rep'), sel('s_rep', reps, rep, { ph: '—' }))
     }${!note && loadField(L('من سند تسليم', 'From delivery note'), 's_dn', openDeliveries(record.ct), record.dn, 'loaddn')}${fld(
       L('مرجع العميل / أمر الشراء', 'Customer ref / PO'),
@@ -372,6 +370,5 @@ export function install(): void {
         merr(error);
       }
     },
-    csvsales: () => act('xlview'),
   });
 }

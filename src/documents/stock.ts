@@ -9,7 +9,7 @@ import { bill, contact, item, itemCat, project, role, sale, stockDoc, wh } from 
 import { fmtQ, r2, r4, sum } from '../ledger/money.ts';
 import type { StockDoc, StockDocLine, StockKind } from '../ledger/records.ts';
 import { averageOf, avgCost, cancelStockDoc, countedValue, postStockDoc, type StockInput, stockMap } from '../ledger/stock.ts';
-import { D, fact, M, pill, Q } from '../shell/cells.ts';
+import { D, fact, kpis, M, pill, Q } from '../shell/cells.ts';
 import { ask, askPlace, openModal } from '../shell/dialog.ts';
 import { fld, inp, sel, v } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
@@ -18,18 +18,14 @@ import { OPT } from '../shell/options.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { gate, request } from '../tenancy/approvals.ts';
+import { RTYPES } from '../tenancy/requests.rules.ts';
 import { billEditor, linesOfReceipt } from './bills.ts';
 import { blankLine, cleanLines, type GridLine, jeLink, linesBox, redrawLines } from './lines.ts';
 import { EDITOR_FIELDS, finishEditor, VIEW_PANELS, viewFoot } from './places.ts';
 import { dueFor, linesOfDelivery, newestFirst, saleEditor } from './sales.ts';
 
-/** The kinds of stock document; the key is also the numbering key, the approval type and the kind of lines. */
-export const SDOC: Record<StockKind, readonly [ar: string, en: string]> = {
-  grn: ['استلام بضاعة', 'Goods receipt'],
-  dn: ['تسليم بضاعة', 'Delivery note'],
-  trn: ['تحويل مخزني', 'Stock transfer'],
-  adj: ['تسوية جرد', 'Stock adjustment'],
-};
+/** The kind of a stock document is also its numbering key, its approval type and its kind of lines. */
+const nameOf = (kind: StockKind): string => nm(RTYPES[kind]);
 
 /** What modules say of a line under its item: lot, bins, serial numbers. */
 export const STOCK_LINE_NOTE = slot<[line: StockDocLine], Html>();
@@ -47,7 +43,6 @@ function followUp(d: StockDoc): Html {
 
 function stockList(kind: StockKind): ViewResult {
   const key = `sd_${kind}`;
-  const names = new Map(S.items.map((one) => [one.id, nm(one)]));
   const rows = newestFirst(S.stockDocs.filter((one) => one.kind === kind)).filter((one) =>
     match(key, one.no, nm(contact(one.ct)), one.memo),
   );
@@ -68,7 +63,7 @@ function stockList(kind: StockKind): ViewResult {
           h: L('الأصناف', 'Items'),
           f: (d) =>
             html.join(
-              d.lines.map((line) => html`${names.get(line.item)} × <span class="num">${fmtQ(line.qty)}</span>`),
+              d.lines.map((line) => html`${nm(item(line.item))} × <span class="num">${fmtQ(line.qty)}</span>`),
               L('، ', ', '),
             ),
         },
@@ -81,7 +76,7 @@ function stockList(kind: StockKind): ViewResult {
       rows,
       { click: 'sdview' },
     )}`,
-    acts: html`<button class="btn primary" data-a="newsd" data-k="${kind}">${ico('plus', 16)}<span class="lbl">${L(...SDOC[kind])}</span></button>`,
+    acts: html`<button class="btn primary" data-a="newsd" data-k="${kind}">${ico('plus', 16)}<span class="lbl">${nameOf(kind)}</span></button>`,
   };
 }
 
@@ -122,7 +117,7 @@ export const stockEditor = operation('stockEditor', (kind: StockKind, seed: Stoc
   openModal({
     cls: 'wide',
     att: ['stock', null],
-    title: L(...SDOC[kind]),
+    title: nameOf(kind),
     body: html`<div class="fgrid">${withParty(kind) && fld(partyName(kind), sel('s_ct', kind === 'grn' ? OPT.suppliers() : OPT.customers(), seed.ct, { ph: '—' }), 'span2', true)}${fld(
       L('التاريخ', 'Date'),
       inp('s_date', DOC?.date, { type: 'date' }),
@@ -173,7 +168,7 @@ function saveEdited(): void {
       const amount = sum(lines, (line) => Math.abs(line.qty) * (line.cost || avgCost(line.item)));
       const party = nm(contact(v('s_ct')));
       const link = { payload: input, editor: 'sdagain' };
-      return gate(kind, amount, L(...SDOC[kind]) + (party ? ` · ${party}` : ''), link, () => postStockDoc(input));
+      return gate(kind, amount, nameOf(kind) + (party ? ` · ${party}` : ''), link, () => postStockDoc(input));
     },
     L('تم الترحيل', 'Posted'),
   );
@@ -186,7 +181,7 @@ function stockDocView(id: string): void {
   openModal({
     cls: 'mid',
     att: ['stock', d.id],
-    title: html`${L(...SDOC[d.kind])} <span class="num">${d.no}</span> ${pill(d.status)}`,
+    title: html`${nameOf(d.kind)} <span class="num">${d.no}</span> ${pill(d.status)}`,
     body: html`${VIEW_PANELS('stock', d)}<dl class="facts">${fact(L('التاريخ', 'Date'), D(d.date))}${fact(partyName(d.kind), nm(contact(d.ct)))}${fact(L('المستودع', 'Warehouse'), nm(wh(d.wh)))}${fact(
       L('إلى', 'To'),
       nm(wh(d.wh2)),
@@ -240,7 +235,6 @@ function stockOnHand(): ViewResult {
     row.all.qty <= 0 ? 'bad' : row.reorder && row.all.qty <= row.reorder ? 'warn' : 'ok';
   const books = invGL();
   const value = sum(S.items, (one) => at(one.id).value);
-  const numbers = new Map(S.stockDocs.map((one) => [one.id, one.no]));
   return {
     body: html`<div class="toolbar">${searchBox('stock')}${segF(
       'stock',
@@ -269,17 +263,16 @@ function stockOnHand(): ViewResult {
         click: 'itemcard',
         foot: [L('الإجمالي', 'Total'), ...stores.map(() => ''), '', '', '', M(sum(rows, (one) => one.value))],
       },
-    )}<div class="cols"><section class="panel"><header class="ph"><h2>${L('مطابقة المخزون مع الأستاذ العام', 'Inventory reconciliation')}</h2></header><div class="kpis">${(
+    )}<div class="cols"><section class="panel"><header class="ph"><h2>${L('مطابقة المخزون مع الأستاذ العام', 'Inventory reconciliation')}</h2></header>${kpis(
       [
-        [L('قيمة السجل المخزني', 'Stock sub-ledger'), value],
-        [L('رصيد حساب المخزون', 'Inventory account'), books],
-        [L('الفرق', 'Difference'), r2(value - books)],
-      ] as const
-    ).map(([label, amount]) => html`<div class="kpi">${label}<b>${M(amount)}</b></div>`)}</div></section>
-    <section class="panel"><header class="ph"><h2>${L('آخر الحركات', 'Latest movements')}</h2></header>${tbl(
+        [L('قيمة السجل المخزني', 'Stock sub-ledger'), M(value)],
+        [L('رصيد حساب المخزون', 'Inventory account'), M(books)],
+        [L('الفرق', 'Difference'), M(r2(value - books))],
+      ],
+    )}</section><section class="panel"><header class="ph"><h2>${L('آخر الحركات', 'Latest movements')}</h2></header>${tbl(
       [
         { h: L('التاريخ', 'Date'), f: (move) => D(move.date) },
-        { h: L('المستند', 'Doc'), f: (move) => html`<span class="num">${numbers.get(move.doc.replace(/:x$/, ''))}</span>` },
+        { h: L('المستند', 'Doc'), f: (move) => html`<span class="num">${stockDoc(move.doc.replace(/:x$/, ''))?.no}</span>` },
         { h: L('الصنف', 'Item'), f: (move) => nm(item(move.item)) },
         {
           h: L('الكمية', 'Qty'),

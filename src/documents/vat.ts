@@ -3,12 +3,13 @@ import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { bal } from '../ledger/balances.ts';
 import { taxOffice } from '../ledger/countries.ts';
-import { monLabel, monthEnd, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
+import { monLabel, monthEnd, quarterOf, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
 import { entry, role } from '../ledger/lookups.ts';
-import { r2, sum } from '../ledger/money.ts';
+import { r2 } from '../ledger/money.ts';
 import { CENT } from '../ledger/posting.ts';
 import type { VatSettlement } from '../ledger/records.ts';
 import { settleVat, vatJournal, vatReturn } from '../ledger/vat.ts';
+import { paidOf } from '../ledger/vouchers.ts';
 import { D, M, pill } from '../shell/cells.ts';
 import { openModal } from '../shell/dialog.ts';
 import { finish } from '../shell/guard.ts';
@@ -30,12 +31,7 @@ export function quarters(): Quarter[] {
   // A draft may have no date yet, or half of one.
   const earliest = S.entries.reduce((first, one) => (one.date >= '1900' && one.date < first ? one.date : first), today);
   const list: Quarter[] = [];
-  for (
-    let month = ymAdd(ymOf(earliest), -((Number(earliest.slice(5, 7)) - 1) % 3));
-    month <= ymOf(today);
-    month = ymAdd(month, 3)
-  )
-    list.unshift(quarterFrom(month));
+  for (let month = quarterOf(ymOf(earliest)); month <= ymOf(today); month = ymAdd(month, 3)) list.unshift(quarterFrom(month));
   return list;
 }
 
@@ -43,8 +39,6 @@ const settlementOf = (quarter: Quarter): VatSettlement | undefined =>
   S.vatReturns.find((one) => one.status === 'posted' && one.from === quarter.id && one.to === quarter.to);
 /** A later settlement has already taken this quarter's balances. */
 const isPassed = (quarter: Quarter): boolean => S.vatReturns.some((one) => one.status === 'posted' && one.to > quarter.to);
-const paidOf = (settlement: VatSettlement): number =>
-  sum(S.vouchers, (one) => (one.vatFor === settlement.id && one.status === 'posted' ? one.amount : 0));
 
 function quarterList(): ViewResult {
   const payable = bal(role('vat_pay'));
@@ -53,7 +47,7 @@ function quarterList(): ViewResult {
   const state = (quarter: Quarter): Piece => {
     const settlement = settlementOf(quarter);
     if (settlement)
-      return settlement.net <= 0 || paidOf(settlement) >= settlement.net - 0.01 || payable <= CENT
+      return settlement.net <= 0 || paidOf('vatFor', settlement.id) >= settlement.net - 0.01 || payable <= CENT
         ? pill('paid')
         : pill('posted');
     return quarter.to < today ? pill('partial', L('غير مسوّى', 'Not settled')) : pill('draft', L('فترة جارية', 'Open period'));
@@ -94,7 +88,7 @@ function returnView(from: string): void {
   const box = vatReturn(quarter.id, quarter.to);
   const settlement = settlementOf(quarter);
   const payable = bal(role('vat_pay'));
-  const paid = settlement ? paidOf(settlement) : 0;
+  const paid = settlement ? paidOf('vatFor', settlement.id) : 0;
   const owed = settlement ? r2(Math.min(settlement.net - paid, payable)) : 0;
   const other = r2(box.other.out - box.other.inn);
   const rows: Box[] = [
@@ -157,7 +151,7 @@ function returnView(from: string): void {
         ? html`<p class="note">${L('تمت التسوية بالقيد ', 'Settled with entry ')}<span class="num">${entry(settlement.je)?.no}</span> · ${L('المسدد', 'Paid')}: ${M(paid)}</p>`
         : html`<p class="hint">${L(
             'التسوية تُقفل رصيدي ضريبة المخرجات والمدخلات حتى نهاية الفترة وتنقل الصافي إلى حساب الضريبة المستحقة للهيئة.',
-            'Settlement clears the output and input VAT balances to period end and moves the net to VAT payable to ZATCA.',
+            `Settlement clears the output and input VAT balances to period end and moves the net to VAT payable to ${taxOffice()}.`,
           )}</p>`
     }`,
     foot: html`${

@@ -1,6 +1,6 @@
 import { type Html, html } from '../kernel/html.ts';
-import { morph } from '../kernel/morph.ts';
-import { DOC, type EditedDocument, S, setDOC } from '../kernel/state.ts';
+import { redraw } from '../kernel/morph.ts';
+import { CURU, DOC, type EditedDocument, S, setDOC } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { billBalance } from '../ledger/bills.ts';
 import { todayISO } from '../ledger/dates.ts';
@@ -22,15 +22,16 @@ import {
 import { cur, D, fact, M, pill, stamp } from '../shell/cells.ts';
 import { lazySel } from '../shell/choices.ts';
 import { ask, askPlace, closeModal, openModal } from '../shell/dialog.ts';
-import { area, figure, fld, inp, put, sel, v, vn } from '../shell/fields.ts';
+import { area, figure, fld, inp, put, v, vn } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
-import { OPT, withStored } from '../shell/options.ts';
+import { OPT, recordSel } from '../shell/options.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
-import { match, searchBox, tbl } from '../shell/tables.ts';
+import { match, searchBox, seg, tbl } from '../shell/tables.ts';
 import { gate, request, ruleFor } from '../tenancy/approvals.ts';
-import { can, curUser } from '../tenancy/rights.ts';
+import { RTYPES } from '../tenancy/requests.rules.ts';
+import { can } from '../tenancy/rights.ts';
 import { focusLine, type GridLine, gridCell, jeLink } from './lines.ts';
 import { EDITOR_FIELDS, finishEditor, VIEW_PANELS, viewFoot } from './places.ts';
 import { newestFirst } from './sales.ts';
@@ -68,11 +69,11 @@ declare module '../kernel/state.ts' {
 }
 
 const isReceipt = (kind: string): boolean => kind === 'rcpt';
-const moduleOf = (kind: string): string => (isReceipt(kind) ? 'sales' : 'purch');
 const nameOf = (kind: string): string => (isReceipt(kind) ? L('سند قبض', 'Receipt') : L('سند صرف', 'Payment'));
 
 /** Who a voucher came from or went to. */
-export const vPayee = (one: Voucher): string => nm(contact(one.ct)) || one.payee || accLabel(one.counterAcc ?? '');
+export const vPayee = (one: Pick<Voucher, 'ct' | 'payee' | 'counterAcc'>): string =>
+  nm(contact(one.ct)) || one.payee || accLabel(one.counterAcc ?? '');
 const vMulti = (one: Voucher): boolean => !one.ct && (one.lines?.length ?? 0) > 1;
 
 export function voucherList(kind: Kind): ViewResult {
@@ -173,14 +174,8 @@ function allocHTML(): Html {
   )}<p class="hint" id="vsum">${allocSum()}</p></section>`;
 }
 
-const redrawAlloc = (): void => {
-  const place = document.getElementById('valloc');
-  if (place) morph(place, allocHTML(), true);
-};
-const redrawSum = (): void => {
-  const place = document.getElementById('vsum');
-  if (place) morph(place, allocSum());
-};
+const redrawAlloc = (): void => redraw('valloc', allocHTML(), true);
+const redrawSum = (): void => redraw('vsum', allocSum());
 
 const blank = (proj = ''): GridLine => ({ acc: '', amt: '', memo: '', proj });
 const linesAmount = (): number => sum(DOC?.lines ?? [], (line) => figure(line.amt ?? ''));
@@ -222,10 +217,7 @@ function vlSync(): void {
   });
 }
 
-const redrawLines = (): void => {
-  const place = document.getElementById('vlines');
-  if (place) morph(place, vLinesHTML(), true);
-};
+const redrawLines = (): void => redraw('vlines', vLinesHTML(), true);
 
 /** Opens the editor of a receipt or payment from a seed. */
 export function voucherEditor(seed: Partial<EditedDocument>): void {
@@ -256,8 +248,10 @@ export function voucherEditor(seed: Partial<EditedDocument>): void {
       : receipt
         ? L('سند قبض', 'Receipt voucher')
         : L('سند صرف', 'Payment voucher');
-  const mode = (value: string, text: string): Html =>
-    html`<button type="button" data-a="vmode" data-v="${value}"${doc.mode === value && html` class="on" aria-pressed="true"`}>${text}</button>`;
+  const modes = [
+    ['party', receipt ? L('من عميل', 'From a customer') : L('إلى مورد', 'To a supplier')],
+    ['acc', receipt ? L('إيراد / حساب آخر', 'Other income / account') : L('مصروف / حساب آخر', 'Expense / other account')],
+  ] as const;
   openModal({
     cls: party ? 'mid' : 'wide',
     att: ['voucher', doc.editId ?? null],
@@ -268,14 +262,11 @@ export function voucherEditor(seed: Partial<EditedDocument>): void {
         'سيُعكس قيد السند الحالي بتاريخه ويُرحّل القيد المعدّل بنفس رقم السند. يظهر التعديل في سجل التدقيق وفي سجل السند.',
         'The current entry is reversed on its own date and the corrected entry is posted under the same voucher number. The change is kept in the audit trail and on the voucher.',
       )}</p>`
-    }<div class="seg" role="group">${mode('party', receipt ? L('من عميل', 'From a customer') : L('إلى مورد', 'To a supplier'))}${mode(
-      'acc',
-      receipt ? L('إيراد / حساب آخر', 'Other income / account') : L('مصروف / حساب آخر', 'Expense / other account'),
-    )}</div><div class="fgrid">${
+    }${seg('vmode', modes, doc.mode ?? '')}<div class="fgrid">${
       party
         ? fld(
             receipt ? L('العميل', 'Customer') : L('المورد', 'Supplier'),
-            sel('v_ct', withStored(receipt ? OPT.customers() : OPT.suppliers(), doc.ct, contact(doc.ct)), doc.ct, {
+            recordSel('v_ct', receipt ? OPT.customers() : OPT.suppliers(), doc.ct, contact, {
               ph: '—',
               on: 'vct',
             }),
@@ -287,9 +278,9 @@ export function voucherEditor(seed: Partial<EditedDocument>): void {
             inp('v_payee', doc.payee, { ph: L('اسم الشخص أو الجهة (اختياري)', 'Person or organisation (optional)') }),
             'span2',
           )
-    }${fld(L('التاريخ', 'Date'), inp('v_date', doc.date, { type: 'date' }), '', true)}${fld(receipt ? L('إيداع في', 'Deposit to') : L('الدفع من', 'Pay from'), sel('v_method', withStored(OPT.cash(), doc.method, acc(doc.method)), doc.method), '', true)}${
+    }${fld(L('التاريخ', 'Date'), inp('v_date', doc.date, { type: 'date' }), '', true)}${fld(receipt ? L('إيداع في', 'Deposit to') : L('الدفع من', 'Pay from'), recordSel('v_method', OPT.cash(), doc.method, acc), '', true)}${
       party && fld(L('المبلغ', 'Amount'), inp('v_amt', doc.amount || '', { type: 'number', on: 'vamt' }), '', true)
-    }${!receipt && fld(L('رسوم بنكية', 'Bank fee'), inp('v_fee', doc.fee || '', { type: 'number' }))}${party && fld(L('المشروع', 'Project'), sel('v_proj', withStored(OPT.projects(), doc.proj, project(doc.proj)), doc.proj, { ph: '—' }))}${fld(
+    }${!receipt && fld(L('رسوم بنكية', 'Bank fee'), inp('v_fee', doc.fee || '', { type: 'number' }))}${party && fld(L('المشروع', 'Project'), recordSel('v_proj', OPT.projects(), doc.proj, project, { ph: '—' }))}${fld(
       L('رقم الشيك / المرجع', 'Cheque / reference'),
       inp('v_ref', doc.ref, { ltr: true }),
     )}${fld(L('البيان', 'Memo'), area('v_memo', doc.memo), 'full')}${EDITOR_FIELDS('voucher', doc)}</div>${party ? html`<div id="valloc">${allocHTML()}</div>` : html`<div id="vlines">${vLinesHTML()}</div>`}`,
@@ -336,7 +327,7 @@ function edited(): VoucherInput {
 /** Whether the user may post the amount without asking: an edit never files a request. */
 function vCanApprove(kind: Kind, amount: number): boolean {
   const rule = ruleFor(kind, amount);
-  const own = curUser()?.role ?? '';
+  const own = CURU?.role ?? '';
   return !rule || own === 'admin' || rule.roles.includes(own);
 }
 
@@ -354,9 +345,8 @@ function saveEdited(): void {
           );
         return editVoucher(doc.editId, input);
       }
-      const who = nm(contact(input.ct)) || input.payee || accLabel(input.counterAcc ?? '');
       const link = { payload: input, editor: 'vagain' };
-      return gate(input.kind, input.amount, `${nameOf(input.kind)} · ${who}`, link, () => postVoucher(input));
+      return gate(input.kind, input.amount, `${nameOf(input.kind)} · ${vPayee(input)}`, link, () => postVoucher(input));
     },
     doc.editId ? L('تم تعديل السند', 'Voucher updated') : L('تم ترحيل السند', 'Voucher posted'),
   );
@@ -396,10 +386,11 @@ function voucherView(id: string): void {
   const one = voucher(id);
   if (!one) return;
   const posted = one.status === 'posted';
-  const mayEdit = can(`${moduleOf(one.kind)}.edit`);
+  const { module } = RTYPES[one.kind];
+  const mayEdit = can(`${module}.edit`);
   const block = posted && mayEdit ? voucherEditBlock(one) : '';
   const documents = one.alloc ?? [];
-  const advance = one.ct ? r2(one.amount - sum(documents, (part) => part.amt)) : 0;
+  const advance = one.ct ? r2(one.amount + (one.fxAdj ?? 0) - sum(documents, (part) => part.amt)) : 0;
   const history = [...(one.history ?? [])].reverse();
   openModal({
     cls: vMulti(one) ? 'wide' : 'mid',
@@ -454,7 +445,7 @@ function voucherView(id: string): void {
       'voucher',
       one,
       html`${posted && mayEdit && !block && html`<button class="btn" data-a="vedit" data-id="${one.id}">${ico('edit', 16)}${L('تعديل', 'Edit')}</button>`}${
-        can(`${moduleOf(one.kind)}.create`) &&
+        can(`${module}.create`) &&
         html`<button class="btn" data-a="vdup" data-id="${one.id}" title="${L('سند جديد بنفس البيانات بتاريخ اليوم', 'A new voucher with the same details, dated today')}">${ico('copy', 16)}${L('نسخ', 'Duplicate')}</button>`
       }${posted && html`<button class="btn danger" data-a="vcancelask" data-id="${one.id}">${L('إلغاء السند', 'Cancel voucher')}</button>`}`,
       jeLink(one.je),
@@ -534,8 +525,7 @@ export function install(): void {
     vamt: redrawSum,
     vlamt() {
       vlSync();
-      const place = document.getElementById('vtot');
-      if (place) morph(place, M(linesAmount()));
+      redraw('vtot', M(linesAmount()));
     },
   });
   ACT.add({

@@ -90,6 +90,12 @@ export function morph(element: Element, markup: Html, fresh = false): void {
   DRAWN(element);
 }
 
+/** Draws into the element with that id, while it is on the page. */
+export function redraw(id: string, markup: Html, fresh = false): void {
+  const element = document.getElementById(id);
+  if (element) morph(element, markup, fresh);
+}
+
 /** Puts every field under `element` back to the value in its markup; the one in use keeps its own. */
 function restoreFields(element: Element): void {
   for (const field of element.querySelectorAll<HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement>(

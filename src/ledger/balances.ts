@@ -18,6 +18,9 @@ export interface Sides {
   cr: number;
 }
 
+/** One result for each of a list: of a list of known length as many. */
+export type EachOf<List extends readonly unknown[], Result> = { -readonly [At in keyof List]: Result };
+
 /** Debits and credits by account code, each with everything below the account. */
 export type BalanceMap = Map<string, Sides>;
 
@@ -79,7 +82,7 @@ export function balMap(o: LedgerFilter = {}): BalanceMap {
  * added once, to the stretch between two of their ends in which it lies, and a period is the sum of
  * its stretches.
  */
-export function balMaps(periods: readonly Pick<LedgerFilter, 'from' | 'to'>[]): BalanceMap[] {
+export function balMaps<const P extends readonly Pick<LedgerFilter, 'from' | 'to'>[]>(periods: P): EachOf<P, BalanceMap> {
   // A period ends after the whole of its last day.
   const bounds = periods.map(({ from, to }) => [from || '', to ? `${to}~` : '~'] as const);
   const ends = [...new Set(bounds.flat())].sort();
@@ -96,7 +99,7 @@ export function balMaps(periods: readonly Pick<LedgerFilter, 'from' | 'to'>[]): 
     for (const stretch of stretches.slice(ends.indexOf(from), Math.max(0, ends.indexOf(to))))
       for (const [acc, sides] of stretch) add(map, { acc, ...sides });
     return rollUp(map);
-  });
+  }) as EachOf<P, BalanceMap>;
 }
 
 /** A pair of totals on the account's normal side. */

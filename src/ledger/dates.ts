@@ -43,6 +43,9 @@ export function ymAdd(ym: string, months: number): string {
   return `${String(Math.floor(at / 12)).padStart(4, '0')}-${two((((at % 12) + 12) % 12) + 1)}`;
 }
 
+/** The first month of the calendar quarter that holds a month. */
+export const quarterOf = (ym: string): string => ymAdd(ym, -((Number(ym.slice(5, 7)) - 1) % 3));
+
 export const monthEnd = (ym: string): string => addDays(`${ymAdd(ym, 1)}-01`, -1);
 
 /** The date as many months later, or earlier; a day that the month does not have becomes its last. */

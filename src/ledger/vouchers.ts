@@ -24,6 +24,10 @@ export const linksOf = ({ payroll, gosiFor, vatFor }: { payroll?: string; gosiFo
   ...(vatFor && { vatFor }),
 });
 
+/** What posted vouchers have paid of such a record. */
+export const paidOf = (link: keyof ReturnType<typeof linksOf>, id: string): number =>
+  sum(S.vouchers, (one) => (one[link] === id && one.status === 'posted' ? one.amount : 0));
+
 const isReceipt = (kind: Voucher['kind']): boolean => kind === 'rcpt';
 const noun = (kind: Voucher['kind']): string => (isReceipt(kind) ? 'receipt' : 'payment');
 

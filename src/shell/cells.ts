@@ -56,6 +56,10 @@ export const stamp = (at: string | undefined, length = 16): Html => D(at?.slice(
 export const fact = (label: string, value: Piece, classes = ''): Html | false =>
   !!value && html`<div${classes && html` class="${classes}"`}><dt>${label}</dt><dd>${value}</dd></div>`;
 
+/** Key figures in a row, each with its name and what may stand beneath. */
+export const kpis = (figures: readonly (readonly [name: Piece, figure: Piece, more?: Piece])[]): Html =>
+  html`<div class="kpis">${figures.map(([name, figure, more]) => html`<div class="kpi">${name}<b>${figure}</b>${more}</div>`)}</div>`;
+
 /** The number of a document, as a list shows it; a draft has none. */
 export const docNo = (no: string): Html =>
   no ? html`<span class="num code">${no}</span>` : html`<span class="muted">${L('مسودة', 'Draft')}</span>`;

@@ -16,7 +16,6 @@ import { settled } from '../ledger/settled.ts';
 import { contactInUse } from '../ledger/use.ts';
 import { cur, D, fact, M } from './cells.ts';
 import { openModal } from './dialog.ts';
-import { ico } from './icons.ts';
 import {
   activePill,
   CARD_BUTTONS,
@@ -32,7 +31,7 @@ import {
   masterKind,
   newButton,
 } from './master.ts';
-import { ACT, act, idOf, VIEWS, type ViewResult } from './registries.ts';
+import { ACT, idOf, VIEWS, type ViewResult } from './registries.ts';
 import { fv, match, searchBox, segF, tabHeading, tbl } from './tables.ts';
 
 type Kind = Contact['kind'];
@@ -136,10 +135,7 @@ function contactsView(of: Kind): ViewResult {
     )
     .map((one) => ({ ...one, balance: balances.get(one.id) ?? 0, late: overdue.get(one.id) ?? 0 }));
   return {
-    acts: html`<button class="btn" data-a="csvc" data-k="${of}">${ico('sheet', 16)}<span class="lbl">Excel</span></button>${newButton(
-      of,
-      customers ? L('عميل جديد', 'New customer') : L('مورد جديد', 'New supplier'),
-    )}`,
+    acts: newButton(of, customers ? L('عميل جديد', 'New customer') : L('مورد جديد', 'New supplier')),
     body: html`<div class="toolbar">${searchBox(key, L('ابحث بالاسم أو الرمز أو الرقم الضريبي', 'Search name, code or VAT no.'))}${segF(
       key,
       [
@@ -265,8 +261,5 @@ function contactCard(id: string): void {
 
 export function install(): void {
   VIEWS.add({ customers: () => contactsView('customer'), suppliers: () => contactsView('supplier') });
-  ACT.add({
-    ctcard: (element) => contactCard(idOf(element)),
-    csvc: () => act('xlview'),
-  });
+  ACT.add({ ctcard: (element) => contactCard(idOf(element)) });
 }

@@ -1,9 +1,10 @@
+import type { Html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L, type Named, nm } from '../kernel/texts.ts';
 import { tax } from '../ledger/company.ts';
 import { cashAccounts, postableAccounts } from '../ledger/lookups.ts';
 import type { Account } from '../ledger/records.ts';
-import type { Option } from './fields.ts';
+import { type FieldOptions, type Option, sel } from './fields.ts';
 
 interface Coded extends Named {
   id: string;
@@ -28,6 +29,15 @@ export function withStored(
   const off = one?.active === false ? L(' (موقوف)', ' (Inactive)') : '';
   return [...offered, [stored, one ? codeAndName(one) + off : stored]];
 }
+
+/** A choice list of an existing record: what that holds stays among the choices. */
+export const recordSel = (
+  id: string,
+  offered: readonly Option[],
+  stored: string | undefined,
+  find: (id: string | undefined) => Parameters<typeof withStored>[2],
+  o?: FieldOptions,
+): Html => sel(id, withStored(offered, stored, find(stored)), stored, o);
 
 const accountChoices = (accounts: readonly Account[]): Option[] => accounts.map((one) => [one.code, codeAndName(one)]);
 

@@ -10,6 +10,7 @@ import { finish } from './guard.ts';
 import { errorBox } from './messages.ts';
 import { savePrefs } from './preferences.ts';
 import { ACT, VIEWS, type ViewResult } from './registries.ts';
+import { seg } from './tables.ts';
 
 declare module '../kernel/state.ts' {
   interface UiState {
@@ -65,10 +66,7 @@ function settingsView(): ViewResult {
 }
 
 const choice = (caption: string, action: string, value: string, options: readonly (readonly [string, string])[]): Html =>
-  html`<div class="fld"><span>${caption}</span><div class="seg" role="group" aria-label="${caption}">${options.map(
-    ([one, label]) =>
-      html`<button data-a="${action}" data-v="${one}"${one === value && html` class="on" aria-pressed="true"`}>${label}</button>`,
-  )}</div></div>`;
+  html`<div class="fld"><span>${caption}</span>${seg(action, options, value, { label: caption })}</div>`;
 
 const prefsSection = (): Html =>
   html`${choice(L('اللغة', 'Language'), 'lang', P.lang, [

@@ -238,18 +238,23 @@ export const match = (key: string, ...fields: readonly (string | number | null |
 
 export const fv = (key: string, preset = ''): string => UI.f[key] ?? preset;
 
-export const segF = (key: string, options: readonly (readonly [value: string, caption: Piece])[], preset = ''): Html =>
-  html`<div class="seg" role="group">${options.map(
+type Choices = readonly (readonly [value: string, caption: Piece])[];
+
+/** Buttons of which one is chosen. A press runs the action with its value, and with the key where one action serves several groups. */
+export const seg = (action: string, options: Choices, chosen: string, { key = '', label = '' } = {}): Html =>
+  html`<div class="seg" role="group"${label && html` aria-label="${label}"`}>${options.map(
     ([value, caption]) =>
-      html`<button data-a="filt" data-k="${key}" data-v="${value}"${fv(key, preset) === value && html` class="on" aria-pressed="true"`}>${caption}</button>`,
+      html`<button type="button" data-a="${action}"${key && html` data-k="${key}"`} data-v="${value}"${value === chosen && html` class="on" aria-pressed="true"`}>${caption}</button>`,
   )}</div>`;
+
+export const segF = (key: string, options: Choices, preset = ''): Html => seg('filt', options, fv(key, preset), { key });
 
 /** The heading of a table that stands alone where others have tabs. */
 export const tabHeading = (caption: string): Html =>
   html`<div class="tabs"><b class="on" role="heading" aria-level="3">${caption}</b></div>`;
 
 /** A row of tabs whose choice is kept in the screen state. */
-export const tabs = (key: string, options: readonly (readonly [value: string, caption: Piece])[], preset: string): Html =>
+export const tabs = (key: string, options: Choices, preset: string): Html =>
   html`<div class="tabs" role="tablist">${options.map(([value, caption]) => {
     const on = (UI.tab[key] ?? preset) === value;
     return html`<button role="tab" data-a="tab" data-k="${key}" data-v="${value}" aria-selected="${String(on)}"${on && html` class="on"`}>${caption}</button>`;
