@@ -1,8 +1,8 @@
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
-import { L } from '../kernel/texts.ts';
+import { L, nm } from '../kernel/texts.ts';
 import { sum } from '../ledger/money.ts';
-import { stamp } from '../shell/cells.ts';
+import { kpis, stamp } from '../shell/cells.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT, act, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { addRoute } from '../shell/routes.ts';
@@ -55,29 +55,32 @@ function register(): ViewResult {
     .filter(({ one, to }) => (wanted === 'all' || one.k === wanted) && match('att', one.name, to?.no, one.byName, one.by))
     .sort((a, b) => (a.one.at < b.one.at ? 1 : -1));
   const classes = visible.map(({ one }) => attType(one));
-  const figure = (caption: string, value: string | number, note: string): Html =>
-    html`<div class="kpi">${caption}<b><span class="num">${value}</span></b><small>${note}</small></div>`;
+  const documents = new Set(visible.map(({ one }) => one.ref)).size;
+  const figure = (name: string, value: string | number, note: string) =>
+    [name, html`<span class="num">${value}</span>`, html`<small>${note}</small>`] as const;
   const button = (action: string, id: string, icon: string, caption: string): Html =>
     html`<button class="btn ghost icon sm" data-a="${action}" data-id="${id}" title="${caption}" aria-label="${caption}">${ico(icon, 16)}</button>`;
   return {
-    body: html`<div class="kpis">${figure(
-      L('عدد المرفقات', 'Attachments'),
-      visible.length,
-      L(
-        `على ${new Set(visible.map(({ one }) => one.ref)).size} مستند`,
-        `On ${new Set(visible.map(({ one }) => one.ref)).size} documents`,
+    body: html`${kpis([
+      figure(L('عدد المرفقات', 'Attachments'), visible.length, L(`على ${documents} مستند`, `On ${documents} documents`)),
+      figure(
+        L('المساحة المستخدمة', 'Storage used'),
+        attSize(sum(visible, ({ one }) => one.size)),
+        L('بعد ضغط الصور تلقائياً', 'After automatic photo compression'),
       ),
-    )}${figure(
-      L('المساحة المستخدمة', 'Storage used'),
-      attSize(sum(visible, ({ one }) => one.size)),
-      L('بعد ضغط الصور تلقائياً', 'After automatic photo compression'),
-    )}${figure(L('صور', 'Images'), classes.filter((of) => of === 'img').length, `PDF ${classes.filter((of) => of === 'pdf').length}`)}${figure(
-      L('سندات وقيود بدون مرفقات', 'Posted vouchers & entries without attachments'),
-      unsupported(),
-      L('سندات قبض وصرف وقيود يدوية', 'Receipts, payments and manual journals'),
-    )}</div><div class="toolbar">${searchBox('att', L('ابحث باسم الملف أو رقم المستند', 'Search file name or document number'))}${segF(
+      figure(
+        L('صور', 'Images'),
+        classes.filter((of) => of === 'img').length,
+        `PDF ${classes.filter((of) => of === 'pdf').length}`,
+      ),
+      figure(
+        L('سندات وقيود بدون مرفقات', 'Posted vouchers & entries without attachments'),
+        unsupported(),
+        L('سندات قبض وصرف وقيود يدوية', 'Receipts, payments and manual journals'),
+      ),
+    ])}<div class="toolbar">${searchBox('att', L('ابحث باسم الملف أو رقم المستند', 'Search file name or document number'))}${segF(
       'att',
-      [['all', L('الكل', 'All')], ...kinds.map((kind) => [kind, L(ATT_KIND[kind]?.ar ?? '', ATT_KIND[kind]?.en ?? '')] as const)],
+      [['all', L('الكل', 'All')], ...kinds.map((kind) => [kind, nm(ATT_KIND[kind])] as const)],
       'all',
     )}</div>${tbl(
       [

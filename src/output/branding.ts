@@ -47,10 +47,14 @@ export const BRAND_DEF: Readonly<Branding> = {
   hideTq: false,
 };
 
-/** The branding of the open company. */
-export const BRAND = (): Branding => ({ ...BRAND_DEF, ...S?.settings.brand });
-
 export const hexOK = (value: unknown): boolean => typeof value === 'string' && /^#[0-9a-f]{6}$/i.test(value);
+
+/** The branding of the open company. What is no colour gives way to ours: it would stand in styles as it is. */
+export function BRAND(): Branding {
+  const brand = { ...BRAND_DEF, ...S?.settings.brand };
+  for (const key of ['color', 'accent'] as const) if (!hexOK(brand[key])) brand[key] = BRAND_DEF[key];
+  return brand;
+}
 
 /** A colour as workbooks write it. */
 export const argb = (colour: string): string => `FF${colour.slice(1).toUpperCase()}`;

@@ -1,5 +1,5 @@
 import { fxTotals, isFx } from '../documents/currencies.ts';
-import { SRC } from '../documents/journal.ts';
+import { sourceOf } from '../documents/journal.ts';
 import { type Html, html, NONE, type Piece } from '../kernel/html.ts';
 import { optional } from '../kernel/operation.ts';
 import { P } from '../kernel/state.ts';
@@ -312,7 +312,6 @@ function stockForm(id: string): Form {
 function entryForm(id: string): Form {
   const d = found(entry(id));
   const { prepared, approved } = docPeople(d);
-  const source = d.src && Object.hasOwn(SRC, d.src.t) ? SRC[d.src.t] : undefined;
   const debit = sum(d.lines, (line) => line.dr);
   return {
     t: ['قيد يومية', 'Journal Voucher'],
@@ -321,7 +320,7 @@ function entryForm(id: string): Form {
     body: html`${boxes(
       pfBox(bl('التاريخ', 'Date'), pfDate(d.date)),
       pfBox(bl('المرجع', 'Reference'), code(d.ref)),
-      pfBox(bl('المصدر', 'Source'), nm(source)),
+      pfBox(bl('المصدر', 'Source'), nm(sourceOf(d))),
       pfBox(bl('البيان', 'Description'), d.memo, 'full'),
     )}${linesTable(
       [

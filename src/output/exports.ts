@@ -3,6 +3,7 @@ import { L, nm } from '../kernel/texts.ts';
 import { balMap, signed } from '../ledger/balances.ts';
 import { TYPES } from '../ledger/chart.ts';
 import { todayISO } from '../ledger/dates.ts';
+import { acc, contact, project } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
 import { REPORTS } from '../reports/catalogue.ts';
 import { toast } from '../shell/messages.ts';
@@ -91,17 +92,15 @@ function chartSheet(): SheetSpec {
 
 /** Every posted entry, a row a line. */
 function journalSheet(): SheetSpec {
-  const accounts = new Map(S.accounts.map((one) => [one.code, nm(one)]));
-  const parties = new Map(S.contacts.map((one) => [one.id, nm(one)]));
-  const projects = new Map(S.projects.map((one) => [one.id, one.code]));
   const entries = S.entries
     .filter((one) => one.status !== 'draft')
     .sort((a, b) => ((a.date === b.date ? a.no < b.no : a.date < b.date) ? -1 : 1));
   const lines = entries.flatMap((one) => one.lines);
   const rows = entries.flatMap(({ no, date, memo, lines: own }) =>
-    own.map(({ acc, ct, proj, dr, cr }, i): SheetRow => {
+    own.map((line, i): SheetRow => {
       const first = i ? [null, null, null] : [no, new Date(date), memo];
-      return { cells: [...first, acc, accounts.get(acc), parties.get(ct), projects.get(proj), dr || null, cr || null] };
+      const names = [nm(acc(line.acc)), nm(contact(line.ct)), project(line.proj)?.code];
+      return { cells: [...first, line.acc, ...names, line.dr || null, line.cr || null] };
     }),
   );
   const total = [sum(lines, (line) => line.dr), sum(lines, (line) => line.cr)];

@@ -9,7 +9,7 @@ import type { Contact } from '../ledger/records.ts';
 import { mark } from '../shell/cells.ts';
 import { userName } from '../tenancy/approvals.ts';
 import { amountWords } from './amount-words.ts';
-import { type BandMode, BRAND, BRAND_DEF, type Branding, bandHeight, carriesWhite, hexOK, softOf } from './branding.ts';
+import { type BandMode, BRAND, BRAND_DEF, type Branding, bandHeight, carriesWhite, softOf } from './branding.ts';
 import { nowStamp } from './workbook.ts';
 
 /**
@@ -71,9 +71,9 @@ export const typed = (text: Piece): Piece =>
   text && typeof text === 'string' && (P.lang === 'en' || !/[\u0600-\u06FF]/.test(text)) ? html`<bdi>${text}</bdi>` : text;
 
 /** The day of a date as people write it; any other text as it is. */
-export function pfDate(date: string | undefined): string {
+export function pfDate(date: string | undefined, months: readonly string[] = MONTHS_EN): string {
   const [, year, month, day] = /^(\d{4})-(\d\d)-(\d\d)/.exec(date ?? '') ?? [];
-  const name = (P.lang === 'en' ? MONTHS_EN : MONTHS_AR)[Number(month) - 1];
+  const name = (P.lang === 'en' ? months : MONTHS_AR)[Number(month) - 1];
   return name ? `${Number(day)} ${name} ${year}` : date || '—';
 }
 
@@ -135,8 +135,7 @@ export function docPeople(
 export function colours(): string {
   const { color, accent, logo, footer } = BRAND();
   if (color === BRAND_DEF.color && accent === BRAND_DEF.accent && !logo && !footer) return '';
-  const [main, second] = [hexOK(color) ? color : BRAND_DEF.color, hexOK(accent) ? accent : BRAND_DEF.accent];
-  return `--main:${main};--accent:${second};--soft:${softOf(second, 0.86)}${carriesWhite(main) ? '' : ';--on-main:#141a24'}`;
+  return `--main:${color};--accent:${accent};--soft:${softOf(accent, 0.86)}${carriesWhite(color) ? '' : ';--on-main:#141a24'}`;
 }
 
 /** A picture of the company's own; only a data address, so that no form calls for anything from outside. */

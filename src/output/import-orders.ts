@@ -2,6 +2,7 @@ import { keep } from '../kernel/atomic.ts';
 import { uid } from '../kernel/chance.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
+import { tax } from '../ledger/company.ts';
 import { lineCalc } from '../ledger/lines.ts';
 import { role } from '../ledger/lookups.ts';
 import { curDP, r2, r4 } from '../ledger/money.ts';
@@ -37,7 +38,7 @@ interface Order extends ImportedRow {
 const NO_SALE = /ملغ|الغاء|إلغاء|cancel|refund|مسترجع|مرتجع|failed|فشل|بانتظار الدفع|pending payment/i;
 
 /** The rate of tax that totals of orders contain, in percent. */
-export const storeRate = (): number => S.settings.taxes.find((one) => one.code === 'S')?.rate ?? 15;
+export const storeRate = (): number => tax('S').rate;
 
 /** Finds the customer of an order by phone, or opens one. */
 function storeCustomers(single: boolean): (order: Order) => string {

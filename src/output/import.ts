@@ -3,6 +3,7 @@ import { html, type Piece } from '../kernel/html.ts';
 import { GATE, P, S, UI } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { todayISO } from '../ledger/dates.ts';
+import { kpis, Q } from '../shell/cells.ts';
 import { deliverFile } from '../shell/deliver.ts';
 import { openModal } from '../shell/dialog.ts';
 import { chk, fld, inp, sel, ticked, v } from '../shell/fields.ts';
@@ -143,15 +144,14 @@ function impPreview(pending: PendingImport): void {
   const results = impCheck(pending);
   const valid = results.filter(isValid);
   const wrong = results.filter((one) => one.err).length;
-  const count = (label: string, number: number, cls = ''): Piece =>
-    html`<div class="kpi">${label}<b><span class="num${cls}">${number}</span></b></div>`;
   openModal({
     cls: 'wide',
     title: html`${L('استيراد', 'Import')}: ${nm(template)} · <bdi>${name}</bdi>`,
-    body: html`<div class="kpis">${count(L('صالحة', 'Valid'), valid.length)}${count(
-      L('موجودة / متجاوزة', 'Existing / skipped'),
-      results.length - valid.length - wrong,
-    )}${count(L('بها أخطاء', 'With errors'), wrong, wrong ? ' worse' : '')}</div>${questions(pending)}${valid.length > 0 && template.totals?.(valid.flatMap(({ x }) => x ?? []))}${tbl<ImportRowResult>(
+    body: html`${kpis([
+      [L('صالحة', 'Valid'), Q(valid.length)],
+      [L('موجودة / متجاوزة', 'Existing / skipped'), Q(results.length - valid.length - wrong)],
+      [L('بها أخطاء', 'With errors'), wrong ? html`<span class="worse">${Q(wrong)}</span>` : Q(0)],
+    ])}${questions(pending)}${valid.length > 0 && template.totals?.(valid.flatMap(({ x }) => x ?? []))}${tbl<ImportRowResult>(
       [
         { h: L('الصف', 'Row'), f: ({ i }) => html`<span class="num">${i}</span>` },
         ...template.cols

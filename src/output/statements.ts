@@ -3,7 +3,7 @@ import { P, S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { type BalanceMap, balMaps, profitFor, type Sides } from '../ledger/balances.ts';
 import { ctyP } from '../ledger/countries.ts';
-import { addDays, addMonths, fyStartFor, MONTHS_AR, todayISO } from '../ledger/dates.ts';
+import { addDays, addMonths, fyStartFor, todayISO } from '../ledger/dates.ts';
 import { children, nbOf } from '../ledger/lookups.ts';
 import { fmt, r2, sum } from '../ledger/money.ts';
 import type { Account, AccountType } from '../ledger/records.ts';
@@ -12,7 +12,7 @@ import type { Period } from '../reports/periods.ts';
 import { byNature, type Compared, comparedSum, type ProfitSection, profitStatement, sectionLines } from '../reports/profit.ts';
 import { cur } from '../shell/cells.ts';
 import { BRAND } from './branding.ts';
-import { colours, latin, picture } from './form.ts';
+import { colours, latin, pfDate, picture } from './form.ts';
 
 /** The company's financial statements as one set: cover, contents, four statements and the notes. */
 
@@ -45,8 +45,7 @@ const MONTHS = [
   'December',
 ];
 
-export const fsDate = (date: string): string =>
-  `${Number(date.slice(8, 10))} ${(P.lang === 'en' ? MONTHS : MONTHS_AR)[Number(date.slice(5, 7)) - 1]} ${date.slice(0, 4)}`;
+export const fsDate = (date: string): string => pfDate(date, MONTHS);
 
 /** An amount of a statement; what rounds to nothing is a dash. */
 export const fsFmt = (value: number, decimals: number): string =>
@@ -129,7 +128,7 @@ const byCode = (list: readonly Account[]): Account[] => [...list].sort((a, b) =>
 
 /** The sections of the statement of financial position at two days: the groups below the roots of the chart. */
 export function fsBS(to: string, priorEnd: string): Record<'asset' | 'liability' | 'equity', Section[]> {
-  const maps = balMaps([{ to }, { to: priorEnd }]) as [BalanceMap, BalanceMap];
+  const maps = balMaps([{ to }, { to: priorEnd }]);
   const [now, before] = maps.map((map) => profitFor(map).net) as [number, number];
   const results = { now, before };
   let retained = false;
@@ -222,7 +221,7 @@ export interface EquityColumn {
 }
 
 export function fsEquity({ from, to }: Period): EquityColumn[] {
-  const [before, now] = balMaps([{ to: addDays(from, -1) }, { to }]) as [BalanceMap, BalanceMap];
+  const [before, now] = balMaps([{ to: addDays(from, -1) }, { to }]);
   const held = (code: string | undefined, map: BalanceMap): number => {
     const sides = code && map.get(code);
     return sides ? r2(sides.cr - sides.dr) : 0;

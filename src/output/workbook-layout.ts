@@ -3,7 +3,7 @@ import { CURU, P, S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { curDP, fmt, fmtQ } from '../ledger/money.ts';
 import { cur } from '../shell/cells.ts';
-import { argb, BRAND, BRAND_DEF, carriesWhite, hexOK, softOf } from './branding.ts';
+import { argb, BRAND, carriesWhite, softOf } from './branding.ts';
 import type { nowStamp, SheetColumn, SheetRow, SheetSpec, SheetTable } from './workbook.ts';
 import type { CellStyle } from './workbook-styles.ts';
 import { type Cell, columnName, type Sheet, type Workbook } from './workbook-writer.ts';
@@ -16,9 +16,7 @@ type Rows = Sheet['rows'];
 
 /** The colours of a workbook: the company's own two with their soft tones, and what all share. */
 function XLC() {
-  const brand = BRAND();
-  const main = hexOK(brand.color) ? brand.color : BRAND_DEF.color;
-  const accent = hexOK(brand.accent) ? brand.accent : BRAND_DEF.accent;
+  const { color: main, accent } = BRAND();
   const ink = 'FF141A24';
   return {
     navy: argb(main),

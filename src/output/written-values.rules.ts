@@ -1,4 +1,5 @@
 import { westernDigits } from '../kernel/texts.ts';
+import { MONTHS_AR, MONTHS_EN } from '../ledger/dates.ts';
 
 /** Words, amounts and dates as people, banks and other programs write them. */
 
@@ -30,25 +31,10 @@ export function bAmt(value: unknown): number | null {
   return Number.isNaN(amount) ? null : negative && amount ? -amount : amount;
 }
 
-const MONTHS_EN = 'jan feb mar apr may jun jul aug sep oct nov dec'.split(' ');
-const MONTHS_AR = [
-  ['يناير'],
-  ['فبراير'],
-  ['مارس'],
-  ['ابريل', 'أبريل'],
-  ['مايو'],
-  ['يونيو'],
-  ['يوليو'],
-  ['اغسطس', 'أغسطس'],
-  ['سبتمبر'],
-  ['اكتوبر', 'أكتوبر'],
-  ['نوفمبر'],
-  ['ديسمبر'],
-];
-
 /** The number of a month word; 0 when it is none. */
 const monthOf = (word = ''): number =>
-  MONTHS_EN.indexOf(word.slice(0, 3).toLowerCase()) + 1 || MONTHS_AR.findIndex((names) => names.includes(word)) + 1;
+  MONTHS_EN.findIndex((name) => bNorm(name) === bNorm(word).slice(0, 3)) + 1 ||
+  MONTHS_AR.findIndex((name) => bNorm(name) === bNorm(word)) + 1;
 
 const serialDay = (days: number): Date => new Date(Math.floor(days - 25_569) * 864e5);
 

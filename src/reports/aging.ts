@@ -2,8 +2,8 @@ import { html } from '../kernel/html.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { contact } from '../ledger/lookups.ts';
 import { M } from '../shell/cells.ts';
-import { tbl } from '../shell/tables.ts';
-import { type DatedOptions, dateBar, dayText, optionSeg, REP, type ReportResult, reportData } from './catalogue.ts';
+import { seg, tbl } from '../shell/tables.ts';
+import { type DatedOptions, dateBar, dayText, REP, type ReportResult, reportData } from './catalogue.ts';
 import { AGE_B, type AgingRow, aging, agingSum } from './periods.ts';
 
 function agingReport(options: DatedOptions): ReportResult {
@@ -16,7 +16,7 @@ function agingReport(options: DatedOptions): ReportResult {
     title: receivables ? L('أعمار ذمم العملاء', 'Receivables aging') : L('أعمار ذمم الموردين', 'Payables aging'),
     // On paper and in files both have the same title.
     period: html`${dayText(options.to)} · ${sides[kind]}`,
-    bar: dateBar(options, true, optionSeg('kind', kind, Object.entries(sides))),
+    bar: dateBar(options, true, seg('repctab', Object.entries(sides), kind, { key: 'kind' })),
     body: html`${tbl(
       [
         {

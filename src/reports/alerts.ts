@@ -5,7 +5,7 @@ import { L, ltr, nm } from '../kernel/texts.ts';
 import { contactBals } from '../ledger/balances.ts';
 import { billBalance } from '../ledger/bills.ts';
 import { ctyP } from '../ledger/countries.ts';
-import { addDays, fyStartFor, monLabel, monthEnd, ymAdd, ymOf } from '../ledger/dates.ts';
+import { addDays, fyStartFor, monLabel, monthEnd, quarterOf, ymAdd, ymOf } from '../ledger/dates.ts';
 import { nextDepPeriod, previewDep } from '../ledger/depreciation.ts';
 import { contact } from '../ledger/lookups.ts';
 import { fmt, fmtQ, sum } from '../ledger/money.ts';
@@ -227,8 +227,7 @@ function billsDue(asOf: string, paid: Settled): Given {
 /** The return of the last whole calendar quarter, where the country has one. */
 function vatReturnDue(asOf: string): Given {
   if (!ctyP().vatDue) return undefined;
-  const month = ymOf(asOf);
-  const end = monthEnd(ymAdd(month, -((Number(month.slice(5)) - 1) % 3) - 1));
+  const end = monthEnd(ymAdd(quarterOf(ymOf(asOf)), -1));
   const settledThen = S.vatReturns.some((one) => one.status === 'posted' && one.to === end);
   return !settledThen && S.sales.some((one) => one.status === 'issued' && one.date <= end)
     ? {

@@ -202,22 +202,11 @@ export const dateBar = (options: DatedOptions, single = false, controls: Piece =
     inp('r_to', options.to, { type: 'date', on: 'rpar:to' }),
   )}${controls}</div>`;
 
-/** A checkbox that sets one option of the open report to "1" or "0". */
+/** A checkbox that sets one option of the open report to "1" or "0". What has other values is a `seg` with this action. */
 export const optionChk = (key: keyof ReportOptions, options: ReportOptions, caption: string): Html => {
   const on = options[key] === '1';
   return html`<label class="chk"><input type="checkbox" id="r_${key}" data-a="repctab" data-k="${key}" data-v="${on ? '0' : '1'}"${on && html` checked`}> ${caption}</label>`;
 };
-
-/** A button group that sets one option of the open report. */
-export const optionSeg = (
-  key: keyof ReportOptions,
-  chosen: string,
-  options: readonly (readonly [value: string, caption: string])[],
-): Html =>
-  html`<div class="seg" role="group">${options.map(
-    ([value, caption]) =>
-      html`<button data-a="repctab" data-k="${key}" data-v="${value}"${value === chosen && html` class="on" aria-pressed="true"`}>${caption}</button>`,
-  )}</div>`;
 
 /** Whether a field may act: not while somebody is typing a date. Its year comes digit by digit, 0002 first. */
 export const dateReady = (field: Pick<HTMLInputElement, 'type' | 'value' | 'validity'>): boolean =>
@@ -241,7 +230,7 @@ function index(): Html {
     'vat',
     'percent',
     L('إقرار ضريبة القيمة المضافة', 'VAT return'),
-    L('بنود الإقرار حسب نموذج الهيئة', 'Return boxes in the ZATCA layout'),
+    L('بنود الإقرار حسب نموذج الهيئة', `Return boxes in the ${CC() === 'SA' ? 'ZATCA' : 'official'} layout`),
   )}</div>`;
 }
 

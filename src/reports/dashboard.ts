@@ -1,15 +1,16 @@
-import { type Html, html, type Piece } from '../kernel/html.ts';
+import { type Html, html } from '../kernel/html.ts';
 import { S, UI } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { type BalanceMap, balMaps, profitFor, signed } from '../ledger/balances.ts';
 import { taxOffice } from '../ledger/countries.ts';
 import { daysBetween, monLabel, todayISO, ymOf } from '../ledger/dates.ts';
 import { docTotals } from '../ledger/lines.ts';
+import { contact } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
 import { empActiveIn, payrollTotals } from '../ledger/payroll.ts';
 import { CENT } from '../ledger/posting.ts';
 import { projectMap } from '../ledger/projects.ts';
-import { D, M } from '../shell/cells.ts';
+import { D, kpis, M } from '../shell/cells.ts';
 import { type BarRow, barChart, chCard, hbars, lg, lineChart } from '../shell/charts.ts';
 import { ico } from '../shell/icons.ts';
 import { VIEWS, type ViewResult } from '../shell/registries.ts';
@@ -55,7 +56,7 @@ function read(period: Period): Books {
     priorPeriod(period),
     { to },
     ...months.flatMap((month) => [monthPeriod(month, to), { to: mEnd(month, to) }]),
-  ]) as [BalanceMap, BalanceMap, BalanceMap, ...BalanceMap[]];
+  ]);
   return {
     period: own,
     prior,
@@ -87,16 +88,14 @@ function topCustomers(period: Period): BarRow[] {
   const bought = new Map<string, number>();
   for (const d of dated(S.sales, period))
     if (d.status === 'issued') bought.set(d.ct, r2((bought.get(d.ct) ?? 0) + (d.kind === 'cn' ? -1 : 1) * docTotals(d).net));
-  const names = new Map(S.contacts.map((one) => [one.id, nm(one)]));
   return [...bought]
     .sort(([, a], [, b]) => b - a)
     .slice(0, 5)
-    .map(([id, v]) => ({ k: names.get(id) ?? '', v, go: 'customers' }));
+    .map(([id, v]) => ({ k: nm(contact(id)), v, go: 'customers' }));
 }
 
 function projects(period: Period): Html {
   const earned = projectMap(period);
-  const customers = new Map(S.contacts.map((one) => [one.id, nm(one)]));
   const rows = S.projects.flatMap((one) => {
     const own = earned.get(one.id);
     return own && (own.rev || own.cost) ? [{ ...one, ...own }] : [];
@@ -105,7 +104,7 @@ function projects(period: Period): Html {
     [
       {
         h: L('المشروع', 'Project'),
-        f: (one) => html`<b>${nm(one)}</b>${one.ct && html`<span class="s">${customers.get(one.ct)}</span>`}`,
+        f: (one) => html`<b>${nm(one)}</b>${one.ct && html`<span class="s">${nm(contact(one.ct))}</span>`}`,
       },
       { h: L('الإيراد', 'Revenue'), n: true, f: (one) => M(one.rev, 0) },
       { h: L('التكلفة', 'Cost'), n: true, f: (one) => M(one.cost, 0) },
@@ -129,7 +128,7 @@ function glance(period: Period, { ca, cl, ar, fa }: DayFigures, revenue: number)
   const issued = dated(S.sales, period).filter((d) => d.kind === 'inv' && d.status === 'issued');
   const days = daysBetween(period.from, period.to) + 1;
   const count = (figure: string | number): Html => html`<span class="num">${figure}</span>`;
-  const figures: [string, Piece][] = [
+  return kpis([
     [L('صافي الأصول الثابتة', 'Fixed assets (net)'), M(fa, 0)],
     [
       L('رواتب الفترة', 'Payroll in period'),
@@ -145,8 +144,7 @@ function glance(period: Period, { ca, cl, ar, fa }: DayFigures, revenue: number)
       L('متوسط فترة التحصيل', 'Days sales outstanding'),
       revenue ? html`${count(Math.round((ar / (revenue * WITH_VAT)) * days))} ${L('يوم', 'days')}` : '—',
     ],
-  ];
-  return html`<div class="kpis">${figures.map(([name, figure]) => html`<div class="kpi">${name}<b>${figure}</b></div>`)}</div>`;
+  ]);
 }
 
 const nothingYet = (): Html =>
@@ -167,7 +165,6 @@ function dashboard(): ViewResult {
   const overdue = r2(agingSum(owed, 'total') - agingSum(owed, 'cur'));
   const margin = now.rev ? Math.round((now.net / now.rev) * 1000) / 10 : 0;
   const asOfEnd = html`${L('كما في', 'as of')} ${D(to)}`;
-  const customers = new Map(S.contacts.map((one) => [one.id, nm(one)]));
   const labels = books.months.map(({ name }) => name);
   const [revenue, expense, cash] = [L('الإيرادات', 'Revenue'), L('المصروفات', 'Expenses'), ends.map((one) => one.cash)];
   const moved = monthly.some(({ rev, exp }) => rev || exp);
@@ -264,7 +261,7 @@ function dashboard(): ViewResult {
         owed.length > 0 &&
         tbl(
           [
-            { h: L('العميل', 'Customer'), f: ({ ct }) => customers.get(ct) },
+            { h: L('العميل', 'Customer'), f: ({ ct }) => nm(contact(ct)) },
             { h: L('غير مستحق', 'Not due'), n: true, f: (row) => M(row.cur, 0) },
             { h: L('متأخر', 'Overdue'), n: true, f: (row) => M(r2(row.total - row.cur), 0) },
             { h: L('الإجمالي', 'Total'), n: true, f: (row) => html`<b>${M(row.total, 0)}</b>` },

@@ -1,6 +1,6 @@
 import { S, UI } from '../kernel/state.ts';
 import { type BalanceMap, balMap, signed } from '../ledger/balances.ts';
-import { addDays, daysBetween, fyStartFor, monthEnd, ymAdd, ymOf } from '../ledger/dates.ts';
+import { addDays, daysBetween, fyStartFor, monthEnd, quarterOf, ymAdd, ymOf } from '../ledger/dates.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { r2, sum } from '../ledger/money.ts';
 import { CENT } from '../ledger/posting.ts';
@@ -29,7 +29,7 @@ export function periodRange(per: string, anchor: string): Period {
     case 'mtd':
       return { from: `${month}-01`, to: anchor };
     case 'qtd':
-      return { from: `${ymAdd(month, -((Number(month.slice(5)) - 1) % 3))}-01`, to: anchor };
+      return { from: `${quarterOf(month)}-01`, to: anchor };
     case '12m':
       return { from: `${ymAdd(month, -11)}-01`, to: anchor };
     case 'custom':
@@ -77,7 +77,6 @@ export function cashBal(to: string | BalanceMap): number {
 
 /** What had been settled of every document by the end of a day, and when entries were reversed: one pass, read many times. */
 export interface SettledAsOf {
-  asOf: string;
   amounts: Map<string, number>;
   reversals: Map<string, string>;
 }
@@ -96,7 +95,7 @@ export function settledAsOf(asOf: string): SettledAsOf {
   }
   for (const one of S.sales)
     if (one.kind === 'cn' && one.status === 'issued' && one.date <= asOf && one.orig) add(one.orig, docTotals(one).total);
-  return { asOf, amounts, reversals };
+  return { amounts, reversals };
 }
 
 /** What was open on an invoice at the end of a day. */

@@ -73,11 +73,7 @@ export interface FinancialPosition {
 /** What the company owns and owes at the end of a day. */
 export function financialPosition(to: string): FinancialPosition {
   const start = fyStartFor(to);
-  const [map, year, earlier] = balMaps([{ to }, { from: start, to }, { to: addDays(start, -1) }]) as [
-    BalanceMap,
-    BalanceMap,
-    BalanceMap,
-  ];
+  const [map, year, earlier] = balMaps([{ to }, { from: start, to }, { to: addDays(start, -1) }]);
   const groups = (codes: readonly string[], name: string, type: AccountType): GroupBlock[] => {
     const own = codes.map((code) => groupBlock(code, map));
     return [...own, others(name, type, own, map)];

@@ -1,7 +1,7 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
-import { M } from '../shell/cells.ts';
+import { kpis, M } from '../shell/cells.ts';
 import { tbl } from '../shell/tables.ts';
 import { type DatedOptions, dateBar, periodText, REP, REPORT_TOP, type ReportResult } from './catalogue.ts';
 import { priorPeriod } from './periods.ts';
@@ -23,17 +23,14 @@ function snapshots(options: DatedOptions): Snapshots {
   const known = drawn.get(options);
   if (known) return known;
   const { from, to } = options;
-  const [f, pf] = finSnaps([{ from, to }, priorPeriod({ from, to })]) as [FinSnapshot, FinSnapshot];
+  const [f, pf] = finSnaps([{ from, to }, priorPeriod({ from, to })]);
   const made = { f, pf, hasPrior: S.entries.some((one) => one.status !== 'draft' && one.date < from) };
   drawn.set(options, made);
   return made;
 }
 
-const TILES = ['cur', 'quick', 'nm', 'roe', 'dr', 'ccc', 'gm', 'dso'];
 const RATIOS = new Map(RATIO_DEFS.flatMap(({ ratios }) => ratios.map((one) => [one.id, one])));
-
-const tile = (r: RatioDef | undefined, f: FinSnapshot): Html | false =>
-  !!r && html`<div class="kpi">${nm(r)}<b>${ratioFmt(r.value(f), r.unit)}</b>${ratioGrade(r.value(f), r.th, r.low)}</div>`;
+const TILES = ['cur', 'quick', 'nm', 'roe', 'dr', 'ccc', 'gm', 'dso'].flatMap((id) => RATIOS.get(id) ?? []);
 
 /** How far a value has moved, without its sign. */
 function moved(by: number, unit: RatioUnit): Html {
@@ -72,7 +69,7 @@ function ratioReport(options: DatedOptions): ReportResult {
     title: L('النسب المالية', 'Financial ratios'),
     period: html`${periodText(f)}${hasPrior && html` · ${L('مقارنة بالفترة السابقة', 'vs prior period')} ${periodText(pf)}`}`,
     bar: dateBar(options),
-    figures: html`<div class="kpis">${TILES.map((id) => tile(RATIOS.get(id), f))}</div>`,
+    figures: kpis(TILES.map((r) => [nm(r), ratioFmt(r.value(f), r.unit), ratioGrade(r.value(f), r.th, r.low)])),
     body: html`${tbl<RatioDef | RatioGroup>(
       [
         {
@@ -91,7 +88,7 @@ function ratioReport(options: DatedOptions): ReportResult {
         rowCls: (row) => ('ratios' in row ? 'hdr cat' : ''),
         span: (row) => ('ratios' in row ? (hasPrior ? 5 : 4) : 1),
       },
-    )}<div class="kpis">${totals.map(([name, amount]) => html`<div class="kpi">${name}<b>${M(amount, 0)}</b></div>`)}</div><p class="hint">${L(
+    )}${kpis(totals.map(([name, amount]) => [name, M(amount, 0)]))}<p class="hint">${L(
       `نسب الدخل (العوائد ومعدلات الدوران) محوّلة إلى سنة كاملة بضربها في 365 ÷ ${f.days} يوماً. المتوسطات = (رصيد أول الفترة + رصيد آخرها) ÷ 2، وفي أول فترة للشركة يُستخدم رصيد آخر الفترة. الذمم المدينة تشمل الضريبة، لذلك تُقارن بالمبيعات شاملة الضريبة. الربح التشغيلي لا يشمل الزكاة والإيرادات الأخرى. التقييمات إرشادية وتختلف حسب النشاط.`,
       `Income-based ratios (returns and turnover) are annualised by 365 ÷ ${f.days} days. Averages = (opening + closing) ÷ 2; in the company's first period the closing balance is used. Receivables include VAT, so they are compared with sales including VAT. Operating profit excludes zakat and other income. Assessments are indicative and vary by industry.`,
     )}</p>`,

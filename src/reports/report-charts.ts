@@ -1,4 +1,4 @@
-import { type Html, html, type Piece } from '../kernel/html.ts';
+import { type Html, html } from '../kernel/html.ts';
 import { S, UI } from '../kernel/state.ts';
 import { L, ltr, nm } from '../kernel/texts.ts';
 import { balMap, balMaps, signed, typeTotal } from '../ledger/balances.ts';
@@ -9,7 +9,7 @@ import { r2, r4, sum } from '../ledger/money.ts';
 import { projectMap } from '../ledger/projects.ts';
 import type { AccountType } from '../ledger/records.ts';
 import { accCat, typeColor } from '../shell/account-categories.ts';
-import { M } from '../shell/cells.ts';
+import { kpis, M } from '../shell/cells.ts';
 import {
   type BarRow,
   type ChartBand,
@@ -32,9 +32,9 @@ import { assetRegister } from './asset-register.ts';
 import { cashDays, cashWithin } from './cash-days.ts';
 import { type DatedOptions, REPORT_CHARTS, REPORT_TOOLS } from './catalogue.ts';
 import { payrollMonths } from './payroll-summary.ts';
-import { AGE_B, AGE_COL, aging, agingSum, chMonths, monthPeriod, type Period } from './periods.ts';
+import { AGE_B, AGE_COL, aging, agingSum, cashBal, chMonths, monthPeriod, type Period } from './periods.ts';
 import { RV } from './ratios.ts';
-import { type DayFigures, dayFigures, type FinSnapshot, finSnaps, rb } from './snapshot.ts';
+import { dayFigures, finSnaps, rb } from './snapshot.ts';
 import { stockByCategory } from './stock-reports.ts';
 
 /** The drawings above the tables of the reports. Only the screen shows them. */
@@ -101,7 +101,7 @@ const trend = (title: string, months: readonly ChartMonth[], series: ChartSeries
 
 function profitCharts(options: DatedOptions): Html {
   const months = monthsOf(options);
-  const [f, ...monthly] = finSnaps([options, ...months]) as [FinSnapshot, ...FinSnapshot[]];
+  const [f, ...monthly] = finSnaps([options, ...months]);
   const map = balMap(options);
   const of = (name: string): number => rb(name, map);
   const labels = labelsOf(months);
@@ -156,17 +156,10 @@ function profitCharts(options: DatedOptions): Html {
 
 function positionCharts({ to }: DatedOptions): Html {
   const months = monthsOf({ from: fyStartFor(to), to });
-  const [now, ...ends] = balMaps([{ to }, ...months.map((month) => ({ to: month.to }))]).map(dayFigures) as [
-    DayFigures,
-    ...DayFigures[],
-  ];
-  const share = (part: number, whole: number, figure: (quotient: number) => string): string =>
-    whole ? figure(part / whole) : '—';
-  const figures: [string, Piece][] = [
-    [L('رأس المال العامل', 'Working capital'), M(now.ca - now.cl, 0)],
-    [L('نسبة التداول', 'Current ratio'), share(now.ca, now.cl, (quotient) => `${quotient.toFixed(2)}x`)],
-    [L('نسبة المديونية', 'Debt ratio'), share(now.tl, now.ta, (quotient) => `${(quotient * 100).toFixed(1)}%`)],
-  ];
+  const [last, ...earlier] = balMaps([{ to }, ...months.map((month) => ({ to: month.to }))]);
+  const [now, ends] = [dayFigures(last), earlier.map(dayFigures)];
+  const share = (part: number, whole: number, figure: (quotient: number) => string): Html =>
+    html`<span class="num">${whole ? figure(part / whole) : '—'}</span>`;
   return grid([
     chCard(
       L('هيكل المركز المالي', 'Balance sheet structure'),
@@ -178,7 +171,11 @@ function positionCharts({ to }: DatedOptions): Html {
         { k: L('التزامات متداولة', 'Current liab.'), v: now.cl, c: 'var(--k-lia)' },
         { k: L('غير متداولة', 'Non-current'), v: now.ncl, c: 'color-mix(in srgb, var(--k-lia) 55%, var(--panel))' },
         { k: L('حقوق الملكية', 'Equity'), v: now.eq, c: 'var(--k-eq)' },
-      ])}<div class="kpis">${figures.map(([name, figure]) => html`<div class="kpi">${name}<b class="num">${figure}</b></div>`)}</div>`,
+      ])}${kpis([
+        [L('رأس المال العامل', 'Working capital'), M(now.ca - now.cl, 0)],
+        [L('نسبة التداول', 'Current ratio'), share(now.ca, now.cl, (quotient) => `${quotient.toFixed(2)}x`)],
+        [L('نسبة المديونية', 'Debt ratio'), share(now.tl, now.ta, (quotient) => `${(quotient * 100).toFixed(1)}%`)],
+      ])}`,
     ),
     lines(L('تطور الأصول والالتزامات وحقوق الملكية', 'Assets, liabilities and equity over time'), labelsOf(months), [
       one(L('الأصول', 'Assets'), 'k-cur', ends, ({ ta }) => ta, { area: true }),
@@ -190,9 +187,7 @@ function positionCharts({ to }: DatedOptions): Html {
 
 function cashCharts(options: DatedOptions): Html {
   const days = cashDays();
-  const [opening, closing] = balMaps([{ to: addDays(options.from, -1) }, { to: options.to }]).map(
-    (map) => dayFigures(map).cash,
-  ) as [number, number];
+  const [before, after] = balMaps([{ to: addDays(options.from, -1) }, { to: options.to }]);
   const { op, inv, fin } = cashWithin(days, options);
   const months = monthsOf(options);
   const monthly = months.map((month) => cashWithin(days, month));
@@ -201,11 +196,11 @@ function cashCharts(options: DatedOptions): Html {
       L('جسر النقدية للفترة', 'Cash bridge for the period'),
       [lg(L('زيادة', 'Increase'), 'var(--pos)'), lg(L('نقص', 'Decrease'), 'var(--neg)'), lg(L('رصيد', 'Balance'), 'var(--c3)')],
       waterfall([
-        { l: L('أول الفترة', 'Opening'), v: opening, total: true },
+        { l: L('أول الفترة', 'Opening'), v: cashBal(before), total: true },
         { l: L('تشغيلية', 'Operating'), v: op },
         { l: L('استثمارية', 'Investing'), v: inv },
         { l: L('تمويلية', 'Financing'), v: fin },
-        { l: L('آخر الفترة', 'Closing'), v: closing, total: true },
+        { l: L('آخر الفترة', 'Closing'), v: cashBal(after), total: true },
       ]),
     ),
     bars(
@@ -233,7 +228,6 @@ function typeCharts({ to }: DatedOptions): Html {
 function agingCharts({ kind, to }: DatedOptions): Html {
   const payable = kind === 'ap';
   const rows = aging(payable ? 'ap' : 'ar', to);
-  const parties = new Map(S.contacts.map((party) => [party.id, nm(party)]));
   return grid([
     chCard(
       L('توزيع الأعمار', 'Aging distribution'),
@@ -247,7 +241,7 @@ function agingCharts({ kind, to }: DatedOptions): Html {
       L('أكبر الأرصدة', 'Largest balances'),
       '',
       hbars(
-        rows.slice(0, 6).map(({ ct, total }) => ({ k: parties.get(ct) ?? '', v: total })),
+        rows.slice(0, 6).map(({ ct, total }) => ({ k: nm(contact(ct)), v: total })),
         payable ? 'var(--exp)' : 'var(--c3)',
       ),
     ),

@@ -1,5 +1,5 @@
 import { S } from '../kernel/state.ts';
-import { type BalanceMap, balMaps, signed, typeTotal } from '../ledger/balances.ts';
+import { type BalanceMap, balMaps, type EachOf, signed, typeTotal } from '../ledger/balances.ts';
 import { invAccounts, tax } from '../ledger/company.ts';
 import { addDays, daysBetween } from '../ledger/dates.ts';
 import { r2, sum } from '../ledger/money.ts';
@@ -86,12 +86,12 @@ export function dayFigures(map: BalanceMap): DayFigures {
 }
 
 /** The figures of several periods, in as many walks over the journal as one takes. */
-export function finSnaps(periods: readonly Period[]): FinSnapshot[] {
+export function finSnaps<const P extends readonly Period[]>(periods: P): EachOf<P, FinSnapshot> {
   const maps = balMaps(periods.flatMap(({ from, to }) => [{ from, to }, { to }, { to: addDays(from, -1) }]));
   const dates = periods.flatMap(({ from, to }) => [from, to]).sort();
   const cash = cashDays(dates[0], dates.at(-1));
   const vatF = 1 + tax('S').rate / 100;
-  return periods.map(({ from, to }, i) => {
+  return periods.map(({ from, to }, i): FinSnapshot => {
     const [map, closing, opening] = maps.slice(3 * i) as [BalanceMap, BalanceMap, BalanceMap];
     const of = (code: string): number => signed(code, map.get(code));
     const days = daysBetween(from, to) + 1;
@@ -128,7 +128,7 @@ export function finSnaps(periods: readonly Period[]): FinSnapshot[] {
       vatF,
       purch: Math.max(0, r2(direct + ga - payroll - dep - zakat - cogs)),
     };
-  });
+  }) as EachOf<P, FinSnapshot>;
 }
 
-export const finSnap = (from: string, to: string): FinSnapshot => finSnaps([{ from, to }])[0] as FinSnapshot;
+export const finSnap = (from: string, to: string): FinSnapshot => finSnaps([{ from, to }])[0];

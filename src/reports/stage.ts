@@ -2,12 +2,13 @@ import { type Html, html, type Piece } from '../kernel/html.ts';
 import { UI } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { fmt } from '../ledger/money.ts';
-import { cur, M } from '../shell/cells.ts';
-import { chCard, spark } from '../shell/charts.ts';
+import { cur, kpis, M } from '../shell/cells.ts';
+import { chCard, lg, spark } from '../shell/charts.ts';
 import { fld, inp } from '../shell/fields.ts';
 import { go, refresh } from '../shell/frame.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT, ON } from '../shell/registries.ts';
+import { seg } from '../shell/tables.ts';
 import { canRoute } from '../tenancy/rights.ts';
 import type { DashboardAlert } from './alerts.ts';
 import { dateReady, openReport, periodText } from './catalogue.ts';
@@ -26,10 +27,12 @@ const PERIODS: readonly (readonly [key: PeriodKey, ar: string, en: string])[] = 
 
 /** The choice of the period. */
 export const periodSeg = (): Html =>
-  html`<div class="seg" role="group" aria-label="${L('الفترة', 'Period')}">${PERIODS.map(
-    ([key, ar, en]) =>
-      html`<button data-a="dper" data-v="${key}"${UI.dash.per === key && html` class="on" aria-pressed="true"`}>${L(ar, en)}</button>`,
-  )}</div>`;
+  seg(
+    'dper',
+    PERIODS.map(([key, ar, en]) => [key, L(ar, en)]),
+    UI.dash.per,
+    { label: L('الفترة', 'Period') },
+  );
 
 /** The dates of a period of one's own. */
 export const customDates = ({ from, to }: Period): Html | false =>
@@ -89,10 +92,7 @@ export const agesBlock = (rows: readonly AgingRow[]): Html => {
   return html`<div class="age">${buckets.map(
     ({ name, color, amount }) =>
       amount > 0 && html`<i style="--k:${color};flex:${Math.round((amount / total) * 1000)}" title="${name}"></i>`,
-  )}</div><div class="kpis">${buckets.map(
-    ({ name, color, amount }) =>
-      html`<div class="kpi"><span class="lg" style="--k:${color}">${name}</span><b>${M(amount, 0)}</b></div>`,
-  )}</div>`;
+  )}</div>${kpis(buckets.map(({ name, color, amount }) => [lg(name, color), M(amount, 0)]))}`;
 };
 
 export function install(): void {

@@ -1,7 +1,7 @@
 import { html, type Piece } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
-import { type BalanceMap, balMaps } from '../ledger/balances.ts';
+import { balMaps } from '../ledger/balances.ts';
 import { addDays } from '../ledger/dates.ts';
 import { r2, sum } from '../ledger/money.ts';
 import type { Account } from '../ledger/records.ts';
@@ -27,7 +27,7 @@ const AMOUNTS = ['openDr', 'openCr', 'dr', 'cr', 'closeDr', 'closeCr'] as const;
 
 /** Every posting account with what stood on it before the period, what moved, and what stands after it. */
 export function trialBalance({ from, to }: Period): TrialRow[] {
-  const [before, within] = balMaps([{ to: addDays(from, -1) }, { from, to }]) as [BalanceMap, BalanceMap];
+  const [before, within] = balMaps([{ to: addDays(from, -1) }, { from, to }]);
   return S.accounts
     .filter((one) => one.postable)
     .sort((a, b) => (a.code < b.code ? -1 : 1))
