@@ -97,5 +97,8 @@ export const accLabel = (code: string): string => {
 /** The cash and bank accounts that receipts and payments may use. */
 export const cashAccounts = (): Account[] => S.accounts.filter((one) => one.cash && one.postable && one.active);
 
+/** Sorts records by their codes. */
+export const inCodeOrder = (a: { code: string }, b: { code: string }): number => (a.code < b.code ? -1 : 1);
+
 export const postableAccounts = (filter: (account: Account) => boolean = () => true): Account[] =>
-  S.accounts.filter((one) => one.postable && one.active && filter(one)).sort((a, b) => (a.code < b.code ? -1 : 1));
+  S.accounts.filter((one) => one.postable && one.active && filter(one)).sort(inCodeOrder);

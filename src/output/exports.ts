@@ -3,7 +3,7 @@ import { L, nm } from '../kernel/texts.ts';
 import { balMap, signed } from '../ledger/balances.ts';
 import { TYPES } from '../ledger/chart.ts';
 import { todayISO } from '../ledger/dates.ts';
-import { acc, contact, project } from '../ledger/lookups.ts';
+import { acc, contact, inCodeOrder, project } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
 import { REPORTS } from '../reports/catalogue.ts';
 import { toast } from '../shell/messages.ts';
@@ -15,10 +15,7 @@ import { exportExcel, type SheetRow, type SheetSpec } from './workbook.ts';
 
 /** The buttons marked "Excel": the table of the screen, the open report, the chart of accounts, the journal. */
 
-const viewTitle = (): string => {
-  const route = ROUTES.get(UI.route);
-  return route ? L(route.ar, route.en) : 'Tarqel';
-};
+const viewTitle = (): string => nm(ROUTES.get(UI.route)) || 'Tarqel';
 
 /** Exports the first table within a part of the page. */
 function exportTable(id: string, heading: Pick<SheetSpec, 'title' | 'file'> & { sub: string; filter: boolean }): void {
@@ -57,7 +54,7 @@ function chartSheet(): SheetSpec {
   const balances = balMap({ to: today });
   const rows: SheetRow[] = [];
   const walk = (parent: string | null, indent: number): void => {
-    for (const one of S.accounts.filter((account) => account.parent === parent).sort((a, b) => (a.code < b.code ? -1 : 1))) {
+    for (const one of S.accounts.filter((account) => account.parent === parent).sort(inCodeOrder)) {
       rows.push({
         indent,
         ...(!one.postable && { style: 'hdr' }),

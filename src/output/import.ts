@@ -16,6 +16,7 @@ import { addRoute } from '../shell/routes.ts';
 import { tbl } from '../shell/tables.ts';
 import { canRoute, ROUTE_PERM } from '../tenancy/rights.ts';
 import { chooser } from './attachment-panel.ts';
+import { argb, BRAND_DEF } from './branding.ts';
 import { storeRate } from './import-orders.ts';
 import { FileRow, impMap } from './import-rows.ts';
 import {
@@ -60,7 +61,7 @@ async function saveTemplate(kind: string): Promise<void> {
   try {
     const { en, cols, ex } = templateOf(kind);
     const { writeWorkbook } = await loadWorkbookLibrary();
-    const head = { font: { bold: true, colour: 'FFFFFFFF' }, fill: 'FF1B3A6B' };
+    const head = { font: { bold: true, colour: 'FFFFFFFF' }, fill: argb(BRAND_DEF.color) };
     // As text, codes and phone numbers keep the zeros that they begin with.
     const text = { format: '@' };
     const file = writeWorkbook({

@@ -4,7 +4,7 @@ import { L, nm } from '../kernel/texts.ts';
 import { type BalanceMap, balMaps, profitFor, type Sides } from '../ledger/balances.ts';
 import { ctyP } from '../ledger/countries.ts';
 import { addDays, addMonths, fyStartFor, todayISO } from '../ledger/dates.ts';
-import { children, nbOf } from '../ledger/lookups.ts';
+import { children, inCodeOrder, nbOf } from '../ledger/lookups.ts';
 import { fmt, r2, sum } from '../ledger/money.ts';
 import type { Account, AccountType } from '../ledger/records.ts';
 import { type CashSection, cashFlow } from '../reports/cash-flow.ts';
@@ -124,7 +124,7 @@ interface Section {
 
 const section = (name: string, lines: Section['lines']): Section => ({ name, lines, total: comparedSum(lines) });
 
-const byCode = (list: readonly Account[]): Account[] => [...list].sort((a, b) => (a.code < b.code ? -1 : 1));
+const byCode = (list: readonly Account[]): Account[] => [...list].sort(inCodeOrder);
 
 /** The sections of the statement of financial position at two days: the groups below the roots of the chart. */
 export function fsBS(to: string, priorEnd: string): Record<'asset' | 'liability' | 'equity', Section[]> {

@@ -225,7 +225,7 @@ const card = (action: string, route: string, icon: string, title: string, note: 
 
 function index(): Html {
   const offered = REPORTS.filter((one) => one.id !== 'zakat' || CC() === 'SA');
-  return html`<div class="tiles">${offered.map((one) => card('openrep', one.id, one.ic, L(one.ar, one.en), L(one.noteAr, one.noteEn)))}${card(
+  return html`<div class="tiles">${offered.map((one) => card('openrep', one.id, one.ic, nm(one), L(one.noteAr, one.noteEn)))}${card(
     'go',
     'vat',
     'percent',

@@ -2,7 +2,7 @@ import { html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { generalLedger, type LedgerRow } from '../ledger/general-ledger.ts';
-import { acc, accLabel, contact, descendants, nbOf, role } from '../ledger/lookups.ts';
+import { acc, accLabel, contact, descendants, inCodeOrder, nbOf, role } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
 import type { Account } from '../ledger/records.ts';
 import { D, M } from '../shell/cells.ts';
@@ -14,7 +14,7 @@ import { type DatedOptions, dateBar, periodText, REP, type ReportResult, reportD
 /** The whole chart, as the ledger offers it: a header stands for all below it. */
 const asChoice = (one: Account): Option => [one.code, accLabel(one.code) + (one.postable ? '' : ' ▸')];
 CHOICES['ledgerAccounts'] = {
-  all: () => [...S.accounts].sort((a, b) => (a.code < b.code ? -1 : 1)).map(asChoice),
+  all: () => [...S.accounts].sort(inCodeOrder).map(asChoice),
   label: accLabel,
   accounts: () => true,
 };

@@ -4,12 +4,11 @@ import { L, nm } from '../kernel/texts.ts';
 import { contact } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
 import type { Contact } from '../ledger/records.ts';
-import { D, M } from '../shell/cells.ts';
+import { M } from '../shell/cells.ts';
 import { CHOICES, lazySel } from '../shell/choices.ts';
-import { statementRows } from '../shell/contacts.ts';
+import { statementRows, statementTable } from '../shell/contacts.ts';
 import { fld } from '../shell/fields.ts';
 import { codeAndName } from '../shell/options.ts';
-import { tbl } from '../shell/tables.ts';
 import { type DatedOptions, dateBar, periodText, REP, type ReportResult, reportData } from './catalogue.ts';
 
 const label = (one: Contact): string =>
@@ -32,26 +31,9 @@ function partyReport(options: DatedOptions): ReportResult {
     title: `${L('كشف حساب', 'Statement of account')} · ${nm(party)}`,
     period: periodText(options),
     bar: dateBar(options, false, fld(L('الطرف', 'Party'), lazySel({ id: 'r_ct', on: 'rpar:ct' }, 'parties', party.id))),
-    body: tbl(
-      [
-        { h: L('التاريخ', 'Date'), f: (row) => D(row.date) },
-        { h: L('المرجع', 'Ref'), f: (row) => row.ref && html`<span class="num code">${row.ref}</span>` },
-        { h: L('البيان', 'Description'), f: (row) => row.memo && html`<bdi>${row.memo}</bdi>` },
-        { h: L('مدين', 'Debit'), n: true, f: (row) => !!row.dr && M(row.dr) },
-        { h: L('دائن', 'Credit'), n: true, f: (row) => !!row.cr && M(row.cr) },
-        { h: L('الرصيد', 'Balance'), n: true, f: (row) => html`<b>${M(row.balance)}</b>` },
-      ],
+    body: statementTable(
       [first, ...rows],
-      {
-        foot: [
-          '',
-          '',
-          L('الرصيد الختامي', 'Closing balance'),
-          M(sum(rows, (row) => row.dr)),
-          M(sum(rows, (row) => row.cr)),
-          M(close),
-        ],
-      },
+      ['', '', L('الرصيد الختامي', 'Closing balance'), M(sum(rows, (row) => row.dr)), M(sum(rows, (row) => row.cr)), M(close)],
     ),
     csv: reportData(`statement-${party.code}.csv`, rows, {
       date: (row) => row.date,

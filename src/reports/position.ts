@@ -3,7 +3,7 @@ import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { type BalanceMap, balMaps, profitFor, signed } from '../ledger/balances.ts';
 import { addDays, fyStartFor } from '../ledger/dates.ts';
-import { acc, descendants } from '../ledger/lookups.ts';
+import { acc, descendants, inCodeOrder } from '../ledger/lookups.ts';
 import { fmt, r2, sum } from '../ledger/money.ts';
 import type { Account, AccountType } from '../ledger/records.ts';
 import { type DatedOptions, dateBar, dayText, REP, type ReportResult } from './catalogue.ts';
@@ -17,10 +17,10 @@ export interface GroupBlock {
 }
 
 function block(name: string, accounts: readonly Account[], map: BalanceMap): GroupBlock {
-  const rows = accounts
+  const rows = [...accounts]
+    .sort(inCodeOrder)
     .map((account) => ({ account, amount: signed(account.code, map.get(account.code)) }))
-    .filter((one) => one.amount)
-    .sort((a, b) => (a.account.code < b.account.code ? -1 : 1));
+    .filter((one) => one.amount);
   const amount = sum(rows, (one) => one.amount);
   return {
     lines: [

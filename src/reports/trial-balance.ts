@@ -3,6 +3,7 @@ import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { balMaps } from '../ledger/balances.ts';
 import { addDays } from '../ledger/dates.ts';
+import { inCodeOrder } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
 import type { Account } from '../ledger/records.ts';
 import { M } from '../shell/cells.ts';
@@ -30,7 +31,7 @@ export function trialBalance({ from, to }: Period): TrialRow[] {
   const [before, within] = balMaps([{ to: addDays(from, -1) }, { from, to }]);
   return S.accounts
     .filter((one) => one.postable)
-    .sort((a, b) => (a.code < b.code ? -1 : 1))
+    .sort(inCodeOrder)
     .map((account) => {
       const held = before.get(account.code);
       const { dr, cr } = within.get(account.code) ?? { dr: 0, cr: 0 };

@@ -7,7 +7,7 @@ import { audit } from '../ledger/audit.ts';
 import { balMap, contactBals, signed } from '../ledger/balances.ts';
 import { TYPES } from '../ledger/chart.ts';
 import { todayISO } from '../ledger/dates.ts';
-import { acc, children, descendants } from '../ledger/lookups.ts';
+import { acc, children, descendants, inCodeOrder } from '../ledger/lookups.ts';
 import type { Account, AccountType, Contact } from '../ledger/records.ts';
 import { accountUsed } from '../ledger/use.ts';
 import { accDot, CATEGORIES, categoryOf, catLabel } from './account-categories.ts';
@@ -50,9 +50,7 @@ function rowsOfChart(): Row[] {
       if (wanted && hit) rows.push({ id: account.code, account, depth });
       const kind = account.role === 'ar' ? 'customer' : account.role === 'ap' ? 'supplier' : undefined;
       if (wanted && kind)
-        for (const contact of S.contacts
-          .filter((one) => one.kind === kind && (all || one.active !== false))
-          .sort((a, b) => (a.code < b.code ? -1 : 1)))
+        for (const contact of S.contacts.filter((one) => one.kind === kind && (all || one.active !== false)).sort(inCodeOrder))
           if (hit || match('accounts', contact.code, contact.ar, contact.en))
             rows.push({ id: `ct:${contact.id}`, account, depth: depth + 1, contact });
       walk(account.code, depth + 1);

@@ -5,7 +5,7 @@ import { fail, L, nm } from '../kernel/texts.ts';
 import { ACCUM_AR, ACCUM_EN, EXPENSE_AR, EXPENSE_EN, faAccUsed, faCatAccounts } from '../ledger/asset-accounts.ts';
 import { faConvertCat } from '../ledger/asset-category.ts';
 import { todayISO } from '../ledger/dates.ts';
-import { acc, accLabel, assetCat, itemCat, role } from '../ledger/lookups.ts';
+import { acc, accLabel, assetCat, inCodeOrder, itemCat, role } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
 import { openDate } from '../ledger/posting.ts';
 import type { AccountType, AssetCategory, Item, ItemCategory } from '../ledger/records.ts';
@@ -127,7 +127,7 @@ export function faCatOpts(type: AccountType): Option[] {
   const carrying = new Set(S.assetCats.flatMap((one) => [one.assetAcc, one.accAcc]));
   return S.accounts
     .filter((one) => one.type === type && one.active && !one.fa && (one.postable || one.faCat || carrying.has(one.code)))
-    .sort((a, b) => (a.code < b.code ? -1 : 1))
+    .sort(inCodeOrder)
     .map((one) => [one.code, codeAndName(one)]);
 }
 

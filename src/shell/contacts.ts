@@ -209,22 +209,27 @@ export function statementRows(id: string, from?: string, to?: string): Statement
   return { open, rows, close: balance };
 }
 
-function statementTable(id: string): Html {
-  const today = todayISO();
-  const from = fyStartFor(today);
-  const { open, rows } = statementRows(id, from, today);
-  const first = { date: from, ref: '—', memo: L('رصيد افتتاحي', 'Opening balance'), dr: 0, cr: 0, balance: open };
-  return tbl(
+/** The table of a statement; the first row carries what stood before. */
+export const statementTable = (rows: readonly Omit<StatementRow, 'amount'>[], foot?: readonly Piece[]): Html =>
+  tbl(
     [
       { h: L('التاريخ', 'Date'), f: (row) => D(row.date) },
-      { h: L('المرجع', 'Ref'), f: (row) => html`<span class="num">${row.ref}</span>` },
+      { h: L('المرجع', 'Ref'), f: (row) => row.ref && html`<span class="num code">${row.ref}</span>` },
       { h: L('البيان', 'Description'), f: (row) => row.memo && html`<bdi>${row.memo}</bdi>` },
       { h: L('مدين', 'Debit'), n: true, f: (row) => !!row.dr && M(row.dr) },
       { h: L('دائن', 'Credit'), n: true, f: (row) => !!row.cr && M(row.cr) },
       { h: L('الرصيد', 'Balance'), n: true, f: (row) => html`<b>${M(row.balance)}</b>` },
     ],
-    [first, ...rows],
+    rows,
+    foot && { foot },
   );
+
+function yearToDate(id: string): Html {
+  const today = todayISO();
+  const from = fyStartFor(today);
+  const { open, rows } = statementRows(id, from, today);
+  const first = { date: from, ref: '—', memo: L('رصيد افتتاحي', 'Opening balance'), dr: 0, cr: 0, balance: open };
+  return statementTable([first, ...rows]);
 }
 
 function contactCard(id: string): void {
@@ -247,7 +252,7 @@ function contactCard(id: string): void {
     )}${customer && fact(L('حد الائتمان', 'Credit limit'), c.limit ? M(c.limit) : '—')}${fact(
       L('الرصيد الحالي', 'Current balance'),
       html`${M(contactBal(id))} ${cur()}`,
-    )}</dl>${CARD_PANELS(c.kind, c)}${tabHeading(L('كشف الحساب منذ بداية السنة', 'Statement, year to date'))}${statementTable(id)}<p class="muted">${L('المستندات', 'Documents')} <span class="num">${own.length}</span> · ${L(
+    )}</dl>${CARD_PANELS(c.kind, c)}${tabHeading(L('كشف الحساب منذ بداية السنة', 'Statement, year to date'))}${yearToDate(id)}<p class="muted">${L('المستندات', 'Documents')} <span class="num">${own.length}</span> · ${L(
       'مفتوحة',
       'open',
     )} <span class="num">${own.filter(([, open]) => isOpen(open)).length}</span></p>`,
