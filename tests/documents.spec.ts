@@ -159,7 +159,7 @@ test('an invoice in dollars keeps its prices through every refusal, and its coll
   expect([sale?.lines[0]?.price, sale?.fc?.lines[0], others]).toMatchObject([74.9501, { price: 19.9867 }, []]);
 
   await button(page, 'Collect in USD').click();
-  await expect(page.locator('#fs_amt')).toHaveValue('22.98');
+  await expect(page.locator('#fs_amt')).toHaveValue('22.99');
   await page.locator('#fs_rate').fill('3.8');
   await button(page, 'Post').click();
   await expect(page.getByRole('row', { name: 'INV-00001' })).toContainText('Paid');

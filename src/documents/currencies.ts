@@ -6,6 +6,7 @@ import { DOC, type EditedDocument, S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { billBalance, saveBill } from '../ledger/bills.ts';
 import { todayISO } from '../ledger/dates.ts';
+import { docTotals } from '../ledger/lines.ts';
 import { acc, role } from '../ledger/lookups.ts';
 import { fmt, r2, r4 } from '../ledger/money.ts';
 import { CENT } from '../ledger/posting.ts';
@@ -165,14 +166,17 @@ function documentTotals(doc: EditedDocument): Html {
   )}</dd>`;
 }
 
+/** What is open on a document, in its own currency: the share of its total that is open in the books. */
+export const fxOpen = (d: Sale | Bill, balance: number): number => r2(((fxTotals(d)?.total ?? 0) * balance) / docTotals(d).total);
+
 /** The panel on top of the view of a document in another currency. */
-function fxPanel(d: Foreign, balance: number): Html | undefined {
+function fxPanel(d: Sale | Bill, balance: number): Html | undefined {
   const total = fxTotals(d);
   if (!total || !isFx(d)) return undefined;
   const { cur: code, rate } = d.fc;
   return html`<dl class="facts"><div><dt>${L('العملة', 'Currency')}</dt><dd>${code} · ${L('سعر المستند', 'document rate')} <span class="num">${fmt(rate, 4)}</span></dd></div>
     <div><dt>${L('الإجمالي', 'Total')}</dt><dd>${fxAmt(total.total, code)}</dd></div>
-    ${balance > CENT && html`<div><dt>${L('المتبقي', 'Outstanding')}</dt><dd>${fxAmt(r2(balance / rate), code)}</dd></div>`}</dl>`;
+    ${balance > CENT && html`<div><dt>${L('المتبقي', 'Outstanding')}</dt><dd>${fxAmt(fxOpen(d, balance), code)}</dd></div>`}</dl>`;
 }
 
 /** The rows of the currency settings: those offered, then others that were saved once. */

@@ -21,7 +21,7 @@ import { ACT, idOf, ON } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import { gate } from '../tenancy/approvals.ts';
 import { ACT_PERM, can } from '../tenancy/rights.ts';
-import { CURRENCY_BUTTONS, fxAmt, fxEnsureAcc, fxList, fxOn, fxRate, isFx } from './currencies.ts';
+import { CURRENCY_BUTTONS, fxAmt, fxEnsureAcc, fxList, fxOn, fxOpen, fxRate, isFx } from './currencies.ts';
 import { VIEW_BUTTONS } from './places.ts';
 
 /** Settling documents at the day's rate, and revaluing what is open at a month's end. */
@@ -48,17 +48,13 @@ function settling(): { d: Foreign<Sale | Bill>; balance: number; rc: boolean } |
     : undefined;
 }
 
-/** What is open on a document, in its currency. */
-const outstanding = (balance: number, d: Foreign<unknown>): number => r2(balance / d.fc.rate);
-
 /** The amounts of the settlement in the open dialog. */
 function fxCalc(): { cleared: number; cash: number; difference: number; gain: boolean } {
   const open = settling();
   if (!open) return { cleared: 0, cash: 0, difference: 0, gain: false };
   const amount = vn('fs_amt');
   // The whole of what is open clears the document, whatever the rounding of the currency leaves.
-  const cleared =
-    amount === outstanding(open.balance, open.d) ? open.balance : Math.min(open.balance, r2(amount * open.d.fc.rate));
+  const cleared = amount === fxOpen(open.d, open.balance) ? open.balance : Math.min(open.balance, r2(amount * open.d.fc.rate));
   const cash = r2(amount * vn('fs_rate'));
   const difference = r2(cleared - cash);
   return { cleared, cash, difference, gain: open.rc ? difference < 0 : difference > 0 };
@@ -83,7 +79,7 @@ function openSettlement(kind: string, id: string): void {
   openModal({
     cls: 'mid',
     title: html`${rc ? L('تحصيل بالعملة', 'Collect in currency') : L('سداد بالعملة', 'Pay in currency')} · <span class="num">${d.no}</span>`,
-    body: html`<div class="fgrid">${fld(`${L('المبلغ بعملة المستند', 'Amount in the document currency')} (${d.fc.cur})`, inp('fs_amt', outstanding(balance, d), { type: 'number', on: 'fscalc' }), '', true)}${fld(
+    body: html`<div class="fgrid">${fld(`${L('المبلغ بعملة المستند', 'Amount in the document currency')} (${d.fc.cur})`, inp('fs_amt', fxOpen(d, balance), { type: 'number', on: 'fscalc' }), '', true)}${fld(
       L('سعر الصرف اليوم', "Today's rate"),
       inp('fs_rate', fxRate(d.fc.cur) || d.fc.rate, { type: 'number', on: 'fscalc' }),
       '',
@@ -106,7 +102,7 @@ function postSettlement(): void {
       const rate = vn('fs_rate');
       if (!open || !(amount > 0) || !(rate > 0)) fail('أدخل المبلغ وسعر الصرف', 'Enter the amount and the rate');
       const { d, balance, rc } = open;
-      if (amount > outstanding(balance, d) + CENT)
+      if (amount > fxOpen(d, balance) + CENT)
         fail('المبلغ أكبر من المتبقي على المستند', 'The amount is more than the outstanding balance');
       const { cleared, cash, difference } = fxCalc();
       const differs = Math.abs(difference) > LEAST;
