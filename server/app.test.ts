@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from '@photostructure/sqlite';
 import { afterAll, expect, test, vi } from 'vitest';
 import { createApp } from './app.ts';
+import { openDatabase } from './database.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'tarqel-'));
 const page = join(folder, 'page');
@@ -43,6 +44,12 @@ test('an unknown API address and a fault answer in both languages and tell nothi
     });
   }
   expect(logged).toHaveBeenCalledWith('GET /fails', expect.objectContaining({ message: 'secret detail' }));
+});
+
+test('what has been answered is on the disk, also after a power cut', () => {
+  const db = openDatabase(folder);
+  expect([db.get`PRAGMA journal_mode`, db.get`PRAGMA synchronous`]).toEqual([{ journal_mode: 'wal' }, { synchronous: 2 }]);
+  db.close();
 });
 
 test('an older release leaves the data of a newer one alone', () => {

@@ -1,9 +1,10 @@
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { setClock } from '../src/kernel/clock.ts';
 import { createApp } from './app.ts';
+import { hashSecret, secretFits } from './passwords.ts';
 import { TENANT, visitor } from './seed.ts';
 import { demo, told } from './testing.ts';
 import { codeAt } from './two-step.ts';
@@ -56,6 +57,24 @@ describe('signing in', () => {
     const away = await server.as('sales');
     now += 8 * 24 * 60 * MINUTE;
     expect(await told(away.ask('GET', '/api/versions'))).toEqual([401, 'Your session has ended. Please sign in again']);
+  });
+
+  test('no secret stands in the data folder, and no script or other site gets the cookie', async () => {
+    const somebody = server.visitor();
+    const answer = await somebody.ask('POST', '/api/auth/login', { login: 'sales', password: 'tarqel2026' });
+    const { code } = await somebody.call('POST /api/auth/recovery-code');
+    expect(answer.headers.get('Set-Cookie')).toMatch(/^(?=.*; HttpOnly)(?=.*; SameSite=(Lax|Strict))/);
+    const stored = ['tarqel.db', 'tarqel.db-wal'].map((name) => readFileSync(join(server.data, name), 'latin1')).join();
+    expect(stored).toContain('sales@example.com');
+    const secrets = ['tarqel2026', somebody.cookie().replace(/.*=/, ''), code, code.replaceAll('-', '')];
+    expect(secrets.filter((secret) => stored.includes(secret))).toEqual([]);
+  });
+
+  test('a password that was hashed by an earlier release still fits, and no two hashes are the same', async () => {
+    // By scrypt: a cost of 2 ** 4, blocks of 8, 3 passes.
+    const stored = '4.MDEyMzQ1Njc4OWFiY2RlZg.cmE-uZR9FqfKcroRsejjEAxinM9L8vA-5rldc8ZKvrQ';
+    expect([await secretFits('tarqel2026', stored), await secretFits('tarqel2025', stored)]).toEqual([true, false]);
+    expect(await hashSecret('tarqel2026', 4)).not.toBe(await hashSecret('tarqel2026', 4));
   });
 
   test('the phone shell gets its token with the reply and no cookie', async () => {

@@ -60,6 +60,7 @@ describe('a patch', () => {
   test('takes a list that one side lacks for an empty one', () => {
     const older = { ...base, projects: undefined } as unknown as CompanyData;
     expect(buildPatch(older, base).ops).toEqual([{ c: 'projects', id: 'P1', r: base.projects[0], h: null }]);
+    expect(buildPatch(base, older).ops).toEqual([{ c: 'projects', id: 'P1', del: true, h: hashOf(base.projects[0]) }]);
     expect(buildPatch(older, { ...base, projects: [] })).toMatchObject({ ops: [], keys: [{ k: 'projects', v: [] }] });
   });
 
