@@ -163,6 +163,11 @@ test('an invoice in dollars keeps its prices through every refusal, and its coll
   await page.locator('#fs_rate').fill('3.8');
   await button(page, 'Post').click();
   await expect(page.getByRole('row', { name: 'INV-00001' })).toContainText('Paid');
+  // What the rate has gained is no advance.
+  await page.goto('/local.html#receipts');
+  await page.getByRole('row', { name: 'RV-00001' }).click();
+  await expect(page.getByRole('dialog')).toContainText('87.36');
+  await expect(page.getByRole('dialog')).not.toContainText('advance');
 });
 
 /** Two issued invoices of one customer, the older one paid with half of a receipt. */
@@ -342,6 +347,7 @@ test('outside Saudi Arabia a currency has no rate until somebody enters it; a da
   await button(page, 'Currencies').click();
   const rate = page.locator('#fx_rate_USD');
   await expect(rate).toHaveValue('');
+  await expect(page.getByRole('columnheader', { name: 'Rate in AED' })).toBeVisible();
   await page.getByRole('checkbox', { name: 'USD' }).check();
   await button(page, 'Save').click();
   await expect(page.getByRole('alert')).toHaveText('Enter the rate of USD');

@@ -1,6 +1,6 @@
 import { keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
-import { morph } from '../kernel/morph.ts';
+import { redraw } from '../kernel/morph.ts';
 import { slot } from '../kernel/slot.ts';
 import { DOC, type EditedDocument, S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
@@ -128,6 +128,12 @@ export const enteredLines = (d: Foreign & { lines?: GridLine[] }): Pick<EditedDo
     ? { lines: structuredClone(d.fc.lines), fc: { cur: d.fc.cur, rate: d.fc.rate } }
     : { lines: structuredClone(d.lines ?? []), fc: null };
 
+/** A text that speaks of riyals, in a company that keeps its books in other money: of that. */
+export const inOwnMoney = (ar: string, en: string): string =>
+  cur() === 'SAR'
+    ? L(ar, en)
+    : L(ar.replace('بالريال', `بعملة ${cur()}`).replace('ريال', cur()), en.replace(/riyals|SAR/i, cur()));
+
 /** Currency and rate in the editors of invoices and bills. */
 function fxHead(): Html {
   const chosen = DOC?.fc?.cur ?? cur();
@@ -148,7 +154,7 @@ function fxHead(): Html {
       chosen,
       { on: 'fxcur' },
     ),
-  )}${chosen !== cur() && fld(L('سعر الصرف (ريال لكل وحدة)', 'Rate (SAR per unit)'), inp('s_rate', DOC?.fc?.rate || '', { type: 'number', on: 'fxrate' }), '', true)}`;
+  )}${chosen !== cur() && fld(inOwnMoney('سعر الصرف (ريال لكل وحدة)', 'Rate (SAR per unit)'), inp('s_rate', DOC?.fc?.rate || '', { type: 'number', on: 'fxrate' }), '', true)}`;
 }
 
 function documentTotals(doc: EditedDocument): Html {
@@ -156,7 +162,7 @@ function documentTotals(doc: EditedDocument): Html {
   if (!currency) return moneyTotals(doc, cur());
   const total = linesTotal(doc.lines);
   const base = (amount: number): string => fmt(r2(amount * currency.rate));
-  return html`${moneyTotals(doc, currency.cur)}<dd class="full hint">${L('بالريال حسب سعر ', 'In riyals at ')}<span class="num">${fmt(currency.rate, 4)}</span>: ${html.join(
+  return html`${moneyTotals(doc, currency.cur)}<dd class="full hint">${inOwnMoney('بالريال حسب سعر ', 'In riyals at ')}<span class="num">${fmt(currency.rate, 4)}</span>: ${html.join(
     [
       html`${L('قبل الضريبة ', 'net ')}<span class="num">${base(total.net)}</span>`,
       html`${L('الضريبة ', 'VAT ')}<span class="num">${base(total.vat)}</span>`,
@@ -193,14 +199,15 @@ function settingsRows(): Currency[] {
 /** The section "Currencies" of the settings. */
 function currencySettings(): Html {
   const ro = !can('setup.manage');
-  return html`<p class="hint">${L(
+  const rate = inOwnMoney('السعر بالريال', 'Rate in SAR');
+  return html`<p class="hint">${inOwnMoney(
     'فعّل العملات التي تتعامل بها وحدّث أسعارها. الدفاتر والضريبة تبقى بالريال، والفاتورة تُطبع بالعملتين. عند التحصيل أو السداد بسعر مختلف يُسجل ربح أو خسارة فروق العملة تلقائياً.',
     'Switch on the currencies you deal in and keep their rates current. The books and VAT stay in riyals; documents print both. Settling at a different rate posts the exchange gain or loss automatically.',
   )}</p>
-  <div class="tw"><table class="t"><thead><tr><th>${L('مفعّلة', 'On')}</th><th>${L('العملة', 'Currency')}</th><th class="n">${L('السعر بالريال', 'Rate in SAR')}</th></tr></thead><tbody>${settingsRows().map(
+  <div class="tw"><table class="t"><thead><tr><th>${L('مفعّلة', 'On')}</th><th>${L('العملة', 'Currency')}</th><th class="n">${rate}</th></tr></thead><tbody>${settingsRows().map(
     (row) =>
       html`<tr data-key="${row.code}"><td><label class="chk"><input type="checkbox" id="fx_on_${row.code}" aria-label="${row.code}"${row.on && html` checked`}${ro && html` disabled`}></label></td><td><b>${row.code}</b> ${nm(row) || row.code}</td><td class="n">${inCell(
-        () => `${L('السعر بالريال', 'Rate in SAR')} ${row.code}`,
+        () => `${rate} ${row.code}`,
         () => inp(`fx_rate_${row.code}`, row.rate || '', { type: 'number', ro }),
       )}</td></tr>`,
   )}</tbody></table></div>
@@ -220,8 +227,7 @@ const saveCurrencies = (): void =>
   });
 
 const drawHead = (): void => {
-  const place = document.getElementById('fxhead');
-  if (place) morph(place, fxHead(), true);
+  redraw('fxhead', fxHead(), true);
   redrawTotals();
 };
 

@@ -1,5 +1,5 @@
 import { type Html, html } from '../kernel/html.ts';
-import { morph } from '../kernel/morph.ts';
+import { redraw } from '../kernel/morph.ts';
 import { S, UI } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
@@ -21,7 +21,7 @@ import { ACT, idOf, ON } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import { gate } from '../tenancy/approvals.ts';
 import { ACT_PERM, can } from '../tenancy/rights.ts';
-import { CURRENCY_BUTTONS, fxAmt, fxEnsureAcc, fxList, fxOn, fxOpen, fxRate, isFx } from './currencies.ts';
+import { CURRENCY_BUTTONS, fxAmt, fxEnsureAcc, fxList, fxOn, fxOpen, fxRate, inOwnMoney, isFx } from './currencies.ts';
 import { VIEW_BUTTONS } from './places.ts';
 
 /** Settling documents at the day's rate, and revaluing what is open at a month's end. */
@@ -43,9 +43,7 @@ type Foreign<T> = T & { fc: DocCurrency };
 function settling(): { d: Foreign<Sale | Bill>; balance: number; rc: boolean } | undefined {
   const { rc, id } = UI.fxs ?? { rc: true, id: '' };
   const d = rc ? sale(id) : bill(id);
-  return isFx(d)
-    ? { d: d as Foreign<Sale | Bill>, balance: rc ? saleBalance(d as Sale) : billBalance(d as Bill), rc }
-    : undefined;
+  return isFx(d) ? { d, balance: rc ? saleBalance(d as Sale) : billBalance(d as Bill), rc } : undefined;
 }
 
 /** The amounts of the settlement in the open dialog. */
@@ -62,7 +60,7 @@ function fxCalc(): { cleared: number; cash: number; difference: number; gain: bo
 
 function calcBox(): Html {
   const { cleared, cash, difference, gain } = fxCalc();
-  return html`${fact(L('يُقفل من رصيد الفاتورة (بسعرها)', 'Clears from the invoice (at its rate)'), M(cleared))}${fact(L('المبلغ بالريال اليوم', 'Riyals today'), M(cash))}${
+  return html`${fact(L('يُقفل من رصيد الفاتورة (بسعرها)', 'Clears from the invoice (at its rate)'), M(cleared))}${fact(inOwnMoney('المبلغ بالريال اليوم', 'Riyals today'), M(cash))}${
     Math.abs(difference) > LEAST &&
     fact(
       gain ? L('ربح فروق عملة', 'Exchange gain') : L('خسارة فروق عملة', 'Exchange loss'),
@@ -70,6 +68,8 @@ function calcBox(): Html {
     )
   }`;
 }
+
+const drawCalc = (): void => redraw('fscalc', calcBox());
 
 function openSettlement(kind: string, id: string): void {
   UI.fxs = { rc: kind === 'rcpt', id };
@@ -91,7 +91,7 @@ function openSettlement(kind: string, id: string): void {
     )}</div><dl class="facts" id="fscalc"></dl>`,
     foot: html`<button class="btn primary" data-a="fxsettlego">${L('ترحيل', 'Post')}</button><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
   });
-  morph(document.getElementById('fscalc') as HTMLElement, calcBox());
+  drawCalc();
 }
 
 function postSettlement(): void {
@@ -146,17 +146,17 @@ interface Revalued {
 export function fxRevalRows(date: string, rates: Record<string, number>): Revalued[] {
   const rows: Revalued[] = [];
   const paid = settled();
-  const add = (d: Sale | Bill, isSale: boolean, book: number): void => {
-    const rate = isFx(d) ? rates[d.fc.cur] : 0;
-    if (!isFx(d) || !rate || book <= CENT) return;
+  const add = (d: Sale | Bill, isSale: boolean, balance: () => number): void => {
+    const rate = isFx(d) && d.date <= date ? rates[d.fc.cur] : 0;
+    if (!isFx(d) || !rate) return;
+    const book = balance();
     const foreign = book / d.fc.rate;
     const closing = r2(foreign * rate);
     const diff = r2(closing - book);
-    if (Math.abs(diff) > LEAST) rows.push({ d: d as Foreign<Sale | Bill>, sale: isSale, foreign, book, closing, diff });
+    if (book > CENT && Math.abs(diff) > LEAST) rows.push({ d, sale: isSale, foreign, book, closing, diff });
   };
-  for (const d of S.sales)
-    if (d.kind === 'inv' && d.status === 'issued' && d.date <= date && isFx(d)) add(d, true, saleBalance(d, paid));
-  for (const d of S.bills) if (d.status === 'approved' && d.date <= date && isFx(d)) add(d, false, billBalance(d, paid));
+  for (const d of S.sales) add(d, true, () => saleBalance(d, paid));
+  for (const d of S.bills) add(d, false, () => billBalance(d, paid));
   return rows;
 }
 
@@ -209,11 +209,10 @@ function openRevaluation(): void {
 }
 
 function redrawRevaluation(): void {
-  const place = document.getElementById('fxr');
-  if (!place || !UI.fxr) return;
+  if (!UI.fxr) return;
   const { date, rates } = UI.fxr;
   const rows = fxRevalRows(date, rates);
-  morph(place, fxRevalBody(date, rates, rows));
+  redraw('fxr', fxRevalBody(date, rates, rows));
   const post = document.querySelector<HTMLElement>('[data-a="fxrevalgo"]');
   if (post) post.hidden = !rows.length;
 }
@@ -268,10 +267,7 @@ export function install(): void {
       : undefined,
   );
   ON.add({
-    fscalc() {
-      const place = document.getElementById('fscalc');
-      if (place) morph(place, calcBox());
-    },
+    fscalc: drawCalc,
     frdate(field, _argument, kind) {
       // Half-typed dates wait: a whole one acts at once, anything else when the field is left.
       if (!UI.fxr || (kind === 'input' && !/^(19|[2-9]\d)\d{2}-/.test(field.value))) return;
