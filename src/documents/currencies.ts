@@ -8,7 +8,7 @@ import { billBalance, saveBill } from '../ledger/bills.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { acc, role } from '../ledger/lookups.ts';
-import { fmt, r2, r4 } from '../ledger/money.ts';
+import { fmt, inMoneyOf, r2, r4 } from '../ledger/money.ts';
 import { CENT } from '../ledger/posting.ts';
 import type { Bill, DocCurrency, DocTotals, Sale } from '../ledger/records.ts';
 import { saleBalance, saveSale } from '../ledger/sales.ts';
@@ -71,9 +71,10 @@ type Foreign = { fc?: DocCurrency | null };
 export const isFx = (d: Foreign | null | undefined): d is { fc: DocCurrency } => !!d?.fc && d.fc.cur !== cur();
 
 /** The totals of a document in its own currency. */
-export const fxTotals = (d: Foreign): DocTotals | undefined => (isFx(d) ? linesTotal(d.fc.lines) : undefined);
+export const fxTotals = (d: Foreign): DocTotals | undefined =>
+  isFx(d) ? inMoneyOf(d.fc.cur, () => linesTotal(d.fc.lines)) : undefined;
 
-export const fxAmt = (amount: number, code: string): Html => html`${M(amount)} <small>${code}</small>`;
+export const fxAmt = (amount: number, code: string): Html => html`${inMoneyOf(code, () => M(amount))} <small>${code}</small>`;
 
 /** Opens the account for exchange differences when the company has none. */
 export function fxEnsureAcc(): string {
@@ -159,10 +160,10 @@ function fxHead(): Html {
 
 function documentTotals(doc: EditedDocument): Html {
   const currency = foreign(doc);
-  if (!currency) return moneyTotals(doc, cur());
-  const total = linesTotal(doc.lines);
+  if (!currency) return moneyTotals(doc);
+  const total = inMoneyOf(currency.cur, () => linesTotal(doc.lines));
   const base = (amount: number): string => fmt(r2(amount * currency.rate));
-  return html`${moneyTotals(doc, currency.cur)}<dd class="full hint">${inOwnMoney('بالريال حسب سعر ', 'In riyals at ')}<span class="num">${fmt(currency.rate, 4)}</span>: ${html.join(
+  return html`${moneyTotals(doc)}<dd class="full hint">${inOwnMoney('بالريال حسب سعر ', 'In riyals at ')}<span class="num">${fmt(currency.rate, 4)}</span>: ${html.join(
     [
       html`${L('قبل الضريبة ', 'net ')}<span class="num">${base(total.net)}</span>`,
       html`${L('الضريبة ', 'VAT ')}<span class="num">${base(total.vat)}</span>`,
@@ -173,7 +174,10 @@ function documentTotals(doc: EditedDocument): Html {
 }
 
 /** What is open on a document, in its own currency: the share of its total that is open in the books. */
-export const fxOpen = (d: Sale | Bill, balance: number): number => r2(((fxTotals(d)?.total ?? 0) * balance) / docTotals(d).total);
+export function fxOpen(d: Sale | Bill, balance: number): number {
+  const share = balance / docTotals(d).total;
+  return inMoneyOf(d.fc?.cur ?? cur(), () => r2((fxTotals(d)?.total ?? 0) * share));
+}
 
 /** The panel on top of the view of a document in another currency. */
 function fxPanel(d: Sale | Bill, balance: number): Html | undefined {

@@ -6,7 +6,7 @@ import { audit } from '../ledger/audit.ts';
 import { billBalance } from '../ledger/bills.ts';
 import { addDays, monthEnd, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
 import { bill, contact, role, sale } from '../ledger/lookups.ts';
-import { fmt, r2, sum } from '../ledger/money.ts';
+import { fmt, inMoneyOf, r2, sum } from '../ledger/money.ts';
 import { CENT, checkDate, postEntry, reverseEntry } from '../ledger/posting.ts';
 import type { Bill, DocCurrency, LineInput, Sale } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
@@ -116,7 +116,7 @@ function postSettlement(): void {
         amount: cash,
         ct: d.ct,
         alloc: [{ doc: d.id, amt: cleared }],
-        memo: `${rc ? L('تحصيل', 'Collection') : L('سداد', 'Payment')} ${fmt(amount)} ${d.fc.cur} @ ${v('fs_rate')}`,
+        memo: `${rc ? L('تحصيل', 'Collection') : L('سداد', 'Payment')} ${inMoneyOf(d.fc.cur, () => fmt(amount))} ${d.fc.cur} @ ${v('fs_rate')}`,
         fxAdj: differs ? difference : 0,
         fc: { cur: d.fc.cur, rate, amount },
       };
@@ -177,7 +177,7 @@ function fxRevalBody(date: string, rates: Record<string, number>, rows: Revalued
         h: L('المستند', 'Document'),
         f: (row) => html`<span class="num code">${row.d.no}</span><span class="s">${nm(contact(row.d.ct))}</span>`,
       },
-      { h: L('الرصيد بالعملة', 'Balance (currency)'), n: true, f: (row) => fxAmt(r2(row.foreign), row.d.fc.cur) },
+      { h: L('الرصيد بالعملة', 'Balance (currency)'), n: true, f: (row) => fxAmt(row.foreign, row.d.fc.cur) },
       { h: L('بالدفاتر', 'Book'), n: true, f: (row) => M(row.book) },
       { h: L('بسعر الإقفال', 'At closing rate'), n: true, f: (row) => M(row.closing) },
       {
