@@ -37,11 +37,8 @@ export function createErrorLog(db: Database, mail: Mail) {
       if (minute.until < nowMs()) minute = { until: nowMs() + 60_000, n: 0 };
       // Anybody may report errors of a page; those of the server are never lost among them.
       if (one.src === 'client' && ++minute.n > MOST_A_MINUTE) return;
-      const [msg, path, stack] = [one.msg.slice(0, 500), one.path.slice(0, 300), one.stack.slice(0, 3000)].map(withoutToken) as [
-        string,
-        string,
-        string,
-      ];
+      const cut = (text: string, longest: number): string => withoutToken(text.slice(0, longest));
+      const [msg, path, stack] = [cut(one.msg, 500), cut(one.path, 300), cut(one.stack, 3000)];
       const oldest = new Date(nowMs() - KEPT_DAYS * 24 * HOUR).toISOString();
       db.run`DELETE FROM error WHERE at < ${oldest} OR id <= (SELECT max(id) FROM error) - ${MOST_KEPT}`;
       const row = db.get<{ n: number }>`
@@ -56,7 +53,7 @@ export function createErrorLog(db: Database, mail: Mail) {
   };
 }
 
-export type ErrorLog = ReturnType<typeof createErrorLog>;
+type ErrorLog = ReturnType<typeof createErrorLog>;
 
 export function install(endpoint: Endpoint, db: Database, log: ErrorLog): void {
   const text = z.string();

@@ -32,14 +32,12 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   endpoint('POST /api/auth/security', { for: ['user'], body: z.object({ email: text }) }, async ({ account, body }) => {
     const email = body.email.trim().toLowerCase();
-    emailRule(db, email, account.id);
-    const code = await newRecovery(db, account.id, hashCost);
     db.atomic(() => {
       emailRule(db, email, account.id);
       db.run`UPDATE account SET email = ${email} WHERE id = ${account.id}`;
       db.run`UPDATE tenant SET version = version + 1 WHERE id = ${account.tenant}`;
     });
-    return { code };
+    return { code: await newRecovery(db, account.id, hashCost) };
   });
 
   endpoint('GET /api/auth/mfa', { for: ANYBODY, early: true }, ({ account }) => {

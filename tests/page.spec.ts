@@ -1,4 +1,5 @@
 import { expect, test } from '@playwright/test';
+import { button } from './steps.ts';
 
 for (const [lang, dir] of [
   ['ar', 'rtl'],
@@ -36,4 +37,13 @@ test('an error is told to the server without the token of a reset link', async (
   const told = (await report).postData();
   expect(told).toContain('#reset=');
   expect(told).not.toContain('SECRET');
+});
+
+test('a page that was not loaded completely lets nobody begin to work', async ({ page }) => {
+  await page.route('**/copies.worker*', (route) => route.abort());
+  await page.goto('/');
+  await expect(page.getByRole('alert')).toHaveText('لم تُحمّل الصفحة كاملة. حاول مرة أخرى');
+  await page.unroute('**/copies.worker*');
+  await button(page, 'إعادة المحاولة').click();
+  await expect(button(page, 'دخول')).toBeVisible();
 });

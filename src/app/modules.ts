@@ -156,7 +156,7 @@ export const MODULES: readonly (() => void)[] = [
 ];
 
 /** On top of them, where there is a server. */
-export const SERVER_MODULES: readonly (() => void)[] = [
+const SERVER_MODULES: readonly (() => void)[] = [
   connection,
   uploads,
   files,

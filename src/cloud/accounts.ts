@@ -10,11 +10,10 @@ import { ACT, idOf } from '../shell/registries.ts';
 import { chosenPassword } from '../tenancy/credentials.ts';
 import { emailForm } from '../tenancy/passwords.rules.ts';
 import { showRecoveryCode } from '../tenancy/recovery.ts';
-import { api } from '../tenancy/server-calls.ts';
 import { createOwner, signIn } from '../tenancy/sign-in.ts';
 import { stored, TKEY } from '../tenancy/storage.ts';
 import { createUser, replacePassword } from '../tenancy/users.ts';
-import type { Reply } from './contract.ts';
+import { call } from './connection.ts';
 import { prepLogin } from './hydration.ts';
 import { flushNow } from './queue.ts';
 import { refusals } from './refusals.ts';
@@ -25,10 +24,10 @@ import { takeStore } from './stores.ts';
 /** Accounts whose passwords and recovery codes the server keeps: the page sees a new code once and no hash ever. */
 
 /** Enters a new user at the server. The record is left to the caller to add, as without a server. */
-async function enterUser(fields: object, password: string): Promise<{ user: User; code: string }> {
+async function enterUser(fields: Parameters<typeof createUser>[0], password: string): Promise<{ user: User; code: string }> {
   await flushNow();
   const { id } = TEN as TenantStore;
-  const reply = (await api('POST', '/api/users', { ...fields, password, tenant: id })) as Reply<'POST /api/users'>;
+  const reply = await call('POST /api/users', { ...fields, password, tenant: id });
   if (!unsaved(TKEY(id))) takeStore(id, reply.store, reply.storeVersion);
   const users = TEN?.users ?? [];
   const there = users.findIndex((one) => one.id === reply.user.id);
@@ -44,12 +43,9 @@ function showNewCode(user: User, code: string, ...entry: [act: string, what: str
   showRecoveryCode(code, user);
 }
 
-const newCode = async (url: string, body: object = {}): Promise<string> =>
-  ((await api('POST', url, body)) as Reply<'POST /api/auth/recovery-code'>).code;
-
 const changePassword = (button: HTMLElement): Promise<void> =>
   attempt(button, async () => {
-    await api('POST', '/api/auth/password', { current: raw('p_old'), next: chosenPassword('p_new', 'p_new2') });
+    await call('POST /api/auth/password', { current: raw('p_old'), next: chosenPassword('p_new', 'p_new2') });
     const done = L('تم تغيير كلمة المرور', 'Password changed');
     const user = CURU;
     if (!user) {
@@ -67,20 +63,20 @@ const secureAccount = (button: HTMLElement): Promise<void> =>
   attempt(button, async () => {
     const email = v('sc_email').toLowerCase();
     emailForm(email);
-    const code = await newCode('/api/auth/security', { email });
+    const { code } = await call('POST /api/auth/security', { email });
     if (CURU) showNewCode(Object.assign(CURU, { email }), code, 'edit', 'security');
   });
 
 const replaceCode = (button: HTMLElement): Promise<void> =>
   attempt(button, async () => {
     if (OWNER && !SUPPORT) {
-      showRecoveryCode(await newCode('/api/auth/recovery-code'), OWNER);
+      showRecoveryCode((await call('POST /api/auth/recovery-code', {})).code, OWNER);
       return;
     }
     const find = (): User | null => S.users.find((one) => one.id === idOf(button)) ?? CURU;
     const id = find()?.id;
     const own = id === CLOUD.me?.id && !SUPPORT;
-    const code = await newCode(own ? '/api/auth/recovery-code' : `/api/users/${id}/recovery-code`);
+    const { code } = await call(own ? 'POST /api/auth/recovery-code' : 'POST /api/users/:id/recovery-code', {}, id);
     const user = find();
     if (user) showNewCode(user, code, 'reset', 'recovery code');
   });
@@ -88,7 +84,7 @@ const replaceCode = (button: HTMLElement): Promise<void> =>
 export function install(): void {
   signIn.wrap('cloud', () => signInAtServer);
   createOwner.wrap('cloud', () => async (owner) => {
-    const { boot, recoveryCode } = (await api('POST', '/api/setup/owner', owner)) as Reply<'POST /api/setup/owner'>;
+    const { boot, recoveryCode } = await call('POST /api/setup/owner', owner);
     // Whoever closes the dialog with the code can sign in.
     await prepLogin();
     renderLogin();
@@ -96,7 +92,7 @@ export function install(): void {
   });
   createUser.wrap('cloud', () => enterUser);
   replacePassword.wrap('cloud', () => async (user, password) => {
-    await api('POST', `/api/users/${user.id}/password`, { password });
+    await call('POST /api/users/:id/password', { password }, user.id);
     return { mustChange: user.id !== CLOUD.me?.id };
   });
   stored.wrap('cloud', () => async () => {

@@ -1,3 +1,4 @@
+import { TErr } from '../kernel/texts.ts';
 import type { Copies } from './copies.ts';
 
 /** The way to the copies of company documents, which are compared and merged beside the page. */
@@ -18,8 +19,10 @@ export function startCopies(): Promise<void> {
     if (error === undefined) one?.resolve(result);
     else one?.reject(new Error(error));
   };
-  worker.onerror = ({ message }) => {
-    for (const { reject } of waiting.values()) reject(new Error(message));
+  // Faults come as answers: this one means that its file could not be loaded.
+  worker.onerror = () => {
+    const error = new TErr('لم تُحمّل الصفحة كاملة. حاول مرة أخرى', 'The page was not loaded completely. Try again');
+    for (const { reject } of waiting.values()) reject(error);
     waiting.clear();
   };
   return copies('forget', '');

@@ -5,12 +5,10 @@ import { errMsg, L } from '../kernel/texts.ts';
 import { renderLogin, routeInAddress } from '../shell/frame.ts';
 import { applyLangTheme, loadPrefs } from '../shell/preferences.ts';
 import { ACT } from '../shell/registries.ts';
-import { api } from '../tenancy/server-calls.ts';
 import { CKEY } from '../tenancy/storage.ts';
 import { startCopies } from './ask-copies.ts';
 import { write } from './company-copies.ts';
-import { CallError } from './connection.ts';
-import type { BootstrapReply } from './contract.ts';
+import { CallError, call } from './connection.ts';
 import { watchErrors } from './error-reports.ts';
 import { afterBoot, hydrate, prepLogin } from './hydration.ts';
 import { startInstallable } from './installable.ts';
@@ -19,9 +17,16 @@ import { renderReset, resetToken, watchResetLinks } from './password-reset.ts';
 import { watchLeaving } from './queue.ts';
 import { drawLoading, finishSignOut } from './session.ts';
 
-/** What the page shows first: the place where it was, a sign-in card, or why there is neither. */
+function showFailure(error: unknown): void {
+  console.error(error);
+  setHtml(
+    document.getElementById('root') as HTMLElement,
+    html`<main class="login"><section class="lcard"><div class="err" role="alert">${errMsg(error)}</div><button class="btn primary" data-a="retry">${L('إعادة المحاولة', 'Retry')}</button></section></main>`,
+  );
+}
+
+/** What the page shows first: the place where it was, or a sign-in card. */
 async function firstScreen(): Promise<void> {
-  const copies = startCopies();
   const token = resetToken();
   if (token) {
     await prepLogin();
@@ -32,21 +37,12 @@ async function firstScreen(): Promise<void> {
   drawLoading();
   try {
     await finishSignOut();
-    const boot = (await api('GET', '/api/bootstrap')) as BootstrapReply;
-    hydrate(boot);
+    hydrate(await call('GET /api/bootstrap'));
     await afterBoot(false);
-    await copies;
   } catch (error) {
-    if (error instanceof CallError && error.status === 401) {
-      await prepLogin();
-      renderLogin();
-      return;
-    }
-    console.error(error);
-    setHtml(
-      document.getElementById('root') as HTMLElement,
-      html`<main class="login"><section class="lcard"><div class="err" role="alert">${errMsg(error)}</div><button class="btn primary" data-a="retry">${L('إعادة المحاولة', 'Retry')}</button></section></main>`,
-    );
+    if (!(error instanceof CallError && error.status === 401)) throw error;
+    await prepLogin();
+    renderLogin();
   }
 }
 
@@ -57,10 +53,17 @@ export async function cloudBoot(): Promise<void> {
   applyLangTheme();
   watchLeaving();
   watchResetLinks();
-  await firstScreen();
-  // Then the first change has less to write.
-  globalThis.requestIdleCallback?.(() => CO_ID && write(CKEY(CO_ID)));
-  startPolling();
+  try {
+    const copies = startCopies();
+    await firstScreen();
+    // Nobody works on a page that could not save.
+    await copies;
+    // Then the first change has less to write.
+    globalThis.requestIdleCallback?.(() => CO_ID && write(CKEY(CO_ID)));
+    startPolling();
+  } catch (error) {
+    showFailure(error);
+  }
   startInstallable();
 }
 

@@ -79,7 +79,7 @@ export async function take(key: string, since: string, refused?: CompanyPatch): 
 }
 
 /** Puts a document that has come from the server into the open books, when they are that company's. */
-export function applyCompany(id: string, doc: CompanyData): void {
+function applyCompany(id: string, doc: CompanyData): void {
   if (!TEN || id !== CO_ID) return;
   const before = S;
   attach(doc);

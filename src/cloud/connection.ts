@@ -1,6 +1,6 @@
 import { TErr } from '../kernel/texts.ts';
 import { api, type CallOptions } from '../tenancy/server-calls.ts';
-import type { Failure } from './contract.ts';
+import type { Body, Endpoints, Failure, Reply } from './contract.ts';
 import { CLOUD } from './state.ts';
 
 /** How requests reach the server. */
@@ -28,9 +28,9 @@ interface Bridge {
 }
 
 /** Whether the page runs inside the phone shell, which serves it from an address of its own. */
-export const TQ_NATIVE_APP = ['https://localhost', 'tarqel://localhost'].includes(globalThis.location?.origin);
+const TQ_NATIVE_APP = ['https://localhost', 'tarqel://localhost'].includes(globalThis.location?.origin);
 
-export const TQ_NATIVE_BRIDGE: Promise<Bridge | undefined> = TQ_NATIVE_APP
+const TQ_NATIVE_BRIDGE: Promise<Bridge | undefined> = TQ_NATIVE_APP
   ? new Promise((found) =>
       addEventListener('tarqel-native-bridge-ready', (event) => found((event as CustomEvent<Bridge>).detail), { once: true }),
     )
@@ -39,7 +39,7 @@ export const TQ_NATIVE_BRIDGE: Promise<Bridge | undefined> = TQ_NATIVE_APP
 const unreachable = (): CallError =>
   new CallError({ ar: 'تعذر الاتصال بالخادم. تحقق من الإنترنت', en: 'Cannot reach the server. Check your connection' });
 
-async function call(method: string, url: string, body?: unknown, { raw, headers, blob }: CallOptions = {}): Promise<unknown> {
+async function send(method: string, url: string, body?: unknown, { raw, headers, blob }: CallOptions = {}): Promise<unknown> {
   const bridge = await TQ_NATIVE_BRIDGE;
   const request: RequestInit = {
     method,
@@ -85,4 +85,10 @@ function parsed(text: string): unknown {
   }
 }
 
-export const install = (): void => api.wrap('cloud', () => call);
+/** Calls an endpoint by its name; the id goes into its address. What is no JSON takes `api`. */
+export function call<E extends keyof Endpoints>(endpoint: E, body?: Body<E>, id = ''): Promise<Reply<E>> {
+  const [method, path] = endpoint.split(' ') as [string, string];
+  return api(method, path.replace(':id', encodeURIComponent(id)), body) as Promise<Reply<E>>;
+}
+
+export const install = (): void => api.wrap('cloud', () => send);

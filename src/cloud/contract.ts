@@ -108,16 +108,9 @@ export interface NewTenant {
 }
 
 /** The platform store after the server has changed it: it takes the place of the page's copy. */
-export interface PlatformReply {
+interface PlatformReply {
   platVersion: number;
   plat: PlatformStore;
-}
-
-export interface ErrorReport {
-  msg: string;
-  stack: string;
-  url: string;
-  ver: string;
 }
 
 export interface LoggedError {
@@ -199,7 +192,7 @@ export interface Endpoints {
   'GET /api/files/:id': { reply: never };
   'DELETE /api/files/:id': { reply: Nothing };
   /** Sent by a page whatever its session, or without one. */
-  'POST /api/client-error': { body: ErrorReport; reply: Nothing };
+  'POST /api/client-error': { body: { msg: string; stack: string; url: string; ver: string }; reply: Nothing };
   'GET /api/owner/errors': { reply: LoggedError[] };
 }
 

@@ -1,5 +1,5 @@
 import { APP } from '../kernel/app.ts';
-import type { ErrorReport } from './contract.ts';
+import { call } from './connection.ts';
 import { withoutToken } from './reset-links.rules.ts';
 
 /** Errors that nobody expected, told to the server; the user need not know. */
@@ -13,16 +13,11 @@ function report(message: unknown, stack = ''): void {
   if (!msg || told.size >= MOST || told.has(key)) return;
   told.add(key);
   const { pathname, hash } = location;
-  const body: ErrorReport = {
+  call('POST /api/client-error', {
     msg: withoutToken(msg),
     stack: withoutToken(stack).slice(0, 3000),
     url: withoutToken(pathname + hash),
     ver: APP.ver,
-  };
-  fetch('/api/client-error', {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json', 'X-Tarqel': '1' },
-    body: JSON.stringify(body),
   }).catch(() => {});
 }
 

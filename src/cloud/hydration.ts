@@ -16,7 +16,6 @@ import { L } from '../kernel/texts.ts';
 import { render } from '../shell/frame.ts';
 import { toast } from '../shell/messages.ts';
 import { canRoute, firstRoute } from '../tenancy/rights.ts';
-import { api } from '../tenancy/server-calls.ts';
 import { enterTenant } from '../tenancy/sign-in.ts';
 import { CKEY, TKEY } from '../tenancy/storage.ts';
 import {
@@ -28,7 +27,8 @@ import {
   tenantRec,
   userCompanies,
 } from '../tenancy/stores.ts';
-import type { BootstrapReply, Reply, Stub } from './contract.ts';
+import { call } from './connection.ts';
+import type { BootstrapReply, Stub } from './contract.ts';
 import { flushNow } from './queue.ts';
 import { CLOUD, unsaved } from './state.ts';
 import { hydStore, takePlatform } from './stores.ts';
@@ -40,7 +40,7 @@ export function hydCompany(id: string, doc: CompanyData | Stub, version = 0): vo
   const key = CKEY(id);
   CLOUD.cache.set(key, doc);
   CLOUD.copies.delete(key);
-  if (!doc || '_stub' in doc) return;
+  if ('_stub' in doc) return;
   CLOUD.ver.set(key, version);
   CLOUD.base.set(key, doc);
 }
@@ -57,7 +57,7 @@ export const hydrate = operation('hydrate', (boot: BootstrapReply): void => {
 /** Loads all of a subscriber's data for the operator. */
 export async function supportHydrate(id: string): Promise<void> {
   await flushNow();
-  const full = (await api('GET', `/api/owner/tenants/${id}/full`)) as Reply<'GET /api/owner/tenants/:id/full'>;
+  const full = await call('GET /api/owner/tenants/:id/full', undefined, id);
   // What could not go up stays as it is.
   if (!unsaved(TKEY(id))) hydStore(id, full.store, full.storeVersion);
   for (const [company, doc] of Object.entries(full.companies))
@@ -110,7 +110,7 @@ export const afterBoot = operation('afterBoot', async (fresh: boolean): Promise<
 /** Prepares the sign-in card: the first run, when the server knows no operator yet. */
 export async function prepLogin(): Promise<void> {
   try {
-    CLOUD.hasOwner = ((await api('GET', '/api/setup/status')) as Reply<'GET /api/setup/status'>).hasOwner;
+    CLOUD.hasOwner = (await call('GET /api/setup/status')).hasOwner;
   } catch {}
   const owners = CLOUD.hasOwner ? [{ id: '_' } as PlatformOwner] : [];
   setPLAT({ v: 1, owners, tenants: [], audit: [], seq: {}, created: '', migrated: true } satisfies PlatformStore);

@@ -30,14 +30,14 @@ const PWA = {
 
 const HOUR_MS = 3_600_000;
 
-export const pwaStandalone = (): boolean =>
+const pwaStandalone = (): boolean =>
   matchMedia('(display-mode: standalone)').matches || (navigator as { standalone?: boolean }).standalone === true;
 
 /** An iPad may call itself a Mac, but no Mac has a touch screen. */
-export const pwaIOS = (): boolean =>
+const pwaIOS = (): boolean =>
   /iphone|ipad|ipod/i.test(navigator.userAgent) || (navigator.platform === 'MacIntel' && navigator.maxTouchPoints > 1);
 
-export const pwaMacSafari = (): boolean =>
+const pwaMacSafari = (): boolean =>
   /Macintosh.*Safari/.test(navigator.userAgent) && !/Chrome|Chromium|Edg\//.test(navigator.userAgent) && !pwaIOS();
 
 /** Whether there is still something to install. */
@@ -47,7 +47,7 @@ const caption = (): string => L('تثبيت التطبيق', 'Install app');
 const title = (): string => L('تثبيت ترقل كتطبيق', 'Install Tarqel as an app');
 
 /** The button that installs, when there is something to install. */
-export const pwaBtn = (classes = 'btn'): Html | undefined =>
+const pwaBtn = (classes = 'btn'): Html | undefined =>
   pwaCanOffer()
     ? html`<button class="${classes}" data-a="pwainstall" title="${title()}">${ico('dl', 16)}${caption()}</button>`
     : undefined;

@@ -6,11 +6,11 @@ import { render } from '../shell/frame.ts';
 import { api } from '../tenancy/server-calls.ts';
 import { CKEY, PK, TKEY } from '../tenancy/storage.ts';
 import { takeNews } from './company-uploads.ts';
-import { CallError } from './connection.ts';
+import { CallError, call } from './connection.ts';
 import type { Reply } from './contract.ts';
 import { syncChip } from './indicator.ts';
 import { flush, sessionLost } from './queue.ts';
-import { CLOUD, SESSION_LOST, unsaved } from './state.ts';
+import { CLOUD, unsaved } from './state.ts';
 import { takePlatform, takeStore } from './stores.ts';
 
 /** What others do, brought to this page: it asks for the versions of what is open every few seconds. */
@@ -21,7 +21,7 @@ const dialogOpen = (): boolean => !!document.getElementById('ov');
 
 async function askVersions(): Promise<Reply<'GET /api/versions'> | undefined> {
   try {
-    const versions = (await api('GET', '/api/versions')) as Reply<'GET /api/versions'>;
+    const versions = await call('GET /api/versions');
     CLOUD.offline = false;
     return versions;
   } catch (error) {
@@ -46,7 +46,7 @@ function watch(key: string): () => boolean {
 
 async function pollPlatform(): Promise<void> {
   const wentOn = watch(PK);
-  const { data, version } = (await api('GET', '/api/platform')) as Reply<'GET /api/platform'>;
+  const { data, version } = await call('GET /api/platform');
   if (wentOn()) return;
   if (OWNER && dialogOpen()) {
     // The dialog shows what the console has now. Until that can change, the new version is not taken.
@@ -58,7 +58,7 @@ async function pollPlatform(): Promise<void> {
 
 async function pollStore(id: string): Promise<void> {
   const wentOn = watch(TKEY(id));
-  const { store, version } = (await api('GET', `/api/tenants/${id}/store`)) as Reply<'GET /api/tenants/:id/store'>;
+  const { store, version } = await call('GET /api/tenants/:id/store', undefined, id);
   if (!wentOn()) takeStore(id, store, version);
 }
 
@@ -73,7 +73,7 @@ async function pollCompany(id: string): Promise<void> {
 
 /** One look at what others have done. Never fails. */
 export const pollOnce = operation('pollOnce', async (): Promise<void> => {
-  if (!CLOUD.kind || CLOUD.busy || SESSION_LOST) return;
+  if (!CLOUD.kind || CLOUD.busy || CLOUD.lost) return;
   // The own work goes first, also from a page that nobody sees any more; what could not go up tries again.
   if (unsaved()) {
     await flush();

@@ -10,7 +10,7 @@ type Values = Record<string, unknown>;
 export const isRecord = (value: unknown): value is Values => typeof value === 'object' && value !== null && !Array.isArray(value);
 const same = (a: unknown, b: unknown): boolean => a === b || cjs(a) === cjs(b);
 
-export interface Merge<T> {
+interface Merge<T> {
   out: T;
   conflicts: number;
 }

@@ -8,9 +8,8 @@ import { ACT } from '../shell/registries.ts';
 import { chosenPassword } from '../tenancy/credentials.ts';
 import { drawForgot, newPasswordFields, recoveryFields, renderForgot, showFields } from '../tenancy/password-reset.ts';
 import { showRecoveryCode } from '../tenancy/recovery.ts';
-import { api } from '../tenancy/server-calls.ts';
 import { drawCard, startForm } from '../tenancy/sign-in.ts';
-import type { Reply } from './contract.ts';
+import { call } from './connection.ts';
 import { RESET } from './reset-links.rules.ts';
 import { leave, signOut } from './session.ts';
 
@@ -39,17 +38,13 @@ async function recover(): Promise<void> {
   const login = v('f_id');
   if (!login) fail('أدخل البريد أو اسم المستخدم', 'Enter your email or username');
   if (!document.getElementById('f_code')) {
-    await api('POST', '/api/auth/forgot', { login });
+    await call('POST /api/auth/forgot', { login });
     const note = document.getElementById('f_note');
     if (note) note.hidden = false;
     return;
   }
   const password = chosenPassword('f_pw', 'f_pw2');
-  const { code, username } = (await api('POST', '/api/auth/recover', {
-    login,
-    code: v('f_code'),
-    password,
-  })) as Reply<'POST /api/auth/recover'>;
+  const { code, username } = await call('POST /api/auth/recover', { login, code: v('f_code'), password });
   showRecoveryCode(code, { username }, () =>
     signInAs(username, L('تم تعيين كلمة المرور الجديدة. سجّل الدخول', 'New password set. Please sign in')),
   );
@@ -74,7 +69,7 @@ export function renderReset(token: string): void {
   );
   startForm('rform', async () => {
     const password = chosenPassword('f_pw', 'f_pw2');
-    const { username } = (await api('POST', '/api/auth/reset', { token, password })) as Reply<'POST /api/auth/reset'>;
+    const { username } = await call('POST /api/auth/reset', { token, password });
     history.replaceState(null, '', location.pathname);
     signInAs(username, L('تم تعيين كلمة المرور. سجّل الدخول', 'Password set. Please sign in'));
   });

@@ -8,7 +8,8 @@ import { errorBox, toast } from '../shell/messages.ts';
 import { ACT } from '../shell/registries.ts';
 import { api } from '../tenancy/server-calls.ts';
 import { MFA_MORE, type MfaStatus, mfaOffForm, mfaPanel } from '../tenancy/two-step.ts';
-import { CallError } from './connection.ts';
+import { CallError, call } from './connection.ts';
+import type { MfaStatus as StatusAtServer } from './contract.ts';
 import { hydrate } from './hydration.ts';
 import { flushNow } from './queue.ts';
 import { CLOUD } from './state.ts';
@@ -16,11 +17,7 @@ import { CLOUD } from './state.ts';
 /** Two-step verification where it is required: a gate before whoever has yet to switch it on. */
 
 declare module '../tenancy/two-step.ts' {
-  interface MfaStatus {
-    required?: boolean;
-    why?: 'platform' | 'company';
-    policy?: { can: boolean; on: boolean };
-  }
+  interface MfaStatus extends Partial<StatusAtServer> {}
 }
 
 const gate = (): HTMLElement | null => document.getElementById('gate');
@@ -77,7 +74,7 @@ const policyBox = (on: boolean): Html =>
 async function setPolicy(box: HTMLInputElement): Promise<void> {
   const on = box.checked;
   try {
-    await api('POST', '/api/tenant/mfa-policy', { on });
+    await call('POST /api/tenant/mfa-policy', { on });
     toast(
       on
         ? L('بقى التحقق بخطوتين إلزامي على كل مستخدمي الشركة', 'Two-step verification is now required for every user')
@@ -92,7 +89,7 @@ async function setPolicy(box: HTMLInputElement): Promise<void> {
 /** Once it is on the page begins anew, with what the server now gives. */
 async function passGate(): Promise<void> {
   try {
-    if (!((await api('GET', '/api/auth/mfa')) as MfaStatus).enabled) return;
+    if (!(await call('GET /api/auth/mfa')).enabled) return;
   } catch {
     return;
   }

@@ -10,14 +10,14 @@ import { render } from '../shell/frame.ts';
 import { attempt } from '../shell/guard.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT } from '../shell/registries.ts';
-import { api } from '../tenancy/server-calls.ts';
 import { closeBooks, save, setSession, writePointer } from '../tenancy/stores.ts';
 import { mfaPrompt } from '../tenancy/two-step.ts';
+import { call } from './connection.ts';
 import type { BootstrapReply, Reply } from './contract.ts';
 import { afterBoot, hydrate, prepLogin } from './hydration.ts';
 import { announce } from './notices.ts';
 import { flushNow, schedFlush, sessionLost } from './queue.ts';
-import { CLOUD, clearCloud, SESSION_LOST, setSessionLost, unsaved } from './state.ts';
+import { CLOUD, clearCloud, unsaved } from './state.ts';
 
 /** A session with the server: from the password to the sign-out, and what happens when it ends by itself. */
 
@@ -42,7 +42,7 @@ export const drawLoading = (): void =>
 
 /** Proves to the server who is there. Nothing when the second step is given up. */
 async function enter(login: string, password: string): Promise<BootstrapReply | undefined> {
-  const reply = (await api('POST', '/api/auth/login', { login, password })) as Reply<'POST /api/auth/login'>;
+  const reply = await call('POST /api/auth/login', { login, password });
   if ('boot' in reply) return reply.boot;
   return ((await mfaPrompt(reply.ticket)) as Reply<'POST /api/auth/mfa'> | undefined)?.boot;
 }
@@ -63,7 +63,7 @@ export async function signInAtServer(login: string, password: string): Promise<v
 async function endServerSession(): Promise<void> {
   unheard(true);
   try {
-    await api('POST', '/api/auth/logout', {});
+    await call('POST /api/auth/logout', {});
     unheard(false);
   } catch {}
 }
@@ -85,7 +85,6 @@ export async function leave(): Promise<void> {
   closeBooks();
   closeModal();
   clearCloud();
-  setSessionLost(false);
   drawLoading();
   await prepLogin();
 }
@@ -97,13 +96,13 @@ let leaving: (() => void) | undefined;
 export async function signOut(then: () => void): Promise<void> {
   await flushNow();
   const go = async (): Promise<void> => {
-    if (CURU && !SESSION_LOST) {
+    if (CURU && !CLOUD.lost) {
       audit('logout', 'session', CURU.username);
       save();
       await flushNow();
     }
     // The session that the server has now, if any, is that of another tab.
-    if (!SESSION_LOST) await endServerSession();
+    if (!CLOUD.lost) await endServerSession();
     await leave();
     then();
   };
@@ -120,8 +119,8 @@ export async function signOut(then: () => void): Promise<void> {
 }
 
 function askAgain(): void {
-  if (SESSION_LOST && document.getElementById('notice')) return;
-  setSessionLost(true);
+  if (CLOUD.lost && document.getElementById('notice')) return;
+  CLOUD.lost = true;
   const username = (CURU ?? OWNER ?? CLOUD.me)?.username;
   announce({
     title: L('انتهت الجلسة', 'Session ended'),
@@ -143,7 +142,7 @@ async function resume(): Promise<void> {
   }
   if (!boot) return;
   unheard(false);
-  setSessionLost(false);
+  CLOUD.lost = false;
   closeQuestion();
   toast(L('تم تسجيل الدخول، جارٍ الحفظ', 'Signed in, saving now'));
   schedFlush(0);
@@ -152,7 +151,7 @@ async function resume(): Promise<void> {
 const logout = (button: HTMLElement): Promise<void> =>
   attempt(button, async () => {
     // What waits for the password is not thrown away on the side.
-    if (SESSION_LOST && unsaved()) {
+    if (CLOUD.lost && unsaved()) {
       askAgain();
       return;
     }
@@ -175,7 +174,7 @@ export function install(): void {
       attempt(button, () =>
         resume().finally(() => {
           // The second step took the place of the question.
-          if (SESSION_LOST) askAgain();
+          if (CLOUD.lost) askAgain();
         }),
       ),
     async slout() {

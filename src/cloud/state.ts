@@ -23,7 +23,7 @@ export interface Upload {
 }
 
 /** What the page knows of the server's stores: one record, emptied when somebody signs out. */
-export interface CloudState {
+interface CloudState {
   /** The value of every store of the session, by its storage key. */
   cache: Map<string, unknown>;
   /** The server's version of each; none when it has not got the store yet. */
@@ -50,6 +50,8 @@ export interface CloudState {
   /** Who is signed in; null: nobody. */
   kind: SessionKind | null;
   me: PlatformOwner | User | null;
+  /** The server's session has ended while the page still has its own. */
+  lost: boolean;
   /** The last request found the server unreachable. */
   offline: boolean;
   /** Why the last upload failed. */
@@ -78,6 +80,7 @@ const empty = () => ({
   going: null,
   kind: null,
   me: null,
+  lost: false,
   err: null,
   stale: false,
 });
@@ -95,12 +98,6 @@ export const CLOUD: CloudState = {
 export function clearCloud(): void {
   Object.assign(CLOUD, empty());
 }
-
-/** The server's session has ended while the page still has its own. */
-export let SESSION_LOST = false;
-export const setSessionLost = (lost: boolean): void => {
-  SESSION_LOST = lost;
-};
 
 /** Whether something has not reached the server yet: anything, or what was changed in one store. */
 export const unsaved = (key?: string): boolean =>

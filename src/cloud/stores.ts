@@ -2,11 +2,10 @@ import { OWNER, type PlatformStore, setPLAT, setTREC, TEN, type TenantStore, TRE
 import { L } from '../kernel/texts.ts';
 import { renderPlatform } from '../shell/frame.ts';
 import { toast } from '../shell/messages.ts';
-import { api } from '../tenancy/server-calls.ts';
 import { PK, TKEY } from '../tenancy/storage.ts';
 import { tenantRec } from '../tenancy/stores.ts';
-import { CallError } from './connection.ts';
-import type { Reply, StoreUpload } from './contract.ts';
+import { CallError, call } from './connection.ts';
+import type { StoreUpload } from './contract.ts';
 import { cclone, cjs } from './hash.rules.ts';
 import { countRefusal, tellRefusal } from './refusals.ts';
 import { CLOUD, keyId } from './state.ts';
@@ -17,7 +16,7 @@ import { CLOUD, keyId } from './state.ts';
 const platformUpload = (store: PlatformStore): PlatformStore => ({ ...store, owners: [] });
 
 /** What a page may change of a subscriber's store. Credentials are the server's alone. */
-export const storePayload = ({ roles, approvalRules, users }: TenantStore): StoreUpload => ({
+const storePayload = ({ roles, approvalRules, users }: TenantStore): StoreUpload => ({
   roles,
   approvalRules,
   users: users.map(({ id, ar, en, email, role, active, companies = [], lastCo = '' }) => ({
@@ -70,8 +69,7 @@ export async function putPlatform(): Promise<void> {
   const text = cjs(data);
   if (text === CLOUD.sent.get(PK)) return;
   try {
-    const sent = { data, version: CLOUD.ver.get(PK) ?? 0 };
-    const { version } = (await api('PUT', '/api/platform', sent)) as Reply<'PUT /api/platform'>;
+    const { version } = await call('PUT /api/platform', { data, version: CLOUD.ver.get(PK) ?? 0 });
     if (me !== CLOUD.me) return;
     CLOUD.ver.set(PK, version);
     CLOUD.sent.set(PK, text);
@@ -98,8 +96,7 @@ export async function putStore(key: string): Promise<void> {
   if (cjs(payload) === CLOUD.sent.get(key)) return;
   const id = keyId(key);
   try {
-    const sent = { ...payload, version: CLOUD.ver.get(key) ?? 0 };
-    const reply = (await api('PUT', `/api/tenants/${id}/store`, sent)) as Reply<'PUT /api/tenants/:id/store'>;
+    const reply = await call('PUT /api/tenants/:id/store', { ...payload, version: CLOUD.ver.get(key) ?? 0 }, id);
     // What has been changed since builds on the old version: it goes up with that.
     if (me === CLOUD.me && !CLOUD.dirty.has(key)) takeStore(id, reply.store, reply.version);
   } catch (error) {

@@ -15,7 +15,7 @@ import { tenantRec, tenantStore } from '../tenancy/stores.ts';
 import { subForm } from './subscriber-form.ts';
 import { helpSubscriber, removeSubscriber, subscriber } from './subscribers.ts';
 
-export function subView(id: string): void {
+function subView(id: string): void {
   const tenant = tenantRec(id);
   if (!tenant) return;
   const { users, roles } = tenantStore(id);

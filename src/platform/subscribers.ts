@@ -1,4 +1,5 @@
-import type { NewTenant, PlatformReply, Reply } from '../cloud/contract.ts';
+import { call } from '../cloud/connection.ts';
+import type { NewTenant } from '../cloud/contract.ts';
 import { hydCompany, supportHydrate } from '../cloud/hydration.ts';
 import { flushNow } from '../cloud/queue.ts';
 import { unsaved } from '../cloud/state.ts';
@@ -20,7 +21,7 @@ import { closeModal } from '../shell/dialog.ts';
 import { STORAGE_FULL } from '../shell/guard.ts';
 import { newPassword, setRecovery } from '../tenancy/credentials.ts';
 import { defaultRoles, defaultRules } from '../tenancy/roles.rules.ts';
-import { api, hasServer } from '../tenancy/server-calls.ts';
+import { hasServer } from '../tenancy/server-calls.ts';
 import { enterTenant } from '../tenancy/sign-in.ts';
 import { allWritten, CKEY, lsDrop, lsSet, PK, TKEY } from '../tenancy/storage.ts';
 import { nextPlatCode, pAudit, savePlat, saveTenantStore, storedForm, tenantRec, tenantStore } from '../tenancy/stores.ts';
@@ -58,7 +59,7 @@ async function addAtServer(record: TenantRecord, admin: NewAdmin, company: Compa
   const seq = { ...(PLAT as PlatformStore).seq };
   const tenant = { ...record, code: nextPlatCode(seq) };
   const sent: NewTenant = { tenant, admin, company, roles: defaultRoles(), approvalRules: defaultRules(), seq };
-  const reply = (await api('POST', '/api/owner/tenants', sent)) as Reply<'POST /api/owner/tenants'>;
+  const reply = await call('POST /api/owner/tenants', sent);
   takePlatform(reply.plat, reply.platVersion);
   hydStore(record.id, reply.store, reply.storeVersion);
   for (const { id } of record.companies) hydCompany(id, company, reply.companyVersion);
@@ -106,7 +107,7 @@ function dropStores({ id, companies }: TenantRecord): void {
 export async function removeSubscriber(record: TenantRecord): Promise<void> {
   if (hasServer()) {
     await sendFirst();
-    const { plat, platVersion } = (await api('DELETE', `/api/owner/tenants/${record.id}`)) as PlatformReply;
+    const { plat, platVersion } = await call('DELETE /api/owner/tenants/:id', undefined, record.id);
     takePlatform(plat, platVersion);
   } else {
     const platform = PLAT as PlatformStore;

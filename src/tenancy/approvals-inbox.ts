@@ -43,7 +43,7 @@ function decision({ status, decidedBy }: ApprovalRequest): Html {
 }
 
 /** What is to be posted, in one line; nothing for a draft, which can be opened. */
-export function payloadSummary({ type, payload }: ApprovalRequest): Html | false {
+function payloadSummary({ type, payload }: ApprovalRequest): Html | false {
   if (!payload) return false;
   if (type === 'pay' || type === 'rcpt') {
     const { ct, counterAcc = '', method, amount, memo } = payload as VoucherInput;

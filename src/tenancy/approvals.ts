@@ -97,7 +97,7 @@ export const canApprove = (one: ApprovalRequest): boolean =>
 export const maySeeSalaries = (one: ApprovalRequest | undefined): boolean => can('hr.view') || (!!one && canApprove(one));
 
 /** Runs the posting that a request stands for, through every layer that modules have put on it. */
-export function execRequest(one: ApprovalRequest): { id: string } {
+function execRequest(one: ApprovalRequest): { id: string } {
   const id = one.ref ?? '';
   switch (one.type) {
     case 'sale':

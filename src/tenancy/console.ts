@@ -66,7 +66,7 @@ function bodyOf(tab: ConsoleTab): Html {
   }
 }
 
-export interface ConsoleOptions {
+interface ConsoleOptions {
   title: string;
   tabs: readonly ConsoleTab[];
   /** The current tab; when it is not there, the first one. */

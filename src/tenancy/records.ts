@@ -30,7 +30,7 @@ export interface TenantCompany {
   created: string;
 }
 
-export interface PlatformAuditRecord {
+interface PlatformAuditRecord {
   at: string;
   user: string;
   act: string;

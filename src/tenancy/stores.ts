@@ -168,7 +168,7 @@ export function save(): boolean {
   return allWritten();
 }
 
-export type SessionPointer =
+type SessionPointer =
   | { k: 'user'; t: string; u: string; c: string; sup?: string }
   | { k: 'owner'; id: string }
   | { k: 'staff'; id: string }

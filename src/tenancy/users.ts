@@ -72,7 +72,7 @@ const usersTable = (): Html =>
 /** The companies among which a user's are chosen: a single one leaves nothing to choose. */
 const choosable = () => (TREC && TREC.companies.length > 1 ? TREC.companies : []);
 
-export function userForm(user?: User): void {
+function userForm(user?: User): void {
   const companies = choosable();
   const field = (id: string, label: string, value = '', o: FieldOptions = {}, required = true): Html =>
     fld(label, inp(id, value, o), '', required);
@@ -222,7 +222,7 @@ const rolesTable = (): Html =>
     'Post & approve covers issuing invoices, approving bills, posting vouchers, journals, payroll and stock documents. Without it, a user’s documents go to approval automatically.',
   )}</p>`;
 
-export function roleForm(role?: Role): void {
+function roleForm(role?: Role): void {
   const admin = role?.id === 'admin';
   const shown = role ?? { id: '', perms: ['dash.view'] };
   const columns: TableColumn<(typeof MODS)[number]>[] = [
