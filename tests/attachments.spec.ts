@@ -112,6 +112,7 @@ test('files of a new bill go with it, are read, and are deleted', async ({ page 
 });
 
 test('a bill that is not saved leaves no file, whenever it arrives', async ({ page }) => {
+  const bills = page.getByRole('row', { name: 'شركة نسمة' });
   await holdPictures(page);
   await openBooks(page, 'bills', { lang: 'ar', change: books });
   await newBill(page);
@@ -127,9 +128,13 @@ test('a bill that is not saved leaves no file, whenever it arrives', async ({ pa
   await attach(page, photo);
   await button(page, 'حفظ كمسودة').click();
   await expect(page.getByRole('dialog')).toHaveCount(0);
+  // Meanwhile it is no longer the newest bill.
+  await newBill(page);
+  await button(page, 'حفظ كمسودة').click();
+  await expect(bills).toHaveCount(2);
   await letGo(page);
   await expect(page.getByRole('status')).toHaveText('تم إرفاق 1 ملف');
-  await expect(page.getByRole('row', { name: 'شركة نسمة' }).getByTitle('مرفقات')).toHaveText('1');
+  await expect(bills.first().getByTitle('مرفقات')).toHaveText('1');
 });
 
 test('a dropped photo is made smaller; a file that is too large stays out and is named', async ({ page }) => {

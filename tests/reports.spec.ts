@@ -43,6 +43,11 @@ test('from the trial balance to the ledger of an account, and an expense moves t
   await page.keyboard.press('Enter');
   await expect(heading).toContainText('1102');
   await expect(row('الإجمالي')).toContainText('(1,000,250.00)');
+  // A year that nobody expects may be half of one: it counts when the field is left.
+  await type('من', '01011850');
+  await expect(heading).toContainText('2025-01-01');
+  await page.getByLabel('من', { exact: true }).blur();
+  await expect(heading).toContainText('1850-01-01');
 
   await page.goto('/local.html#accounts');
   await page.getByRole('searchbox').fill('5204');

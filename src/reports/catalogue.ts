@@ -208,10 +208,6 @@ export const optionChk = (key: keyof ReportOptions, options: ReportOptions, capt
   return html`<label class="chk"><input type="checkbox" id="r_${key}" data-a="repctab" data-k="${key}" data-v="${on ? '0' : '1'}"${on && html` checked`}> ${caption}</label>`;
 };
 
-/** Whether a field may act: not while somebody is typing a date. Its year comes digit by digit, 0002 first. */
-export const dateReady = (field: Pick<HTMLInputElement, 'type' | 'value' | 'validity'>): boolean =>
-  field.type !== 'date' || (!field.validity.badInput && !/^(0|1[0-8])/.test(field.value));
-
 /** Opens a report from any screen, at its top. */
 export function openReport(id: string, options: ReportOptions = {}): void {
   UI.rep = id;
@@ -253,7 +249,7 @@ export function install(): void {
   ON.add({
     rpar(field, key) {
       // A choice tells of itself twice: on input and on change.
-      if (!dateReady(field) || UI.repOpt[key as keyof ReportOptions] === field.value) return;
+      if (UI.repOpt[key as keyof ReportOptions] === field.value) return;
       UI.repOpt = { ...UI.repOpt, [key]: field.value };
       refresh();
     },

@@ -11,7 +11,7 @@ import { ACT, ON } from '../shell/registries.ts';
 import { seg } from '../shell/tables.ts';
 import { canRoute } from '../tenancy/rights.ts';
 import type { DashboardAlert } from './alerts.ts';
-import { dateReady, openReport, periodText } from './catalogue.ts';
+import { openReport, periodText } from './catalogue.ts';
 import { AGE_B, AGE_COL, type AgingRow, agingSum, type Period, type PeriodKey } from './periods.ts';
 import { SEVERITY } from './ratio-alerts.ts';
 
@@ -111,7 +111,6 @@ export function install(): void {
   });
   ON.add({
     dcust(field, key) {
-      if (!dateReady(field)) return;
       const { value } = field;
       // Whoever chooses the last day looks at the books as they stood then, whatever period comes next.
       UI.dash = { ...UI.dash, ...(key === 'from' ? { from: value } : { to: value, anchor: value }) };

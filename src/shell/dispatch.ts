@@ -52,6 +52,10 @@ const sayFound = (): void => {
 
 function input(event: Event): void {
   const field = event.target as Field;
+  // The year of a date is typed digit by digit, 0002 first: it counts once it is whole, or when the field is left.
+  const typing = field.type === 'date' && field === document.activeElement && !/^(19|[2-9]\d)\d\d-/.test(field.value);
+  field.onblur = typing ? () => input(event) : null;
+  if (typing) return;
   const [key, ...rest] = text(field.dataset?.['on']).split(':');
   const argument = rest.join(':');
   if (!key) return;
