@@ -12,7 +12,7 @@ import { fmt, inMoneyOf, r2, r4 } from '../ledger/money.ts';
 import { CENT } from '../ledger/posting.ts';
 import type { Bill, DocCurrency, DocTotals, Sale } from '../ledger/records.ts';
 import { saleBalance, saveSale } from '../ledger/sales.ts';
-import { cur, M } from '../shell/cells.ts';
+import { cur, fact, M } from '../shell/cells.ts';
 import { figure, fld, inCell, inp, sel, ticked, vn } from '../shell/fields.ts';
 import { ACT, ON } from '../shell/registries.ts';
 import { addSection, changeSettings } from '../shell/settings.ts';
@@ -184,9 +184,10 @@ function fxPanel(d: Sale | Bill, balance: number): Html | undefined {
   const total = fxTotals(d);
   if (!total || !isFx(d)) return undefined;
   const { cur: code, rate } = d.fc;
-  return html`<dl class="facts"><div><dt>${L('العملة', 'Currency')}</dt><dd>${code} · ${L('سعر المستند', 'document rate')} <span class="num">${fmt(rate, 4)}</span></dd></div>
-    <div><dt>${L('الإجمالي', 'Total')}</dt><dd>${fxAmt(total.total, code)}</dd></div>
-    ${balance > CENT && html`<div><dt>${L('المتبقي', 'Outstanding')}</dt><dd>${fxAmt(fxOpen(d, balance), code)}</dd></div>`}</dl>`;
+  return html`<dl class="facts">${fact(
+    L('العملة', 'Currency'),
+    html`${code} · ${L('سعر المستند', 'document rate')} <span class="num">${fmt(rate, 4)}</span>`,
+  )}${fact(L('الإجمالي', 'Total'), fxAmt(total.total, code))}${balance > CENT && fact(L('المتبقي', 'Outstanding'), fxAmt(fxOpen(d, balance), code))}</dl>`;
 }
 
 /** The rows of the currency settings: those offered, then others that were saved once. */

@@ -12,7 +12,7 @@ import type { DocTotals, Item, KeptRate } from '../ledger/records.ts';
 import { avgCost, itemQty } from '../ledger/stock.ts';
 import { cur, M, Q } from '../shell/cells.ts';
 import { lazySel } from '../shell/choices.ts';
-import { cellName, figure, inCell } from '../shell/fields.ts';
+import { figure, inCell, inp } from '../shell/fields.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT, ON } from '../shell/registries.ts';
 
@@ -104,11 +104,7 @@ const asEntered = <R>(run: () => R): R => inMoneyOf(DOC?.fc?.cur ?? cur(), run);
 /** The totals of lines as they stand in a grid. */
 export const linesTotal = (lines: readonly GridLine[]): DocTotals => docTotals({ lines: lines.map(counted) });
 
-const number = (value: Typed | undefined, { id, on }: { id: string; on: string }, title = '', keys = 'decimal'): Html =>
-  html`<input class="in" id="${id}" data-on="${on}" inputmode="${keys}" autocomplete="off" dir="ltr" value="${value}"${title ? html` title="${title}" placeholder="${title}"` : cellName()}>`;
-
-const words = (value: string | undefined, { id, on }: { id: string; on: string }): Html =>
-  html`<input class="in" id="${id}" data-on="${on}" autocomplete="off" value="${value}"${cellName()}>`;
+const words = (value: string | undefined, { id, on }: { id: string; on: string }): Html => inp(id, value, { on });
 
 const figureColumn = (
   key: 'qty' | 'price' | 'disc' | 'cost' | 'dr' | 'cr',
@@ -118,14 +114,12 @@ const figureColumn = (
   h,
   n: true,
   w,
-  cell: (line, at) =>
-    number(
-      (key === 'dr' || key === 'cr') && !line[key] ? '' : line[key],
-      at.field(key),
-      '',
-      // A count may fall short, and the keypad of a phone has no minus.
-      at.kind === 'adj' && key === 'qty' ? 'text' : 'decimal',
-    ),
+  cell(line, at) {
+    const { id, on } = at.field(key);
+    // A count may fall short, and the keypad of a phone has no minus.
+    const keys = at.kind === 'adj' && key === 'qty' ? { ltr: true } : { type: 'number' };
+    return inp(id, (key === 'dr' || key === 'cr') && !line[key] ? '' : line[key], { on, ...keys });
+  },
 });
 
 const isSale = (kind: string): boolean => kind === 'sale';
@@ -186,10 +180,11 @@ export const LH: Record<string, LineColumn> = {
     w: '13%',
     cell(line, at) {
       const box = at.field('asset');
+      const life = at.field('life');
       const title = L('تسجيل كأصل ثابت', 'Register as fixed asset');
       return html`<div class="asset"><input type="checkbox" id="${box.id}" data-on="${box.on}" title="${title}" aria-label="${title}"${line.asset && html` checked`}>${
         line.asset &&
-        html`${lazySel(at.field('assetCat'), 'assetCats', line.assetCat, '—')}${number(line.life, at.field('life'), L('شهر', 'mo'))}`
+        html`${lazySel(at.field('assetCat'), 'assetCats', line.assetCat, '—')}${inp(life.id, line.life, { type: 'number', on: life.on, ph: L('شهر', 'mo') })}`
       }</div>`;
     },
   },
