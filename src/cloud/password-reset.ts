@@ -3,12 +3,19 @@ import { CURU, OWNER } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { put, v } from '../shell/fields.ts';
 import { renderLogin } from '../shell/frame.ts';
-import { errorBox, toast } from '../shell/messages.ts';
+import { toast } from '../shell/messages.ts';
 import { ACT } from '../shell/registries.ts';
 import { chosenPassword } from '../tenancy/credentials.ts';
-import { drawForgot, newPasswordFields, recoveryFields, renderForgot, showFields } from '../tenancy/password-reset.ts';
+import {
+  drawForgot,
+  newPasswordFields,
+  recoveryFields,
+  renderForgot,
+  sendButton,
+  showFields,
+} from '../tenancy/password-reset.ts';
 import { showRecoveryCode } from '../tenancy/recovery.ts';
-import { drawCard, startForm } from '../tenancy/sign-in.ts';
+import { cardError, drawCard, startForm } from '../tenancy/sign-in.ts';
 import { call } from './connection.ts';
 import { RESET } from './reset-links.rules.ts';
 import { leave, signOut } from './session.ts';
@@ -30,7 +37,7 @@ function fieldsFor(way: Way): Html {
   const choice = (one: Way, caption: string): Html =>
     html`<button type="button" data-a="f_way" data-v="${one}"${one === way && html` class="on" aria-pressed="true"`}>${caption}</button>`;
   return html`<div class="seg" role="group">${choice('link', L('أرسل لي رابطاً', 'Email me a link'))}${choice('code', L('لدي رمز استرداد', 'I have a recovery code'))}</div>${
-    way === 'code' ? recoveryFields() : html`<button class="btn primary">${L('إرسال الرابط', 'Send link')}</button>`
+    way === 'code' ? recoveryFields() : sendButton(L('إرسال الرابط', 'Send link'))
   }`;
 }
 
@@ -65,7 +72,7 @@ export function renderReset(token: string): void {
   drawCard(
     48,
     NONE,
-    html`<h1>${L('تعيين كلمة مرور جديدة', 'Set a new password')}</h1>${errorBox}<form id="rform">${newPasswordFields()}<button class="btn primary">${L('حفظ كلمة المرور', 'Save password')}</button></form>`,
+    html`<h1>${L('تعيين كلمة مرور جديدة', 'Set a new password')}</h1>${cardError}<form id="rform">${newPasswordFields()}${sendButton(L('حفظ كلمة المرور', 'Save password'))}</form>`,
   );
   startForm('rform', async () => {
     const password = chosenPassword('f_pw', 'f_pw2');

@@ -5,12 +5,12 @@ import { fail, L } from '../kernel/texts.ts';
 import { fld, inp, raw, v } from '../shell/fields.ts';
 import { renderLogin } from '../shell/frame.ts';
 import { saved } from '../shell/guard.ts';
-import { errorBox, toast } from '../shell/messages.ts';
+import { toast } from '../shell/messages.ts';
 import { ACT } from '../shell/registries.ts';
 import { findAccounts, type PlatformAccount, persistAccount } from './accounts.ts';
 import { chosenPassword, codeFits, newPassword, setRecovery } from './credentials.ts';
 import { showRecoveryCode } from './recovery.ts';
-import { countFailure, drawCard, enterAccount, forgetFailures, refuseWhileLocked, startForm } from './sign-in.ts';
+import { cardError, countFailure, drawCard, enterAccount, forgetFailures, refuseWhileLocked, startForm } from './sign-in.ts';
 import { pAudit } from './stores.ts';
 
 async function find(): Promise<PlatformAccount> {
@@ -56,9 +56,11 @@ export const newPasswordFields = (): Html => {
   return html`${fld(L('كلمة المرور الجديدة', 'New password'), inp('f_pw', '', secret))}${fld(L('تأكيد كلمة المرور', 'Confirm password'), inp('f_pw2', '', secret))}`;
 };
 
+export const sendButton = (label: string): Html => html`<button class="btn primary" id="f_btn">${label}</button>`;
+
 /** What proves with a recovery code whose the account is, and the new password. */
 export const recoveryFields = (): Html =>
-  html`${fld(L('رمز الاسترداد', 'Recovery code'), inp('f_code', '', { ltr: true, ph: 'XXXX-XXXX-XXXX' }))}${newPasswordFields()}<button class="btn primary">${L('تعيين كلمة المرور', 'Set new password')}</button>`;
+  html`${fld(L('رمز الاسترداد', 'Recovery code'), inp('f_code', '', { ltr: true, ph: 'XXXX-XXXX-XXXX' }))}${newPasswordFields()}${sendButton(L('تعيين كلمة المرور', 'Set new password'))}`;
 
 /** Replaces what the form holds besides the login. */
 export const showFields = (fields: Html): void => morph(document.getElementById('f_more') as HTMLElement, fields);
@@ -68,9 +70,9 @@ export function drawForgot(above: Html, fields: Html, run: () => Promise<unknown
   drawCard(
     48,
     NONE,
-    html`<h1>${L('استعادة كلمة المرور', 'Reset your password')}</h1>${above}${errorBox}
+    html`<h1>${L('استعادة كلمة المرور', 'Reset your password')}</h1>${above}${cardError}
       <form id="fform">${fld(L('البريد الإلكتروني أو اسم المستخدم', 'Email or username'), inp('f_id', '', { ltr: true, auto: 'username' }))}<div id="f_more">${fields}</div></form>
-      <button class="link" data-a="f_back">${L('→', '←')} ${L('العودة لتسجيل الدخول', 'Back to sign in')}</button>${below}`,
+      <button class="link" id="f_back" data-a="f_back">${L('→', '←')} ${L('العودة لتسجيل الدخول', 'Back to sign in')}</button>${below}`,
   );
   startForm('fform', run);
 }
@@ -80,7 +82,7 @@ export const renderForgot = operation('renderForgot', (): void => {
   let account: PlatformAccount | undefined;
   drawForgot(
     html`<p class="hint">${L('بالبريد الإلكتروني ورمز الاسترداد', 'With your email and recovery code')}</p>`,
-    html`<button class="btn primary">${L('متابعة', 'Continue')}</button>`,
+    sendButton(L('متابعة', 'Continue')),
     async () => {
       if (account) {
         await reset(account);

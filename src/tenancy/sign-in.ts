@@ -23,7 +23,7 @@ import { closeModal } from '../shell/dialog.ts';
 import { fld, inp, raw, v } from '../shell/fields.ts';
 import { render, renderLogin } from '../shell/frame.ts';
 import { attempt, saved } from '../shell/guard.ts';
-import { errorBox, toast } from '../shell/messages.ts';
+import { toast } from '../shell/messages.ts';
 import { langSwitch } from '../shell/navigation.ts';
 import { ACT } from '../shell/registries.ts';
 import { findAccounts, type PlatformAccount, usernameRule } from './accounts.ts';
@@ -80,6 +80,9 @@ export function drawCard(size: number, beside: Piece, body: Html): void {
   );
 }
 
+/** Where a card shows what went wrong. */
+export const cardError = html`<div class="err" id="merr" role="alert" hidden></div>`;
+
 /** Says what the form on a card does, and puts the cursor into it. */
 export function startForm(id: string, run: () => Promise<unknown>): void {
   const form = document.getElementById(id) as HTMLFormElement | null;
@@ -126,7 +129,7 @@ export const loginHTML = operation('loginHTML', (): Html => {
       'هذا الحساب يدير المنصة نفسها ومشتركيها. حسابات الشركات تُنشأ من داخل لوحة المنصة.',
       'This account manages the platform itself and its subscribers. Company accounts are created from the platform console.',
     )}</p>`
-  }${errorBox}${loginForm()}${
+  }${cardError}${loginForm()}${
     !isFirstRun() &&
     html`<button class="link" id="forgot" data-a="forgot">${L('نسيت كلمة المرور؟', 'Forgot your password?')}</button>`
   }${LOGIN_BLOCKS()}${!isFirstRun() && !hasServer() && eraseBox()}`;
