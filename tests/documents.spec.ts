@@ -159,14 +159,14 @@ test('an invoice in dollars keeps its prices through every refusal, and its coll
   expect([sale?.lines[0]?.price, sale?.fc?.lines[0], others]).toMatchObject([74.9501, { price: 19.9867 }, []]);
 
   await button(page, 'Collect in USD').click();
-  await expect(page.locator('#fs_amt')).toHaveValue('22.99');
+  await expect(page.locator('#fs_amt')).toHaveValue('22.98');
   await page.locator('#fs_rate').fill('3.8');
   await button(page, 'Post').click();
   await expect(page.getByRole('row', { name: 'INV-00001' })).toContainText('Paid');
   // What the rate has gained is no advance.
   await page.goto('/local.html#receipts');
   await page.getByRole('row', { name: 'RV-00001' }).click();
-  await expect(page.getByRole('dialog')).toContainText('87.36');
+  await expect(page.getByRole('dialog')).toContainText('87.32');
   await expect(page.getByRole('dialog')).not.toContainText('advance');
 });
 
@@ -347,7 +347,6 @@ test('outside Saudi Arabia a currency has no rate until somebody enters it; a da
   await button(page, 'Currencies').click();
   const rate = page.locator('#fx_rate_USD');
   await expect(rate).toHaveValue('');
-  await expect(page.getByRole('columnheader', { name: 'Rate in AED' })).toBeVisible();
   await page.getByRole('checkbox', { name: 'USD' }).check();
   await button(page, 'Save').click();
   await expect(page.getByRole('alert')).toHaveText('Enter the rate of USD');

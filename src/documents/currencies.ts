@@ -6,9 +6,8 @@ import { DOC, type EditedDocument, S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { billBalance, saveBill } from '../ledger/bills.ts';
 import { todayISO } from '../ledger/dates.ts';
-import { docTotals } from '../ledger/lines.ts';
 import { acc, role } from '../ledger/lookups.ts';
-import { fmt, inMoneyOf, r2, r4 } from '../ledger/money.ts';
+import { fmt, r2, r4 } from '../ledger/money.ts';
 import { CENT } from '../ledger/posting.ts';
 import type { Bill, DocCurrency, DocTotals, Sale } from '../ledger/records.ts';
 import { saleBalance, saveSale } from '../ledger/sales.ts';
@@ -71,10 +70,9 @@ type Foreign = { fc?: DocCurrency | null };
 export const isFx = (d: Foreign | null | undefined): d is { fc: DocCurrency } => !!d?.fc && d.fc.cur !== cur();
 
 /** The totals of a document in its own currency. */
-export const fxTotals = (d: Foreign): DocTotals | undefined =>
-  isFx(d) ? inMoneyOf(d.fc.cur, () => linesTotal(d.fc.lines)) : undefined;
+export const fxTotals = (d: Foreign): DocTotals | undefined => (isFx(d) ? linesTotal(d.fc.lines) : undefined);
 
-export const fxAmt = (amount: number, code: string): Html => html`${inMoneyOf(code, () => M(amount))} <small>${code}</small>`;
+export const fxAmt = (amount: number, code: string): Html => html`${M(amount)} <small>${code}</small>`;
 
 /** Opens the account for exchange differences when the company has none. */
 export function fxEnsureAcc(): string {
@@ -129,12 +127,6 @@ export const enteredLines = (d: Foreign & { lines?: GridLine[] }): Pick<EditedDo
     ? { lines: structuredClone(d.fc.lines), fc: { cur: d.fc.cur, rate: d.fc.rate } }
     : { lines: structuredClone(d.lines ?? []), fc: null };
 
-/** A text that speaks of riyals, in a company that keeps its books in other money: of that. */
-export const inOwnMoney = (ar: string, en: string): string =>
-  cur() === 'SAR'
-    ? L(ar, en)
-    : L(ar.replace('بالريال', `بعملة ${cur()}`).replace('ريال', cur()), en.replace(/riyals|SAR/i, cur()));
-
 /** Currency and rate in the editors of invoices and bills. */
 function fxHead(): Html {
   const chosen = DOC?.fc?.cur ?? cur();
@@ -155,15 +147,15 @@ function fxHead(): Html {
       chosen,
       { on: 'fxcur' },
     ),
-  )}${chosen !== cur() && fld(inOwnMoney('سعر الصرف (ريال لكل وحدة)', 'Rate (SAR per unit)'), inp('s_rate', DOC?.fc?.rate || '', { type: 'number', on: 'fxrate' }), '', true)}`;
+  )}${chosen !== cur() && fld(L('سعر الصرف (ريال لكل وحدة)', 'Rate (SAR per unit)'), inp('s_rate', DOC?.fc?.rate || '', { type: 'number', on: 'fxrate' }), '', true)}`;
 }
 
 function documentTotals(doc: EditedDocument): Html {
   const currency = foreign(doc);
-  if (!currency) return moneyTotals(doc);
-  const total = inMoneyOf(currency.cur, () => linesTotal(doc.lines));
+  if (!currency) return moneyTotals(doc, cur());
+  const total = linesTotal(doc.lines);
   const base = (amount: number): string => fmt(r2(amount * currency.rate));
-  return html`${moneyTotals(doc)}<dd class="full hint">${inOwnMoney('بالريال حسب سعر ', 'In riyals at ')}<span class="num">${fmt(currency.rate, 4)}</span>: ${html.join(
+  return html`${moneyTotals(doc, currency.cur)}<dd class="full hint">${L('بالريال حسب سعر ', 'In riyals at ')}<span class="num">${fmt(currency.rate, 4)}</span>: ${html.join(
     [
       html`${L('قبل الضريبة ', 'net ')}<span class="num">${base(total.net)}</span>`,
       html`${L('الضريبة ', 'VAT ')}<span class="num">${base(total.vat)}</span>`,
@@ -171,12 +163,6 @@ function documentTotals(doc: EditedDocument): Html {
     ],
     ' · ',
   )}</dd>`;
-}
-
-/** What is open on a document, in its own currency: the share of its total that is open in the books. */
-export function fxOpen(d: Sale | Bill, balance: number): number {
-  const share = balance / docTotals(d).total;
-  return inMoneyOf(d.fc?.cur ?? cur(), () => r2((fxTotals(d)?.total ?? 0) * share));
 }
 
 /** The panel on top of the view of a document in another currency. */
@@ -187,7 +173,7 @@ function fxPanel(d: Sale | Bill, balance: number): Html | undefined {
   return html`<dl class="facts">${fact(
     L('العملة', 'Currency'),
     html`${code} · ${L('سعر المستند', 'document rate')} <span class="num">${fmt(rate, 4)}</span>`,
-  )}${fact(L('الإجمالي', 'Total'), fxAmt(total.total, code))}${balance > CENT && fact(L('المتبقي', 'Outstanding'), fxAmt(fxOpen(d, balance), code))}</dl>`;
+  )}${fact(L('الإجمالي', 'Total'), fxAmt(total.total, code))}${balance > CENT && fact(L('المتبقي', 'Outstanding'), fxAmt(r2(balance / rate), code))}</dl>`;
 }
 
 /** The rows of the currency settings: those offered, then others that were saved once. */
@@ -204,8 +190,8 @@ function settingsRows(): Currency[] {
 /** The section "Currencies" of the settings. */
 function currencySettings(): Html {
   const ro = !can('setup.manage');
-  const rate = inOwnMoney('السعر بالريال', 'Rate in SAR');
-  return html`<p class="hint">${inOwnMoney(
+  const rate = L('السعر بالريال', 'Rate in SAR');
+  return html`<p class="hint">${L(
     'فعّل العملات التي تتعامل بها وحدّث أسعارها. الدفاتر والضريبة تبقى بالريال، والفاتورة تُطبع بالعملتين. عند التحصيل أو السداد بسعر مختلف يُسجل ربح أو خسارة فروق العملة تلقائياً.',
     'Switch on the currencies you deal in and keep their rates current. The books and VAT stay in riyals; documents print both. Settling at a different rate posts the exchange gain or loss automatically.',
   )}</p>

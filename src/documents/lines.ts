@@ -7,7 +7,7 @@ import { L, nm } from '../kernel/texts.ts';
 import { itemAccs } from '../ledger/company.ts';
 import { docTotals, lineCalc } from '../ledger/lines.ts';
 import { assetCat, entry, item } from '../ledger/lookups.ts';
-import { fmt, inMoneyOf, r2, sum } from '../ledger/money.ts';
+import { fmt, r2, sum } from '../ledger/money.ts';
 import type { DocTotals, Item, KeptRate } from '../ledger/records.ts';
 import { avgCost, itemQty } from '../ledger/stock.ts';
 import { cur, M, Q } from '../shell/cells.ts';
@@ -98,9 +98,6 @@ const counted = (line: GridLine) => ({
 
 const calc = (line: GridLine): DocTotals => lineCalc(counted(line));
 
-/** Rounds and shows in the currency in which the edited document is written. */
-const asEntered = <R>(run: () => R): R => inMoneyOf(DOC?.fc?.cur ?? cur(), run);
-
 /** The totals of lines as they stand in a grid. */
 export const linesTotal = (lines: readonly GridLine[]): DocTotals => docTotals({ lines: lines.map(counted) });
 
@@ -161,7 +158,7 @@ export const LH: Record<string, LineColumn> = {
     h: ['الإجمالي', 'Total'],
     n: true,
     w: 'var(--tot)',
-    cell: (line, at) => html`<span class="num" id="${at.field('tot').id}">${asEntered(() => fmt(calc(line).total))}</span>`,
+    cell: (line, at) => html`<span class="num" id="${at.field('tot').id}">${fmt(calc(line).total)}</span>`,
   },
   val: {
     h: ['القيمة', 'Value'],
@@ -194,15 +191,14 @@ export const LH: Record<string, LineColumn> = {
 export const totalRow = (label: string, amount: Html, main = false): Html =>
   html`<dt${main && html` class="sum"`}>${label}</dt><dd${main && html` class="sum"`}>${amount}</dd>`;
 
-/** The totals of a sale or a bill in the currency in which it is written. */
-export const moneyTotals = (doc: EditedDocument): Html =>
-  asEntered(() => {
-    const total = linesTotal(doc.lines);
-    return html`${totalRow(L('الإجمالي قبل الضريبة', 'Subtotal'), M(total.gross))}${total.disc !== 0 && totalRow(L('الخصم', 'Discount'), M(-total.disc))}${totalRow(
-      L('ضريبة القيمة المضافة', 'VAT'),
-      M(total.vat),
-    )}${totalRow(`${L('الإجمالي', 'Total')} ${doc.fc?.cur ?? cur()}`, M(total.total), true)}`;
-  });
+/** The totals of a sale or a bill in the given currency. */
+export function moneyTotals(doc: EditedDocument, currency: string): Html {
+  const total = linesTotal(doc.lines);
+  return html`${totalRow(L('الإجمالي قبل الضريبة', 'Subtotal'), M(total.gross))}${total.disc !== 0 && totalRow(L('الخصم', 'Discount'), M(-total.disc))}${totalRow(
+    L('ضريبة القيمة المضافة', 'VAT'),
+    M(total.vat),
+  )}${totalRow(`${L('الإجمالي', 'Total')} ${currency}`, M(total.total), true)}`;
+}
 
 function journalTotals(doc: EditedDocument): Html {
   const dr = sum(doc.lines, (line) => line.dr);
@@ -241,13 +237,13 @@ export const LCOLS: Record<string, LineKind> = {
     blank: () => ({ item: '', desc: '', qty: 1, price: 0, disc: 0, tax: 'S', acc: '', proj: '' }),
     keeps: hasWords,
     fill: saleFill,
-    totals: moneyTotals,
+    totals: (doc) => moneyTotals(doc, cur()),
   },
   bill: {
     columns: () => ['desc', 'acc', 'qty', 'price', 'tax', 'proj', 'asset', 'tot'],
     blank: () => ({ desc: '', acc: '', qty: 1, price: 0, tax: 'S', proj: '', asset: false, assetCat: '', life: '' }),
     keeps: hasWords,
-    totals: moneyTotals,
+    totals: (doc) => moneyTotals(doc, cur()),
   },
   grn: {
     columns: () => ['item', 'qty', 'cost', 'val'],
@@ -397,7 +393,7 @@ function cellChanged(
     const cell = document.getElementById(`l_${index}_${other}`) as HTMLInputElement | null;
     if (cell) cell.value = '';
   }
-  asEntered(() => show(`l_${index}_tot`, calc(line).total));
+  show(`l_${index}_tot`, calc(line).total);
   show(`l_${index}_val`, r2(n(line.qty) * n(line.cost)));
   redrawTotals();
 }

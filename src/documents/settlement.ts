@@ -6,7 +6,7 @@ import { audit } from '../ledger/audit.ts';
 import { billBalance } from '../ledger/bills.ts';
 import { addDays, monthEnd, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
 import { bill, contact, role, sale } from '../ledger/lookups.ts';
-import { fmt, inMoneyOf, r2, sum } from '../ledger/money.ts';
+import { fmt, r2, sum } from '../ledger/money.ts';
 import { CENT, checkDate, postEntry, reverseEntry } from '../ledger/posting.ts';
 import type { Bill, DocCurrency, LineInput, Sale } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
@@ -21,7 +21,7 @@ import { ACT, idOf, ON } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import { gate } from '../tenancy/approvals.ts';
 import { ACT_PERM, can } from '../tenancy/rights.ts';
-import { CURRENCY_BUTTONS, fxAmt, fxEnsureAcc, fxList, fxOn, fxOpen, fxRate, inOwnMoney, isFx } from './currencies.ts';
+import { CURRENCY_BUTTONS, fxAmt, fxEnsureAcc, fxList, fxOn, fxRate, isFx } from './currencies.ts';
 import { VIEW_BUTTONS } from './places.ts';
 
 /** Settling documents at the day's rate, and revaluing what is open at a month's end. */
@@ -46,13 +46,16 @@ function settling(): { d: Foreign<Sale | Bill>; balance: number; rc: boolean } |
   return isFx(d) ? { d, balance: rc ? saleBalance(d as Sale) : billBalance(d as Bill), rc } : undefined;
 }
 
+/** What is open on a document, in its currency. */
+const outstanding = (balance: number, d: Foreign<unknown>): number => r2(balance / d.fc.rate);
+
 /** The amounts of the settlement in the open dialog. */
 function fxCalc(): { cleared: number; cash: number; difference: number; gain: boolean } {
   const open = settling();
   if (!open) return { cleared: 0, cash: 0, difference: 0, gain: false };
   const amount = vn('fs_amt');
   // The whole of what is open clears the document, whatever the rounding of the currency leaves.
-  const cleared = amount === fxOpen(open.d, open.balance) ? open.balance : Math.min(open.balance, r2(amount * open.d.fc.rate));
+  const cleared = amount === outstanding(open.balance, open.d) ? open.balance : Math.min(open.balance, r2(amount * open.d.fc.rate));
   const cash = r2(amount * vn('fs_rate'));
   const difference = r2(cleared - cash);
   return { cleared, cash, difference, gain: open.rc ? difference < 0 : difference > 0 };
@@ -60,7 +63,7 @@ function fxCalc(): { cleared: number; cash: number; difference: number; gain: bo
 
 function calcBox(): Html {
   const { cleared, cash, difference, gain } = fxCalc();
-  return html`${fact(L('يُقفل من رصيد الفاتورة (بسعرها)', 'Clears from the invoice (at its rate)'), M(cleared))}${fact(inOwnMoney('المبلغ بالريال اليوم', 'Riyals today'), M(cash))}${
+  return html`${fact(L('يُقفل من رصيد الفاتورة (بسعرها)', 'Clears from the invoice (at its rate)'), M(cleared))}${fact(L('المبلغ بالريال اليوم', 'Riyals today'), M(cash))}${
     Math.abs(difference) > LEAST &&
     fact(
       gain ? L('ربح فروق عملة', 'Exchange gain') : L('خسارة فروق عملة', 'Exchange loss'),
@@ -79,7 +82,7 @@ function openSettlement(kind: string, id: string): void {
   openModal({
     cls: 'mid',
     title: html`${rc ? L('تحصيل بالعملة', 'Collect in currency') : L('سداد بالعملة', 'Pay in currency')} · <span class="num">${d.no}</span>`,
-    body: html`<div class="fgrid">${fld(`${L('المبلغ بعملة المستند', 'Amount in the document currency')} (${d.fc.cur})`, inp('fs_amt', fxOpen(d, balance), { type: 'number', on: 'fscalc' }), '', true)}${fld(
+    body: html`<div class="fgrid">${fld(`${L('المبلغ بعملة المستند', 'Amount in the document currency')} (${d.fc.cur})`, inp('fs_amt', outstanding(balance, d), { type: 'number', on: 'fscalc' }), '', true)}${fld(
       L('سعر الصرف اليوم', "Today's rate"),
       inp('fs_rate', fxRate(d.fc.cur) || d.fc.rate, { type: 'number', on: 'fscalc' }),
       '',
@@ -102,7 +105,7 @@ function postSettlement(): void {
       const rate = vn('fs_rate');
       if (!open || !(amount > 0) || !(rate > 0)) fail('أدخل المبلغ وسعر الصرف', 'Enter the amount and the rate');
       const { d, balance, rc } = open;
-      if (amount > fxOpen(d, balance) + CENT)
+      if (amount > outstanding(balance, d) + CENT)
         fail('المبلغ أكبر من المتبقي على المستند', 'The amount is more than the outstanding balance');
       const { cleared, cash, difference } = fxCalc();
       const differs = Math.abs(difference) > LEAST;
@@ -116,7 +119,7 @@ function postSettlement(): void {
         amount: cash,
         ct: d.ct,
         alloc: [{ doc: d.id, amt: cleared }],
-        memo: `${rc ? L('تحصيل', 'Collection') : L('سداد', 'Payment')} ${inMoneyOf(d.fc.cur, () => fmt(amount))} ${d.fc.cur} @ ${v('fs_rate')}`,
+        memo: `${rc ? L('تحصيل', 'Collection') : L('سداد', 'Payment')} ${fmt(amount)} ${d.fc.cur} @ ${v('fs_rate')}`,
         fxAdj: differs ? difference : 0,
         fc: { cur: d.fc.cur, rate, amount },
       };
@@ -177,7 +180,7 @@ function fxRevalBody(date: string, rates: Record<string, number>, rows: Revalued
         h: L('المستند', 'Document'),
         f: (row) => html`<span class="num code">${row.d.no}</span><span class="s">${nm(contact(row.d.ct))}</span>`,
       },
-      { h: L('الرصيد بالعملة', 'Balance (currency)'), n: true, f: (row) => fxAmt(row.foreign, row.d.fc.cur) },
+      { h: L('الرصيد بالعملة', 'Balance (currency)'), n: true, f: (row) => fxAmt(r2(row.foreign), row.d.fc.cur) },
       { h: L('بالدفاتر', 'Book'), n: true, f: (row) => M(row.book) },
       { h: L('بسعر الإقفال', 'At closing rate'), n: true, f: (row) => M(row.closing) },
       {

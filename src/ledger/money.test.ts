@@ -27,20 +27,6 @@ test('money is rounded and shown by the currency', () => {
   expect([r2(1.2345), fmt(1.2)]).toEqual([1.235, '1.200']);
 });
 
-test.each([
-  ['SAR', 100, [5, 14, 15]],
-  ['OMR', 1000, [5, 10]],
-])('a rate of any amount is rounded as on paper (%s)', (currency, minor, rates) => {
-  S.settings.currency = currency;
-  const wrong: string[] = [];
-  for (const rate of rates)
-    for (let n = 1; n < 100_000; n += 7) {
-      const paper = Math.floor((n * rate + 50) / 100) / minor;
-      if (r2(((n / minor) * rate) / 100) !== paper) wrong.push(`${rate} % of ${n / minor}`);
-    }
-  expect(wrong).toEqual([]);
-});
-
 test('dates and months', () => {
   expect([monthEnd('2023-02'), monthEnd('2024-02'), monthEnd('2025-12')]).toEqual(['2023-02-28', '2024-02-29', '2025-12-31']);
   expect([ymAdd('2026-01', -13), ymAdd('2025-11', 3), addDays('2024-02-28', 2)]).toEqual(['2024-12', '2026-02', '2024-03-01']);

@@ -3,14 +3,12 @@ import { S } from '../kernel/state.ts';
 /** Currencies whose minor unit is a thousandth. Every other one has two decimals. */
 export const DP3: readonly string[] = ['OMR', 'BHD', 'KWD', 'JOD'];
 
-/** The currency in which is counted for a while, when it is not the company's. */
-let other: string | undefined;
 let known: string | undefined;
 let decimals: 2 | 3 = 2;
 
-/** The decimals of the money that is counted, as a rule the company's. Every rounding asks for them, thousands of times a drawing. */
+/** The decimals of the company's money. Every rounding asks for them, thousands of times a drawing. */
 export const curDP = (): 2 | 3 => {
-  const currency = other ?? S?.settings.currency;
+  const currency = S?.settings.currency;
   if (currency !== known) {
     known = currency;
     decimals = DP3.includes(currency ?? '') ? 3 : 2;
@@ -18,24 +16,9 @@ export const curDP = (): 2 | 3 => {
   return decimals;
 };
 
-/** Rounds and shows in the money of another currency whatever `run` does. */
-export function inMoneyOf<R>(currency: string, run: () => R): R {
-  const outer = other;
-  other = currency;
-  try {
-    return run();
-  } finally {
-    other = outer;
-  }
-}
-
-/** What a few steps of arithmetic may lose, as a share of the value: 14.5 at 15 % comes out a trace below 2.175. */
-const LOST = 4 * Number.EPSILON;
-
-/** Halves go up, also for negative values and when fractions have lost a trace. */
+/** Halves go up, also for negative values; the epsilon lifts values such as 1.005 that are stored a little below. */
 const round = (value: unknown, factor: number): number => {
-  const scaled = Number(value) * factor;
-  const rounded = Math.round(scaled + Math.abs(scaled) * LOST) / factor;
+  const rounded = Math.round((Number(value) + Number.EPSILON) * factor) / factor;
   return rounded === 0 ? 0 : rounded;
 };
 

@@ -7,7 +7,7 @@ import { fail, L, nm } from '../kernel/texts.ts';
 import { ctyP } from '../ledger/countries.ts';
 import { docTotals, lineCalc, withRates } from '../ledger/lines.ts';
 import { acc, accLabel, bill, contact, entry, item, project, sale, stockDoc, voucher, wh } from '../ledger/lookups.ts';
-import { fmt, inMoneyOf, r4, sum } from '../ledger/money.ts';
+import { fmt, r4, sum } from '../ledger/money.ts';
 import type { Sale, StockDoc, StockDocLine, StockKind } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { countedValue } from '../ledger/stock.ts';
@@ -355,7 +355,7 @@ function currencyBlock(kind: string, id: string): Html | undefined {
   const d = kind === 'sale' ? sale(id) : kind === 'bill' ? bill(id) : undefined;
   const total = d && fxTotals(d);
   if (!total || !isFx(d)) return undefined;
-  const amount = (value: number): Html => html`${inMoneyOf(d.fc.cur, () => M(value))} ${latin(d.fc.cur)}`;
+  const amount = (value: number): Html => html`${M(value)} ${latin(d.fc.cur)}`;
   return html`${boxes(
     pfBox(L('عملة المستند', 'Document currency'), latin(d.fc.cur)),
     pfBox(L('سعر الصرف', 'Exchange rate'), html`${latin(fmt(d.fc.rate, 4))} ${latin(cur())}`),

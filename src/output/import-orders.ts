@@ -3,10 +3,9 @@ import { uid } from '../kernel/chance.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { tax } from '../ledger/company.ts';
-import { lineCalc } from '../ledger/lines.ts';
 import { role } from '../ledger/lookups.ts';
-import { curDP, r2, r4 } from '../ledger/money.ts';
-import type { Contact, SaleLine } from '../ledger/records.ts';
+import { r4 } from '../ledger/money.ts';
+import type { Contact } from '../ledger/records.ts';
 import { issueSale, saveSale } from '../ledger/sales.ts';
 import { gate } from '../tenancy/approvals.ts';
 import { contactCodes, contactsOf } from './import-contacts.ts';
@@ -65,16 +64,6 @@ function storeCustomers(single: boolean): (order: Order) => string {
   };
 }
 
-/** The lines of an order. Not every total is a net amount with its tax: then a cent without tax makes up for it. */
-function orderLines(order: string, total: number, acc: string): SaleLine[] {
-  const desc = L(`طلب متجر رقم ${order}`, `Store order ${order}`);
-  const line = { desc, qty: 1, price: r4(total / (1 + storeRate() / 100)), tax: 'S', acc };
-  const missing = (): number => r2(total - lineCalc(line).total);
-  if (missing() < 0) line.price = r2(line.price - 10 ** -curDP());
-  const price = missing();
-  return price ? [line, { desc: L('فرق تقريب', 'Rounding'), qty: 1, price, tax: 'O', acc }] : [line];
-}
-
 export const ordersImport = importTemplate<Order>({
   ar: 'طلبات المتجر الإلكتروني',
   en: 'Online store orders',
@@ -118,8 +107,16 @@ export const ordersImport = importTemplate<Order>({
   post(rows, { acc, issue, single }) {
     const customer = storeCustomers(single);
     const revenue = acc || role('sales_rev');
+    const share = 1 + storeRate() / 100;
     eachRow(rows, (one) => {
       const { order, date, total } = one;
+      const line = {
+        desc: L(`طلب متجر رقم ${order}`, `Store order ${order}`),
+        qty: 1,
+        price: r4(total / share),
+        tax: 'S',
+        acc: revenue,
+      };
       const draft = saveSale({
         ct: customer(one),
         date,
@@ -127,7 +124,7 @@ export const ordersImport = importTemplate<Order>({
         ref: order,
         ext: `store:${order}`,
         notes: L(`طلب متجر إلكتروني رقم ${order}`, `Online store order ${order}`),
-        lines: orderLines(order, total, revenue),
+        lines: [line],
       });
       if (issue)
         gate('sale', total, L(`طلب متجر ${order}`, `Store order ${order}`), { ref: draft.id }, () => issueSale(draft.id));

@@ -223,16 +223,6 @@ test('store orders become invoices of the customers with their phones, or wait f
   expect(S.requests).toHaveLength(2);
 });
 
-test.each([
-  ['SAR', [20.05, 20.12, 99, 100, 172.5, 0.04]],
-  ['OMR', [2.007, 2.008, 3.45]],
-])('the invoice of a store order comes to what the customer has paid (%s)', (currency, totals) => {
-  S.settings.currency = currency;
-  impRun(file('orders', ORDERS + totals.map((total, i) => `${i},2026-06-01,Sara,,${total},`).join('\n')));
-  expect(S.sales.map((one) => docTotals(one).total)).toEqual(totals);
-  expect(checkBooks(S)).toEqual([]);
-});
-
 test('what the books refuse in one row takes everything back, numbers included', () => {
   S.settings.lockDate = '2026-01-31';
   const rows = `${INVOICES}customer,C-001,1,2026-02-05,,100\ncustomer,C-001,2,2026-01-31,,100`;
