@@ -1,6 +1,6 @@
 import { type Html, html } from '../kernel/html.ts';
 import { redraw } from '../kernel/morph.ts';
-import { CURU, DOC, type EditedDocument, S, setDOC } from '../kernel/state.ts';
+import { DOC, type EditedDocument, S, setDOC } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { billBalance } from '../ledger/bills.ts';
 import { todayISO } from '../ledger/dates.ts';
@@ -31,7 +31,7 @@ import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { match, searchBox, seg, tbl } from '../shell/tables.ts';
 import { gate, request, ruleFor } from '../tenancy/approvals.ts';
 import { RTYPES } from '../tenancy/requests.rules.ts';
-import { can } from '../tenancy/rights.ts';
+import { can, curUser } from '../tenancy/rights.ts';
 import { focusLine, type GridLine, gridCell, jeLink } from './lines.ts';
 import { EDITOR_FIELDS, finishEditor, VIEW_PANELS, viewFoot } from './places.ts';
 import { newestFirst } from './sales.ts';
@@ -327,7 +327,7 @@ function edited(): VoucherInput {
 /** Whether the user may post the amount without asking: an edit never files a request. */
 function vCanApprove(kind: Kind, amount: number): boolean {
   const rule = ruleFor(kind, amount);
-  const own = CURU?.role ?? '';
+  const own = curUser()?.role ?? '';
   return !rule || own === 'admin' || rule.roles.includes(own);
 }
 

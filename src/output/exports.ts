@@ -123,6 +123,9 @@ function journalSheet(): SheetSpec {
 export function install(): void {
   ACT.add({
     xlview: exportView,
+    // By these names the lists of parties and of sales have it.
+    csvc: exportView,
+    csvsales: exportView,
     repcsv: exportReport,
     csvcoa: () => exportExcel(chartSheet),
     csvje: () => exportExcel(journalSheet),

@@ -2,7 +2,6 @@ import { keep } from '../kernel/atomic.ts';
 import { uid } from '../kernel/chance.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
-import { tax } from '../ledger/company.ts';
 import { role } from '../ledger/lookups.ts';
 import { r4 } from '../ledger/money.ts';
 import type { Contact } from '../ledger/records.ts';
@@ -37,7 +36,7 @@ interface Order extends ImportedRow {
 const NO_SALE = /ملغ|الغاء|إلغاء|cancel|refund|مسترجع|مرتجع|failed|فشل|بانتظار الدفع|pending payment/i;
 
 /** The rate of tax that totals of orders contain, in percent. */
-export const storeRate = (): number => tax('S').rate;
+export const storeRate = (): number => S.settings.taxes.find((one) => one.code === 'S')?.rate ?? 15;
 
 /** Finds the customer of an order by phone, or opens one. */
 function storeCustomers(single: boolean): (order: Order) => string {

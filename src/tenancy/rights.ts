@@ -86,6 +86,8 @@ ACT_PERM['vsave'] = () => `${moduleOf(DOC?.kind)}.${DOC?.editId ? 'edit' : 'crea
 
 ACT_PERM['go'] = ({ dataset }) => ROUTE_PERM[dataset['r'] ?? ''] ?? undefined;
 
+export const curUser = (): User | null => CURU;
+
 export const roleOf = (user: User | null = CURU): Role | undefined => S?.roles?.find((role) => role.id === user?.role);
 
 export const can = (right: string): boolean => !!CURU && roleCan(roleOf(), right);
