@@ -121,6 +121,8 @@ test('a slip does not throw away the lines of a document', async ({ page }) => {
   const dialog = page.getByRole('dialog');
   const newEntry = page.getByRole('button', { name: 'New journal' });
   await newEntry.click();
+  await page.getByRole('button', { name: 'Post' }).click();
+  await expect(dialog.getByLabel('Description *')).toBeFocused();
   await page.keyboard.press('Escape');
   await expect(dialog).toHaveCount(0);
 

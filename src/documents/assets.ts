@@ -340,6 +340,7 @@ function depreciationView(): ViewResult {
         { h: '', f: (run) => jeLink(run.je) },
       ],
       runs,
+      { rowCls: () => 'ctl' },
     )}</section>`,
   };
 }

@@ -197,7 +197,7 @@ function currencySettings(): Html {
   )}</p>
   <div class="tw"><table class="t"><thead><tr><th>${L('مفعّلة', 'On')}</th><th>${L('العملة', 'Currency')}</th><th class="n">${rate}</th></tr></thead><tbody>${settingsRows().map(
     (row) =>
-      html`<tr data-key="${row.code}"><td><label class="chk"><input type="checkbox" id="fx_on_${row.code}" aria-label="${row.code}"${row.on && html` checked`}${ro && html` disabled`}></label></td><td><b>${row.code}</b> ${nm(row) || row.code}</td><td class="n">${inCell(
+      html`<tr class="ctl" data-key="${row.code}"><td><label class="chk"><input type="checkbox" id="fx_on_${row.code}" aria-label="${row.code}"${row.on && html` checked`}${ro && html` disabled`}></label></td><td><b>${row.code}</b> ${nm(row) || row.code}</td><td class="n">${inCell(
         () => `${rate} ${row.code}`,
         () => inp(`fx_rate_${row.code}`, row.rate || '', { type: 'number', ro }),
       )}</td></tr>`,

@@ -125,7 +125,7 @@ const isSale = (kind: string): boolean => kind === 'sale';
 export const LH: Record<string, LineColumn> = {
   item: {
     h: ['الصنف', 'Item'],
-    w: '13%',
+    w: '12%',
     cell: (line, at) => lazySel(at.field('item'), isSale(at.kind) ? 'items' : 'stockItems', line.item, '—'),
   },
   desc: { h: ['الوصف', 'Description'], cell: (line, at) => words(line.desc, at.field('desc')) },
@@ -138,7 +138,7 @@ export const LH: Record<string, LineColumn> = {
   cr: figureColumn('cr', ['دائن', 'Credit'], '12%'),
   tax: {
     h: ['الضريبة', 'Tax'],
-    w: '11%',
+    w: '16%',
     cell: (line, at) => lazySel(at.field('tax'), isSale(at.kind) ? 'taxes' : 'buyTaxes', line.tax),
   },
   acc: {

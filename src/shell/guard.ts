@@ -19,6 +19,14 @@ export function saved(): boolean {
   return false;
 }
 
+/** Marks the required fields that are empty, of the uppermost dialog or the screen, and puts the cursor into the first. */
+function markEmpty(): void {
+  const form = [...document.querySelectorAll('#view, .mb')].at(-1);
+  const required = [...(form?.querySelectorAll<HTMLInputElement>('.fld:has(i) :is(input, select, textarea)') ?? [])];
+  for (const control of required) control.setAttribute('aria-invalid', String(!control.value.trim()));
+  required.find((control) => !control.value.trim())?.focus({ preventScroll: true });
+}
+
 /**
  * Runs what the user asked for: all of it or nothing. When it went through the books are saved and
  * the success text shows; else the reason shows where the user is looking. Gives the operation's
@@ -36,6 +44,7 @@ export function guard<R>(run: () => R, done?: string): R | undefined {
   } catch (error) {
     if (!(error instanceof TErr)) console.error(error);
     merr(error);
+    markEmpty();
     return undefined;
   } finally {
     GATE.msg = '';

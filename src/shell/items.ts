@@ -56,7 +56,7 @@ MASTER.item = masterKind<Item>('item', {
       ro: ({ id }) => !!id && itemInUse(id),
     }),
     F('cat', 'التصنيف', 'Category', 'sel', { opts: () => choices(S.itemCats), one: itemCat, req: true }),
-    F('ar', 'الاسم بالعربية', 'Name (Arabic)', 'text', { req: true, cls: 'span2' }),
+    F('ar', 'الاسم بالعربية', 'Name (Arabic)', 'text', { req: true, cls: 'full' }),
     F('en', 'الاسم بالإنجليزية', 'Name (English)', 'text', { ltr: true, cls: 'span2' }),
     F('unitAr', 'الوحدة', 'Unit (Arabic)'),
     F('unit', 'الوحدة بالإنجليزية', 'Unit (English)', 'text', { ltr: true }),

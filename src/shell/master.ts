@@ -14,7 +14,7 @@ import { area, type FieldOptions as ControlOptions, chk, fld, inp, type Option, 
 import { finish } from './guard.ts';
 import { ico } from './icons.ts';
 import { withStored } from './options.ts';
-import { ACT, type Field, idOf } from './registries.ts';
+import { ACT, idOf } from './registries.ts';
 
 /**
  * Master data: every kind of record that documents refer to is described once and kept through one
@@ -192,13 +192,6 @@ export function readFields(fields: readonly FieldDescriptor[], prefix = 'f_'): R
   return entered;
 }
 
-/** Marks the required fields that are empty and puts the cursor into the first. */
-function markEmpty(fields: readonly FieldDescriptor[]): void {
-  const required = fields.filter((f) => f.req).flatMap((f) => (document.getElementById(`f_${f.k}`) as Field | null) ?? []);
-  for (const control of required) control.setAttribute('aria-invalid', String(!control.value.trim()));
-  required.find((control) => !control.value.trim())?.focus({ preventScroll: true });
-}
-
 /** Opens the editor: on a new record, or on a stored one. */
 export const masterForm = operation('masterForm', (name: string, id?: string): void => {
   const kind = kindOf(name);
@@ -279,8 +272,7 @@ export function install(): void {
     medit: (element) => masterForm(...named(element)),
     msave(element) {
       const [kind, id] = named(element);
-      const fields = kindOf(kind).fields();
-      if (!finish(() => saveMaster(kind, id, readFields(fields)), L('تم الحفظ', 'Saved'))) markEmpty(fields);
+      finish(() => saveMaster(kind, id, readFields(kindOf(kind).fields())), L('تم الحفظ', 'Saved'));
     },
     mdelask(element) {
       const [kind, id] = named(element);

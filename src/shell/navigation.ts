@@ -85,10 +85,21 @@ const openOnly = (key: string | undefined): void => {
   UI.navOpen = key ? { [key]: true } : {};
 };
 
+/** Brings a group into sight once it has opened. */
+const showGroup = (key: string): void => {
+  const show = (): void =>
+    document
+      .querySelector(`.grp[data-g="${key}"]`)
+      ?.scrollIntoView({ block: 'nearest', behavior: isStill() ? 'auto' : 'smooth' });
+  setTimeout(show, 260);
+};
+
 /** Opens the group of the current route, as every drawing of a screen does. */
 export function openCurrentGroup(): void {
   const key = ROUTES.get(UI.route)?.k;
-  if (key && !UI.navOpen[key] && !(P.rail && !isMobile())) openOnly(key);
+  if (!key || UI.navOpen[key] || (P.rail && !isMobile())) return;
+  openOnly(key);
+  showGroup(key);
 }
 
 const brandHTML = (): Html => html`<div class="brand">${mark()}
@@ -172,7 +183,7 @@ export function install(): void {
       const opens = !UI.navOpen[key];
       openOnly(opens ? key : undefined);
       morph(document.getElementById('nav') as HTMLElement, navHTML());
-      if (opens) setTimeout(() => drawn?.scrollIntoView({ block: 'nearest', behavior: isStill() ? 'auto' : 'smooth' }), 180);
+      if (opens) showGroup(key);
     },
     rail() {
       P.rail = !P.rail;
