@@ -55,7 +55,8 @@ function fxCalc(): { cleared: number; cash: number; difference: number; gain: bo
   if (!open) return { cleared: 0, cash: 0, difference: 0, gain: false };
   const amount = vn('fs_amt');
   // The whole of what is open clears the document, whatever the rounding of the currency leaves.
-  const cleared = amount === outstanding(open.balance, open.d) ? open.balance : Math.min(open.balance, r2(amount * open.d.fc.rate));
+  const cleared =
+    amount === outstanding(open.balance, open.d) ? open.balance : Math.min(open.balance, r2(amount * open.d.fc.rate));
   const cash = r2(amount * vn('fs_rate'));
   const difference = r2(cleared - cash);
   return { cleared, cash, difference, gain: open.rc ? difference < 0 : difference > 0 };
