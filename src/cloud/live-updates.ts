@@ -10,7 +10,7 @@ import { CallError, call } from './connection.ts';
 import type { Reply } from './contract.ts';
 import { syncChip } from './indicator.ts';
 import { flush, sessionLost } from './queue.ts';
-import { CLOUD, unsaved } from './state.ts';
+import { CLOUD, SESSION_LOST, unsaved } from './state.ts';
 import { takePlatform, takeStore } from './stores.ts';
 
 /** What others do, brought to this page: it asks for the versions of what is open every few seconds. */
@@ -73,7 +73,7 @@ async function pollCompany(id: string): Promise<void> {
 
 /** One look at what others have done. Never fails. */
 export const pollOnce = operation('pollOnce', async (): Promise<void> => {
-  if (!CLOUD.kind || CLOUD.busy || CLOUD.lost) return;
+  if (!CLOUD.kind || CLOUD.busy || SESSION_LOST) return;
   // The own work goes first, also from a page that nobody sees any more; what could not go up tries again.
   if (unsaved()) {
     await flush();

@@ -17,7 +17,7 @@ import type { BootstrapReply, Reply } from './contract.ts';
 import { afterBoot, hydrate, prepLogin } from './hydration.ts';
 import { announce } from './notices.ts';
 import { flushNow, schedFlush, sessionLost } from './queue.ts';
-import { CLOUD, clearCloud, unsaved } from './state.ts';
+import { CLOUD, clearCloud, SESSION_LOST, setSessionLost, unsaved } from './state.ts';
 
 /** A session with the server: from the password to the sign-out, and what happens when it ends by itself. */
 
@@ -96,13 +96,13 @@ let leaving: (() => void) | undefined;
 export async function signOut(then: () => void): Promise<void> {
   await flushNow();
   const go = async (): Promise<void> => {
-    if (CURU && !CLOUD.lost) {
+    if (CURU && !SESSION_LOST) {
       audit('logout', 'session', CURU.username);
       save();
       await flushNow();
     }
     // The session that the server has now, if any, is that of another tab.
-    if (!CLOUD.lost) await endServerSession();
+    if (!SESSION_LOST) await endServerSession();
     await leave();
     then();
   };
@@ -119,8 +119,8 @@ export async function signOut(then: () => void): Promise<void> {
 }
 
 function askAgain(): void {
-  if (CLOUD.lost && document.getElementById('notice')) return;
-  CLOUD.lost = true;
+  if (SESSION_LOST && document.getElementById('notice')) return;
+  setSessionLost(true);
   const username = (CURU ?? OWNER ?? CLOUD.me)?.username;
   announce({
     title: L('انتهت الجلسة', 'Session ended'),
@@ -142,7 +142,7 @@ async function resume(): Promise<void> {
   }
   if (!boot) return;
   unheard(false);
-  CLOUD.lost = false;
+  setSessionLost(false);
   closeQuestion();
   toast(L('تم تسجيل الدخول، جارٍ الحفظ', 'Signed in, saving now'));
   schedFlush(0);
@@ -151,7 +151,7 @@ async function resume(): Promise<void> {
 const logout = (button: HTMLElement): Promise<void> =>
   attempt(button, async () => {
     // What waits for the password is not thrown away on the side.
-    if (CLOUD.lost && unsaved()) {
+    if (SESSION_LOST && unsaved()) {
       askAgain();
       return;
     }
@@ -174,7 +174,7 @@ export function install(): void {
       attempt(button, () =>
         resume().finally(() => {
           // The second step took the place of the question.
-          if (CLOUD.lost) askAgain();
+          if (SESSION_LOST) askAgain();
         }),
       ),
     async slout() {

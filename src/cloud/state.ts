@@ -50,8 +50,6 @@ interface CloudState {
   /** Who is signed in; null: nobody. */
   kind: SessionKind | null;
   me: PlatformOwner | User | null;
-  /** The server's session has ended while the page still has its own. */
-  lost: boolean;
   /** The last request found the server unreachable. */
   offline: boolean;
   /** Why the last upload failed. */
@@ -80,7 +78,6 @@ const empty = () => ({
   going: null,
   kind: null,
   me: null,
-  lost: false,
   err: null,
   stale: false,
 });
@@ -94,9 +91,16 @@ export const CLOUD: CloudState = {
   patchMode: false,
 };
 
+/** The server's session has ended while the page still has its own. */
+export let SESSION_LOST = false;
+export const setSessionLost = (lost: boolean): void => {
+  SESSION_LOST = lost;
+};
+
 /** Forgets everything that the session held. */
 export function clearCloud(): void {
   Object.assign(CLOUD, empty());
+  SESSION_LOST = false;
 }
 
 /** Whether something has not reached the server yet: anything, or what was changed in one store. */
