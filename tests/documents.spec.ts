@@ -269,6 +269,7 @@ test('an advance is taken from a salary draft by those who may, and the pay foll
       d.employees.push({ id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', nat: 'IN', basic: 6000, active: true });
       setS(d);
       preparePayroll('2026-06');
+      preparePayroll('2026-07').pending = 'r1';
     },
   });
   const field = page.locator('#prd_e1');
@@ -305,6 +306,11 @@ test('an advance is taken from a salary draft by those who may, and the pay foll
     await expect(page.locator('#prtot')).toHaveText(net);
   }
   run = (await stored(page)).payrolls[0]?.id;
+  // What waits for its approval stays as it was sent.
+  await page.keyboard.press('Escape');
+  await page.getByRole('row', { name: 'Jul 2026' }).click();
+  await expect(page.getByRole('dialog')).toContainText('6,000.00');
+  await expect(field).toHaveCount(0);
   await takeOver(page, 'auditor', 'payroll');
   await open();
   await isUnchanged();

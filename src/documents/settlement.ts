@@ -272,9 +272,8 @@ export function install(): void {
   );
   ON.add({
     fscalc: drawCalc,
-    frdate(field, _argument, kind) {
-      // Half-typed dates wait: a whole one acts at once, anything else when the field is left.
-      if (!UI.fxr || (kind === 'input' && !/^(19|[2-9]\d)\d{2}-/.test(field.value))) return;
+    frdate(field) {
+      if (!UI.fxr) return;
       UI.fxr.date = field.value;
       redrawRevaluation();
     },
