@@ -143,6 +143,9 @@ test('a slip does not throw away the lines of a document', async ({ page }) => {
   await page.goBack();
   await expect(page.locator('#l_0_dr')).toHaveValue('5');
   await page.goBack();
+  await expect(dialog).toHaveCount(0);
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText('Journal entries');
+  await page.goBack();
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('Chart of accounts');
 });
 
@@ -169,5 +172,21 @@ test.describe('on a small phone', () => {
     await expect(page.getByRole('dialog')).toBeFocused();
     await page.keyboard.press('Shift+Tab');
     await expect(page.getByRole('dialog').getByRole('button', { name: 'إلغاء' })).toBeFocused();
+
+    // What is being typed stays in sight above the keyboard, and the back button does not throw it away.
+    const postalCode = page.getByLabel('الرمز البريدي');
+    await page.getByLabel('الاسم بالعربية').fill('مستشفى الواحة');
+    await postalCode.fill('12345');
+    await page.setViewportSize({ width: 360, height: 340 });
+    await expect(postalCode).toBeInViewport({ ratio: 1 });
+    await page.goBack();
+    await expect(page.getByRole('alert')).toContainText('لم يُحفظ ما أدخلته');
+    await expect(postalCode).toHaveValue('12345');
+
+    // A double tap closes the dialog and follows no link that lay beneath its button.
+    await page.setViewportSize({ width: 360, height: 640 });
+    await page.getByRole('dialog').getByRole('button', { name: 'إلغاء' }).dblclick();
+    await expect(page.getByRole('dialog')).toHaveCount(0);
+    await expect(page.getByRole('heading', { level: 1 })).toHaveText('العملاء');
   });
 });

@@ -6,7 +6,7 @@ import type { TenantRecord } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { ctyOpts } from '../shell/countries.ts';
 import { closeModal, openModal } from '../shell/dialog.ts';
-import { area, chk, type FieldOptions, FORM_FIELDS, FORM_SAVED, fld, inp, sel, ticked, v, vn } from '../shell/fields.ts';
+import { area, chk, type FieldOptions, FORM_FIELDS, FORM_SAVED, fld, inp, raw, sel, ticked, v, vn } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { attempt, finish } from '../shell/guard.ts';
 import { toast } from '../shell/messages.ts';
@@ -66,7 +66,7 @@ function enteredSubscriber(): SubscriberFields {
 }
 
 function enteredAdmin(): NewAdmin {
-  const admin = { name: v('ts_an'), username: v('ts_au').toLowerCase(), email: v('ts_ae').toLowerCase(), password: v('ts_pw') };
+  const admin = { name: v('ts_an'), username: v('ts_au').toLowerCase(), email: v('ts_ae').toLowerCase(), password: raw('ts_pw') };
   if (!admin.name) fail('اسم مدير النظام مطلوب', 'Administrator name is required');
   // Only the server knows all accounts there.
   if (!hasServer()) {

@@ -47,7 +47,7 @@ function companySection(): Html {
     L('العنوان بالإنجليزية', 'Address (English)'),
     inp('c_addrEn', company.addressEn, latin),
     'span2',
-  )}${fld(L('الهاتف', 'Phone'), inp('c_phone', company.phone, latin))}${fld(L('البريد الإلكتروني', 'Email'), inp('c_email', company.email, latin))}</div>
+  )}${fld(L('الهاتف', 'Phone'), inp('c_phone', company.phone, { ...latin, type: 'tel' }))}${fld(L('البريد الإلكتروني', 'Email'), inp('c_email', company.email, { ...latin, type: 'email' }))}</div>
   ${row(button('setcompany', SAVE(), 'primary'), button('setcountry', L('تطبيق إعدادات الدولة', 'Apply country defaults')))}`;
 }
 

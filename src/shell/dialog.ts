@@ -66,7 +66,7 @@ function build(o: ModalOptions, id: string): HTMLElement {
   const overlay =
     elementOf(html`<div class="ov" id="${id}"><div class="dlg ${o.cls ?? ''}" role="dialog" tabindex="-1" aria-modal="true" aria-labelledby="${id}t">
     <header class="mh"><h2 id="${id}t">${o.title}</h2>${!o.once && html`<button class="btn ghost icon" data-a="close" aria-label="${L('إغلاق', 'Close')}">${ico('x')}</button>`}</header>
-    <div class="mb" id="${id === 'ov' ? 'mb' : `${id}b`}">${errorBox}${o.body}</div>
+    ${errorBox}<div class="mb" id="${id === 'ov' ? 'mb' : `${id}b`}">${o.body}</div>
     ${o.foot !== undefined && html`<footer class="mf">${o.foot}</footer>`}
   </div></div>`);
   const dialog = overlay.firstElementChild as HTMLElement;
@@ -75,10 +75,12 @@ function build(o: ModalOptions, id: string): HTMLElement {
     // The second press of a double click was meant for what has opened the dialog.
     if (event.target === overlay && event.detail < 2) (id === 'ov' ? leaveModal : closeNotice)();
   });
-  // The account picker only tells of a change, a text of one only when it is left.
+  // More than one field of typing is work, and so is every choice in the lines of a document. The account picker only tells of a change.
+  const typed = new Set<EventTarget | null>();
   for (const sign of ['input', 'change'])
-    overlay.addEventListener(sign, ({ target }) => {
-      if ((target as Element).closest('.lines')) overlay.dataset['typed'] = '';
+    overlay.addEventListener(sign, (event) => {
+      if (event instanceof InputEvent) typed.add(event.target);
+      if (typed.size > 1 || (event.target as Element).closest('.lines')) overlay.dataset['typed'] = '';
     });
   // Tab stays within the dialog.
   overlay.addEventListener('keydown', (event) => {
@@ -143,27 +145,22 @@ export const closeModal = operation('closeModal', (): void => {
 });
 
 /**
- * Escape, a press beside the dialog or the browser's back button. The lines of a document are too much
- * work to lose by a slip: it takes two. Gives whether the dialog has closed.
+ * Escape, the browser's back button or a press beside the dialog. Work that has been entered is not lost
+ * by one slip: it takes two.
  */
-export function leaveModal(): boolean {
-  const overlay = document.getElementById('ov');
-  if (overlay?.dataset['once'] !== undefined) {
-    merr(new TErr('لن يظهر هذا مرة أخرى. احفظه أولاً', 'This will not be shown again. Save it first'));
-    return false;
+export function leaveModal(): void {
+  const { once, typed } = document.getElementById('ov')?.dataset ?? {};
+  if (once !== undefined) merr(new TErr('لن يظهر هذا مرة أخرى. احفظه أولاً', 'This will not be shown again. Save it first'));
+  else if (typed === undefined) closeModal();
+  else {
+    delete document.getElementById('ov')?.dataset['typed'];
+    merr(
+      new TErr(
+        'لم يُحفظ ما أدخلته. أغلق مرة أخرى للخروج دون حفظ',
+        'What you entered is not saved. Close again to leave without saving',
+      ),
+    );
   }
-  if (overlay?.dataset['typed'] === undefined) {
-    closeModal();
-    return true;
-  }
-  delete overlay.dataset['typed'];
-  merr(
-    new TErr(
-      'لم يُحفظ ما أدخلته. أغلق مرة أخرى للخروج دون حفظ',
-      'What you entered is not saved. Close again to leave without saving',
-    ),
-  );
-  return false;
 }
 
 let noticeBack: () => void = () => {};

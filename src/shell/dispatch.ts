@@ -7,7 +7,7 @@ import { watchChoices } from './choices.ts';
 import { copyText } from './deliver.ts';
 import { closeModal, closeNotice, leaveModal } from './dialog.ts';
 import { watchFigures } from './fields.ts';
-import { followAddress, go, refresh, render } from './frame.ts';
+import { followAddress, go, markSeen, refresh, render } from './frame.ts';
 import { say, toast } from './messages.ts';
 import { closeDrawer } from './navigation.ts';
 import { isDark, isMobile, LAST_M, savePrefs } from './preferences.ts';
@@ -24,7 +24,10 @@ function click(event: MouseEvent): void {
   const element = (event.target as Element | null)?.closest<HTMLElement>('[data-a]');
   const caption = element?.textContent;
   // The second press of a double click was not meant for what the first one has brought up in its place.
-  if (event.detail > 1 && (element !== pressed[0] || caption !== pressed[1])) return;
+  if (event.detail > 1 && (element !== pressed[0] || caption !== pressed[1])) {
+    event.preventDefault();
+    return;
+  }
   pressed = [element, caption];
   if (!element) return;
   const name = text(element.dataset['a']);
@@ -150,7 +153,10 @@ export function install(): void {
 export function listen(): void {
   addEventListener('resize', () => {
     if (CURU && isMobile() !== LAST_M) render();
+    // The keyboard of the device takes half the page: what is being filled in stays in sight.
+    document.querySelector('.dlg :is(input, textarea):focus')?.scrollIntoView({ block: 'nearest' });
   });
+  markSeen();
   addEventListener('hashchange', followAddress);
   addEventListener('beforeunload', (event) => {
     if (document.querySelector('.ov[data-typed]')) event.preventDefault();

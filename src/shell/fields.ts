@@ -85,8 +85,11 @@ export const chk = (id: string, ticked: boolean, caption: Piece, o: FieldOptions
 /** The text of a control of the page as it was typed: passwords keep their blanks. */
 export const raw = (id: string): string => (document.getElementById(id) as Field | null)?.value ?? '';
 
-/** The text of a control of the page without the blanks around it. */
-export const v = (id: string): string => raw(id).trim();
+/** The text of a control of the page without the blanks around it. Codes and numbers have Western digits, however typed. */
+export const v = (id: string): string => {
+  const text = raw(id).trim();
+  return document.getElementById(id)?.dir === 'ltr' ? westernDigits(text) : text;
+};
 
 /** Puts a value into a control of the page, when it is there. */
 export const put = (id: string, value: string | number = ''): void => {
@@ -97,11 +100,12 @@ export const put = (id: string, value: string | number = ''): void => {
 /** Whether a checkbox of the page is ticked. */
 export const ticked = (id: string): boolean => (document.getElementById(id) as HTMLInputElement | null)?.checked ?? false;
 
-/** Figures as people type them: Arabic digits and separators as well as Western ones. */
+/** Figures as people type them: Arabic digits and separators as well as Western ones, the minus on either side. */
 export const plainFigure = (text: string): string =>
   westernDigits(text)
     .replace(/[,٬\s]/g, '')
-    .replace('٫', '.');
+    .replace('٫', '.')
+    .replace(/^([\d.]+)-$/, '-$1');
 
 /** The number at the start of a text; 0 when there is none. */
 export const figure = (text: string): number => Number.parseFloat(plainFigure(text)) || 0;

@@ -4,7 +4,7 @@ import { operation, optional } from '../kernel/operation.ts';
 import { CURU, OWNER, UI } from '../kernel/state.ts';
 import { errMsg, L } from '../kernel/texts.ts';
 import { applyPerms, canRoute, firstRoute } from '../tenancy/rights.ts';
-import { closeModal, focusHeading, leaveModal, placeOf } from './dialog.ts';
+import { closeModal, focusHeading, placeOf } from './dialog.ts';
 import { ico } from './icons.ts';
 import { closeDrawer, openCurrentGroup, shell } from './navigation.ts';
 import { applyLangTheme } from './preferences.ts';
@@ -96,19 +96,31 @@ export const routeInAddress = (): string => routeOf(location.hash.slice(1));
 
 export function go(name: string): void {
   closeModal();
+  closeDrawer();
   const address = `#${routeOf(name)}`;
   if (location.hash === address) followAddress();
   else location.hash = address;
 }
 
+/** Marks an entry of the browser's history that has been on screen: who comes to it again went back, or forward. */
+const SEEN = 'seen';
+export const markSeen = (): void => history.replaceState(SEEN, '');
+
+/** What may lie over a screen: a dialog, the menu, a photo, the account picker. */
+const ABOVE = '#notice, #ov, .navopen, .viewer, .ap';
+
 /** The address has changed: through `go`, a link, the browser's buttons or typing. */
 export function followAddress(): void {
-  if (!leaveModal()) {
-    history.pushState(null, '', `#${UI.route}`);
-    return;
+  if (document.querySelector(ABOVE)) {
+    (document.activeElement ?? document.body).dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+    // A phone has no Escape but a back button: it closes what lies on top, and the screen stays.
+    if (history.state === SEEN || document.querySelector(ABOVE)) {
+      history.pushState(SEEN, '', `#${UI.route}`);
+      return;
+    }
   }
+  markSeen();
   UI.route = routeInAddress();
-  closeDrawer();
   document.getElementById('main')?.scrollTo(0, 0);
   render();
 }

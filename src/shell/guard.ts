@@ -24,7 +24,8 @@ function markEmpty(): void {
   const form = [...document.querySelectorAll('#view, .mb')].at(-1);
   const required = [...(form?.querySelectorAll<HTMLInputElement>('.fld:has(i) :is(input, select, textarea)') ?? [])];
   for (const control of required) control.setAttribute('aria-invalid', String(!control.value.trim()));
-  required.find((control) => !control.value.trim())?.focus({ preventScroll: true });
+  // On a screen the reason would scroll away; in a dialog it stands above what scrolls.
+  required.find((control) => !control.value.trim())?.focus({ preventScroll: form?.id === 'view' });
 }
 
 /**

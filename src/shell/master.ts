@@ -60,7 +60,7 @@ export interface FieldDescriptor extends FieldOptions {
   k: string;
   ar: string;
   en: string;
-  t: 'text' | 'num' | 'date' | 'sel' | 'chk' | 'area' | 'sec';
+  t: 'text' | 'tel' | 'email' | 'num' | 'date' | 'sel' | 'chk' | 'area' | 'sec';
 }
 
 export const F = (

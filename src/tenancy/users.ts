@@ -234,7 +234,7 @@ function roleForm(role?: Role): void {
         const right = `${mod.k}.${action.k}`;
         return (
           mod.acts.includes(action.k) &&
-          html`<input type="checkbox" class="permbox" data-p="${right}" aria-label="${nm(mod)}: ${nm(action)}"${roleCan(shown, right) && html` checked`}${admin && html` disabled`}>`
+          html`<label class="chk"><input type="checkbox" data-p="${right}" aria-label="${nm(mod)}: ${nm(action)}"${roleCan(shown, right) && html` checked`}${admin && html` disabled`}></label>`
         );
       },
     })),
@@ -289,7 +289,7 @@ const rulesForm = (): Html => html`${tbl(
       h: L('مفعّلة', 'Enabled'),
       c: true,
       f: ({ type, enabled }) =>
-        html`<input type="checkbox" class="permbox" id="re_${type}" aria-label="${nm(RTYPES[type])}"${enabled && html` checked`}>`,
+        html`<label class="chk"><input type="checkbox" id="re_${type}" aria-label="${nm(RTYPES[type])}"${enabled && html` checked`}></label>`,
     },
     {
       h: L('يحتاج اعتماداً إذا كان المبلغ ≥', 'Needs approval when amount ≥'),
