@@ -171,7 +171,7 @@ function allocHTML(): Html {
       },
     ],
     open,
-  )}<p class="hint" id="vsum">${allocSum()}</p></section>`;
+  )}<p class="hint stay" id="vsum">${allocSum()}</p></section>`;
 }
 
 const redrawAlloc = (): void => redraw('valloc', allocHTML(), true);
