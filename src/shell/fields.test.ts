@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { figure } from './fields.ts';
+
+test('a figure counts as it looks, whatever keyboard it comes from', () => {
+  const cases: [typed: string, number][] = [
+    ['1,234.50', 1234.5],
+    ['١٬٢٣٤٫٥٠', 1234.5],
+    ['-3', -3],
+    // In a field that runs left to right both look the same.
+    ['٣-', -3],
+    ['', 0],
+    ['-', 0],
+  ];
+  expect(cases.map(([typed]) => figure(typed))).toEqual(cases.map(([, value]) => value));
+});
