@@ -111,6 +111,21 @@ test('files of a new bill go with it, are read, and are deleted', async ({ page 
   await expect.poll(() => kept(page)).toEqual([['عرض السعر.msg'], 1]);
 });
 
+test('a photo that is taken while another one arrives is not lost', async ({ page }) => {
+  await holdPictures(page);
+  await openBooks(page, 'bills', { lang: 'ar', change: books });
+  await newBill(page);
+  await attach(page, photo);
+  await expect(panel(page)).toContainText('جارٍ الإرفاق');
+  const chooser = page.waitForEvent('filechooser');
+  await button(page, 'إرفاق ملفات').click();
+  const second = await chooser;
+  await letGo(page);
+  await expect(panel(page)).not.toContainText('جارٍ الإرفاق');
+  await second.setFiles({ ...photo, name: 'second.png' });
+  await expect(panel(page)).toContainText('second.png');
+});
+
 test('a bill that is not saved leaves no file, whenever it arrives', async ({ page }) => {
   const bills = page.getByRole('row', { name: 'شركة نسمة' });
   await holdPictures(page);

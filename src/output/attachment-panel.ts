@@ -81,14 +81,17 @@ function card(one: Attachment, staged: boolean): Html {
 export const chooser = (label: Html, input: Html): Html =>
   html`<button class="btn sm" type="button" data-a="attpick">${label}</button>${input}`;
 
-/** The panel of a record, or, without an id, of the document that is being entered. */
+/**
+ * The panel of a record, or, without an id, of the document that is being entered. Its head always has the
+ * same parts: a field that was drawn anew while a photo is being taken would not hear of it.
+ */
 export const attPanelHTML = operation('attPanelHTML', (kind: string, id: string | null): Html => {
   const stage = UI.attStage?.kind === kind ? UI.attStage : undefined;
   const files = id ? attList(kind, id) : (stage?.files ?? []);
   const fixed = READONLY_ATT();
   const camera = 'mediaDevices' in navigator || globalThis.TARQEL_NATIVE_CAMERA;
   return html`<section class="att" id="attp" data-k="${kind}" data-ref="${id}"${!id && html` data-stage`}${storing > 0 && html` aria-busy="true"`}${fixed && html` data-fixed`}>
-  <header class="row">${ico('clip', 17)}<b>${L('المرفقات الداعمة', 'Supporting attachments')}</b><span class="tag">${files.length}</span>${storing > 0 && html`<span class="hint">${L('جارٍ الإرفاق…', 'Attaching…')}</span>`}<span class="sp"></span>${
+  <header class="row">${ico('clip', 17)}<b>${L('المرفقات الداعمة', 'Supporting attachments')}</b><span class="tag">${files.length}</span><span class="hint">${storing > 0 && L('جارٍ الإرفاق…', 'Attaching…')}</span><span class="sp"></span>${
     !fixed &&
     html`${chooser(html`${ico('clip', 15)}${L('إرفاق ملفات', 'Attach files')}`, html`<input type="file" multiple accept="${ATT_ACCEPT}" data-attin hidden>`)}${
       camera &&
