@@ -34,7 +34,6 @@ describe('posting', () => {
       ['An entry needs at least two lines', () => post([...rent(100), { acc: '' }])],
       ['Entry is not balanced: debit 100.00 vs credit 99.99', () => post(rent(100, 99.99))],
       ['Negative amounts are not allowed in a journal line', () => post(rent(-0.006, 1))],
-      ['The amount is too large: 628,123,456,789.00. Check quantity and price', () => post(rent(628_123_456_789, 1))],
       ['Each line must be either debit or credit', () => post([{ acc: '5202', dr: 1, cr: 1 }])],
       ['Unknown account: 9', () => post([{ acc: '9', dr: 1 }])],
       ['Cannot post to a header account: 52 · General & administrative', () => post([{ acc: '52', dr: 1 }])],

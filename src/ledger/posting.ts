@@ -31,9 +31,6 @@ export const openDate = (date: string): string => {
   return lock && date <= lock ? addDays(lock, 1) : date;
 };
 
-/** Above it rounding no longer keeps every fils. Nobody books as much, but a barcode read into a price comes to it. */
-const LARGEST = 5e11;
-
 const money = (value: unknown): number => r2(Number(value) || 0);
 
 /** The lines as the journal keeps them. Empty ones are dropped; what does not balance is refused. */
@@ -44,11 +41,6 @@ export function normLines(lines: readonly Partial<JournalLine>[]): JournalLine[]
     const cr = money(line.cr);
     if (!dr && !cr) continue;
     if (dr < 0 || cr < 0) fail('لا يسمح بمبالغ سالبة في القيد', 'Negative amounts are not allowed in a journal line');
-    if (Math.max(dr, cr) > LARGEST)
-      fail(
-        `المبلغ كبير جداً: ${fmt(dr || cr)}. راجع الكمية والسعر`,
-        `The amount is too large: ${fmt(dr || cr)}. Check quantity and price`,
-      );
     if (dr && cr) fail('كل سطر إما مدين أو دائن', 'Each line must be either debit or credit');
     const code = line.acc ?? '';
     const account = acc(code);
