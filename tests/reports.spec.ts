@@ -71,4 +71,7 @@ test('from the trial balance to the ledger of an account, and an expense moves t
   await page.getByRole('button', { name: 'مخصص' }).click();
   await type('من', '12312024');
   await type('إلى', '01152025');
+  await type('من', '01010026');
+  await page.getByLabel('من', { exact: true }).blur();
+  await expect(page.locator('#view')).toContainText('2024-01-01 ← 2025-01-15');
 });

@@ -29,8 +29,7 @@ const words = (): string => {
 };
 
 const choose = (per: string): unknown => ACT.get('dper')?.({ dataset: { v: per } } as unknown as HTMLElement);
-const type = (key: string, value: string): unknown =>
-  ON.get('dcust')?.({ type: 'date', value, validity: { badInput: false } } as Field, key, 'input');
+const type = (key: string, value: string): unknown => ON.get('dcust')?.({ value } as Field, key, 'input');
 
 test('a quarter is compared with as many days before it', () => {
   today('2026-11-15');
@@ -46,10 +45,9 @@ test('a quarter is compared with as many days before it', () => {
   );
 });
 
-test('a date can be typed to its end; the last day chosen holds for the next period too', () => {
+test('the last day chosen holds for the next period too', () => {
   today('2026-11-15');
   choose('custom');
-  type('to', '0002-03-31');
   expect(words()).toContain('Period 2026-01-01 → 2026-11-15');
   type('from', '2026-02-01');
   type('to', '2026-03-31');

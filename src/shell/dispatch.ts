@@ -57,7 +57,8 @@ function input(event: Event): void {
   const field = event.target as Field;
   // The year of a date is typed digit by digit, 0002 first: it counts once it is whole, or when the field is left.
   const typing = field.type === 'date' && field === document.activeElement && !/^(19|[2-9]\d)\d\d-/.test(field.value);
-  field.onblur = typing ? () => input(event) : null;
+  // The year 26 never does: somebody meant 2026, and the months since then would freeze the page.
+  field.onblur = typing && !field.value.startsWith('0') ? () => input(event) : null;
   if (typing) return;
   const [key, ...rest] = text(field.dataset?.['on']).split(':');
   const argument = rest.join(':');
