@@ -79,7 +79,7 @@ test('a change that this device could not store is no success', async ({ page })
     };
   });
   await page.getByRole('button', { name: 'Save' }).click();
-  await expect(page.locator('#toast')).toContainText('Could not save on this device');
+  await expect(page.getByRole('alert')).toContainText('Could not save on this device');
 });
 
 test('an unknown address opens the dashboard, a forbidden one the first screen that is allowed', async ({ page }) => {

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
 import { approveBill, billBalance, saveBill } from './bills.ts';
-import { entry } from './lookups.ts';
+import { acc, entry } from './lookups.ts';
 import type { Bill, Sale, Voucher } from './records.ts';
 import { issueSale, saleBalance, saveSale } from './sales.ts';
 import { ledgerOf, openCompany, refusal } from './testing.ts';
@@ -177,7 +177,10 @@ test('refusals leave the books as they were', () => {
       () => receipt(100, { alloc: [part(open.id, 50), part(open.id, 50)] }),
     ],
     ['Allocation to CN-00001 exceeds its balance (0.00)', () => receipt(100, { alloc: [part(note.id, 1)] })],
+    // Only the posting itself asks for this: the number that was taken goes back.
+    ['Account is inactive: 5203 · Utilities & telecom', () => voucher({ counterAcc: '5203', amount: 1 })],
   ];
+  Object.assign(acc('5203') ?? {}, { active: false });
   expect(cases.map(([, run]) => refusal(run))).toEqual(cases.map(([text]) => text));
   S.accounts.pop();
   expect(refusal(() => receipt(1, { fxAdj: 1 }))).toBe('Missing system account: fx');
@@ -256,10 +259,13 @@ describe('editing a posted voucher', () => {
   test('may allocate again what it had settled, and leaves no trace when refused', () => {
     const open = invoice(100);
     const received = receipt(100, { alloc: [{ doc: open.id, amt: 100 }] });
-    const [books, list] = [S, S.vouchers];
+    // Lists that the subscriber's companies share: a copy in their place would part them.
+    Object.assign(S, { users: [], roles: [], approvalRules: [] });
+    const [books, parts] = [S, Object.values(S)];
     const change = (amt: number) => () => editVoucher(received.id, { ...received, amount: 200, alloc: [{ doc: open.id, amt }] });
     expect(refusal(change(101))).toBe('Allocation to INV-00001 exceeds its balance (100.00)');
-    expect([S === books, S.vouchers === list, list[0] === received, saleBalance(open)]).toEqual([true, true, true, 0]);
+    const kept = Object.values(S).every((part, i) => part === parts[i]);
+    expect([S === books, kept, S.vouchers[0] === received, saleBalance(open)]).toEqual([true, true, true, 0]);
     expect([change(90)().amount, saleBalance(open)]).toEqual([200, 10]);
   });
 

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { CURU, PLAT, S, SUPPORT, setPLAT, TEN, TREC } from '../kernel/state.ts';
 import { emptyCompany } from '../ledger/company.ts';
 import { toast } from '../shell/messages.ts';
-import { CKEY, isUnreadable, lsGet, PK, TKEY } from './storage.ts';
+import { CKEY, isUnreadable, lsGet, lsSet, PK, TKEY } from './storage.ts';
 import { closeBooks, load, openCompany, openTenant, save, setSession } from './stores.ts';
 
 vi.mock('../shell/messages.ts');
@@ -98,20 +98,26 @@ test('a write that failed is told until it has gone through', () => {
   const roomy = localStorage;
   vi.stubGlobal('localStorage', full);
   expect([save(), save()]).toEqual([false, false]);
+  // The books of a company that is not open: no later save writes them again.
+  lsSet(CKEY('C2'), S);
   vi.stubGlobal('localStorage', roomy);
+  expect([save(), save()]).toEqual([false, false]);
+  lsSet(CKEY('C2'), S);
   expect(save()).toBe(true);
 });
 
 test('companies share the lists of their subscriber, which are stored once, and take their names from the settings', () => {
   subscriber();
   S.roles = S.roles.filter((role) => role.id !== 'hr');
+  for (const role of S.roles) role.perms = role.perms.filter((right) => right !== 'sales.edit');
   Object.assign(S.settings.company, { ar: 'اسم جديد', en: '' });
   save();
   expect(lsGet(CKEY('C1'))).not.toHaveProperty('roles');
   expect(TREC?.companies[0]).toMatchObject({ ar: 'اسم جديد', en: '' });
   openTenant('T1');
   openCompany('C2');
-  expect(S.roles.some((role) => role.id === 'hr')).toBe(false);
+  // Nor do books begun anew give back what was taken from a role.
+  expect(S.roles.some((role) => role.id === 'hr' || role.perms.includes('sales.edit'))).toBe(false);
   expect([S.users, S.roles, S.approvalRules]).toEqual([TEN?.users, TEN?.roles, TEN?.approvalRules]);
   expect(S.users).toBe(TEN?.users);
   expect(S.settings.company.ar).toBe('شركة C2');

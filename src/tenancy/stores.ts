@@ -134,7 +134,8 @@ export function openCompany(id: string): void {
   if (!Array.isArray(d?.accounts)) {
     if (d) markUnreadable(key);
     if (isUnreadable(key)) tellUnreadable();
-    d = emptyCompany();
+    // Brought up to date with roles of its own: rights once taken from the subscriber's do not come back.
+    d = ensureSecurity(emptyCompany());
     Object.assign(d.settings.company, { ar: company.ar, en: company.en || '' });
   }
   attach(d);
