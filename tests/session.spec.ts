@@ -44,6 +44,12 @@ test('a lost session leaves the open editor alone, and only the same account goe
   await page.locator('#view tbody tr').first().click();
   await button(page, 'تعديل البيانات').click();
   await english(page).fill('First');
+  // Another account, with a second step.
+  const post = async (path: string, data: object) =>
+    (await page.request.post(`${server.url}/api/auth/${path}`, { data, headers: { 'X-Tarqel': '1' } })).json();
+  await post('login', { login: 'cfo', password: PASSWORD });
+  const { secret } = await post('mfa/setup', {});
+  await post('mfa/enable', { code: codeAt(secret, Date.now()) });
   await context.clearCookies();
   await look(page);
   const question = page.getByRole('dialog', { name: 'انتهت الجلسة' });
@@ -54,6 +60,11 @@ test('a lost session leaves the open editor alone, and only the same account goe
   };
   await expect(question.getByLabel('اسم المستخدم')).toHaveValue('accountant');
   await answer('cfo', PASSWORD);
+  await page
+    .getByRole('dialog', { name: 'التحقق بخطوتين' })
+    .getByLabel('الرمز')
+    .fill(codeAt(secret, Date.now() + 30_000));
+  await page.keyboard.press('Enter');
   await expect(question.getByRole('alert')).toContainText('بالحساب نفسه');
 
   // Closed unanswered, it comes back with the next change, which stays.
@@ -71,7 +82,10 @@ test('what the server does not take is kept, said and tried again', async ({ pag
   await enter(page, 'cfo', 'customers');
   await saved(page);
   const uploads = '**/api/companies/*';
-  await page.route(uploads, (route) => route.fulfill({ status: 500, json: { error: { ar: 'القرص ممتلئ', en: 'Disk full' } } }));
+  const fault = { code: 'internal', error: { ar: 'القرص ممتلئ', en: 'Disk full' } };
+  await page.route(uploads, (route) =>
+    route.request().method() === 'PUT' ? route.fulfill({ status: 500, json: fault }) : route.continue(),
+  );
   await edit(page, 1, 'Second');
   await expect(page.locator('#toast')).toHaveText('تعذر الحفظ: القرص ممتلئ');
   await expect(page.locator('#sync')).toHaveText('تعذر الحفظ');
@@ -79,13 +93,22 @@ test('what the server does not take is kept, said and tried again', async ({ pag
   await page.close({ runBeforeUnload: true });
   expect((await asked).type()).toBe('beforeunload');
   await (await asked).dismiss();
+  // What others do meanwhile does not take its place.
+  const address = `${server.url}/api/companies/Cdemo01`;
+  const { data, version } = await (await page.request.get(address)).json();
+  data.contacts[0].en = 'Theirs';
+  await page.request.put(address, { data: { data, version, tenant: 'Tdemo01' }, headers: { 'X-Tarqel': '1' } });
   await look(page);
+  // It would be fetched by now.
+  await page.waitForTimeout(600);
+  await expect(page.locator('#view')).toContainText('Second');
   await expect(page.locator('#sync')).toHaveText('تعذر الحفظ');
   await page.unroute(uploads);
   await look(page);
   await saved(page);
   await page.reload();
   await expect(page.locator('#view')).toContainText('Second');
+  await expect(page.locator('#view')).toContainText('Theirs');
 });
 
 test('of two who change the same, the second is told what was not saved; all else stays', async ({ page, browser }) => {
