@@ -56,16 +56,19 @@ test('an invoice is a PDF of one page, and its tax code can be read from it', as
   expect(fields).toEqual(['رواق الخليج', '310245678900003', '2026-10-12T12:00:00Z', '230.00', '30.00']);
 });
 
-test('a long invoice is dealt out to sheets, the same on paper and in the PDF', async ({ page }) => {
-  await openBooks(page, 'sales', {
-    change(d) {
-      books(d);
-      d.settings.brand = { hdrMode: 'blank', hdrH: 150 };
-    },
-  });
-  const { pages } = await pdfOf(page, 'INV-00002');
+interface Sheet {
+  fits: boolean;
+  free: number;
+  rows: number;
+  heads: number;
+  notes: number;
+  ends: number;
+}
 
+/** What the printer gets of the open document. */
+async function printed(page: Page): Promise<Sheet[]> {
   await page.evaluate(() => {
+    document.title = '';
     const get = Object.getOwnPropertyDescriptor(HTMLIFrameElement.prototype, 'contentWindow')?.get as () => Window;
     Object.defineProperty(HTMLIFrameElement.prototype, 'contentWindow', {
       get(this: HTMLIFrameElement) {
@@ -78,6 +81,7 @@ test('a long invoice is dealt out to sheets, the same on paper and in the PDF', 
               free: (sheet.firstElementChild as HTMLElement).offsetTop,
               rows: sheet.querySelectorAll('tbody tr').length,
               heads: sheet.querySelectorAll('thead').length,
+              notes: sheet.querySelectorAll('.pf-note > p').length,
               ends: sheet.querySelectorAll('.pf-tot, .pf-sign, .pf-foot').length,
             })),
           );
@@ -88,12 +92,44 @@ test('a long invoice is dealt out to sheets, the same on paper and in the PDF', 
   });
   await page.getByRole('button', { name: 'Print' }).click();
   await expect(page).toHaveTitle(/rows/);
-  const sheets: { fits: boolean; free: number; rows: number; heads: number; ends: number }[] = JSON.parse(await page.title());
+  return JSON.parse(await page.title());
+}
+
+test('a long invoice is dealt out to sheets, the same on paper and in the PDF', async ({ page }) => {
+  await openBooks(page, 'sales', {
+    change(d) {
+      books(d);
+      d.settings.brand = { hdrMode: 'blank', hdrH: 150 };
+    },
+  });
+  const { pages } = await pdfOf(page, 'INV-00002');
+  const sheets = await printed(page);
   expect(sheets).toHaveLength(pages.length);
   expect(sheets.every((sheet) => sheet.fits && sheet.heads === 1 && sheet.rows >= 2)).toBe(true);
   expect(sheets.every((sheet) => sheet.free >= 150)).toBe(true); // each of these papers has a letterhead
   expect(sheets.map((sheet) => sheet.ends)).toEqual([0, 0, 0, 3]);
   expect(sheets.reduce((rows, sheet) => rows + sheet.rows, 0)).toBe(60);
+});
+
+test('notes too long for a sheet go on over the next, where the signatures do not stand alone', async ({ page }) => {
+  const lengths = [24, 26, 28, 30, 32, 90];
+  await openBooks(page, 'sales', {
+    change(d) {
+      const notes = (n: number) => Array.from({ length: n }, (_, i) => `${i + 1}. السداد خلال 30 يوماً`).join('\n');
+      d.sales.push(...lengths.map((n) => ({ ...invoice(`n${n}`, `INV-${n}`, 1), notes: notes(n) })));
+      d.settings.brand = { footer: 'Riyadh' };
+    },
+  });
+  for (const length of lengths) {
+    await page.getByRole('row', { name: `INV-${length}` }).click();
+    const sheets = await printed(page);
+    expect(sheets.every((sheet) => sheet.fits)).toBe(true);
+    expect(sheets.reduce((notes, sheet) => notes + sheet.notes, 0)).toBe(length);
+    const last = sheets.at(-1) as Sheet;
+    expect(last.ends).toBeGreaterThanOrEqual(2);
+    expect(last.rows + last.notes).toBeGreaterThan(0);
+    await page.keyboard.press('Escape');
+  }
 });
 
 test('a company gives its documents a look and sees it on one of them', async ({ page }) => {

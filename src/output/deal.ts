@@ -20,6 +20,7 @@ export function deal(sheet: HTMLElement): void {
   const head = Number.parseFloat(paddingTop);
   // A letterhead at the bottom reaches into the margin; the sheets before the last have none.
   const foot = Math.max(40, Number.parseFloat(paddingBottom));
+  const room = HEIGHT - head - foot;
   // Measured once, before anything moves: a ledger has thousands of rows. All places below are those of the long sheet.
   const boxes = new Map<Element, DOMRect>();
   for (const part of sheet.querySelectorAll(':not(td, th, td *, th *)')) boxes.set(part, part.getBoundingClientRect());
@@ -30,14 +31,24 @@ export function deal(sheet: HTMLElement): void {
 
   /** Where the sheet ends that would reach down to `end`; nothing when all that is left fits. */
   function cut(rest: HTMLElement, end: number): number | undefined {
-    if ([...rest.children].every((part) => bottom(part) <= end)) return undefined;
-    const rows = [...rest.querySelectorAll('tbody tr')];
-    const last = rows.at(-1) ?? rest.querySelector('.pf-sign');
-    if (!last || bottom(last) > end) return end;
-    // Only what closes the form is too much: it takes the last two rows along, or the whole of a short table.
-    const third = rows.at(-3);
-    if (third) return bottom(third);
-    return rest.firstElementChild?.contains(last) ? end : top(last.closest('table') ?? last);
+    const last = Math.max(...[...rest.children].map(bottom));
+    if (last <= end) return undefined;
+    const notes = rest.querySelector('.pf-note > p');
+    for (const kind of ['tbody tr', '.pf-note > p', '.pf-sign']) {
+      const rows = [...rest.querySelectorAll(kind)];
+      const final = rows.at(-1);
+      if (!final) continue;
+      if (bottom(final) > end) return end;
+      // Only what closes the form is too much: it takes the last two rows along, or the whole of a short table.
+      const third = rows.at(-3);
+      if (!third && rest.firstElementChild?.contains(final)) continue;
+      const at = third ? bottom(third) : top(final.closest('table, .pf-note') ?? final);
+      const heads = final.closest('table')?.tHead;
+      const needed = last - at + (heads ? bottom(heads) - top(heads) : 0);
+      // Notes that are too long for that begin here, under the totals.
+      if (needed <= room || !notes || bottom(notes) > end) return at;
+    }
+    return end;
   }
 
   /** Takes what reaches below `end` out of the element and gives it back in one of the same kind. */
@@ -48,7 +59,7 @@ export function deal(sheet: HTMLElement): void {
     const parts = [...element.children] as HTMLElement[];
     let at = parts.findIndex((part) => bottom(part) > end);
     const part = parts[at];
-    const row = part?.querySelector('tbody tr');
+    const row = part?.querySelector('tbody tr, .pf-note > p');
     if (part && row && bottom(row) <= end) {
       rest.append(split(part, end));
       at++;
@@ -80,7 +91,7 @@ export function deal(sheet: HTMLElement): void {
     if (at === undefined) break;
     rest = split(rest, at);
     if (!rest.childElementCount) break;
-    end = begin(rest) + HEIGHT - head - foot;
+    end = begin(rest) + room;
   }
   sheet.after(...more);
 }

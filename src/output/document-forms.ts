@@ -56,7 +56,10 @@ const sumRow = (ar: string, en: string, amount: number): Html => html`<div><dt>$
 const grandRow = (amount: number): Html =>
   html`<div class="grand"><dt>${TOTAL()} ${latin(cur())}</dt><dd>${M(amount)}</dd></div>`;
 
-const note = (text: Piece): Html => html`<p class="pf-note">${text}</p>`;
+const note = (text: Piece): Html => html`<div class="pf-note">${text}</div>`;
+
+/** A text of several lines as it was typed, each in its own direction. */
+const asTyped = (text = ''): Piece => text && text.split('\n').map((line) => html`<p>${typed(line) || '\u00A0'}</p>`);
 
 function saleTitle(d: Sale): Form['t'] {
   if (d.kind === 'cn') return ['إشعار دائن', 'Credit Note'];
@@ -110,7 +113,7 @@ function saleForm(id: string, screen: boolean): Form {
       d.uuid && html`<p class="pf-id">${latin(`UUID: ${d.uuid}`)}${latin(`ICV: ${d.icv}`)}</p>`
     }<dl class="pf-sum">${sumRow('الإجمالي غير شامل الضريبة', 'Total excl. VAT', total.net)}${
       total.disc !== 0 && sumRow('الخصم', 'Discount', total.disc)
-    }${sumRow('ضريبة القيمة المضافة', 'VAT', total.vat)}${grandRow(total.total)}${balance}</dl></div>${wordsBox(total.total)}${d.notes && note(html.join(d.notes.split('\n').map(typed), '\n'))}`,
+    }${sumRow('ضريبة القيمة المضافة', 'VAT', total.vat)}${grandRow(total.total)}${balance}</dl></div>${wordsBox(total.total)}${d.notes && note(asTyped(d.notes))}`,
     sig: [
       ['أعدّه', 'Prepared by', prepared],
       ['اعتمده', 'Approved by', approved],
@@ -141,7 +144,7 @@ function voucherForm(id: string): Form {
       pfBox(bl('طريقة الدفع', 'Payment method'), nm(acc(d.method))),
       pfBox(bl('رقم الشيك / المرجع', 'Cheque / ref'), code(d.ref)),
       pfBox(bl('المبلغ', `Amount ${cur()}`), html`<b class="amt">${M(d.amount)}</b>`),
-    )}${wordsBox(d.amount)}${d.memo && boxes(pfBox(bl('وذلك عن', 'Being'), d.memo, 'full'))}${
+    )}${wordsBox(d.amount)}${d.memo && boxes(pfBox(bl('وذلك عن', 'Being'), asTyped(d.memo), 'full'))}${
       several &&
       linesTable(
         [
@@ -321,7 +324,7 @@ function entryForm(id: string): Form {
       pfBox(bl('التاريخ', 'Date'), pfDate(d.date)),
       pfBox(bl('المرجع', 'Reference'), code(d.ref)),
       pfBox(bl('المصدر', 'Source'), nm(sourceOf(d))),
-      pfBox(bl('البيان', 'Description'), d.memo, 'full'),
+      pfBox(bl('البيان', 'Description'), asTyped(d.memo), 'full'),
     )}${linesTable(
       [
         ['الحساب', 'Account'],
