@@ -1,5 +1,7 @@
 import { expect, type Locator, type Page, test } from '@playwright/test';
 import { setS } from '../src/kernel/state.ts';
+import { addAsset } from '../src/ledger/assets.ts';
+import { runDepreciation } from '../src/ledger/depreciation.ts';
 import { preparePayroll } from '../src/ledger/payroll.ts';
 import { saveJournalDraft } from '../src/ledger/posting.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
@@ -346,6 +348,22 @@ test('a quarter whose balances a later settlement has taken offers none of its o
     await expect(settle).toHaveCount(count);
     await page.keyboard.press('Escape');
   }
+});
+
+test('a month without depreciation is run on the way to an asset that begins later', async ({ page }) => {
+  await openBooks(page, 'depreciation', {
+    change(d) {
+      setS(d);
+      const used = { ar: 'رافعة', en: 'Crane', cat: 'EQP', cost: 100, life: 1, funding: 'none' } as const;
+      addAsset({ ...used, date: '2025-01-05' });
+      runDepreciation('2025-01');
+      addAsset({ ...used, date: '2025-02-20' });
+    },
+  });
+  await button(page, 'Post depreciation for Feb 2025').click();
+  await button(page, 'Post depreciation for Mar 2025').click();
+  // Everything is depreciated: nothing is left to run towards.
+  await expect(button(page, 'Post depreciation for Apr 2025')).toBeDisabled();
 });
 
 test('outside Saudi Arabia a currency has no rate until somebody enters it; a date is typed to its end', async ({ page }) => {

@@ -217,12 +217,14 @@ function saveForm(): void {
   );
 }
 
+/** The first month, from the next run on, in which an asset can depreciate. */
+const firstMonth = (one: FixedAsset, next: string): string => [next, one.depStart, ymOf(one.date)].sort()[2] ?? next;
+
 /** The next six months of an asset, as the runs will post them. */
 function schedule(one: FixedAsset): { month: string; amount: number; book: number }[] {
   const rows: { month: string; amount: number; book: number }[] = [];
   const posted = depMap();
-  const [first = ''] = [nextDepPeriod(), one.depStart, ymOf(one.date)].sort().reverse();
-  for (let month = first; rows.length < 6; month = ymAdd(month, 1)) {
+  for (let month = firstMonth(one, nextDepPeriod()); rows.length < 6; month = ymAdd(month, 1)) {
     const amount = depFor(one, month, posted);
     if (!amount) break;
     posted.set(one.id, (posted.get(one.id) ?? 0) + amount);
@@ -308,6 +310,9 @@ function depreciationView(): ViewResult {
   const end = monthEnd(month);
   const posted = depMap();
   const rows = previewDep(month).map(({ asset: one, amt }) => ({ one, amt }));
+  // An asset that begins later is reached through the months without depreciation: none can be skipped.
+  const toRun =
+    rows.length > 0 || S.assets.some((one) => one.status === 'active' && depFor(one, firstMonth(one, month), posted) > 0);
   const runs = [...S.depRuns].reverse();
   return {
     body: html`<section class="panel"><header class="ph"><h2>${L('الدورة التالية: ', 'Next run: ')}${label}</h2><small>${L('تاريخ القيد ', 'Posting date ')}<span class="num">${end}</span></small>${
@@ -324,7 +329,7 @@ function depreciationView(): ViewResult {
         foot: [L('الإجمالي', 'Total'), '', '', M(sum(rows, ({ amt }) => amt))],
         emptyT: L('لا يوجد إهلاك مستحق لهذا الشهر', 'No depreciation for this month'),
       },
-    )}<div class="row"><button class="btn primary" data-a="deprun" data-id="${month}"${!rows.length && html` disabled`}>${L('ترحيل إهلاك ', 'Post depreciation for ')}${label}</button><span class="hint">${L(
+    )}<div class="row"><button class="btn primary" data-a="deprun" data-id="${month}"${!toRun && html` disabled`}>${L('ترحيل إهلاك ', 'Post depreciation for ')}${label}</button><span class="hint">${L(
       'القيد: من مصروف الإهلاك إلى مجمع الإهلاك لكل فئة.',
       'Posts Dr depreciation expense / Cr accumulated depreciation per category.',
     )}</span></div></section><section class="panel"><header class="ph"><h2>${L('سجل دورات الإهلاك', 'Depreciation runs')}</h2><span class="sp"></span>${
