@@ -353,6 +353,8 @@ export interface Sale extends Approvable {
   proj?: string;
   cc?: string;
   notes?: string;
+  /** Carries a balance of the system before. */
+  opening?: boolean;
   orig?: string;
   dn?: string;
   lines: SaleLine[];
@@ -392,6 +394,8 @@ export interface Bill extends Approvable {
   cc?: string;
   grn?: string;
   notes?: string;
+  /** Carries a balance of the system before. */
+  opening?: boolean;
   lines: BillLine[];
   fc?: DocCurrency | null;
   je?: string;

@@ -102,7 +102,8 @@ export function vatReturn(from: string, to: string, journal: VatJournal = vatJou
     }
   };
   for (const d of S.bills) {
-    if (d.status === 'draft') continue;
+    // The system before has declared what its open bills bought.
+    if (d.status === 'draft' || d.opening) continue;
     if (within(d.date)) addBill(d, 1);
     // What was claimed for a cancelled bill is given back in the period of its reversal.
     if (d.status === 'void' && within(journal.reversedOn.get(d.je ?? ''))) addBill(d, -1);

@@ -14,12 +14,9 @@ declare module '../ledger/records.ts' {
   interface Sale {
     /** The number that the document has elsewhere: with the customer, in the store, in the system before. */
     ref?: string;
-    /** Carries a balance of the system before. */
-    opening?: boolean;
   }
   interface Bill {
     ref?: string;
-    opening?: boolean;
   }
 }
 
