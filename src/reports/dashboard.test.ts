@@ -3,6 +3,7 @@ import { setClock } from '../kernel/clock.ts';
 import { html } from '../kernel/html.ts';
 import { UI } from '../kernel/state.ts';
 import { approveBill, saveBill } from '../ledger/bills.ts';
+import { issueSale, saveSale } from '../ledger/sales.ts';
 import { openCompany, post } from '../ledger/testing.ts';
 import { postVoucher } from '../ledger/vouchers.ts';
 import { refresh } from '../shell/frame.ts';
@@ -75,6 +76,15 @@ test('the largest six expenses and the others in one', () => {
     post('2026-07-01', acc, '1102', 10 * (i + 1));
   });
   expect(words()).toMatch(/Where the money went .* 80 .* 70 .* 60 .* 50 .* 40 .* 30 Other 30 Top customers/);
+});
+
+test('a balance of the system before is no sale of its customer', () => {
+  today('2026-12-31');
+  const sell = (price: number, acc: string, more = {}) =>
+    issueSale(saveSale({ ct: 'cust', date: '2026-07-01', lines: [{ desc: 'x', qty: 1, price, tax: 'O', acc }], ...more }).id);
+  sell(900, '3102', { opening: true });
+  sell(70, '4101');
+  expect(words()).toMatch(/Top customers Net sales \D*70 /);
 });
 
 test('a new company has a screen without figures', () => {

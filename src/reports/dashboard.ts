@@ -83,11 +83,12 @@ function expenses(map: BalanceMap): BarRow[] {
 const dated = <T extends { date: string }>(list: readonly T[], { from, to }: Period): T[] =>
   list.filter((one) => one.date >= from && one.date <= to);
 
-/** The customers who bought most, before VAT. */
+/** The customers who bought most, before VAT; what they owed to the system before is no sale. */
 function topCustomers(period: Period): BarRow[] {
   const bought = new Map<string, number>();
   for (const d of dated(S.sales, period))
-    if (d.status === 'issued') bought.set(d.ct, r2((bought.get(d.ct) ?? 0) + (d.kind === 'cn' ? -1 : 1) * docTotals(d).net));
+    if (d.status === 'issued' && !d.opening)
+      bought.set(d.ct, r2((bought.get(d.ct) ?? 0) + (d.kind === 'cn' ? -1 : 1) * docTotals(d).net));
   return [...bought]
     .sort(([, a], [, b]) => b - a)
     .slice(0, 5)
