@@ -21,11 +21,12 @@ export function createMail(data: string, { smtp, from = 'Tarqel <no-reply@localh
       await transport.sendMail({ from, to, subject, text });
     };
   }
-  const transport = createTransport({ streamTransport: true, buffer: true });
   const outbox = join(data, 'outbox');
   return async (to, subject, text) => {
-    const { message } = await transport.sendMail({ from, to, subject, text });
     mkdirSync(outbox, { recursive: true });
-    await writeFile(join(outbox, `${nowMs()}-${randomUUID()}.eml`), message as Buffer);
+    // Not encoded: whoever runs the server copies the link out of it in any editor.
+    const head = `From: ${from}\nTo: ${to}\nSubject: ${subject}\nDate: ${new Date(nowMs()).toUTCString()}\n`;
+    const mail = `${head}MIME-Version: 1.0\nContent-Type: text/plain; charset=utf-8\nContent-Transfer-Encoding: 8bit\n\n${text}`;
+    await writeFile(join(outbox, `${nowMs()}-${randomUUID()}.eml`), mail);
   };
 }

@@ -37,13 +37,9 @@ export async function demo(options: Partial<AppOptions> = {}) {
       (existsSync(join(data, 'outbox')) ? readdirSync(join(data, 'outbox')) : [])
         .sort()
         .reverse()
-        .map((name) => readable(readFileSync(join(data, 'outbox', name), 'latin1'))),
+        .map((name) => readFileSync(join(data, 'outbox', name), 'utf8')),
   };
 }
-
-/** The text of a mail without its encoding, as far as it is Latin. */
-const readable = (mail: string): string =>
-  mail.replace(/=\r?\n/g, '').replace(/=([0-9A-F]{2})/g, (_, code) => String.fromCharCode(Number.parseInt(code, 16)));
 
 /** Status and English text of an answer. */
 export async function told(response: Promise<Response>): Promise<[status: number, text?: string]> {

@@ -188,5 +188,11 @@ test.describe('on a small phone', () => {
     await page.getByRole('dialog').getByRole('button', { name: 'إلغاء' }).dblclick();
     await expect(page.getByRole('dialog')).toHaveCount(0);
     await expect(page.getByRole('heading', { level: 1 })).toHaveText('العملاء');
+
+    // Nor does the menu, in which one signs out, lie over what the next session begins with.
+    await page.getByRole('button', { name: 'القائمة', exact: true }).tap();
+    await page.getByRole('button', { name: 'تسجيل الخروج' }).tap();
+    await expect(page.locator('#lform')).toBeVisible();
+    await expect(page.locator('body')).not.toHaveClass(/navopen/);
   });
 });

@@ -304,7 +304,8 @@ test('who must switch on two-step verification does so before anything else', as
   await gate.getByLabel('الرمز').fill('000000');
   await gated.keyboard.press('Enter');
   await expect(gate.getByRole('alert')).toHaveText('الرمز غير صحيح');
-  await gate.getByLabel('الرمز').fill(codeAt(key, Date.now()));
+  // The next one is typed over it.
+  await gated.keyboard.type(codeAt(key, Date.now()));
   await gated.keyboard.press('Enter');
   await expect(gate).toHaveCount(0);
   await expect(gated.locator('#view')).toBeVisible();
@@ -397,8 +398,8 @@ test('a new user comes with a code, and a forgotten password goes with it or wit
   const outbox = join(server.data, 'outbox');
   // The server answers before it has written the mail.
   const mailed = () => {
-    const mails = readdirSync(outbox).map((name) => readFileSync(join(outbox, name), 'latin1').replace(/=\r?\n/g, ''));
-    return /#reset=([\w-]{43})/.exec(mails.join().replaceAll('=3D', '='))?.[1];
+    const mails = readdirSync(outbox).map((name) => readFileSync(join(outbox, name), 'utf8'));
+    return /#reset=([\w-]{43})/.exec(mails.join())?.[1];
   };
   await expect.poll(mailed).toBeTruthy();
   await hind.goto(`${server.url}/#reset=${mailed()}`);

@@ -24,7 +24,7 @@ import { fld, inp, raw, v } from '../shell/fields.ts';
 import { render, renderLogin } from '../shell/frame.ts';
 import { attempt, saved } from '../shell/guard.ts';
 import { toast } from '../shell/messages.ts';
-import { langSwitch } from '../shell/navigation.ts';
+import { closeDrawer, langSwitch } from '../shell/navigation.ts';
 import { ACT } from '../shell/registries.ts';
 import { findAccounts, type PlatformAccount, usernameRule } from './accounts.ts';
 import { chosenPassword, newPassword, passwordFits, setRecovery } from './credentials.ts';
@@ -137,6 +137,7 @@ export const loginHTML = operation('loginHTML', (): Html => {
 
 function drawLogin(): void {
   closeModal();
+  closeDrawer();
   drawCard(56, langSwitch(), loginHTML());
   startForm('lform', submit);
 }

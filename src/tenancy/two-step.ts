@@ -62,6 +62,14 @@ const setUp = (image: string | null | undefined, key: string): Html =>
 const codeField = (id: string, action: string): Html =>
   html`<input class="in pin" id="${id}" inputmode="numeric" autocomplete="one-time-code" maxlength="6" dir="ltr" aria-label="${L('الرمز', 'Code')}" data-enter="${action}">`;
 
+/** Sends the code of a field. After a wrong one the next is typed over it: a full field takes no further digit. */
+async function sendCode(button: HTMLElement, id: string, send: (code: string) => Promise<unknown>): Promise<void> {
+  await attempt(button, () => send(v(id)));
+  const field = document.getElementById(id) as HTMLInputElement | null;
+  field?.focus();
+  field?.select();
+}
+
 /** The sign-in that waits for its code. */
 let waiting: { ticket: string; resolve(reply: unknown): void; reject(error: unknown): void } | undefined;
 
@@ -114,8 +122,8 @@ export function install(): void {
         document.getElementById('mf_code')?.focus();
       }),
     mfaon: (button) =>
-      attempt(button, async () => {
-        await api('POST', '/api/auth/mfa/enable', { code: v('mf_code') });
+      sendCode(button, 'mf_code', async (code) => {
+        await api('POST', '/api/auth/mfa/enable', { code });
         toast(L('فُعّل التحقق بخطوتين', 'Two-step verification is on'));
         await mfaPanel();
       }),
@@ -134,10 +142,10 @@ export function install(): void {
       }
     },
     mflgo: (button) =>
-      attempt(button, async () => {
+      sendCode(button, 'mfl_code', async (code) => {
         const { ticket, resolve, reject } = waiting as NonNullable<typeof waiting>;
         try {
-          resolve(await api('POST', '/api/auth/mfa', { ticket, code: v('mfl_code') }));
+          resolve(await api('POST', '/api/auth/mfa', { ticket, code }));
         } catch (error) {
           // Only a ticket that no longer counts ends the step; after a wrong code there is another try.
           if ((error as { status?: number }).status !== 401) throw error;
