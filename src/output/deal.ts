@@ -64,7 +64,7 @@ export function deal(sheet: HTMLElement): void {
       rest.append(split(part, end));
       at++;
     } else {
-      while (parts[at - 1]?.matches('h2, :has(> h2):not(:has(table))')) at--; // a heading stays with what it heads
+      while (parts[at - 1]?.matches('h2, .hdr, :has(> h2):not(:has(table))')) at--; // a heading stays with what it heads
       at ||= 1; // a part taller than a sheet has one to itself
     }
     rest.append(...parts.slice(at));
