@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from '@photostructure/sqlite';
@@ -50,6 +50,17 @@ test('what has been answered is on the disk, also after a power cut', () => {
   const db = openDatabase(folder);
   expect([db.get`PRAGMA journal_mode`, db.get`PRAGMA synchronous`]).toEqual([{ journal_mode: 'wal' }, { synchronous: 2 }]);
   db.close();
+});
+
+test('once the server has stopped, a copy of the database file has everything', () => {
+  const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
+  createApp({ data }).close();
+  const copy = join(data, 'copy.db');
+  copyFileSync(join(data, 'tarqel.db'), copy);
+  const database = new DatabaseSync(copy);
+  expect(database.prepare('SELECT version FROM platform').get()).toEqual({ version: 1 });
+  database.close();
+  rmSync(data, { recursive: true });
 });
 
 test('an older release leaves the data of a newer one alone', () => {

@@ -146,7 +146,11 @@ export function openDatabase(folder: string): Database {
     onUndo: (forget) => {
       undone.push(forget);
     },
-    close: () => database.close(),
+    close() {
+      // The statements that are kept would leave the latest changes beside the file, where a copy or a restore misses them.
+      database.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+      database.close();
+    },
   };
   db.atomic(() => {
     const { user_version: version } = database.prepare('PRAGMA user_version').get() as { user_version: number };
