@@ -3,7 +3,7 @@ import type { CompanyReply, CompanyUpload } from '../src/cloud/contract.ts';
 import { cjs, docHashOfTexts } from '../src/cloud/hash.rules.ts';
 import { type Renumbering, renumber } from '../src/cloud/numbers.rules.ts';
 import { applyPatch, isRecArr, TENANT_MEMBERS } from '../src/cloud/patch.rules.ts';
-import { closed, piecesOf, textOf, textOfDocument } from '../src/cloud/pieces.rules.ts';
+import { closed, piecesOf, textOf, textOfDocument, textsOfDocument } from '../src/cloud/pieces.rules.ts';
 import { nowISO } from '../src/kernel/clock.ts';
 import { slot } from '../src/kernel/slot.ts';
 import { checkBooks, type Fault, newFaults } from '../src/ledger/check-books.ts';
@@ -80,14 +80,22 @@ export function createCompanies(db: Database) {
     return held;
   }
 
+  function onDisk(id: string): Pick<Held, 'version' | 'pieces'> {
+    const pieces = new Map<string, string[]>();
+    const rows = db.all<{ member: string; text: string }>`SELECT member, text FROM piece WHERE company = ${id} ORDER BY rowid`;
+    for (const { member, text } of rows) {
+      const texts = pieces.get(member);
+      if (texts) texts.push(text);
+      else pieces.set(member, [text]);
+    }
+    return { version: db.get<{ version: number }>`SELECT version FROM company WHERE id = ${id}`?.version ?? 0, pieces };
+  }
+
   function load(id: string): Held {
     const held = memory.get(id);
     if (held) return keepInMemory(id, held);
-    const pieces = new Map<string, string[]>();
-    const rows = db.all<{ member: string; text: string }>`SELECT member, text FROM piece WHERE company = ${id} ORDER BY rowid`;
-    for (const { member, text } of rows) pieces.set(member, [...(pieces.get(member) ?? []), text]);
+    const { version, pieces } = onDisk(id);
     const doc = JSON.parse(textOfDocument(pieces)) as CompanyData;
-    const version = db.get<{ version: number }>`SELECT version FROM company WHERE id = ${id}`?.version ?? 0;
     return keepInMemory(id, { version, doc, pieces, faults: pieces.size ? faultsOf(doc) : [] });
   }
 
@@ -163,7 +171,8 @@ export function createCompanies(db: Database) {
     if (texts.length < old.length) db.run`DELETE FROM piece WHERE company = ${id} AND member = ${name} AND n >= ${texts.length}`;
   }
 
-  const textAsDocument = ({ pieces }: Held): CompanyData => new JsonText(textOfDocument(pieces)) as unknown as CompanyData;
+  const textAsDocument = ({ pieces }: Pick<Held, 'pieces'>): CompanyData =>
+    new JsonText(textsOfDocument(pieces)) as unknown as CompanyData;
 
   /** What a page made of its copy. A refusal carries the copy that holds. */
   function upload(id: string, sent: CompanyUpload, writer: Writer): CompanyReply {
@@ -204,9 +213,9 @@ export function createCompanies(db: Database) {
     write,
     /** The document to read. Nobody changes it in place: `write` takes another one. */
     read: (id: string): CompanyData => load(id).doc,
-    /** The document as it is stored. */
+    /** The document as it is stored. Sending it takes no more than its text. */
     document: (id: string): { data: CompanyData; version: number } => {
-      const held = load(id);
+      const held = memory.get(id) ?? onDisk(id);
       return { data: textAsDocument(held), version: held.version };
     },
     /** Enters a company without books; the first write brings them. */

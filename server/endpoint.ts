@@ -1,5 +1,5 @@
-import { promisify } from 'node:util';
-import { brotliCompress, constants } from 'node:zlib';
+import { pipeline, Readable } from 'node:stream';
+import { constants, createBrotliCompress } from 'node:zlib';
 import type { Context, Hono } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
 import { deleteCookie, getCookie, setCookie } from 'hono/cookie';
@@ -9,7 +9,7 @@ import { type Account, holder } from './accounts.ts';
 import type { Attempts } from './attempts.ts';
 import type { Companies } from './companies.ts';
 import type { Database } from './database.ts';
-import { textOfReply } from './json.ts';
+import { textsOfReply } from './json.ts';
 import type { Mail } from './mail.ts';
 import { badRequest, noSession, notYours, Refusal, switchedOff } from './refusals.ts';
 import { tenantRow } from './stores.ts';
@@ -64,14 +64,16 @@ export function signOut(server: Server, c: Context): void {
 /** Who calls, when a session stands behind the request. */
 export const callerOf = ({ db }: Server, c: Context): Account | undefined => holder(db, 'session', tokenOf(c));
 
-const shorten = promisify(brotliCompress);
-
-/** Company documents shrink to a tenth, in less time than it takes to send them. */
-async function send(c: Context, text: string): Promise<Response> {
+/** Company documents shrink to a tenth, in less time than it takes to send them, and keep nobody else waiting. */
+function send(c: Context, texts: readonly string[]): Response {
   c.header('Content-Type', 'application/json');
-  if (text.length < 100_000 || !c.req.header('Accept-Encoding')?.includes('br')) return c.body(text);
+  const length = texts.reduce((sum, text) => sum + text.length, 0);
+  if (length < 100_000 || !c.req.header('Accept-Encoding')?.includes('br')) return c.body(texts.join(''));
   c.header('Content-Encoding', 'br');
-  return c.body(new Uint8Array(await shorten(text, { params: { [constants.BROTLI_PARAM_QUALITY]: 1 } })));
+  const shorter = createBrotliCompress({ params: { [constants.BROTLI_PARAM_QUALITY]: 2 } });
+  // Whoever goes away in the middle is no fault.
+  pipeline(Readable.from(texts), shorter, () => {});
+  return c.body(Readable.toWeb(shorter) as ReadableStream);
 }
 
 /** The operator's people and those of the subscribers. */
@@ -146,7 +148,7 @@ export function endpoints(app: Hono, server: Server) {
       // The body itself goes on, not the copy that was checked: the order of its members counts.
       if (rule.body && !rule.body.safeParse(body).success) throw badRequest();
       const reply = await work({ account: account as never, body, id: c.req.param('id') ?? '', c });
-      return reply instanceof Response ? reply : send(c, textOfReply(reply));
+      return reply instanceof Response ? reply : send(c, textsOfReply(reply));
     });
   }
   return endpoint;

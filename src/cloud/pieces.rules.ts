@@ -14,8 +14,14 @@ export const closed = (pieces: readonly string[]): readonly string[] => (pieces[
 
 export const textOf = (pieces: readonly string[]): string => closed(pieces).join('');
 
-export const textOfDocument = (doc: Pieces): string =>
-  `{${[...doc].map(([name, pieces]) => `${cjs(name)}:${textOf(pieces)}`).join(',')}}`;
+/** The text of a document in parts: a large one is not copied before it is sent. */
+export const textsOfDocument = (doc: Pieces): readonly string[] => [
+  '{',
+  ...[...doc].flatMap(([name, pieces], n) => [`${n ? ',' : ''}${cjs(name)}:`, ...closed(pieces)]),
+  '}',
+];
+
+export const textOfDocument = (doc: Pieces): string => textsOfDocument(doc).join('');
 
 /** The pieces of a value. Those in which the earlier value had the same records are taken over. */
 export function piecesOf(value: unknown, earlier?: unknown, pieces: readonly string[] = []): string[] {

@@ -3,7 +3,7 @@ import { CO_ID } from '../kernel/state.ts';
 import { errMsg, L } from '../kernel/texts.ts';
 import { booksReplaced } from '../shell/backup.ts';
 import { toast } from '../shell/messages.ts';
-import { CKEY, lsDrop, lsGet, lsSet } from '../tenancy/storage.ts';
+import { CKEY, lsDrop, lsGet, lsLook, lsSet } from '../tenancy/storage.ts';
 import { putCompany } from './company-uploads.ts';
 import { CallError } from './connection.ts';
 import { cclone } from './hash.rules.ts';
@@ -88,6 +88,7 @@ export async function flushNow(): Promise<void> {
 
 export function install(): void {
   lsGet.wrap('cloud', () => (key) => (CLOUD.cache.has(key) ? cclone(CLOUD.cache.get(key)) : null));
+  lsLook.wrap('cloud', () => (key) => CLOUD.cache.get(key) ?? null);
   lsSet.wrap('cloud', () => (key, value) => {
     // Books are large: they are written down when they are uploaded, once for all changes until then.
     CLOUD.cache.set(key, keyKind(key) === 'company' ? { ...(value as object) } : cclone(value));

@@ -21,7 +21,7 @@ import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import type { TenantCompany } from './records.ts';
 import { can } from './rights.ts';
-import { CKEY, lsGet, lsSet } from './storage.ts';
+import { CKEY, lsLook, lsSet } from './storage.ts';
 import { ensureSecurity, openCompany, pAudit, setSession, storedForm, userCompanies } from './stores.ts';
 
 /** A company about to be created: modules prepare it for what else its form asks, such as the line of business. */
@@ -68,7 +68,7 @@ function switcher(): void {
 function companiesView(): ViewResult {
   const { companies } = TREC as TenantRecord;
   const rows = companies.map((one) => {
-    const d = (one.id === CO_ID ? S : lsGet(CKEY(one.id))) as CompanyData | null;
+    const d = (one.id === CO_ID ? S : lsLook(CKEY(one.id))) as CompanyData | null;
     return { ...one, vat: d?.settings?.company?.vat, entries: d?.entries?.length ?? 0 };
   });
   const mayOpen = ({ id }: TenantCompany): number =>

@@ -28,6 +28,9 @@ export const lsGet = operation('lsGet', (key: string): unknown => {
   }
 });
 
+/** The same for a look, without the copy: books are large. Nobody changes what it gives. */
+export const lsLook = operation('lsLook', (key: string): unknown => lsGet(key));
+
 /** Stores a snapshot of the value: later changes are not stored until the next call. */
 export const lsSet = operation('lsSet', (key: string, value: unknown): void => {
   try {
