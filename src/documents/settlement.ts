@@ -175,7 +175,7 @@ function fxRevalBody(date: string, rates: Record<string, number>, rows: Revalued
         `${one.code} · ${L('سعر الإقفال', 'closing rate')}`,
         inp(`fr_${one.code}`, rates[one.code] || '', { type: 'number', on: `frrate:${one.code}` }),
       ),
-  )}</div><div id="frrows">${tbl(
+  )}</div>${tbl(
     [
       {
         h: L('المستند', 'Document'),
@@ -196,7 +196,7 @@ function fxRevalBody(date: string, rates: Record<string, number>, rows: Revalued
   )}<p class="${net >= 0 ? 'note' : 'warn'}">${L('صافي الأثر: ', 'Net effect: ')}${net >= 0 ? L('ربح غير محقق ', 'unrealised gain ') : L('خسارة غير محققة ', 'unrealised loss ')}${M(Math.abs(net))} ${cur()}. ${L(
     'يُرحّل قيد بتاريخ الإقفال ويُعكس تلقائياً في اليوم التالي، فتبقى التسويات اللاحقة بسعر المستند.',
     'An entry is posted at the closing date and reversed automatically the next day, so later settlements stay at the document rate.',
-  )}</p></div>`;
+  )}</p>`;
 }
 
 function openRevaluation(): void {
@@ -206,7 +206,7 @@ function openRevaluation(): void {
   openModal({
     cls: 'wide',
     title: L('إعادة تقييم الأرصدة بالعملات الأجنبية', 'Revalue foreign-currency balances'),
-    body: html`<div id="fxr"></div>`,
+    body: html`<div id="fxr" style="display: contents"></div>`,
     foot: html`<button class="btn primary" data-a="fxrevalgo">${L('ترحيل قيد إعادة التقييم', 'Post revaluation')}</button><button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>`,
   });
   redrawRevaluation();
