@@ -31,6 +31,13 @@ test('a list and its dialog work by keyboard, and the focus returns to the row',
   await expect(row).toContainText('Paid in advance');
 });
 
+test('the number of results is read out and moves nothing for those who see', async ({ page }) => {
+  await openBooks(page, 'accounts');
+  await page.getByLabel('Search code or name').fill('1201');
+  await expect(page.getByRole('status')).toHaveText('Results: 1');
+  expect(await page.evaluate(() => document.documentElement.scrollHeight - window.innerHeight)).toBe(0);
+});
+
 test('who hears the page learns where he is and what every field is for', async ({ page }) => {
   await openBooks(page, 'accounts');
   await page.getByRole('link', { name: 'Journal entries' }).press('Enter');
