@@ -37,11 +37,15 @@ declare module './master.ts' {
 MASTER.item = masterKind<Item>('item', {
   coll: 'items',
   one: ['صنف', 'item'],
-  newCode: () =>
-    nextCode(
+  newCode() {
+    // Services do not count, but what one of them has got all the same is no proposal: it would be refused.
+    let code = nextCode(
       S.items.filter((one) => one.type !== 'service'),
       'ITM-',
-    ),
+    );
+    while (S.items.some((one) => one.code === code)) code = nextCode([{ code }], 'ITM-');
+    return code;
+  },
   defaults: () => ({ type: 'stock', cat: 'GEN', tax: 'S', active: true, unit: 'pcs', unitAr: 'حبة' }),
   inUse: itemInUse,
   wide: true,

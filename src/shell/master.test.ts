@@ -61,6 +61,11 @@ test('an edit leaves alone what the form does not carry, and the id when the cod
   expect(refusal(() => saveMaster('project', next.id, { code: 'P-008', ar: 'x' }))).toBe('This code is already used');
 });
 
+test('after a service that took the proposed code, the next item gets one that is free', () => {
+  const codes = [{ type: 'service' }, { type: 'service' }, {}, { type: 'service', code: 'ITM-900' }, {}];
+  expect(codes.map((changes) => create('item', changes).code)).toEqual(['ITM-001', 'ITM-002', 'ITM-003', 'ITM-900', 'ITM-004']);
+});
+
 test('customers and suppliers are told apart, and their numbers stored in one form', () => {
   S.settings.company.country = 'OM';
   expect(create('supplier', { ...ADDRESS, vat: 'om 1100 012345', naShort: 'rrrd 2929' })).toMatchObject({
