@@ -58,6 +58,8 @@ test('an invoice is a PDF of one page, and its tax code can be read from it', as
 
 interface Sheet {
   fits: boolean;
+  /** Nothing reaches over the edges of the paper. */
+  whole: boolean;
   free: number;
   rows: number;
   heads: number;
@@ -78,6 +80,7 @@ async function printed(page: Page): Promise<Sheet[]> {
           document.title = JSON.stringify(
             sheets.map((sheet) => ({
               fits: sheet.offsetHeight <= 1123,
+              whole: sheet.scrollWidth <= sheet.clientWidth,
               free: (sheet.firstElementChild as HTMLElement).offsetTop,
               rows: sheet.querySelectorAll('tbody tr').length,
               heads: sheet.querySelectorAll('thead').length,
@@ -109,6 +112,19 @@ test('a long invoice is dealt out to sheets, the same on paper and in the PDF', 
   expect(sheets.every((sheet) => sheet.free >= 150)).toBe(true); // each of these papers has a letterhead
   expect(sheets.map((sheet) => sheet.ends)).toEqual([0, 0, 0, 3]);
   expect(sheets.reduce((rows, sheet) => rows + sheet.rows, 0)).toBe(60);
+});
+
+test('figures that need more than the width of the sheet are drawn smaller, none is cut', async ({ page }) => {
+  await openBooks(page, 'sales', {
+    change(d) {
+      const line = { desc: 'بند', qty: 1234.567, price: 123_456_789_012.34, disc: 5, tax: 'S', acc: '4104' };
+      d.sales.push({ ...invoice('w', 'INV-00003', 0), lines: Array(30).fill(line) });
+    },
+  });
+  await page.getByRole('row', { name: 'INV-00003' }).click();
+  const sheets = await printed(page);
+  expect(sheets.every((sheet) => sheet.fits && sheet.whole)).toBe(true);
+  expect(sheets.reduce((rows, sheet) => rows + sheet.rows, 0)).toBe(30);
 });
 
 test('notes too long for a sheet go on over the next, where the signatures do not stand alone', async ({ page }) => {

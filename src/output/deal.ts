@@ -2,11 +2,22 @@
 export const WIDTH = 794;
 const HEIGHT = 1123;
 
+/** A table whose figures need more than the width of the sheet is drawn smaller, so that none is cut. */
+function fit(table: HTMLElement, room: number): void {
+  const { marginLeft, marginRight } = getComputedStyle(table);
+  const width = room - Number.parseFloat(marginLeft) - Number.parseFloat(marginRight);
+  const needed = table.offsetWidth;
+  if (needed > width + 1) table.style.zoom = String(width / needed);
+}
+
 /**
  * Deals a form that is longer than its sheet out to several. A row stays whole, the head of its table
  * comes again, and totals and signatures never stand without the last two rows.
  */
 export function deal(sheet: HTMLElement): void {
+  const { paddingTop, paddingBottom, paddingLeft, paddingRight } = getComputedStyle(sheet);
+  const width = WIDTH - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight);
+  for (const table of sheet.querySelectorAll('table')) fit(table, width);
   if (sheet.offsetHeight <= HEIGHT) return;
   for (const table of sheet.querySelectorAll<HTMLTableElement>('table:has(th)')) {
     const heads = [...table.querySelectorAll('th')];
@@ -16,7 +27,6 @@ export function deal(sheet: HTMLElement): void {
     });
     table.style.tableLayout = 'fixed'; // the columns keep their places on every sheet
   }
-  const { paddingTop, paddingBottom } = getComputedStyle(sheet);
   const head = Number.parseFloat(paddingTop);
   // A letterhead at the bottom reaches into the margin; the sheets before the last have none.
   const foot = Math.max(40, Number.parseFloat(paddingBottom));
