@@ -20,6 +20,7 @@ test.each([
     'مليون ومئتان وأربعة وثلاثون ألف وخمسمائة وسبعة وستون ريالاً سعودياً وتسعة وثمانون هللة',
     'One million two hundred and thirty-four thousand five hundred and sixty-seven Saudi Riyals and eighty-nine Halalas',
   ],
+  ['SAR', 2_004_000_000_000, 'تريليونان وأربعة مليارات ريالاً سعودياً', 'Two trillion four billion Saudi Riyals'],
   ['KWD', 1.005, 'دينار كويتي وخمسة فلوس', 'One Kuwaiti Dinars and five Fils'],
   ['KWD', 12.25, 'اثنا عشر ديناراً كويتياً ومئتان وخمسون فلساً', 'Twelve Kuwaiti Dinars and two hundred and fifty Fils'],
   // A currency without words of its own takes those of the riyal.

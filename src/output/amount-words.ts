@@ -70,16 +70,22 @@ const AR_TENS = words('|عشرون|ثلاثون|أربعون|خمسون|ستون
 const AR_SMALL = words(
   'واحد|اثنان|ثلاثة|أربعة|خمسة|ستة|سبعة|ثمانية|تسعة|عشرة|أحد عشر|اثنا عشر|ثلاثة عشر|أربعة عشر|خمسة عشر|ستة عشر|سبعة عشر|ثمانية عشر|تسعة عشر',
 );
-const AR_SCALES = [['مليار', 'ملياران', 'مليارات'], ['مليون', 'مليونان', 'ملايين'], ['ألف', 'ألفان', 'آلاف'], null] as const;
+const AR_SCALES = [
+  ['تريليون', 'تريليونان', 'تريليونات'],
+  ['مليار', 'ملياران', 'مليارات'],
+  ['مليون', 'مليونان', 'ملايين'],
+  ['ألف', 'ألفان', 'آلاف'],
+  null,
+] as const;
 
 const EN_TENS = words('|twenty|thirty|forty|fifty|sixty|seventy|eighty|ninety');
 const EN_SMALL = words(
   'one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve|thirteen|fourteen|fifteen|sixteen|seventeen|eighteen|nineteen',
 );
-const EN_SCALES = [' billion', ' million', ' thousand', ''];
+const EN_SCALES = [' trillion', ' billion', ' million', ' thousand', ''];
 
-/** Billions, millions, thousands and the rest. */
-const groups = (n: number): number[] => [1e9, 1e6, 1e3, 1].map((scale) => Math.floor(n / scale) % 1000);
+/** Groups of three digits, from the trillions on: no amount that keeps its fils is larger. */
+const groups = (n: number): number[] => [1e12, 1e9, 1e6, 1e3, 1].map((scale) => Math.floor(n / scale) % 1000);
 
 const present = (parts: readonly (string | undefined | false)[], between: string): string => parts.filter(Boolean).join(between);
 
@@ -91,7 +97,7 @@ const arGroup = (n: number): string => {
   );
 };
 
-/** A whole number below a thousand billion in Arabic. */
+/** A whole number in Arabic. */
 export function arWords(n: number): string {
   const parts = groups(n).map((x, i) => {
     const scale = AR_SCALES[i];
@@ -113,7 +119,7 @@ const enGroup = (n: number): string => {
   );
 };
 
-/** A whole number below a thousand billion in English. */
+/** A whole number in English. */
 export const enWords = (n: number): string =>
   present(
     groups(n).map((x, i) => x > 0 && `${enGroup(x)}${EN_SCALES[i]}`),
