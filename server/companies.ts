@@ -1,4 +1,5 @@
 import './collections.ts';
+import { getHeapStatistics } from 'node:v8';
 import type { CompanyReply, CompanyUpload } from '../src/cloud/contract.ts';
 import { cjs, docHashOfTexts } from '../src/cloud/hash.rules.ts';
 import { type Renumbering, renumber } from '../src/cloud/numbers.rules.ts';
@@ -31,8 +32,8 @@ interface Held {
   faults: readonly Fault[];
 }
 
-/** Characters of documents that are kept in memory. */
-const MEMORY = 40e6;
+/** Characters of documents that are kept in memory. With its records a document takes five bytes a character: a quarter of what there is. */
+const MEMORY = Math.max(40e6, getHeapStatistics().heap_size_limit / 20);
 /** So many versions back, changes can still be merged. */
 const REMEMBERED = 2000;
 
