@@ -410,4 +410,12 @@ test('a new user comes with a code, and a forgotten password goes with it or wit
   await hind.keyboard.press('Enter');
   await expect(hind.locator('#nav')).toContainText('المبيعات');
   await expect(hind.locator('#nav')).not.toContainText('المشتريات');
+
+  // A link counts once, and who comes with an old one finds the way to another.
+  await hind.goto(`${server.url}/#reset=${mailed()}`);
+  await choose('fourth-2026');
+  await expect(hind.getByRole('alert')).toContainText('اطلب رابطاً جديداً');
+  await button(hind, /العودة لتسجيل الدخول/).click();
+  await expect(button(hind, 'نسيت كلمة المرور؟')).toBeVisible();
+  expect(hind.url()).toBe(`${server.url}/`);
 });

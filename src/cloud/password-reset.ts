@@ -7,6 +7,7 @@ import { toast } from '../shell/messages.ts';
 import { ACT } from '../shell/registries.ts';
 import { chosenPassword } from '../tenancy/credentials.ts';
 import {
+  backButton,
   drawForgot,
   newPasswordFields,
   recoveryFields,
@@ -67,17 +68,20 @@ const forgotCard = (): void =>
     recover,
   );
 
+/** Takes the link out of the address: it has done its work, or is too old for it. */
+const forgetLink = (): void => history.replaceState(null, '', location.pathname);
+
 /** The form behind a mailed link. */
 export function renderReset(token: string): void {
   drawCard(
     48,
     NONE,
-    html`<h1>${L('تعيين كلمة مرور جديدة', 'Set a new password')}</h1>${cardError}<form id="rform">${newPasswordFields()}${sendButton(L('حفظ كلمة المرور', 'Save password'))}</form>`,
+    html`<h1>${L('تعيين كلمة مرور جديدة', 'Set a new password')}</h1>${cardError}<form id="rform">${newPasswordFields()}${sendButton(L('حفظ كلمة المرور', 'Save password'))}</form>${backButton()}`,
   );
   startForm('rform', async () => {
     const password = chosenPassword('f_pw', 'f_pw2');
     const { username } = await call('POST /api/auth/reset', { token, password });
-    history.replaceState(null, '', location.pathname);
+    forgetLink();
     signInAs(username, L('تم تعيين كلمة المرور. سجّل الدخول', 'Password set. Please sign in'));
   });
 }
@@ -103,5 +107,9 @@ export function watchResetLinks(): void {
 
 export function install(): void {
   renderForgot.wrap('cloud', () => forgotCard);
+  ACT.wrap('f_back', 'cloud', (earlier) => (button) => {
+    if (resetToken()) forgetLink();
+    return earlier(button);
+  });
   ACT.add({ f_way: (button) => showFields(fieldsFor(button.dataset['v'] as Way)) });
 }

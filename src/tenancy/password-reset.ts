@@ -65,6 +65,9 @@ export const recoveryFields = (): Html =>
 /** Replaces what the form holds besides the login. */
 export const showFields = (fields: Html): void => morph(document.getElementById('f_more') as HTMLElement, fields);
 
+export const backButton = (): Html =>
+  html`<button class="link" id="f_back" data-a="f_back">${L('→', '←')} ${L('العودة لتسجيل الدخول', 'Back to sign in')}</button>`;
+
 /** The card for a forgotten password: what it says above its form, what the form holds besides the login, what it does. */
 export function drawForgot(above: Html, fields: Html, run: () => Promise<unknown>, below: Html = NONE): void {
   drawCard(
@@ -72,7 +75,7 @@ export function drawForgot(above: Html, fields: Html, run: () => Promise<unknown
     NONE,
     html`<h1>${L('استعادة كلمة المرور', 'Reset your password')}</h1>${above}${cardError}
       <form id="fform">${fld(L('البريد الإلكتروني أو اسم المستخدم', 'Email or username'), inp('f_id', '', { ltr: true, auto: 'username' }))}<div id="f_more">${fields}</div></form>
-      <button class="link" id="f_back" data-a="f_back">${L('→', '←')} ${L('العودة لتسجيل الدخول', 'Back to sign in')}</button>${below}`,
+      ${backButton()}${below}`,
   );
   startForm('fform', run);
 }
