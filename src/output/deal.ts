@@ -3,7 +3,7 @@ export const WIDTH = 794;
 const HEIGHT = 1123;
 
 /** A table whose figures need more than the width of the sheet is drawn smaller, so that none is cut. */
-function fit(table: HTMLElement, room: number): void {
+function shrink(table: HTMLElement, room: number): void {
   const { marginLeft, marginRight } = getComputedStyle(table);
   const width = room - Number.parseFloat(marginLeft) - Number.parseFloat(marginRight);
   const needed = table.offsetWidth;
@@ -17,7 +17,7 @@ function fit(table: HTMLElement, room: number): void {
 export function deal(sheet: HTMLElement): void {
   const { paddingTop, paddingBottom, paddingLeft, paddingRight } = getComputedStyle(sheet);
   const width = WIDTH - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight);
-  for (const table of sheet.querySelectorAll('table')) fit(table, width);
+  for (const table of sheet.querySelectorAll('table')) shrink(table, width);
   if (sheet.offsetHeight <= HEIGHT) return;
   for (const table of sheet.querySelectorAll<HTMLTableElement>('table:has(th)')) {
     const heads = [...table.querySelectorAll('th')];
@@ -48,8 +48,8 @@ export function deal(sheet: HTMLElement): void {
       const rows = [...rest.querySelectorAll(kind)];
       const final = rows.at(-1);
       if (!final) continue;
-      if (bottom(final) > end) return end;
-      // Only what closes the form is too much: it takes the last two rows along, or the whole of a short table.
+      if (bottom(rows.at(-2) ?? final) > end) return end;
+      // What closes the form takes the last two rows along, or the whole of a short table.
       const third = rows.at(-3);
       if (!third && rest.firstElementChild?.contains(final)) continue;
       const at = third ? bottom(third) : top(final.closest('table, .pf-note') ?? final);
@@ -103,5 +103,7 @@ export function deal(sheet: HTMLElement): void {
     if (!rest.childElementCount) break;
     end = begin(rest) + room;
   }
+  const stamp = sheet.querySelector('.pf-stamp');
+  if (stamp) for (const next of more) next.prepend(stamp.cloneNode(true)); // the totals are on the last sheet
   sheet.after(...more);
 }
