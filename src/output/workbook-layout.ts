@@ -139,6 +139,7 @@ function columnRow(cols: readonly SheetColumn[], widths: readonly number[], colo
     lines: { left: side, right: side },
   };
   const names = cols.map((column) => column.h);
+  if (!names.some(Boolean)) return { height: 6, cells: [] };
   return { height: heightOf(names, widths, 24), cells: names.map((name) => [name, style]) };
 }
 
