@@ -15,11 +15,13 @@ const unavailable = (): void =>
 export async function copyText(shown: HTMLElement, text = shown.textContent): Promise<void> {
   try {
     await navigator.clipboard.writeText(text);
-    toast(L('تم النسخ', 'Copied'));
   } catch {
     if (shown instanceof HTMLTextAreaElement) shown.select();
     else getSelection()?.selectAllChildren(shown);
+    // Without an encrypted connection a page may only copy what is selected.
+    if (!document.execCommand('copy')) return;
   }
+  toast(L('تم النسخ', 'Copied'));
 }
 
 /** Has the browser download a file. */
