@@ -87,6 +87,10 @@ export const boxes = (...list: readonly Piece[]): Html => html`<dl class="pf-box
 
 const vatNo = (no: string): Html => html`${L('الرقم الضريبي', 'VAT No.')} ${latin(no)}`;
 
+/** An address in one line; within an English one, each Arabic part stands in its place. */
+const addressLine = (address: string): Piece =>
+  address && P.lang === 'en' ? html.join(address.split(', ').map(typed), ', ') : typed(address);
+
 /** Who the document is for, with tax number and address; nothing without a party. */
 export const partyBox = (party: Contact | undefined, ar: string, en: string): Html | false =>
   !!party &&
@@ -94,7 +98,7 @@ export const partyBox = (party: Contact | undefined, ar: string, en: string): Ht
     bl(ar, en),
     html`<b>${party.ar || party.en}</b>${party.ar && party.en && html`<small lang="en">${party.en}</small>`}${[
       party.vat && vatNo(party.vat),
-      typed(natAddr(party, P.lang === 'en')),
+      addressLine(natAddr(party, P.lang === 'en')),
     ].map((line) => line && html`<small>${line}</small>`)}`,
     'wide party',
   );
