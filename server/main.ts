@@ -12,6 +12,8 @@ const server = serve({ fetch: app.fetch, port, ...(host && { hostname: host }) }
 server.on('error', (error: NodeJS.ErrnoException) => {
   if (error.code === 'EADDRINUSE') refuse(`Port ${port} is in use. Set PORT to a free one.`);
   if (error.code === 'EACCES') refuse(`This user may not open port ${port}. Set PORT to one above 1023.`);
+  if (['EADDRNOTAVAIL', 'ENOTFOUND', 'EAI_AGAIN'].includes(error.code ?? ''))
+    refuse(`This machine has no address ${host}. Set HOST to one of its own.`);
   throw error;
 });
 

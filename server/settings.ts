@@ -24,6 +24,8 @@ export function refuse(sentence: string): never {
   process.exit(1);
 }
 
+const isAddress = (text: string, schemes: RegExp): boolean => URL.canParse(text) && schemes.test(text);
+
 export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
   const port = Number(env['PORT'] || 8080);
   if (!Number.isInteger(port) || port < 0 || port > 65535) refuse(`PORT must be a number from 0 to 65535, not "${env['PORT']}".`);
@@ -36,7 +38,11 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
   }
   const smtp = env['SMTP_URL'] || undefined;
   const url = env['PUBLIC_URL'] || undefined;
-  if (url && !URL.canParse(url)) refuse(`PUBLIC_URL must be an address such as https://books.example.com, not "${url}".`);
+  if (url && !isAddress(url, /^https?:/i))
+    refuse(`PUBLIC_URL must be an address such as https://books.example.com, not "${url}".`);
+  // It holds a password, so it is not repeated.
+  if (smtp && !isAddress(smtp, /^smtps?:/i))
+    refuse('SMTP_URL must be an address such as smtps://name:password@mail.example.com.');
   // The address of a request is the sender's word, and a link to set a password must not follow it.
   if (smtp && !url) refuse('Set PUBLIC_URL as well: the mails that SMTP_URL sends hold links to that address.');
   return {

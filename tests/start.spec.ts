@@ -39,6 +39,15 @@ test('the server says in one sentence where it is open or what keeps it from sta
     code: 1,
   });
   expect(await start({ PORT: 'x', DATA: data })).toEqual({ said: 'PORT must be a number from 0 to 65535, not "x".\n', code: 1 });
+  for (const [env, said] of [
+    [{ HOST: '192.0.2.77' }, 'This machine has no address 192.0.2.77. Set HOST to one of its own.\n'],
+    [{ PUBLIC_URL: 'books.example.com:443' }, expect.stringMatching(/^PUBLIC_URL must be an address such as .*\n$/)],
+    [
+      { SMTP_URL: 'secret', PUBLIC_URL: 'https://x.example' },
+      expect.stringMatching(/^SMTP_URL must be an address such as ((?!secret).)*\n$/),
+    ],
+  ] as const)
+    expect(await start({ PORT: '0', DATA: data, ...env })).toEqual({ said, code: 1 });
   expect(await start({ PORT: '0', DATA: file })).toEqual({
     said: expect.stringMatching(/^The data folder \S+ cannot be written.*\n$/),
     code: 1,
