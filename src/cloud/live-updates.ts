@@ -71,15 +71,7 @@ async function pollCompany(id: string): Promise<void> {
   await takeNews(CKEY(id), (await api('GET', `/api/companies/${id}`, undefined, { blob: true })) as Blob, wentOn);
 }
 
-/** One look at what others have done. Never fails. */
-export const pollOnce = operation('pollOnce', async (): Promise<void> => {
-  if (!CLOUD.kind || CLOUD.busy || SESSION_LOST) return;
-  // The own work goes first, also from a page that nobody sees any more; what could not go up tries again.
-  if (unsaved()) {
-    await flush();
-    return;
-  }
-  if (document.hidden) return;
+async function takeNewVersions(): Promise<void> {
   const versions = await askVersions();
   if (!versions) return;
   try {
@@ -97,6 +89,24 @@ export const pollOnce = operation('pollOnce', async (): Promise<void> => {
   } catch (error) {
     console.error(error);
   }
+}
+
+/** On a slow network a look takes longer than the pause after it: several at once would only hold each other up. */
+let looking = false;
+
+/** One look at what others have done. Never fails. */
+export const pollOnce = operation('pollOnce', async (): Promise<void> => {
+  if (!CLOUD.kind || CLOUD.busy || SESSION_LOST) return;
+  // The own work goes first, also from a page that nobody sees any more; what could not go up tries again.
+  if (unsaved()) {
+    await flush();
+    return;
+  }
+  if (document.hidden || looking) return;
+  looking = true;
+  await takeNewVersions().finally(() => {
+    looking = false;
+  });
 });
 
 /** Looks every few seconds, and as soon as the page is seen again or left. Once, when the page starts. */
