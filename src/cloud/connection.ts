@@ -85,10 +85,16 @@ function parsed(text: string): unknown {
   }
 }
 
+/** The reply of the server itself. A proxy or a public network may answer in its place, with a page and as a success. */
+export function ofServer(reply: unknown): unknown {
+  if (reply === null) throw unreachable();
+  return reply;
+}
+
 /** Calls an endpoint by its name; the id goes into its address. What is no JSON takes `api`. */
-export function call<E extends keyof Endpoints>(endpoint: E, body?: Body<E>, id = ''): Promise<Reply<E>> {
+export async function call<E extends keyof Endpoints>(endpoint: E, body?: Body<E>, id = ''): Promise<Reply<E>> {
   const [method, path] = endpoint.split(' ') as [string, string];
-  return api(method, path.replace(':id', encodeURIComponent(id)), body) as Promise<Reply<E>>;
+  return ofServer(await api(method, path.replace(':id', encodeURIComponent(id)), body)) as Reply<E>;
 }
 
 export const install = (): void => api.wrap('cloud', () => send);
