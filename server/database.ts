@@ -157,7 +157,8 @@ export function openDatabase(folder: string): Database {
     // Its steps would be taken a second time once the newer release is back.
     if (version > STEPS.length) refuse(`The data folder ${folder} was last used by a newer release of Tarqel. Start that one.`);
     for (const step of STEPS.slice(version)) database.exec(step);
-    database.exec(`PRAGMA user_version = ${STEPS.length}`);
+    // Without a step nothing is written: also on a full disk the books can be read.
+    if (version < STEPS.length) database.exec(`PRAGMA user_version = ${STEPS.length}`);
   });
   return db;
 }
