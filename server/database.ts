@@ -148,7 +148,11 @@ export function openDatabase(folder: string): Database {
     },
     close() {
       // The statements that are kept would leave the latest changes beside the file, where a copy or a restore misses them.
-      database.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+      try {
+        database.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+      } catch {
+        // The disk is full: there they stay for the next start.
+      }
       database.close();
     },
   };
