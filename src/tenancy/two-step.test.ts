@@ -11,7 +11,7 @@ vi.mock('../shell/dialog.ts', async () => {
   const { operation } = await import('../kernel/operation.ts');
   return { openNotice() {}, openModal() {}, closeModal() {}, closeNotice: operation('closeNotice', () => {}) };
 });
-vi.stubGlobal('document', { getElementById: () => ({ value: ' 482913 ' }) });
+vi.stubGlobal('document', { getElementById: () => ({ value: ' 482913 ', focus() {}, select() {} }) });
 install();
 
 const refusal = (status: number) => Object.assign(new TErr('خطأ', `refused ${status}`), { status });
