@@ -234,7 +234,7 @@ function roleForm(role?: Role): void {
         const right = `${mod.k}.${action.k}`;
         return (
           mod.acts.includes(action.k) &&
-          html`<label class="chk"><input type="checkbox" data-p="${right}" aria-label="${nm(mod)}: ${nm(action)}"${roleCan(shown, right) && html` checked`}${admin && html` disabled`}></label>`
+          html`<label class="chk"><input type="checkbox" class="permbox" data-p="${right}" aria-label="${nm(mod)}: ${nm(action)}"${roleCan(shown, right) && html` checked`}${admin && html` disabled`}></label>`
         );
       },
     })),
@@ -260,7 +260,7 @@ function roleForm(role?: Role): void {
 }
 
 function saveRole(id: string | undefined): void {
-  const chosen = [...document.querySelectorAll<HTMLElement>('[data-p]:checked')].map((box) => box.dataset['p'] as string);
+  const chosen = [...document.querySelectorAll<HTMLElement>('.permbox:checked')].map((box) => box.dataset['p'] as string);
   const ar = v('ro_ar');
   if (!ar) fail('اسم الدور مطلوب', 'Role name is required');
   const fields = { ar, en: v('ro_en') || ar, perms: withViews(chosen) };
