@@ -5,6 +5,7 @@ import { put, v } from '../shell/fields.ts';
 import { renderLogin } from '../shell/frame.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT } from '../shell/registries.ts';
+import { seg } from '../shell/tables.ts';
 import { chosenPassword } from '../tenancy/credentials.ts';
 import {
   backButton,
@@ -35,11 +36,11 @@ type Way = 'link' | 'code';
 
 /** What the form holds besides the login. */
 function fieldsFor(way: Way): Html {
-  const choice = (one: Way, caption: string): Html =>
-    html`<button type="button" data-a="f_way" data-v="${one}"${one === way && html` class="on" aria-pressed="true"`}>${caption}</button>`;
-  return html`<div class="seg" role="group">${choice('link', L('أرسل لي رابطاً', 'Email me a link'))}${choice('code', L('لدي رمز استرداد', 'I have a recovery code'))}</div>${
-    way === 'code' ? recoveryFields() : sendButton(L('إرسال الرابط', 'Send link'))
-  }`;
+  const ways = [
+    ['link', L('أرسل لي رابطاً', 'Email me a link')],
+    ['code', L('لدي رمز استرداد', 'I have a recovery code')],
+  ] as const;
+  return html`${seg('f_way', ways, way)}${way === 'code' ? recoveryFields() : sendButton(L('إرسال الرابط', 'Send link'))}`;
 }
 
 async function recover(): Promise<void> {
