@@ -109,9 +109,9 @@ test('a second company is the same but for its ids; the books that are open stay
     d.budgets,
   ];
   expect(figures(demoCompany())).toEqual(figures(demoCompany()));
-  settleVat.wrap('test', () => () => fail('مرفوض', 'Refused'));
+  const unwrap = settleVat.wrap('test', () => () => fail('مرفوض', 'Refused'));
   expect(refusal(demoCompany)).toBe('Refused');
-  settleVat.wrap('test', (earlier) => earlier);
+  unwrap();
   expect(S).toBe(open);
   expect(JSON.stringify(S)).toBe(before);
 });

@@ -67,4 +67,4 @@ export async function cloudBoot(): Promise<void> {
   startInstallable();
 }
 
-export const install = (): void => ACT.add({ retry: () => location.reload() });
+export const install = (): void => ACT.add(null, { retry: () => location.reload() });

@@ -97,4 +97,6 @@ export async function call<E extends keyof Endpoints>(endpoint: E, body?: Body<E
   return ofServer(await api(method, path.replace(':id', encodeURIComponent(id)), body)) as Reply<E>;
 }
 
-export const install = (): void => api.wrap('cloud', () => send);
+export function install(): void {
+  api.wrap('cloud', () => send);
+}

@@ -172,7 +172,7 @@ export function install(): void {
   });
   OPERATOR_BUTTONS.add('install', () => pwaBtn('btn sm'));
   FOOT_BUTTONS.add('install', () => (pwaCanOffer() ? tool('pwainstall', 'dl', caption()) : undefined));
-  ACT.add({
+  ACT.add(null, {
     pwainstall: () => (PWA.prompt ? offerInstall(PWA.prompt) : showInstructions()),
     pwaupdate: update,
   });

@@ -112,5 +112,5 @@ export function install(): void {
     if (resetToken()) forgetLink();
     return earlier(button);
   });
-  ACT.add({ f_way: (button) => showFields(fieldsFor(button.dataset['v'] as Way)) });
+  ACT.add(null, { f_way: (button) => showFields(fieldsFor(button.dataset['v'] as Way)) });
 }

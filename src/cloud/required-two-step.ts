@@ -101,7 +101,7 @@ async function passGate(): Promise<void> {
 export function install(): void {
   mfaOffForm.wrap('cloud', (earlier) => (status) => (status.required ? requiredNote(status) : earlier(status)));
   MFA_MORE.add('cloud', ({ policy }) => (policy?.can && !gate() ? policyBox(policy.on) : undefined));
-  ACT.add({ mfapol: (box) => setPolicy(box as HTMLInputElement) });
+  ACT.add(null, { mfapol: (box) => setPolicy(box as HTMLInputElement) });
   ACT.wrap('mfaon', 'cloud', (earlier) => async (button) => {
     await earlier(button);
     if (gate()) await passGate();

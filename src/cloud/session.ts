@@ -169,7 +169,7 @@ export function install(): void {
       .then(render)
       .then(() => toast(errMsg(error) + lost, true));
   });
-  ACT.add({
+  ACT.add(null, {
     slgo: (button) =>
       attempt(button, () =>
         resume().finally(() => {

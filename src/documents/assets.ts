@@ -357,20 +357,24 @@ export function install(): void {
       if (kind === 'change') put('x_life', assetCat(field.value)?.life);
     },
   });
-  ACT.add({
+  ACT.add('assets.create', {
     assetnew: () => assetForm(),
+    assetsave: saveForm,
+    assetedit(element) {
+      const one = asset(idOf(element));
+      if (one) assetForm(one);
+    },
+  });
+  ACT.add(null, {
     xfund(element) {
       const place = document.getElementById('xfund');
       if (!DOC || !place) return;
       DOC.funding = element.dataset['v'] as Funding;
       morph(place, fundingPanel());
     },
-    assetsave: saveForm,
     assetview: (element) => assetView(idOf(element)),
-    assetedit(element) {
-      const one = asset(idOf(element));
-      if (one) assetForm(one);
-    },
+  });
+  ACT.add('assets.post', {
     dispform: (element) => askWith(disposalForm(idOf(element))),
     dispose: (element) =>
       finish(
@@ -383,6 +387,9 @@ export function install(): void {
           }),
         L('تم ترحيل الاستبعاد', 'Disposal posted'),
       ),
+    deprun: (element) => finish(() => runDepreciation(idOf(element)), L('تم ترحيل الإهلاك', 'Depreciation posted')),
+  });
+  ACT.add('assets.cancel', {
     assetdelask: (element) =>
       ask(
         L('حذف الأصل وعكس قيد إضافته؟', 'Delete the asset and reverse its addition entry?'),
@@ -391,7 +398,6 @@ export function install(): void {
         L('نعم', 'Yes'),
       ),
     assetdel: (element) => finish(() => deleteAsset(idOf(element)), L('تم الحذف', 'Deleted')),
-    deprun: (element) => finish(() => runDepreciation(idOf(element)), L('تم ترحيل الإهلاك', 'Depreciation posted')),
     depcancel: () => finish(cancelLastDep, L('تم إلغاء آخر دورة', 'Last run cancelled')),
   });
 }

@@ -222,7 +222,7 @@ export function install(): void {
       put('b_due', dueFor(contact(field.value), v('b_date')));
     },
   });
-  ACT.add({
+  ACT.add('purch.create', {
     newbill(element) {
       const party = contact(element.dataset['ct']);
       const date = todayISO();
@@ -236,7 +236,6 @@ export function install(): void {
       redrawLines();
     },
     billsave: (element) => saveEdited(element.dataset['v'] === 'approve'),
-    billview: (element) => billView(idOf(element)),
     billapprove(element) {
       const d = bill(idOf(element));
       if (d) finish(() => approve(d), L('تم الاعتماد والترحيل', 'Approved and posted'));
@@ -245,6 +244,11 @@ export function install(): void {
       const d = bill(idOf(element));
       if (d) billEditor(d);
     },
+  });
+  ACT.add(null, {
+    billview: (element) => billView(idOf(element)),
+  });
+  ACT.add('purch.cancel', {
     billdel: (element) => finish(() => deleteBill(idOf(element)), L('تم الحذف', 'Deleted')),
     billvoidask: (element) =>
       ask(

@@ -16,7 +16,7 @@ import { figure, fld, inCell, inp, sel, ticked, vn } from '../shell/fields.ts';
 import { ACT, ON } from '../shell/registries.ts';
 import { addSection, changeSettings } from '../shell/settings.ts';
 import { ROW_MARKS } from '../shell/tables.ts';
-import { ACT_PERM, can } from '../tenancy/rights.ts';
+import { can } from '../tenancy/rights.ts';
 import { cleanLines, type GridLine, LCOLS, linesTotal, moneyTotals, redrawTotals } from './lines.ts';
 import { EDITOR_FIELDS, VIEW_PANELS } from './places.ts';
 
@@ -267,6 +267,5 @@ export function install(): void {
     },
   });
   addSection({ key: 'fx', ar: 'العملات', en: 'Currencies', body: currencySettings });
-  ACT.add({ fxsave: saveCurrencies });
-  ACT_PERM['fxsave'] = 'setup.manage';
+  ACT.add('setup.manage', { fxsave: saveCurrencies });
 }

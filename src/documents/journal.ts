@@ -196,10 +196,9 @@ function entryView(id: string): void {
 
 export function install(): void {
   VIEWS.add({ journal: journalList });
-  ACT.add({
+  ACT.add('gl.create', {
     jenew: () => jeEditor(),
     jesave: (element) => saveEdited(element.dataset['v'] === 'post'),
-    jeview: (element) => entryView(idOf(element)),
     jepost(element) {
       const one = entry(idOf(element));
       if (one) finish(() => post(one), L('تم الترحيل', 'Posted'));
@@ -208,6 +207,11 @@ export function install(): void {
       const one = entry(idOf(element));
       if (one?.status === 'draft') jeEditor(one);
     },
+  });
+  ACT.add(null, {
+    jeview: (element) => entryView(idOf(element)),
+  });
+  ACT.add('gl.cancel', {
     jedel: (element) => finish(() => deleteDraft(idOf(element)), L('تم الحذف', 'Deleted')),
     jerevask(element) {
       askWith(

@@ -430,7 +430,7 @@ export const jeLink = (id: string | undefined): Html | false => {
 
 export function install(): void {
   ON.add({ ln: cellChanged });
-  ACT.add({
+  ACT.add(null, {
     ladd: addLine,
     lrm(button) {
       const doc = DOC as EditedDocument;

@@ -204,7 +204,7 @@ export function install(): void {
       redraw('prtot', M(total.net));
     },
   });
-  ACT.add({
+  ACT.add('hr.create', {
     prnew() {
       const run = guard(() => preparePayroll(v('pr_month')), L('تم إعداد المسير كمسودة', 'Payroll prepared as draft'));
       if (!run) return;
@@ -225,6 +225,8 @@ export function install(): void {
       refresh();
       act('prview', { id: run.id });
     },
+  });
+  ACT.add('hr.cancel', {
     prdel: (element) => finish(() => deletePayroll(idOf(element)), L('تم الحذف', 'Deleted')),
     prcancelask: (element) =>
       ask(
@@ -237,6 +239,8 @@ export function install(): void {
         L('نعم، ألغِ المسير', 'Yes, cancel'),
       ),
     prcancel: (element) => finish(() => cancelPayroll(idOf(element)), L('تم إلغاء المسير', 'Payroll cancelled')),
+  });
+  ACT.add(null, {
     prview: (element) => runView(idOf(element)),
   });
 }

@@ -329,7 +329,7 @@ export function install(): void {
       if (kind === 'change' && v('s_ct')) put('s_due', dueFor(contact(v('s_ct')), field.value));
     },
   });
-  ACT.add({
+  ACT.add('sales.create', {
     newsale(element) {
       const party = contact(element.dataset['ct']);
       const date = todayISO();
@@ -344,7 +344,6 @@ export function install(): void {
     },
     loaddn: loadDelivery,
     salesave: (element) => saveEdited(element.dataset['v'] === 'issue'),
-    saleview: (element) => saleView(idOf(element)),
     saleissue(element) {
       const d = sale(idOf(element));
       if (!d || !guard(() => issue(d), L('تم الإصدار والترحيل', 'Issued and posted'))) return;
@@ -355,6 +354,18 @@ export function install(): void {
       const d = sale(idOf(element));
       if (d) saleEditor(d);
     },
+    newcn(element) {
+      try {
+        saleEditor(newCreditNoteFrom(idOf(element)));
+      } catch (error) {
+        merr(error);
+      }
+    },
+  });
+  ACT.add(null, {
+    saleview: (element) => saleView(idOf(element)),
+  });
+  ACT.add('sales.cancel', {
     saledelask: (element) =>
       ask(
         L('حذف هذه المسودة نهائياً؟', 'Delete this draft permanently?'),
@@ -363,12 +374,5 @@ export function install(): void {
         L('نعم، احذف', 'Yes, delete'),
       ),
     saledel: (element) => finish(() => deleteSale(idOf(element)), L('تم الحذف', 'Deleted')),
-    newcn(element) {
-      try {
-        saleEditor(newCreditNoteFrom(idOf(element)));
-      } catch (error) {
-        merr(error);
-      }
-    },
   });
 }

@@ -20,7 +20,7 @@ import { OPT } from '../shell/options.ts';
 import { ACT, idOf, ON } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import { gate } from '../tenancy/approvals.ts';
-import { ACT_PERM, can } from '../tenancy/rights.ts';
+import { can } from '../tenancy/rights.ts';
 import { CURRENCY_BUTTONS, fxAmt, fxEnsureAcc, fxList, fxOn, fxRate, isFx } from './currencies.ts';
 import { VIEW_BUTTONS } from './places.ts';
 
@@ -283,11 +283,12 @@ export function install(): void {
       redrawRevaluation();
     },
   });
-  ACT.add({
+  ACT.add('sales.view', {
     fxsettle: (element) => openSettlement(element.dataset['k'] ?? '', idOf(element)),
     fxsettlego: postSettlement,
+  });
+  ACT.add('gl.create', {
     fxreval: openRevaluation,
     fxrevalgo: postRevaluation,
   });
-  Object.assign(ACT_PERM, { fxsettle: 'sales.view', fxsettlego: 'sales.view', fxreval: 'gl.create', fxrevalgo: 'gl.create' });
 }

@@ -302,14 +302,18 @@ export function install(): void {
       redrawLines();
     },
   });
-  ACT.add({
+  ACT.add('inv.create', {
     newsd: (element) => stockEditor((element.dataset['k'] ?? 'grn') as StockKind),
+    sdsave: saveEdited,
+  });
+  ACT.add(null, {
     sdagain(element) {
       const asked = request(idOf(element))?.payload as StockInput;
       stockEditor(asked.kind, { ...asked, lines: structuredClone(asked.lines) as GridLine[] });
     },
-    sdsave: saveEdited,
     sdview: (element) => stockDocView(idOf(element)),
+  });
+  ACT.add('purch.create', {
     grnbill(element) {
       const receipt = stockDoc(idOf(element));
       if (!receipt) return;
@@ -323,6 +327,8 @@ export function install(): void {
         lines: linesOfReceipt(receipt),
       });
     },
+  });
+  ACT.add('sales.create', {
     dninv(element) {
       const note = stockDoc(idOf(element));
       if (!note) return;
@@ -337,6 +343,8 @@ export function install(): void {
         lines: linesOfDelivery(note),
       });
     },
+  });
+  ACT.add('inv.cancel', {
     sdcancelask: (element) =>
       ask(
         L('سيتم عكس الحركة المخزنية والقيد. متابعة؟', 'Stock movements and the entry will be reversed. Continue?'),

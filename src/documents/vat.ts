@@ -169,8 +169,10 @@ function returnView(from: string): void {
 
 export function install(): void {
   VIEWS.add({ vat: quarterList });
-  ACT.add({
+  ACT.add(null, {
     vatview: (element) => returnView(idOf(element)),
+  });
+  ACT.add('gl.post', {
     vatsettle(element) {
       const { id, to } = quarterFrom(idOf(element).slice(0, 7));
       finish(() => settleVat(id, to, to), L('تم ترحيل التسوية', 'Settlement posted'));

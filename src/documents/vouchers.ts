@@ -31,7 +31,7 @@ import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { match, searchBox, seg, tbl } from '../shell/tables.ts';
 import { gate, request, ruleFor } from '../tenancy/approvals.ts';
 import { RTYPES } from '../tenancy/requests.rules.ts';
-import { can, curUser } from '../tenancy/rights.ts';
+import { can, curUser, moduleOfVoucher, ofVoucher } from '../tenancy/rights.ts';
 import { focusLine, type GridLine, gridCell, jeLink } from './lines.ts';
 import { EDITOR_FIELDS, finishEditor, VIEW_PANELS, viewFoot } from './places.ts';
 import { newestFirst } from './sales.ts';
@@ -528,8 +528,10 @@ export function install(): void {
       redraw('vtot', M(linesAmount()));
     },
   });
-  ACT.add({
+  ACT.add(({ dataset }) => `${moduleOfVoucher(dataset['k'])}.create`, {
     newvoucher: (element) => voucherEditor(seedOf(element)),
+  });
+  ACT.add(null, {
     vmode: (element) => switchMode(element.dataset['v'] === 'acc' ? 'acc' : 'party'),
     vladd() {
       vlSync();
@@ -547,14 +549,24 @@ export function install(): void {
       focusLine(Math.min(index, (DOC?.lines.length ?? 1) - 1));
     },
     vauto: autoApply,
-    vsave: saveEdited,
     vview: (element) => voucherView(idOf(element)),
+    vagain(element) {
+      const asked = request(idOf(element))?.payload as Voucher;
+      voucherEditor({ ...vSeed(asked, true), ...linksOf(asked) });
+    },
+  });
+  ACT.add(() => `${moduleOfVoucher(DOC?.kind)}.${DOC?.editId ? 'edit' : 'create'}`, {
+    vsave: saveEdited,
+  });
+  ACT.add(ofVoucher('create'), {
     vdup(element) {
       const one = voucher(idOf(element));
       if (!one) return;
       closeModal();
       voucherEditor(vSeed(one, false));
     },
+  });
+  ACT.add(ofVoucher('edit'), {
     vedit(element) {
       const one = voucher(idOf(element));
       if (!one) return;
@@ -566,10 +578,8 @@ export function install(): void {
       closeModal();
       voucherEditor(vSeed(one, true));
     },
-    vagain(element) {
-      const asked = request(idOf(element))?.payload as Voucher;
-      voucherEditor({ ...vSeed(asked, true), ...linksOf(asked) });
-    },
+  });
+  ACT.add(ofVoucher('cancel'), {
     vcancelask: (element) =>
       ask(
         L(

@@ -29,8 +29,37 @@ function piece(value: Piece): string {
   return value === null || value === undefined || typeof value === 'boolean' ? '' : esc(value);
 }
 
+/** The parts of each template without their line breaks, so that this is worked out once per template. */
+const joinedParts = new WeakMap<TemplateStringsArray, readonly string[]>();
+
+/**
+ * Drops line breaks together with their indentation, as JSX does: markup is written over several lines
+ * and leaves no white space in the page. Between two words, or inside a tag, one space remains.
+ */
+function joinLines(parts: readonly string[]): readonly string[] {
+  let inTag = false;
+  return parts.map((part) => {
+    if (!part.includes('\n') && !/[<>]/.test(part)) return part;
+    return part.replace(/\s*\n\s*|<(?=[a-z/!])|>/gi, (match, at: number) => {
+      if (match === '<' || match === '>') {
+        inTag = match === '<';
+        return match;
+      }
+      const before = part[at - 1];
+      const after = part[at + match.length];
+      const betweenWords = before !== undefined && after !== undefined && before !== '>' && after !== '<';
+      return inTag || betweenWords ? ' ' : '';
+    });
+  });
+}
+
 /** The one way to build markup: html`<b>${name}</b>` escapes every value unless it is `Html` itself. */
-export function html(parts: TemplateStringsArray, ...values: Piece[]): Html {
+export function html(template: TemplateStringsArray, ...values: Piece[]): Html {
+  let parts = joinedParts.get(template);
+  if (!parts) {
+    parts = joinLines(template);
+    joinedParts.set(template, parts);
+  }
   let text = parts[0] as string;
   for (let i = 0; i < values.length; i++) text += piece(values[i]) + parts[i + 1];
   return new Html(text);

@@ -9,8 +9,11 @@ export type Layer<A extends unknown[], R> = (earlier: Body<A, R>) => Body<A, R>;
 export interface Operation<A extends unknown[], R> {
   (...args: A): R;
   readonly layers: ReadonlyMap<string, unknown>;
-  /** Puts the module's layer outside those before it. A module has one layer an operation: wrapping again replaces it. */
-  wrap(module: string, layer: Layer<A, R>): void;
+  /**
+   * Puts the module's layer outside those before it. A module has one layer an operation: a name that is
+   * taken is an error. The function it returns removes the layer again, which only tests need.
+   */
+  wrap(module: string, layer: Layer<A, R>): () => void;
 }
 
 /** Every operation by name, so that `npm run layers` can list who wraps what. */
@@ -19,9 +22,17 @@ export const operations = new Map<string, { readonly layers: ReadonlyMap<string,
 export function operation<A extends unknown[], R>(name: string, base: Body<A, R>): Operation<A, R> {
   const layers = new Map<string, Layer<A, R>>();
   let current = named(name, base);
-  const wrap = (module: string, layer: Layer<A, R>): void => {
-    layers.set(module, layer);
+  const compose = (): void => {
     current = [...layers].reduce((earlier, [by, put]) => named(`${name} < ${by}`, put(earlier)), named(name, base));
+  };
+  const wrap = (module: string, layer: Layer<A, R>): (() => void) => {
+    if (layers.has(module)) throw new Error(`${name} is already wrapped by "${module}"`);
+    layers.set(module, layer);
+    compose();
+    return () => {
+      layers.delete(module);
+      compose();
+    };
   };
   const result = Object.assign(
     named(name, (...args: A): R => current(...args)),

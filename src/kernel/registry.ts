@@ -5,14 +5,14 @@ import { type Body, type Layer, type Operation, operation } from './operation.ts
  * the markup, a file. Only what was added is found: `get('constructor')` gives nothing.
  */
 export interface Registry<A extends unknown[], R> {
-  /** Adds members; one that is there already is replaced, its layers stay. */
+  /** Adds members. A name that is taken is an error. */
   add(members: Readonly<Record<string, Body<A, R>>>): void;
   get(name: string): Body<A, R> | undefined;
   has(name: string): boolean;
   /** In the order in which they were added. */
   names(): string[];
   /** Wraps a member as an operation is wrapped, also one that is added only later. */
-  wrap(name: string, module: string, layer: Layer<A, R>): void;
+  wrap(name: string, module: string, layer: Layer<A, R>): () => void;
 }
 
 export function registry<A extends unknown[], R>(title: string): Registry<A, R> {
@@ -32,6 +32,7 @@ export function registry<A extends unknown[], R>(title: string): Registry<A, R> 
   return {
     add(added) {
       for (const [name, body] of Object.entries(added)) {
+        if (bodies.has(name)) throw new Error(`${title}.${name} is already there`);
         bodies.set(name, body);
         member(name);
       }

@@ -5,7 +5,7 @@
  */
 export interface Slot<A extends unknown[], R> {
   (...args: A): R[];
-  /** A module gives one thing a slot: adding again replaces it in its place. */
+  /** A module gives one thing a slot: a name that is taken is an error. */
   add(module: string, give: (...args: A) => R | undefined): void;
 }
 
@@ -21,6 +21,7 @@ export function slot<A extends unknown[], R>(): Slot<A, R> {
   };
   return Object.assign(ask, {
     add(module: string, give: (...args: A) => R | undefined) {
+      if (givers.has(module)) throw new Error(`"${module}" has already added to this place`);
       givers.set(module, give);
     },
   });

@@ -10,7 +10,7 @@ import { cancelVoucher, postVoucher } from './vouchers.ts';
 
 beforeEach(() => {
   openCompany();
-  whtAcc.wrap('test', () => () => '2108');
+  return whtAcc.wrap('test', () => () => '2108');
 });
 
 const line = (price: number, more: Partial<BillLine> = {}): BillLine => ({

@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import { S } from '../kernel/state.ts';
 import { ensureEmpAccounts } from './chart.ts';
 import { CC, CTY, ctyP } from './countries.ts';
@@ -19,10 +19,6 @@ import { ledgerOf, openCompany, refusal } from './testing.ts';
 
 beforeEach(() => {
   openCompany();
-  // Nobody supplies these until a test does.
-  payAdj.wrap('test', (earlier) => earlier);
-  loansDue.wrap('test', (earlier) => earlier);
-  allocLoans.wrap('test', (earlier) => earlier);
 });
 
 const person = (more: Partial<Employee> = {}): Employee => ({
@@ -166,7 +162,7 @@ describe('a payroll run', () => {
   test('a refused run takes no number and leaves its lines alone', () => {
     staff();
     const run = preparePayroll('2026-06');
-    allocLoans.wrap('test', () => () => [{ id: 'loan', amt: 1 }]);
+    onTestFinished(allocLoans.wrap('test', () => () => [{ id: 'loan', amt: 1 }]));
     for (const line of run.lines) line.net = -1;
     expect(refusal(() => postPayroll(run.id))).toBe('Negative amounts are not allowed in a journal line');
     for (const line of run.lines) line.itax = 5;
@@ -175,11 +171,13 @@ describe('a payroll run', () => {
 
   test('takes the month and the advances from whoever knows them', () => {
     const month = { ot: 50, add: 0, proDed: 0, absDed: 30, lateDed: 0, lvDed: 0, pen: 20 };
-    payAdj.wrap('test', () => () => month);
-    loansDue.wrap('test', () => () => [
-      { id: 'a', amt: 40 },
-      { id: 'b', amt: 10 },
-    ]);
+    onTestFinished(payAdj.wrap('test', () => () => month));
+    onTestFinished(
+      loansDue.wrap('test', () => () => [
+        { id: 'a', amt: 40 },
+        { id: 'b', amt: 10 },
+      ]),
+    );
     const paid = (ded?: number | null, ym?: string) => {
       const { gross, gosiEe, ded: withheld, net, loans } = calcPayLine(person(), ded, ym);
       return [gross, gosiEe, withheld, net, loans?.length];

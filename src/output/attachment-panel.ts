@@ -253,7 +253,7 @@ export function install(): void {
     // An editor that stays open goes on with the record.
     if (document.getElementById('attp')) attMount(kind, id);
   });
-  ACT.add({
+  ACT.add(null, {
     attpick: (button) => (button.nextElementSibling as HTMLInputElement).click(),
     attdel: remove,
   });

@@ -121,7 +121,7 @@ export function install(): void {
   addRoute('sys', ['attachments', 'سجل المرفقات', 'Attachments', 'clip'], 'users');
   ROUTE_PERM['attachments'] = null;
   VIEWS.add({ attachments: register });
-  ACT.add({
+  ACT.add(null, {
     attgo(element) {
       const one = attById(idOf(element));
       const { kind, to } = one ? attDocMeta(one) : {};

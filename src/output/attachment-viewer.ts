@@ -116,7 +116,7 @@ export async function attOpen(id: string | undefined): Promise<void> {
 }
 
 export function install(): void {
-  ACT.add({
+  ACT.add(null, {
     attopen: (element) => attOpen(idOf(element)),
     async attnav(element) {
       await attOpen(idOf(element));

@@ -9,7 +9,7 @@ import { attempt, finish, guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT, ON } from '../shell/registries.ts';
 import { SETTINGS_BUTTONS } from '../shell/settings.ts';
-import { ACT_PERM, can } from '../tenancy/rights.ts';
+import { can } from '../tenancy/rights.ts';
 import { type BandMode, BRAND, type Branding, bandHeight, brandSet, hexOK } from './branding.ts';
 import { buildForm } from './form.ts';
 import { reduced } from './pictures.ts';
@@ -180,7 +180,7 @@ export function install(): void {
       ? html`<button class="btn" data-a="brandedit">${ico('print', 16)}<span class="lbl">${L('هوية المطبوعات', 'Print branding')}</span></button>`
       : undefined,
   );
-  ACT.add({
+  ACT.add('setup.manage', {
     brandedit: brandForm,
     brandsave: (button) =>
       attempt(button, async () => {
@@ -203,7 +203,6 @@ export function install(): void {
       brandForm();
     },
   });
-  for (const name of ['brandedit', 'brandsave', 'brandprev', 'brandreset', 'brandnologo']) ACT_PERM[name] = 'setup.manage';
   ON.add({
     brmode(field) {
       for (const mode of ['image', 'blank']) {

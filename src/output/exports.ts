@@ -121,7 +121,7 @@ function journalSheet(): SheetSpec {
 }
 
 export function install(): void {
-  ACT.add({
+  ACT.add(null, {
     xlview: exportView,
     // By these names the lists of parties and of sales have it.
     csvc: exportView,

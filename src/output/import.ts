@@ -196,7 +196,7 @@ export function install(): void {
   // Who may import nothing would find an empty screen.
   canRoute.wrap('import', (earlier) => (route) => earlier(route) && (route !== 'import' || Object.keys(IMP).some(impAllowed)));
   VIEWS.add({ import: importView });
-  ACT.add({
+  ACT.add(null, {
     imptpl: (button) => saveTemplate(button.dataset['k'] ?? ''),
     impgo: runImport,
   });

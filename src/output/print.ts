@@ -67,7 +67,7 @@ export function install(): void {
     return form && html`<div class="pf-view">${form.markup}</div>`;
   });
   const of = (button: HTMLElement): [string, string] => [button.dataset['k'] ?? '', idOf(button)];
-  ACT.add({
+  ACT.add(null, {
     pfprint: (button) => attempt(button, () => printForm(...of(button))),
     pfpdf: (button) => attempt(button, () => pdfForm(...of(button))),
   });

@@ -77,7 +77,7 @@ export function install(): void {
     () =>
       html`<button class="btn primary" data-a="fspack">${ico('dl', 16)}<span class="lbl">${L('القوائم المالية PDF', 'Financial statements PDF')}</span></button>`,
   );
-  ACT.add({
+  ACT.add(null, {
     fspack: fsForm,
     fspackgo() {
       UI.fsp = {

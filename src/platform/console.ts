@@ -117,7 +117,7 @@ export function install(): void {
       who: nm(OWNER as AccountRecord),
     });
   });
-  ACT.add({
+  ACT.add(null, {
     ptab(button) {
       UI.pt = button.dataset['v'] ?? '';
       refresh();

@@ -56,7 +56,7 @@ function subView(id: string): void {
 const clicked = (button: HTMLElement): TenantRecord => subscriber(idOf(button));
 
 export function install(): void {
-  ACT.add({
+  ACT.add(null, {
     ptview: (row) => subView(idOf(row)),
     tsedit: (button) => attempt(button, async () => subForm(clicked(button))),
     tssupport: (button) => attempt(button, () => helpSubscriber(clicked(button).id)),

@@ -117,7 +117,7 @@ async function edit(id: string): Promise<void> {
 }
 
 export function install(): void {
-  ACT.add({
+  ACT.add(null, {
     tssave: (button) => attempt(button, () => (idOf(button) ? edit(idOf(button)) : create())),
   });
 }

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { S, setP } from '../kernel/state.ts';
 import { addAsset } from '../ledger/assets.ts';
 import { approveBill, saveBill } from '../ledger/bills.ts';
@@ -12,8 +12,8 @@ import { addAlerts, alertsList, install } from './alerts.ts';
 
 beforeEach(() => {
   openCompany();
-  install();
 });
+beforeAll(install);
 
 const line = { desc: 'x', qty: 1, price: 100, tax: 'S' };
 const invoice = (date: string, due = date, more = {}) =>
@@ -82,6 +82,13 @@ test('ratios speak from twenty entries on, the gravest three, the third of them 
   ]);
 });
 
+test('open documents in other currencies are to be revalued from the 25th on', () => {
+  invoice('2026-05-01', '2026-12-31', { fc: { cur: 'USD', rate: 3.75, lines: [] } });
+  expect([titles('2026-05-24'), titles('2026-05-25')]).toEqual([[], ['Foreign-currency balances: revalue them at month end']]);
+  setP({ lang: 'ar', theme: 'auto', view: 'auto' });
+  expect(alertsList('2026-05-25')[0]?.d).toBe('1 مستند مفتوح');
+});
+
 test('modules stand in their places; one that fails leaves the others', () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const one = (t: string) => ({ s: 'info', ic: '', t, d: '', go: '' }) as const;
@@ -94,13 +101,5 @@ test('modules stand in their places; one that fails leaves the others', () => {
   saveSale({ ct: 'cust', date: '2026-05-01', lines: [line as never] });
   expect(titles('2026-05-10')).toEqual(['compliance', 'Unposted drafts', 'budget', 'lease']);
   expect(log).toHaveBeenCalledOnce();
-  for (const place of ['leases', 'budgets', 'bank', 'compliance']) addAlerts(place, () => undefined);
   log.mockRestore();
-});
-
-test('open documents in other currencies are to be revalued from the 25th on', () => {
-  invoice('2026-05-01', '2026-12-31', { fc: { cur: 'USD', rate: 3.75, lines: [] } });
-  expect([titles('2026-05-24'), titles('2026-05-25')]).toEqual([[], ['Foreign-currency balances: revalue them at month end']]);
-  setP({ lang: 'ar', theme: 'auto', view: 'auto' });
-  expect(alertsList('2026-05-25')[0]?.d).toBe('1 مستند مفتوح');
 });

@@ -1,5 +1,4 @@
 import { isFx } from '../documents/currencies.ts';
-import { slot } from '../kernel/slot.ts';
 import { S } from '../kernel/state.ts';
 import { L, ltr, nm } from '../kernel/texts.ts';
 import { contactBals } from '../ledger/balances.ts';
@@ -36,9 +35,7 @@ export interface DashboardAlert {
 
 type Given = readonly DashboardAlert[] | DashboardAlert | undefined;
 
-const ALERTS = slot<[asOf: string], Given>();
-
-/** The order of the list. Who is not named here comes after these. */
+/** The order of the list; alerts of modules that are not named here come after these. */
 const ORDER = [
   'compliance',
   'lots',
@@ -52,21 +49,27 @@ const ORDER = [
   'currencies',
   'budgets',
 ] as const;
-for (const place of ORDER) ALERTS.add(place, () => undefined);
 
-/** A module's alerts, in its place in the list. One that fails leaves the others. */
+const givers = new Map<string, (asOf: string) => Given>();
+
+/** Adds a module's alerts, in their place in the list. */
 export function addAlerts(place: (typeof ORDER)[number] | (string & {}), give: (asOf: string) => Given): void {
-  ALERTS.add(place, (asOf) => {
+  if (givers.has(place)) throw new Error(`The alerts "${place}" are already there`);
+  givers.set(place, give);
+}
+
+/** All alerts. A module that fails leaves out its own only. */
+export function alertsList(asOf: string): DashboardAlert[] {
+  const places = new Set<string>([...ORDER, ...givers.keys()]);
+  return [...places].flatMap((place) => {
     try {
-      return give(asOf);
+      return givers.get(place)?.(asOf) ?? [];
     } catch (error) {
       console.error(error);
-      return undefined;
+      return [];
     }
   });
 }
-
-export const alertsList = (asOf: string): DashboardAlert[] => ALERTS(asOf).flatMap((given) => given ?? []);
 
 /** More than this many names nobody reads here: the list that the alert leads to has them all. */
 const NAMED = 12;
@@ -316,7 +319,7 @@ function fromCurrencies(asOf: string): Given {
 }
 
 export function install(): void {
-  ALERTS.add('books', fromBooks);
+  addAlerts('books', fromBooks);
   addAlerts('ratios', fromRatios);
   addAlerts('currencies', fromCurrencies);
 }

@@ -255,8 +255,10 @@ export function install(): void {
     },
   });
   const data = (element: HTMLElement, name: string): string => element.dataset[name] ?? '';
-  ACT.add({
+  ACT.add('reports.view', {
     openrep: (element) => openReport(data(element, 'r'), element.dataset['ct'] ? { ct: data(element, 'ct') } : {}),
+  });
+  ACT.add(null, {
     replist() {
       UI.rep = '';
       refresh();

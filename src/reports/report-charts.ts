@@ -453,7 +453,7 @@ export function install(): void {
       ? html`<label class="chk"><input type="checkbox" id="r_charts" data-a="repchtog"${UI.repCharts && html` checked`}> ${L('إظهار الرسوم البيانية', 'Show charts')}</label>`
       : undefined,
   );
-  ACT.add({
+  ACT.add(null, {
     repchtog() {
       UI.repCharts = !UI.repCharts;
       refresh();

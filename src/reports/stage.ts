@@ -96,7 +96,7 @@ export const agesBlock = (rows: readonly AgingRow[]): Html => {
 };
 
 export function install(): void {
-  ACT.add({
+  ACT.add(null, {
     dper(element) {
       UI.dash.per = element.dataset['v'] as PeriodKey;
       refresh();

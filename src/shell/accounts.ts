@@ -247,14 +247,9 @@ function removeAccount(code: string): void {
 
 export function install(): void {
   VIEWS.add({ accounts: chartView });
-  ACT.add({
+  ACT.add('gl.create', {
     accnew: () => accForm(),
     accchild: (button) => accForm(undefined, idOf(button)),
-    accedit(row) {
-      const id = idOf(row);
-      if (id.startsWith('ct:')) act('ctcard', { id: id.slice(3) });
-      else accForm(id);
-    },
     accsave: (button) =>
       finish(
         () => {
@@ -272,6 +267,15 @@ export function install(): void {
         },
         L('تم حفظ الحساب', 'Account saved'),
       ),
+  });
+  ACT.add(null, {
+    accedit(row) {
+      const id = idOf(row);
+      if (id.startsWith('ct:')) act('ctcard', { id: id.slice(3) });
+      else accForm(id);
+    },
+  });
+  ACT.add('gl.cancel', {
     accdelask(button) {
       const code = idOf(button);
       ask(L(`تأكيد العملية على الحساب ${code}`, `Confirm action on account ${code}`), 'accdel', code, L('نعم', 'Yes'));

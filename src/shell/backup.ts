@@ -163,7 +163,7 @@ function reset(kind: string): void {
 }
 
 export function install(): void {
-  ACT.add({
+  ACT.add('setup.manage', {
     backup: () => exportText(`tarqel-backup-${todayISO()}.json`, backupText(), 'application/json'),
     restore: () => restore(false),
     dorestore: () => restore(true),

@@ -290,9 +290,11 @@ function convert(id: string): void {
 
 export function install(): void {
   VIEWS.add({ 'item-cats': itemCategoriesView, 'asset-cats': assetCategoriesView });
-  ACT.add({
+  ACT.add(null, {
     micat: (element) => masterForm('itemcat', idOf(element)),
     mcat: (element) => masterForm('assetcat', idOf(element)),
+  });
+  ACT.add('gl.create', {
     faconv: (element) => conversionDialog(idOf(element)),
     faconvgo: (element) => convert(idOf(element)),
   });

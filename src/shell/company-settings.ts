@@ -288,7 +288,7 @@ const saveNumbers = (): void =>
   });
 
 export function install(): void {
-  ACT.add({
+  ACT.add('setup.manage', {
     setcompany: saveCompany,
     setfiscal: saveFiscal,
     setlock: lock,

@@ -266,5 +266,5 @@ function contactCard(id: string): void {
 
 export function install(): void {
   VIEWS.add({ customers: () => contactsView('customer'), suppliers: () => contactsView('supplier') });
-  ACT.add({ ctcard: (element) => contactCard(idOf(element)) });
+  ACT.add(null, { ctcard: (element) => contactCard(idOf(element)) });
 }

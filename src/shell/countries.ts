@@ -37,7 +37,7 @@ function askCountry(): void {
 }
 
 export function install(): void {
-  ACT.add({
+  ACT.add('setup.manage', {
     setcountry: askCountry,
     setcountrygo(button) {
       const code = button.dataset['c'] ?? '';

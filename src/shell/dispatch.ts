@@ -1,6 +1,6 @@
 import { CURU, P, UI } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
-import { can, NO_RIGHT, permForAction } from '../tenancy/rights.ts';
+import { can, NO_RIGHT, permForAction, ROUTE_PERM } from '../tenancy/rights.ts';
 import { watchAccountLists } from './account-picker.ts';
 import { watchTips } from './charts.ts';
 import { watchChoices } from './choices.ts';
@@ -116,9 +116,8 @@ function key(event: KeyboardEvent): void {
 }
 
 export function install(): void {
-  ACT.add({
+  ACT.add(null, {
     close: (element) => (element.closest('#notice') ? closeNotice() : closeModal()),
-    go: (element) => go(text(element.dataset['r'])),
     lang(element) {
       P.lang = element.dataset['v'] === 'en' ? 'en' : 'ar';
       savePrefs();
@@ -139,6 +138,9 @@ export function install(): void {
       refresh();
     },
     copyexp: () => copyText(document.getElementById('exptxt') as HTMLElement),
+  });
+  ACT.add(({ dataset }) => ROUTE_PERM[dataset['r'] ?? ''] ?? undefined, {
+    go: (element) => go(text(element.dataset['r'])),
   });
   ON.add({
     /** The month of a list: kept under the filter key given as argument. */

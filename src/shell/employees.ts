@@ -226,8 +226,10 @@ const nationality = (code = ''): string => NATS().find(([one]) => one === code)?
 
 export function install(): void {
   VIEWS.add({ employees: employeesView });
-  ACT.add({
+  ACT.add(null, {
     medit2: (element) => masterForm('employee', idOf(element)),
+  });
+  ACT.add('reports.view', {
     empgl(element) {
       UI.rep = 'gl';
       UI.repOpt = { acc: element.dataset['acc'] ?? '' };

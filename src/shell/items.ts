@@ -288,7 +288,7 @@ function warehousesView(): ViewResult {
 
 export function install(): void {
   VIEWS.add({ items: itemsView, warehouses: warehousesView });
-  ACT.add({
+  ACT.add(null, {
     itemcard: (element) => itemCard(idOf(element)),
     mwh: (element) => masterForm('warehouse', idOf(element)),
   });

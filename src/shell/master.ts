@@ -8,6 +8,7 @@ import { fail, L, type Named } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { CC } from '../ledger/countries.ts';
 import { acc } from '../ledger/lookups.ts';
+import { ofMaster } from '../tenancy/rights.ts';
 import { pill } from './cells.ts';
 import { askPlace, askWith, openModal } from './dialog.ts';
 import { area, type FieldOptions as ControlOptions, chk, fld, inp, type Option, sel, ticked, v, vn } from './fields.ts';
@@ -267,13 +268,17 @@ export const newButton = (kind: string, caption: string): Html =>
 
 export function install(): void {
   const named = (element: HTMLElement): [kind: string, id: string] => [element.dataset['k'] ?? '', idOf(element)];
-  ACT.add({
+  ACT.add(ofMaster('create'), {
     mnew: (element) => masterForm(named(element)[0]),
-    medit: (element) => masterForm(...named(element)),
     msave(element) {
       const [kind, id] = named(element);
       finish(() => saveMaster(kind, id, readFields(kindOf(kind).fields())), L('تم الحفظ', 'Saved'));
     },
+  });
+  ACT.add(null, {
+    medit: (element) => masterForm(...named(element)),
+  });
+  ACT.add(ofMaster('cancel'), {
     mdelask(element) {
       const [kind, id] = named(element);
       askWith(

@@ -171,7 +171,7 @@ export function closeDrawer(): void {
 }
 
 export function install(): void {
-  ACT.add({
+  ACT.add(null, {
     navgrp(button) {
       const key = button.dataset['g'] as string;
       const drawn = button.closest('.grp');

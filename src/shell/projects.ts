@@ -142,5 +142,5 @@ function projectCard(id: string): void {
 
 export function install(): void {
   VIEWS.add({ projects: projectsView });
-  ACT.add({ projcard: (element) => projectCard(idOf(element)) });
+  ACT.add(null, { projcard: (element) => projectCard(idOf(element)) });
 }

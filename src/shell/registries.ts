@@ -13,8 +13,23 @@ export type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 /** The screens by route. A view takes no arguments and reads the books and the screen state. */
 export const VIEWS: Registry<[], ViewResult | Html> = registry('VIEWS');
 
-/** The operations behind what can be clicked, by the name in `data-a`. */
-export const ACT: Registry<[element: HTMLElement, event?: Event], unknown> = registry('ACT');
+/** The right that a click needs: fixed, or found from the clicked element; null for an action that is free for everybody. */
+export type ActionRight = string | null | ((element: HTMLElement) => string | undefined);
+
+type Actions = Registry<[element: HTMLElement, event?: Event], unknown>;
+const actions: Actions = registry('ACT');
+
+/** The right of every action, filled by `ACT.add`. */
+export const ACT_PERM: Record<string, ActionRight> = {};
+
+/** The operations behind what can be clicked, by the name in `data-a`, each registered with the right that it needs. */
+export const ACT = {
+  ...actions,
+  add(right: ActionRight, members: Parameters<Actions['add']>[0]): void {
+    actions.add(members);
+    for (const name of Object.keys(members)) ACT_PERM[name] = right;
+  },
+};
 
 /** The operations behind form fields, by the key before the colon in `data-on`. */
 export const ON: Registry<[field: Field, argument: string, kind: 'input' | 'change'], unknown> = registry('ON');

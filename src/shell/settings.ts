@@ -102,7 +102,7 @@ const aboutSection = (): Html =>
 
 export function install(): void {
   VIEWS.add({ setup: settingsView });
-  ACT.add({
+  ACT.add(null, {
     setsec(element) {
       UI.set = element.dataset['v'] ?? '';
       refresh();

@@ -186,7 +186,7 @@ function requestView(id: string): void {
 export function install(): void {
   NAV_COUNTS.add('approvals', () => ({ approvals: myQueue().length }));
   VIEWS.add({ approvals: inbox });
-  ACT.add({
+  ACT.add(null, {
     aprview: (element) => requestView(idOf(element)),
     aprok: (element) =>
       finish(() => approveRequest(idOf(element), v('ap_note')), L('تم الاعتماد والترحيل', 'Approved and posted')),

@@ -130,7 +130,7 @@ function createCompany(): void {
 
 export function install(): void {
   VIEWS.add({ companies: companiesView });
-  ACT.add({
+  ACT.add(null, {
     cosw: switcher,
     cogo(element) {
       const id = idOf(element);

@@ -104,5 +104,5 @@ export const renderForgot = operation('renderForgot', (): void => {
 });
 
 export function install(): void {
-  ACT.add({ forgot: () => renderForgot(), f_back: () => renderLogin() });
+  ACT.add(null, { forgot: () => renderForgot(), f_back: () => renderLogin() });
 }

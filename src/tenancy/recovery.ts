@@ -65,7 +65,7 @@ export function securityCheck(): void {
 }
 
 export function install(): void {
-  ACT.add({
+  ACT.add(null, {
     copyrec: () => copyText(document.getElementById('reccode') as HTMLElement),
     copycred() {
       const box = document.getElementById('credbox') as HTMLElement;

@@ -1,10 +1,17 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { S, setCURU, setDOC, type User } from '../kernel/state.ts';
 import { openCompany } from '../ledger/testing.ts';
-import { ACT_PERM, can, canRoute, firstRoute, permForAction } from './rights.ts';
+import { can, canRoute, firstRoute, permForAction } from './rights.ts';
 import { defaultRoles } from './roles.rules.ts';
 
 const as = (role: string): void => setCURU({ id: 'u', username: 'u', ar: '', en: '', email: '', role } as User);
+
+beforeAll(async () => {
+  // Some modules listen to the page from the start.
+  vi.stubGlobal('document', new EventTarget());
+  const { installAll } = await import('../app/modules.ts');
+  installAll({ server: false });
+});
 
 beforeEach(() => {
   openCompany((d) => {
@@ -37,8 +44,7 @@ test('saving a voucher needs the right to edit once it is posted; what cannot be
   expect(needed('vsave')).toBe('sales.create');
   setDOC({ kind: 'pay', editId: 'v1', lines: [] });
   expect(needed('vsave')).toBe('purch.edit');
-  ACT_PERM['unsure'] = (element) => element.dataset['k']?.trim();
-  expect(needed('unsure')).toBeUndefined();
+  expect(needed('newvoucher')).toBeUndefined();
 });
 
 test('an administrator may do everything, somebody without a role nothing but read the approvals', () => {

@@ -1,7 +1,8 @@
 import { operation } from '../kernel/operation.ts';
-import { CURU, DOC, S, type User } from '../kernel/state.ts';
+import { CURU, S, type User } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { voucher } from '../ledger/lookups.ts';
+import { ACT_PERM, type ActionRight } from '../shell/registries.ts';
 import { ROUTES } from '../shell/routes.ts';
 import { type Role, roleCan } from './roles.rules.ts';
 
@@ -22,69 +23,36 @@ export const MK: Record<string, string> = {
   assetcat: 'assets',
 };
 
-/** How to find the right that an action needs from the element that was clicked. */
-type RightOf = (element: HTMLElement) => string | undefined;
-
-/** The right that an action needs. */
-export const ACT_PERM: Record<string, string | RightOf> = {};
-
-function enter<R>(table: Record<string, R>, right: R, names: string): void {
-  for (const name of names.split(' ')) table[name] = right;
+function enter(right: string, names: string): void {
+  for (const name of names.split(' ')) ROUTE_PERM[name] = right;
 }
 
-enter(ROUTE_PERM, 'dash.view', 'dash');
-enter(ROUTE_PERM, 'sales.view', 'customers sales credits receipts');
-enter(ROUTE_PERM, 'purch.view', 'suppliers bills payments');
-enter(ROUTE_PERM, 'inv.view', 'items stock grn dn transfers adjust warehouses item-cats');
-enter(ROUTE_PERM, 'assets.view', 'assets depreciation asset-cats');
-enter(ROUTE_PERM, 'hr.view', 'employees payroll');
-enter(ROUTE_PERM, 'gl.view', 'accounts journal projects vat');
-enter(ROUTE_PERM, 'reports.view', 'reports');
-enter(ROUTE_PERM, 'setup.view', 'setup');
-enter(ROUTE_PERM, 'users.manage', 'users companies');
-enter(ROUTE_PERM, 'audit.view', 'audit');
+enter('dash.view', 'dash');
+enter('sales.view', 'customers sales credits receipts');
+enter('purch.view', 'suppliers bills payments');
+enter('inv.view', 'items stock grn dn transfers adjust warehouses item-cats');
+enter('assets.view', 'assets depreciation asset-cats');
+enter('hr.view', 'employees payroll');
+enter('gl.view', 'accounts journal projects vat');
+enter('reports.view', 'reports');
+enter('setup.view', 'setup');
+enter('users.manage', 'users companies');
+enter('audit.view', 'audit');
 
-enter(ACT_PERM, 'sales.create', 'newsale salesave saleedit saleissue newcn loaddn dninv');
-enter(ACT_PERM, 'sales.cancel', 'saledelask saledel');
-enter(ACT_PERM, 'purch.create', 'newbill billsave billedit billapprove loadgrn grnbill');
-enter(ACT_PERM, 'purch.cancel', 'billdel billvoidask billvoid');
-enter(ACT_PERM, 'inv.create', 'newsd sdsave');
-enter(ACT_PERM, 'inv.cancel', 'sdcancelask sdcancel');
-enter(ACT_PERM, 'assets.create', 'assetnew assetsave assetedit');
-enter(ACT_PERM, 'assets.post', 'dispform dispose deprun');
-enter(ACT_PERM, 'assets.cancel', 'depcancel assetdelask assetdel');
-enter(ACT_PERM, 'hr.create', 'prnew prpost');
-enter(ACT_PERM, 'hr.cancel', 'prdel prcancelask prcancel');
-enter(ACT_PERM, 'gl.create', 'jenew jesave jeedit jepost accnew accchild accsave faconv faconvgo');
-enter(ACT_PERM, 'gl.post', 'vatsettle');
-enter(ACT_PERM, 'gl.cancel', 'jedel jerevask jerev accdelask accdel');
-enter(ACT_PERM, 'reports.view', 'openrep empgl');
-enter(
-  ACT_PERM,
-  'setup.manage',
-  'setcompany setfiscal setlock setunlock settaxes setuae setksa setcountry setcountrygo setgosi setnums backup restore dorestore askreset doreset',
-);
-enter(ACT_PERM, 'users.manage', 'usernew usersave roleedit rolenew rolesave roledel rulesave');
-
-const ofMaster =
-  (action: string): RightOf =>
+/** The right for an action on the kind of master record that the clicked element names. */
+export const ofMaster =
+  (action: string): ActionRight =>
   ({ dataset: { k = '' } }) =>
     `${Object.hasOwn(MK, k) ? MK[k] : 'gl'}.${action}`;
-enter(ACT_PERM, ofMaster('create'), 'mnew msave');
-enter(ACT_PERM, ofMaster('cancel'), 'mdel mdelask');
 
-const moduleOf = (voucherKind: string | undefined): string => (voucherKind === 'rcpt' ? 'sales' : 'purch');
-const ofVoucher =
-  (action: string): RightOf =>
+/** The module whose rights guard receipts or payments. */
+export const moduleOfVoucher = (kind: string | undefined): string => (kind === 'rcpt' ? 'sales' : 'purch');
+
+/** The right for an action on the receipt or payment that the clicked element stands for. */
+export const ofVoucher =
+  (action: string): ActionRight =>
   ({ dataset }) =>
-    `${moduleOf(voucher(dataset['id'])?.kind)}.${action}`;
-enter(ACT_PERM, ofVoucher('edit'), 'vedit');
-enter(ACT_PERM, ofVoucher('create'), 'vdup');
-enter(ACT_PERM, ofVoucher('cancel'), 'vcancel vcancelask');
-ACT_PERM['newvoucher'] = ({ dataset }) => `${moduleOf(dataset['k'])}.create`;
-ACT_PERM['vsave'] = () => `${moduleOf(DOC?.kind)}.${DOC?.editId ? 'edit' : 'create'}`;
-
-ACT_PERM['go'] = ({ dataset }) => ROUTE_PERM[dataset['r'] ?? ''] ?? undefined;
+    `${moduleOfVoucher(voucher(dataset['id'])?.kind)}.${action}`;
 
 export const curUser = (): User | null => CURU;
 
@@ -103,7 +71,7 @@ export const firstRoute = (): string => [...ROUTES.keys()].find((route) => canRo
 /** The right that a click on the element needs; nothing when it needs none, or when it cannot be told. */
 export function permForAction(action: string, element: HTMLElement): string | undefined {
   const entry = Object.hasOwn(ACT_PERM, action) ? ACT_PERM[action] : undefined;
-  if (typeof entry !== 'function') return entry;
+  if (typeof entry !== 'function') return entry ?? undefined;
   try {
     return entry(element);
   } catch {

@@ -241,7 +241,7 @@ export const enterTenant = operation('enterTenant', (tenant: TenantRecord, { id 
 
 export function install(): void {
   renderLogin.wrap('tenancy', () => drawLogin);
-  ACT.add({
+  ACT.add(null, {
     fresh() {
       const box = document.getElementById('freshbox') as HTMLElement;
       const word = L('حذف', 'DELETE');

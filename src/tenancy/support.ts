@@ -18,7 +18,7 @@ const banner = (): Html => {
 
 export function install(): void {
   subBanner.wrap('tenancy', () => banner);
-  ACT.add({
+  ACT.add(null, {
     supexit() {
       const operator = PLAT?.owners.find((one) => one.id === SUPPORT);
       const code = TREC?.code;

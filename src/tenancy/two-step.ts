@@ -10,7 +10,6 @@ import { attempt } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT, idOf } from '../shell/registries.ts';
-import { ACT_PERM } from './rights.ts';
 import { api, CLOUD_ON } from './server-calls.ts';
 import { FOOT_BUTTONS, tool } from './user-box.ts';
 
@@ -92,7 +91,6 @@ export function mfaPrompt(ticket: string): Promise<unknown> {
 export const securityButton = (): Html => tool('mfaopen', 'shield', L('أمان الحساب', 'Account security'));
 
 export function install(): void {
-  ACT_PERM['mfareset'] = 'users.manage';
   FOOT_BUTTONS.add('two-step', () => (CLOUD_ON() ? securityButton() : undefined));
   FORM_BUTTONS.add('two-step', (form, user) =>
     form === 'user' && user && CLOUD_ON()
@@ -104,7 +102,7 @@ export function install(): void {
     waiting?.resolve(undefined);
     waiting = undefined;
   });
-  ACT.add({
+  ACT.add(null, {
     mfaopen() {
       openModal({
         title: L('أمان الحساب', 'Account security'),
@@ -133,14 +131,6 @@ export function install(): void {
         toast(L('أُوقف التحقق بخطوتين', 'Two-step verification is off'));
         await mfaPanel();
       }),
-    async mfareset(button) {
-      try {
-        await api('POST', `/api/users/${idOf(button)}/mfa-reset`, {});
-        toast(L('أُلغي التحقق بخطوتين لهذا المستخدم، ويمكنه تفعيله من جديد', 'Two-step verification was reset for this user'));
-      } catch (error) {
-        toast(errMsg(error), true);
-      }
-    },
     mflgo: (button) =>
       sendCode(button, 'mfl_code', async (code) => {
         const { ticket, resolve, reject } = waiting as NonNullable<typeof waiting>;
@@ -153,5 +143,15 @@ export function install(): void {
         }
         closeNotice();
       }),
+  });
+  ACT.add('users.manage', {
+    async mfareset(button) {
+      try {
+        await api('POST', `/api/users/${idOf(button)}/mfa-reset`, {});
+        toast(L('أُلغي التحقق بخطوتين لهذا المستخدم، ويمكنه تفعيله من جديد', 'Two-step verification was reset for this user'));
+      } catch (error) {
+        toast(errMsg(error), true);
+      }
+    },
   });
 }

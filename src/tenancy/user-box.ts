@@ -57,7 +57,7 @@ export function passwordDialog(temporary = false): void {
 
 export function install(): void {
   userFoot.wrap('tenancy', () => userBox);
-  ACT.add({
+  ACT.add(null, {
     mypw: () => passwordDialog(),
     mypwsave: (button) =>
       attempt(button, async () => {

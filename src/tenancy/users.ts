@@ -358,15 +358,17 @@ function usersView(): ViewResult {
 
 export function install(): void {
   VIEWS.add({ users: usersView });
-  ACT.add({
+  ACT.add('users.manage', {
     usernew: () => userForm(),
-    // A click on a row asks for no right by itself.
-    useredit: (row) => can('users.manage') && userForm(S.users.find((one) => one.id === idOf(row))),
     usersave: (button) => attempt(button, () => saveUser(idOf(button))),
     rolenew: () => roleForm(),
     roleedit: (row) => can('users.manage') && roleForm(S.roles.find((one) => one.id === idOf(row))),
     rolesave: (button) => finish(() => saveRole(idOf(button)), L('تم حفظ الدور', 'Role saved')),
     roledel: (button) => finish(() => deleteRole(idOf(button)), L('تم الحذف', 'Deleted')),
     rulesave: () => finish(saveRules, L('تم حفظ قواعد الاعتماد', 'Approval rules saved')),
+  });
+  ACT.add(null, {
+    // A click on a row asks for no right by itself.
+    useredit: (row) => can('users.manage') && userForm(S.users.find((one) => one.id === idOf(row))),
   });
 }
