@@ -15,7 +15,7 @@ type Kept = object | number;
 export const OUTDATED = new Set<object>();
 
 /** Announces a change of the record or list itself (not of what lies in it): `keep(sale).status = 'issued'`, `keep(S.sales).push(sale)`. */
-export function keep<T extends object>(target: T): T {
+export function keep<T extends object>(target: Readonly<T>): T {
   if (OUTDATED.has(target))
     fail(
       'عدّل مستخدم آخر هذا السجل وهو مفتوح لديك. أغلق النافذة وافتحها من جديد لترى تعديله',

@@ -12,6 +12,15 @@ export interface CompanyData {
   v: 2;
 }
 
+/** The members of a company document by name, for code that serves every list alike. */
+export const membersOf = (d: CompanyData): Record<string, unknown> => d as unknown as Record<string, unknown>;
+
+/** The records of a list that is known by name only; none when the document lacks it. */
+export function listOf<T = Record<string, unknown>>(d: CompanyData, name: string): T[] {
+  const list = membersOf(d)[name];
+  return Array.isArray(list) ? list : [];
+}
+
 /** How this browser shows the application. */
 export interface ViewerPrefs {
   lang: 'ar' | 'en';

@@ -47,22 +47,22 @@ const byId = finder('id');
 const byCode = finder('code');
 
 /** Records of the open company; each gives the first match, or nothing. */
-export const contact = (id: Id): Contact | undefined => byId(S.contacts, id);
-export const item = (id: Id): Item | undefined => byId(S.items, id);
-export const wh = (id: Id): Warehouse | undefined => byId(S.warehouses, id);
-export const project = (id: Id): Project | undefined => byId(S.projects, id);
-export const employee = (id: Id): Employee | undefined => byId(S.employees, id);
-export const assetCat = (id: Id): AssetCategory | undefined => byId(S.assetCats, id);
-export const itemCat = (id: Id): ItemCategory | undefined => byId(S.itemCats, id);
-export const entry = (id: Id): JournalEntry | undefined => byId(S.entries, id);
-export const sale = (id: Id): Sale | undefined => byId(S.sales, id);
-export const bill = (id: Id): Bill | undefined => byId(S.bills, id);
-export const voucher = (id: Id): Voucher | undefined => byId(S.vouchers, id);
-export const stockDoc = (id: Id): StockDoc | undefined => byId(S.stockDocs, id);
-export const asset = (id: Id): FixedAsset | undefined => byId(S.assets, id);
-export const payrollRun = (id: Id): PayrollRun | undefined => byId(S.payrolls, id);
+export const contact = (id: Id): Readonly<Contact> | undefined => byId(S.contacts, id);
+export const item = (id: Id): Readonly<Item> | undefined => byId(S.items, id);
+export const wh = (id: Id): Readonly<Warehouse> | undefined => byId(S.warehouses, id);
+export const project = (id: Id): Readonly<Project> | undefined => byId(S.projects, id);
+export const employee = (id: Id): Readonly<Employee> | undefined => byId(S.employees, id);
+export const assetCat = (id: Id): Readonly<AssetCategory> | undefined => byId(S.assetCats, id);
+export const itemCat = (id: Id): Readonly<ItemCategory> | undefined => byId(S.itemCats, id);
+export const entry = (id: Id): Readonly<JournalEntry> | undefined => byId(S.entries, id);
+export const sale = (id: Id): Readonly<Sale> | undefined => byId(S.sales, id);
+export const bill = (id: Id): Readonly<Bill> | undefined => byId(S.bills, id);
+export const voucher = (id: Id): Readonly<Voucher> | undefined => byId(S.vouchers, id);
+export const stockDoc = (id: Id): Readonly<StockDoc> | undefined => byId(S.stockDocs, id);
+export const asset = (id: Id): Readonly<FixedAsset> | undefined => byId(S.assets, id);
+export const payrollRun = (id: Id): Readonly<PayrollRun> | undefined => byId(S.payrolls, id);
 
-export const acc = (code: Id): Account | undefined => byCode(S.accounts, code);
+export const acc = (code: Id): Readonly<Account> | undefined => byCode(S.accounts, code);
 
 /** The code of the account that carries a system role. Posting rules find their accounts by role, never by code. */
 export function role(name: string): string {
