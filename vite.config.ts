@@ -71,7 +71,7 @@ function devApi(): Plugin {
         if (!req.url?.startsWith('/api/')) return next();
         try {
           const loaded = (await server.ssrLoadModule('/server/dev.ts'))['app'] as App;
-          if (app !== loaded) app?.close();
+          if (app !== loaded) await app?.close();
           app = loaded;
           await getRequestListener(app.fetch)(req, res);
         } catch (error) {

@@ -3,7 +3,7 @@ import { uid } from '../src/kernel/chance.ts';
 import { nowISO, nowMs } from '../src/kernel/clock.ts';
 import type { PlatformOwner, User } from '../src/kernel/state.ts';
 import { bareCode, emailForm, newRecoveryCode, pwRule, usernameForm } from '../src/tenancy/passwords.rules.ts';
-import type { Database } from './database.ts';
+import type { Database, Queries } from './database.ts';
 import { hashSecret } from './passwords.ts';
 import { Refusal } from './refusals.ts';
 import { endTokens, holderOf, type Purpose } from './tokens.ts';
@@ -44,21 +44,21 @@ export const seenAccount = (one: Account): User & PlatformOwner => ({
   ...(one.last_login && { lastLogin: one.last_login }),
 });
 
-export const accountById = (db: Database, id: string): Account | undefined =>
+export const accountById = (db: Queries, id: string): Promise<Account | undefined> =>
   db.get<Account>`SELECT * FROM account WHERE id = ${id}`;
 
 /** The active account that somebody has a token of. */
-export function holder(db: Database, purpose: Purpose, token: string): Account | undefined {
-  const id = holderOf(db, purpose, token);
-  const account = id ? accountById(db, id) : undefined;
+export async function holder(db: Queries, purpose: Purpose, token: string): Promise<Account | undefined> {
+  const id = await holderOf(db, purpose, token);
+  const account = id ? await accountById(db, id) : undefined;
   return account?.active ? account : undefined;
 }
 
 /** The active accounts with this username or e-mail address, in the order in which sign-in tries them. */
-export function accountsNamed(db: Database, login: string): Account[] {
+export async function accountsNamed(db: Queries, login: string): Promise<Account[]> {
   const name = login.trim().toLowerCase();
   if (!name) return [];
-  return db.all<Account>`
+  return await db.all<Account>`
     SELECT * FROM account WHERE (username = ${name} OR email = ${name}) AND active = 1
     ORDER BY instr('owner user emp staff', kind), rowid`;
 }
@@ -67,9 +67,9 @@ export const emailTaken = (): Refusal =>
   new Refusal(422, 'البريد الإلكتروني مرتبط بمستخدم آخر', 'This email is linked to another user');
 
 /** Refuses what is no e-mail address or belongs to another account of the platform. */
-export function emailRule(db: Database, email: string, ownId = ''): void {
+export async function emailRule(db: Queries, email: string, ownId = ''): Promise<void> {
   emailForm(email);
-  if (db.get`SELECT 1 FROM account WHERE email = ${email} AND id <> ${ownId}`) throw emailTaken();
+  if (await db.get`SELECT 1 FROM account WHERE email = ${email} AND id <> ${ownId}`) throw emailTaken();
 }
 
 export interface NewAccount {
@@ -95,7 +95,7 @@ async function makePassword(password: string, cost: number): Promise<string> {
 
 interface PasswordChange {
   /** What must hold when the password is stored, hashing having taken its time. */
-  unless?: () => void;
+  unless?: (tx: Queries) => Promise<void>;
   /** The session that stays; all others end. */
   stays?: string;
   /** Somebody else chose it: its holder must choose another. */
@@ -110,41 +110,40 @@ export async function setPassword(
   more: PasswordChange = {},
 ): Promise<void> {
   const hash = await makePassword(password, cost);
-  db.atomic(() => {
-    more.unless?.();
-    db.run`UPDATE account SET password = ${hash}, must_change = ${more.temporary ? 1 : 0} WHERE id = ${id}`;
-    endTokens(db, id, more.stays);
+  await db.atomic(async (tx) => {
+    await more.unless?.(tx);
+    await tx.run`UPDATE account SET password = ${hash}, must_change = ${more.temporary ? 1 : 0} WHERE id = ${id}`;
+    await endTokens(tx, id, more.stays);
   });
 }
 
 /** Gives the account a new recovery code, which ends the one before. */
-export async function newRecovery(db: Database, id: string, cost: number): Promise<string> {
+export async function newRecovery(db: Queries, id: string, cost: number): Promise<string> {
   const { code, recovery } = await makeRecovery(cost);
-  db.run`UPDATE account SET recovery = ${recovery} WHERE id = ${id}`;
+  await db.run`UPDATE account SET recovery = ${recovery} WHERE id = ${id}`;
   return code;
 }
 
 /**
- * Prepares an account; the function it gives enters it, within the caller's transaction, and gives its
- * id. Hashing takes its time: whether the names are still free is asked when the account is entered.
+ * Prepares an account; the function it gives enters it in the caller's transaction and gives its id.
+ * Hashing takes its time: whether the names are still free is asked when the account is entered.
  */
 export async function prepareAccount(
-  db: Database,
   one: NewAccount,
   cost: number,
-): Promise<{ code: string; enter: () => string }> {
+): Promise<{ code: string; enter: (tx: Queries) => Promise<string> }> {
   const [username, email] = [one.username.trim().toLowerCase(), one.email.trim().toLowerCase()];
   usernameForm(username);
   emailForm(email);
   const password = await makePassword(one.password, cost);
   const { code, recovery } = await makeRecovery(cost);
-  const enter = (): string => {
-    if (db.get`SELECT 1 FROM account WHERE username = ${username}`)
+  const enter = async (tx: Queries): Promise<string> => {
+    if (await tx.get`SELECT 1 FROM account WHERE username = ${username}`)
       throw new Refusal(422, 'اسم المستخدم مستخدم من قبل على المنصة', 'This username is already taken on the platform');
-    emailRule(db, email);
+    await emailRule(tx, email);
     const id = (one.kind === 'owner' ? 'O' : '') + uid();
     const profile = JSON.stringify({ ...one.profile, created: nowISO() });
-    db.run`INSERT INTO account (id, kind, tenant, username, email, profile, password, recovery, must_change)
+    await tx.run`INSERT INTO account (id, kind, tenant, username, email, profile, password, recovery, must_change)
       VALUES (${id}, ${one.kind}, ${one.tenant ?? null}, ${username}, ${email}, ${profile}, ${password}, ${recovery}, ${one.mustChange ? 1 : 0})`;
     return id;
   };
@@ -152,7 +151,8 @@ export async function prepareAccount(
 }
 
 /** Whether the code is the one that the account's app shows now. It counts once. */
-export function useCode(db: Database, one: Account, key: string | null, code: string): boolean {
+export async function useCode(db: Queries, one: Account, key: string | null, code: string): Promise<boolean> {
   const step = key ? stepOf(key, code.trim(), nowMs(), one.two_step_used) : 0;
-  return step > 0 && db.run`UPDATE account SET two_step_used = ${step} WHERE id = ${one.id} AND two_step_used < ${step}` > 0;
+  if (!step) return false;
+  return (await db.run`UPDATE account SET two_step_used = ${step} WHERE id = ${one.id} AND two_step_used < ${step}`) > 0;
 }

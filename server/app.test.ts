@@ -11,13 +11,13 @@ const page = join(folder, 'page');
 mkdirSync(join(page, 'assets'), { recursive: true });
 writeFileSync(join(page, 'index.html'), '<p>Tarqel');
 writeFileSync(join(page, 'assets/main-1a2b.js'), '0');
-const app = createApp({ data: folder, page });
+const app = await createApp({ data: folder, page });
 app.get('/fails', () => {
   throw new Error('secret detail');
 });
 
-afterAll(() => {
-  app.close();
+afterAll(async () => {
+  await app.close();
   rmSync(folder, { recursive: true });
 });
 
@@ -46,15 +46,16 @@ test('an unknown API address and a fault answer in both languages and tell nothi
   expect(logged).toHaveBeenCalledWith('GET /fails', expect.objectContaining({ message: 'secret detail' }));
 });
 
-test('what has been answered is on the disk, also after a power cut', () => {
-  const db = openDatabase(folder);
-  expect([db.get`PRAGMA journal_mode`, db.get`PRAGMA synchronous`]).toEqual([{ journal_mode: 'wal' }, { synchronous: 2 }]);
-  db.close();
+test('what has been answered is on the disk, also after a power cut', async () => {
+  const db = await openDatabase(folder);
+  const pragmas = await Promise.all([db.get`PRAGMA journal_mode`, db.get`PRAGMA synchronous`]);
+  expect(pragmas).toEqual([{ journal_mode: 'wal' }, { synchronous: 2 }]);
+  await db.close();
 });
 
-test('once the server has stopped, a copy of the database file has everything', () => {
+test('once the server has stopped, a copy of the database file has everything', async () => {
   const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
-  createApp({ data }).close();
+  await (await createApp({ data })).close();
   const copy = join(data, 'copy.db');
   copyFileSync(join(data, 'tarqel.db'), copy);
   const database = new DatabaseSync(copy);
@@ -63,16 +64,16 @@ test('once the server has stopped, a copy of the database file has everything', 
   rmSync(data, { recursive: true });
 });
 
-test('an older release leaves the data of a newer one alone', () => {
+test('an older release leaves the data of a newer one alone', async () => {
   const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
-  createApp({ data }).close();
+  await (await createApp({ data })).close();
   const database = new DatabaseSync(join(data, 'tarqel.db'));
   database.exec('PRAGMA user_version = 99');
   const said = vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.spyOn(process, 'exit').mockImplementation(() => {
     throw new Error('ended');
   });
-  expect(() => createApp({ data })).toThrow('ended');
+  await expect(createApp({ data })).rejects.toThrow('ended');
   expect(said).toHaveBeenCalledWith(expect.stringContaining('newer release'));
   expect(database.prepare('PRAGMA user_version').get()).toEqual({ user_version: 99 });
   database.close();

@@ -46,8 +46,8 @@ export interface AppOptions extends MailOptions, Partial<Pick<Server, 'hashCost'
 }
 
 /** The whole server without its port: tests call `request` on it. `close` ends its work with the data folder. */
-export function createApp({ data, page, hashCost = 15, ...options }: AppOptions) {
-  const db = openDatabase(data);
+export async function createApp({ data, page, hashCost = 15, ...options }: AppOptions) {
+  const db = await openDatabase(data);
   const mail = createMail(data, options);
   const errors = createErrorLog(db, mail);
   const server: Server = { db, companies: createCompanies(db), attempts: createAttempts(), mail, hashCost, ...options };
@@ -74,13 +74,19 @@ export function createApp({ data, page, hashCost = 15, ...options }: AppOptions)
     app.get('*', etag(), serveStatic({ root: page, precompressed: true, onFound }));
   }
 
-  app.onError((error, c) => {
+  app.onError(async (error, c) => {
     const refused = refusalOf(error);
     if (refused) return answer(c, refused.status, refused, refused.more);
     console.error(`${c.req.method} ${c.req.path}`, error);
     try {
-      const who = callerOf(server, c)?.username ?? '';
-      errors.add({ src: 'server', msg: error.message, path: `${c.req.method} ${c.req.path}`, who, stack: error.stack ?? '' });
+      const who = (await callerOf(server, c))?.username ?? '';
+      await errors.add({
+        src: 'server',
+        msg: error.message,
+        path: `${c.req.method} ${c.req.path}`,
+        who,
+        stack: error.stack ?? '',
+      });
     } catch (second) {
       console.error('Error log', second);
     }
@@ -91,9 +97,9 @@ export function createApp({ data, page, hashCost = 15, ...options }: AppOptions)
       { code: 'internal' },
     );
   });
-  const close = (): void => {
+  const close = async (): Promise<void> => {
     errors.close();
-    db.close();
+    await db.close();
   };
   return Object.assign(app, { close });
 }

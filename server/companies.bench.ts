@@ -14,7 +14,7 @@ const RUNS = 21;
 /** How long the server takes to store one more invoice of a company with 10,000 journal entries. */
 export default async function measure(): Promise<Record<string, number>> {
   const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
-  const app = createApp({ data, hashCost: 2, twoStepOptional: true });
+  const app = await createApp({ data, hashCost: 2, twoStepOptional: true });
   try {
     await fill(app);
     const admin = visitor(app);
@@ -44,7 +44,7 @@ export default async function measure(): Promise<Record<string, number>> {
     }
     return { serverStore: medianOf(times) };
   } finally {
-    app.close();
+    await app.close();
     rmSync(data, { recursive: true });
   }
 }

@@ -11,7 +11,7 @@ import { checkBooks, type Fault, newFaults } from '../src/ledger/check-books.ts'
 import { ensureCollections } from '../src/ledger/collections.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
 import { checkForm } from './company-form.ts';
-import type { Database } from './database.ts';
+import type { Database, Queries } from './database.ts';
 import { JsonText } from './json.ts';
 import { Refusal, refusalOf } from './refusals.ts';
 import { platformChanged } from './stores.ts';
@@ -26,6 +26,8 @@ type Members = Record<string, unknown>;
 
 interface Held {
   version: number;
+  /** When the company was entered: its id may have been that of a deleted one. */
+  created: string;
   doc: CompanyData;
   /** The texts of each member's pieces. */
   pieces: Map<string, string[]>;
@@ -60,13 +62,17 @@ function sharing(before: Members, after: Members): Members {
   );
 }
 
+/** A change that was stored, once its transaction is committed. */
+interface Written extends Pick<Held, 'version' | 'pieces' | 'doc'> {
+  renum: Renumbering[];
+}
+
 export function createCompanies(db: Database) {
   const memory = new Map<string, Held>();
   /** Rules of modules for what somebody made of a document: they refuse by raising. */
   const checks = slot<[id: string, before: CompanyData, after: CompanyData, writer: Writer], void>();
   /** Told of every change that has been stored. */
   const stored = slot<[id: string, before: CompanyData, after: CompanyData], void>();
-  db.onUndo(() => memory.clear());
 
   function keepInMemory(id: string, held: Held): Held {
     memory.delete(id);
@@ -81,31 +87,44 @@ export function createCompanies(db: Database) {
     return held;
   }
 
-  function onDisk(id: string): Pick<Held, 'version' | 'pieces'> {
+  /** Version and pieces in one statement, so that they belong together. */
+  async function readPieces(queries: Queries, id: string): Promise<Pick<Held, 'version' | 'created' | 'pieces'>> {
     const pieces = new Map<string, string[]>();
-    const rows = db.all<{ member: string; text: string }>`SELECT member, text FROM piece WHERE company = ${id} ORDER BY rowid`;
+    const rows = await queries.all<{ version: number; created: string; member: string | null; text: string }>`
+      SELECT version, created, member, text FROM company LEFT JOIN piece ON piece.company = company.id
+      WHERE company.id = ${id} ORDER BY piece.rowid`;
     for (const { member, text } of rows) {
+      if (member === null) continue;
       const texts = pieces.get(member);
       if (texts) texts.push(text);
       else pieces.set(member, [text]);
     }
-    return { version: db.get<{ version: number }>`SELECT version FROM company WHERE id = ${id}`?.version ?? 0, pieces };
+    return { version: rows[0]?.version ?? 0, created: rows[0]?.created ?? '', pieces };
   }
 
-  function load(id: string): Held {
+  /** The copy in memory, when it is the one that is stored. */
+  async function latestInMemory(queries: Queries, id: string): Promise<Held | undefined> {
     const held = memory.get(id);
+    const row = held && (await queries.get<Held>`SELECT version, created FROM company WHERE id = ${id}`);
+    return row && held.version === row.version && held.created === row.created ? held : undefined;
+  }
+
+  async function load(queries: Queries, id: string): Promise<Held> {
+    const held = await latestInMemory(queries, id);
     if (held) return keepInMemory(id, held);
-    const { version, pieces } = onDisk(id);
+    const { pieces, ...head } = await readPieces(queries, id);
     const doc = JSON.parse(textOfDocument(pieces)) as CompanyData;
-    return keepInMemory(id, { version, doc, pieces, faults: pieces.size ? faultsOf(doc) : [] });
+    const loaded = { ...head, doc, pieces, faults: pieces.size ? faultsOf(doc) : [] };
+    queries.afterCommit(() => keepInMemory(id, loaded));
+    return loaded;
   }
 
   /** What is unsound in a document, which may lack lists that came later. */
   const faultsOf = (doc: CompanyData): Fault[] => checkBooks(ensureCollections({ ...doc }));
 
   /** The value that a member had in a version. */
-  function valueAt(id: string, member: string, version: number, { doc }: Held): unknown {
-    const found = db.get<{ text: string }>`
+  async function valueAt(tx: Queries, id: string, member: string, version: number, { doc }: Held): Promise<unknown> {
+    const found = await tx.get<{ text: string }>`
       SELECT text FROM earlier WHERE doc = ${id} AND member = ${member} AND until >= ${version} ORDER BY until LIMIT 1`;
     if (!found) return (doc as unknown as Members)[member];
     return found.text ? JSON.parse(found.text) : undefined;
@@ -115,8 +134,9 @@ export function createCompanies(db: Database) {
    * The one way in which a company document changes, whoever changes it. It tells what is wrong, or stores
    * the new document; numbers that are taken are changed.
    */
-  function write(id: string, next: CompanyData, writer: Writer, uploadId = ''): { doc: CompanyData; renum: Renumbering[] } {
-    const held = load(id);
+  async function write(tx: Queries, id: string, next: CompanyData, writer: Writer, uploadId = ''): Promise<Written> {
+    await tx.lock(id);
+    const held = await load(tx, id);
     const wanted = sharing(held.doc as unknown as Members, next as unknown as Members) as unknown as CompanyData;
     checkForm(held.doc, wanted);
     const allowed = checkChange(held.doc, wanted, writer);
@@ -128,60 +148,70 @@ export function createCompanies(db: Database) {
     // Nothing below refuses.
     const version = held.version + 1;
     const pieces = new Map<string, string[]>();
-    db.atomic(() => {
-      const [was, is] = [held.doc, doc] as unknown as [Members, Members];
-      for (const name of new Set([...Object.keys(was), ...Object.keys(is)])) {
-        const old = held.pieces.get(name) ?? [];
-        const texts = name in is ? (was[name] === is[name] ? old : piecesOf(is[name], was[name], old)) : [];
-        if (texts.length) pieces.set(name, texts);
-        if (texts === old) continue;
-        storePieces(id, name, texts, old);
-        if (travelsWhole(name, was[name])) db.run`INSERT INTO earlier VALUES (${id}, ${name}, ${held.version}, ${textOf(old)})`;
-      }
-      db.run`DELETE FROM earlier WHERE doc = ${id} AND until < ${version - REMEMBERED}`;
-      if (uploadId) db.run`INSERT INTO upload VALUES (${id}, ${uploadId}, ${version}, ${cjs(renum)})`;
-      db.run`DELETE FROM upload WHERE company = ${id} AND version < ${version - REMEMBERED}`;
-      db.run`UPDATE company SET version = ${version} WHERE id = ${id}`;
-      takeNames(id, doc, writer);
-    });
-    keepInMemory(id, { version, doc, pieces, faults });
-    try {
-      stored(id, held.doc, doc);
-    } catch (error) {
-      // What follows from a change does not undo it.
-      console.error(error);
+    const [was, is] = [held.doc, doc] as unknown as [Members, Members];
+    for (const name of new Set([...Object.keys(was), ...Object.keys(is)])) {
+      const old = held.pieces.get(name) ?? [];
+      const texts = name in is ? (was[name] === is[name] ? old : piecesOf(is[name], was[name], old)) : [];
+      if (texts.length) pieces.set(name, texts);
+      if (texts === old) continue;
+      await storePieces(tx, id, name, texts, old);
+      if (travelsWhole(name, was[name]))
+        await tx.run`INSERT INTO earlier VALUES (${id}, ${name}, ${held.version}, ${textOf(old)})`;
     }
-    return { doc, renum };
+    await tx.run`DELETE FROM earlier WHERE doc = ${id} AND until < ${version - REMEMBERED}`;
+    if (uploadId) await tx.run`INSERT INTO upload VALUES (${id}, ${uploadId}, ${version}, ${cjs(renum)})`;
+    await tx.run`DELETE FROM upload WHERE company = ${id} AND version < ${version - REMEMBERED}`;
+    await tx.run`UPDATE company SET version = ${version} WHERE id = ${id}`;
+    await takeNames(tx, id, doc, writer);
+    tx.afterCommit(() => {
+      keepInMemory(id, { version, created: held.created, doc, pieces, faults });
+      try {
+        stored(id, held.doc, doc);
+      } catch (error) {
+        // What follows from a change does not undo it.
+        console.error(error);
+      }
+    });
+    return { version, pieces, doc, renum };
   }
 
   /** The list of companies shows the names that the companies have. */
-  function takeNames(id: string, { settings }: CompanyData, { support }: Writer): void {
+  async function takeNames(tx: Queries, id: string, { settings }: CompanyData, { support }: Writer): Promise<void> {
     const { ar, en } = settings.company;
-    const changed = db.run`
+    const changed = await tx.run`
       UPDATE company SET ar = iif(${ar || ''} = '', ar, ${ar || ''}), en = iif(${en || ''} = '', en, ${en || ''})
       WHERE id = ${id} AND (${ar || ''} NOT IN ('', ar) OR ${en || ''} NOT IN ('', en))`;
     // The operator's page changes its own copy and sends it.
-    if (changed && !support) platformChanged(db);
+    if (changed && !support) await platformChanged(tx);
   }
 
-  function storePieces(id: string, name: string, texts: readonly string[], old: readonly string[]): void {
+  async function storePieces(
+    tx: Queries,
+    id: string,
+    name: string,
+    texts: readonly string[],
+    old: readonly string[],
+  ): Promise<void> {
     for (const [n, text] of texts.entries())
       if (text !== old[n])
-        db.run`INSERT INTO piece VALUES (${id}, ${name}, ${n}, ${text})
+        await tx.run`INSERT INTO piece VALUES (${id}, ${name}, ${n}, ${text})
           ON CONFLICT (company, member, n) DO UPDATE SET text = excluded.text`;
-    if (texts.length < old.length) db.run`DELETE FROM piece WHERE company = ${id} AND member = ${name} AND n >= ${texts.length}`;
+    if (texts.length < old.length)
+      await tx.run`DELETE FROM piece WHERE company = ${id} AND member = ${name} AND n >= ${texts.length}`;
   }
 
   const textAsDocument = ({ pieces }: Pick<Held, 'pieces'>): CompanyData =>
     new JsonText(textsOfDocument(pieces)) as unknown as CompanyData;
 
   /** What a page made of its copy. A refusal carries the copy that holds. */
-  function upload(id: string, sent: CompanyUpload, writer: Writer): CompanyReply {
-    const done = sent.upload && db.get<{ renum: string }>`SELECT renum FROM upload WHERE company = ${id} AND id = ${sent.upload}`;
-    const held = load(id);
+  async function upload(tx: Queries, id: string, sent: CompanyUpload, writer: Writer): Promise<CompanyReply> {
+    await tx.lock(id);
+    const done =
+      sent.upload && (await tx.get<{ renum: string }>`SELECT renum FROM upload WHERE company = ${id} AND id = ${sent.upload}`);
+    const held = await load(tx, id);
     if (done) return { version: held.version, data: textAsDocument(held), renum: JSON.parse(done.renum) };
     try {
-      const next = 'patch' in sent ? patched(id, held, sent) : sent.version === held.version ? sent.data : undefined;
+      const next = 'patch' in sent ? await patched(tx, id, held, sent) : sent.version === held.version ? sent.data : undefined;
       if (!next)
         throw new Refusal(
           409,
@@ -189,8 +219,7 @@ export function createCompanies(db: Database) {
           'Another user changed the same data at the same time',
           { code: 'conflict' },
         );
-      const { doc, renum } = write(id, next, { ...writer, whole: 'data' in sent }, sent.upload);
-      const now = load(id);
+      const { doc, renum, ...now } = await write(tx, id, next, { ...writer, whole: 'data' in sent }, sent.upload);
       const same =
         'patch' in sent
           ? docHashOfTexts([...now.pieces].map(([name, texts]) => [name, closed(texts)])) === sent.expectHash
@@ -202,9 +231,16 @@ export function createCompanies(db: Database) {
     }
   }
 
-  function patched(id: string, held: Held, sent: Extract<CompanyUpload, { patch: unknown }>): CompanyData | undefined {
+  async function patched(
+    tx: Queries,
+    id: string,
+    held: Held,
+    sent: Extract<CompanyUpload, { patch: unknown }>,
+  ): Promise<CompanyData | undefined> {
     if (sent.version > held.version || sent.version < held.version - REMEMBERED) return undefined;
-    return applyPatch(held.doc, sent.patch, (member) => valueAt(id, member, sent.version, held));
+    const earlier = new Map<string, unknown>();
+    for (const { k } of sent.patch.keys) earlier.set(k, await valueAt(tx, id, k, sent.version, held));
+    return applyPatch(held.doc, sent.patch, (member) => earlier.get(member));
   }
 
   return {
@@ -213,17 +249,15 @@ export function createCompanies(db: Database) {
     upload,
     write,
     /** The document to read. Nobody changes it in place: `write` takes another one. */
-    read: (id: string): CompanyData => load(id).doc,
+    read: async (id: string): Promise<CompanyData> => (await load(db, id)).doc,
     /** The document as it is stored. Sending it takes no more than its text. */
-    document: (id: string): { data: CompanyData; version: number } => {
-      const held = memory.get(id) ?? onDisk(id);
+    document: async (id: string): Promise<{ data: CompanyData; version: number }> => {
+      const held = (await latestInMemory(db, id)) ?? (await readPieces(db, id));
       return { data: textAsDocument(held), version: held.version };
     },
     /** Enters a company without books; the first write brings them. */
-    enter(id: string, tenant: string): void {
-      // The id may have been that of a company that was deleted.
-      memory.delete(id);
-      db.run`INSERT INTO company (id, tenant, ar, en, created) VALUES (${id}, ${tenant}, '', '', ${nowISO()})`;
+    async enter(tx: Queries, id: string, tenant: string): Promise<void> {
+      await tx.run`INSERT INTO company (id, tenant, ar, en, created) VALUES (${id}, ${tenant}, '', '', ${nowISO()})`;
     },
   };
 }

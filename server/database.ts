@@ -1,22 +1,29 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { join } from 'node:path';
 import { DatabaseSync } from '@photostructure/sqlite';
 import { refuse } from './settings.ts';
 
 /** The only file that knows which SQLite package is used; its calls are those of `node:sqlite`. */
 
+type Connection = InstanceType<typeof DatabaseSync>;
 type Value = string | number | null | Uint8Array;
 
 /** Statements are written as tagged texts, so that a value never becomes part of one: db.get`SELECT … WHERE id = ${id}`. */
-export interface Database {
-  all<T>(text: TemplateStringsArray, ...values: Value[]): T[];
-  get<T>(text: TemplateStringsArray, ...values: Value[]): T | undefined;
+export interface Queries {
+  all<T>(text: TemplateStringsArray, ...values: Value[]): Promise<T[]>;
+  get<T>(text: TemplateStringsArray, ...values: Value[]): Promise<T | undefined>;
   /** Tells how many rows it changed. */
-  run(text: TemplateStringsArray, ...values: Value[]): number;
-  /** All or nothing; what was written is on the disk when this returns. Within another `atomic` it is part of that one. */
-  atomic<T>(work: () => T): T;
-  /** Runs whenever what was written has been taken back: nothing kept in memory may go on from it. */
-  onUndo(forget: () => void): void;
-  close(): void;
+  run(text: TemplateStringsArray, ...values: Value[]): Promise<number>;
+  /** Keeps other transactions that lock the same company waiting until this one ends. */
+  lock(company: string): Promise<void>;
+  /** Runs once the transaction is committed, never when it is undone: for changes of what is kept in memory. */
+  afterCommit(work: () => void): void;
+}
+
+export interface Database extends Queries {
+  /** All or nothing; what was written is on the disk when this resolves. Every statement of `work` goes through `tx`. */
+  atomic<T>(work: (tx: Queries) => Promise<T>): Promise<T>;
+  close(): Promise<void>;
 }
 
 const SCHEMA = `
@@ -117,52 +124,103 @@ CREATE TABLE error (
 /** What brings a database of each version to the next. Steps are only ever added. */
 const STEPS = [SCHEMA, 'ALTER TABLE file ADD COLUMN account TEXT;'];
 
-export function openDatabase(folder: string): Database {
-  const database = new DatabaseSync(join(folder, 'tarqel.db'), { timeout: 5000 });
-  database.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON');
-  const statements = database.createTagStore(200);
-  const undone: (() => void)[] = [];
-  let depth = 0;
-  const db: Database = {
-    all: <T>(text: TemplateStringsArray, ...values: Value[]) => statements.all(text, ...values) as T[],
-    get: <T>(text: TemplateStringsArray, ...values: Value[]) => statements.get(text, ...values) as T | undefined,
-    run: (text, ...values) => statements.run(text, ...values).changes,
-    atomic(work) {
-      if (depth) return work();
-      database.exec('BEGIN IMMEDIATE');
-      depth++;
-      try {
-        const result = work();
-        database.exec('COMMIT');
-        return result;
-      } catch (error) {
-        if (database.isTransaction) database.exec('ROLLBACK');
-        for (const forget of undone) forget();
-        throw error;
-      } finally {
-        depth--;
-      }
+/** The transaction that the running code belongs to. */
+const current = new AsyncLocalStorage<{ open: boolean }>();
+
+function checkOutside(): void {
+  if (current.getStore()?.open) throw new Error('A statement within a transaction must go through its tx');
+}
+
+function connect(file: string): Connection {
+  const connection = new DatabaseSync(file, { timeout: 5000 });
+  connection.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON');
+  return connection;
+}
+
+const queriesOn = (connection: Connection): Pick<Queries, 'all' | 'get' | 'run'> => {
+  const statements = connection.createTagStore(200);
+  return {
+    all: async <T>(text: TemplateStringsArray, ...values: Value[]) => statements.all(text, ...values) as T[],
+    get: async <T>(text: TemplateStringsArray, ...values: Value[]) => statements.get(text, ...values) as T | undefined,
+    run: async (text, ...values) => statements.run(text, ...values).changes,
+  };
+};
+
+function migrate(connection: Connection, folder: string): void {
+  connection.exec('BEGIN IMMEDIATE');
+  const { user_version: version } = connection.prepare('PRAGMA user_version').get() as { user_version: number };
+  // Its steps would be taken a second time once the newer release is back.
+  if (version > STEPS.length) refuse(`The data folder ${folder} was last used by a newer release of Tarqel. Start that one.`);
+  for (const step of STEPS.slice(version)) connection.exec(step);
+  // Without a step nothing is written: also on a full disk the books can be read.
+  if (version < STEPS.length) connection.exec(`PRAGMA user_version = ${STEPS.length}`);
+  connection.exec('COMMIT');
+}
+
+/** One connection writes, one transaction after the other; another one reads what has been committed. */
+export async function openDatabase(folder: string): Promise<Database> {
+  const file = join(folder, 'tarqel.db');
+  const writer = connect(file);
+  migrate(writer, folder);
+  const reader = connect(file);
+  const [writing, reading] = [queriesOn(writer), queriesOn(reader)];
+  let lastInQueue: Promise<unknown> = Promise.resolve();
+  function queue<T>(work: () => Promise<T>): Promise<T> {
+    const done = lastInQueue.then(work);
+    lastInQueue = done.catch(() => {});
+    return done;
+  }
+
+  const isRead = (text: TemplateStringsArray): boolean => /^\s*SELECT\b/.test(text[0] as string);
+
+  async function transaction<T>(work: (tx: Queries) => Promise<T>): Promise<T> {
+    const state = { open: true };
+    const committed: (() => void)[] = [];
+    const tx: Queries = { ...writing, lock: async () => {}, afterCommit: (done) => void committed.push(done) };
+    writer.exec('BEGIN IMMEDIATE');
+    let result: T;
+    try {
+      result = await current.run(state, () => work(tx));
+      writer.exec('COMMIT');
+    } catch (error) {
+      if (writer.isTransaction) writer.exec('ROLLBACK');
+      throw error;
+    } finally {
+      state.open = false;
+    }
+    for (const done of committed) done();
+    return result;
+  }
+
+  return {
+    async all(text, ...values) {
+      checkOutside();
+      return isRead(text) ? reading.all(text, ...values) : queue(() => writing.all(text, ...values));
     },
-    onUndo: (forget) => {
-      undone.push(forget);
+    async get(text, ...values) {
+      checkOutside();
+      return isRead(text) ? reading.get(text, ...values) : queue(() => writing.get(text, ...values));
     },
-    close() {
+    async run(text, ...values) {
+      checkOutside();
+      return queue(() => writing.run(text, ...values));
+    },
+    lock: () => Promise.reject(new Error('Only a transaction can lock a company')),
+    afterCommit: (work) => work(),
+    async atomic(work) {
+      checkOutside();
+      return queue(() => transaction(work));
+    },
+    async close() {
+      await lastInQueue;
+      reader.close();
       // The statements that are kept would leave the latest changes beside the file, where a copy or a restore misses them.
       try {
-        database.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+        writer.exec('PRAGMA wal_checkpoint(TRUNCATE)');
       } catch {
         // The disk is full: there they stay for the next start.
       }
-      database.close();
+      writer.close();
     },
   };
-  db.atomic(() => {
-    const { user_version: version } = database.prepare('PRAGMA user_version').get() as { user_version: number };
-    // Its steps would be taken a second time once the newer release is back.
-    if (version > STEPS.length) refuse(`The data folder ${folder} was last used by a newer release of Tarqel. Start that one.`);
-    for (const step of STEPS.slice(version)) database.exec(step);
-    // Without a step nothing is written: also on a full disk the books can be read.
-    if (version < STEPS.length) database.exec(`PRAGMA user_version = ${STEPS.length}`);
-  });
-  return db;
 }

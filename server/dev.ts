@@ -8,7 +8,7 @@ const DATA = `node_modules/.dev-data-${process.env['PORT'] || 5173}`;
 const settings = settingsFrom({ DATA, TWO_STEP: 'optional', ...process.env });
 
 /** The API inside the dev server, which serves the page itself. */
-export const app = createApp({ ...settings, hashCost: 10 });
+export const app = await createApp({ ...settings, hashCost: 10 });
 
 // It begins with the people and the books of the demonstration.
 if (!(await visitor(app).call('GET /api/setup/status')).hasOwner) await fill(app, demoCompany());

@@ -30,12 +30,16 @@ export interface Server {
 }
 
 /** Why an account must have two-step verification, if it must. */
-export function twoStepDemand({ db, twoStepOptional }: Server, { kind, tenant }: Account): 'platform' | 'company' | undefined {
+export async function twoStepDemand(
+  { db, twoStepOptional }: Server,
+  { kind, tenant }: Account,
+): Promise<'platform' | 'company' | undefined> {
   if (kind === 'owner' || kind === 'staff') return twoStepOptional ? undefined : 'platform';
-  return kind === 'user' && tenant && tenantRow(db, tenant).two_step ? 'company' : undefined;
+  return kind === 'user' && tenant && (await tenantRow(db, tenant)).two_step ? 'company' : undefined;
 }
 
-export const mustSwitchOn = (server: Server, account: Account): boolean => !account.two_step && !!twoStepDemand(server, account);
+export const mustSwitchOn = async (server: Server, account: Account): Promise<boolean> =>
+  !account.two_step && !!(await twoStepDemand(server, account));
 
 const COOKIE = 'tarqel';
 /** As long as browsers allow: when a session ends is the server's to say, which counts from its last use. */
@@ -48,21 +52,21 @@ export const tokenOf = (c: Context): string =>
   (inShell(c) ? c.req.header('Authorization')?.replace(/^Bearer /, '') : getCookie(c, COOKIE)) ?? '';
 
 /** Starts a session. The phone shell gets its token with the reply. */
-export function signIn(server: Server, c: Context, account: Account): { mobileToken?: string } {
-  endToken(server.db, tokenOf(c));
-  const token = issueToken(server.db, 'session', account.id);
+export async function signIn(server: Server, c: Context, account: Account): Promise<{ mobileToken?: string }> {
+  await endToken(server.db, tokenOf(c));
+  const token = await issueToken(server.db, 'session', account.id);
   if (inShell(c)) return { mobileToken: token };
   setCookie(c, COOKIE, token, { httpOnly: true, sameSite: 'Lax', path: '/', secure: isSecure(c), maxAge: COOKIE_SECONDS });
   return {};
 }
 
-export function signOut(server: Server, c: Context): void {
-  endToken(server.db, tokenOf(c));
+export async function signOut(server: Server, c: Context): Promise<void> {
+  await endToken(server.db, tokenOf(c));
   if (!inShell(c)) deleteCookie(c, COOKIE, { path: '/' });
 }
 
 /** Who calls, when a session stands behind the request. */
-export const callerOf = ({ db }: Server, c: Context): Account | undefined => holder(db, 'session', tokenOf(c));
+export const callerOf = ({ db }: Server, c: Context): Promise<Account | undefined> => holder(db, 'session', tokenOf(c));
 
 /** Company documents shrink to a tenth, in less time than it takes to send them, and keep nobody else waiting. */
 function send(c: Context, texts: readonly string[]): Response {
@@ -109,15 +113,15 @@ interface Rule {
 
 const tooLarge = (): Refusal => new Refusal(413, 'البيانات المرسلة كبيرة جداً', 'The data sent is too large');
 
-function admit(server: Server, c: Context, rule: Rule): Account | undefined {
+async function admit(server: Server, c: Context, rule: Rule): Promise<Account | undefined> {
   // Other sites cannot send this header.
   if (c.req.method !== 'GET' && c.req.header('X-Tarqel') !== '1') throw notYours();
-  const account = callerOf(server, c);
+  const account = await callerOf(server, c);
   if (!rule.for) return account;
-  if (!account) throw holderOf(server.db, 'session', tokenOf(c)) ? switchedOff() : noSession();
+  if (!account) throw (await holderOf(server.db, 'session', tokenOf(c))) ? switchedOff() : noSession();
   // Somebody else has signed in on another tab: what this page sends is not theirs.
   if ((c.req.header('X-Tarqel-Account') ?? account.id) !== account.id) throw noSession();
-  if (!rule.early && mustSwitchOn(server, account))
+  if (!rule.early && (await mustSwitchOn(server, account)))
     throw new Refusal(403, 'فعّل التحقق بخطوتين لتكمل', 'Switch on two-step verification to continue', { code: 'mfa_required' });
   if (!rule.for.includes(account.kind)) throw notYours();
   return account;
@@ -141,7 +145,7 @@ export function endpoints(app: Hono, server: Server) {
       },
     });
     app.on(method, path, async (c) => {
-      const account = admit(server, c, rule);
+      const account = await admit(server, c, rule);
       // Nobody who may not call is listened to for long.
       await limit(c, () => Promise.resolve());
       const body = rule.body && (await c.req.json().catch(() => undefined));

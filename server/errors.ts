@@ -25,23 +25,23 @@ export function createErrorLog(db: Database, mail: Mail) {
     const text = news.join('\n\n');
     [news, mailed, timer] = [[], nowMs(), undefined];
     try {
-      for (const { email } of db.all<{ email: string }>`SELECT email FROM account WHERE kind = 'owner' AND active = 1`)
-        await mail(email, 'ترقل: أخطاء جديدة · Tarqel: new errors', text);
+      const owners = await db.all<{ email: string }>`SELECT email FROM account WHERE kind = 'owner' AND active = 1`;
+      for (const { email } of owners) await mail(email, 'ترقل: أخطاء جديدة · Tarqel: new errors', text);
     } catch (error) {
       console.error('Error mail', error);
     }
   }
 
   return {
-    add(one: Pick<LoggedError, 'src' | 'msg' | 'path' | 'who' | 'stack'>): void {
+    async add(one: Pick<LoggedError, 'src' | 'msg' | 'path' | 'who' | 'stack'>): Promise<void> {
       if (minute.until < nowMs()) minute = { until: nowMs() + 60_000, n: 0 };
       // Anybody may report errors of a page; those of the server are never lost among them.
       if (one.src === 'client' && ++minute.n > MOST_A_MINUTE) return;
       const cut = (text: string, longest: number): string => withoutToken(text.slice(0, longest));
       const [msg, path, stack] = [cut(one.msg, 500), cut(one.path, 300), cut(one.stack, 3000)];
       const oldest = new Date(nowMs() - KEPT_DAYS * 24 * HOUR).toISOString();
-      db.run`DELETE FROM error WHERE at < ${oldest} OR id <= (SELECT max(id) FROM error) - ${MOST_KEPT}`;
-      const row = db.get<{ n: number }>`
+      await db.run`DELETE FROM error WHERE at < ${oldest} OR id <= (SELECT max(id) FROM error) - ${MOST_KEPT}`;
+      const row = await db.get<{ n: number }>`
         INSERT INTO error (src, msg, path, who, stack, at) VALUES (${one.src}, ${msg}, ${path}, ${one.who}, ${stack}, ${nowISO()})
         ON CONFLICT (src, msg, path) DO UPDATE SET n = n + 1, who = excluded.who, stack = excluded.stack, at = excluded.at
         RETURNING n`;
@@ -58,9 +58,9 @@ type ErrorLog = ReturnType<typeof createErrorLog>;
 export function install(endpoint: Endpoint, db: Database, log: ErrorLog): void {
   const text = z.string();
   const report = z.object({ msg: text.min(1), stack: text, url: text, ver: text });
-  endpoint('POST /api/client-error', { body: report, most: 20_000 }, ({ account, body }) => {
+  endpoint('POST /api/client-error', { body: report, most: 20_000 }, async ({ account, body }) => {
     const who = account?.username ?? '';
-    log.add({ src: 'client', msg: body.msg, path: body.url, who, stack: `${body.ver}\n${body.stack}` });
+    await log.add({ src: 'client', msg: body.msg, path: body.url, who, stack: `${body.ver}\n${body.stack}` });
     return {};
   });
 

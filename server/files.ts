@@ -28,11 +28,11 @@ const plainName = (sent: string | undefined): string => {
 };
 
 export function install(endpoint: Endpoint, { db }: Server): void {
-  const ownedFile = (id: string): Owned | undefined => db.get<Owned>`SELECT company, account FROM file WHERE id = ${id}`;
+  const ownedFile = (id: string): Promise<Owned | undefined> => db.get<Owned>`SELECT company, account FROM file WHERE id = ${id}`;
 
   /** What is stored changes only for who has uploaded it and for administrators. */
-  function checkWriter(account: Account, company: string, held: Owned | undefined): void {
-    const writer = writerIn(db, account, companyFor(db, account, company).tenant);
+  async function checkWriter(account: Account, company: string, held: Owned | undefined): Promise<void> {
+    const writer = await writerIn(db, account, (await companyFor(db, account, company)).tenant);
     const own = !held || (held.company === company && (held.account === account.id || writer.role?.id === 'admin'));
     if (!own || !rightsOf(writer).worksAtAll) throw notYours();
   }
@@ -41,18 +41,18 @@ export function install(endpoint: Endpoint, { db }: Server): void {
     const company = c.req.query('company') ?? '';
     const type = c.req.header('Content-Type') ?? '';
     const bytes = new Uint8Array(await c.req.arrayBuffer());
-    const held = ownedFile(id);
-    checkWriter(account, company, held);
+    const held = await ownedFile(id);
+    await checkWriter(account, company, held);
     if (!newId.safeParse(id).success) throw notYours();
-    db.run`INSERT OR REPLACE INTO file VALUES (${id}, ${company}, ${plainName(c.req.header('X-File-Name'))},
+    await db.run`INSERT OR REPLACE INTO file VALUES (${id}, ${company}, ${plainName(c.req.header('X-File-Name'))},
       ${/^[\w.+-]+\/[\w.+-]+$/.test(type) ? type : 'application/octet-stream'}, ${bytes}, ${held?.account ?? account.id})`;
     return {};
   });
 
-  endpoint('GET /api/files/:id', { for: SIGNED_IN }, ({ account, id }) => {
-    const file = db.get<StoredFile>`SELECT * FROM file WHERE id = ${id}`;
+  endpoint('GET /api/files/:id', { for: SIGNED_IN }, async ({ account, id }) => {
+    const file = await db.get<StoredFile>`SELECT * FROM file WHERE id = ${id}`;
     if (!file) throw notYours();
-    companyFor(db, account, file.company);
+    await companyFor(db, account, file.company);
     return new Response(file.bytes, {
       headers: {
         'Content-Type': file.type,
@@ -61,11 +61,11 @@ export function install(endpoint: Endpoint, { db }: Server): void {
     });
   });
 
-  endpoint('DELETE /api/files/:id', { for: SIGNED_IN }, ({ account, id }) => {
-    const file = ownedFile(id);
+  endpoint('DELETE /api/files/:id', { for: SIGNED_IN }, async ({ account, id }) => {
+    const file = await ownedFile(id);
     if (!file) return {};
-    checkWriter(account, file.company, file);
-    db.run`DELETE FROM file WHERE id = ${id}`;
+    await checkWriter(account, file.company, file);
+    await db.run`DELETE FROM file WHERE id = ${id}`;
     return {};
   });
 }

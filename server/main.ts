@@ -4,7 +4,7 @@ import { createApp } from './app.ts';
 import { refuse, settingsFrom } from './settings.ts';
 
 const { port, host, ...options } = settingsFrom(process.env);
-const app = createApp({ ...options, page: fileURLToPath(new URL('../dist', import.meta.url)) });
+const app = await createApp({ ...options, page: fileURLToPath(new URL('../dist', import.meta.url)) });
 
 const server = serve({ fetch: app.fetch, port, ...(host && { hostname: host }) }, (address) =>
   console.log(`Tarqel is open at http://${host ?? 'localhost'}:${address.port}`),
@@ -19,8 +19,8 @@ server.on('error', (error: NodeJS.ErrnoException) => {
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {
   process.once(signal, () => {
-    server.close(() => {
-      app.close();
+    server.close(async () => {
+      await app.close();
       process.exit(0);
     });
     // Requests under way get three seconds to end.

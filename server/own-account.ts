@@ -32,55 +32,63 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   endpoint('POST /api/auth/security', { for: ['user'], body: z.object({ email: text }) }, async ({ account, body }) => {
     const email = body.email.trim().toLowerCase();
-    db.atomic(() => {
-      emailRule(db, email, account.id);
-      db.run`UPDATE account SET email = ${email} WHERE id = ${account.id}`;
-      db.run`UPDATE tenant SET version = version + 1 WHERE id = ${account.tenant}`;
+    await db.atomic(async (tx) => {
+      await emailRule(tx, email, account.id);
+      await tx.run`UPDATE account SET email = ${email} WHERE id = ${account.id}`;
+      await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${account.tenant}`;
     });
     return { code: await newRecovery(db, account.id, hashCost) };
   });
 
-  endpoint('GET /api/auth/mfa', { for: ANYBODY, early: true }, ({ account }) => {
-    const why = twoStepDemand(server, account);
+  endpoint('GET /api/auth/mfa', { for: ANYBODY, early: true }, async ({ account }) => {
+    const why = await twoStepDemand(server, account);
     return {
       enabled: !!account.two_step,
       required: !!why,
       ...(why && { why }),
-      ...(account.tenant && { policy: { can: isAdmin(account), on: tenantRow(db, account.tenant).two_step === 1 } }),
+      ...(account.tenant && {
+        policy: { can: await isAdmin(account), on: (await tenantRow(db, account.tenant)).two_step === 1 },
+      }),
     };
   });
 
-  endpoint('POST /api/auth/mfa/setup', { for: ANYBODY, early: true }, ({ account }) => {
+  endpoint('POST /api/auth/mfa/setup', { for: ANYBODY, early: true }, async ({ account }) => {
     // Another key takes the password: it is switched off first.
     if (account.two_step) throw new Refusal(422, 'التحقق بخطوتين مفعّل بالفعل', 'Two-step verification is already on');
     const secret = newKey();
-    db.run`UPDATE account SET two_step_new = ${secret} WHERE id = ${account.id}`;
+    await db.run`UPDATE account SET two_step_new = ${secret} WHERE id = ${account.id}`;
     return { uri: keyUri(account.username, secret), secret };
   });
 
-  endpoint('POST /api/auth/mfa/enable', { for: ANYBODY, early: true, body: z.object({ code: text }) }, ({ account, body }) => {
-    if (!useCode(db, account, account.two_step_new, body.code)) throw wrongCode();
-    db.run`UPDATE account SET two_step = two_step_new, two_step_new = NULL WHERE id = ${account.id}`;
-    return {};
-  });
+  endpoint(
+    'POST /api/auth/mfa/enable',
+    { for: ANYBODY, early: true, body: z.object({ code: text }) },
+    async ({ account, body }) => {
+      if (!(await useCode(db, account, account.two_step_new, body.code))) throw wrongCode();
+      await db.run`UPDATE account SET two_step = two_step_new, two_step_new = NULL WHERE id = ${account.id}`;
+      return {};
+    },
+  );
 
   endpoint(
     'POST /api/auth/mfa/disable',
     { for: ANYBODY, early: true, body: z.object({ password: text }) },
     async ({ account, body }) => {
-      if (twoStepDemand(server, account))
+      if (await twoStepDemand(server, account))
         throw new Refusal(403, 'التحقق بخطوتين إلزامي على هذا الحساب', 'Two-step verification is required for this account');
       await checkPassword(account, body.password);
-      db.run`UPDATE account SET two_step = NULL WHERE id = ${account.id}`;
+      await db.run`UPDATE account SET two_step = NULL WHERE id = ${account.id}`;
       return {};
     },
   );
 
-  const isAdmin = (account: Account): boolean => writerIn(db, account, account.tenant ?? '').role?.id === 'admin';
+  const isAdmin = async (account: Account): Promise<boolean> =>
+    (await writerIn(db, account, account.tenant ?? '')).role?.id === 'admin';
 
-  endpoint('POST /api/tenant/mfa-policy', { for: ['user'], body: z.object({ on: z.boolean() }) }, ({ account, body }) => {
-    if (!isAdmin(account)) throw new Refusal(403, 'هذا الإعداد لمدير النظام فقط', 'Only a system administrator can change this');
-    db.run`UPDATE tenant SET two_step = ${body.on ? 1 : 0} WHERE id = ${account.tenant}`;
+  endpoint('POST /api/tenant/mfa-policy', { for: ['user'], body: z.object({ on: z.boolean() }) }, async ({ account, body }) => {
+    if (!(await isAdmin(account)))
+      throw new Refusal(403, 'هذا الإعداد لمدير النظام فقط', 'Only a system administrator can change this');
+    await db.run`UPDATE tenant SET two_step = ${body.on ? 1 : 0} WHERE id = ${account.tenant}`;
     return {};
   });
 }

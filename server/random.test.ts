@@ -109,7 +109,7 @@ test.each([1, 2])('three people, a network that loses answers and a server that 
     const page = pick(pages);
     page.do();
     if (chance() < 0.5) for (const id of await page.exchange(chance() < 0.2)) arrived.add(id);
-    if (chance() < 0.05) server.restart();
+    if (chance() < 0.05) await server.restart();
   }
   for (const page of pages) while (page.underWay || page.made.size) for (const id of await page.exchange(false)) arrived.add(id);
 

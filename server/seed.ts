@@ -13,7 +13,7 @@ export interface SignIn {
   password: string;
 }
 
-type App = Pick<ReturnType<typeof createApp>, 'request'>;
+type App = Pick<Awaited<ReturnType<typeof createApp>>, 'request'>;
 
 /** Somebody at a browser: keeps the session's cookie between calls. */
 export function visitor(app: App) {
@@ -112,10 +112,10 @@ export async function fill(
 
 /** Fills an empty data folder with the demonstration and tells who can sign in. */
 export async function seed(data: string, options: Partial<AppOptions> = {}): Promise<SignIn[]> {
-  const app = createApp({ data, twoStepOptional: true, hashCost: 12, ...options });
+  const app = await createApp({ data, twoStepOptional: true, hashCost: 12, ...options });
   try {
     return await fill(app, demoCompany());
   } finally {
-    app.close();
+    await app.close();
   }
 }

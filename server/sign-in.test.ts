@@ -49,7 +49,7 @@ describe('signing in', () => {
     expect(Number(/Max-Age=(\d+)/.exec(again.headers.get('Set-Cookie') ?? '')?.[1])).toBeGreaterThan(10 * 24 * 60 * 60);
     for (let day = 0; day < 10; day++) {
       now += 24 * 60 * MINUTE;
-      if (day === 5) server.restart();
+      if (day === 5) await server.restart();
       expect((await sales.ask('GET', '/api/versions')).status).toBe(200);
     }
     await sales.call('POST /api/auth/logout');
@@ -88,7 +88,7 @@ describe('signing in', () => {
 });
 
 test('of two who set up the platform at once, one becomes its owner', async () => {
-  const app = createApp({ data: mkdtempSync(join(tmpdir(), 'tarqel-')), hashCost: 2 });
+  const app = await createApp({ data: mkdtempSync(join(tmpdir(), 'tarqel-')), hashCost: 2 });
   const setUp = (username: string) =>
     told(
       visitor(app).ask('POST', '/api/setup/owner', {
@@ -102,7 +102,7 @@ test('of two who set up the platform at once, one becomes its owner', async () =
   const refused = [403, 'The platform already has an owner. Please sign in'];
   expect((await Promise.all([setUp('one'), setUp('two')])).sort()).toEqual([[200], refused]);
   expect(await setUp('three')).toEqual(refused);
-  app.close();
+  await app.close();
 });
 
 describe('two-step verification', () => {
@@ -166,13 +166,13 @@ describe('two-step verification', () => {
   });
 
   async function demoWithout() {
-    const app = createApp({ data: mkdtempSync(join(tmpdir(), 'tarqel-')), hashCost: 2 });
+    const app = await createApp({ data: mkdtempSync(join(tmpdir(), 'tarqel-')), hashCost: 2 });
     const owner = visitor(app);
     await owner.call('POST /api/setup/owner', { name: 'A', username: 'one', email: 'one@example.com', password: 'tarqel2026' });
     const { status } = await owner.ask('GET', '/api/platform');
     const { mfaGate: gate } = await owner.call('GET /api/bootstrap');
     const { why } = await owner.call('GET /api/auth/mfa');
-    app.close();
+    await app.close();
     return { status, gate, why };
   }
 });

@@ -15,6 +15,7 @@ import {
   setPassword,
   useCode,
 } from './accounts.ts';
+import type { Queries } from './database.ts';
 import { ANYBODY, type Endpoint, mustSwitchOn, type Server, signIn, signOut, text } from './endpoint.ts';
 import { hashSecret, secretFits } from './passwords.ts';
 import { notYours, Refusal } from './refusals.ts';
@@ -23,23 +24,23 @@ import { countTry, endToken, issueToken } from './tokens.ts';
 
 const TRIES = 5;
 
-type Begin = (server: Server, account: Account) => Partial<BootstrapReply>;
+type Begin = (server: Server, account: Account) => Promise<Partial<BootstrapReply>>;
 
 /** The stores to work with. The operator gets the subscribers' documents only on opening one. */
-const stores: Begin = (server, account) => {
+const stores: Begin = async (server, account) => {
   const { db } = server;
-  const { data: plat, version: platVersion } = platformFor(db, account);
+  const { data: plat, version: platVersion } = await platformFor(db, account);
   const boot = { plat, platVersion, stores: {}, storeVer: {}, companies: {}, companyVer: {} } as BootstrapReply;
   for (const { id } of plat.tenants) {
-    const { store, version } = storeOf(db, id);
+    const { store, version } = await storeOf(db, id);
     boot.stores[id] = store;
     boot.storeVer[id] = version;
-    for (const company of companiesFor(db, account, id)) {
+    for (const company of await companiesFor(db, account, id)) {
       if (account.kind === 'owner') {
         boot.companies[company.id] = { _stub: true };
         continue;
       }
-      const { data, version } = server.companies.document(company.id);
+      const { data, version } = await server.companies.document(company.id);
       boot.companies[company.id] = data;
       boot.companyVer[company.id] = version;
     }
@@ -50,24 +51,24 @@ const stores: Begin = (server, account) => {
 /** What a page begins with, by the kind of session; the modules of the other kinds add theirs. */
 export const BEGIN: Partial<Record<SessionKind, Begin>> = { owner: stores, user: stores };
 
-function bootstrap(server: Server, account: Account): BootstrapReply {
+async function bootstrap(server: Server, account: Account): Promise<BootstrapReply> {
   const begin = BEGIN[account.kind];
   if (!begin) throw notYours();
   return {
     edition: 'cloudflare',
     kind: account.kind,
     me: seenAccount(account),
-    mfaGate: mustSwitchOn(server, account),
-    ...begin(server, account),
+    mfaGate: await mustSwitchOn(server, account),
+    ...(await begin(server, account)),
   } as BootstrapReply;
 }
 
 /** Starts the session and gives what the page needs. */
-function welcome(server: Server, c: Context, id: string) {
-  server.db.run`UPDATE account SET last_login = ${nowISO()} WHERE id = ${id}`;
-  const account = accountById(server.db, id) as Account;
-  if (account.kind === 'owner') logPlatform(server.db, account.username, 'login', 'owner');
-  return { ...signIn(server, c, account), boot: bootstrap(server, account) };
+async function welcome(server: Server, c: Context, id: string) {
+  await server.db.run`UPDATE account SET last_login = ${nowISO()} WHERE id = ${id}`;
+  const account = (await accountById(server.db, id)) as Account;
+  if (account.kind === 'owner') await server.db.atomic((tx) => logPlatform(tx, account.username, 'login', 'owner'));
+  return { ...(await signIn(server, c, account)), boot: await bootstrap(server, account) };
 }
 
 export const wrongCode = (): Refusal => new Refusal(422, 'الرمز غير صحيح', 'The code is incorrect');
@@ -79,23 +80,23 @@ export function install(endpoint: Endpoint, server: Server): void {
   /** Somebody who does not exist must take as long as somebody who does. */
   const nobody = hashSecret('', hashCost);
 
-  endpoint('GET /api/setup/status', {}, () => ({ hasOwner: !!db.get`SELECT 1 FROM account WHERE kind = 'owner'` }));
+  endpoint('GET /api/setup/status', {}, async () => ({ hasOwner: !!(await db.get`SELECT 1 FROM account WHERE kind = 'owner'`) }));
 
   const newOwner = z.object({ name: text.trim().min(1), username: text, email: text, password: text });
   endpoint('POST /api/setup/owner', { body: newOwner }, async ({ body, c }) => {
-    const first = (): void => {
-      if (db.get`SELECT 1 FROM account WHERE kind = 'owner'`)
+    const first = async (queries: Queries): Promise<void> => {
+      if (await queries.get`SELECT 1 FROM account WHERE kind = 'owner'`)
         throw new Refusal(403, 'للمنصة مالك بالفعل. سجّل الدخول', 'The platform already has an owner. Please sign in');
     };
-    first();
+    await first(db);
     const name = body.name.trim();
-    const { code, enter } = await prepareAccount(db, { ...body, kind: 'owner', profile: { ar: name, en: name } }, hashCost);
-    const id = db.atomic(() => {
-      first();
-      logPlatform(db, body.username, 'create', `platform owner ${body.username}`);
-      return enter();
+    const { code, enter } = await prepareAccount({ ...body, kind: 'owner', profile: { ar: name, en: name } }, hashCost);
+    const id = await db.atomic(async (tx) => {
+      await first(tx);
+      await logPlatform(tx, body.username, 'create', `platform owner ${body.username}`);
+      return enter(tx);
     });
-    return { ...welcome(server, c, id), recoveryCode: code };
+    return { ...(await welcome(server, c, id)), recoveryCode: code };
   });
 
   endpoint('GET /api/bootstrap', { for: ANYBODY, early: true }, ({ account }) => bootstrap(server, account));
@@ -103,26 +104,28 @@ export function install(endpoint: Endpoint, server: Server): void {
   endpoint('POST /api/auth/login', { body: z.object({ login: text, password: text }) }, async ({ body, c }) => {
     const name = nameOf(body.login);
     attempts.count(name);
-    const found = accountsNamed(db, body.login);
+    const found = await accountsNamed(db, body.login);
     if (!found.length) await secretFits(body.password, await nobody);
     for (const account of found) {
       if (!(await secretFits(body.password, account.password))) continue;
       attempts.clear(name);
-      if (account.kind === 'user' && !companiesFor(db, account, account.tenant ?? '').length)
+      if (account.kind === 'user' && !(await companiesFor(db, account, account.tenant ?? '')).length)
         throw new Refusal(
           403,
           'لا توجد شركة مسموح لك بها. تواصل مع مدير النظام',
           'No company is assigned to you. Contact your administrator',
         );
-      return account.two_step ? { mfa: true, ticket: issueToken(db, 'ticket', account.id) } : welcome(server, c, account.id);
+      return account.two_step
+        ? { mfa: true, ticket: await issueToken(db, 'ticket', account.id) }
+        : welcome(server, c, account.id);
     }
     throw new Refusal(422, 'اسم المستخدم أو كلمة المرور غير صحيحة', 'Incorrect username or password');
   });
 
-  endpoint('POST /api/auth/mfa', { body: z.object({ ticket: text, code: text }) }, ({ body, c }) => {
-    const account = holder(db, 'ticket', body.ticket);
-    if (!account || countTry(db, body.ticket) > TRIES) {
-      endToken(db, body.ticket);
+  endpoint('POST /api/auth/mfa', { body: z.object({ ticket: text, code: text }) }, async ({ body, c }) => {
+    const account = await holder(db, 'ticket', body.ticket);
+    if (!account || (await countTry(db, body.ticket)) > TRIES) {
+      await endToken(db, body.ticket);
       throw new Refusal(
         401,
         'انتهت مهلة إدخال الرمز. سجّل الدخول من جديد',
@@ -131,29 +134,29 @@ export function install(endpoint: Endpoint, server: Server): void {
     }
     // Whoever knows the password gets any number of tickets.
     attempts.count(`code ${account.id}`);
-    if (!useCode(db, account, account.two_step, body.code)) throw wrongCode();
+    if (!(await useCode(db, account, account.two_step, body.code))) throw wrongCode();
     attempts.clear(`code ${account.id}`);
-    endToken(db, body.ticket);
+    await endToken(db, body.ticket);
     return welcome(server, c, account.id);
   });
 
-  endpoint('POST /api/auth/logout', {}, ({ account, c }) => {
-    if (account?.kind === 'owner') logPlatform(db, account.username, 'logout', 'owner');
-    signOut(server, c);
+  endpoint('POST /api/auth/logout', {}, async ({ account, c }) => {
+    if (account?.kind === 'owner') await db.atomic((tx) => logPlatform(tx, account.username, 'logout', 'owner'));
+    await signOut(server, c);
     return {};
   });
 
-  endpoint('POST /api/auth/forgot', { body: z.object({ login: text }) }, ({ body, c }) => {
+  endpoint('POST /api/auth/forgot', { body: z.object({ login: text }) }, async ({ body, c }) => {
     attempts.count(`forgot ${body.login.trim().toLowerCase()}`);
     const page = server.url ?? new URL('/', c.req.url).href;
     // Not waited for: the answer takes the same time whoever was named.
-    for (const account of accountsNamed(db, body.login)) void sendReset(account, page);
+    for (const account of await accountsNamed(db, body.login)) void sendReset(account, page);
     return {};
   });
 
   async function sendReset({ id, username, email }: Account, page: string): Promise<void> {
     try {
-      const link = `${page}${RESET}${issueToken(db, 'reset', id)}`;
+      const link = `${page}${RESET}${await issueToken(db, 'reset', id)}`;
       await server.mail(
         email,
         'ترقل: تعيين كلمة المرور · Tarqel: set a new password',
@@ -168,11 +171,11 @@ export function install(endpoint: Endpoint, server: Server): void {
   endpoint('POST /api/auth/reset', { body: z.object({ token: text, password: text }) }, async ({ body }) => {
     const dead = (): Refusal =>
       new Refusal(422, 'الرابط غير صالح أو انتهت مدته. اطلب رابطاً جديداً', 'This link is no longer valid. Ask for a new one');
-    const account = holder(db, 'reset', body.token);
+    const account = await holder(db, 'reset', body.token);
     if (!account) throw dead();
-    const unless = (): void => {
-      if (!endToken(db, body.token)) throw dead();
-      logPlatform(db, account.username, 'reset', `password ${account.username}`);
+    const unless = async (tx: Queries): Promise<void> => {
+      if (!(await endToken(tx, body.token))) throw dead();
+      await logPlatform(tx, account.username, 'reset', `password ${account.username}`);
     };
     await setPassword(db, account.id, body.password, hashCost, { unless });
     return { username: account.username };
@@ -183,14 +186,14 @@ export function install(endpoint: Endpoint, server: Server): void {
     const name = nameOf(body.login);
     attempts.count(name);
     const code = bareCode(body.code);
-    for (const account of accountsNamed(db, body.login)) {
+    for (const account of await accountsNamed(db, body.login)) {
       if (!account.recovery || !(await secretFits(code, account.recovery))) continue;
       attempts.clear(name);
-      const unless = (): void => {
+      const unless = async (tx: Queries): Promise<void> => {
         // Of two who use the code at once, one succeeds.
-        if (!db.run`UPDATE account SET recovery = NULL WHERE id = ${account.id} AND recovery = ${account.recovery}`)
+        if (!(await tx.run`UPDATE account SET recovery = NULL WHERE id = ${account.id} AND recovery = ${account.recovery}`))
           throw wrongCode();
-        logPlatform(db, account.username, 'reset', `password ${account.username}`);
+        await logPlatform(tx, account.username, 'reset', `password ${account.username}`);
       };
       await setPassword(db, account.id, body.password, hashCost, { unless });
       return { code: await newRecovery(db, account.id, hashCost), username: account.username };

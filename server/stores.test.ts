@@ -147,7 +147,7 @@ test('a subscriber comes with all it needs and goes with all it has', async () =
     expect((await operator.ask('GET', path)).status).toBe(403);
   // Nothing of the old books is left under an id that comes again.
   await operator.call('POST /api/owner/tenants', other);
-  server.restart();
+  await server.restart();
   expect((await operator.call('GET /api/companies/:id', undefined, 'Cother1')).data).toEqual(other.company);
 });
 

@@ -3,6 +3,7 @@ import { cjs } from '../src/cloud/hash.rules.ts';
 import type { TenantRecord } from '../src/kernel/state.ts';
 import { prepareAccount } from './accounts.ts';
 import { companyForm } from './company-form.ts';
+import type { Queries } from './database.ts';
 import { type Endpoint, newId, type Server, text } from './endpoint.ts';
 import { badRequest } from './refusals.ts';
 import { companiesFor, logPlatform, platformChanged, platformFor, storeOf, tenantRow, writerIn } from './stores.ts';
@@ -29,8 +30,9 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
   const OPERATOR = ['owner'] as const;
 
   /** The subscriber's number; the next free one when two operators took the same. */
-  function freeCode(code: string, counters: Record<string, number>): string {
-    const taken = new Set(db.all<{ code: string }>`SELECT record ->> 'code' AS code FROM tenant`.map((one) => one.code));
+  async function freeCode(tx: Queries, code: string, counters: Record<string, number>): Promise<string> {
+    const records = await tx.all<{ record: string }>`SELECT record FROM tenant`;
+    const taken = new Set(records.map(({ record }) => (JSON.parse(record) as TenantRecord).code));
     let free = code;
     for (let n = counters['t'] ?? 0; taken.has(free); n++) free = `SUB-${String(n + 1).padStart(4, '0')}`;
     return free;
@@ -46,43 +48,44 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
     const name = admin.name.trim();
     const profile = { ar: name, en: name, role: 'admin', companies: [] };
     const { code: recoveryCode, enter } = await prepareAccount(
-      db,
       { ...admin, kind: 'user', tenant: id, profile, mustChange: true },
       hashCost,
     );
-    const companyVersion = db.atomic(() => {
-      if (!company || db.get`SELECT 1 FROM tenant WHERE id = ${id}` || db.get`SELECT 1 FROM company WHERE id = ${company.id}`)
-        throw badRequest();
-      const { data } = platformFor(db, account);
-      const code = freeCode(record.code, body.seq);
+    const companyVersion = await db.atomic(async (tx) => {
+      if (!company || (await tx.get`SELECT 1 FROM tenant WHERE id = ${id}`)) throw badRequest();
+      if (await tx.get`SELECT 1 FROM company WHERE id = ${company.id}`) throw badRequest();
+      const { data } = await platformFor(tx, account);
+      const code = await freeCode(tx, record.code, body.seq);
       const t = Math.max(Number(/\d+$/.exec(code)?.[0]), data.seq['t'] ?? 0);
-      db.run`INSERT INTO tenant (id, record, roles, rules) VALUES (${id}, ${cjs({ ...record, code })}, ${cjs(body.roles)}, ${cjs(body.approvalRules)})`;
-      companies.enter(company.id, id);
-      companies.write(company.id, body.company, writerIn(db, account, id));
-      enter();
-      db.run`UPDATE platform SET version = version + 1, data = json_set(data, '$.seq.t', ${t})`;
-      return companies.document(company.id).version;
+      await tx.run`INSERT INTO tenant (id, record, roles, rules) VALUES (${id}, ${cjs({ ...record, code })}, ${cjs(body.roles)}, ${cjs(body.approvalRules)})`;
+      await companies.enter(tx, company.id, id);
+      const { version } = await companies.write(tx, company.id, body.company, await writerIn(tx, account, id));
+      await enter(tx);
+      await tx.run`UPDATE platform SET version = version + 1, data = json_set(data, '$.seq.t', ${t})`;
+      return version;
     });
-    const { data: plat, version: platVersion } = platformFor(db, account);
-    const { store, version: storeVersion } = storeOf(db, id);
+    const { data: plat, version: platVersion } = await platformFor(db, account);
+    const { store, version: storeVersion } = await storeOf(db, id);
     return { platVersion, plat, store, storeVersion, companyVersion, recoveryCode };
   });
 
-  endpoint('DELETE /api/owner/tenants/:id', { for: OPERATOR }, ({ account, id }) => {
-    tenantRow(db, id);
-    db.atomic(() => {
-      db.run`DELETE FROM earlier WHERE doc = ${id} OR doc IN (SELECT id FROM company WHERE tenant = ${id})`;
-      db.run`DELETE FROM tenant WHERE id = ${id}`;
-      platformChanged(db);
+  endpoint('DELETE /api/owner/tenants/:id', { for: OPERATOR }, async ({ account, id }) => {
+    await tenantRow(db, id);
+    await db.atomic(async (tx) => {
+      await tx.run`DELETE FROM earlier WHERE doc = ${id} OR doc IN (SELECT id FROM company WHERE tenant = ${id})`;
+      await tx.run`DELETE FROM tenant WHERE id = ${id}`;
+      await platformChanged(tx);
     });
-    const { data: plat, version: platVersion } = platformFor(db, account);
+    const { data: plat, version: platVersion } = await platformFor(db, account);
     return { platVersion, plat };
   });
 
-  endpoint('GET /api/owner/tenants/:id/full', { for: OPERATOR }, ({ account, id }) => {
-    const { store, version: storeVersion } = storeOf(db, id);
-    logPlatform(db, account.username, 'open', (JSON.parse(tenantRow(db, id).record) as TenantRecord).code);
-    const documents = companiesFor(db, account, id).map((one) => [one.id, companies.document(one.id)] as const);
+  endpoint('GET /api/owner/tenants/:id/full', { for: OPERATOR }, async ({ account, id }) => {
+    const { store, version: storeVersion } = await storeOf(db, id);
+    const { code } = JSON.parse((await tenantRow(db, id)).record) as TenantRecord;
+    await db.atomic((tx) => logPlatform(tx, account.username, 'open', code));
+    const rows = await companiesFor(db, account, id);
+    const documents = await Promise.all(rows.map(async (one) => [one.id, await companies.document(one.id)] as const));
     return {
       store,
       storeVersion,

@@ -9,9 +9,9 @@ import { fill, type SignIn, visitor } from './seed.ts';
 export async function demo(options: Partial<AppOptions> = {}) {
   const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
   const open = () => createApp({ data, twoStepOptional: true, hashCost: 2, ...options });
-  let app = open();
-  afterAll(() => {
-    app.close();
+  let app = await open();
+  afterAll(async () => {
+    await app.close();
     rmSync(data, { recursive: true });
   });
   const people = await fill(app);
@@ -28,9 +28,9 @@ export async function demo(options: Partial<AppOptions> = {}) {
     },
     signIn,
     /** The server stops and is started again. */
-    restart(): void {
-      app.close();
-      app = open();
+    async restart(): Promise<void> {
+      await app.close();
+      app = await open();
     },
     /** The mails that have gone out, the last one first. */
     mails: (): string[] =>

@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { nowMs } from '../src/kernel/clock.ts';
-import type { Database } from './database.ts';
+import type { Queries } from './database.ts';
 
 /** What somebody holds in place of a password: only its hash is kept here. */
 
@@ -18,35 +18,37 @@ export type Purpose = keyof typeof LIFE;
 
 const hashOf = (token: string): string => createHash('sha256').update(token).digest('base64url');
 
-export function issueToken(db: Database, purpose: Purpose, account: string): string {
+export async function issueToken(db: Queries, purpose: Purpose, account: string): Promise<string> {
   const token = randomBytes(32).toString('base64url');
-  db.run`DELETE FROM token WHERE until < ${nowMs()}`;
-  db.run`INSERT INTO token (hash, purpose, account, until) VALUES (${hashOf(token)}, ${purpose}, ${account}, ${nowMs() + LIFE[purpose]})`;
+  await db.run`DELETE FROM token WHERE until < ${nowMs()}`;
+  await db.run`INSERT INTO token (hash, purpose, account, until) VALUES (${hashOf(token)}, ${purpose}, ${account}, ${nowMs() + LIFE[purpose]})`;
   return token;
 }
 
 /** The id of the account that the token stands for. */
-export function holderOf(db: Database, purpose: Purpose, token: string): string | undefined {
+export async function holderOf(db: Queries, purpose: Purpose, token: string): Promise<string | undefined> {
   const hash = hashOf(token);
-  const found = db.get<{ account: string; until: number }>`
+  const found = await db.get<{ account: string; until: number }>`
     SELECT account, until FROM token WHERE hash = ${hash} AND purpose = ${purpose} AND until > ${nowMs()}`;
   // Once an hour is enough to keep a session alive.
   const until = nowMs() + LIFE.session;
   if (found && purpose === 'session' && found.until < until - 60 * MINUTE)
-    db.run`UPDATE token SET until = ${until} WHERE hash = ${hash}`;
+    await db.run`UPDATE token SET until = ${until} WHERE hash = ${hash}`;
   return found?.account;
 }
 
 /** Counts a try with the token and tells how many there were. */
-export function countTry(db: Database, token: string): number {
+export async function countTry(db: Queries, token: string): Promise<number> {
   const hash = hashOf(token);
-  return db.get<{ tries: number }>`UPDATE token SET tries = tries + 1 WHERE hash = ${hash} RETURNING tries`?.tries ?? 0;
+  const row = await db.get<{ tries: number }>`UPDATE token SET tries = tries + 1 WHERE hash = ${hash} RETURNING tries`;
+  return row?.tries ?? 0;
 }
 
 /** Ends the token and tells whether it still counted: of two who use it at once, one succeeds. */
-export const endToken = (db: Database, token: string): boolean => db.run`DELETE FROM token WHERE hash = ${hashOf(token)}` > 0;
+export const endToken = async (db: Queries, token: string): Promise<boolean> =>
+  (await db.run`DELETE FROM token WHERE hash = ${hashOf(token)}`) > 0;
 
 /** Ends all tokens of an account but the session that stays. */
-export const endTokens = (db: Database, account: string, stays = ''): void => {
-  db.run`DELETE FROM token WHERE account = ${account} AND hash <> ${hashOf(stays)}`;
+export const endTokens = async (db: Queries, account: string, stays = ''): Promise<void> => {
+  await db.run`DELETE FROM token WHERE account = ${account} AND hash <> ${hashOf(stays)}`;
 };

@@ -329,14 +329,14 @@ describe('what an upload may do whoever sends it', () => {
     const database = new DatabaseSync(join(server.data, 'tarqel.db'));
     const text = JSON.stringify(page.books.entries).slice(0, -1).replace('"dr":5', '"dr":6');
     database.prepare("UPDATE piece SET text = ? WHERE member = 'entries'").run(text);
-    server.restart();
+    await server.restart();
     const sales = await open('sales');
     expect(checkBooks(sales.books)).toHaveLength(1);
     sales.work(receipt);
     expect(await sales.send()).toEqual([200]);
     database.prepare("UPDATE piece SET text = replace(text, '\"dr\":6', '\"dr\":5') WHERE member = 'entries'").run();
     database.close();
-    server.restart();
+    await server.restart();
     await held();
   });
 });
@@ -350,7 +350,7 @@ describe('an upload whose answer is lost', () => {
     const somebody = other.somebody;
     const { renum } = await somebody.call('PUT /api/companies/:id', lost, COMPANY);
     const after = await held();
-    server.restart();
+    await server.restart();
     expect(await other.send(lost)).toEqual([200]);
     expect([other.renum, other.books, await held()]).toEqual([renum, after, after]);
   });
@@ -372,7 +372,7 @@ describe('an upload whose answer is lost', () => {
       expect((await page.somebody.ask('PUT', `/api/companies/${COMPANY}`, upload)).status).toBe(500);
       expect(await held()).toEqual(before);
       database.exec('DROP TRIGGER stopINSERT; DROP TRIGGER stopUPDATE');
-      server.restart();
+      await server.restart();
       expect(await held()).toEqual(before);
       expect(await page.send(upload)).toEqual([200]);
       expect((await held()).sales).toHaveLength(before.sales.length + 1);

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { CompanyUpload } from '../src/cloud/contract.ts';
 import { companyForm, counters, member, trail } from './company-form.ts';
 import { type Endpoint, newId, type Server, SIGNED_IN, text } from './endpoint.ts';
-import { notYours, Refusal } from './refusals.ts';
+import { notYours } from './refusals.ts';
 import {
   changePlatform,
   changeStore,
@@ -70,13 +70,14 @@ const versionsOf = (rows: readonly { id: string; version: number }[]): Record<st
 export function install(endpoint: Endpoint, server: Server): void {
   const { db, companies } = server;
 
-  endpoint('GET /api/versions', { for: SIGNED_IN }, ({ account }) => {
-    const tenants = db.all<{ id: string; version: number }>`
+  endpoint('GET /api/versions', { for: SIGNED_IN }, async ({ account }) => {
+    const tenants = await db.all<{ id: string; version: number }>`
       SELECT id, version FROM tenant WHERE id = ${account.tenant} OR ${account.kind} = 'owner'`;
+    const documents = await Promise.all(tenants.map(({ id }) => companiesFor(db, account, id)));
     return {
-      plat: db.get<{ version: number }>`SELECT version FROM platform`?.version ?? 0,
+      plat: (await db.get<{ version: number }>`SELECT version FROM platform`)?.version ?? 0,
       stores: versionsOf(tenants),
-      companies: versionsOf(tenants.flatMap(({ id }) => companiesFor(db, account, id))),
+      companies: versionsOf(documents.flat()),
     };
   });
 
@@ -85,20 +86,11 @@ export function install(endpoint: Endpoint, server: Server): void {
   endpoint(
     'PUT /api/platform',
     { for: ['owner'], most: LARGEST, body: z.object({ data: platformForm, version: z.number() }) },
-    ({ account, body }) => {
-      const { data, version } = platformFor(db, account);
-      if (body.version !== version)
-        throw new Refusal(409, 'تم تحديث بيانات المنصة من جلسة أخرى', 'Platform data was updated from another session', {
-          code: 'conflict',
-          latest: data,
-          version,
-        });
-      return { version: changePlatform(db, body.data) };
-    },
+    async ({ account, body }) => ({ version: await changePlatform(db, account, body) }),
   );
 
-  endpoint('GET /api/tenants/:id/store', { for: SIGNED_IN }, ({ account, id }) => {
-    writerIn(db, account, id);
+  endpoint('GET /api/tenants/:id/store', { for: SIGNED_IN }, async ({ account, id }) => {
+    await writerIn(db, account, id);
     return storeOf(db, id);
   });
 
@@ -106,21 +98,24 @@ export function install(endpoint: Endpoint, server: Server): void {
     changeStore(db, account, id, body),
   );
 
-  endpoint('GET /api/companies/:id', { for: SIGNED_IN }, ({ account, id }) => companies.document(companyFor(db, account, id).id));
+  endpoint('GET /api/companies/:id', { for: SIGNED_IN }, async ({ account, id }) =>
+    companies.document((await companyFor(db, account, id)).id),
+  );
 
-  endpoint('PUT /api/companies/:id', { for: SIGNED_IN, most: LARGEST, body: uploadForm }, ({ account, body, id }) => {
+  endpoint('PUT /api/companies/:id', { for: SIGNED_IN, most: LARGEST, body: uploadForm }, async ({ account, body, id }) => {
     const sent = body as CompanyUpload;
-    if (!db.get`SELECT 1 FROM company WHERE id = ${id}` && 'data' in sent && sent.tenant && newId.safeParse(id).success) {
+    const isNew = !(await db.get`SELECT 1 FROM company WHERE id = ${id}`);
+    if (isNew && 'data' in sent && sent.tenant && newId.safeParse(id).success) {
       // An id that nobody has yet is a further company of the subscriber.
-      const { id: tenant } = tenantRow(db, sent.tenant);
-      if (!mayIn(db, account, tenant, 'users.manage')) throw notYours();
-      return db.atomic(() => {
-        companies.enter(id, tenant);
-        return companies.upload(id, { ...sent, version: 0 }, writerIn(db, account, tenant));
+      const { id: tenant } = await tenantRow(db, sent.tenant);
+      if (!(await mayIn(db, account, tenant, 'users.manage'))) throw notYours();
+      return db.atomic(async (tx) => {
+        await companies.enter(tx, id, tenant);
+        return companies.upload(tx, id, { ...sent, version: 0 }, await writerIn(tx, account, tenant));
       });
     }
-    const company = companyFor(db, account, id);
+    const company = await companyFor(db, account, id);
     if (sent.tenant && sent.tenant !== company.tenant) throw notYours();
-    return companies.upload(id, sent, writerIn(db, account, company.tenant));
+    return db.atomic(async (tx) => companies.upload(tx, id, sent, await writerIn(tx, account, company.tenant)));
   });
 }

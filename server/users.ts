@@ -8,9 +8,9 @@ import { mayIn, storeOf } from './stores.ts';
 
 export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
   /** The named user, when the caller manages the users of that subscriber. */
-  function managed(caller: Account, id: string): Account {
-    const user = accountById(db, id);
-    if (user?.kind !== 'user' || !user.tenant || !mayIn(db, caller, user.tenant, 'users.manage')) throw notYours();
+  async function managed(caller: Account, id: string): Promise<Account> {
+    const user = await accountById(db, id);
+    if (user?.kind !== 'user' || !user.tenant || !(await mayIn(db, caller, user.tenant, 'users.manage'))) throw notYours();
     return user;
   }
 
@@ -27,25 +27,25 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
   });
   endpoint('POST /api/users', { for: SIGNED_IN, body: newUser }, async ({ account, body }) => {
     const { ar, en, role, companies = [], tenant } = body;
-    if (!mayIn(db, account, tenant, 'users.manage')) throw notYours();
-    if (!storeOf(db, tenant).store.roles.some((one) => one.id === role)) throw badRequest();
+    if (!(await mayIn(db, account, tenant, 'users.manage'))) throw notYours();
+    if (!(await storeOf(db, tenant)).store.roles.some((one) => one.id === role)) throw badRequest();
     const profile = { ar: ar.trim(), en: (en || ar).trim(), role, companies };
-    const { code, enter } = await prepareAccount(db, { ...body, kind: 'user', tenant, profile }, hashCost);
-    const id = db.atomic(() => {
-      const id = enter();
-      if (!body.active) db.run`UPDATE account SET active = 0 WHERE id = ${id}`;
-      db.run`UPDATE tenant SET version = version + 1 WHERE id = ${tenant}`;
+    const { code, enter } = await prepareAccount({ ...body, kind: 'user', tenant, profile }, hashCost);
+    const id = await db.atomic(async (tx) => {
+      const id = await enter(tx);
+      if (!body.active) await tx.run`UPDATE account SET active = 0 WHERE id = ${id}`;
+      await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${tenant}`;
       return id;
     });
-    const { store, version } = storeOf(db, tenant);
-    return { user: seenAccount(accountById(db, id) as Account), store, storeVersion: version, code };
+    const { store, version } = await storeOf(db, tenant);
+    return { user: seenAccount((await accountById(db, id)) as Account), store, storeVersion: version, code };
   });
 
   endpoint(
     'POST /api/users/:id/password',
     { for: SIGNED_IN, body: z.object({ password: text }) },
     async ({ account, body, id, c }) => {
-      const user = managed(account, id);
+      const user = await managed(account, id);
       // Who sets the own password in this way goes on with it.
       await setPassword(
         db,
@@ -59,11 +59,11 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
   );
 
   endpoint('POST /api/users/:id/recovery-code', { for: SIGNED_IN }, async ({ account, id }) => ({
-    code: await newRecovery(db, managed(account, id).id, hashCost),
+    code: await newRecovery(db, (await managed(account, id)).id, hashCost),
   }));
 
-  endpoint('POST /api/users/:id/mfa-reset', { for: SIGNED_IN }, ({ account, id }) => {
-    db.run`UPDATE account SET two_step = NULL, two_step_new = NULL WHERE id = ${managed(account, id).id}`;
+  endpoint('POST /api/users/:id/mfa-reset', { for: SIGNED_IN }, async ({ account, id }) => {
+    await db.run`UPDATE account SET two_step = NULL, two_step_new = NULL WHERE id = ${(await managed(account, id)).id}`;
     return {};
   });
 }
