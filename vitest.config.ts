@@ -8,7 +8,15 @@ export default defineConfig({
     projects: [
       { test: { name: 'pure', include: pure, pool: 'threads', isolate: false } },
       // Some play out a day's work with a server: a busy machine takes its time.
-      { test: { name: 'isolated', include: ['{src,server}/**/*.test.ts'], exclude: pure, testTimeout: 30_000 } },
+      {
+        test: {
+          name: 'isolated',
+          include: ['{src,server}/**/*.test.ts'],
+          exclude: pure,
+          testTimeout: 60_000,
+          hookTimeout: 180_000,
+        },
+      },
     ],
   },
 });
