@@ -1,7 +1,7 @@
 import type { CompanyData, PlatformOwner, PlatformStore, TenantRecord, TenantStore, User } from '../kernel/state.ts';
 import type { ApprovalRule, Role } from '../tenancy/roles.rules.ts';
 import type { Renumbering } from './numbers.rules.ts';
-import type { CompanyPatch } from './patch.rules.ts';
+import type { CompanyNews, CompanyPatch } from './patch.rules.ts';
 
 /**
  * What page and server say to each other, types only.
@@ -18,11 +18,27 @@ export interface Failure {
   /** With a refused upload: what the server holds, and its version. */
   latest?: unknown;
   version?: number;
+  /** In place of `latest`, when the upload asked for it. */
+  news?: CompanyNews;
+  /** The records of a refused company upload that can't stand. The rest is taken when it is sent without them. */
+  refused?: RefusedRecord[];
+}
+
+export interface RefusedRecord {
+  /** The name of the list, or of a member that is no list. */
+  c: string;
+  /** The key of the record; empty for a member that is no list. */
+  id: string;
+  /** Why it was refused. */
+  ar: string;
+  en: string;
 }
 
 export type FailureCode =
   /** Another upload got there first. */
   | 'conflict'
+  /** The books were begun anew or restored: work on the former ones is not taken. */
+  | 'replaced'
   /** The account must switch on two-step verification before it works. */
   | 'mfa_required'
   /** There is no session any more, because the account has been switched off. */
@@ -87,6 +103,10 @@ interface UploadHead {
    * The server then tells what became of it instead of taking it twice.
    */
   upload?: string;
+  /** The origin (`created`) of the document that was changed. */
+  books?: string;
+  /** The page can take an answer as `news` instead of the whole document. */
+  news?: true;
 }
 
 export type CompanyUpload = UploadHead & ({ data: CompanyData } | { patch: CompanyPatch; expectHash: string });
@@ -95,6 +115,9 @@ export interface CompanyReply {
   version: number;
   /** The whole document, when it is not what the page expects. */
   data?: CompanyData;
+  /** In place of `data`: what the document has gained since the version that the upload named, see `applyNews`. */
+  news?: CompanyNews;
+  /** Numbers and codes that the server has changed because they were taken. */
   renum?: Renumbering[];
 }
 
@@ -170,7 +193,8 @@ export interface Endpoints {
   'PUT /api/platform': { body: { data: PlatformStore; version: number }; reply: { version: number } };
   'GET /api/tenants/:id/store': { reply: { store: TenantStore; version: number } };
   'PUT /api/tenants/:id/store': { body: StoreUpload; reply: { store: TenantStore; version: number } };
-  'GET /api/companies/:id': { reply: { data: CompanyData; version: number } };
+  /** With `?since=` and a version: `news` since then in place of `data`, when the server still knows them. */
+  'GET /api/companies/:id': { reply: { data: CompanyData; version: number; news?: CompanyNews } };
   'PUT /api/companies/:id': { body: CompanyUpload; reply: CompanyReply };
   'POST /api/owner/tenants': {
     body: NewTenant;

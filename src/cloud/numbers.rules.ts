@@ -27,9 +27,12 @@ export function dupNumbers(doc: CompanyData): string | null {
   return null;
 }
 
+/** A number or code that was taken, and the one that its record got instead. */
 export interface Renumbering {
   from: string;
   to: string;
+  /** The list of the record. */
+  c?: string;
 }
 
 /**

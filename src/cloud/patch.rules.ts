@@ -1,4 +1,6 @@
+import { listOf, membersOf } from '../kernel/state.ts';
 import { AUDIT_LONGEST } from '../ledger/audit.ts';
+import { keyIn } from '../ledger/books.ts';
 import type { AuditRecord, CompanyData, NumberSeq } from '../ledger/records.ts';
 import { cjs, hashOf, hashOfTexts } from './hash.rules.ts';
 import { largest, merge3 } from './merge.rules.ts';
@@ -22,6 +24,17 @@ export interface PatchOp {
   del?: true;
   /** The hash of the record that it takes the place of; null for a new one. */
   h: string | null;
+}
+
+/** What a document has gained since a version, for a page that holds that version. */
+export interface CompanyNews {
+  /** Changed and new records by the name of their list and their key; without `r` the record is gone. */
+  records: { c: string; id: string; r?: object }[];
+  /** Members that are no lists of records: their new values, none when the member is gone. */
+  keys: { k: string; v?: unknown }[];
+  /** What the audit trail has gained. */
+  audit: AuditRecord[];
+  seq: NumberSeq;
 }
 
 export interface IdRecord {
@@ -104,6 +117,28 @@ export function applyPatch(
   const known = new Set(trail.map(cjs));
   next['audit'] = [...trail, ...patch.audit.filter((one) => !known.has(cjs(one)))].slice(-AUDIT_LONGEST);
   next['seq'] = largest(current.seq ?? {}, patch.seq);
+  return next as unknown as CompanyData;
+}
+
+/** Brings a document of the version that the news begin with up to date. Records without news stay the same objects. */
+export function applyNews(base: CompanyData, { records, keys, audit, seq }: CompanyNews): CompanyData {
+  const next = { ...membersOf(base) };
+  for (const { k, v } of keys) next[k] = v;
+  const byList = new Map<string, Map<string, object | undefined>>();
+  for (const { c, id, r } of records) byList.set(c, (byList.get(c) ?? new Map()).set(id, r));
+  for (const [name, changed] of byList) {
+    const known = listOf(base, name).flatMap((record) => {
+      const key = keyIn(name, record);
+      if (!changed.has(key)) return [record];
+      const now = changed.get(key);
+      changed.delete(key);
+      return now ? [now] : [];
+    });
+    next[name] = [...known, ...[...changed.values()].filter((record) => record !== undefined)];
+  }
+  next['audit'] = [...listOf(base, 'audit'), ...audit].slice(-AUDIT_LONGEST);
+  next['seq'] = seq;
+  for (const name of Object.keys(next)) if (next[name] === undefined) delete next[name];
   return next as unknown as CompanyData;
 }
 
