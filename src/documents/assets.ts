@@ -3,9 +3,10 @@ import { morph } from '../kernel/morph.ts';
 import { operation } from '../kernel/operation.ts';
 import { DOC, S, setDOC } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
+import { depSchedule, isRunDue, monthsLeft } from '../ledger/asset-schedule.ts';
 import { accumDep, addAsset, assetLocked, deleteAsset, depMap, updateAsset } from '../ledger/assets.ts';
 import { tax } from '../ledger/company.ts';
-import { monLabel, monthEnd, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
+import { monLabel, monthEnd, todayISO } from '../ledger/dates.ts';
 import {
   cancelLastDep,
   depFor,
@@ -55,8 +56,7 @@ function register(): ViewResult {
   const shown = (one: (typeof rows)[number], amount: number): number => (one.status === 'active' ? amount : 0);
   const left = (one: (typeof rows)[number]): string => {
     if (one.status !== 'active') return '—';
-    const months = Math.max(0, Math.ceil(r2(one.cost - one.salvage - one.accum) / (monthlyDep(one) || 1)));
-    return `${months} ${L('شهر', 'mo')}`;
+    return `${monthsLeft(one, one.accum)} ${L('شهر', 'mo')}`;
   };
   const total = (of: (one: (typeof rows)[number]) => number): Html => html`${M(sum(active, of), 0)} <small>${cur()}</small>`;
   return {
@@ -217,22 +217,6 @@ function saveForm(): void {
   );
 }
 
-/** The first month, from the next run on, in which an asset can depreciate. */
-const firstMonth = (one: FixedAsset, next: string): string => [next, one.depStart, ymOf(one.date)].sort()[2] ?? next;
-
-/** The next six months of an asset, as the runs will post them. */
-function schedule(one: FixedAsset): { month: string; amount: number; book: number }[] {
-  const rows: { month: string; amount: number; book: number }[] = [];
-  const posted = depMap();
-  for (let month = firstMonth(one, nextDepPeriod()); rows.length < 6; month = ymAdd(month, 1)) {
-    const amount = depFor(one, month, posted);
-    if (!amount) break;
-    posted.set(one.id, (posted.get(one.id) ?? 0) + amount);
-    rows.push({ month, amount, book: nbv(one, undefined, posted) });
-  }
-  return rows;
-}
-
 function assetView(id: string): void {
   const one = asset(id);
   if (!one) return;
@@ -273,7 +257,7 @@ function assetView(id: string): void {
           { h: L('الإهلاك', 'Depreciation'), n: true, f: (row) => M(row.amount) },
           { h: L('القيمة الدفترية', 'Book value'), n: true, f: (row) => M(row.book) },
         ],
-        schedule(one),
+        depSchedule(one),
         { emptyT: L('مكتمل الإهلاك', 'Fully depreciated') },
       )}</section>`
     }</div>${askPlace}`,
@@ -310,9 +294,6 @@ function depreciationView(): ViewResult {
   const end = monthEnd(month);
   const posted = depMap();
   const rows = previewDep(month).map(({ asset: one, amt }) => ({ one, amt }));
-  // An asset that begins later is reached through the months without depreciation: none can be skipped.
-  const toRun =
-    rows.length > 0 || S.assets.some((one) => one.status === 'active' && depFor(one, firstMonth(one, month), posted) > 0);
   const runs = [...S.depRuns].reverse();
   return {
     body: html`<section class="panel"><header class="ph"><h2>${L('الدورة التالية: ', 'Next run: ')}${label}</h2><small>${L('تاريخ القيد ', 'Posting date ')}<span class="num">${end}</span></small>${
@@ -329,7 +310,7 @@ function depreciationView(): ViewResult {
         foot: [L('الإجمالي', 'Total'), '', '', M(sum(rows, ({ amt }) => amt))],
         emptyT: L('لا يوجد إهلاك مستحق لهذا الشهر', 'No depreciation for this month'),
       },
-    )}<div class="row"><button class="btn primary" data-a="deprun" data-id="${month}"${!toRun && html` disabled`}>${L('ترحيل إهلاك ', 'Post depreciation for ')}${label}</button><span class="hint">${L(
+    )}<div class="row"><button class="btn primary" data-a="deprun" data-id="${month}"${!isRunDue(month) && html` disabled`}>${L('ترحيل إهلاك ', 'Post depreciation for ')}${label}</button><span class="hint">${L(
       'القيد: من مصروف الإهلاك إلى مجمع الإهلاك لكل فئة.',
       'Posts Dr depreciation expense / Cr accumulated depreciation per category.',
     )}</span></div></section><section class="panel"><header class="ph"><h2>${L('سجل دورات الإهلاك', 'Depreciation runs')}</h2><span class="sp"></span>${

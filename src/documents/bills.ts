@@ -4,6 +4,7 @@ import { DOC, type EditedDocument, S, setDOC } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { approveBill, billBalance, billState, deleteBill, saveBill, voidBill } from '../ledger/bills.ts';
 import { addDays, todayISO } from '../ledger/dates.ts';
+import { dueFor } from '../ledger/due-date.ts';
 import { docTotals, lineCalc } from '../ledger/lines.ts';
 import { accLabel, bill, contact, item, project, role, stockDoc } from '../ledger/lookups.ts';
 import { fmt, sum } from '../ledger/money.ts';
@@ -22,7 +23,7 @@ import { gate, pendingBanner, withdrawBtn } from '../tenancy/approvals.ts';
 import { bookedLines, enteredLines, enteredPrices } from './currencies.ts';
 import { blankLine, jeLink, linesBox, redrawLines } from './lines.ts';
 import { EDITOR_FIELDS, finishDraft, VIEW_PANELS, viewFoot } from './places.ts';
-import { allocations, dueFor, inState, loadField, newestFirst } from './sales.ts';
+import { allocations, inState, loadField, newestFirst } from './sales.ts';
 
 /** A bill that only tax has been withheld from is open: nobody has paid anything yet. */
 const shownState = (d: Bill, paid = settled()): string => {

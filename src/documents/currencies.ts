@@ -6,8 +6,8 @@ import { DOC, type EditedDocument, S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { billBalance, saveBill } from '../ledger/bills.ts';
 import { todayISO } from '../ledger/dates.ts';
-import { acc, role } from '../ledger/lookups.ts';
-import { fmt, r2, r4 } from '../ledger/money.ts';
+import { bookedAmount, bookedPrice, foreignAmount, foreignPrice, fxEnsureAcc, isFx } from '../ledger/exchange.ts';
+import { fmt } from '../ledger/money.ts';
 import { CENT } from '../ledger/posting.ts';
 import type { Bill, DocCurrency, DocTotals, Sale } from '../ledger/records.ts';
 import { saleBalance, saveSale } from '../ledger/sales.ts';
@@ -67,31 +67,11 @@ export const fxOn = (): boolean => fxList().length > 0;
 export const fxRate = (code: string): number => (code === cur() ? 1 : (fxOf(code)?.rate ?? 0));
 
 type Foreign = { fc?: DocCurrency | null };
-export const isFx = (d: Foreign | null | undefined): d is { fc: DocCurrency } => !!d?.fc && d.fc.cur !== cur();
 
 /** The totals of a document in its own currency. */
 export const fxTotals = (d: Foreign): DocTotals | undefined => (isFx(d) ? linesTotal(d.fc.lines) : undefined);
 
 export const fxAmt = (amount: number, code: string): Html => html`${M(amount)} <small>${code}</small>`;
-
-/** Opens the account for exchange differences when the company has none. */
-export function fxEnsureAcc(): string {
-  if (S.accounts.some((one) => one.role === 'fx')) return role('fx');
-  let code = 5212;
-  while (acc(String(code))) code++;
-  const parent = acc('52') ?? S.accounts.find((one) => one.type === 'expense' && !one.postable);
-  keep(S.accounts).push({
-    code: String(code),
-    parent: parent?.code ?? null,
-    type: 'expense',
-    ar: 'أرباح وخسائر فروق العملة',
-    en: 'Exchange gains and losses',
-    postable: true,
-    active: true,
-    role: 'fx',
-  });
-  return String(code);
-}
 
 const foreign = (doc: EditedDocument | null): { cur: string; rate: number } | undefined =>
   doc?.fc && doc.fc.cur !== cur() ? doc.fc : undefined;
@@ -99,7 +79,7 @@ const foreign = (doc: EditedDocument | null): { cur: string; rate: number } | un
 /** A price of the books in the currency being entered. */
 function entered(price: GridLine['price']): number {
   const rate = foreign(DOC)?.rate;
-  return rate ? r4(Number(price) / rate) : Number(price);
+  return rate ? foreignPrice(Number(price), rate) : Number(price);
 }
 
 /** Lines made from records of the books, as they stand in the edited document. */
@@ -116,7 +96,7 @@ export function bookedLines(kind: string): { lines: GridLine[]; fc: DocCurrency 
   if (!currency) return { lines, fc: null };
   if (!(currency.rate > 0)) fail('أدخل سعر الصرف', 'Enter the exchange rate');
   return {
-    lines: lines.map((line) => ({ ...line, price: r4(Number(line.price) * currency.rate) })),
+    lines: lines.map((line) => ({ ...line, price: bookedPrice(Number(line.price), currency.rate) })),
     fc: { ...currency, lines: structuredClone(DOC?.lines ?? []) },
   };
 }
@@ -154,7 +134,7 @@ function documentTotals(doc: EditedDocument): Html {
   const currency = foreign(doc);
   if (!currency) return moneyTotals(doc, cur());
   const total = linesTotal(doc.lines);
-  const base = (amount: number): string => fmt(r2(amount * currency.rate));
+  const base = (amount: number): string => fmt(bookedAmount(amount, currency.rate));
   return html`${moneyTotals(doc, currency.cur)}<dd class="full hint">${L('بالريال حسب سعر ', 'In riyals at ')}<span class="num">${fmt(currency.rate, 4)}</span>: ${html.join(
     [
       html`${L('قبل الضريبة ', 'net ')}<span class="num">${base(total.net)}</span>`,
@@ -173,7 +153,7 @@ function fxPanel(d: Sale | Bill, balance: number): Html | undefined {
   return html`<dl class="facts">${fact(
     L('العملة', 'Currency'),
     html`${code} · ${L('سعر المستند', 'document rate')} <span class="num">${fmt(rate, 4)}</span>`,
-  )}${fact(L('الإجمالي', 'Total'), fxAmt(total.total, code))}${balance > CENT && fact(L('المتبقي', 'Outstanding'), fxAmt(r2(balance / rate), code))}</dl>`;
+  )}${fact(L('الإجمالي', 'Total'), fxAmt(total.total, code))}${balance > CENT && fact(L('المتبقي', 'Outstanding'), fxAmt(foreignAmount(balance, rate), code))}</dl>`;
 }
 
 /** The rows of the currency settings: those offered, then others that were saved once. */

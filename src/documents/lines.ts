@@ -5,9 +5,10 @@ import { slot } from '../kernel/slot.ts';
 import { DOC, type EditedDocument } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { itemAccs } from '../ledger/company.ts';
+import { entryTotals, inboundValue, stockLineValue } from '../ledger/line-totals.ts';
 import { docTotals, lineCalc } from '../ledger/lines.ts';
 import { assetCat, entry, item } from '../ledger/lookups.ts';
-import { fmt, r2, sum } from '../ledger/money.ts';
+import { fmt } from '../ledger/money.ts';
 import type { DocTotals, Item, KeptRate } from '../ledger/records.ts';
 import { avgCost, itemQty } from '../ledger/stock.ts';
 import { cur, M, Q } from '../shell/cells.ts';
@@ -164,7 +165,7 @@ export const LH: Record<string, LineColumn> = {
     h: ['القيمة', 'Value'],
     n: true,
     w: 'var(--tot)',
-    cell: (line, at) => html`<span class="num" id="${at.field('val').id}">${fmt(r2(n(line.qty) * n(line.cost)))}</span>`,
+    cell: (line, at) => html`<span class="num" id="${at.field('val').id}">${fmt(stockLineValue(line))}</span>`,
   },
   avail: {
     h: ['المتاح', 'Available'],
@@ -201,9 +202,7 @@ export function moneyTotals(doc: EditedDocument, currency: string): Html {
 }
 
 function journalTotals(doc: EditedDocument): Html {
-  const dr = sum(doc.lines, (line) => line.dr);
-  const cr = sum(doc.lines, (line) => line.cr);
-  const difference = r2(dr - cr);
+  const { dr, cr, difference } = entryTotals(doc.lines);
   return html`${totalRow(L('إجمالي المدين', 'Total debit'), M(dr))}${totalRow(L('إجمالي الدائن', 'Total credit'), M(cr))}${totalRow(
     L('الفرق', 'Difference'),
     difference
@@ -213,12 +212,7 @@ function journalTotals(doc: EditedDocument): Html {
   )}`;
 }
 
-const inbound = (doc: EditedDocument): Html =>
-  totalRow(
-    L('قيمة الوارد', 'Inbound value'),
-    M(sum(doc.lines, (line) => (n(line.qty) > 0 ? r2(n(line.qty) * n(line.cost)) : 0))),
-    true,
-  );
+const inbound = (doc: EditedDocument): Html => totalRow(L('قيمة الوارد', 'Inbound value'), M(inboundValue(doc.lines)), true);
 
 const saleFill = (line: GridLine, chosen: Item): void => {
   Object.assign(line, { desc: nm(chosen), price: chosen.price || 0, tax: chosen.tax || 'S', acc: itemAccs(chosen.id).rev });
@@ -394,7 +388,7 @@ function cellChanged(
     if (cell) cell.value = '';
   }
   show(`l_${index}_tot`, calc(line).total);
-  show(`l_${index}_val`, r2(n(line.qty) * n(line.cost)));
+  show(`l_${index}_val`, stockLineValue(line));
   redrawTotals();
 }
 

@@ -1,16 +1,23 @@
-import { keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { redraw } from '../kernel/morph.ts';
 import { slot } from '../kernel/slot.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
-import { monLabel, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
+import { monLabel } from '../ledger/dates.ts';
 import { employee, payrollRun, project, role } from '../ledger/lookups.ts';
 import { fmt, r2 } from '../ledger/money.ts';
-import { cancelPayroll, deletePayroll, netPay, payrollTotals, postPayroll, preparePayroll } from '../ledger/payroll.ts';
+import { cancelPayroll, deletePayroll, payrollTotals, postPayroll, preparePayroll } from '../ledger/payroll.ts';
+import {
+  daysDeducted,
+  extraPay,
+  isOpenDraft,
+  nextPayrollMonth,
+  payrollOwed,
+  prPaid,
+  setDeduction,
+} from '../ledger/payroll-run.ts';
 import { CENT } from '../ledger/posting.ts';
 import type { PayLine, PayrollRun } from '../ledger/records.ts';
-import { paidOf } from '../ledger/vouchers.ts';
 import { M, pill } from '../shell/cells.ts';
 import { ask, askPlace, openModal } from '../shell/dialog.ts';
 import { figure, fld, inp, v } from '../shell/fields.ts';
@@ -27,20 +34,7 @@ import { VIEW_PANELS, viewFoot } from './places.ts';
 /** Columns that modules add to a payroll run, such as the payslip of a line. */
 export const PAY_COLUMNS = slot<[run: PayrollRun], TableColumn<PayLine>>();
 
-/** What has been paid of a run's net salaries, and of its social insurance. */
-export const prPaid = (run: PayrollRun): number => paidOf('payroll', run.id);
-export const prGosiPaid = (run: PayrollRun): number => paidOf('gosiFor', run.id);
-
 const stateOf = (run: PayrollRun): string => (run.pending && run.status === 'draft' ? 'pending' : run.status);
-const isOpenDraft = (run: PayrollRun): boolean => run.status === 'draft' && !run.pending;
-
-/** The month that waits for its run: this one, or the next without one. */
-function nextMonth(): string {
-  let month = ymOf(todayISO());
-  for (let n = 0; n < 24 && S.payrolls.some((one) => one.period === month && one.status !== 'cancelled'); n++)
-    month = ymAdd(month, 1);
-  return month;
-}
 
 function runsList(): ViewResult {
   const rows = S.payrolls.map((run) => ({ ...run, total: payrollTotals(run) })).sort((a, b) => (a.period < b.period ? 1 : -1));
@@ -49,7 +43,7 @@ function runsList(): ViewResult {
     return sofar >= run.total.net - 0.01 ? pill('paid') : sofar > 0 ? pill('partial') : pill('open');
   };
   return {
-    body: html`<section class="panel"><header class="ph"><h2>${L('مسيرات الرواتب', 'Payroll runs')}</h2></header><div class="toolbar">${fld(L('شهر', 'Month'), inp('pr_month', nextMonth(), { type: 'month' }))}<button class="btn primary" data-a="prnew">${L(
+    body: html`<section class="panel"><header class="ph"><h2>${L('مسيرات الرواتب', 'Payroll runs')}</h2></header><div class="toolbar">${fld(L('شهر', 'Month'), inp('pr_month', nextPayrollMonth(), { type: 'month' }))}<button class="btn primary" data-a="prnew">${L(
       'إعداد المسير',
       'Prepare payroll',
     )}</button></div>${tbl(
@@ -74,10 +68,6 @@ function runsList(): ViewResult {
   };
 }
 
-const dayDeductions = (line: PayLine): number =>
-  r2((line.proDed ?? 0) + (line.absDed ?? 0) + (line.lateDed ?? 0) + (line.lvDed ?? 0) + (line.pen ?? 0));
-const extras = (line: PayLine): number => r2((line.ot ?? 0) + (line.add ?? 0));
-
 /** What the day and penalty deduction of a line is made of. */
 export const dedTitle = (line: PayLine): string =>
   (
@@ -100,8 +90,7 @@ function runView(id: string): void {
   const month = monLabel(run.period, true);
   const editable = isOpenDraft(run) && can('hr.create');
   const posted = run.status === 'posted';
-  const owed = r2(total.net - prPaid(run));
-  const gosiOwed = r2(total.gosiEe + total.gosiEr - prGosiPaid(run));
+  const owed = payrollOwed(run, total);
   const columns: (TableColumn<PayLine> & { sum?: Html })[] = [
     {
       h: L('الموظف', 'Employee'),
@@ -122,14 +111,14 @@ function runView(id: string): void {
     columns.push({
       h: L('إضافي ومكافآت', 'OT & extras'),
       n: true,
-      f: (line) => M(extras(line)),
+      f: (line) => M(extraPay(line)),
       sum: M(r2(total.ot + total.add)),
     });
-  if (run.lines.some(dayDeductions))
+  if (run.lines.some(daysDeducted))
     columns.push({
       h: L('غياب وتأخير وإجازات', 'Absence, late & leave'),
       n: true,
-      f: (line) => html`<span title="${dedTitle(line)}">${M(-dayDeductions(line))}</span>`,
+      f: (line) => html`<span title="${dedTitle(line)}">${M(-daysDeducted(line))}</span>`,
       sum: M(-r2(total.proDed + total.absDed + total.lateDed + total.lvDed + total.pen)),
     });
   columns.push(
@@ -170,13 +159,12 @@ function runView(id: string): void {
       html`${withdrawBtn(run)}${
         isOpenDraft(run) &&
         html`<button class="btn primary" data-a="prpost" data-id="${run.id}">${L('اعتماد وترحيل', 'Approve & post')}</button><button class="btn danger" data-a="prdel" data-id="${run.id}">${L('حذف المسودة', 'Delete draft')}</button>`
-      }${posted && owed > CENT && pay(L('صرف الرواتب', 'Pay salaries'), 'sal_pay', owed, { pr: run.id }, `${L('صرف رواتب', 'Salaries for')} ${month}`)}${
-        posted &&
-        gosiOwed > CENT &&
+      }${owed.salaries > CENT && pay(L('صرف الرواتب', 'Pay salaries'), 'sal_pay', owed.salaries, { pr: run.id }, `${L('صرف رواتب', 'Salaries for')} ${month}`)}${
+        owed.insurance > CENT &&
         pay(
           L('سداد التأمينات', 'Pay GOSI'),
           'gosi_pay',
-          gosiOwed,
+          owed.insurance,
           { gosi: run.id },
           `${L('اشتراكات التأمينات', 'GOSI contributions')} ${month}`,
         )
@@ -192,12 +180,9 @@ export function install(): void {
     prded(field, argument) {
       const [runId = '', emp = ''] = argument.split('.');
       const run = payrollRun(runId);
-      const line = run?.lines.find((one) => one.emp === emp);
-      if (!run || !line || !isOpenDraft(run) || !can('hr.create')) return;
-      guard(() => {
-        keep(line).ded = r2(figure(field.value));
-        line.net = netPay(line);
-      });
+      if (!run || !isOpenDraft(run) || !can('hr.create')) return;
+      const line = guard(() => setDeduction(runId, emp, figure(field.value)));
+      if (!line) return;
       const total = payrollTotals(run);
       redraw(`prn_${emp}`, M(line.net));
       redraw('prdtot', M(total.ded));

@@ -4,11 +4,12 @@ import { DOC, type EditedDocument, S, setDOC } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { itemAccs } from '../ledger/company.ts';
 import { addDays, todayISO } from '../ledger/dates.ts';
+import { dueFor } from '../ledger/due-date.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { contact, item, project, sale, stockDoc } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
 import { CENT } from '../ledger/posting.ts';
-import type { Contact, Sale, SaleLine, StockDoc } from '../ledger/records.ts';
+import type { Sale, SaleLine, StockDoc } from '../ledger/records.ts';
 import { deleteSale, issueSale, newCreditNoteFrom, saleBalance, saleState, saveSale } from '../ledger/sales.ts';
 import { settled } from '../ledger/settled.ts';
 import { D, docNo, M, pill } from '../shell/cells.ts';
@@ -196,9 +197,6 @@ export const saleEditor = operation('saleEditor', (record: Partial<Sale>): void 
     )}</button><span class="hint">${L('بعد الإصدار لا يمكن التعديل، والتصحيح يكون بإشعار دائن', 'Issued documents cannot be edited; corrections use a credit note')}</span>`,
   });
 });
-
-/** The due date that follows from the party's terms. */
-export const dueFor = (party: Contact | undefined, date: string): string => addDays(date || todayISO(), party?.terms ?? 0);
 
 /** Issues a draft, or files the request for it. */
 const issue = (d: Sale): unknown =>

@@ -5,6 +5,7 @@ import { DOC, type EditedDocument, S, setDOC } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { invGL } from '../ledger/balances.ts';
 import { addDays, todayISO } from '../ledger/dates.ts';
+import { dueFor } from '../ledger/due-date.ts';
 import { bill, contact, item, itemCat, project, role, sale, stockDoc, wh } from '../ledger/lookups.ts';
 import { fmtQ, r2, r4, sum } from '../ledger/money.ts';
 import type { StockDoc, StockDocLine, StockKind } from '../ledger/records.ts';
@@ -22,7 +23,7 @@ import { RTYPES } from '../tenancy/requests.rules.ts';
 import { billEditor, linesOfReceipt } from './bills.ts';
 import { blankLine, cleanLines, type GridLine, jeLink, linesBox, redrawLines } from './lines.ts';
 import { EDITOR_FIELDS, finishEditor, VIEW_PANELS, viewFoot } from './places.ts';
-import { dueFor, linesOfDelivery, newestFirst, saleEditor } from './sales.ts';
+import { linesOfDelivery, newestFirst, saleEditor } from './sales.ts';
 
 /** The kind of a stock document is also its numbering key, its approval type and its kind of lines. */
 const nameOf = (kind: StockKind): string => nm(RTYPES[kind]);

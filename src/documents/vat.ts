@@ -1,15 +1,21 @@
 import { html, type Piece } from '../kernel/html.ts';
-import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { bal } from '../ledger/balances.ts';
 import { taxOffice } from '../ledger/countries.ts';
-import { monLabel, monthEnd, quarterOf, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
+import { monLabel, monthEnd, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
 import { entry, role } from '../ledger/lookups.ts';
 import { r2 } from '../ledger/money.ts';
 import { CENT } from '../ledger/posting.ts';
-import type { VatSettlement } from '../ledger/records.ts';
 import { settleVat, vatJournal, vatReturn } from '../ledger/vat.ts';
-import { paidOf } from '../ledger/vouchers.ts';
+import {
+  canSettle,
+  isVatPaid,
+  type Quarter,
+  quarterFrom,
+  quarters,
+  vatPayment,
+  vatSettlementOf,
+} from '../ledger/vat-quarters.ts';
 import { D, M, pill } from '../shell/cells.ts';
 import { openModal } from '../shell/dialog.ts';
 import { finish } from '../shell/guard.ts';
@@ -17,39 +23,13 @@ import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import { jeLink } from './lines.ts';
 
-interface Quarter {
-  /** Its first day, by which the screen names it. */
-  id: string;
-  to: string;
-}
-
-const quarterFrom = (first: string): Quarter => ({ id: `${first}-01`, to: monthEnd(ymAdd(first, 2)) });
-
-/** The calendar quarters of the books, the one in progress first. */
-export function quarters(): Quarter[] {
-  const today = todayISO();
-  // A draft may have no date yet, or half of one.
-  const earliest = S.entries.reduce((first, one) => (one.date >= '1900' && one.date < first ? one.date : first), today);
-  const list: Quarter[] = [];
-  for (let month = quarterOf(ymOf(earliest)); month <= ymOf(today); month = ymAdd(month, 3)) list.unshift(quarterFrom(month));
-  return list;
-}
-
-const settlementOf = (quarter: Quarter): VatSettlement | undefined =>
-  S.vatReturns.find((one) => one.status === 'posted' && one.from === quarter.id && one.to === quarter.to);
-/** A later settlement has already taken this quarter's balances. */
-const isPassed = (quarter: Quarter): boolean => S.vatReturns.some((one) => one.status === 'posted' && one.to > quarter.to);
-
 function quarterList(): ViewResult {
   const payable = bal(role('vat_pay'));
   const today = todayISO();
   const journal = vatJournal();
   const state = (quarter: Quarter): Piece => {
-    const settlement = settlementOf(quarter);
-    if (settlement)
-      return settlement.net <= 0 || paidOf('vatFor', settlement.id) >= settlement.net - 0.01 || payable <= CENT
-        ? pill('paid')
-        : pill('posted');
+    const settlement = vatSettlementOf(quarter);
+    if (settlement) return isVatPaid(settlement, payable) ? pill('paid') : pill('posted');
     return quarter.to < today ? pill('partial', L('غير مسوّى', 'Not settled')) : pill('draft', L('فترة جارية', 'Open period'));
   };
   return {
@@ -86,10 +66,8 @@ interface Box {
 function returnView(from: string): void {
   const quarter = quarterFrom(from.slice(0, 7));
   const box = vatReturn(quarter.id, quarter.to);
-  const settlement = settlementOf(quarter);
-  const payable = bal(role('vat_pay'));
-  const paid = settlement ? paidOf('vatFor', settlement.id) : 0;
-  const owed = settlement ? r2(Math.min(settlement.net - paid, payable)) : 0;
+  const settlement = vatSettlementOf(quarter);
+  const { paid, owed } = settlement ? vatPayment(settlement) : { paid: 0, owed: 0 };
   const other = r2(box.other.out - box.other.inn);
   const rows: Box[] = [
     { no: 1, name: L('المبيعات الخاضعة للنسبة الأساسية', 'Standard rated sales'), amount: box.std.net, tax: box.std.vat },
@@ -155,9 +133,7 @@ function returnView(from: string): void {
           )}</p>`
     }`,
     foot: html`${
-      !settlement &&
-      !isPassed(quarter) &&
-      quarter.to < todayISO() &&
+      canSettle(quarter) &&
       html`<button class="btn primary" data-a="vatsettle" data-id="${quarter.id}">${L('ترحيل التسوية', 'Post settlement')}</button>`
     }${
       settlement &&

@@ -2,6 +2,7 @@ import { type Html, html } from '../kernel/html.ts';
 import { redraw } from '../kernel/morph.ts';
 import { DOC, type EditedDocument, S, setDOC } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
+import { advanceOf, applyInOrder, type OpenDocument, openDocuments } from '../ledger/allocation.ts';
 import { billBalance } from '../ledger/bills.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { docTotals } from '../ledger/lines.ts';
@@ -9,16 +10,7 @@ import { acc, accLabel, bill, contact, entry, project, role, sale, voucher } fro
 import { r2, sum } from '../ledger/money.ts';
 import type { Bill, Sale, Voucher, VoucherLine } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
-import { settled } from '../ledger/settled.ts';
-import {
-  cancelVoucher,
-  editVoucher,
-  linksOf,
-  openDocsFor,
-  postVoucher,
-  type VoucherInput,
-  voucherEditBlock,
-} from '../ledger/vouchers.ts';
+import { cancelVoucher, editVoucher, linksOf, postVoucher, type VoucherInput, voucherEditBlock } from '../ledger/vouchers.ts';
 import { cur, D, fact, M, pill, stamp } from '../shell/cells.ts';
 import { lazySel } from '../shell/choices.ts';
 import { ask, askPlace, closeModal, openModal } from '../shell/dialog.ts';
@@ -118,31 +110,8 @@ export function voucherList(kind: Kind): ViewResult {
   };
 }
 
-/** What the voucher being edited still settles of a document. */
-const vEditAdd = (docId: string): number => sum(voucher(DOC?.editId)?.alloc ?? [], (part) => (part.doc === docId ? part.amt : 0));
-
-/** A document that still waits for money, with its balance as it was before the voucher being edited. */
-interface OpenDoc {
-  d: Sale | Bill;
-  balance: number;
-}
-
-function vOpenDocs(): OpenDoc[] {
-  const doc = DOC as EditedDocument;
-  const paid = settled();
-  const open: (Sale | Bill)[] = openDocsFor(doc.ct ?? '', doc.kind as Kind, paid);
-  const edited = voucher(doc.editId);
-  if (edited && edited.ct === doc.ct) {
-    for (const { doc: id } of edited.alloc ?? []) {
-      const closed = isReceipt(doc.kind) ? sale(id) : bill(id);
-      if (closed && !open.includes(closed)) open.push(closed);
-    }
-  }
-  const balance = (d: Sale | Bill): number => (isReceipt(doc.kind) ? saleBalance(d as Sale, paid) : billBalance(d as Bill, paid));
-  return open
-    .sort((a, b) => (a.date < b.date ? -1 : a.date > b.date ? 1 : 0))
-    .map((d) => ({ d, balance: r2(balance(d) + vEditAdd(d.id)) }));
-}
+/** The documents that still wait for money, with their balances as they were before the voucher being edited. */
+const vOpenDocs = (): OpenDocument[] => openDocuments(DOC?.ct ?? '', DOC?.kind as Kind, voucher(DOC?.editId));
 
 function allocSum(): Html {
   const applied = sum(Object.values(DOC?.alloc ?? {}), figure);
@@ -159,15 +128,15 @@ function allocHTML(): Html {
     'Auto-apply (oldest first)',
   )}</button></header>${tbl(
     [
-      { h: L('المستند', 'Document'), f: ({ d }) => html`<span class="num code">${d.no}</span>` },
-      { h: L('التاريخ', 'Date'), f: ({ d }) => D(d.date) },
-      { h: L('الاستحقاق', 'Due'), f: ({ d }) => D(d.due) },
-      { h: L('الإجمالي', 'Total'), n: true, f: ({ d }) => M(docTotals(d).total) },
+      { h: L('المستند', 'Document'), f: ({ document: d }) => html`<span class="num code">${d.no}</span>` },
+      { h: L('التاريخ', 'Date'), f: ({ document: d }) => D(d.date) },
+      { h: L('الاستحقاق', 'Due'), f: ({ document: d }) => D(d.due) },
+      { h: L('الإجمالي', 'Total'), n: true, f: ({ document: d }) => M(docTotals(d).total) },
       { h: L('الرصيد', 'Balance'), n: true, f: ({ balance }) => M(balance) },
       {
         h: L('المبلغ الموزّع', 'Apply'),
         n: true,
-        f: ({ d }) => inp(`va_${d.id}`, DOC?.alloc?.[d.id], { type: 'number', on: `valloc:${d.id}` }),
+        f: ({ document: d }) => inp(`va_${d.id}`, DOC?.alloc?.[d.id], { type: 'number', on: `valloc:${d.id}` }),
       },
     ],
     open,
@@ -390,7 +359,7 @@ function voucherView(id: string): void {
   const mayEdit = can(`${module}.edit`);
   const block = posted && mayEdit ? voucherEditBlock(one) : '';
   const documents = one.alloc ?? [];
-  const advance = one.ct ? r2(one.amount + (one.fxAdj ?? 0) - sum(documents, (part) => part.amt)) : 0;
+  const advance = advanceOf(one);
   const history = [...(one.history ?? [])].reverse();
   openModal({
     cls: vMulti(one) ? 'wide' : 'mid',
@@ -479,14 +448,7 @@ function autoApply(): void {
   const doc = DOC as EditedDocument;
   const open = vOpenDocs();
   if (!vn('v_amt')) put('v_amt', sum(open, ({ balance }) => balance) || '');
-  let left = vn('v_amt');
-  doc.alloc = {};
-  for (const { d, balance } of open) {
-    const part = r2(Math.min(balance, left));
-    if (part <= 0) continue;
-    doc.alloc[d.id] = String(part);
-    left = r2(left - part);
-  }
+  doc.alloc = Object.fromEntries([...applyInOrder(open, vn('v_amt'))].map(([id, part]) => [id, String(part)]));
   redrawAlloc();
 }
 

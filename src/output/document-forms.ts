@@ -1,10 +1,11 @@
-import { fxTotals, isFx } from '../documents/currencies.ts';
+import { fxTotals } from '../documents/currencies.ts';
 import { sourceOf } from '../documents/journal.ts';
 import { type Html, html, NONE, type Piece } from '../kernel/html.ts';
 import { optional } from '../kernel/operation.ts';
 import { P } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { ctyP } from '../ledger/countries.ts';
+import { isFx } from '../ledger/exchange.ts';
 import { docTotals, lineCalc, withRates } from '../ledger/lines.ts';
 import { acc, accLabel, bill, contact, entry, item, project, sale, stockDoc, voucher, wh } from '../ledger/lookups.ts';
 import { fmt, r4, sum } from '../ledger/money.ts';

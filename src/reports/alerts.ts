@@ -1,4 +1,3 @@
-import { isFx } from '../documents/currencies.ts';
 import { S } from '../kernel/state.ts';
 import { L, ltr, nm } from '../kernel/texts.ts';
 import { contactBals } from '../ledger/balances.ts';
@@ -6,6 +5,7 @@ import { billBalance } from '../ledger/bills.ts';
 import { ctyP } from '../ledger/countries.ts';
 import { addDays, fyStartFor, monLabel, monthEnd, quarterOf, ymAdd, ymOf } from '../ledger/dates.ts';
 import { nextDepPeriod, previewDep } from '../ledger/depreciation.ts';
+import { isFx } from '../ledger/exchange.ts';
 import { contact } from '../ledger/lookups.ts';
 import { fmt, fmtQ, sum } from '../ledger/money.ts';
 import { CENT } from '../ledger/posting.ts';
