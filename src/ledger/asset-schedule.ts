@@ -1,0 +1,42 @@
+import { S } from '../kernel/state.ts';
+import { accumDep, depMap } from './assets.ts';
+import { ymAdd, ymOf } from './dates.ts';
+import { depFor, monthlyDep, nbv, nextDepPeriod } from './depreciation.ts';
+import { r2 } from './money.ts';
+import type { FixedAsset } from './records.ts';
+
+/** The depreciation that is still to come. */
+
+/** How many months an asset still depreciates. */
+export const monthsLeft = (asset: Readonly<FixedAsset>, accumulated = accumDep(asset)): number =>
+  Math.max(0, Math.ceil(r2(asset.cost - asset.salvage - accumulated) / (monthlyDep(asset) || 1)));
+
+/** The first month, from the next run on, in which an asset can depreciate. */
+const firstMonth = (asset: Readonly<FixedAsset>, next: string): string =>
+  [next, asset.depStart, ymOf(asset.date)].sort()[2] ?? next;
+
+/** Whether a run of the month leads on: also one without depreciation, when an asset begins later, as no month can be skipped. */
+export function isRunDue(month: string): boolean {
+  const posted = depMap();
+  return S.assets.some((asset) => asset.status === 'active' && depFor(asset, firstMonth(asset, month), posted) > 0);
+}
+
+export interface ScheduledMonth {
+  month: string;
+  amount: number;
+  /** The book value at its end. */
+  book: number;
+}
+
+/** The next months of an asset, as the runs will post them. */
+export function depSchedule(asset: Readonly<FixedAsset>, most = 6): ScheduledMonth[] {
+  const months: ScheduledMonth[] = [];
+  const posted = depMap();
+  for (let month = firstMonth(asset, nextDepPeriod()); months.length < most; month = ymAdd(month, 1)) {
+    const amount = depFor(asset, month, posted);
+    if (!amount) break;
+    posted.set(asset.id, (posted.get(asset.id) ?? 0) + amount);
+    months.push({ month, amount, book: nbv(asset, undefined, posted) });
+  }
+  return months;
+}

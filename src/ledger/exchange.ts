@@ -1,0 +1,162 @@
+import { atomic, keep } from '../kernel/atomic.ts';
+import { operation } from '../kernel/operation.ts';
+import { S } from '../kernel/state.ts';
+import { fail, L } from '../kernel/texts.ts';
+import { audit } from './audit.ts';
+import { billBalance } from './bills.ts';
+import { addDays } from './dates.ts';
+import { acc, role } from './lookups.ts';
+import { r2, r4 } from './money.ts';
+import { CENT, checkDate, postEntry, reverseEntry } from './posting.ts';
+import type { Bill, DocCurrency, JournalEntry, LineInput, Sale } from './records.ts';
+import { saleBalance } from './sales.ts';
+import { settled } from './settled.ts';
+
+/**
+ * Documents in another currency than the books. They are booked at their own rate; settling them at the
+ * day's rate, or revaluing what is open at a month's end, leaves an exchange difference.
+ */
+
+/** The smallest exchange difference that is posted. */
+const SMALLEST = 0.004;
+
+type WithCurrency = { fc?: DocCurrency | null };
+
+export const isFx = (document: WithCurrency | null | undefined): document is { fc: DocCurrency } =>
+  !!document?.fc && document.fc.cur !== (S.settings.currency || 'SAR');
+
+/** A price in a document's currency as the books take it, and back. */
+export const bookedPrice = (price: number, rate: number): number => r4(price * rate);
+export const foreignPrice = (price: number, rate: number): number => r4(price / rate);
+
+/** A total or a balance in a document's currency as an amount of the books, and back. */
+export const bookedAmount = (amount: number, rate: number): number => r2(amount * rate);
+export const foreignAmount = (amount: number, rate: number): number => r2(amount / rate);
+
+/** Opens the account for exchange differences when the company has none; gives its code. */
+export function fxEnsureAcc(): string {
+  if (S.accounts.some((account) => account.role === 'fx')) return role('fx');
+  let code = 5212;
+  while (acc(String(code))) code++;
+  const parent = acc('52') ?? S.accounts.find((account) => account.type === 'expense' && !account.postable);
+  keep(S.accounts).push({
+    code: String(code),
+    parent: parent?.code ?? null,
+    type: 'expense',
+    ar: 'أرباح وخسائر فروق العملة',
+    en: 'Exchange gains and losses',
+    postable: true,
+    active: true,
+    role: 'fx',
+  });
+  return String(code);
+}
+
+/** An open document that is collected or paid in its own currency. */
+export interface OpenForeign {
+  /** What is open on it in the books. */
+  balance: number;
+  /** The rate at which it was booked. */
+  rate: number;
+  /** A collection; else a payment. */
+  receipt: boolean;
+}
+
+export interface Settlement {
+  /** What the voucher takes off the document, at the document's rate. */
+  cleared: number;
+  /** What reaches or leaves the bank, at the day's rate. */
+  cash: number;
+  /** Cleared less cash; 0 when it is too small to be posted. */
+  difference: number;
+  gain: boolean;
+}
+
+/** What settling an amount in the document's currency does at the day's rate. */
+export function settlementOf({ balance, rate, receipt }: OpenForeign, amount: number, dayRate: number): Settlement {
+  // Paying all that is open clears the document, whatever the rounding of the currency leaves.
+  const all = amount === foreignAmount(balance, rate);
+  const cleared = all ? balance : Math.min(balance, bookedAmount(amount, rate));
+  const cash = bookedAmount(amount, dayRate);
+  const exact = r2(cleared - cash);
+  const difference = Math.abs(exact) > SMALLEST ? exact : 0;
+  return { cleared, cash, difference, gain: receipt ? difference < 0 : difference > 0 };
+}
+
+/** Refuses an amount that is none, or more than is open on the document. */
+export function checkSettlement({ balance, rate }: OpenForeign, amount: number, dayRate: number): void {
+  if (!(amount > 0) || !(dayRate > 0)) fail('أدخل المبلغ وسعر الصرف', 'Enter the amount and the rate');
+  if (amount > foreignAmount(balance, rate) + CENT)
+    fail('المبلغ أكبر من المتبقي على المستند', 'The amount is more than the outstanding balance');
+}
+
+/** An open document whose value at the closing rate differs from the books. */
+export interface Revalued {
+  document: (Sale | Bill) & { fc: DocCurrency };
+  /** An invoice; else a bill. */
+  receivable: boolean;
+  /** The open balance in the document's currency. */
+  foreign: number;
+  book: number;
+  closing: number;
+  diff: number;
+  /** What the difference adds to the profit; negative for a loss. */
+  effect: number;
+}
+
+/** The open documents that the closing rates revalue: invoices, then bills. */
+export function fxRevalRows(date: string, rates: Readonly<Record<string, number>>): Revalued[] {
+  const rows: Revalued[] = [];
+  const paid = settled();
+  const add = (document: Sale | Bill, receivable: boolean, balanceOf: () => number): void => {
+    if (!isFx(document) || document.date > date) return;
+    const rate = rates[document.fc.cur];
+    if (!rate) return;
+    const book = balanceOf();
+    const closing = r2((book / document.fc.rate) * rate);
+    const diff = r2(closing - book);
+    if (book <= CENT || Math.abs(diff) <= SMALLEST) return;
+    const foreign = foreignAmount(book, document.fc.rate);
+    rows.push({ document, receivable, foreign, book, closing, diff, effect: receivable ? diff : -diff });
+  };
+  for (const sale of S.sales) add(sale, true, () => saleBalance(sale, paid));
+  for (const bill of S.bills) add(bill, false, () => billBalance(bill, paid));
+  return rows;
+}
+
+/** Posts the differences at the closing date and takes them back the next day: a later settlement counts from the document's rate. */
+export const revalueBalances = operation(
+  'revalueBalances',
+  (date: string, rates: Readonly<Record<string, number>>): JournalEntry =>
+    atomic(() => {
+      checkDate(date);
+      const rows = fxRevalRows(date, rates);
+      if (!rows.length) fail('لا توجد فروق', 'No differences');
+
+      const exchange = fxEnsureAcc();
+      const lines = rows.flatMap(({ document, receivable, diff, effect }): LineInput[] => {
+        const amount = Math.abs(diff);
+        const note = `${document.no} · ${document.fc.cur} @ ${rates[document.fc.cur]}`;
+        const party = { acc: role(receivable ? 'ar' : 'ap'), ct: document.ct, note };
+        return effect > 0
+          ? [
+              { ...party, dr: amount },
+              { acc: exchange, cr: amount, note },
+            ]
+          : [
+              { acc: exchange, dr: amount, note },
+              { ...party, cr: amount },
+            ];
+      });
+      const posted = postEntry({
+        date,
+        memo: `${L('إعادة تقييم الأرصدة بالعملات الأجنبية', 'Foreign-currency revaluation')} ${date}`,
+        ref: `FX-${date}`,
+        src: { t: 'manual' },
+        lines,
+      });
+      reverseEntry(posted.id, addDays(date, 1), `${L('عكس إعادة التقييم', 'Reversal of revaluation')} ${date}`);
+      audit('post', 'fx revaluation', date);
+      return posted;
+    }),
+);

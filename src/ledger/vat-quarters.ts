@@ -1,0 +1,48 @@
+import { S } from '../kernel/state.ts';
+import { bal } from './balances.ts';
+import { monthEnd, quarterOf, todayISO, ymAdd, ymOf } from './dates.ts';
+import { role } from './lookups.ts';
+import { r2 } from './money.ts';
+import { CENT } from './posting.ts';
+import type { VatSettlement } from './records.ts';
+import { paidOf } from './vouchers.ts';
+
+/** The quarters of the VAT return: which are settled, and what is still to be paid of them. */
+
+export interface Quarter {
+  /** Its first day. */
+  id: string;
+  to: string;
+}
+
+/** The quarter that begins with the month. */
+export const quarterFrom = (month: string): Quarter => ({ id: `${month}-01`, to: monthEnd(ymAdd(month, 2)) });
+
+/** The calendar quarters of the books, the one in progress first. */
+export function quarters(): Quarter[] {
+  const today = todayISO();
+  // A draft may have no date yet, or half of one.
+  const earliest = S.entries.reduce((first, { date }) => (date >= '1900' && date < first ? date : first), today);
+  const list: Quarter[] = [];
+  for (let month = quarterOf(ymOf(earliest)); month <= ymOf(today); month = ymAdd(month, 3)) list.unshift(quarterFrom(month));
+  return list;
+}
+
+export const vatSettlementOf = (quarter: Quarter): VatSettlement | undefined =>
+  S.vatReturns.find((one) => one.status === 'posted' && one.from === quarter.id && one.to === quarter.to);
+
+/** Whether the quarter can be settled: it is over, and no settlement has taken its balances, nor has a later one. */
+export const canSettle = (quarter: Quarter): boolean =>
+  quarter.to < todayISO() && !S.vatReturns.some((one) => one.status === 'posted' && one.to >= quarter.to);
+
+const paidOn = (settlement: Readonly<VatSettlement>): number => paidOf('vatFor', settlement.id);
+
+/** What has been paid of a settlement, and what is still owed: never more than the authority has to get. */
+export function vatPayment(settlement: Readonly<VatSettlement>): { paid: number; owed: number } {
+  const paid = paidOn(settlement);
+  return { paid, owed: r2(Math.min(settlement.net - paid, bal(role('vat_pay')))) };
+}
+
+/** Whether nothing is left to pay of a settlement; `payable` is the balance with the authority. */
+export const isVatPaid = (settlement: Readonly<VatSettlement>, payable: number): boolean =>
+  settlement.net <= 0 || payable <= CENT || paidOn(settlement) >= settlement.net - 0.01;
