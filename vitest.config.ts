@@ -5,6 +5,8 @@ const pure = ['src/{kernel,ledger}/**/*.test.ts', 'src/**/*.rules.test.ts'];
 
 export default defineConfig({
   test: {
+    // Modules that have not changed since the last run are not compiled again.
+    experimental: { fsModuleCache: true },
     projects: [
       { test: { name: 'pure', include: pure, pool: 'threads', isolate: false } },
       // Some play out a day's work with a server: a busy machine takes its time.
