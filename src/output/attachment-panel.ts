@@ -71,15 +71,50 @@ export const attThumbnail = (one: Attachment): Html => {
 
 function card(one: Attachment, staged: boolean): Html {
   const sure = armed.has(one.id);
-  return html`<li data-key="${one.id}"><button class="file" type="button" data-a="attopen" data-id="${one.id}">${attThumbnail(one)}<span><b dir="auto">${one.name}</b><small><span class="num">${attSize(one.size)}</span> · ${one.byName || one.by} · <span class="num">${one.at.slice(0, 10)}</span></small></span></button><button class="btn ghost icon sm" type="button" data-a="attdl" data-id="${one.id}" title="${L('تنزيل', 'Download')}" aria-label="${L('تنزيل', 'Download')} ${one.name}">${ico('dl', 16)}</button>${
-    (staged || attCanDelete(one)) &&
-    html`<button class="btn sm ${sure ? 'danger' : 'ghost icon'}" type="button" data-a="attdel" data-id="${one.id}" title="${L('حذف', 'Delete')}"${!sure && html` aria-label="${L('حذف', 'Delete')} ${one.name}"`}>${sure ? L('تأكيد الحذف', 'Confirm') : ico('trash', 16)}</button>`
-  }</li>`;
+  return html`
+    <li data-key="${one.id}">
+      <button class="file" type="button" data-a="attopen" data-id="${one.id}">
+        ${attThumbnail(one)}
+        <span>
+          <b dir="auto">${one.name}</b>
+          <small>
+            <span class="num">${attSize(one.size)}</span> · ${one.byName || one.by} · <span class="num">${one.at.slice(0, 10)}</span>
+          </small>
+        </span>
+      </button>
+      <button
+        class="btn ghost icon sm"
+        type="button"
+        data-a="attdl"
+        data-id="${one.id}"
+        title="${L('تنزيل', 'Download')}"
+        aria-label="${L('تنزيل', 'Download')} ${one.name}"
+      >
+        ${ico('dl', 16)}
+      </button>
+      ${
+        (staged || attCanDelete(one)) &&
+        html`
+          <button
+            class="btn sm ${sure ? 'danger' : 'ghost icon'}"
+            type="button"
+            data-a="attdel"
+            data-id="${one.id}"
+            title="${L('حذف', 'Delete')}"${!sure && html` aria-label="${L('حذف', 'Delete')} ${one.name}"`}
+          >
+            ${sure ? L('تأكيد الحذف', 'Confirm') : ico('trash', 16)}
+          </button>
+        `
+      }
+    </li>
+  `;
 }
 
 /** A button that opens the chooser behind it. */
-export const chooser = (label: Html, input: Html): Html =>
-  html`<button class="btn sm" type="button" data-a="attpick">${label}</button>${input}`;
+export const chooser = (label: Html, input: Html): Html => html`
+  <button class="btn sm" type="button" data-a="attpick">${label}</button>
+  ${input}
+`;
 
 /**
  * The panel of a record, or, without an id, of the document that is being entered. Its head always has the
@@ -90,28 +125,65 @@ export const attPanelHTML = operation('attPanelHTML', (kind: string, id: string 
   const files = id ? attList(kind, id) : (stage?.files ?? []);
   const fixed = READONLY_ATT();
   const camera = 'mediaDevices' in navigator || globalThis.TARQEL_NATIVE_CAMERA;
-  return html`<section class="att" id="attp" data-k="${kind}" data-ref="${id}"${!id && html` data-stage`}${storing > 0 && html` aria-busy="true"`}${fixed && html` data-fixed`}>
-  <header class="row">${ico('clip', 17)}<b>${L('المرفقات الداعمة', 'Supporting attachments')}</b><span class="tag">${files.length}</span><span class="hint">${storing > 0 && L('جارٍ الإرفاق…', 'Attaching…')}</span><span class="sp"></span>${
-    !fixed &&
-    html`${chooser(html`${ico('clip', 15)}${L('إرفاق ملفات', 'Attach files')}`, html`<input type="file" multiple accept="${ATT_ACCEPT}" data-attin hidden>`)}${
-      camera &&
-      chooser(
-        html`${L('الكاميرا', 'Camera')}`,
-        html`<input type="file" accept="image/*" capture="environment" data-attin hidden>`,
-      )
-    }`
-  }</header>${
-    files.length
-      ? html`<ul>${files.map((one) => card(one, !id))}</ul>`
-      : html`<p class="hint">${
-          fixed
-            ? L('لا توجد مرفقات', 'No attachments')
-            : html`<span class="mouse">${L('اسحب الملفات هنا أو استخدم زر الإرفاق · ', 'Drop files here or use Attach · ')}</span>${L(
-                'صور، PDF، Excel، Word حتى 15 ميجا للملف',
-                'images, PDF, Excel, Word up to 15 MB each',
-              )}`
-        }</p>`
-  }${!id && files.length > 0 && html`<p class="hint">${L('ستُربط المرفقات بالمستند تلقائياً عند الحفظ', 'Attachments will be linked to the document when you save it')}</p>`}</section>`;
+  return html`
+    <section
+      class="att"
+      id="attp"
+      data-k="${kind}"
+      data-ref="${id}"${!id && html` data-stage`}${storing > 0 && html` aria-busy="true"`}${fixed && html` data-fixed`}
+    >
+      <header class="row">
+        ${ico('clip', 17)}
+        <b>${L('المرفقات الداعمة', 'Supporting attachments')}</b>
+        <span class="tag">${files.length}</span>
+        <span class="hint">${storing > 0 && L('جارٍ الإرفاق…', 'Attaching…')}</span>
+        <span class="sp"></span>
+        ${
+          !fixed &&
+          html`
+            ${chooser(
+              html`${ico('clip', 15)}${L('إرفاق ملفات', 'Attach files')}`,
+              html`<input type="file" multiple accept="${ATT_ACCEPT}" data-attin hidden>`,
+            )}
+            ${
+              camera &&
+              chooser(
+                html`${L('الكاميرا', 'Camera')}`,
+                html`<input type="file" accept="image/*" capture="environment" data-attin hidden>`,
+              )
+            }
+          `
+        }
+      </header>
+      ${
+        files.length
+          ? html`<ul>${files.map((one) => card(one, !id))}</ul>`
+          : html`
+            <p class="hint">
+              ${
+                fixed
+                  ? L('لا توجد مرفقات', 'No attachments')
+                  : html`
+                    <span class="mouse">
+                      ${L('اسحب الملفات هنا أو استخدم زر الإرفاق · ', 'Drop files here or use Attach · ')}
+                    </span>
+                    ${L('صور، PDF، Excel، Word حتى 15 ميجا للملف', 'images, PDF, Excel, Word up to 15 MB each')}
+                  `
+              }
+            </p>
+          `
+      }
+      ${
+        !id &&
+        files.length > 0 &&
+        html`
+          <p class="hint">
+            ${L('ستُربط المرفقات بالمستند تلقائياً عند الحفظ', 'Attachments will be linked to the document when you save it')}
+          </p>
+        `
+      }
+    </section>
+  `;
 });
 
 /** Begins to collect the files of a new document, or goes on when its editor is drawn again. */

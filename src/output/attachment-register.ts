@@ -58,62 +58,76 @@ function register(): ViewResult {
   const documents = new Set(visible.map(({ one }) => one.ref)).size;
   const figure = (name: string, value: string | number, note: string) =>
     [name, html`<span class="num">${value}</span>`, html`<small>${note}</small>`] as const;
-  const button = (action: string, id: string, icon: string, caption: string): Html =>
-    html`<button class="btn ghost icon sm" data-a="${action}" data-id="${id}" title="${caption}" aria-label="${caption}">${ico(icon, 16)}</button>`;
+  const button = (action: string, id: string, icon: string, caption: string): Html => html`
+    <button class="btn ghost icon sm" data-a="${action}" data-id="${id}" title="${caption}" aria-label="${caption}">
+      ${ico(icon, 16)}
+    </button>
+  `;
   return {
-    body: html`${kpis([
-      figure(L('عدد المرفقات', 'Attachments'), visible.length, L(`على ${documents} مستند`, `On ${documents} documents`)),
-      figure(
-        L('المساحة المستخدمة', 'Storage used'),
-        attSize(sum(visible, ({ one }) => one.size)),
-        L('بعد ضغط الصور تلقائياً', 'After automatic photo compression'),
-      ),
-      figure(
-        L('صور', 'Images'),
-        classes.filter((of) => of === 'img').length,
-        `PDF ${classes.filter((of) => of === 'pdf').length}`,
-      ),
-      figure(
-        L('سندات وقيود بدون مرفقات', 'Posted vouchers & entries without attachments'),
-        unsupported(),
-        L('سندات قبض وصرف وقيود يدوية', 'Receipts, payments and manual journals'),
-      ),
-    ])}<div class="toolbar">${searchBox('att', L('ابحث باسم الملف أو رقم المستند', 'Search file name or document number'))}${segF(
-      'att',
-      [['all', L('الكل', 'All')], ...kinds.map((kind) => [kind, nm(ATT_KIND[kind])] as const)],
-      'all',
-    )}</div>${tbl(
-      [
-        {
-          h: L('الملف', 'File'),
-          value: ({ one }) => one.name,
-          f: ({ one }) =>
-            html`<div class="file">${attThumbnail(one)}<span><bdi>${one.name}</bdi><span class="s">${classLabel(attType(one))} · <span class="num">${attSize(one.size)}</span></span></span></div>`,
-        },
-        {
-          h: L('المستند', 'Document'),
-          f: ({ id, label, kind }) =>
-            kind?.open ? html`<button class="link" data-a="attgo" data-id="${id}">${label}</button>` : label,
-        },
-        { h: L('رفعه', 'Uploaded by'), f: ({ one }) => one.byName || one.by },
-        { h: L('التاريخ', 'Date'), f: ({ one }) => stamp(one.at) },
-        {
-          h: '',
-          n: true,
-          f: ({ id }) =>
-            html`${button('attopen', id, 'eye', L('عرض', 'View'))}${button('attdl', id, 'dl', L('تنزيل', 'Download'))}`,
-        },
-      ],
-      rows,
-      {
-        rowCls: () => 'ctl',
-        emptyT: L('لا توجد مرفقات بعد', 'No attachments yet'),
-        empty: L(
-          'افتح أي فاتورة أو سند أو قيد واستخدم "إرفاق ملفات" في أسفله',
-          'Open any invoice, voucher or entry and use "Attach files" at the bottom',
+    body: html`
+      ${kpis([
+        figure(L('عدد المرفقات', 'Attachments'), visible.length, L(`على ${documents} مستند`, `On ${documents} documents`)),
+        figure(
+          L('المساحة المستخدمة', 'Storage used'),
+          attSize(sum(visible, ({ one }) => one.size)),
+          L('بعد ضغط الصور تلقائياً', 'After automatic photo compression'),
         ),
-      },
-    )}<p class="hint">${hint()}</p>`,
+        figure(
+          L('صور', 'Images'),
+          classes.filter((of) => of === 'img').length,
+          `PDF ${classes.filter((of) => of === 'pdf').length}`,
+        ),
+        figure(
+          L('سندات وقيود بدون مرفقات', 'Posted vouchers & entries without attachments'),
+          unsupported(),
+          L('سندات قبض وصرف وقيود يدوية', 'Receipts, payments and manual journals'),
+        ),
+      ])}
+      <div class="toolbar">
+        ${searchBox('att', L('ابحث باسم الملف أو رقم المستند', 'Search file name or document number'))}
+        ${segF('att', [['all', L('الكل', 'All')], ...kinds.map((kind) => [kind, nm(ATT_KIND[kind])] as const)], 'all')}
+      </div>
+      ${tbl(
+        [
+          {
+            h: L('الملف', 'File'),
+            value: ({ one }) => one.name,
+            f: ({ one }) => html`
+              <div class="file">
+                ${attThumbnail(one)}
+                <span>
+                  <bdi>${one.name}</bdi>
+                  <span class="s">${classLabel(attType(one))} · <span class="num">${attSize(one.size)}</span></span>
+                </span>
+              </div>
+            `,
+          },
+          {
+            h: L('المستند', 'Document'),
+            f: ({ id, label, kind }) =>
+              kind?.open ? html`<button class="link" data-a="attgo" data-id="${id}">${label}</button>` : label,
+          },
+          { h: L('رفعه', 'Uploaded by'), f: ({ one }) => one.byName || one.by },
+          { h: L('التاريخ', 'Date'), f: ({ one }) => stamp(one.at) },
+          {
+            h: '',
+            n: true,
+            f: ({ id }) =>
+              html`${button('attopen', id, 'eye', L('عرض', 'View'))}${button('attdl', id, 'dl', L('تنزيل', 'Download'))}`,
+          },
+        ],
+        rows,
+        {
+          rowCls: () => 'ctl',
+          emptyT: L('لا توجد مرفقات بعد', 'No attachments yet'),
+          empty: L(
+            'افتح أي فاتورة أو سند أو قيد واستخدم "إرفاق ملفات" في أسفله',
+            'Open any invoice, voucher or entry and use "Attach files" at the bottom',
+          ),
+        },
+      )}
+      <p class="hint">${hint()}</p>
+    `,
   };
 }
 

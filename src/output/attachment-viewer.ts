@@ -33,17 +33,51 @@ const downloadButton = (one: Attachment): Html =>
 const noPreview = (
   one: Attachment,
   why = L('لا تتوفر معاينة لهذا النوع. نزّل الملف لفتحه.', 'No preview for this file type. Download it to open.'),
-) => elementOf(html`<div class="empty">${ico('file', 40)}<b><bdi>${one.name}</bdi></b>${why}${downloadButton(one)}</div>`);
+) =>
+  elementOf(html`
+    <div class="empty">
+      ${ico('file', 40)}
+      <b><bdi>${one.name}</bdi></b>
+      ${why}
+      ${downloadButton(one)}
+    </div>
+  `);
 
 function head(one: Attachment, all: readonly Attachment[]): Html {
   const { kind, label } = attDocMeta(one);
   const at = all.indexOf(one);
-  const turn = (step: number, name: string, sign: string): Html =>
-    html`<button class="btn ghost icon" data-a="attnav" data-id="${all.at((at + step) % all.length)?.id}" data-k="${name}" aria-label="${name}"><span class="num">${sign}</span></button>`;
-  return html`<header><div><b id="attlbt"><bdi>${one.name}</bdi></b><small>${kind && html`${label} · `}<span class="num">${attSize(one.size)}</span> · ${one.byName || one.by} · ${stamp(one.at)}</small></div>${
-    all.length > 1 &&
-    html`${turn(-1, L('السابق', 'Previous'), L('›', '‹'))}<span class="num">${at + 1} / ${all.length}</span>${turn(1, L('التالي', 'Next'), L('‹', '›'))}`
-  }${downloadButton(one)}<button class="btn ghost icon" data-a="attx" aria-label="${L('إغلاق', 'Close')}">${ico('x')}</button></header>`;
+  const turn = (step: number, name: string, sign: string): Html => html`
+    <button
+      class="btn ghost icon"
+      data-a="attnav"
+      data-id="${all.at((at + step) % all.length)?.id}"
+      data-k="${name}"
+      aria-label="${name}"
+    >
+      <span class="num">${sign}</span>
+    </button>
+  `;
+  return html`
+    <header>
+      <div>
+        <b id="attlbt"><bdi>${one.name}</bdi></b>
+        <small>
+          ${kind && html`${label} · `}
+          <span class="num">${attSize(one.size)}</span> · ${one.byName || one.by} · ${stamp(one.at)}
+        </small>
+      </div>
+      ${
+        all.length > 1 &&
+        html`
+          ${turn(-1, L('السابق', 'Previous'), L('›', '‹'))}
+          <span class="num">${at + 1} / ${all.length}</span>
+          ${turn(1, L('التالي', 'Next'), L('‹', '›'))}
+        `
+      }
+      ${downloadButton(one)}
+      <button class="btn ghost icon" data-a="attx" aria-label="${L('إغلاق', 'Close')}">${ico('x')}</button>
+    </header>
+  `;
 }
 
 /** The file as what it is. Nothing that somebody has uploaded runs as a page of this site. */
@@ -98,7 +132,12 @@ export async function attOpen(id: string | undefined): Promise<void> {
   attCloseViewer();
   const from = document.activeElement;
   const viewer = elementOf(
-    html`<div class="viewer" id="attlb" role="dialog" aria-modal="true" aria-labelledby="attlbt">${head(one, one.ref ? attList(one.k, one.ref) : [one])}<figure></figure></div>`,
+    html`
+      <div class="viewer" id="attlb" role="dialog" aria-modal="true" aria-labelledby="attlbt">
+        ${head(one, one.ref ? attList(one.k, one.ref) : [one])}
+        <figure></figure>
+      </div>
+    `,
   );
   viewer.lastElementChild?.append(shown);
   viewer.addEventListener('mousedown', ({ target }) => {

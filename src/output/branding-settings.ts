@@ -36,10 +36,17 @@ function edgeFields(letter: 'h' | 'f', caption: string, imageCaption: string, op
   const [, mode, image, height] = EDGES[letter === 'h' ? 0 : 1];
   const only = (wanted: BandMode, field: Html): Html =>
     html`<div class="span2" id="br_${letter}_${wanted}"${brand[mode] !== wanted && html` hidden`}>${field}</div>`;
-  return html`${fld(caption, sel(`br_${letter}mode`, options, brand[mode], { on: 'brmode' }), 'span2')}${only(
-    'image',
-    html`${fld(imageCaption, pictureField(`br_${letter}img`))}${brand[image] && html`<img class="pf-stored" src="${brand[image]}" alt="">`}`,
-  )}${only('blank', fld(L('ارتفاع المساحة الفارغة (بكسل)', 'Blank space height (px)'), inp(`br_${letter}h`, brand[height], { type: 'number' })))}`;
+  return html`
+    ${fld(caption, sel(`br_${letter}mode`, options, brand[mode], { on: 'brmode' }), 'span2')}
+    ${only(
+      'image',
+      html`
+        ${fld(imageCaption, pictureField(`br_${letter}img`))}
+        ${brand[image] && html`<img class="pf-stored" src="${brand[image]}" alt="">`}
+      `,
+    )}
+    ${only('blank', fld(L('ارتفاع المساحة الفارغة (بكسل)', 'Blank space height (px)'), inp(`br_${letter}h`, brand[height], { type: 'number' })))}
+  `;
 }
 
 export function brandForm(): void {
@@ -47,66 +54,89 @@ export function brandForm(): void {
   openModal({
     cls: 'wide',
     title: L('هوية المطبوعات والتصدير', 'Print and export branding'),
-    body: html`<p class="hint">${L(
-      'تُطبّق على ملفات Excel والفواتير والسندات والتقارير المطبوعة وملفات PDF والقوائم المالية لهذه الشركة.',
-      'Applies to Excel files, printed invoices, vouchers and reports, PDFs and the financial statements for this company.',
-    )}</p>
-    <div class="fgrid">${fld(L('اللون الأساسي', 'Main colour'), inp('br_color', brand.color, { type: 'color' }))}${fld(
-      L('لون التمييز', 'Accent colour'),
-      inp('br_accent', brand.accent, { type: 'color' }),
-    )}${fld(
-      L('الأرقام السالبة', 'Negative numbers'),
-      sel(
-        'br_neg',
-        [
-          ['paren', L('بين قوسين (1,250)', 'In brackets (1,250)')],
-          ['minus', L('بعلامة ناقص -1,250', 'With a minus sign -1,250')],
-        ],
-        brand.neg,
-      ),
-    )}${fld(L('شعار الشركة', 'Company logo'), pictureField('br_logo', 'image/png,image/jpeg,image/webp,image/svg+xml'))}${fld(
-      L('نص أسفل الصفحة (اختياري)', 'Footer text (optional)'),
-      inp('br_footer', brand.footer, {
-        ph: L('مثال: ختم وتوقيع الإدارة المالية', 'e.g. Finance department stamp and signature'),
-      }),
-      'span2',
-    )}</div>
-    ${
-      brand.logo &&
-      html`<div class="row"><img src="${brand.logo}" alt="" style="inline-size:56px;block-size:56px;object-fit:contain"><button class="btn" data-a="brandnologo">${L('حذف الشعار', 'Remove logo')}</button></div>`
-    }
-    <div class="sec"><b>${L('ترويسة وتذييل المطبوعات', 'Letterhead: header and footer')}</b><p class="hint">${L(
-      'ارفع ترويسة شركتك كصورة بعرض الصفحة (PNG أو JPG، يفضّل عرض 2000 بكسل)، أو اترك مساحة فارغة لو بتطبع على ورق مطبوع عليه الترويسة.',
-      'Upload your letterhead as a full-width image (PNG or JPG, ideally 2000 px wide), or leave blank space if you print on paper that already carries it.',
-    )}</p></div>
-    <div class="fgrid">${edgeFields(
-      'h',
-      L('أعلى الصفحة', 'Top of the page'),
-      L('صورة الترويسة', 'Header image'),
-      modes(
-        L('ترويسة ترقل: الشعار وبيانات الشركة', 'Tarqel header: logo and company details'),
-        L('صورة ترويسة الشركة', 'Company letterhead image'),
-      ),
-      brand,
-    )}${edgeFields(
-      'f',
-      L('أسفل الصفحة', 'Bottom of the page'),
-      L('صورة التذييل', 'Footer image'),
-      modes(L('بدون تذييل إضافي', 'No extra footer'), L('صورة تذييل الشركة', 'Company footer image')),
-      brand,
-    )}</div>
-    ${chk(
-      'br_hidetq',
-      brand.hideTq,
-      L(
-        'إخفاء عبارة «ترقل · المحاسبة السحابية» من أسفل المطبوعات',
-        'Hide «Tarqel · Cloud Accounting» from the bottom of printed forms',
-      ),
-    )}`,
-    foot: html`<button class="btn primary" data-a="brandsave">${L('حفظ', 'Save')}</button><button class="btn" data-a="brandprev">${L(
-      'معاينة على مستند',
-      'Preview on a document',
-    )}</button><button class="btn" data-a="brandreset">${L('الافتراضي', 'Default')}</button><span class="sp"></span><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+    body: html`
+      <p class="hint">
+        ${L(
+          'تُطبّق على ملفات Excel والفواتير والسندات والتقارير المطبوعة وملفات PDF والقوائم المالية لهذه الشركة.',
+          'Applies to Excel files, printed invoices, vouchers and reports, PDFs and the financial statements for this company.',
+        )}
+      </p>
+      <div class="fgrid">
+        ${fld(L('اللون الأساسي', 'Main colour'), inp('br_color', brand.color, { type: 'color' }))}
+        ${fld(L('لون التمييز', 'Accent colour'), inp('br_accent', brand.accent, { type: 'color' }))}
+        ${fld(
+          L('الأرقام السالبة', 'Negative numbers'),
+          sel(
+            'br_neg',
+            [
+              ['paren', L('بين قوسين (1,250)', 'In brackets (1,250)')],
+              ['minus', L('بعلامة ناقص -1,250', 'With a minus sign -1,250')],
+            ],
+            brand.neg,
+          ),
+        )}
+        ${fld(L('شعار الشركة', 'Company logo'), pictureField('br_logo', 'image/png,image/jpeg,image/webp,image/svg+xml'))}
+        ${fld(
+          L('نص أسفل الصفحة (اختياري)', 'Footer text (optional)'),
+          inp('br_footer', brand.footer, {
+            ph: L('مثال: ختم وتوقيع الإدارة المالية', 'e.g. Finance department stamp and signature'),
+          }),
+          'span2',
+        )}
+      </div>
+      ${
+        brand.logo &&
+        html`
+          <div class="row">
+            <img src="${brand.logo}" alt="" style="inline-size:56px;block-size:56px;object-fit:contain">
+            <button class="btn" data-a="brandnologo">${L('حذف الشعار', 'Remove logo')}</button>
+          </div>
+        `
+      }
+      <div class="sec">
+        <b>${L('ترويسة وتذييل المطبوعات', 'Letterhead: header and footer')}</b>
+        <p class="hint">
+          ${L(
+            'ارفع ترويسة شركتك كصورة بعرض الصفحة (PNG أو JPG، يفضّل عرض 2000 بكسل)، أو اترك مساحة فارغة لو بتطبع على ورق مطبوع عليه الترويسة.',
+            'Upload your letterhead as a full-width image (PNG or JPG, ideally 2000 px wide), or leave blank space if you print on paper that already carries it.',
+          )}
+        </p>
+      </div>
+      <div class="fgrid">
+        ${edgeFields(
+          'h',
+          L('أعلى الصفحة', 'Top of the page'),
+          L('صورة الترويسة', 'Header image'),
+          modes(
+            L('ترويسة ترقل: الشعار وبيانات الشركة', 'Tarqel header: logo and company details'),
+            L('صورة ترويسة الشركة', 'Company letterhead image'),
+          ),
+          brand,
+        )}
+        ${edgeFields(
+          'f',
+          L('أسفل الصفحة', 'Bottom of the page'),
+          L('صورة التذييل', 'Footer image'),
+          modes(L('بدون تذييل إضافي', 'No extra footer'), L('صورة تذييل الشركة', 'Company footer image')),
+          brand,
+        )}
+      </div>
+      ${chk(
+        'br_hidetq',
+        brand.hideTq,
+        L(
+          'إخفاء عبارة «ترقل · المحاسبة السحابية» من أسفل المطبوعات',
+          'Hide «Tarqel · Cloud Accounting» from the bottom of printed forms',
+        ),
+      )}
+    `,
+    foot: html`
+      <button class="btn primary" data-a="brandsave">${L('حفظ', 'Save')}</button>
+      <button class="btn" data-a="brandprev">${L('معاينة على مستند', 'Preview on a document')}</button>
+      <button class="btn" data-a="brandreset">${L('الافتراضي', 'Default')}</button>
+      <span class="sp"></span>
+      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+    `,
   });
 }
 
@@ -170,14 +200,22 @@ function preview(): void {
     cls: 'wide',
     title: L('معاينة المطبوع', 'Print preview'),
     body: html`<div class="pf-preview" tabindex="0">${form.markup}</div>`,
-    foot: html`<button class="btn" data-a="brandedit">${L('رجوع للإعدادات', 'Back to settings')}</button><button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>`,
+    foot: html`
+      <button class="btn" data-a="brandedit">${L('رجوع للإعدادات', 'Back to settings')}</button>
+      <button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>
+    `,
   });
 }
 
 export function install(): void {
   SETTINGS_BUTTONS.add('branding', () =>
     can('setup.manage')
-      ? html`<button class="btn" data-a="brandedit">${ico('print', 16)}<span class="lbl">${L('هوية المطبوعات', 'Print branding')}</span></button>`
+      ? html`
+        <button class="btn" data-a="brandedit">
+          ${ico('print', 16)}
+          <span class="lbl">${L('هوية المطبوعات', 'Print branding')}</span>
+        </button>
+      `
       : undefined,
   );
   ACT.add('setup.manage', {

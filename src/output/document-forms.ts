@@ -53,9 +53,18 @@ const code = (text: string | undefined): Piece => (text ? latin(text) : '');
 const account = (accCode: string): Html => html`${latin(accCode)} · ${nm(acc(accCode))}`;
 
 /** A row of the totals, and the last one, which counts. */
-const sumRow = (ar: string, en: string, amount: number): Html => html`<div><dt>${bl(ar, en)}</dt><dd>${M(amount)}</dd></div>`;
-const grandRow = (amount: number): Html =>
-  html`<div class="grand"><dt>${TOTAL()} ${latin(cur())}</dt><dd>${M(amount)}</dd></div>`;
+const sumRow = (ar: string, en: string, amount: number): Html => html`
+  <div>
+    <dt>${bl(ar, en)}</dt>
+    <dd>${M(amount)}</dd>
+  </div>
+`;
+const grandRow = (amount: number): Html => html`
+  <div class="grand">
+    <dt>${TOTAL()} ${latin(cur())}</dt>
+    <dd>${M(amount)}</dd>
+  </div>
+`;
 
 const note = (text: Piece): Html => html`<div class="pf-note">${text}</div>`;
 
@@ -78,43 +87,58 @@ function saleForm(id: string, screen: boolean): Form {
     t: saleTitle(d),
     ...numbered(d),
     stamp: !issued && DRAFT(),
-    body: html`${boxes(
-      partyBox(contact(d.ct), 'العميل', 'Customer') || pfBox(bl('العميل', 'Customer'), '', 'wide'),
-      pfBox(bl('تاريخ الإصدار', 'Issue date'), pfDate(d.date)),
-      d.kind === 'cn'
-        ? pfBox(bl('الفاتورة الأصلية', 'Original invoice'), code(sale(d.orig)?.no))
-        : pfBox(bl('تاريخ الاستحقاق', 'Due date'), pfDate(d.due)),
-      d.proj && pfBox(bl('المشروع', 'Project'), nm(project(d.proj))),
-      d.ref && pfBox(bl('مرجع العميل', 'Customer ref'), code(d.ref)),
-    )}${linesTable(
-      [
-        ['#', ''],
-        ['الوصف', 'Description'],
-        ['الكمية', 'Qty', true],
-        ['السعر', 'Unit price', true],
-        ['الخصم', 'Discount', true],
-        ['النسبة', 'Rate', true],
-        ['الضريبة', 'VAT', true],
-        ['الإجمالي', 'Total', true],
-      ],
-      withRates(d.lines).map((line, i) => {
-        const one = lineCalc(line);
-        return [
-          latin(i + 1),
-          html`${typed((P.lang === 'en' && line.descEn) || line.desc)}${screen && line.item && html`<small>${latin(item(line.item)?.code)}</small>`}`,
-          Q(line.qty),
-          M(line.price),
-          one.disc ? M(one.disc) : '—',
-          latin(`${line.rate}%`),
-          M(one.vat),
-          M(one.total),
-        ];
-      }),
-    )}<div class="pf-tot">${ctyP().qr && html`<div class="pf-qr">${issued ? qrImage(zatcaTLV(d)) : L('مسودة', 'Draft')}</div>`}${
-      d.uuid && html`<p class="pf-id">${latin(`UUID: ${d.uuid}`)}${latin(`ICV: ${d.icv}`)}</p>`
-    }<dl class="pf-sum">${sumRow('الإجمالي غير شامل الضريبة', 'Total excl. VAT', total.net)}${
-      total.disc !== 0 && sumRow('الخصم', 'Discount', total.disc)
-    }${sumRow('ضريبة القيمة المضافة', 'VAT', total.vat)}${grandRow(total.total)}${balance}</dl></div>${wordsBox(total.total)}${d.notes && note(asTyped(d.notes))}`,
+    body: html`
+      ${boxes(
+        partyBox(contact(d.ct), 'العميل', 'Customer') || pfBox(bl('العميل', 'Customer'), '', 'wide'),
+        pfBox(bl('تاريخ الإصدار', 'Issue date'), pfDate(d.date)),
+        d.kind === 'cn'
+          ? pfBox(bl('الفاتورة الأصلية', 'Original invoice'), code(sale(d.orig)?.no))
+          : pfBox(bl('تاريخ الاستحقاق', 'Due date'), pfDate(d.due)),
+        d.proj && pfBox(bl('المشروع', 'Project'), nm(project(d.proj))),
+        d.ref && pfBox(bl('مرجع العميل', 'Customer ref'), code(d.ref)),
+      )}
+      ${linesTable(
+        [
+          ['#', ''],
+          ['الوصف', 'Description'],
+          ['الكمية', 'Qty', true],
+          ['السعر', 'Unit price', true],
+          ['الخصم', 'Discount', true],
+          ['النسبة', 'Rate', true],
+          ['الضريبة', 'VAT', true],
+          ['الإجمالي', 'Total', true],
+        ],
+        withRates(d.lines).map((line, i) => {
+          const one = lineCalc(line);
+          return [
+            latin(i + 1),
+            html`
+              ${typed((P.lang === 'en' && line.descEn) || line.desc)}
+              ${screen && line.item && html`<small>${latin(item(line.item)?.code)}</small>`}
+            `,
+            Q(line.qty),
+            M(line.price),
+            one.disc ? M(one.disc) : '—',
+            latin(`${line.rate}%`),
+            M(one.vat),
+            M(one.total),
+          ];
+        }),
+      )}
+      <div class="pf-tot">
+        ${ctyP().qr && html`<div class="pf-qr">${issued ? qrImage(zatcaTLV(d)) : L('مسودة', 'Draft')}</div>`}
+        ${d.uuid && html`<p class="pf-id">${latin(`UUID: ${d.uuid}`)}${latin(`ICV: ${d.icv}`)}</p>`}
+        <dl class="pf-sum">
+          ${sumRow('الإجمالي غير شامل الضريبة', 'Total excl. VAT', total.net)}
+          ${total.disc !== 0 && sumRow('الخصم', 'Discount', total.disc)}
+          ${sumRow('ضريبة القيمة المضافة', 'VAT', total.vat)}
+          ${grandRow(total.total)}
+          ${balance}
+        </dl>
+      </div>
+      ${wordsBox(total.total)}
+      ${d.notes && note(asTyped(d.notes))}
+    `,
     sig: [
       ['أعدّه', 'Prepared by', prepared],
       ['اعتمده', 'Approved by', approved],
@@ -135,45 +159,55 @@ function voucherForm(id: string): Form {
     t: receipt ? ['سند قبض', 'Receipt Voucher'] : ['سند صرف', 'Payment Voucher'],
     ...numbered(d),
     stamp: d.status === 'cancelled' && CANCELLED(),
-    body: html`${boxes(
-      pfBox(bl('التاريخ', 'Date'), pfDate(d.date)),
-      pfBox(
-        receipt ? bl('استلمنا من', 'Received from') : bl('صرفنا إلى', 'Paid to'),
-        nm(contact(d.ct)) || d.payee || (several ? L('بنود متعددة', 'Several lines') : accLabel(d.counterAcc ?? '')),
-        'wide',
-      ),
-      pfBox(bl('طريقة الدفع', 'Payment method'), nm(acc(d.method))),
-      pfBox(bl('رقم الشيك / المرجع', 'Cheque / ref'), code(d.ref)),
-      pfBox(bl('المبلغ', `Amount ${cur()}`), html`<b class="amt">${M(d.amount)}</b>`),
-    )}${wordsBox(d.amount)}${d.memo && boxes(pfBox(bl('وذلك عن', 'Being'), asTyped(d.memo), 'full'))}${
-      several &&
-      linesTable(
-        [
-          ['#', ''],
-          ['الحساب', 'Account'],
-          ['البيان', 'Note'],
-          ['المشروع', 'Project'],
-          ['المبلغ', 'Amount', true],
-        ],
-        lines.map((line, i) => [latin(i + 1), account(line.acc), line.memo, code(project(line.proj)?.code), M(line.amt)]),
-        ['', TOTAL(), '', '', M(d.amount)],
-      )
-    }${
-      settles.length > 0 &&
-      html`<h2>${L('الفواتير المسددة', 'Documents settled')}</h2>${linesTable(
-        [
-          ['المستند', 'Document'],
-          ['التاريخ', 'Date'],
-          ['قيمة المستند', 'Doc total', true],
-          ['المبلغ المسدد', 'Amount applied', true],
-        ],
-        settles.map((part) => {
-          const settled = receipt ? sale(part.doc) : bill(part.doc);
-          return [code(settled?.no), settled && pfDate(settled.date), settled && M(docTotals(settled).total), M(part.amt)];
-        }),
-        ['', TOTAL(), '', M(sum(settles, (part) => part.amt))],
-      )}`
-    }${!!d.fee && note(html`${L('رسوم بنكية', 'Bank fee')}: ${M(d.fee)}`)}`,
+    body: html`
+      ${boxes(
+        pfBox(bl('التاريخ', 'Date'), pfDate(d.date)),
+        pfBox(
+          receipt ? bl('استلمنا من', 'Received from') : bl('صرفنا إلى', 'Paid to'),
+          nm(contact(d.ct)) || d.payee || (several ? L('بنود متعددة', 'Several lines') : accLabel(d.counterAcc ?? '')),
+          'wide',
+        ),
+        pfBox(bl('طريقة الدفع', 'Payment method'), nm(acc(d.method))),
+        pfBox(bl('رقم الشيك / المرجع', 'Cheque / ref'), code(d.ref)),
+        pfBox(bl('المبلغ', `Amount ${cur()}`), html`<b class="amt">${M(d.amount)}</b>`),
+      )}
+      ${wordsBox(d.amount)}
+      ${d.memo && boxes(pfBox(bl('وذلك عن', 'Being'), asTyped(d.memo), 'full'))}
+      ${
+        several &&
+        linesTable(
+          [
+            ['#', ''],
+            ['الحساب', 'Account'],
+            ['البيان', 'Note'],
+            ['المشروع', 'Project'],
+            ['المبلغ', 'Amount', true],
+          ],
+          lines.map((line, i) => [latin(i + 1), account(line.acc), line.memo, code(project(line.proj)?.code), M(line.amt)]),
+          ['', TOTAL(), '', '', M(d.amount)],
+        )
+      }
+      ${
+        settles.length > 0 &&
+        html`
+          <h2>${L('الفواتير المسددة', 'Documents settled')}</h2>
+          ${linesTable(
+            [
+              ['المستند', 'Document'],
+              ['التاريخ', 'Date'],
+              ['قيمة المستند', 'Doc total', true],
+              ['المبلغ المسدد', 'Amount applied', true],
+            ],
+            settles.map((part) => {
+              const settled = receipt ? sale(part.doc) : bill(part.doc);
+              return [code(settled?.no), settled && pfDate(settled.date), settled && M(docTotals(settled).total), M(part.amt)];
+            }),
+            ['', TOTAL(), '', M(sum(settles, (part) => part.amt))],
+          )}
+        `
+      }
+      ${!!d.fee && note(html`${L('رسوم بنكية', 'Bank fee')}: ${M(d.fee)}`)}
+    `,
     sig: [
       ['المحاسب', 'Accountant', prepared],
       ['المدير المالي', 'Finance manager', approved],
@@ -191,35 +225,46 @@ function billForm(id: string): Form {
     t: ['فاتورة مورد', 'Supplier Bill'],
     ...numbered(d),
     stamp: d.status === 'draft' ? DRAFT() : d.status === 'void' && L('ملغاة', 'CANCELLED'),
-    body: html`${boxes(
-      partyBox(contact(d.ct), 'المورد', 'Supplier'),
-      pfBox(bl('رقم فاتورة المورد', 'Supplier invoice no.'), code(d.supRef)),
-      pfBox(bl('التاريخ', 'Date'), pfDate(d.date)),
-      pfBox(bl('الاستحقاق', 'Due'), pfDate(d.due)),
-      d.grn && pfBox(bl('سند الاستلام', 'Goods receipt'), code(stockDoc(d.grn)?.no)),
-    )}${linesTable(
-      [
-        ['#', ''],
-        ['الوصف', 'Description'],
-        ['الحساب', 'Account'],
-        ['الكمية', 'Qty', true],
-        ['السعر', 'Price', true],
-        ['الضريبة', 'VAT', true],
-        ['الإجمالي', 'Total', true],
-      ],
-      d.lines.map((line, i) => {
-        const one = lineCalc(line);
-        return [
-          latin(i + 1),
-          html`${typed(line.desc)}${line.asset && html` <b>(${L('أصل ثابت', 'Fixed asset')})</b>`}`,
-          account(line.acc),
-          Q(line.qty),
-          M(line.price),
-          M(one.vat),
-          M(one.total),
-        ];
-      }),
-    )}<div class="pf-tot"><dl class="pf-sum">${sumRow('قبل الضريبة', 'Net', total.net)}${sumRow('الضريبة', 'VAT', total.vat)}${grandRow(total.total)}</dl></div>${wordsBox(total.total)}`,
+    body: html`
+      ${boxes(
+        partyBox(contact(d.ct), 'المورد', 'Supplier'),
+        pfBox(bl('رقم فاتورة المورد', 'Supplier invoice no.'), code(d.supRef)),
+        pfBox(bl('التاريخ', 'Date'), pfDate(d.date)),
+        pfBox(bl('الاستحقاق', 'Due'), pfDate(d.due)),
+        d.grn && pfBox(bl('سند الاستلام', 'Goods receipt'), code(stockDoc(d.grn)?.no)),
+      )}
+      ${linesTable(
+        [
+          ['#', ''],
+          ['الوصف', 'Description'],
+          ['الحساب', 'Account'],
+          ['الكمية', 'Qty', true],
+          ['السعر', 'Price', true],
+          ['الضريبة', 'VAT', true],
+          ['الإجمالي', 'Total', true],
+        ],
+        d.lines.map((line, i) => {
+          const one = lineCalc(line);
+          return [
+            latin(i + 1),
+            html`${typed(line.desc)}${line.asset && html` <b>(${L('أصل ثابت', 'Fixed asset')})</b>`}`,
+            account(line.acc),
+            Q(line.qty),
+            M(line.price),
+            M(one.vat),
+            M(one.total),
+          ];
+        }),
+      )}
+      <div class="pf-tot">
+        <dl class="pf-sum">
+          ${sumRow('قبل الضريبة', 'Net', total.net)}
+          ${sumRow('الضريبة', 'VAT', total.vat)}
+          ${grandRow(total.total)}
+        </dl>
+      </div>
+      ${wordsBox(total.total)}
+    `,
     sig: [
       ['أعدّه', 'Prepared by', prepared],
       ['راجعه', 'Reviewed by'],
@@ -272,43 +317,48 @@ function stockForm(id: string): Form {
     t: STOCK_TITLES[d.kind],
     ...numbered(d),
     stamp: d.status === 'cancelled' && CANCELLED(),
-    body: html`${boxes(
-      d.kind === 'grn' ? partyBox(contact(d.ct), 'المورد', 'Supplier') : partyBox(contact(d.ct), 'العميل', 'Customer'),
-      pfBox(bl('التاريخ', 'Date'), pfDate(d.date)),
-      pfBox(d.kind === 'trn' ? bl('من مستودع', 'From warehouse') : bl('المستودع', 'Warehouse'), nm(wh(d.wh))),
-      d.wh2 && pfBox(bl('إلى مستودع', 'To warehouse'), nm(wh(d.wh2))),
-      d.proj && pfBox(bl('المشروع', 'Project'), nm(project(d.proj))),
-      d.memo && pfBox(bl('البيان', 'Memo'), d.memo, 'full'),
-    )}${linesTable(
-      [
-        ['#', ''],
-        ['الرمز', 'Code'],
-        ['الصنف', 'Item'],
-        ['الوحدة', 'Unit'],
-        ['الكمية', 'Qty', true],
-        ...priced(['تكلفة الوحدة', 'Unit cost', true] as const, ['القيمة', 'Value', true] as const),
-      ],
-      d.lines.map((line, i) => {
-        const one = item(line.item);
-        return [
-          latin(i + 1),
-          code(one?.code),
-          html`${typed(nm(one))}${trkTxtP(line) ?? NONE}`,
-          (P.lang !== 'en' && one?.unitAr) || one?.unit,
-          Q(line.qty),
-          ...priced(M(line.cost), M(countedValue(line))),
-        ];
-      }),
-      ['', '', delivery ? L('إجمالي الكميات', 'Total quantity') : TOTAL(), '', quantity, ...priced<Piece>('', M(d.total))],
-    )}${
-      delivery &&
-      note(
-        L(
-          'أقر باستلام الأصناف المذكورة أعلاه بحالة جيدة وبالكميات الموضحة.',
-          'I confirm receipt of the items above in good condition and in the quantities stated.',
-        ),
-      )
-    }${handover?.block}`,
+    body: html`
+      ${boxes(
+        d.kind === 'grn' ? partyBox(contact(d.ct), 'المورد', 'Supplier') : partyBox(contact(d.ct), 'العميل', 'Customer'),
+        pfBox(bl('التاريخ', 'Date'), pfDate(d.date)),
+        pfBox(d.kind === 'trn' ? bl('من مستودع', 'From warehouse') : bl('المستودع', 'Warehouse'), nm(wh(d.wh))),
+        d.wh2 && pfBox(bl('إلى مستودع', 'To warehouse'), nm(wh(d.wh2))),
+        d.proj && pfBox(bl('المشروع', 'Project'), nm(project(d.proj))),
+        d.memo && pfBox(bl('البيان', 'Memo'), d.memo, 'full'),
+      )}
+      ${linesTable(
+        [
+          ['#', ''],
+          ['الرمز', 'Code'],
+          ['الصنف', 'Item'],
+          ['الوحدة', 'Unit'],
+          ['الكمية', 'Qty', true],
+          ...priced(['تكلفة الوحدة', 'Unit cost', true] as const, ['القيمة', 'Value', true] as const),
+        ],
+        d.lines.map((line, i) => {
+          const one = item(line.item);
+          return [
+            latin(i + 1),
+            code(one?.code),
+            html`${typed(nm(one))}${trkTxtP(line) ?? NONE}`,
+            (P.lang !== 'en' && one?.unitAr) || one?.unit,
+            Q(line.qty),
+            ...priced(M(line.cost), M(countedValue(line))),
+          ];
+        }),
+        ['', '', delivery ? L('إجمالي الكميات', 'Total quantity') : TOTAL(), '', quantity, ...priced<Piece>('', M(d.total))],
+      )}
+      ${
+        delivery &&
+        note(
+          L(
+            'أقر باستلام الأصناف المذكورة أعلاه بحالة جيدة وبالكميات الموضحة.',
+            'I confirm receipt of the items above in good condition and in the quantities stated.',
+          ),
+        )
+      }
+      ${handover?.block}
+    `,
     sig: handover ? [...sig.slice(0, -2), ...handover.sig] : sig,
   };
 }
@@ -321,30 +371,34 @@ function entryForm(id: string): Form {
     t: ['قيد يومية', 'Journal Voucher'],
     ...numbered(d),
     stamp: d.status === 'draft' ? DRAFT() : !!d.reversedBy && L('معكوس', 'REVERSED'),
-    body: html`${boxes(
-      pfBox(bl('التاريخ', 'Date'), pfDate(d.date)),
-      pfBox(bl('المرجع', 'Reference'), code(d.ref)),
-      pfBox(bl('المصدر', 'Source'), nm(sourceOf(d))),
-      pfBox(bl('البيان', 'Description'), asTyped(d.memo), 'full'),
-    )}${linesTable(
-      [
-        ['الحساب', 'Account'],
-        ['اسم الحساب', 'Account name'],
-        ['الطرف', 'Party'],
-        ['المشروع', 'Project'],
-        ['مدين', 'Debit', true],
-        ['دائن', 'Credit', true],
-      ],
-      d.lines.map((line) => [
-        latin(line.acc),
-        html`${nm(acc(line.acc))}${line.note && html`<small>${typed(line.note)}</small>`}`,
-        nm(contact(line.ct)),
-        code(project(line.proj)?.code),
-        line.dr !== 0 && M(line.dr),
-        line.cr !== 0 && M(line.cr),
-      ]),
-      ['', TOTAL(), '', '', M(debit), M(sum(d.lines, (line) => line.cr))],
-    )}${wordsBox(debit)}`,
+    body: html`
+      ${boxes(
+        pfBox(bl('التاريخ', 'Date'), pfDate(d.date)),
+        pfBox(bl('المرجع', 'Reference'), code(d.ref)),
+        pfBox(bl('المصدر', 'Source'), nm(sourceOf(d))),
+        pfBox(bl('البيان', 'Description'), asTyped(d.memo), 'full'),
+      )}
+      ${linesTable(
+        [
+          ['الحساب', 'Account'],
+          ['اسم الحساب', 'Account name'],
+          ['الطرف', 'Party'],
+          ['المشروع', 'Project'],
+          ['مدين', 'Debit', true],
+          ['دائن', 'Credit', true],
+        ],
+        d.lines.map((line) => [
+          latin(line.acc),
+          html`${nm(acc(line.acc))}${line.note && html`<small>${typed(line.note)}</small>`}`,
+          nm(contact(line.ct)),
+          code(project(line.proj)?.code),
+          line.dr !== 0 && M(line.dr),
+          line.cr !== 0 && M(line.cr),
+        ]),
+        ['', TOTAL(), '', '', M(debit), M(sum(d.lines, (line) => line.cr))],
+      )}
+      ${wordsBox(debit)}
+    `,
     sig: [
       ['أعدّه', 'Prepared by', prepared],
       ['راجعه', 'Reviewed by'],
@@ -360,21 +414,27 @@ function currencyBlock(kind: string, id: string): Html | undefined {
   const total = d && fxTotals(d);
   if (!total || !isFx(d)) return undefined;
   const amount = (value: number): Html => html`${M(value)} ${latin(d.fc.cur)}`;
-  return html`${boxes(
-    pfBox(L('عملة المستند', 'Document currency'), latin(d.fc.cur)),
-    pfBox(L('سعر الصرف', 'Exchange rate'), html`${latin(fmt(d.fc.rate, 4))} ${latin(cur())}`),
-  )}${boxes(
-    pfBox(L('قبل الضريبة', 'Net'), amount(total.net)),
-    pfBox(L('الضريبة', 'VAT'), amount(total.vat)),
-    pfBox(L('الإجمالي', 'Total'), amount(total.total)),
-  )}<small>${
-    cur() === 'SAR'
-      ? L(
-          'المبالغ في الجدول بالريال السعودي وفق متطلبات الفاتورة الضريبية',
-          'Amounts in the table are in Saudi riyals as tax invoice rules require',
-        )
-      : L(`المبالغ في الجدول بعملة الشركة ${cur()}`, `Amounts in the table are in ${cur()}`)
-  }</small>`;
+  return html`
+    ${boxes(
+      pfBox(L('عملة المستند', 'Document currency'), latin(d.fc.cur)),
+      pfBox(L('سعر الصرف', 'Exchange rate'), html`${latin(fmt(d.fc.rate, 4))} ${latin(cur())}`),
+    )}
+    ${boxes(
+      pfBox(L('قبل الضريبة', 'Net'), amount(total.net)),
+      pfBox(L('الضريبة', 'VAT'), amount(total.vat)),
+      pfBox(L('الإجمالي', 'Total'), amount(total.total)),
+    )}
+    <small>
+      ${
+        cur() === 'SAR'
+          ? L(
+              'المبالغ في الجدول بالريال السعودي وفق متطلبات الفاتورة الضريبية',
+              'Amounts in the table are in Saudi riyals as tax invoice rules require',
+            )
+          : L(`المبالغ في الجدول بعملة الشركة ${cur()}`, `Amounts in the table are in ${cur()}`)
+      }
+    </small>
+  `;
 }
 
 export function install(): void {

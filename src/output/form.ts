@@ -80,8 +80,12 @@ export function pfDate(date: string | undefined, months: readonly string[] = MON
 const isEmpty = (piece: Piece): boolean => html`${piece}`.empty;
 
 /** A labelled value; `wide` takes two of the three columns, `full` all. */
-export const pfBox = (label: Piece, value: Piece, cls = '', sub: Piece = ''): Html =>
-  html`<div class="${`pf-box ${cls}`.trim()}"><dt>${label}</dt><dd>${isEmpty(value) ? '—' : typed(value)}${!isEmpty(sub) && html`<small>${sub}</small>`}</dd></div>`;
+export const pfBox = (label: Piece, value: Piece, cls = '', sub: Piece = ''): Html => html`
+  <div class="${`pf-box ${cls}`.trim()}">
+    <dt>${label}</dt>
+    <dd>${isEmpty(value) ? '—' : typed(value)}${!isEmpty(sub) && html`<small>${sub}</small>`}</dd>
+  </div>
+`;
 
 export const boxes = (...list: readonly Piece[]): Html => html`<dl class="pf-boxes">${list}</dl>`;
 
@@ -96,10 +100,13 @@ export const partyBox = (party: Contact | undefined, ar: string, en: string): Ht
   !!party &&
   pfBox(
     bl(ar, en),
-    html`<b>${party.ar || party.en}</b>${party.ar && party.en && html`<small lang="en">${party.en}</small>`}${[
-      party.vat && vatNo(party.vat),
-      addressLine(natAddr(party, P.lang === 'en')),
-    ].map((line) => line && html`<small>${line}</small>`)}`,
+    html`
+      <b>${party.ar || party.en}</b>
+      ${party.ar && party.en && html`<small lang="en">${party.en}</small>`}
+      ${[party.vat && vatNo(party.vat), addressLine(natAddr(party, P.lang === 'en'))].map(
+        (line) => line && html`<small>${line}</small>`,
+      )}
+    `,
     'wide party',
   );
 
@@ -109,14 +116,23 @@ export type FormColumn = readonly [ar: string, en: string, figures?: boolean];
 export function linesTable(heads: readonly FormColumn[], rows: readonly (readonly Piece[])[], foot?: readonly Piece[]): Html {
   const row = (cells: readonly Piece[]): Html =>
     html`<tr>${cells.map((cell, i) => html`<td${heads[i]?.[2] && html` class="n"`}>${typed(cell)}</td>`)}</tr>`;
-  return html`<table class="pf-t"><thead><tr>${heads.map(
-    ([ar, en, figures]) => html`<th${figures && html` class="n"`}>${bl(ar, en)}</th>`,
-  )}</tr></thead><tbody>${rows.map(row)}</tbody>${foot && html`<tfoot>${row(foot)}</tfoot>`}</table>`;
+  return html`
+    <table class="pf-t">
+      <thead><tr>${heads.map(([ar, en, figures]) => html`<th${figures && html` class="n"`}>${bl(ar, en)}</th>`)}</tr></thead>
+      <tbody>${rows.map(row)}</tbody>
+      ${foot && html`<tfoot>${row(foot)}</tfoot>`}
+    </table>
+  `;
 }
 
 export function wordsBox(amount: number): Html {
   const { ar, en } = amountWords(amount);
-  return html`<p class="pf-words"><b>${ar}</b><small lang="en">${en}</small></p>`;
+  return html`
+    <p class="pf-words">
+      <b>${ar}</b>
+      <small lang="en">${en}</small>
+    </p>
+  `;
 }
 
 /** Who prepared and who approved a document: by its request, else by whoever posted it. */
@@ -164,11 +180,16 @@ function companyBlock(): Html {
     [company.vat && vatNo(company.vat), company.cr && html`${L('السجل التجاري', 'CR')} ${latin(company.cr)}`],
     [typed(place.filter(Boolean).join(L('، ', ', '))), company.phone && latin(company.phone)],
   ].map((parts) => parts.filter(Boolean));
-  return html`<div class="pf-co">${picture(BRAND().logo) || mark(64)}<div><b>${
-    company.ar || company.en || L('اسم الشركة', 'Company name')
-  }</b>${company.en && html`<small lang="en">${company.en}</small>`}${lines.map(
-    (parts) => parts.length > 0 && html`<p>${html.join(parts, ' · ')}</p>`,
-  )}</div></div>`;
+  return html`
+    <div class="pf-co">
+      ${picture(BRAND().logo) || mark(64)}
+      <div>
+        <b>${company.ar || company.en || L('اسم الشركة', 'Company name')}</b>
+        ${company.en && html`<small lang="en">${company.en}</small>`}
+        ${lines.map((parts) => parts.length > 0 && html`<p>${html.join(parts, ' · ')}</p>`)}
+      </div>
+    </div>
+  `;
 }
 
 const SIGNATURES: readonly Signature[] = [
@@ -183,16 +204,45 @@ export function pfShell({ t: [ar, en], no, body, stamp, sig = SIGNATURES }: Form
   const brand = BRAND();
   const style = look(brand);
   const head = band(brand.hdrMode, brand.hdrImg) || (brand.hdrMode !== 'blank' && companyBlock());
-  return html`<article class="pf" lang="${P.lang}" dir="${L('rtl', 'ltr')}"${style && html` style="${style}"`}>${stamp && html`<b class="pf-stamp">${stamp}</b>`}
-  <header class="pf-head">${head}<div class="pf-ttl"><h1>${ar}</h1><small lang="en">${en}</small>${no && html`<b>${no}</b>`}</div></header>
-  <hr class="pf-rule">${body}${
-    !screen &&
-    html`<div class="pf-sign">${sig.map(([arabic, english, name]) => html`<div><span>${arabic} / <bdi>${english}</bdi></span><b>${name}</b></div>`)}</div>
-  <footer class="pf-foot"><span>${L('طُبع في', 'Printed on')}: ${html.join(
-    [pfDate(todayISO()), latin(nowStamp().time), ...(CURU ? [nm(CURU)] : [])],
-    ' · ',
-  )}</span>${!brand.hideTq && html`<span>${L('ترقل · المحاسبة السحابية', 'Tarqel · Cloud Accounting')}</span>`}</footer>${
-    brand.footer && html`<p class="pf-line">${typed(brand.footer)}</p>`
-  }${band(brand.ftrMode, brand.ftrImg)}`
-  }</article>`;
+  return html`
+    <article class="pf" lang="${P.lang}" dir="${L('rtl', 'ltr')}"${style && html` style="${style}"`}>
+      ${stamp && html`<b class="pf-stamp">${stamp}</b>`}
+      <header class="pf-head">
+        ${head}
+        <div class="pf-ttl">
+          <h1>${ar}</h1>
+          <small lang="en">${en}</small>
+          ${no && html`<b>${no}</b>`}
+        </div>
+      </header>
+      <hr class="pf-rule">
+      ${body}
+      ${
+        !screen &&
+        html`
+          <div class="pf-sign">
+            ${sig.map(
+              ([arabic, english, name]) => html`
+                <div>
+                  <span>${arabic} / <bdi>${english}</bdi></span>
+                  <b>${name}</b>
+                </div>
+              `,
+            )}
+          </div>
+          <footer class="pf-foot">
+            <span>
+              ${L('طُبع في', 'Printed on')}: ${html.join(
+                [pfDate(todayISO()), latin(nowStamp().time), ...(CURU ? [nm(CURU)] : [])],
+                ' · ',
+              )}
+            </span>
+            ${!brand.hideTq && html`<span>${L('ترقل · المحاسبة السحابية', 'Tarqel · Cloud Accounting')}</span>`}
+          </footer>
+          ${brand.footer && html`<p class="pf-line">${typed(brand.footer)}</p>`}
+          ${band(brand.ftrMode, brand.ftrImg)}
+        `
+      }
+    </article>
+  `;
 }

@@ -94,18 +94,28 @@ export const balancesImport = importTemplate<OpeningBalance>({
   totals(rows) {
     const difference = openingDifference(rows);
     const earlier = earlierOpening();
-    return html`<div class="${difference ? 'warn' : 'note'}">${L('مجموع المدين', 'Debits')} ${M(
-      sum(rows, (one) => one.dr),
-    )} · ${L('مجموع الدائن', 'Credits')} ${M(sum(rows, (one) => one.cr))}${
-      difference !== 0 &&
-      html` · ${L('الفرق يُرحّل لحساب الأرصدة الافتتاحية:', 'The difference goes to opening balance equity:')} ${M(difference)}`
-    }</div>${
-      earlier &&
-      html`<div class="warn">${L('استُوردت أرصدة افتتاحية من قبل بالقيد', 'Opening balances were imported before, with entry')} <span class="num">${earlier}</span>. ${L(
-        'هذا الملف يُضاف إليها ولا يحل محلها. لاستبدالها اعكس القيد أولاً',
-        'This file is added to them, it does not replace them. To replace them, reverse that entry first',
-      )}</div>`
-    }`;
+    return html`
+      <div class="${difference ? 'warn' : 'note'}">
+        ${L('مجموع المدين', 'Debits')} ${M(
+          sum(rows, (one) => one.dr),
+        )} · ${L('مجموع الدائن', 'Credits')} ${M(sum(rows, (one) => one.cr))}
+        ${
+          difference !== 0 &&
+          html` · ${L('الفرق يُرحّل لحساب الأرصدة الافتتاحية:', 'The difference goes to opening balance equity:')} ${M(difference)}`
+        }
+      </div>
+      ${
+        earlier &&
+        html`
+          <div class="warn">
+            ${L('استُوردت أرصدة افتتاحية من قبل بالقيد', 'Opening balances were imported before, with entry')} <span class="num">${earlier}</span>. ${L(
+              'هذا الملف يُضاف إليها ولا يحل محلها. لاستبدالها اعكس القيد أولاً',
+              'This file is added to them, it does not replace them. To replace them, reverse that entry first',
+            )}
+          </div>
+        `
+      }
+    `;
   },
   post(rows, choices) {
     const lines = rows.map(({ acc, dr, cr }) => ({ acc, dr: r2(dr), cr: r2(cr) }));

@@ -97,7 +97,11 @@ export const invoicesImport = importTemplate<OpenInvoice>({
   },
   totals(rows) {
     const of = (supplier: boolean): number => sum(rows, (one) => (one.supplier === supplier ? one.amount : 0));
-    return html`<div class="note">${L('على العملاء', 'Customers owe')} ${M(of(false))} · ${L('للموردين', 'Owed to suppliers')} ${M(of(true))}</div>`;
+    return html`
+      <div class="note">
+        ${L('على العملاء', 'Customers owe')} ${M(of(false))} · ${L('للموردين', 'Owed to suppliers')} ${M(of(true))}
+      </div>
+    `;
   },
   post(rows) {
     const acc = role('opening');

@@ -108,8 +108,9 @@ export const itemsImport = importTemplate<NewItem>({
       };
     };
   },
-  totals: (rows) =>
-    html`<div class="note">${L('قيمة المخزون الافتتاحي', 'Opening stock value')} ${M(sum(rows, (one) => one.qty * one.ucost))}</div>`,
+  totals: (rows) => html`
+    <div class="note">${L('قيمة المخزون الافتتاحي', 'Opening stock value')} ${M(sum(rows, (one) => one.qty * one.ucost))}</div>
+  `,
   post(rows, { date }) {
     const ids = new Set(S.items.map((one) => one.id));
     const barcode = numbering([...S.items, ...rows], bcNextItemCode, (own) => ({ barcode: own }));

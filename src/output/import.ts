@@ -42,18 +42,34 @@ declare module '../kernel/state.ts' {
 }
 
 const importView = (): ViewResult => ({
-  body: html`<p class="hint">${L(
-    'حمّل النموذج، املأه في Excel (أو استخدم ملفاً مصدّراً من برنامجك السابق بنفس عناوين الأعمدة)، ثم ارفعه. تُعرض كل الصفوف للمراجعة قبل الاستيراد ولا يُستورد الصف المكرر مرتين. الترتيب المقترح: الدليل ← العملاء والموردون ← الأصناف ← الفواتير المفتوحة ← الأرصدة الافتتاحية.',
-    'Download the template, fill it in Excel (or use an export from your previous software with the same column titles), then upload it. Every row is shown for review before importing and nothing is imported twice. Suggested order: chart → customers & suppliers → items → open invoices → opening balances.',
-  )}</p><div class="tiles">${Object.entries(IMP)
-    .filter(([kind]) => impAllowed(kind))
-    .map(
-      ([kind, one]) =>
-        html`<div class="tile">${ico(one.ic, 18)}<b>${nm(one)}</b><small>${L(...one.d)}</small><div class="row"><button class="btn sm" data-a="imptpl" data-k="${kind}">${ico('dl', 15)}${L('النموذج', 'Template')}</button>${chooser(
-          html`${ico('upload', 15)}${L('رفع ملف', 'Upload')}`,
-          html`<input type="file" accept=".xlsx,.csv,.txt" data-on="impin:${kind}" hidden>`,
-        )}</div></div>`,
-    )}</div>`,
+  body: html`
+    <p class="hint">
+      ${L(
+        'حمّل النموذج، املأه في Excel (أو استخدم ملفاً مصدّراً من برنامجك السابق بنفس عناوين الأعمدة)، ثم ارفعه. تُعرض كل الصفوف للمراجعة قبل الاستيراد ولا يُستورد الصف المكرر مرتين. الترتيب المقترح: الدليل ← العملاء والموردون ← الأصناف ← الفواتير المفتوحة ← الأرصدة الافتتاحية.',
+        'Download the template, fill it in Excel (or use an export from your previous software with the same column titles), then upload it. Every row is shown for review before importing and nothing is imported twice. Suggested order: chart → customers & suppliers → items → open invoices → opening balances.',
+      )}
+    </p>
+    <div class="tiles">
+      ${Object.entries(IMP)
+        .filter(([kind]) => impAllowed(kind))
+        .map(
+          ([kind, one]) => html`
+            <div class="tile">
+              ${ico(one.ic, 18)}
+              <b>${nm(one)}</b>
+              <small>${L(...one.d)}</small>
+              <div class="row">
+                <button class="btn sm" data-a="imptpl" data-k="${kind}">${ico('dl', 15)}${L('النموذج', 'Template')}</button>
+                ${chooser(
+                  html`${ico('upload', 15)}${L('رفع ملف', 'Upload')}`,
+                  html`<input type="file" accept=".xlsx,.csv,.txt" data-on="impin:${kind}" hidden>`,
+                )}
+              </div>
+            </div>
+          `,
+        )}
+    </div>
+  `,
 });
 
 /** Lets the user save an empty table with the columns of a kind, and examples. */
@@ -110,28 +126,39 @@ const shown = (text: string): Piece =>
 
 function outcome({ x, err }: ImportRowResult): Piece {
   if (err) return html`<span class="worse">${err}</span>`;
-  return x?.skip ?? html`<span class="good">✓</span>${x?.warn && html` ${x.warn}`}`;
+  return (
+    x?.skip ??
+    html`
+      <span class="good">✓</span>
+      ${x?.warn && html` ${x.warn}`}
+    `
+  );
 }
 
 /** What the kind asks for before the import. */
 function questions({ k, date, acc, issue, single }: PendingImport): Piece {
   const { date: caption, store } = templateOf(k);
   if (store)
-    return html`<div class="fgrid">${fld(
-      L('حساب الإيراد', 'Revenue account'),
-      sel(
-        'im_acc',
-        OPT.accs((one) => one.type === 'revenue'),
-        acc || S.accounts.find((one) => one.role === 'sales_rev')?.code,
-      ),
-    )}${chk('im_issue', issue, L('إصدار الفواتير مباشرة', 'Issue the invoices directly'))}${chk(
-      'im_single',
-      single,
-      L('عميل واحد لكل الطلبات', 'One customer for all orders'),
-    )}</div><p class="hint">${L(
-      `الإجمالي يُعتبر شاملاً ضريبة ${storeRate()}%. الطلبات الملغاة أو المرتجعة تُتجاوز. العميل يُعرّف برقم جواله.`,
-      `Totals are taken as including ${storeRate()}% VAT. Cancelled or returned orders are skipped. Customers are matched by mobile.`,
-    )}</p>`;
+    return html`
+      <div class="fgrid">
+        ${fld(
+          L('حساب الإيراد', 'Revenue account'),
+          sel(
+            'im_acc',
+            OPT.accs((one) => one.type === 'revenue'),
+            acc || S.accounts.find((one) => one.role === 'sales_rev')?.code,
+          ),
+        )}
+        ${chk('im_issue', issue, L('إصدار الفواتير مباشرة', 'Issue the invoices directly'))}
+        ${chk('im_single', single, L('عميل واحد لكل الطلبات', 'One customer for all orders'))}
+      </div>
+      <p class="hint">
+        ${L(
+          `الإجمالي يُعتبر شاملاً ضريبة ${storeRate()}%. الطلبات الملغاة أو المرتجعة تُتجاوز. العميل يُعرّف برقم جواله.`,
+          `Totals are taken as including ${storeRate()}% VAT. Cancelled or returned orders are skipped. Customers are matched by mobile.`,
+        )}
+      </p>
+    `;
   return (
     caption &&
     html`<div class="fgrid">${fld(L(...caption), inp('im_date', date, { type: 'date', on: 'imdate' }), '', true)}</div>`
@@ -148,29 +175,38 @@ function impPreview(pending: PendingImport): void {
   openModal({
     cls: 'wide',
     title: html`${L('استيراد', 'Import')}: ${nm(template)} · <bdi>${name}</bdi>`,
-    body: html`${kpis([
-      [L('صالحة', 'Valid'), Q(valid.length)],
-      [L('موجودة / متجاوزة', 'Existing / skipped'), Q(results.length - valid.length - wrong)],
-      [L('بها أخطاء', 'With errors'), wrong ? html`<span class="worse">${Q(wrong)}</span>` : Q(0)],
-    ])}${questions(pending)}${valid.length > 0 && template.totals?.(valid.flatMap(({ x }) => x ?? []))}${tbl<ImportRowResult>(
-      [
-        { h: L('الصف', 'Row'), f: ({ i }) => html`<span class="num">${i}</span>` },
-        ...template.cols
-          .filter(({ key }) => map[key] !== undefined)
-          .slice(0, 6)
-          .map(({ key, ar }) => ({
-            h: ar,
-            f: ({ i }: ImportRowResult) => shown(new FileRow(rows[i - 1] ?? [], map).text(key)),
-          })),
-        { h: L('النتيجة', 'Result'), f: outcome },
-      ],
-      results.slice(0, 500),
-      { rowCls: ({ x, err }) => (err ? 'bad' : x?.skip ? 'sub' : '') },
-    )}`,
-    foot: html`${
-      valid.length > 0 &&
-      html`<button class="btn primary" data-a="impgo">${L(`استيراد ${valid.length}`, `Import ${valid.length}`)}</button>`
-    }<span class="sp"></span><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+    body: html`
+      ${kpis([
+        [L('صالحة', 'Valid'), Q(valid.length)],
+        [L('موجودة / متجاوزة', 'Existing / skipped'), Q(results.length - valid.length - wrong)],
+        [L('بها أخطاء', 'With errors'), wrong ? html`<span class="worse">${Q(wrong)}</span>` : Q(0)],
+      ])}
+      ${questions(pending)}
+      ${valid.length > 0 && template.totals?.(valid.flatMap(({ x }) => x ?? []))}
+      ${tbl<ImportRowResult>(
+        [
+          { h: L('الصف', 'Row'), f: ({ i }) => html`<span class="num">${i}</span>` },
+          ...template.cols
+            .filter(({ key }) => map[key] !== undefined)
+            .slice(0, 6)
+            .map(({ key, ar }) => ({
+              h: ar,
+              f: ({ i }: ImportRowResult) => shown(new FileRow(rows[i - 1] ?? [], map).text(key)),
+            })),
+          { h: L('النتيجة', 'Result'), f: outcome },
+        ],
+        results.slice(0, 500),
+        { rowCls: ({ x, err }) => (err ? 'bad' : x?.skip ? 'sub' : '') },
+      )}
+    `,
+    foot: html`
+      ${
+        valid.length > 0 &&
+        html`<button class="btn primary" data-a="impgo">${L(`استيراد ${valid.length}`, `Import ${valid.length}`)}</button>`
+      }
+      <span class="sp"></span>
+      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+    `,
   });
 }
 

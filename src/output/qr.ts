@@ -16,7 +16,17 @@ export function qrImage(text: string, border = 0): Html {
       if (x > from) path += `M${from} ${y}h${x - from}v1h${from - x}z`;
     }
   });
-  return html`<svg xmlns="http://www.w3.org/2000/svg" viewBox="${-border} ${-border} ${size + 2 * border} ${size + 2 * border}" width="220" height="220" shape-rendering="crispEdges"><path d="${path}"/></svg>`;
+  return html`
+    <svg
+      xmlns="http://www.w3.org/2000/svg"
+      viewBox="${-border} ${-border} ${size + 2 * border} ${size + 2 * border}"
+      width="220"
+      height="220"
+      shape-rendering="crispEdges"
+    >
+      <path d="${path}"/>
+    </svg>
+  `;
 }
 
 /** The code as a picture of 220 by 220 pixels. */

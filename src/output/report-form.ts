@@ -27,7 +27,10 @@ function reportForm(id: string): Form {
     t: [report.ar, report.en],
     no: subject,
     name: [nm(report), subject, plainText(period)].filter(Boolean).join(' '),
-    body: html`${period && boxes(pfBox(bl('الفترة', 'Period'), period, 'full', html`${L('العملة', 'Currency')} ${latin(cur())}`))}<div class="pf-rep">${markupOf(content)}</div>`,
+    body: html`
+      ${period && boxes(pfBox(bl('الفترة', 'Period'), period, 'full', html`${L('العملة', 'Currency')} ${latin(cur())}`))}
+      <div class="pf-rep">${markupOf(content)}</div>
+    `,
     sig: [
       ['أعدّه', 'Prepared by', nm(CURU)],
       ['راجعه', 'Reviewed by'],

@@ -26,28 +26,36 @@ function fsForm(): void {
   openModal({
     cls: 'mid',
     title: L('القوائم المالية الكاملة (PDF)', 'Full financial statements (PDF)'),
-    body: html`<p class="hint">${L(
-      'غلاف وفهرس، ثم قائمة المركز المالي، وقائمة الربح أو الخسارة (IFRS 18)، وقائمة التغيرات في حقوق الملكية، وقائمة التدفقات النقدية، والإيضاحات مع توقيعات الاعتماد. كل قائمة في صفحة مستقلة.',
-      'Cover and contents, then financial position, profit or loss (IFRS 18), changes in equity, cash flows and notes with approval signatures. Each statement on its own page.',
-    )}</p>
-    <div class="fgrid">${fld(L('القوائم كما في', 'Statements as at'), inp('fs_to', last?.to ?? todayISO(), { type: 'date' }), '', true)}${fld(
-      L('تاريخ الاعتماد', 'Approval date'),
-      inp('fs_ad', last?.adate ?? todayISO(), { type: 'date' }),
-    )}${fld(L('المدير المالي', 'Chief Financial Officer'), inp('fs_prep', last?.prep ?? nm(CURU)))}${fld(
-      L('المدير العام', 'General Manager'),
-      inp('fs_appr', last?.appr),
-    )}${fld(
-      L('الكسور العشرية', 'Decimals'),
-      sel(
-        'fs_dp',
-        [
-          [0, L('أرقام صحيحة', 'Whole numbers')],
-          [2, L('خانتان عشريتان', 'Two decimals')],
-        ],
-        last?.dp ?? 0,
-      ),
-    )}${chk('fs_cmp', last?.cmp ?? true, L('مقارنة بالسنة السابقة', 'Compare with prior year'))}</div>`,
-    foot: html`<button class="btn primary" data-a="fspackgo">${ico('dl', 16)}${L('تنزيل PDF', 'Download PDF')}</button><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+    body: html`
+      <p class="hint">
+        ${L(
+          'غلاف وفهرس، ثم قائمة المركز المالي، وقائمة الربح أو الخسارة (IFRS 18)، وقائمة التغيرات في حقوق الملكية، وقائمة التدفقات النقدية، والإيضاحات مع توقيعات الاعتماد. كل قائمة في صفحة مستقلة.',
+          'Cover and contents, then financial position, profit or loss (IFRS 18), changes in equity, cash flows and notes with approval signatures. Each statement on its own page.',
+        )}
+      </p>
+      <div class="fgrid">
+        ${fld(L('القوائم كما في', 'Statements as at'), inp('fs_to', last?.to ?? todayISO(), { type: 'date' }), '', true)}
+        ${fld(L('تاريخ الاعتماد', 'Approval date'), inp('fs_ad', last?.adate ?? todayISO(), { type: 'date' }))}
+        ${fld(L('المدير المالي', 'Chief Financial Officer'), inp('fs_prep', last?.prep ?? nm(CURU)))}
+        ${fld(L('المدير العام', 'General Manager'), inp('fs_appr', last?.appr))}
+        ${fld(
+          L('الكسور العشرية', 'Decimals'),
+          sel(
+            'fs_dp',
+            [
+              [0, L('أرقام صحيحة', 'Whole numbers')],
+              [2, L('خانتان عشريتان', 'Two decimals')],
+            ],
+            last?.dp ?? 0,
+          ),
+        )}
+        ${chk('fs_cmp', last?.cmp ?? true, L('مقارنة بالسنة السابقة', 'Compare with prior year'))}
+      </div>
+    `,
+    foot: html`
+      <button class="btn primary" data-a="fspackgo">${ico('dl', 16)}${L('تنزيل PDF', 'Download PDF')}</button>
+      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+    `,
   });
 }
 
@@ -74,8 +82,12 @@ export async function fsPDF(options: StatementsPackOptions): Promise<void> {
 export function install(): void {
   REPORT_ACTS.add(
     'statements',
-    () =>
-      html`<button class="btn primary" data-a="fspack">${ico('dl', 16)}<span class="lbl">${L('القوائم المالية PDF', 'Financial statements PDF')}</span></button>`,
+    () => html`
+      <button class="btn primary" data-a="fspack">
+        ${ico('dl', 16)}
+        <span class="lbl">${L('القوائم المالية PDF', 'Financial statements PDF')}</span>
+      </button>
+    `,
   );
   ACT.add(null, {
     fspack: fsForm,

@@ -106,12 +106,30 @@ const figure = (amount: number, o: Frame): Html => {
 /** A statement: its lines, the numbers of the notes, the amounts of this and of the last year. */
 function statementTable(heads: readonly [now: string, before: string], rows: readonly Row[], o: Frame): Html {
   const columns = o.cmp ? 2 : 1;
-  return html`<table class="fs-t"><thead><tr><th></th><th class="note">${L('إيضاح', 'Note')}</th>${heads.slice(0, columns).map((head) => html`<th class="n">${head}</th>`)}</tr></thead><tbody>${rows.map(
-    ({ kind, label, amounts, note }) =>
-      amounts
-        ? html`<tr class="${kind}"><td>${label}</td><td class="note">${note}</td>${amounts.slice(0, columns).map((amount) => html`<td class="n">${figure(amount, o)}</td>`)}</tr>`
-        : html`<tr class="${kind}"><td colspan="${columns + 2}">${label}</td></tr>`,
-  )}</tbody></table>`;
+  return html`
+    <table class="fs-t">
+      <thead>
+        <tr>
+          <th></th>
+          <th class="note">${L('إيضاح', 'Note')}</th>
+          ${heads.slice(0, columns).map((head) => html`<th class="n">${head}</th>`)}
+        </tr>
+      </thead>
+      <tbody>
+        ${rows.map(({ kind, label, amounts, note }) =>
+          amounts
+            ? html`
+              <tr class="${kind}">
+                <td>${label}</td>
+                <td class="note">${note}</td>
+                ${amounts.slice(0, columns).map((amount) => html`<td class="n">${figure(amount, o)}</td>`)}
+              </tr>
+            `
+            : html`<tr class="${kind}"><td colspan="${columns + 2}">${label}</td></tr>`,
+        )}
+      </tbody>
+    </table>
+  `;
 }
 
 // Financial position
@@ -252,19 +270,35 @@ export function fsEquity({ from, to }: Period): EquityColumn[] {
 
 function equityTable(o: Frame): Html {
   const columns = fsEquity(o.period);
-  const line = (kind: RowKind, label: string, of: (column: EquityColumn) => number): Html =>
-    html`<tr class="${kind}"><td>${label}</td>${[...columns.map(of), sum(columns, of)].map((amount) => html`<td class="n">${figure(amount, o)}</td>`)}</tr>`;
+  const line = (kind: RowKind, label: string, of: (column: EquityColumn) => number): Html => html`
+    <tr class="${kind}">
+      <td>${label}</td>
+      ${[...columns.map(of), sum(columns, of)].map((amount) => html`<td class="n">${figure(amount, o)}</td>`)}
+    </tr>
+  `;
   const balance = (date: string): string => L(`الرصيد في ${fsDate(date)}`, `Balance at ${fsDate(date)}`);
-  return html`<table class="fs-t"><thead><tr><th></th>${[...columns.map((one) => one.name), L('المجموع', 'Total')].map((name) => html`<th class="n">${name}</th>`)}</tr></thead><tbody>${[
-    line('tot', balance(o.priorEnd), (one) => one.open),
-    line('line', L('ربح الفترة', 'Profit for the period'), (one) => one.profit),
-    line(
-      'line',
-      L('حركات أخرى (مساهمات وتوزيعات وتحويلات)', 'Other movements (contributions, distributions, transfers)'),
-      (one) => one.other,
-    ),
-    line('grand', balance(o.to), (one) => one.close),
-  ]}</tbody></table>`;
+  return html`
+    <table class="fs-t">
+      <thead>
+        <tr>
+          <th></th>
+          ${[...columns.map((one) => one.name), L('المجموع', 'Total')].map((name) => html`<th class="n">${name}</th>`)}
+        </tr>
+      </thead>
+      <tbody>
+        ${[
+          line('tot', balance(o.priorEnd), (one) => one.open),
+          line('line', L('ربح الفترة', 'Profit for the period'), (one) => one.profit),
+          line(
+            'line',
+            L('حركات أخرى (مساهمات وتوزيعات وتحويلات)', 'Other movements (contributions, distributions, transfers)'),
+            (one) => one.other,
+          ),
+          line('grand', balance(o.to), (one) => one.close),
+        ]}
+      </tbody>
+    </table>
+  `;
 }
 
 // Cash flows
@@ -340,28 +374,58 @@ function notes(o: Frame, years: readonly [string, string]): Html {
     ],
     [
       L('اعتماد القوائم المالية', 'Approval of the financial statements'),
-      html`<p>${L(
-        `اعتمدت الإدارة هذه القوائم المالية وأُذن بإصدارها بتاريخ ${approved}.`,
-        `These financial statements were approved and authorised for issue by management on ${approved}.`,
-      )}</p>`,
+      html`
+        <p>
+          ${L(
+            `اعتمدت الإدارة هذه القوائم المالية وأُذن بإصدارها بتاريخ ${approved}.`,
+            `These financial statements were approved and authorised for issue by management on ${approved}.`,
+          )}
+        </p>
+      `,
     ],
   ];
-  return html`${list.map(([title, content], i) => html`<h2>${i + 1}. ${title}</h2>${content}`)}`;
+  return html`${list.map(
+    ([title, content], i) => html`
+      <h2>${i + 1}. ${title}</h2>
+      ${content}
+    `,
+  )}`;
 }
 
 // The set
 
-const signatures = (o: Frame): Html =>
-  html`<div class="fs-sign"><div><b>${o.prep}</b><span>${L('المدير المالي', 'Chief Financial Officer')}</span></div><div><b>${o.appr}</b><span>${L(
-    'المدير العام',
-    'General Manager',
-  )}</span></div></div>`;
+const signatures = (o: Frame): Html => html`
+  <div class="fs-sign">
+    <div>
+      <b>${o.prep}</b>
+      <span>${L('المدير المالي', 'Chief Financial Officer')}</span>
+    </div>
+    <div>
+      <b>${o.appr}</b>
+      <span>${L('المدير العام', 'General Manager')}</span>
+    </div>
+  </div>
+`;
 
-const sheet = (cls: string, body: Html, key = ''): Html =>
-  html`<article class="pf fs${cls && ` ${cls}`}" data-statement="${key}" lang="${P.lang}" dir="${L('rtl', 'ltr')}" style="${colours()}">${body}</article>`;
+const sheet = (cls: string, body: Html, key = ''): Html => html`
+  <article
+    class="pf fs${cls && ` ${cls}`}"
+    data-statement="${key}"
+    lang="${P.lang}"
+    dir="${L('rtl', 'ltr')}"
+    style="${colours()}"
+  >
+    ${body}
+  </article>
+`;
 
-const heading = (title: string, under = ''): Html =>
-  html`<header class="fs-head"><b>${nm(S.settings.company)}</b><h1>${title}</h1>${under && html`<p>${under}</p>`}</header>`;
+const heading = (title: string, under = ''): Html => html`
+  <header class="fs-head">
+    <b>${nm(S.settings.company)}</b>
+    <h1>${title}</h1>
+    ${under && html`<p>${under}</p>`}
+  </header>
+`;
 
 export interface StatementsPack {
   name: string;
@@ -404,10 +468,15 @@ export function fsBuild(options: StatementsPackOptions): StatementsPack {
       key: 'cf',
       title: L('قائمة التدفقات النقدية', 'Statement of cash flows'),
       when: until,
-      body: html`${statementTable(years, cashRows(o), o)}<small>${L(
-        'أُعدت بالطريقة المباشرة. الفوائد المدفوعة ضمن الأنشطة التمويلية، والفوائد والتوزيعات المقبوضة ضمن الأنشطة الاستثمارية.',
-        'Prepared using the direct method. Interest paid is classified as financing; interest and dividends received as investing.',
-      )}</small>`,
+      body: html`
+        ${statementTable(years, cashRows(o), o)}
+        <small>
+          ${L(
+            'أُعدت بالطريقة المباشرة. الفوائد المدفوعة ضمن الأنشطة التمويلية، والفوائد والتوزيعات المقبوضة ضمن الأنشطة الاستثمارية.',
+            'Prepared using the direct method. Interest paid is classified as financing; interest and dividends received as investing.',
+          )}
+        </small>
+      `,
     },
     {
       key: 'notes',
@@ -417,20 +486,46 @@ export function fsBuild(options: StatementsPackOptions): StatementsPack {
       foot: L('أُعدت بواسطة نظام ترقل', 'Prepared with Tarqel'),
     },
   ];
-  const cover = html`${picture(BRAND().logo)}<h1>${nm(company)}</h1>${company.cr && html`<p>${L('سجل تجاري', 'CR')} ${latin(company.cr)}</p>`}<h2>${L(
-    'القوائم المالية',
-    'Financial statements',
-  )}</h2><p class="when">${until}</p><hr><p>${currency}</p>${company.vat && html`<p>${L('الرقم الضريبي', 'VAT number')} ${latin(company.vat)}</p>`}<p>${
-    (P.lang === 'en' && company.addressEn) || company.address
-  }</p>`;
-  const contents = html`${heading(L('المحتويات', 'Contents'))}<dl class="fs-index">${statements.map(
-    ({ key, title }) => html`<div><dt>${title}</dt><dd class="num" data-page="${key}"></dd></div>`,
-  )}</dl>`;
+  const cover = html`
+    ${picture(BRAND().logo)}
+    <h1>${nm(company)}</h1>
+    ${company.cr && html`<p>${L('سجل تجاري', 'CR')} ${latin(company.cr)}</p>`}
+    <h2>${L('القوائم المالية', 'Financial statements')}</h2>
+    <p class="when">${until}</p>
+    <hr>
+    <p>${currency}</p>
+    ${company.vat && html`<p>${L('الرقم الضريبي', 'VAT number')} ${latin(company.vat)}</p>`}
+    <p>${(P.lang === 'en' && company.addressEn) || company.address}</p>
+  `;
+  const contents = html`
+    ${heading(L('المحتويات', 'Contents'))}
+    <dl class="fs-index">
+      ${statements.map(
+        ({ key, title }) => html`
+          <div>
+            <dt>${title}</dt>
+            <dd class="num" data-page="${key}"></dd>
+          </div>
+        `,
+      )}
+    </dl>
+  `;
   return {
     name: L(`القوائم المالية ${o.to}`, `Financial statements ${o.to}`),
-    markup: html`${sheet('fs-cover', cover)}${sheet('', contents)}${statements.map(
-      ({ key, title, when, body, foot = integral }) =>
-        sheet('', html`${heading(title, `${when} · ${currency}`)}${body}<footer class="fs-foot">${foot}</footer>`, key),
-    )}`,
+    markup: html`
+      ${sheet('fs-cover', cover)}
+      ${sheet('', contents)}
+      ${statements.map(({ key, title, when, body, foot = integral }) =>
+        sheet(
+          '',
+          html`
+            ${heading(title, `${when} · ${currency}`)}
+            ${body}
+            <footer class="fs-foot">${foot}</footer>
+          `,
+          key,
+        ),
+      )}
+    `,
   };
 }

@@ -29,8 +29,17 @@ function sheet(heads: string[], rows: Row[], options: DrawnTable['options'] = {}
 }
 
 test('columns are judged by all their values, and only those of buttons are left out', () => {
-  const name = html`<b>Hotel &amp; Sons</b><span class="s">VAT <span class="num">31</span></span> <span class="tag">new</span>`;
-  const field = html`<input class="in" value="7"><select><option value="a">A</option><option value="b" selected>B</option></select>`;
+  const name = html`
+    <b>Hotel &amp; Sons</b>
+    <span class="s">VAT <span class="num">31</span></span> <span class="tag">new</span>
+  `;
+  const field = html`
+    <input class="in" value="7">
+    <select>
+      <option value="a">A</option>
+      <option value="b" selected>B</option>
+    </select>
+  `;
   expect(
     sheet(
       ['Name', 'VAT', 'Date', 'Pieces', 'Value', 'Mixed', 'Field', '', ''],

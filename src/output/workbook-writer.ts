@@ -92,42 +92,94 @@ function sheetOf(sheet: Sheet, styles: Styles, texts: Map<string, number>): Html
     const range = `${columnName(c)}2:${columnName(c)}10000`;
     return list
       ? [
-          html`<dataValidation type="list" allowBlank="1" sqref="${range}"><formula1>"${list.join(',')}"</formula1></dataValidation>`,
+          html`
+            <dataValidation type="list" allowBlank="1" sqref="${range}"><formula1>"${list.join(',')}"</formula1></dataValidation>
+          `,
         ]
       : [];
   });
-  return html`<worksheet xmlns="${MAIN}" xmlns:r="${RELATION}">${
-    print && html`<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>`
-  }<sheetViews><sheetView${print && html` showGridLines="0"`}${rtl && html` rightToLeft="1"`} workbookViewId="0">${
-    print &&
-    html`<pane ySplit="${print.head}" topLeftCell="${first}" activePane="bottomLeft" state="frozen"/><selection pane="bottomLeft" activeCell="${first}" sqref="${first}"/>`
-  }</sheetView></sheetViews><sheetFormatPr defaultRowHeight="18" customHeight="1"/><cols>${widths.map(
-    (width, i) =>
-      html`<col min="${i + 1}" max="${i + 1}" width="${width}" customWidth="1"${blank && html` style="${styles.of(blank)}"`}/>`,
-  )}</cols><sheetData>${dataOf(sheet, styles, texts)}</sheetData>${filter && html`<autoFilter ref="${filter}"/>`}${
-    merged.length > 0 &&
-    html`<mergeCells count="${merged.length}">${merged.map((range) => html`<mergeCell ref="${range}"/>`)}</mergeCells>`
-  }${offers.length > 0 && html`<dataValidations count="${offers.length}">${offers}</dataValidations>`}${
-    print &&
-    html`<printOptions horizontalCentered="1"/><pageMargins left="0.4" right="0.4" top="0.5" bottom="0.6" header="0.2" footer="0.3"/><pageSetup paperSize="9" orientation="${
-      print.landscape ? 'landscape' : 'portrait'
-    }" fitToWidth="1" fitToHeight="0"/><headerFooter><oddFooter>${plain(print.footer)}</oddFooter></headerFooter>`
-  }${picture && html`<drawing r:id="rId1"/>`}</worksheet>`;
+  return html`
+    <worksheet xmlns="${MAIN}" xmlns:r="${RELATION}">
+      ${print && html`<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>`}
+      <sheetViews>
+        <sheetView${print && html` showGridLines="0"`}${rtl && html` rightToLeft="1"`} workbookViewId="0">
+          ${
+            print &&
+            html`
+              <pane ySplit="${print.head}" topLeftCell="${first}" activePane="bottomLeft" state="frozen"/>
+              <selection pane="bottomLeft" activeCell="${first}" sqref="${first}"/>
+            `
+          }
+        </sheetView>
+      </sheetViews>
+      <sheetFormatPr defaultRowHeight="18" customHeight="1"/>
+      <cols>
+        ${widths.map(
+          (width, i) => html`
+            <col min="${i + 1}" max="${i + 1}" width="${width}" customWidth="1"${blank && html` style="${styles.of(blank)}"`}/>
+          `,
+        )}
+      </cols>
+      <sheetData>${dataOf(sheet, styles, texts)}</sheetData>
+      ${filter && html`<autoFilter ref="${filter}"/>`}
+      ${
+        merged.length > 0 &&
+        html`<mergeCells count="${merged.length}">${merged.map((range) => html`<mergeCell ref="${range}"/>`)}</mergeCells>`
+      }
+      ${offers.length > 0 && html`<dataValidations count="${offers.length}">${offers}</dataValidations>`}
+      ${
+        print &&
+        html`
+          <printOptions horizontalCentered="1"/>
+          <pageMargins left="0.4" right="0.4" top="0.5" bottom="0.6" header="0.2" footer="0.3"/>
+          <pageSetup paperSize="9" orientation="${print.landscape ? 'landscape' : 'portrait'}" fitToWidth="1" fitToHeight="0"/>
+          <headerFooter><oddFooter>${plain(print.footer)}</oddFooter></headerFooter>
+        `
+      }
+      ${picture && html`<drawing r:id="rId1"/>`}
+    </worksheet>
+  `;
 }
 
 const PIXEL = 9525;
 
 /** The workbook's picture, a little inside the first corner. */
-const drawingOf = ([width, height]: readonly [number, number]): Html =>
-  html`<xdr:wsDr xmlns:xdr="${OFFICE}/drawingml/2006/spreadsheetDrawing" xmlns:a="${OFFICE}/drawingml/2006/main" xmlns:r="${RELATION}"><xdr:oneCellAnchor><xdr:from><xdr:col>0</xdr:col><xdr:colOff>${
-    13 * PIXEL
-  }</xdr:colOff><xdr:row>0</xdr:row><xdr:rowOff>${5 * PIXEL}</xdr:rowOff></xdr:from><xdr:ext cx="${width * PIXEL}" cy="${height * PIXEL}"/><xdr:pic><xdr:nvPicPr><xdr:cNvPr id="1" name="Logo"/><xdr:cNvPicPr/></xdr:nvPicPr><xdr:blipFill><a:blip r:embed="rId1"/><a:stretch><a:fillRect/></a:stretch></xdr:blipFill><xdr:spPr><a:prstGeom prst="rect"><a:avLst/></a:prstGeom></xdr:spPr></xdr:pic><xdr:clientData/></xdr:oneCellAnchor></xdr:wsDr>`;
+const drawingOf = ([width, height]: readonly [number, number]): Html => html`
+  <xdr:wsDr
+    xmlns:xdr="${OFFICE}/drawingml/2006/spreadsheetDrawing"
+    xmlns:a="${OFFICE}/drawingml/2006/main"
+    xmlns:r="${RELATION}"
+  >
+    <xdr:oneCellAnchor>
+      <xdr:from>
+        <xdr:col>0</xdr:col>
+        <xdr:colOff>${13 * PIXEL}</xdr:colOff>
+        <xdr:row>0</xdr:row>
+        <xdr:rowOff>${5 * PIXEL}</xdr:rowOff>
+      </xdr:from>
+      <xdr:ext cx="${width * PIXEL}" cy="${height * PIXEL}"/>
+      <xdr:pic>
+        <xdr:nvPicPr>
+          <xdr:cNvPr id="1" name="Logo"/>
+          <xdr:cNvPicPr/>
+        </xdr:nvPicPr>
+        <xdr:blipFill>
+          <a:blip r:embed="rId1"/>
+          <a:stretch><a:fillRect/></a:stretch>
+        </xdr:blipFill>
+        <xdr:spPr><a:prstGeom prst="rect"><a:avLst/></a:prstGeom></xdr:spPr>
+      </xdr:pic>
+      <xdr:clientData/>
+    </xdr:oneCellAnchor>
+  </xdr:wsDr>
+`;
 
 /** What a part of the file refers to, named rId1, rId2 … in this order. */
-const relations = (...list: (readonly [type: string, target: string])[]): Html =>
-  html`<Relationships xmlns="${PACKAGE}/relationships">${list.map(
-    ([type, target], i) => html`<Relationship Id="rId${i + 1}" Type="${type}" Target="${target}"/>`,
-  )}</Relationships>`;
+const relations = (...list: (readonly [type: string, target: string])[]): Html => html`
+  <Relationships xmlns="${PACKAGE}/relationships">
+    ${list.map(([type, target], i) => html`<Relationship Id="rId${i + 1}" Type="${type}" Target="${target}"/>`)}
+  </Relationships>
+`;
 
 /** Names as the format wants them: short, without some characters, no two alike. */
 function sheetNames(sheets: readonly Sheet[]): string[] {
@@ -173,7 +225,14 @@ function contentTypes(parts: readonly string[]): Html {
     const kind = KINDS.find(([of]) => of.test(part))?.[1];
     return kind ? [html`<Override PartName="/${part}" ContentType="${kind}"/>`] : [];
   });
-  return html`<Types xmlns="${PACKAGE}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Default Extension="xml" ContentType="application/xml"/><Default Extension="png" ContentType="image/png"/>${own}</Types>`;
+  return html`
+    <Types xmlns="${PACKAGE}/content-types">
+      <Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>
+      <Default Extension="xml" ContentType="application/xml"/>
+      <Default Extension="png" ContentType="image/png"/>
+      ${own}
+    </Types>
+  `;
 }
 
 export function writeWorkbook({ creator, company, created, sheets, picture }: Workbook): Uint8Array<ArrayBuffer> {
@@ -187,11 +246,27 @@ export function writeWorkbook({ creator, company, created, sheets, picture }: Wo
       [`${PACKAGE}/relationships/metadata/core-properties`, 'docProps/core.xml'],
       [`${RELATION}/extended-properties`, 'docProps/app.xml'],
     ),
-    'docProps/core.xml': html`<cp:coreProperties xmlns:cp="${PACKAGE}/metadata/core-properties" xmlns:dc="http://purl.org/dc/elements/1.1/" xmlns:dcterms="http://purl.org/dc/terms/" xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance"><dc:creator>${creator}</dc:creator><dcterms:created xsi:type="dcterms:W3CDTF">${created}</dcterms:created></cp:coreProperties>`,
-    'docProps/app.xml': html`<Properties xmlns="${OFFICE}/officeDocument/2006/extended-properties"><Company>${plain(company)}</Company></Properties>`,
-    'xl/workbook.xml': html`<workbook xmlns="${MAIN}" xmlns:r="${RELATION}"><bookViews><workbookView/></bookViews><sheets>${names.map(
-      (name, i) => html`<sheet name="${name}" sheetId="${i + 1}" r:id="rId${i + 1}"/>`,
-    )}</sheets>${defined.length > 0 && html`<definedNames>${defined}</definedNames>`}</workbook>`,
+    'docProps/core.xml': html`
+      <cp:coreProperties
+        xmlns:cp="${PACKAGE}/metadata/core-properties"
+        xmlns:dc="http://purl.org/dc/elements/1.1/"
+        xmlns:dcterms="http://purl.org/dc/terms/"
+        xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance"
+      >
+        <dc:creator>${creator}</dc:creator>
+        <dcterms:created xsi:type="dcterms:W3CDTF">${created}</dcterms:created>
+      </cp:coreProperties>
+    `,
+    'docProps/app.xml': html`
+      <Properties xmlns="${OFFICE}/officeDocument/2006/extended-properties"><Company>${plain(company)}</Company></Properties>
+    `,
+    'xl/workbook.xml': html`
+      <workbook xmlns="${MAIN}" xmlns:r="${RELATION}">
+        <bookViews><workbookView/></bookViews>
+        <sheets>${names.map((name, i) => html`<sheet name="${name}" sheetId="${i + 1}" r:id="rId${i + 1}"/>`)}</sheets>
+        ${defined.length > 0 && html`<definedNames>${defined}</definedNames>`}
+      </workbook>
+    `,
     'xl/_rels/workbook.xml.rels': relations(
       ...names.map((_, i) => [`${RELATION}/worksheet`, `worksheets/sheet${i + 1}.xml`] as const),
       [`${RELATION}/styles`, 'styles.xml'],

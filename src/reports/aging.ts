@@ -17,22 +17,29 @@ function agingReport(options: DatedOptions): ReportResult {
     // On paper and in files both have the same title.
     period: html`${dayText(options.to)} · ${sides[kind]}`,
     bar: dateBar(options, true, seg('repctab', Object.entries(sides), kind, { key: 'kind' })),
-    body: html`${tbl(
-      [
-        {
-          h: receivables ? L('العميل', 'Customer') : L('المورد', 'Supplier'),
-          f: (one) =>
-            html`<b>${name(one)}</b><span class="s"><span class="num">${one.docs.length}</span> ${L('مستند', 'docs')}</span>`,
-        },
-        ...AGE_B.map(([key, ar, en]) => ({ h: L(ar, en), n: true, f: (one: AgingRow) => !!one[key] && M(one[key]) })),
-        { h: L('الإجمالي', 'Total'), n: true, f: (one) => html`<b>${M(one.total)}</b>` },
-      ],
-      rows,
-      { foot: [L('الإجمالي', 'Total'), ...AGE_B.map(([key]) => M(agingSum(rows, key))), M(agingSum(rows, 'total'))] },
-    )}<p class="hint">${L(
-      'تُحسب الأعمار من تاريخ الاستحقاق. الدفعات غير الموزعة على فواتير لا تظهر هنا وتظهر في كشف الحساب.',
-      'Ages are counted from the due date. Payments not applied to documents are not shown here; see the party statement.',
-    )}</p>`,
+    body: html`
+      ${tbl(
+        [
+          {
+            h: receivables ? L('العميل', 'Customer') : L('المورد', 'Supplier'),
+            f: (one) => html`
+              <b>${name(one)}</b>
+              <span class="s"><span class="num">${one.docs.length}</span> ${L('مستند', 'docs')}</span>
+            `,
+          },
+          ...AGE_B.map(([key, ar, en]) => ({ h: L(ar, en), n: true, f: (one: AgingRow) => !!one[key] && M(one[key]) })),
+          { h: L('الإجمالي', 'Total'), n: true, f: (one) => html`<b>${M(one.total)}</b>` },
+        ],
+        rows,
+        { foot: [L('الإجمالي', 'Total'), ...AGE_B.map(([key]) => M(agingSum(rows, key))), M(agingSum(rows, 'total'))] },
+      )}
+      <p class="hint">
+        ${L(
+          'تُحسب الأعمار من تاريخ الاستحقاق. الدفعات غير الموزعة على فواتير لا تظهر هنا وتظهر في كشف الحساب.',
+          'Ages are counted from the due date. Payments not applied to documents are not shown here; see the party statement.',
+        )}
+      </p>
+    `,
     csv: reportData(`aging-${kind}.csv`, rows, {
       party: name,
       not_due: (one) => one.cur,

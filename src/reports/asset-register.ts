@@ -43,7 +43,10 @@ function registerReport(options: DatedOptions): ReportResult {
         { h: L('الرمز', 'Code'), f: ({ asset }) => html`<span class="num code">${asset.code}</span>` },
         {
           h: L('الأصل', 'Asset'),
-          f: ({ asset }) => html`${nm(asset)}<span class="s">${nm(assetCat(asset.cat))}</span>`,
+          f: ({ asset }) => html`
+            ${nm(asset)}
+            <span class="s">${nm(assetCat(asset.cat))}</span>
+          `,
         },
         { h: L('تاريخ الشراء', 'Acquired'), f: ({ asset }) => D(asset.date) },
         { h: L('العمر', 'Life'), n: true, f: ({ asset }) => html`<span class="num">${asset.life}</span>` },

@@ -116,19 +116,22 @@ function cashFlowReport(options: DatedOptions): ReportResult {
     title: L('قائمة التدفقات النقدية (الطريقة المباشرة)', 'Cash flow statement (direct method)'),
     period: periodText(options),
     bar: dateBar(options),
-    body: html`${statement(
-      ['', ''],
-      [
-        ...SECTIONS.flatMap(section),
-        amountLine(L('صافي التغير في النقدية', 'Net change in cash'), change, { cls: 'grand' }),
-        amountLine(L('النقدية أول الفترة', 'Cash at beginning'), opening),
-        amountLine(L('النقدية آخر الفترة', 'Cash at end'), closing, { cls: 'grand' }),
-      ],
-    )}${checkLine(
-      Math.abs(opening + change - closing) < 0.01,
-      L('مطابق لأرصدة حسابات النقدية والبنوك', 'Reconciles to cash and bank balances'),
-      L('غير مطابق', 'Does not reconcile'),
-    )}`,
+    body: html`
+      ${statement(
+        ['', ''],
+        [
+          ...SECTIONS.flatMap(section),
+          amountLine(L('صافي التغير في النقدية', 'Net change in cash'), change, { cls: 'grand' }),
+          amountLine(L('النقدية أول الفترة', 'Cash at beginning'), opening),
+          amountLine(L('النقدية آخر الفترة', 'Cash at end'), closing, { cls: 'grand' }),
+        ],
+      )}
+      ${checkLine(
+        Math.abs(opening + change - closing) < 0.01,
+        L('مطابق لأرصدة حسابات النقدية والبنوك', 'Reconciles to cash and bank balances'),
+        L('غير مطابق', 'Does not reconcile'),
+      )}
+    `,
     csv: reportData('cash-flow.csv', lines, {
       section: (one) => one.section,
       line: (one) => one.label,

@@ -176,8 +176,14 @@ export const repDates = (options: ReportOptions): DatedOptions => ({
 });
 
 /** The heading of a report: the company, the title, the period. */
-const repHead = (title: Piece, period: Piece): Html =>
-  html`<div class="rep-head"><b>${nm(S.settings.company)}</b><span role="heading" aria-level="2" tabindex="-1">${title}</span><br><span>${period}</span></div>`;
+const repHead = (title: Piece, period: Piece): Html => html`
+  <div class="rep-head">
+    <b>${nm(S.settings.company)}</b>
+    <span role="heading" aria-level="2" tabindex="-1">${title}</span>
+    <br>
+    <span>${period}</span>
+  </div>
+`;
 
 /** The period of a report as its heading shows it. */
 export const periodText = ({ from, to }: Period): Html =>
@@ -196,16 +202,22 @@ export const reportData = <T>(name: string, rows: readonly T[], columns: Record<
 });
 
 /** The toolbar of a report: its dates, then its own controls. */
-export const dateBar = (options: DatedOptions, single = false, controls: Piece = ''): Html =>
-  html`<div class="toolbar">${!single && fld(L('من', 'From'), inp('r_from', options.from, { type: 'date', on: 'rpar:from' }))}${fld(
-    single ? L('كما في', 'As of') : L('إلى', 'To'),
-    inp('r_to', options.to, { type: 'date', on: 'rpar:to' }),
-  )}${controls}</div>`;
+export const dateBar = (options: DatedOptions, single = false, controls: Piece = ''): Html => html`
+  <div class="toolbar">
+    ${!single && fld(L('من', 'From'), inp('r_from', options.from, { type: 'date', on: 'rpar:from' }))}
+    ${fld(single ? L('كما في', 'As of') : L('إلى', 'To'), inp('r_to', options.to, { type: 'date', on: 'rpar:to' }))}
+    ${controls}
+  </div>
+`;
 
 /** A checkbox that sets one option of the open report to "1" or "0". What has other values is a `seg` with this action. */
 export const optionChk = (key: keyof ReportOptions, options: ReportOptions, caption: string): Html => {
   const on = options[key] === '1';
-  return html`<label class="chk"><input type="checkbox" id="r_${key}" data-a="repctab" data-k="${key}" data-v="${on ? '0' : '1'}"${on && html` checked`}> ${caption}</label>`;
+  return html`
+    <label class="chk">
+      <input type="checkbox" id="r_${key}" data-a="repctab" data-k="${key}" data-v="${on ? '0' : '1'}"${on && html` checked`}> ${caption}
+    </label>
+  `;
 };
 
 /** Opens a report from any screen, at its top. */
@@ -216,18 +228,28 @@ export function openReport(id: string, options: ReportOptions = {}): void {
   go('reports');
 }
 
-const card = (action: string, route: string, icon: string, title: string, note: string): Html =>
-  html`<div class="tile" role="button" tabindex="0" data-a="${action}" data-r="${route}">${ico(icon, 18)}<b>${title}</b><small>${note}</small></div>`;
+const card = (action: string, route: string, icon: string, title: string, note: string): Html => html`
+  <div class="tile" role="button" tabindex="0" data-a="${action}" data-r="${route}">
+    ${ico(icon, 18)}
+    <b>${title}</b>
+    <small>${note}</small>
+  </div>
+`;
 
 function index(): Html {
   const offered = REPORTS.filter((one) => one.id !== 'zakat' || CC() === 'SA');
-  return html`<div class="tiles">${offered.map((one) => card('openrep', one.id, one.ic, nm(one), L(one.noteAr, one.noteEn)))}${card(
-    'go',
-    'vat',
-    'percent',
-    L('إقرار ضريبة القيمة المضافة', 'VAT return'),
-    L('بنود الإقرار حسب نموذج الهيئة', `Return boxes in the ${CC() === 'SA' ? 'ZATCA' : 'official'} layout`),
-  )}</div>`;
+  return html`
+    <div class="tiles">
+      ${offered.map((one) => card('openrep', one.id, one.ic, nm(one), L(one.noteAr, one.noteEn)))}
+      ${card(
+        'go',
+        'vat',
+        'percent',
+        L('إقرار ضريبة القيمة المضافة', 'VAT return'),
+        L('بنود الإقرار حسب نموذج الهيئة', `Return boxes in the ${CC() === 'SA' ? 'ZATCA' : 'official'} layout`),
+      )}
+    </div>
+  `;
 }
 
 function reportsView(): ViewResult {
@@ -237,9 +259,23 @@ function reportsView(): ViewResult {
   const options = repDates(UI.repOpt);
   const { title, period, bar, figures, body, csv } = builder(options);
   return {
-    body: html`<div class="toolbar"><button class="btn ghost" data-a="replist">${L('→', '←')} ${L('كل التقارير', 'All reports')}</button><span class="sp"></span>${REPORT_TOOLS(UI.rep)}${
-      csv && html`<button class="btn" data-a="repcsv">${ico('sheet', 16)}Excel</button>`
-    }${printBtns('report', UI.rep)}</div><section class="panel${!!title && ' rep'}" id="report">${title && repHead(title, period)}${bar}${REPORT_TOP(UI.rep, options)}${figures}${REPORT_CHARTS(UI.rep, options)}${body}</section>`,
+    body: html`
+      <div class="toolbar">
+        <button class="btn ghost" data-a="replist">${L('→', '←')} ${L('كل التقارير', 'All reports')}</button>
+        <span class="sp"></span>
+        ${REPORT_TOOLS(UI.rep)}
+        ${csv && html`<button class="btn" data-a="repcsv">${ico('sheet', 16)}Excel</button>`}
+        ${printBtns('report', UI.rep)}
+      </div>
+      <section class="panel${!!title && ' rep'}" id="report">
+        ${title && repHead(title, period)}
+        ${bar}
+        ${REPORT_TOP(UI.rep, options)}
+        ${figures}
+        ${REPORT_CHARTS(UI.rep, options)}
+        ${body}
+      </section>
+    `,
     acts,
   };
 }

@@ -105,15 +105,20 @@ function projects(period: Period): Html {
     [
       {
         h: L('المشروع', 'Project'),
-        f: (one) => html`<b>${nm(one)}</b>${one.ct && html`<span class="s">${nm(contact(one.ct))}</span>`}`,
+        f: (one) => html`
+          <b>${nm(one)}</b>
+          ${one.ct && html`<span class="s">${nm(contact(one.ct))}</span>`}
+        `,
       },
       { h: L('الإيراد', 'Revenue'), n: true, f: (one) => M(one.rev, 0) },
       { h: L('التكلفة', 'Cost'), n: true, f: (one) => M(one.cost, 0) },
       {
         h: L('الهامش', 'Margin'),
         n: true,
-        f: (one) =>
-          html`${M(one.margin, 0)}<span class="s"><span class="num">${one.rev ? `${Math.round((one.margin / one.rev) * 100)}%` : '—'}</span></span>`,
+        f: (one) => html`
+          ${M(one.margin, 0)}
+          <span class="s"><span class="num">${one.rev ? `${Math.round((one.margin / one.rev) * 100)}%` : '—'}</span></span>
+        `,
       },
     ],
     rows,
@@ -148,8 +153,13 @@ function glance(period: Period, { ca, cl, ar, fa }: DayFigures, revenue: number)
   ]);
 }
 
-const nothingYet = (): Html =>
-  html`<div class="empty"><b>${L('هنا ستظهر إيراداتك ومصروفاتك', 'Your revenue and expenses will show here')}</b>${L('شهراً بشهر، من أول فاتورة تصدرها.', 'Month by month, from the first invoice you issue.')}<button class="btn" data-a="newsale">${ico('plus', 16)}${L('فاتورة مبيعات', 'New invoice')}</button></div>`;
+const nothingYet = (): Html => html`
+  <div class="empty">
+    <b>${L('هنا ستظهر إيراداتك ومصروفاتك', 'Your revenue and expenses will show here')}</b>
+    ${L('شهراً بشهر، من أول فاتورة تصدرها.', 'Month by month, from the first invoice you issue.')}
+    <button class="btn" data-a="newsale">${ico('plus', 16)}${L('فاتورة مبيعات', 'New invoice')}</button>
+  </div>
+`;
 
 function dashboard(): ViewResult {
   const asOf = UI.dash.anchor || todayISO();
@@ -172,109 +182,141 @@ function dashboard(): ViewResult {
   const change = delta(now.net, before.net);
 
   return {
-    acts: html`<button class="btn" data-a="go" data-r="reports">${ico('chart', 16)}<span class="lbl">${L('التقارير', 'Reports')}</span></button><button class="btn primary" data-a="newsale">${ico('plus', 16)}<span class="lbl">${L('فاتورة مبيعات', 'New invoice')}</span></button>`,
-    body: html`${stage(
-      html`${periodSeg()}${customDates(period)}<span class="sp"></span><small>${L('تُحسب كل الأرقام من القيود المرحّلة', 'All figures are computed from posted entries')}</small>`,
-      hero(
-        {
-          ic: 'trend',
-          name: L('صافي الربح', 'Net profit'),
-          amount: now.net,
-          detail: html`<span><span class="num">${margin}%</span> ${L('هامش', 'margin')}${change && html` · ${change}`}</span>`,
-          months: monthly.map(({ net }) => net),
-        },
-        period,
-      ),
-      [
-        cell({
-          ic: 'in',
-          name: revenue,
-          amount: now.rev,
-          detail: delta(now.rev, before.rev),
-          months: monthly.map(({ rev }) => rev),
-        }),
-        cell({
-          ic: 'out',
-          name: L('المصروفات والتكاليف', 'Expenses & costs'),
-          amount: now.exp,
-          detail: delta(now.exp, before.exp, true),
-          months: monthly.map(({ exp }) => exp),
-        }),
-        cell({
-          ic: 'wallet',
-          name: L('النقدية والبنوك', 'Cash & bank'),
-          amount: end.cash,
-          detail: asOfEnd,
-          months: cash,
-        }),
-        cell({
-          ic: 'users',
-          name: L('ذمم العملاء', 'Receivables'),
-          amount: end.ar,
-          detail:
-            overdue > 0
-              ? html`<span class="worse">${L('متأخر', 'Overdue')} ${M(overdue, 0)}</span>`
-              : L('لا توجد متأخرات', 'Nothing overdue'),
-          months: ends.map(({ ar }) => ar),
-        }),
-        cell({
-          ic: 'truck',
-          name: L('ذمم الموردين', 'Payables'),
-          amount: end.ap,
-          detail: html`${L('فواتير مفتوحة', 'Open bills')} <span class="num">${S.bills.filter((d) => billBalAsOf(d, to, settled) > CENT).length}</span>`,
-          months: ends.map(({ ap }) => ap),
-        }),
-        cell({
-          ic: 'box',
-          name: L('قيمة المخزون', 'Inventory value'),
-          amount: end.inv,
-          detail: costMethod(),
-          months: ends.map(({ inv }) => inv),
-        }),
-        cell({
-          ic: 'percent',
-          name: L('ضريبة القيمة المضافة المستحقة', 'VAT payable'),
-          amount: vat,
-          detail: L('صافي الالتزام للهيئة', `Net position with ${taxOffice()}`),
-        }),
-      ],
-    )}<div class="cols main-side">${chCard(
-      L('الإيرادات مقابل المصروفات', 'Revenue vs expenses'),
-      html`${lg(revenue, 'var(--rev)')} ${lg(expense, 'var(--exp)')}`,
-      moved
-        ? barChart(labels, [
-            { name: revenue, color: 'var(--rev)', data: monthly.map(({ rev }) => rev) },
-            { name: expense, color: 'var(--exp)', data: monthly.map(({ exp }) => exp) },
-          ])
-        : nothingYet(),
-    )}${alertsBlock(alertsList(asOf))}</div><div class="cols g3">${chCard(
-      L('رصيد النقدية', 'Cash balance'),
-      L('نهاية كل شهر', 'Month end'),
-      cash.some(Boolean) ? lineChart(labels, cash, { h: 380, label: L('رصيد النقدية', 'Cash balance') }) : hbars([]),
-    )}${chCard(L('توزيع المصروفات', 'Where the money went'), '', hbars(expenses(books.period), 'var(--exp)'))}${chCard(
-      L('أكبر العملاء', 'Top customers'),
-      L('صافي المبيعات', 'Net sales'),
-      hbars(topCustomers(period)),
-    )}</div><div class="cols">${chCard(
-      L('أعمار ذمم العملاء', 'Receivables aging'),
-      asOfEnd,
-      html`${agesBlock(owed)}${
-        owed.length > 0 &&
-        tbl(
-          [
-            { h: L('العميل', 'Customer'), f: ({ ct }) => nm(contact(ct)) },
-            { h: L('غير مستحق', 'Not due'), n: true, f: (row) => M(row.cur, 0) },
-            { h: L('متأخر', 'Overdue'), n: true, f: (row) => M(r2(row.total - row.cur), 0) },
-            { h: L('الإجمالي', 'Total'), n: true, f: (row) => html`<b>${M(row.total, 0)}</b>` },
-          ],
-          owed.slice(0, 5),
-        )
-      }`,
-    )}${chCard(L('ربحية المشاريع', 'Project profitability'), L('للفترة المختارة', 'Selected period'), projects(period))}</div>${chCard(
-      L('مؤشرات سريعة', 'At a glance'),
-      '',
-      glance(period, end, now.rev),
-    )}`,
+    acts: html`
+      <button class="btn" data-a="go" data-r="reports">
+        ${ico('chart', 16)}
+        <span class="lbl">${L('التقارير', 'Reports')}</span>
+      </button>
+      <button class="btn primary" data-a="newsale">
+        ${ico('plus', 16)}
+        <span class="lbl">${L('فاتورة مبيعات', 'New invoice')}</span>
+      </button>
+    `,
+    body: html`
+      ${stage(
+        html`
+          ${periodSeg()}
+          ${customDates(period)}
+          <span class="sp"></span>
+          <small>${L('تُحسب كل الأرقام من القيود المرحّلة', 'All figures are computed from posted entries')}</small>
+        `,
+        hero(
+          {
+            ic: 'trend',
+            name: L('صافي الربح', 'Net profit'),
+            amount: now.net,
+            detail: html`
+              <span>
+                <span class="num">${margin}%</span> ${L('هامش', 'margin')}
+                ${change && html` · ${change}`}
+              </span>
+            `,
+            months: monthly.map(({ net }) => net),
+          },
+          period,
+        ),
+        [
+          cell({
+            ic: 'in',
+            name: revenue,
+            amount: now.rev,
+            detail: delta(now.rev, before.rev),
+            months: monthly.map(({ rev }) => rev),
+          }),
+          cell({
+            ic: 'out',
+            name: L('المصروفات والتكاليف', 'Expenses & costs'),
+            amount: now.exp,
+            detail: delta(now.exp, before.exp, true),
+            months: monthly.map(({ exp }) => exp),
+          }),
+          cell({
+            ic: 'wallet',
+            name: L('النقدية والبنوك', 'Cash & bank'),
+            amount: end.cash,
+            detail: asOfEnd,
+            months: cash,
+          }),
+          cell({
+            ic: 'users',
+            name: L('ذمم العملاء', 'Receivables'),
+            amount: end.ar,
+            detail:
+              overdue > 0
+                ? html`<span class="worse">${L('متأخر', 'Overdue')} ${M(overdue, 0)}</span>`
+                : L('لا توجد متأخرات', 'Nothing overdue'),
+            months: ends.map(({ ar }) => ar),
+          }),
+          cell({
+            ic: 'truck',
+            name: L('ذمم الموردين', 'Payables'),
+            amount: end.ap,
+            detail: html`
+              ${L('فواتير مفتوحة', 'Open bills')} <span class="num">${S.bills.filter((d) => billBalAsOf(d, to, settled) > CENT).length}</span>
+            `,
+            months: ends.map(({ ap }) => ap),
+          }),
+          cell({
+            ic: 'box',
+            name: L('قيمة المخزون', 'Inventory value'),
+            amount: end.inv,
+            detail: costMethod(),
+            months: ends.map(({ inv }) => inv),
+          }),
+          cell({
+            ic: 'percent',
+            name: L('ضريبة القيمة المضافة المستحقة', 'VAT payable'),
+            amount: vat,
+            detail: L('صافي الالتزام للهيئة', `Net position with ${taxOffice()}`),
+          }),
+        ],
+      )}
+      <div class="cols main-side">
+        ${chCard(
+          L('الإيرادات مقابل المصروفات', 'Revenue vs expenses'),
+          html`${lg(revenue, 'var(--rev)')} ${lg(expense, 'var(--exp)')}`,
+          moved
+            ? barChart(labels, [
+                { name: revenue, color: 'var(--rev)', data: monthly.map(({ rev }) => rev) },
+                { name: expense, color: 'var(--exp)', data: monthly.map(({ exp }) => exp) },
+              ])
+            : nothingYet(),
+        )}
+        ${alertsBlock(alertsList(asOf))}
+      </div>
+      <div class="cols g3">
+        ${chCard(
+          L('رصيد النقدية', 'Cash balance'),
+          L('نهاية كل شهر', 'Month end'),
+          cash.some(Boolean) ? lineChart(labels, cash, { h: 380, label: L('رصيد النقدية', 'Cash balance') }) : hbars([]),
+        )}
+        ${chCard(L('توزيع المصروفات', 'Where the money went'), '', hbars(expenses(books.period), 'var(--exp)'))}
+        ${chCard(L('أكبر العملاء', 'Top customers'), L('صافي المبيعات', 'Net sales'), hbars(topCustomers(period)))}
+      </div>
+      <div class="cols">
+        ${chCard(
+          L('أعمار ذمم العملاء', 'Receivables aging'),
+          asOfEnd,
+          html`
+            ${agesBlock(owed)}
+            ${
+              owed.length > 0 &&
+              tbl(
+                [
+                  { h: L('العميل', 'Customer'), f: ({ ct }) => nm(contact(ct)) },
+                  { h: L('غير مستحق', 'Not due'), n: true, f: (row) => M(row.cur, 0) },
+                  { h: L('متأخر', 'Overdue'), n: true, f: (row) => M(r2(row.total - row.cur), 0) },
+                  { h: L('الإجمالي', 'Total'), n: true, f: (row) => html`<b>${M(row.total, 0)}</b>` },
+                ],
+                owed.slice(0, 5),
+              )
+            }
+          `,
+        )}
+        ${chCard(L('ربحية المشاريع', 'Project profitability'), L('للفترة المختارة', 'Selected period'), projects(period))}
+      </div>
+      ${chCard(L('مؤشرات سريعة', 'At a glance'), '', glance(period, end, now.rev))}
+    `,
   };
 }
 

@@ -49,7 +49,10 @@ function ledgerReport(options: DatedOptions): ReportResult {
           h: L('البيان', 'Description'),
           f: ({ entry, line }) =>
             entry
-              ? html`<bdi>${entry.memo}</bdi>${line?.ct && html`<span class="s">${nm(contact(line.ct))}</span>`}`
+              ? html`
+                <bdi>${entry.memo}</bdi>
+                ${line?.ct && html`<span class="s">${nm(contact(line.ct))}</span>`}
+              `
               : L('الرصيد الافتتاحي', 'Opening balance'),
         },
         { h: L('مدين', 'Debit'), n: true, f: ({ line }) => !!line?.dr && M(line.dr) },

@@ -108,28 +108,34 @@ function positionReport(options: DatedOptions): ReportResult {
     title: L('قائمة المركز المالي', 'Balance sheet'),
     period: dayText(to),
     bar: dateBar(options, true),
-    body: html`${statement(
-      [L('البند', 'Line'), L('المبلغ', 'Amount'), ''],
-      [
-        ...linesOf(one.assets),
-        amountLine(L('إجمالي الأصول', 'Total assets'), one.totalAssets, { cls: 'grand' }),
-        ...linesOf(one.liabilities),
-        amountLine(L('إجمالي الالتزامات', 'Total liabilities'), one.totalLiabilities, { cls: 'tot' }),
-        ...linesOf(one.equity).filter((line) => line.cls !== 'tot'),
-        amountLine(L('أرباح سنوات سابقة غير مُقفلة', 'Unclosed prior-year results'), one.unclosed, { indent: 1 }),
-        amountLine(L('صافي ربح السنة الحالية', 'Current year profit'), one.profit, { indent: 1 }),
-        amountLine(L('إجمالي حقوق الملكية', 'Total equity'), one.totalEquity, { cls: 'tot' }),
-        amountLine(
-          L('إجمالي الالتزامات وحقوق الملكية', 'Total liabilities and equity'),
-          r2(one.totalLiabilities + one.totalEquity),
-          { cls: 'grand' },
-        ),
-      ],
-    )}${checkLine(
-      Math.abs(difference) < 0.01,
-      L('القائمة متوازنة: الأصول = الالتزامات + حقوق الملكية', 'Balanced: assets = liabilities + equity'),
-      html`${L('فرق غير متوازن: ', 'Out of balance by ')}<span class="num">${fmt(difference)}</span>`,
-    )}`,
+    body: html`
+      ${statement(
+        [L('البند', 'Line'), L('المبلغ', 'Amount'), ''],
+        [
+          ...linesOf(one.assets),
+          amountLine(L('إجمالي الأصول', 'Total assets'), one.totalAssets, { cls: 'grand' }),
+          ...linesOf(one.liabilities),
+          amountLine(L('إجمالي الالتزامات', 'Total liabilities'), one.totalLiabilities, { cls: 'tot' }),
+          ...linesOf(one.equity).filter((line) => line.cls !== 'tot'),
+          amountLine(L('أرباح سنوات سابقة غير مُقفلة', 'Unclosed prior-year results'), one.unclosed, { indent: 1 }),
+          amountLine(L('صافي ربح السنة الحالية', 'Current year profit'), one.profit, { indent: 1 }),
+          amountLine(L('إجمالي حقوق الملكية', 'Total equity'), one.totalEquity, { cls: 'tot' }),
+          amountLine(
+            L('إجمالي الالتزامات وحقوق الملكية', 'Total liabilities and equity'),
+            r2(one.totalLiabilities + one.totalEquity),
+            { cls: 'grand' },
+          ),
+        ],
+      )}
+      ${checkLine(
+        Math.abs(difference) < 0.01,
+        L('القائمة متوازنة: الأصول = الالتزامات + حقوق الملكية', 'Balanced: assets = liabilities + equity'),
+        html`
+          ${L('فرق غير متوازن: ', 'Out of balance by ')}
+          <span class="num">${fmt(difference)}</span>
+        `,
+      )}
+    `,
     csv: {
       name: 'balance-sheet.csv',
       head: ['code', 'account', 'balance'],

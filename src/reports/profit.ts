@@ -220,22 +220,33 @@ function profitReport(options: DatedOptions): ReportResult {
   const periods = [L('الفترة الحالية', 'Current'), ...(compare ? [L('الفترة السابقة', 'Prior')] : [])];
   return {
     title: L('قائمة الربح أو الخسارة', 'Statement of profit or loss'),
-    period: html`${L('للفترة من', 'For the period')} <span class="num">${from}</span> ${L('إلى', 'to')} <span class="num">${to}</span> · IFRS 18`,
+    period: html`
+      ${L('للفترة من', 'For the period')} <span class="num">${from}</span> ${L('إلى', 'to')} <span class="num">${to}</span> · IFRS 18
+    `,
     bar: dateBar(options, false, optionChk('cmp', options, L('مقارنة بالفترة السابقة', 'Compare with prior period'))),
-    body: html`${statement([L('البند', 'Line'), ...periods, L('% من الإيراد', '% of revenue')], statementLines(one, compare))}
-<div class="ph"><h2>${L('إيضاح: مصروفات تشغيلية حسب طبيعتها', 'Note: selected operating expenses by nature')}</h2><small>${L('مطلوب عند عرض المصروفات حسب الوظيفة', 'Required when expenses are presented by function')}</small></div>${tbl(
-      [
-        { h: L('الطبيعة', 'Nature'), f: (line) => line.name },
-        { h: periods[0], n: true, f: (line) => M(line.now) },
-        ...(compare ? [{ h: periods[1], n: true, f: (line: NatureLine) => M(line.before) }] : []),
-        { h: L('البنود التي تتضمنها', 'Included in'), f: (line) => line.within.join(L('، ', ', ')) || '—' },
-      ],
-      byNature(one),
-      { grid: true },
-    )}<p class="hint">${L(
-      'يُحدَّد تصنيف كل حساب (تشغيلي، استثماري، تمويلي، زكاة وضريبة دخل) من دليل الحسابات. الحساب غير المصنَّف يُصنَّف تلقائياً حسب دوره واسمه، وما عدا ذلك يُعد تشغيلياً.',
-      "Each account's category (operating, investing, financing, zakat and income tax) is set in the chart of accounts. Unset accounts are classified from their role and name; anything else is operating.",
-    )}</p>`,
+    body: html`
+      ${statement([L('البند', 'Line'), ...periods, L('% من الإيراد', '% of revenue')], statementLines(one, compare))}
+      <div class="ph">
+        <h2>${L('إيضاح: مصروفات تشغيلية حسب طبيعتها', 'Note: selected operating expenses by nature')}</h2>
+        <small>${L('مطلوب عند عرض المصروفات حسب الوظيفة', 'Required when expenses are presented by function')}</small>
+      </div>
+      ${tbl(
+        [
+          { h: L('الطبيعة', 'Nature'), f: (line) => line.name },
+          { h: periods[0], n: true, f: (line) => M(line.now) },
+          ...(compare ? [{ h: periods[1], n: true, f: (line: NatureLine) => M(line.before) }] : []),
+          { h: L('البنود التي تتضمنها', 'Included in'), f: (line) => line.within.join(L('، ', ', ')) || '—' },
+        ],
+        byNature(one),
+        { grid: true },
+      )}
+      <p class="hint">
+        ${L(
+          'يُحدَّد تصنيف كل حساب (تشغيلي، استثماري، تمويلي، زكاة وضريبة دخل) من دليل الحسابات. الحساب غير المصنَّف يُصنَّف تلقائياً حسب دوره واسمه، وما عدا ذلك يُعد تشغيلياً.',
+          "Each account's category (operating, investing, financing, zakat and income tax) is set in the chart of accounts. Unset accounts are classified from their role and name; anything else is operating.",
+        )}
+      </p>
+    `,
     csv: exported(one),
   };
 }

@@ -21,8 +21,10 @@ function projectReport(options: DatedOptions): ReportResult {
       [
         {
           h: L('المشروع', 'Project'),
-          f: ({ project }) =>
-            html`<span class="num code">${project.code}</span> <b>${nm(project)}</b><span class="s">${nm(contact(project.ct))}</span>`,
+          f: ({ project }) => html`
+            <span class="num code">${project.code}</span> <b>${nm(project)}</b>
+            <span class="s">${nm(contact(project.ct))}</span>
+          `,
         },
         { h: L('الإيرادات', 'Revenue'), n: true, f: (row) => M(row.rev) },
         { h: L('التكاليف المباشرة', 'Direct costs'), n: true, f: (row) => M(row.cost) },

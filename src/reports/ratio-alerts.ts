@@ -193,12 +193,36 @@ const ICONS: Record<Severity, string> = { bad: 'alert', warn: 'clock', info: 'tr
 /** The findings above the ratios report. */
 export function alertsPanel(al: readonly RatioAlert[]): Html {
   const count = (s: Severity): number => al.filter((one) => one.s === s).length;
-  return html`<section class="ralerts"><header class="ph"><h2>${L('إنذارات النسب المالية', 'Financial ratio alerts')}</h2><small>${pill('overdue', `${L('حرجة', 'Critical')} ${count('bad')}`)} ${pill('partial', `${L('تحذير', 'Warning')} ${count('warn')}`)} ${pill('open', `${L('تراجع', 'Deteriorating')} ${count('info')}`)}</small></header>${
-    al.length
-      ? html`<ul class="alerts">${al.map(({ s, r, v, msg }) => {
-          const target = thText(r);
-          return html`<li class="${SEVERITY[s]}">${ico(ICONS[s], 17)}<b>${nm(r)} · ${ratioPlain(v, r.unit)}${target && html` <span class="muted">(${target})</span>`}</b><small>${L(...msg)}</small></li>`;
-        })}</ul>`
-      : html`<p class="note"><b>✓ ${L('لا توجد إنذارات', 'No alerts')}</b> ${L('كل النسب ضمن الحدود المستهدفة', 'All ratios are within their targets')}</p>`
-  }</section>`;
+  return html`
+    <section class="ralerts">
+      <header class="ph">
+        <h2>${L('إنذارات النسب المالية', 'Financial ratio alerts')}</h2>
+        <small>
+          ${pill('overdue', `${L('حرجة', 'Critical')} ${count('bad')}`)} ${pill('partial', `${L('تحذير', 'Warning')} ${count('warn')}`)} ${pill('open', `${L('تراجع', 'Deteriorating')} ${count('info')}`)}
+        </small>
+      </header>
+      ${
+        al.length
+          ? html`
+            <ul class="alerts">
+              ${al.map(({ s, r, v, msg }) => {
+                const target = thText(r);
+                return html`
+                  <li class="${SEVERITY[s]}">
+                    ${ico(ICONS[s], 17)}
+                    <b>${nm(r)} · ${ratioPlain(v, r.unit)}${target && html` <span class="muted">(${target})</span>`}</b>
+                    <small>${L(...msg)}</small>
+                  </li>
+                `;
+              })}
+            </ul>
+          `
+          : html`
+            <p class="note">
+              <b>✓ ${L('لا توجد إنذارات', 'No alerts')}</b> ${L('كل النسب ضمن الحدود المستهدفة', 'All ratios are within their targets')}
+            </p>
+          `
+      }
+    </section>
+  `;
 }

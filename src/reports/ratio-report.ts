@@ -70,28 +70,40 @@ function ratioReport(options: DatedOptions): ReportResult {
     period: html`${periodText(f)}${hasPrior && html` · ${L('مقارنة بالفترة السابقة', 'vs prior period')} ${periodText(pf)}`}`,
     bar: dateBar(options),
     figures: kpis(TILES.map((r) => [nm(r), ratioFmt(r.value(f), r.unit), ratioGrade(r.value(f), r.th, r.low)])),
-    body: html`${tbl<RatioDef | RatioGroup>(
-      [
+    body: html`
+      ${tbl<RatioDef | RatioGroup>(
+        [
+          {
+            h: L('النسبة', 'Ratio'),
+            f: (row) =>
+              'ratios' in row
+                ? nm(row)
+                : html`
+                  <b>${nm(row)}</b>
+                  <span class="s">${L(row.howAr, row.howEn)}</span>
+                `,
+          },
+          { h: L('الفترة الحالية', 'Current period'), n: true, f: ratio((r) => ratioFmt(r.value(f), r.unit)) },
+          ...(hasPrior
+            ? [{ h: L('الفترة السابقة', 'Prior period'), n: true, f: ratio((r) => ratioFmt(r.value(pf), r.unit)) }]
+            : []),
+          { h: L('التغير', 'Change'), n: true, f: ratio((r) => hasPrior && change(r.value(f), r.value(pf), r.unit)) },
+          { h: L('التقييم', 'Assessment'), f: ratio((r) => ratioGrade(r.value(f), r.th, r.low)) },
+        ],
+        RATIO_DEFS.flatMap((group) => [group, ...group.ratios]),
         {
-          h: L('النسبة', 'Ratio'),
-          f: (row) => ('ratios' in row ? nm(row) : html`<b>${nm(row)}</b><span class="s">${L(row.howAr, row.howEn)}</span>`),
+          rowCls: (row) => ('ratios' in row ? 'hdr cat' : ''),
+          span: (row) => ('ratios' in row ? (hasPrior ? 5 : 4) : 1),
         },
-        { h: L('الفترة الحالية', 'Current period'), n: true, f: ratio((r) => ratioFmt(r.value(f), r.unit)) },
-        ...(hasPrior
-          ? [{ h: L('الفترة السابقة', 'Prior period'), n: true, f: ratio((r) => ratioFmt(r.value(pf), r.unit)) }]
-          : []),
-        { h: L('التغير', 'Change'), n: true, f: ratio((r) => hasPrior && change(r.value(f), r.value(pf), r.unit)) },
-        { h: L('التقييم', 'Assessment'), f: ratio((r) => ratioGrade(r.value(f), r.th, r.low)) },
-      ],
-      RATIO_DEFS.flatMap((group) => [group, ...group.ratios]),
-      {
-        rowCls: (row) => ('ratios' in row ? 'hdr cat' : ''),
-        span: (row) => ('ratios' in row ? (hasPrior ? 5 : 4) : 1),
-      },
-    )}${kpis(totals.map(([name, amount]) => [name, M(amount, 0)]))}<p class="hint">${L(
-      `نسب الدخل (العوائد ومعدلات الدوران) محوّلة إلى سنة كاملة بضربها في 365 ÷ ${f.days} يوماً. المتوسطات = (رصيد أول الفترة + رصيد آخرها) ÷ 2، وفي أول فترة للشركة يُستخدم رصيد آخر الفترة. الذمم المدينة تشمل الضريبة، لذلك تُقارن بالمبيعات شاملة الضريبة. الربح التشغيلي لا يشمل الزكاة والإيرادات الأخرى. التقييمات إرشادية وتختلف حسب النشاط.`,
-      `Income-based ratios (returns and turnover) are annualised by 365 ÷ ${f.days} days. Averages = (opening + closing) ÷ 2; in the company's first period the closing balance is used. Receivables include VAT, so they are compared with sales including VAT. Operating profit excludes zakat and other income. Assessments are indicative and vary by industry.`,
-    )}</p>`,
+      )}
+      ${kpis(totals.map(([name, amount]) => [name, M(amount, 0)]))}
+      <p class="hint">
+        ${L(
+          `نسب الدخل (العوائد ومعدلات الدوران) محوّلة إلى سنة كاملة بضربها في 365 ÷ ${f.days} يوماً. المتوسطات = (رصيد أول الفترة + رصيد آخرها) ÷ 2، وفي أول فترة للشركة يُستخدم رصيد آخر الفترة. الذمم المدينة تشمل الضريبة، لذلك تُقارن بالمبيعات شاملة الضريبة. الربح التشغيلي لا يشمل الزكاة والإيرادات الأخرى. التقييمات إرشادية وتختلف حسب النشاط.`,
+          `Income-based ratios (returns and turnover) are annualised by 365 ÷ ${f.days} days. Averages = (opening + closing) ÷ 2; in the company's first period the closing balance is used. Receivables include VAT, so they are compared with sales including VAT. Operating profit excludes zakat and other income. Assessments are indicative and vary by industry.`,
+        )}
+      </p>
+    `,
     csv: { name: 'ratios', head: [], rows: [] },
   };
 }

@@ -387,7 +387,10 @@ export function ratioFmt(value: number | undefined, unit: RatioUnit): Html {
   if (!isKnown(value)) return html`<span class="muted">—</span>`;
   if (unit === 'sar') return M(value, 0);
   const [figure, word] = parts(value, unit);
-  return html`<span class="num">${figure}</span>${word}`;
+  return html`
+    <span class="num">${figure}</span>
+    ${word}
+  `;
 }
 
 /** A value within a text. */

@@ -164,18 +164,22 @@ function positionCharts({ to }: DatedOptions): Html {
     chCard(
       L('هيكل المركز المالي', 'Balance sheet structure'),
       '',
-      html`${stackBar(L('الأصول', 'Assets'), [
-        { k: L('متداولة', 'Current'), v: now.ca, c: 'var(--k-cur)' },
-        { k: L('ثابتة', 'Fixed'), v: now.fa, c: 'var(--k-fix)' },
-      ])}${stackBar(L('الالتزامات وحقوق الملكية', 'Liabilities & equity'), [
-        { k: L('التزامات متداولة', 'Current liab.'), v: now.cl, c: 'var(--k-lia)' },
-        { k: L('غير متداولة', 'Non-current'), v: now.ncl, c: 'color-mix(in srgb, var(--k-lia) 55%, var(--panel))' },
-        { k: L('حقوق الملكية', 'Equity'), v: now.eq, c: 'var(--k-eq)' },
-      ])}${kpis([
-        [L('رأس المال العامل', 'Working capital'), M(now.ca - now.cl, 0)],
-        [L('نسبة التداول', 'Current ratio'), share(now.ca, now.cl, (quotient) => `${quotient.toFixed(2)}x`)],
-        [L('نسبة المديونية', 'Debt ratio'), share(now.tl, now.ta, (quotient) => `${(quotient * 100).toFixed(1)}%`)],
-      ])}`,
+      html`
+        ${stackBar(L('الأصول', 'Assets'), [
+          { k: L('متداولة', 'Current'), v: now.ca, c: 'var(--k-cur)' },
+          { k: L('ثابتة', 'Fixed'), v: now.fa, c: 'var(--k-fix)' },
+        ])}
+        ${stackBar(L('الالتزامات وحقوق الملكية', 'Liabilities & equity'), [
+          { k: L('التزامات متداولة', 'Current liab.'), v: now.cl, c: 'var(--k-lia)' },
+          { k: L('غير متداولة', 'Non-current'), v: now.ncl, c: 'color-mix(in srgb, var(--k-lia) 55%, var(--panel))' },
+          { k: L('حقوق الملكية', 'Equity'), v: now.eq, c: 'var(--k-eq)' },
+        ])}
+        ${kpis([
+          [L('رأس المال العامل', 'Working capital'), M(now.ca - now.cl, 0)],
+          [L('نسبة التداول', 'Current ratio'), share(now.ca, now.cl, (quotient) => `${quotient.toFixed(2)}x`)],
+          [L('نسبة المديونية', 'Debt ratio'), share(now.tl, now.ta, (quotient) => `${(quotient * 100).toFixed(1)}%`)],
+        ])}
+      `,
     ),
     lines(L('تطور الأصول والالتزامات وحقوق الملكية', 'Assets, liabilities and equity over time'), labelsOf(months), [
       one(L('الأصول', 'Assets'), 'k-cur', ends, ({ ta }) => ta, { area: true }),
@@ -317,13 +321,16 @@ function projectCharts(options: DatedOptions): Html {
     chCard(
       L('نسبة الهامش', 'Margin %'),
       '',
-      html`${hbars(
-        rows.map(({ project, rev, margin }) => ({
-          k: nm(project),
-          v: rev ? Math.round((margin / rev) * 100) : 0,
-          c: margin < 0 ? 'var(--neg)' : 'var(--pos)',
-        })),
-      )}<p class="hint">${L('القيم بالنسبة المئوية', 'Values are percentages')}</p>`,
+      html`
+        ${hbars(
+          rows.map(({ project, rev, margin }) => ({
+            k: nm(project),
+            v: rev ? Math.round((margin / rev) * 100) : 0,
+            c: margin < 0 ? 'var(--neg)' : 'var(--pos)',
+          })),
+        )}
+        <p class="hint">${L('القيم بالنسبة المئوية', 'Values are percentages')}</p>
+      `,
     ),
   ]);
 }
@@ -450,7 +457,11 @@ export function install(): void {
   REPORT_CHARTS.add('charts', draw);
   REPORT_TOOLS.add('charts', (id) =>
     Object.hasOwn(REPCH, id)
-      ? html`<label class="chk"><input type="checkbox" id="r_charts" data-a="repchtog"${UI.repCharts && html` checked`}> ${L('إظهار الرسوم البيانية', 'Show charts')}</label>`
+      ? html`
+        <label class="chk">
+          <input type="checkbox" id="r_charts" data-a="repchtog"${UI.repCharts && html` checked`}> ${L('إظهار الرسوم البيانية', 'Show charts')}
+        </label>
+      `
       : undefined,
   );
   ACT.add(null, {

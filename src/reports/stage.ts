@@ -37,17 +37,23 @@ export const periodSeg = (): Html =>
 /** The dates of a period of one's own. */
 export const customDates = ({ from, to }: Period): Html | false =>
   UI.dash.per === 'custom' &&
-  html`<div class="toolbar">${fld(L('من', 'From'), inp('d_from', from, { type: 'date', on: 'dcust:from' }))}${fld(
-    L('إلى', 'To'),
-    inp('d_to', to, { type: 'date', on: 'dcust:to' }),
-  )}</div>`;
+  html`
+    <div class="toolbar">
+      ${fld(L('من', 'From'), inp('d_from', from, { type: 'date', on: 'dcust:from' }))}
+      ${fld(L('إلى', 'To'), inp('d_to', to, { type: 'date', on: 'dcust:to' }))}
+    </div>
+  `;
 
 /** How a figure has moved against the period before; nothing when there was none. */
 export function delta(now: number, before: number, lowerIsBetter = false): Html | false {
   if (!before) return false;
   const percent = Math.round(((now - before) / Math.abs(before)) * 100);
   const good = lowerIsBetter ? percent <= 0 : percent >= 0;
-  return html`<span class="${good ? 'good' : 'worse'}">${percent > 0 ? '▲' : percent < 0 ? '▼' : '•'} <span class="num">${Math.abs(percent)}%</span></span> ${L('عن الفترة السابقة', 'vs prior period')}`;
+  return html`
+    <span class="${good ? 'good' : 'worse'}">
+      ${percent > 0 ? '▲' : percent < 0 ? '▼' : '•'} <span class="num">${Math.abs(percent)}%</span>
+    </span> ${L('عن الفترة السابقة', 'vs prior period')}
+  `;
 }
 
 export interface Figure {
@@ -61,14 +67,40 @@ export interface Figure {
 }
 
 /** The figure that everybody looks for first, and the period that all figures are of. */
-export const hero = ({ ic, name, amount, detail, months = [] }: Figure, period: Period): Html =>
-  html`<div class="hero"><div class="k">${ico(ic, 17)}${name}</div><div class="v" style="--n:${fmt(amount, 0).length}">${M(amount, 0)}<small>${cur()}</small></div><div class="chips">${detail}</div><small>${L('الفترة', 'Period')} ${periodText(period)}</small>${spark(months, undefined, true)}</div>`;
+export const hero = ({ ic, name, amount, detail, months = [] }: Figure, period: Period): Html => html`
+  <div class="hero">
+    <div class="k">${ico(ic, 17)}${name}</div>
+    <div class="v" style="--n:${fmt(amount, 0).length}">
+      ${M(amount, 0)}
+      <small>${cur()}</small>
+    </div>
+    <div class="chips">${detail}</div>
+    <small>${L('الفترة', 'Period')} ${periodText(period)}</small>
+    ${spark(months, undefined, true)}
+  </div>
+`;
 
-export const cell = ({ ic, name, amount, detail, months = [] }: Figure): Html =>
-  html`<div class="cell"><div class="k">${ico(ic, 15)}${name}</div><div class="v">${M(amount, 0)}<small>${cur()}</small></div><div class="d">${detail}</div>${spark(months)}</div>`;
+export const cell = ({ ic, name, amount, detail, months = [] }: Figure): Html => html`
+  <div class="cell">
+    <div class="k">${ico(ic, 15)}${name}</div>
+    <div class="v">
+      ${M(amount, 0)}
+      <small>${cur()}</small>
+    </div>
+    <div class="d">${detail}</div>
+    ${spark(months)}
+  </div>
+`;
 
-export const stage = (bar: Piece, first: Html, cells: readonly Html[]): Html =>
-  html`<section class="stage"><div class="sbar">${bar}</div><div class="smain">${first}<div class="cells">${cells}</div></div></section>`;
+export const stage = (bar: Piece, first: Html, cells: readonly Html[]): Html => html`
+  <section class="stage">
+    <div class="sbar">${bar}</div>
+    <div class="smain">
+      ${first}
+      <div class="cells">${cells}</div>
+    </div>
+  </section>
+`;
 
 /** What needs attention; a click leads there. Nobody reads of what they may not open. */
 export function alertsBlock(all: readonly DashboardAlert[]): Html {
@@ -77,11 +109,31 @@ export function alertsBlock(all: readonly DashboardAlert[]): Html {
     L('تنبيهات تحتاج متابعة', 'Needs attention'),
     html`<span class="tag">${alerts.length}</span>`,
     alerts.length
-      ? html`<ul class="alerts" role="presentation">${alerts.map(
-          ({ s, ic, t, d, go: route, f, rep }) =>
-            html`<li class="${SEVERITY[s]}" role="button" tabindex="0" data-a="alertgo" data-r="${route}"${f && html` data-f="${f.join('|')}"`}${rep && html` data-rep="${rep}"`}>${ico(ic, 17)}<b>${t}</b><small>${d}</small></li>`,
-        )}</ul>`
-      : html`<div class="empty">${ico('check', 22)}<b>${L('لا توجد تنبيهات', 'All clear')}</b></div>`,
+      ? html`
+        <ul class="alerts" role="presentation">
+          ${alerts.map(
+            ({ s, ic, t, d, go: route, f, rep }) => html`
+              <li
+                class="${SEVERITY[s]}"
+                role="button"
+                tabindex="0"
+                data-a="alertgo"
+                data-r="${route}"${f && html` data-f="${f.join('|')}"`}${rep && html` data-rep="${rep}"`}
+              >
+                ${ico(ic, 17)}
+                <b>${t}</b>
+                <small>${d}</small>
+              </li>
+            `,
+          )}
+        </ul>
+      `
+      : html`
+        <div class="empty">
+          ${ico('check', 22)}
+          <b>${L('لا توجد تنبيهات', 'All clear')}</b>
+        </div>
+      `,
   );
 }
 
@@ -89,10 +141,15 @@ export function alertsBlock(all: readonly DashboardAlert[]): Html {
 export const agesBlock = (rows: readonly AgingRow[]): Html => {
   const buckets = AGE_B.map(([key, ar, en]) => ({ name: L(ar, en), color: AGE_COL[key], amount: agingSum(rows, key) }));
   const total = agingSum(rows, 'total');
-  return html`<div class="age">${buckets.map(
-    ({ name, color, amount }) =>
-      amount > 0 && html`<i style="--k:${color};flex:${Math.round((amount / total) * 1000)}" title="${name}"></i>`,
-  )}</div>${kpis(buckets.map(({ name, color, amount }) => [lg(name, color), M(amount, 0)]))}`;
+  return html`
+    <div class="age">
+      ${buckets.map(
+        ({ name, color, amount }) =>
+          amount > 0 && html`<i style="--k:${color};flex:${Math.round((amount / total) * 1000)}" title="${name}"></i>`,
+      )}
+    </div>
+    ${kpis(buckets.map(({ name, color, amount }) => [lg(name, color), M(amount, 0)]))}
+  `;
 };
 
 export function install(): void {

@@ -67,22 +67,28 @@ function valuation(options: DatedOptions): ReportResult {
     title: L('تقييم المخزون حسب التصنيف', 'Inventory valuation by category'),
     period: html`${dayText(to)} · ${costMethod()}`,
     bar: dateBar(options, true),
-    body: html`${tbl<ValuationRow>(
-      [
-        { h: L('الصنف', 'Item'), f: (row) => row.label },
-        { h: L('المستودع', 'Warehouse'), f: ({ held }) => held && nm(held.store) },
-        { h: L('الكمية', 'Qty'), n: true, f: ({ held }) => held && Q(held.qty) },
-        { h: L('متوسط التكلفة', 'Avg cost'), n: true, f: ({ held }) => held && M(held.qty ? held.value / held.qty : 0) },
-        { h: L('القيمة', 'Value'), n: true, f: ({ value }) => value !== undefined && M(value) },
-      ],
-      rows,
-      {
-        grid: true,
-        rowCls: (row) => row.cls ?? '',
-        span: (row) => (row.held ? 1 : row.value === undefined ? 5 : 4),
-        indent: (row) => (row.held ? 1 : 0),
-      },
-    )}<div class="${books === rows.at(-1)?.value ? 'note' : 'warn'}">${L('رصيد حسابات المخزون في نفس التاريخ: ', 'Inventory accounts balance on the same date: ')}<span class="num">${fmt(books)}</span></div>`,
+    body: html`
+      ${tbl<ValuationRow>(
+        [
+          { h: L('الصنف', 'Item'), f: (row) => row.label },
+          { h: L('المستودع', 'Warehouse'), f: ({ held }) => held && nm(held.store) },
+          { h: L('الكمية', 'Qty'), n: true, f: ({ held }) => held && Q(held.qty) },
+          { h: L('متوسط التكلفة', 'Avg cost'), n: true, f: ({ held }) => held && M(held.qty ? held.value / held.qty : 0) },
+          { h: L('القيمة', 'Value'), n: true, f: ({ value }) => value !== undefined && M(value) },
+        ],
+        rows,
+        {
+          grid: true,
+          rowCls: (row) => row.cls ?? '',
+          span: (row) => (row.held ? 1 : row.value === undefined ? 5 : 4),
+          indent: (row) => (row.held ? 1 : 0),
+        },
+      )}
+      <div class="${books === rows.at(-1)?.value ? 'note' : 'warn'}">
+        ${L('رصيد حسابات المخزون في نفس التاريخ: ', 'Inventory accounts balance on the same date: ')}
+        <span class="num">${fmt(books)}</span>
+      </div>
+    `,
     csv: reportData('inventory-valuation.csv', [], {}),
   };
 }
@@ -105,10 +111,10 @@ function card(options: DatedOptions): ReportResult {
     bar: dateBar(
       options,
       false,
-      html`${fld(L('الصنف', 'Item'), lazySel({ id: 'r_item', on: 'rpar:item' }, 'cardItems', one.id))}${fld(
-        L('المستودع', 'Warehouse'),
-        sel('r_wh', stores, options.wh, { on: 'rpar:wh', ph: L('الكل', 'All') }),
-      )}`,
+      html`
+        ${fld(L('الصنف', 'Item'), lazySel({ id: 'r_item', on: 'rpar:item' }, 'cardItems', one.id))}
+        ${fld(L('المستودع', 'Warehouse'), sel('r_wh', stores, options.wh, { on: 'rpar:wh', ph: L('الكل', 'All') }))}
+      `,
     ),
     body: stockCardTable(rows),
     csv: reportData(`stock-card-${one.id}.csv`, rows, {

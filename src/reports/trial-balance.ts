@@ -66,23 +66,26 @@ function trialReport(options: DatedOptions): ReportResult {
     title: L('ميزان المراجعة', 'Trial balance'),
     period: periodText(options),
     bar: dateBar(options, false, optionChk('zero', options, L('إظهار الحسابات الصفرية', 'Show zero accounts'))),
-    body: html`${tbl(
-      [
-        { h: L('الحساب', 'Account'), f: (one) => coded(one.account) },
-        { h: L('افتتاحي مدين', 'Opening Dr'), n: true, f: amount('openDr') },
-        { h: L('افتتاحي دائن', 'Opening Cr'), n: true, f: amount('openCr') },
-        { h: L('حركة مدينة', 'Debits'), n: true, f: amount('dr') },
-        { h: L('حركة دائنة', 'Credits'), n: true, f: amount('cr') },
-        { h: L('رصيد مدين', 'Closing Dr'), n: true, f: bold('closeDr') },
-        { h: L('رصيد دائن', 'Closing Cr'), n: true, f: bold('closeCr') },
-      ],
-      rows,
-      { click: 'tbgl', foot: [L('الإجمالي', 'Total'), ...totals.map((total) => M(total))] },
-    )}${checkLine(
-      Math.abs(closeDr - closeCr) < 0.01,
-      L('الميزان متوازن', 'Trial balance is balanced'),
-      L('الميزان غير متوازن', 'Trial balance is out of balance'),
-    )}`,
+    body: html`
+      ${tbl(
+        [
+          { h: L('الحساب', 'Account'), f: (one) => coded(one.account) },
+          { h: L('افتتاحي مدين', 'Opening Dr'), n: true, f: amount('openDr') },
+          { h: L('افتتاحي دائن', 'Opening Cr'), n: true, f: amount('openCr') },
+          { h: L('حركة مدينة', 'Debits'), n: true, f: amount('dr') },
+          { h: L('حركة دائنة', 'Credits'), n: true, f: amount('cr') },
+          { h: L('رصيد مدين', 'Closing Dr'), n: true, f: bold('closeDr') },
+          { h: L('رصيد دائن', 'Closing Cr'), n: true, f: bold('closeCr') },
+        ],
+        rows,
+        { click: 'tbgl', foot: [L('الإجمالي', 'Total'), ...totals.map((total) => M(total))] },
+      )}
+      ${checkLine(
+        Math.abs(closeDr - closeCr) < 0.01,
+        L('الميزان متوازن', 'Trial balance is balanced'),
+        L('الميزان غير متوازن', 'Trial balance is out of balance'),
+      )}
+    `,
     csv: reportData('trial-balance.csv', rows, {
       code: (one) => one.id,
       account: (one) => nm(one.account),
