@@ -25,10 +25,42 @@ test('a list and its dialog work by keyboard, and the focus returns to the row',
   await expect(page.getByRole('dialog')).toBeVisible();
   await expect(page.locator('.pick')).toBeFocused();
   await page.getByLabel('Name (English)').fill('Paid in advance');
+  // Many press Enter to go on to the next field: it confirms nothing.
   await page.keyboard.press('Enter');
+  await expect(page.getByRole('dialog')).toBeVisible();
+  await page.keyboard.press('Control+Enter');
   await expect(page.getByRole('status')).toHaveText('Account saved');
   await expect(row).toBeFocused();
   await expect(row).toContainText('Paid in advance');
+});
+
+test('a figure is typed over, however its field was entered', async ({ page }) => {
+  await openBooks(page, 'journal');
+  await page.getByRole('button', { name: 'New journal' }).click();
+  const debit = page.getByLabel('Debit, line 1');
+  await debit.fill('12');
+  await page.getByLabel('Debit, line 2').focus();
+  await debit.click();
+  await page.keyboard.type('500');
+  await expect(debit).toHaveValue('500');
+  // Another press places the caret.
+  await debit.click();
+  await page.keyboard.press('End');
+  await page.keyboard.type('0');
+  await expect(debit).toHaveValue('5000');
+});
+
+test('a list that search and filter have emptied shows all again', async ({ page }) => {
+  await openBooks(page, 'accounts', { lang: 'ar' });
+  const rows = page.locator('tbody tr');
+  const all = await rows.count();
+  // Written with other forms of the same letters.
+  await page.getByLabel('ابحث برقم أو اسم الحساب').fill('مصروفات مدفوعه مقدما');
+  await expect(rows).toHaveCount(1);
+  await page.getByRole('button', { name: 'إيرادات' }).click();
+  await expect(rows).toHaveCount(0);
+  await page.getByRole('button', { name: 'مسح البحث والتصفية' }).click();
+  await expect(rows).toHaveCount(all);
 });
 
 test('the number of results is read out and moves nothing for those who see', async ({ page }) => {

@@ -16,7 +16,7 @@ test('a new user creates a customer by keyboard alone, corrects what is refused 
   await expect(dialog.getByLabel('الرمز *', { exact: true })).toBeFocused();
   await fill('C-100', '', 'Waha Hospital', '123', '', '', '', '45', 'SAR 1,500');
   await fill('', '٧٢١٤', 'التخصصي', 'المعذر', 'الرياض', '12711', '3308', '', 'rrrd 2929');
-  await keyboard.press('Enter');
+  await keyboard.press('Control+Enter');
   await expect(dialog.getByRole('alert')).toHaveText('الحقل مطلوب: الاسم بالعربية');
   await expect(dialog.getByLabel('الاسم بالعربية')).toBeFocused();
   await fill('مستشفى الواحة');

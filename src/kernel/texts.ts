@@ -12,6 +12,9 @@ export const L = (ar: string, en: string): string => (P.lang === 'en' ? en : ar)
 /** A figure within a text of either direction: without it, its sign, unit or hyphens change sides between Arabic words. */
 export const ltr = (figure: string | number): string => `\u2066${figure}\u2069`;
 
+/** A text of either direction within another, such as the name of a file in a message. */
+export const isolated = (text: string): string => `\u2068${text}\u2069`;
+
 /** A text with Arabic and Persian digits as Western ones. */
 export const westernDigits = (text: string): string => text.replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 15));
 

@@ -11,28 +11,15 @@ import { type AccountCategory, accDot, CATEGORIES, categoryOf, catLabel, lineage
 import { CHOICES, fillChoices } from './choices.ts';
 import { ico } from './icons.ts';
 import { isMobile } from './preferences.ts';
+import { searchText } from './search-text.ts';
 
 /**
  * Choice lists of accounts become searchable, without the screens taking part: the list stays where
  * it is and keeps its value, hidden before a button that opens the picker.
  */
 
-const FOLDS: readonly (readonly [RegExp, string])[] = [
-  [/[\u064B-\u065F\u0670]/g, ''],
-  [/[أإآٱ]/g, 'ا'],
-  [/ى/g, 'ي'],
-  [/ة/g, 'ه'],
-  [/ؤ/g, 'و'],
-  [/ئ/g, 'ي'],
-  [/\s+/g, ' '],
-];
-
-/** A text as the search compares it: letters that people write either way are one. */
-export const normAr = (text: string | undefined): string =>
-  FOLDS.reduce((folded, [from, to]) => folded.replace(from, to), (text ?? '').toLowerCase()).trim();
-
 /** The names of the headers above an account, from the root down. */
-export const accPath = (account: Account): string => lineage(account).slice(1).map(nm).reverse().join(' ‹ ');
+export const accPath = (account: Account): string => lineage(account).slice(1).map(nm).reverse().join(' › ');
 
 const buttons = new WeakMap<HTMLSelectElement, HTMLButtonElement>();
 
@@ -104,7 +91,7 @@ export const closePicker = (): void => PICK?.close();
 
 /** A text with the place marked that the search found. */
 function marked(text: string, words: readonly string[]): Html {
-  const folded = normAr(text);
+  const folded = searchText(text);
   const word = folded.length === text.length ? words.findLast((one) => folded.includes(one)) : undefined;
   if (!word) return html`${text}`;
   const at = folded.indexOf(word);
@@ -131,7 +118,7 @@ function rowsOf(list: HTMLSelectElement): Row[] {
       account,
       category: categoryOf(account),
       path,
-      text: normAr(`${code} ${ar} ${en} ${path}`),
+      text: searchText(`${code} ${ar} ${en} ${path}`),
       balance: signed(code, map.get(code)),
     };
   });
@@ -222,7 +209,7 @@ function openPicker(list: HTMLSelectElement, button: HTMLButtonElement, typed = 
     items.querySelector('.on')?.scrollIntoView({ block: 'nearest' });
   };
   const draw = (): void => {
-    words = normAr(search.value).split(' ').filter(Boolean);
+    words = searchText(search.value).split(' ').filter(Boolean);
     shown = rows.filter((row) => (chosen === 'all' || row.category === chosen) && words.every((word) => row.text.includes(word)));
     drawn = 0;
     setHtml(
@@ -250,7 +237,7 @@ function openPicker(list: HTMLSelectElement, button: HTMLButtonElement, typed = 
     // A word may also stand within others or in the path: "rent" in "Current assets". Enter takes the account that is named so.
     activate(
       shown.findIndex(({ account: { code, ar, en } }) =>
-        words.every((word) => ` ${normAr(`${code} ${ar} ${en}`)}`.includes(` ${word}`)),
+        words.every((word) => ` ${searchText(`${code} ${ar} ${en}`)}`.includes(` ${word}`)),
       ),
     );
   });

@@ -4,8 +4,8 @@ import { acc } from '../ledger/lookups.ts';
 import type { Account } from '../ledger/records.ts';
 import { openCompany, refusal } from '../ledger/testing.ts';
 import { accCat } from './account-categories.ts';
-import { normAr } from './account-picker.ts';
 import { type AccountInput, saveAccount } from './accounts.ts';
+import { searchText } from './search-text.ts';
 
 beforeEach(() => {
   openCompany();
@@ -66,5 +66,5 @@ test('categories and the search of account names', () => {
     'exp',
     'cur',
   ]);
-  expect(normAr('  مُخصّص مكافأة   نهاية ')).toBe(normAr('مخصص مكافاه نهايه'));
+  expect(searchText('  مُخصّص مكافأة   نهاية ')).toBe(searchText('مخصص مكافاه نهايه'));
 });

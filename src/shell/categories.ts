@@ -22,6 +22,7 @@ import {
   codeCell,
   type Entered,
   F,
+  firstRecord,
   MASTER,
   type MasterDescriptor,
   masterForm,
@@ -113,6 +114,7 @@ function itemCategoriesView(): ViewResult {
       rows,
       {
         click: 'micat',
+        empty: firstRecord('itemcat'),
         foot: [L('الإجمالي', 'Total'), '', '', '', '', S.items.length, M(sum(rows, (one) => one.value)), ''],
       },
     )}<p class="hint">${L(
@@ -253,7 +255,7 @@ function assetCategoriesView(): ViewResult {
         },
       ],
       S.assetCats,
-      { click: 'mcat' },
+      { click: 'mcat', empty: firstRecord('assetcat') },
     )}<p class="hint">${L(
       'يُفتح لكل فئة جديدة حساب أصل ومجمع إهلاك ومصروف إهلاك في دليل الحسابات، ويُفتح لكل أصل جديد حسابان فرعيان تحت فئته. الفئة التي على حسابها الواحد قيود سابقة تبقى كما هي.',
       'A new category gets an asset, accumulated depreciation and depreciation expense account in the chart, and each new asset gets its own two sub-accounts under its category. A category whose single account already has postings stays as it is.',

@@ -52,9 +52,18 @@ export const D = (date: string | null | undefined): Html =>
 /** A moment as it is stored, in UTC: to the minute, or as far as the given length reaches. */
 export const stamp = (at: string | undefined, length = 16): Html => D(at?.slice(0, length).replace('T', ' '));
 
+/** A value among others: a name or a memo may run against the page, so it keeps its own order. */
+export const ownOrder = (value: Piece): Piece => (typeof value === 'string' ? html`<bdi>${value}</bdi>` : value);
+
 /** One cell of `<dl class="facts">`; none without a value. */
 export const fact = (label: string, value: Piece, classes = ''): Html | false =>
-  !!value && html`<div${classes && html` class="${classes}"`}><dt>${label}</dt><dd>${value}</dd></div>`;
+  !!value &&
+  html`
+    <div${classes && html` class="${classes}"`}>
+      <dt>${label}</dt>
+      <dd>${ownOrder(value)}</dd>
+    </div>
+  `;
 
 /** Key figures in a row, each with its name and what may stand beneath. */
 export const kpis = (figures: readonly (readonly [name: Piece, figure: Piece, more?: Piece])[]): Html =>

@@ -26,6 +26,7 @@ import {
   F,
   type FieldDescriptor,
   fieldsBefore,
+  firstRecord,
   MASTER,
   type MasterDescriptor,
   masterKind,
@@ -166,7 +167,7 @@ function contactsView(of: Kind): ViewResult {
         click: 'ctcard',
         foot: ['', L('الإجمالي', 'Total'), '', '', M(sum(rows, (one) => one.balance)), M(sum(rows, (one) => one.late)), ''],
         emptyT: customers ? L('لا يوجد عملاء بعد', 'No customers yet') : L('لا يوجد موردون بعد', 'No suppliers yet'),
-        empty: L('أضف أول سجل من زر الإضافة أعلى الصفحة', 'Add the first record with the button above'),
+        empty: firstRecord(of),
       },
     )}`,
   };

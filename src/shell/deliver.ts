@@ -1,4 +1,4 @@
-import { L } from '../kernel/texts.ts';
+import { isolated, L } from '../kernel/texts.ts';
 import { IN_FRAME, saveThroughHost } from './host.ts';
 import { toast } from './messages.ts';
 
@@ -48,7 +48,7 @@ export async function deliverFile(
   const safe = name.replace(/\s*[\\/:*?"<>|]+\s*/g, ' ');
   if (!IN_FRAME) {
     download(safe, file);
-    toast(L(`تم تنزيل الملف ${safe}`, `Downloaded ${safe}`));
+    toast(L(`تم تنزيل الملف ${isolated(safe)}`, `Downloaded ${isolated(safe)}`));
     return true;
   }
   const answer = await saveThroughHost(safe, forHost);

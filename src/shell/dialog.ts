@@ -92,18 +92,17 @@ function build(o: ModalOptions, id: string): HTMLElement {
     event.preventDefault();
     (event.shiftKey ? all.at(-1) : all[0])?.focus();
   });
-  // Enter in a form presses its main button. What a document posts stays in the books: there it takes Ctrl+Enter.
+  // Ctrl+Enter presses the main button. Enter alone does so only in a field that names its button (`enter`).
   overlay.addEventListener('keydown', (event) => {
-    const { key, target } = event;
-    const form = target instanceof HTMLInputElement && !o.att && !target.dataset['enter'] && !target.closest('table, .warn');
     const button = overlay.querySelector<HTMLElement>('.mf .btn.primary');
-    if (key !== 'Enter' || event.repeat || !button || !(form || event.ctrlKey || event.metaKey)) return;
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.repeat || !button) return;
     event.preventDefault();
     event.stopPropagation();
-    // What was typed last counts as entered.
-    (target as HTMLElement).blur();
+    const field = event.target as HTMLElement;
+    // Leaving the field fires its change event, so that the last entry counts.
+    field.blur();
     button.click();
-    if (document.activeElement === document.body) (target as HTMLElement).focus();
+    if (document.activeElement === document.body) field.focus();
   });
   overlay.querySelector('.mf .btn.primary:not([title])')?.setAttribute('title', 'Ctrl+Enter');
   document.body.append(overlay);
@@ -122,7 +121,7 @@ function build(o: ModalOptions, id: string): HTMLElement {
       return;
     }
     first?.focus();
-    // As after Tab: what is typed replaces a proposed value.
+    // As after Tab: typing replaces a proposed value.
     if (first instanceof HTMLInputElement) first.select();
   }, 30);
   return overlay;
@@ -178,6 +177,10 @@ export const closeNotice = operation('closeNotice', (): void => {
   noticeBack();
   noticeBack = () => {};
 });
+
+/** The button that closes a dialog without doing anything. The style sheet puts it at the end of every footer. */
+export const closeButton = (caption = L('إلغاء', 'Cancel')): Html =>
+  html`<button class="btn ghost" data-a="close">${caption}</button>`;
 
 /** The place in a dialog where a question appears before something that cannot be taken back. */
 export const askPlace = html`<div id="ask"></div>`;

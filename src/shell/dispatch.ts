@@ -8,11 +8,11 @@ import { copyText } from './deliver.ts';
 import { closeModal, closeNotice, leaveModal } from './dialog.ts';
 import { watchFigures } from './fields.ts';
 import { followAddress, go, markSeen, refresh, render } from './frame.ts';
-import { say, toast } from './messages.ts';
+import { say, showWaiting, toast } from './messages.ts';
 import { closeDrawer } from './navigation.ts';
 import { isDark, isMobile, LAST_M, savePrefs } from './preferences.ts';
 import { ACT, type Field, ON } from './registries.ts';
-import { drawnTable, watchTables } from './tables.ts';
+import { drawnTable, showAll, watchTables } from './tables.ts';
 import { watchTyping } from './type-ahead.ts';
 
 const text = (value: string | undefined): string => value ?? '';
@@ -45,7 +45,8 @@ function click(event: MouseEvent): void {
     }
   }
   if (element.getAttribute('href') === '#') event.preventDefault();
-  action(element, event);
+  const work = action(element, event);
+  if (work instanceof Promise) showWaiting(element, work);
 }
 
 const sayFound = (): void => {
@@ -136,6 +137,11 @@ export function install(): void {
     tab(element) {
       UI.tab[text(element.dataset['k'])] = text(element.dataset['v']);
       refresh();
+    },
+    showall(element) {
+      showAll(text(element.dataset['k']));
+      refresh();
+      sayFound();
     },
     copyexp: () => copyText(document.getElementById('exptxt') as HTMLElement),
   });

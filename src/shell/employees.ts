@@ -17,7 +17,7 @@ import { D, M, pill } from './cells.ts';
 import { closeModal } from './dialog.ts';
 import type { Option } from './fields.ts';
 import { go } from './frame.ts';
-import { codeCell, F, MASTER, type MasterDescriptor, masterForm, masterKind, newButton } from './master.ts';
+import { codeCell, F, firstRecord, MASTER, type MasterDescriptor, masterForm, masterKind, newButton } from './master.ts';
 import { OPT } from './options.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from './registries.ts';
 import { fv, match, searchBox, segF, tbl } from './tables.ts';
@@ -207,6 +207,7 @@ function employeesView(): ViewResult {
       rows,
       {
         click: 'medit2',
+        empty: firstRecord('employee'),
         foot: [
           '',
           `${L('الإجمالي', 'Total')} (${rows.length})`,

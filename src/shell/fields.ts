@@ -110,20 +110,44 @@ export const plainFigure = (text: string): string =>
 /** The number at the start of a text; 0 when there is none. */
 export const figure = (text: string): number => Number.parseFloat(plainFigure(text)) || 0;
 
+/** Whether something is a field for a figure: a number field, or any text field in a column of figures. */
+const isFigureField = (target: EventTarget | null): target is HTMLInputElement =>
+  target instanceof HTMLInputElement && (target.inputMode === 'decimal' || !!target.closest('td.n'));
+
 /**
- * Fields for numbers take figures alone: a letter typed among them would end the number there, a
- * currency pasted before them would make it nothing. An amount in brackets is negative, as tables show it.
+ * Fields for numbers drop every other character, whether typed or pasted: a letter would end the number, a
+ * currency in front would make it 0. An amount in brackets is negative, as tables show it.
  */
-export function watchFigures(): void {
-  document.addEventListener('beforeinput', (event) => {
-    const { target, data, cancelable } = event;
-    if (!(target instanceof HTMLInputElement) || target.inputMode !== 'decimal' || !data || !cancelable) return;
-    const figures = data.replace(/\((.+)\)/, '-$1').replace(/[^\d٠-٩۰-۹.,٫٬-]/g, '');
-    if (figures === data) return;
-    event.preventDefault();
-    // The only way to put text into a field that the browser can take back.
-    if (figures) document.execCommand('insertText', false, figures);
+function keepFigures(event: InputEvent): void {
+  const { target, data, cancelable } = event;
+  if (!(target instanceof HTMLInputElement) || target.inputMode !== 'decimal' || !data || !cancelable) return;
+  const figures = data.replace(/\((.+)\)/, '-$1').replace(/[^\d٠-٩۰-۹.,٫٬-]/g, '');
+  if (figures === data) return;
+  event.preventDefault();
+  // Unlike a change of `value`, this can be undone with Ctrl+Z.
+  if (figures) document.execCommand('insertText', false, figures);
+}
+
+/** A figure is selected when its field gets the focus, so that typing replaces it. */
+function selectFigures(): void {
+  let entered: EventTarget | null = null;
+  document.addEventListener('focusin', ({ target }) => {
+    if (isFigureField(target)) target.select();
   });
+  document.addEventListener('pointerdown', ({ target }) => {
+    entered = target === document.activeElement ? null : target;
+  });
+  // A press puts the caret into the field after the focus event, which drops the selection again.
+  document.addEventListener('click', ({ target }) => {
+    if (target === entered && isFigureField(target) && target.selectionStart === target.selectionEnd) target.select();
+    entered = null;
+  });
+}
+
+/** Starts watching the fields for figures; once, when the page starts. */
+export function watchFigures(): void {
+  document.addEventListener('beforeinput', keepFigures);
+  selectFigures();
 }
 
 /** The number that a control of the page holds. */

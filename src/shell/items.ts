@@ -17,6 +17,7 @@ import {
   CARD_TOP,
   codeCell,
   F,
+  firstRecord,
   MASTER,
   type MasterDescriptor,
   masterForm,
@@ -158,7 +159,11 @@ function itemsView(): ViewResult {
         { h: L('الحالة', 'Status'), f: (one) => pill(itemState(one, one.held)) },
       ],
       rows,
-      { click: 'itemcard', foot: ['', L('الإجمالي', 'Total'), '', '', '', '', M(sum(rows, (one) => one.held.value)), ''] },
+      {
+        click: 'itemcard',
+        empty: firstRecord('item'),
+        foot: ['', L('الإجمالي', 'Total'), '', '', '', '', M(sum(rows, (one) => one.held.value)), ''],
+      },
     )}`,
   };
 }
@@ -281,7 +286,11 @@ function warehousesView(): ViewResult {
         { h: L('الحالة', 'Status'), f: activePill },
       ],
       rows,
-      { click: 'mwh', foot: ['', L('الإجمالي', 'Total'), '', '', M(sum(rows, (one) => one.value)), ''] },
+      {
+        click: 'mwh',
+        empty: firstRecord('warehouse'),
+        foot: ['', L('الإجمالي', 'Total'), '', '', M(sum(rows, (one) => one.value)), ''],
+      },
     )}`,
   };
 }

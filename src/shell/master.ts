@@ -16,6 +16,7 @@ import { finish } from './guard.ts';
 import { ico } from './icons.ts';
 import { withStored } from './options.ts';
 import { ACT, idOf } from './registries.ts';
+import { addFirst } from './tables.ts';
 
 /**
  * Master data: every kind of record that documents refer to is described once and kept through one
@@ -263,6 +264,8 @@ export const CARD_BUTTONS = slot<[kind: string, record: MasterRecord], Html>();
 /** What the lists of master data have in common. */
 export const codeCell = (one: { code: string }): Html => html`<span class="num code">${one.code}</span>`;
 export const activePill = (one: { active?: boolean }): Html => pill(one.active === false ? 'inactive' : 'active');
+/** What an empty list of these records offers. */
+export const firstRecord = (name: keyof MasterKinds): Html => addFirst('mnew', ...kindOf(name).one, name);
 export const newButton = (kind: string, caption: string): Html =>
   html`<button class="btn primary" data-a="mnew" data-k="${kind}">${ico('plus', 16)}<span class="lbl">${caption}</span></button>`;
 

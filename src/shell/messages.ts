@@ -55,3 +55,11 @@ export function clearError(): void {
   const box = [...document.querySelectorAll<HTMLElement>('.err[role="alert"]')].at(-1);
   if (box) box.hidden = true;
 }
+
+/** Marks a button as busy until the promise settles. */
+export function showWaiting(button: HTMLElement, work: Promise<unknown>): void {
+  button.ariaBusy = 'true';
+  // Redrawing the page leaves the mark.
+  button.dataset['keep'] = 'aria-busy';
+  work.finally(() => button.removeAttribute('aria-busy'));
+}

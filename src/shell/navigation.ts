@@ -122,7 +122,7 @@ export const topHTML = operation('topHTML', (acts: Html): Html => {
   const name = route ? L(route.ar, route.en) : '';
   return html`<header class="bar">
     <button class="btn icon menu" data-a="navopen" aria-label="${L('القائمة', 'Menu')}">${ico('menu')}</button>
-    <div class="ttl"><p>${route?.g ? `${L(...route.g)} ${L('‹', '›')} ${name}` : L('نظرة عامة', 'Overview')}</p><h1 tabindex="-1">${name}</h1></div>
+    <div class="ttl"><p>${route?.g ? `${L(...route.g)} › ${name}` : L('نظرة عامة', 'Overview')}</p><h1 tabindex="-1">${name}</h1></div>
     ${BAR_BUTTONS()}<div class="acts" id="acts">${acts}</div>${subBanner()}${
       lock &&
       html`<span class="chip lockchip" title="${L('الفترات المقفلة', 'Locked periods')}">${ico('lock', 14)}${L('مقفل حتى', 'Locked to')} <span class="num">${lock}</span></span>`

@@ -18,6 +18,7 @@ import {
   CARD_TOP,
   codeCell,
   F,
+  firstRecord,
   MASTER,
   type MasterDescriptor,
   masterKind,
@@ -99,6 +100,7 @@ function projectsView(): ViewResult {
       rows,
       {
         click: 'projcard',
+        empty: firstRecord('project'),
         foot: [
           '',
           L('الإجمالي', 'Total'),

@@ -3,8 +3,10 @@ import { elementOf } from '../kernel/morph.ts';
 import { slot } from '../kernel/slot.ts';
 import { UI } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
+import { ownOrder } from './cells.ts';
 import { inCell } from './fields.ts';
 import { ico } from './icons.ts';
+import { searchText } from './search-text.ts';
 
 declare module '../kernel/state.ts' {
   interface UiState {
@@ -41,6 +43,7 @@ export interface TableOptions<T> {
   indent?: (row: T) => number;
   /** One cell a column. */
   foot?: readonly Piece[];
+  /** What an empty list says: its title, and what to do next. */
   emptyT?: string;
   empty?: Piece;
 }
@@ -67,8 +70,8 @@ const drawn = new Map<string, DrawnTable>();
 /** How many rows a table showed before it was drawn again, by its place. */
 const grown = new Map<string, number>();
 let count = 0;
-/** A search has chosen the rows of the next table: one that stays empty then says so, not that there are no records. */
-let sought = false;
+/** Keys of the searches and filters that have chosen the rows of the next table, when they left some out. */
+const narrowed = new Set<string>();
 
 export const plainText = (piece: Piece): string =>
   String(html`${piece}`)
@@ -84,7 +87,8 @@ const cell = (content: Piece, classes: string, label?: string, span = 1, indent 
   const blank = isBlank(content);
   const names = `${classes}${blank ? ' e' : ''}`.trim();
   return html`<td${names && html` class="${names}"`}${span > 1 && html` colspan="${span}"`}${label !== undefined && html` data-label="${label}"`}>${
-    !blank && html`<div class="cv"${indent > 0 && html` style="padding-inline-start:${14 * indent}px"`}>${content}</div>`
+    !blank &&
+    html`<div class="cv"${indent > 0 && html` style="padding-inline-start:${14 * indent}px"`}>${ownOrder(content)}</div>`
   }</td>`;
 };
 
@@ -121,13 +125,43 @@ function rowsOf(table: DrawnTable, from: number, to: number): Html[] {
   });
 }
 
+/** An empty list: what it lacks, and what to do next. */
+export const emptyList = (title = L('لا توجد بيانات', 'Nothing here yet'), next?: Piece): Html => html`
+  <div class="empty">
+    <b>${title}</b>
+    ${next}
+  </div>
+`;
+
+/** The next step of an empty list: the button that makes its first record. */
+export const addFirst = (action: string, ar: string, en: string, kind = ''): Html => html`
+  <button class="btn primary" data-a="${action}" data-k="${kind}">${L(`أضف أول ${ar}`, `Add the first ${en}`)}</button>
+`;
+
+/** In place of a list of which search and filters have left nothing. */
+const nothingFound = (keys: readonly string[]): Html =>
+  emptyList(
+    L('لا توجد نتائج', 'Nothing matches'),
+    html`
+      <button class="btn" data-a="showall" data-k="${keys.join(' ')}">
+        ${L('مسح البحث والتصفية', 'Clear search and filters')}
+      </button>
+    `,
+  );
+
+/** Clears the searches and filters with these keys. */
+export function showAll(keys: string): void {
+  for (const key of keys.split(' ')) {
+    delete UI.q[key];
+    delete UI.f[key];
+  }
+}
+
 /** The data table. Its first rows are drawn at once, the others while the reader comes near. */
 export function tbl<T>(columns: readonly TableColumn<T>[], rows: readonly T[], o: TableOptions<T> = {}): Html {
-  const searched = sought;
-  sought = false;
-  if (!rows.length && searched)
-    return html`<div class="empty"><b>${L('لا نتائج لهذا البحث', 'Nothing matches your search')}</b>${L('جرّب كلمة أخرى أو امسح البحث', 'Try another word or clear the search')}</div>`;
-  if (!rows.length) return html`<div class="empty"><b>${o.emptyT ?? L('لا توجد بيانات', 'Nothing here yet')}</b>${o.empty}</div>`;
+  const choice = [...narrowed];
+  narrowed.clear();
+  if (!rows.length) return choice.length ? nothingFound(choice) : emptyList(o.emptyT, o.empty);
   const labels = columns.map((column) => plainText(column.h));
   const key = `${UI.route}|${o.click ?? ''}|${labels.join('|')}`;
   const table = {
@@ -187,6 +221,7 @@ export function drawAll(within: ParentNode): void {
  * wider one scrolls sideways. Tables that have left the page are forgotten.
  */
 export function fitTables(): void {
+  narrowed.clear();
   const boxes = [...document.querySelectorAll<HTMLElement>('.tw')];
   const fits = boxes.map((box) => {
     const table = box.firstElementChild;
@@ -226,17 +261,18 @@ export const searchBox = (key: string, placeholder = L('بحث…', 'Search…')
   html`<label class="search">${ico('search', 16)}<input class="in" id="q_${key}" type="search" value="${UI.q[key] ?? ''}" placeholder="${placeholder}" aria-label="${placeholder}" data-on="search:${key}" autocomplete="off"></label>`;
 
 export const match = (key: string, ...fields: readonly (string | number | null | undefined)[]): boolean => {
-  const wanted = (UI.q[key] ?? '').toLowerCase();
+  const wanted = searchText(UI.q[key]);
   if (!wanted) return true;
-  sought = true;
-  return fields.some((field) =>
-    String(field ?? '')
-      .toLowerCase()
-      .includes(wanted),
-  );
+  narrowed.add(key);
+  return fields.some((field) => searchText(field).includes(wanted));
 };
 
-export const fv = (key: string, preset = ''): string => UI.f[key] ?? preset;
+/** The chosen value of a filter. */
+export const fv = (key: string, preset = ''): string => {
+  const value = UI.f[key] ?? preset;
+  if (value !== preset) narrowed.add(key);
+  return value;
+};
 
 type Choices = readonly (readonly [value: string, caption: Piece])[];
 

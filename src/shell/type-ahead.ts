@@ -1,4 +1,4 @@
-import { normAr } from './account-picker.ts';
+import { searchText } from './search-text.ts';
 
 /**
  * Typing on a list finds a label by any part of it. The browser itself compares only how labels begin,
@@ -14,8 +14,8 @@ function find(event: KeyboardEvent): void {
   if (!(list instanceof HTMLSelectElement) || key.length !== 1 || event.ctrlKey || event.metaKey || event.altKey) return;
   typed = list === last.list && timeStamp - last.at < PAUSE ? typed + key : key;
   last = { list, at: timeStamp };
-  const text = normAr(typed);
-  const labels = [...list.options].map((option) => normAr(option.text));
+  const text = searchText(typed);
+  const labels = [...list.options].map((option) => searchText(option.text));
   if (!text || labels.some((label) => label.startsWith(text))) return;
   const at = labels.findIndex((label) => label.includes(text));
   if (at < 0) return;

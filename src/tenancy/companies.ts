@@ -4,7 +4,7 @@ import { nowISO } from '../kernel/clock.ts';
 import { html } from '../kernel/html.ts';
 import { slot } from '../kernel/slot.ts';
 import { CO_ID, type CompanyData, CURU, S, TEN, type TenantRecord, TREC } from '../kernel/state.ts';
-import { fail, L, nm } from '../kernel/texts.ts';
+import { fail, isolated, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { emptyCompany } from '../ledger/company.ts';
 import { CC, ctyApply, vatCheck } from '../ledger/countries.ts';
@@ -47,7 +47,7 @@ function switchTo(id: string): void {
   setSession(user);
   saved();
   go('dash');
-  toast(L('تم الانتقال إلى ', 'Switched to ') + nm(TREC?.companies.find((one) => one.id === CO_ID)));
+  toast(L('تم الانتقال إلى ', 'Switched to ') + isolated(nm(TREC?.companies.find((one) => one.id === CO_ID))));
 }
 
 function switcher(): void {

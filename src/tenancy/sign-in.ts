@@ -23,7 +23,7 @@ import { closeModal } from '../shell/dialog.ts';
 import { fld, inp, raw, v } from '../shell/fields.ts';
 import { render, renderLogin } from '../shell/frame.ts';
 import { attempt, saved } from '../shell/guard.ts';
-import { toast } from '../shell/messages.ts';
+import { showWaiting, toast } from '../shell/messages.ts';
 import { closeDrawer, langSwitch } from '../shell/navigation.ts';
 import { ACT } from '../shell/registries.ts';
 import { findAccounts, type PlatformAccount, usernameRule } from './accounts.ts';
@@ -89,7 +89,8 @@ export function startForm(id: string, run: () => Promise<unknown>): void {
   if (!form) return;
   form.onsubmit = (event) => {
     event.preventDefault();
-    attempt(form, run);
+    const work = attempt(form, run);
+    if (event.submitter) showWaiting(event.submitter, work);
   };
   if (!form.contains(document.activeElement)) form.querySelector('input')?.focus();
 }
