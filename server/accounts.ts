@@ -60,16 +60,17 @@ export async function accountsNamed(db: Queries, login: string): Promise<Account
   if (!name) return [];
   return await db.all<Account>`
     SELECT * FROM account WHERE (username = ${name} OR email = ${name}) AND active = 1
-    ORDER BY instr('owner user emp staff', kind), rowid`;
+    ORDER BY CASE kind WHEN 'owner' THEN 1 WHEN 'user' THEN 2 WHEN 'emp' THEN 3 ELSE 4 END, place, id`;
 }
 
 export const emailTaken = (): Refusal =>
   new Refusal(422, 'البريد الإلكتروني مرتبط بمستخدم آخر', 'This email is linked to another user');
 
 /** Refuses what is no e-mail address or belongs to another account of the platform. */
-export async function emailRule(db: Queries, email: string, ownId = ''): Promise<void> {
+export async function emailRule(tx: Queries, email: string, ownId = ''): Promise<void> {
   emailForm(email);
-  if (await db.get`SELECT 1 FROM account WHERE email = ${email} AND id <> ${ownId}`) throw emailTaken();
+  await tx.lock('', 'platform');
+  if (await tx.get`SELECT 1 FROM account WHERE email = ${email} AND id <> ${ownId}`) throw emailTaken();
 }
 
 export interface NewAccount {
@@ -138,13 +139,16 @@ export async function prepareAccount(
   const password = await makePassword(one.password, cost);
   const { code, recovery } = await makeRecovery(cost);
   const enter = async (tx: Queries): Promise<string> => {
+    await tx.lock('', 'platform');
     if (await tx.get`SELECT 1 FROM account WHERE username = ${username}`)
       throw new Refusal(422, 'اسم المستخدم مستخدم من قبل على المنصة', 'This username is already taken on the platform');
     await emailRule(tx, email);
+    const tenant = one.tenant ?? '';
     const id = (one.kind === 'owner' ? 'O' : '') + uid();
     const profile = JSON.stringify({ ...one.profile, created: nowISO() });
-    await tx.run`INSERT INTO account (id, kind, tenant, username, email, profile, password, recovery, must_change)
-      VALUES (${id}, ${one.kind}, ${one.tenant ?? null}, ${username}, ${email}, ${profile}, ${password}, ${recovery}, ${one.mustChange ? 1 : 0})`;
+    await tx.run`INSERT INTO account (id, kind, tenant, username, email, profile, password, recovery, must_change, place)
+      VALUES (${id}, ${one.kind}, ${one.tenant ?? null}, ${username}, ${email}, ${profile}, ${password}, ${recovery}, ${one.mustChange ? 1 : 0},
+        (SELECT coalesce(max(place), 0) + 1 FROM account WHERE tenant = ${tenant} OR (tenant IS NULL AND ${tenant} = '')))`;
     return id;
   };
   return { code, enter };

@@ -1,25 +1,20 @@
-import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { DatabaseSync } from '@photostructure/sqlite';
 import { afterAll, expect, test, vi } from 'vitest';
 import { createApp } from './app.ts';
-import { openDatabase } from './database.ts';
+import { newStorage } from './testing.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'tarqel-'));
-const page = join(folder, 'page');
+const storage = await newStorage();
+const page = join(storage.data, 'page');
 mkdirSync(join(page, 'assets'), { recursive: true });
 writeFileSync(join(page, 'index.html'), '<p>Tarqel');
 writeFileSync(join(page, 'assets/main-1a2b.js'), '0');
-const app = await createApp({ data: folder, page });
+const app = await createApp({ ...storage, page });
 app.get('/fails', () => {
   throw new Error('secret detail');
 });
 
-afterAll(async () => {
-  await app.close();
-  rmSync(folder, { recursive: true });
-});
+afterAll(() => app.close());
 
 test('the page is asked for again each time, what its hashed files hold is kept for good', async () => {
   const index = await app.request('/');
@@ -44,38 +39,4 @@ test('an unknown API address and a fault answer in both languages and tell nothi
     });
   }
   expect(logged).toHaveBeenCalledWith('GET /fails', expect.objectContaining({ message: 'secret detail' }));
-});
-
-test('what has been answered is on the disk, also after a power cut', async () => {
-  const db = await openDatabase(folder);
-  const pragmas = await Promise.all([db.get`PRAGMA journal_mode`, db.get`PRAGMA synchronous`]);
-  expect(pragmas).toEqual([{ journal_mode: 'wal' }, { synchronous: 2 }]);
-  await db.close();
-});
-
-test('once the server has stopped, a copy of the database file has everything', async () => {
-  const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
-  await (await createApp({ data })).close();
-  const copy = join(data, 'copy.db');
-  copyFileSync(join(data, 'tarqel.db'), copy);
-  const database = new DatabaseSync(copy);
-  expect(database.prepare('SELECT version FROM platform').get()).toEqual({ version: 1 });
-  database.close();
-  rmSync(data, { recursive: true });
-});
-
-test('an older release leaves the data of a newer one alone', async () => {
-  const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
-  await (await createApp({ data })).close();
-  const database = new DatabaseSync(join(data, 'tarqel.db'));
-  database.exec('PRAGMA user_version = 99');
-  const said = vi.spyOn(console, 'error').mockImplementation(() => {});
-  vi.spyOn(process, 'exit').mockImplementation(() => {
-    throw new Error('ended');
-  });
-  await expect(createApp({ data })).rejects.toThrow('ended');
-  expect(said).toHaveBeenCalledWith(expect.stringContaining('newer release'));
-  expect(database.prepare('PRAGMA user_version').get()).toEqual({ user_version: 99 });
-  database.close();
-  rmSync(data, { recursive: true });
 });

@@ -41,13 +41,15 @@ const headers = secureHeaders({
 export interface AppOptions extends MailOptions, Partial<Pick<Server, 'hashCost' | 'url' | 'twoStepOptional'>> {
   /** The data folder; it must be there. */
   data: string;
+  /** The address of a PostgreSQL database; without one, the data folder holds a SQLite file. */
+  database?: string | undefined;
   /** The folder of the built page; without one, only the API answers. */
   page?: string;
 }
 
 /** The whole server without its port: tests call `request` on it. `close` ends its work with the data folder. */
-export async function createApp({ data, page, hashCost = 15, ...options }: AppOptions) {
-  const db = await openDatabase(data);
+export async function createApp({ data, database, page, hashCost = 15, ...options }: AppOptions) {
+  const db = await openDatabase(data, database);
   const mail = createMail(data, options);
   const errors = createErrorLog(db, mail);
   const server: Server = { db, companies: createCompanies(db), attempts: createAttempts(), mail, hashCost, ...options };

@@ -91,8 +91,8 @@ export function createCompanies(db: Database) {
   async function readPieces(queries: Queries, id: string): Promise<Pick<Held, 'version' | 'created' | 'pieces'>> {
     const pieces = new Map<string, string[]>();
     const rows = await queries.all<{ version: number; created: string; member: string | null; text: string }>`
-      SELECT version, created, member, text FROM company LEFT JOIN piece ON piece.company = company.id
-      WHERE company.id = ${id} ORDER BY piece.rowid`;
+      SELECT company.version, created, member, text FROM company LEFT JOIN piece ON piece.company = company.id
+      WHERE company.id = ${id} ORDER BY member, n`;
     for (const { member, text } of rows) {
       if (member === null) continue;
       const texts = pieces.get(member);
@@ -156,10 +156,11 @@ export function createCompanies(db: Database) {
       if (texts === old) continue;
       await storePieces(tx, id, name, texts, old);
       if (travelsWhole(name, was[name]))
-        await tx.run`INSERT INTO earlier VALUES (${id}, ${name}, ${held.version}, ${textOf(old)})`;
+        await tx.run`INSERT INTO earlier (doc, member, until, text) VALUES (${id}, ${name}, ${held.version}, ${textOf(old)})`;
     }
     await tx.run`DELETE FROM earlier WHERE doc = ${id} AND until < ${version - REMEMBERED}`;
-    if (uploadId) await tx.run`INSERT INTO upload VALUES (${id}, ${uploadId}, ${version}, ${cjs(renum)})`;
+    if (uploadId)
+      await tx.run`INSERT INTO upload (company, id, version, renum) VALUES (${id}, ${uploadId}, ${version}, ${cjs(renum)})`;
     await tx.run`DELETE FROM upload WHERE company = ${id} AND version < ${version - REMEMBERED}`;
     await tx.run`UPDATE company SET version = ${version} WHERE id = ${id}`;
     await takeNames(tx, id, doc, writer);
@@ -179,7 +180,9 @@ export function createCompanies(db: Database) {
   async function takeNames(tx: Queries, id: string, { settings }: CompanyData, { support }: Writer): Promise<void> {
     const { ar, en } = settings.company;
     const changed = await tx.run`
-      UPDATE company SET ar = iif(${ar || ''} = '', ar, ${ar || ''}), en = iif(${en || ''} = '', en, ${en || ''})
+      UPDATE company SET
+        ar = CASE WHEN ${ar || ''} = '' THEN ar ELSE ${ar || ''} END,
+        en = CASE WHEN ${en || ''} = '' THEN en ELSE ${en || ''} END
       WHERE id = ${id} AND (${ar || ''} NOT IN ('', ar) OR ${en || ''} NOT IN ('', en))`;
     // The operator's page changes its own copy and sends it.
     if (changed && !support) await platformChanged(tx);
@@ -194,7 +197,7 @@ export function createCompanies(db: Database) {
   ): Promise<void> {
     for (const [n, text] of texts.entries())
       if (text !== old[n])
-        await tx.run`INSERT INTO piece VALUES (${id}, ${name}, ${n}, ${text})
+        await tx.run`INSERT INTO piece (company, member, n, text) VALUES (${id}, ${name}, ${n}, ${text})
           ON CONFLICT (company, member, n) DO UPDATE SET text = excluded.text`;
     if (texts.length < old.length)
       await tx.run`DELETE FROM piece WHERE company = ${id} AND member = ${name} AND n >= ${texts.length}`;
@@ -257,7 +260,8 @@ export function createCompanies(db: Database) {
     },
     /** Enters a company without books; the first write brings them. */
     async enter(tx: Queries, id: string, tenant: string): Promise<void> {
-      await tx.run`INSERT INTO company (id, tenant, ar, en, created) VALUES (${id}, ${tenant}, '', '', ${nowISO()})`;
+      await tx.run`INSERT INTO company (id, tenant, ar, en, created, place) VALUES (${id}, ${tenant}, '', '', ${nowISO()},
+        (SELECT coalesce(max(place), 0) + 1 FROM company WHERE tenant = ${tenant}))`;
     },
   };
 }

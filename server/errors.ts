@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import type { LoggedError } from '../src/cloud/contract.ts';
 import { withoutToken } from '../src/cloud/reset-links.rules.ts';
@@ -37,13 +38,17 @@ export function createErrorLog(db: Database, mail: Mail) {
       if (minute.until < nowMs()) minute = { until: nowMs() + 60_000, n: 0 };
       // Anybody may report errors of a page; those of the server are never lost among them.
       if (one.src === 'client' && ++minute.n > MOST_A_MINUTE) return;
-      const cut = (text: string, longest: number): string => withoutToken(text.slice(0, longest));
+      const cut = (text: string, longest: number): string => withoutToken(text.slice(0, longest).replaceAll('\0', ''));
       const [msg, path, stack] = [cut(one.msg, 500), cut(one.path, 300), cut(one.stack, 3000)];
+      const id = createHash('sha256')
+        .update(JSON.stringify([one.src, msg, path]))
+        .digest('base64url');
       const oldest = new Date(nowMs() - KEPT_DAYS * 24 * HOUR).toISOString();
-      await db.run`DELETE FROM error WHERE at < ${oldest} OR id <= (SELECT max(id) FROM error) - ${MOST_KEPT}`;
+      await db.run`DELETE FROM error WHERE at < ${oldest} OR at < (SELECT at FROM error ORDER BY at DESC LIMIT 1 OFFSET ${MOST_KEPT})`;
       const row = await db.get<{ n: number }>`
-        INSERT INTO error (src, msg, path, who, stack, at) VALUES (${one.src}, ${msg}, ${path}, ${one.who}, ${stack}, ${nowISO()})
-        ON CONFLICT (src, msg, path) DO UPDATE SET n = n + 1, who = excluded.who, stack = excluded.stack, at = excluded.at
+        INSERT INTO error (id, src, msg, path, who, stack, at)
+        VALUES (${id}, ${one.src}, ${msg}, ${path}, ${one.who}, ${stack}, ${nowISO()})
+        ON CONFLICT (id) DO UPDATE SET n = error.n + 1, who = excluded.who, stack = excluded.stack, at = excluded.at
         RETURNING n`;
       if (row?.n !== 1) return;
       if (news.length < MOST_TOLD) news.push([`${one.src}: ${msg}`, path, one.who, stack].filter(Boolean).join('\n'));

@@ -44,8 +44,13 @@ export function install(endpoint: Endpoint, { db }: Server): void {
     const held = await ownedFile(id);
     await checkWriter(account, company, held);
     if (!newId.safeParse(id).success) throw notYours();
-    await db.run`INSERT OR REPLACE INTO file VALUES (${id}, ${company}, ${plainName(c.req.header('X-File-Name'))},
-      ${/^[\w.+-]+\/[\w.+-]+$/.test(type) ? type : 'application/octet-stream'}, ${bytes}, ${held?.account ?? account.id})`;
+    const stored = await db.run`
+      INSERT INTO file (id, company, name, type, bytes, account) VALUES (${id}, ${company}, ${plainName(c.req.header('X-File-Name'))},
+        ${/^[\w.+-]+\/[\w.+-]+$/.test(type) ? type : 'application/octet-stream'}, ${bytes}, ${held?.account ?? account.id})
+      ON CONFLICT (id) DO UPDATE SET name = excluded.name, type = excluded.type, bytes = excluded.bytes
+      WHERE file.company = excluded.company AND coalesce(file.account, excluded.account) = excluded.account`;
+    // Somebody else has taken the id since it was checked.
+    if (!stored) throw notYours();
     return {};
   });
 

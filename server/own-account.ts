@@ -33,9 +33,9 @@ export function install(endpoint: Endpoint, server: Server): void {
   endpoint('POST /api/auth/security', { for: ['user'], body: z.object({ email: text }) }, async ({ account, body }) => {
     const email = body.email.trim().toLowerCase();
     await db.atomic(async (tx) => {
+      await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${account.tenant}`;
       await emailRule(tx, email, account.id);
       await tx.run`UPDATE account SET email = ${email} WHERE id = ${account.id}`;
-      await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${account.tenant}`;
     });
     return { code: await newRecovery(db, account.id, hashCost) };
   });

@@ -8,6 +8,8 @@ export interface Settings {
   host: string | undefined;
   /** The folder that holds everything there is to back up. */
   data: string;
+  /** The PostgreSQL database that several servers share; without one, the data folder holds a SQLite file. */
+  database: string | undefined;
   /** The mail server: smtps://name:password@host. Without one, mails are files in the data folder's `outbox`. */
   smtp: string | undefined;
   /** Whom the mails are from. */
@@ -38,6 +40,10 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
   }
   const smtp = env['SMTP_URL'] || undefined;
   const url = env['PUBLIC_URL'] || undefined;
+  const database = env['DATABASE_URL'] || undefined;
+  // It holds a password, so it is not repeated.
+  if (database && !isAddress(database, /^postgres(ql)?:/i))
+    refuse('DATABASE_URL must be an address such as postgres://name:password@db.example.com/tarqel.');
   if (url && !isAddress(url, /^https?:/i))
     refuse(`PUBLIC_URL must be an address such as https://books.example.com, not "${url}".`);
   // It holds a password, so it is not repeated.
@@ -49,6 +55,7 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
     port,
     host: env['HOST'] || undefined,
     data,
+    database,
     smtp,
     from: env['MAIL_FROM'] || undefined,
     url: url && new URL(url).href,

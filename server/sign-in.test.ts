@@ -1,12 +1,9 @@
-import { mkdtempSync, readFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { setClock } from '../src/kernel/clock.ts';
 import { createApp } from './app.ts';
 import { hashSecret, secretFits } from './passwords.ts';
 import { TENANT, visitor } from './seed.ts';
-import { demo, told } from './testing.ts';
+import { demo, newStorage, textOfStorage, told } from './testing.ts';
 import { codeAt } from './two-step.ts';
 
 const server = await demo();
@@ -59,12 +56,12 @@ describe('signing in', () => {
     expect(await told(away.ask('GET', '/api/versions'))).toEqual([401, 'Your session has ended. Please sign in again']);
   });
 
-  test('no secret stands in the data folder, and no script or other site gets the cookie', async () => {
+  test('no secret is stored, and no script or other site gets the cookie', async () => {
     const somebody = server.visitor();
     const answer = await somebody.ask('POST', '/api/auth/login', { login: 'sales', password: 'tarqel2026' });
     const { code } = await somebody.call('POST /api/auth/recovery-code');
     expect(answer.headers.get('Set-Cookie')).toMatch(/^(?=.*; HttpOnly)(?=.*; SameSite=(Lax|Strict))/);
-    const stored = ['tarqel.db', 'tarqel.db-wal'].map((name) => readFileSync(join(server.data, name), 'latin1')).join();
+    const stored = await textOfStorage(server.storage);
     expect(stored).toContain('sales@example.com');
     const secrets = ['tarqel2026', somebody.cookie().replace(/.*=/, ''), code, code.replaceAll('-', '')];
     expect(secrets.filter((secret) => stored.includes(secret))).toEqual([]);
@@ -88,7 +85,7 @@ describe('signing in', () => {
 });
 
 test('of two who set up the platform at once, one becomes its owner', async () => {
-  const app = await createApp({ data: mkdtempSync(join(tmpdir(), 'tarqel-')), hashCost: 2 });
+  const app = await createApp({ ...(await newStorage()), hashCost: 2 });
   const setUp = (username: string) =>
     told(
       visitor(app).ask('POST', '/api/setup/owner', {
@@ -166,7 +163,7 @@ describe('two-step verification', () => {
   });
 
   async function demoWithout() {
-    const app = await createApp({ data: mkdtempSync(join(tmpdir(), 'tarqel-')), hashCost: 2 });
+    const app = await createApp({ ...(await newStorage()), hashCost: 2 });
     const owner = visitor(app);
     await owner.call('POST /api/setup/owner', { name: 'A', username: 'one', email: 'one@example.com', password: 'tarqel2026' });
     const { status } = await owner.ask('GET', '/api/platform');

@@ -92,6 +92,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     const name = body.name.trim();
     const { code, enter } = await prepareAccount({ ...body, kind: 'owner', profile: { ar: name, en: name } }, hashCost);
     const id = await db.atomic(async (tx) => {
+      await tx.lock('', 'platform');
       await first(tx);
       await logPlatform(tx, body.username, 'create', `platform owner ${body.username}`);
       return enter(tx);

@@ -35,7 +35,7 @@ export const platformChanged = async (db: Queries): Promise<void> => {
 
 type PlatformData = Omit<PlatformStore, 'owners' | 'tenants'>;
 
-async function platformRow(db: Queries): Promise<{ version: number; data: PlatformData }> {
+export async function platformRow(db: Queries): Promise<{ version: number; data: PlatformData }> {
   const { version, data } = (await db.get`SELECT * FROM platform`) as { version: number; data: string };
   return { version, data: JSON.parse(data) };
 }
@@ -43,15 +43,15 @@ async function platformRow(db: Queries): Promise<{ version: number; data: Platfo
 const recordOf = async (db: Queries, { id, record }: TenantRow): Promise<TenantRecord> => ({
   id,
   ...JSON.parse(record),
-  companies: await db.all`SELECT id, ar, en, created FROM company WHERE tenant = ${id} ORDER BY rowid`,
+  companies: await db.all`SELECT id, ar, en, created FROM company WHERE tenant = ${id} ORDER BY place, id`,
 });
 
 /** The platform store as the account may see it: its own subscriber alone, without the operator's notes, unless it is the operator's. */
 export async function platformFor(db: Queries, { kind, tenant }: Account): Promise<{ data: PlatformStore; version: number }> {
   const { version, data } = await platformRow(db);
   if (kind === 'owner') {
-    const owners = (await db.all<Account>`SELECT * FROM account WHERE kind = 'owner' ORDER BY rowid`).map(seenAccount);
-    const rows = await db.all<TenantRow>`SELECT * FROM tenant ORDER BY rowid`;
+    const owners = (await db.all<Account>`SELECT * FROM account WHERE kind = 'owner' ORDER BY place, id`).map(seenAccount);
+    const rows = await db.all<TenantRow>`SELECT * FROM tenant ORDER BY place, id`;
     const tenants = await Promise.all(rows.map((row) => recordOf(db, row)));
     return { version, data: { ...data, owners, tenants } };
   }
@@ -63,6 +63,7 @@ export async function platformFor(db: Queries, { kind, tenant }: Account): Promi
 export function changePlatform(db: Database, account: Account, sent: { data: PlatformStore; version: number }): Promise<number> {
   const { owners: _owners, tenants, ...rest } = sent.data;
   return db.atomic(async (tx) => {
+    await tx.lock('', 'platform');
     const latest = await platformFor(tx, account);
     if (sent.version !== latest.version)
       throw new Refusal(409, 'تم تحديث بيانات المنصة من جلسة أخرى', 'Platform data was updated from another session', {
@@ -87,6 +88,7 @@ const joined = (held: PlatformStore['audit'], sent: PlatformStore['audit']): Pla
 
 /** Writes into the operator's log. Pages need not ask for the store because of it. */
 export async function logPlatform(tx: Queries, user: string, act: string, what: string): Promise<void> {
+  await tx.lock('', 'platform');
   const { data } = await platformRow(tx);
   await tx.run`UPDATE platform SET data = ${cjs({ ...data, audit: [...data.audit, { at: nowISO(), user, act, what }].slice(-LOG_LONGEST) })}`;
 }
@@ -98,7 +100,7 @@ export async function tenantRow(db: Queries, id: string): Promise<TenantRow> {
 }
 
 const usersOf = (db: Queries, tenant: string): Promise<Account[]> =>
-  db.all<Account>`SELECT * FROM account WHERE tenant = ${tenant} AND kind = 'user' ORDER BY rowid`;
+  db.all<Account>`SELECT * FROM account WHERE tenant = ${tenant} AND kind = 'user' ORDER BY place, id`;
 
 export async function storeOf(db: Queries, tenant: string): Promise<{ store: TenantStore; version: number }> {
   const { roles, rules, version } = await tenantRow(db, tenant);
@@ -120,7 +122,7 @@ export const mayIn = async (db: Queries, account: Account, tenant: string, right
 
 /** The companies of a subscriber that the account may open; who manages users may open all. */
 export async function companiesFor(db: Queries, account: Account, tenant: string): Promise<CompanyRow[]> {
-  const rows = await db.all<CompanyRow>`SELECT id, tenant, version FROM company WHERE tenant = ${tenant} ORDER BY rowid`;
+  const rows = await db.all<CompanyRow>`SELECT id, tenant, version FROM company WHERE tenant = ${tenant} ORDER BY place, id`;
   const { companies } = JSON.parse(account.profile) as { companies?: string[] };
   if (!companies?.length || (await mayIn(db, account, tenant, 'users.manage'))) return rows;
   return rows.filter((one) => companies.includes(one.id));
@@ -164,6 +166,7 @@ export function changeStore(
   sent: StoreUpload,
 ): Promise<{ store: TenantStore; version: number }> {
   return db.atomic(async (tx) => {
+    await tx.lock(tenant, 'tenant');
     const may = await mayIn(tx, account, tenant, 'users.manage');
     const lastCo = sent.users.find((one) => one.id === account.id)?.lastCo;
     if (lastCo) await changeProfile(tx, account.id, { lastCo });
@@ -182,7 +185,7 @@ export function changeStore(
     } catch (error) {
       throw refusalOf(error, { latest: store, version }) ?? error;
     }
-    await tx.run`INSERT INTO earlier VALUES (${tenant}, '', ${version}, ${cjs(held)})`;
+    await tx.run`INSERT INTO earlier (doc, member, until, text) VALUES (${tenant}, '', ${version}, ${cjs(held)})`;
     await tx.run`UPDATE tenant SET roles = ${cjs(next.roles)}, rules = ${cjs(next.approvalRules)}, version = version + 1 WHERE id = ${tenant}`;
     for (const [id, user] of Object.entries(next.users)) {
       if (cjs(user) === cjs(held.users[id])) continue;
@@ -194,8 +197,9 @@ export function changeStore(
   });
 }
 
-async function changeProfile(db: Queries, id: string, fields: object): Promise<void> {
-  await db.run`UPDATE account SET profile = json_patch(profile, ${cjs(fields)}) WHERE id = ${id}`;
+async function changeProfile(tx: Queries, id: string, fields: object): Promise<void> {
+  const row = await tx.get<{ profile: string }>`SELECT profile FROM account WHERE id = ${id}`;
+  if (row) await tx.run`UPDATE account SET profile = ${cjs({ ...JSON.parse(row.profile), ...fields })} WHERE id = ${id}`;
 }
 
 async function checkStore(tx: Queries, { id: self }: Account, held: Changeable, next: Changeable): Promise<void> {

@@ -6,7 +6,7 @@ import { companyForm } from './company-form.ts';
 import type { Queries } from './database.ts';
 import { type Endpoint, newId, type Server, text } from './endpoint.ts';
 import { badRequest } from './refusals.ts';
-import { companiesFor, logPlatform, platformChanged, platformFor, storeOf, tenantRow, writerIn } from './stores.ts';
+import { companiesFor, logPlatform, platformChanged, platformFor, platformRow, storeOf, tenantRow, writerIn } from './stores.ts';
 import { storeForm } from './uploads.ts';
 
 /** The operator's subscribers: they come with a company and an administrator, and go with all they have. */
@@ -54,14 +54,16 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
     const companyVersion = await db.atomic(async (tx) => {
       if (!company || (await tx.get`SELECT 1 FROM tenant WHERE id = ${id}`)) throw badRequest();
       if (await tx.get`SELECT 1 FROM company WHERE id = ${company.id}`) throw badRequest();
-      const { data } = await platformFor(tx, account);
+      await tx.lock('', 'platform');
+      const { data } = await platformRow(tx);
       const code = await freeCode(tx, record.code, body.seq);
       const t = Math.max(Number(/\d+$/.exec(code)?.[0]), data.seq['t'] ?? 0);
-      await tx.run`INSERT INTO tenant (id, record, roles, rules) VALUES (${id}, ${cjs({ ...record, code })}, ${cjs(body.roles)}, ${cjs(body.approvalRules)})`;
+      await tx.run`INSERT INTO tenant (id, record, roles, rules, place) VALUES (${id}, ${cjs({ ...record, code })},
+        ${cjs(body.roles)}, ${cjs(body.approvalRules)}, (SELECT coalesce(max(place), 0) + 1 FROM tenant))`;
       await companies.enter(tx, company.id, id);
       const { version } = await companies.write(tx, company.id, body.company, await writerIn(tx, account, id));
       await enter(tx);
-      await tx.run`UPDATE platform SET version = version + 1, data = json_set(data, '$.seq.t', ${t})`;
+      await tx.run`UPDATE platform SET version = version + 1, data = ${cjs({ ...data, seq: { ...data.seq, t } })}`;
       return version;
     });
     const { data: plat, version: platVersion } = await platformFor(db, account);
@@ -72,6 +74,7 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
   endpoint('DELETE /api/owner/tenants/:id', { for: OPERATOR }, async ({ account, id }) => {
     await tenantRow(db, id);
     await db.atomic(async (tx) => {
+      for (const company of await companiesFor(tx, account, id)) await tx.lock(company.id);
       await tx.run`DELETE FROM earlier WHERE doc = ${id} OR doc IN (SELECT id FROM company WHERE tenant = ${id})`;
       await tx.run`DELETE FROM tenant WHERE id = ${id}`;
       await platformChanged(tx);

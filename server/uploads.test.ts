@@ -1,5 +1,3 @@
-import { join } from 'node:path';
-import { DatabaseSync } from '@photostructure/sqlite';
 import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { merge3 } from '../src/cloud/merge.rules.ts';
 import { dupNumbers } from '../src/cloud/numbers.rules.ts';
@@ -17,9 +15,10 @@ import { settleVat } from '../src/ledger/vat.ts';
 import { postVoucher } from '../src/ledger/vouchers.ts';
 import type { Attachment } from '../src/output/attachments.rules.ts';
 import type { ApprovalRequest } from '../src/tenancy/requests.rules.ts';
+import { openDatabase } from './database.ts';
 import { Page } from './page.ts';
 import { COMPANY, newTenant, TENANT } from './seed.ts';
-import { demo } from './testing.ts';
+import { demo, stopWrites } from './testing.ts';
 
 const server = await demo();
 const date = '2026-07-01';
@@ -90,9 +89,10 @@ describe('several people at once', () => {
     }
     const counts = after.sales.map((one) => one.icv).filter(Boolean);
     expect(new Set(counts).size).toBe(counts.length);
-    expect(pages[2]?.renum).toContainEqual({ from: 'INV-00001', to: expect.stringMatching(/^INV-0000[3-6]$/) });
-    // Whoever came last has what the server holds; the others get it with the next poll.
-    expect(pages[2]?.books).toEqual(after);
+    const last = pages.toSorted((one, other) => one.version - other.version).at(-1);
+    expect(last?.renum).toContainEqual({ from: 'INV-00001', to: expect.stringMatching(/^INV-0000[3-6]$/) });
+    // The last one has what the server holds; the others get it with the next poll.
+    expect(last?.books).toEqual(after);
   });
 
   const twice: [what: string, work: () => unknown, leftOver: number][] = [
@@ -326,16 +326,18 @@ describe('what an upload may do whoever sends it', () => {
   test('leave an old fault as it is', async () => {
     const page = await open('admin');
     // Written past the checks, as an older edition may have left it.
-    const database = new DatabaseSync(join(server.data, 'tarqel.db'));
-    const text = JSON.stringify(page.books.entries).slice(0, -1).replace('"dr":5', '"dr":6');
-    database.prepare("UPDATE piece SET text = ? WHERE member = 'entries'").run(text);
+    const store = async (text: string): Promise<void> => {
+      const db = await openDatabase(server.storage.data, server.storage.database);
+      await db.run`UPDATE piece SET text = ${text.slice(0, -1)} WHERE member = 'entries'`;
+      await db.close();
+    };
+    await store(JSON.stringify(page.books.entries).replace('"dr":5', '"dr":6'));
     await server.restart();
     const sales = await open('sales');
     expect(checkBooks(sales.books)).toHaveLength(1);
     sales.work(receipt);
     expect(await sales.send()).toEqual([200]);
-    database.prepare("UPDATE piece SET text = replace(text, '\"dr\":6', '\"dr\":5') WHERE member = 'entries'").run();
-    database.close();
+    await store(JSON.stringify(sales.books.entries).replaceAll('"dr":6', '"dr":5'));
     await server.restart();
     await held();
   });
@@ -356,7 +358,6 @@ describe('an upload whose answer is lost', () => {
   });
 
   test('leaves the old state or the new one, wherever the server stops', async () => {
-    const database = new DatabaseSync(join(server.data, 'tarqel.db'));
     const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
     for (const table of ['piece', 'earlier', 'upload', 'company']) {
       const page = await open('admin');
@@ -367,11 +368,10 @@ describe('an upload whose answer is lost', () => {
       });
       const upload = page.upload();
       // The write stops in the middle: what came before it in the same upload must go as well.
-      for (const event of ['INSERT', 'UPDATE'])
-        database.exec(`CREATE TRIGGER stop${event} BEFORE ${event} ON ${table} BEGIN SELECT RAISE(ABORT, 'stopped'); END`);
+      const resumeWrites = await stopWrites(server.storage, table);
       expect((await page.somebody.ask('PUT', `/api/companies/${COMPANY}`, upload)).status).toBe(500);
       expect(await held()).toEqual(before);
-      database.exec('DROP TRIGGER stopINSERT; DROP TRIGGER stopUPDATE');
+      await resumeWrites();
       await server.restart();
       expect(await held()).toEqual(before);
       expect(await page.send(upload)).toEqual([200]);
@@ -379,7 +379,6 @@ describe('an upload whose answer is lost', () => {
     }
     expect(logged).toHaveBeenCalledTimes(4);
     logged.mockRestore();
-    database.close();
   });
 });
 

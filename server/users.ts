@@ -32,9 +32,9 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
     const profile = { ar: ar.trim(), en: (en || ar).trim(), role, companies };
     const { code, enter } = await prepareAccount({ ...body, kind: 'user', tenant, profile }, hashCost);
     const id = await db.atomic(async (tx) => {
+      await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${tenant}`;
       const id = await enter(tx);
       if (!body.active) await tx.run`UPDATE account SET active = 0 WHERE id = ${id}`;
-      await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${tenant}`;
       return id;
     });
     const { store, version } = await storeOf(db, tenant);

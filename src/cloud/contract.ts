@@ -137,7 +137,7 @@ interface PlatformReply {
 }
 
 export interface LoggedError {
-  id: number;
+  id: string;
   at: string;
   /** "client" for an error of a browser. */
   src: 'client' | 'server';

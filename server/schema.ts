@@ -1,0 +1,150 @@
+import { nowISO } from '../src/kernel/clock.ts';
+import type { Statements } from './database.ts';
+
+/** Tables of the service itself, not of its subscribers. */
+const SERVICE_TABLES = `
+-- Guesses of secrets, see \`createAttempts\`.
+CREATE TABLE attempt (id TEXT PRIMARY KEY, n INTEGER NOT NULL, until BIGINT NOT NULL);
+-- The id is made from source, message and path: equal errors count together.
+CREATE TABLE error (
+  id TEXT PRIMARY KEY,
+  src TEXT NOT NULL,
+  msg TEXT NOT NULL,
+  path TEXT NOT NULL,
+  who TEXT NOT NULL,
+  stack TEXT NOT NULL,
+  n INTEGER NOT NULL DEFAULT 1,
+  at TEXT NOT NULL
+);
+CREATE INDEX error_at ON error (at);
+-- Scheduled work: when each job is due, and until when a server has taken it.
+CREATE TABLE job (name TEXT PRIMARY KEY, due BIGINT NOT NULL, holder TEXT NOT NULL, until BIGINT NOT NULL);
+`;
+
+/**
+ * The tables, in the SQL that both engines understand. Times are BIGINT: milliseconds, or a version of a
+ * document. Lists that people see in the order in which they were entered are ordered by `place`.
+ */
+const SCHEMA = `
+-- One row: the operator's data besides accounts and subscribers.
+CREATE TABLE platform (version INTEGER NOT NULL, data TEXT NOT NULL);
+CREATE TABLE tenant (
+  id TEXT PRIMARY KEY,
+  record TEXT NOT NULL,
+  roles TEXT NOT NULL,
+  rules TEXT NOT NULL,
+  version INTEGER NOT NULL DEFAULT 1,
+  two_step INTEGER NOT NULL DEFAULT 0,
+  place INTEGER NOT NULL DEFAULT 0
+);
+-- Everybody who can sign in. The profile is what the pages may see of an account.
+CREATE TABLE account (
+  id TEXT PRIMARY KEY,
+  kind TEXT NOT NULL,
+  tenant TEXT REFERENCES tenant ON DELETE CASCADE,
+  username TEXT NOT NULL UNIQUE,
+  email TEXT NOT NULL,
+  active INTEGER NOT NULL DEFAULT 1,
+  profile TEXT NOT NULL,
+  password TEXT NOT NULL,
+  recovery TEXT,
+  must_change INTEGER NOT NULL DEFAULT 0,
+  last_login TEXT,
+  two_step TEXT,
+  two_step_new TEXT,
+  two_step_used BIGINT NOT NULL DEFAULT 0,
+  place INTEGER NOT NULL DEFAULT 0
+);
+CREATE INDEX account_email ON account (email);
+CREATE INDEX account_tenant ON account (tenant);
+-- Sessions, reset links and the tickets between password and code: only their hashes.
+CREATE TABLE token (
+  hash TEXT PRIMARY KEY,
+  purpose TEXT NOT NULL,
+  account TEXT NOT NULL REFERENCES account ON DELETE CASCADE,
+  until BIGINT NOT NULL,
+  tries INTEGER NOT NULL DEFAULT 0
+);
+CREATE INDEX token_account ON token (account);
+CREATE TABLE company (
+  id TEXT PRIMARY KEY,
+  tenant TEXT NOT NULL REFERENCES tenant ON DELETE CASCADE,
+  ar TEXT NOT NULL,
+  en TEXT NOT NULL,
+  created TEXT NOT NULL,
+  version INTEGER NOT NULL DEFAULT 0,
+  place INTEGER NOT NULL DEFAULT 0
+);
+CREATE INDEX company_tenant ON company (tenant);
+-- A company document in pieces: a change writes the pieces that it touches, with its version.
+CREATE TABLE piece (
+  company TEXT NOT NULL REFERENCES company ON DELETE CASCADE,
+  member TEXT NOT NULL,
+  n INTEGER NOT NULL,
+  text TEXT NOT NULL,
+  version INTEGER NOT NULL DEFAULT 0,
+  PRIMARY KEY (company, member, n)
+);
+-- Earlier values of members of company documents and of subscribers' stores, each until a version: for merging.
+CREATE TABLE earlier (
+  doc TEXT NOT NULL,
+  member TEXT NOT NULL,
+  until INTEGER NOT NULL,
+  text TEXT NOT NULL,
+  PRIMARY KEY (doc, member, until)
+);
+-- Uploads that were taken, in case a page sends one again because it got no answer.
+CREATE TABLE upload (
+  company TEXT NOT NULL REFERENCES company ON DELETE CASCADE,
+  id TEXT NOT NULL,
+  version INTEGER NOT NULL,
+  renum TEXT NOT NULL,
+  PRIMARY KEY (company, id)
+);
+CREATE TABLE file (
+  id TEXT PRIMARY KEY,
+  company TEXT NOT NULL REFERENCES company ON DELETE CASCADE,
+  name TEXT NOT NULL,
+  type TEXT NOT NULL,
+  bytes BYTEA NOT NULL,
+  account TEXT
+);
+CREATE INDEX file_company ON file (company);
+${SERVICE_TABLES}`;
+
+/** Steps for SQLite files of earlier releases, up to the version that SCHEMA describes. */
+const EARLIER = [
+  'ALTER TABLE file ADD COLUMN account TEXT;',
+  `
+ALTER TABLE tenant ADD COLUMN place INTEGER NOT NULL DEFAULT 0;
+UPDATE tenant SET place = rowid;
+ALTER TABLE account ADD COLUMN place INTEGER NOT NULL DEFAULT 0;
+UPDATE account SET place = rowid;
+ALTER TABLE company ADD COLUMN place INTEGER NOT NULL DEFAULT 0;
+UPDATE company SET place = rowid;
+ALTER TABLE piece ADD COLUMN version INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE error RENAME TO earlier_error;
+${SERVICE_TABLES}
+INSERT INTO error SELECT CAST(id AS TEXT), src, msg, path, who, stack, n, at FROM earlier_error;
+DROP TABLE earlier_error;
+`,
+];
+
+/**
+ * What brings a database from the version of SCHEMA to the present one. Steps are only ever added, and servers
+ * of the release before go on working while they are taken.
+ */
+const STEPS: string[] = [];
+
+const FIRST = EARLIER.length + 1;
+export const SCHEMA_VERSION = FIRST + STEPS.length;
+
+/** Brings a database of any earlier version, 0 for an empty one, to the present version. */
+export async function migrate(tx: Statements, version: number, execute: (script: string) => Promise<void>): Promise<void> {
+  if (!version) {
+    await execute(SCHEMA);
+    const data = { v: 1, audit: [], seq: {}, created: nowISO(), migrated: true };
+    await tx.run`INSERT INTO platform (version, data) VALUES (1, ${JSON.stringify(data)})`;
+  }
+  for (const step of [...EARLIER, ...STEPS].slice((version || FIRST) - 1)) await execute(step);
+}
