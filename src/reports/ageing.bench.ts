@@ -3,7 +3,7 @@ import { setS } from '../kernel/state.ts';
 import { bigCompany } from '../ledger/big-company.ts';
 import { aging } from './periods.ts';
 
-/** Who owes what since when, over 10,000 invoices. */
+/** Receivables aging over 10,000 invoices. */
 export default async function ageing(): Promise<Record<string, number>> {
   setS(bigCompany());
   return { ageing: await median(15, () => aging('ar', '2026-06-30')) };

@@ -10,11 +10,11 @@ function agingReport(options: DatedOptions): ReportResult {
   const kind = options.kind === 'ap' ? 'ap' : 'ar';
   const receivables = kind === 'ar';
   const rows = aging(kind, options.to);
-  const name = (one: AgingRow): string => nm(contact(one.ct));
+  const name = (row: AgingRow): string => nm(contact(row.ct));
   const sides = { ar: L('العملاء', 'Customers'), ap: L('الموردون', 'Suppliers') };
   return {
     title: receivables ? L('أعمار ذمم العملاء', 'Receivables aging') : L('أعمار ذمم الموردين', 'Payables aging'),
-    // On paper and in files both have the same title.
+    // Printed forms and files share one title for both sides, so the period names the side.
     period: html`${dayText(options.to)} · ${sides[kind]}`,
     bar: dateBar(options, true, seg('repctab', Object.entries(sides), kind, { key: 'kind' })),
     body: html`
@@ -22,13 +22,13 @@ function agingReport(options: DatedOptions): ReportResult {
         [
           {
             h: receivables ? L('العميل', 'Customer') : L('المورد', 'Supplier'),
-            f: (one) => html`
-              <b>${name(one)}</b>
-              <span class="s"><span class="num">${one.docs.length}</span> ${L('مستند', 'docs')}</span>
+            f: (row) => html`
+              <b>${name(row)}</b>
+              <span class="s"><span class="num">${row.docs.length}</span> ${L('مستند', 'docs')}</span>
             `,
           },
-          ...AGE_B.map(([key, ar, en]) => ({ h: L(ar, en), n: true, f: (one: AgingRow) => !!one[key] && M(one[key]) })),
-          { h: L('الإجمالي', 'Total'), n: true, f: (one) => html`<b>${M(one.total)}</b>` },
+          ...AGE_B.map(([key, ar, en]) => ({ h: L(ar, en), n: true, f: (row: AgingRow) => !!row[key] && M(row[key]) })),
+          { h: L('الإجمالي', 'Total'), n: true, f: (row) => html`<b>${M(row.total)}</b>` },
         ],
         rows,
         { foot: [L('الإجمالي', 'Total'), ...AGE_B.map(([key]) => M(agingSum(rows, key))), M(agingSum(rows, 'total'))] },
@@ -42,12 +42,12 @@ function agingReport(options: DatedOptions): ReportResult {
     `,
     csv: reportData(`aging-${kind}.csv`, rows, {
       party: name,
-      not_due: (one) => one.cur,
-      '1_30': (one) => one.b30,
-      '31_60': (one) => one.b60,
-      '61_90': (one) => one.b90,
-      over_90: (one) => one.b90p,
-      total: (one) => one.total,
+      not_due: (row) => row.cur,
+      '1_30': (row) => row.b30,
+      '31_60': (row) => row.b60,
+      '61_90': (row) => row.b90,
+      over_90: (row) => row.b90p,
+      total: (row) => row.total,
     }),
   };
 }

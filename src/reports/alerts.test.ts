@@ -22,7 +22,7 @@ const bill = (due: string, more = {}) =>
   approveBill(saveBill({ ct: 'sup', date: '2026-05-01', due, lines: [{ ...line, acc: '5202', ...more }] }).id);
 const titles = (asOf: string): string[] => alertsList(asOf).map(({ t }) => t.replace(/[\u2066\u2069]/g, ''));
 
-test('everything that waits for somebody, in its order', () => {
+test('all alerts appear in order', () => {
   Object.assign(S.contacts[0] ?? {}, { limit: 114.99 });
   Object.assign(S.items[0] ?? {}, { reorder: 5 });
   Object.assign(S.projects[0] ?? {}, { budget: 99 });
@@ -50,7 +50,7 @@ test('everything that waits for somebody, in its order', () => {
   ]);
 });
 
-test('nothing is said before its day, nor once it is done', () => {
+test('alerts appear only when due and disappear when done', () => {
   Object.assign(S.contacts[0] ?? {}, { limit: 115 });
   invoice('2026-01-05', '2026-05-10');
   bill('2026-05-18');
@@ -61,14 +61,14 @@ test('nothing is said before its day, nor once it is done', () => {
   expect(alertsList('2026-05-19').map(({ s }) => s)).toEqual(['bad', 'bad']);
 });
 
-test('the quarter before January ends in December; a country without VAT has no return', () => {
+test('in January the VAT alert names the quarter ending in December; a country without VAT has no alert', () => {
   invoice('2025-12-31', '2026-12-31');
   expect(titles('2026-01-10')).toEqual(['VAT return for quarter ending 2025-12-31 is not settled']);
   ctyApply(S, 'KW');
   expect(titles('2026-01-10')).toEqual([]);
 });
 
-test('ratios speak from twenty entries on, the gravest three, the third of them first', () => {
+test('ratio alerts need twenty entries and show the three most severe', () => {
   const spend = (cr: string, amount: number) => post('2026-05-01', '5202', cr, amount);
   invoice('2026-05-01', '2026-12-31');
   spend('2101', 1000);
@@ -82,22 +82,22 @@ test('ratios speak from twenty entries on, the gravest three, the third of them 
   ]);
 });
 
-test('open documents in other currencies are to be revalued from the 25th on', () => {
+test('the revaluation alert appears from the 25th of the month', () => {
   invoice('2026-05-01', '2026-12-31', { fc: { cur: 'USD', rate: 3.75, lines: [] } });
   expect([titles('2026-05-24'), titles('2026-05-25')]).toEqual([[], ['Foreign-currency balances: revalue them at month end']]);
   setP({ lang: 'ar', theme: 'auto', view: 'auto' });
   expect(alertsList('2026-05-25')[0]?.d).toBe('1 مستند مفتوح');
 });
 
-test('modules stand in their places; one that fails leaves the others', () => {
+test("alerts follow the declared order; a failing module doesn't hide the others", () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
-  const one = (t: string) => ({ s: 'info', ic: '', t, d: '', go: '' }) as const;
-  addAlerts('leases', () => one('lease'));
-  addAlerts('budgets', () => [one('budget')]);
+  const alert = (t: string) => ({ s: 'info', ic: '', t, d: '', go: '' }) as const;
+  addAlerts('leases', () => alert('lease'));
+  addAlerts('budgets', () => [alert('budget')]);
   addAlerts('bank', () => {
     throw new Error('no statement');
   });
-  addAlerts('compliance', () => one('compliance'));
+  addAlerts('compliance', () => alert('compliance'));
   saveSale({ ct: 'cust', date: '2026-05-01', lines: [line as never] });
   expect(titles('2026-05-10')).toEqual(['compliance', 'Unposted drafts', 'budget', 'lease']);
   expect(log).toHaveBeenCalledOnce();

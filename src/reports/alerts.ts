@@ -19,7 +19,7 @@ import { ratioAlerts, type Severity } from './ratio-alerts.ts';
 import { ratioPlain } from './ratios.ts';
 import { finSnap } from './snapshot.ts';
 
-/** What needs somebody's attention: the list on the dashboard. Nothing is stored; an alert goes when its reason does. */
+/** The "Needs attention" list of the dashboards. Computed on each draw, never stored. */
 
 export interface DashboardAlert {
   s: Severity;
@@ -27,15 +27,15 @@ export interface DashboardAlert {
   /** Title and detail in the viewer's language. */
   t: string;
   d: string;
-  /** The route that it leads to, with a filter of that list or a report. */
+  /** The route that a click opens, with a filter for its list or the id of a report. */
   go: string;
   f?: readonly [list: string, value: string];
   rep?: string;
 }
 
-type Given = readonly DashboardAlert[] | DashboardAlert | undefined;
+type Alerts = readonly DashboardAlert[] | DashboardAlert | undefined;
 
-/** The order of the list; alerts of modules that are not named here come after these. */
+/** The order of the list. Alerts under other names follow after these. */
 const ORDER = [
   'compliance',
   'lots',
@@ -50,20 +50,20 @@ const ORDER = [
   'budgets',
 ] as const;
 
-const givers = new Map<string, (asOf: string) => Given>();
+const producers = new Map<string, (asOf: string) => Alerts>();
 
-/** Adds a module's alerts, in their place in the list. */
-export function addAlerts(place: (typeof ORDER)[number] | (string & {}), give: (asOf: string) => Given): void {
-  if (givers.has(place)) throw new Error(`The alerts "${place}" are already there`);
-  givers.set(place, give);
+/** Adds a module's alerts under a name, which decides their place in the list. */
+export function addAlerts(place: (typeof ORDER)[number] | (string & {}), produce: (asOf: string) => Alerts): void {
+  if (producers.has(place)) throw new Error(`The alerts "${place}" are already there`);
+  producers.set(place, produce);
 }
 
-/** All alerts. A module that fails leaves out its own only. */
+/** All alerts. When a module fails, the alerts of the others are still shown. */
 export function alertsList(asOf: string): DashboardAlert[] {
-  const places = new Set<string>([...ORDER, ...givers.keys()]);
+  const places = new Set<string>([...ORDER, ...producers.keys()]);
   return [...places].flatMap((place) => {
     try {
-      return givers.get(place)?.(asOf) ?? [];
+      return producers.get(place)?.(asOf) ?? [];
     } catch (error) {
       console.error(error);
       return [];
@@ -71,25 +71,25 @@ export function alertsList(asOf: string): DashboardAlert[] {
   });
 }
 
-/** More than this many names nobody reads here: the list that the alert leads to has them all. */
+/** How many names an alert lists. The screen that it opens shows all of them. */
 const NAMED = 12;
-const list = <T>(ones: readonly T[], nameOf: (one: T) => string): string =>
-  ones.slice(0, NAMED).map(nameOf).join(L('، ', ', ')) + (ones.length > NAMED ? ' …' : '');
+const list = <T>(records: readonly T[], nameOf: (record: T) => string): string =>
+  records.slice(0, NAMED).map(nameOf).join(L('، ', ', ')) + (records.length > NAMED ? ' …' : '');
 const money = (amount: number): string => `${fmt(amount)} ${cur()}`;
-const dueOf = (d: Sale | Bill): string => d.due || d.date;
+const dueOf = (document: Sale | Bill): string => document.due || document.date;
 
 interface Open<T> {
-  d: T;
+  document: T;
   balance: number;
 }
 
-const openOnes = <T extends Sale | Bill>(documents: readonly T[], balanceOf: (d: T) => number): Open<T>[] =>
-  documents.map((d) => ({ d, balance: balanceOf(d) })).filter(({ balance }) => balance > CENT);
+const openDocuments = <T extends Sale | Bill>(documents: readonly T[], balanceOf: (document: T) => number): Open<T>[] =>
+  documents.map((document) => ({ document, balance: balanceOf(document) })).filter(({ balance }) => balance > CENT);
 
-function overdueSales(asOf: string, paid: Settled): Given {
-  const late = openOnes(
-    S.sales.filter((d) => dueOf(d) < asOf),
-    (d) => saleBalance(d, paid),
+function overdueSales(asOf: string, paid: Settled): Alerts {
+  const late = openDocuments(
+    S.sales.filter((document) => dueOf(document) < asOf),
+    (document) => saleBalance(document, paid),
   );
   return late.length
     ? {
@@ -103,12 +103,12 @@ function overdueSales(asOf: string, paid: Settled): Given {
     : undefined;
 }
 
-function creditLimits(): Given {
-  const limited = S.contacts.filter((one) => one.kind === 'customer' && (one.limit ?? 0) > 0);
+function creditLimits(): Alerts {
+  const limited = S.contacts.filter((customer) => customer.kind === 'customer' && (customer.limit ?? 0) > 0);
   if (!limited.length) return undefined;
   const balances = contactBals();
   return limited
-    .map((one) => ({ name: nm(one), limit: one.limit ?? 0, balance: balances.get(one.id) ?? 0 }))
+    .map((customer) => ({ name: nm(customer), limit: customer.limit ?? 0, balance: balances.get(customer.id) ?? 0 }))
     .filter(({ limit, balance }) => balance > limit)
     .map(({ name, limit, balance }) => ({
       s: 'bad',
@@ -119,50 +119,50 @@ function creditLimits(): Given {
     }));
 }
 
-function reorderLevels(): Given {
-  const watched = S.items.filter((one) => one.type === 'stock' && one.active !== false && (one.reorder ?? 0) > 0);
+function reorderLevels(): Alerts {
+  const watched = S.items.filter((item) => item.type === 'stock' && item.active !== false && (item.reorder ?? 0) > 0);
   if (!watched.length) return undefined;
   const stock = stockMap();
   const low = watched
-    .map((one) => ({ one, qty: stock.get(one.id)?.qty ?? 0 }))
-    .filter(({ one, qty }) => qty <= (one.reorder ?? 0));
+    .map((item) => ({ item, qty: stock.get(item.id)?.qty ?? 0 }))
+    .filter(({ item, qty }) => qty <= (item.reorder ?? 0));
   return low.length
     ? {
         s: 'warn',
         ic: 'box',
         t: L(`${low.length} أصناف عند حد إعادة الطلب أو أقل`, `${low.length} items at or below reorder level`),
-        d: list(low, ({ one, qty }) => `${nm(one)} (${fmtQ(qty)})`),
+        d: list(low, ({ item, qty }) => `${nm(item)} (${fmtQ(qty)})`),
         go: 'stock',
       }
     : undefined;
 }
 
-function unbilledStock(): Given {
-  const posted = S.stockDocs.filter((one) => one.status === 'posted');
-  const received = posted.filter((one) => one.kind === 'grn' && !one.billed);
-  const delivered = posted.filter((one) => one.kind === 'dn' && !one.invoiced);
-  const found: DashboardAlert[] = [];
+function unbilledStock(): Alerts {
+  const posted = S.stockDocs.filter((doc) => doc.status === 'posted');
+  const received = posted.filter((doc) => doc.kind === 'grn' && !doc.billed);
+  const delivered = posted.filter((doc) => doc.kind === 'dn' && !doc.invoiced);
+  const alerts: DashboardAlert[] = [];
   if (received.length)
-    found.push({
+    alerts.push({
       s: 'warn',
       ic: 'down',
       t: L(`${received.length} سندات استلام لم تُفوتر من المورد`, `${received.length} goods receipts not yet billed`),
-      d: L('قيمة ', 'Value ') + money(sum(received, (one) => one.total)),
+      d: L('قيمة ', 'Value ') + money(sum(received, (doc) => doc.total)),
       go: 'grn',
     });
   if (delivered.length)
-    found.push({
+    alerts.push({
       s: 'warn',
       ic: 'up',
       t: L(`${delivered.length} سندات تسليم لم تُصدر لها فاتورة`, `${delivered.length} deliveries not yet invoiced`),
-      d: list(delivered, (one) => `${one.no} · ${nm(contact(one.ct))}`),
+      d: list(delivered, (doc) => `${doc.no} · ${nm(contact(doc.ct))}`),
       go: 'dn',
     });
-  return found;
+  return alerts;
 }
 
-function depreciationDue(asOf: string): Given {
-  if (!S.assets.some((one) => one.status === 'active')) return undefined;
+function depreciationDue(asOf: string): Alerts {
+  if (!S.assets.some((asset) => asset.status === 'active')) return undefined;
   const month = nextDepPeriod();
   const due = monthEnd(month) <= asOf ? previewDep(month) : [];
   return due.length
@@ -176,18 +176,19 @@ function depreciationDue(asOf: string): Given {
     : undefined;
 }
 
-function drafts(): Given {
-  const found: DashboardAlert[] = [];
-  const runs = S.payrolls.filter((one) => one.status === 'draft');
+function drafts(): Alerts {
+  const alerts: DashboardAlert[] = [];
+  const runs = S.payrolls.filter((run) => run.status === 'draft');
   if (runs.length)
-    found.push({
+    alerts.push({
       s: 'info',
       ic: 'wallet',
       t: L('مسير رواتب بانتظار الاعتماد', 'Payroll awaiting approval'),
       d: list(runs, (run) => monLabel(run.period, true)),
       go: 'payroll',
     });
-  const count = (documents: readonly { status: string }[]): number => documents.filter((one) => one.status === 'draft').length;
+  const count = (documents: readonly { status: string }[]): number =>
+    documents.filter((document) => document.status === 'draft').length;
   const waiting = (
     [
       ['sales', count(S.sales), 'فاتورة مبيعات', 'sales'],
@@ -197,25 +198,25 @@ function drafts(): Given {
   ).filter(([, n]) => n);
   const [first] = waiting;
   if (first)
-    found.push({
+    alerts.push({
       s: 'info',
       ic: 'edit',
       t: L('مسودات غير مرحّلة', 'Unposted drafts'),
       d: waiting.map(([, n, ar, en]) => `${n} ${L(ar, en)}`).join(' · '),
       go: first[0],
     });
-  return found;
+  return alerts;
 }
 
-function billsDue(asOf: string, paid: Settled): Given {
+function billsDue(asOf: string, paid: Settled): Alerts {
   const horizon = addDays(asOf, 7);
-  const due = openOnes(
-    S.bills.filter((d) => dueOf(d) <= horizon),
-    (d) => billBalance(d, paid),
+  const due = openDocuments(
+    S.bills.filter((document) => dueOf(document) <= horizon),
+    (document) => billBalance(document, paid),
   );
   return due.length
     ? {
-        s: due.some(({ d }) => dueOf(d) < asOf) ? 'bad' : 'warn',
+        s: due.some(({ document }) => dueOf(document) < asOf) ? 'bad' : 'warn',
         ic: 'out',
         t: L(
           `${due.length} فواتير موردين مستحقة خلال 7 أيام أو متأخرة`,
@@ -227,12 +228,12 @@ function billsDue(asOf: string, paid: Settled): Given {
     : undefined;
 }
 
-/** The return of the last whole calendar quarter, where the country has one. */
-function vatReturnDue(asOf: string): Given {
+/** The VAT return of the last complete calendar quarter, in countries with a filing deadline. */
+function vatReturnDue(asOf: string): Alerts {
   if (!ctyP().vatDue) return undefined;
   const end = monthEnd(ymAdd(quarterOf(ymOf(asOf)), -1));
-  const settledThen = S.vatReturns.some((one) => one.status === 'posted' && one.to === end);
-  return !settledThen && S.sales.some((one) => one.status === 'issued' && one.date <= end)
+  const settledThen = S.vatReturns.some((settlement) => settlement.status === 'posted' && settlement.to === end);
+  return !settledThen && S.sales.some((sale) => sale.status === 'issued' && sale.date <= end)
     ? {
         s: 'warn',
         ic: 'percent',
@@ -243,12 +244,12 @@ function vatReturnDue(asOf: string): Given {
     : undefined;
 }
 
-function projectBudgets(): Given {
-  const planned = S.projects.filter((one) => one.status !== 'closed' && (one.budget ?? 0) > 0);
+function projectBudgets(): Alerts {
+  const planned = S.projects.filter((project) => project.status !== 'closed' && (project.budget ?? 0) > 0);
   if (!planned.length) return undefined;
   const earned = projectMap();
   return planned
-    .map((one) => ({ name: nm(one), budget: one.budget ?? 0, cost: earned.get(one.id)?.cost ?? 0 }))
+    .map((project) => ({ name: nm(project), budget: project.budget ?? 0, cost: earned.get(project.id)?.cost ?? 0 }))
     .filter(({ budget, cost }) => cost > budget)
     .map(({ name, budget, cost }) => ({
       s: 'bad',
@@ -259,7 +260,7 @@ function projectBudgets(): Given {
     }));
 }
 
-/** What the books themselves tell. A missing system account is told to whoever asks for the list. */
+/** Alerts from the ledger and its documents. */
 function fromBooks(asOf: string): DashboardAlert[] {
   const paid = settled();
   return [
@@ -272,16 +273,16 @@ function fromBooks(asOf: string): DashboardAlert[] {
     billsDue(asOf, paid),
     vatReturnDue(asOf),
     projectBudgets(),
-  ].flatMap((given) => given ?? []);
+  ].flatMap((alerts) => alerts ?? []);
 }
 
-/** With fewer entries ratios say nothing yet. */
+/** Ratios are computed from this number of posted entries on; with fewer they mislead. */
 const ENOUGH = 20;
 
-/** The gravest of the year's ratios, the last of them first. */
+/** The three most severe ratio alerts of the fiscal year. */
 function fromRatios(asOf: string): DashboardAlert[] {
   let n = 0;
-  if (!S.entries.some((one) => one.status !== 'draft' && ++n === ENOUGH)) return [];
+  if (!S.entries.some((entry) => entry.status !== 'draft' && ++n === ENOUGH)) return [];
   const year = finSnap(fyStartFor(asOf), asOf);
   if (!(year.rev > 0)) return [];
   return ratioAlerts(year)
@@ -298,15 +299,17 @@ function fromRatios(asOf: string): DashboardAlert[] {
     }));
 }
 
-/** From this day of the month on open balances in other currencies are to be revalued. */
+/** The day of the month from which open foreign-currency balances need a revaluation. */
 const MONTH_END = '25';
 
-function fromCurrencies(asOf: string): Given {
-  const foreign = (d: Sale | Bill): boolean => isFx(d);
+function fromCurrencies(asOf: string): Alerts {
+  const foreign = (document: Sale | Bill): boolean => isFx(document);
   const [sales, bills] = asOf.slice(8) < MONTH_END ? [[], []] : [S.sales.filter(foreign), S.bills.filter(foreign)];
   if (!sales.length && !bills.length) return undefined;
   const paid = settled();
-  const count = openOnes(sales, (d) => saleBalance(d, paid)).length + openOnes(bills, (d) => billBalance(d, paid)).length;
+  const count =
+    openDocuments(sales, (document) => saleBalance(document, paid)).length +
+    openDocuments(bills, (document) => billBalance(document, paid)).length;
   return count
     ? {
         s: 'info',

@@ -18,7 +18,7 @@ export interface RegisterRow {
   book: number;
 }
 
-/** Every asset that had been acquired by a day, as it stood then; one that had been sold is worth nothing any more. */
+/** The assets acquired up to a date, as they stood on it. Assets disposed by then have zero values. */
 export function assetRegister(to: string): RegisterRow[] {
   const month = ymOf(to);
   const posted = depMap(month);

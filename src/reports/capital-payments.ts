@@ -4,15 +4,15 @@ import { r2 } from '../ledger/money.ts';
 import type { JournalEntry } from '../ledger/records.ts';
 
 /**
- * What payments to suppliers have paid for fixed assets, by entry: of each bill that was paid, the
- * share of its asset lines. The reversal of a payment takes it back. One pass, read many times.
+ * The capital part of each supplier payment, by entry id: the share of the asset lines in the bills that it pays.
+ * Reversals carry the negative amount. Computed for all entries at once, because callers look up many.
  */
 export function capitalParts(): ReadonlyMap<string, number> {
   const shares = new Map<string, number>();
-  for (const d of S.bills) {
-    const bought = d.lines.filter((line) => line.asset);
-    const { total } = docTotals(d);
-    if (bought.length && total) shares.set(d.id, docTotals({ lines: bought }).total / total);
+  for (const bill of S.bills) {
+    const assetLines = bill.lines.filter((line) => line.asset);
+    const { total } = docTotals(bill);
+    if (assetLines.length && total) shares.set(bill.id, docTotals({ lines: assetLines }).total / total);
   }
   const parts = new Map<string, number>();
   if (!shares.size) return parts;
@@ -20,10 +20,10 @@ export function capitalParts(): ReadonlyMap<string, number> {
   for (const { id, kind, alloc = [] } of S.vouchers)
     if (kind === 'pay') vouchers.set(id, r2(alloc.reduce((total, { doc, amt }) => total + amt * (shares.get(doc) ?? 0), 0)));
   const reversals: JournalEntry[] = [];
-  for (const one of S.entries) {
-    if (one.reversalOf) reversals.push(one);
-    const part = one.src?.t === 'voucher' && vouchers.get(one.src.id ?? '');
-    if (part) parts.set(one.id, part);
+  for (const entry of S.entries) {
+    if (entry.reversalOf) reversals.push(entry);
+    const part = entry.src?.t === 'voucher' && vouchers.get(entry.src.id ?? '');
+    if (part) parts.set(entry.id, part);
   }
   for (const { id, reversalOf = '' } of reversals) {
     const part = parts.get(reversalOf);

@@ -4,12 +4,12 @@ import { r2 } from '../ledger/money.ts';
 import { capitalParts } from './capital-payments.ts';
 import type { Period } from './periods.ts';
 
-/** What moved cash, by kind of activity; money in is positive. */
+/** Cash flow by activity; money in is positive. */
 export interface CashMoves {
   op: number;
   inv: number;
   fin: number;
-  /** What came into the cash and bank accounts, and what went out of them. */
+  /** Total debits and credits of the cash and bank accounts. */
   receipts: number;
   payments: number;
 }
@@ -17,14 +17,14 @@ export interface CashMoves {
 const nothing = (): CashMoves => ({ op: 0, inv: 0, fin: 0, receipts: 0, payments: 0 });
 
 /**
- * What moved cash on every day, by the accounts on the other side alone: the ratios and the drawings
- * read it. The statement of cash flows divides more finely.
+ * Cash flow of each day, classified by the account on the other side of the entry. Used by ratios and charts; the
+ * cash flow statement classifies in more detail.
  */
 export function cashDays(from = '', to = '~'): ReadonlyMap<string, CashMoves> {
-  const accounts = new Map(S.accounts.map((one) => [one.code, one]));
+  const accounts = new Map(S.accounts.map((account) => [account.code, account]));
   const capital = capitalParts();
   const payables = capital.size ? role('ap') : '';
-  /** Purchases and sales of assets; what cancels them goes with them. */
+  /** Ids of entries that buy or sell assets, including their reversals. */
   const assets = new Set<string>();
   const days = new Map<string, CashMoves>();
   for (const { id, date, status, src, reversalOf, lines } of S.entries) {
@@ -35,12 +35,12 @@ export function cashDays(from = '', to = '~'): ReadonlyMap<string, CashMoves> {
     days.set(date, day);
     const part = capital.get(id) ?? 0;
     for (const { acc, dr, cr } of lines) {
-      const own = accounts.get(acc);
-      if (own?.cash) {
+      const account = accounts.get(acc);
+      if (account?.cash) {
         day.receipts += dr;
         day.payments += cr;
       } else if (ofAsset || acc.startsWith('12')) day.inv += cr - dr;
-      else if (own?.type === 'equity' || acc.startsWith('22')) day.fin += cr - dr;
+      else if (account?.type === 'equity' || acc.startsWith('22')) day.fin += cr - dr;
       else {
         const bought = acc === payables ? part : 0;
         day.op += cr - dr + bought;
@@ -51,7 +51,7 @@ export function cashDays(from = '', to = '~'): ReadonlyMap<string, CashMoves> {
   return days;
 }
 
-/** What moved cash in a period. */
+/** Cash flow of a period. */
 export function cashWithin(days: ReadonlyMap<string, CashMoves>, { from, to }: Period): CashMoves {
   const total = nothing();
   const names = Object.keys(total) as (keyof CashMoves)[];

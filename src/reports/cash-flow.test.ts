@@ -17,7 +17,7 @@ beforeEach(() => {
 
 const DATE = '2026-07-01';
 
-/** Cash that came for the account; it went when negative. */
+/** Posts cash received against the account; paid when negative. */
 const cash = (acc: string, amount: number, date = DATE): unknown => post(date, '1102', acc, amount);
 
 const open = (code: string, type: AccountType, en: string): unknown =>
@@ -32,7 +32,7 @@ const open = (code: string, type: AccountType, en: string): unknown =>
     role: null,
   });
 
-/** A bill of 1,150.00, half of it for a machine, and a payment towards it. */
+/** A bill of 1,150.00, half of it for a machine, and a payment for part of it. */
 function payForMachine(amt: number) {
   const line = { qty: 1, price: 500, tax: 'S' };
   const bill = approveBill(
@@ -116,11 +116,11 @@ test.each<[string, () => unknown, string[]]>([
   ],
 ])('%s', (_, happens, lines) => {
   happens();
-  const flow = cashFlow({ from: '2026-01-01', to: '2026-12-31' }).lines.filter((one) => one.amount);
-  expect(flow.map((one) => `${one.section} ${one.label} ${one.amount}`)).toEqual(lines);
+  const flow = cashFlow({ from: '2026-01-01', to: '2026-12-31' }).lines.filter((line) => line.amount);
+  expect(flow.map(({ section, label, amount }) => `${section} ${label} ${amount}`)).toEqual(lines);
 });
 
-test('the statement runs from the cash at the beginning to the cash at the end', () => {
+test('the statement reconciles opening to closing cash', () => {
   cash('3101', 1000, '2026-06-30');
   cash('4101', 500);
   cash('5202', -800);

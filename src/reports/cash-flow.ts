@@ -10,11 +10,11 @@ import type { Period } from './periods.ts';
 import { cat18 } from './profit-category.ts';
 import { amountLine, checkLine, type StatementLine, statement } from './statement.ts';
 
-/** The statement of cash flows by the direct method: what the entries that move cash moved it for. */
+/** Statement of cash flows, direct method: cash entries classified by the account on their other side. */
 
 export type CashSection = 'op' | 'inv' | 'fin';
 
-/** Money in is positive, money out negative. */
+/** One line of the statement; money in is positive. */
 export interface CashLine {
   section: CashSection;
   label: string;
@@ -22,7 +22,7 @@ export interface CashLine {
 }
 
 export interface CashFlow {
-  /** By section, each in the order in which the books first name it; some may come to nothing. */
+  /** Grouped by section, in journal order. Lines with a zero amount are included. */
   lines: CashLine[];
   opening: number;
   closing: number;
@@ -44,7 +44,10 @@ function sectionOf(account: Account): CashSection {
 
 export function cashFlow({ from, to }: Period): CashFlow {
   const accounts = new Map(
-    S.accounts.map((one) => [one.code, { cash: one.cash, label: nm(one), section: one.cash ? 'op' : sectionOf(one) }] as const),
+    S.accounts.map(
+      (account) =>
+        [account.code, { cash: account.cash, label: nm(account), section: account.cash ? 'op' : sectionOf(account) }] as const,
+    ),
   );
   const capital = capitalParts();
   const payables = capital.size ? role('ap') : '';
@@ -55,7 +58,7 @@ export function cashFlow({ from, to }: Period): CashFlow {
     if (line) line.amount += amount;
     else lines.set(key, { section, label, amount });
   };
-  /** Entries that bought or sold an asset; their reversals are among them. */
+  /** Entries that buy or sell an asset, including their reversals. */
   const assetEntries = new Map<string, 'asset' | 'disposal'>();
   let opening = 0;
   let closing = 0;
@@ -64,14 +67,14 @@ export function cashFlow({ from, to }: Period): CashFlow {
     const kind = entry.src?.t === 'asset' || entry.src?.t === 'disposal' ? entry.src.t : assetEntries.get(entry.reversalOf ?? '');
     if (kind) assetEntries.set(entry.id, kind);
     if (entry.date > to) continue;
-    let moved = false;
+    let movesCash = false;
     for (const { acc, dr, cr } of entry.lines) {
       if (!accounts.get(acc)?.cash) continue;
-      moved = true;
+      movesCash = true;
       closing += dr - cr;
       if (entry.date < from) opening += dr - cr;
     }
-    if (!moved || entry.date < from) continue;
+    if (!movesCash || entry.date < from) continue;
     const part = capital.get(entry.id) ?? 0;
     for (const { acc, dr, cr } of entry.lines) {
       const account = accounts.get(acc);
@@ -88,9 +91,9 @@ export function cashFlow({ from, to }: Period): CashFlow {
       );
     }
   }
-  const rounded = [...lines.values()].map((one) => ({ ...one, amount: r2(one.amount) }));
+  const rounded = [...lines.values()].map((line) => ({ ...line, amount: r2(line.amount) }));
   return {
-    lines: SECTIONS.flatMap(([key]) => rounded.filter((one) => one.section === key)),
+    lines: SECTIONS.flatMap(([key]) => rounded.filter((line) => line.section === key)),
     opening: r2(opening),
     closing: r2(closing),
   };
@@ -98,16 +101,16 @@ export function cashFlow({ from, to }: Period): CashFlow {
 
 function cashFlowReport(options: DatedOptions): ReportResult {
   const { lines, opening, closing } = cashFlow(options);
-  const change = sum(lines, (one) => one.amount);
+  const change = sum(lines, (line) => line.amount);
   const section = ([key, ar, en]: (typeof SECTIONS)[number]): StatementLine[] => {
-    const own = lines.filter((one) => one.section === key && one.amount);
-    own.sort((a, b) => Math.abs(b.amount) - Math.abs(a.amount));
+    const sectionLines = lines.filter((line) => line.section === key && line.amount);
+    sectionLines.sort((a, b) => Math.abs(b.amount) - Math.abs(a.amount));
     return [
       { label: L(ar, en), cls: 'hdr' },
-      ...own.map((one) => amountLine(one.label, one.amount, { indent: 1 })),
+      ...sectionLines.map((line) => amountLine(line.label, line.amount, { indent: 1 })),
       amountLine(
         L('صافي ', 'Net ') + L(ar, en),
-        sum(own, (one) => one.amount),
+        sum(sectionLines, (line) => line.amount),
         { cls: 'tot' },
       ),
     ];
@@ -133,9 +136,9 @@ function cashFlowReport(options: DatedOptions): ReportResult {
       )}
     `,
     csv: reportData('cash-flow.csv', lines, {
-      section: (one) => one.section,
-      line: (one) => one.label,
-      amount: (one) => one.amount,
+      section: (line) => line.section,
+      line: (line) => line.label,
+      amount: (line) => line.amount,
     }),
   };
 }

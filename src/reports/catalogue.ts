@@ -12,26 +12,26 @@ import { ACT, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { forgetGrown } from '../shell/tables.ts';
 import type { Period } from './periods.ts';
 
-/** One report as the index offers it. */
+/** A report in the catalogue. */
 export interface ReportInfo {
   id: string;
   ar: string;
   en: string;
-  /** One line under the title. */
+  /** The line under the title. */
   noteAr: string;
   noteEn: string;
   ic: string;
 }
 
-/** What the user has chosen for a report; every value as typed. */
+/** The options that the user has chosen for a report, as typed. */
 export interface ReportOptions {
   from?: string;
   to?: string;
-  /** "1": with the period before. */
+  /** "1" adds a column for the prior period. */
   cmp?: string;
-  /** "1": rows without a balance too. */
+  /** "1" shows accounts without a balance. */
   zero?: string;
-  /** `ar` or `ap`. */
+  /** Receivables (`ar`) or payables (`ap`). */
   kind?: string;
   acc?: string;
   ct?: string;
@@ -42,31 +42,31 @@ export interface ReportOptions {
 
 export type DatedOptions = ReportOptions & { from: string; to: string };
 
-/** The rows of a report as plain values. The workbook is made from the tables in the body: this is for other modules. */
+/** The rows of a report as plain values, for other modules. The Excel export reads the tables on screen instead. */
 export interface ReportData {
   name: string;
   head: readonly string[];
   readonly rows: readonly (readonly unknown[])[];
 }
 
-/** What a builder gives. */
+/** What a report builder returns. */
 export interface ReportResult {
-  /** What the heading says: the report, and the period or the day that it shows. */
+  /** The heading: name of the report, then its period or date. */
   title?: Piece;
   period?: Piece;
-  /** Its dates and choices: `dateBar`. */
+  /** The toolbar with dates and options, made by `dateBar`. */
   bar?: Html;
-  /** Its key figures, above the drawings. */
+  /** Key figures, shown above the charts. */
   figures?: Html;
-  /** Its tables, notes (`note`, `err`) and hints; these stay on the screen. */
+  /** Tables, notes (`note`, `err`) and hints. Hints are not printed. */
   body: Html;
-  /** When there is something to export. */
+  /** Present when the report can be exported. */
   csv?: ReportData;
 }
 
 declare module '../kernel/state.ts' {
   interface UiState {
-    /** The open report; empty: the index. */
+    /** The open report; empty shows the index. */
     rep: string;
     repOpt: ReportOptions;
   }
@@ -83,7 +83,7 @@ const info = (id: string, ar: string, en: string, noteAr: string, noteEn: string
   ic,
 });
 
-/** The reports in the order of the index; later modules insert theirs. */
+/** The reports in the order of the index. Later modules insert their own. */
 export const REPORTS: ReportInfo[] = [
   info(
     'is',
@@ -156,26 +156,26 @@ export const REPORTS: ReportInfo[] = [
   info('pay', 'ملخص الرواتب', 'Payroll summary', 'الرواتب والتأمينات شهرياً', 'Monthly salaries and GOSI', 'wallet'),
 ];
 
-/** The builders by report id. */
+/** The report builders by report id. */
 export const REP: Record<string, (options: DatedOptions) => ReportResult> = {};
 
-/** Blocks under the heading of a report: its alerts. */
+/** Blocks between the toolbar of a report and its key figures, such as alerts. */
 export const REPORT_TOP = slot<[id: string, options: DatedOptions], Html>();
-/** Drawings, between the key figures of a report and its tables. */
+/** Charts, between the key figures and the tables. */
 export const REPORT_CHARTS = slot<[id: string, options: DatedOptions], Html>();
-/** Controls in the toolbar of the screen, before "Excel". */
+/** Controls in the toolbar of the screen, before the Excel button. */
 export const REPORT_TOOLS = slot<[id: string], Html>();
-/** Buttons beside the title of the screen, on the index too. */
+/** Buttons beside the title of the screen, also on the index. */
 export const REPORT_ACTS = slot<[], Html>();
 
-/** The options with the period that counts when none is given: the fiscal year up to today. */
+/** The options with missing dates filled in: fiscal year to date. */
 export const repDates = (options: ReportOptions): DatedOptions => ({
   ...options,
   from: options.from || fyStartFor(todayISO()),
   to: options.to || todayISO(),
 });
 
-/** The heading of a report: the company, the title, the period. */
+/** The heading of a report: company, title, period. */
 const repHead = (title: Piece, period: Piece): Html => html`
   <div class="rep-head">
     <b>${nm(S.settings.company)}</b>
@@ -185,14 +185,14 @@ const repHead = (title: Piece, period: Piece): Html => html`
   </div>
 `;
 
-/** The period of a report as its heading shows it. */
+/** A period as headings show it. */
 export const periodText = ({ from, to }: Period): Html =>
   html`<span class="num">${from}</span> ${L('←', '→')} <span class="num">${to}</span>`;
 
-/** The day of a report as its heading shows it. */
+/** An "as of" date as headings show it. */
 export const dayText = (to: string): Html => html`${L('كما في', 'As of')} <span class="num">${to}</span>`;
 
-/** The rows as data, one value a column; made when somebody reads them. */
+/** Export data with one function per column. The rows are built only when they are read. */
 export const reportData = <T>(name: string, rows: readonly T[], columns: Record<string, (row: T) => unknown>): ReportData => ({
   name,
   head: Object.keys(columns),
@@ -210,17 +210,18 @@ export const dateBar = (options: DatedOptions, single = false, controls: Piece =
   </div>
 `;
 
-/** A checkbox that sets one option of the open report to "1" or "0". What has other values is a `seg` with this action. */
+/** A checkbox for an option that is "1" or "0". Use `seg` with the action `repctab` for options with other values. */
 export const optionChk = (key: keyof ReportOptions, options: ReportOptions, caption: string): Html => {
   const on = options[key] === '1';
   return html`
     <label class="chk">
-      <input type="checkbox" id="r_${key}" data-a="repctab" data-k="${key}" data-v="${on ? '0' : '1'}"${on && html` checked`}> ${caption}
+      <input type="checkbox" id="r_${key}" data-a="repctab" data-k="${key}" data-v="${on ? '0' : '1'}" ${on && html`checked`} >
+      ${caption}
     </label>
   `;
 };
 
-/** Opens a report from any screen, at its top. */
+/** Opens a report from any screen. */
 export function openReport(id: string, options: ReportOptions = {}): void {
   UI.rep = id;
   UI.repOpt = options;
@@ -237,10 +238,10 @@ const card = (action: string, route: string, icon: string, title: string, note: 
 `;
 
 function index(): Html {
-  const offered = REPORTS.filter((one) => one.id !== 'zakat' || CC() === 'SA');
+  const offered = REPORTS.filter((report) => report.id !== 'zakat' || CC() === 'SA');
   return html`
     <div class="tiles">
-      ${offered.map((one) => card('openrep', one.id, one.ic, nm(one), L(one.noteAr, one.noteEn)))}
+      ${offered.map((report) => card('openrep', report.id, report.ic, nm(report), L(report.noteAr, report.noteEn)))}
       ${card(
         'go',
         'vat',
@@ -284,7 +285,7 @@ export function install(): void {
   VIEWS.add({ reports: reportsView });
   ON.add({
     rpar(field, key) {
-      // A choice tells of itself twice: on input and on change.
+      // A select fires both an input and a change event.
       if (UI.repOpt[key as keyof ReportOptions] === field.value) return;
       UI.repOpt = { ...UI.repOpt, [key]: field.value };
       refresh();
@@ -293,8 +294,6 @@ export function install(): void {
   const data = (element: HTMLElement, name: string): string => element.dataset[name] ?? '';
   ACT.add('reports.view', {
     openrep: (element) => openReport(data(element, 'r'), element.dataset['ct'] ? { ct: data(element, 'ct') } : {}),
-  });
-  ACT.add(null, {
     replist() {
       UI.rep = '';
       refresh();

@@ -6,7 +6,7 @@ import { VIEWS } from '../shell/registries.ts';
 import { install as alerts } from './alerts.ts';
 import { install as screen } from './dashboard.ts';
 
-/** The first screen that everybody sees, on the books of a large company. */
+/** Drawing the dashboard of a large company. */
 export default async function dashboard(): Promise<Record<string, number>> {
   alerts();
   screen();

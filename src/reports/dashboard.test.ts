@@ -23,7 +23,7 @@ beforeEach(() => {
   UI.dash = { per: 'ytd', from: '', to: '', anchor: '' };
 });
 
-/** The words of the screen in a row. */
+/** The text of the screen on one line. */
 const words = (): string => {
   const drawn = VIEWS.get('dash')?.() as ViewResult | undefined;
   return plainText(html.trusted(`${drawn?.body}`.replace(/<title>.*?<\/title>/g, '').replace(/>/g, '> '))).replace(/\s+/g, ' ');
@@ -32,7 +32,7 @@ const words = (): string => {
 const choose = (per: string): unknown => ACT.get('dper')?.({ dataset: { v: per } } as unknown as HTMLElement);
 const type = (key: string, value: string): unknown => ON.get('dcust')?.({ value } as Field, key, 'input');
 
-test('a quarter is compared with as many days before it', () => {
+test('a quarter is compared with the same number of days before it', () => {
   today('2026-11-15');
   post('2026-08-15', '1102', '4101', 1000);
   post('2026-08-16', '1102', '4101', 50);
@@ -46,7 +46,7 @@ test('a quarter is compared with as many days before it', () => {
   );
 });
 
-test('the last day chosen holds for the next period too', () => {
+test('a custom end date also applies to the next period chosen', () => {
   today('2026-11-15');
   choose('custom');
   expect(words()).toContain('Period 2026-01-01 → 2026-11-15');
@@ -59,7 +59,7 @@ test('the last day chosen holds for the next period too', () => {
   expect(words()).toContain('Period 2026-11-01 → 2026-11-15');
 });
 
-test('figures at the end of a period leave out what came later', () => {
+test('closing figures leave out later entries', () => {
   today('2026-12-31');
   post('2026-01-01', '1103', '4101', 20);
   post('2026-01-01', '1102', '4101', 80);
@@ -71,14 +71,14 @@ test('figures at the end of a period leave out what came later', () => {
   expect(words()).toContain('Current ratio 1.00 Days sales outstanding 63 days');
 });
 
-test('the largest six expenses and the others in one', () => {
+test('expenses beyond the six largest are summed up as Other', () => {
   ['5201', '5202', '5203', '5204', '5207', '5208', '5209', '5210'].forEach((acc, i) => {
     post('2026-07-01', acc, '1102', 10 * (i + 1));
   });
   expect(words()).toMatch(/Where the money went .* 80 .* 70 .* 60 .* 50 .* 40 .* 30 Other 30 Top customers/);
 });
 
-test('a balance of the system before is no sale of its customer', () => {
+test("an opening invoice doesn't count as sales of its customer", () => {
   today('2026-12-31');
   const sell = (price: number, acc: string, more = {}) =>
     issueSale(saveSale({ ct: 'cust', date: '2026-07-01', lines: [{ desc: 'x', qty: 1, price, tax: 'O', acc }], ...more }).id);
@@ -87,7 +87,7 @@ test('a balance of the system before is no sale of its customer', () => {
   expect(words()).toMatch(/Top customers Net sales \D*70 /);
 });
 
-test('a new company has a screen without figures', () => {
+test('a new company gets an empty dashboard', () => {
   expect(words()).toContain('Net profit 0 SAR 0% margin Period');
   expect(words()).toContain('Your revenue and expenses will show here');
   expect(words()).toContain('All clear');

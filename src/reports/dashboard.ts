@@ -17,6 +17,7 @@ import { VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import { alertsList } from './alerts.ts';
 import {
+  type AgingRow,
   aging,
   agingSum,
   billBalAsOf,
@@ -27,53 +28,61 @@ import {
   type Period,
   periodRange,
   priorPeriod,
+  type SettledAsOf,
   settledAsOf,
 } from './periods.ts';
 import { type DayFigures, dayFigures, rb } from './snapshot.ts';
 import { agesBlock, alertsBlock, cell, customDates, delta, hero, periodSeg, stage } from './stage.ts';
 import { costMethod } from './stock-reports.ts';
 
-/** The first screen: how the company stands, and what needs attention. */
+/** The classic dashboard: key figures, charts and alerts. */
 
-/** At least so many months are drawn. */
+/** The charts show at least this number of months. */
 const MONTHS = 6;
 
+type Result = ReturnType<typeof profitFor>;
+
 interface Books {
-  period: BalanceMap;
-  prior: BalanceMap;
-  /** At the end of the period. */
-  end: BalanceMap;
-  months: { name: string; map: BalanceMap; end: BalanceMap }[];
+  /** Movements within the period. */
+  map: BalanceMap;
+  result: Result;
+  prior: Result;
+  /** Balances at the end of the period. */
+  endMap: BalanceMap;
+  end: DayFigures;
+  months: { name: string; result: Result; end: DayFigures }[];
 }
 
-/** All balances of the screen, from one walk over the journal. */
+/** All figures that the screen needs, read in one pass over the journal. */
 function read(period: Period): Books {
   const { from, to } = period;
   const within = monthsBetween(from, to);
   const months = within.length < MONTHS ? monthsUpTo(to, MONTHS) : within;
-  const [own, prior, end, ...monthly] = balMaps([
+  const [map, prior, endMap, ...monthly] = balMaps([
     period,
     priorPeriod(period),
     { to },
     ...months.flatMap((month) => [monthPeriod(month, to), { to: mEnd(month, to) }]),
   ]);
   return {
-    period: own,
-    prior,
-    end,
+    map,
+    result: profitFor(map),
+    prior: profitFor(prior),
+    endMap,
+    end: dayFigures(endMap),
     months: months.map((month, i) => ({
       name: monLabel(month),
-      map: monthly[2 * i] as BalanceMap,
-      end: monthly[2 * i + 1] as BalanceMap,
+      result: profitFor(monthly[2 * i] as BalanceMap),
+      end: dayFigures(monthly[2 * i + 1] as BalanceMap),
     })),
   };
 }
 
-/** The largest expenses, the others in one. */
+/** The six largest expense accounts; the rest is summed up as "Other". */
 function expenses(map: BalanceMap): BarRow[] {
   const rows = S.accounts
-    .filter((one) => one.type === 'expense' && one.postable)
-    .map((one) => ({ k: nm(one), v: signed(one.code, map.get(one.code)) }))
+    .filter((account) => account.type === 'expense' && account.postable)
+    .map((account) => ({ k: nm(account), v: signed(account.code, map.get(account.code)) }))
     .filter(({ v }) => v > 0)
     .sort((a, b) => b.v - a.v);
   const rest = rows.slice(6);
@@ -81,43 +90,44 @@ function expenses(map: BalanceMap): BarRow[] {
 }
 
 const dated = <T extends { date: string }>(list: readonly T[], { from, to }: Period): T[] =>
-  list.filter((one) => one.date >= from && one.date <= to);
+  list.filter((record) => record.date >= from && record.date <= to);
 
-/** The customers who bought most, before VAT; what they owed to the system before is no sale. */
+/** The five customers with the highest net sales. Opening invoices are not sales. */
 function topCustomers(period: Period): BarRow[] {
-  const bought = new Map<string, number>();
-  for (const d of dated(S.sales, period))
-    if (d.status === 'issued' && !d.opening)
-      bought.set(d.ct, r2((bought.get(d.ct) ?? 0) + (d.kind === 'cn' ? -1 : 1) * docTotals(d).net));
-  return [...bought]
+  const totals = new Map<string, number>();
+  for (const sale of dated(S.sales, period))
+    if (sale.status === 'issued' && !sale.opening)
+      totals.set(sale.ct, r2((totals.get(sale.ct) ?? 0) + (sale.kind === 'cn' ? -1 : 1) * docTotals(sale).net));
+  return [...totals]
     .sort(([, a], [, b]) => b - a)
     .slice(0, 5)
     .map(([id, v]) => ({ k: nm(contact(id)), v, go: 'customers' }));
 }
 
 function projects(period: Period): Html {
-  const earned = projectMap(period);
-  const rows = S.projects.flatMap((one) => {
-    const own = earned.get(one.id);
-    return own && (own.rev || own.cost) ? [{ ...one, ...own }] : [];
+  const profits = projectMap(period);
+  const rows = S.projects.flatMap((project) => {
+    const profit = profits.get(project.id);
+    return profit && (profit.rev || profit.cost) ? [{ ...project, ...profit }] : [];
   });
+  const share = (margin: number, revenue: number): string => (revenue ? `${Math.round((margin / revenue) * 100)}%` : '—');
   return tbl(
     [
       {
         h: L('المشروع', 'Project'),
-        f: (one) => html`
-          <b>${nm(one)}</b>
-          ${one.ct && html`<span class="s">${nm(contact(one.ct))}</span>`}
+        f: (row) => html`
+          <b>${nm(row)}</b>
+          ${row.ct && html`<span class="s">${nm(contact(row.ct))}</span>`}
         `,
       },
-      { h: L('الإيراد', 'Revenue'), n: true, f: (one) => M(one.rev, 0) },
-      { h: L('التكلفة', 'Cost'), n: true, f: (one) => M(one.cost, 0) },
+      { h: L('الإيراد', 'Revenue'), n: true, f: (row) => M(row.rev, 0) },
+      { h: L('التكلفة', 'Cost'), n: true, f: (row) => M(row.cost, 0) },
       {
         h: L('الهامش', 'Margin'),
         n: true,
-        f: (one) => html`
-          ${M(one.margin, 0)}
-          <span class="s"><span class="num">${one.rev ? `${Math.round((one.margin / one.rev) * 100)}%` : '—'}</span></span>
+        f: (row) => html`
+          ${M(row.margin, 0)}
+          <span class="s"><span class="num">${share(row.margin, row.rev)}</span></span>
         `,
       },
     ],
@@ -126,12 +136,13 @@ function projects(period: Period): Html {
   );
 }
 
-/** Sales with VAT, as the days of collection count them. */
+/** Receivables include VAT, so revenue is grossed up before comparing them. */
 const WITH_VAT = 1.15;
 
-function glance(period: Period, { ca, cl, ar, fa }: DayFigures, revenue: number): Html {
+function glance(period: Period, { end, result }: Books): Html {
+  const { ca, cl, ar, fa } = end;
   const runs = dated(S.payrolls, period).filter((run) => run.status === 'posted');
-  const issued = dated(S.sales, period).filter((d) => d.kind === 'inv' && d.status === 'issued');
+  const issued = dated(S.sales, period).filter((invoice) => invoice.kind === 'inv' && invoice.status === 'issued');
   const days = daysBetween(period.from, period.to) + 1;
   const count = (figure: string | number): Html => html`<span class="num">${figure}</span>`;
   return kpis([
@@ -143,12 +154,15 @@ function glance(period: Period, { ca, cl, ar, fa }: DayFigures, revenue: number)
         0,
       ),
     ],
-    [L('الموظفون النشطون', 'Active employees'), count(S.employees.filter((one) => empActiveIn(one, ymOf(period.to))).length)],
+    [
+      L('الموظفون النشطون', 'Active employees'),
+      count(S.employees.filter((employee) => empActiveIn(employee, ymOf(period.to))).length),
+    ],
     [L('فواتير صادرة', 'Invoices issued'), count(issued.length)],
     [L('نسبة التداول', 'Current ratio'), cl ? count((ca / cl).toFixed(2)) : '—'],
     [
       L('متوسط فترة التحصيل', 'Days sales outstanding'),
-      revenue ? html`${count(Math.round((ar / (revenue * WITH_VAT)) * days))} ${L('يوم', 'days')}` : '—',
+      result.rev ? html`${count(Math.round((ar / (result.rev * WITH_VAT)) * days))} ${L('يوم', 'days')}` : '—',
     ],
   ]);
 }
@@ -161,161 +175,175 @@ const nothingYet = (): Html => html`
   </div>
 `;
 
-function dashboard(): ViewResult {
-  const asOf = UI.dash.anchor || todayISO();
-  const period = periodRange(UI.dash.per, asOf);
-  const { to } = period;
-  const books = read(period);
-  const [now, before] = [profitFor(books.period), profitFor(books.prior)];
-  const end = dayFigures(books.end);
-  const monthly = books.months.map(({ map }) => profitFor(map));
-  const ends = books.months.map((month) => dayFigures(month.end));
-  const vat = r2(rb('vat_out', books.end) - rb('vat_in', books.end) + rb('vat_pay', books.end));
-  const settled = settledAsOf(to);
-  const owed = aging('ar', to, settled);
-  const overdue = r2(agingSum(owed, 'total') - agingSum(owed, 'cur'));
-  const margin = now.rev ? Math.round((now.net / now.rev) * 1000) / 10 : 0;
-  const asOfEnd = html`${L('كما في', 'as of')} ${D(to)}`;
-  const labels = books.months.map(({ name }) => name);
-  const [revenue, expense, cash] = [L('الإيرادات', 'Revenue'), L('المصروفات', 'Expenses'), ends.map((one) => one.cash)];
-  const moved = monthly.some(({ rev, exp }) => rev || exp);
-  const change = delta(now.net, before.net);
+function revenueCard({ months }: Books): Html {
+  const [revenue, expense] = [L('الإيرادات', 'Revenue'), L('المصروفات', 'Expenses')];
+  return chCard(
+    L('الإيرادات مقابل المصروفات', 'Revenue vs expenses'),
+    html`${lg(revenue, 'var(--rev)')} ${lg(expense, 'var(--exp)')}`,
+    months.some(({ result }) => result.rev || result.exp)
+      ? barChart(
+          months.map(({ name }) => name),
+          [
+            { name: revenue, color: 'var(--rev)', data: months.map(({ result }) => result.rev) },
+            { name: expense, color: 'var(--exp)', data: months.map(({ result }) => result.exp) },
+          ],
+        )
+      : nothingYet(),
+  );
+}
 
-  return {
-    acts: html`
-      <button class="btn" data-a="go" data-r="reports">
-        ${ico('chart', 16)}
-        <span class="lbl">${L('التقارير', 'Reports')}</span>
-      </button>
-      <button class="btn primary" data-a="newsale">
-        ${ico('plus', 16)}
-        <span class="lbl">${L('فاتورة مبيعات', 'New invoice')}</span>
-      </button>
+function cashCard({ months }: Books): Html {
+  const title = L('رصيد النقدية', 'Cash balance');
+  const cash = months.map(({ end }) => end.cash);
+  const names = months.map(({ name }) => name);
+  return chCard(
+    title,
+    L('نهاية كل شهر', 'Month end'),
+    cash.some(Boolean) ? lineChart(names, cash, { h: 380, label: title }) : hbars([]),
+  );
+}
+
+const receivablesCard = (to: string, rows: readonly AgingRow[]): Html =>
+  chCard(
+    L('أعمار ذمم العملاء', 'Receivables aging'),
+    asOf(to),
+    html`${agesBlock(rows)}${rows.length > 0 && largestDebtors(rows)}`,
+  );
+
+const largestDebtors = (rows: readonly AgingRow[]): Html =>
+  tbl(
+    [
+      { h: L('العميل', 'Customer'), f: ({ ct }) => nm(contact(ct)) },
+      { h: L('غير مستحق', 'Not due'), n: true, f: (row) => M(row.cur, 0) },
+      { h: L('متأخر', 'Overdue'), n: true, f: (row) => M(r2(row.total - row.cur), 0) },
+      { h: L('الإجمالي', 'Total'), n: true, f: (row) => html`<b>${M(row.total, 0)}</b>` },
+    ],
+    rows.slice(0, 5),
+  );
+
+const asOf = (date: string): Html => html`${L('كما في', 'as of')} ${D(date)}`;
+
+/** The dark block at the top: net profit beside the other key figures. */
+function keyFigures(period: Period, books: Books, receivables: readonly AgingRow[], settled: SettledAsOf): Html {
+  const { to } = period;
+  const { result, prior, end, endMap, months } = books;
+  const course = (figure: keyof DayFigures): number[] => months.map((month) => month.end[figure]);
+  const vat = r2(rb('vat_out', endMap) - rb('vat_in', endMap) + rb('vat_pay', endMap));
+  const overdue = r2(agingSum(receivables, 'total') - agingSum(receivables, 'cur'));
+  const openBills = S.bills.filter((bill) => billBalAsOf(bill, to, settled) > CENT).length;
+  const margin = result.rev ? Math.round((result.net / result.rev) * 1000) / 10 : 0;
+  const change = delta(result.net, prior.net);
+  const profit = hero(
+    {
+      ic: 'trend',
+      name: L('صافي الربح', 'Net profit'),
+      amount: result.net,
+      detail: html`
+        <span>
+          <span class="num">${margin}%</span> ${L('هامش', 'margin')}
+          ${change && html` · ${change}`}
+        </span>
+      `,
+      months: months.map((month) => month.result.net),
+    },
+    period,
+  );
+  return stage(
+    html`
+      ${periodSeg()}
+      ${customDates(period)}
+      <span class="sp"></span>
+      <small>${L('تُحسب كل الأرقام من القيود المرحّلة', 'All figures are computed from posted entries')}</small>
     `,
+    profit,
+    [
+      cell({
+        ic: 'in',
+        name: L('الإيرادات', 'Revenue'),
+        amount: result.rev,
+        detail: delta(result.rev, prior.rev),
+        months: months.map((month) => month.result.rev),
+      }),
+      cell({
+        ic: 'out',
+        name: L('المصروفات والتكاليف', 'Expenses & costs'),
+        amount: result.exp,
+        detail: delta(result.exp, prior.exp, true),
+        months: months.map((month) => month.result.exp),
+      }),
+      cell({
+        ic: 'wallet',
+        name: L('النقدية والبنوك', 'Cash & bank'),
+        amount: end.cash,
+        detail: asOf(to),
+        months: course('cash'),
+      }),
+      cell({
+        ic: 'users',
+        name: L('ذمم العملاء', 'Receivables'),
+        amount: end.ar,
+        detail:
+          overdue > 0
+            ? html`<span class="worse">${L('متأخر', 'Overdue')} ${M(overdue, 0)}</span>`
+            : L('لا توجد متأخرات', 'Nothing overdue'),
+        months: course('ar'),
+      }),
+      cell({
+        ic: 'truck',
+        name: L('ذمم الموردين', 'Payables'),
+        amount: end.ap,
+        detail: html`${L('فواتير مفتوحة', 'Open bills')} <span class="num">${openBills}</span>`,
+        months: course('ap'),
+      }),
+      cell({
+        ic: 'box',
+        name: L('قيمة المخزون', 'Inventory value'),
+        amount: end.inv,
+        detail: costMethod(),
+        months: course('inv'),
+      }),
+      cell({
+        ic: 'percent',
+        name: L('ضريبة القيمة المضافة المستحقة', 'VAT payable'),
+        amount: vat,
+        detail: L('صافي الالتزام للهيئة', `Net position with ${taxOffice()}`),
+      }),
+    ],
+  );
+}
+
+const buttons = (): Html => html`
+  <button class="btn" data-a="go" data-r="reports">
+    ${ico('chart', 16)}
+    <span class="lbl">${L('التقارير', 'Reports')}</span>
+  </button>
+  <button class="btn primary" data-a="newsale">
+    ${ico('plus', 16)}
+    <span class="lbl">${L('فاتورة مبيعات', 'New invoice')}</span>
+  </button>
+`;
+
+function dashboard(): ViewResult {
+  const today = UI.dash.anchor || todayISO();
+  const period = periodRange(UI.dash.per, today);
+  const books = read(period);
+  const settled = settledAsOf(period.to);
+  const receivables = aging('ar', period.to, settled);
+  return {
+    acts: buttons(),
     body: html`
-      ${stage(
-        html`
-          ${periodSeg()}
-          ${customDates(period)}
-          <span class="sp"></span>
-          <small>${L('تُحسب كل الأرقام من القيود المرحّلة', 'All figures are computed from posted entries')}</small>
-        `,
-        hero(
-          {
-            ic: 'trend',
-            name: L('صافي الربح', 'Net profit'),
-            amount: now.net,
-            detail: html`
-              <span>
-                <span class="num">${margin}%</span> ${L('هامش', 'margin')}
-                ${change && html` · ${change}`}
-              </span>
-            `,
-            months: monthly.map(({ net }) => net),
-          },
-          period,
-        ),
-        [
-          cell({
-            ic: 'in',
-            name: revenue,
-            amount: now.rev,
-            detail: delta(now.rev, before.rev),
-            months: monthly.map(({ rev }) => rev),
-          }),
-          cell({
-            ic: 'out',
-            name: L('المصروفات والتكاليف', 'Expenses & costs'),
-            amount: now.exp,
-            detail: delta(now.exp, before.exp, true),
-            months: monthly.map(({ exp }) => exp),
-          }),
-          cell({
-            ic: 'wallet',
-            name: L('النقدية والبنوك', 'Cash & bank'),
-            amount: end.cash,
-            detail: asOfEnd,
-            months: cash,
-          }),
-          cell({
-            ic: 'users',
-            name: L('ذمم العملاء', 'Receivables'),
-            amount: end.ar,
-            detail:
-              overdue > 0
-                ? html`<span class="worse">${L('متأخر', 'Overdue')} ${M(overdue, 0)}</span>`
-                : L('لا توجد متأخرات', 'Nothing overdue'),
-            months: ends.map(({ ar }) => ar),
-          }),
-          cell({
-            ic: 'truck',
-            name: L('ذمم الموردين', 'Payables'),
-            amount: end.ap,
-            detail: html`
-              ${L('فواتير مفتوحة', 'Open bills')} <span class="num">${S.bills.filter((d) => billBalAsOf(d, to, settled) > CENT).length}</span>
-            `,
-            months: ends.map(({ ap }) => ap),
-          }),
-          cell({
-            ic: 'box',
-            name: L('قيمة المخزون', 'Inventory value'),
-            amount: end.inv,
-            detail: costMethod(),
-            months: ends.map(({ inv }) => inv),
-          }),
-          cell({
-            ic: 'percent',
-            name: L('ضريبة القيمة المضافة المستحقة', 'VAT payable'),
-            amount: vat,
-            detail: L('صافي الالتزام للهيئة', `Net position with ${taxOffice()}`),
-          }),
-        ],
-      )}
-      <div class="cols main-side">
-        ${chCard(
-          L('الإيرادات مقابل المصروفات', 'Revenue vs expenses'),
-          html`${lg(revenue, 'var(--rev)')} ${lg(expense, 'var(--exp)')}`,
-          moved
-            ? barChart(labels, [
-                { name: revenue, color: 'var(--rev)', data: monthly.map(({ rev }) => rev) },
-                { name: expense, color: 'var(--exp)', data: monthly.map(({ exp }) => exp) },
-              ])
-            : nothingYet(),
-        )}
-        ${alertsBlock(alertsList(asOf))}
-      </div>
+      ${keyFigures(period, books, receivables, settled)}
+      <div class="cols main-side">${revenueCard(books)}${alertsBlock(alertsList(today))}</div>
       <div class="cols g3">
-        ${chCard(
-          L('رصيد النقدية', 'Cash balance'),
-          L('نهاية كل شهر', 'Month end'),
-          cash.some(Boolean) ? lineChart(labels, cash, { h: 380, label: L('رصيد النقدية', 'Cash balance') }) : hbars([]),
-        )}
-        ${chCard(L('توزيع المصروفات', 'Where the money went'), '', hbars(expenses(books.period), 'var(--exp)'))}
+        ${cashCard(books)}
+        ${chCard(L('توزيع المصروفات', 'Where the money went'), '', hbars(expenses(books.map), 'var(--exp)'))}
         ${chCard(L('أكبر العملاء', 'Top customers'), L('صافي المبيعات', 'Net sales'), hbars(topCustomers(period)))}
       </div>
       <div class="cols">
-        ${chCard(
-          L('أعمار ذمم العملاء', 'Receivables aging'),
-          asOfEnd,
-          html`
-            ${agesBlock(owed)}
-            ${
-              owed.length > 0 &&
-              tbl(
-                [
-                  { h: L('العميل', 'Customer'), f: ({ ct }) => nm(contact(ct)) },
-                  { h: L('غير مستحق', 'Not due'), n: true, f: (row) => M(row.cur, 0) },
-                  { h: L('متأخر', 'Overdue'), n: true, f: (row) => M(r2(row.total - row.cur), 0) },
-                  { h: L('الإجمالي', 'Total'), n: true, f: (row) => html`<b>${M(row.total, 0)}</b>` },
-                ],
-                owed.slice(0, 5),
-              )
-            }
-          `,
-        )}
+        ${receivablesCard(period.to, receivables)}
         ${chCard(L('ربحية المشاريع', 'Project profitability'), L('للفترة المختارة', 'Selected period'), projects(period))}
       </div>
-      ${chCard(L('مؤشرات سريعة', 'At a glance'), '', glance(period, end, now.rev))}
+      ${chCard(L('مؤشرات سريعة', 'At a glance'), '', glance(period, books))}
     `,
   };
 }

@@ -1,4 +1,4 @@
-import { html } from '../kernel/html.ts';
+import { html, type Piece } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { generalLedger, type LedgerRow } from '../ledger/general-ledger.ts';
@@ -11,26 +11,31 @@ import { fld, type Option } from '../shell/fields.ts';
 import { tbl } from '../shell/tables.ts';
 import { type DatedOptions, dateBar, periodText, REP, type ReportResult, reportData } from './catalogue.ts';
 
-/** The whole chart, as the ledger offers it: a header stands for all below it. */
-const asChoice = (one: Account): Option => [one.code, accLabel(one.code) + (one.postable ? '' : ' ▸')];
+/** All accounts of the chart; a header account shows the movements of all accounts below it. */
+const asChoice = (account: Account): Option => [account.code, accLabel(account.code) + (account.postable ? '' : ' ▸')];
 CHOICES['ledgerAccounts'] = {
   all: () => [...S.accounts].sort(inCodeOrder).map(asChoice),
   label: accLabel,
   accounts: () => true,
 };
 
-/** The opening row has no entry to open. */
+/** A row of the table; the opening balance has no entry. */
 type Row = Partial<LedgerRow> & { id: string; date: string; balance: number };
+
+const description = ({ entry, line }: Row): Piece =>
+  entry
+    ? html`
+      <bdi>${entry.memo}</bdi>
+      ${line?.ct && html`<span class="s">${nm(contact(line.ct))}</span>`}
+    `
+    : L('الرصيد الافتتاحي', 'Opening balance');
 
 function ledgerReport(options: DatedOptions): ReportResult {
   const code = options.acc || role('bank');
-  const chosen = new Set(acc(code)?.postable === false ? descendants(code) : [code]);
-  const ledger = generalLedger(options, (one) => (chosen.has(one) ? code : undefined)).get(code) ?? {
-    open: 0,
-    rows: [],
-    close: 0,
-  };
-  /** Balances are shown on the side where the account has them. */
+  const accounts = new Set(acc(code)?.postable === false ? descendants(code) : [code]);
+  const ledgers = generalLedger(options, (account) => (accounts.has(account) ? code : undefined));
+  const ledger = ledgers.get(code) ?? { open: 0, rows: [], close: 0 };
+  /** Balances are positive on the normal side of the account. */
   const side = nbOf(code) === 'dr' ? 1 : -1;
   const shown = (balance: number): number => r2(side * balance);
   const rows: Row[] = [
@@ -47,13 +52,7 @@ function ledgerReport(options: DatedOptions): ReportResult {
         { h: L('القيد', 'Entry'), f: (row) => row.entry && html`<span class="num code">${row.entry.no}</span>` },
         {
           h: L('البيان', 'Description'),
-          f: ({ entry, line }) =>
-            entry
-              ? html`
-                <bdi>${entry.memo}</bdi>
-                ${line?.ct && html`<span class="s">${nm(contact(line.ct))}</span>`}
-              `
-              : L('الرصيد الافتتاحي', 'Opening balance'),
+          f: description,
         },
         { h: L('مدين', 'Debit'), n: true, f: ({ line }) => !!line?.dr && M(line.dr) },
         { h: L('دائن', 'Credit'), n: true, f: ({ line }) => !!line?.cr && M(line.cr) },

@@ -19,7 +19,7 @@ beforeEach(() => {
 
 const july = { from: '2026-07-01', to: '2026-07-31' };
 
-test('the trial balance: what stood before, what moved, what stands', () => {
+test('the trial balance shows opening balance, movement and closing balance', () => {
   const heads = 'Account | Opening Dr | Opening Cr | Debits | Credits | Closing Dr | Closing Cr';
   expect(shown('tb', july)).toEqual(['Nothing here yet', '✓ Trial balance is balanced']);
   post('2026-06-30', '1101', '3101', 100);
@@ -34,12 +34,12 @@ test('the trial balance: what stood before, what moved, what stands', () => {
     '✓ Trial balance is balanced',
   ]);
   const all = shown('tb', { ...july, zero: '1' });
-  expect(all).toHaveLength(S.accounts.filter((one) => one.postable).length + 3);
+  expect(all).toHaveLength(S.accounts.filter((account) => account.postable).length + 3);
   expect(all).toContain('1102 Bank - current account');
   expect(all.at(-2)).toBe('Total | 100.00 | 100.00 | 130.00 | 130.00 | 130.00 | 130.00');
 });
 
-test('a ledger runs in the order of dates and entries, on the side of its account', () => {
+test('ledger rows are sorted by date and entry, with balances on the normal side', () => {
   post('2026-06-30', '1102', '2108', 10);
   post('2026-07-31', '1102', '2108', 5, 'last day');
   post('2026-07-01', '2108', '1102', 12, 'first day');
@@ -58,7 +58,7 @@ test('a ledger runs in the order of dates and entries, on the side of its accoun
   expect(shown('gl', july).at(-1)).toBe('| | Total | 5.00 | 13.00 | 2.00');
 });
 
-test('the ledger of a header counts every account below it once', () => {
+test('the ledger of a header account counts each account below it once', () => {
   post('2026-06-01', '1201', '1102', 600);
   post('2026-06-30', '5205', '1291', 10);
   post('2026-07-31', '5205', '1291', 10);
@@ -69,7 +69,7 @@ test('the ledger of a header counts every account below it once', () => {
   ]);
 });
 
-test('a supplier, what is owed and since when: a payment without a bill lowers the balance, not the ageing', () => {
+test("an unallocated payment lowers the supplier's balance but not the aging", () => {
   const lines = [{ desc: 'x', qty: 1, price: 100, tax: 'S', acc: '5202' }];
   approveBill(saveBill({ ct: 'sup', date: '2026-06-20', due: '2026-07-01', lines }).id);
   postVoucher({ kind: 'pay', ct: 'sup', date: '2026-07-10', method: '1102', amount: 50 });

@@ -11,13 +11,13 @@ import { fld } from '../shell/fields.ts';
 import { codeAndName } from '../shell/options.ts';
 import { type DatedOptions, dateBar, periodText, REP, type ReportResult, reportData } from './catalogue.ts';
 
-const label = (one: Contact): string =>
-  `${one.kind === 'customer' ? L('عميل', 'Cust') : L('مورد', 'Supp')} · ${codeAndName(one)}`;
+const label = (party: Contact): string =>
+  `${party.kind === 'customer' ? L('عميل', 'Cust') : L('مورد', 'Supp')} · ${codeAndName(party)}`;
 CHOICES['parties'] = {
-  all: () => S.contacts.map((one) => [one.id, label(one)]),
+  all: () => S.contacts.map((party) => [party.id, label(party)]),
   label: (id) => {
-    const one = contact(id);
-    return one && label(one);
+    const party = contact(id);
+    return party && label(party);
   },
 };
 

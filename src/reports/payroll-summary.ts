@@ -20,7 +20,7 @@ interface MonthOfPay {
   net: number;
 }
 
-/** What the posted payrolls of a period came to, month by month. */
+/** The posted payroll runs of a period, in order of month. */
 export const payrollMonths = ({ from, to }: Period): MonthOfPay[] =>
   S.payrolls
     .filter((run) => run.status === 'posted' && run.date >= from && run.date <= to)

@@ -31,43 +31,42 @@ test.each([
   expect(periodRange(per, anchor)).toEqual({ from, to: anchor });
 });
 
-test('a period of one’s own, where it says nothing, is the year up to the anchor', () => {
+test('an empty custom period is the fiscal year to date', () => {
   UI.dash = { ...UI.dash, from: '', to: '2026-02-01' };
   expect(periodRange('custom', '2026-11-15')).toEqual({ from: '2026-01-01', to: '2026-02-01' });
   expect(monthsBetween('2025-11-20', '2026-02-03')).toEqual(['2025-11', '2025-12', '2026-01', '2026-02']);
   expect(monthsBetween('2026-02-01', '2026-01-31')).toEqual([]);
 });
 
-test('the buckets begin on the first day after the due date', () => {
+test('aging buckets start on the day after the due date', () => {
   const days = ['2026-07-31', '2026-07-30', '2026-07-01', '2026-06-30', '2026-06-01', '2026-05-31', '2026-05-02', '2026-05-01'];
   expect(days.map((due) => ageBucket(due, '2026-07-31'))).toEqual(['cur', 'b30', 'b30', 'b60', 'b60', 'b90', 'b90', 'b90p']);
 });
 
-test('closing a bank account does not change the cash of days that have passed', () => {
+test("deactivating a bank account doesn't change past cash balances", () => {
   post('2026-01-05', '1102', '3101', 70);
   const bank = S.accounts.find(({ code }) => code === '1102') as Account;
   bank.active = false;
   expect(cashBal('2026-01-31')).toBe(70);
 });
 
-test('what was open on an invoice on a day that has passed', () => {
-  const one = invoice('2026-01-05');
-  const receipt = pay('rcpt', '2026-01-10', one.id, 15);
+test('open balance of an invoice on past dates', () => {
+  const sale = invoice('2026-01-05');
+  const receipt = pay('rcpt', '2026-01-10', sale.id, 15);
   cancelVoucher(receipt.id, '2026-02-05');
-  issueSale(saveSale({ ...newCreditNoteFrom(one.id), date: '2026-03-01', lines: [{ ...line, price: 20, acc: '4101' }] }).id);
+  issueSale(saveSale({ ...newCreditNoteFrom(sale.id), date: '2026-03-01', lines: [{ ...line, price: 20, acc: '4101' }] }).id);
   const days = ['2026-01-04', '2026-01-05', '2026-01-10', '2026-02-04', '2026-02-05', '2026-02-28', '2026-03-01'];
-  expect(days.map((day) => saleBalAsOf(one, day))).toEqual([0, 115, 100, 100, 115, 115, 92]);
-  expect(saleBalAsOf(saveSale({ ct: 'cust', date: '2026-01-05', lines: one.lines }), '2026-12-31')).toBe(0);
+  expect(days.map((day) => saleBalAsOf(sale, day))).toEqual([0, 115, 100, 100, 115, 115, 92]);
+  expect(saleBalAsOf(saveSale({ ct: 'cust', date: '2026-01-05', lines: sale.lines }), '2026-12-31')).toBe(0);
 });
 
-test('what was open on a bill: tax withheld is not owed, a void bill was open until then', () => {
-  const kept = bill('2026-01-05');
-  // As the module for tax withheld leaves it.
-  kept.wht = 5;
-  pay('pay', '2026-01-20', kept.id, 110);
+test('open balance of a bill on past dates, with withholding tax and cancellation', () => {
+  const withheld = bill('2026-01-05');
+  withheld.wht = 5;
+  pay('pay', '2026-01-20', withheld.id, 110);
   const cancelled = bill('2026-02-01');
   voidBill(cancelled.id, '2026-03-20');
-  const open = (day: string) => [billBalAsOf(kept, day), billBalAsOf(cancelled, day), aging('ap', day).length];
+  const open = (day: string) => [billBalAsOf(withheld, day), billBalAsOf(cancelled, day), aging('ap', day).length];
   expect(['2026-01-19', '2026-01-20', '2026-03-19', '2026-03-20'].map(open)).toEqual([
     [110, 0, 1],
     [0, 0, 0],
@@ -76,7 +75,7 @@ test('what was open on a bill: tax withheld is not owed, a void bill was open un
   ]);
 });
 
-test('the largest total comes first; equal ones stay in the order of their documents', () => {
+test('aging rows are sorted by total; equal totals keep document order', () => {
   S.contacts.push(...['a', 'b'].map((id) => ({ id, code: id, kind: 'customer' as const, ar: id, en: id })));
   invoice('2026-01-01', { ct: 'b', due: '2026-03-01' });
   invoice('2026-01-01', { ct: 'a' });

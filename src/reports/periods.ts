@@ -6,7 +6,7 @@ import { r2, sum } from '../ledger/money.ts';
 import { CENT } from '../ledger/posting.ts';
 import type { Bill, Sale } from '../ledger/records.ts';
 
-/** What reports, dashboards and alerts share: periods, balances on a past date, ageing. Nothing here is stored. */
+/** Periods, balances on past dates and aging, shared by reports, dashboards and alerts. Nothing is stored. */
 
 export type PeriodKey = 'mtd' | 'qtd' | 'ytd' | '12m' | 'custom';
 
@@ -17,12 +17,12 @@ export interface Period {
 
 declare module '../kernel/state.ts' {
   interface UiState {
-    /** The dashboard's period; the dates are those of `custom`. Every period ends on the anchor; empty: today. */
+    /** The dashboard's period. `from` and `to` belong to `custom`; other periods end on `anchor`, or today when it is empty. */
     dash: { per: PeriodKey; from: string; to: string; anchor: string };
   }
 }
 
-/** The dates of a named period that ends on the anchor. */
+/** The dates of a named period that ends on the anchor date. */
 export function periodRange(per: string, anchor: string): Period {
   const month = ymOf(anchor);
   switch (per) {
@@ -39,43 +39,43 @@ export function periodRange(per: string, anchor: string): Period {
   }
 }
 
-/** As many days as the period has, up to the day before it. */
+/** The period of equal length that ends the day before. */
 export function priorPeriod({ from, to }: Period): Period {
   return { from: addDays(from, -daysBetween(from, to) - 1), to: addDays(from, -1) };
 }
 
-/** The months from one date's to the other's, oldest first. */
+/** The months that a date range touches, oldest first. */
 export function monthsBetween(from: string, to: string): string[] {
   const months: string[] = [];
   for (let month = ymOf(from); month <= ymOf(to); month = ymAdd(month, 1)) months.push(month);
   return months;
 }
 
-/** The last day of a month, or the given day when it comes earlier. */
+/** The last day of a month, or `to` when that comes earlier. */
 export const mEnd = (month: string, to: string): string => (monthEnd(month) < to ? monthEnd(month) : to);
 
-/** A month as a chart counts it: from its first day, the last one up to the end of the period. */
+/** A month of a chart: it starts on the first, and ends on `to` when that falls within the month. */
 export const monthPeriod = (month: string, to: string): Period => ({ from: `${month}-01`, to: mEnd(month, to) });
 
-/** The months that end with the one of a day. */
+/** The last `count` months up to the month of a date. */
 export const monthsUpTo = (to: string, count: number): string[] => monthsBetween(`${ymAdd(ymOf(to), 1 - count)}-01`, to);
 
-/** The months of a chart over a period: six when it has fewer than three, at most the last `cap`. */
+/** The months that a chart of a period shows: at least six for short periods, at most the last `cap`. */
 export function chMonths({ from, to }: Period, cap = 12): string[] {
   const months = monthsBetween(from, to);
   return (months.length < 3 ? monthsUpTo(to, 6) : months).slice(-cap);
 }
 
 /**
- * What lies on the cash and bank accounts at the end of a day, or in balances that have been made
- * already. An account that has been closed since counts too: the money was there.
+ * The balance of all cash and bank accounts at the end of a date, or from balances already computed. Includes
+ * accounts deactivated since.
  */
 export function cashBal(to: string | BalanceMap): number {
   const map = typeof to === 'string' ? balMap({ to }) : to;
   return sum(S.accounts, ({ code, cash, postable }) => cash && postable && signed(code, map.get(code)));
 }
 
-/** What had been settled of every document by the end of a day, and when entries were reversed: one pass, read many times. */
+/** Settlements up to a date by document id, and reversal dates by entry id. Computed once for all documents. */
 export interface SettledAsOf {
   amounts: Map<string, number>;
   reversals: Map<string, string>;
@@ -85,32 +85,37 @@ export function settledAsOf(asOf: string): SettledAsOf {
   const amounts = new Map<string, number>();
   const add = (id: string, amount: number): unknown => amounts.set(id, (amounts.get(id) ?? 0) + amount);
   const reversals = new Map<string, string>();
-  for (const one of S.entries) if (one.reversalOf) reversals.set(one.reversalOf, one.date);
-  for (const one of S.vouchers) {
-    if (one.date > asOf) continue;
-    // A receipt that was cancelled later still stood on that day.
-    const stood =
-      one.status === 'posted' || (one.kind === 'rcpt' && one.status === 'cancelled' && (reversals.get(one.je) ?? '') > asOf);
-    if (stood) for (const part of one.alloc ?? []) add(part.doc, part.amt);
+  for (const entry of S.entries) if (entry.reversalOf) reversals.set(entry.reversalOf, entry.date);
+  for (const voucher of S.vouchers) {
+    if (voucher.date > asOf) continue;
+    // A receipt cancelled after this date still counted on it.
+    const counts =
+      voucher.status === 'posted' ||
+      (voucher.kind === 'rcpt' && voucher.status === 'cancelled' && (reversals.get(voucher.je) ?? '') > asOf);
+    if (counts) for (const part of voucher.alloc ?? []) add(part.doc, part.amt);
   }
-  for (const one of S.sales)
-    if (one.kind === 'cn' && one.status === 'issued' && one.date <= asOf && one.orig) add(one.orig, docTotals(one).total);
+  for (const sale of S.sales)
+    if (sale.kind === 'cn' && sale.status === 'issued' && sale.date <= asOf && sale.orig) add(sale.orig, docTotals(sale).total);
   return { amounts, reversals };
 }
 
-/** What was open on an invoice at the end of a day. */
-export const saleBalAsOf = (d: Sale, asOf: string, settled: SettledAsOf = settledAsOf(asOf)): number =>
-  d.kind === 'inv' && d.status === 'issued' && d.date <= asOf ? r2(docTotals(d).total - (settled.amounts.get(d.id) ?? 0)) : 0;
+/** The open balance of an invoice at the end of a date. */
+export const saleBalAsOf = (sale: Sale, asOf: string, settled: SettledAsOf = settledAsOf(asOf)): number =>
+  sale.kind === 'inv' && sale.status === 'issued' && sale.date <= asOf
+    ? r2(docTotals(sale).total - (settled.amounts.get(sale.id) ?? 0))
+    : 0;
 
-/** What was open on a supplier bill at the end of a day. */
-export const billBalAsOf = (d: Bill, asOf: string, settled: SettledAsOf = settledAsOf(asOf)): number =>
-  d.status === 'draft' || d.date > asOf || (d.status === 'void' && (settled.reversals.get(d.je ?? '') ?? asOf) <= asOf)
+/** The open balance of a supplier bill at the end of a date. */
+export const billBalAsOf = (bill: Bill, asOf: string, settled: SettledAsOf = settledAsOf(asOf)): number =>
+  bill.status === 'draft' ||
+  bill.date > asOf ||
+  (bill.status === 'void' && (settled.reversals.get(bill.je ?? '') ?? asOf) <= asOf)
     ? 0
-    : r2(docTotals(d).total - (d.wht ?? 0) - (settled.amounts.get(d.id) ?? 0));
+    : r2(docTotals(bill).total - (bill.wht ?? 0) - (settled.amounts.get(bill.id) ?? 0));
 
 export type Bucket = 'cur' | 'b30' | 'b60' | 'b90' | 'b90p';
 
-/** The buckets of an ageing by days past due, each with its name. */
+/** The aging buckets by days past due. */
 export const AGE_B: readonly (readonly [key: Bucket, ar: string, en: string])[] = [
   ['cur', 'غير مستحق', 'Not due'],
   ['b30', '1-30 يوم', '1-30 days'],
@@ -119,7 +124,7 @@ export const AGE_B: readonly (readonly [key: Bucket, ar: string, en: string])[] 
   ['b90p', 'أكثر من 90', '90+ days'],
 ];
 
-/** The colours of the buckets, in every ageing. */
+/** The colours of the buckets in every aging chart. */
 export const AGE_COL: Record<Bucket, string> = {
   cur: 'var(--pos)',
   b30: 'var(--c3)',
@@ -133,20 +138,20 @@ export function ageBucket(due: string, asOf: string): Bucket {
   return days <= 0 ? 'cur' : days <= 30 ? 'b30' : days <= 60 ? 'b60' : days <= 90 ? 'b90' : 'b90p';
 }
 
-/** What one party owes, or is owed, by age. */
+/** The open amounts of one customer or supplier by bucket. */
 export interface AgingRow extends Record<Bucket, number> {
   ct: string;
   total: number;
   docs: { doc: Sale | Bill; balance: number; bucket: Bucket }[];
 }
 
-/** The ageing of receivables or payables on a day, the largest total first. */
+/** Receivables or payables aging on a date, largest total first. */
 export function aging(kind: 'ar' | 'ap', asOf: string, settled: SettledAsOf = settledAsOf(asOf)): AgingRow[] {
   const rows = new Map<string, AgingRow>();
   const documents: readonly (readonly [Sale | Bill, number])[] =
     kind === 'ar'
-      ? S.sales.map((d) => [d, saleBalAsOf(d, asOf, settled)])
-      : S.bills.map((d) => [d, billBalAsOf(d, asOf, settled)]);
+      ? S.sales.map((sale) => [sale, saleBalAsOf(sale, asOf, settled)])
+      : S.bills.map((bill) => [bill, billBalAsOf(bill, asOf, settled)]);
   for (const [doc, balance] of documents) {
     if (balance <= CENT) continue;
     let row = rows.get(doc.ct);
@@ -162,7 +167,7 @@ export function aging(kind: 'ar' | 'ap', asOf: string, settled: SettledAsOf = se
   return [...rows.values()].sort((a, b) => b.total - a.total);
 }
 
-/** The sum of one bucket, or of the totals, over an ageing. */
+/** The sum of one bucket, or of the totals, over all rows. */
 export const agingSum = (rows: readonly AgingRow[], key: Bucket | 'total'): number => sum(rows, (row) => row[key]);
 
 Object.assign(UI, { dash: { per: 'ytd', from: '', to: '', anchor: '' } });

@@ -25,7 +25,7 @@ const EMPTY = [
   '✓ Balanced: assets = liabilities + equity',
 ];
 
-test('a new company, then two years of results, then the closing of the first', () => {
+test('balance sheet of a new company, after two years, and after closing the first', () => {
   openCompany();
   expect(shown('bs')).toEqual(EMPTY);
   post('2025-12-31', '1102', '4101', 700);

@@ -7,9 +7,9 @@ import { acc, descendants, inCodeOrder } from '../ledger/lookups.ts';
 import { fmt, r2, sum } from '../ledger/money.ts';
 import type { Account, AccountType } from '../ledger/records.ts';
 import { type DatedOptions, dateBar, dayText, REP, type ReportResult } from './catalogue.ts';
-import { amountLine, checkLine, coded, type StatementLine, statement, total } from './statement.ts';
+import { amountLine, checkLine, coded, type StatementLine, statement, totalLabel } from './statement.ts';
 
-/** A group of accounts as the statement shows it: its heading, its accounts, their total. */
+/** A group of accounts: a heading, one line per account, a total. */
 export interface GroupBlock {
   lines: StatementLine[];
   total: number;
@@ -20,13 +20,13 @@ function block(name: string, accounts: readonly Account[], map: BalanceMap): Gro
   const rows = [...accounts]
     .sort(inCodeOrder)
     .map((account) => ({ account, amount: signed(account.code, map.get(account.code)) }))
-    .filter((one) => one.amount);
-  const amount = sum(rows, (one) => one.amount);
+    .filter((row) => row.amount);
+  const amount = sum(rows, (row) => row.amount);
   return {
     lines: [
       { label: name, cls: 'hdr' },
-      ...rows.map((one) => amountLine(coded(one.account), one.amount, { indent: 1 })),
-      amountLine(total(name), amount, { cls: 'tot', indent: 1 }),
+      ...rows.map((row) => amountLine(coded(row.account), row.amount, { indent: 1 })),
+      amountLine(totalLabel(name), amount, { cls: 'tot', indent: 1 }),
     ],
     total: amount,
     rows,
@@ -35,24 +35,24 @@ function block(name: string, accounts: readonly Account[], map: BalanceMap): Gro
 
 const NOTHING: GroupBlock = { lines: [], total: 0, rows: [] };
 
-/** The accounts below a header of the chart, at any depth. */
+/** The group block of a header account, with all posting accounts below it. */
 export function groupBlock(code: string, map: BalanceMap): GroupBlock {
   const group = acc(code);
   if (!group) return NOTHING;
   const below = new Set(descendants(code));
   return block(
     nm(group),
-    S.accounts.filter((one) => one.postable && below.has(one.code)),
+    S.accounts.filter((account) => account.postable && below.has(account.code)),
     map,
   );
 }
 
-/** What a company keeps outside the groups of the seeded chart. The statement would not balance without it. */
+/** Accounts that a company keeps outside the groups of the standard chart. Without them the statement doesn't balance. */
 function others(name: string, type: AccountType, shown: readonly GroupBlock[], map: BalanceMap): GroupBlock {
-  const known = new Set(shown.flatMap(({ rows }) => rows.map((one) => one.account)));
+  const known = new Set(shown.flatMap(({ rows }) => rows.map((row) => row.account)));
   const found = block(
     name,
-    S.accounts.filter((one) => one.postable && one.type === type && !known.has(one)),
+    S.accounts.filter((account) => account.postable && account.type === type && !known.has(account)),
     map,
   );
   return found.rows.length ? found : NOTHING;
@@ -62,7 +62,7 @@ export interface FinancialPosition {
   assets: GroupBlock[];
   liabilities: GroupBlock[];
   equity: GroupBlock[];
-  /** Results of earlier fiscal years that no entry has taken to retained earnings. */
+  /** Results of earlier fiscal years that were never closed to retained earnings. */
   unclosed: number;
   profit: number;
   totalAssets: number;
@@ -70,20 +70,20 @@ export interface FinancialPosition {
   totalEquity: number;
 }
 
-/** What the company owns and owes at the end of a day. */
+/** The balance sheet at the end of a date. */
 export function financialPosition(to: string): FinancialPosition {
   const start = fyStartFor(to);
   const [map, year, earlier] = balMaps([{ to }, { from: start, to }, { to: addDays(start, -1) }]);
   const groups = (codes: readonly string[], name: string, type: AccountType): GroupBlock[] => {
-    const own = codes.map((code) => groupBlock(code, map));
-    return [...own, others(name, type, own, map)];
+    const known = codes.map((code) => groupBlock(code, map));
+    return [...known, others(name, type, known, map)];
   };
   const assets = groups(['11', '12'], L('أصول أخرى', 'Other assets'), 'asset');
   const liabilities = groups(['21', '22'], L('التزامات أخرى', 'Other liabilities'), 'liability');
   const equity = groups(['3'], L('حقوق ملكية أخرى', 'Other equity'), 'equity');
   const unclosed = profitFor(earlier).net;
   const profit = profitFor(year).net;
-  const totalOf = (blocks: readonly GroupBlock[]): number => sum(blocks, (one) => one.total);
+  const totalOf = (blocks: readonly GroupBlock[]): number => sum(blocks, (group) => group.total);
   return {
     assets,
     liabilities,
@@ -98,12 +98,11 @@ export function financialPosition(to: string): FinancialPosition {
 
 function positionReport(options: DatedOptions): ReportResult {
   const { to } = options;
-  const one = financialPosition(to);
+  const position = financialPosition(to);
   const linesOf = (blocks: readonly GroupBlock[]): StatementLine[] => blocks.flatMap(({ lines }) => lines);
-  const difference = r2(one.totalAssets - one.totalLiabilities - one.totalEquity);
-  const held = new Map(
-    [...one.assets, ...one.liabilities, ...one.equity].flatMap(({ rows }) => rows.map((row) => [row.account, row.amount])),
-  );
+  const difference = r2(position.totalAssets - position.totalLiabilities - position.totalEquity);
+  const blocks = [...position.assets, ...position.liabilities, ...position.equity];
+  const amounts = new Map(blocks.flatMap(({ rows }) => rows.map((row) => [row.account, row.amount])));
   return {
     title: L('قائمة المركز المالي', 'Balance sheet'),
     period: dayText(to),
@@ -112,17 +111,17 @@ function positionReport(options: DatedOptions): ReportResult {
       ${statement(
         [L('البند', 'Line'), L('المبلغ', 'Amount'), ''],
         [
-          ...linesOf(one.assets),
-          amountLine(L('إجمالي الأصول', 'Total assets'), one.totalAssets, { cls: 'grand' }),
-          ...linesOf(one.liabilities),
-          amountLine(L('إجمالي الالتزامات', 'Total liabilities'), one.totalLiabilities, { cls: 'tot' }),
-          ...linesOf(one.equity).filter((line) => line.cls !== 'tot'),
-          amountLine(L('أرباح سنوات سابقة غير مُقفلة', 'Unclosed prior-year results'), one.unclosed, { indent: 1 }),
-          amountLine(L('صافي ربح السنة الحالية', 'Current year profit'), one.profit, { indent: 1 }),
-          amountLine(L('إجمالي حقوق الملكية', 'Total equity'), one.totalEquity, { cls: 'tot' }),
+          ...linesOf(position.assets),
+          amountLine(L('إجمالي الأصول', 'Total assets'), position.totalAssets, { cls: 'grand' }),
+          ...linesOf(position.liabilities),
+          amountLine(L('إجمالي الالتزامات', 'Total liabilities'), position.totalLiabilities, { cls: 'tot' }),
+          ...linesOf(position.equity).filter((line) => line.cls !== 'tot'),
+          amountLine(L('أرباح سنوات سابقة غير مُقفلة', 'Unclosed prior-year results'), position.unclosed, { indent: 1 }),
+          amountLine(L('صافي ربح السنة الحالية', 'Current year profit'), position.profit, { indent: 1 }),
+          amountLine(L('إجمالي حقوق الملكية', 'Total equity'), position.totalEquity, { cls: 'tot' }),
           amountLine(
             L('إجمالي الالتزامات وحقوق الملكية', 'Total liabilities and equity'),
-            r2(one.totalLiabilities + one.totalEquity),
+            r2(position.totalLiabilities + position.totalEquity),
             { cls: 'grand' },
           ),
         ],
@@ -140,9 +139,11 @@ function positionReport(options: DatedOptions): ReportResult {
       name: 'balance-sheet.csv',
       head: ['code', 'account', 'balance'],
       rows: [
-        ...S.accounts.filter((account) => held.has(account)).map((account) => [account.code, nm(account), held.get(account)]),
-        ['', 'Current year profit', one.profit],
-        ['', 'Prior years', one.unclosed],
+        ...S.accounts
+          .filter((account) => amounts.has(account))
+          .map((account) => [account.code, nm(account), amounts.get(account)]),
+        ['', 'Current year profit', position.profit],
+        ['', 'Prior years', position.unclosed],
       ],
     },
   };

@@ -6,12 +6,12 @@ import type { Account } from '../ledger/records.ts';
 import { lineage } from '../shell/account-categories.ts';
 import { FORM_FIELDS, FORM_SAVED, fld, sel, v } from '../shell/fields.ts';
 
-/** The categories into which IFRS 18 divides income and expenses. */
+/** The categories of income and expenses in IFRS 18. */
 export type Ifrs18Category = 'op' | 'inv' | 'fin' | 'tax' | 'disc';
 
 declare module '../ledger/records.ts' {
   interface Account {
-    /** The category that somebody chose, for the account and those below it; absent: found from role and name. */
+    /** The chosen category, which also applies to the accounts below. Absent means automatic. */
     cat18?: Ifrs18Category;
   }
 }
@@ -24,7 +24,7 @@ export const C18: Record<Ifrs18Category, readonly [ar: string, en: string]> = {
   disc: ['عمليات متوقفة', 'Discontinued operations'],
 };
 
-/** What in an account's name speaks for a category. */
+/** Words in an account's name that decide its automatic category. */
 const C18_RE = {
   tax: /ضريبة الدخل|ضرائب الدخل|الزكاة|زكاة|income tax|zakat/i,
   fin: /فوائد|فائدة|تمويل|مرابح|عمولات قروض|interest|finance cost|financing|borrowing/i,
@@ -32,12 +32,12 @@ const C18_RE = {
   bankCharge: /رسوم بنك|bank charge/i,
 };
 
-/** Both names of an account, as the patterns read them. */
+/** The text that the name patterns search. */
 export const nameText = (account: Account): string => `${account.ar} ${account.en}`;
 
-/** The category of an account: the nearest choice at or above it, else what its role and name say. */
-export function cat18(one: Account | string | undefined): Ifrs18Category {
-  const account = typeof one === 'string' ? acc(one) : one;
+/** The category of an account: the nearest choice at or above it, otherwise by role and name. */
+export function cat18(accountOrCode: Account | string | undefined): Ifrs18Category {
+  const account = typeof accountOrCode === 'string' ? acc(accountOrCode) : accountOrCode;
   if (!account) return 'op';
   const chosen = lineage(account).find((above) => above.cat18)?.cat18;
   if (chosen) return chosen;
@@ -66,7 +66,7 @@ function field(account: Account | undefined): Html | undefined {
   );
 }
 
-/** Takes over the category chosen in the form of an account. */
+/** Stores the category chosen in the account form. */
 function save(account: Account): void {
   if (!document.getElementById(FIELD)) return;
   const chosen = v(FIELD) as Ifrs18Category | '';

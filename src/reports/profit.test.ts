@@ -28,7 +28,7 @@ const open = (code: string, type: AccountType, en: string, more: Partial<Account
   return made;
 };
 
-/** Money that came for the account, or went for it when it is negative. */
+/** Posts cash received against the account; paid when negative. */
 const cash = (code: string, amount: number, date = '2026-03-15'): unknown => post(date, '1102', code, amount);
 
 test.each<[AccountType, string, Partial<Account>, string]>([
@@ -47,7 +47,7 @@ test.each<[AccountType, string, Partial<Account>, string]>([
   expect(cat18('900')).toBe(category);
 });
 
-test('a category chosen for a header holds for all below it that have none of their own', () => {
+test('the category of a header account applies to the accounts below it', () => {
   const header = acc('52') as Account;
   open('5299', 'expense', 'Loan interest', { cat18: 'disc' });
   expect([cat18('5206'), cat18('5299'), cat18('nowhere')]).toEqual(['tax', 'disc', 'op']);
@@ -55,7 +55,7 @@ test('a category chosen for a header holds for all below it that have none of th
   expect([cat18('5206'), cat18('5299')]).toEqual(['op', 'disc']);
 });
 
-test('the statement of a month beside as many days before it, with its note by nature', () => {
+test('statement of a month with the prior period and the note by nature', () => {
   open('5213', 'expense', 'Loan interest');
   open('4106', 'revenue', 'Deposit returns');
   open('5214', 'expense', 'Closed branch', { cat18: 'disc' });
@@ -68,7 +68,7 @@ test('the statement of a month beside as many days before it, with its note by n
   cash('5213', -300);
   cash('4106', 60);
   cash('5206', -80);
-  // March has 31 days: compared are those from 29 January on.
+  // March has 31 days, so the prior period starts on 29 January.
   cash('4101', 7000, '2026-01-28');
   cash('4101', 2000, '2026-01-29');
   cash('5214', -50, '2026-02-28');
@@ -111,7 +111,7 @@ test('the statement of a month beside as many days before it, with its note by n
   ]);
 });
 
-test('without revenue there are no shares, and a loss is called one', () => {
+test('without revenue there are no percentages; a negative result is called a loss', () => {
   cash('5202', -10);
   expect(shown('is', { from: '2026-01-01', to: '2026-12-31' }).filter((line) => !line.includes('Total'))).toEqual([
     'Line | Current | % of revenue',

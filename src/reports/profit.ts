@@ -1,4 +1,4 @@
-import { html, type Piece } from '../kernel/html.ts';
+import { type Html, html, type Piece } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { type BalanceMap, balMaps, signed } from '../ledger/balances.ts';
@@ -10,11 +10,11 @@ import { tbl } from '../shell/tables.ts';
 import { type DatedOptions, dateBar, optionChk, REP, type ReportData, type ReportResult } from './catalogue.ts';
 import { type Period, priorPeriod } from './periods.ts';
 import { cat18, nameText } from './profit-category.ts';
-import { coded, type StatementLine, share, statement, total } from './statement.ts';
+import { coded, type StatementLine, share, statement, totalLabel } from './statement.ts';
 
-/** The statement of profit or loss as IFRS 18 lays it out. Income is positive, expenses are negative. */
+/** Statement of profit or loss in the layout of IFRS 18. Income is positive, expenses are negative. */
 
-/** A figure of the period, and of the period before when there is one to compare with. */
+/** An amount of the period and of the prior period; 0 without a comparison. */
 export interface Compared {
   now: number;
   before: number;
@@ -28,7 +28,7 @@ export interface ProfitLine extends Compared {
 }
 
 export interface ProfitStatement {
-  /** Every account with an amount, in the order of the chart. */
+  /** All accounts with an amount, in chart order. */
   lines: ProfitLine[];
   gross: Compared;
   operating: Compared;
@@ -44,31 +44,31 @@ function sectionOf(account: Account): ProfitSection {
   const category = cat18(account);
   if (category !== 'op') return BY_CATEGORY[category];
   const line = lineage(account);
-  if (account.type === 'revenue') return line.some((one) => one.code === '42') ? 'otherIncome' : 'revenue';
-  return line.some((one) => one.code === '51' || one.direct) ? 'cost' : 'expenses';
+  if (account.type === 'revenue') return line.some((above) => above.code === '42') ? 'otherIncome' : 'revenue';
+  return line.some((above) => above.code === '51' || above.direct) ? 'cost' : 'expenses';
 }
 
 export const sectionLines = ({ lines }: ProfitStatement, section: ProfitSection): ProfitLine[] =>
-  lines.filter((one) => one.section === section).sort((a, b) => (a.account.code < b.account.code ? -1 : 1));
+  lines.filter((line) => line.section === section).sort((a, b) => (a.account.code < b.account.code ? -1 : 1));
 
 export const comparedSum = (lines: readonly Compared[]): Compared => ({
-  now: sum(lines, (one) => one.now),
-  before: sum(lines, (one) => one.before),
+  now: sum(lines, (line) => line.now),
+  before: sum(lines, (line) => line.before),
 });
 
-/** The statement of a period, with the amounts of another one beside them. */
+/** The statement of a period, with an optional prior period to compare. */
 export function profitStatement(period: Period, prior?: Period): ProfitStatement {
   const [now, before] = balMaps(prior ? [period, prior] : [period]);
   const amount = ({ code, type }: Account, map: BalanceMap | undefined): number =>
     r2((type === 'revenue' ? 1 : -1) * signed(code, map?.get(code)));
   const lines = S.accounts
-    .filter((one) => one.postable && (one.type === 'revenue' || one.type === 'expense'))
+    .filter((account) => account.postable && (account.type === 'revenue' || account.type === 'expense'))
     .map((account) => ({ account, now: amount(account, now), before: amount(account, before) }))
-    .filter((one) => one.now || one.before)
-    .map((one) => ({ ...one, section: sectionOf(one.account) }));
+    .filter((line) => line.now || line.before)
+    .map((line) => ({ ...line, section: sectionOf(line.account) }));
   let running: Compared = { now: 0, before: 0 };
   const adding = (...sections: ProfitSection[]): Compared => {
-    running = comparedSum([running, ...lines.filter((one) => sections.includes(one.section))]);
+    running = comparedSum([running, ...lines.filter((line) => sections.includes(line.section))]);
     return running;
   };
   return {
@@ -82,7 +82,7 @@ export function profitStatement(period: Period, prior?: Period): ProfitStatement
   };
 }
 
-/** The kinds of operating expense that the note names, each found by role or by a word in the account's name. */
+/** The expense natures of the note. An account belongs to a nature by its role or by a word in its name. */
 const NAT18: readonly { ar: string; en: string; roles: readonly string[]; words: RegExp }[] = [
   {
     ar: 'منافع الموظفين',
@@ -108,11 +108,11 @@ const NAT18: readonly { ar: string; en: string; roles: readonly string[]; words:
 
 export interface NatureLine extends Compared {
   name: string;
-  /** The lines of the statement that hold these expenses. */
+  /** The sections of the statement that contain these expenses. */
   within: string[];
 }
 
-/** Operating expenses by nature; here expenses are positive. An account may count under several. */
+/** Operating expenses by nature, as positive amounts. An account may count in several natures. */
 export function byNature({ lines }: ProfitStatement): NatureLine[] {
   const names = { cost: L('تكلفة الإيرادات', 'Cost of revenue'), expenses: L('المصروفات التشغيلية', 'Operating expenses') };
   return NAT18.map(({ ar, en, roles, words }) => {
@@ -121,44 +121,44 @@ export function byNature({ lines }: ProfitStatement): NatureLine[] {
         (section === 'cost' || section === 'expenses') && (roles.includes(account.role ?? '') || words.test(nameText(account))),
     );
     const { now, before } = comparedSum(own);
-    const within = own.filter((one) => one.now).map((one) => names[one.section as keyof typeof names]);
+    const within = own.filter((line) => line.now).map((line) => names[line.section as keyof typeof names]);
     return { name: L(ar, en), now: r2(-now), before: r2(-before), within: [...new Set(within)] };
   });
 }
 
-function exported(one: ProfitStatement): ReportData {
+function exported(profit: ProfitStatement): ReportData {
   const rows: [category: string, code: string, account: string, amount: number][] = [];
   const add = (section: ProfitSection, category: string): void => {
-    for (const { account, now } of sectionLines(one, section)) rows.push([category, account.code, nm(account), now]);
+    for (const { account, now } of sectionLines(profit, section)) rows.push([category, account.code, nm(account), now]);
   };
   const subtotal = (name: string, { now }: Compared): unknown => rows.push(['', '', name, now]);
   add('revenue', 'Operating - revenue');
   add('cost', 'Operating - cost of revenue');
-  subtotal('GROSS PROFIT', one.gross);
+  subtotal('GROSS PROFIT', profit.gross);
   add('expenses', 'Operating - expenses');
   add('otherIncome', 'Operating - other');
-  subtotal('OPERATING PROFIT', one.operating);
+  subtotal('OPERATING PROFIT', profit.operating);
   add('investing', 'Investing');
-  subtotal('PROFIT BEFORE FINANCING AND INCOME TAXES', one.beforeFinancing);
+  subtotal('PROFIT BEFORE FINANCING AND INCOME TAXES', profit.beforeFinancing);
   add('financing', 'Financing');
-  subtotal('PROFIT BEFORE ZAKAT AND INCOME TAX', one.beforeTax);
+  subtotal('PROFIT BEFORE ZAKAT AND INCOME TAX', profit.beforeTax);
   add('tax', 'Zakat and income tax');
   add('discontinued', 'Discontinued');
-  subtotal('PROFIT FOR THE PERIOD', one.profit);
+  subtotal('PROFIT FOR THE PERIOD', profit.profit);
   return { name: 'profit-or-loss-ifrs18.csv', head: ['category', 'code', 'account', 'amount'], rows };
 }
 
-/** The lines of the table, from the first category to the profit. */
-function statementLines(one: ProfitStatement, compare: boolean): StatementLine[] {
-  const revenue = comparedSum(sectionLines(one, 'revenue')).now;
+/** The lines of the table in order. */
+function statementLines(profit: ProfitStatement, compare: boolean): StatementLine[] {
+  const revenue = comparedSum(sectionLines(profit, 'revenue')).now;
   const figures = ({ now, before }: Compared): Piece[] => [M(now), ...(compare ? [M(before)] : []), share(now, revenue)];
   const accounts = (section: ProfitSection, indent: number): StatementLine[] =>
-    sectionLines(one, section).map((line) => ({ label: coded(line.account), indent, figures: figures(line) }));
+    sectionLines(profit, section).map((line) => ({ label: coded(line.account), indent, figures: figures(line) }));
   const group = (section: ProfitSection, name: string): StatementLine[] => {
     const lines = accounts(section, 2);
     if (!lines.length) return [];
-    const sums = figures(comparedSum(sectionLines(one, section)));
-    return [{ label: name, cls: 'hdr', indent: 1 }, ...lines, { label: total(name), cls: 'tot', indent: 1, figures: sums }];
+    const sums = figures(comparedSum(sectionLines(profit, section)));
+    return [{ label: name, cls: 'hdr', indent: 1 }, ...lines, { label: totalLabel(name), cls: 'tot', indent: 1, figures: sums }];
   };
   const category = (label: string, section?: ProfitSection, none = ''): StatementLine[] => {
     const lines = section ? accounts(section, 1) : [];
@@ -170,10 +170,10 @@ function statementLines(one: ProfitStatement, compare: boolean): StatementLine[]
     ...category(L('الفئة التشغيلية', 'Operating category')),
     ...group('revenue', L('الإيرادات', 'Revenue')),
     ...group('cost', L('تكلفة الإيرادات', 'Cost of revenue')),
-    { label: L('مجمل الربح', 'Gross profit'), cls: 'tot', figures: figures(one.gross) },
+    { label: L('مجمل الربح', 'Gross profit'), cls: 'tot', figures: figures(profit.gross) },
     ...group('expenses', L('المصروفات التشغيلية', 'Operating expenses')),
     ...group('otherIncome', L('إيرادات ومصروفات تشغيلية أخرى', 'Other operating income and expenses')),
-    { label: L('الربح التشغيلي', 'Operating profit'), cls: 'grand', figures: figures(one.operating) },
+    { label: L('الربح التشغيلي', 'Operating profit'), cls: 'grand', figures: figures(profit.operating) },
     ...category(
       L('الفئة الاستثمارية', 'Investing category'),
       'investing',
@@ -182,7 +182,7 @@ function statementLines(one: ProfitStatement, compare: boolean): StatementLine[]
     {
       label: L('الربح قبل التمويل والزكاة وضريبة الدخل', 'Profit before financing and income taxes'),
       cls: 'grand',
-      figures: figures(one.beforeFinancing),
+      figures: figures(profit.beforeFinancing),
     },
     ...category(
       L('الفئة التمويلية', 'Financing category'),
@@ -192,7 +192,7 @@ function statementLines(one: ProfitStatement, compare: boolean): StatementLine[]
     {
       label: L('الربح قبل الزكاة وضريبة الدخل', 'Profit before zakat and income tax'),
       cls: 'tot',
-      figures: figures(one.beforeTax),
+      figures: figures(profit.beforeTax),
     },
     ...category(L('الزكاة وضريبة الدخل', 'Zakat and income tax'), 'tax'),
     ...(discontinued
@@ -200,15 +200,15 @@ function statementLines(one: ProfitStatement, compare: boolean): StatementLine[]
           {
             label: L('الربح من العمليات المستمرة', 'Profit from continuing operations'),
             cls: 'tot' as const,
-            figures: figures(one.continuing),
+            figures: figures(profit.continuing),
           },
           ...category(L('العمليات المتوقفة', 'Discontinued operations'), 'discontinued'),
         ]
       : []),
     {
-      label: one.profit.now < 0 ? L('خسارة الفترة', 'Loss for the period') : L('ربح الفترة', 'Profit for the period'),
+      label: profit.profit.now < 0 ? L('خسارة الفترة', 'Loss for the period') : L('ربح الفترة', 'Profit for the period'),
       cls: 'grand',
-      figures: figures(one.profit),
+      figures: figures(profit.profit),
     },
   ];
 }
@@ -216,16 +216,15 @@ function statementLines(one: ProfitStatement, compare: boolean): StatementLine[]
 function profitReport(options: DatedOptions): ReportResult {
   const { from, to } = options;
   const compare = options.cmp === '1';
-  const one = profitStatement({ from, to }, compare ? priorPeriod({ from, to }) : undefined);
+  const profit = profitStatement({ from, to }, compare ? priorPeriod({ from, to }) : undefined);
+  const date = (day: string): Html => html`<span class="num">${day}</span>`;
   const periods = [L('الفترة الحالية', 'Current'), ...(compare ? [L('الفترة السابقة', 'Prior')] : [])];
   return {
     title: L('قائمة الربح أو الخسارة', 'Statement of profit or loss'),
-    period: html`
-      ${L('للفترة من', 'For the period')} <span class="num">${from}</span> ${L('إلى', 'to')} <span class="num">${to}</span> · IFRS 18
-    `,
+    period: html`${L('للفترة من', 'For the period')} ${date(from)} ${L('إلى', 'to')} ${date(to)} · IFRS 18`,
     bar: dateBar(options, false, optionChk('cmp', options, L('مقارنة بالفترة السابقة', 'Compare with prior period'))),
     body: html`
-      ${statement([L('البند', 'Line'), ...periods, L('% من الإيراد', '% of revenue')], statementLines(one, compare))}
+      ${statement([L('البند', 'Line'), ...periods, L('% من الإيراد', '% of revenue')], statementLines(profit, compare))}
       <div class="ph">
         <h2>${L('إيضاح: مصروفات تشغيلية حسب طبيعتها', 'Note: selected operating expenses by nature')}</h2>
         <small>${L('مطلوب عند عرض المصروفات حسب الوظيفة', 'Required when expenses are presented by function')}</small>
@@ -237,7 +236,7 @@ function profitReport(options: DatedOptions): ReportResult {
           ...(compare ? [{ h: periods[1], n: true, f: (line: NatureLine) => M(line.before) }] : []),
           { h: L('البنود التي تتضمنها', 'Included in'), f: (line) => line.within.join(L('، ', ', ')) || '—' },
         ],
-        byNature(one),
+        byNature(profit),
         { grid: true },
       )}
       <p class="hint">
@@ -247,7 +246,7 @@ function profitReport(options: DatedOptions): ReportResult {
         )}
       </p>
     `,
-    csv: exported(one),
+    csv: exported(profit),
   };
 }
 

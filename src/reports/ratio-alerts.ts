@@ -5,9 +5,9 @@ import { ico } from '../shell/icons.ts';
 import { gradeOf, RATIO_DEFS, type RatioDef, ratioPlain, type Thresholds, thText } from './ratios.ts';
 import type { FinSnapshot } from './snapshot.ts';
 
-/** What the ratios of a period give reason to look into, with advice. */
+/** Alerts for ratios that miss their target or got worse, each with advice. */
 
-/** Critical, a warning, or only worse than before. */
+/** Critical, warning, or deteriorating but still healthy. */
 export type Severity = 'bad' | 'warn' | 'info';
 
 type Advice = readonly [ar: string, en: string];
@@ -17,15 +17,15 @@ export interface RatioAlert {
   id: string;
   r: Pick<RatioDef, 'ar' | 'en' | 'unit'> & Partial<RatioDef>;
   v: number;
-  /** What it misses. */
+  /** The target that was missed. */
   th?: Thresholds;
-  /** The value of the period before, and the change against it. */
+  /** The value of the prior period, and the relative change. */
   p?: number;
   trend?: number;
   msg: Advice;
 }
 
-/** What a ratio that is not as it should be says, and what to look at. */
+/** Advice by ratio id. The first sentence names the problem, the rest says what to do. */
 export const ALR: Readonly<Record<string, Advice>> = {
   cur: [
     'الأصول المتداولة قد لا تكفي لسداد الالتزامات قصيرة الأجل. راجع خطة التحصيل وأجّل المدفوعات غير الضرورية.',
@@ -127,102 +127,106 @@ export const ALR: Readonly<Record<string, Advice>> = {
   ],
 };
 
-/** Worse than before from this share of the earlier value on. */
+/** A healthy ratio is reported as deteriorating when it got worse by more than this share. */
 const WORSE = 0.2;
 
-/** What to look at. The first sentence of an advice would be false of a ratio that is still healthy. */
+/** The advice without its first sentence, which only applies to a ratio that misses its target. */
 const review = (advice: string): string => advice.split('. ').slice(1).join('. ');
 
 const amount = (ar: string, en: string): RatioAlert['r'] => ({ ar, en, unit: 'sar' });
 
-function finding(r: RatioDef, f: FinSnapshot, before: FinSnapshot | undefined): RatioAlert | undefined {
+function alertOf(r: RatioDef, current: FinSnapshot, prior: FinSnapshot | undefined): RatioAlert | undefined {
   const { id, th, low, unit } = r;
-  const v = r.value(f);
+  const v = r.value(current);
   const grade = gradeOf(v, th, low);
   const advice = ALR[id];
   if (v === undefined || !th || !grade || !advice) return undefined;
   if (grade !== 'healthy') return { s: grade === 'weak' ? 'bad' : 'warn', id, r, v, th, msg: advice };
-  const p = before && r.value(before);
+  const p = prior && r.value(prior);
   if (p === undefined || !(Math.abs(p) > 1e-9)) return undefined;
   const trend = (v - p) / Math.abs(p);
   if (low ? !(trend > WORSE) : !(trend < -WORSE)) return undefined;
-  const [percent, prior] = [ltr(`${Math.round(Math.abs(trend) * 100)}%`), ratioPlain(p, unit)];
+  const [percent, earlier] = [ltr(`${Math.round(Math.abs(trend) * 100)}%`), ratioPlain(p, unit)];
   const msg: Advice = [
-    `تراجع بنسبة ${percent} عن الفترة السابقة (${prior}). ${review(advice[0])}`.trim(),
-    `Worsened ${percent} vs prior period (${prior}). ${review(advice[1])}`.trim(),
+    `تراجع بنسبة ${percent} عن الفترة السابقة (${earlier}). ${review(advice[0])}`.trim(),
+    `Worsened ${percent} vs prior period (${earlier}). ${review(advice[1])}`.trim(),
   ];
   return { s: 'info', id, r, v, p, trend, msg };
 }
 
 const RANK: Record<Severity, number> = { bad: 0, warn: 1, info: 2 };
 
-/** The findings of a period, the gravest first; with the period before also what has become worse. */
-export function ratioAlerts(f: FinSnapshot, pf?: FinSnapshot, hasPrior = false): RatioAlert[] {
-  // Empty books give no reason to worry.
-  if (!f.c.ta && !f.c.tl && !f.rev && !f.exp) return [];
-  const found = RATIO_DEFS.flatMap(({ ratios }) => ratios.flatMap((r) => finding(r, f, hasPrior ? pf : undefined) ?? []));
-  if (f.net < 0)
-    found.unshift({
+/** The alerts of a period, most severe first. With a prior period they include deteriorating ratios. */
+export function ratioAlerts(current: FinSnapshot, prior?: FinSnapshot, hasPrior = false): RatioAlert[] {
+  // A company without entries has no alerts.
+  if (!current.c.ta && !current.c.tl && !current.rev && !current.exp) return [];
+  const alerts = RATIO_DEFS.flatMap(({ ratios }) =>
+    ratios.flatMap((r) => alertOf(r, current, hasPrior ? prior : undefined) ?? []),
+  );
+  if (current.net < 0)
+    alerts.unshift({
       s: 'bad',
       id: 'loss',
       r: amount('خسارة صافية للفترة', 'Net loss for the period'),
-      v: f.net,
+      v: current.net,
       msg: [
         'الشركة تحقق خسارة في الفترة المختارة. راجع قائمة الدخل لتحديد البنود المسببة.',
         'The company is loss-making in this period. Review the income statement for the drivers.',
       ],
     });
-  if (f.c.eq < 0)
-    found.unshift({
+  if (current.c.eq < 0)
+    alerts.unshift({
       s: 'bad',
       id: 'negeq',
       r: amount('حقوق ملكية سالبة', 'Negative equity'),
-      v: f.c.eq,
+      v: current.c.eq,
       msg: [
         'الالتزامات تتجاوز الأصول. وضع يتطلب معالجة عاجلة وقد يستلزم زيادة رأس المال.',
         'Liabilities exceed assets. This needs urgent action and may require a capital injection.',
       ],
     });
-  return found.sort((a, b) => RANK[a.s] - RANK[b.s]);
+  return alerts.sort((a, b) => RANK[a.s] - RANK[b.s]);
 }
 
-/** The classes of the look. */
+/** CSS class by severity. */
 export const SEVERITY: Readonly<Record<Severity, string>> = { bad: 'bad', warn: 'warnc', info: 'info' };
 const ICONS: Record<Severity, string> = { bad: 'alert', warn: 'clock', info: 'trend' };
 
-/** The findings above the ratios report. */
-export function alertsPanel(al: readonly RatioAlert[]): Html {
-  const count = (s: Severity): number => al.filter((one) => one.s === s).length;
+const COUNTS: readonly (readonly [severity: Severity, badge: string, ar: string, en: string])[] = [
+  ['bad', 'overdue', 'حرجة', 'Critical'],
+  ['warn', 'partial', 'تحذير', 'Warning'],
+  ['info', 'open', 'تراجع', 'Deteriorating'],
+];
+
+function alertItem({ s, r, v, msg }: RatioAlert): Html {
+  const target = thText(r);
+  return html`
+    <li class="${SEVERITY[s]}">
+      ${ico(ICONS[s], 17)}
+      <b>${nm(r)} · ${ratioPlain(v, r.unit)}${target && html` <span class="muted">(${target})</span>`}</b>
+      <small>${L(...msg)}</small>
+    </li>
+  `;
+}
+
+const noAlerts = (): Html => html`
+  <p class="note">
+    <b>✓ ${L('لا توجد إنذارات', 'No alerts')}</b> ${L('كل النسب ضمن الحدود المستهدفة', 'All ratios are within their targets')}
+  </p>
+`;
+
+/** The panel above the ratios report. */
+export function alertsPanel(alerts: readonly RatioAlert[]): Html {
+  const counts = COUNTS.map(([severity, badge, ar, en]) =>
+    pill(badge, `${L(ar, en)} ${alerts.filter(({ s }) => s === severity).length}`),
+  );
   return html`
     <section class="ralerts">
       <header class="ph">
         <h2>${L('إنذارات النسب المالية', 'Financial ratio alerts')}</h2>
-        <small>
-          ${pill('overdue', `${L('حرجة', 'Critical')} ${count('bad')}`)} ${pill('partial', `${L('تحذير', 'Warning')} ${count('warn')}`)} ${pill('open', `${L('تراجع', 'Deteriorating')} ${count('info')}`)}
-        </small>
+        <small>${html.join(counts, ' ')}</small>
       </header>
-      ${
-        al.length
-          ? html`
-            <ul class="alerts">
-              ${al.map(({ s, r, v, msg }) => {
-                const target = thText(r);
-                return html`
-                  <li class="${SEVERITY[s]}">
-                    ${ico(ICONS[s], 17)}
-                    <b>${nm(r)} · ${ratioPlain(v, r.unit)}${target && html` <span class="muted">(${target})</span>`}</b>
-                    <small>${L(...msg)}</small>
-                  </li>
-                `;
-              })}
-            </ul>
-          `
-          : html`
-            <p class="note">
-              <b>✓ ${L('لا توجد إنذارات', 'No alerts')}</b> ${L('كل النسب ضمن الحدود المستهدفة', 'All ratios are within their targets')}
-            </p>
-          `
-      }
+      ${alerts.length ? html`<ul class="alerts">${alerts.map(alertItem)}</ul>` : noAlerts()}
     </section>
   `;
 }

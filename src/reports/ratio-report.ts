@@ -10,29 +10,30 @@ import { RATIO_DEFS, type RatioDef, type RatioGroup, type RatioUnit, ratioFmt, r
 import { type FinSnapshot, finSnaps } from './snapshot.ts';
 
 interface Snapshots {
-  f: FinSnapshot;
-  pf: FinSnapshot;
+  current: FinSnapshot;
+  prior: FinSnapshot;
   /** Whether anything was posted before the period. */
   hasPrior: boolean;
 }
 
-const drawn = new WeakMap<DatedOptions, Snapshots>();
+const cache = new WeakMap<DatedOptions, Snapshots>();
 
-/** The period of the report and the one before. The alerts above it show the same drawing: the books are read once. */
+/** The current and the prior period. Cached per draw, because the table and the alerts both need them. */
 function snapshots(options: DatedOptions): Snapshots {
-  const known = drawn.get(options);
-  if (known) return known;
+  const cached = cache.get(options);
+  if (cached) return cached;
   const { from, to } = options;
-  const [f, pf] = finSnaps([{ from, to }, priorPeriod({ from, to })]);
-  const made = { f, pf, hasPrior: S.entries.some((one) => one.status !== 'draft' && one.date < from) };
-  drawn.set(options, made);
-  return made;
+  const [current, prior] = finSnaps([{ from, to }, priorPeriod({ from, to })]);
+  const hasPrior = S.entries.some((entry) => entry.status !== 'draft' && entry.date < from);
+  const result = { current, prior, hasPrior };
+  cache.set(options, result);
+  return result;
 }
 
-const RATIOS = new Map(RATIO_DEFS.flatMap(({ ratios }) => ratios.map((one) => [one.id, one])));
+const RATIOS = new Map(RATIO_DEFS.flatMap(({ ratios }) => ratios.map((ratio) => [ratio.id, ratio])));
 const TILES = ['cur', 'quick', 'nm', 'roe', 'dr', 'ccc', 'gm', 'dso'].flatMap((id) => RATIOS.get(id) ?? []);
 
-/** How far a value has moved, without its sign. */
+/** The size of a change, without its sign. */
 function moved(by: number, unit: RatioUnit): Html {
   if (unit === 'sar') return M(by, 0);
   const size = Math.abs(by);
@@ -49,58 +50,65 @@ function change(value: number | undefined, before: number | undefined, unit: Rat
   return html`<span class="${by > 0 ? 'good' : 'worse'}">${by > 0 ? '▲' : '▼'} ${moved(by, unit)}</span>`;
 }
 
-function ratioReport(options: DatedOptions): ReportResult {
-  const { f, pf, hasPrior } = snapshots(options);
+const isGroup = (row: RatioDef | RatioGroup): row is RatioGroup => 'ratios' in row;
+
+function ratioTable({ current, prior, hasPrior }: Snapshots): Html {
   const ratio =
     (cell: (r: RatioDef) => Piece) =>
     (row: RatioDef | RatioGroup): Piece =>
-      'ratios' in row ? undefined : cell(row);
-  const totals: [string, number][] = [
-    [L('إجمالي الإيرادات', 'Total revenue'), f.rev],
-    [L('مجمل الربح', 'Gross profit'), f.gross],
-    [L('الربح التشغيلي', 'Operating profit'), f.opProfit],
-    ['EBITDA', f.ebitda],
-    [L('صافي الربح', 'Net profit'), f.net],
-    [L('التدفق النقدي التشغيلي', 'Operating cash flow'), f.ocf],
-    [L('إجمالي الأصول', 'Total assets'), f.c.ta],
-    [L('حقوق الملكية', 'Equity'), f.c.eq],
+      isGroup(row) ? undefined : cell(row);
+  const name = (row: RatioDef | RatioGroup): Piece =>
+    isGroup(row)
+      ? nm(row)
+      : html`
+        <b>${nm(row)}</b>
+        <span class="s">${L(row.howAr, row.howEn)}</span>
+      `;
+  return tbl<RatioDef | RatioGroup>(
+    [
+      { h: L('النسبة', 'Ratio'), f: name },
+      { h: L('الفترة الحالية', 'Current period'), n: true, f: ratio((r) => ratioFmt(r.value(current), r.unit)) },
+      ...(hasPrior
+        ? [{ h: L('الفترة السابقة', 'Prior period'), n: true, f: ratio((r) => ratioFmt(r.value(prior), r.unit)) }]
+        : []),
+      { h: L('التغير', 'Change'), n: true, f: ratio((r) => hasPrior && change(r.value(current), r.value(prior), r.unit)) },
+      { h: L('التقييم', 'Assessment'), f: ratio((r) => ratioGrade(r.value(current), r.th, r.low)) },
+    ],
+    RATIO_DEFS.flatMap((group) => [group, ...group.ratios]),
+    {
+      rowCls: (row) => (isGroup(row) ? 'hdr cat' : ''),
+      span: (row) => (isGroup(row) ? (hasPrior ? 5 : 4) : 1),
+    },
+  );
+}
+
+function ratioReport(options: DatedOptions): ReportResult {
+  const periods = snapshots(options);
+  const { current, prior, hasPrior } = periods;
+  const { days } = current;
+  const amounts: [string, number][] = [
+    [L('إجمالي الإيرادات', 'Total revenue'), current.rev],
+    [L('مجمل الربح', 'Gross profit'), current.gross],
+    [L('الربح التشغيلي', 'Operating profit'), current.opProfit],
+    ['EBITDA', current.ebitda],
+    [L('صافي الربح', 'Net profit'), current.net],
+    [L('التدفق النقدي التشغيلي', 'Operating cash flow'), current.ocf],
+    [L('إجمالي الأصول', 'Total assets'), current.c.ta],
+    [L('حقوق الملكية', 'Equity'), current.c.eq],
   ];
+  const compared = html` · ${L('مقارنة بالفترة السابقة', 'vs prior period')} ${periodText(prior)}`;
   return {
     title: L('النسب المالية', 'Financial ratios'),
-    period: html`${periodText(f)}${hasPrior && html` · ${L('مقارنة بالفترة السابقة', 'vs prior period')} ${periodText(pf)}`}`,
+    period: html`${periodText(current)}${hasPrior && compared}`,
     bar: dateBar(options),
-    figures: kpis(TILES.map((r) => [nm(r), ratioFmt(r.value(f), r.unit), ratioGrade(r.value(f), r.th, r.low)])),
+    figures: kpis(TILES.map((r) => [nm(r), ratioFmt(r.value(current), r.unit), ratioGrade(r.value(current), r.th, r.low)])),
     body: html`
-      ${tbl<RatioDef | RatioGroup>(
-        [
-          {
-            h: L('النسبة', 'Ratio'),
-            f: (row) =>
-              'ratios' in row
-                ? nm(row)
-                : html`
-                  <b>${nm(row)}</b>
-                  <span class="s">${L(row.howAr, row.howEn)}</span>
-                `,
-          },
-          { h: L('الفترة الحالية', 'Current period'), n: true, f: ratio((r) => ratioFmt(r.value(f), r.unit)) },
-          ...(hasPrior
-            ? [{ h: L('الفترة السابقة', 'Prior period'), n: true, f: ratio((r) => ratioFmt(r.value(pf), r.unit)) }]
-            : []),
-          { h: L('التغير', 'Change'), n: true, f: ratio((r) => hasPrior && change(r.value(f), r.value(pf), r.unit)) },
-          { h: L('التقييم', 'Assessment'), f: ratio((r) => ratioGrade(r.value(f), r.th, r.low)) },
-        ],
-        RATIO_DEFS.flatMap((group) => [group, ...group.ratios]),
-        {
-          rowCls: (row) => ('ratios' in row ? 'hdr cat' : ''),
-          span: (row) => ('ratios' in row ? (hasPrior ? 5 : 4) : 1),
-        },
-      )}
-      ${kpis(totals.map(([name, amount]) => [name, M(amount, 0)]))}
+      ${ratioTable(periods)}
+      ${kpis(amounts.map(([name, amount]) => [name, M(amount, 0)]))}
       <p class="hint">
         ${L(
-          `نسب الدخل (العوائد ومعدلات الدوران) محوّلة إلى سنة كاملة بضربها في 365 ÷ ${f.days} يوماً. المتوسطات = (رصيد أول الفترة + رصيد آخرها) ÷ 2، وفي أول فترة للشركة يُستخدم رصيد آخر الفترة. الذمم المدينة تشمل الضريبة، لذلك تُقارن بالمبيعات شاملة الضريبة. الربح التشغيلي لا يشمل الزكاة والإيرادات الأخرى. التقييمات إرشادية وتختلف حسب النشاط.`,
-          `Income-based ratios (returns and turnover) are annualised by 365 ÷ ${f.days} days. Averages = (opening + closing) ÷ 2; in the company's first period the closing balance is used. Receivables include VAT, so they are compared with sales including VAT. Operating profit excludes zakat and other income. Assessments are indicative and vary by industry.`,
+          `نسب الدخل (العوائد ومعدلات الدوران) محوّلة إلى سنة كاملة بضربها في 365 ÷ ${days} يوماً. المتوسطات = (رصيد أول الفترة + رصيد آخرها) ÷ 2، وفي أول فترة للشركة يُستخدم رصيد آخر الفترة. الذمم المدينة تشمل الضريبة، لذلك تُقارن بالمبيعات شاملة الضريبة. الربح التشغيلي لا يشمل الزكاة والإيرادات الأخرى. التقييمات إرشادية وتختلف حسب النشاط.`,
+          `Income-based ratios (returns and turnover) are annualised by 365 ÷ ${days} days. Averages = (opening + closing) ÷ 2; in the company's first period the closing balance is used. Receivables include VAT, so they are compared with sales including VAT. Operating profit excludes zakat and other income. Assessments are indicative and vary by industry.`,
         )}
       </p>
     `,
@@ -112,7 +120,7 @@ export function install(): void {
   REP['ratios'] = ratioReport;
   REPORT_TOP.add('ratios', (id, options) => {
     if (id !== 'ratios') return undefined;
-    const { f, pf, hasPrior } = snapshots(options);
-    return alertsPanel(ratioAlerts(f, pf, hasPrior));
+    const { current, prior, hasPrior } = snapshots(options);
+    return alertsPanel(ratioAlerts(current, prior, hasPrior));
   });
 }

@@ -12,7 +12,7 @@ beforeEach(() => {
   openCompany();
 });
 
-test('the figures of a period come from the accounts of the chart', () => {
+test('a snapshot reads its figures from the chart of accounts', () => {
   post('2025-12-31', '1102', '3101', 1000);
   post('2026-02-01', '1102', '4101', 800);
   post('2026-02-02', '5104', '1108', 300);
@@ -23,11 +23,11 @@ test('the figures of a period come from the accounts of the chart', () => {
   const { c, o, avg, ...f } = finSnap('2026-01-01', '2026-03-31');
   expect(f).toMatchObject({ days: 90, rev: 800, exp: 470, net: 330, gross: 500, opProfit: 350, ebitda: 400, ocf: 800 });
   expect([o.ta, c.ta, avg('ta')]).toEqual([1000, 1450, 1225]);
-  // In its first period a company has nothing to begin with.
+  // The company's first period has no opening balances.
   expect(finSnap('2025-12-01', '2026-03-31').avg('ta')).toBe(1450);
 });
 
-test('what pays for fixed assets is not operating cash, and comes back with the payment', () => {
+test('payments for fixed assets are not operating cash flow; neither is their reversal', () => {
   const line = { desc: 'x', qty: 1, price: 500, tax: 'S' };
   const lines = [
     { ...line, acc: '5202' },
@@ -47,9 +47,9 @@ test('what pays for fixed assets is not operating cash, and comes back with the 
   expect(finSnap('2026-01-01', '2026-03-31').ocf).toBe(0);
 });
 
-test('a value on a threshold has the better grade', () => {
+test('a value equal to a limit gets the better grade', () => {
   const grades = (id: string, ...values: number[]): (string | undefined)[] => {
-    const r = RATIO_DEFS.flatMap(({ ratios }) => ratios).find((one) => one.id === id);
+    const r = RATIO_DEFS.flatMap(({ ratios }) => ratios).find((ratio) => ratio.id === id);
     return values.map((value) => gradeOf(value, r?.th, r?.low));
   };
   expect(grades('cur', 1.5, 1.49, 1, 0.99)).toEqual(['healthy', 'watch', 'watch', 'weak']);
@@ -69,7 +69,7 @@ const healthy: FinSnapshot = {
   avg: (figure) => side[figure],
 };
 
-test('what cannot be told has no value', () => {
+test("a ratio that can't be computed has no value", () => {
   const without = (change: Partial<FinSnapshot>): (number | undefined)[] =>
     ['roe', 'de', 'em', 'dso', 'dio', 'ccc'].map((id) => {
       const value = RV[id]?.({ ...healthy, ...change });
@@ -79,7 +79,7 @@ test('what cannot be told has no value', () => {
   expect(without({ c: { ...side, eq: -5 }, avg: () => -5 }).slice(0, 3)).toEqual([undefined, undefined, undefined]);
   expect(without({ cogs: 0 }).slice(3)).toEqual([9, undefined, -52]);
   expect(without({ opRev: 0 }).slice(3)).toEqual([undefined, 18, undefined]);
-  // Tax that the authority owes may outweigh the short-term debts.
+  // A VAT refund can make current liabilities negative.
   const refund = { ...healthy, c: { ...side, cl: -5 } };
   expect(['cur', 'quick', 'cash', 'ocfr', 'wc'].map((id) => RV[id]?.(refund))).toEqual([
     undefined,
@@ -90,7 +90,7 @@ test('what cannot be told has no value', () => {
   ]);
 });
 
-test('findings: the gravest first, then what is only worse than before', () => {
+test('alerts are sorted by severity, deteriorating ratios last', () => {
   const names = (f: FinSnapshot, before?: FinSnapshot): string[] =>
     ratioAlerts(f, before, !!before).map(({ s, id }) => `${s} ${id}`);
   expect([names(healthy), names(finSnap('2026-01-01', '2026-03-31'))]).toEqual([[], []]);
@@ -102,18 +102,18 @@ test('findings: the gravest first, then what is only worse than before', () => {
     'bad quick',
     'bad cash',
   ]);
-  // One fifth less is not worse; a little more than that is.
+  // A drop of exactly 20% is not reported; a little more is.
   const before = { ...healthy, ocf: 100, gross: 150 };
   expect(names({ ...healthy, ocf: 80, gross: 119 }, before)).toEqual(['info gm']);
   expect(names({ ...healthy, gross: 40 }, before)).toEqual(['warn gm']);
   const [worse] = ratioAlerts({ ...healthy, gross: 90 }, before, true);
-  // What is healthy still is not called low.
+  // The advice for a healthy ratio must not call it low.
   expect(worse?.msg[1].replace(/[\u2066\u2069]/g, '')).toBe(
     'Worsened 40% vs prior period (75.0%). Review prices, purchase costs and discounts.',
   );
 });
 
-test('the report compares with the period before only when there was one', () => {
+test('the ratios report compares with the prior period only when there was one', () => {
   install();
   post('2026-02-01', '1102', '4101', 800);
   const period = { from: '2026-01-01', to: '2026-01-31' };
@@ -128,7 +128,7 @@ test('the report compares with the period before only when there was one', () =>
   );
 });
 
-test('figures keep their sign and unit between Arabic words', () => {
+test('figures keep their sign and unit within Arabic text', () => {
   expect([ratioPlain(0.155, '%'), ratioPlain(-25.4, 'd'), ratioPlain(undefined, 'x')]).toEqual([
     '\u206615.5%\u2069',
     '\u2066-25\u2069 days',

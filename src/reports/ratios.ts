@@ -4,23 +4,23 @@ import { fmt } from '../ledger/money.ts';
 import { M, pill } from '../shell/cells.ts';
 import type { FinSnapshot } from './snapshot.ts';
 
-/** The ratios by which a company's finances are judged, how each is shown, and when it is healthy. */
+/** The financial ratios: how each is computed, displayed and graded. */
 
-/** Times, a share, days, an amount of money. */
+/** Times, percentage, days, amount of money. */
 export type RatioUnit = 'x' | '%' | 'd' | 'sar';
 
-/** From where a value is healthy, and from where it is still worth watching only. */
+/** The limits of "healthy" and "watch"; anything worse is "weak". */
 export type Thresholds = readonly [healthy: number, watch: number];
 
 export interface RatioDef {
   id: string;
   ar: string;
   en: string;
-  /** How it is made, in words. */
+  /** The formula in words. */
   howAr: string;
   howEn: string;
   unit: RatioUnit;
-  /** Nothing when it cannot be told. */
+  /** Undefined when it can't be computed. */
   value: (f: FinSnapshot) => number | undefined;
   th?: Thresholds;
   /** Lower is better. */
@@ -35,7 +35,7 @@ export interface RatioGroup {
 }
 
 const per = (part: number, whole: number): number | undefined => (whole === 0 ? undefined : part / whole);
-/** Against something that must be there: a share of negative equity, or of short-term debts below zero, says nothing. */
+/** Undefined for a zero or negative denominator: a share of negative equity or liabilities is meaningless. */
 const perOwn = (part: number, whole: number): number | undefined => (whole > 0 ? part / whole : undefined);
 
 export const RATIO_DEFS: readonly RatioGroup[] = [
@@ -92,7 +92,7 @@ export const RATIO_DEFS: readonly RatioGroup[] = [
         howEn: 'Current assets − current liabilities',
         unit: 'sar',
         value: ({ c }) => c.ca - c.cl,
-        // Nothing below zero is worse than worth watching.
+        // Negative working capital is graded "watch", never "weak".
         th: [0.0001, -1e15],
       },
     ],
@@ -368,14 +368,14 @@ export const RATIO_DEFS: readonly RatioGroup[] = [
   },
 ];
 
-/** The value of a ratio by its id. */
+/** The value functions by ratio id. */
 export const RV: Readonly<Record<string, RatioDef['value']>> = Object.fromEntries(
   RATIO_DEFS.flatMap(({ ratios }) => ratios.map(({ id, value }) => [id, value])),
 );
 
 const isKnown = (value: number | undefined): value is number => value !== undefined && Number.isFinite(value);
 
-/** The value as a figure, and the word behind it. */
+/** A value as figure and unit word. */
 function parts(value: number, unit: RatioUnit): [figure: string, word: string] {
   if (unit === '%') return [`${(value * 100).toFixed(1)}%`, ''];
   if (unit === 'x') return [`${value.toFixed(2)}x`, ''];
@@ -393,7 +393,7 @@ export function ratioFmt(value: number | undefined, unit: RatioUnit): Html {
   `;
 }
 
-/** A value within a text. */
+/** A value as plain text. */
 export function ratioPlain(value: number | undefined, unit: RatioUnit): string {
   if (!isKnown(value)) return '—';
   const [figure, word] = parts(value, unit);
@@ -402,7 +402,7 @@ export function ratioPlain(value: number | undefined, unit: RatioUnit): string {
 
 export type RatioGrade = 'healthy' | 'watch' | 'weak';
 
-/** How good a value is; on a threshold it has the better grade. */
+/** The grade of a value. A value equal to a limit gets the better grade. */
 export function gradeOf(value: number | undefined, th: Thresholds | undefined, low = false): RatioGrade | undefined {
   if (!isKnown(value) || !th) return undefined;
   const reaches = (threshold: number): boolean => (low ? value <= threshold : value >= threshold);
@@ -422,7 +422,7 @@ export function ratioGrade(value: number | undefined, th: Thresholds | undefined
   return pill(badge, L(ar, en));
 }
 
-/** The value that a ratio should reach, or not pass. */
+/** The target of a ratio in words. */
 export const thText = ({ th, low, unit }: Pick<RatioDef, 'th' | 'low' | 'unit'>): string =>
   th
     ? (low ? L('الحد الأقصى المستهدف ', 'Target max ') : L('الحد الأدنى المستهدف ', 'Target min ')) + ratioPlain(th[0], unit)

@@ -22,7 +22,7 @@ beforeEach(() => {
 const receive = (date: string, item: string, qty: number, cost: number) =>
   postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item, qty, cost }] });
 
-test('the valuation goes by category, item and warehouse, and names what the books say', () => {
+test('the valuation lists stock by category, item and warehouse and agrees with the books', () => {
   S.itemCats.push({ id: 'X', code: 'X', ar: '', en: 'Empty', invAcc: '1108', cogsAcc: '5104', revAcc: '4104', adjAcc: '5106' });
   receive('2026-06-01', 'PIPE', 10, 3);
   receive('2026-06-02', 'BOLT', 4, 0.5);
@@ -44,7 +44,7 @@ test('the valuation goes by category, item and warehouse, and names what the boo
   ]);
 });
 
-test('a stock card carries on from earlier moves and keeps the order in which they were recorded', () => {
+test('a stock card continues from earlier moves, in the order they were recorded', () => {
   receive('2026-06-01', 'PIPE', 10, 3);
   const note = postStockDoc({ kind: 'dn', date: '2026-07-05', wh: 'WH-01', ct: 'cust', lines: [{ item: 'PIPE', qty: 4 }] });
   postStockDoc({ kind: 'trn', date: '2026-07-02', wh: 'WH-01', wh2: 'WH-02', lines: [{ item: 'PIPE', qty: 1 }] });
@@ -67,7 +67,7 @@ test('a stock card carries on from earlier moves and keeps the order in which th
   expect(shown('card')).toEqual(['No stock items']);
 });
 
-test('the asset register as it stood on a day', () => {
+test('the asset register on a past date', () => {
   const buy = (en: string, date: string) =>
     addAsset({ ar: '', en, cat: 'VEH', date, cost: 4800, life: 48, funding: 'cash', method: '1102' });
   const van = buy('Van', '2026-01-01');
@@ -87,7 +87,7 @@ test('the asset register as it stood on a day', () => {
   expect(bal('12', { to: '2026-03-10' })).toBe(4800);
 });
 
-test('projects: those at a loss and those without revenue', () => {
+test('project profitability with a loss and without revenue', () => {
   S.projects.push({ id: 'P2', code: 'P2', ar: '', en: 'Quiet' });
   const post = (dr: string, cr: string, amount: number) =>
     postEntry({
@@ -107,7 +107,7 @@ test('projects: those at a loss and those without revenue', () => {
   ]);
 });
 
-test('payrolls that stand, by month, whatever the order in which they were posted', () => {
+test('the payroll summary lists posted runs by month', () => {
   S.employees.push({ id: 'e', code: 'E-001', ar: '', en: 'Ali', nat: 'SA', basic: 4000, housing: 1000, transport: 100 });
   const post = (month: string) => postPayroll(preparePayroll(month).id);
   post('2026-02');

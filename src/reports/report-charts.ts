@@ -37,18 +37,18 @@ import { RV } from './ratios.ts';
 import { dayFigures, finSnaps, rb } from './snapshot.ts';
 import { stockByCategory } from './stock-reports.ts';
 
-/** The drawings above the tables of the reports. Only the screen shows them. */
+/** The charts above the tables of the reports. They appear on screen only. */
 
 declare module '../kernel/state.ts' {
   interface UiState {
-    /** Whether reports show their drawings: one switch for all of them. */
+    /** Whether reports show charts; one switch for all reports. */
     repCharts: boolean;
   }
 }
 
 Object.assign(UI, { repCharts: true });
 
-/** The drawings by report id; nothing when there is nothing to draw. */
+/** The chart builders by report id; undefined when there is nothing to draw. */
 export const REPCH: Record<string, (options: DatedOptions) => Html | undefined> = {};
 
 interface ChartMonth extends Period {
@@ -62,8 +62,8 @@ const labelsOf = (months: readonly ChartMonth[]): string[] => months.map(({ labe
 
 const grid = (cards: readonly Html[], cls = ''): Html => html`<div class="charts${cls}">${cards}</div>`;
 
-/** A series with one value a row. */
-const one = <T>(
+/** A series with one value per row. */
+const seriesOf = <T>(
   name: string,
   color: string,
   rows: readonly T[],
@@ -71,7 +71,7 @@ const one = <T>(
   more: Partial<ChartSeries> = {},
 ): ChartSeries => ({ name, color: `var(--${color})`, data: rows.map(value), ...more });
 
-/** A card of bars, with a line over them when one is given. */
+/** A card with a bar chart and an optional line over it. */
 const bars = (title: string, labels: readonly string[], series: readonly ChartSeries[], line?: ChartSeries, cls = ''): Html =>
   chCard(
     title,
@@ -80,7 +80,7 @@ const bars = (title: string, labels: readonly string[], series: readonly ChartSe
     cls,
   );
 
-/** A card of lines. */
+/** A card with a line chart. */
 const lines = (
   title: string,
   labels: readonly string[],
@@ -95,7 +95,7 @@ const lines = (
     cls,
   );
 
-/** One line over the months, its area filled; its title says what it is. */
+/** A card with one filled line over the months. */
 const trend = (title: string, months: readonly ChartMonth[], series: ChartSeries, fmt?: ChartFormat): Html =>
   grid([chCard(title, '', multiLine(labelsOf(months), [{ ...series, area: true }], { h: 200, ...(fmt && { fmt }) }))]);
 
@@ -111,10 +111,10 @@ function profitCharts(options: DatedOptions): Html {
         L('الإيرادات والمصروفات وصافي الربح شهرياً', 'Monthly revenue, expenses and net profit'),
         labels,
         [
-          one(L('الإيرادات', 'Revenue'), 'rev', monthly, ({ rev }) => rev),
-          one(L('المصروفات', 'Expenses'), 'exp', monthly, ({ exp }) => exp),
+          seriesOf(L('الإيرادات', 'Revenue'), 'rev', monthly, ({ rev }) => rev),
+          seriesOf(L('المصروفات', 'Expenses'), 'exp', monthly, ({ exp }) => exp),
         ],
-        one(L('صافي الربح', 'Net profit'), 'c3', monthly, ({ net }) => net),
+        seriesOf(L('صافي الربح', 'Net profit'), 'c3', monthly, ({ net }) => net),
         'span2',
       ),
       chCard(
@@ -143,8 +143,8 @@ function profitCharts(options: DatedOptions): Html {
         L('اتجاه الهوامش', 'Margin trend'),
         labels,
         [
-          one(L('هامش مجمل الربح', 'Gross margin'), 'rev', monthly, (month) => RV['gm']?.(month)),
-          one(L('صافي الهامش', 'Net margin'), 'c4', monthly, (month) => RV['nm']?.(month)),
+          seriesOf(L('هامش مجمل الربح', 'Gross margin'), 'rev', monthly, (month) => RV['gm']?.(month)),
+          seriesOf(L('صافي الهامش', 'Net margin'), 'c4', monthly, (month) => RV['nm']?.(month)),
         ],
         { fmt: '%', zero: false, w: 1200, h: 220 },
         'span3',
@@ -182,9 +182,9 @@ function positionCharts({ to }: DatedOptions): Html {
       `,
     ),
     lines(L('تطور الأصول والالتزامات وحقوق الملكية', 'Assets, liabilities and equity over time'), labelsOf(months), [
-      one(L('الأصول', 'Assets'), 'k-cur', ends, ({ ta }) => ta, { area: true }),
-      one(L('الالتزامات', 'Liabilities'), 'k-lia', ends, ({ tl }) => tl),
-      one(L('حقوق الملكية', 'Equity'), 'k-eq', ends, ({ eq }) => eq),
+      seriesOf(L('الأصول', 'Assets'), 'k-cur', ends, ({ ta }) => ta, { area: true }),
+      seriesOf(L('الالتزامات', 'Liabilities'), 'k-lia', ends, ({ tl }) => tl),
+      seriesOf(L('حقوق الملكية', 'Equity'), 'k-eq', ends, ({ eq }) => eq),
     ]),
   ]);
 }
@@ -211,10 +211,10 @@ function cashCharts(options: DatedOptions): Html {
       L('المقبوضات والمدفوعات شهرياً', 'Monthly receipts and payments'),
       labelsOf(months),
       [
-        one(L('مقبوضات', 'Receipts'), 'pos', monthly, ({ receipts }) => receipts),
-        one(L('مدفوعات', 'Payments'), 'neg', monthly, ({ payments }) => -payments),
+        seriesOf(L('مقبوضات', 'Receipts'), 'pos', monthly, ({ receipts }) => receipts),
+        seriesOf(L('مدفوعات', 'Payments'), 'neg', monthly, ({ payments }) => -payments),
       ],
-      one(L('صافي', 'Net'), 'c3', monthly, ({ receipts, payments }) => r2(receipts - payments)),
+      seriesOf(L('صافي', 'Net'), 'c3', monthly, ({ receipts, payments }) => r2(receipts - payments)),
     ),
   ]);
 }
@@ -255,8 +255,8 @@ function agingCharts({ kind, to }: DatedOptions): Html {
 function stockCharts({ to }: DatedOptions): Html {
   const groups = stockByCategory(to);
   const items = new Map<string, BarRow>();
-  for (const { held } of groups)
-    for (const { item: stocked, value } of held) {
+  for (const { stock } of groups)
+    for (const { item: stocked, value } of stock) {
       const row = items.get(stocked.id) ?? { k: nm(stocked), v: 0 };
       items.set(stocked.id, { ...row, v: r2(row.v + value) });
     }
@@ -266,7 +266,7 @@ function stockCharts({ to }: DatedOptions): Html {
       L('قيمة المخزون حسب التصنيف', 'Stock value by category'),
       '',
       donut(
-        groups.map(({ category, held }) => ({ k: nm(category), v: sum(held, ({ value }) => value) })),
+        groups.map(({ category, stock }) => ({ k: nm(category), v: sum(stock, ({ value }) => value) })),
         L('قيمة المخزون', 'Stock value'),
       ),
     ),
@@ -295,8 +295,8 @@ function assetCharts({ to }: DatedOptions): Html {
       L('التكلفة مقابل مجمع الإهلاك', 'Cost vs accumulated depreciation'),
       groups.map(({ name }) => name),
       [
-        one(L('التكلفة', 'Cost'), 'k-fix', groups, ({ cost }) => cost),
-        one(L('مجمع الإهلاك', 'Accumulated dep.'), 'faint', groups, ({ accum }) => accum),
+        seriesOf(L('التكلفة', 'Cost'), 'k-fix', groups, ({ cost }) => cost),
+        seriesOf(L('مجمع الإهلاك', 'Accumulated dep.'), 'faint', groups, ({ accum }) => accum),
       ],
     ),
   ]);
@@ -313,10 +313,10 @@ function projectCharts(options: DatedOptions): Html {
       L('الإيرادات والتكاليف وهامش كل مشروع', 'Revenue, cost and margin by project'),
       rows.map(({ project }) => project.code),
       [
-        one(L('الإيرادات', 'Revenue'), 'rev', rows, ({ rev }) => rev),
-        one(L('التكاليف', 'Costs'), 'exp', rows, ({ cost }) => cost),
+        seriesOf(L('الإيرادات', 'Revenue'), 'rev', rows, ({ rev }) => rev),
+        seriesOf(L('التكاليف', 'Costs'), 'exp', rows, ({ cost }) => cost),
       ],
-      one(L('الهامش', 'Margin'), 'c3', rows, ({ margin }) => margin),
+      seriesOf(L('الهامش', 'Margin'), 'c3', rows, ({ margin }) => margin),
     ),
     chCard(
       L('نسبة الهامش', 'Margin %'),
@@ -342,10 +342,10 @@ function payrollCharts(options: DatedOptions): Html {
       L('تكلفة الرواتب شهرياً', 'Monthly payroll cost'),
       runs.map(({ month }) => monLabel(month)),
       [
-        one(L('الإجمالي', 'Gross'), 'c3', runs, ({ gross }) => gross),
-        one(L('تأمينات الشركة', 'GOSI employer'), 'c4', runs, ({ gosiEr }) => gosiEr),
+        seriesOf(L('الإجمالي', 'Gross'), 'c3', runs, ({ gross }) => gross),
+        seriesOf(L('تأمينات الشركة', 'GOSI employer'), 'c4', runs, ({ gosiEr }) => gosiEr),
       ],
-      one(L('الصافي المدفوع', 'Net paid'), 'pos', runs, ({ net }) => net),
+      seriesOf(L('الصافي المدفوع', 'Net paid'), 'pos', runs, ({ net }) => net),
     ),
   ]);
 }
@@ -357,7 +357,7 @@ function ledgerCharts(options: DatedOptions): Html {
   return trend(
     L('رصيد الحساب نهاية كل شهر', 'Account balance at each month end'),
     months,
-    one(accLabel(code), `k-${accCat(code)}`, balances, (map) => signed(code, map.get(code))),
+    seriesOf(accLabel(code), `k-${accCat(code)}`, balances, (map) => signed(code, map.get(code))),
   );
 }
 
@@ -369,7 +369,7 @@ function partyCharts(options: DatedOptions): Html | undefined {
   return trend(
     L('رصيد الطرف نهاية كل شهر', 'Party balance at each month end'),
     months,
-    one(nm(party), 'c3', months, ({ to }) => rows.findLast(({ date }) => date <= to)?.balance ?? 0),
+    seriesOf(nm(party), 'c3', months, ({ to }) => rows.findLast(({ date }) => date <= to)?.balance ?? 0),
   );
 }
 
@@ -383,7 +383,7 @@ function stockCardCharts(options: DatedOptions): Html | undefined {
   return trend(
     L('الكمية المتاحة نهاية كل شهر', 'Quantity on hand at each month end'),
     months,
-    one(nm(stocked), 'k-cur', months, quantity),
+    seriesOf(nm(stocked), 'k-cur', months, quantity),
     'd',
   );
 }
@@ -392,7 +392,7 @@ function ratioCharts(options: DatedOptions): Html {
   const months = monthsOf(options);
   const monthly = finSnaps(months);
   const ratio = (id: string, name: string, color: string, more: Partial<ChartSeries> = {}): ChartSeries =>
-    one(name, color, monthly, (month) => RV[id]?.(month), more);
+    seriesOf(name, color, monthly, (month) => RV[id]?.(month), more);
   const card = (title: string, series: readonly ChartSeries[], fmt: ChartFormat, band: ChartBand, zero = true): Html =>
     lines(title, labelsOf(months), series, { fmt, zero, bands: [band] });
   const target = (v: number, figure: string): ChartBand => ({
@@ -428,7 +428,7 @@ function ratioCharts(options: DatedOptions): Html {
   ]);
 }
 
-/** The drawings of a report; one that fails leaves the report as it is. */
+/** The charts of a report. When they fail, the report is shown without them. */
 function draw(id: string, options: DatedOptions): Html | undefined {
   try {
     return UI.repCharts && Object.hasOwn(REPCH, id) ? REPCH[id]?.(options) : undefined;
@@ -459,12 +459,13 @@ export function install(): void {
     Object.hasOwn(REPCH, id)
       ? html`
         <label class="chk">
-          <input type="checkbox" id="r_charts" data-a="repchtog"${UI.repCharts && html` checked`}> ${L('إظهار الرسوم البيانية', 'Show charts')}
+          <input type="checkbox" id="r_charts" data-a="repchtog" ${UI.repCharts && html`checked`}>
+          ${L('إظهار الرسوم البيانية', 'Show charts')}
         </label>
       `
       : undefined,
   );
-  ACT.add(null, {
+  ACT.add('reports.view', {
     repchtog() {
       UI.repCharts = !UI.repCharts;
       refresh();

@@ -34,7 +34,7 @@ const MODULES = [
   reportCharts,
 ];
 
-/** The report whose screen takes longest, with its drawings, on the books of a large company over its whole life. */
+/** The slowest report with its charts, over the whole life of a large company. */
 export default async function reports(): Promise<Record<string, number>> {
   for (const install of MODULES) install();
   setS(bigCompany());

@@ -6,9 +6,9 @@ import { r2, sum } from '../ledger/money.ts';
 import { cashDays, cashWithin } from './cash-days.ts';
 import { cashBal, type Period } from './periods.ts';
 
-/** What the books say at the end of a day. */
+/** Balances at the end of a date. */
 export interface DayFigures {
-  /** Total assets and liabilities, and what lies between them. */
+  /** Total assets, total liabilities, equity. */
   ta: number;
   tl: number;
   eq: number;
@@ -26,10 +26,10 @@ export interface DayFigures {
   fa: number;
 }
 
-/** The figures of a period from which every ratio is made. */
+/** The figures of a period from which the ratios are computed. */
 export interface FinSnapshot extends Period {
   days: number;
-  /** Makes the figure of the period one of a year. */
+  /** Annualising factor. */
   ann: number;
   rev: number;
   exp: number;
@@ -44,25 +44,25 @@ export interface FinSnapshot extends Period {
   zakat: number;
   cogs: number;
   gross: number;
-  /** Before zakat and other income. */
+  /** Operating profit before zakat and other income. */
   opProfit: number;
   ebitda: number;
   /** Operating cash flow. */
   ocf: number;
-  /** At the end, and before the first day. */
+  /** Closing and opening balances. */
   c: DayFigures;
   o: DayFigures;
-  /** Between both; in the company's first period what stands at the end. */
+  /** The average of closing and opening balance; in the company's first period the closing balance. */
   avg: (figure: keyof DayFigures) => number;
-  /** Makes a net amount one with VAT. */
+  /** Factor from net to VAT-inclusive amounts. */
   vatF: number;
-  /** What was bought, as far as it can be told. */
+  /** Estimated purchases. */
   purch: number;
 }
 
 /** The balance of the account with a system role; 0 when there is none. */
 export function rb(name: string, map: BalanceMap): number {
-  const code = S.accounts.find((one) => one.role === name)?.code;
+  const code = S.accounts.find((account) => account.role === name)?.code;
   return code ? signed(code, map.get(code)) : 0;
 }
 
@@ -85,7 +85,7 @@ export function dayFigures(map: BalanceMap): DayFigures {
   };
 }
 
-/** The figures of several periods, in as many walks over the journal as one takes. */
+/** The snapshots of several periods, computed in one pass over the journal. */
 export function finSnaps<const P extends readonly Period[]>(periods: P): EachOf<P, FinSnapshot> {
   const maps = balMaps(periods.flatMap(({ from, to }) => [{ from, to }, { to }, { to: addDays(from, -1) }]));
   const dates = periods.flatMap(({ from, to }) => [from, to]).sort();

@@ -15,7 +15,7 @@ import { openReport, periodText } from './catalogue.ts';
 import { AGE_B, AGE_COL, type AgingRow, agingSum, type Period, type PeriodKey } from './periods.ts';
 import { SEVERITY } from './ratio-alerts.ts';
 
-/** The blocks of which dashboards are made: the dark stage with its figures, the alerts, the bar of ages. */
+/** Building blocks of the dashboards: key figures, alerts, the aging bar. */
 
 const PERIODS: readonly (readonly [key: PeriodKey, ar: string, en: string])[] = [
   ['mtd', 'الشهر', 'Month'],
@@ -25,7 +25,7 @@ const PERIODS: readonly (readonly [key: PeriodKey, ar: string, en: string])[] = 
   ['custom', 'مخصص', 'Custom'],
 ];
 
-/** The choice of the period. */
+/** The period selector. */
 export const periodSeg = (): Html =>
   seg(
     'dper',
@@ -34,7 +34,7 @@ export const periodSeg = (): Html =>
     { label: L('الفترة', 'Period') },
   );
 
-/** The dates of a period of one's own. */
+/** The date fields of a custom period. */
 export const customDates = ({ from, to }: Period): Html | false =>
   UI.dash.per === 'custom' &&
   html`
@@ -44,7 +44,7 @@ export const customDates = ({ from, to }: Period): Html | false =>
     </div>
   `;
 
-/** How a figure has moved against the period before; nothing when there was none. */
+/** The change against the prior period in percent; nothing when that was zero. */
 export function delta(now: number, before: number, lowerIsBetter = false): Html | false {
   if (!before) return false;
   const percent = Math.round(((now - before) / Math.abs(before)) * 100);
@@ -60,13 +60,13 @@ export interface Figure {
   ic: string;
   name: string;
   amount: number;
-  /** What stands beneath. */
+  /** The line under the amount. */
   detail?: Piece;
-  /** Its course over the months. */
+  /** Monthly values for the sparkline. */
   months?: readonly number[];
 }
 
-/** The figure that everybody looks for first, and the period that all figures are of. */
+/** The main figure of a dashboard, with the period. */
 export const hero = ({ ic, name, amount, detail, months = [] }: Figure, period: Period): Html => html`
   <div class="hero">
     <div class="k">${ico(ic, 17)}${name}</div>
@@ -102,9 +102,9 @@ export const stage = (bar: Piece, first: Html, cells: readonly Html[]): Html => 
   </section>
 `;
 
-/** What needs attention; a click leads there. Nobody reads of what they may not open. */
+/** The alerts whose screens the user may open; a click leads there. */
 export function alertsBlock(all: readonly DashboardAlert[]): Html {
-  const alerts = all.filter((one) => canRoute(one.go));
+  const alerts = all.filter((alert) => canRoute(alert.go));
   return chCard(
     L('تنبيهات تحتاج متابعة', 'Needs attention'),
     html`<span class="tag">${alerts.length}</span>`,
@@ -137,8 +137,8 @@ export function alertsBlock(all: readonly DashboardAlert[]): Html {
   );
 }
 
-/** An ageing as one bar with the amount of every bucket. */
-export const agesBlock = (rows: readonly AgingRow[]): Html => {
+/** An aging as one stacked bar with the amount of each bucket. */
+export function agesBlock(rows: readonly AgingRow[]): Html {
   const buckets = AGE_B.map(([key, ar, en]) => ({ name: L(ar, en), color: AGE_COL[key], amount: agingSum(rows, key) }));
   const total = agingSum(rows, 'total');
   return html`
@@ -150,7 +150,7 @@ export const agesBlock = (rows: readonly AgingRow[]): Html => {
     </div>
     ${kpis(buckets.map(({ name, color, amount }) => [lg(name, color), M(amount, 0)]))}
   `;
-};
+}
 
 export function install(): void {
   ACT.add(null, {
@@ -169,7 +169,7 @@ export function install(): void {
   ON.add({
     dcust(field, key) {
       const { value } = field;
-      // Whoever chooses the last day looks at the books as they stood then, whatever period comes next.
+      // The custom end date becomes the anchor, so that other periods chosen later end on it too.
       UI.dash = { ...UI.dash, ...(key === 'from' ? { from: value } : { to: value, anchor: value }) };
       refresh();
     },

@@ -3,16 +3,16 @@ import { L, type Named, nm } from '../kernel/texts.ts';
 import { M } from '../shell/cells.ts';
 import { tbl } from '../shell/tables.ts';
 
-/** One line of a financial statement; without figures it is a heading. */
+/** A line of a financial statement; without figures it is a heading. */
 export interface StatementLine {
   label: Piece;
-  /** `hdr cat` a category, `hdr` a group, `tot` a subtotal, `grand` a final figure, `sub` a remark. */
+  /** `hdr cat` category, `hdr` group, `tot` subtotal, `grand` final figure, `sub` remark. */
   cls?: 'hdr cat' | 'hdr' | 'tot' | 'grand' | 'sub';
   indent?: number;
   figures?: readonly Piece[];
 }
 
-/** The table of a financial statement: a column of labels, then one a figure. */
+/** The table of a financial statement: a label column, then one column per figure. */
 export const statement = (headings: readonly string[], lines: readonly StatementLine[]): Html =>
   tbl<StatementLine>(
     headings.map((h, i) => ({ h, n: i > 0, f: (line) => (i ? line.figures?.[i - 1] : line.label) })),
@@ -25,18 +25,18 @@ export const statement = (headings: readonly string[], lines: readonly Statement
     },
   );
 
-/** An account or a record with its code. */
-export const coded = (one: Named & { code: string }): Html => html`<span class="num">${one.code}</span> ${nm(one)}`;
+/** A record with its code. */
+export const coded = (record: Named & { code: string }): Html => html`<span class="num">${record.code}</span> ${nm(record)}`;
 
-/** A share in per cent, with one decimal; nothing when there is no whole. */
+/** A share in percent with one decimal; undefined when the whole is zero. */
 export const share = (part: number, whole: number): Html | undefined =>
   whole ? html`<span class="num">${((Math.round((part / whole) * 1000) || 0) / 10).toFixed(1)}%</span>` : undefined;
 
-/** The line below a report that says whether it ties to the books. */
+/** The line below a report that says whether it agrees with the books. */
 export const checkLine = (ties: boolean, good: string, bad: Piece): Html =>
   ties ? html`<div class="note">✓ ${good}</div>` : html`<div class="err">${bad}</div>`;
 
-export const total = (name: string): string => L('إجمالي ', 'Total ') + name;
+export const totalLabel = (name: string): string => L('إجمالي ', 'Total ') + name;
 
 export const amountLine = (label: Piece, amount: number, more: Omit<StatementLine, 'label' | 'figures'> = {}): StatementLine => ({
   label,

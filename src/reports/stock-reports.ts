@@ -14,39 +14,37 @@ import { stockCard, stockCardTable } from '../shell/items.ts';
 import { codeAndName } from '../shell/options.ts';
 import { tbl } from '../shell/tables.ts';
 import { type DatedOptions, dateBar, dayText, periodText, REP, type ReportResult, reportData } from './catalogue.ts';
-import { coded, total } from './statement.ts';
+import { coded, totalLabel } from './statement.ts';
 
-/** How issues are valued, in words. */
+/** The costing method in words. */
 export const costMethod = operation('costMethod', (): string => L('متوسط مرجّح متحرك', 'Moving weighted average'));
 
-/** An item in one warehouse. */
-interface Held extends OnHand {
+/** The stock of an item in one warehouse. */
+interface ItemStock extends OnHand {
   item: Item;
   store: Warehouse;
 }
 
-/** What every category holds on a day, by item and warehouse; one that holds nothing is left out. */
-export function stockByCategory(to: string): { category: ItemCategory; held: Held[] }[] {
-  const stock = stockMap(to);
+/** The stock on a date by category, item and warehouse. Empty categories are left out. */
+export function stockByCategory(to: string): { category: ItemCategory; stock: ItemStock[] }[] {
+  const onHand = stockMap(to);
+  const stockOf = (item: Item): ItemStock[] =>
+    S.warehouses.flatMap((store) => {
+      const there = onHand.get(item.id)?.at.get(store.id);
+      return there && (Math.abs(there.qty) > 0.0001 || there.value) ? { ...there, item, store } : [];
+    });
   return S.itemCats
     .map((category) => ({
       category,
-      held: S.items
-        .filter((one) => one.type === 'stock' && (one.cat || 'GEN') === category.id)
-        .flatMap((one) =>
-          S.warehouses.flatMap((store) => {
-            const own = stock.get(one.id)?.at.get(store.id);
-            return own && (Math.abs(own.qty) > 0.0001 || own.value) ? { ...own, item: one, store } : [];
-          }),
-        ),
+      stock: S.items.filter((item) => item.type === 'stock' && (item.cat || 'GEN') === category.id).flatMap(stockOf),
     }))
-    .filter(({ held }) => held.length);
+    .filter(({ stock }) => stock.length);
 }
 
 interface ValuationRow {
   label: Piece;
   cls?: 'hdr' | 'tot' | 'grand';
-  held?: Held;
+  stock?: ItemStock;
   value?: number;
 }
 
@@ -54,14 +52,15 @@ function valuation(options: DatedOptions): ReportResult {
   const { to } = options;
   const groups = stockByCategory(to);
   const books = invGL({ to });
-  const worth = (held: readonly Held[]): number => sum(held, (one) => one.value);
+  const worth = (stock: readonly ItemStock[]): number => sum(stock, ({ value }) => value);
+  const total = worth(groups.flatMap(({ stock }) => stock));
   const rows: ValuationRow[] = [
-    ...groups.flatMap(({ category, held }): ValuationRow[] => [
+    ...groups.flatMap(({ category, stock }): ValuationRow[] => [
       { label: `${codeAndName(category)} — ${accLabel(category.invAcc)}`, cls: 'hdr' },
-      ...held.map((one) => ({ label: coded(one.item), held: one, value: one.value })),
-      { label: total(nm(category)), cls: 'tot', value: worth(held) },
+      ...stock.map((row) => ({ label: coded(row.item), stock: row, value: row.value })),
+      { label: totalLabel(nm(category)), cls: 'tot', value: worth(stock) },
     ]),
-    { label: L('إجمالي المخزون', 'Total inventory'), cls: 'grand', value: worth(groups.flatMap(({ held }) => held)) },
+    { label: L('إجمالي المخزون', 'Total inventory'), cls: 'grand', value: total },
   ];
   return {
     title: L('تقييم المخزون حسب التصنيف', 'Inventory valuation by category'),
@@ -71,20 +70,20 @@ function valuation(options: DatedOptions): ReportResult {
       ${tbl<ValuationRow>(
         [
           { h: L('الصنف', 'Item'), f: (row) => row.label },
-          { h: L('المستودع', 'Warehouse'), f: ({ held }) => held && nm(held.store) },
-          { h: L('الكمية', 'Qty'), n: true, f: ({ held }) => held && Q(held.qty) },
-          { h: L('متوسط التكلفة', 'Avg cost'), n: true, f: ({ held }) => held && M(held.qty ? held.value / held.qty : 0) },
+          { h: L('المستودع', 'Warehouse'), f: ({ stock }) => stock && nm(stock.store) },
+          { h: L('الكمية', 'Qty'), n: true, f: ({ stock }) => stock && Q(stock.qty) },
+          { h: L('متوسط التكلفة', 'Avg cost'), n: true, f: ({ stock }) => stock && M(stock.qty ? stock.value / stock.qty : 0) },
           { h: L('القيمة', 'Value'), n: true, f: ({ value }) => value !== undefined && M(value) },
         ],
         rows,
         {
           grid: true,
           rowCls: (row) => row.cls ?? '',
-          span: (row) => (row.held ? 1 : row.value === undefined ? 5 : 4),
-          indent: (row) => (row.held ? 1 : 0),
+          span: (row) => (row.stock ? 1 : row.value === undefined ? 5 : 4),
+          indent: (row) => (row.stock ? 1 : 0),
         },
       )}
-      <div class="${books === rows.at(-1)?.value ? 'note' : 'warn'}">
+      <div class="${books === total ? 'note' : 'warn'}">
         ${L('رصيد حسابات المخزون في نفس التاريخ: ', 'Inventory accounts balance on the same date: ')}
         <span class="num">${fmt(books)}</span>
       </div>
@@ -93,31 +92,31 @@ function valuation(options: DatedOptions): ReportResult {
   };
 }
 
-const stockItems = (): Item[] => S.items.filter((one) => one.type === 'stock');
+const stockItems = (): Item[] => S.items.filter((item) => item.type === 'stock');
 
 CHOICES['cardItems'] = {
-  all: () => stockItems().map((one) => [one.id, codeAndName(one)]),
+  all: () => stockItems().map((item) => [item.id, codeAndName(item)]),
   label: (id) => CHOICES['stockItems']?.label(id),
 };
 
 function card(options: DatedOptions): ReportResult {
-  const one = item(options.item) ?? stockItems()[0];
-  if (!one) return { body: html`<div class="empty"><b>${L('لا توجد أصناف مخزنية', 'No stock items')}</b></div>` };
-  const rows = stockCard(one.id, options.wh).filter(({ date }) => date >= options.from && date <= options.to);
+  const stocked = item(options.item) ?? stockItems()[0];
+  if (!stocked) return { body: html`<div class="empty"><b>${L('لا توجد أصناف مخزنية', 'No stock items')}</b></div>` };
+  const rows = stockCard(stocked.id, options.wh).filter(({ date }) => date >= options.from && date <= options.to);
   const stores = S.warehouses.map((store) => [store.id, nm(store)] as const);
   return {
-    title: `${L('بطاقة صنف', 'Stock card')} · ${nm(one)}`,
+    title: `${L('بطاقة صنف', 'Stock card')} · ${nm(stocked)}`,
     period: periodText(options),
     bar: dateBar(
       options,
       false,
       html`
-        ${fld(L('الصنف', 'Item'), lazySel({ id: 'r_item', on: 'rpar:item' }, 'cardItems', one.id))}
+        ${fld(L('الصنف', 'Item'), lazySel({ id: 'r_item', on: 'rpar:item' }, 'cardItems', stocked.id))}
         ${fld(L('المستودع', 'Warehouse'), sel('r_wh', stores, options.wh, { on: 'rpar:wh', ph: L('الكل', 'All') }))}
       `,
     ),
     body: stockCardTable(rows),
-    csv: reportData(`stock-card-${one.id}.csv`, rows, {
+    csv: reportData(`stock-card-${stocked.id}.csv`, rows, {
       date: (row) => row.date,
       doc: (row) => row.no,
       warehouse: (row) => row.wh,

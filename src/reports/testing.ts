@@ -2,7 +2,7 @@ import { html } from '../kernel/html.ts';
 import { plainText } from '../shell/tables.ts';
 import { REP, type ReportOptions, repDates } from './catalogue.ts';
 
-/** A report as its reader sees it: a text a row, its cells parted by "|", and the notes below. */
+/** The table rows and notes of a report as text, cells separated by "|". */
 export function shown(id: string, options: ReportOptions = {}): string[] {
   const { body } = REP[id]?.(repDates(options)) ?? { body: html`` };
   const parts = body.text.matchAll(/<tr.*?<\/tr>|<div class="(?:note|warn|err|empty)".*?<\/div>/gs);

@@ -20,29 +20,31 @@ import { finSnap } from './snapshot.ts';
 import { stockByCategory } from './stock-reports.ts';
 import { trialBalance } from './trial-balance.ts';
 
-/** Posted payments and receipts that are not set against a document. */
-const loose = (kind: 'rcpt' | 'pay'): number =>
-  sum(S.vouchers, (one) =>
-    one.kind === kind && one.ct && one.status === 'posted' ? one.amount - sum(one.alloc ?? [], (part) => part.amt) : 0,
+/** Posted payments and receipts that are not allocated to a document. */
+const unallocated = (kind: 'rcpt' | 'pay'): number =>
+  sum(S.vouchers, (voucher) =>
+    voucher.kind === kind && voucher.ct && voucher.status === 'posted'
+      ? voucher.amount - sum(voucher.alloc ?? [], (part) => part.amt)
+      : 0,
   );
 
-/** By how much each statement misses the books; nothing when they tie. */
+/** The difference between each statement and the books; empty when they agree. */
 function differences(from: string, to: string): Record<string, number> {
   const map = balMap({ to });
   const of = (role: string): number => {
-    const code = S.accounts.find((one) => one.role === role)?.code ?? '';
+    const code = S.accounts.find((account) => account.role === role)?.code ?? '';
     return signed(code, map.get(code));
   };
   const moved = balMap({ from, to });
   const profit = profitFor({ from, to }).net;
   const trial = trialBalance({ from, to });
-  const total = (key: 'openDr' | 'openCr' | 'dr' | 'cr' | 'closeDr' | 'closeCr'): number => sum(trial, (one) => one[key]);
+  const total = (key: 'openDr' | 'openCr' | 'dr' | 'cr' | 'closeDr' | 'closeCr'): number => sum(trial, (row) => row[key]);
   const position = financialPosition(to);
   const cash = cashFlow({ from, to });
   const moves = cashWithin(cashDays(), { from, to });
   const snapshot = finSnap(from, to);
   const parties = (kind: string): number =>
-    sum(S.contacts, (one) => (one.kind === kind ? statementRows(one.id, from, to).close : 0));
+    sum(S.contacts, (party) => (party.kind === kind ? statementRows(party.id, from, to).close : 0));
   const found = {
     'trial balance, opening': total('openDr') - total('openCr'),
     'trial balance, movement': total('dr') - total('cr'),
@@ -58,17 +60,17 @@ function differences(from: string, to: string): Record<string, number> {
     'profit or loss': profitStatement({ from, to }).profit.now - profit,
     'cash flow, opening': cash.opening - cashBal(addDays(from, -1)),
     'cash flow, closing': cash.closing - cashBal(to),
-    'cash flow, change': cash.opening + sum(cash.lines, (one) => one.amount) - cash.closing,
+    'cash flow, change': cash.opening + sum(cash.lines, (line) => line.amount) - cash.closing,
     'cash bridge': cash.opening + moves.op + moves.inv + moves.fin - cash.closing,
     'cash bridge, money in and out': cash.opening + moves.receipts - moves.payments - cash.closing,
     'ratios, profit': snapshot.net - profit,
     'ratios, equity': snapshot.c.eq - position.totalEquity,
-    'ledgers of all accounts': sum([...generalLedger({ from, to }).values()], (one) => one.close),
+    'ledgers of all accounts': sum([...generalLedger({ from, to }).values()], (ledger) => ledger.close),
     customers: parties('customer') - of('ar'),
     suppliers: parties('supplier') - of('ap'),
-    stock: sum(stockByCategory(to), ({ held }) => sum(held, (one) => one.value)) - invGL({ to }),
+    stock: sum(stockByCategory(to), (group) => sum(group.stock, (row) => row.value)) - invGL({ to }),
     payroll:
-      sum(payrollMonths({ from, to }), (one) => one.gross) - sum(['5101', '5201'], (code) => signed(code, moved.get(code))),
+      sum(payrollMonths({ from, to }), (month) => month.gross) - sum(['5101', '5201'], (code) => signed(code, moved.get(code))),
   };
   return Object.fromEntries(Object.entries(found).filter(([, difference]) => r2(difference) !== 0));
 }
@@ -76,11 +78,11 @@ function differences(from: string, to: string): Record<string, number> {
 test.each([
   [11, 'SAR', '01-01'],
   [12, 'OMR', '04-01'],
-])('after hundreds of operations every statement ties to the books, over any period (seed %d, %s)', (seed, currency, fyStart) => {
+])('after hundreds of random operations all statements agree with the books (seed %d, %s)', (seed, currency, fyStart) => {
   const chance = seeded(seed);
   openBusyCompany((d) => {
     Object.assign(d.settings, { currency, fyStart });
-    // A company may keep accounts outside the groups of the chart it started with.
+    // Accounts outside the groups of the standard chart.
     const own = { parent: null, postable: true, active: true, role: null, ar: '' };
     d.accounts.push(
       { ...own, code: '6', type: 'asset', en: 'Works of art' },
@@ -102,11 +104,11 @@ test.each([
     expect({ from, to, ...differences(from, to) }).toEqual({ from, to });
   }
 
-  // What is open on documents, less what was paid without naming one, is what the control accounts say.
+  // Open documents less unallocated payments equal the control accounts.
   const end = '2027-01-01';
   const control = (code: string): number => signed(code, balMap().get(code));
-  expect(agingSum(aging('ar', end), 'total') - loose('rcpt')).toBeCloseTo(control('1103'), 3);
-  expect(agingSum(aging('ap', end), 'total') - loose('pay')).toBeCloseTo(control('2101'), 3);
+  expect(agingSum(aging('ar', end), 'total') - unallocated('rcpt')).toBeCloseTo(control('1103'), 3);
+  expect(agingSum(aging('ap', end), 'total') - unallocated('pay')).toBeCloseTo(control('2101'), 3);
 });
 
 test.each([
@@ -114,7 +116,7 @@ test.each([
   ['2026-04-01', '2026-06-30'],
   ['2026-07-01', '2026-09-30'],
   ['2026-01-01', '2026-10-31'],
-])('the statements of the demonstration company tie from %s to %s, its documents to the control accounts', (from, to) => {
+])('the statements of the demo company agree with its books from %s to %s', (from, to) => {
   setS(demoCompany());
   const map = balMap({ to });
   expect(differences(from, to)).toEqual({});

@@ -13,7 +13,7 @@ import type { Period } from './periods.ts';
 import { checkLine, coded } from './statement.ts';
 
 interface TrialRow {
-  /** The account's code: a click opens its ledger. */
+  /** The account's code: a click on the row opens its general ledger. */
   id: string;
   account: Account;
   openDr: number;
@@ -26,16 +26,16 @@ interface TrialRow {
 
 const AMOUNTS = ['openDr', 'openCr', 'dr', 'cr', 'closeDr', 'closeCr'] as const;
 
-/** Every posting account with what stood on it before the period, what moved, and what stands after it. */
+/** Opening balance, movement and closing balance of every posting account. */
 export function trialBalance({ from, to }: Period): TrialRow[] {
   const [before, within] = balMaps([{ to: addDays(from, -1) }, { from, to }]);
   return S.accounts
-    .filter((one) => one.postable)
+    .filter((account) => account.postable)
     .sort(inCodeOrder)
     .map((account) => {
-      const held = before.get(account.code);
+      const opening = before.get(account.code);
       const { dr, cr } = within.get(account.code) ?? { dr: 0, cr: 0 };
-      const open = held ? r2(held.dr - held.cr) : 0;
+      const open = opening ? r2(opening.dr - opening.cr) : 0;
       const close = r2(open + dr - cr);
       return {
         id: account.code,
@@ -51,17 +51,17 @@ export function trialBalance({ from, to }: Period): TrialRow[] {
 }
 
 function trialReport(options: DatedOptions): ReportResult {
-  const rows = trialBalance(options).filter((one) => options.zero === '1' || one.openDr || one.openCr || one.dr || one.cr);
-  const totals = AMOUNTS.map((key) => sum(rows, (one) => one[key]));
+  const rows = trialBalance(options).filter((row) => options.zero === '1' || row.openDr || row.openCr || row.dr || row.cr);
+  const totals = AMOUNTS.map((key) => sum(rows, (row) => row[key]));
   const [closeDr = 0, closeCr = 0] = totals.slice(-2);
   const amount =
     (key: (typeof AMOUNTS)[number]) =>
-    (one: TrialRow): Piece =>
-      !!one[key] && M(one[key]);
+    (row: TrialRow): Piece =>
+      !!row[key] && M(row[key]);
   const bold =
     (key: (typeof AMOUNTS)[number]) =>
-    (one: TrialRow): Piece =>
-      !!one[key] && html`<b>${M(one[key])}</b>`;
+    (row: TrialRow): Piece =>
+      !!row[key] && html`<b>${M(row[key])}</b>`;
   return {
     title: L('ميزان المراجعة', 'Trial balance'),
     period: periodText(options),
@@ -69,7 +69,7 @@ function trialReport(options: DatedOptions): ReportResult {
     body: html`
       ${tbl(
         [
-          { h: L('الحساب', 'Account'), f: (one) => coded(one.account) },
+          { h: L('الحساب', 'Account'), f: (row) => coded(row.account) },
           { h: L('افتتاحي مدين', 'Opening Dr'), n: true, f: amount('openDr') },
           { h: L('افتتاحي دائن', 'Opening Cr'), n: true, f: amount('openCr') },
           { h: L('حركة مدينة', 'Debits'), n: true, f: amount('dr') },
@@ -87,14 +87,14 @@ function trialReport(options: DatedOptions): ReportResult {
       )}
     `,
     csv: reportData('trial-balance.csv', rows, {
-      code: (one) => one.id,
-      account: (one) => nm(one.account),
-      opening_dr: (one) => one.openDr,
-      opening_cr: (one) => one.openCr,
-      debits: (one) => one.dr,
-      credits: (one) => one.cr,
-      closing_dr: (one) => one.closeDr,
-      closing_cr: (one) => one.closeCr,
+      code: (row) => row.id,
+      account: (row) => nm(row.account),
+      opening_dr: (row) => row.openDr,
+      opening_cr: (row) => row.openCr,
+      debits: (row) => row.dr,
+      credits: (row) => row.cr,
+      closing_dr: (row) => row.closeDr,
+      closing_cr: (row) => row.closeCr,
     }),
   };
 }
