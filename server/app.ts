@@ -2,7 +2,9 @@ import { serveStatic } from '@hono/node-server/serve-static';
 import { type Context, Hono } from 'hono';
 import { etag } from 'hono/etag';
 import { secureHeaders } from 'hono/secure-headers';
+import type { Account } from './accounts.ts';
 import { createAttempts } from './attempts.ts';
+import { install as cleanUp } from './clean-up.ts';
 import { createCompanies } from './companies.ts';
 import { openDatabase } from './database.ts';
 import { callerOf, endpoints, type Server } from './endpoint.ts';
@@ -12,6 +14,7 @@ import { textOfReply } from './json.ts';
 import { createMail, type MailOptions } from './mail.ts';
 import { install as ownAccount } from './own-account.ts';
 import { Refusal, refusalOf } from './refusals.ts';
+import { createSchedule } from './schedule.ts';
 import { install as signIn } from './sign-in.ts';
 import { install as subscribers } from './subscribers.ts';
 import { install as uploads } from './uploads.ts';
@@ -51,8 +54,18 @@ export interface AppOptions extends MailOptions, Partial<Pick<Server, 'hashCost'
 export async function createApp({ data, database, page, hashCost = 15, ...options }: AppOptions) {
   const db = await openDatabase(data, database);
   const mail = createMail(data, options);
-  const errors = createErrorLog(db, mail);
-  const server: Server = { db, companies: createCompanies(db), attempts: createAttempts(), mail, hashCost, ...options };
+  const schedule = createSchedule(db, (job, error) => logError(job, error as Error));
+  const errors = createErrorLog({ db, mail, schedule });
+  const server: Server = { db, companies: createCompanies(db), attempts: createAttempts(), mail, schedule, hashCost, ...options };
+  async function logError(path: string, error: Error, callerOf?: () => Promise<Account | undefined>): Promise<void> {
+    console.error(path, error);
+    try {
+      const who = (await callerOf?.())?.username ?? '';
+      await errors.add({ src: 'server', msg: error.message, path, who, stack: error.stack ?? '' });
+    } catch (second) {
+      console.error('Error log', second);
+    }
+  }
   const app = new Hono();
   // What the API answers is data: whatever was uploaded, no browser runs it or keeps it.
   app.use('/api/*', async (c, next) => {
@@ -65,6 +78,7 @@ export async function createApp({ data, database, page, hashCost = 15, ...option
   const endpoint = endpoints(app, server);
   for (const install of [signIn, ownAccount, users, uploads, subscribers, files]) install(endpoint, server);
   errorEndpoints(endpoint, db, errors);
+  cleanUp(server);
   app.all('/api/*', () => {
     throw new Refusal(404, 'هذا العنوان غير موجود', 'There is nothing at this address', { code: 'notFound' });
   });
@@ -79,19 +93,7 @@ export async function createApp({ data, database, page, hashCost = 15, ...option
   app.onError(async (error, c) => {
     const refused = refusalOf(error);
     if (refused) return answer(c, refused.status, refused, refused.more);
-    console.error(`${c.req.method} ${c.req.path}`, error);
-    try {
-      const who = (await callerOf(server, c))?.username ?? '';
-      await errors.add({
-        src: 'server',
-        msg: error.message,
-        path: `${c.req.method} ${c.req.path}`,
-        who,
-        stack: error.stack ?? '',
-      });
-    } catch (second) {
-      console.error('Error log', second);
-    }
+    await logError(`${c.req.method} ${c.req.path}`, error, () => callerOf(server, c));
     return answer(
       c,
       500,
@@ -99,8 +101,9 @@ export async function createApp({ data, database, page, hashCost = 15, ...option
       { code: 'internal' },
     );
   });
+  await schedule.start().catch((error) => logError('schedule', error));
   const close = async (): Promise<void> => {
-    errors.close();
+    await schedule.stop();
     await db.close();
   };
   return Object.assign(app, { close });

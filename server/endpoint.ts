@@ -12,6 +12,7 @@ import type { Database } from './database.ts';
 import { textsOfReply } from './json.ts';
 import type { Mail } from './mail.ts';
 import { badRequest, noSession, notYours, Refusal, switchedOff } from './refusals.ts';
+import type { Schedule } from './schedule.ts';
 import { tenantRow } from './stores.ts';
 import { endToken, holderOf, issueToken } from './tokens.ts';
 
@@ -21,6 +22,7 @@ export interface Server {
   companies: Companies;
   attempts: Attempts;
   mail: Mail;
+  schedule: Schedule;
   /** What hashing a password costs, see `hashSecret`. */
   hashCost: number;
   /** The address at which people open the page, for links in mails. Without one, the address of the request. */

@@ -4,57 +4,56 @@ import type { LoggedError } from '../src/cloud/contract.ts';
 import { withoutToken } from '../src/cloud/reset-links.rules.ts';
 import { nowISO, nowMs } from '../src/kernel/clock.ts';
 import type { Database } from './database.ts';
-import type { Endpoint } from './endpoint.ts';
-import type { Mail } from './mail.ts';
+import type { Endpoint, Server } from './endpoint.ts';
 
 /** The errors that users meet, of pages and of the server: equal ones count together, new ones are mailed to the operator. */
 
 const HOUR = 3_600_000;
-const KEPT_DAYS = 90;
 const MOST_A_MINUTE = 60;
-const MOST_KEPT = 10_000;
 /** New errors that one mail describes. */
 const MOST_TOLD = 50;
 
-export function createErrorLog(db: Database, mail: Mail) {
-  let minute = { until: 0, n: 0 };
-  let news: string[] = [];
-  let mailed = 0;
-  let timer: NodeJS.Timeout | undefined;
+const MAIL = 'error mail';
 
-  async function tell(): Promise<void> {
-    const text = news.join('\n\n');
-    [news, mailed, timer] = [[], nowMs(), undefined];
-    try {
-      const owners = await db.all<{ email: string }>`SELECT email FROM account WHERE kind = 'owner' AND active = 1`;
-      for (const { email } of owners) await mail(email, 'ترقل: أخطاء جديدة · Tarqel: new errors', text);
-    } catch (error) {
-      console.error('Error mail', error);
-    }
+export function createErrorLog({ db, mail, schedule }: Pick<Server, 'db' | 'mail' | 'schedule'>) {
+  /** Mails the operators what is new, at most once an hour. */
+  schedule.add(MAIL, async () => {
+    const news = await db.all<LoggedError>`SELECT * FROM error WHERE told = 0 ORDER BY at, id LIMIT ${MOST_TOLD}`;
+    if (!news.length) return nowMs();
+    const text = news.map(({ src, msg, path, who, stack }) => [`${src}: ${msg}`, path, who, stack].filter(Boolean).join('\n'));
+    const owners = await db.all<{ email: string }>`SELECT email FROM account WHERE kind = 'owner' AND active = 1`;
+    for (const { email } of owners) await mail(email, 'ترقل: أخطاء جديدة · Tarqel: new errors', text.join('\n\n'));
+    await db.run`UPDATE error SET told = 1 WHERE told = 0`;
+    return nowMs() + HOUR;
+  });
+
+  /** Anybody may report errors of a page; those of the server are never lost among them. */
+  async function isFlood(): Promise<boolean> {
+    const now = nowMs();
+    const row = await db.get<{ n: number }>`
+      INSERT INTO attempt (id, n, until) VALUES ('errors of pages', 1, ${now + 60_000})
+      ON CONFLICT (id) DO UPDATE SET
+        n = CASE WHEN attempt.until > ${now} THEN attempt.n + 1 ELSE 1 END,
+        until = CASE WHEN attempt.until > ${now} THEN attempt.until ELSE excluded.until END
+      RETURNING n`;
+    return (row?.n ?? 0) > MOST_A_MINUTE;
   }
 
   return {
-    async add(one: Pick<LoggedError, 'src' | 'msg' | 'path' | 'who' | 'stack'>): Promise<void> {
-      if (minute.until < nowMs()) minute = { until: nowMs() + 60_000, n: 0 };
-      // Anybody may report errors of a page; those of the server are never lost among them.
-      if (one.src === 'client' && ++minute.n > MOST_A_MINUTE) return;
+    async add(error: Pick<LoggedError, 'src' | 'msg' | 'path' | 'who' | 'stack'>): Promise<void> {
+      if (error.src === 'client' && (await isFlood())) return;
       const cut = (text: string, longest: number): string => withoutToken(text.slice(0, longest).replaceAll('\0', ''));
-      const [msg, path, stack] = [cut(one.msg, 500), cut(one.path, 300), cut(one.stack, 3000)];
+      const [msg, path, stack] = [cut(error.msg, 500), cut(error.path, 300), cut(error.stack, 3000)];
       const id = createHash('sha256')
-        .update(JSON.stringify([one.src, msg, path]))
+        .update(JSON.stringify([error.src, msg, path]))
         .digest('base64url');
-      const oldest = new Date(nowMs() - KEPT_DAYS * 24 * HOUR).toISOString();
-      await db.run`DELETE FROM error WHERE at < ${oldest} OR at < (SELECT at FROM error ORDER BY at DESC LIMIT 1 OFFSET ${MOST_KEPT})`;
       const row = await db.get<{ n: number }>`
-        INSERT INTO error (id, src, msg, path, who, stack, at)
-        VALUES (${id}, ${one.src}, ${msg}, ${path}, ${one.who}, ${stack}, ${nowISO()})
+        INSERT INTO error (id, src, msg, path, who, stack, at, told)
+        VALUES (${id}, ${error.src}, ${msg}, ${path}, ${error.who}, ${stack}, ${nowISO()}, 0)
         ON CONFLICT (id) DO UPDATE SET n = error.n + 1, who = excluded.who, stack = excluded.stack, at = excluded.at
         RETURNING n`;
-      if (row?.n !== 1) return;
-      if (news.length < MOST_TOLD) news.push([`${one.src}: ${msg}`, path, one.who, stack].filter(Boolean).join('\n'));
-      timer ??= setTimeout(tell, Math.max(0, mailed + HOUR - nowMs())).unref();
+      if (row?.n === 1) void schedule.look(MAIL);
     },
-    close: (): void => clearTimeout(timer),
   };
 }
 

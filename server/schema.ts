@@ -134,7 +134,10 @@ DROP TABLE earlier_error;
  * What brings a database from the version of SCHEMA to the present one. Steps are only ever added, and servers
  * of the release before go on working while they are taken.
  */
-const STEPS: string[] = [];
+const STEPS = [
+  // Whether the operator has been mailed about the error.
+  'ALTER TABLE error ADD COLUMN told INTEGER NOT NULL DEFAULT 1;',
+];
 
 const FIRST = EARLIER.length + 1;
 export const SCHEMA_VERSION = FIRST + STEPS.length;

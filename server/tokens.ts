@@ -20,7 +20,6 @@ const hashOf = (token: string): string => createHash('sha256').update(token).dig
 
 export async function issueToken(db: Queries, purpose: Purpose, account: string): Promise<string> {
   const token = randomBytes(32).toString('base64url');
-  await db.run`DELETE FROM token WHERE until < ${nowMs()}`;
   await db.run`INSERT INTO token (hash, purpose, account, until) VALUES (${hashOf(token)}, ${purpose}, ${account}, ${nowMs() + LIFE[purpose]})`;
   return token;
 }
