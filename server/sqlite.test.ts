@@ -2,6 +2,7 @@ import { copyFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from '@photostructure/sqlite';
 import { expect, test, vi } from 'vitest';
+import { nowISO } from '../src/kernel/clock.ts';
 import { createApp } from './app.ts';
 import { openDatabase } from './database.ts';
 import { fill, type SignIn, TENANT, visitor } from './seed.ts';
@@ -55,7 +56,7 @@ test('a database of an earlier release is brought up to date with everything in 
     DROP TABLE job;
     DROP TABLE error;
     CREATE TABLE error (id INTEGER PRIMARY KEY, src TEXT, msg TEXT, path TEXT, who TEXT, stack TEXT, n INTEGER, at TEXT);
-    INSERT INTO error VALUES (7, 'client', 'broken', '/', 'sales', '', 2, '2026');
+    INSERT INTO error VALUES (7, 'client', 'broken', '/', 'sales', '', 2, '${nowISO()}');
     PRAGMA user_version = 1`);
   database.close();
   app = await open();
