@@ -3,7 +3,7 @@ import { uid } from '../kernel/chance.ts';
 import { html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
-import { itemCat, role } from '../ledger/lookups.ts';
+import { role } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
 import { checkDate } from '../ledger/posting.ts';
 import type { Item, StockDocLine } from '../ledger/records.ts';
@@ -36,6 +36,10 @@ interface NewItem
 const storeOf = (named: string): string =>
   (named ? S.warehouses.find((one) => one.id === named || one.code === named) : S.warehouses[0])?.id ??
   fail('المستودع غير موجود', 'Warehouse not found');
+
+/** The category with this code; without one, the general category. */
+const categoryOf = (named: string): string =>
+  S.itemCats.find((category) => category.id === named || category.code === named)?.id ?? 'GEN';
 
 export const itemsImport = importTemplate<NewItem>({
   ar: 'الأصناف والمخزون الافتتاحي',
@@ -96,7 +100,7 @@ export const itemsImport = importTemplate<NewItem>({
         price: row.amount('price') ?? 0,
         cost,
         barcode,
-        cat: itemCat(row.text('cat'))?.id ?? 'GEN',
+        cat: categoryOf(row.text('cat')),
         qty,
         ucost: row.amount('ucost') ?? cost,
         wh,
@@ -112,15 +116,13 @@ export const itemsImport = importTemplate<NewItem>({
     <div class="note">${L('قيمة المخزون الافتتاحي', 'Opening stock value')} ${M(sum(rows, (one) => one.qty * one.ucost))}</div>
   `,
   post(rows, { date }) {
-    const ids = new Set(S.items.map((one) => one.id));
     const barcode = numbering([...S.items, ...rows], bcNextItemCode, (own) => ({ barcode: own }));
     const automatic = S.settings.bc?.auto !== false;
     const stores = new Map<string, StockDocLine[]>();
     for (const { known, qty, ucost, wh, lot, exp, i: _, ...fields } of rows) {
-      const id = known?.id ?? (ids.has(fields.code) ? uid() : fields.code);
+      const id = known?.id ?? uid();
       if (!known) {
         const own = fields.barcode || (automatic ? barcode() : '');
-        ids.add(id);
         keep(S.items).push({ ...fields, id, unitAr: fields.unit, tax: 'S', active: true, barcode: own });
       }
       if (!qty) continue;

@@ -177,7 +177,7 @@ test('parties without a code are numbered above those of the file, also above th
 
 test('opening stock comes in by warehouse, and new items get barcodes of our own', () => {
   impRun(file('items', `${ITEMS}A,A,,,10,2,\nB,B,,2000000000091,4,1.5,WH-02\nPIPE,Pipe,,,1,3,WH-02\nS,S,service,,,,`));
-  expect(S.items.slice(2).map((one) => [one.id, one.type, one.barcode])).toEqual([
+  expect(S.items.slice(2).map((one) => [one.code, one.type, one.barcode])).toEqual([
     ['A', 'stock', '2000000000107'],
     ['B', 'stock', '2000000000091'],
     ['S', 'service', '2000000000114'],

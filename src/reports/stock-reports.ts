@@ -3,7 +3,7 @@ import { operation } from '../kernel/operation.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { invGL } from '../ledger/balances.ts';
-import { accLabel, item } from '../ledger/lookups.ts';
+import { accLabel, item, wh } from '../ledger/lookups.ts';
 import { fmt, sum } from '../ledger/money.ts';
 import type { Item, ItemCategory, Warehouse } from '../ledger/records.ts';
 import { type OnHand, stockMap } from '../ledger/stock.ts';
@@ -116,10 +116,10 @@ function card(options: DatedOptions): ReportResult {
       `,
     ),
     body: stockCardTable(rows),
-    csv: reportData(`stock-card-${stocked.id}.csv`, rows, {
+    csv: reportData(`stock-card-${stocked.code}.csv`, rows, {
       date: (row) => row.date,
       doc: (row) => row.no,
-      warehouse: (row) => row.wh,
+      warehouse: (row) => wh(row.wh)?.code,
       in: (row) => row.in,
       out: (row) => row.out,
       unit_cost: (row) => row.unitCost,

@@ -62,7 +62,6 @@ MASTER.itemcat = masterKind<ItemCategory>('itemcat', {
   }),
   inUse: itemCatInUse,
   wide: true,
-  idFromCode: true,
   fields: () => [
     F('code', 'الرمز', 'Code', 'text', { ltr: true, req: true, ph: 'INS' }),
     F('ar', 'اسم التصنيف بالعربية', 'Name (Arabic)', 'text', { req: true }),
@@ -181,7 +180,6 @@ MASTER.assetcat = masterKind<AssetCategory>('assetcat', {
   defaults: () => ({ life: 60, perAsset: true }),
   inUse: catInUse,
   wide: true,
-  idFromCode: true,
   fields: () => {
     const ph = L('يُفتح حساب جديد تلقائياً', 'A new account is opened for you');
     const carrying = { opts: () => faCatOpts('asset'), one: acc, ph };

@@ -50,7 +50,6 @@ MASTER.item = masterKind<Item>('item', {
   defaults: () => ({ type: 'stock', cat: 'GEN', tax: 'S', active: true, unit: 'pcs', unitAr: 'حبة' }),
   inUse: itemInUse,
   wide: true,
-  idFromCode: true,
   fields: () => [
     F('code', 'رمز الصنف', 'Item code', 'text', { ltr: true, req: true }),
     F('type', 'النوع', 'Type', 'sel', {
@@ -84,7 +83,6 @@ MASTER.warehouse = masterKind<Warehouse>('warehouse', {
   newCode: () => nextCode(S.warehouses, 'WH-', 2),
   defaults: () => ({ active: true }),
   inUse: whInUse,
-  idFromCode: true,
   fields: () => [
     F('code', 'الرمز', 'Code', 'text', { ltr: true, req: true }),
     F('ar', 'الاسم بالعربية', 'Name (Arabic)', 'text', { req: true }),

@@ -53,11 +53,11 @@ test('a form with several faults is refused for the first: required fields, the 
 
 test('an edit leaves alone what the form does not carry, and the id when the code changes', () => {
   const old = create('project', { code: 'P-007', ar: 'مدرسة' });
+  expect(old.id).not.toBe('P-007');
   Object.assign(old, { retention: 10 });
-  saveMaster('project', 'P-007', { code: 'P-008', ar: 'مدرسة الأفق' });
-  expect(project('P-007')).toMatchObject({ code: 'P-008', ar: 'مدرسة الأفق', status: 'active', retention: 10 });
+  saveMaster('project', old.id, { code: 'P-008', ar: 'مدرسة الأفق' });
+  expect(project(old.id)).toMatchObject({ code: 'P-008', ar: 'مدرسة الأفق', status: 'active', retention: 10 });
   const next = create('project', { code: 'P-007' });
-  expect(next.id).not.toBe('P-007');
   expect(refusal(() => saveMaster('project', next.id, { code: 'P-008', ar: 'x' }))).toBe('This code is already used');
 });
 
@@ -132,39 +132,38 @@ test('an employee gets personal accounts, which go with a record that nothing re
 });
 
 test('an asset category opens, renames and takes away its accounts, and keeps them once assets stand on them', () => {
-  create('assetcat', { code: 'TLS', en: 'Tools' });
+  const { id: cat } = create('assetcat', { code: 'TLS', en: 'Tools' });
   const own = () =>
     S.accounts
       .filter((one) => one.faCat === 'TLS')
       .map((one) => `${one.en} ${one.postable ? 'posting' : 'header'} under ${one.parent}`);
   expect(own()).toEqual(['Tools header under 12', 'Acc. dep. - Tools header under 129', 'Depreciation - Tools posting under 52']);
-  const stored = (changes: object) => ({ ...assetCat('TLS'), ...changes });
-  saveMaster('assetcat', 'TLS', stored({ en: 'Hand tools', perAsset: false }));
+  const stored = (changes: object) => ({ ...assetCat(cat), ...changes });
+  saveMaster('assetcat', cat, stored({ en: 'Hand tools', perAsset: false }));
   expect(own()).toEqual([
     'Hand tools posting under 12',
     'Acc. dep. - Hand tools posting under 129',
     'Depreciation - Hand tools posting under 52',
   ]);
 
-  saveMaster('assetcat', 'TLS', stored({ perAsset: true }));
+  saveMaster('assetcat', cat, stored({ perAsset: true }));
   addAsset({
     code: 'FA-1',
     ar: 'مثقاب',
     en: 'Drill',
-    cat: 'TLS',
+    cat,
     date: '2026-07-01',
     cost: 900,
     life: 60,
     funding: 'none',
   } as never);
-  expect(refusal(() => saveMaster('assetcat', 'TLS', stored({ perAsset: false })))).toBe(
+  expect(refusal(() => saveMaster('assetcat', cat, stored({ perAsset: false })))).toBe(
     'Assets in this category already have their own accounts, so the option cannot be switched off',
   );
-  expect(refusal(() => saveMaster('assetcat', 'TLS', stored({ accAcc: '1291' })))).toBe(
+  expect(refusal(() => saveMaster('assetcat', cat, stored({ accAcc: '1291' })))).toBe(
     'The accounts of a category that has assets cannot be changed',
   );
-  create('assetcat', { code: 'TMP' });
-  deleteMaster('assetcat', 'TMP');
+  deleteMaster('assetcat', create('assetcat', { code: 'TMP' }).id);
   expect(S.accounts.some((one) => one.faCat === 'TMP')).toBe(false);
 });
 

@@ -91,8 +91,6 @@ interface Kind<T> {
   inUse: (id: string) => boolean;
   /** The form takes more room. */
   wide?: boolean;
-  /** A new record's id is its code. */
-  idFromCode?: boolean;
   /** More about a stored record, under its form. */
   panel?: (record: T) => Html | false;
   /** Runs before a record that is not in use is taken away. */
@@ -231,8 +229,8 @@ export function saveMaster(name: string, id: string, entered: Record<string, unk
   if (list.some((one) => one !== stored && one.code === form.code)) fail('الرمز مستخدم من قبل', 'This code is already used');
   kind.validate(form, id);
   // Nothing below may refuse.
-  const fresh = kind.idFromCode && !list.some((one) => one.id === form.code) ? form.code : uid();
-  const record = stored ? Object.assign(keep(stored), form) : { id: fresh, ...kind.extra, ...form };
+  // Never made from the code: two people who create records at the same time may choose the same one.
+  const record = stored ? Object.assign(keep(stored), form) : { id: uid(), ...kind.extra, ...form };
   if (!stored) keep(list).push(record);
   audit(stored ? 'edit' : 'create', kind.one[1], record.code);
   kind.afterSave(record, !stored);

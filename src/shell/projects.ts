@@ -41,7 +41,6 @@ MASTER.project = masterKind<Project>('project', {
   defaults: () => ({ status: 'active', active: true, start: todayISO() }),
   inUse: projectInUse,
   wide: true,
-  idFromCode: true,
   fields: () => [
     F('code', 'الرمز', 'Code', 'text', { ltr: true, req: true }),
     F('ar', 'اسم المشروع', 'Project name (Arabic)', 'text', { req: true, cls: 'span2' }),
