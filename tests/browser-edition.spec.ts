@@ -1,6 +1,6 @@
 import { expect, type Page, test } from '@playwright/test';
 import { emptyCompany } from '../src/ledger/company.ts';
-import { newPassword } from '../src/tenancy/credentials.ts';
+import { newPassword } from '../src/local/credentials.ts';
 import { button, signIn } from './steps.ts';
 
 /** The edition that keeps everything in the browser: from the first run to the last sign-out, in Arabic. */

@@ -9,7 +9,7 @@ const ORDER = [
   ['documents'],
   ['reports'],
   ['output'],
-  ['cloud'],
+  ['local', 'cloud'],
   ['hr'],
   ['industries'],
   ['warehouse'],

@@ -1,8 +1,4 @@
-import './look.ts';
-import { cloudBoot } from '../cloud/boot.ts';
-import { listen } from '../shell/dispatch.ts';
-import { installAll } from './modules.ts';
+import { SERVER } from '../cloud/edition.ts';
+import { start } from './start.ts';
 
-installAll({ server: true });
-listen();
-cloudBoot();
+start(SERVER);

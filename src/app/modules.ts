@@ -1,16 +1,14 @@
 import { install as demo } from '../assistant/demo.ts';
-import { install as accountsAtServer } from '../cloud/accounts.ts';
 import { install as start } from '../cloud/boot.ts';
 import { install as connection } from '../cloud/connection.ts';
-import { install as files } from '../cloud/files.ts';
 import { install as indicator } from '../cloud/indicator.ts';
 import { install as installable } from '../cloud/installable.ts';
 import { install as liveUpdates } from '../cloud/live-updates.ts';
 import { install as notices } from '../cloud/notices.ts';
 import { install as resetLinks } from '../cloud/password-reset.ts';
-import { install as uploads } from '../cloud/queue.ts';
 import { install as requiredTwoStep } from '../cloud/required-two-step.ts';
 import { install as session } from '../cloud/session.ts';
+import { install as storage } from '../cloud/storage.ts';
 import { install as assets } from '../documents/assets.ts';
 import { install as bills } from '../documents/bills.ts';
 import { install as currencies } from '../documents/currencies.ts';
@@ -22,6 +20,7 @@ import { install as settlement } from '../documents/settlement.ts';
 import { install as stock } from '../documents/stock.ts';
 import { install as vat } from '../documents/vat.ts';
 import { install as vouchers } from '../documents/vouchers.ts';
+import { install as startOver } from '../local/start-over.ts';
 import { install as attachmentPanel } from '../output/attachment-panel.ts';
 import { install as attachmentRegister } from '../output/attachment-register.ts';
 import { install as attachmentViewer } from '../output/attachment-viewer.ts';
@@ -158,12 +157,10 @@ export const MODULES: readonly (() => void)[] = [
 /** On top of them, where there is a server. */
 const SERVER_MODULES: readonly (() => void)[] = [
   connection,
-  uploads,
-  files,
+  storage,
   indicator,
   notices,
   session,
-  accountsAtServer,
   resetLinks,
   liveUpdates,
   requiredTwoStep,
@@ -171,6 +168,9 @@ const SERVER_MODULES: readonly (() => void)[] = [
   start,
 ];
 
+/** On top of them, where everything stays in the browser. */
+const LOCAL_MODULES: readonly (() => void)[] = [startOver];
+
 export function installAll({ server }: { server: boolean }): void {
-  for (const install of server ? [...MODULES, ...SERVER_MODULES] : MODULES) install();
+  for (const install of [...MODULES, ...(server ? SERVER_MODULES : LOCAL_MODULES)]) install();
 }

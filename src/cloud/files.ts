@@ -1,16 +1,16 @@
 import { CO_ID } from '../kernel/state.ts';
 import { fail } from '../kernel/texts.ts';
-import { attDelFile, attGet, attPut } from '../output/attachment-files.ts';
+import type { Edition } from '../tenancy/edition.ts';
 import { api } from '../tenancy/server-calls.ts';
 import { ofServer } from './connection.ts';
 import { CLOUD } from './state.ts';
 
-/** The contents of attachments, which the server keeps. What was sent or fetched once is at hand for the session. */
+/** The contents of attachments on the server. Files that were sent or fetched stay in memory for the session. */
 
 const address = (id: string): string => `/api/files/${encodeURIComponent(id)}`;
 
-export function install(): void {
-  attPut.wrap('cloud', () => async (id, file) => {
+export const files: Edition['files'] = {
+  async put(id, file) {
     if (!CO_ID) fail('لا توجد شركة مفتوحة', 'No company is open');
     const reply = await api('PUT', `${address(id)}?company=${encodeURIComponent(CO_ID)}`, file, {
       raw: true,
@@ -21,21 +21,21 @@ export function install(): void {
     });
     ofServer(reply);
     CLOUD.files.set(id, file);
-  });
-  attGet.wrap('cloud', () => async (id) => {
+  },
+  async get(id) {
     const held = CLOUD.files.get(id);
     if (held) return held;
-    const { files } = CLOUD;
+    const { files: ofSession } = CLOUD;
     try {
       const file = (await api('GET', address(id), undefined, { blob: true })) as Blob;
-      files.set(id, file);
+      ofSession.set(id, file);
       return file;
     } catch {
       return null;
     }
-  });
-  attDelFile.wrap('cloud', () => async (id) => {
+  },
+  async remove(id) {
     CLOUD.files.delete(id);
     await Promise.resolve(api('DELETE', address(id))).catch(() => {});
-  });
-}
+  },
+};

@@ -6,16 +6,8 @@ import { renderLogin } from '../shell/frame.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT } from '../shell/registries.ts';
 import { seg } from '../shell/tables.ts';
-import { chosenPassword } from '../tenancy/credentials.ts';
-import {
-  backButton,
-  drawForgot,
-  newPasswordFields,
-  recoveryFields,
-  renderForgot,
-  sendButton,
-  showFields,
-} from '../tenancy/password-reset.ts';
+import { chosenPassword, newPasswordFields } from '../tenancy/password-fields.ts';
+import { backButton, drawForgot, recoveryFields, sendButton, showFields } from '../tenancy/password-reset.ts';
 import { showRecoveryCode } from '../tenancy/recovery.ts';
 import { cardError, drawCard, startForm } from '../tenancy/sign-in.ts';
 import { call } from './connection.ts';
@@ -59,7 +51,8 @@ async function recover(): Promise<void> {
   );
 }
 
-const forgotCard = (): void =>
+/** The card for a forgotten password. */
+export const renderForgot = (): void =>
   drawForgot(
     html`<p class="hint">${L('برابط على البريد أو برمز الاسترداد', 'By email link or with your recovery code')}</p><div class="note" id="f_note" role="status" hidden>${L(
       'إذا كان الحساب موجوداً ومرتبطاً ببريد، سيصلك رابط تعيين كلمة المرور خلال دقائق. الرابط صالح 30 دقيقة.',
@@ -107,7 +100,6 @@ export function watchResetLinks(): void {
 }
 
 export function install(): void {
-  renderForgot.wrap('cloud', () => forgotCard);
   ACT.wrap('f_back', 'cloud', (earlier) => (button) => {
     if (resetToken()) forgetLink();
     return earlier(button);

@@ -1,12 +1,8 @@
 import { optional } from '../kernel/operation.ts';
-import { CO_ID } from '../kernel/state.ts';
 import { errMsg, L } from '../kernel/texts.ts';
-import { booksReplaced } from '../shell/backup.ts';
 import { toast } from '../shell/messages.ts';
-import { CKEY, lsDrop, lsGet, lsLook, lsSet } from '../tenancy/storage.ts';
 import { putCompany } from './company-uploads.ts';
 import { CallError } from './connection.ts';
-import { cclone } from './hash.rules.ts';
 import { syncChip } from './indicator.ts';
 import { CLOUD, keyKind, unsaved } from './state.ts';
 import { putPlatform, putStore } from './stores.ts';
@@ -84,25 +80,6 @@ export async function flushNow(): Promise<void> {
     else if (!(await flush())) return;
     if (CLOUD.offline || CLOUD.err) return;
   }
-}
-
-export function install(): void {
-  lsGet.wrap('cloud', () => (key) => (CLOUD.cache.has(key) ? cclone(CLOUD.cache.get(key)) : null));
-  lsLook.wrap('cloud', () => (key) => CLOUD.cache.get(key) ?? null);
-  lsSet.wrap('cloud', () => (key, value) => {
-    // Books are large: they are written down when they are uploaded, once for all changes until then.
-    CLOUD.cache.set(key, keyKind(key) === 'company' ? { ...(value as object) } : cclone(value));
-    if (!CLOUD.kind) return;
-    CLOUD.dirty.add(key);
-    schedFlush();
-  });
-  booksReplaced.wrap('cloud', () => () => {
-    CLOUD.forceReplace.add(CKEY(CO_ID));
-  });
-  lsDrop.wrap('cloud', () => (key) => {
-    const { cache, ver, sent, base, copies, uploads, dirty, failed, forceReplace } = CLOUD;
-    for (const known of [cache, ver, sent, base, copies, uploads, dirty, failed, forceReplace]) known.delete(key);
-  });
 }
 
 /** Once, when the page starts: nobody leaves with work that has not gone up unasked. */

@@ -148,15 +148,12 @@ async function resume(): Promise<void> {
   schedFlush(0);
 }
 
-const logout = (button: HTMLElement): Promise<void> =>
-  attempt(button, async () => {
-    // What waits for the password is not thrown away on the side.
-    if (SESSION_LOST && unsaved()) {
-      askAgain();
-      return;
-    }
-    await signOut(render);
-  });
+/** The user's own sign-out. */
+export async function logout(): Promise<void> {
+  // Changes that wait for the password of a lost session are not thrown away on the side.
+  if (SESSION_LOST && unsaved()) askAgain();
+  else await signOut(render);
+}
 
 export function install(): void {
   sessionLost.wrap('cloud', () => (error) => {
@@ -188,5 +185,4 @@ export function install(): void {
       leaving?.();
     },
   });
-  ACT.wrap('logout', 'cloud', () => logout);
 }

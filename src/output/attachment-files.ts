@@ -1,65 +1,14 @@
-import { operation } from '../kernel/operation.ts';
-import { STORAGE_FULL } from '../shell/guard.ts';
+import { EDITION } from '../tenancy/edition.ts';
 import { drawn, reduced } from './pictures.ts';
 
-/** The contents of attachments, by the id of their record. Where there is a server, it keeps them instead. */
-
-/** Contents of a browser that gives no database, for the life of the page. */
-const memory = new Map<string, Blob>();
-let opened: Promise<IDBDatabase | undefined> | undefined;
-
-const database = (): Promise<IDBDatabase | undefined> => {
-  opened ??= new Promise((done) => {
-    try {
-      const asked = indexedDB.open('tarqel.files', 1);
-      asked.onupgradeneeded = () => asked.result.createObjectStore('f');
-      asked.onsuccess = () => done(asked.result);
-      asked.onerror = () => done(undefined);
-    } catch {
-      done(undefined);
-    }
-  });
-  return opened;
-};
-
-/** Runs one request in a transaction of its own and gives its result once all is on the disk. */
-function transact<R>(db: IDBDatabase, mode: IDBTransactionMode, ask: (store: IDBObjectStore) => IDBRequest<R>): Promise<R> {
-  return new Promise((done, refused) => {
-    const transaction = db.transaction('f', mode);
-    const asked = ask(transaction.objectStore('f'));
-    transaction.oncomplete = () => done(asked.result);
-    transaction.onabort = () => refused(transaction.error);
-  });
-}
+/** The contents of attachments, by the id of their record. */
 
 /** Stores the content, or fails. */
-export const attPut = operation('attPut', async (id: string, file: Blob): Promise<void> => {
-  const db = await database();
-  if (!db) {
-    memory.set(id, file);
-    return;
-  }
-  await transact(db, 'readwrite', (store) => store.put(file, id)).catch((error) => {
-    console.error(error);
-    throw STORAGE_FULL;
-  });
-});
-
-/** The content; null when it is missing or cannot be read. */
-export const attGet = operation('attGet', async (id: string): Promise<Blob | null> => {
-  const db = await database();
-  const found = db
-    ? await transact<Blob | undefined>(db, 'readonly', (store) => store.get(id)).catch(() => null)
-    : memory.get(id);
-  return found ?? null;
-});
-
-/** Removes the content; that it could not is nobody's concern. */
-export const attDelFile = operation('attDelFile', async (id: string): Promise<void> => {
-  const db = await database();
-  if (db) await transact(db, 'readwrite', (store) => store.delete(id)).catch(() => {});
-  else memory.delete(id);
-});
+export const attPut = (id: string, file: Blob): Promise<void> => EDITION.files.put(id, file);
+/** The content; null when it is missing or can't be read. */
+export const attGet = (id: string): Promise<Blob | null> => EDITION.files.get(id);
+/** Removes the content; a failure is ignored. */
+export const attDelFile = (id: string): Promise<void> => EDITION.files.remove(id);
 
 const PHOTOS = ['image/jpeg', 'image/png', 'image/webp', 'image/heic', 'image/heif'];
 

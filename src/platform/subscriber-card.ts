@@ -10,7 +10,8 @@ import { toast } from '../shell/messages.ts';
 import { ACT, idOf } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import { SUBSCRIBER_BLOCKS } from '../tenancy/console.ts';
-import { CKEY, lsLook } from '../tenancy/storage.ts';
+import { EDITION } from '../tenancy/edition.ts';
+import { CKEY } from '../tenancy/storage.ts';
 import { tenantRec, tenantStore } from '../tenancy/stores.ts';
 import { subForm } from './subscriber-form.ts';
 import { helpSubscriber, removeSubscriber, subscriber } from './subscribers.ts';
@@ -33,7 +34,8 @@ function subView(id: string): void {
             h: L('القيود', 'Entries'),
             n: true,
             // The operator's page has only the books in which it has helped.
-            f: (one) => html`<span class="num">${(lsLook(CKEY(one.id)) as CompanyData | null)?.entries?.length ?? '—'}</span>`,
+            f: (one) =>
+              html`<span class="num">${(EDITION.storage.look(CKEY(one.id)) as CompanyData | null)?.entries?.length ?? '—'}</span>`,
           },
         ],
         tenant.companies,

@@ -13,12 +13,12 @@ import { toast } from '../shell/messages.ts';
 import { ACT, idOf } from '../shell/registries.ts';
 import { emailRule, usernameRule } from '../tenancy/accounts.ts';
 import { newBooks } from '../tenancy/companies.ts';
+import { EDITION, type NewAccount } from '../tenancy/edition.ts';
 import { EMAIL_RE, pwRule, temporaryPassword } from '../tenancy/passwords.rules.ts';
 import { showSignInDetails } from '../tenancy/recovery.ts';
 import { hasServer } from '../tenancy/server-calls.ts';
-import { stored } from '../tenancy/storage.ts';
 import { pAudit } from '../tenancy/stores.ts';
-import { addSubscriber, type NewAdmin, subscriber } from './subscribers.ts';
+import { addSubscriber, subscriber } from './subscribers.ts';
 
 const heading = (title: string): Html => html`<div class="sec"><b>${title}</b></div>`;
 
@@ -65,7 +65,7 @@ function enteredSubscriber(): SubscriberFields {
   };
 }
 
-function enteredAdmin(): NewAdmin {
+function enteredAdmin(): NewAccount {
   const admin = { name: v('ts_an'), username: v('ts_au').toLowerCase(), email: v('ts_ae').toLowerCase(), password: raw('ts_pw') };
   if (!admin.name) fail('اسم مدير النظام مطلوب', 'Administrator name is required');
   // Only the server knows all accounts there.
@@ -113,7 +113,7 @@ async function edit(id: string): Promise<void> {
     FORM_SAVED('subscription', record);
     pAudit('edit', record.code);
   });
-  if (done && (await stored())) toast(L('تم حفظ الاشتراك', 'Subscription saved'));
+  if (done && (await EDITION.storage.stored())) toast(L('تم حفظ الاشتراك', 'Subscription saved'));
 }
 
 export function install(): void {

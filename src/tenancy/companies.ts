@@ -14,14 +14,15 @@ import { ctyOpts } from '../shell/countries.ts';
 import { closeModal, openModal } from '../shell/dialog.ts';
 import { FORM_FIELDS, fld, inp, sel, v } from '../shell/fields.ts';
 import { go } from '../shell/frame.ts';
-import { finish, saved } from '../shell/guard.ts';
+import { attempt, finish, saved } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
+import { EDITION } from './edition.ts';
 import type { TenantCompany } from './records.ts';
 import { can } from './rights.ts';
-import { CKEY, lsLook, lsSet } from './storage.ts';
+import { CKEY, lsSet } from './storage.ts';
 import { ensureSecurity, openCompany, pAudit, setSession, storedForm, userCompanies } from './stores.ts';
 
 /** A company about to be created: modules prepare it for what else its form asks, such as the line of business. */
@@ -38,9 +39,10 @@ export function newBooks(identity: Partial<CompanyIdentity> & { country: string 
 }
 
 /** Opens another company of the subscriber for the signed-in user. */
-function switchTo(id: string): void {
-  // What could not be written would be gone once the books are closed.
+async function switchTo(id: string): Promise<void> {
+  // Changes that could not be written would be lost when the books are closed.
   if (!saved()) return;
+  await EDITION.storage.fetch(id);
   openCompany(id);
   const user = TEN?.users.find((one) => one.id === CURU?.id) ?? null;
   if (user) user.lastCo = CO_ID;
@@ -68,7 +70,7 @@ function switcher(): void {
 function companiesView(): ViewResult {
   const { companies } = TREC as TenantRecord;
   const rows = companies.map((one) => {
-    const d = (one.id === CO_ID ? S : lsLook(CKEY(one.id))) as CompanyData | null;
+    const d = (one.id === CO_ID ? S : EDITION.storage.look(CKEY(one.id))) as CompanyData | null;
     return { ...one, vat: d?.settings?.company?.vat, entries: d?.entries?.length ?? 0 };
   });
   const mayOpen = ({ id }: TenantCompany): number =>
@@ -134,8 +136,7 @@ export function install(): void {
     cosw: switcher,
     cogo(element) {
       const id = idOf(element);
-      if (id === CO_ID) closeModal();
-      else switchTo(id);
+      return id === CO_ID ? closeModal() : attempt(element, () => switchTo(id));
     },
     conew: newCompanyForm,
     conewsave: () => finish(createCompany, L('تم إنشاء الشركة', 'Company created')),

@@ -1,5 +1,6 @@
+import { keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
-import { CURU, S } from '../kernel/state.ts';
+import { CURU, OWNER, type PlatformOwner, S, type User } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { copyText } from '../shell/deliver.ts';
@@ -9,8 +10,8 @@ import { attempt, saved } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT, idOf } from '../shell/registries.ts';
-import { emailRule } from './accounts.ts';
-import { setRecovery } from './credentials.ts';
+import { EDITION } from './edition.ts';
+import { emailForm } from './passwords.rules.ts';
 import type { AccountRecord } from './records.ts';
 import { can, NO_RIGHT } from './rights.ts';
 import { hasServer } from './server-calls.ts';
@@ -64,6 +65,14 @@ export function securityCheck(): void {
   });
 }
 
+/** Stores what the account keeps of its new recovery code, and shows the code, once. */
+function showNewCode(account: AccountRecord, code: string, fields: object, act: string, what: string): void {
+  Object.assign(keep(account), fields);
+  if (CURU) audit(act, what, account.username);
+  saved();
+  showRecoveryCode(code, account);
+}
+
 export function install(): void {
   ACT.add(null, {
     copyrec: () => copyText(document.getElementById('reccode') as HTMLElement),
@@ -79,27 +88,24 @@ export function install(): void {
       }),
     scsave: (button) =>
       attempt(button, async () => {
-        const user = CURU;
-        if (!user) return;
         const email = v('sc_email').toLowerCase();
-        emailRule(email, user.id);
-        const code = await setRecovery(user);
-        user.email = email;
-        audit('edit', 'security', user.username);
-        saved();
-        showRecoveryCode(code, user);
+        emailForm(email);
+        const { code, fields } = await EDITION.accounts.secure(email);
+        if (CURU) showNewCode(CURU, code, { ...fields, email }, 'edit', 'security');
       }),
     usernewrec: (button) =>
       attempt(button, async () => {
-        const user = S?.users.find((one) => one.id === idOf(button));
-        if (!user || (user.id !== CURU?.id && !can('users.manage'))) {
+        // The books may have been replaced when the answer comes, and the list of users with them.
+        const find = (): User | PlatformOwner | null =>
+          CURU ? (S.users.find((user) => user.id === idOf(button)) ?? null) : OWNER;
+        const user = find();
+        if (!user || (user.id !== CURU?.id && user !== OWNER && !can('users.manage'))) {
           toast(NO_RIGHT(), true);
           return;
         }
-        const code = await setRecovery(user);
-        audit('reset', 'recovery code', user.username);
-        saved();
-        showRecoveryCode(code, user);
+        const { code, fields } = await EDITION.accounts.newRecoveryCode(user);
+        const now = find();
+        if (now) showNewCode(now, code, fields, 'reset', 'recovery code');
       }),
   });
 }

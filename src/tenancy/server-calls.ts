@@ -1,5 +1,6 @@
 import { optional } from '../kernel/operation.ts';
 import { CO_ID } from '../kernel/state.ts';
+import { EDITION } from './edition.ts';
 
 export interface CallOptions {
   /** Sends the body as it is: a file. */
@@ -12,8 +13,7 @@ export interface CallOptions {
 /** The one way to the server, where there is one. A refusal is a `TErr` that carries the reply's `status`. */
 export const api = optional<[method: string, url: string, body?: unknown, options?: CallOptions], Promise<unknown>>('api');
 
-/** Whether this page works with a server: something supplies `api`. */
-export const hasServer = (): boolean => api.layers.size > 0;
+export const hasServer = (): boolean => EDITION.server;
 
 /** Whether there is a server and a company is open. */
 export const CLOUD_ON = (): boolean => hasServer() && !!CO_ID;

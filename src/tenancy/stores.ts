@@ -1,4 +1,3 @@
-import { uid } from '../kernel/chance.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { operation } from '../kernel/operation.ts';
 import {
@@ -14,7 +13,6 @@ import {
   setCO_ID,
   setCURU,
   setOWNER,
-  setPLAT,
   setS,
   setSUPPORT,
   setTEN,
@@ -26,14 +24,14 @@ import {
   UI,
   type User,
 } from '../kernel/state.ts';
-import { fail, L } from '../kernel/texts.ts';
+import { fail } from '../kernel/texts.ts';
 import { ensureAllEmpAccounts } from '../ledger/chart.ts';
 import { ensureCollections } from '../ledger/collections.ts';
-import { defaultItemCats, emptyCompany, ensureTaxes } from '../ledger/company.ts';
-import { toast } from '../shell/messages.ts';
+import { defaultItemCats, ensureTaxes } from '../ledger/company.ts';
+import { EDITION } from './edition.ts';
 import type { TenantCompany } from './records.ts';
 import { defaultRoles, defaultRules } from './roles.rules.ts';
-import { allWritten, CKEY, isUnreadable, lsGet, lsSet, markUnreadable, PK, SKEY2, TKEY } from './storage.ts';
+import { CKEY, lsGet, lsSet, PK, SKEY2, TKEY } from './storage.ts';
 
 const LOG_LONGEST = 2000;
 
@@ -50,7 +48,7 @@ export function pAudit(act: string, what: string): void {
 
 export const tenantRec = (id: string): TenantRecord | undefined => PLAT?.tenants.find((one) => one.id === id);
 
-const orDefault = <T>(list: T[] | undefined, preset: () => T[]): T[] => (Array.isArray(list) ? list : preset());
+export const orDefault = <T>(list: T[] | undefined, preset: () => T[]): T[] => (Array.isArray(list) ? list : preset());
 
 export function tenantStore(id: string): TenantStore {
   const store = lsGet(TKEY(id)) as TenantStore | null;
@@ -112,33 +110,11 @@ export function attach(d: CompanyData): void {
   Object.assign(store, { users: d.users, roles: d.roles, approvalRules: d.approvalRules });
 }
 
-/** Said last, so that the message of whatever opened the company does not take its place. */
-const tellUnreadable = (): void => {
-  setTimeout(() =>
-    toast(
-      L(
-        'تعذرت قراءة دفاتر هذه الشركة ففُتحت فارغة. ما كان محفوظاً باقٍ على هذا الجهاز. استعد نسخة احتياطية من الإعدادات',
-        'The books of this company could not be read, so it opened empty. What was stored is kept on this device. Restore a backup in Settings',
-      ),
-      true,
-    ),
-  );
-};
-
 export function openCompany(id: string): void {
   const companies = TREC?.companies ?? [];
   const company = companies.find((one) => one.id === id) ?? companies[0];
   if (!company) fail('لا توجد شركات لهذا المشترك', 'This subscriber has no companies');
-  const key = CKEY(company.id);
-  let d = lsGet(key) as CompanyData | null;
-  if (!Array.isArray(d?.accounts)) {
-    if (d) markUnreadable(key);
-    if (isUnreadable(key)) tellUnreadable();
-    // Brought up to date with roles of its own: rights once taken from the subscriber's do not come back.
-    d = ensureSecurity(emptyCompany());
-    Object.assign(d.settings.company, { ar: company.ar, en: company.en || '' });
-  }
-  attach(d);
+  attach(EDITION.storage.books(company));
   setCO_ID(company.id);
   UI.fresh = true;
 }
@@ -166,7 +142,7 @@ export function save(): boolean {
     if (company) Object.assign(company, { ar: ar || company.ar, en: en || company.en });
   }
   savePlat();
-  return allWritten();
+  return EDITION.storage.allWritten();
 }
 
 type SessionPointer =
@@ -214,73 +190,4 @@ export function setOwnerSession(owner: PlatformOwner): void {
   setCURU(null);
   closeBooks();
   writePointer({ k: 'owner', id: owner.id });
-}
-
-/** Brings a reloaded page back to its session. A reload is no new sign-in: nothing is written. */
-export const restoreSession = operation('restoreSession', (): void => {
-  const pointer = readPointer();
-  setCURU(null);
-  setOWNER(null);
-  if (pointer?.k === 'owner') setOWNER(PLAT?.owners.find((one) => one.id === pointer.id) ?? null);
-  if (pointer?.k !== 'user' || !tenantRec(pointer.t)) return;
-  openTenant(pointer.t);
-  const user = TEN?.users.find((one) => one.id === pointer.u && one.active !== false);
-  const companies = user ? userCompanies(user) : [];
-  if (!user || !companies[0]) return;
-  openCompany((companies.find((one) => one.id === pointer.c) ?? companies[0]).id);
-  // The upgrade of the document may have replaced the list: the session's user is a record of the list in force.
-  setCURU(TEN?.users.find((one) => one.id === user.id) ?? null);
-  setSUPPORT(pointer.sup ?? '');
-});
-
-const newPlatform = (): PlatformStore => ({ v: 1, owners: [], tenants: [], audit: [], seq: {}, created: nowISO() });
-
-/**
- * The data of the older edition, which kept one company: it becomes the first subscriber, once. When
- * this device has no room for it, the next start tries again.
- */
-function migrate(store: PlatformStore): void {
-  const old = lsGet('tarqel.v21.data') as CompanyData | null;
-  if (Array.isArray(old?.accounts) && (old.entries?.length ?? 0) + (old.users?.length ?? 0) > 0) {
-    const names = { ar: old.settings?.company?.ar || old.settings?.company?.en || 'شركتي', en: old.settings?.company?.en || '' };
-    const created = nowISO();
-    const company: TenantCompany = { id: `C${uid().slice(0, 7)}`, ...names, created };
-    const id = `T${uid().slice(0, 7)}`;
-    lsSet(CKEY(company.id), storedForm(old));
-    saveTenantStore({
-      id,
-      users: orDefault(old.users, () => []),
-      roles: orDefault(old.roles, defaultRoles),
-      approvalRules: orDefault(old.approvalRules, defaultRules),
-    });
-    if (!allWritten()) return;
-    store.tenants.push({
-      id,
-      code: nextPlatCode(),
-      ...names,
-      contact: { name: '', email: '', phone: '' },
-      companies: [company],
-      created,
-      notes: L('نُقل من النسخة السابقة', 'Migrated from the previous version'),
-    });
-  }
-  store.migrated = true;
-}
-
-/** Opens the stores that this browser keeps and the session of this tab. */
-export function load(): void {
-  const stored = lsGet(PK) as PlatformStore | null;
-  if (stored && !(Array.isArray(stored.owners) && Array.isArray(stored.tenants))) markUnreadable(PK);
-  // What cannot be read is nobody's first run: the sign-in card says so.
-  if (isUnreadable(PK)) {
-    setPLAT(null);
-    return;
-  }
-  const store = stored ?? newPlatform();
-  setPLAT(store);
-  if (!store.migrated) {
-    migrate(store);
-    savePlat();
-  }
-  restoreSession();
 }

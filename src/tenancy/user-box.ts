@@ -1,20 +1,21 @@
+import { keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { operation } from '../kernel/operation.ts';
 import { slot } from '../kernel/slot.ts';
-import { CURU, OWNER, UI, type User } from '../kernel/state.ts';
-import { fail, L, nm } from '../kernel/texts.ts';
+import { CURU, SUPPORT } from '../kernel/state.ts';
+import { L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { closeModal, openModal } from '../shell/dialog.ts';
 import { fld, inp, raw } from '../shell/fields.ts';
-import { render } from '../shell/frame.ts';
 import { attempt, finish } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
+import { toast } from '../shell/messages.ts';
 import { userFoot } from '../shell/navigation.ts';
 import { isDark } from '../shell/preferences.ts';
 import { ACT } from '../shell/registries.ts';
-import { chosenPassword, newPassword, passwordFits } from './credentials.ts';
+import { EDITION } from './edition.ts';
+import { chosenPassword } from './password-fields.ts';
 import { roleOf } from './rights.ts';
-import { closeBooks, pAudit, save, savePlat, setSession } from './stores.ts';
 
 /** Buttons before those of the user box. */
 export const FOOT_BUTTONS = slot<[], Html>();
@@ -30,15 +31,6 @@ function userBox(): Html {
   const name = nm(CURU).trim();
   return html`<div class="me"><span class="av">${[...name][0] ?? '?'}</span><div class="who"><b>${name}</b><small>${footRole()}</small></div>
     <div class="tools">${FOOT_BUTTONS()}${tool('mypw', 'lock', L('تغيير كلمة المرور', 'Change password'))}${tool('theme', isDark() ? 'sun' : 'moon', L('تبديل المظهر', 'Toggle theme'))}${tool('logout', 'out', L('تسجيل الخروج', 'Sign out'))}</div></div>`;
-}
-
-/** Forgets the session with everything it has opened; the sign-in card follows. */
-function endSession(): void {
-  setSession(null);
-  closeBooks();
-  closeModal();
-  UI.fresh = true;
-  render();
 }
 
 /** The dialog for one's own password; `temporary` says why it opens by itself. */
@@ -61,27 +53,20 @@ export function install(): void {
     mypw: () => passwordDialog(),
     mypwsave: (button) =>
       attempt(button, async () => {
-        const user = CURU as User;
-        if (!(await passwordFits(user, raw('p_old')))) fail('كلمة المرور الحالية غير صحيحة', 'Current password is incorrect');
-        const secret = await newPassword(chosenPassword('p_new', 'p_new2'));
-        finish(
-          () => {
-            Object.assign(user, secret, { mustChange: false });
-            audit('edit', 'password', user.username);
-          },
-          L('تم تغيير كلمة المرور', 'Password changed'),
-        );
+        const fields = await EDITION.accounts.changePassword(raw('p_old'), () => chosenPassword('p_new', 'p_new2'));
+        const done = L('تم تغيير كلمة المرور', 'Password changed');
+        const user = CURU;
+        // An operator in support mode has changed the own password, which is no event of the subscriber's.
+        if (!user || SUPPORT) {
+          closeModal();
+          toast(done);
+          return;
+        }
+        finish(() => {
+          Object.assign(keep(user), fields, { mustChange: false });
+          audit('edit', 'password', user.username);
+        }, done);
       }),
-    logout() {
-      if (CURU) {
-        audit('logout', 'session', CURU.username);
-        save();
-      }
-      if (OWNER) {
-        pAudit('logout', 'owner');
-        savePlat();
-      }
-      endSession();
-    },
+    logout: (button) => attempt(button, async () => EDITION.accounts.signOut()),
   });
 }

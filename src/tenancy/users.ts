@@ -1,8 +1,6 @@
 import { keep } from '../kernel/atomic.ts';
 import { uid } from '../kernel/chance.ts';
-import { nowISO } from '../kernel/clock.ts';
 import { type Html, html } from '../kernel/html.ts';
-import { operation } from '../kernel/operation.ts';
 import { CURU, S, TREC, UI, type User } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
@@ -16,13 +14,12 @@ import { toast } from '../shell/messages.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { type TableColumn, tabs, tbl } from '../shell/tables.ts';
 import { emailRule, usernameRule } from './accounts.ts';
-import { newPassword, setRecovery } from './credentials.ts';
+import { EDITION, type UserFields } from './edition.ts';
 import { pwRule } from './passwords.rules.ts';
 import { showRecoveryCode } from './recovery.ts';
 import { RTYPES } from './requests.rules.ts';
 import { can, roleOf } from './rights.ts';
 import { ACTS, allPerms, MODS, type Role, roleCan, withViews } from './roles.rules.ts';
-import { stored } from './storage.ts';
 
 /** The users of a subscriber, their roles and the approval rules: the same in all of its companies. */
 
@@ -112,9 +109,6 @@ function userForm(user?: User): void {
   });
 }
 
-/** What the form says about a user, new or known. */
-type UserFields = Pick<User, 'username' | 'ar' | 'en' | 'email' | 'role' | 'companies'> & { active: boolean };
-
 /** Reads the user form and refuses what cannot stand. */
 function enteredUser(user: User | undefined): { fields: UserFields; password: string } {
   const ar = v('us_ar');
@@ -153,37 +147,22 @@ function enteredUser(user: User | undefined): { fields: UserFields; password: st
   };
 }
 
-/** Makes the account of a new user, with its recovery code in the clear, once. The caller takes it into the list. */
-export const createUser = operation(
-  'createUser',
-  async (fields: UserFields, password: string): Promise<{ user: User; code: string }> => {
-    const user: User = { id: uid(), ...fields, created: nowISO(), ...(await newPassword(password)) };
-    return { user, code: await setRecovery(user) };
-  },
-);
-
-/** Gives a user another password. Answers with what the user's record has to keep of it. */
-export const replacePassword = operation(
-  'replacePassword',
-  (_user: User, password: string): Promise<Partial<User>> => newPassword(password),
-);
-
 async function saveUser(id: string | undefined): Promise<void> {
   const find = (): User | undefined => S.users.find((one) => one.id === id);
   const known = find();
   const { fields, password } = enteredUser(known);
   if (known) {
-    const secret = password && (await replacePassword(known, password));
+    const secret = password && (await EDITION.accounts.resetPassword(known, password));
     const done = finish(() => {
       // The books may have been replaced meanwhile, and the lists with them.
       Object.assign(keep(find() as User), fields, secret);
       if (secret) audit('reset', 'password', fields.username);
       audit('edit', 'user', fields.username);
     });
-    if (done && (await stored())) toast(L('تم حفظ المستخدم', 'User saved'));
+    if (done && (await EDITION.storage.stored())) toast(L('تم حفظ المستخدم', 'User saved'));
     return;
   }
-  const { user, code } = await createUser(fields, password);
+  const { user, code } = await EDITION.accounts.createUser(fields, password);
   const added = guard(
     () => {
       keep(S.users).push(user);

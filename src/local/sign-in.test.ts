@@ -2,15 +2,19 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { nowMs, setClock } from '../kernel/clock.ts';
 import { CO_ID, CURU, OWNER, PLAT, S, SUPPORT, setPLAT, type User } from '../kernel/state.ts';
 import { TErr } from '../kernel/texts.ts';
-import { emailRule, usernameRule } from './accounts.ts';
-import { codeFits, hashPw, newPassword, setRecovery } from './credentials.ts';
-import { defaultRoles, defaultRules } from './roles.rules.ts';
-import { enterTenant, signIn } from './sign-in.ts';
-import { lsGet, lsSet, TKEY } from './storage.ts';
-import { closeBooks, setSession } from './stores.ts';
+import { emailRule, usernameRule } from '../tenancy/accounts.ts';
+import { setEdition } from '../tenancy/edition.ts';
+import { defaultRoles, defaultRules } from '../tenancy/roles.rules.ts';
+import { enterTenant } from '../tenancy/sign-in.ts';
+import { lsGet, lsSet, TKEY } from '../tenancy/storage.ts';
+import { closeBooks, setSession } from '../tenancy/stores.ts';
+import { codeFits, hashPw, newPassword, newRecovery } from './credentials.ts';
+import { LOCAL } from './edition.ts';
+import { signIn } from './sign-in.ts';
 
 vi.mock('../shell/frame.ts', () => ({ render: () => {}, renderLogin: { wrap() {} } }));
-vi.mock('./recovery.ts');
+vi.mock('../tenancy/recovery.ts');
+setEdition(LOCAL);
 const kept = new Map<string, string>();
 vi.stubGlobal('localStorage', {
   getItem: (key: string) => kept.get(key) ?? null,
@@ -131,10 +135,14 @@ test('a name or an e-mail address belongs to one account of the whole platform',
 
 test('a new recovery code ends the one before, and nothing is kept in the clear', async () => {
   const user = (lsGet(TKEY('T1')) as { users: User[] }).users[0] as User;
-  const first = await setRecovery(user);
-  const second = await setRecovery(user);
-  expect([await codeFits(user, first), await codeFits(user, second.toLowerCase())]).toEqual([false, true]);
-  expect(JSON.stringify(user)).not.toContain(second.slice(0, 4));
+  const codes: string[] = [];
+  for (let n = 0; n < 2; n++) {
+    const { code, fields } = await newRecovery();
+    codes.push(code.toLowerCase());
+    Object.assign(user, fields);
+  }
+  expect(await Promise.all(codes.map((code) => codeFits(user, code)))).toEqual([false, true]);
+  expect(JSON.stringify(user)).not.toContain(codes[1]?.slice(0, 4).toUpperCase());
 });
 
 test('passwords are stored as before: what older data holds still fits', async () => {

@@ -2,10 +2,15 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { CURU, PLAT, S, SUPPORT, setPLAT, TEN, TREC } from '../kernel/state.ts';
 import { emptyCompany } from '../ledger/company.ts';
 import { toast } from '../shell/messages.ts';
-import { CKEY, isUnreadable, lsGet, lsSet, PK, TKEY } from './storage.ts';
-import { closeBooks, load, openCompany, openTenant, save, setSession } from './stores.ts';
+import { setEdition } from '../tenancy/edition.ts';
+import { CKEY, lsGet, lsSet, PK, TKEY } from '../tenancy/storage.ts';
+import { closeBooks, openCompany, openTenant, save, setSession } from '../tenancy/stores.ts';
+import { LOCAL } from './edition.ts';
+import { load } from './start.ts';
+import { isUnreadable } from './storage.ts';
 
 vi.mock('../shell/messages.ts');
+setEdition(LOCAL);
 
 /** A browser's storage with room for so many characters. */
 class FakeStorage {

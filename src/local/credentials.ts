@@ -1,11 +1,9 @@
 import { uid } from '../kernel/chance.ts';
 import { nowISO } from '../kernel/clock.ts';
-import { fail } from '../kernel/texts.ts';
-import { raw } from '../shell/fields.ts';
-import { bareCode, newRecoveryCode, pwRule } from './passwords.rules.ts';
-import type { Credentials } from './records.ts';
+import { bareCode, newRecoveryCode } from '../tenancy/passwords.rules.ts';
+import type { Credentials } from '../tenancy/records.ts';
 
-/** How the edition without a server keeps passwords and recovery codes: as salted digests. */
+/** A password or recovery code as it is stored: a digest with a salt. */
 export async function hashPw(salt: string, password: string): Promise<string> {
   const text = `${salt}|${password}`;
   try {
@@ -16,7 +14,7 @@ export async function hashPw(salt: string, password: string): Promise<string> {
   }
 }
 
-/** Browsers give a digest to pages from a secure origin only; elsewhere this has to do. */
+/** For pages from an insecure origin, where browsers offer no digest. */
 function plainHash(text: string): string {
   let fnv = 0x811c9dc5;
   let djb = 5381;
@@ -28,31 +26,22 @@ function plainHash(text: string): string {
   return `f${fnv.toString(16)}${djb.toString(16)}`;
 }
 
-/** A password as it is stored, under a salt of its own. */
+/** A password as it is stored, with a new salt. */
 export async function newPassword(password: string): Promise<{ salt: string; hash: string }> {
   const salt = uid();
   return { salt, hash: await hashPw(salt, password) };
 }
 
-/** Whether the password is the account's; one without a password has none that fits. */
+/** Whether the password is the account's. An account without a password takes none. */
 export const passwordFits = async ({ salt, hash }: Credentials, password: string): Promise<boolean> =>
   !!salt && !!hash && (await hashPw(salt, password)) === hash;
 
 export const codeFits = async ({ recSalt, recHash }: Credentials, typed: string): Promise<boolean> =>
   !!recSalt && !!recHash && (await hashPw(recSalt, bareCode(typed))) === recHash;
 
-/** Gives the account a new recovery code, which ends the one before, and returns it in the clear, once. The caller stores the account. */
-export async function setRecovery(account: Credentials): Promise<string> {
+/** A new recovery code in the clear, and what the account stores of it in place of the old one. */
+export async function newRecovery(): Promise<{ code: string; fields: Credentials }> {
   const code = newRecoveryCode();
   const recSalt = uid();
-  Object.assign(account, { recSalt, recHash: await hashPw(recSalt, bareCode(code)), recAt: nowISO() });
-  return code;
-}
-
-/** The new password of a form, typed twice. */
-export function chosenPassword(id: string, again: string): string {
-  const password = raw(id);
-  pwRule(password);
-  if (raw(again) !== password) fail('كلمتا المرور غير متطابقتين', 'Passwords do not match');
-  return password;
+  return { code, fields: { recSalt, recHash: await hashPw(recSalt, bareCode(code)), recAt: nowISO() } };
 }

@@ -1,0 +1,53 @@
+import { PLAT, type PlatformStore } from '../kernel/state.ts';
+import { fail } from '../kernel/texts.ts';
+import type { Edition } from '../tenancy/edition.ts';
+import { defaultRoles, defaultRules } from '../tenancy/roles.rules.ts';
+import { CKEY, PK, TKEY } from '../tenancy/storage.ts';
+import { nextPlatCode } from '../tenancy/stores.ts';
+import { call } from './connection.ts';
+import { hydCompany, supportHydrate } from './hydration.ts';
+import { flushNow } from './queue.ts';
+import { unsaved } from './state.ts';
+import { storage } from './storage.ts';
+import { hydStore, takePlatform } from './stores.ts';
+
+/** The operator's customers on the server. */
+
+/** The server answers with its copy of the platform store, so the page's changes must be there first. */
+async function sendFirst(): Promise<void> {
+  await flushNow();
+  if (unsaved(PK))
+    fail(
+      'لم تصل آخر تغييراتك إلى الخادم بعد. حاول بعد قليل',
+      'Your last changes have not reached the server yet. Try again in a moment',
+    );
+}
+
+export const subscribers: Edition['subscribers'] = {
+  async add(record, admin, company) {
+    await sendFirst();
+    const seq = { ...(PLAT as PlatformStore).seq };
+    const tenant = { ...record, code: nextPlatCode(seq) };
+    const reply = await call('POST /api/owner/tenants', {
+      tenant,
+      admin,
+      company,
+      roles: defaultRoles(),
+      approvalRules: defaultRules(),
+      seq,
+    });
+    takePlatform(reply.plat, reply.platVersion);
+    hydStore(record.id, reply.store, reply.storeVersion);
+    for (const { id } of record.companies) hydCompany(id, company, reply.companyVersion);
+    return reply.recoveryCode;
+  },
+
+  async remove({ id, companies }) {
+    await sendFirst();
+    const { plat, platVersion } = await call('DELETE /api/owner/tenants/:id', undefined, id);
+    takePlatform(plat, platVersion);
+    for (const key of [TKEY(id), ...companies.map((company) => CKEY(company.id))]) storage.drop(key);
+  },
+
+  fetch: supportHydrate,
+};

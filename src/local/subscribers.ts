@@ -1,0 +1,51 @@
+import { uid } from '../kernel/chance.ts';
+import { nowISO } from '../kernel/clock.ts';
+import { PLAT, type PlatformStore, type TenantRecord, type User } from '../kernel/state.ts';
+import { STORAGE_FULL } from '../shell/guard.ts';
+import type { Edition } from '../tenancy/edition.ts';
+import { defaultRoles, defaultRules } from '../tenancy/roles.rules.ts';
+import { CKEY, TKEY } from '../tenancy/storage.ts';
+import { nextPlatCode, saveTenantStore } from '../tenancy/stores.ts';
+import { newPassword, newRecovery } from './credentials.ts';
+import { storage } from './storage.ts';
+
+/** The operator's customers, with all their stores in this browser. */
+
+function dropStores({ id, companies }: TenantRecord): void {
+  for (const key of [TKEY(id), ...companies.map((company) => CKEY(company.id))]) storage.drop(key);
+}
+
+export const subscribers: Edition['subscribers'] = {
+  async add(record, { name, username, email, password }, books) {
+    const { code, fields } = await newRecovery();
+    const admin: User = {
+      id: uid(),
+      username,
+      ar: name,
+      en: name,
+      email,
+      role: 'admin',
+      active: true,
+      created: nowISO(),
+      mustChange: true,
+      ...(await newPassword(password)),
+      ...fields,
+    };
+    for (const { id } of record.companies) storage.set(CKEY(id), books);
+    saveTenantStore({ id: record.id, users: [admin], roles: defaultRoles(), approvalRules: defaultRules() });
+    if (!storage.allWritten()) {
+      dropStores(record);
+      throw STORAGE_FULL;
+    }
+    (PLAT as PlatformStore).tenants.push({ ...record, code: nextPlatCode() });
+    return code;
+  },
+
+  async remove(record) {
+    const platform = PLAT as PlatformStore;
+    platform.tenants = platform.tenants.filter((tenant) => tenant.id !== record.id);
+    dropStores(record);
+  },
+
+  fetch: async () => {},
+};

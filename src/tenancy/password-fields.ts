@@ -1,0 +1,21 @@
+import { type Html, html } from '../kernel/html.ts';
+import { fail, L } from '../kernel/texts.ts';
+import { fld, inp, raw } from '../shell/fields.ts';
+import { pwRule } from './passwords.rules.ts';
+
+/** A new password, typed twice. */
+export const newPasswordFields = (): Html => {
+  const secret = { type: 'password', ltr: true, auto: 'new-password' };
+  return html`
+    ${fld(L('كلمة المرور الجديدة', 'New password'), inp('f_pw', '', secret))}
+    ${fld(L('تأكيد كلمة المرور', 'Confirm password'), inp('f_pw2', '', secret))}
+  `;
+};
+
+/** The new password in two fields, if it is good and both hold the same. */
+export function chosenPassword(id: string, again: string): string {
+  const password = raw(id);
+  pwRule(password);
+  if (raw(again) !== password) fail('كلمتا المرور غير متطابقتين', 'Passwords do not match');
+  return password;
+}
