@@ -5,13 +5,16 @@ import { saveBill } from '../ledger/bills.ts';
 import { preparePayroll } from '../ledger/payroll.ts';
 import { postDraft, postEntry, saveJournalDraft } from '../ledger/posting.ts';
 import { openCompany, TODAY } from '../ledger/testing.ts';
+import { LOCAL } from '../local/edition.ts';
 import { VIEWS, type ViewResult } from '../shell/registries.ts';
 import { plainText, tbl } from '../shell/tables.ts';
+import { setEdition } from '../tenancy/edition.ts';
 import { defaultRoles } from '../tenancy/roles.rules.ts';
 import { install } from './attachment-register.ts';
 import type { Attachment } from './attachments.rules.ts';
 import { attRemove } from './attachments.ts';
 
+setEdition(LOCAL);
 install();
 
 const as = (role: string): void =>
