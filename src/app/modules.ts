@@ -12,6 +12,8 @@ import { install as storage } from '../cloud/storage.ts';
 import { install as assets } from '../documents/assets.ts';
 import { install as bills } from '../documents/bills.ts';
 import { install as currencies } from '../documents/currencies.ts';
+import { install as currencySettings } from '../documents/currency-settings.ts';
+import { install as depreciation } from '../documents/depreciation.ts';
 import { install as journal } from '../documents/journal.ts';
 import { install as lines } from '../documents/lines.ts';
 import { install as payroll } from '../documents/payroll.ts';
@@ -111,6 +113,7 @@ export const MODULES: readonly (() => void)[] = [
   lines,
   sales,
   bills,
+  currencySettings,
   currencies,
   settlement,
   vouchers,
@@ -118,6 +121,7 @@ export const MODULES: readonly (() => void)[] = [
   journal,
   payroll,
   assets,
+  depreciation,
   vat,
   reports,
   ratios,

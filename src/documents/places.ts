@@ -3,10 +3,13 @@ import { optional } from '../kernel/operation.ts';
 import { slot } from '../kernel/slot.ts';
 import { DOC } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
+import type { Approvable } from '../ledger/records.ts';
+import { pill } from '../shell/cells.ts';
 import { closeModal } from '../shell/dialog.ts';
 import { refresh } from '../shell/frame.ts';
 import { guard } from '../shell/guard.ts';
-import type { Filed } from '../tenancy/approvals.ts';
+import { type ActionRight, idOf } from '../shell/registries.ts';
+import { canApprove, type Filed, request } from '../tenancy/approvals.ts';
 
 /**
  * What modules add to the dialogs of documents. The kind is the one of the printed form: `sale`,
@@ -26,12 +29,12 @@ export const VIEW_MORE = slot<[kind: string, record: unknown], Html>();
 export const EDITOR_FIELDS = slot<[kind: string, record: unknown], Html>();
 
 /**
- * Told of every record that an editor has written: files, orders and counts link to it. A document that
- * has no draft and needs an approval is written as its `request`.
+ * Called with every record that an editor has saved: files, orders and counts link to it. A document
+ * without a draft that needs an approval is saved as its `request`.
  */
 export const WRITTEN = slot<[kind: string, id: string], void>();
 
-/** The common end of an editor: the record is handed on, the dialog closes, the screen is drawn again. */
+/** Saves from an editor; then the dialog closes and the screen is drawn again. */
 export function finishEditor(kind: string, write: () => { id: string } | Filed, done: string): void {
   const written = guard(write, done);
   if (!written) return;
@@ -42,8 +45,8 @@ export function finishEditor(kind: string, write: () => { id: string } | Filed, 
 }
 
 /**
- * The same for a document that is a draft first. The draft stands by itself: when the step that was to
- * follow is refused, the editor stays open on it, and the next try goes on with it.
+ * The same for a document that is saved as a draft first. When the step that follows is refused, the draft
+ * is kept and the editor stays open on it, so that the next try saves the same draft.
  */
 export function finishDraft<T extends { id: string }>(
   kind: string,
@@ -60,12 +63,35 @@ export function finishDraft<T extends { id: string }>(
   return ended ? draft : undefined;
 }
 
+/** The right to open a document: that of its list. Whoever has to decide on its approval may open it too. */
+export const toOpen =
+  (right: string, find: (id: string) => Approvable | undefined): ActionRight =>
+  (element) => {
+    const asked = request(find(idOf(element))?.pending);
+    return asked && canApprove(asked) ? undefined : right;
+  };
+
 /** The document as it is printed, drawn in its view. */
 export const documentSheet = optional<[kind: string, id: string], Html>('documentSheet');
 
 /** The buttons "Print" and "PDF" of a document. */
 export const printBtns = optional<[kind: string, id: string], Html>('printBtns');
 
-/** The footer of a document's view: what others put first, its own buttons, theirs, what cancels it, printing, the entry, "Close". */
-export const viewFoot = (kind: string, record: { id: string }, own: Piece, entryButton: Piece, cancel: Piece = ''): Html =>
-  html`${VIEW_BUTTONS(kind, record)}${own}${VIEW_MORE(kind, record)}${cancel}${printBtns(kind, record.id) ?? NONE}${entryButton}<span class="sp"></span><button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>`;
+/** The title of a document's view. A draft has no number yet. */
+export const viewTitle = (name: string, no: string, state: string): Html =>
+  html`${name} ${no && html`<span class="num">${no}</span>`} ${pill(state)}`;
+
+/**
+ * The footer of a document's view: what modules put first, the document's own buttons, those of modules,
+ * the one that cancels it, printing, the journal entry, "Close".
+ */
+export const viewFoot = (kind: string, record: { id: string }, own: Piece, entryButton: Piece, cancel: Piece = ''): Html => html`
+  ${VIEW_BUTTONS(kind, record)}
+  ${own}
+  ${VIEW_MORE(kind, record)}
+  ${cancel}
+  ${printBtns(kind, record.id) ?? NONE}
+  ${entryButton}
+  <span class="sp"></span>
+  <button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>
+`;

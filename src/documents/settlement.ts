@@ -31,7 +31,8 @@ import { ACT, idOf, ON } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import { gate } from '../tenancy/approvals.ts';
 import { can } from '../tenancy/rights.ts';
-import { CURRENCY_BUTTONS, fxAmt, fxList, fxOn, fxRate } from './currencies.ts';
+import { fxAmt } from './currencies.ts';
+import { CURRENCY_BUTTONS, fxList, fxOn, fxRate } from './currency-settings.ts';
 import { VIEW_BUTTONS } from './places.ts';
 
 /** Settling documents at the day's rate, and revaluing what is open at a month's end. */

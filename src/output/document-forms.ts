@@ -1,5 +1,5 @@
 import { fxTotals } from '../documents/currencies.ts';
-import { sourceOf } from '../documents/journal.ts';
+import { sourceOf } from '../documents/entry-source.ts';
 import { type Html, html, NONE, type Piece } from '../kernel/html.ts';
 import { optional } from '../kernel/operation.ts';
 import { P } from '../kernel/state.ts';

@@ -29,6 +29,8 @@ test.each([
   ['vedit', { id: 'in' }, 'sales.edit'],
   ['vdup', { id: 'in' }, 'sales.create'],
   ['vcancel', { id: 'gone' }, 'purch.cancel'],
+  ['vview', { id: 'in' }, 'sales.view'],
+  ['billview', {}, 'purch.view'],
   ['faconv', {}, 'gl.create'],
   ['faconvgo', {}, 'gl.create'],
   ['go', { r: 'reports' }, 'reports.view'],
@@ -36,6 +38,16 @@ test.each([
   ['constructor', {}, undefined],
 ])('a click on %s %o needs %s', (action, dataset, right) => {
   expect(permForAction(action, { dataset } as unknown as HTMLElement)).toBe(right);
+});
+
+test('a document can be opened by those who may view its list, and by the approver of its request', () => {
+  S.sales = [{ id: 's1', pending: 'r1' }] as typeof S.sales;
+  S.requests = [{ id: 'r1', type: 'sale', status: 'pending', by: 'somebody', roles: ['store'] }] as typeof S.requests;
+  const needed = () => permForAction('saleview', { dataset: { id: 's1' } } as unknown as HTMLElement);
+  as('hr');
+  expect(needed()).toBe('sales.view');
+  as('store');
+  expect(needed()).toBeUndefined();
 });
 
 test('saving a voucher needs the right to edit once it is posted; what cannot be told needs none', () => {

@@ -1,0 +1,132 @@
+import { type Html, html } from '../kernel/html.ts';
+import { operation } from '../kernel/operation.ts';
+import { DOC, type EditedDocument, setDOC } from '../kernel/state.ts';
+import { L, nm } from '../kernel/texts.ts';
+import { todayISO } from '../ledger/dates.ts';
+import { contact, role } from '../ledger/lookups.ts';
+import { sum } from '../ledger/money.ts';
+import type { StockDoc, StockDocLine, StockKind } from '../ledger/records.ts';
+import { avgCost, postStockDoc, type StockInput } from '../ledger/stock.ts';
+import { openModal } from '../shell/dialog.ts';
+import { fld, inp, sel, v } from '../shell/fields.ts';
+import { OPT } from '../shell/options.ts';
+import { gate } from '../tenancy/approvals.ts';
+import { blankLine } from './line-kinds.ts';
+import { cleanLines, linesBox } from './lines.ts';
+import { EDITOR_FIELDS, finishEditor } from './places.ts';
+import { partyName, stockName, withParty } from './stock-names.ts';
+
+/** The editor of stock documents. They have no draft: what is saved is posted. */
+
+const HINTS: Record<StockKind, () => string> = {
+  grn: () =>
+    L(
+      'القيد: من المخزون إلى بضاعة مستلمة لم تُفوتر، ويُقفل عند تسجيل فاتورة المورد من هذا السند.',
+      'Posts Dr Inventory / Cr Goods received not invoiced. It clears when the supplier bill is created from this receipt.',
+    ),
+  dn: () =>
+    L(
+      'يُخرج المخزون بمتوسط التكلفة ويُحمّل تكلفة البضاعة المباعة. أصدر الفاتورة لاحقاً من خيار "من سند تسليم"',
+      'Issues stock at average cost and posts cost of goods sold. Invoice it later with "From delivery note"',
+    ),
+  trn: () =>
+    L(
+      'التحويل بين المستودعات لا يُنشئ قيداً محاسبياً ويحافظ على التكلفة.',
+      'Transfers between warehouses keep cost and create no journal entry.',
+    ),
+  adj: () =>
+    L(
+      'أدخل الكمية بالموجب للزيادة وبالسالب للعجز. الزيادة تُقيّم بالتكلفة المدخلة والعجز بمتوسط التكلفة.',
+      'Enter positive quantities for surplus and negative for shortage. Surplus uses the cost you enter; shortage uses average cost.',
+    ),
+};
+
+/** What an order, a count or a refused request fills in when it opens the editor. */
+export type StockSeed = Partial<
+  Pick<EditedDocument, 'ct' | 'wh' | 'lines' | 'memo' | 'date' | 'proj'> & Pick<StockDoc, 'wh2' | 'adjAcc'>
+>;
+
+function partyField(kind: StockKind, seed: StockSeed): Html {
+  const parties = kind === 'grn' ? OPT.suppliers() : OPT.customers();
+  return fld(partyName(kind), sel('s_ct', parties, seed.ct, { ph: '—' }), 'span2', true);
+}
+
+function warehouseFields(kind: StockKind, seed: StockSeed, from: string): Html {
+  const warehouses = OPT.whs();
+  const source = sel('s_wh', warehouses, from, { on: 'sdwh' });
+  if (kind !== 'trn') return fld(L('المستودع', 'Warehouse'), source, '', true);
+  const to = seed.wh2 ?? warehouses.find(([id]) => id !== from)?.[0];
+  return html`
+    ${fld(L('من مستودع', 'From warehouse'), source, '', true)}
+    ${fld(L('إلى مستودع', 'To warehouse'), sel('s_wh2', warehouses, to, { on: 'sdwh2', ph: '—' }), '', true)}
+  `;
+}
+
+function offsetField(seed: StockSeed): Html {
+  const accounts = OPT.accs((account) => ['expense', 'equity', 'revenue'].includes(account.type));
+  return fld(L('الحساب المقابل', 'Offset account'), sel('s_acc', accounts, seed.adjAcc ?? role('inv_adj')));
+}
+
+/** Opens the editor of a new document. */
+export const stockEditor = operation('stockEditor', (kind: StockKind, seed: StockSeed = {}): void => {
+  const from = seed.wh ?? String(OPT.whs()[0]?.[0] ?? '');
+  setDOC({ kind, lk: kind, date: todayISO(), wh: from, ...seed, lines: seed.lines?.length ? seed.lines : [blankLine(kind)] });
+  openModal({
+    cls: 'wide',
+    att: ['stock', null],
+    title: stockName(kind),
+    body: html`
+      <div class="fgrid">
+        ${withParty(kind) && partyField(kind, seed)}
+        ${fld(L('التاريخ', 'Date'), inp('s_date', DOC?.date, { type: 'date' }), '', true)}
+        ${warehouseFields(kind, seed, from)}
+        ${kind === 'dn' && fld(L('المشروع', 'Project'), sel('s_proj', OPT.projects(), seed.proj, { ph: '—' }))}
+        ${kind === 'adj' && offsetField(seed)}
+        ${fld(L('البيان', 'Memo'), inp('s_memo', seed.memo), 'span2')}
+        ${EDITOR_FIELDS('stock', DOC)}
+      </div>
+      ${linesBox()}
+      <p class="hint">${HINTS[kind]()}</p>
+    `,
+    foot: html`
+      <button class="btn primary" data-a="sdsave">${L('ترحيل', 'Post')}</button>
+      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+    `,
+  });
+});
+
+const editedLines = (kind: StockKind): StockDocLine[] =>
+  cleanLines(kind).map(({ item, qty, cost, ...tracking }) => ({
+    ...structuredClone(tracking),
+    item: item ?? '',
+    qty: Number(qty) || 0,
+    cost: Number(cost) || 0,
+  }));
+
+/** The document that the editor describes. Each kind has fields of its own. */
+function editedDocument(): StockInput {
+  const kind = (DOC as EditedDocument).kind as StockKind;
+  const given = (field: string, id: string): Record<string, string> => (document.getElementById(id) ? { [field]: v(id) } : {});
+  return {
+    kind,
+    date: v('s_date'),
+    wh: v('s_wh'),
+    memo: v('s_memo'),
+    ...given('ct', 's_ct'),
+    ...given('wh2', 's_wh2'),
+    ...given('proj', 's_proj'),
+    ...given('adjAcc', 's_acc'),
+    lines: editedLines(kind),
+  };
+}
+
+export function saveEdited(): void {
+  const save = () => {
+    const input = editedDocument();
+    const amount = sum(input.lines, (line) => Math.abs(line.qty) * (line.cost || avgCost(line.item)));
+    const party = nm(contact(input.ct));
+    const description = stockName(input.kind) + (party ? ` · ${party}` : '');
+    return gate(input.kind, amount, description, { payload: input, editor: 'sdagain' }, () => postStockDoc(input));
+  };
+  finishEditor('stock', save, L('تم الترحيل', 'Posted'));
+}
