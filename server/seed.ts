@@ -13,7 +13,10 @@ export interface SignIn {
   password: string;
 }
 
-type App = Pick<Awaited<ReturnType<typeof createApp>>, 'request'>;
+/** The server itself, or whatever sends requests to one. */
+interface App {
+  request(path: string, init: RequestInit): Response | Promise<Response>;
+}
 
 /** Somebody at a browser: keeps the session's cookie between calls. */
 export function visitor(app: App) {

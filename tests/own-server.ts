@@ -9,15 +9,15 @@ import type { seed } from '../server/seed.ts';
 const BUILD = resolve(`.out/${process.env['PORT']}/dist-server`);
 
 /** A server of the test's own, with the demonstration's people unless it is to be new, that can be killed and started again. */
-export async function ownServer({ people = true, twoStep = 'optional' } = {}) {
+export async function ownServer({ people = true, twoStep = 'optional', database = '' } = {}) {
   const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
   const built = (await import(pathToFileURL(`${BUILD}/seed.js`).href)) as { seed: typeof seed };
-  if (people) await built.seed(data);
+  if (people) await built.seed(data, { database });
   let running: ChildProcess;
   let port = '0';
   async function start(): Promise<void> {
     running = spawn(process.execPath, [`${BUILD}/main.js`], {
-      env: { ...process.env, HOST: '127.0.0.1', PORT: port, DATA: data, TWO_STEP: twoStep },
+      env: { ...process.env, HOST: '127.0.0.1', PORT: port, DATA: data, DATABASE_URL: database, TWO_STEP: twoStep },
       stdio: ['ignore', 'pipe', 'inherit'],
     });
     for await (const said of running.stdout ?? []) {

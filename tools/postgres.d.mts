@@ -1,0 +1,3 @@
+export function startPostgres(options?: {
+  durable?: boolean;
+}): Promise<{ urlOf(database: string): string; stop(): Promise<void> }>;
