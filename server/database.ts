@@ -37,9 +37,6 @@ export interface Engine extends Statements {
   close(): Promise<void>;
 }
 
-/** The transaction that the running code belongs to. */
-const current = new AsyncLocalStorage<{ open: boolean }>();
-
 /** PostgreSQL stores no NUL characters, and SQLite texts end there for some of its functions. */
 function checkValues(values: readonly Value[]): void {
   if (values.some((value) => typeof value === 'string' && value.includes('\0'))) throw badRequest();
@@ -60,6 +57,8 @@ function checked({ all, get, run }: Statements, check: () => void = () => {}): S
 export async function openDatabase(folder: string, url?: string): Promise<Database> {
   const engine = await (url ? openPostgres(url) : openSqlite(folder));
 
+  /** The transaction that the running code belongs to. */
+  const current = new AsyncLocalStorage<{ open: boolean }>();
   function checkOutside(): void {
     if (current.getStore()?.open) throw new Error('A statement within a transaction must go through its tx');
   }
