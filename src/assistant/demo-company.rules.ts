@@ -12,7 +12,7 @@ import type { Budget } from '../management/budgets.rules.ts';
 import { demoMasterData } from './demo-master.rules.ts';
 import { demoYear } from './demo-year.rules.ts';
 
-/** What still waits at the end of October: a bill to approve and an accrual to post. */
+/** Drafts at the end of October: a bill to approve and an accrual to post. */
 function openItems(): void {
   saveBill({
     ct: 'S-005',
@@ -41,40 +41,37 @@ function openItems(): void {
   });
 }
 
-/** A budget such as a finance manager sets in January: what the year then brought, a little higher or lower. */
+/** A budget close to the actual figures. */
 function budget(): Budget {
   const [last, months] = ['2026-10-31', 10];
   const fy = fyStartFor(last);
   const balances = balMap({ from: fy, to: last });
   const planned = S.accounts
-    .filter((one) => one.postable && (one.type === 'revenue' || one.type === 'expense'))
-    .map((one, i): [string, number] => {
-      const factor = one.type === 'revenue' ? 1.07 : ([0.93, 1.06, 0.97, 1.1][i % 4] ?? 1);
-      return [one.code, Math.round(((signed(one.code, balances.get(one.code)) / months) * factor) / 100) * 100];
+    .filter((account) => account.postable && (account.type === 'revenue' || account.type === 'expense'))
+    .map((account, i): [string, number] => {
+      const factor = account.type === 'revenue' ? 1.07 : ([0.93, 1.06, 0.97, 1.1][i % 4] ?? 1);
+      return [account.code, Math.round(((signed(account.code, balances.get(account.code)) / months) * factor) / 100) * 100];
     })
     .filter(([, amount]) => amount > 0);
   const lines = Object.fromEntries(planned.map(([code, amount]) => [code, Array<number>(12).fill(amount)]));
   return { fy, lines, at: '2026-01-05T08:00:00.000Z' };
 }
 
-/**
- * The books of the demonstration company, made anew by the engine. The books that are open meanwhile
- * stay as they are.
- */
+/** Builds the books of the demo company. The open company is not changed. */
 export function demoCompany(): CompanyData {
-  const before = S;
-  const d = demoMasterData();
-  setS(d);
+  const open = S;
+  const company = demoMasterData();
+  setS(company);
   try {
-    ensureAllEmpAccounts(d);
+    ensureAllEmpAccounts(company);
     for (const { fn } of demoYear()) fn();
     openItems();
-    d.settings.lockDate = '2026-09-30';
+    company.settings.lockDate = '2026-09-30';
     const planned = budget();
-    d.budgets = { [planned.fy]: planned };
-    d.audit.push({ at: nowISO(), user: 'admin', act: 'lock', what: 'period', ref: d.settings.lockDate });
-    return d;
+    company.budgets = { [planned.fy]: planned };
+    company.audit.push({ at: nowISO(), user: 'admin', act: 'lock', what: 'period', ref: company.settings.lockDate });
+    return company;
   } finally {
-    setS(before);
+    setS(open);
   }
 }

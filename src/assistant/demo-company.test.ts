@@ -14,18 +14,20 @@ import { demoYear } from './demo-year.rules.ts';
 const open = openCompany();
 const company = demoCompany();
 
-test('the year closes every quarter with the figures that its steps give', () => {
+test('the demo year has the expected figures at the end of each quarter', () => {
   setS(company);
   expect(checkBooks(S)).toEqual([]);
   expect(demoYear()).toHaveLength(126);
   const quarter = (from: string, to: string) => {
     const map = balMap({ to });
     const of = (code: string | undefined): number => signed(code ?? '', map.get(code ?? ''));
-    const settlement = S.vatReturns.find((one) => one.to === to);
-    const sides = S.accounts.filter((one) => one.postable).map((one) => map.get(one.code));
-    expect(sum(sides, (one) => one?.dr)).toBe(sum(sides, (one) => one?.cr));
-    expect(sum([...stockMap(to).values()], (one) => one.value)).toBe(invGL({ to }));
-    const staff = Object.fromEntries(S.employees.map((one) => [one.code, [one.accs?.adv, one.accs?.cust].map(of)]));
+    const settlement = S.vatReturns.find((settled) => settled.to === to);
+    const sides = S.accounts.filter((account) => account.postable).map((account) => map.get(account.code));
+    expect(sum(sides, (side) => side?.dr)).toBe(sum(sides, (side) => side?.cr));
+    expect(sum([...stockMap(to).values()], (stock) => stock.value)).toBe(invGL({ to }));
+    const staff = Object.fromEntries(
+      S.employees.map((employee) => [employee.code, [employee.accs?.adv, employee.accs?.cust].map(of)]),
+    );
     return {
       bank: of(role('bank')),
       receivable: of(role('ar')),
@@ -46,7 +48,7 @@ test('the year closes every quarter with the figures that its steps give', () =>
     quarter('2026-07-01', '2026-09-30'),
     quarter('2026-10-01', '2026-12-31'),
   ]).toEqual([
-    // The purchases of the first quarter carry more tax than its invoices: nothing is paid, the next payment is smaller.
+    // Input VAT exceeds output VAT in the first quarter, which reduces the next payment.
     {
       ...even,
       bank: 186067.49,
@@ -91,7 +93,7 @@ test('the year closes every quarter with the figures that its steps give', () =>
   ]);
 });
 
-test('September is closed, October is open', () => {
+test('the demo company is locked through September', () => {
   setS(company);
   const charge = (date: string) => refusal(() => post(date, role('bank_chg'), role('bank'), 1));
   expect([charge('2026-09-30'), charge('2026-10-31')]).toEqual([
@@ -100,7 +102,7 @@ test('September is closed, October is open', () => {
   ]);
 });
 
-test('a second company is the same but for its ids; the books that are open stay as they are, also after a refusal', () => {
+test('building the demo company is repeatable and leaves the open company unchanged, even when it fails', () => {
   setS(open);
   const before = JSON.stringify(open);
   const figures = (d: typeof company) => [

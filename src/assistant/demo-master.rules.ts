@@ -4,7 +4,7 @@ import { emptyCompany } from '../ledger/company.ts';
 import { addDays, todayISO } from '../ledger/dates.ts';
 import type { CompanyData, Contact, Employee, Item, ItemCategory, Project, Warehouse } from '../ledger/records.ts';
 
-/** Who and what the demonstration company deals with: an engineering consultancy in Riyadh that also sells instruments. */
+/** Master data of the demo company: an engineering consultancy in Riyadh that also sells instruments. */
 
 const RIYADH = () => L('الرياض', 'Riyadh');
 const JEDDAH = () => L('جدة', 'Jeddah');
@@ -148,7 +148,7 @@ type Hired = [
   end?: string,
 ];
 
-/** Project staff have a project, the others work in the administration. */
+/** Employees; those without a project work in administration. */
 const STAFF: readonly Hired[] = [
   ['فيصل الخنيني', 'Faisal Alkhunaini', 'مدير مشاريع', 'Project manager', 'SA', 'P-002', 18000, 1500, '2024-06-01'],
   ['ريما العواد', 'Reema Alawwad', 'مهندسة موارد مائية', 'Water resources engineer', 'SA', 'P-001', 14000, 1000, '2025-02-01'],
@@ -171,7 +171,7 @@ const STAFF: readonly Hired[] = [
   ],
 ];
 
-/** A Saudi identity number: 1 for citizens, 2 for residents, and a check digit at the end. */
+/** A valid Saudi identity number: starts with 1 for citizens or 2 for residents and ends with a check digit. */
 function identityNo(citizen: boolean, serial: number): string {
   const digits = `${citizen ? 1 : 2}${serial}`;
   const total = [...digits].reduce((sum, digit, i) => {
@@ -181,10 +181,10 @@ function identityNo(citizen: boolean, serial: number): string {
   return digits + ((10 - (total % 10)) % 10);
 }
 
-/** An account number in the Saudi form, with the check digits of the international standard. */
+/** A valid Saudi IBAN. */
 function saudiIban(bank: string, account: number): string {
   const number = bank + String(account).padStart(18, '0');
-  // The letters SA count as 28 and 10 and stand at the end, with two places for the check digits.
+  // For the checksum, SA00 moves to the end as 281000.
   const check = 98n - (BigInt(`${number}281000`) % 97n);
   return `SA${String(check).padStart(2, '0')}${number}`;
 }
@@ -222,7 +222,7 @@ function employee([ar, en, title, titleEn, nat, proj, basic, transport, hire, en
   };
 }
 
-/** The company before its first posting. */
+/** The demo company before its first posting. */
 export function demoMasterData(): CompanyData {
   const d = emptyCompany();
   Object.assign(d.settings.company, {

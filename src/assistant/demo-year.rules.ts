@@ -16,12 +16,12 @@ import { settleVat } from '../ledger/vat.ts';
 import { postVoucher, type VoucherInput } from '../ledger/vouchers.ts';
 
 /**
- * Ten months of the demonstration company, January to October 2026, as dated steps through the engine:
- * numbers, stock values, depreciation and tax come out of the same rules as everybody's.
+ * Ten months of the demo company, January to October 2026. Everything is posted through the ledger, so
+ * numbers, stock values, depreciation and VAT follow the normal rules.
  */
 
-/** The steps of one day: what others need comes first. */
-const TURNS = [
+/** The order of steps on the same day. */
+const STEPS = [
   'capital',
   'goods',
   'bills',
@@ -33,17 +33,17 @@ const TURNS = [
   'entries',
   'vat',
 ] as const;
-type Turn = (typeof TURNS)[number];
+type Step = (typeof STEPS)[number];
 
 export interface DemoEvent {
   date: string;
-  /** Its place within the day. */
+  /** Order within the day. */
   p: number;
   fn: () => void;
 }
 
-/** Plans a step; later steps read what it has made through the function that it gives. */
-type Plan = <T>(date: string, turn: Turn, run: () => T) => () => T;
+/** Schedules a step. Returns a function that gives later steps its result. */
+type Plan = <T>(date: string, step: Step, run: () => T) => () => T;
 
 const LAST_DAY = '2026-10-31';
 const BANK = '1102';
@@ -64,8 +64,8 @@ const dueOf = (ct: string, date: string): string => addDays(date, contact(ct)?.t
 
 type Described = { desc: string; descEn: string };
 
-/** A line over one thing at a price. */
-const one = <T extends object>(desc: string, descEn: string, price: number, acc: string, more?: T) => ({
+/** An invoice or bill line with quantity 1. */
+const single = <T extends object>(desc: string, descEn: string, price: number, acc: string, more?: T) => ({
   desc,
   descEn,
   qty: 1,
@@ -95,7 +95,7 @@ const receive = (date: string, sale: Sale, amount = saleBalance(sale)): Voucher 
     L(`تحصيل الفاتورة ${sale.no} بحوالة بنكية`, `Invoice ${sale.no} collected by bank transfer`),
   );
 
-/** A payment to no supplier. */
+/** A payment without a supplier. */
 const pay = (date: string, counterAcc: string, amount: number, memo: string, more: Partial<VoucherInput> = {}): Voucher =>
   postVoucher({ kind: 'pay', date, method: BANK, amount, counterAcc, memo, ...more });
 
@@ -142,7 +142,7 @@ function rent(plan: Plan): void {
     const date = `${ym}-01`;
     const bill = plan(date, 'bills', () =>
       approved('S-004', date, `R-${i + 1}`, [
-        one(`إيجار المكتب الرئيسي عن الربع ${ar} من 2026`, `Head office rent, ${en} quarter 2026`, 45000, role('rent')),
+        single(`إيجار المكتب الرئيسي عن الربع ${ar} من 2026`, `Head office rent, ${en} quarter 2026`, 45000, role('rent')),
       ]),
     );
     const paid = addDays(date, 4);
@@ -161,21 +161,21 @@ function equipment(plan: Plan): void {
     '2026-01-05',
     '2026-01-20',
     'SV-2607',
-    one('طقم أجهزة رفع مساحي', 'Survey instrument kit', 180000, '', asset('EQP', 60)),
+    single('طقم أجهزة رفع مساحي', 'Survey instrument kit', 180000, '', asset('EQP', 60)),
   );
   buy(
     'S-007',
     '2026-02-01',
     '2026-02-28',
     'QD-1183',
-    one('سيارة موقع دفع رباعي', 'Four-wheel-drive site vehicle', 60000, '', asset('VEH', 48, 2)),
+    single('سيارة موقع دفع رباعي', 'Four-wheel-drive site vehicle', 60000, '', asset('VEH', 48, 2)),
   );
   buy(
     'S-005',
     '2026-03-01',
     '2026-03-25',
     'KB-0316',
-    one('حواسيب محمولة لفريق التصميم', 'Laptops for the design team', 24000, '', asset('CMP', 36)),
+    single('حواسيب محمولة لفريق التصميم', 'Laptops for the design team', 24000, '', asset('CMP', 36)),
   );
 }
 
@@ -195,7 +195,7 @@ function purchases(plan: Plan): void {
         billDate,
         `INV-${billed.key}`,
         lines.map(({ item: id, qty, cost = 0 }) => ({
-          ...one(item(id)?.ar ?? '', item(id)?.en ?? '', cost, role('grni')),
+          ...single(item(id)?.ar ?? '', item(id)?.en ?? '', cost, role('grni')),
           qty,
         })),
         { grn: receipt().id },
@@ -259,7 +259,7 @@ function deliveries(plan: Plan): void {
         invoiceDate,
         [
           ...lines.map(({ item: id, qty }) => ({
-            ...one(item(id)?.ar ?? '', item(id)?.en ?? '', item(id)?.price ?? 0, role('sales_rev')),
+            ...single(item(id)?.ar ?? '', item(id)?.en ?? '', item(id)?.price ?? 0, role('sales_rev')),
             item: id,
             qty,
             disc: invoiced.disc ?? 0,
@@ -293,7 +293,11 @@ function deliveries(plan: Plan): void {
       paidAfter: 35,
       disc: 5,
       more: () => [
-        { ...one('معايرة محطة رصد', 'Calibration of a monitoring station', 1500, role('service_rev')), item: 'SRV-001', qty: 4 },
+        {
+          ...single('معايرة محطة رصد', 'Calibration of a monitoring station', 1500, role('service_rev')),
+          item: 'SRV-001',
+          qty: 4,
+        },
       ],
     },
   );
@@ -315,7 +319,7 @@ function billing(plan: Plan): void {
     for (const ym of months(from, to)) {
       const date = monthEnd(ym);
       const line = () =>
-        one(`أتعاب هندسية عن شهر ${monthAr(ym)}`, `Engineering fees for ${monthEn(ym)}`, fee, role('project_rev'));
+        single(`أتعاب هندسية عن شهر ${monthAr(ym)}`, `Engineering fees for ${monthEn(ym)}`, fee, role('project_rev'));
       if (proj === 'P-003' && ym === to) {
         plan(date, 'invoices', () => saveSale({ kind: 'inv', ct, date, due: dueOf(ct, date), proj, lines: [line()] }));
         continue;
@@ -329,7 +333,7 @@ function billing(plan: Plan): void {
     issued(
       'C-002',
       '2026-06-10',
-      [one('خصم زيارات إشراف لم تُنفذ', 'Supervision visits not carried out', 5000, role('project_rev'))],
+      [single('خصم زيارات إشراف لم تُنفذ', 'Supervision visits not carried out', 5000, role('project_rev'))],
       {
         kind: 'cn',
         proj: 'P-002',
@@ -340,7 +344,7 @@ function billing(plan: Plan): void {
   );
   const advice = plan('2026-08-18', 'invoices', () =>
     issued('C-001', '2026-08-18', [
-      one('استشارة فنية لتقليل فاقد المياه', 'Technical advice on reducing water losses', 45000, role('service_rev')),
+      single('استشارة فنية لتقليل فاقد المياه', 'Technical advice on reducing water losses', 45000, role('service_rev')),
     ]),
   );
   plan('2026-09-20', 'receipts', () => receive('2026-09-20', advice(), 30000));
@@ -348,7 +352,7 @@ function billing(plan: Plan): void {
 
 function subcontractors(plan: Plan): void {
   const bill = plan('2026-04-30', 'bills', () =>
-    approved('S-006', '2026-04-30', 'MJ-118', [one('حفر جسات اختبار التربة', 'Soil-test boreholes', 35000, '5102')], {
+    approved('S-006', '2026-04-30', 'MJ-118', [single('حفر جسات اختبار التربة', 'Soil-test boreholes', 35000, '5102')], {
       proj: 'P-002',
     }),
   );
@@ -360,7 +364,7 @@ function subcontractors(plan: Plan): void {
       'S-006',
       '2026-08-31',
       'MJ-164',
-      [one('إنشاء قواعد محطات الرصد', 'Foundations of the monitoring stations', 28000, '5102')],
+      [single('إنشاء قواعد محطات الرصد', 'Foundations of the monitoring stations', 28000, '5102')],
       { proj: 'P-003' },
     ),
   );
@@ -465,7 +469,7 @@ function taxes(plan: Plan): void {
   ] as const) {
     const settlement = plan(to, 'vat', () => settleVat(from, to));
     plan(paid, 'payments', () => {
-      // What an earlier quarter gave back has already reduced it.
+      // The balance includes refunds of earlier quarters.
       const owed = bal(role('vat_pay'));
       if (owed > 0)
         pay(paid, role('vat_pay'), owed, L(`سداد ضريبة القيمة المضافة ${settlement().no}`, `VAT payment ${settlement().no}`), {
@@ -475,21 +479,21 @@ function taxes(plan: Plan): void {
   }
 }
 
-/** All steps in the order in which they happen. */
+/** All steps in chronological order. */
 export function demoYear(): DemoEvent[] {
   const events: DemoEvent[] = [];
-  const plan: Plan = (date, turn, run) => {
-    let made: ReturnType<typeof run> | undefined;
+  const plan: Plan = (date, step, run) => {
+    let result: ReturnType<typeof run> | undefined;
     events.push({
       date,
-      p: TURNS.indexOf(turn),
+      p: STEPS.indexOf(step),
       fn() {
-        made = run();
+        result = run();
       },
     });
-    return () => made as ReturnType<typeof run>;
+    return () => result as ReturnType<typeof run>;
   };
-  for (const chapter of [
+  for (const schedule of [
     start,
     rent,
     equipment,
@@ -503,6 +507,6 @@ export function demoYear(): DemoEvent[] {
     assets,
     taxes,
   ])
-    chapter(plan);
+    schedule(plan);
   return events.sort((a, b) => (a.date === b.date ? a.p - b.p : a.date < b.date ? -1 : 1));
 }

@@ -23,7 +23,7 @@ test.each([
   ['SAR', 2_004_000_000_000, 'تريليونان وأربعة مليارات ريالاً سعودياً', 'Two trillion four billion Saudi Riyals'],
   ['KWD', 1.005, 'دينار كويتي وخمسة فلوس', 'One Kuwaiti Dinars and five Fils'],
   ['KWD', 12.25, 'اثنا عشر ديناراً كويتياً ومئتان وخمسون فلساً', 'Twelve Kuwaiti Dinars and two hundred and fifty Fils'],
-  // A currency without words of its own takes those of the riyal.
+  // A currency without its own words uses those of the riyal.
   ['EUR', 2, 'ريالان سعوديان', 'Two Saudi Riyals'],
 ])('%s %d in words', (currency, amount, ar, en) => {
   const books = emptyCompany();

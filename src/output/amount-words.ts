@@ -1,7 +1,7 @@
 import { curDP, r2 } from '../ledger/money.ts';
 import { cur } from '../shell/cells.ts';
 
-/** Amounts in words, as printed documents carry them beside the figures. */
+/** Amounts in words, as printed documents show them beside the figures. */
 
 /** A unit in Arabic as it follows 1, 2, a count that ends in 3 to 10, and any other count. */
 export type CountedForms = readonly [one: string, two: string, few: string, many: string];

@@ -23,156 +23,161 @@ import {
   READONLY_ATT,
 } from './attachments.ts';
 
-/** The supporting files at the foot of a document's dialog. */
+/** The attachments panel at the end of a document's dialog. */
 
 /**
- * Files on their way to a record. Those of a document that has not been saved yet wait here, with their
- * content stored, until its editor has written the record or is closed without.
+ * Files being attached. Those of a document that isn't saved yet wait here, with their content already stored,
+ * until the editor saves the document or closes without saving.
  */
 export interface AttachmentStage {
   kind: string;
   company: string;
   files: Attachment[];
-  /** Where they go: not known yet, to this record, or nowhere. */
+  /** The record they go to: undefined while not known yet, null when the editor was closed without saving. */
   record?: readonly [kind: string, id: string] | null;
 }
 
 declare module '../kernel/state.ts' {
   interface UiState {
-    /** The files of the new document that is being edited. */
+    /** The files of the new document in the editor. */
     attStage?: AttachmentStage | undefined;
   }
 }
 
 declare global {
-  /** Set by a phone shell that takes photos by itself. */
+  /** Set by the phone app when it has its own camera button. */
   var TARQEL_NATIVE_CAMERA: boolean | undefined;
 }
 
 const ATT_ACCEPT = 'image/*,application/pdf,.pdf,.doc,.docx,.xls,.xlsx,.csv,.txt,.zip,.msg,.eml';
 
-/** A file by its id, also one that waits for its record. */
+/** A file by its id, including files not yet linked to a record. */
 export const attById = (id: string | undefined): Attachment | undefined =>
-  [...S.attachments, ...(UI.attStage?.files ?? [])].find((one) => one.id === id);
+  [...S.attachments, ...(UI.attStage?.files ?? [])].find((file) => file.id === id);
 
-/** The files whose next click on "Delete" deletes. */
-const armed = new Set<string>();
-/** How many choices of files are being stored. */
-let storing = 0;
+/** Ids of files whose first click on Delete is waiting for the second. */
+const confirming = new Set<string>();
+/** Number of uploads in progress. */
+let uploads = 0;
 
-/** A file as a square: its small picture, or what kind of file it is. */
-export const attThumbnail = (one: Attachment): Html => {
-  const of = attType(one);
-  const ending = (/[^.]*$/.exec(one.name)?.[0] ?? '').slice(0, 4).toUpperCase();
-  return one.thumb
-    ? html`<img class="thumb" src="${one.thumb}" alt="">`
-    : html`<span class="thumb">${of === 'oth' ? ending : classLabel(of)}</span>`;
+/** A thumbnail, or the type of the file when there is none. */
+export const attThumbnail = (file: Attachment): Html => {
+  const fileClass = attType(file);
+  const ending = (/[^.]*$/.exec(file.name)?.[0] ?? '').slice(0, 4).toUpperCase();
+  return file.thumb
+    ? html`<img class="thumb" src="${file.thumb}" alt="">`
+    : html`<span class="thumb">${fileClass === 'oth' ? ending : classLabel(fileClass)}</span>`;
 };
 
-function card(one: Attachment, staged: boolean): Html {
-  const sure = armed.has(one.id);
+function deleteButton({ id, name }: Attachment): Html {
+  const caption = L('حذف', 'Delete');
+  return confirming.has(id)
+    ? html`
+      <button class="btn sm danger" type="button" data-a="attdel" data-id="${id}" title="${caption}">
+        ${L('تأكيد الحذف', 'Confirm')}
+      </button>
+    `
+    : html`
+      <button
+        class="btn sm ghost icon"
+        type="button"
+        data-a="attdel"
+        data-id="${id}"
+        title="${caption}"
+        aria-label="${caption} ${name}"
+      >
+        ${ico('trash', 16)}
+      </button>
+    `;
+}
+
+function card(file: Attachment, staged: boolean): Html {
+  const { id, name, size, by, byName, at } = file;
+  const download = L('تنزيل', 'Download');
   return html`
-    <li data-key="${one.id}">
-      <button class="file" type="button" data-a="attopen" data-id="${one.id}">
-        ${attThumbnail(one)}
+    <li data-key="${id}">
+      <button class="file" type="button" data-a="attopen" data-id="${id}">
+        ${attThumbnail(file)}
         <span>
-          <b dir="auto">${one.name}</b>
-          <small>
-            <span class="num">${attSize(one.size)}</span> · ${one.byName || one.by} · <span class="num">${one.at.slice(0, 10)}</span>
-          </small>
+          <b dir="auto">${name}</b>
+          <small><span class="num">${attSize(size)}</span> · ${byName || by} · <span class="num">${at.slice(0, 10)}</span></small>
         </span>
       </button>
       <button
         class="btn ghost icon sm"
         type="button"
         data-a="attdl"
-        data-id="${one.id}"
-        title="${L('تنزيل', 'Download')}"
-        aria-label="${L('تنزيل', 'Download')} ${one.name}"
+        data-id="${id}"
+        title="${download}"
+        aria-label="${download} ${name}"
       >
         ${ico('dl', 16)}
       </button>
-      ${
-        (staged || attCanDelete(one)) &&
-        html`
-          <button
-            class="btn sm ${sure ? 'danger' : 'ghost icon'}"
-            type="button"
-            data-a="attdel"
-            data-id="${one.id}"
-            title="${L('حذف', 'Delete')}"${!sure && html` aria-label="${L('حذف', 'Delete')} ${one.name}"`}
-          >
-            ${sure ? L('تأكيد الحذف', 'Confirm') : ico('trash', 16)}
-          </button>
-        `
-      }
+      ${(staged || attCanDelete(file)) && deleteButton(file)}
     </li>
   `;
 }
 
-/** A button that opens the chooser behind it. */
+/** A button that opens a hidden file input. */
 export const chooser = (label: Html, input: Html): Html => html`
   <button class="btn sm" type="button" data-a="attpick">${label}</button>
   ${input}
 `;
 
+function choosers(): Html {
+  const camera = 'mediaDevices' in navigator || globalThis.TARQEL_NATIVE_CAMERA;
+  return html`
+    ${chooser(
+      html`${ico('clip', 15)}${L('إرفاق ملفات', 'Attach files')}`,
+      html`<input type="file" multiple accept="${ATT_ACCEPT}" data-attin hidden>`,
+    )}
+    ${
+      camera &&
+      chooser(
+        html`${L('الكاميرا', 'Camera')}`,
+        html`<input type="file" accept="image/*" capture="environment" data-attin hidden>`,
+      )
+    }
+  `;
+}
+
+const noFiles = (readOnly: boolean): Html =>
+  readOnly
+    ? html`<p class="hint">${L('لا توجد مرفقات', 'No attachments')}</p>`
+    : html`
+      <p class="hint">
+        <span class="mouse">${L('اسحب الملفات هنا أو استخدم زر الإرفاق · ', 'Drop files here or use Attach · ')}</span>
+        ${L('صور، PDF، Excel، Word حتى 15 ميجا للملف', 'images, PDF, Excel, Word up to 15 MB each')}
+      </p>
+    `;
+
 /**
- * The panel of a record, or, without an id, of the document that is being entered. Its head always has the
- * same parts: a field that was drawn anew while a photo is being taken would not hear of it.
+ * The panel of a record or, without an id, of the document being entered. The header always has the same
+ * elements: if the file input were replaced while the camera is open, its change event would be lost.
  */
 export const attPanelHTML = operation('attPanelHTML', (kind: string, id: string | null): Html => {
   const stage = UI.attStage?.kind === kind ? UI.attStage : undefined;
   const files = id ? attList(kind, id) : (stage?.files ?? []);
-  const fixed = READONLY_ATT();
-  const camera = 'mediaDevices' in navigator || globalThis.TARQEL_NATIVE_CAMERA;
+  const readOnly = READONLY_ATT();
   return html`
     <section
       class="att"
       id="attp"
       data-k="${kind}"
-      data-ref="${id}"${!id && html` data-stage`}${storing > 0 && html` aria-busy="true"`}${fixed && html` data-fixed`}
+      data-ref="${id}"
+      ${!id && html`data-stage`}
+      ${uploads > 0 && html`aria-busy="true"`}
+      ${readOnly && html`data-fixed`}
     >
       <header class="row">
         ${ico('clip', 17)}
         <b>${L('المرفقات الداعمة', 'Supporting attachments')}</b>
         <span class="tag">${files.length}</span>
-        <span class="hint">${storing > 0 && L('جارٍ الإرفاق…', 'Attaching…')}</span>
+        <span class="hint">${uploads > 0 && L('جارٍ الإرفاق…', 'Attaching…')}</span>
         <span class="sp"></span>
-        ${
-          !fixed &&
-          html`
-            ${chooser(
-              html`${ico('clip', 15)}${L('إرفاق ملفات', 'Attach files')}`,
-              html`<input type="file" multiple accept="${ATT_ACCEPT}" data-attin hidden>`,
-            )}
-            ${
-              camera &&
-              chooser(
-                html`${L('الكاميرا', 'Camera')}`,
-                html`<input type="file" accept="image/*" capture="environment" data-attin hidden>`,
-              )
-            }
-          `
-        }
+        ${!readOnly && choosers()}
       </header>
-      ${
-        files.length
-          ? html`<ul>${files.map((one) => card(one, !id))}</ul>`
-          : html`
-            <p class="hint">
-              ${
-                fixed
-                  ? L('لا توجد مرفقات', 'No attachments')
-                  : html`
-                    <span class="mouse">
-                      ${L('اسحب الملفات هنا أو استخدم زر الإرفاق · ', 'Drop files here or use Attach · ')}
-                    </span>
-                    ${L('صور، PDF، Excel، Word حتى 15 ميجا للملف', 'images, PDF, Excel, Word up to 15 MB each')}
-                  `
-              }
-            </p>
-          `
-      }
+      ${files.length ? html`<ul>${files.map((file) => card(file, !id))}</ul>` : noFiles(readOnly)}
       ${
         !id &&
         files.length > 0 &&
@@ -186,7 +191,7 @@ export const attPanelHTML = operation('attPanelHTML', (kind: string, id: string 
   `;
 });
 
-/** Begins to collect the files of a new document, or goes on when its editor is drawn again. */
+/** Starts collecting files for a new document, or continues when its editor is drawn again. */
 export function stageStart(kind: string): AttachmentStage {
   if (UI.attStage?.kind !== kind) {
     drop(UI.attStage);
@@ -198,17 +203,17 @@ export function stageStart(kind: string): AttachmentStage {
 function drop(stage: AttachmentStage | undefined): void {
   if (!stage) return;
   stage.record = null;
-  for (const one of stage.files) void attDelFile(one.id);
+  for (const file of stage.files) void attDelFile(file.id);
 }
 
-/** After a dialog has closed: the files of a document that was not saved go. */
+/** Deletes the collected files when the editor was closed without saving. */
 export function stageResolve(): void {
   if (document.querySelector('#attp[data-stage]')) return;
   drop(UI.attStage);
   UI.attStage = undefined;
 }
 
-/** Puts the panel at the end of the open dialog. */
+/** Adds the panel to the end of the open dialog, or updates it. */
 export function attMount(kind: string, id: string | null): void {
   const body = document.getElementById('mb');
   if (!body) return;
@@ -221,65 +226,65 @@ export function attMount(kind: string, id: string | null): void {
   morph(place, attPanelHTML(kind, id));
 }
 
-/** Draws the panel again, when there is one. */
+/** Updates the panel, if one is open. */
 export function attRefresh(): void {
   const { k, ref } = document.getElementById('attp')?.dataset ?? {};
   if (k) attMount(k, ref || null);
 }
 
-/** Attaches the chosen files to what the panel on screen belongs to, whatever becomes of the panel meanwhile. */
+/** Attaches files to the record of the open panel, even if the panel is closed meanwhile. */
 export async function attHandleFiles(chosen: Iterable<File>): Promise<void> {
   const files = [...chosen];
   const { k = '', ref } = document.getElementById('attp')?.dataset ?? {};
   const stage: AttachmentStage | undefined = ref ? { kind: k, company: CO_ID, files: [], record: [k, ref] } : UI.attStage;
   if (!stage || !files.length) return;
   let added = 0;
-  storing++;
+  uploads++;
   try {
     for (const file of files) {
       attRefresh();
-      const one = await attStore(k, file);
-      if (!one) continue;
+      const attachment = await attStore(k, file);
+      if (!attachment) continue;
       if (stage.record === null) {
-        void attDelFile(one.id);
+        void attDelFile(attachment.id);
         return;
       }
-      if (stage.record) attEnter([one], stage.company, ...stage.record);
-      else stage.files.push(one);
+      if (stage.record) attEnter([attachment], stage.company, ...stage.record);
+      else stage.files.push(attachment);
       added++;
     }
-    // A file that was refused has its own message, which stays.
+    // A refused file has shown its own message, which must stay visible.
     if (added === files.length) toast(L(`تم إرفاق ${added} ملف`, `Attached ${added} file(s)`));
   } catch (error) {
     if (!(error instanceof TErr)) console.error(error);
     if (stage.record !== null) toast(errMsg(error), true);
   } finally {
-    storing--;
+    uploads--;
     attRefresh();
     if (stage.record) refresh();
   }
 }
 
-/** Whether a delete may go ahead: the first click asks for a second one within four seconds. */
+/** Deleting needs a second click within four seconds. */
 export function confirmAtt({ id }: Attachment): boolean {
-  if (armed.delete(id) || !document.querySelector(`#attp [data-id="${id}"]`)) return true;
-  armed.add(id);
+  if (confirming.delete(id) || !document.querySelector(`#attp [data-id="${id}"]`)) return true;
+  confirming.add(id);
   setTimeout(() => {
-    if (armed.delete(id)) attRefresh();
+    if (confirming.delete(id)) attRefresh();
   }, 4000);
   attRefresh();
   return false;
 }
 
 function remove(element: HTMLElement): void {
-  const one = attById(idOf(element));
-  if (!one || !confirmAtt(one)) return;
+  const attachment = attById(idOf(element));
+  if (!attachment || !confirmAtt(attachment)) return;
   const waiting = UI.attStage?.files ?? [];
   try {
-    if (waiting.includes(one)) {
-      waiting.splice(waiting.indexOf(one), 1);
-      void attDelFile(one.id);
-    } else attRemove(one.id);
+    if (waiting.includes(attachment)) {
+      waiting.splice(waiting.indexOf(attachment), 1);
+      void attDelFile(attachment.id);
+    } else attRemove(attachment.id);
     toast(L('تم حذف المرفق', 'Attachment deleted'));
   } catch (error) {
     toast(errMsg(error), true);
@@ -289,7 +294,7 @@ function remove(element: HTMLElement): void {
   if (document.activeElement === document.body) document.querySelector<HTMLElement>('#attp button')?.focus();
 }
 
-/** Files are dropped on the panel. One that misses it must not take the place of the page with what has been typed. */
+/** Files dropped outside the panel are ignored: the browser would open them and lose what was typed. */
 function drag(event: DragEvent): void {
   const target = event.target as Element;
   if (!event.dataTransfer?.types.includes('Files') || !target.closest?.('#ov')) return;
@@ -306,14 +311,14 @@ export function install(): void {
     try {
       if (o.att) attMount(...o.att);
     } catch (error) {
-      // Nobody is kept from a document by its files.
+      // A failing panel must not prevent the document from opening.
       console.error(error);
     }
   });
   closeModal.wrap('attachments', (earlier) => () => {
     const collecting = UI.attStage && document.getElementById('attp');
     earlier();
-    // First comes whatever the same click opens next: it may be the same editor, drawn again.
+    // Wait for the rest of the click: it may open the same editor again.
     if (collecting) setTimeout(stageResolve);
   });
   WRITTEN.add('attachments', (kind, id) => {
@@ -322,7 +327,7 @@ export function install(): void {
     UI.attStage = undefined;
     stage.record = [kind, id];
     attEnter(stage.files, stage.company, kind, id);
-    // An editor that stays open goes on with the record.
+    // An editor that stays open now shows the files of the record.
     if (document.getElementById('attp')) attMount(kind, id);
   });
   ACT.add(null, {
@@ -332,7 +337,7 @@ export function install(): void {
   document.addEventListener('change', ({ target }) => {
     if (!(target instanceof HTMLInputElement) || !target.matches('[data-attin]')) return;
     void attHandleFiles(target.files ?? []);
-    // The same file can be chosen again.
+    // Allows choosing the same file again.
     target.value = '';
   });
   for (const kind of ['dragover', 'dragleave', 'drop'] as const) document.addEventListener(kind, drag);

@@ -12,9 +12,9 @@ import { hasServer } from '../tenancy/server-calls.ts';
 import { attById, attThumbnail } from './attachment-panel.ts';
 import { ATT_KIND, attCount, attDocMeta, attSize, attType, classLabel } from './attachments.ts';
 
-/** All supporting files of the company, and their count in the lists of documents. */
+/** The register of all attachments, and the attachment counts in document lists. */
 
-/** The kind of record that a click on a list's row opens; modules add their own. */
+/** The kind of record that a row opens, by the row's click action. Modules add their own. */
 export const ATT_CLICK: Record<string, string> = {
   saleview: 'sale',
   vview: 'voucher',
@@ -25,12 +25,12 @@ export const ATT_CLICK: Record<string, string> = {
   jeview: 'je',
 };
 
-/** Receipts, payments and manual entries that nothing supports. */
+/** Number of posted vouchers and manual entries without attachments. */
 function unsupported(): number {
-  const supported = new Set(S.attachments.map((one) => `${one.k} ${one.ref}`));
+  const supported = new Set(S.attachments.map((file) => `${file.k} ${file.ref}`));
   return (
-    S.vouchers.filter((one) => one.status === 'posted' && !supported.has(`voucher ${one.id}`)).length +
-    S.entries.filter((one) => one.status === 'posted' && one.src?.t === 'manual' && !supported.has(`je ${one.id}`)).length
+    S.vouchers.filter((voucher) => voucher.status === 'posted' && !supported.has(`voucher ${voucher.id}`)).length +
+    S.entries.filter((entry) => entry.status === 'posted' && entry.src?.t === 'manual' && !supported.has(`je ${entry.id}`)).length
   );
 }
 
@@ -47,15 +47,15 @@ const hint = (): string =>
 
 function register(): ViewResult {
   const visible = S.attachments
-    .map((one) => ({ one, id: one.id, ...attDocMeta(one) }))
+    .map((file) => ({ file, id: file.id, ...attDocMeta(file) }))
     .filter(({ to }) => to && (to.module === null || can(`${to.module}.view`)));
   const wanted = fv('att', 'all');
-  const kinds = Object.keys(ATT_KIND).filter((kind) => visible.some(({ one }) => one.k === kind));
+  const kinds = Object.keys(ATT_KIND).filter((kind) => visible.some(({ file }) => file.k === kind));
   const rows = visible
-    .filter(({ one, to }) => (wanted === 'all' || one.k === wanted) && match('att', one.name, to?.no, one.byName, one.by))
-    .sort((a, b) => (a.one.at < b.one.at ? 1 : -1));
-  const classes = visible.map(({ one }) => attType(one));
-  const documents = new Set(visible.map(({ one }) => one.ref)).size;
+    .filter(({ file, to }) => (wanted === 'all' || file.k === wanted) && match('att', file.name, to?.no, file.byName, file.by))
+    .sort((a, b) => (a.file.at < b.file.at ? 1 : -1));
+  const classes = visible.map(({ file }) => attType(file));
+  const documents = new Set(visible.map(({ file }) => file.ref)).size;
   const figure = (name: string, value: string | number, note: string) =>
     [name, html`<span class="num">${value}</span>`, html`<small>${note}</small>`] as const;
   const button = (action: string, id: string, icon: string, caption: string): Html => html`
@@ -69,7 +69,7 @@ function register(): ViewResult {
         figure(L('عدد المرفقات', 'Attachments'), visible.length, L(`على ${documents} مستند`, `On ${documents} documents`)),
         figure(
           L('المساحة المستخدمة', 'Storage used'),
-          attSize(sum(visible, ({ one }) => one.size)),
+          attSize(sum(visible, ({ file }) => file.size)),
           L('بعد ضغط الصور تلقائياً', 'After automatic photo compression'),
         ),
         figure(
@@ -91,13 +91,13 @@ function register(): ViewResult {
         [
           {
             h: L('الملف', 'File'),
-            value: ({ one }) => one.name,
-            f: ({ one }) => html`
+            value: ({ file }) => file.name,
+            f: ({ file }) => html`
               <div class="file">
-                ${attThumbnail(one)}
+                ${attThumbnail(file)}
                 <span>
-                  <bdi>${one.name}</bdi>
-                  <span class="s">${classLabel(attType(one))} · <span class="num">${attSize(one.size)}</span></span>
+                  <bdi>${file.name}</bdi>
+                  <span class="s">${classLabel(attType(file))} · <span class="num">${attSize(file.size)}</span></span>
                 </span>
               </div>
             `,
@@ -107,8 +107,8 @@ function register(): ViewResult {
             f: ({ id, label, kind }) =>
               kind?.open ? html`<button class="link" data-a="attgo" data-id="${id}">${label}</button>` : label,
           },
-          { h: L('رفعه', 'Uploaded by'), f: ({ one }) => one.byName || one.by },
-          { h: L('التاريخ', 'Date'), f: ({ one }) => stamp(one.at) },
+          { h: L('رفعه', 'Uploaded by'), f: ({ file }) => file.byName || file.by },
+          { h: L('التاريخ', 'Date'), f: ({ file }) => stamp(file.at) },
           {
             h: '',
             n: true,
@@ -137,9 +137,9 @@ export function install(): void {
   VIEWS.add({ attachments: register });
   ACT.add(null, {
     attgo(element) {
-      const one = attById(idOf(element));
-      const { kind, to } = one ? attDocMeta(one) : {};
-      if (one?.ref && to && kind?.open) act(kind.open, { id: one.ref });
+      const file = attById(idOf(element));
+      const { kind, to } = file ? attDocMeta(file) : {};
+      if (file?.ref && to && kind?.open) act(kind.open, { id: file.ref });
     },
   });
   ROW_MARKS.add('attachments', (action, row) => {

@@ -14,9 +14,9 @@ import type { Attachment } from './attachments.rules.ts';
 import { attDocMeta, attList, attSize, attType } from './attachments.ts';
 import { dataAddress } from './pictures.ts';
 
-/** Shows one supporting file above everything, and lets the reader leaf through those of its document. */
+/** Shows an attachment full screen, with buttons to the other files of its document. */
 
-/** Gives back what the open viewer has taken: the keyboard, and the address of its file. */
+/** Cleans up after the open viewer: restores the focus and revokes the file's URL. */
 let release: (() => void) | undefined;
 
 export function attCloseViewer(): void {
@@ -27,25 +27,25 @@ export function attCloseViewer(): void {
 
 const isPdf = async (file: Blob): Promise<boolean> => (await file.slice(0, 1024).text()).includes('%PDF-');
 
-const downloadButton = (one: Attachment): Html =>
-  html`<button class="btn" data-a="attdl" data-id="${one.id}">${ico('dl', 16)}${L('تنزيل', 'Download')}</button>`;
+const downloadButton = (attachment: Attachment): Html =>
+  html`<button class="btn" data-a="attdl" data-id="${attachment.id}">${ico('dl', 16)}${L('تنزيل', 'Download')}</button>`;
 
 const noPreview = (
-  one: Attachment,
+  attachment: Attachment,
   why = L('لا تتوفر معاينة لهذا النوع. نزّل الملف لفتحه.', 'No preview for this file type. Download it to open.'),
 ) =>
   elementOf(html`
     <div class="empty">
       ${ico('file', 40)}
-      <b><bdi>${one.name}</bdi></b>
+      <b><bdi>${attachment.name}</bdi></b>
       ${why}
-      ${downloadButton(one)}
+      ${downloadButton(attachment)}
     </div>
   `);
 
-function head(one: Attachment, all: readonly Attachment[]): Html {
-  const { kind, label } = attDocMeta(one);
-  const at = all.indexOf(one);
+function head(attachment: Attachment, all: readonly Attachment[]): Html {
+  const { kind, label } = attDocMeta(attachment);
+  const at = all.indexOf(attachment);
   const turn = (step: number, name: string, sign: string): Html => html`
     <button
       class="btn ghost icon"
@@ -60,10 +60,10 @@ function head(one: Attachment, all: readonly Attachment[]): Html {
   return html`
     <header>
       <div>
-        <b id="attlbt"><bdi>${one.name}</bdi></b>
+        <b id="attlbt"><bdi>${attachment.name}</bdi></b>
         <small>
           ${kind && html`${label} · `}
-          <span class="num">${attSize(one.size)}</span> · ${one.byName || one.by} · ${stamp(one.at)}
+          <span class="num">${attSize(attachment.size)}</span> · ${attachment.byName || attachment.by} · ${stamp(attachment.at)}
         </small>
       </div>
       ${
@@ -74,41 +74,41 @@ function head(one: Attachment, all: readonly Attachment[]): Html {
           ${turn(1, L('التالي', 'Next'), L('‹', '›'))}
         `
       }
-      ${downloadButton(one)}
+      ${downloadButton(attachment)}
       <button class="btn ghost icon" data-a="attx" aria-label="${L('إغلاق', 'Close')}">${ico('x')}</button>
     </header>
   `;
 }
 
-/** The file as what it is. Nothing that somebody has uploaded runs as a page of this site. */
-async function shownAs(one: Attachment, file: Blob): Promise<HTMLElement> {
-  const of = attType(one);
-  if (of === 'img') {
+/** The element that displays the file. Uploaded content must never run as a page of this site. */
+async function shownAs(attachment: Attachment, file: Blob): Promise<HTMLElement> {
+  const fileClass = attType(attachment);
+  if (fileClass === 'img') {
     const picture = new Image();
-    picture.alt = one.name;
-    // Also in a window of its own it belongs to no site, whatever is in it.
+    picture.alt = attachment.name;
+    // A data URL has an opaque origin, so an SVG opened in its own tab can't run scripts as this site.
     picture.src = await dataAddress(file);
     return picture.decode().then(
       () => picture,
-      () => noPreview(one),
+      () => noPreview(attachment),
     );
   }
-  if (of !== 'pdf' || !(await isPdf(file))) return noPreview(one);
+  if (fileClass !== 'pdf' || !(await isPdf(file))) return noPreview(attachment);
   if (IN_FRAME || !navigator.pdfViewerEnabled)
     return noPreview(
-      one,
+      attachment,
       L(
         'معاينة PDF غير متاحة في هذا العرض. نزّل الملف لفتحه.',
         'PDF preview is not available in this view. Download the file to open it.',
       ),
     );
   const address = URL.createObjectURL(new Blob([file], { type: 'application/pdf' }));
-  return elementOf(html`<iframe src="${address}" title="${one.name}"></iframe>`);
+  return elementOf(html`<iframe src="${address}" title="${attachment.name}"></iframe>`);
 }
 
-/** The content of a file; without one the user reads why. */
-async function contentOf(one: Attachment, more = ''): Promise<Blob | null> {
-  const file = await attGet(one.id);
+/** The content of a file, or null after a message to the user. */
+async function contentOf(attachment: Attachment, more = ''): Promise<Blob | null> {
+  const file = await attGet(attachment.id);
   if (!file)
     toast(
       hasServer()
@@ -120,21 +120,21 @@ async function contentOf(one: Attachment, more = ''): Promise<Blob | null> {
 }
 
 export async function attOpen(id: string | undefined): Promise<void> {
-  const one = attById(id);
+  const attachment = attById(id);
   const file =
-    one &&
+    attachment &&
     (await contentOf(
-      one,
+      attachment,
       L('. المرفقات تُحفظ في المتصفح الذي رُفعت منه', '. Attachments are stored in the browser they were uploaded from'),
     ));
   if (!file) return;
-  const shown = await shownAs(one, file);
+  const shown = await shownAs(attachment, file);
   attCloseViewer();
   const from = document.activeElement;
   const viewer = elementOf(
     html`
       <div class="viewer" id="attlb" role="dialog" aria-modal="true" aria-labelledby="attlbt">
-        ${head(one, one.ref ? attList(one.k, one.ref) : [one])}
+        ${head(attachment, attachment.ref ? attList(attachment.k, attachment.ref) : [attachment])}
         <figure></figure>
       </div>
     `,
@@ -163,13 +163,13 @@ export function install(): void {
     },
     attx: attCloseViewer,
     async attdl(element) {
-      const one = attById(idOf(element));
-      const file = one && (await contentOf(one));
-      // Without its type: a browser that opens it all the same does not run it.
-      if (file) await deliverFile(one.name, new Blob([file]));
+      const attachment = attById(idOf(element));
+      const file = attachment && (await contentOf(attachment));
+      // Without a type the browser saves the file instead of opening it.
+      if (file) await deliverFile(attachment.name, new Blob([file]));
     },
   });
-  // Before anybody else hears of it: the dialog beneath stays open.
+  // Captures Escape before the dialog below, which would close too.
   document.addEventListener(
     'keydown',
     (event) => {

@@ -1,23 +1,23 @@
 import { COLLECTIONS } from '../ledger/collections.ts';
 
-/** A supporting file. Its content lies in the file store under the same id, not in the books. */
+/** A supporting file. Its content is kept in the file store under the same id. */
 export interface Attachment {
   id: string;
-  /** The kind of record that it belongs to, a key of `ATT_KIND`. */
+  /** The kind of record it belongs to, a key of `ATT_KIND`. */
   k: string;
-  /** That record; null for a file that belongs to none. */
+  /** The id of that record; null when the file is not linked to one. */
   ref: string | null;
   name: string;
-  /** Of what is stored, as its size: a large photo is made smaller. */
+  /** Type and size of the stored file. Large photos are reduced before they are stored. */
   type: string;
   size: number;
-  /** Bytes of the file as it was chosen. */
+  /** Size of the original file in bytes. */
   orig: number;
   at: string;
   by: string;
   byName: string;
   note: string;
-  /** A small picture of a picture, as a data address. */
+  /** Thumbnail of an image, as a data URL. */
   thumb: string;
 }
 
@@ -29,5 +29,5 @@ declare module '../kernel/state.ts' {
 
 COLLECTIONS.push({ name: 'attachments', key: 'id' });
 
-/** The largest file that is taken, in bytes. */
+/** Maximum file size in bytes. */
 export const ATT_MAX = 15 * 1024 * 1024;

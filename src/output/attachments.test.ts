@@ -59,7 +59,7 @@ const register = (): string => {
 };
 const listed = (): string[] => register().match(/[\w-]+\.(?:pdf|csv|jpg)/gi) ?? [];
 
-test('the register lists the files of what there is, newest first, to those who may see it', () => {
+test('the register lists files of existing records, newest first, to users with the right to view them', () => {
   as('admin');
   expect(listed()).toEqual(['scan.jpg', 'salaries.csv', 'Quote.PDF']);
   expect(register()).toContain('On 2 documents Storage used3 KB');
@@ -79,7 +79,7 @@ test.each([
   expect(listed()).toEqual(found);
 });
 
-test('vouchers and manual entries that nothing supports are counted, other entries are not', () => {
+test('counts vouchers and manual entries without attachments', () => {
   as('admin');
   const side = { dr: 0, cr: 0, proj: '', cc: '', ct: '', note: '' };
   const lines = [
@@ -93,13 +93,13 @@ test('vouchers and manual entries that nothing supports are counted, other entri
   expect(register()).toContain('Posted vouchers & entries without attachments1 ');
 });
 
-test('lists of documents show how many files a row has', () => {
+test('document lists show the number of attachments', () => {
   const marks = (click: string) =>
     tbl([{ h: 'No', f: () => 'x' }], [{ id: billId }, { id: 'other' }], { click }).text.match(/att-n/g);
   expect([marks('billview')?.length, marks('saleview')]).toEqual([1, null]);
 });
 
-test('a file goes only with its uploader or an administrator', () => {
+test('only the uploader or an administrator can delete a file', () => {
   as('sales');
   expect(() => attRemove('1')).toThrow('Only the uploader or an administrator can delete this attachment');
   expect(S.attachments).toHaveLength(5);

@@ -15,20 +15,20 @@ import { roleOf } from '../tenancy/rights.ts';
 import { attDelFile, attPut, attShrink, attThumb } from './attachment-files.ts';
 import { ATT_MAX, type Attachment } from './attachments.rules.ts';
 
-/** The supporting files of documents and other records. */
+/** Supporting files of documents and other records. */
 
-/** What a file belongs to, as lists name it. */
+/** The record that a file belongs to. */
 export interface AttachedTo {
   no: string;
-  /** The module of the catalogue of rights whose files these are; null: everybody's. */
+  /** The module whose view right the files need; null for files that everybody may see. */
   module: string | null;
 }
 
-/** A kind of record that may have files. */
+/** A kind of record that can have attachments. */
 export interface AttachmentKind {
   ar: string;
   en: string;
-  /** The record with that id, while there is one. */
+  /** Finds the record; undefined once it has been deleted. */
   find: (id: string) => AttachedTo | undefined;
   /** The action that opens it. */
   open?: string;
@@ -37,7 +37,7 @@ export interface AttachmentKind {
 const named = (record: { no: string } | undefined, module: string): AttachedTo | undefined =>
   record && { no: record.no || L('مسودة', 'Draft'), module };
 
-/** The kinds; modules add their own. */
+/** The kinds of records with attachments. Modules add their own. */
 export const ATT_KIND: Record<string, AttachmentKind> = {
   sale: { ar: 'فاتورة مبيعات', en: 'Sales invoice', find: (id) => named(sale(id), 'sales'), open: 'saleview' },
   bill: { ar: 'فاتورة مورد', en: 'Supplier bill', find: (id) => named(bill(id), 'purch'), open: 'billview' },
@@ -64,19 +64,19 @@ export const ATT_KIND: Record<string, AttachmentKind> = {
     open: 'prview',
   },
   je: { ar: 'قيد يومية', en: 'Journal entry', find: (id) => named(entry(id), 'gl'), open: 'jeview' },
-  // A voucher or a stock document that waits for its approval: its files wait with the request.
+  // Vouchers and stock documents waiting for approval don't exist yet, so their files belong to the request.
   request: {
     ar: 'طلب اعتماد',
     en: 'Approval request',
     find(id) {
-      const one = request(id);
-      return one && { no: one.no, module: RTYPES[one.type].module };
+      const found = request(id);
+      return found && { no: found.no, module: RTYPES[found.type].module };
     },
     open: 'aprview',
   },
 };
 
-/** The kind of a file and, while it is there, the record that it belongs to. */
+/** The kind of record a file belongs to, and the record itself if it still exists. */
 export function attDocMeta(a: Attachment): { kind?: AttachmentKind; to?: AttachedTo; label: string } {
   const kind = Object.hasOwn(ATT_KIND, a.k) ? ATT_KIND[a.k] : undefined;
   const to = a.ref ? kind?.find(a.ref) : undefined;
@@ -84,7 +84,7 @@ export function attDocMeta(a: Attachment): { kind?: AttachmentKind; to?: Attache
 }
 
 export const attList = (kind: string, id: string): Attachment[] =>
-  S.attachments.filter((one) => one.ref === id && one.k === kind);
+  S.attachments.filter((file) => file.ref === id && file.k === kind);
 
 export const attCount = (kind: string, id: string | null | undefined): number => (id ? attList(kind, id).length : 0);
 
@@ -108,7 +108,7 @@ export const classLabel = (of: FileClass): string =>
 export const attSize = (bytes: number): string =>
   bytes < 1024 ? `${bytes} B` : bytes < 1024 * 1024 ? `${Math.round(bytes / 1024)} KB` : `${(bytes / 1024 / 1024).toFixed(1)} MB`;
 
-/** Makes all attachments read-only while it answers true: for somebody who may only look, always. */
+/** Whether attachments are read-only: always for users who only have view rights. */
 export const READONLY_ATT = operation(
   'READONLY_ATT',
   (): boolean => CURU?.role !== 'admin' && !!roleOf()?.perms.every((right) => right.endsWith('.view')),
@@ -119,7 +119,7 @@ export const attCanDelete = operation(
   (a: Attachment): boolean => !READONLY_ATT() && !!CURU && (a.by === CURU.username || CURU.role === 'admin'),
 );
 
-/** Stores the content of a file. Its record is not in the books yet; nothing for a file that is too large. */
+/** Stores the content of a file. Returns its record, which is not yet in the books, or undefined when the file is too large. */
 export async function attStore(kind: string, chosen: File, note = ''): Promise<Attachment | undefined> {
   if (READONLY_ATT()) fail('النظام في وضع القراءة فقط', 'The system is read only');
   if (chosen.size > ATT_MAX) {
@@ -127,7 +127,7 @@ export async function attStore(kind: string, chosen: File, note = ''): Promise<A
     return undefined;
   }
   const file = await attShrink(chosen);
-  const one: Attachment = {
+  const attachment: Attachment = {
     id: `A${uid()}`,
     k: kind,
     ref: null,
@@ -141,63 +141,63 @@ export async function attStore(kind: string, chosen: File, note = ''): Promise<A
     note,
     thumb: await attThumb(file),
   };
-  await attPut(one.id, file);
-  return one;
+  await attPut(attachment.id, file);
+  return attachment;
 }
 
-/** Enters files whose content is stored into the books of that company, with the record that they belong to. */
+/** Adds stored files to the books of a company, linked to a record. */
 export function attEnter(files: readonly Attachment[], company: string, kind: string, ref: string | null): void {
   const [first] = files;
   if (!first) return;
-  // While they were under way another company may have been opened, or the record deleted.
+  // During the upload the user may have switched companies, or somebody may have deleted the record.
   if (!S || CO_ID !== company || (ref && !ATT_KIND[kind]?.find(ref))) {
-    for (const one of files) void attDelFile(one.id);
+    for (const attachment of files) void attDelFile(attachment.id);
     fail(
       `لم يُرفق الملف ${first.name} لأن مستنده حُذف أو فُتحت شركة أخرى`,
       `${first.name} was not attached: its document was deleted or another company was opened`,
     );
   }
   atomic(() => {
-    for (const one of files) Object.assign(one, { k: kind, ref });
+    for (const attachment of files) Object.assign(attachment, { k: kind, ref });
     keep(S.attachments).push(...files);
-    if (ref) audit('attach', attDocMeta(first).label, files.map((one) => one.name).join(', '));
+    if (ref) audit('attach', attDocMeta(first).label, files.map((attachment) => attachment.name).join(', '));
   });
   saved();
 }
 
-/** Attaches files to a record, or to none. What was entered before a failure stays. */
+/** Attaches files one by one. Files attached before a failure stay. */
 export async function attAdd(kind: string, ref: string | null, files: Iterable<File>, note = ''): Promise<Attachment[]> {
   const company = CO_ID;
   const added: Attachment[] = [];
   for (const file of files) {
-    const one = await attStore(kind, file, note);
-    if (!one) continue;
-    attEnter([one], company, kind, ref);
-    added.push(one);
+    const attachment = await attStore(kind, file, note);
+    if (!attachment) continue;
+    attEnter([attachment], company, kind, ref);
+    added.push(attachment);
   }
   return added;
 }
 
 export function attRemove(id: string): void {
-  const one = S.attachments.find((file) => file.id === id);
-  if (!one) return;
-  if (one.ref && !attCanDelete(one))
+  const attachment = S.attachments.find((file) => file.id === id);
+  if (!attachment) return;
+  if (attachment.ref && !attCanDelete(attachment))
     fail('حذف المرفق متاح لمن رفعه أو لمدير النظام', 'Only the uploader or an administrator can delete this attachment');
   atomic(() => {
-    keep(S.attachments).splice(S.attachments.indexOf(one), 1);
-    if (one.ref) audit('delete attachment', attDocMeta(one).label, one.name);
+    keep(S.attachments).splice(S.attachments.indexOf(attachment), 1);
+    if (attachment.ref) audit('delete attachment', attDocMeta(attachment).label, attachment.name);
   });
   saved();
   void attDelFile(id);
 }
 
 export function install(): void {
-  // The record that an approval has written takes over the files of its request.
+  // When a request is approved, its files move to the new record.
   approveRequest.wrap('attachments', (earlier) => (id, note) => {
-    const one = earlier(id, note);
-    const ref = one.result ?? '';
+    const approved = earlier(id, note);
+    const ref = approved.result ?? '';
     for (const file of attList('request', id))
       Object.assign(keep(file), { k: Object.keys(ATT_KIND).find((kind) => ATT_KIND[kind]?.find(ref)) ?? file.k, ref });
-    return one;
+    return approved;
   });
 }

@@ -14,9 +14,9 @@ import { type BandMode, BRAND, type Branding, bandHeight, brandSet, hexOK } from
 import { buildForm } from './form.ts';
 import { reduced } from './pictures.ts';
 
-/** The dialog in which a company gives its documents their look. */
+/** The branding dialog. */
 
-/** Top and bottom of the sheet: the letter in the ids of their fields, and the fields of the branding. */
+/** Top and bottom of the page: the letter in the field ids, and the branding fields. */
 const EDGES = [
   ['h', 'hdrMode', 'hdrImg', 'hdrH'],
   ['f', 'ftrMode', 'ftrImg', 'ftrH'],
@@ -31,11 +31,15 @@ const modes = (auto: string, image: string): Option[] => [
   ['blank', L('مساحة فارغة لورق مطبوع مسبقاً', 'Blank space for pre-printed paper')],
 ];
 
-/** The choice for one edge of the sheet, and what belongs to each answer. */
+/** The select for the top or the bottom of the page, with the fields that depend on it. */
 function edgeFields(letter: 'h' | 'f', caption: string, imageCaption: string, options: Option[], brand: Branding): Html {
   const [, mode, image, height] = EDGES[letter === 'h' ? 0 : 1];
   const only = (wanted: BandMode, field: Html): Html =>
     html`<div class="span2" id="br_${letter}_${wanted}"${brand[mode] !== wanted && html` hidden`}>${field}</div>`;
+  const heightField = fld(
+    L('ارتفاع المساحة الفارغة (بكسل)', 'Blank space height (px)'),
+    inp(`br_${letter}h`, brand[height], { type: 'number' }),
+  );
   return html`
     ${fld(caption, sel(`br_${letter}mode`, options, brand[mode], { on: 'brmode' }), 'span2')}
     ${only(
@@ -45,7 +49,7 @@ function edgeFields(letter: 'h' | 'f', caption: string, imageCaption: string, op
         ${brand[image] && html`<img class="pf-stored" src="${brand[image]}" alt="">`}
       `,
     )}
-    ${only('blank', fld(L('ارتفاع المساحة الفارغة (بكسل)', 'Blank space height (px)'), inp(`br_${letter}h`, brand[height], { type: 'number' })))}
+    ${only('blank', heightField)}
   `;
 }
 
@@ -142,21 +146,21 @@ export function brandForm(): void {
 
 const chosen = (id: string): File | undefined => (document.getElementById(id) as HTMLInputElement | null)?.files?.[0];
 
-/** A letterhead as it is stored; nothing without a file. */
+/** Prepares a letterhead image for storage. */
 export async function wideImg(file: File | undefined): Promise<string | null> {
   if (!file) return null;
   if (file.size > 8_000_000) fail('حجم الصورة أكبر من 8 ميجا', 'The image is larger than 8 MB');
   return reduced(file, { width: 2000, quality: 0.86 });
 }
 
-/** A logo as it is stored; nothing without a file. */
+/** Prepares a logo for storage. */
 export async function logoToPNG(file: File | undefined): Promise<string | null> {
   if (!file) return null;
   if (file.size > 3_000_000) fail('حجم الشعار أكبر من 3 ميجا', 'The logo is larger than 3 MB');
   return reduced(file, { longest: 256 });
 }
 
-/** Stores what the dialog says. Pictures that were not chosen anew stay. */
+/** Saves the dialog. Images stay unless new ones were chosen. */
 async function saveForm(done?: string): Promise<boolean> {
   const fields: Partial<Branding> = {
     color: v('br_color'),
@@ -190,10 +194,10 @@ async function saveForm(done?: string): Promise<boolean> {
   }, done);
 }
 
-/** Shows the newest document as it is printed. */
+/** Shows the latest document as it will be printed. */
 function preview(): void {
-  const sale = S.sales.findLast((one) => one.status === 'issued');
-  const voucher = S.vouchers.findLast((one) => one.status === 'posted');
+  const sale = S.sales.findLast((document) => document.status === 'issued');
+  const voucher = S.vouchers.findLast((document) => document.status === 'posted');
   const form = sale ? buildForm('sale', sale.id) : voucher && buildForm('voucher', voucher.id);
   if (!form) fail('سجّل فاتورة أو سنداً أولاً للمعاينة', 'Record an invoice or a voucher first to preview');
   openModal({

@@ -23,7 +23,7 @@ beforeEach(() => {
   });
 });
 
-/** A form as its reader sees it: a text a block or row, its cells parted by "|". */
+/** The text of a form, one line per block or row, cells separated by "|". */
 const printed = (kind: string, id: string): string[] =>
   (buildForm(kind, id)?.markup.text ?? '')
     .split(/<\/(?:tr|p|div|dl)>|(?<=class="pf-stamp">[^<]*)<\/b>/)
@@ -50,7 +50,7 @@ test.each([
   expect(form.split('<path d="M0 0h7v1h-7z').length - 1).toBe(codes);
 });
 
-test('a draft says so; issued, an invoice keeps its number, its rate and who made it', () => {
+test('a draft invoice is marked; an issued one keeps its number, tax rate and preparer', () => {
   const d = invoice();
   expect(buildForm('sale', d.id)?.name).toBe('draft');
   expect(printed('sale', d.id)).toContain('DRAFT');
@@ -67,7 +67,7 @@ test('a draft says so; issued, an invoice keeps its number, its rate and who mad
   expect(printed('sale', note.id)).toContain(`الفاتورة الأصلية|Original invoice|${d.no}`);
 });
 
-test('a receipt that waited for approval names who asked and who approved', () => {
+test('a receipt approved by request names the requester and the approver', () => {
   const d = postVoucher({ kind: 'rcpt', date: TODAY, method: '1102', amount: 50, ct: 'cust' });
   S.requests.push({ status: 'approved', ref: null, result: d.id, by: 'u1', decidedBy: 'u2' } as (typeof S.requests)[0]);
   const form = printed('voucher', d.id);
@@ -76,7 +76,7 @@ test('a receipt that waited for approval names who asked and who approved', () =
   expect(form).toContain('المدير المالي / Finance manager|Layan');
 });
 
-test('a payment of several lines lists them; one line stands as the payee', () => {
+test('a payment with several lines lists them; with one line it names the account as payee', () => {
   const pay = (...lines: { acc: string; amt: number; memo?: string }[]) =>
     printed('voucher', postVoucher({ kind: 'pay', date: TODAY, method: '1102', amount: 0, lines }).id);
   const several = pay({ acc: '5202', amt: 30, memo: 'July' }, { acc: '5203', amt: 20 });
@@ -88,7 +88,7 @@ test('a payment of several lines lists them; one line stands as the payee', () =
   expect(one.filter((line) => line.startsWith('1|'))).toEqual([]);
 });
 
-test('a delivery note tells no costs; an adjustment adds up what has moved', () => {
+test('a delivery note shows no costs; an adjustment adds up absolute quantities', () => {
   const move = (kind: 'grn' | 'dn' | 'adj', qty: number, more: number) =>
     printed(
       'stock',
@@ -112,7 +112,7 @@ test('a delivery note tells no costs; an adjustment adds up what has moved', () 
   expect(delivery.join()).not.toMatch(/7\.00|14\.00/);
 });
 
-test('a reversed entry says so', () => {
+test('a reversed entry is marked', () => {
   const d = postEntry({
     date: TODAY,
     memo: 'Capital',
@@ -127,7 +127,7 @@ test('a reversed entry says so', () => {
   expect(form).toContain('3101|Share capital|first share|10.00');
 });
 
-test('a document in dollars says what its own currency makes of it', () => {
+test('a foreign-currency document also shows its own totals', () => {
   const fc = { cur: 'USD', rate: 3.75, lines: [{ ...LINE, disc: 0, price: 10 }] };
   const d = saveSale({ ct: 'cust', date: TODAY, lines: [{ ...LINE, disc: 0, price: 37.5 }], fc });
   const form = printed('sale', d.id);
@@ -135,14 +135,14 @@ test('a document in dollars says what its own currency makes of it', () => {
   expect(form.join()).toContain('Saudi riyals');
 });
 
-test('the branding colours a sheet, and nothing but a colour or a picture comes from it', () => {
+test('branding accepts only valid colours and images', () => {
   const sheet = (): string => buildForm('letter', '')?.markup.text ?? '';
   expect(sheet()).not.toContain('style=');
   S.settings.brand = { color: '#F2C230', accent: 'red;background:url(//x)', logo: 'https://x/y.png', footer: '<i>' };
   expect(sheet()).toContain('style="--main:#F2C230;--accent:#B8913A;--soft:#f5f0e3;--on-main:#141a24"');
   expect(sheet()).toContain('<p class="pf-line"><bdi>&lt;i&gt;</bdi></p>');
   expect(sheet()).not.toMatch(/<img|\/\/x/);
-  // Without its picture, a letterhead is our own; printed paper gets its room.
+  // An image letterhead without an image falls back to the automatic header; pre-printed paper gets blank space.
   S.settings.brand = { hdrMode: 'image', ftrMode: 'blank', ftrH: 1000, hideTq: true };
   expect(sheet()).toMatch(/style="--bottom:300px".*class="pf-co"/s);
   expect(sheet()).not.toContain('Cloud Accounting');

@@ -13,37 +13,37 @@ import { drawnTable } from '../shell/tables.ts';
 import { tableSpec } from './table-sheet.ts';
 import { exportExcel, type SheetRow, type SheetSpec } from './workbook.ts';
 
-/** The buttons marked "Excel": the table of the screen, the open report, the chart of accounts, the journal. */
+/** The Excel buttons: the table on screen, the open report, the chart of accounts, the journal. */
 
 const viewTitle = (): string => nm(ROUTES.get(UI.route)) || 'Tarqel';
 
-/** Exports the first table within a part of the page. */
+/** Exports the first table inside an element. */
 function exportTable(id: string, heading: Pick<SheetSpec, 'title' | 'file'> & { sub: string; filter: boolean }): void {
   const table = drawnTable(document.getElementById(id));
   if (table) void exportExcel(() => ({ ...heading, ...tableSpec(table) }));
   else toast(L('لا يوجد جدول للتصدير', 'There is no table to export'), true);
 }
 
-/** What search and filter have left of the list. */
+/** Exports the list on screen, as filtered and searched. */
 function exportView(): void {
   const view = document.getElementById('view');
-  const chosen = view?.querySelector('.seg')?.querySelector('.on')?.textContent;
-  const sought = view?.querySelector<HTMLInputElement>('.search input')?.value.trim();
+  const filter = view?.querySelector('.seg')?.querySelector('.on')?.textContent;
+  const search = view?.querySelector<HTMLInputElement>('.search input')?.value.trim();
   const sub = [
-    chosen && L('التصفية: ', 'Filter: ') + chosen,
-    sought && L('البحث: ', 'Search: ') + sought,
+    filter && L('التصفية: ', 'Filter: ') + filter,
+    search && L('البحث: ', 'Search: ') + search,
     L('كما في ', 'As of ') + todayISO(),
   ];
   exportTable('view', { title: viewTitle(), sub: sub.filter(Boolean).join('   ·   '), filter: true });
 }
 
-/** Statements are read from top to bottom: nobody filters them. */
+/** Financial statements get no column filters. */
 const UNFILTERED = ['is', 'bs', 'cf', 'ratios'];
 
 function exportReport(): void {
-  const title = nm(REPORTS.find((one) => one.id === UI.rep));
+  const title = nm(REPORTS.find((report) => report.id === UI.rep));
   const [name = '', period = ''] = [...document.querySelectorAll('#report .rep-head > span')].map((part) => part.textContent);
-  // Behind its name a report says whose ledger or statement it is.
+  // The title of ledgers and party statements also names the account or party.
   const sub = [...name.split(' · ').slice(1), period].filter(Boolean).join(' · ');
   exportTable('report', { title, file: title, sub, filter: !UNFILTERED.includes(UI.rep) });
 }
@@ -54,20 +54,20 @@ function chartSheet(): SheetSpec {
   const balances = balMap({ to: today });
   const rows: SheetRow[] = [];
   const walk = (parent: string | null, indent: number): void => {
-    for (const one of S.accounts.filter((account) => account.parent === parent).sort(inCodeOrder)) {
+    for (const account of S.accounts.filter((account) => account.parent === parent).sort(inCodeOrder)) {
       rows.push({
         indent,
-        ...(!one.postable && { style: 'hdr' }),
+        ...(!account.postable && { style: 'hdr' }),
         cells: [
-          one.code,
-          nm(one),
-          nm(TYPES[one.type]),
-          one.postable ? L('فرعي', 'Posting') : L('رئيسي', 'Header'),
-          one.active === false ? L('موقوف', 'Inactive') : L('نشط', 'Active'),
-          signed(one.code, balances.get(one.code)),
+          account.code,
+          nm(account),
+          nm(TYPES[account.type]),
+          account.postable ? L('فرعي', 'Posting') : L('رئيسي', 'Header'),
+          account.active === false ? L('موقوف', 'Inactive') : L('نشط', 'Active'),
+          signed(account.code, balances.get(account.code)),
         ],
       });
-      walk(one.code, indent + 1);
+      walk(account.code, indent + 1);
     }
   };
   walk(null, 0);
@@ -87,15 +87,16 @@ function chartSheet(): SheetSpec {
   };
 }
 
-/** Every posted entry, a row a line. */
+/** All posted entries, one row per line. */
 function journalSheet(): SheetSpec {
   const entries = S.entries
-    .filter((one) => one.status !== 'draft')
+    .filter((entry) => entry.status !== 'draft')
     .sort((a, b) => ((a.date === b.date ? a.no < b.no : a.date < b.date) ? -1 : 1));
-  const lines = entries.flatMap((one) => one.lines);
-  const rows = entries.flatMap(({ no, date, memo, lines: own }) =>
-    own.map((line, i): SheetRow => {
-      const first = i ? [null, null, null] : [no, new Date(date), memo];
+  const lines = entries.flatMap((entry) => entry.lines);
+  const rows = entries.flatMap((entry) =>
+    entry.lines.map((line, i): SheetRow => {
+      // The entry's own columns are filled in on its first line only.
+      const first = i ? [null, null, null] : [entry.no, new Date(entry.date), entry.memo];
       const names = [nm(acc(line.acc)), nm(contact(line.ct)), project(line.proj)?.code];
       return { cells: [...first, line.acc, ...names, line.dr || null, line.cr || null] };
     }),
@@ -121,12 +122,15 @@ function journalSheet(): SheetSpec {
 }
 
 export function install(): void {
+  // These export what is already on screen.
   ACT.add(null, {
     xlview: exportView,
-    // By these names the lists of parties and of sales have it.
+    // Aliases used by the lists of parties and of sales.
     csvc: exportView,
     csvsales: exportView,
     repcsv: exportReport,
+  });
+  ACT.add('gl.view', {
     csvcoa: () => exportExcel(chartSheet),
     csvje: () => exportExcel(journalSheet),
   });

@@ -13,38 +13,37 @@ import { type BandMode, BRAND, BRAND_DEF, type Branding, bandHeight, carriesWhit
 import { nowStamp } from './workbook.ts';
 
 /**
- * The frame of all printed forms: one sheet of A4 with the company's head, the title, what the form
- * says, who signs, and the foot. Labels are in both languages, values in the viewer's. Figures are
- * drawn with `M` and `Q` as on the screens.
+ * The layout shared by all printed forms: company header, title, body, signatures and footer on an A4 page. Labels
+ * are bilingual, values are in the viewer's language. Use `M` and `Q` for figures, as on screen.
  */
 
-/** A place to sign: whose it is, in both languages, and the name when it is known. */
+/** A signature: the role in both languages, and the person's name if known. */
 export type Signature = readonly [ar: string, en: string, name?: string];
 
 export interface FormShellOptions {
   /** The title in both languages. */
   t: readonly [ar: string, en: string];
-  /** What stands under the title, as a rule the number. */
+  /** The line below the title, usually the document number. */
   no?: Piece;
   body: Piece;
-  /** A word across the sheet: draft, cancelled. */
+  /** A watermark such as "DRAFT" or "CANCELLED". */
   stamp?: string | false;
   sig?: readonly Signature[];
 }
 
-/** A form as its builder gives it. */
+/** What a form builder returns. */
 export interface Form extends FormShellOptions {
-  /** Names the file; as a rule the number of the document. */
+  /** The file name, usually the document number. */
   name: string;
 }
 
 /**
- * The builders by kind of form. A builder raises an error when there is no such record. `screen` asks
- * for the form as the company's own people see it in the application.
+ * The form builders by kind. A builder throws when the record doesn't exist. `screen` is set when the form is
+ * shown in the application instead of being printed.
  */
 export const FORMS: Registry<[id: string, screen: boolean], Form> = registry('FORMS');
 
-/** Blocks that modules put directly before the signatures. */
+/** Blocks added by modules, directly before the signatures. */
 export const FORM_BLOCKS = slot<[kind: string, id: string], Html>();
 
 export interface PrintedForm {
@@ -52,7 +51,7 @@ export interface PrintedForm {
   name: string;
 }
 
-/** The form of a record, ready for paper; nothing for a kind that nobody prints. */
+/** The form of a record; undefined for kinds without a printed form. */
 export function buildForm(kind: string, id: string, screen = false): PrintedForm | undefined {
   const form = FORMS.get(kind)?.(id, screen);
   return (
@@ -60,17 +59,17 @@ export function buildForm(kind: string, id: string, screen = false): PrintedForm
   );
 }
 
-/** A label in both languages. */
+/** A bilingual label. */
 export const bl = (ar: string, en: string): Html => html`${ar}${en && html`<small lang="en">${en}</small>`}`;
 
 /** Numbers, codes and other Latin text within Arabic. */
 export const latin = (text: Piece): Html => html`<span class="num">${text}</span>`;
 
-/** A text that somebody typed, in its own direction. With Arabic in it, it runs as the Arabic sheet does. */
+/** Typed text in its own direction. Arabic text on an Arabic form needs no isolation. */
 export const typed = (text: Piece): Piece =>
   text && typeof text === 'string' && (P.lang === 'en' || !/[\u0600-\u06FF]/.test(text)) ? html`<bdi>${text}</bdi>` : text;
 
-/** The day of a date as people write it; any other text as it is. */
+/** A date in words, such as 5 March 2025. Other text is returned unchanged. */
 export function pfDate(date: string | undefined, months: readonly string[] = MONTHS_EN): string {
   const [, year, month, day] = /^(\d{4})-(\d\d)-(\d\d)/.exec(date ?? '') ?? [];
   const name = (P.lang === 'en' ? months : MONTHS_AR)[Number(month) - 1];
@@ -79,7 +78,7 @@ export function pfDate(date: string | undefined, months: readonly string[] = MON
 
 const isEmpty = (piece: Piece): boolean => html`${piece}`.empty;
 
-/** A labelled value; `wide` takes two of the three columns, `full` all. */
+/** A labelled value. `wide` spans two of the three columns, `full` all three. */
 export const pfBox = (label: Piece, value: Piece, cls = '', sub: Piece = ''): Html => html`
   <div class="${`pf-box ${cls}`.trim()}">
     <dt>${label}</dt>
@@ -91,11 +90,11 @@ export const boxes = (...list: readonly Piece[]): Html => html`<dl class="pf-box
 
 const vatNo = (no: string): Html => html`${L('الرقم الضريبي', 'VAT No.')} ${latin(no)}`;
 
-/** An address in one line; within an English one, each Arabic part stands in its place. */
+/** An address in one line. On English forms, Arabic parts are isolated to keep their order. */
 const addressLine = (address: string): Piece =>
   address && P.lang === 'en' ? html.join(address.split(', ').map(typed), ', ') : typed(address);
 
-/** Who the document is for, with tax number and address; nothing without a party. */
+/** The customer or supplier, with VAT number and address. */
 export const partyBox = (party: Contact | undefined, ar: string, en: string): Html | false =>
   !!party &&
   pfBox(
@@ -110,7 +109,7 @@ export const partyBox = (party: Contact | undefined, ar: string, en: string): Ht
     'wide party',
   );
 
-/** The head of a column in both languages, and whether it holds figures. */
+/** A column header in both languages; the flag marks numeric columns. */
 export type FormColumn = readonly [ar: string, en: string, figures?: boolean];
 
 export function linesTable(heads: readonly FormColumn[], rows: readonly (readonly Piece[])[], foot?: readonly Piece[]): Html {
@@ -135,37 +134,37 @@ export function wordsBox(amount: number): Html {
   `;
 }
 
-/** Who prepared and who approved a document: by its request, else by whoever posted it. */
+/** Who prepared and who approved a document: from its approval request, otherwise the user who posted it. */
 export function docPeople(
   doc: { id: string; no?: string; approvedBy?: string },
   no: string | undefined = doc.no,
 ): { prepared: string; approved: string } {
-  const user = (id: string | undefined): string => nm(S.users.find((one) => one.id === id));
-  // A receipt that waited for approval has no record before it is posted: its request names it as the result.
-  const request = S.requests.find((one) => one.status === 'approved' && (one.ref === doc.id || one.result === doc.id));
-  const login = no && S.audit.findLast((one) => one.ref === no && ['issue', 'approve', 'post'].includes(one.act))?.user;
-  const poster = !login || login === 'system' ? '' : nm(S.users.find((one) => one.username === login)) || login;
+  const user = (id: string | undefined): string => nm(S.users.find((member) => member.id === id));
+  // Documents created by an approval are found by the `result` of their request.
+  const request = S.requests.find((filed) => filed.status === 'approved' && (filed.ref === doc.id || filed.result === doc.id));
+  const login = no && S.audit.findLast((record) => record.ref === no && ['issue', 'approve', 'post'].includes(record.act))?.user;
+  const poster = !login || login === 'system' ? '' : nm(S.users.find((member) => member.username === login)) || login;
   return {
     prepared: request ? user(request.by) : poster,
     approved: doc.approvedBy ? userName(doc.approvedBy) : request ? user(request.decidedBy) : poster,
   };
 }
 
-/** The branding as the sheet's own values; a sheet in our colours needs none. */
+/** The branding colours as CSS variables; empty for the default branding. */
 export function colours(): string {
   const { color, accent, logo, footer } = BRAND();
   if (color === BRAND_DEF.color && accent === BRAND_DEF.accent && !logo && !footer) return '';
   return `--main:${color};--accent:${accent};--soft:${softOf(accent, 0.86)}${carriesWhite(color) ? '' : ';--on-main:#141a24'}`;
 }
 
-/** A picture of the company's own; only a data address, so that no form calls for anything from outside. */
+/** An image of the company. Only data URLs are accepted, so that forms never load anything from outside. */
 export const picture = (address: string, cls = ''): Html | false =>
   /^data:image\//.test(address) && html`<img${cls && html` class="${cls}"`} src="${address}" alt="">`;
 
-/** The company's letterhead. */
+/** The letterhead image. */
 const band = (mode: BandMode, image: string): Html | false => mode === 'image' && picture(image, 'pf-band');
 
-/** What the sheet takes from the branding: colours, and the room that a printed letterhead needs on every page. */
+/** The branding as CSS variables: colours, and the blank space for pre-printed paper on every page. */
 function look({ hdrMode, hdrH, ftrMode, ftrH }: Branding): string {
   const top = hdrMode === 'blank' && `--top:${bandHeight(hdrH, 'hdrH')}px`;
   const bottom = ftrMode === 'blank' && `--bottom:${bandHeight(ftrH, 'ftrH')}px`;
@@ -199,7 +198,7 @@ const SIGNATURES: readonly Signature[] = [
   ['المستلم', 'Received by'],
 ];
 
-/** One sheet. On the screen it ends before the signatures. */
+/** The page. On screen it has no signatures and no footer. */
 export function pfShell({ t: [ar, en], no, body, stamp, sig = SIGNATURES }: FormShellOptions, screen = false): Html {
   const brand = BRAND();
   const style = look(brand);

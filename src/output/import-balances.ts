@@ -1,4 +1,4 @@
-import { html } from '../kernel/html.ts';
+import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { role } from '../ledger/lookups.ts';
@@ -13,15 +13,15 @@ interface OpeningBalance extends ImportedRow {
   cr: number;
 }
 
-/** What the debits of the rows are above their credits. */
+/** Total debits less total credits. */
 const openingDifference = (rows: readonly OpeningBalance[]): number =>
   r2(sum(rows, (row) => row.dr) - sum(rows, (row) => row.cr));
 
 const OPENING = 'OPEN';
 
-/** The number of an opening entry that was imported before and still counts. */
+/** The number of an earlier opening entry that has not been reversed. */
 const earlierOpening = (): string | undefined =>
-  S.entries.find((one) => one.ref === OPENING && !one.reversedBy && !one.reversalOf)?.no;
+  S.entries.find((entry) => entry.ref === OPENING && !entry.reversedBy && !entry.reversalOf)?.no;
 
 type Words = readonly [ar: string, en: string];
 
@@ -34,10 +34,10 @@ const invoices = (came: () => boolean) => ({
   ] as Words,
 });
 
-/** What is better brought with its details, by the role of its account, and whether it has been. */
+/** Balances that are better imported with their details, by the role of the account, and whether that has been done. */
 const DETAILED: Partial<Record<string, ReturnType<typeof invoices>>> = {
-  ar: invoices(() => S.sales.some((one) => one.opening)),
-  ap: invoices(() => S.bills.some((one) => one.opening)),
+  ar: invoices(() => S.sales.some((sale) => sale.opening)),
+  ap: invoices(() => S.bills.some((bill) => bill.opening)),
   inventory: {
     came: () => S.moves.length > 0,
     by: ['الأصناف والمخزون الافتتاحي', 'Items & opening stock'],
@@ -52,6 +52,33 @@ function advice(role: string | null | undefined): string | undefined {
   return detailed.came()
     ? L(`سيُحسب مرتين: جاء رصيده مع «${ar}»`, `Would count twice: its balance came with “${en}”`)
     : L(...detailed.better);
+}
+
+function balanceLine(rows: readonly OpeningBalance[]): Html {
+  const [debits, credits] = [sum(rows, (row) => row.dr), sum(rows, (row) => row.cr)];
+  const difference = openingDifference(rows);
+  const account = L('الفرق يُرحّل لحساب الأرصدة الافتتاحية:', 'The difference goes to opening balance equity:');
+  return html`
+    <div class="${difference ? 'warn' : 'note'}">
+      ${L('مجموع المدين', 'Debits')} ${M(debits)} · ${L('مجموع الدائن', 'Credits')} ${M(credits)}
+      ${difference !== 0 && html` · ${account} ${M(difference)}`}
+    </div>
+  `;
+}
+
+function earlierWarning(): Html | false {
+  const earlier = earlierOpening();
+  if (!earlier) return false;
+  const advice = L(
+    'هذا الملف يُضاف إليها ولا يحل محلها. لاستبدالها اعكس القيد أولاً',
+    'This file is added to them, it does not replace them. To replace them, reverse that entry first',
+  );
+  return html`
+    <div class="warn">
+      ${L('استُوردت أرصدة افتتاحية من قبل بالقيد', 'Opening balances were imported before, with entry')}
+      ${' '}<span class="num">${earlier}</span>. ${advice}
+    </div>
+  `;
 }
 
 export const balancesImport = importTemplate<OpeningBalance>({
@@ -75,7 +102,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
     ['3101', '', '330000'],
   ],
   check() {
-    const accounts = new Map(S.accounts.map((one) => [one.code, one]));
+    const accounts = new Map(S.accounts.map((account) => [account.code, account]));
     return (row) => {
       const account = accounts.get(row.text('code')) ?? fail('الحساب غير موجود', 'Account not found');
       if (!account.postable) fail('الحساب رئيسي لا يقبل قيوداً', 'A header account takes no entries');
@@ -91,32 +118,10 @@ export const balancesImport = importTemplate<OpeningBalance>({
       };
     };
   },
-  totals(rows) {
-    const difference = openingDifference(rows);
-    const earlier = earlierOpening();
-    return html`
-      <div class="${difference ? 'warn' : 'note'}">
-        ${L('مجموع المدين', 'Debits')} ${M(
-          sum(rows, (one) => one.dr),
-        )} · ${L('مجموع الدائن', 'Credits')} ${M(sum(rows, (one) => one.cr))}
-        ${
-          difference !== 0 &&
-          html` · ${L('الفرق يُرحّل لحساب الأرصدة الافتتاحية:', 'The difference goes to opening balance equity:')} ${M(difference)}`
-        }
-      </div>
-      ${
-        earlier &&
-        html`
-          <div class="warn">
-            ${L('استُوردت أرصدة افتتاحية من قبل بالقيد', 'Opening balances were imported before, with entry')} <span class="num">${earlier}</span>. ${L(
-              'هذا الملف يُضاف إليها ولا يحل محلها. لاستبدالها اعكس القيد أولاً',
-              'This file is added to them, it does not replace them. To replace them, reverse that entry first',
-            )}
-          </div>
-        `
-      }
-    `;
-  },
+  totals: (rows) => html`
+    ${balanceLine(rows)}
+    ${earlierWarning()}
+  `,
   post(rows, choices) {
     const lines = rows.map(({ acc, dr, cr }) => ({ acc, dr: r2(dr), cr: r2(cr) }));
     const difference = openingDifference(lines);

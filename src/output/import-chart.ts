@@ -28,7 +28,7 @@ interface NewAccount extends ImportedRow, Pick<Account, 'code' | 'type' | 'ar' |
 type Chart = ReadonlyMap<string, Account>;
 type Rows = ReadonlyMap<string, FileRow>;
 
-/** The type that an account has from those above it, in the chart or in the file. */
+/** The type inherited from the parent account, in the chart or in the file. */
 function typeAbove(parent: string, chart: Chart, rows: Rows, met: readonly string[] = []): AccountType | undefined {
   const row = rows.get(parent);
   if (chart.has(parent) || !row || met.includes(parent)) return chart.get(parent)?.type;
@@ -48,7 +48,7 @@ export const chartImport = importTemplate<NewAccount>({
     { key: 'type', ar: 'النوع', en: 'type', required: true, words: ['أصول', 'خصوم', 'حقوق ملكية', 'إيرادات', 'مصروفات'] },
     { key: 'parent', ar: 'الحساب الرئيسي', en: 'parent' },
     { key: 'postable', ar: 'يقبل القيود', en: 'postable', words: ['نعم', 'لا'] },
-    // Without it no receipt or payment could name an imported bank account.
+    // Bank accounts need this flag to be offered in receipts and payments.
     { key: 'cash', ar: 'صندوق أو بنك', en: 'cash_or_bank', words: ['نعم', 'لا'] },
   ],
   ex: [
@@ -56,7 +56,7 @@ export const chartImport = importTemplate<NewAccount>({
     ['5221', 'صيانة المعرض', 'Showroom maintenance', 'مصروفات', '52', 'نعم', 'لا'],
   ],
   check(rows) {
-    const known = new Map(S.accounts.map((one) => [one.code, one]));
+    const known = new Map(S.accounts.map((account) => [account.code, account]));
     const inFile = new Map(rows.map((row) => [row.text('code'), row]));
     const headers = new Set(rows.map((row) => row.text('parent')));
     const seen = new Set<string>();
@@ -87,8 +87,8 @@ export const chartImport = importTemplate<NewAccount>({
     };
   },
   post(rows) {
-    const codes = new Set(S.accounts.map((one) => one.code));
-    // A file may name an account before the one above it.
+    const codes = new Set(S.accounts.map((account) => account.code));
+    // Accounts may precede their parent in the file, so add them in several passes.
     for (let left = rows; left.length; ) {
       const waiting = left.filter(({ code, parent, type, ar, en, postable, cash }) => {
         if (parent && !codes.has(parent)) return true;

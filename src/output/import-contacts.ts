@@ -11,9 +11,9 @@ import { once } from './import-rows.ts';
 type NewContact = ImportedRow &
   Required<Pick<Contact, 'code' | 'ar' | 'en' | 'vat' | 'cr' | 'phone' | 'email' | 'city' | 'terms' | 'iban'>>;
 
-export const contactsOf = (kind: Contact['kind']): Contact[] => S.contacts.filter((one) => one.kind === kind);
+export const contactsOf = (kind: Contact['kind']): Contact[] => S.contacts.filter((contact) => contact.kind === kind);
 
-/** Gives new parties their codes, above all that are in use. */
+/** Generates codes for new customers or suppliers. */
 export const contactCodes = (kind: Contact['kind'], more: readonly { code: string }[] = []): (() => string) =>
   numbering(
     [...contactsOf(kind), ...more],
@@ -41,11 +41,11 @@ const template = (
     ],
     check(rows) {
       const parties = contactsOf(kind);
-      const codes = new Map(parties.map((one) => [one.code, one]));
-      const vats = new Map(parties.map((one) => [one.vat, one]));
-      const names = new Map(parties.map((one) => [one.ar, one]));
+      const codes = new Map(parties.map((party) => [party.code, party]));
+      const vats = new Map(parties.map((party) => [party.vat, party]));
+      const names = new Map(parties.map((party) => [party.ar, party]));
       const seen = new Set<string>();
-      // A code that the file gives to somebody else is not free, even when that row is left out: invoices go by it.
+      // Never generate a code that appears anywhere in the file, even in an invalid row: open invoices refer to these codes.
       const free = contactCodes(
         kind,
         rows.map((row) => ({ code: row.text('code') })),
@@ -54,7 +54,7 @@ const template = (
         const [code, vat, ar] = [row.text('code'), row.compact('vat'), row.text('ar')];
         if (!ar) fail('الاسم مطلوب', 'Name is required');
         vatCheck(vat);
-        // A corrected file comes again with the rows that were taken over the first time.
+        // Rows without code and VAT number are matched by name, so that a corrected file can be imported again.
         const known = code || vat ? codes.get(code) || (vat && vats.get(vat)) : names.get(ar);
         once(seen, code || vat || ar);
         const terms = row.amount('terms') || (kind === 'customer' ? S.settings.paymentTerms : 30);

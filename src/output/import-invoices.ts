@@ -12,7 +12,7 @@ import { eachRow, type ImportedRow, importTemplate, postOpening } from './import
 
 declare module '../ledger/records.ts' {
   interface Sale {
-    /** The number that the document has elsewhere: with the customer, in the store, in the system before. */
+    /** The document's number in another system: the customer's, the store's or the previous software's. */
     ref?: string;
   }
   interface Bill {
@@ -29,17 +29,17 @@ interface OpenInvoice extends ImportedRow {
   amount: number;
 }
 
-/** The parties of a kind by all that a file may call them: code, tax number, name. */
+/** Party ids by code, VAT number and name. */
 function partiesByName(kind: Contact['kind']): Map<string, string> {
   const names = new Map<string, string>();
-  for (const one of contactsOf(kind))
-    for (const name of [one.code, one.vat, nm(one)]) if (name && !names.has(name)) names.set(name, one.id);
+  for (const party of contactsOf(kind))
+    for (const name of [party.code, party.vat, nm(party)]) if (name && !names.has(name)) names.set(name, party.id);
   return names;
 }
 
-/** What has been imported before, by party and number. */
+/** Opening documents imported before, by party and number. */
 const openingOf = (documents: readonly (Sale | Bill)[]): Set<string> =>
-  new Set(documents.filter((one) => one.opening).map((one) => `${one.ct} ${one.ref}`));
+  new Set(documents.filter((document) => document.opening).map((document) => `${document.ct} ${document.ref}`));
 
 export const invoicesImport = importTemplate<OpenInvoice>({
   ar: 'الفواتير المفتوحة',
@@ -90,13 +90,13 @@ export const invoicesImport = importTemplate<OpenInvoice>({
         due: row.date('due') || date,
         amount,
         ...(imported[side].has(invoice) && { skip: L('مستوردة من قبل', 'Already imported') }),
-        // It may be one invoice in two parts.
+        // The same invoice may be listed in two parts, so this is only a warning.
         ...(repeated && { warn: L('مكرر في الملف', 'Repeated in the file') }),
       };
     };
   },
   totals(rows) {
-    const of = (supplier: boolean): number => sum(rows, (one) => (one.supplier === supplier ? one.amount : 0));
+    const of = (supplier: boolean): number => sum(rows, (row) => (row.supplier === supplier ? row.amount : 0));
     return html`
       <div class="note">
         ${L('على العملاء', 'Customers owe')} ${M(of(false))} · ${L('للموردين', 'Owed to suppliers')} ${M(of(true))}

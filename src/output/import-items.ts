@@ -15,7 +15,7 @@ import { bcNextItemCode, bcTaken } from './item-barcodes.rules.ts';
 
 declare module '../ledger/records.ts' {
   interface Item {
-    /** How its pieces are told apart: by lot, by serial number, or not at all. */
+    /** How stock is tracked: by lot, by serial number, or not at all. */
     track?: string;
   }
 }
@@ -23,7 +23,7 @@ declare module '../ledger/records.ts' {
 interface NewItem
   extends ImportedRow,
     Required<Pick<Item, 'code' | 'ar' | 'en' | 'type' | 'unit' | 'price' | 'cost' | 'barcode' | 'cat'>> {
-  /** The item that is there already: only its opening stock comes. */
+  /** The existing item; only its opening stock is imported. */
   known?: Item;
   qty: number;
   ucost: number;
@@ -32,9 +32,9 @@ interface NewItem
   exp: string;
 }
 
-/** The warehouse in which opening stock lies: the one named, else the first. */
+/** The warehouse named in the row, or the first one. */
 const storeOf = (named: string): string =>
-  (named ? S.warehouses.find((one) => one.id === named || one.code === named) : S.warehouses[0])?.id ??
+  (named ? S.warehouses.find((warehouse) => warehouse.id === named || warehouse.code === named) : S.warehouses[0])?.id ??
   fail('المستودع غير موجود', 'Warehouse not found');
 
 /** The category with this code; without one, the general category. */
@@ -72,7 +72,7 @@ export const itemsImport = importTemplate<NewItem>({
     ['SRV-101', 'توصيل داخل المدينة', 'City delivery', 'خدمة', 'مرة', '35', '', '', '', '', '', '', '', ''],
   ],
   check() {
-    const byCode = new Map(S.items.flatMap((one) => [[one.id, one] as const, [one.code, one] as const]));
+    const byCode = new Map(S.items.flatMap((item) => [[item.id, item] as const, [item.code, item] as const]));
     const moved = new Set(S.moves.map((move) => move.item));
     const seen = new Set<string>();
     const barcodes = new Set<string>();
@@ -113,7 +113,7 @@ export const itemsImport = importTemplate<NewItem>({
     };
   },
   totals: (rows) => html`
-    <div class="note">${L('قيمة المخزون الافتتاحي', 'Opening stock value')} ${M(sum(rows, (one) => one.qty * one.ucost))}</div>
+    <div class="note">${L('قيمة المخزون الافتتاحي', 'Opening stock value')} ${M(sum(rows, (row) => row.qty * row.ucost))}</div>
   `,
   post(rows, { date }) {
     const barcode = numbering([...S.items, ...rows], bcNextItemCode, (own) => ({ barcode: own }));

@@ -5,53 +5,53 @@ import { RTYPES } from '../tenancy/requests.rules.ts';
 import { can } from '../tenancy/rights.ts';
 import type { FileRow, ImportColumn } from './import-rows.ts';
 
-/** What a valid row becomes. */
+/** A valid row. */
 export interface ImportedRow {
-  /** Its place among the rows of the file, from 1. */
+  /** Its number in the file, from 1. */
   i?: number;
-  /** Why the row is passed over. */
+  /** The reason for skipping the row. */
   skip?: string;
-  /** What the user should know; the row is imported all the same. */
+  /** A warning; the row is imported anyway. */
   warn?: string;
 }
 
 /** What the user chooses before the import. */
 export interface ImportChoices {
-  /** The day of opening balances or stock. */
+  /** The date of opening balances or opening stock. */
   date: string;
-  /** Of store orders: their revenue account, whether they are issued at once, and whether all go to one customer. */
+  /** For store orders: the revenue account, whether to issue the invoices, and whether to use one customer for all. */
   acc: string;
   issue: boolean;
   single: boolean;
-  /** The number of the entry that was posted. */
+  /** The number of the posted entry. */
   result?: string;
 }
 
-/** One kind of data that a company brings from another program. */
+/** A kind of import. */
 export interface ImportTemplate<Row extends ImportedRow = ImportedRow> {
   ar: string;
   en: string;
   ic: string;
-  /** What it does, on its card. */
+  /** The description on its card. */
   d: readonly [ar: string, en: string];
-  /** Who may import it. */
+  /** The right it needs. */
   right: string;
   cols: readonly ImportColumn[];
-  /** The rows that the template shows as examples. */
+  /** Example rows of the template. */
   ex: readonly (readonly string[])[];
-  /** Asks for a date, with this caption. */
+  /** The caption of the date field, if the kind needs a date. */
   date?: readonly [ar: string, en: string];
-  /** Orders of an online store: asks for the choices above. */
+  /** Set for store orders, which have further options. */
   store?: boolean;
-  /** Looks at the rows of a file and gives what reads and checks one; it refuses what cannot be imported, and changes nothing. */
+  /** Prepares a file and returns the function that checks one row; it throws for invalid rows. Changes nothing. */
   check(rows: readonly FileRow[]): (row: FileRow) => Row;
-  /** What the valid rows come to: it is compared with the system before. */
+  /** Totals of the valid rows, to compare with the previous system. */
   totals?(rows: readonly Row[]): Html;
-  /** Writes the valid rows into the books. */
+  /** Creates the records. */
   post(rows: readonly Row[], choices: ImportChoices): void;
 }
 
-/** Writes row after row. What the books refuse is told with the row of the file that it came from. */
+/** Calls `write` for each row. Errors are reported with the row number in the file. */
 export function eachRow<Row extends ImportedRow>(rows: readonly Row[], write: (row: Row) => void): void {
   for (const row of rows) {
     try {
@@ -64,15 +64,15 @@ export function eachRow<Row extends ImportedRow>(rows: readonly Row[], write: (r
 }
 
 /**
- * Posts a balance of the system before. It was approved there, so no rule asks for an approval; but who
- * may not post such documents files a request, as always.
+ * Posts an opening document. It needs no approval, because it was approved in the previous system, unless the user
+ * may not post such documents.
  */
 export const postOpening = (...[type, amount, desc, link, post]: Parameters<typeof gate>): ReturnType<typeof gate> =>
   can(`${RTYPES[type].module}.post`) ? post() : gate(type, amount, desc, link, post);
 
 export const importTemplate = <Row extends ImportedRow>(template: ImportTemplate<Row>): ImportTemplate => template;
 
-/** Continues a numbering over many new records: `next` gives the number after those of a list, and looks at the whole list only once. */
+/** Generates consecutive numbers for many new records. `next` gets the whole list only the first time. */
 export function numbering<T>(
   known: readonly T[],
   next: (list: readonly T[]) => string,

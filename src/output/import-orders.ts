@@ -13,13 +13,13 @@ import { waPhone } from './phones.rules.ts';
 
 declare module '../ledger/records.ts' {
   interface Sale {
-    /** What the document is elsewhere, such as `store:` and the number of the order: it is taken over once. */
+    /** The document's id in another system, such as `store:` and the order number. Prevents importing it twice. */
     ext?: string;
   }
   interface Contact {
-    /** The customer to whom all orders without a name go. */
+    /** The shared customer of all orders without a name. */
     storeDefault?: boolean;
-    /** Where the record comes from. */
+    /** The source of the record. */
     src?: string;
   }
 }
@@ -32,18 +32,18 @@ interface Order extends ImportedRow {
   total: number;
 }
 
-/** States of an order from which no sale came. */
+/** Order statuses that are not sales. */
 const NO_SALE = /ملغ|الغاء|إلغاء|cancel|refund|مسترجع|مرتجع|failed|فشل|بانتظار الدفع|pending payment/i;
 
-/** The rate of tax that totals of orders contain, in percent. */
-export const storeRate = (): number => S.settings.taxes.find((one) => one.code === 'S')?.rate ?? 15;
+/** The VAT rate included in order totals, in percent. */
+export const storeRate = (): number => S.settings.taxes.find((tax) => tax.code === 'S')?.rate ?? 15;
 
-/** Finds the customer of an order by phone, or opens one. */
+/** Finds the customer of an order by phone number, or creates one. */
 function storeCustomers(single: boolean): (order: Order) => string {
   const known = contactsOf('customer');
-  const byPhone = new Map(known.toReversed().map((one) => [waPhone(one.phone), one.id]));
+  const byPhone = new Map(known.toReversed().map((customer) => [waPhone(customer.phone), customer.id]));
   const code = contactCodes('customer');
-  let shared = known.find((one) => one.storeDefault)?.id;
+  let shared = known.find((customer) => customer.storeDefault)?.id;
   const open = (fields: Partial<Contact> & { ar: string }): string => {
     const id = uid();
     keep(S.contacts).push({ id, kind: 'customer', code: code(), en: '', terms: 0, active: true, ...fields });
@@ -86,7 +86,7 @@ export const ordersImport = importTemplate<Order>({
     ['204519', '2026-12-20', 'عبدالله الشمري', '0550003402', '172.5', 'مكتمل'],
   ],
   check() {
-    const imported = new Set(S.sales.map((one) => one.ext));
+    const imported = new Set(S.sales.map((sale) => sale.ext));
     const seen = new Set<string>();
     return (row) => {
       const [order, date, status] = [row.text('order'), row.date('date'), row.text('status')];
@@ -107,8 +107,8 @@ export const ordersImport = importTemplate<Order>({
     const customer = storeCustomers(single);
     const revenue = acc || role('sales_rev');
     const share = 1 + storeRate() / 100;
-    eachRow(rows, (one) => {
-      const { order, date, total } = one;
+    eachRow(rows, (row) => {
+      const { order, date, total } = row;
       const line = {
         desc: L(`طلب متجر رقم ${order}`, `Store order ${order}`),
         qty: 1,
@@ -117,7 +117,7 @@ export const ordersImport = importTemplate<Order>({
         acc: revenue,
       };
       const draft = saveSale({
-        ct: customer(one),
+        ct: customer(row),
         date,
         due: date,
         ref: order,

@@ -3,18 +3,18 @@ import { addDays } from '../ledger/dates.ts';
 import type { CellContent } from './workbook-reader.ts';
 import { bAmt, bDate, bDigits, bNorm } from './written-values.rules.ts';
 
-/** What files of other programs hold: which column is which, and what stands in a row. */
+/** Finds the columns of an imported file and reads its cells. */
 
 export interface ImportColumn {
   key: string;
   ar: string;
   en: string;
   required?: boolean;
-  /** The words that the template offers. */
+  /** The values offered in the template. */
   words?: readonly string[];
 }
 
-/** Further titles by which a column is known, whatever the kind of the file. */
+/** Other titles by which a column is recognised, in any kind of import. */
 export const IMP_SYN: Record<string, readonly string[]> = {
   code: ['الرمز', 'رمز', 'code', 'رمز الحساب', 'account', 'account code', 'رقم الحساب'],
   ar: ['الاسم بالعربية', 'الاسم', 'name_ar', 'name', 'اسم الحساب', 'اسم الصنف'],
@@ -52,14 +52,14 @@ export const IMP_SYN: Record<string, readonly string[]> = {
   status: ['الحالة', 'status', 'حالة الطلب', 'order status'],
 };
 
-/** The place of each column, by its key. */
+/** Column positions by key. */
 export type ColumnMap = Readonly<Record<string, number>>;
 
 export interface ImportHeaderMap {
-  /** The place of the row with the titles; -1 without one. */
+  /** The position of the header row; -1 when there is none. */
   hdr: number;
   map: ColumnMap;
-  /** The required columns that are not there, by their Arabic titles. */
+  /** The Arabic titles of the missing required columns. */
   miss: string[];
 }
 
@@ -74,7 +74,7 @@ function columnsIn(row: readonly CellContent[], cols: readonly ImportColumn[]): 
     const at =
       exact >= 0
         ? exact
-        : titles.findIndex((title) => title.length < 40 && known.some((one) => one.length > 3 && title.includes(one)));
+        : titles.findIndex((title) => title.length < 40 && known.some((name) => name.length > 3 && title.includes(name)));
     if (at < 0 || taken.has(at)) continue;
     taken.add(at);
     map[key] = at;
@@ -82,7 +82,7 @@ function columnsIn(row: readonly CellContent[], cols: readonly ImportColumn[]): 
   return map;
 }
 
-/** Finds the row of the titles among the first of a file: the one that names most columns. */
+/** Finds the header row among the first rows: the one that matches most columns. */
 export function impMap(rows: readonly (readonly CellContent[])[], cols: readonly ImportColumn[]): ImportHeaderMap {
   let hdr = -1;
   let map: ColumnMap = {};
@@ -92,10 +92,10 @@ export function impMap(rows: readonly (readonly CellContent[])[], cols: readonly
     hdr = i;
     map = found;
   });
-  return { hdr, map, miss: cols.filter((one) => one.required && map[one.key] === undefined).map((one) => one.ar) };
+  return { hdr, map, miss: cols.filter((column) => column.required && map[column.key] === undefined).map((column) => column.ar) };
 }
 
-/** One row of a file, read by the keys of its columns. */
+/** A row of the file, read by column key. */
 export class FileRow {
   readonly #cells: readonly CellContent[];
   readonly #map: ColumnMap;
@@ -106,31 +106,31 @@ export class FileRow {
   #cell(key: string): CellContent {
     return this.#cells[this.#map[key] ?? -1] ?? '';
   }
-  /** The text; codes and numbers of things in Western digits, however they are written. */
+  /** The text of a cell, with Western digits in codes and numbers. */
   text(key: string): string {
     const cell = this.#cell(key);
     const text = cell instanceof Date ? cell.toISOString().slice(0, 10) : String(cell).trim();
     return /[\u0621-\u064A]/.test(text) ? text : bDigits(text);
   }
-  /** The text without any blanks: numbers that people write in groups. */
+  /** The text without spaces, for VAT numbers and IBANs. */
   compact(key: string): string {
     return this.text(key).replace(/\s/g, '');
   }
   amount(key: string): number | null {
     return bAmt(this.#cell(key));
   }
-  /** A day that there is; an empty text otherwise. */
+  /** The date of a cell; empty when it is missing or doesn't exist. */
   date(key: string): string {
     const date = bDate(this.#cell(key));
     return date && addDays(date, 0) === date ? date : '';
   }
-  /** Whether a word for yes stands there. */
+  /** Whether the cell contains a word for yes. */
   yes(key: string): boolean {
     return ['1', 'y', 'yes', 'true', 'نعم', 'صح', '✓'].includes(this.text(key).toLowerCase());
   }
 }
 
-/** Refuses what an earlier row of the file has named already. */
+/** Refuses a key that an earlier row has used. */
 export function once(seen: Set<string>, key: string): void {
   if (seen.has(key)) fail('مكرر في الملف', 'Repeated in the file');
   seen.add(key);

@@ -23,7 +23,7 @@ beforeEach(() => {
   signIn('admin');
 });
 
-/** A file of this kind as it waits for its import. */
+/** A pending import of this text. */
 function file(k: string, text: string, choices: Partial<PendingImport> = {}): PendingImport {
   const rows = bCSV(text);
   const { hdr, map } = impMap(rows, templateOf(k).cols);
@@ -120,7 +120,7 @@ test.each([
   expect(JSON.stringify(S)).toBe(before);
 });
 
-test('titles are found in any order below a heading, and missing ones are named in Arabic', () => {
+test('finds columns in any order below a title block and names missing ones in Arabic', () => {
   const { cols } = templateOf('customers');
   expect(impMap(bCSV('Customers 2025\nالجوال,Mobile no.,رقم الضريبة,الاسم\n'), cols)).toEqual({
     hdr: 1,
@@ -131,7 +131,7 @@ test('titles are found in any order below a heading, and missing ones are named 
   expect(impMap(bCSV(`${'x\n'.repeat(8)}name\n`), cols)).toEqual({ hdr: -1, map: {}, miss: ['الاسم بالعربية'] });
 });
 
-test('accounts are linked to those above them, wherever these stand in the file', () => {
+test('links accounts to their parents regardless of their order in the file', () => {
   expect(impRun(file('coa', `${CHART}6101,Leaf,asset,61,yes\n61,Middle,revenue,6,yes\n6,Top,expense,,yes`))).toBe(3);
   expect(['6', '61', '6101'].map((code) => [acc(code)?.parent, acc(code)?.type, acc(code)?.postable])).toEqual([
     [null, 'expense', false],
@@ -141,12 +141,12 @@ test('accounts are linked to those above them, wherever these stand in the file'
   expect(refusal(() => atomic(() => impRun(file('coa', `${CHART}71,Leaf,asset,7\n7,,asset`))))).toBe(
     'Some accounts could not be linked to their parent',
   );
-  // A bank of the system before can be paid into at once.
+  // An imported bank account can be used in receipts at once.
   impRun(file('coa', 'code,name,type,parent,cash_or_bank\n1111,Second bank,asset,11,yes'));
   expect(cashAccounts().map((one) => one.code)).toContain('1111');
 });
 
-test('opening balances are one entry whose difference goes to opening equity', () => {
+test('posts opening balances as one entry, with the difference in opening equity', () => {
   const pending = file('ob', `${BALANCES}1102,250000,\n1201,80000,\n3101,,300000`);
   impRun(pending);
   expect(pending.result).toBe('JV-00001');
@@ -159,14 +159,14 @@ test('opening balances are one entry whose difference goes to opening equity', (
   expect(refusal(() => atomic(() => impRun(file('ob', `${BALANCES}1102,(500),`))))).toBe(
     'Negative amounts are not allowed in a journal line',
   );
-  // Who may not post entries asks for it.
+  // A user without the right to post files approval requests.
   signIn('accountant');
   const asked = file('ob', `${BALANCES}1102,500,`);
   impRun(asked);
   expect([asked.result, S.requests[0]?.amount, S.entries.at(-1)?.status]).toEqual(['APR-00001', 500, 'draft']);
 });
 
-test('parties without a code are numbered above those of the file, also above those left out', () => {
+test('generated codes are higher than all codes in the file, including skipped rows', () => {
   impRun(file('customers', `${CUSTOMERS},First,,\nC-007,Second,,0\n,Third,,45\nC-020,Wrong,123,`));
   expect(S.contacts.slice(2).map((one) => [one.code, one.ar, one.terms])).toEqual([
     ['C-021', 'First', 30],
@@ -175,7 +175,7 @@ test('parties without a code are numbered above those of the file, also above th
   ]);
 });
 
-test('opening stock comes in by warehouse, and new items get barcodes of our own', () => {
+test('posts opening stock by warehouse and generates missing barcodes', () => {
   impRun(file('items', `${ITEMS}A,A,,,10,2,\nB,B,,2000000000091,4,1.5,WH-02\nPIPE,Pipe,,,1,3,WH-02\nS,S,service,,,,`));
   expect(S.items.slice(2).map((one) => [one.code, one.type, one.barcode])).toEqual([
     ['A', 'stock', '2000000000107'],
@@ -189,7 +189,7 @@ test('opening stock comes in by warehouse, and new items get barcodes of our own
   expect(impCheck(file('items', `${ITEMS}PIPE,Pipe,,,1,3,`))[0]?.err).toBe('The item already has stock movements');
 });
 
-test('open invoices are posted at once, and never twice', () => {
+test('posts open invoices once', () => {
   const text = `${INVOICES}customer,C-001,OLD-7,2026-01-05,2026-02-05,100\nsupplier,S-001,77,2026-01-06,,40`;
   signIn('accountant');
   expect(impRun(file('openinv', text))).toBe(2);
@@ -204,7 +204,7 @@ test('open invoices are posted at once, and never twice', () => {
   expect(checkBooks(S)).toEqual([]);
 });
 
-test('store orders become invoices of the customers with their phones, or wait for approval', () => {
+test('matches store orders to customers by phone, and files requests when approval is needed', () => {
   const text = `${ORDERS}1,2026-06-01,Sara,0550001201,345,\n2,2026-06-01,Omar,0550001202,115,\n3,2026-06-02,Omar,00966550001202,23,\n4,2026-06-02,,,46,`;
   impRun(file('orders', text));
   expect(
@@ -223,7 +223,7 @@ test('store orders become invoices of the customers with their phones, or wait f
   expect(S.requests).toHaveLength(2);
 });
 
-test('what the books refuse in one row takes everything back, numbers included', () => {
+test('an error in one row undoes the whole import, including used numbers', () => {
   S.settings.lockDate = '2026-01-31';
   const rows = `${INVOICES}customer,C-001,1,2026-02-05,,100\ncustomer,C-001,2,2026-01-31,,100`;
   expect(refusal(() => atomic(() => impRun(file('openinv', rows))))).toBe(

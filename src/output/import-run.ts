@@ -11,9 +11,9 @@ import { ordersImport } from './import-orders.ts';
 import { type ColumnMap, FileRow } from './import-rows.ts';
 import type { CellContent } from './workbook-reader.ts';
 
-/** The import of a file: checking its rows and writing the valid ones into the books. */
+/** Checks the rows of a file and imports the valid ones. */
 
-/** What can be imported, in the order in which it is offered. */
+/** The kinds of import, in the order shown. */
 export const IMP: Record<string, ImportTemplate> = {
   coa: chartImport,
   customers: customersImport,
@@ -27,17 +27,17 @@ export const IMP: Record<string, ImportTemplate> = {
 export const templateOf = (kind: string): ImportTemplate =>
   (Object.hasOwn(IMP, kind) && IMP[kind]) || fail('نوع الاستيراد غير معروف', 'Unknown kind of import');
 
-/** A file that has been read and waits to be imported. */
+/** An uploaded file waiting to be imported. */
 export interface PendingImport extends ImportChoices {
   k: string;
   name: string;
   rows: readonly (readonly CellContent[])[];
-  /** The place of the row with the titles. */
+  /** The position of the header row. */
   hdr: number;
   map: ColumnMap;
 }
 
-/** A row of the file after its check; `i` counts the rows as they were read, from 1. */
+/** The result for a row; `i` is its number in the file, from 1. */
 export interface ImportRowResult {
   i: number;
   x?: ImportedRow;
@@ -46,12 +46,12 @@ export interface ImportRowResult {
 
 export const isValid = ({ x, err }: ImportRowResult): boolean => !err && !x?.skip;
 
-/** Checks every row below the titles. Changes nothing. */
+/** Checks all rows below the header. Changes nothing. */
 export function impCheck({ k, rows, hdr, map }: PendingImport): ImportRowResult[] {
   const data = rows.flatMap((cells, at) =>
     at > hdr && cells.some((cell) => String(cell).trim()) ? [{ i: at + 1, row: new FileRow(cells, map) }] : [],
   );
-  const check = templateOf(k).check(data.map((one) => one.row));
+  const check = templateOf(k).check(data.map((entry) => entry.row));
   return data.map(({ i, row }) => {
     try {
       return { i, x: { ...check(row), i }, err: '' };
@@ -64,7 +64,10 @@ export function impCheck({ k, rows, hdr, map }: PendingImport): ImportRowResult[
 
 export const impAllowed = (kind: string): boolean => can(templateOf(kind).right);
 
-/** Imports the valid rows, as the books are now, and gives their number. All or nothing: run it inside `guard` or `atomic`. */
+/**
+ * Imports the valid rows and returns their number. Checks again, because the books may have changed since the
+ * preview. Call it inside `guard` or `atomic`.
+ */
 export function impRun(pending: PendingImport): number {
   const template = templateOf(pending.k);
   if (!impAllowed(pending.k)) fail('لا تملك صلاحية لهذا الإجراء', 'You do not have permission for this action');

@@ -7,7 +7,7 @@ import { impMap } from './import-rows.ts';
 import { impRun, templateOf } from './import-run.ts';
 import { bCSV } from './table-file.ts';
 
-/** Reads, checks and posts 5,000 orders of an online store, each an invoice to a new customer, into the books of a large company. */
+/** Imports 5,000 store orders, each with a new customer, into the books of a large company. */
 export default async function importing(): Promise<Record<string, number>> {
   setS(Object.assign(bigCompany(), { roles: defaultRoles(), approvalRules: [], requests: [] }));
   setCURU({ role: 'admin' } as User);
@@ -19,7 +19,7 @@ export default async function importing(): Promise<Record<string, number>> {
     impRun({ k: 'orders', name: '', rows, hdr, map, date: '', acc: '', issue: true, single: false });
     if (S.sales.at(-1)?.status !== 'issued') throw new Error('no invoices');
   };
-  // Taken back each time, so that every run finds the same books.
+  // Undo each run, so that all runs start from the same books.
   const takeBack = new Error('taken back');
   const once = (): void => {
     try {

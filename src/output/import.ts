@@ -1,5 +1,5 @@
 import { nowISO } from '../kernel/clock.ts';
-import { html, type Piece } from '../kernel/html.ts';
+import { type Html, html, type Piece } from '../kernel/html.ts';
 import { GATE, P, S, UI } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { todayISO } from '../ledger/dates.ts';
@@ -17,6 +17,7 @@ import { tbl } from '../shell/tables.ts';
 import { canRoute, ROUTE_PERM } from '../tenancy/rights.ts';
 import { chooser } from './attachment-panel.ts';
 import { argb, BRAND_DEF } from './branding.ts';
+import type { ImportTemplate } from './import-kind.ts';
 import { storeRate } from './import-orders.ts';
 import { FileRow, impMap } from './import-rows.ts';
 import {
@@ -32,14 +33,29 @@ import {
 import { bReadFile } from './table-file.ts';
 import { loadWorkbookLibrary, workbookFile } from './workbook.ts';
 
-/** The screen on which a company brings along what it has in other programs. */
+/** The import screen. */
 
 declare module '../kernel/state.ts' {
   interface UiState {
-    /** The file that was read last. */
+    /** The uploaded file. */
     imp?: PendingImport;
   }
 }
+
+const kindCard = (kind: string, template: ImportTemplate): Html => html`
+  <div class="tile">
+    ${ico(template.ic, 18)}
+    <b>${nm(template)}</b>
+    <small>${L(...template.d)}</small>
+    <div class="row">
+      <button class="btn sm" data-a="imptpl" data-k="${kind}">${ico('dl', 15)}${L('النموذج', 'Template')}</button>
+      ${chooser(
+        html`${ico('upload', 15)}${L('رفع ملف', 'Upload')}`,
+        html`<input type="file" accept=".xlsx,.csv,.txt" data-on="impin:${kind}" hidden>`,
+      )}
+    </div>
+  </div>
+`;
 
 const importView = (): ViewResult => ({
   body: html`
@@ -52,33 +68,18 @@ const importView = (): ViewResult => ({
     <div class="tiles">
       ${Object.entries(IMP)
         .filter(([kind]) => impAllowed(kind))
-        .map(
-          ([kind, one]) => html`
-            <div class="tile">
-              ${ico(one.ic, 18)}
-              <b>${nm(one)}</b>
-              <small>${L(...one.d)}</small>
-              <div class="row">
-                <button class="btn sm" data-a="imptpl" data-k="${kind}">${ico('dl', 15)}${L('النموذج', 'Template')}</button>
-                ${chooser(
-                  html`${ico('upload', 15)}${L('رفع ملف', 'Upload')}`,
-                  html`<input type="file" accept=".xlsx,.csv,.txt" data-on="impin:${kind}" hidden>`,
-                )}
-              </div>
-            </div>
-          `,
-        )}
+        .map(([kind, template]) => kindCard(kind, template))}
     </div>
   `,
 });
 
-/** Lets the user save an empty table with the columns of a kind, and examples. */
+/** Downloads the template of a kind: its columns and example rows. */
 async function saveTemplate(kind: string): Promise<void> {
   try {
     const { en, cols, ex } = templateOf(kind);
     const { writeWorkbook } = await loadWorkbookLibrary();
     const head = { font: { bold: true, colour: 'FFFFFFFF' }, fill: argb(BRAND_DEF.color) };
-    // As text, codes and phone numbers keep the zeros that they begin with.
+    // Text format keeps leading zeros of codes and phone numbers.
     const text = { format: '@' };
     const file = writeWorkbook({
       creator: 'Tarqel · ترقل',
@@ -120,8 +121,8 @@ async function upload(kind: string, file: File): Promise<void> {
   }
 }
 
-/** A text as it stands in a cell; figures and codes run from left to right. */
-const shown = (text: string): Piece =>
+/** The text of a cell; numbers and codes are isolated as left-to-right. */
+const cellOf = (text: string): Piece =>
   /\d/.test(text) && !/[\u0600-\u06FF]/.test(text) ? html`<span class="num">${text}</span>` : text;
 
 function outcome({ x, err }: ImportRowResult): Piece {
@@ -135,69 +136,70 @@ function outcome({ x, err }: ImportRowResult): Piece {
   );
 }
 
-/** What the kind asks for before the import. */
-function questions({ k, date, acc, issue, single }: PendingImport): Piece {
-  const { date: caption, store } = templateOf(k);
-  if (store)
-    return html`
-      <div class="fgrid">
-        ${fld(
-          L('حساب الإيراد', 'Revenue account'),
-          sel(
-            'im_acc',
-            OPT.accs((one) => one.type === 'revenue'),
-            acc || S.accounts.find((one) => one.role === 'sales_rev')?.code,
-          ),
-        )}
-        ${chk('im_issue', issue, L('إصدار الفواتير مباشرة', 'Issue the invoices directly'))}
-        ${chk('im_single', single, L('عميل واحد لكل الطلبات', 'One customer for all orders'))}
-      </div>
-      <p class="hint">
-        ${L(
-          `الإجمالي يُعتبر شاملاً ضريبة ${storeRate()}%. الطلبات الملغاة أو المرتجعة تُتجاوز. العميل يُعرّف برقم جواله.`,
-          `Totals are taken as including ${storeRate()}% VAT. Cancelled or returned orders are skipped. Customers are matched by mobile.`,
-        )}
-      </p>
-    `;
-  return (
-    caption &&
-    html`<div class="fgrid">${fld(L(...caption), inp('im_date', date, { type: 'date', on: 'imdate' }), '', true)}</div>`
+const orderOptions = ({ acc, issue, single }: PendingImport): Html => html`
+  <div class="fgrid">
+    ${fld(
+      L('حساب الإيراد', 'Revenue account'),
+      sel(
+        'im_acc',
+        OPT.accs((account) => account.type === 'revenue'),
+        acc || S.accounts.find((account) => account.role === 'sales_rev')?.code,
+      ),
+    )}
+    ${chk('im_issue', issue, L('إصدار الفواتير مباشرة', 'Issue the invoices directly'))}
+    ${chk('im_single', single, L('عميل واحد لكل الطلبات', 'One customer for all orders'))}
+  </div>
+  <p class="hint">
+    ${L(
+      `الإجمالي يُعتبر شاملاً ضريبة ${storeRate()}%. الطلبات الملغاة أو المرتجعة تُتجاوز. العميل يُعرّف برقم جواله.`,
+      `Totals are taken as including ${storeRate()}% VAT. Cancelled or returned orders are skipped. Customers are matched by mobile.`,
+    )}
+  </p>
+`;
+
+/** The options of the import. */
+function optionsOf(pending: PendingImport): Piece {
+  const { date: caption, store } = templateOf(pending.k);
+  if (store) return orderOptions(pending);
+  const date = inp('im_date', pending.date, { type: 'date', on: 'imdate' });
+  return caption && html`<div class="fgrid">${fld(L(...caption), date, '', true)}</div>`;
+}
+
+/** The first 500 rows, with up to six columns of the file and the result of the check. */
+function resultTable({ k, rows, map }: PendingImport, results: readonly ImportRowResult[]): Html {
+  const columns = templateOf(k)
+    .cols.filter(({ key }) => map[key] !== undefined)
+    .slice(0, 6);
+  const text = (key: string, { i }: ImportRowResult): string => new FileRow(rows[i - 1] ?? [], map).text(key);
+  return tbl<ImportRowResult>(
+    [
+      { h: L('الصف', 'Row'), f: ({ i }) => html`<span class="num">${i}</span>` },
+      ...columns.map(({ key, ar }) => ({ h: ar, f: (result: ImportRowResult) => cellOf(text(key, result)) })),
+      { h: L('النتيجة', 'Result'), f: outcome },
+    ],
+    results.slice(0, 500),
+    { rowCls: ({ x, err }) => (err ? 'bad' : x?.skip ? 'sub' : '') },
   );
 }
 
-/** Shows what will become of every row. */
+/** Shows the result for each row before importing. */
 function impPreview(pending: PendingImport): void {
-  const { k, name, rows, map } = pending;
-  const template = templateOf(k);
+  const template = templateOf(pending.k);
   const results = impCheck(pending);
   const valid = results.filter(isValid);
-  const wrong = results.filter((one) => one.err).length;
+  const wrong = results.filter((result) => result.err).length;
   openModal({
     cls: 'wide',
-    title: html`${L('استيراد', 'Import')}: ${nm(template)} · <bdi>${name}</bdi>`,
+    title: html`${L('استيراد', 'Import')}: ${nm(template)} · <bdi>${pending.name}</bdi>`,
     body: html`
       ${kpis([
         [L('صالحة', 'Valid'), Q(valid.length)],
         [L('موجودة / متجاوزة', 'Existing / skipped'), Q(results.length - valid.length - wrong)],
         [L('بها أخطاء', 'With errors'), wrong ? html`<span class="worse">${Q(wrong)}</span>` : Q(0)],
       ])}
-      ${questions(pending)}
+      ${optionsOf(pending)}
       ${valid.length > 0 && template.totals?.(valid.flatMap(({ x }) => x ?? []))}
-      ${tbl<ImportRowResult>(
-        [
-          { h: L('الصف', 'Row'), f: ({ i }) => html`<span class="num">${i}</span>` },
-          ...template.cols
-            .filter(({ key }) => map[key] !== undefined)
-            .slice(0, 6)
-            .map(({ key, ar }) => ({
-              h: ar,
-              f: ({ i }: ImportRowResult) => shown(new FileRow(rows[i - 1] ?? [], map).text(key)),
-            })),
-          { h: L('النتيجة', 'Result'), f: outcome },
-        ],
-        results.slice(0, 500),
-        { rowCls: ({ x, err }) => (err ? 'bad' : x?.skip ? 'sub' : '') },
-      )}
+      ${resultTable(pending, results)}
     `,
     foot: html`
       ${
@@ -219,7 +221,7 @@ function runImport(): void {
     () => {
       const count = impRun(pending);
       const entry = pending.result ? ` · ${pending.result}` : '';
-      // In place of what the approval gate says of each order.
+      // Replaces the message of the approval gate.
       GATE.msg = L(`استُورد ${count} صف`, `Imported ${count} rows`) + entry;
     },
     L('تم الاستيراد', 'Imported'),
@@ -229,19 +231,18 @@ function runImport(): void {
 export function install(): void {
   addRoute('sys', ['import', 'استيراد البيانات', 'Import data', 'import'], 'attachments');
   ROUTE_PERM['import'] = null;
-  // Who may import nothing would find an empty screen.
+  // Hides the screen from users who can't import anything.
   canRoute.wrap('import', (earlier) => (route) => earlier(route) && (route !== 'import' || Object.keys(IMP).some(impAllowed)));
   VIEWS.add({ import: importView });
-  ACT.add(null, {
-    imptpl: (button) => saveTemplate(button.dataset['k'] ?? ''),
-    impgo: runImport,
-  });
+  const kindOf = (button: HTMLElement): string => button.dataset['k'] ?? '';
+  ACT.add((button) => templateOf(kindOf(button)).right, { imptpl: (button) => saveTemplate(kindOf(button)) });
+  ACT.add(() => UI.imp && templateOf(UI.imp.k).right, { impgo: runImport });
   ON.add({
     impin(field, kind, event) {
       const file = event === 'change' && (field as HTMLInputElement).files?.[0];
       if (!file) return;
       void upload(kind, file);
-      // The same file can be chosen again.
+      // Allows choosing the same file again.
       field.value = '';
     },
     imdate(field) {

@@ -1,7 +1,7 @@
 import { S } from '../kernel/state.ts';
 import type { Item } from '../ledger/records.ts';
 
-/** The barcodes of items: no two items share one, and those without get a number of our own. */
+/** Item barcodes: unique in the company, generated for items without one. */
 
 export interface ItemPack {
   code: string;
@@ -9,7 +9,7 @@ export interface ItemPack {
 }
 
 export interface BarcodeSettings {
-  /** False: an item that comes without a barcode gets none. */
+  /** False disables generated barcodes. */
   auto?: boolean;
 }
 
@@ -27,15 +27,15 @@ type Barcoded = Pick<Item, 'barcode' | 'packs'>;
 
 const codesOf = ({ barcode, packs = [] }: Barcoded): string[] => [barcode ?? '', ...packs.map((pack) => pack.code)];
 
-/** The item other than the given one that has the barcode, on itself or on a pack. */
+/** Another item that uses the barcode, for itself or for a pack. */
 export const bcTaken = (code: string, except?: string): Item | undefined =>
-  code ? S.items.find((one) => one.id !== except && codesOf(one).includes(code)) : undefined;
+  code ? S.items.find((item) => item.id !== except && codesOf(item).includes(code)) : undefined;
 
-/** The check digit of an article number of thirteen digits, from the first twelve. */
+/** The EAN-13 check digit of the first twelve digits. */
 const eanCheck = (digits: string): number =>
   (10 - ([...digits].reduce((all, digit, i) => all + Number(digit) * (i % 2 ? 3 : 1), 0) % 10)) % 10;
 
-/** The next article number of our own: "20", a counter above all that are in use, and the check digit. */
+/** The next generated EAN-13 code: prefix "20", a counter and the check digit. */
 export function bcNextItemCode(items: readonly Barcoded[] = S.items): string {
   const own = items.flatMap(codesOf).filter((code) => /^20\d{11}$/.test(code));
   const last = own.reduce((largest, code) => Math.max(largest, Number(code.slice(2, 12))), 0);

@@ -1,29 +1,29 @@
-/** Writes PDF files whose pages are pictures. */
+/** Writes PDF files whose pages are images. */
 
 /** A4 in points. */
 export const PAGE = { width: 595.28, height: 841.89 } as const;
 
 export interface PdfPage {
   jpeg: Uint8Array<ArrayBuffer>;
-  /** Size of the picture in pixels; it takes the whole width of the page, from the top. */
+  /** Size in pixels. The image fills the width of the page, from the top. */
   width: number;
   height: number;
 }
 
-const DIGIT = 0.556; // the width of a figure in Helvetica
+const DIGIT = 0.556; // width of a digit in Helvetica, in em
 
-/** A text that may hold any letter: UTF-16 with its mark, in hexadecimal. */
+/** A string in UTF-16 with byte order mark, in hexadecimal. */
 const text = (value: string): string =>
   `<FEFF${[...Array(value.length).keys()].map((i) => value.charCodeAt(i).toString(16).padStart(4, '0')).join('')}>`;
 
-/** The number of a page, small and grey in the middle of its foot. */
+/** The page number, centred in the footer. */
 function pageNumber(number: number): string {
   const size = 9;
   const x = (PAGE.width - String(number).length * DIGIT * size) / 2;
   return `\nBT /F1 ${size} Tf 0.47 g ${x.toFixed(2)} 9 Td (${number}) Tj ET`;
 }
 
-/** The file. With `numbered`, every page but the first carries its number. */
+/** With `numbered`, all pages but the first carry their number. */
 export function writePDF(pages: readonly PdfPage[], title: string, numbered = false): Blob {
   const parts: (string | Uint8Array<ArrayBuffer>)[] = [];
   const places: number[] = [];
@@ -31,7 +31,7 @@ export function writePDF(pages: readonly PdfPage[], title: string, numbered = fa
   const put = (...pieces: (string | Uint8Array<ArrayBuffer>)[]): void => {
     for (const piece of pieces) {
       parts.push(piece);
-      length += piece.length; // everything written here as text is ASCII
+      length += piece.length; // strings are ASCII here
     }
   };
   const object = (id: number, ...pieces: (string | Uint8Array<ArrayBuffer>)[]): void => {
@@ -46,7 +46,7 @@ export function writePDF(pages: readonly PdfPage[], title: string, numbered = fa
 
   put('%PDF-1.4\n');
   object(1, '<</Type/Catalog/Pages 2 0 R>>');
-  // Each page has three objects, after the four common ones.
+  // Each page uses three objects, after the four shared ones.
   const first = (i: number): number => 5 + 3 * i;
   object(2, `<</Type/Pages/Count ${pages.length}/Kids[${pages.map((_, i) => `${first(i)} 0 R`).join(' ')}]>>`);
   object(3, `<</Title${text(title)}/Creator${text('Tarqel')}>>`);
@@ -54,10 +54,9 @@ export function writePDF(pages: readonly PdfPage[], title: string, numbered = fa
   pages.forEach(({ jpeg, width, height }, i) => {
     const id = first(i);
     const high = (height / width) * PAGE.width;
-    object(
-      id,
-      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 ${PAGE.width} ${PAGE.height}]/Contents ${id + 1} 0 R/Resources<</Font<</F1 4 0 R>>/XObject<</I ${id + 2} 0 R>>>>>>`,
-    );
+    const resources = `<</Font<</F1 4 0 R>>/XObject<</I ${id + 2} 0 R>>>>`;
+    const box = `[0 0 ${PAGE.width} ${PAGE.height}]`;
+    object(id, `<</Type/Page/Parent 2 0 R/MediaBox${box}/Contents ${id + 1} 0 R/Resources${resources}>>`);
     const drawing = `q ${PAGE.width} 0 0 ${high.toFixed(3)} 0 ${(PAGE.height - high).toFixed(3)} cm /I Do Q`;
     object(id + 1, ...stream('', drawing + (numbered && i ? pageNumber(i + 1) : '')));
     object(
@@ -70,8 +69,7 @@ export function writePDF(pages: readonly PdfPage[], title: string, numbered = fa
   });
   const table = length;
   const entries = places.slice(1).map((place) => `${String(place).padStart(10, '0')} 00000 n \n`);
-  put(
-    `xref\n0 ${places.length}\n0000000000 65535 f \n${entries.join('')}trailer\n<</Size ${places.length}/Root 1 0 R/Info 3 0 R>>\nstartxref\n${table}\n%%EOF\n`,
-  );
+  put(`xref\n0 ${places.length}\n0000000000 65535 f \n${entries.join('')}`);
+  put(`trailer\n<</Size ${places.length}/Root 1 0 R/Info 3 0 R>>\nstartxref\n${table}\n%%EOF\n`);
   return new Blob(parts, { type: 'application/pdf' });
 }

@@ -1,6 +1,6 @@
 import { westernDigits } from '../kernel/texts.ts';
 
-/** A phone number as messaging services address it, however it is written; empty when it cannot be one. */
+/** A phone number in international format, for messaging services; empty when invalid. */
 export function waPhone(text = ''): string {
   const digits = westernDigits(text)
     .replace(/[^0-9]/g, '')

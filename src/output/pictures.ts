@@ -1,15 +1,15 @@
 import { fail } from '../kernel/texts.ts';
 
-/** How a picture is kept: never larger than it came. */
+/** How an image is reduced. Images are never enlarged. */
 export interface PictureSize {
-  /** The most pixels of its width, or of its longer side. */
+  /** Maximum width, or maximum of the longer side, in pixels. */
   width?: number;
   longest?: number;
-  /** JPEG on white with this quality; without one, PNG with what is transparent. */
+  /** JPEG quality on a white background; without it, a transparent PNG. */
   quality?: number;
 }
 
-/** A file as an address that holds its content. */
+/** A file as a data URL. */
 export const dataAddress = (file: Blob): Promise<string> =>
   new Promise((done, failed) => {
     const reader = new FileReader();
@@ -18,7 +18,7 @@ export const dataAddress = (file: Blob): Promise<string> =>
     reader.readAsDataURL(file);
   });
 
-/** A picture file drawn in that size. */
+/** Draws an image file in the given size. */
 export async function drawn(file: Blob, { width, longest, quality }: PictureSize): Promise<HTMLCanvasElement> {
   const image = new Image();
   image.src = URL.createObjectURL(file);
@@ -41,6 +41,6 @@ export async function drawn(file: Blob, { width, longest, quality }: PictureSize
   }
 }
 
-/** A picture file made smaller for storage, as a data address. */
+/** Reduces an image file for storage, as a data URL. */
 export const reduced = async (file: Blob, size: PictureSize): Promise<string> =>
   (await drawn(file, size)).toDataURL(size.quality ? 'image/jpeg' : 'image/png', size.quality);

@@ -11,9 +11,9 @@ import { buildForm, FORMS, type PrintedForm } from './form.ts';
 import './forms.css';
 import './document-sheet.css';
 
-/** How forms leave the house: on paper through the browser's print dialog, or as a PDF. */
+/** Prints forms and saves them as PDF. */
 
-/** What draws and prints sheets. */
+/** The code that lays out and prints pages, loaded on first use. */
 export const loadPDF = (): Promise<typeof import('./sheets.ts')> =>
   import('./sheets.ts').catch((error) => {
     console.error(error);
@@ -42,7 +42,7 @@ export async function printForm(kind: string, id: string): Promise<void> {
   }
 }
 
-/** Makes the PDF of a record's form, as the books are now, and lets the user save it. */
+/** Saves the form of a record as PDF. */
 export async function pdfForm(kind: string, id: string): Promise<void> {
   toast(L('جارٍ تجهيز ملف PDF…', 'Preparing the PDF…'));
   try {

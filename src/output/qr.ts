@@ -2,10 +2,10 @@ import { encode } from 'uqr';
 import { type Html, html } from '../kernel/html.ts';
 import { qrDataURL } from '../tenancy/two-step.ts';
 
-/** Scanners need as many white modules around a code. */
+/** Scanners need a white border of four modules. */
 const QUIET = 4;
 
-/** A QR code as a drawing, sharp at every size. On white paper it needs no border of its own. */
+/** A QR code as SVG. On white paper it needs no border. */
 export function qrImage(text: string, border = 0): Html {
   const { size, data } = encode(text, { ecc: 'M', border: 0 });
   let path = '';
@@ -29,7 +29,7 @@ export function qrImage(text: string, border = 0): Html {
   `;
 }
 
-/** The code as a picture of 220 by 220 pixels. */
+/** A QR code as a PNG of 220 × 220 pixels. */
 async function picture(text: string): Promise<string | null> {
   if (!text) return null;
   try {

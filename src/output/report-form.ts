@@ -7,16 +7,16 @@ import { cur } from '../shell/cells.ts';
 import { drawAll, plainText } from '../shell/tables.ts';
 import { bl, boxes, FORMS, type Form, latin, pfBox } from './form.ts';
 
-/** The printed form of every report: what its screen shows for the chosen options, without what only a screen can use. */
+/** The printed form of a report: its screen without charts, controls and hints. */
 
 const ON_SCREEN_ONLY = '.toolbar,.seg,.tabs,button,input,select,textarea,script,.charts,.hint';
 
 function reportForm(id: string): Form {
-  const report = REPORTS.find((one) => one.id === id);
+  const report = REPORTS.find((entry) => entry.id === id);
   const build = Object.hasOwn(REP, id) ? REP[id] : undefined;
   if (!report || !build) fail('التقرير غير موجود', 'Report not found');
   const { title, period, figures, body } = build(repDates(UI.repOpt));
-  // Whose ledger or statement it is: the heading says so behind the name of the report.
+  // The title of ledgers and party statements also names the account or party.
   const subject = plainText(title).split(' · ').slice(1).join(' · ');
   const content = elementOf(html`<div>${figures}${body}</div>`);
   drawAll(content);

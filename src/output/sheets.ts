@@ -6,18 +6,15 @@ import { type Html, html } from '../kernel/html.ts';
 import { elementOf } from '../kernel/morph.ts';
 import { P } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
-import { deal, WIDTH } from './deal.ts';
 import forms from './forms.css?inline';
+import { paginate, WIDTH } from './paginate.ts';
 import { PAGE, type PdfPage, writePDF } from './pdf.ts';
 import { dataAddress } from './pictures.ts';
 import statements from './statements.css?inline';
 
 export { fsBuild } from './statements.ts';
 
-/**
- * Forms on their way to paper: dealt out to sheets, then printed or drawn into a PDF. Both show the
- * same pages. Loaded when somebody first prints.
- */
+/** Lays out forms as pages, then prints them or writes them to a PDF. Both show the same pages. Loaded on first use. */
 
 async function embedded(url: string): Promise<string> {
   const answer = await fetch(url);
@@ -29,7 +26,7 @@ const LOOK = forms + statements;
 
 let style: Promise<string> | undefined;
 
-/** The style sheet of the forms with its typefaces inside it: a drawing loads no files. */
+/** The form styles with embedded fonts, because an SVG image can't load files. */
 async function styleSheet(): Promise<string> {
   const faces = [plex400, plex600, sora400, sora600].join('\n').replace(/,\s*url\([^)]+\)\s*format\(["']?woff["']?\)/g, '');
   const urls = [...faces.matchAll(/url\(["']?([^)"']+)["']?\)/g)].map(([, url]) => url as string);
@@ -37,7 +34,7 @@ async function styleSheet(): Promise<string> {
   return urls.reduce((css, url, i) => css.replace(url, data[i] as string), faces) + LOOK;
 }
 
-/** Lays forms out beside the screen, untouched by the styles of the page, and gives their sheets to `use`. */
+/** Lays out forms off screen, isolated from the page's styles, and passes their pages to `use`. */
 export async function withSheets<R>(markup: Html, use: (sheets: HTMLElement[], css: string) => Promise<R>): Promise<R> {
   style ??= styleSheet();
   const css = await style.catch((error) => {
@@ -51,40 +48,50 @@ export async function withSheets<R>(markup: Html, use: (sheets: HTMLElement[], c
   place.append(look, elementOf(html`<div>${markup}</div>`));
   document.body.append(host);
   try {
-    host.getBoundingClientRect(); // asks for the typefaces
+    host.getBoundingClientRect(); // starts loading the fonts
     await document.fonts.ready;
     await Promise.all([...place.querySelectorAll('img')].map((image) => image.decode().catch(() => {})));
-    for (const sheet of place.querySelectorAll<HTMLElement>('.pf')) deal(sheet);
+    for (const sheet of place.querySelectorAll<HTMLElement>('.pf')) paginate(sheet);
     return await use([...place.querySelectorAll<HTMLElement>('.pf')], css);
   } finally {
     host.remove();
   }
 }
 
-/** As many pixels of the picture to one of the sheet. */
+/** Pixels of the PDF image per pixel of the page. */
 const SCALE = 2;
 
-/** Draws a sheet. What is taller than a page, because a part of it cannot be divided, goes on the next. */
-async function drawn(sheet: HTMLElement, css: string): Promise<PdfPage[]> {
+const XHTML = 'http://www.w3.org/1999/xhtml';
+
+/** A section of a page as SVG. */
+const sectionOf = (body: string, css: string, top: number, height: number): Html => html`
+  <svg xmlns="http://www.w3.org/2000/svg" width="${WIDTH}" height="${Math.ceil(height)}">
+    <foreignObject width="${WIDTH}" height="${Math.ceil(height)}">
+      <style xmlns="${XHTML}">${css}</style>
+      <div xmlns="${XHTML}" style="width:${WIDTH}px;height:${height}px;overflow:hidden">
+        <div style="margin-top:${-top}px">${html.trusted(body)}</div>
+      </div>
+    </foreignObject>
+  </svg>
+`;
+
+/** Renders a page as image. A page that is too tall, because a part of it can't be split, continues on the next. */
+async function render(sheet: HTMLElement, css: string): Promise<PdfPage[]> {
   const page = (WIDTH * PAGE.height) / PAGE.width;
   const total = sheet.getBoundingClientRect().height;
   const body = new XMLSerializer().serializeToString(sheet);
-  const look = css.replace(/&/g, '&amp;').replace(/</g, '&lt;');
-  const xhtml = 'xmlns="http://www.w3.org/1999/xhtml"';
   const pages: PdfPage[] = [];
-  // A sheet is some tenths of a pixel taller than a page: that is no page more.
+  // Pages are a fraction of a pixel taller than A4; that must not add an empty page.
   for (let top = 0; top === 0 || total - top > 4; top += page) {
     const height = Math.min(page, total - top);
     const image = new Image(WIDTH, Math.ceil(height));
     image.alt = '';
     image.style.cssText = 'position:fixed;left:-10000px;top:0';
-    image.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(
-      `<svg xmlns="http://www.w3.org/2000/svg" width="${WIDTH}" height="${image.height}"><foreignObject width="${WIDTH}" height="${image.height}"><style ${xhtml}>${look}</style><div ${xhtml} style="width:${WIDTH}px;height:${height}px;overflow:hidden"><div style="margin-top:${-top}px">${body}</div></div></foreignObject></svg>`,
-    )}`;
+    image.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(sectionOf(body, css, top, height).text)}`;
     document.body.append(image);
     try {
       await image.decode();
-      // The typefaces within the drawing arrive one task later.
+      // Embedded fonts of the SVG are available one task after it has loaded.
       await new Promise((done) => setTimeout(done, 30));
       const canvas = document.createElement('canvas');
       canvas.width = WIDTH * SCALE;
@@ -103,17 +110,24 @@ async function drawn(sheet: HTMLElement, css: string): Promise<PdfPage[]> {
   return pages;
 }
 
-/** A PDF of sheets that lie ready. */
+/** Renders pages into a PDF. */
 export async function pdfOf(sheets: readonly HTMLElement[], css: string, title: string, numbered = false): Promise<Blob> {
   const pages: PdfPage[] = [];
-  for (const sheet of sheets) pages.push(...(await drawn(sheet, css)));
+  for (const sheet of sheets) pages.push(...(await render(sheet, css)));
   return writePDF(pages, title, numbered);
 }
 
-/** Opens the print dialog for sheets, in a frame of their own. */
+/** Opens the print dialog for pages, in a frame of their own. */
 export async function printSheets(sheets: readonly HTMLElement[], css: string, title: string): Promise<void> {
   const frame = elementOf<HTMLIFrameElement>(
-    html`<iframe data-own aria-hidden="true" style="position:fixed;left:-9999px;width:0;height:0;border:0" srcdoc="<!doctype html>"></iframe>`,
+    html`
+      <iframe
+        data-own
+        aria-hidden="true"
+        style="position:fixed;left:-9999px;width:0;height:0;border:0"
+        srcdoc="<!doctype html>"
+      ></iframe>
+    `,
   );
   const ready = new Promise((done) => frame.addEventListener('load', done, { once: true }));
   const from = document.activeElement as HTMLElement | null;
@@ -135,7 +149,7 @@ export async function printSheets(sheets: readonly HTMLElement[], css: string, t
     frame.contentWindow?.print();
   } finally {
     from?.focus();
-    // Some browsers go on reading the page after the call.
+    // Some browsers still read the frame after `print` has returned.
     setTimeout(() => frame.remove(), 2000);
   }
 }

@@ -10,13 +10,13 @@ import { ico } from '../shell/icons.ts';
 import { tell, toast } from '../shell/messages.ts';
 import { ACT } from '../shell/registries.ts';
 import { loadPDF } from './print.ts';
-import type { StatementsPackOptions } from './statements.ts';
+import type { StatementsPackOptions } from './statements-table.ts';
 
-/** The financial statements as one PDF: what to ask before it is made, and making it. */
+/** The financial statements as one PDF: options dialog and download. */
 
 declare module '../kernel/state.ts' {
   interface UiState {
-    /** What the last set of statements was made with. */
+    /** The options used last. */
     fsp?: StatementsPackOptions;
   }
 }
@@ -59,7 +59,7 @@ function fsForm(): void {
   });
 }
 
-/** Makes the set from the books as they are now and lets the user save it. */
+/** Creates the PDF and saves it. */
 export async function fsPDF(options: StatementsPackOptions): Promise<void> {
   toast(L('جارٍ تجهيز القوائم المالية…', 'Preparing the financial statements…'));
   try {
@@ -89,7 +89,7 @@ export function install(): void {
       </button>
     `,
   );
-  ACT.add(null, {
+  ACT.add('reports.view', {
     fspack: fsForm,
     fspackgo() {
       UI.fsp = {

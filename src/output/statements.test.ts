@@ -3,7 +3,9 @@ import { html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { openCompany, post } from '../ledger/testing.ts';
 import { plainText } from '../shell/tables.ts';
-import { fsBuild, fsEquity, fsFmt } from './statements.ts';
+import { fsBuild } from './statements.ts';
+import { fsEquity } from './statements-equity.ts';
+import { fsFmt } from './statements-table.ts';
 
 beforeEach(() => {
   openCompany();
@@ -14,7 +16,7 @@ beforeEach(() => {
   post('2026-03-05', '3104', '1102', 40);
 });
 
-/** A statement of the set: a text a row. */
+/** The rows of a statement as text. */
 const rows = (key: string, options: Partial<Parameters<typeof fsBuild>[0]> = {}): string[] => {
   const { markup } = fsBuild({ to: '2026-12-31', adate: '', prep: '', appr: '', dp: 0, cmp: true, ...options });
   const sheet = markup.text.slice(markup.text.indexOf(`data-statement="${key}"`)).split('</article>')[0] ?? '';
@@ -25,7 +27,7 @@ const rows = (key: string, options: Partial<Parameters<typeof fsBuild>[0]> = {})
   );
 };
 
-test('the position balances in both years; results stand in retained earnings', () => {
+test('the statement of financial position balances in both years, with results in retained earnings', () => {
   expect(rows('bs')).toEqual(
     [
       'As at 31 December 2026 · Currency: SAR',
@@ -46,12 +48,12 @@ test('the position balances in both years; results stand in retained earnings', 
       'Total liabilities and equity|830|1,300',
     ].map((line) => line.replace('&amp;', '&')),
   );
-  // Once the books carry a part of them, the results are added to it.
+  // Once the retained earnings account has a balance, the results are added to it.
   post('2026-06-01', '3101', '3103', 10);
   expect(rows('bs', { cmp: false })).toContain('Retained earnings|(120)');
 });
 
-test('a year is called a year and compared with the whole year before', () => {
+test('a full year is compared with the full prior year', () => {
   expect(rows('is').slice(0, 2)).toEqual(['For the year ended 31 December 2026 · Currency: SAR', 'Note|2026|2025']);
   expect(rows('is').at(-1)).toBe('Loss for the year|(430)|300');
   expect(rows('is', { to: '2026-03-31' })).toContain('For the period ended 31 March 2026 · Currency: SAR');
@@ -60,13 +62,13 @@ test('a year is called a year and compared with the whole year before', () => {
     'Cash and cash equivalents at beginning|1,300|—',
     'Cash and cash equivalents at end|830|1,300',
   ]);
-  // The year before ends on a 29 February.
+  // The prior year ends on 29 February.
   S.settings.fyStart = '03-01';
   post('2024-02-29', '1102', '4101', 5);
   expect(rows('is', { to: '2025-02-28' }).at(-1)).toBe('Profit for the year|—|5');
 });
 
-test('every kind of equity goes from its opening to its closing balance', () => {
+test('changes in equity from opening to closing balance', () => {
   expect(fsEquity({ from: '2026-01-01', to: '2026-12-31' })).toEqual([
     { name: 'Share capital', open: 1000, profit: 0, other: 0, close: 1000 },
     { name: 'Partners current account', open: 0, profit: 0, other: -40, close: -40 },
@@ -74,7 +76,7 @@ test('every kind of equity goes from its opening to its closing balance', () => 
   ]);
 });
 
-test('amounts of a statement', () => {
+test('formats amounts', () => {
   expect([0.49, 0.5, -999.4, 0].map((amount) => fsFmt(amount, 0))).toEqual(['—', '1', '(999)', '—']);
   expect([0.004, 0.01, -1234.5].map((amount) => fsFmt(amount, 2))).toEqual(['—', '0.01', '(1,234.50)']);
 });

@@ -30,7 +30,7 @@ test.each([
 
 const file = (name: string, ...bytes: BlobPart[]): File => new File(bytes, name);
 
-test('text is read in Unicode or in the Arabic code page, old workbooks are refused', async () => {
+test('reads UTF-8, UTF-16 and Arabic Windows text and refuses old workbooks', async () => {
   expect(await bReadFile(file('a.csv', '\uFEFFالاسم,1'))).toEqual([['الاسم', '1']]);
   expect(await bReadFile(file('a.txt', new Uint8Array([0xc7, 0xe1, 0xc7, 0xd3, 0xe3, 0x2c, 0x31])))).toEqual([['الاسم', '1']]);
   expect(await bReadFile(file('a.txt', new Uint16Array([0xfeff, 0x627, 0x9, 0x31])))).toEqual([['ا', '1']]);

@@ -2,9 +2,9 @@ import { fail } from '../kernel/texts.ts';
 import { loadWorkbookLibrary } from './workbook.ts';
 import type { CellContent } from './workbook-reader.ts';
 
-/** Files that hold one table, whatever program has written them. */
+/** Reads files that contain one table: CSV, text and workbooks. */
 
-/** The rows of a text whose cells are parted by commas, semicolons, tabs or bars. */
+/** The rows of a text separated by commas, semicolons, tabs or bars. */
 export function bCSV(text: string): string[][] {
   const beginning = text.split(/\r\n|\r|\n/, 5).join('\n');
   const count = (sign: string): number => beginning.split(sign).length;
@@ -15,7 +15,7 @@ export function bCSV(text: string): string[][] {
   let quoted = false;
   const endRow = (): void => {
     row.push(cell);
-    if (row.some((one) => one.trim())) rows.push(row);
+    if (row.some((cell) => cell.trim())) rows.push(row);
     row = [];
     cell = '';
   };
@@ -37,10 +37,10 @@ export function bCSV(text: string): string[][] {
   return rows;
 }
 
-/** The text of a file, in the Arabic code page of Windows when it is not in Unicode. */
+/** Decodes a text file: UTF-8, UTF-16 or the Arabic Windows code page. */
 function decoded(bytes: ArrayBuffer): string {
   const [first, second] = new Uint8Array(bytes);
-  // What Excel calls "Unicode text".
+  // The "Unicode text" format of Excel.
   if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
   const text = new TextDecoder().decode(bytes);
   if (!text.includes('\uFFFD')) return text;
@@ -51,7 +51,7 @@ function decoded(bytes: ArrayBuffer): string {
   }
 }
 
-/** The rows of the table in a file. Of a workbook the sheet with the most rows counts. */
+/** The rows of a file; of a workbook, the sheet with the most rows. */
 export async function bReadFile(file: File): Promise<CellContent[][]> {
   const name = file.name.toLowerCase();
   if (name.endsWith('.xls'))

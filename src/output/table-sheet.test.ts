@@ -21,14 +21,14 @@ test.each([
 
 type Row = readonly Piece[];
 
-/** The columns and rows that a table of these cells gives. */
+/** The columns and rows exported for a table with these cells. */
 function sheet(heads: string[], rows: Row[], options: DrawnTable['options'] = {}): [string[], unknown[][]] {
   const columns = heads.map((h, c) => ({ h, f: (row: unknown) => (row as Row)[c] }));
   const { cols, rows: lines } = tableSpec({ columns, rows, options, labels: heads, shown: 0, key: '' });
   return [cols.map(({ h, t }) => `${h}: ${t}`), lines.map(({ cells, style, indent }) => [style ?? indent ?? '', ...cells])];
 }
 
-test('columns are judged by all their values, and only those of buttons are left out', () => {
+test('column types depend on all values; only button columns are left out', () => {
   const name = html`
     <b>Hotel &amp; Sons</b>
     <span class="s">VAT <span class="num">31</span></span> <span class="tag">new</span>

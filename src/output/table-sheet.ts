@@ -3,20 +3,20 @@ import { fmt } from '../ledger/money.ts';
 import { type DrawnTable, plainText } from '../shell/tables.ts';
 import type { ColumnType, SheetRow, SheetTable } from './workbook.ts';
 
-/** A table of the screen as the columns and rows of a workbook: figures and dates as such, not as texts. */
+/** Converts a table on screen into columns and rows of a workbook, with typed values. */
 
 const oneLine = (markup: string): string => plainText(html.trusted(markup)).replace(/\s+/g, ' ').trim();
 
-/** What stands in a field counts as text. */
+/** Replaces input fields by their values. */
 const withFields = (markup: string): string =>
   markup
     .replace(/<select\b.*?<\/select>/gs, (list) => /<option[^>]*\sselected[^>]*>(.*?)<\/option>/s.exec(list)?.[1] ?? '')
     .replace(/<input\b(?![^>]*type="checkbox")[^>]*\svalue="([^"]*)"[^>]*>/g, '$1');
 
-/** The text of a cell, and behind a dash each of its small lines. */
+/** The text of a cell, followed by its secondary lines, separated by dashes. */
 export function cellText(content: Piece): string {
   const lines = [''];
-  /** How deep we are within a small line. */
+  /** Nesting depth inside a secondary line. */
   let depth = 0;
   for (const [part, closes, name = ''] of withFields(html`${content}`.text).matchAll(/<(\/?)([\w-]+)[^>]*>|[^<]+/g)) {
     const alone = part.endsWith('/>') || /^(br|img|input)$/.test(name);
@@ -32,7 +32,7 @@ export function cellText(content: Piece): string {
 const MARKS = /[\u200E\u200F\u202A-\u202E\u2066-\u2069]/g;
 const UNIT = /\s*(?:SAR|AED|USD|ر\.س|x|يوم|days)$/i;
 
-/** The number in a displayed text: a share as a fraction, `null` for a blank or a dash, nothing when it is no number. */
+/** The number in a displayed text: a percentage as a fraction, null for a blank or dash, undefined for other text. */
 export function parseNum(text: string): number | { pct: number } | null | undefined {
   const plain = text.replace(MARKS, '').trim();
   if (/^[—–-]?$/.test(plain)) return null;
@@ -46,14 +46,15 @@ export function parseNum(text: string): number | { pct: number } | null | undefi
 
 const DATE = /^\d{4}-\d{2}-\d{2}$/;
 
-/** What the values of a column are. Long runs of digits are numbers of something, not amounts. */
+/** The type of a column. Long digit sequences such as phone numbers stay text. */
 function typeOf(texts: readonly string[]): ColumnType {
   const filled = texts.map((text) => text.replace(MARKS, '').trim()).filter(Boolean);
   if (!filled.length || filled.some((text) => /^\+?\d{7,}$/.test(text.replace(/\s/g, '')))) return 'text';
   if (filled.every((text) => DATE.test(text))) return 'date';
   const numbers = filled.map(parseNum);
-  if (numbers.every((one) => one && typeof one === 'object')) return 'pct';
-  if (!numbers.every((one) => one === null || typeof one === 'number') || numbers.every((one) => one === null)) return 'text';
+  if (numbers.every((number) => number && typeof number === 'object')) return 'pct';
+  if (!numbers.every((number) => number === null || typeof number === 'number') || numbers.every((number) => number === null))
+    return 'text';
   return filled.some((text) => /\.\d{2,3}\)?$/.test(text)) ? 'money' : 'qty';
 }
 
@@ -68,7 +69,7 @@ function cellValue(text: string, type: ColumnType): SheetRow['cells'][number] {
 const styleOf = (classes: string): SheetRow['style'] =>
   (['grand', 'tot', 'hdr'] as const).find((style) => classes.split(' ').includes(style));
 
-/** Every row of a drawn table, also those that nobody has scrolled to. */
+/** All rows of a table, including those not rendered yet. */
 export function tableSpec({ columns, rows, options, labels }: DrawnTable): Pick<SheetTable, 'cols' | 'rows'> {
   const { rowCls, span, indent, foot } = options;
   const text = (column: DrawnTable['columns'][number], row: unknown, i: number): string => {
@@ -82,7 +83,7 @@ export function tableSpec({ columns, rows, options, labels }: DrawnTable): Pick<
   }));
   if (foot) lines.push({ texts: columns.map((_, c) => cellText(foot[c])), style: 'foot' });
   const judged = lines.filter((line) => line.style !== 'hdr');
-  // Columns of buttons have neither a name nor a value.
+  // Columns with buttons have neither a title nor values.
   const kept = labels.flatMap((h, c) =>
     h || lines.some((line) => line.texts[c]) ? [{ c, h, t: typeOf(judged.map((line) => line.texts[c] ?? '')) }] : [],
   );

@@ -8,13 +8,13 @@ import type { nowStamp, SheetColumn, SheetRow, SheetSpec, SheetTable } from './w
 import type { CellStyle } from './workbook-styles.ts';
 import { type Cell, columnName, type Sheet, type Workbook } from './workbook-writer.ts';
 
-/** The company's sheet: who it comes from and what it shows on top, then the table, set for A4. */
+/** Lays out a workbook: company header, table, page set-up. */
 
 type Stamp = ReturnType<typeof nowStamp>;
 type Value = SheetRow['cells'][number];
 type Rows = Sheet['rows'];
 
-/** The colours of a workbook: the company's own two with their soft tones, and what all share. */
+/** The workbook palette, based on the branding. */
 function XLC() {
   const { color: main, accent } = BRAND();
   const ink = 'FF141A24';
@@ -23,7 +23,7 @@ function XLC() {
     navySoft: argb(softOf(main, 0.9)),
     gold: argb(accent),
     goldSoft: argb(softOf(accent, 0.86)),
-    /** What can be read on the main colour. */
+    /** Readable text colour on the main colour. */
     onNavy: carriesWhite(main) ? 'FFFFFFFF' : ink,
     headLine: 'FF2A5591',
     zebra: 'FFF7F8FB',
@@ -35,12 +35,12 @@ function XLC() {
 
 type Colours = ReturnType<typeof XLC>;
 
-/** Where a line of text begins. */
+/** Alignment of text by language. */
 const start = (): CellStyle['align'] => (P.lang === 'en' ? { horizontal: 'left' } : { horizontal: 'right', rtl: true });
 
 /**
- * Dates and set-off figures keep their order within Arabic text: by the two old direction marks, since
- * not every program knows the newer ones that the page uses.
+ * Keeps dates and isolated figures in order within Arabic text. Uses the older direction marks, because not all
+ * spreadsheet programs support isolates.
  */
 const inOrder = (text: string): string =>
   text.replace(/\u2066(.*?)\u2069|(?<!^)\d{4}-\d\d-\d\d(?: → \d{4}-\d\d-\d\d)?/g, (whole, figure: string = whole) =>
@@ -49,7 +49,7 @@ const inOrder = (text: string): string =>
 
 const isNumber = (value: unknown): value is number => typeof value === 'number';
 
-/** Negatives red, in brackets or with a minus sign as the company has it; zero is a dash. */
+/** A number format with red negatives and a dash for zero. */
 const xlNeg = (base: string): string => `${base};[Red]${BRAND().neg === 'minus' ? `-${base}` : `(${base})`};"-"`;
 
 const FORMATS: Record<SheetColumn['t'], (values: readonly Value[]) => string | undefined> = {
@@ -60,17 +60,17 @@ const FORMATS: Record<SheetColumn['t'], (values: readonly Value[]) => string | u
   date: () => 'yyyy-mm-dd',
 };
 
-/** How many characters a value takes. */
+/** The display length of a value in characters. */
 function lengthOf(value: Value, type: SheetColumn['t']): number {
   if (value instanceof Date) return 10;
   if (isNumber(value)) return (type === 'money' ? fmt(value) : fmtQ(value)).length + 1;
   return value?.length ?? 0;
 }
 
-/** A step of indentation takes the room of two characters. */
+/** Width of an indentation step in characters. */
 const STEP = 2;
 
-/** A column as wide as its longest value, within limits. */
+/** The width of a column: its longest value, within limits. */
 function widthOf({ h, t }: SheetColumn, c: number, rows: readonly SheetRow[]): number {
   const longest = rows.reduce(
     (most, { cells, indent = 0 }) => Math.max(most, lengthOf(cells[c], t) + (c ? 0 : STEP * indent)),
@@ -79,7 +79,7 @@ function widthOf({ h, t }: SheetColumn, c: number, rows: readonly SheetRow[]): n
   return Math.min(t === 'text' ? 48 : 22, Math.max(c ? 10 : 12, Math.ceil((longest + 2) * 1.05)));
 }
 
-/** A row as high as its longest text needs: a character is a little narrower than a digit, by which widths are counted. */
+/** The height of a row with wrapped text. Widths are counted in digits; letters are slightly narrower. */
 function heightOf(cells: readonly Value[], widths: readonly number[], least: number, indent = 0): number {
   const lines = cells.map((value, c) =>
     typeof value === 'string' ? Math.ceil(value.length / (1.1 * (widths[c] ?? 10) - (c ? 0 : STEP * indent))) : 1,
@@ -87,12 +87,12 @@ function heightOf(cells: readonly Value[], widths: readonly number[], least: num
   return Math.min(409, Math.max(least, 13 * Math.max(1, ...lines) + 4));
 }
 
-/** The row of the column names. */
+/** The row with the column titles. */
 const HEAD = 8;
-/** The titles reach at least so far. */
+/** Minimum number of columns that the titles span. */
 const TITLE_COLUMNS = 9;
 
-/** Who the sheet comes from, what it shows, and when it was made. The first column is left to the logo. */
+/** The company header. The first column is left free for the logo. */
 function titleRows({ title, sub = '' }: SheetTable, at: Stamp, { navy, ink, muted }: Colours): Rows {
   const company = S?.settings.company;
   const lines: [height: number, font: CellStyle['font'], ...parts: unknown[]][] = [
@@ -120,13 +120,13 @@ function titleRows({ title, sub = '' }: SheetTable, at: Stamp, { navy, ink, mute
   }));
 }
 
-/** The columns that a narrow table leaves free under its titles are only as wide as these still need. */
+/** Widths of the columns to the right of a narrow table, so that the titles above fit. */
 function spareWidths(titles: Rows, widths: readonly number[]): number[] {
   const needed = Math.max(
     ...titles.map(({ cells: [, title] }) => String(title?.[0]).length * ((title?.[1]?.font?.size ?? 10) / 10)),
   );
   const spare = Math.max(0, TITLE_COLUMNS - widths.length);
-  const missing = needed - widths.slice(1).reduce((all, one) => all + one, 0);
+  const missing = needed - widths.slice(1).reduce((all, width) => all + width, 0);
   return Array.from({ length: spare }, () => Math.max(1, Math.ceil(missing / spare)));
 }
 
@@ -212,7 +212,7 @@ function sheetOf(table: SheetTable, at: Stamp, picture: Sheet['picture']): Sheet
     : [{ height: 19, cells: [[L('لا توجد بيانات', 'No data'), none]] }];
   const note = `${L('صادر من نظام ترقل للمحاسبة السحابية', 'Generated by Tarqel Cloud Accounting')} · ${at.date} ${at.time}`;
   const end = HEAD + body.length + 2;
-  // The foot of the table stays where it is when somebody sorts.
+  // The totals row is excluded from the filter, so that sorting doesn't move it.
   const sorted = HEAD + rows.findLastIndex((row) => row.style !== 'foot') + 1;
   return {
     name: sheet || title,
@@ -236,17 +236,17 @@ function sheetOf(table: SheetTable, at: Stamp, picture: Sheet['picture']): Sheet
     print: {
       head: HEAD,
       landscape: cols.length > 6,
-      // The blank after the size keeps it from taking the first digits of what follows.
+      // The space after the font size separates it from a following digit.
       footer: `&L&8 ${(BRAND().footer || 'Tarqel · ترقل').replaceAll('&', '&&')}&C&8 ${at.date} ${at.time}&R&8 &P / &N`,
     },
     picture,
   };
 }
 
-/** The logo fits into a square of so many pixels. */
+/** Maximum width and height of the logo in pixels. */
 const LOGO = 70;
 
-/** The size of a picture, as the file says itself, brought down to the room there is. */
+/** The size of a PNG from its header, scaled to fit. */
 function logoSize(png: Uint8Array): readonly [number, number] {
   const file = new DataView(png.buffer, png.byteOffset);
   const [width, height] = [file.getUint32(16), file.getUint32(20)];
@@ -265,7 +265,7 @@ export function layOut(spec: SheetSpec, at: Stamp, logo?: Uint8Array): Workbook 
   };
 }
 
-/** The company's logo, else ours; none when it cannot be read. */
+/** The company's logo, or the product's; undefined when it can't be read. */
 export async function logoPNG(): Promise<Uint8Array | undefined> {
   const [, own] = BRAND().logo.split('data:image/png;base64,');
   try {

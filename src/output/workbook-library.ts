@@ -1,4 +1,4 @@
-/** What makes and reads workbooks; loaded as one. */
+/** Everything that writes and reads workbooks, loaded as one chunk. */
 export { layOut, logoPNG } from './workbook-layout.ts';
 export { readWorkbook } from './workbook-reader.ts';
 export { writeWorkbook } from './workbook-writer.ts';

@@ -1,7 +1,7 @@
 import { strFromU8, unzipSync } from 'fflate';
 import { fail } from '../kernel/texts.ts';
 
-/** Reads xlsx workbooks of any program: the values as they are stored, without their looks. */
+/** Reads the cell values of xlsx workbooks. */
 
 export type CellContent = string | number | boolean | Date;
 
@@ -14,27 +14,27 @@ const plain = (xml: string): string =>
     )
     .replace(/_x([\dA-F]{4})_/gi, (_, hex: string) => String.fromCharCode(Number.parseInt(hex, 16)));
 
-/** The value of an attribute in the text of a tag, whatever prefix its name has. */
+/** The value of an attribute, regardless of its namespace prefix. */
 function attribute(tag: string, name: string): string | undefined {
   for (const [, found, double, single = ''] of tag.matchAll(/([\w.-]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g))
     if (found === name) return plain(double ?? single);
   return undefined;
 }
 
-/** The elements of a name: their attributes and what stands between their tags. */
+/** The elements with a name: their attributes and their content. */
 const elements = (xml: string, name: string): (readonly [attributes: string, inner: string])[] =>
   Array.from(xml.matchAll(new RegExp(`<${name}(\\s[^>]*?)?(?:/>|>(.*?)</${name}>)`, 'gs')), ([, attributes = '', inner = '']) => [
     attributes,
     inner,
   ]);
 
-/** The text of a cell that may be made of differently formatted pieces; how it is pronounced is no part of it. */
+/** The text of a cell with rich text, without phonetic hints. */
 const richText = (xml: string): string =>
   elements(xml.replace(/<rPh.*?<\/rPh>/gs, ''), 't')
     .map(([, text]) => plain(text))
     .join('');
 
-/** Whether a number format shows a date or a time. */
+/** Whether a number format displays a date or time. */
 const showsDate = (code: string): boolean => /[dmyhs]/i.test(code.replace(/"[^"]*"|\\.|_.|\*.|\[(?![hms]+\])[^\]]*\]/gi, ''));
 
 const BUILT_IN_DATES: readonly (readonly [from: number, to: number])[] = [
@@ -44,7 +44,7 @@ const BUILT_IN_DATES: readonly (readonly [from: number, to: number])[] = [
   [50, 58],
 ];
 
-/** For every style whether its numbers are dates. */
+/** For each cell style, whether its numbers are dates. */
 function dateStyles(xml: string): boolean[] {
   const own = new Map(elements(xml, 'numFmt').map(([tag]) => [attribute(tag, 'numFmtId'), attribute(tag, 'formatCode') ?? '']));
   const looks = elements(xml, 'cellXfs')[0]?.[1] ?? '';
@@ -60,7 +60,7 @@ const columnOf = (letters: string): number => [...letters].reduce((at, letter) =
 interface Shared {
   texts: readonly string[];
   dates: readonly boolean[];
-  /** The number of the day on which 1970 began. */
+  /** The day number of 1 January 1970. */
   epoch: number;
 }
 
@@ -77,7 +77,7 @@ function contentOf(tag: string, inner: string, { texts, dates, epoch }: Shared):
   return dates[Number(attribute(tag, 's') ?? 0)] ? new Date(Math.round((number - epoch) * 864e5)) : number;
 }
 
-/** The rows that hold something, each up to its last cell that does. */
+/** The non-empty rows, each up to its last non-empty cell. */
 function rowsOf(xml: string, shared: Shared): CellContent[][] {
   const rows: CellContent[][] = [];
   for (const [, cells] of elements(xml, 'row')) {
@@ -102,7 +102,7 @@ const unreadable = (): never =>
     'Could not read the file. Check that it is an undamaged Excel file without a password',
   );
 
-/** The parts of a workbook that hold or describe cells. */
+/** The parts of the file that contain or describe cells. */
 function partsOf(file: Uint8Array): Record<string, Uint8Array> {
   try {
     return unzipSync(file, { filter: ({ name }) => /_rels|workbook|worksheets|styles|sharedStrings/i.test(name) });
@@ -111,15 +111,15 @@ function partsOf(file: Uint8Array): Record<string, Uint8Array> {
   }
 }
 
-/** The rows of every sheet, in the order of the workbook. */
+/** The rows of all sheets, in workbook order. */
 export function readWorkbook(file: Uint8Array): CellContent[][][] {
   const parts = partsOf(file);
-  // Some programs write every tag with a prefix.
+  // Some programs write a namespace prefix in every tag.
   const read = (name = ''): string => {
     const part = parts[name];
     return part ? strFromU8(part).replace(/<(\/?)\w+:/g, '<$1') : '';
   };
-  /** What a part refers to: by name and by kind. */
+  /** The parts that a part refers to, by relationship. */
   const relations = (name: string): { id?: string; kind?: string; part: string }[] => {
     const folder = name.slice(0, name.lastIndexOf('/') + 1);
     return elements(read(`${folder}_rels/${name.slice(folder.length)}.rels`), 'Relationship').map(([tag]) => {
@@ -131,12 +131,12 @@ export function readWorkbook(file: Uint8Array): CellContent[][][] {
       };
     });
   };
-  const book = relations('').find((one) => one.kind === 'officeDocument')?.part ?? '';
+  const book = relations('').find((relation) => relation.kind === 'officeDocument')?.part ?? '';
   const near = relations(book);
   const text = read(book);
-  const sheets = elements(text, 'sheet').map(([tag]) => near.find((one) => one.id === attribute(tag, 'id'))?.part);
+  const sheets = elements(text, 'sheet').map(([tag]) => near.find((relation) => relation.id === attribute(tag, 'id'))?.part);
   if (!sheets.length) unreadable();
-  const kind = (name: string): string => read(near.find((one) => one.kind === name)?.part);
+  const kind = (name: string): string => read(near.find((relation) => relation.kind === name)?.part);
   const shared: Shared = {
     texts: elements(kind('sharedStrings'), 'si').map(([, inner]) => richText(inner)),
     dates: dateStyles(kind('styles')),

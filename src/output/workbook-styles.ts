@@ -1,6 +1,6 @@
 import { type Html, html } from '../kernel/html.ts';
 
-/** How cells of a workbook look. Colours are opaque ARGB, sizes in points. */
+/** Cell formatting. Colours are ARGB, sizes in points. */
 export interface CellStyle {
   font?: { size?: number; bold?: boolean; italic?: boolean; colour?: string };
   fill?: string;
@@ -12,11 +12,11 @@ export interface CellStyle {
 const SIDES = ['left', 'right', 'top', 'bottom'] as const;
 type Side = (typeof SIDES)[number];
 
-/** Blocks that are written once and named by their place in the list. */
+/** A list of distinct style elements, referred to by index. */
 class Blocks {
   readonly #places = new Map<string, number>();
   constructor(...first: Html[]) {
-    for (const one of first) this.place(one);
+    for (const record of first) this.place(record);
   }
   place({ text }: Html): number {
     const known = this.#places.get(text) ?? this.#places.size;
@@ -31,10 +31,10 @@ class Blocks {
   }
 }
 
-/** Numbers below it are the formats that every program has. */
+/** Lower format ids are built in. */
 const OWN_FORMATS = 164;
 
-/** The styles of one workbook. */
+/** The styles of a workbook. */
 export class Styles {
   readonly #formats: string[] = [];
   readonly #fonts = new Blocks(html`
@@ -58,7 +58,7 @@ export class Styles {
   readonly #looks = new Blocks(html`<xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/>`);
   readonly #known = new Map<CellStyle, number>();
 
-  /** The number by which cells name a style. */
+  /** The style index for cells. */
   of(style: CellStyle): number {
     const known = this.#known.get(style) ?? this.#looks.place(this.#look(style));
     this.#known.set(style, known);
@@ -106,12 +106,18 @@ export class Styles {
         applyBorder="1"
         applyAlignment="1"
       >
-        <alignment${horizontal && html` horizontal="${horizontal}"`} vertical="center"${wrap && html` wrapText="1"`}${!!indent && html` indent="${indent}"`}${rtl && html` readingOrder="2"`}/>
+        <alignment
+          vertical="center"
+          ${horizontal && html`horizontal="${horizontal}"`}
+          ${wrap && html`wrapText="1"`}
+          ${!!indent && html`indent="${indent}"`}
+          ${rtl && html`readingOrder="2"`}
+        />
       </xf>
     `;
   }
 
-  /** The part of the file that holds them. */
+  /** The styles part of the file. */
   get part(): Html {
     const formats = this.#formats.map((code, i) => html`<numFmt numFmtId="${OWN_FORMATS + i}" formatCode="${code}"/>`);
     return html`

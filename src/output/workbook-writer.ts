@@ -2,28 +2,28 @@ import { strToU8, zipSync } from 'fflate';
 import { esc, type Html, html } from '../kernel/html.ts';
 import { type CellStyle, Styles } from './workbook-styles.ts';
 
-/** Writes xlsx workbooks: what our exports and templates use of the format, and no more. */
+/** Writes xlsx workbooks, with the features that exports and templates need. */
 
-/** A text, a number or a calendar date. Cells that look alike share one style object. */
+/** A cell. Cells with the same look should share one style object. */
 export type Cell = readonly [value: string | number | Date | null | undefined, style?: CellStyle];
 
 export interface Sheet {
   name: string;
   rtl: boolean;
   rows: readonly { height?: number; cells: readonly Cell[] }[];
-  /** Of the columns, in characters. */
+  /** Column widths in characters. */
   widths: readonly number[];
-  /** How cells look that are filled in later. */
+  /** The style of cells to be filled in by the user. */
   blank?: CellStyle;
-  /** Ranges such as B1:I1 that are one cell. */
+  /** Merged ranges, such as B1:I1. */
   merged?: readonly string[];
-  /** The range that readers can filter. */
+  /** The range of the autofilter. */
   filter?: string;
-  /** Set for paper: the rows above the data stay in sight on the screen, and the last of them heads every page. */
+  /** Page set-up. The first `head` rows are frozen on screen, the last of them is repeated on every page. */
   print?: { head: number; landscape: boolean; footer: string };
-  /** Shows the workbook's picture in the first corner, this large in pixels. */
+  /** Shows the workbook's picture in the top corner, in this size in pixels. */
   picture?: readonly [width: number, height: number];
-  /** The words that each column offers below its name. Others may be entered too. */
+  /** Values offered in each column; other values are allowed. */
   words?: readonly (readonly string[] | undefined)[];
 }
 
@@ -41,27 +41,27 @@ const MAIN = `${OFFICE}/spreadsheetml/2006/main`;
 const RELATION = `${OFFICE}/officeDocument/2006/relationships`;
 const PACKAGE = `${OFFICE}/package/2006`;
 
-/** No cell holds a longer text. */
+/** Maximum text length of a cell. */
 const LONGEST = 32_767;
 
-/** The letters of a column, counted from 0. */
+/** Column letters by index, from 0. */
 export const columnName = (at: number): string =>
   (at > 25 ? columnName(Math.floor(at / 26) - 1) : '') + String.fromCharCode(65 + (at % 26));
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: the format cannot hold them
 const IMPOSSIBLE = /[\u0000-\u0008\v\f\u000E-\u001F\uFFFE\uFFFF]/g;
 
-/** A text as the format holds it; what looks like _x0041_ would be read as a character. */
+/** Text without characters that XML can't contain. Sequences like _x0041_ are escaped, because Excel would decode them. */
 const plain = (text: string): string =>
   text
     .slice(0, LONGEST)
     .replace(IMPOSSIBLE, '')
     .replace(/_(?=x[\dA-F]{4}_)/gi, '_x005F_');
 
-/** A date as the format counts it: in days, of which 1970 began with the 25569th. */
+/** The day number of a date; 1 January 1970 is 25569. */
 const dayNumber = (date: Date): number => date.getTime() / 864e5 + 25_569;
 
-/** The rows of a sheet. There may be hundreds of thousands of cells, so they are put together as text. */
+/** The rows of a sheet. Built as plain strings for speed: there may be hundreds of thousands of cells. */
 function dataOf({ rows }: Sheet, styles: Styles, texts: Map<string, number>): Html {
   const columns: string[] = [];
   const cellOf = ([value, style]: Cell, column: number, row: number): string => {
@@ -77,10 +77,11 @@ function dataOf({ rows }: Sheet, styles: Styles, texts: Map<string, number>): Ht
   };
   return html.trusted(
     rows
-      .map(
-        ({ height, cells }, i) =>
-          `<row r="${i + 1}"${height ? ` ht="${height}" customHeight="1"` : ''}>${cells.map((cell, c) => cellOf(cell, c, i + 1)).join('')}</row>`,
-      )
+      .map(({ height, cells }, i) => {
+        const number = i + 1;
+        const size = height ? ` ht="${height}" customHeight="1"` : '';
+        return `<row r="${number}"${size}>${cells.map((cell, c) => cellOf(cell, c, number)).join('')}</row>`;
+      })
       .join(''),
   );
 }
@@ -143,7 +144,7 @@ function sheetOf(sheet: Sheet, styles: Styles, texts: Map<string, number>): Html
 
 const PIXEL = 9525;
 
-/** The workbook's picture, a little inside the first corner. */
+/** The drawing with the workbook's picture, slightly inside the corner. */
 const drawingOf = ([width, height]: readonly [number, number]): Html => html`
   <xdr:wsDr
     xmlns:xdr="${OFFICE}/drawingml/2006/spreadsheetDrawing"
@@ -174,14 +175,14 @@ const drawingOf = ([width, height]: readonly [number, number]): Html => html`
   </xdr:wsDr>
 `;
 
-/** What a part of the file refers to, named rId1, rId2 … in this order. */
+/** A relationships part; the ids are rId1, rId2 and so on. */
 const relations = (...list: (readonly [type: string, target: string])[]): Html => html`
   <Relationships xmlns="${PACKAGE}/relationships">
     ${list.map(([type, target], i) => html`<Relationship Id="rId${i + 1}" Type="${type}" Target="${target}"/>`)}
   </Relationships>
 `;
 
-/** Names as the format wants them: short, without some characters, no two alike. */
+/** Valid and distinct sheet names. */
 function sheetNames(sheets: readonly Sheet[]): string[] {
   const taken = new Set<string>();
   return sheets.map(({ name }) => {
@@ -196,7 +197,7 @@ function sheetNames(sheets: readonly Sheet[]): string[] {
   });
 }
 
-/** What programs look up by name: the filtered range of a sheet and the row that heads its pages. */
+/** Built-in names: the filter range and the repeated header row. */
 function definedNames({ filter, print }: Sheet, i: number, name: string): Html[] {
   const on = (range: string): string => `'${name.replaceAll("'", "''")}'!${range.replace(/[A-Z]+|\d+/g, '$$$&')}`;
   return [
@@ -209,7 +210,7 @@ function definedNames({ filter, print }: Sheet, i: number, name: string): Html[]
   ];
 }
 
-/** The kinds of the parts of a file, by their places; those of pages and drawings are numbered. */
+/** Content types by path. */
 const KINDS: readonly (readonly [part: RegExp, kind: string])[] = [
   [/^xl\/workbook/, 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet.main+xml'],
   [/^xl\/worksheets\/sheet/, 'application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml'],
@@ -285,7 +286,7 @@ export function writeWorkbook({ creator, company, created, sheets, picture }: Wo
   const list = [...texts.keys()].map((text) => `<si><t xml:space="preserve">${esc(plain(text))}</t></si>`);
   parts['xl/sharedStrings.xml'] = html`<sst xmlns="${MAIN}" uniqueCount="${list.length}">${html.trusted(list.join(''))}</sst>`;
   const xml = ({ text }: Html): Uint8Array => strToU8(`<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n${text}`);
-  // A little larger than could be, in half the time.
+  // Level 3 is twice as fast and only slightly larger.
   return zipSync(
     {
       '[Content_Types].xml': xml(contentTypes(Object.keys(parts))),

@@ -9,7 +9,7 @@ import { writeWorkbook } from './workbook-writer.ts';
 
 const AT = { date: '2026-07-15', time: '14:05', file: '' };
 
-/** The workbook as another program opens it. */
+/** The workbook as read by another library. */
 async function opened(spec: SheetSpec): Promise<Workbook> {
   const book = new Workbook();
   await book.xlsx.load(writeWorkbook(layOut(spec, AT)));
@@ -43,7 +43,7 @@ beforeEach(() => {
   setCURU({ ar: 'ليان', en: 'Layan' } as User);
 });
 
-test('another program reads a table with its types, looks and page as they were meant', async () => {
+test('another library reads values, formats and page set-up', async () => {
   const book = await opened(TABLE);
   const sheet = book.worksheets[0];
   if (!sheet) throw new Error('no sheet');
@@ -88,12 +88,12 @@ test('another program reads a table with its types, looks and page as they were 
     view: expect.objectContaining({ state: 'frozen', ySplit: 8 }),
     head: '8:8',
     orientation: 'portrait',
-    // Without the blank after the size, the date would be printed in size 82026.
+    // Without the space after the font size, Excel would print the date in size 82026.
     footer: '&L&8 Tarqel · ترقل&C&8 2026-07-15 14:05&R&8 &P / &N',
   });
 });
 
-test('an Arabic workbook of a company with its own look runs from right to left', async () => {
+test('an Arabic workbook with branding runs from right to left', async () => {
   setP({ lang: 'ar', theme: 'auto', view: 'auto' });
   S.settings.currency = 'KWD';
   S.settings.brand = { color: '#FFEE00', neg: 'minus', footer: 'A & B' };
@@ -121,7 +121,7 @@ test('an Arabic workbook of a company with its own look runs from right to left'
   });
 });
 
-test('what other programs have stored is read as it shows', async () => {
+test('reads values of workbooks written by other programs', async () => {
   const book = new Workbook();
   book.addWorksheet('notes').addRow(['short']);
   const sheet = book.addWorksheet('data');

@@ -4,7 +4,7 @@ import { todayISO } from '../ledger/dates.ts';
 import { deliverFile } from '../shell/deliver.ts';
 import { tell, toast } from '../shell/messages.ts';
 
-/** Tables as styled Excel workbooks. What lays out, writes and reads them is loaded when first needed. */
+/** Exports tables as styled Excel workbooks. The writer is loaded on first use. */
 
 export type ColumnType = 'text' | 'money' | 'qty' | 'pct' | 'date';
 
@@ -14,30 +14,30 @@ export interface SheetColumn {
 }
 
 export interface SheetRow {
-  /** One a column: a share in `pct`, a day's midnight in UTC in `date`. A text in another column stays one. */
+  /** One value per column. `pct` columns hold fractions, `date` columns midnight UTC. Text in other columns stays text. */
   cells: readonly (string | number | Date | null | undefined)[];
-  /** A heading, a subtotal, a final figure or the foot of the table. */
+  /** Section heading, subtotal, grand total or table footer. */
   style?: 'hdr' | 'tot' | 'grand' | 'foot';
-  /** How deep the first cell stands in. */
+  /** Indentation level of the first cell. */
   indent?: number;
 }
 
-/** One table with what stands above it. */
+/** A table with its titles. */
 export interface SheetTable {
   title: string;
   sub?: string;
-  /** The name of the sheet; without one, the title. */
+  /** The sheet name; the title by default. */
   sheet?: string;
-  /** Readers can filter it by its columns. */
+  /** Adds column filters. */
   filter?: boolean;
   cols: readonly SheetColumn[];
   rows: readonly SheetRow[];
 }
 
-/** A workbook of one table or of several. */
+/** A workbook with one or several tables. */
 export type SheetSpec = { file?: string } & (SheetTable | { title: string; sheets: readonly SheetTable[] });
 
-/** Now, by the clock of this device. */
+/** The local time. */
 export function nowStamp(): { date: string; time: string; file: string } {
   const date = todayISO();
   const time = new Date(nowMs()).toTimeString().slice(0, 5);
@@ -56,12 +56,12 @@ export const loadWorkbookLibrary = (): Promise<typeof import('./workbook-library
 export const workbookFile = (content: Uint8Array<ArrayBuffer>): Blob =>
   new Blob([content], { type: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet' });
 
-/** Makes a workbook, lets the user save it and says how that went. Gives whether the file has left. */
+/** Creates a workbook and saves it. Returns whether the file was saved. */
 export async function exportExcel(make: () => SheetSpec): Promise<boolean> {
   toast(L('جارٍ تجهيز ملف Excel…', 'Preparing the Excel file…'));
   try {
     const { layOut, logoPNG, writeWorkbook } = await loadWorkbookLibrary();
-    // A large workbook keeps the page busy: the message appears before.
+    // Writing a large workbook blocks the page, so let the message appear first.
     await new Promise((shown) => {
       setTimeout(shown, 30);
     });

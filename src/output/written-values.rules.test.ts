@@ -49,7 +49,7 @@ test.each([
   expect(bDate(written)).toBe(date);
 });
 
-test('spellings that people do not tell apart are one, and American dates are read when asked for', () => {
+test('normalises spelling variants and reads US dates on request', () => {
   expect(bNorm('  شَرِكةُ  إيـداع\u00A0١٢ ')).toBe(bNorm('شركه ايداع 12'));
   expect([bNorm(0), bNorm(null), bNorm('على VAT')]).toEqual(['', '', 'علي vat']);
   expect([bDate('01/15/2024', 'mdy'), bDate('15/01/2024', 'mdy')]).toEqual(['2024-01-15', null]);

@@ -1,12 +1,12 @@
 import { westernDigits } from '../kernel/texts.ts';
 import { MONTHS_AR, MONTHS_EN } from '../ledger/dates.ts';
 
-/** Words, amounts and dates as people, banks and other programs write them. */
+/** Parses words, amounts and dates as written by people, banks and other programs. */
 
-/** The value as text, with Arabic and Persian digits as Western ones. */
+/** The value as text with Western digits. */
 export const bDigits = (value: unknown): string => westernDigits(String(value ?? ''));
 
-/** The value as it is compared: spellings that people do not tell apart become one. */
+/** Normalises text for comparison: letter case, diacritics and spelling variants. */
 export const bNorm = (value: unknown): string =>
   bDigits(value || '')
     .toLowerCase()
@@ -17,7 +17,7 @@ export const bNorm = (value: unknown): string =>
     .replace(/\s+/g, ' ')
     .trim();
 
-/** The amount in a cell, with its sign; `null` when there is none. */
+/** The signed amount in a cell; null when there is none. */
 export function bAmt(value: unknown): number | null {
   if (typeof value === 'number') return Number.isFinite(value) ? value : null;
   if (value instanceof Date) return null;
@@ -31,14 +31,14 @@ export function bAmt(value: unknown): number | null {
   return Number.isNaN(amount) ? null : negative && amount ? -amount : amount;
 }
 
-/** The number of a month word; 0 when it is none. */
+/** The number of a month name; 0 when unknown. */
 const monthOf = (word = ''): number =>
   MONTHS_EN.findIndex((name) => bNorm(name) === bNorm(word).slice(0, 3)) + 1 ||
   MONTHS_AR.findIndex((name) => bNorm(name) === bNorm(word)) + 1;
 
 const serialDay = (days: number): Date => new Date(Math.floor(days - 25_569) * 864e5);
 
-/** Year, month and day in a text, in the first form that fits. */
+/** Year, month and day in a text, by the first format that matches. */
 function dateParts(text: string, order: 'dmy' | 'mdy'): [year: string, month: string | number, day: string] | undefined {
   const [, year, month, day] = /^(\d{4})[-/.](\d\d?)[-/.](\d\d?)/.exec(text) ?? [];
   if (year && month && day) return [year, month, day];
@@ -50,7 +50,7 @@ function dateParts(text: string, order: 'dmy' | 'mdy'): [year: string, month: st
   return dayBehind && fullYear && monthOf(name) ? [fullYear, monthOf(name), dayBehind] : undefined;
 }
 
-/** The date in a cell, `null` when there is none. It may name a day that its month does not have. */
+/** The date in a cell; null when there is none. The day may not exist in its month. */
 export function bDate(value: unknown, order: 'dmy' | 'mdy' = 'dmy'): string | null {
   const date = typeof value === 'number' && value > 20_000 && value < 80_000 ? serialDay(value) : value;
   const text = date instanceof Date ? (Number.isNaN(date.getTime()) ? '' : date.toISOString()) : bDigits(date).trim();

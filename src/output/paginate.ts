@@ -1,8 +1,8 @@
-/** A sheet in pixels. */
+/** Size of an A4 page in pixels. */
 export const WIDTH = 794;
 const HEIGHT = 1123;
 
-/** A table whose figures need more than the width of the sheet is drawn smaller, so that none is cut. */
+/** Scales down a table that is wider than the page. */
 function shrink(table: HTMLElement, room: number): void {
   const { marginLeft, marginRight } = getComputedStyle(table);
   const width = room - Number.parseFloat(marginLeft) - Number.parseFloat(marginRight);
@@ -11,10 +11,10 @@ function shrink(table: HTMLElement, room: number): void {
 }
 
 /**
- * Deals a form that is longer than its sheet out to several. A row stays whole, the head of its table
- * comes again, and totals and signatures never stand without the last two rows.
+ * Splits a form that is longer than a page into several pages. Rows are never cut, table headers are repeated, and
+ * the last page has at least two rows beside totals and signatures.
  */
-export function deal(sheet: HTMLElement): void {
+export function paginate(sheet: HTMLElement): void {
   const { paddingTop, paddingBottom, paddingLeft, paddingRight } = getComputedStyle(sheet);
   const width = WIDTH - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight);
   for (const table of sheet.querySelectorAll('table')) shrink(table, width);
@@ -25,13 +25,14 @@ export function deal(sheet: HTMLElement): void {
     heads.forEach((head, i) => {
       head.style.width = `${widths[i]}px`;
     });
-    table.style.tableLayout = 'fixed'; // the columns keep their places on every sheet
+    table.style.tableLayout = 'fixed'; // same column widths on every page
   }
   const head = Number.parseFloat(paddingTop);
-  // A letterhead at the bottom reaches into the margin; the sheets before the last have none.
+  // Letterhead images at the foot reach into the margin; only the last page has one.
   const foot = Math.max(40, Number.parseFloat(paddingBottom));
   const room = HEIGHT - head - foot;
-  // Measured once, before anything moves: a ledger has thousands of rows. All places below are those of the long sheet.
+  // Measure everything once before moving anything: ledgers have thousands of rows.
+  // All positions below refer to the original long page.
   const boxes = new Map<Element, DOMRect>();
   for (const part of sheet.querySelectorAll(':not(td, th, td *, th *)')) boxes.set(part, part.getBoundingClientRect());
   const top = (part: Element): number => boxes.get(part)?.top ?? 0;
@@ -39,7 +40,7 @@ export function deal(sheet: HTMLElement): void {
 
   const divided = new Set<Element>();
 
-  /** Where the sheet ends that would reach down to `end`; nothing when all that is left fits. */
+  /** The position where the current page ends; undefined when the rest fits. */
   function cut(rest: HTMLElement, end: number): number | undefined {
     const last = Math.max(...[...rest.children].map(bottom));
     if (last <= end) return undefined;
@@ -49,19 +50,19 @@ export function deal(sheet: HTMLElement): void {
       const final = rows.at(-1);
       if (!final) continue;
       if (bottom(rows.at(-2) ?? final) > end) return end;
-      // What closes the form takes the last two rows along, or the whole of a short table.
+      // Totals and signatures take the last two rows with them, or the whole table if it is short.
       const third = rows.at(-3);
       if (!third && rest.firstElementChild?.contains(final)) continue;
       const at = third ? bottom(third) : top(final.closest('table, .pf-note') ?? final);
       const heads = final.closest('table')?.tHead;
       const needed = last - at + (heads ? bottom(heads) - top(heads) : 0);
-      // Notes that are too long for that begin here, under the totals.
+      // Notes too long for that start below the totals and continue on the next page.
       if (needed <= room || !notes || bottom(notes) > end) return at;
     }
     return end;
   }
 
-  /** Takes what reaches below `end` out of the element and gives it back in one of the same kind. */
+  /** Moves everything below `end` into a copy of the element and returns the copy. */
   function split<E extends HTMLElement>(element: E, end: number): E {
     const rest = element.cloneNode(false) as E;
     boxes.set(rest, boxes.get(element) as DOMRect);
@@ -74,8 +75,8 @@ export function deal(sheet: HTMLElement): void {
       rest.append(split(part, end));
       at++;
     } else {
-      while (parts[at - 1]?.matches('h2, .hdr, :has(> h2):not(:has(table))')) at--; // a heading stays with what it heads
-      at ||= 1; // a part taller than a sheet has one to itself
+      while (parts[at - 1]?.matches('h2, .hdr, :has(> h2):not(:has(table))')) at--; // keep a heading with its content
+      at ||= 1; // a part taller than a page gets its own page
     }
     rest.append(...parts.slice(at));
     if (element instanceof HTMLTableElement && element.tHead) {
@@ -86,7 +87,7 @@ export function deal(sheet: HTMLElement): void {
     return rest;
   }
 
-  /** Where in the long sheet the content of a part begins; what has been divided begins with its heads again. */
+  /** The position where the content of an element starts, counting the table header repeated in a split table. */
   function begin(part: Element): number {
     if (!divided.has(part)) return top(part);
     const heads = part instanceof HTMLTableElement && part.tHead;
@@ -104,6 +105,6 @@ export function deal(sheet: HTMLElement): void {
     end = begin(rest) + room;
   }
   const stamp = sheet.querySelector('.pf-stamp');
-  if (stamp) for (const next of more) next.prepend(stamp.cloneNode(true)); // the totals are on the last sheet
+  if (stamp) for (const next of more) next.prepend(stamp.cloneNode(true));
   sheet.after(...more);
 }
