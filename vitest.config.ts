@@ -10,7 +10,7 @@ export default defineConfig({
     // Modules that have not changed since the last run are not compiled again.
     experimental: { fsModuleCache: true },
     projects: [
-      { test: { name: 'pure', include: pure, pool: 'threads', isolate: false } },
+      { test: { name: 'pure', include: pure, pool: 'threads', isolate: false, ...patient } },
       {
         test: { name: 'isolated', include: ['{src,server}/**/*.test.ts'], exclude: pure, provide: { postgres: '' }, ...patient },
       },

@@ -1,6 +1,6 @@
 import type { SessionKind } from '../src/cloud/contract.ts';
-import { uid } from '../src/kernel/chance.ts';
 import { nowISO, nowMs } from '../src/kernel/clock.ts';
+import { uid } from '../src/kernel/random.ts';
 import type { PlatformOwner, User } from '../src/kernel/state.ts';
 import { bareCode, emailForm, newRecoveryCode, pwRule, usernameForm } from '../src/tenancy/passwords.rules.ts';
 import type { Database, Queries } from './database.ts';

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import postgres, { type ISql, type Row } from 'postgres';
-import { chance } from '../src/kernel/chance.ts';
+import { random } from '../src/kernel/random.ts';
 import type { Engine, Lockable, Statements, Value } from './database.ts';
 import { migrate, SCHEMA_VERSION } from './schema.ts';
 import { refuse } from './settings.ts';
@@ -42,7 +42,7 @@ export async function openPostgres(url: string): Promise<Engine> {
       } catch (error) {
         if (tries === TRIES || !TRY_AGAIN.includes((error as { code?: string }).code ?? '')) throw error;
         // Of two that were in each other's way, one comes first.
-        await wait(chance() * 100 * tries);
+        await wait(random() * 100 * tries);
       }
     }
   };

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { cclone } from '../src/cloud/hash.rules.ts';
 import { merge3 } from '../src/cloud/merge.rules.ts';
 import { dupNumbers } from '../src/cloud/numbers.rules.ts';
-import { chance, seeded, setChance } from '../src/kernel/chance.ts';
+import { random, seeded, setRandom } from '../src/kernel/random.ts';
 import { S, type User } from '../src/kernel/state.ts';
 import { TErr } from '../src/kernel/texts.ts';
 import { approveBill, saveBill, voidBill } from '../src/ledger/bills.ts';
@@ -20,7 +20,7 @@ import { demo } from './testing.ts';
 const server = await demo();
 const date = '2026-07-01';
 
-const pick = <T>(list: readonly T[]): T => list[Math.floor(chance() * list.length)] as T;
+const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)] as T;
 const draftSale = () =>
   saveSale({ kind: 'inv', ct: 'cust', date, lines: [{ desc: 'x', qty: 1, price: 100, tax: 'S', acc: '4101' }] });
 
@@ -48,9 +48,9 @@ const WORK: (() => unknown)[] = [
     ),
   () => reverseEntry(pick(S.entries.filter((one) => one.src?.t === 'manual'))?.id, date),
   () => {
-    Object.assign(pick(S.contacts), { phone: String(chance()) });
+    Object.assign(pick(S.contacts), { phone: String(random()) });
   },
-  () => Object.assign(S.settings, { paymentTerms: Math.floor(chance() * 90) }),
+  () => Object.assign(S.settings, { paymentTerms: Math.floor(random() * 90) }),
 ];
 
 /** A page as people use it: work goes on while an upload is under way, and an upload without an answer is sent again. */
@@ -88,7 +88,7 @@ class BusyPage extends Page {
 }
 
 test.each([1, 2])('three people, a network that loses answers and a server that stops leave sound books (%i)', async (seed) => {
-  setChance(seeded(seed));
+  setRandom(seeded(seed));
   const pages: BusyPage[] = [];
   for (const role of ['admin', 'cfo', 'admin'])
     pages.push(await new BusyPage(await server.as(role), { id: role, username: role } as User).load());
@@ -108,8 +108,8 @@ test.each([1, 2])('three people, a network that loses answers and a server that 
   for (let step = 0; step < 150; step++) {
     const page = pick(pages);
     page.do();
-    if (chance() < 0.5) for (const id of await page.exchange(chance() < 0.2)) arrived.add(id);
-    if (chance() < 0.05) await server.restart();
+    if (random() < 0.5) for (const id of await page.exchange(random() < 0.2)) arrived.add(id);
+    if (random() < 0.05) await server.restart();
   }
   for (const page of pages) while (page.underWay || page.made.size) for (const id of await page.exchange(false)) arrived.add(id);
 

@@ -1,5 +1,5 @@
 import type { CompanyData } from '../ledger/records.ts';
-import { NAMED, namesIn } from '../ledger/use.ts';
+import { NAMED, namesIn } from '../ledger/references.ts';
 import { cjs, hashOf } from './hash.rules.ts';
 import { type CompanyPatch, type IdRecord, isRecArr, type PatchOp } from './patch.rules.ts';
 

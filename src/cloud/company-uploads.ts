@@ -1,4 +1,4 @@
-import { uuid } from '../kernel/chance.ts';
+import { uuid } from '../kernel/random.ts';
 import { type CompanyData, TREC } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { toast } from '../shell/messages.ts';

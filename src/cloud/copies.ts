@@ -1,5 +1,5 @@
 import type { CompanyData } from '../ledger/records.ts';
-import { NAMED } from '../ledger/use.ts';
+import { NAMED } from '../ledger/references.ts';
 import { type Clash, clashOf, missedIn } from './clashes.rules.ts';
 import type { CompanyReply } from './contract.ts';
 import { docHashOfTexts } from './hash.rules.ts';

@@ -1,7 +1,7 @@
 import { type Html, html } from '../kernel/html.ts';
 import type { EditedDocument } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
-import { itemAccs } from '../ledger/company.ts';
+import { itemAccs } from '../ledger/item-accounts.ts';
 import { entryTotals, inboundValue } from '../ledger/line-totals.ts';
 import type { Item } from '../ledger/records.ts';
 import { avgCost } from '../ledger/stock.ts';

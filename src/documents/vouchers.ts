@@ -1,8 +1,9 @@
 import { DOC } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
+import { linksOf } from '../ledger/dues.ts';
 import { voucher } from '../ledger/lookups.ts';
 import type { Voucher } from '../ledger/records.ts';
-import { cancelVoucher, linksOf, voucherEditBlock } from '../ledger/vouchers.ts';
+import { cancelVoucher, voucherEditBlock } from '../ledger/vouchers.ts';
 import { ask, closeModal } from '../shell/dialog.ts';
 import { finish } from '../shell/guard.ts';
 import { toast } from '../shell/messages.ts';

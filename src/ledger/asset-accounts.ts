@@ -2,7 +2,8 @@ import { keep } from '../kernel/atomic.ts';
 import { operation } from '../kernel/operation.ts';
 import { S } from '../kernel/state.ts';
 import { audit } from './audit.ts';
-import { acc, assetCat } from './lookups.ts';
+import type { Books } from './books.ts';
+import { acc, assetCat, openBooks } from './lookups.ts';
 import type { Account, AssetCategory, CompanyData, FixedAsset } from './records.ts';
 
 /**
@@ -70,10 +71,10 @@ export const faAccUsed = (code: string | undefined): boolean =>
     S.entries.some((one) => one.lines.some((line) => line.acc === code)));
 
 /**
- * Whether every asset of the category has accounts of its own. A category that has not decided, and
- * whose accounts are its own and carry nothing yet, changes to that scheme when it is first asked.
+ * Whether every asset of the category has accounts of its own. They do when the category has not decided,
+ * and its accounts are not shared and carry nothing yet.
  */
-export const faCatSub = operation('faCatSub', (cat: AssetCategory | undefined): boolean => {
+export const faCatSub = operation('faCatSub', (cat: Readonly<AssetCategory> | undefined): boolean => {
   if (!cat) return false;
   const cost = acc(cat.assetAcc);
   if (cat.perAsset && cost && !cost.postable) return true;
@@ -83,17 +84,21 @@ export const faCatSub = operation('faCatSub', (cat: AssetCategory | undefined): 
   const shared = S.assetCats.some(
     (one) => one.id !== cat.id && [one.assetAcc, one.accAcc].some((code) => code === cost.code || code === accum.code),
   );
-  if (shared || faAccUsed(cost.code) || faAccUsed(accum.code)) return false;
-  keep(cost).postable = false;
-  keep(accum).postable = false;
-  keep(cat).perAsset = true;
-  return true;
+  return !shared && !faAccUsed(cost.code) && !faAccUsed(accum.code);
 });
+
+/** Makes the category's accounts the headers of those that its assets get. */
+function headAccounts(cat: Readonly<AssetCategory>): void {
+  const accounts = [acc(cat.assetAcc), acc(cat.accAcc)].filter((account) => account?.postable);
+  for (const account of accounts) if (account) keep(account).postable = false;
+  if (!cat.perAsset) keep(cat).perAsset = true;
+}
 
 /** The accounts that carry the asset's cost and accumulated depreciation; its own are opened or renamed. */
 export const faEnsure = operation('faEnsure', (a: FixedAsset): { asset: string; accum: string } => {
   const cat = assetCat(a.cat);
   if (!cat || !faCatSub(cat)) return { asset: cat?.assetAcc ?? '', accum: cat?.accAcc ?? '' };
+  headAccounts(cat);
   const ar = `${a.ar || a.en || a.code} · ${a.code}`;
   const en = `${a.en || a.ar || a.code} · ${a.code}`;
   const own = (code: string | undefined, header: string, names: { ar: string; en: string }): string => {
@@ -108,8 +113,11 @@ export const faEnsure = operation('faEnsure', (a: FixedAsset): { asset: string; 
   return { asset, accum };
 });
 
-export const faAssetAcc = (a: FixedAsset): string => a.assetAcc || assetCat(a.cat)?.assetAcc || '';
-export const faAccumAcc = (a: FixedAsset): string => a.accAcc || assetCat(a.cat)?.accAcc || '';
+/** The accounts that carry an asset's cost and its accumulated depreciation. */
+export const faAssetAcc = (a: Readonly<FixedAsset>, books: Books = openBooks): string =>
+  a.assetAcc || books.find('assetCats', a.cat)?.assetAcc || '';
+export const faAccumAcc = (a: Readonly<FixedAsset>, books: Books = openBooks): string =>
+  a.accAcc || books.find('assetCats', a.cat)?.accAcc || '';
 
 /** Takes the asset's own accounts out of the chart; those that carry postings are closed instead. */
 export const faDropAccounts = operation('faDropAccounts', (a: FixedAsset): void => {

@@ -1,16 +1,18 @@
 import { atomic, keep } from '../kernel/atomic.ts';
 import { operation } from '../kernel/operation.ts';
+import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { ACCUM_AR, ACCUM_EN, faCatSub, faEnsure, openAssetAccount } from './asset-accounts.ts';
+import { conversionLines } from './asset-entry.ts';
 import { accumDep, depMap } from './assets.ts';
 import { audit } from './audit.ts';
 import { balMap } from './balances.ts';
 import { todayISO } from './dates.ts';
-import { acc, accLabel, assetCat } from './lookups.ts';
+import { acc, accLabel, assetCat, openBooks } from './lookups.ts';
 import { fmt, r2, sum } from './money.ts';
 import { checkDate, postEntry } from './posting.ts';
-import type { AssetCategory, FixedAsset, JournalEntry, LineInput } from './records.ts';
+import type { AssetCategory, CategoryConversion, FixedAsset, JournalEntry } from './records.ts';
 
 /** How far the register may differ from the books; the difference stays on the old account. */
 const TOLERANCE = 0.05;
@@ -31,8 +33,8 @@ function checkBalances(cat: AssetCategory, date: string, cost: number, accum: nu
   check(cat.accAcc, -debit(cat.accAcc), accum, 'مجمع إهلاك أصول الفئة', "the category's accumulated depreciation");
 }
 
-/** Opens the headers and every asset's accounts; gives the lines that move the balances there. */
-function moveAssets(cat: AssetCategory, assets: readonly FixedAsset[], accumOf: (a: FixedAsset) => number): LineInput[] {
+/** Opens the two headers of the category, and accounts of their own below them for its assets. */
+function openAccounts(cat: Readonly<AssetCategory>, assets: readonly FixedAsset[]): void {
   const ar = cat.ar || cat.code;
   const en = cat.en || ar;
   const header = { postable: false, faCat: cat.code };
@@ -41,13 +43,15 @@ function moveAssets(cat: AssetCategory, assets: readonly FixedAsset[], accumOf: 
     accAcc: openAssetAccount(acc(cat.accAcc)?.parent, '1', { ar: ACCUM_AR + ar, en: ACCUM_EN + en, ...header }),
     perAsset: true,
   });
-  return assets.flatMap((one) => {
-    const own = faEnsure(one);
-    return [
-      { acc: own.asset, dr: one.cost, proj: one.proj },
-      { acc: own.accum, cr: accumOf(one) },
-    ];
-  });
+  for (const asset of assets) faEnsure(asset);
+}
+
+/** Closes an account whose assets have moved. */
+function closeAccount(code: string): void {
+  const account = acc(code);
+  if (!account) return;
+  const names = { ar: `${account.ar} (قبل التحويل)`, en: `${account.en} (before conversion)` };
+  Object.assign(keep(account), names, { active: false, converted: true });
 }
 
 /** Moves a category from one pair of accounts to a pair for each asset, by one entry. */
@@ -60,20 +64,30 @@ export const faConvertCat = operation(
       if (faCatSub(cat)) fail('الفئة مضبوطة على حساب لكل أصل من قبل', 'The category already uses one account per asset');
       checkDate(date);
       const posted = depMap();
-      const accumOf = (a: FixedAsset): number => accumDep(a, undefined, posted);
-      const assets = S.assets.filter((one) => one.cat === id && one.status === 'active');
-      const cost = sum(assets, (one) => one.cost);
-      const accum = sum(assets, accumOf);
-      checkBalances(cat, date, cost, accum);
+      const assets = S.assets.filter((asset) => asset.cat === id && asset.status === 'active');
+      const lines = assets.map((asset) => ({ asset: asset.id, cost: asset.cost, accum: accumDep(asset, undefined, posted) }));
       const { assetAcc, accAcc } = cat;
-      const lines = [...moveAssets(cat, assets, accumOf), { acc: assetAcc, cr: cost }, { acc: accAcc, dr: accum }];
+      checkBalances(
+        cat,
+        date,
+        sum(lines, (line) => line.cost),
+        sum(lines, (line) => line.accum),
+      );
+
+      openAccounts(cat, assets);
+      const conversion: CategoryConversion = { id: uid(), cat: id, date, assetAcc, accAcc, lines, je: '' };
       const memo = L(
         `تحويل فئة الأصول ${cat.code} إلى حساب لكل أصل`,
         `Moving asset category ${cat.code} to one account per asset`,
       );
-      const e = cost ? postEntry({ date, memo, ref: cat.code, src: { t: 'faconv', id }, lines }) : undefined;
-      for (const old of [acc(assetAcc), acc(accAcc)])
-        if (old) Object.assign(keep(old), { active: false, ar: `${old.ar} (قبل التحويل)`, en: `${old.en} (before conversion)` });
+      let e: JournalEntry | undefined;
+      if (assets.length) {
+        const src = { t: 'faconv', id: conversion.id };
+        e = postEntry({ date, memo, ref: cat.code, src, lines: conversionLines(conversion, openBooks) });
+        keep(S.conversions).push({ ...conversion, je: e.id });
+      }
+      closeAccount(assetAcc);
+      closeAccount(accAcc);
       audit('convert', 'asset category', cat.code);
       return { e, n: assets.length };
     }),

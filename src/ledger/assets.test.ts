@@ -267,6 +267,17 @@ describe('accounts of assets', () => {
     expect(assetCat('EQP')).toMatchObject({ assetAcc: '1210', accAcc: '1295', perAsset: true });
   });
 
+  test('what was posted before the move is taken back on the accounts that the assets have now', () => {
+    oneAccount();
+    const [a, b] = [add(), add({ cost: 500 })];
+    runThrough('2026-01');
+    faConvertCat('EQP', '2026-02-01');
+    cancelLastDep();
+    expect([bal(a.accAcc ?? ''), bal(b.accAcc ?? ''), bal('1291')]).toEqual([0, 0, 0]);
+    deleteAsset(a.id);
+    expect([bal(a.assetAcc ?? ''), bal(b.assetAcc ?? ''), bal('1201')]).toEqual([0, 500, 0]);
+  });
+
   test('a category is not moved twice, nor away from a balance that the register does not explain', () => {
     oneAccount();
     add();

@@ -1,17 +1,18 @@
 import { atomic, keep } from '../kernel/atomic.ts';
-import { uid } from '../kernel/chance.ts';
 import { operation } from '../kernel/operation.ts';
+import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { faDropAccounts, faEnsure } from './asset-accounts.ts';
+import { additionLines } from './asset-entry.ts';
 import { audit } from './audit.ts';
-import { tax } from './company.ts';
 import { todayISO, ymAdd, ymOf } from './dates.ts';
-import { acc, asset, assetCat, role } from './lookups.ts';
+import { acc, asset, assetCat, openBooks } from './lookups.ts';
 import { r2 } from './money.ts';
 import { nextNo } from './numbers.ts';
 import { checkDate, postEntry, reverseEntry } from './posting.ts';
-import type { FixedAsset, LineInput } from './records.ts';
+import type { FixedAsset } from './records.ts';
+import { tax } from './taxes.ts';
 
 /** The register of fixed assets. Depreciation is never stored on an asset: it is what the posted runs say. */
 
@@ -114,22 +115,15 @@ export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
       serial: o.serial || '',
       custodian: o.custodian || '',
     });
-    const accounts = faEnsure(a);
+    faEnsure(a);
     if (o.funding === 'none') return a;
-    const lines: LineInput[] = [];
     if (o.funding === 'cash') {
-      const method = acc(o.method);
-      if (!method?.cash) fail('اختر حساب الدفع', 'Choose the paying account');
+      if (!acc(o.method)?.cash) fail('اختر حساب الدفع', 'Choose the paying account');
       const vat = o.withVat ? r2((cost * tax('S').rate) / 100) : 0;
-      lines.push({ acc: accounts.asset, dr: cost, proj: a.proj });
-      lines.push({ acc: method.code, cr: r2(cost + vat) });
-      if (vat) lines.push({ acc: role('vat_in'), dr: vat });
-    } else {
-      lines.push({ acc: accounts.asset, dr: cost });
-      lines.push({ acc: role('opening'), cr: r2(cost - openAccum) });
-      lines.push({ acc: accounts.accum, cr: openAccum });
+      Object.assign(keep(a), { method: o.method, ...(vat && { vat }) });
     }
     const memo = `${L('إضافة أصل ثابت ', 'Asset addition ')}${a.code} · ${nm(a)}`;
+    const lines = additionLines(a, openBooks);
     keep(a).je = postEntry({ date: o.date, memo, ref: a.code, src: { t: 'asset', id: a.id }, lines }).id;
     return a;
   });

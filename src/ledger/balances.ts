@@ -1,5 +1,5 @@
 import { S } from '../kernel/state.ts';
-import { invAccounts } from './company.ts';
+import { invAccounts } from './item-accounts.ts';
 import { contact, nbOf, role } from './lookups.ts';
 import { r2 } from './money.ts';
 import type { AccountType, JournalEntry, JournalLine } from './records.ts';

@@ -1,4 +1,4 @@
-import { seeded } from '../kernel/chance.ts';
+import { seeded } from '../kernel/random.ts';
 import { emptyCompany } from './company.ts';
 import { addDays } from './dates.ts';
 import type { CompanyData, JournalEntry, LineInput, StockDocLine } from './records.ts';
@@ -10,8 +10,8 @@ import type { CompanyData, JournalEntry, LineInput, StockDocLine } from './recor
 export function bigCompany(seed = 1): CompanyData {
   const ENTRIES = 100_000;
   const LINES = 300_000;
-  const chance = seeded(seed);
-  const upTo = (n: number): number => Math.floor(chance() * n);
+  const random = seeded(seed);
+  const upTo = (n: number): number => Math.floor(random() * n);
   const pick = <T>(list: readonly T[]): T => list[upTo(list.length)] as T;
   const d = emptyCompany();
   const number = (prefix: string, n: number): string => prefix + String(n).padStart(5, '0');
@@ -72,7 +72,7 @@ export function bigCompany(seed = 1): CompanyData {
   };
 
   const invoice = (n: number, date: string): void => {
-    const [id, no, ct, proj] = [`s${n}`, number('INV-', n), `c${1 + upTo(500)}`, chance() < 0.3 ? pick(d.projects).id : ''];
+    const [id, no, ct, proj] = [`s${n}`, number('INV-', n), `c${1 + upTo(500)}`, random() < 0.3 ? pick(d.projects).id : ''];
     const net = 100 * (1 + upTo(200));
     const lines = [1, 2].map((part) => ({
       desc: `Line ${part}`,
@@ -107,8 +107,8 @@ export function bigCompany(seed = 1): CompanyData {
       icv: n,
     });
     // Most invoices are paid, some in part.
-    if (chance() > 0.8) return;
-    const amt = chance() < 0.1 ? Math.round(total * 50) / 100 : total;
+    if (random() > 0.8) return;
+    const amt = random() < 0.1 ? Math.round(total * 50) / 100 : total;
     const [rv, paid] = [number('RV-', d.vouchers.length + 1), addDays(date, upTo(60))];
     const entry = post(paid, 'voucher', `v${n}`, rv, [
       { acc: '1102', dr: amt },
@@ -185,7 +185,7 @@ export function bigCompany(seed = 1): CompanyData {
     const lines: LineInput[] = amounts.map((dr) => ({
       acc: pick(expenses),
       dr,
-      proj: chance() < 0.2 ? pick(d.projects).id : '',
+      proj: random() < 0.2 ? pick(d.projects).id : '',
     }));
     post(dateOf(n, manual + 1), 'manual', '', '', [...lines, { acc: pick(['1101', '1102', '2108']), cr: total }]);
   }

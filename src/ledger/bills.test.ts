@@ -10,7 +10,10 @@ import { cancelVoucher, postVoucher } from './vouchers.ts';
 
 beforeEach(() => {
   openCompany();
-  return whtAcc.wrap('test', () => () => '2108');
+  return whtAcc.wrap('test', () => () => {
+    Object.assign(acc('2108') ?? {}, { role: 'wht_pay' });
+    return '2108';
+  });
 });
 
 const line = (price: number, more: Partial<BillLine> = {}): BillLine => ({

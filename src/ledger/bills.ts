@@ -1,19 +1,20 @@
 import { atomic, keep } from '../kernel/atomic.ts';
-import { uid } from '../kernel/chance.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { operation, optional } from '../kernel/operation.ts';
+import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
-import { faCatSub, faEnsure } from './asset-accounts.ts';
+import { faEnsure } from './asset-accounts.ts';
 import { accumDep, createAssetRecord, dropAsset } from './assets.ts';
 import { audit } from './audit.ts';
+import { billLines } from './bill-entry.ts';
 import { todayISO } from './dates.ts';
 import { checkLines, docTotals, lineCalc, withRates } from './lines.ts';
-import { assetCat, bill, contact, role, stockDoc } from './lookups.ts';
+import { assetCat, bill, contact, openBooks, stockDoc } from './lookups.ts';
 import { r2 } from './money.ts';
 import { nextNo } from './numbers.ts';
-import { CENT, checkDate, gather, postEntry, reverseEntry } from './posting.ts';
-import type { Bill, BillLine, FixedAsset, LineInput } from './records.ts';
+import { CENT, checkDate, postEntry, reverseEntry } from './posting.ts';
+import type { Bill, BillLine, FixedAsset } from './records.ts';
 import { type Settled, settled } from './settled.ts';
 
 export type BillInput = Partial<Omit<Bill, 'lines'>> & { ct: string; date: string; lines: BillLine[] };
@@ -56,8 +57,8 @@ function registerAssets(d: Bill, line: BillLine): FixedAsset[] {
   const { net } = lineCalc(line);
   const count = Math.max(1, Math.round(line.qty || 1));
   const each = r2(net / count);
-  return Array.from({ length: count }, (_, i) =>
-    createAssetRecord({
+  return Array.from({ length: count }, (_, i) => {
+    const asset = createAssetRecord({
       ar: line.desc || nm(category),
       en: line.descEn || line.desc || category.en,
       cat: category.id,
@@ -67,8 +68,10 @@ function registerAssets(d: Bill, line: BillLine): FixedAsset[] {
       proj: line.proj || d.proj || '',
       src: { t: 'bill', id: d.id },
       supplier: d.ct,
-    }),
-  );
+    });
+    faEnsure(asset);
+    return asset;
+  });
 }
 
 /** Approves a draft: it takes its number, posts its entry and registers the assets that it buys. */
@@ -86,43 +89,22 @@ export const approveBill = operation(
       if (d.grn && receipt?.status !== 'posted') fail('سند الاستلام غير صالح', 'Goods receipt is not valid');
       if (receipt?.billed && receipt.billed !== d.id) fail('سند الاستلام مفوتر من قبل', 'Goods receipt is already billed');
 
-      const debits: LineInput[] = [];
-      const add = ({ proj, cc }: BillLine, acc: string, dr: number): unknown =>
-        debits.push({ acc, proj: proj || d.proj, cc: cc || d.cc, dr });
-      const later: BillLine[] = [];
-      for (const line of d.lines) {
-        if (line.asset && faCatSub(assetCat(line.assetCat)))
-          for (const one of registerAssets(d, line)) add(line, faEnsure(one).asset, one.cost);
-        else {
-          if (line.asset) later.push(line);
-          add(line, line.acc, lineCalc(line).net);
-        }
-      }
+      const lines = withRates(d.lines).map((line) =>
+        line.asset ? { ...line, assets: registerAssets(d, line).map((asset) => asset.id) } : line,
+      );
       const rate = Number(d.whtRate) || 0;
-      const withheld = rate > 0 ? whtAcc() : undefined;
-      const wht = withheld ? r2((total.net * rate) / 100) : 0;
+      const wht = rate > 0 && whtAcc() ? r2((total.net * rate) / 100) : 0;
+      Object.assign(keep(d), { lines, wht });
       const no = nextNo('bill');
       const posted = postEntry({
         date: d.date,
         memo: `${L('فاتورة مورد ', 'Supplier bill ')}${no}${d.supRef ? ` (${d.supRef})` : ''} · ${nm(contact(d.ct))}`,
         ref: no,
         src: { t: 'bill', id: d.id },
-        lines: [
-          ...gather(debits),
-          ...(total.vat ? [{ acc: role('vat_in'), dr: total.vat }] : []),
-          ...(total.rcv
-            ? [
-                { acc: role('vat_in'), dr: total.rcv },
-                { acc: role('vat_out'), cr: total.rcv },
-              ]
-            : []),
-          ...(withheld && wht ? [{ acc: withheld, cr: wht }] : []),
-          { acc: role('ap'), cr: r2(total.total - wht), ct: d.ct, proj: d.proj },
-        ],
+        lines: billLines(d, openBooks),
       });
-      for (const line of later) registerAssets(d, line);
       const fc = d.fc && { fc: { ...d.fc, lines: withRates(d.fc.lines) } };
-      Object.assign(keep(d), { no, status: 'approved', je: posted.id, wht, lines: withRates(d.lines) }, fc);
+      Object.assign(keep(d), { no, status: 'approved', je: posted.id }, fc);
       if (receipt) keep(receipt).billed = d.id;
       audit('approve', 'bill', no);
       return d;

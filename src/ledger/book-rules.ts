@@ -1,4 +1,4 @@
-import { type Books, type Change, type ListName, partsOf, type RecordOf, withChanges } from './books.ts';
+import { type Books, type ByList, type Change, partsOf, withChanges, withSettings } from './books.ts';
 
 /**
  * The rules that compare records with each other: an invoice is not paid twice, stock does not fall below
@@ -7,7 +7,7 @@ import { type Books, type Change, type ListName, partsOf, type RecordOf, withCha
  */
 export interface BookRule {
   /** The keys that a record puts into question when it comes, changes or goes: an allocation its invoice, a move its item. */
-  touches: { [L in ListName]?: (record: Readonly<RecordOf<L>>) => Iterable<string> };
+  touches: ByList<string>;
   /** What is wrong with a key, if anything. */
   check(key: string, books: Books): Wrong | undefined;
 }
@@ -35,7 +35,10 @@ export interface Broken extends Wrong {
 }
 
 /** The rules that the books keep now and would break after the changes. */
-export function judge(books: Books, changes: readonly Change[]): Broken[] {
+export const judge = (books: Books, changes: readonly Change[]): Broken[] =>
+  withSettings(books.settings, () => brokenBy(books, changes));
+
+function brokenBy(books: Books, changes: readonly Change[]): Broken[] {
   const after = withChanges(books, changes);
   const broken: Broken[] = [];
   for (const [name, { touches, check }] of BOOK_RULES) {

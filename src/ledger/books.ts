@@ -1,3 +1,4 @@
+import { listOf, S, setS } from '../kernel/state.ts';
 import type { CompanyData } from './records.ts';
 
 /**
@@ -8,6 +9,8 @@ import type { CompanyData } from './records.ts';
 export interface Books {
   readonly settings: CompanyData['settings'];
   find<L extends ListName>(list: L, key: string): Readonly<RecordOf<L>> | undefined;
+  /** The code of the account with that system role. */
+  role(name: string): string | undefined;
   /** The sum of that name (see `SUMS`) for a key; 0 when nothing counts towards it. */
   sum(name: string, key: string): number;
 }
@@ -25,8 +28,11 @@ export interface Change<L extends ListName = ListName> {
   is?: Readonly<RecordOf<L>>;
 }
 
-/** What a record gives, by the list that it is in. */
-type ByList<R> = { [L in ListName]?: (record: Readonly<RecordOf<L>>) => Iterable<R> };
+export type AnyRecord = Readonly<Record<string, unknown>>;
+
+/** What a record gives, by the list that it is in; one function serves rules that hold for every list. */
+export type ByList<R> =
+  { [L in ListName]?: (record: Readonly<RecordOf<L>>) => Iterable<R> } | ((list: string, record: AnyRecord) => Iterable<R>);
 
 /** What single records add to a sum: pairs of key and amount. */
 export type SumParts = ByList<readonly [key: string, amount: number]>;
@@ -40,46 +46,101 @@ export function addSum(name: string, parts: SumParts): void {
 }
 export const SUMS: ReadonlyMap<string, SumParts> = sums;
 
-type AnyRecord = Readonly<Record<string, unknown>>;
-
 /** What `table` gives for a record of that list. */
-export const partsOf = <R>(table: ByList<R>, list: string, record: AnyRecord): Iterable<R> =>
-  (table as Record<string, ((record: AnyRecord) => Iterable<R>) | undefined>)[list]?.(record) ?? [];
+export function partsOf<R>(table: ByList<R>, list: string, record: AnyRecord): Iterable<R> {
+  if (typeof table === 'function') return table(list, record);
+  return (table as Record<string, ((record: AnyRecord) => Iterable<R>) | undefined>)[list]?.(record) ?? [];
+}
+
+/** The lists of a document whose records `table` reads, by name. */
+export const listsFor = (table: ByList<unknown>, d: CompanyData): [list: string, records: AnyRecord[]][] =>
+  Object.entries(d).filter(([name, value]) => Array.isArray(value) && (typeof table === 'function' || name in table));
 
 /** The key of a record: accounts have a code, all others an id. */
 export const keyIn = (list: string, record: AnyRecord): string => String(record[list === 'accounts' ? 'code' : 'id']);
 
-const placeOf = (list: string, key: string): string => `${list} ${key}`;
+/** A key made of several. No text that a user types holds a tab. */
+export const joined = (...keys: string[]): string => keys.join('\t');
+export const parted = (key: string): string[] => key.split('\t');
+
+/**
+ * Runs with the company's settings in force, so that amounts are rounded in its currency although no company
+ * is open, as on the server. Nothing but `S.settings` is there.
+ */
+export function withSettings<R>(settings: CompanyData['settings'], run: () => R): R {
+  const open = S;
+  if (open?.settings === settings) return run();
+  setS({ settings } as CompanyData);
+  try {
+    return run();
+  } finally {
+    setS(open);
+  }
+}
+
+/** Sums that fall below this are zero: their key is forgotten, so that settled documents take no memory. */
+const NOTHING = 1e-6;
+
+function addTo(totals: Map<string, number>, key: string, amount: number): void {
+  const total = (totals.get(key) ?? 0) + amount;
+  if (Math.abs(total) < NOTHING) totals.delete(key);
+  else totals.set(key, total);
+}
+
+/** The sums and system accounts of a company that is kept record by record, as the server keeps it. */
+export class BookIndex {
+  readonly #totals = new Map<string, Map<string, number>>();
+  readonly #roles = new Map<string, string>();
+
+  /** Takes a change into the sums. A company is read by giving each of its records as one that has come. */
+  change({ list, was, is }: Change, settings: CompanyData['settings']): void {
+    withSettings(settings, () => {
+      this.#count(list, was as AnyRecord | undefined, -1);
+      this.#count(list, is as AnyRecord | undefined, 1);
+    });
+  }
+
+  #count(list: string, record: AnyRecord | undefined, sign: 1 | -1): void {
+    if (!record) return;
+    for (const [name, parts] of SUMS) {
+      for (const [key, amount] of partsOf(parts, list, record)) {
+        const totals = this.#totals.get(name) ?? new Map<string, number>();
+        this.#totals.set(name, totals);
+        addTo(totals, key, sign * amount);
+      }
+    }
+    const { role, code } = record;
+    if (list !== 'accounts' || !role) return;
+    if (sign > 0) this.#roles.set(String(role), String(code));
+    else this.#roles.delete(String(role));
+  }
+
+  sum(name: string, key: string): number {
+    return this.#totals.get(name)?.get(key) ?? 0;
+  }
+
+  role(name: string): string | undefined {
+    return this.#roles.get(name);
+  }
+}
 
 /** The same books after some changes. The books themselves stay as they are. */
 export function withChanges(books: Books, changes: readonly Change[]): Books {
   const changed = new Map<string, AnyRecord | undefined>();
-  for (const { list, was, is } of changes) {
-    const record = (is ?? was) as unknown as AnyRecord;
-    changed.set(placeOf(list, keyIn(list, record)), is as AnyRecord | undefined);
+  const difference = new BookIndex();
+  for (const change of changes) {
+    const { list, was, is } = change as { list: string; was?: AnyRecord; is?: AnyRecord };
+    changed.set(joined(list, keyIn(list, (is ?? was) as AnyRecord)), is);
+    difference.change(change, books.settings);
   }
-  const differences = new Map<string, Map<string, number>>();
-  const differencesOf = (name: string): Map<string, number> => {
-    let found = differences.get(name);
-    if (found) return found;
-    found = new Map<string, number>();
-    for (const { list, was, is } of changes) {
-      for (const [record, sign] of [[was, -1] as const, [is, 1] as const]) {
-        if (!record) continue;
-        for (const [key, amount] of partsOf(SUMS.get(name) ?? {}, list, record as unknown as AnyRecord))
-          found.set(key, (found.get(key) ?? 0) + sign * amount);
-      }
-    }
-    differences.set(name, found);
-    return found;
-  };
   return {
     settings: books.settings,
     find<L extends ListName>(list: L, key: string) {
-      const place = placeOf(list, key);
+      const place = joined(list, key);
       return changed.has(place) ? (changed.get(place) as Readonly<RecordOf<L>> | undefined) : books.find(list, key);
     },
-    sum: (name, key) => books.sum(name, key) + (differencesOf(name).get(key) ?? 0),
+    role: (name) => difference.role(name) ?? books.role(name),
+    sum: (name, key) => books.sum(name, key) + difference.sum(name, key),
   };
 }
 
@@ -87,26 +148,27 @@ export function withChanges(books: Books, changes: readonly Change[]): Books {
 export function booksOf(d: CompanyData): Books {
   const listed = new Map<string, Map<string, AnyRecord>>();
   const summed = new Map<string, Map<string, number>>();
-  const recordsIn = (list: string): AnyRecord[] => (d as unknown as Record<string, AnyRecord[] | undefined>)[list] ?? [];
   const index = (list: string): Map<string, AnyRecord> => {
-    const found = listed.get(list) ?? new Map(recordsIn(list).map((record) => [keyIn(list, record), record]));
+    const found = listed.get(list) ?? new Map(listOf<AnyRecord>(d, list).map((record) => [keyIn(list, record), record]));
     listed.set(list, found);
     return found;
   };
   const total = (name: string): Map<string, number> => {
-    let found = summed.get(name);
+    const found = summed.get(name);
     if (found) return found;
-    found = new Map<string, number>();
+    const totals = new Map<string, number>();
     const parts = SUMS.get(name) ?? {};
-    for (const list of Object.keys(parts))
-      for (const record of recordsIn(list))
-        for (const [key, amount] of partsOf(parts, list, record)) found.set(key, (found.get(key) ?? 0) + amount);
-    summed.set(name, found);
-    return found;
+    withSettings(d.settings, () => {
+      for (const [list, records] of listsFor(parts, d))
+        for (const record of records) for (const [key, amount] of partsOf(parts, list, record)) addTo(totals, key, amount);
+    });
+    summed.set(name, totals);
+    return totals;
   };
   return {
     settings: d.settings,
     find: <L extends ListName>(list: L, key: string) => index(list).get(key) as Readonly<RecordOf<L>> | undefined,
+    role: (name) => d.accounts.find((account) => account.role === name)?.code,
     sum: (name, key) => total(name).get(key) ?? 0,
   };
 }

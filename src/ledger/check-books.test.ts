@@ -64,10 +64,10 @@ test.each<[string, string[], (d: CompanyData) => void]>([
         1,
       ),
   ],
-  ['a disposal without an entry', ['entry'], (d) => delete d.assets[0]?.dispJe],
-  ['a record twice', ['key', 'number'], (d) => d.depRuns.push({ ...(d.depRuns[0] as (typeof d.depRuns)[0]) })],
+  ['a disposal without an entry', ['entry', 'source'], (d) => delete d.assets[0]?.dispJe],
+  ['a record twice', ['key', 'asset', 'number', 'period'], (d) => d.depRuns.push({ ...(d.depRuns[0] as (typeof d.depRuns)[0]) })],
   ['a number twice', ['number'], (d) => Object.assign(d.entries[2] ?? {}, { no: 'JV-00001' })],
-  ['a move that is gone', ['stock'], (d) => d.moves.splice(0, 1)],
+  ['a move that is gone', ['on hand', 'stock value', 'stock'], (d) => d.moves.splice(0, 1)],
   ['a move of another value', ['stock'], (d) => Object.assign(d.moves[0] ?? {}, { value: 11 })],
   [
     'the mirror of a document that stands',

@@ -1,4 +1,20 @@
 import type { CompanyData } from '../kernel/state.ts';
+import { additionLines, conversionLines, depreciationLines, disposalLines } from './asset-entry.ts';
+import { billLines } from './bill-entry.ts';
+import type { Books } from './books.ts';
+import { payrollLines } from './payroll-entry.ts';
+import type { FixedAsset, LineInput } from './records.ts';
+import { saleLines } from './sale-entry.ts';
+import { stockLines } from './stock-entry.ts';
+import { settlementLines } from './vat-entry.ts';
+import { voucherLines } from './voucher-entry.ts';
+
+/** An entry that a record posts: its id as the record keeps it, its date and its lines. */
+export interface DocumentEntry {
+  je: string | undefined;
+  date: string | undefined;
+  lines: LineInput[];
+}
 
 /** A list of the company document: what identifies its records and whether they carry a number that must stay unique. */
 export interface Collection {
@@ -18,6 +34,19 @@ export interface Collection {
   posts?: readonly string[];
   /** The fields that name them; without any, `je`. */
   entries?: readonly string[];
+  /** What the record posts. Its operation posts these lines, and the server compares them with the entry that comes. */
+  entryLines?: (record: never, books: Books) => DocumentEntry[];
+}
+
+/** For documents that post one entry, on their own date. */
+const posting =
+  <R extends { je?: string; date: string }>(lines: (record: R, books: Books) => LineInput[]) =>
+  (record: R, books: Books): DocumentEntry[] => [{ je: record.je, date: record.date, lines: lines(record, books) }];
+
+function assetEntries(a: Readonly<FixedAsset>, books: Books): DocumentEntry[] {
+  const entries: DocumentEntry[] = a.je ? [{ je: a.je, date: a.date, lines: additionLines(a, books) }] : [];
+  if (a.dispJe) entries.push({ je: a.dispJe, date: a.dispDate, lines: disposalLines(a, books) });
+  return entries;
 }
 
 /**
@@ -41,22 +70,32 @@ export const COLLECTIONS: Collection[] = [
     modules: ['assets', 'purch'],
     posts: ['asset', 'disposal'],
     entries: ['je', 'dispJe'],
+    entryLines: assetEntries,
   },
   { name: 'entries', key: 'id', numbered: 'no', modules: ['gl'] },
-  { name: 'sales', key: 'id', numbered: 'no', modules: ['sales'], posts: ['sale'] },
-  { name: 'bills', key: 'id', numbered: 'no', modules: ['purch'], posts: ['bill'] },
+  { name: 'sales', key: 'id', numbered: 'no', modules: ['sales'], posts: ['sale'], entryLines: posting(saleLines) },
+  { name: 'bills', key: 'id', numbered: 'no', modules: ['purch'], posts: ['bill'], entryLines: posting(billLines) },
   {
     name: 'vouchers',
     key: 'id',
     numbered: 'no',
     modules: (kind) => [kind === 'pay' ? 'purch' : 'sales', 'hr'],
     posts: ['voucher'],
+    entryLines: posting(voucherLines),
   },
-  { name: 'stockDocs', key: 'id', numbered: 'no', modules: ['inv', 'sales', 'purch'], posts: ['stock'] },
+  {
+    name: 'stockDocs',
+    key: 'id',
+    numbered: 'no',
+    modules: ['inv', 'sales', 'purch'],
+    posts: ['stock'],
+    entryLines: posting(stockLines),
+  },
   { name: 'moves', key: 'id', modules: ['inv'] },
-  { name: 'depRuns', key: 'id', numbered: 'no', modules: ['assets'], posts: ['dep'] },
-  { name: 'payrolls', key: 'id', numbered: 'no', modules: ['hr'], posts: ['payroll'] },
-  { name: 'vatReturns', key: 'id', numbered: 'no', modules: ['gl'] },
+  { name: 'depRuns', key: 'id', numbered: 'no', modules: ['assets'], posts: ['dep'], entryLines: posting(depreciationLines) },
+  { name: 'conversions', key: 'id', modules: ['assets'], posts: ['faconv'], entryLines: posting(conversionLines) },
+  { name: 'payrolls', key: 'id', numbered: 'no', modules: ['hr'], posts: ['payroll'], entryLines: posting(payrollLines) },
+  { name: 'vatReturns', key: 'id', numbered: 'no', modules: ['gl'], posts: ['vat'], entryLines: posting(settlementLines) },
 ];
 
 /** The members of a company document that are no lists, with their modules. Without an entry, who may change something at all. */

@@ -1,12 +1,9 @@
 import { nowISO } from '../kernel/clock.ts';
-import { P, S } from '../kernel/state.ts';
+import { P } from '../kernel/state.ts';
 import { seedCOA } from './chart.ts';
 import { ensureCollections } from './collections.ts';
-import { acc, item, itemCat, role } from './lookups.ts';
-import type { AssetCategory, CompanyData, CompanySettings, Contact, ItemCategory, TaxCode } from './records.ts';
-
-const RC = { code: 'RC', ar: 'خدمات مستوردة (احتساب عكسي)', en: 'Imported services (reverse charge)' };
-const IM = { code: 'IM', ar: 'سلع مستوردة (ضريبة مدفوعة في الجمارك)', en: 'Imported goods (VAT paid at customs)' };
+import type { AssetCategory, CompanyData, CompanySettings, Contact, ItemCategory } from './records.ts';
+import { IM, RC } from './taxes.ts';
 
 export const defaultSettings = (): CompanySettings => ({
   company: {
@@ -110,64 +107,13 @@ export const emptyCompany = (): CompanyData =>
     stockDocs: [],
     moves: [],
     depRuns: [],
+    conversions: [],
     payrolls: [],
     vatReturns: [],
     seq: {},
     audit: [],
     demo: false,
   } as Partial<CompanyData> as CompanyData);
-
-const rateOf = (taxes: readonly TaxCode[], code: string): number => taxes.find((one) => one.code === code)?.rate ?? 0;
-
-/** The tax code that applies: imported services and goods always take the standard rate. */
-export function tax(code: string): TaxCode {
-  const { taxes } = S.settings;
-  const row = taxes.find((one) => one.code === code) ?? { code, ar: code, en: code, rate: 0 };
-  return code === 'RC' || code === 'IM' ? { ...row, rate: rateOf(taxes, 'S'), buy: true, rc: code === 'RC' } : row;
-}
-
-/** Brings the tax codes of a document up to date when it is opened. */
-export function ensureTaxes(d: CompanyData): CompanyData {
-  const { taxes } = d.settings;
-  if (!Array.isArray(taxes)) return d;
-  for (const names of [RC, IM]) {
-    const row = taxes.find((one) => one.code === names.code) ?? { ...names, rate: 0 };
-    if (!taxes.includes(row)) taxes.push(row);
-    Object.assign(row, { rate: rateOf(taxes, 'S'), buy: true });
-  }
-  return d;
-}
-
-/** The accounts on which an item posts: its own, else its category's, else the system's. */
-export function itemAccs(itemId: string | undefined): { inv: string; cogs: string; rev: string; adj: string } {
-  const it = item(itemId);
-  const cat = itemCat(it?.cat) ?? itemCat('GEN');
-  const usable = (code: string | undefined): string | undefined => {
-    const found = acc(code);
-    return found?.postable && found.active !== false ? found.code : undefined;
-  };
-  return {
-    get inv() {
-      return usable(cat?.invAcc) ?? role('inventory');
-    },
-    get cogs() {
-      return usable(cat?.cogsAcc) ?? role('cogs');
-    },
-    get rev() {
-      return usable(it?.revAcc) ?? usable(cat?.revAcc) ?? role(it?.type === 'service' ? 'service_rev' : 'sales_rev');
-    },
-    get adj() {
-      return usable(cat?.adjAcc) ?? role('inv_adj');
-    },
-  };
-}
-
-/** The inventory accounts: the system's own first, then those of the item categories. */
-export function invAccounts(): string[] {
-  const own = S.accounts.find((one) => one.role === 'inventory')?.code;
-  const codes = [own, ...S.itemCats.map((cat) => acc(cat.invAcc)?.code)];
-  return [...new Set(codes.filter((code) => code !== undefined))];
-}
 
 /** The national address of a party on one line. */
 export function natAddr(c: Contact | undefined, en: boolean): string {

@@ -1,16 +1,16 @@
 import { atomic, keep } from '../kernel/atomic.ts';
-import { uid } from '../kernel/chance.ts';
 import { operation } from '../kernel/operation.ts';
+import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, ltr } from '../kernel/texts.ts';
-import { faAccumAcc } from './asset-accounts.ts';
+import { depreciationLines } from './asset-entry.ts';
 import { accumDep, depMap } from './assets.ts';
 import { audit } from './audit.ts';
 import { monLabel, monthEnd, todayISO, ymAdd, ymOf } from './dates.ts';
-import { asset, assetCat } from './lookups.ts';
+import { asset, openBooks } from './lookups.ts';
 import { r2, sum } from './money.ts';
 import { nextNo } from './numbers.ts';
-import { checkDate, gather, postEntry, reverseEntry } from './posting.ts';
+import { checkDate, postEntry, reverseEntry } from './posting.ts';
 import type { DepRun, FixedAsset } from './records.ts';
 
 /** Monthly depreciation: one run a month, in the order of the calendar. */
@@ -74,12 +74,8 @@ export const runDepreciation = operation('runDepreciation', (ym: string): DepRun
       total: sum(due, ({ amt }) => amt),
     };
     if (run.total > 0) {
-      const lines = due.flatMap(({ asset: a, amt }) => [
-        { acc: assetCat(a.cat)?.expAcc ?? '', dr: amt, proj: a.proj },
-        { acc: faAccumAcc(a), cr: amt },
-      ]);
       const memo = L('إهلاك شهر ', 'Depreciation for ') + monLabel(ym, true);
-      run.je = postEntry({ date, memo, ref: run.no, src: { t: 'dep', id: run.id }, lines: gather(lines) }).id;
+      run.je = postEntry({ date, memo, ref: run.no, src: { t: 'dep', id: run.id }, lines: depreciationLines(run, openBooks) }).id;
     }
     keep(S.depRuns).push(run);
     audit('post', 'depreciation', run.no);

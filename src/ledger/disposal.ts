@@ -1,16 +1,16 @@
-import { keep } from '../kernel/atomic.ts';
+import { atomic, keep } from '../kernel/atomic.ts';
 import { operation } from '../kernel/operation.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
-import { faAccumAcc, faAssetAcc } from './asset-accounts.ts';
+import { disposalLines } from './asset-entry.ts';
 import { accumDep, depMap } from './assets.ts';
 import { audit } from './audit.ts';
-import { tax } from './company.ts';
 import { monLabel, ymAdd, ymOf } from './dates.ts';
 import { depFor, nextDepPeriod } from './depreciation.ts';
-import { acc, asset, role } from './lookups.ts';
+import { acc, asset, openBooks } from './lookups.ts';
 import { r2 } from './money.ts';
 import { checkDate, postEntry } from './posting.ts';
-import type { FixedAsset, LineInput } from './records.ts';
+import type { FixedAsset } from './records.ts';
+import { tax } from './taxes.ts';
 
 export interface Disposal {
   date: string;
@@ -37,21 +37,22 @@ export const disposeAsset = operation('disposeAsset', (id: string, o: Disposal):
   const vat = o.withVat ? r2((proceeds * tax('S').rate) / 100) : 0;
   const accum = accumDep(a, undefined, posted);
   const gain = r2(proceeds - r2(a.cost - accum));
-  const lines: LineInput[] = [
-    { acc: faAssetAcc(a), cr: a.cost },
-    { acc: faAccumAcc(a), dr: accum },
-  ];
-  if (proceeds || vat) {
-    const method = acc(o.method);
-    if (!method?.cash) fail('اختر حساب التحصيل', 'Choose the receiving account');
-    lines.push({ acc: method.code, dr: r2(proceeds + vat) });
-  }
-  if (vat) lines.push({ acc: role('vat_out'), cr: vat });
-  if (gain > 0) lines.push({ acc: role('gain_disp'), cr: gain });
-  if (gain < 0) lines.push({ acc: role('loss_disp'), dr: -gain });
-  const memo = `${L('استبعاد أصل ', 'Asset disposal ')}${a.code} · ${nm(a)}`;
-  const je = postEntry({ date: o.date, memo, ref: a.code, src: { t: 'disposal', id: a.id }, lines }).id;
-  Object.assign(keep(a), { status: 'disposed', dispDate: o.date, proceeds, dispJe: je, dispGain: gain, dispVat: vat });
-  audit('dispose', 'asset', a.code);
-  return a;
+  const received = proceeds || vat;
+  if (received && !acc(o.method)?.cash) fail('اختر حساب التحصيل', 'Choose the receiving account');
+
+  return atomic(() => {
+    Object.assign(keep(a), {
+      status: 'disposed',
+      dispDate: o.date,
+      proceeds,
+      dispGain: gain,
+      dispVat: vat,
+      ...(received && { dispMethod: o.method }),
+    });
+    const memo = `${L('استبعاد أصل ', 'Asset disposal ')}${a.code} · ${nm(a)}`;
+    const lines = disposalLines(a, openBooks);
+    keep(a).dispJe = postEntry({ date: o.date, memo, ref: a.code, src: { t: 'disposal', id: a.id }, lines }).id;
+    audit('dispose', 'asset', a.code);
+    return a;
+  });
 });

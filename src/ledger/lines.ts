@@ -1,9 +1,9 @@
 import { fail } from '../kernel/texts.ts';
 import { faCatSub } from './asset-accounts.ts';
-import { tax } from './company.ts';
 import { acc, assetCat } from './lookups.ts';
 import { r2 } from './money.ts';
 import type { BillLine, DocTotals, KeptRate, SaleLine } from './records.ts';
+import { tax } from './taxes.ts';
 
 /** The arithmetic of the lines of invoices and bills. Tax is counted and rounded line by line. */
 

@@ -1,5 +1,6 @@
-import { S } from '../kernel/state.ts';
+import { listOf, S } from '../kernel/state.ts';
 import { fail, nm } from '../kernel/texts.ts';
+import { type AnyRecord, type Books, booksOf, type ListName, type RecordOf } from './books.ts';
 import { TYPES } from './chart.ts';
 import type {
   Account,
@@ -64,11 +65,22 @@ export const payrollRun = (id: Id): Readonly<PayrollRun> | undefined => byId(S.p
 
 export const acc = (code: Id): Readonly<Account> | undefined => byCode(S.accounts, code);
 
+/** The open company as the rules read it, always as it is now. */
+export const openBooks: Books = {
+  get settings() {
+    return S.settings;
+  },
+  find: <L extends ListName>(list: L, key: string) =>
+    (list === 'accounts' ? acc(key) : byId(listOf<AnyRecord & { id: string }>(S, list), key)) as
+      | Readonly<RecordOf<L>>
+      | undefined,
+  role: (name) => S.accounts.find((account) => account.role === name)?.code,
+  sum: (name, key) => booksOf(S).sum(name, key),
+};
+
 /** The code of the account that carries a system role. Posting rules find their accounts by role, never by code. */
-export function role(name: string): string {
-  const found = S.accounts.find((one) => one.role === name);
-  return found ? found.code : fail(`حساب النظام غير موجود: ${name}`, `Missing system account: ${name}`);
-}
+export const role = (name: string, books: Books = openBooks): string =>
+  books.role(name) ?? fail(`حساب النظام غير موجود: ${name}`, `Missing system account: ${name}`);
 
 export const nbOf = (code: string): 'dr' | 'cr' => {
   const found = acc(code);

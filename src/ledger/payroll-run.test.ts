@@ -24,6 +24,6 @@ test('a posted run is owed until it is paid, and the next month waits for its ru
   postPayroll(run.id);
   const { salaries, insurance } = payrollOwed(run);
   expect([salaries > 0, insurance > 0]).toEqual([true, true]);
-  postVoucher({ kind: 'pay', date: '2026-07-31', method: '1102', amount: 100, counterAcc: '2103', payroll: run.id });
+  postVoucher({ kind: 'pay', date: '2026-07-31', method: '1102', amount: 100, counterAcc: '2104', payroll: run.id });
   expect(payrollOwed(run)).toEqual({ salaries: salaries - 100, insurance });
 });

@@ -3,11 +3,11 @@ import { operation } from '../kernel/operation.ts';
 import { S } from '../kernel/state.ts';
 import { fail } from '../kernel/texts.ts';
 import { todayISO, ymAdd, ymOf } from './dates.ts';
+import { paidOf } from './dues.ts';
 import { payrollRun } from './lookups.ts';
 import { r2 } from './money.ts';
 import { netPay, payrollTotals } from './payroll.ts';
 import type { PayLine, PayrollRun } from './records.ts';
-import { paidOf } from './vouchers.ts';
 
 /** What is changed on a payroll run before it is posted, and paid of it afterwards. */
 

@@ -1,17 +1,19 @@
 import { atomic, keep } from '../kernel/atomic.ts';
-import { uid } from '../kernel/chance.ts';
 import { operation, optional } from '../kernel/operation.ts';
+import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
 import { CC } from './countries.ts';
 import { daysBetween, monLabel, monthEnd, todayISO, ymOf } from './dates.ts';
+import { paidOf } from './dues.ts';
 import { payTax } from './income-tax.ts';
-import { acc, employee, payrollRun, role } from './lookups.ts';
+import { openBooks, payrollRun } from './lookups.ts';
 import { r2, sum } from './money.ts';
 import { nextNo } from './numbers.ts';
-import { checkDate, gather, postEntry, reverseEntry } from './posting.ts';
-import type { CompanyData, Employee, LineInput, LoanAllocation, PayAdjustments, PayLine, PayrollRun } from './records.ts';
+import { payrollLines } from './payroll-entry.ts';
+import { checkDate, postEntry, reverseEntry } from './posting.ts';
+import type { CompanyData, Employee, LoanAllocation, PayAdjustments, PayLine, PayrollRun } from './records.ts';
 
 /** What the month's adjustments take into account, and the day up to which attendance counts. */
 export interface AdjustmentFlags {
@@ -141,28 +143,10 @@ export const payrollTotals = (run: Pick<PayrollRun, 'lines'>): Record<(typeof TO
     number
   >;
 
-/** The account that an employee's deductions pay back. */
-const advanceAccount = (emp: string): string => acc(employee(emp)?.accs?.adv)?.code ?? role('emp_adv');
-
 export const postPayroll = operation('postPayroll', (id: string): PayrollRun => {
   const run = payrollRun(id);
   if (run?.status !== 'draft') fail('المسير ليس مسودة', 'Payroll is not a draft');
   checkDate(run.date);
-  const total = payrollTotals(run);
-  const lines: LineInput[] = gather(
-    run.lines.map((line) => ({
-      acc: role(line.dept === 'project' ? 'pay_proj' : 'pay_admin'),
-      dr: line.gross,
-      proj: line.proj,
-      cc: line.cc,
-    })),
-  );
-  if (total.gosiEr) lines.push({ acc: role('gosi_exp'), dr: total.gosiEr });
-  lines.push({ acc: role('sal_pay'), cr: total.net });
-  const insured = r2(total.gosiEe + total.gosiEr);
-  if (insured) lines.push({ acc: role('gosi_pay'), cr: insured });
-  if (total.itax) lines.push({ acc: role('itax_pay'), cr: total.itax });
-  lines.push(...gather(run.lines.filter((line) => line.ded).map((line) => ({ acc: advanceAccount(line.emp), cr: line.ded }))));
   return atomic(() => {
     for (const line of run.lines) {
       const loans = allocLoans(S, line.emp, run.period, line.ded);
@@ -170,7 +154,7 @@ export const postPayroll = operation('postPayroll', (id: string): PayrollRun => 
     }
     const no = nextNo('pr');
     const memo = L('مسير رواتب ', 'Payroll ') + monLabel(run.period, true);
-    const je = postEntry({ date: run.date, memo, ref: no, src: { t: 'payroll', id }, lines }).id;
+    const je = postEntry({ date: run.date, memo, ref: no, src: { t: 'payroll', id }, lines: payrollLines(run, openBooks) }).id;
     Object.assign(keep(run), { no, je, status: 'posted' });
     audit('post', 'payroll', no);
     return run;
@@ -187,6 +171,11 @@ export const deletePayroll = operation('deletePayroll', (id: string): void => {
 export const cancelPayroll = operation('cancelPayroll', (id: string): void => {
   const run = payrollRun(id);
   if (run?.status !== 'posted') fail('المسير غير مرحّل', 'Payroll is not posted');
+  if (paidOf('payroll', id) || paidOf('gosiFor', id))
+    fail(
+      'لا يمكن إلغاء مسير عليه مدفوعات. ألغِ سند الصرف أولاً',
+      'Cannot cancel a payroll with payments. Cancel the payment voucher first',
+    );
   if (run.je) reverseEntry(run.je, run.date, L('إلغاء ', 'Cancel ') + run.no);
   keep(run).status = 'cancelled';
   audit('cancel', 'payroll', run.no);

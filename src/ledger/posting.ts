@@ -1,12 +1,13 @@
 import { append, keep } from '../kernel/atomic.ts';
-import { uid } from '../kernel/chance.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { operation } from '../kernel/operation.ts';
+import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, ltr } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
 import { addDays } from './dates.ts';
-import { acc, accLabel, entry } from './lookups.ts';
+import { reversalLines } from './document-entries.ts';
+import { acc, accLabel, entry, openBooks } from './lookups.ts';
 import { fmt, r2, sum } from './money.ts';
 import { nextNo } from './numbers.ts';
 import type { EntrySource, JournalEntry, JournalLine, LineInput } from './records.ts';
@@ -58,19 +59,6 @@ export function normLines(lines: readonly Partial<JournalLine>[]): JournalLine[]
   return kept;
 }
 
-/** Adds up the lines that agree in account, side, project, cost centre and party, in the order in which they first occur. */
-export function gather(lines: readonly LineInput[]): LineInput[] {
-  const sums = new Map<string, LineInput>();
-  for (const line of lines) {
-    const key = [line.acc, line.dr ? 'dr' : 'cr', line.proj, line.cc, line.ct].join('|');
-    const held = sums.get(key);
-    if (!held) sums.set(key, { ...line });
-    else if (line.dr) held.dr = r2((held.dr ?? 0) + line.dr);
-    else held.cr = r2((held.cr ?? 0) + (line.cr ?? 0));
-  }
-  return [...sums.values()];
-}
-
 export interface EntryInput {
   date: string;
   memo?: string;
@@ -117,7 +105,7 @@ export const reverseEntry = operation('reverseEntry', (id: string, date?: string
     ref: reversed.no,
     src: { t: 'rev', id: reversed.id },
     status: 'posted',
-    lines: reversed.lines.map((line) => ({ ...line, dr: line.cr, cr: line.dr })),
+    lines: reversalLines(reversed, openBooks),
     at: nowISO(),
     reversalOf: reversed.id,
   };

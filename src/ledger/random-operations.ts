@@ -6,6 +6,8 @@ import { ensureAllEmpAccounts } from './chart.ts';
 import { addDays } from './dates.ts';
 import { cancelLastDep, nextDepPeriod, runDepreciation } from './depreciation.ts';
 import { disposeAsset } from './disposal.ts';
+import { DUES } from './dues.ts';
+import { role } from './lookups.ts';
 import { cancelPayroll, deletePayroll, postPayroll, preparePayroll } from './payroll.ts';
 import { deleteDraft, postDraft, reverseEntry, saveJournalDraft } from './posting.ts';
 import type { CompanyData, JournalLine, StockKind } from './records.ts';
@@ -31,10 +33,10 @@ export function openBusyCompany(change: (d: CompanyData) => void = () => {}): vo
 }
 
 /** Everything a user can do to the books, with arguments that are often wrong. */
-export function anything(chance: () => number): () => unknown {
-  const upTo = (n: number): number => Math.floor(chance() * n);
+export function anything(random: () => number): () => unknown {
+  const upTo = (n: number): number => Math.floor(random() * n);
   const pick = <T>(list: readonly T[]): T => list[upTo(list.length)] as T;
-  const rarely = (): boolean => chance() < 0.05;
+  const rarely = (): boolean => random() < 0.05;
   const some = <T>(make: () => T): T[] => Array.from({ length: rarely() ? 0 : 1 + upTo(3) }, make);
   /** Mostly a record in the right state. */
   const id = (list: readonly { id: string; status?: string }[], status?: string): string =>
@@ -53,7 +55,7 @@ export function anything(chance: () => number): () => unknown {
   const billLine = () => ({
     ...line(),
     acc: account(),
-    ...(chance() < 0.3 && { asset: true, assetCat: pick(['EQP', 'VEH']), life: 3 }),
+    ...(random() < 0.3 && { asset: true, assetCat: pick(['EQP', 'VEH']), life: 3 }),
   });
   const stockLine = () => ({
     item: pick(['PIPE', 'BOLT']),
@@ -63,7 +65,7 @@ export function anything(chance: () => number): () => unknown {
   const journalLine = (): JournalLine => ({ acc: account(), dr: 0, cr: 0, proj: '', cc: '', ct: '', note: '' });
   const voucher = (): VoucherInput => {
     const kind = pick(['rcpt', 'pay'] as const);
-    const ct = chance() < 0.7 ? (kind === 'rcpt' ? 'cust' : 'sup') : '';
+    const ct = random() < 0.7 ? (kind === 'rcpt' ? 'cust' : 'sup') : '';
     const open = openDocsFor(ct, kind);
     const alloc = open.slice(0, upTo(3)).map((one) => ({ doc: one.id, amt: money() / 4 }));
     const lines = ct ? undefined : some(() => ({ acc: account(), amt: money() }));
@@ -79,6 +81,19 @@ export function anything(chance: () => number): () => unknown {
       fee: pick([0, 5]),
     };
   };
+  /** A payment for a payroll or a VAT settlement, together with something else. */
+  const duePayment = (): VoucherInput => {
+    const due = pick(['payroll', 'gosiFor', 'vatFor'] as const);
+    const amt = pick([money(), 5000, 10_000]);
+    return {
+      kind: 'pay',
+      date: date(),
+      method: '1102',
+      amount: 0,
+      lines: [{ acc: role(DUES[due].role), amt }, ...(random() < 0.2 ? [{ acc: '5210', amt: 5 }] : [])],
+      [due]: id(due === 'vatFor' ? S.vatReturns : S.payrolls, 'posted'),
+    };
+  };
   const settings = () => {
     const { taxes } = S.settings;
     S.settings.lockDate = pick(['', '', '', '2026-01-31']);
@@ -87,17 +102,29 @@ export function anything(chance: () => number): () => unknown {
   return pick<() => unknown>([
     () =>
       saveSale({ ct: rarely() ? '' : 'cust', date: date(), lines: some(() => ({ ...line(), acc: pick(['', '4101', '4104']) })) }),
+    () =>
+      saveSale({
+        ct: 'cust',
+        date: date(),
+        lines: some(line).map((one) => ({ ...one, acc: '4101' })),
+        dn: id(
+          S.stockDocs.filter(({ kind }) => kind === 'dn'),
+          'posted',
+        ),
+      }),
     () => saveSale({ ...newCreditNoteFrom(id(S.sales, 'issued')), date: date() }),
     () => issueSale(id(S.sales, 'draft')),
     () => issueSale(id(S.sales, 'draft')),
     () => deleteSale(id(S.sales)),
-    () => saveBill({ ct: 'sup', date: date(), grn: chance() < 0.3 ? id(S.stockDocs) : '', lines: some(billLine) }),
+    () => saveBill({ ct: 'sup', date: date(), grn: random() < 0.3 ? id(S.stockDocs) : '', lines: some(billLine) }),
     () => approveBill(id(S.bills, 'draft')),
     () => approveBill(id(S.bills, 'draft')),
     () => voidBill(id(S.bills, 'approved'), pick([undefined, date()])),
     () => deleteBill(id(S.bills)),
     () => postVoucher(voucher()),
     () => postVoucher(voucher()),
+    () => postVoucher(duePayment()),
+    () => postVoucher(duePayment()),
     () => editVoucher(id(S.vouchers, 'posted'), voucher()),
     () => cancelVoucher(id(S.vouchers, 'posted')),
     () => postStockDoc({ kind: 'grn', date: date(), wh: pick(['WH-01', 'WH-02']), ct: 'sup', lines: some(stockLine) }),
@@ -120,7 +147,7 @@ export function anything(chance: () => number): () => unknown {
         cost: money(),
         life: rarely() ? 0 : pick([3, 12]),
         method: rarely() ? '5202' : '1102',
-        withVat: chance() < 0.5,
+        withVat: random() < 0.5,
         funding: pick(['cash', 'opening', 'none']),
         openAccum: pick([0, 0, 50]),
       }),
@@ -133,7 +160,7 @@ export function anything(chance: () => number): () => unknown {
         date: date(),
         proceeds: money(),
         method: rarely() ? '5202' : '1102',
-        withVat: chance() < 0.5,
+        withVat: random() < 0.5,
       }),
     () => faConvertCat(pick(['EQP', 'VEH', 'FUR']), date()),
     () => preparePayroll(pick(['2026-01', '2026-02', '2026-03'])),

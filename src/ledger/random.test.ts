@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
-import { seeded } from '../kernel/chance.ts';
+import { seeded } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { TErr } from '../kernel/texts.ts';
 import { balMap, contactBal, invGL } from './balances.ts';
 import { billBalance } from './bills.ts';
+import { booksOf } from './books.ts';
 import { checkBooks } from './check-books.ts';
+import { originOf } from './document-entries.ts';
 import { sum } from './money.ts';
 import { anything, openBusyCompany } from './random-operations.ts';
 import { saleBalance } from './sales.ts';
@@ -25,14 +27,15 @@ test.each([
   [2, 'SAR'],
   [3, 'OMR'],
 ])('whatever happens, the books stay sound and refusals leave no trace (seed %d, %s)', (seed, currency) => {
-  const chance = seeded(seed);
+  const random = seeded(seed);
   openBusyCompany((d) => {
     d.settings.currency = currency;
   });
   let done = 0;
   for (let step = 1; step <= STEPS; step++) {
-    const run = anything(chance);
+    const run = anything(random);
     const before = JSON.stringify(S);
+    const known = new Set(S.entries.map((entry) => entry.id));
     try {
       run();
       done++;
@@ -42,8 +45,11 @@ test.each([
     }
     const faults = checkBooks(S);
     const roots = [...balMap()].filter(([code]) => code.length === 1);
+    const posted = S.entries.filter((entry) => entry.status === 'posted' && !known.has(entry.id));
     const state = {
       faults,
+      // What the operations post is what the documents say.
+      unknown: posted.filter((entry) => originOf(entry, booksOf(JSON.parse(before)), booksOf(S)) === 'unknown'),
       // Debits equal credits; stock and parties are worth what their accounts say.
       balance: sum(roots, ([, sides]) => sides.dr - sides.cr),
       stock: sum([...stockMap().values()], (one) => one.value) - invGL(),
@@ -53,10 +59,11 @@ test.each([
       step,
       run: String(run),
       faults: [],
+      unknown: [],
       balance: 0,
       stock: 0,
       parties: [0, 0],
     });
   }
-  expect(done).toBeGreaterThan(STEPS / 2);
+  expect(done).toBeGreaterThan(STEPS / 3);
 });

@@ -28,6 +28,7 @@ declare module '../kernel/state.ts' {
     stockDocs: StockDoc[];
     moves: StockMove[];
     depRuns: DepRun[];
+    conversions: CategoryConversion[];
     payrolls: PayrollRun[];
     vatReturns: VatSettlement[];
     seq: NumberSeq;
@@ -141,6 +142,8 @@ export interface Account {
   fa?: string;
   /** The asset category for which it was opened. */
   faCat?: string;
+  /** Its assets have moved to accounts of their own. */
+  converted?: boolean;
 }
 
 export interface Contact {
@@ -379,6 +382,8 @@ export interface BillLine extends KeptRate {
   assetCat?: string;
   life?: number;
   item?: string;
+  /** What an asset line has brought into the register. */
+  assets?: string[];
 }
 
 export interface Bill extends Approvable {
@@ -548,12 +553,29 @@ export interface FixedAsset {
   je?: string;
   assetAcc?: string;
   accAcc?: string;
+  /** For an asset bought for cash: the account that paid, and the VAT on top of the cost. */
+  method?: string;
+  vat?: number;
   dispDate?: string;
   proceeds?: number;
   dispJe?: string;
   dispGain?: number;
   dispVat?: number;
+  /** The account that received the proceeds. */
+  dispMethod?: string;
   depMethod?: 'sl' | 'ddb';
+}
+
+/** The move of a category's assets from one pair of accounts to a pair for each asset. */
+export interface CategoryConversion {
+  id: string;
+  cat: string;
+  date: string;
+  /** The accounts that carried them before. */
+  assetAcc: string;
+  accAcc: string;
+  lines: { asset: string; cost: number; accum: number }[];
+  je: string;
 }
 
 export interface DepRun {
@@ -626,4 +648,6 @@ export interface VatSettlement {
   net: number;
   je: string;
   status: 'posted';
+  /** The settlement before this one. */
+  after?: string;
 }

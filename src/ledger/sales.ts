@@ -1,18 +1,19 @@
 import { atomic, keep } from '../kernel/atomic.ts';
-import { uid, uuid } from '../kernel/chance.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { operation } from '../kernel/operation.ts';
+import { uid, uuid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
-import { itemAccs } from './company.ts';
 import { todayISO } from './dates.ts';
-import { checkLines, docTotals, lineCalc, withRates } from './lines.ts';
-import { contact, role, sale, stockDoc } from './lookups.ts';
+import { itemAccs } from './item-accounts.ts';
+import { checkLines, docTotals, withRates } from './lines.ts';
+import { contact, openBooks, role, sale, stockDoc } from './lookups.ts';
 import { fmt, r2 } from './money.ts';
 import { nextNo } from './numbers.ts';
-import { CENT, checkDate, gather, postEntry } from './posting.ts';
-import type { LineInput, Sale, SaleLine } from './records.ts';
+import { CENT, checkDate, postEntry } from './posting.ts';
+import type { Sale, SaleLine } from './records.ts';
+import { saleLines } from './sale-entry.ts';
 import { type Settled, settled } from './settled.ts';
 
 export type SaleInput = Partial<Omit<Sale, 'lines'>> & { ct: string; date: string; lines: SaleLine[] };
@@ -67,23 +68,16 @@ export const issueSale = operation(
             `Credit note exceeds the invoice balance (${fmt(balance)})`,
           );
       }
-      const side = (amount: number, debit: boolean): { dr: number } | { cr: number } =>
-        debit !== note ? { dr: amount } : { cr: amount };
-      const revenue = d.lines.map((line): LineInput => {
-        const amount = side(lineCalc(line).net, false);
-        return { acc: line.acc, proj: line.proj || d.proj, cc: line.cc || d.cc, ...amount };
-      });
+      const delivery = note ? undefined : stockDoc(d.dn);
+      if (d.dn && !note && delivery?.status !== 'posted') fail('سند التسليم غير صالح', 'Delivery note is not valid');
+      if (delivery?.invoiced) fail('سند التسليم مفوتر من قبل', 'Delivery note is already invoiced');
       const no = nextNo(note ? 'cn' : 'inv');
       const posted = postEntry({
         date: d.date,
         memo: `${note ? L('إشعار دائن ', 'Credit note ') : L('فاتورة مبيعات ', 'Sales invoice ')}${no} · ${nm(contact(d.ct))}`,
         ref: no,
         src: { t: 'sale', id: d.id },
-        lines: [
-          { acc: role('ar'), ...side(total.total, true), proj: d.proj, ct: d.ct },
-          ...gather(revenue),
-          ...(total.vat ? [{ acc: role('vat_out'), ...side(total.vat, false) }] : []),
-        ],
+        lines: saleLines(d, openBooks),
       });
       const icv = (S.seq['icv'] ?? 0) + 1;
       keep(S.seq)['icv'] = icv;
@@ -93,12 +87,19 @@ export const issueSale = operation(
         { no, status: 'issued', je: posted.id, issuedAt: nowISO(), icv, uuid: d.uuid || uuid(), lines: withRates(d.lines) },
         fc,
       );
-      const delivery = stockDoc(d.dn);
       if (delivery) keep(delivery).invoiced = d.id;
+      if (note && credited) freeDelivery(credited);
       audit('issue', noun(d.kind), no);
       return d;
     }),
 );
+
+/** The delivery behind an invoice can be invoiced again once the invoice is credited in full. */
+function freeDelivery(invoice: Readonly<Sale>): void {
+  const delivery = stockDoc(invoice.dn);
+  if (delivery?.invoiced === invoice.id && saleCredited(invoice) >= docTotals(invoice).total - CENT)
+    delete keep(delivery).invoiced;
+}
 
 export const deleteSale = operation('deleteSale', (id: string): void => {
   const d = sale(id);

@@ -1,17 +1,17 @@
 import { append, atomic, keep } from '../kernel/atomic.ts';
-import { uid } from '../kernel/chance.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { operation, optional } from '../kernel/operation.ts';
+import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
-import { itemAccs } from './company.ts';
 import { todayISO } from './dates.ts';
-import { contact, item, role, stockDoc, wh } from './lookups.ts';
+import { contact, item, openBooks, stockDoc, wh } from './lookups.ts';
 import { fmtQ, r2, r4, sum } from './money.ts';
 import { nextNo } from './numbers.ts';
-import { checkDate, gather, openDate, postEntry, reverseEntry } from './posting.ts';
-import type { Item, LineInput, StockDoc, StockDocLine, StockMove, Tracking } from './records.ts';
+import { checkDate, openDate, postEntry, reverseEntry } from './posting.ts';
+import type { Item, StockDoc, StockDocLine, StockMove, Tracking } from './records.ts';
+import { comesIn, stockLines } from './stock-entry.ts';
 
 /**
  * Stock is a ledger of moves: what is on hand, and what it is worth, is always the sum over them.
@@ -131,9 +131,6 @@ function checkHead(d: StockInput): void {
   if (!d.lines?.length) fail('أضف صنفاً واحداً على الأقل', 'Add at least one item');
 }
 
-/** Whether the line brings goods in at a cost of its own. */
-const comesIn = (d: StockInput, line: StockDocLine): boolean => d.kind === 'grn' || (d.kind === 'adj' && line.qty > 0);
-
 function checkLine(d: StockInput, line: StockDocLine, n: number): void {
   if (item(line.item)?.type !== 'stock') fail(`اختر صنفاً مخزنياً في السطر ${n}`, `Choose a stock item on line ${n}`);
   const qty = r4(Number(line.qty) || 0);
@@ -158,34 +155,20 @@ function checkAvailable(d: StockInput): void {
   }
 }
 
-/** Values the line, writes its moves, and gives what it posts: debits positive, credits negative. */
-function moveLine(d: StockDoc, line: StockDocLine): LineInput[] {
+/** Values the line and writes its moves. */
+function moveLine(d: StockDoc, line: StockDocLine): void {
   const qty = Math.abs(line.qty);
   const move = (whId: string, sign: 1 | -1, destination = false): void =>
     addMove(d.id, d.date, line.item, whId, sign * qty, sign * (line.value ?? 0), mvx(line, destination));
-  const accounts = itemAccs(line.item);
   if (comesIn(d, line)) {
-    const value = r2(qty * (line.cost ?? 0));
-    line.value = value;
+    line.value = r2(qty * (line.cost ?? 0));
     move(d.wh, 1);
-    const offset = d.kind === 'grn' ? { acc: role('grni'), ct: d.ct } : { acc: d.adjAcc || accounts.adj };
-    return [
-      { acc: accounts.inv, dr: value },
-      { ...offset, dr: -value },
-    ];
+    return;
   }
   const value = outValue(line.item, qty);
   Object.assign(line, { value, cost: r4(value / qty) });
   move(d.wh, -1);
-  if (d.kind === 'trn') {
-    move(d.wh2 ?? '', 1, true);
-    return [];
-  }
-  const charged = d.kind === 'dn' ? { acc: accounts.cogs, proj: d.proj } : { acc: d.adjAcc || accounts.adj };
-  return [
-    { ...charged, dr: value },
-    { acc: accounts.inv, dr: -value },
-  ];
+  if (d.kind === 'trn') move(d.wh2 ?? '', 1, true);
 }
 
 const memoOf = (d: StockDoc): string => {
@@ -208,13 +191,9 @@ export const postStockDoc = operation(
       checkAvailable(given);
       const d: StockDoc = { ...given, id: uid(), no: nextNo(given.kind), status: 'posted', created: nowISO(), total: 0 };
       keep(S.stockDocs).push(d);
-      const amounts = gather(d.lines.flatMap((line) => moveLine(d, line)));
-      // A line of one account in both directions nets; what is left below zero is a credit.
-      const lines = amounts
-        .filter((one) => one.dr)
-        .map((one) => ((one.dr ?? 0) > 0 ? one : { ...one, dr: 0, cr: -(one.dr ?? 0) }));
-      if (lines.length >= 2)
-        d.je = postEntry({ date: d.date, memo: memoOf(d), ref: d.no, src: { t: 'stock', id: d.id }, lines }).id;
+      for (const line of d.lines) moveLine(d, line);
+      const lines = stockLines(d, openBooks);
+      if (lines.length) d.je = postEntry({ date: d.date, memo: memoOf(d), ref: d.no, src: { t: 'stock', id: d.id }, lines }).id;
       d.total = sum(d.lines, countedValue);
       audit('post', `stock ${d.kind}`, d.no);
       return d;

@@ -1,5 +1,5 @@
-import { seeded, setChance } from '../kernel/chance.ts';
 import { setClock } from '../kernel/clock.ts';
+import { seeded, setRandom } from '../kernel/random.ts';
 import { S, setP, setS } from '../kernel/state.ts';
 import { TErr } from '../kernel/texts.ts';
 import { emptyCompany } from './company.ts';
@@ -15,7 +15,7 @@ export const TODAY = '2026-07-15';
 
 /** Opens a small company in English with one customer, one supplier, two stock items, two warehouses and one project. */
 export function openCompany(change: (d: CompanyData) => void = () => {}): CompanyData {
-  setChance(seeded(1));
+  setRandom(seeded(1));
   setClock(() => Date.parse(`${TODAY}T12:00:00Z`));
   setP({ lang: 'en', theme: 'auto', view: 'auto' });
   const d = emptyCompany();

@@ -1,11 +1,11 @@
 import { S } from '../kernel/state.ts';
 import { bal } from './balances.ts';
 import { monthEnd, quarterOf, todayISO, ymAdd, ymOf } from './dates.ts';
+import { paidOf } from './dues.ts';
 import { role } from './lookups.ts';
 import { r2 } from './money.ts';
 import { CENT } from './posting.ts';
 import type { VatSettlement } from './records.ts';
-import { paidOf } from './vouchers.ts';
 
 /** The quarters of the VAT return: which are settled, and what is still to be paid of them. */
 

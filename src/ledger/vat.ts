@@ -1,16 +1,17 @@
 import { atomic, keep } from '../kernel/atomic.ts';
-import { uid } from '../kernel/chance.ts';
 import { operation } from '../kernel/operation.ts';
+import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, ltr } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
 import { balMap, eachLine, signed } from './balances.ts';
 import { lineCalc } from './lines.ts';
-import { role } from './lookups.ts';
+import { openBooks, role } from './lookups.ts';
 import { r2, sum } from './money.ts';
 import { nextNo } from './numbers.ts';
 import { postEntry } from './posting.ts';
 import type { Bill, JournalEntry, VatSettlement } from './records.ts';
+import { settlementLines } from './vat-entry.ts';
 
 interface Taxed {
   net: number;
@@ -131,19 +132,30 @@ export const settleVat = operation(
       if (!out && !inn) fail('لا توجد أرصدة ضريبة للتسوية', 'No VAT balances to settle');
       const net = r2(out - inn);
       const no = nextNo('vat');
-      const entry = postEntry({
+      const last = posted.reduce<VatSettlement | undefined>(
+        (latest, one) => (latest && latest.to > one.to ? latest : one),
+        undefined,
+      );
+      const settlement: VatSettlement = {
+        id: uid(),
+        no,
+        from,
+        to,
+        date,
+        out,
+        inn,
+        net,
+        je: '',
+        status: 'posted',
+        ...(last && { after: last.id }),
+      };
+      settlement.je = postEntry({
         date,
         memo: L(`تسوية ضريبة القيمة المضافة ${ltr(`${from} → ${to}`)}`, `VAT settlement ${from} → ${to}`),
         ref: no,
-        src: { t: 'vat', id: no },
-        lines: [
-          // Tax given back for a cancelled document may have turned an account round.
-          { acc: role('vat_out'), ...(out > 0 ? { dr: out } : { cr: -out }) },
-          { acc: role('vat_in'), ...(inn > 0 ? { cr: inn } : { dr: -inn }) },
-          { acc: role('vat_pay'), ...(net > 0 ? { cr: net } : { dr: -net }) },
-        ],
-      });
-      const settlement: VatSettlement = { id: uid(), no, from, to, date, out, inn, net, je: entry.id, status: 'posted' };
+        src: { t: 'vat', id: settlement.id },
+        lines: settlementLines(settlement, openBooks),
+      }).id;
       keep(S.vatReturns).push(settlement);
       audit('post', 'vat settlement', no);
       return settlement;

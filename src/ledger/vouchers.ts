@@ -1,32 +1,24 @@
 import { atomic, keep } from '../kernel/atomic.ts';
-import { uid } from '../kernel/chance.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { operation } from '../kernel/operation.ts';
+import { uid } from '../kernel/random.ts';
 import { CURU, S } from '../kernel/state.ts';
 import { fail, L, nm, TErr } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
 import { billBalance } from './bills.ts';
+import { joined } from './books.ts';
 import { todayISO } from './dates.ts';
-import { acc, accLabel, bill, contact, entry, role, sale, voucher } from './lookups.ts';
+import { DUES, duesOf, linksOf, paidOf, paidParts } from './dues.ts';
+import { acc, accLabel, bill, contact, entry, openBooks, role, sale, voucher } from './lookups.ts';
 import { fmt, r2, sum } from './money.ts';
 import { nextNo } from './numbers.ts';
 import { CENT, checkDate, postEntry, reverseEntry } from './posting.ts';
-import type { Bill, LineInput, Sale, Voucher, VoucherAlloc, VoucherLine } from './records.ts';
+import type { Bill, Sale, Voucher, VoucherAlloc, VoucherLine } from './records.ts';
 import { saleBalance } from './sales.ts';
 import { type Settled, settled } from './settled.ts';
+import { voucherLines } from './voucher-entry.ts';
 
 export type VoucherInput = Partial<Voucher> & Pick<Voucher, 'kind' | 'date' | 'method' | 'amount'>;
-
-/** What a voucher pays beside documents: a payroll run, its social insurance, a VAT settlement. */
-export const linksOf = ({ payroll, gosiFor, vatFor }: { payroll?: string; gosiFor?: string; vatFor?: string }) => ({
-  ...(payroll && { payroll }),
-  ...(gosiFor && { gosiFor }),
-  ...(vatFor && { vatFor }),
-});
-
-/** What posted vouchers have paid of such a record. */
-export const paidOf = (link: keyof ReturnType<typeof linksOf>, id: string): number =>
-  sum(S.vouchers, (one) => (one[link] === id && one.status === 'posted' ? one.amount : 0));
 
 const isReceipt = (kind: Voucher['kind']): boolean => kind === 'rcpt';
 const noun = (kind: Voucher['kind']): string => (isReceipt(kind) ? 'receipt' : 'payment');
@@ -63,6 +55,17 @@ function checkAlloc(v: VoucherInput, alloc: readonly VoucherAlloc[], most: numbe
   }
 }
 
+/** Refuses to pay more for a payroll or a VAT settlement than is still owed. */
+function checkDues(v: Voucher): void {
+  for (const [due, id] of duesOf(v)) {
+    const account = role(DUES[due].role);
+    const owed = r2(DUES[due].owed(id, openBooks) - paidOf(due, id));
+    const paying = sum([...paidParts(v)], ([key, amount]) => (key === joined(due, id, account) ? amount : 0));
+    if (paying > owed + CENT)
+      fail(`المبلغ أكبر من المتبقي المستحق (${fmt(owed)})`, `The amount is more than what is still owed (${fmt(owed)})`);
+  }
+}
+
 /** Posts a receipt or a payment. Fields that nobody here knows stay on the record. */
 export const postVoucher = operation(
   'postVoucher',
@@ -82,52 +85,30 @@ export const postVoucher = operation(
       const difference = r2(Number(v.fxAdj) || 0);
       if (difference && !party)
         fail('فروق العملة تحتاج طرفاً وحساب فروق العملة', 'An FX difference needs a party and the FX account');
-      const exchange = difference ? role('fx') : '';
       checkAlloc(v, alloc, amount + difference);
 
-      // Each side as a receipt has it; a payment swaps them.
-      const side = (value: number, debit: boolean): { dr: number } | { cr: number } =>
-        debit === receipt ? { dr: value } : { cr: value };
       const [only] = lines;
-      const counter: LineInput[] = party
-        ? [{ acc: role(receipt ? 'ar' : 'ap'), ...side(r2(amount + difference), false), ct: party.id, proj: v.proj }]
-        : lines.length === 1 && only
-          ? [{ acc: only.acc, ...side(only.amt, false), proj: only.proj }]
-          : lines.map((line) => ({ acc: line.acc, ...side(line.amt, false), proj: line.proj, note: line.memo }));
-      const fee = r2(Number(v.fee) || 0);
       const no = nextNo(receipt ? 'rv' : 'pv');
-      const id = uid();
-      const who = nm(party) || v.payee || v.memo || accLabel(only?.acc ?? '');
-      const posted = postEntry({
-        date: v.date,
-        memo: `${receipt ? L('سند قبض ', 'Receipt ') : L('سند صرف ', 'Payment ')}${no} · ${who}`,
-        ref: no,
-        src: { t: 'voucher', id },
-        lines: [
-          { acc: v.method, ...side(amount, true) },
-          ...counter,
-          ...(exchange
-            ? [{ acc: exchange, ...(difference > 0 === receipt ? { dr: Math.abs(difference) } : { cr: Math.abs(difference) }) }]
-            : []),
-          ...(fee > 0
-            ? [
-                { acc: role('bank_chg'), dr: fee },
-                { acc: v.method, cr: fee },
-              ]
-            : []),
-        ],
-      });
       const stored: Voucher = {
         ...v,
         ...(!party && { counterAcc: only?.acc ?? '', ...(v.lines?.length && { lines }) }),
         alloc,
-        id,
+        id: uid(),
         status: 'posted',
         created: nowISO(),
         no,
         amount,
-        je: posted.id,
+        je: '',
       };
+      checkDues(stored);
+      const who = nm(party) || v.payee || v.memo || accLabel(only?.acc ?? '');
+      stored.je = postEntry({
+        date: v.date,
+        memo: `${receipt ? L('سند قبض ', 'Receipt ') : L('سند صرف ', 'Payment ')}${no} · ${who}`,
+        ref: no,
+        src: { t: 'voucher', id: stored.id },
+        lines: voucherLines(stored, openBooks),
+      }).id;
       keep(S.vouchers).push(stored);
       audit('post', noun(v.kind), no);
       return stored;

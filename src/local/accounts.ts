@@ -1,5 +1,5 @@
-import { uid } from '../kernel/chance.ts';
 import { nowISO } from '../kernel/clock.ts';
+import { uid } from '../kernel/random.ts';
 import { CURU, PLAT, type PlatformOwner, type PlatformStore, UI, type User } from '../kernel/state.ts';
 import { fail } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';

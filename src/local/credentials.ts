@@ -1,5 +1,5 @@
-import { uid } from '../kernel/chance.ts';
 import { nowISO } from '../kernel/clock.ts';
+import { uid } from '../kernel/random.ts';
 import { bareCode, newRecoveryCode } from '../tenancy/passwords.rules.ts';
 import type { Credentials } from '../tenancy/records.ts';
 

@@ -1,6 +1,6 @@
-import { uid } from '../kernel/chance.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { operation } from '../kernel/operation.ts';
+import { uid } from '../kernel/random.ts';
 import {
   CO_ID,
   type CompanyData,

@@ -1,5 +1,5 @@
-import { uid } from '../kernel/chance.ts';
 import { nowISO } from '../kernel/clock.ts';
+import { uid } from '../kernel/random.ts';
 import { PLAT, type PlatformStore, type TenantRecord, type User } from '../kernel/state.ts';
 import { STORAGE_FULL } from '../shell/guard.ts';
 import type { Edition } from '../tenancy/edition.ts';

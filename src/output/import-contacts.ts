@@ -1,5 +1,5 @@
 import { keep } from '../kernel/atomic.ts';
-import { uid } from '../kernel/chance.ts';
+import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { vatCheck } from '../ledger/countries.ts';

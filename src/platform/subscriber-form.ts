@@ -1,7 +1,7 @@
 import { keep } from '../kernel/atomic.ts';
-import { uid } from '../kernel/chance.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { type Html, html } from '../kernel/html.ts';
+import { uid } from '../kernel/random.ts';
 import type { TenantRecord } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { ctyOpts } from '../shell/countries.ts';

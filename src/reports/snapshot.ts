@@ -1,8 +1,9 @@
 import { S } from '../kernel/state.ts';
 import { type BalanceMap, balMaps, type EachOf, signed, typeTotal } from '../ledger/balances.ts';
-import { invAccounts, tax } from '../ledger/company.ts';
 import { addDays, daysBetween } from '../ledger/dates.ts';
+import { invAccounts } from '../ledger/item-accounts.ts';
 import { r2, sum } from '../ledger/money.ts';
+import { tax } from '../ledger/taxes.ts';
 import { cashDays, cashWithin } from './cash-days.ts';
 import { cashBal, type Period } from './periods.ts';
 

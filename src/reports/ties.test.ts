@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { demoCompany } from '../assistant/demo-company.rules.ts';
-import { seeded } from '../kernel/chance.ts';
+import { seeded } from '../kernel/random.ts';
 import { S, setS } from '../kernel/state.ts';
 import { TErr } from '../kernel/texts.ts';
 import { balMap, invGL, profitFor, signed, typeTotal } from '../ledger/balances.ts';
@@ -79,7 +79,7 @@ test.each([
   [11, 'SAR', '01-01'],
   [12, 'OMR', '04-01'],
 ])('after hundreds of random operations all statements agree with the books (seed %d, %s)', (seed, currency, fyStart) => {
-  const chance = seeded(seed);
+  const random = seeded(seed);
   openBusyCompany((d) => {
     Object.assign(d.settings, { currency, fyStart });
     // Accounts outside the groups of the standard chart.
@@ -91,14 +91,14 @@ test.each([
   });
   for (let step = 0; step < 500; step++)
     try {
-      anything(chance)();
+      anything(random)();
     } catch (error) {
       if (!(error instanceof TErr)) throw error;
     }
   S.settings.lockDate = '';
   post('2026-02-10', '6', '7', 900);
 
-  const day = (): string => addDays('2025-12-25', Math.floor(chance() * 230));
+  const day = (): string => addDays('2025-12-25', Math.floor(random() * 230));
   for (let n = 0; n < 25; n++) {
     const [from = '', to = ''] = [day(), day()].sort();
     expect({ from, to, ...differences(from, to) }).toEqual({ from, to });

@@ -9,7 +9,7 @@ import { TYPES } from '../ledger/chart.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { acc, children, descendants, inCodeOrder } from '../ledger/lookups.ts';
 import type { Account, AccountType, Contact } from '../ledger/records.ts';
-import { accountUsed } from '../ledger/use.ts';
+import { accountUsed } from '../ledger/references.ts';
 import { accDot, CATEGORIES, categoryOf, catLabel } from './account-categories.ts';
 import { M, pill } from './cells.ts';
 import { ask, askPlace, openModal } from './dialog.ts';

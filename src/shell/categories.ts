@@ -9,8 +9,8 @@ import { acc, accLabel, assetCat, inCodeOrder, itemCat, role } from '../ledger/l
 import { sum } from '../ledger/money.ts';
 import { openDate } from '../ledger/posting.ts';
 import type { AccountType, AssetCategory, Item, ItemCategory } from '../ledger/records.ts';
+import { catInUse, itemCatInUse } from '../ledger/references.ts';
 import { stockMap } from '../ledger/stock.ts';
-import { catInUse, itemCatInUse } from '../ledger/use.ts';
 import { can } from '../tenancy/rights.ts';
 import { M } from './cells.ts';
 import { closeModal, openModal } from './dialog.ts';

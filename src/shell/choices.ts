@@ -2,9 +2,9 @@ import { type Html, html } from '../kernel/html.ts';
 import { setHtml } from '../kernel/morph.ts';
 import { S } from '../kernel/state.ts';
 import { nm } from '../kernel/texts.ts';
-import { tax } from '../ledger/company.ts';
 import { accLabel, assetCat, contact, item, project } from '../ledger/lookups.ts';
 import type { Account } from '../ledger/records.ts';
+import { tax } from '../ledger/taxes.ts';
 import { cellName, type Option, opt } from './fields.ts';
 import { choices, codeAndName, OPT } from './options.ts';
 

@@ -11,9 +11,9 @@ import { r2, sum } from '../ledger/money.ts';
 import { nextCode } from '../ledger/numbers.ts';
 import { CENT } from '../ledger/posting.ts';
 import type { Bill, Contact, JournalEntry, JournalLine, Sale } from '../ledger/records.ts';
+import { contactInUse } from '../ledger/references.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { settled } from '../ledger/settled.ts';
-import { contactInUse } from '../ledger/use.ts';
 import { cur, D, fact, M } from './cells.ts';
 import { openModal } from './dialog.ts';
 import {

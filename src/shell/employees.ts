@@ -12,7 +12,7 @@ import { fmt, sum } from '../ledger/money.ts';
 import { nextCode } from '../ledger/numbers.ts';
 import { calcPayLine } from '../ledger/payroll.ts';
 import type { Account, Employee } from '../ledger/records.ts';
-import { accountUsed, employeeInUse } from '../ledger/use.ts';
+import { accountUsed, employeeInUse } from '../ledger/references.ts';
 import { D, M, pill } from './cells.ts';
 import { closeModal } from './dialog.ts';
 import type { Option } from './fields.ts';

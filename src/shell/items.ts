@@ -1,13 +1,13 @@
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
-import { tax } from '../ledger/company.ts';
 import { acc, item, itemCat } from '../ledger/lookups.ts';
 import { r2, r4, sum } from '../ledger/money.ts';
 import { nextCode } from '../ledger/numbers.ts';
 import type { Item, StockKind, Warehouse } from '../ledger/records.ts';
+import { itemInUse, whInUse } from '../ledger/references.ts';
 import { averageOf, type ItemStock, stockMap } from '../ledger/stock.ts';
-import { itemInUse, whInUse } from '../ledger/use.ts';
+import { tax } from '../ledger/taxes.ts';
 import { D, fact, M, pill, Q } from './cells.ts';
 import { openModal } from './dialog.ts';
 import {

@@ -1,7 +1,7 @@
 import { keep } from '../kernel/atomic.ts';
-import { uid } from '../kernel/chance.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { type Operation, operation } from '../kernel/operation.ts';
+import { uid } from '../kernel/random.ts';
 import { slot } from '../kernel/slot.ts';
 import { type CompanyData, S } from '../kernel/state.ts';
 import { fail, L, type Named } from '../kernel/texts.ts';

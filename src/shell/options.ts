@@ -1,9 +1,9 @@
 import type { Html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L, type Named, nm } from '../kernel/texts.ts';
-import { tax } from '../ledger/company.ts';
 import { cashAccounts, postableAccounts } from '../ledger/lookups.ts';
 import type { Account } from '../ledger/records.ts';
+import { tax } from '../ledger/taxes.ts';
 import { type FieldOptions, type Option, sel } from './fields.ts';
 
 interface Coded extends Named {

@@ -9,7 +9,7 @@ import { sum } from '../ledger/money.ts';
 import { nextCode } from '../ledger/numbers.ts';
 import { projectMap, projectPL } from '../ledger/projects.ts';
 import type { Project } from '../ledger/records.ts';
-import { projectInUse } from '../ledger/use.ts';
+import { projectInUse } from '../ledger/references.ts';
 import { D, fact, M, pill } from './cells.ts';
 import { openModal } from './dialog.ts';
 import {

@@ -1,8 +1,8 @@
 import { atomic, keep, rehearse } from '../kernel/atomic.ts';
-import { uid } from '../kernel/chance.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { operation } from '../kernel/operation.ts';
+import { uid } from '../kernel/random.ts';
 import { CURU, GATE, S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';

@@ -1,7 +1,7 @@
 import { keep } from '../kernel/atomic.ts';
-import { uid } from '../kernel/chance.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { html } from '../kernel/html.ts';
+import { uid } from '../kernel/random.ts';
 import { slot } from '../kernel/slot.ts';
 import { CO_ID, type CompanyData, CURU, S, TEN, type TenantRecord, TREC } from '../kernel/state.ts';
 import { fail, isolated, L, nm } from '../kernel/texts.ts';

@@ -27,7 +27,8 @@ import {
 import { fail } from '../kernel/texts.ts';
 import { ensureAllEmpAccounts } from '../ledger/chart.ts';
 import { ensureCollections } from '../ledger/collections.ts';
-import { defaultItemCats, ensureTaxes } from '../ledger/company.ts';
+import { defaultItemCats } from '../ledger/company.ts';
+import { ensureTaxes } from '../ledger/taxes.ts';
 import { EDITION } from './edition.ts';
 import type { TenantCompany } from './records.ts';
 import { defaultRoles, defaultRules } from './roles.rules.ts';

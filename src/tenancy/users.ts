@@ -1,6 +1,6 @@
 import { keep } from '../kernel/atomic.ts';
-import { uid } from '../kernel/chance.ts';
 import { type Html, html } from '../kernel/html.ts';
+import { uid } from '../kernel/random.ts';
 import { CURU, S, TREC, UI, type User } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';

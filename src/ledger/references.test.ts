@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
 import { saveJournalDraft } from './posting.ts';
+import { contactInUse, itemCatInUse, projectInUse } from './references.ts';
 import { saveSale } from './sales.ts';
 import { openCompany } from './testing.ts';
-import { contactInUse, itemCatInUse, projectInUse } from './use.ts';
 
 test('a record that only the line of a draft names is in use', () => {
   openCompany();

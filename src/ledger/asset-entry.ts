@@ -1,0 +1,69 @@
+import { faAccumAcc, faAssetAcc } from './asset-accounts.ts';
+import type { Books } from './books.ts';
+import { gather } from './gather.ts';
+import { role } from './lookups.ts';
+import { r2, sum } from './money.ts';
+import type { CategoryConversion, DepRun, FixedAsset, LineInput } from './records.ts';
+
+/** What the register of fixed assets posts. */
+
+/** The cost of an asset that no supplier bill brings. */
+export function additionLines(a: Readonly<FixedAsset>, books: Books): LineInput[] {
+  const { cost, openAccum, vat = 0 } = a;
+  if (a.funding === 'cash')
+    return [
+      { acc: faAssetAcc(a, books), dr: cost, proj: a.proj },
+      { acc: a.method ?? '', cr: r2(cost + vat) },
+      ...(vat ? [{ acc: role('vat_in', books), dr: vat }] : []),
+    ];
+  return [
+    { acc: faAssetAcc(a, books), dr: cost },
+    { acc: role('opening', books), cr: r2(cost - openAccum) },
+    { acc: faAccumAcc(a, books), cr: openAccum },
+  ];
+}
+
+/** Takes a disposed asset out, with the gain or loss on its sale. */
+export function disposalLines(a: Readonly<FixedAsset>, books: Books): LineInput[] {
+  const { cost, proceeds = 0, dispVat = 0, dispGain = 0 } = a;
+  const received = r2(proceeds + dispVat);
+  return [
+    { acc: faAssetAcc(a, books), cr: cost },
+    // The gain is what the sale brought beyond the book value.
+    { acc: faAccumAcc(a, books), dr: r2(cost - proceeds + dispGain) },
+    ...(received ? [{ acc: a.dispMethod ?? '', dr: received }] : []),
+    ...(dispVat ? [{ acc: role('vat_out', books), cr: dispVat }] : []),
+    ...(dispGain > 0 ? [{ acc: role('gain_disp', books), cr: dispGain }] : []),
+    ...(dispGain < 0 ? [{ acc: role('loss_disp', books), dr: -dispGain }] : []),
+  ];
+}
+
+/** The depreciation of a month. */
+export const depreciationLines = (run: Readonly<DepRun>, books: Books): LineInput[] =>
+  gather(
+    run.lines.flatMap(({ asset: id, amt }) => {
+      const asset = books.find('assets', id);
+      if (!asset) return [];
+      return [
+        { acc: books.find('assetCats', asset.cat)?.expAcc ?? '', dr: amt, proj: asset.proj },
+        { acc: faAccumAcc(asset, books), cr: amt },
+      ];
+    }),
+  );
+
+/** Moves the assets of a category from its own accounts to accounts of theirs. */
+export function conversionLines({ lines, assetAcc, accAcc }: Readonly<CategoryConversion>, books: Books): LineInput[] {
+  const moved = lines.flatMap(({ asset: id, cost, accum }) => {
+    const asset = books.find('assets', id);
+    if (!asset) return [];
+    return [
+      { acc: faAssetAcc(asset, books), dr: cost, proj: asset.proj },
+      { acc: faAccumAcc(asset, books), cr: accum },
+    ];
+  });
+  return [
+    ...moved,
+    { acc: assetAcc, cr: sum(lines, (line) => line.cost) },
+    { acc: accAcc, dr: sum(lines, (line) => line.accum) },
+  ];
+}

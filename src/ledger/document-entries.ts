@@ -1,0 +1,74 @@
+import type { AnyRecord, Books, ListName } from './books.ts';
+import { withSettings } from './books.ts';
+import { COLLECTIONS, type DocumentEntry } from './collections.ts';
+import { halfUnit } from './money.ts';
+import type { JournalEntry, JournalLine, LineInput } from './records.ts';
+
+/** Entries and the documents that post them. */
+
+/** What the document behind an entry posts for it now; nothing for manual entries and documents that are gone. */
+export function documentEntryOf({ id, src }: Readonly<JournalEntry>, books: Books): DocumentEntry | undefined {
+  const collection = COLLECTIONS.find(({ posts }) => src && posts?.includes(src.t));
+  const record = collection && books.find(collection.name as ListName, src?.id ?? '');
+  const entries = collection?.entryLines as ((record: AnyRecord, books: Books) => DocumentEntry[]) | undefined;
+  return record && entries?.(record as AnyRecord, books).find((entry) => entry.je === id);
+}
+
+const mirrored = ({ dr = 0, cr = 0 }: LineInput): { dr: number; cr: number } => ({ dr: cr, cr: dr });
+
+/**
+ * The lines that take an entry back: its mirror. What it posted for assets that have moved to accounts of
+ * their own since is taken back on these.
+ */
+export function reversalLines(entry: Readonly<JournalEntry>, books: Books): JournalLine[] {
+  const isConverted = ({ acc }: LineInput): boolean => !!books.find('accounts', acc)?.converted;
+  const mirror = entry.lines.map((line) => ({ ...line, ...mirrored(line) }));
+  const now = entry.lines.some(isConverted) && entry.src?.t !== 'faconv' ? documentEntryOf(entry, books)?.lines : undefined;
+  if (!now) return mirror;
+  const moved = now.filter((line) => books.find('accounts', line.acc)?.fa && (line.dr || line.cr));
+  return [
+    ...mirror.filter((line) => !isConverted(line)),
+    ...moved.map((line) => ({ proj: '', cc: '', ct: '', note: '', ...line, ...mirrored(line) })),
+  ];
+}
+
+/** Whether two lists of lines say the same: accounts, sides, amounts and parties. */
+function sameLines(some: readonly LineInput[], others: readonly LineInput[]): boolean {
+  const differences = new Map<string, number>();
+  const count = (lines: readonly LineInput[], sign: 1 | -1): void => {
+    for (const { acc, ct, dr, cr } of lines) {
+      for (const [side, amount] of [['dr', dr] as const, ['cr', cr] as const]) {
+        const key = [acc, ct ?? '', side].join('\t');
+        differences.set(key, (differences.get(key) ?? 0) + sign * (amount ?? 0));
+      }
+    }
+  };
+  count(some, 1);
+  count(others, -1);
+  return [...differences.values()].every((difference) => Math.abs(difference) <= halfUnit());
+}
+
+/**
+ * Where an entry that has come with a change of the books is from. `document`: it says what its document posts,
+ * or takes such an entry back. `manual`: somebody has written it, or taken back what somebody wrote.
+ * `unknown`: no rule makes it.
+ */
+export const originOf = (entry: Readonly<JournalEntry>, before: Books, after: Books): 'document' | 'manual' | 'unknown' =>
+  withSettings(after.settings, () => {
+    // A cancelled document may have taken its assets and their accounts with it.
+    const books: Books = {
+      settings: after.settings,
+      find: (list, key) => after.find(list, key) ?? before.find(list, key),
+      role: (name) => after.role(name),
+      sum: (name, key) => after.sum(name, key),
+    };
+    const { src, date, lines, reversalOf } = entry;
+    if (reversalOf) {
+      const reversed = books.find('entries', reversalOf);
+      if (!reversed || !sameLines(lines, reversalLines(reversed, books))) return 'unknown';
+      return (reversed.src?.t ?? 'manual') === 'manual' ? 'manual' : 'document';
+    }
+    if (!src || src.t === 'manual') return 'manual';
+    const expected = documentEntryOf(entry, books);
+    return expected?.date === date && sameLines(lines, expected.lines) ? 'document' : 'unknown';
+  });

@@ -1,0 +1,47 @@
+import { addSum, type Books, joined } from './books.ts';
+import { openBooks, role } from './lookups.ts';
+import { r2, sum } from './money.ts';
+import type { PayLine, Voucher, VoucherLine } from './records.ts';
+
+/** What a payment may be for beside documents of a party: a payroll's salaries, its social insurance, a VAT settlement. */
+export type Due = 'payroll' | 'gosiFor' | 'vatFor';
+
+const ofPayroll =
+  (amount: (line: PayLine) => number) =>
+  (id: string, books: Books): number => {
+    const run = books.find('payrolls', id);
+    return run?.status === 'posted' ? sum(run.lines, amount) : 0;
+  };
+
+/** The account on which each is owed, and how much. */
+export const DUES: Readonly<Record<Due, { role: string; owed: (id: string, books: Books) => number }>> = {
+  payroll: { role: 'sal_pay', owed: ofPayroll((line) => line.net) },
+  gosiFor: { role: 'gosi_pay', owed: ofPayroll((line) => line.gosiEe + line.gosiEr) },
+  vatFor: { role: 'vat_pay', owed: (id, books) => Math.max(0, books.find('vatReturns', id)?.net ?? 0) },
+};
+
+type DueLinks = Partial<Pick<Voucher, Due>>;
+
+/** What a voucher is for, with the ids. */
+export const duesOf = (voucher: DueLinks): [Due, string][] =>
+  (Object.keys(DUES) as Due[]).flatMap((due): [Due, string][] => (voucher[due] ? [[due, voucher[due]]] : []));
+
+/** The links alone, for a voucher that takes the place of another. */
+export const linksOf = (voucher: DueLinks): DueLinks => Object.fromEntries(duesOf(voucher));
+
+/** The lines on which a stored voucher posts its amount when it has no party. */
+export const counterLinesOf = ({ ct, lines, counterAcc = '', amount, proj }: Voucher): VoucherLine[] =>
+  ct ? [] : lines?.length ? lines : [{ acc: counterAcc, amt: amount, proj }];
+
+/** What a voucher pays of its dues. Only the lines on the account that is owed count, not the whole voucher. */
+export function* paidParts(voucher: Voucher): Generator<[key: string, amount: number]> {
+  if (voucher.status !== 'posted') return;
+  const sign = voucher.kind === 'pay' ? 1 : -1;
+  for (const [due, id] of duesOf(voucher))
+    for (const line of counterLinesOf(voucher)) yield [joined(due, id, line.acc), sign * line.amt];
+}
+
+addSum('paid', { vouchers: paidParts });
+
+/** What has been paid of a due. */
+export const paidOf = (due: Due, id: string): number => r2(openBooks.sum('paid', joined(due, id, role(DUES[due].role))));

@@ -1,0 +1,148 @@
+import { addBookRule } from './book-rules.ts';
+import { type AnyRecord, addSum, joined, type ListName, parted } from './books.ts';
+import { COLLECTIONS, type Collection } from './collections.ts';
+import { halfUnit, sum } from './money.ts';
+
+/** What holds for every posted entry, and between an entry and its document. */
+
+const DATE = /^\d{4}-\d{2}-\d{2}$/;
+
+addBookRule('balance', {
+  touches: { entries: ({ id }) => [id] },
+  check(id, books) {
+    const entry = books.find('entries', id);
+    if (entry?.status !== 'posted') return undefined;
+    const debit = entry.lines.reduce((total, line) => total + line.dr, 0);
+    const credit = entry.lines.reduce((total, line) => total + line.cr, 0);
+    // An amount that is text turns the totals into text, which would pass a plain comparison.
+    const by = Number.isFinite(debit) && Number.isFinite(credit) ? Math.abs(debit - credit) : Number.POSITIVE_INFINITY;
+    if (by <= halfUnit()) return undefined;
+    return { ar: `القيد ${entry.no} غير متوازن`, en: `Entry ${entry.no} is not balanced`, by };
+  },
+});
+
+addBookRule('date', {
+  touches: { entries: ({ id }) => [id] },
+  check(id, books) {
+    const entry = books.find('entries', id);
+    if (entry?.status !== 'posted' || DATE.test(entry.date)) return undefined;
+    return { ar: `تاريخ القيد ${entry.no} غير صالح`, en: `Entry ${entry.no} has no valid date` };
+  },
+});
+
+addSum('postings', {
+  *entries({ status, lines }) {
+    if (status === 'posted') for (const { acc } of lines) yield [acc, 1];
+  },
+});
+
+addBookRule('account', {
+  touches: {
+    accounts: ({ code }) => [code],
+    entries: ({ lines }) => lines.map((line) => line.acc),
+  },
+  check(code, books) {
+    const by = books.sum('postings', code);
+    if (!by || books.find('accounts', code)?.postable) return undefined;
+    return {
+      ar: `قيود مرحّلة على حساب غير صالح: ${code}`,
+      en: `Entries are posted to an account that cannot take them: ${code}`,
+      by,
+    };
+  },
+});
+
+addBookRule('reversal', {
+  touches: { entries: ({ id, reversedBy, reversalOf }) => [id, reversedBy, reversalOf].filter((key) => key !== undefined) },
+  check(id, books) {
+    const entry = books.find('entries', id);
+    if (entry?.status !== 'posted') return undefined;
+    const { no, reversedBy, reversalOf } = entry;
+    const linked =
+      (!reversedBy || books.find('entries', reversedBy)?.reversalOf === id) &&
+      (!reversalOf || books.find('entries', reversalOf)?.reversedBy === id);
+    if (linked) return undefined;
+    return { ar: `القيد ${no} وقيده العكسي غير مترابطين`, en: `Entry ${no} and its reversal are not linked` };
+  },
+});
+
+/** The documents that have an entry whenever they are posted. The others post nothing when their amounts cancel out. */
+const ALWAYS_POST: Readonly<Record<string, (record: AnyRecord) => boolean>> = {
+  sales: ({ status }) => status !== 'draft',
+  bills: ({ status }) => status !== 'draft',
+  vouchers: () => true,
+  payrolls: ({ status }) => status !== 'draft',
+  vatReturns: () => true,
+  depRuns: ({ total }) => Number(total) > 0,
+};
+
+const entryFields = ({ entries = ['je'] }: Collection): readonly string[] => entries;
+const isCancelled = ({ status }: AnyRecord): boolean => status === 'cancelled' || status === 'void';
+const collectionOf = (list: string): Collection | undefined => COLLECTIONS.find(({ name, posts }) => posts && name === list);
+
+/** A posted document has its entry, which is reversed when the document is cancelled. */
+addBookRule('entry', {
+  *touches(list, record) {
+    if (collectionOf(list)) yield joined(list, String(record['id']));
+    const source = list === 'entries' && (record['src'] as { t: string; id?: string } | undefined);
+    const document = source && COLLECTIONS.find(({ posts }) => posts?.includes(source.t));
+    if (document) yield joined(document.name, source.id ?? '');
+  },
+  check(key, books) {
+    const [list, id] = parted(key) as [ListName, string];
+    const record = books.find(list, id) as AnyRecord | undefined;
+    const collection = collectionOf(list);
+    if (!record || !collection) return undefined;
+    const isSound = (field: string): boolean => {
+      if (!record[field])
+        return !(field === 'je' ? ALWAYS_POST[list]?.(record) : field === 'dispJe' && record['status'] === 'disposed');
+      const entry = books.find('entries', String(record[field]));
+      return entry?.status === 'posted' && !!entry.reversedBy === isCancelled(record);
+    };
+    if (entryFields(collection).every(isSound)) return undefined;
+    const no = record['no'] || record['code'] || id;
+    return { ar: `المستند ${no} بلا قيد`, en: `Document ${no} has no entry` };
+  },
+});
+
+/** An entry that a document has posted is the one that the document names, or has been reversed. */
+addBookRule('source', {
+  *touches(list, record) {
+    if (list === 'entries') yield String(record['id']);
+    const collection = collectionOf(list);
+    if (collection) for (const field of entryFields(collection)) if (record[field]) yield String(record[field]);
+  },
+  check(id, books) {
+    const entry = books.find('entries', id);
+    if (entry?.status !== 'posted' || !entry.src || entry.reversedBy) return undefined;
+    const { t, id: source = '' } = entry.src;
+    const collection = COLLECTIONS.find(({ posts }) => posts?.includes(t));
+    if (!collection) return undefined;
+    const record = books.find(collection.name as ListName, source) as AnyRecord | undefined;
+    if (record && entryFields(collection).some((field) => record[field] === id)) return undefined;
+    return {
+      ar: `القيد ${entry.no} لا يخص أي مستند قائم`,
+      en: `Entry ${entry.no} belongs to no document that stands`,
+      by: sum(entry.lines, (line) => line.dr),
+    };
+  },
+});
+
+/** What must be unique in a list. Kinds count for themselves and may share a prefix. */
+function* numbersOf(list: string, record: AnyRecord): Generator<string> {
+  const field = COLLECTIONS.find(({ name }) => name === list)?.numbered;
+  if (field && record[field]) yield joined(list, String(record['kind'] ?? ''), String(record[field]));
+}
+
+addSum('numbers', function* (list, record) {
+  for (const key of numbersOf(list, record)) yield [key, 1];
+});
+
+addBookRule('number', {
+  touches: numbersOf,
+  check(key, books) {
+    const by = books.sum('numbers', key);
+    const [, , no] = parted(key);
+    return by > 1 ? { ar: `رقم مكرر: ${no}`, en: `Duplicate number: ${no}`, by } : undefined;
+  },
+});

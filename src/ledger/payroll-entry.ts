@@ -1,0 +1,30 @@
+import type { Books } from './books.ts';
+import { gather } from './gather.ts';
+import { role } from './lookups.ts';
+import { r2, sum } from './money.ts';
+import type { LineInput, PayrollRun } from './records.ts';
+
+/** What a payroll run posts. */
+export function payrollLines({ lines }: Readonly<PayrollRun>, books: Books): LineInput[] {
+  /** The account that an employee's deductions pay back. */
+  const advanceAccount = (id: string): string =>
+    books.find('accounts', books.find('employees', id)?.accs?.adv ?? '')?.code ?? role('emp_adv', books);
+  const employer = sum(lines, (line) => line.gosiEr);
+  const insured = r2(sum(lines, (line) => line.gosiEe) + employer);
+  const tax = sum(lines, (line) => line.itax);
+  const salaries = lines.map((line) => ({
+    acc: role(line.dept === 'project' ? 'pay_proj' : 'pay_admin', books),
+    dr: line.gross,
+    proj: line.proj,
+    cc: line.cc,
+  }));
+  const deductions = lines.filter((line) => line.ded).map((line) => ({ acc: advanceAccount(line.emp), cr: line.ded }));
+  return [
+    ...gather(salaries),
+    ...(employer ? [{ acc: role('gosi_exp', books), dr: employer }] : []),
+    { acc: role('sal_pay', books), cr: sum(lines, (line) => line.net) },
+    ...(insured ? [{ acc: role('gosi_pay', books), cr: insured }] : []),
+    ...(tax ? [{ acc: role('itax_pay', books), cr: tax }] : []),
+    ...gather(deductions),
+  ];
+}

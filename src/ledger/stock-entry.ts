@@ -1,0 +1,46 @@
+import { fail } from '../kernel/texts.ts';
+import type { Books } from './books.ts';
+import { gather } from './gather.ts';
+import { itemAccs } from './item-accounts.ts';
+import { role } from './lookups.ts';
+import type { LineInput, StockDoc, StockDocLine } from './records.ts';
+
+/** Whether a line brings goods in at a cost of its own. */
+export const comesIn = ({ kind }: Pick<StockDoc, 'kind'>, { qty }: Pick<StockDocLine, 'qty'>): boolean =>
+  kind === 'grn' || (kind === 'adj' && qty > 0);
+
+/** The account against which an adjustment posts. Money does not come or go with stock. */
+function offsetOf({ adjAcc }: StockDoc, line: StockDocLine, books: Books): string {
+  if (!adjAcc) return itemAccs(line.item, books).adj;
+  if (books.find('accounts', adjAcc)?.cash)
+    fail('الحساب المقابل لتسوية المخزون لا يكون صندوقاً أو بنكاً', 'A stock adjustment cannot post to a cash or bank account');
+  return adjAcc;
+}
+
+/** What a line posts at the value that it was given: debits positive, credits negative. */
+function amountsOf(d: StockDoc, line: StockDocLine, books: Books): LineInput[] {
+  const { value = 0 } = line;
+  const accounts = itemAccs(line.item, books);
+  if (comesIn(d, line)) {
+    const offset = d.kind === 'grn' ? { acc: role('grni', books), ct: d.ct } : { acc: offsetOf(d, line, books) };
+    return [
+      { acc: accounts.inv, dr: value },
+      { ...offset, dr: -value },
+    ];
+  }
+  const charged = d.kind === 'dn' ? { acc: accounts.cogs, proj: d.proj } : { acc: offsetOf(d, line, books) };
+  return [
+    { ...charged, dr: value },
+    { acc: accounts.inv, dr: -value },
+  ];
+}
+
+/** What a stock document posts. Transfers, and adjustments whose lines cancel out, post nothing. */
+export function stockLines(d: Readonly<StockDoc>, books: Books): LineInput[] {
+  if (d.kind === 'trn') return [];
+  const amounts = gather(d.lines.flatMap((line) => amountsOf(d, line, books)));
+  const lines = amounts
+    .filter((line) => line.dr)
+    .map((line) => ((line.dr ?? 0) > 0 ? line : { ...line, dr: 0, cr: -(line.dr ?? 0) }));
+  return lines.length >= 2 ? lines : [];
+}

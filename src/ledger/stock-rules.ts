@@ -1,0 +1,87 @@
+import { addBookRule } from './book-rules.ts';
+import { addSum, joined, parted } from './books.ts';
+import { fmtQ } from './money.ts';
+import type { StockDoc, StockMove } from './records.ts';
+
+/** Stock does not fall below zero, and its moves are those of the stock documents. */
+
+/** Quantities this close count as equal. */
+const NEAR = 0.0001;
+/** How much value rounding may leave on a quantity that is gone, when several people issue it at once. */
+const ROUNDING = 0.05;
+
+addSum('on hand', { moves: ({ item, wh, qty }) => [[joined(item, wh), qty]] });
+addSum('quantity', { moves: ({ item, qty }) => [[item, qty]] });
+addSum('value', { moves: ({ item, value }) => [[item, value]] });
+
+addBookRule('on hand', {
+  touches: { moves: ({ item, wh }) => [joined(item, wh)] },
+  check(key, books) {
+    const qty = books.sum('on hand', key);
+    if (qty >= -NEAR) return undefined;
+    const [itemId = '', whId = ''] = parted(key);
+    const [item, wh] = [books.find('items', itemId), books.find('warehouses', whId)];
+    return {
+      ar: `الرصيد غير كافٍ للصنف ${item?.ar || itemId} في ${wh?.ar || whId}: ${fmtQ(qty)}`,
+      en: `Insufficient stock for ${item?.en || itemId} in ${wh?.en || whId}: ${fmtQ(qty)}`,
+      by: -qty,
+    };
+  },
+});
+
+addBookRule('stock value', {
+  touches: { moves: ({ item }) => [item] },
+  check(id, books) {
+    const value = books.sum('value', id);
+    const by = books.sum('quantity', id) > NEAR ? -value : Math.abs(value);
+    if (by <= ROUNDING) return undefined;
+    const item = books.find('items', id);
+    return {
+      ar: `قيمة مخزون الصنف ${item?.ar || id} لا تطابق كميته`,
+      en: `The stock value of ${item?.en || id} does not fit its quantity`,
+      by,
+    };
+  },
+});
+
+/** What a document should have moved: its lines as posted, and their mirror when it is cancelled. */
+function* movesOf(d: Readonly<StockDoc>): Generator<Pick<StockMove, 'doc' | 'item' | 'wh' | 'qty' | 'value'>> {
+  for (const { item, qty, value = 0 } of d.lines) {
+    const sign = d.kind === 'grn' || (d.kind === 'adj' && qty > 0) ? 1 : -1;
+    const move = { doc: d.id, item, wh: d.wh, qty: sign * Math.abs(qty), value: sign * value };
+    const moves = d.kind === 'trn' ? [move, { ...move, wh: d.wh2 ?? '', qty: -move.qty, value: -move.value }] : [move];
+    yield* moves;
+    if (d.status === 'cancelled') for (const one of moves) yield { ...one, doc: `${d.id}:x`, qty: -one.qty, value: -one.value };
+  }
+}
+
+const placeOf = ({ doc, item, wh }: Pick<StockMove, 'doc' | 'item' | 'wh'>): string => joined(doc, item, wh);
+
+/** What documents should have moved less what was moved: nothing, for each document, item and warehouse. */
+addSum('unmoved quantity', {
+  *stockDocs(d) {
+    for (const move of movesOf(d)) yield [placeOf(move), move.qty];
+  },
+  moves: (move) => [[placeOf(move), -move.qty]],
+});
+addSum('unmoved value', {
+  *stockDocs(d) {
+    for (const move of movesOf(d)) yield [placeOf(move), move.value];
+  },
+  moves: (move) => [[placeOf(move), -move.value]],
+});
+
+addBookRule('stock', {
+  touches: {
+    stockDocs: (d) => [...movesOf(d)].map(placeOf),
+    moves: (move) => [placeOf(move)],
+  },
+  check(key, books) {
+    const by = Math.max(Math.abs(books.sum('unmoved quantity', key)), Math.abs(books.sum('unmoved value', key)));
+    if (by < NEAR) return undefined;
+    const [doc = ''] = parted(key);
+    // Moves of other documents, such as landed costs, are theirs.
+    const d = books.find('stockDocs', doc.replace(/:x$/, ''));
+    return d && { ar: `حركات المخزون لا تطابق المستند ${d.no}`, en: `Stock moves do not match document ${d.no}`, by };
+  },
+});
