@@ -6,6 +6,6 @@ export default defineConfig({
     target: 'node20',
     ssr: true,
     outDir: 'dist-server',
-    rolldownOptions: { input: ['server/main.ts', 'server/seed.ts', 'server/transfer.ts'] },
+    rolldownOptions: { input: ['server/main.ts', 'server/serve.ts', 'server/seed.ts', 'server/transfer.ts'] },
   },
 });

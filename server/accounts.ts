@@ -84,14 +84,14 @@ export interface NewAccount {
 }
 
 /** Makes a recovery code: the code itself, to be shown once, and what is kept of it. */
-async function makeRecovery(cost: number): Promise<{ code: string; recovery: string }> {
+async function makeRecovery(cost: number, lane?: string): Promise<{ code: string; recovery: string }> {
   const code = newRecoveryCode();
-  return { code, recovery: await hashSecret(bareCode(code), cost) };
+  return { code, recovery: await hashSecret(bareCode(code), cost, lane) };
 }
 
-async function makePassword(password: string, cost: number): Promise<string> {
+async function makePassword(password: string, cost: number, lane?: string): Promise<string> {
   pwRule(password);
-  return hashSecret(password, cost);
+  return hashSecret(password, cost, lane);
 }
 
 interface PasswordChange {
@@ -110,7 +110,7 @@ export async function setPassword(
   cost: number,
   more: PasswordChange = {},
 ): Promise<void> {
-  const hash = await makePassword(password, cost);
+  const hash = await makePassword(password, cost, id);
   await db.atomic(async (tx) => {
     await more.unless?.(tx);
     await tx.run`UPDATE account SET password = ${hash}, must_change = ${more.temporary ? 1 : 0} WHERE id = ${id}`;
@@ -120,7 +120,7 @@ export async function setPassword(
 
 /** Gives the account a new recovery code, which ends the one before. */
 export async function newRecovery(db: Queries, id: string, cost: number): Promise<string> {
-  const { code, recovery } = await makeRecovery(cost);
+  const { code, recovery } = await makeRecovery(cost, id);
   await db.run`UPDATE account SET recovery = ${recovery} WHERE id = ${id}`;
   return code;
 }
@@ -136,8 +136,8 @@ export async function prepareAccount(
   const [username, email] = [one.username.trim().toLowerCase(), one.email.trim().toLowerCase()];
   usernameForm(username);
   emailForm(email);
-  const password = await makePassword(one.password, cost);
-  const { code, recovery } = await makeRecovery(cost);
+  const password = await makePassword(one.password, cost, one.tenant);
+  const { code, recovery } = await makeRecovery(cost, one.tenant);
   const enter = async (tx: Queries): Promise<string> => {
     await tx.lock('', 'platform');
     if (await tx.get`SELECT 1 FROM account WHERE username = ${username}`)

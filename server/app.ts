@@ -1,3 +1,4 @@
+import { BlockList } from 'node:net';
 import { serveStatic } from '@hono/node-server/serve-static';
 import { type Context, Hono } from 'hono';
 import { etag } from 'hono/etag';
@@ -41,7 +42,7 @@ const headers = secureHeaders({
   strictTransportSecurity: false,
 });
 
-export interface AppOptions extends MailOptions, Partial<Pick<Server, 'hashCost' | 'url' | 'twoStepOptional'>> {
+export interface AppOptions extends MailOptions, Partial<Pick<Server, 'hashCost' | 'url' | 'proxies' | 'twoStepOptional'>> {
   /** The data folder; it must be there. */
   data: string;
   /** The address of a PostgreSQL database; without one, the data folder holds a SQLite file. */
@@ -56,7 +57,17 @@ export async function createApp({ data, database, page, hashCost = 15, ...option
   const mail = createMail(data, options);
   const schedule = createSchedule(db, (job, error) => logError(job, error as Error));
   const errors = createErrorLog({ db, mail, schedule });
-  const server: Server = { db, companies: createCompanies(db), attempts: createAttempts(), mail, schedule, hashCost, ...options };
+  const server: Server = {
+    db,
+    companies: createCompanies(db),
+    attempts: createAttempts(db),
+    mail,
+    schedule,
+    hashCost,
+    url: 'http://localhost/',
+    proxies: new BlockList(),
+    ...options,
+  };
   async function logError(path: string, error: Error, callerOf?: () => Promise<Account | undefined>): Promise<void> {
     console.error(path, error);
     try {

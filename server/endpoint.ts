@@ -1,7 +1,7 @@
+import type { BlockList } from 'node:net';
 import { pipeline, Readable } from 'node:stream';
 import { constants, createBrotliCompress } from 'node:zlib';
 import type { Context, Hono } from 'hono';
-import { bodyLimit } from 'hono/body-limit';
 import { deleteCookie, getCookie, setCookie } from 'hono/cookie';
 import { type ZodType, z } from 'zod';
 import type { Body, Endpoints, Reply, SessionKind } from '../src/cloud/contract.ts';
@@ -12,6 +12,7 @@ import type { Database } from './database.ts';
 import { textsOfReply } from './json.ts';
 import type { Mail } from './mail.ts';
 import { badRequest, noSession, notYours, Refusal, switchedOff } from './refusals.ts';
+import { parseJson, withBody } from './request-body.ts';
 import type { Schedule } from './schedule.ts';
 import { tenantRow } from './stores.ts';
 import { endToken, holderOf, issueToken } from './tokens.ts';
@@ -23,10 +24,12 @@ export interface Server {
   attempts: Attempts;
   mail: Mail;
   schedule: Schedule;
-  /** What hashing a password costs, see `hashSecret`. */
+  /** The cost of hashing a password, see `hashSecret`. */
   hashCost: number;
-  /** The address at which people open the page, for links in mails. Without one, the address of the request. */
-  url?: string;
+  /** The address at which people open the page, for links in mails. */
+  url: string;
+  /** The proxies that are believed when they name the address of a client. */
+  proxies: BlockList;
   /** Lets the operator's people work without two-step verification: for trials and tests. */
   twoStepOptional?: boolean;
 }
@@ -44,7 +47,7 @@ export const mustSwitchOn = async (server: Server, account: Account): Promise<bo
   !account.two_step && !!(await twoStepDemand(server, account));
 
 const COOKIE = 'tarqel';
-/** As long as browsers allow: when a session ends is the server's to say, which counts from its last use. */
+/** The longest time that browsers allow. The server ends sessions, a week after their last use. */
 const COOKIE_SECONDS = 400 * 86400;
 const inShell = (c: Context): boolean => c.req.header('X-Tarqel-Mobile') === '1';
 const isSecure = (c: Context): boolean => (c.req.header('X-Forwarded-Proto') ?? new URL(c.req.url).protocol).startsWith('https');
@@ -67,19 +70,19 @@ export async function signOut(server: Server, c: Context): Promise<void> {
   if (!inShell(c)) deleteCookie(c, COOKIE, { path: '/' });
 }
 
-/** Who calls, when a session stands behind the request. */
+/** The account of the request's session. */
 export const callerOf = ({ db }: Server, c: Context): Promise<Account | undefined> => holder(db, 'session', tokenOf(c));
 
-/** Company documents shrink to a tenth, in less time than it takes to send them, and keep nobody else waiting. */
+/** Sends JSON text. Company documents are compressed to a tenth, outside of the main thread. */
 function send(c: Context, texts: readonly string[]): Response {
   c.header('Content-Type', 'application/json');
   const length = texts.reduce((sum, text) => sum + text.length, 0);
   if (length < 100_000 || !c.req.header('Accept-Encoding')?.includes('br')) return c.body(texts.join(''));
   c.header('Content-Encoding', 'br');
-  const shorter = createBrotliCompress({ params: { [constants.BROTLI_PARAM_QUALITY]: 2 } });
-  // Whoever goes away in the middle is no fault.
-  pipeline(Readable.from(texts), shorter, () => {});
-  return c.body(Readable.toWeb(shorter) as ReadableStream);
+  const compressed = createBrotliCompress({ params: { [constants.BROTLI_PARAM_QUALITY]: 2 } });
+  // A client that disconnects in the middle is not an error.
+  pipeline(Readable.from(texts), compressed, () => {});
+  return c.body(Readable.toWeb(compressed) as ReadableStream);
 }
 
 /** The operator's people and those of the subscribers. */
@@ -88,40 +91,49 @@ export const SIGNED_IN = ['owner', 'user'] as const;
 /** Everybody with an account of their own. */
 export const ANYBODY = [...SIGNED_IN, 'emp', 'staff'] as const;
 
-/** A text in the body of a request. */
-export const text = z.string().max(1000);
+/** A text in the body of a request, without control characters: some databases end a text at the first of them. */
+export const text = z
+  .string()
+  .max(1000)
+  .regex(/^(?:[\t\n\r]|\P{Cc})*$/u);
 
 /** An id that a page has made. */
 export const newId = z.string().regex(/^\w{4,40}$/);
 
-interface Call<E extends keyof Endpoints, A> {
+/** What is known of a request before its body is read. */
+export interface Head<A> {
   account: A;
-  body: Body<E>;
   /** The id in the address. */
   id: string;
   c: Context;
 }
 
-interface Rule {
+interface Call<E extends keyof Endpoints, A> extends Head<A> {
+  body: Body<E>;
+  /** The body as it was sent. */
+  bytes: Uint8Array<ArrayBuffer>;
+}
+
+interface Rule<A> {
   /** The kinds of session that may call; without, anybody may. */
   for?: readonly SessionKind[];
   /** Also answers an account that has yet to switch on two-step verification. */
   early?: boolean;
   /** The form of the body. Of a company document it checks the envelope alone. */
   body?: ZodType;
-  /** The largest body in bytes. */
-  most?: number;
+  /** The largest body in bytes; 100 kB without it. A function can refuse the call before its body is read. */
+  most?: number | ((head: Head<A>) => Promise<number>);
 }
 
-const tooLarge = (): Refusal => new Refusal(413, 'البيانات المرسلة كبيرة جداً', 'The data sent is too large');
+type KindRule = Pick<Rule<unknown>, 'for' | 'early'>;
 
-async function admit(server: Server, c: Context, rule: Rule): Promise<Account | undefined> {
+async function admit(server: Server, c: Context, rule: KindRule): Promise<Account | undefined> {
   // Other sites cannot send this header.
   if (c.req.method !== 'GET' && c.req.header('X-Tarqel') !== '1') throw notYours();
   const account = await callerOf(server, c);
   if (!rule.for) return account;
   if (!account) throw (await holderOf(server.db, 'session', tokenOf(c))) ? switchedOff() : noSession();
-  // Somebody else has signed in on another tab: what this page sends is not theirs.
+  // The page belongs to another account: somebody has signed in on another tab.
   if ((c.req.header('X-Tarqel-Account') ?? account.id) !== account.id) throw noSession();
   if (!rule.early && (await mustSwitchOn(server, account)))
     throw new Refusal(403, 'فعّل التحقق بخطوتين لتكمل', 'Switch on two-step verification to continue', { code: 'mfa_required' });
@@ -129,32 +141,33 @@ async function admit(server: Server, c: Context, rule: Rule): Promise<Account | 
   return account;
 }
 
-/** The one way in which an endpoint is defined: who may call and in what form is asked before the work begins. */
+/** Defines the endpoints. Right, size and form of a request are checked, in this order, before its work begins. */
 export function endpoints(app: Hono, server: Server) {
   type Work<E extends keyof Endpoints, A> = (call: Call<E, A>) => Reply<E> | Response | Promise<Reply<E> | Response>;
   function endpoint<E extends keyof Endpoints>(
     name: E,
-    rule: Rule & { for: readonly SessionKind[] },
+    rule: Rule<Account> & { for: readonly SessionKind[] },
     work: Work<E, Account>,
   ): void;
-  function endpoint<E extends keyof Endpoints>(name: E, rule: Rule, work: Work<E, Account | undefined>): void;
-  function endpoint<E extends keyof Endpoints>(name: E, rule: Rule, work: Work<E, never>): void {
+  function endpoint<E extends keyof Endpoints>(
+    name: E,
+    rule: Rule<Account | undefined>,
+    work: Work<E, Account | undefined>,
+  ): void;
+  function endpoint<E extends keyof Endpoints>(name: E, rule: Rule<never>, work: Work<E, never>): void {
     const [method, path] = name.split(' ') as [string, string];
-    const limit = bodyLimit({
-      maxSize: rule.most ?? 100_000,
-      onError: () => {
-        throw tooLarge();
-      },
-    });
     app.on(method, path, async (c) => {
       const account = await admit(server, c, rule);
-      // Nobody who may not call is listened to for long.
-      await limit(c, () => Promise.resolve());
-      const body = rule.body && (await c.req.json().catch(() => undefined));
-      // The body itself goes on, not the copy that was checked: the order of its members counts.
-      if (rule.body && !rule.body.safeParse(body).success) throw badRequest();
-      const reply = await work({ account: account as never, body, id: c.req.param('id') ?? '', c });
-      return reply instanceof Response ? reply : send(c, textsOfReply(reply));
+      const head = { account: account as never, id: c.req.param('id') ?? '', c };
+      if (!text.safeParse(head.id).success) throw notYours();
+      const most = typeof rule.most === 'function' ? await rule.most(head) : (rule.most ?? 100_000);
+      return withBody(c, { most, lane: account?.tenant ?? account?.id ?? '' }, async (bytes) => {
+        // The parsed body goes on, not the copy that zod makes: the order of its members counts.
+        const body = rule.body && parseJson(bytes);
+        if (rule.body && !rule.body.safeParse(body).success) throw badRequest();
+        const reply = await work({ ...head, body: body as Body<E>, bytes });
+        return reply instanceof Response ? reply : send(c, textsOfReply(reply));
+      });
     });
   }
   return endpoint;

@@ -1,6 +1,7 @@
+import type { Context } from 'hono';
 import { ATT_MAX } from '../src/output/attachments.rules.ts';
 import type { Account } from './accounts.ts';
-import { type Endpoint, newId, type Server, SIGNED_IN } from './endpoint.ts';
+import { type Endpoint, type Head, newId, type Server, SIGNED_IN } from './endpoint.ts';
 import { notYours } from './refusals.ts';
 import { companyFor, writerIn } from './stores.ts';
 import { rightsOf } from './upload-rules.ts';
@@ -27,25 +28,29 @@ const plainName = (sent: string | undefined): string => {
   }
 };
 
+const companyOf = (c: Context): string => c.req.query('company') ?? '';
+
 export function install(endpoint: Endpoint, { db }: Server): void {
   const ownedFile = (id: string): Promise<Owned | undefined> => db.get<Owned>`SELECT company, account FROM file WHERE id = ${id}`;
 
-  /** What is stored changes only for who has uploaded it and for administrators. */
+  /** A stored file is changed only by its uploader and by administrators. */
   async function checkWriter(account: Account, company: string, held: Owned | undefined): Promise<void> {
     const writer = await writerIn(db, account, (await companyFor(db, account, company)).tenant);
     const own = !held || (held.company === company && (held.account === account.id || writer.role?.id === 'admin'));
     if (!own || !rightsOf(writer).worksAtAll) throw notYours();
   }
 
-  endpoint('PUT /api/files/:id', { for: SIGNED_IN, most: ATT_MAX }, async ({ account, id, c }) => {
-    const company = c.req.query('company') ?? '';
-    const type = c.req.header('Content-Type') ?? '';
-    const bytes = new Uint8Array(await c.req.arrayBuffer());
-    const held = await ownedFile(id);
-    await checkWriter(account, company, held);
+  async function largestUpload({ account, id, c }: Head<Account>): Promise<number> {
+    await checkWriter(account, companyOf(c), await ownedFile(id));
     if (!newId.safeParse(id).success) throw notYours();
+    return ATT_MAX;
+  }
+
+  endpoint('PUT /api/files/:id', { for: SIGNED_IN, most: largestUpload }, async ({ account, id, bytes, c }) => {
+    const type = c.req.header('Content-Type') ?? '';
+    const held = await ownedFile(id);
     const stored = await db.run`
-      INSERT INTO file (id, company, name, type, bytes, account) VALUES (${id}, ${company}, ${plainName(c.req.header('X-File-Name'))},
+      INSERT INTO file (id, company, name, type, bytes, account) VALUES (${id}, ${companyOf(c)}, ${plainName(c.req.header('X-File-Name'))},
         ${/^[\w.+-]+\/[\w.+-]+$/.test(type) ? type : 'application/octet-stream'}, ${bytes}, ${held?.account ?? account.id})
       ON CONFLICT (id) DO UPDATE SET name = excluded.name, type = excluded.type, bytes = excluded.bytes
       WHERE file.company = excluded.company AND coalesce(file.account, excluded.account) = excluded.account`;

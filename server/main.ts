@@ -1,29 +1,37 @@
+import cluster from 'node:cluster';
 import { fileURLToPath } from 'node:url';
-import { serve } from '@hono/node-server';
-import { createApp } from './app.ts';
-import { refuse, settingsFrom } from './settings.ts';
 
-const { port, host, ...options } = settingsFrom(process.env);
-const app = await createApp({ ...options, page: fileURLToPath(new URL('../dist', import.meta.url)) });
+/** Runs the server in a process of its own and starts it again when that process dies. */
 
-const server = serve({ fetch: app.fetch, port, ...(host && { hostname: host }) }, (address) =>
-  console.log(`Tarqel is open at http://${host ?? 'localhost'}:${address.port}`),
-);
-server.on('error', (error: NodeJS.ErrnoException) => {
-  if (error.code === 'EADDRINUSE') refuse(`Port ${port} is in use. Set PORT to a free one.`);
-  if (error.code === 'EACCES') refuse(`This user may not open port ${port}. Set PORT to one above 1023.`);
-  if (['EADDRNOTAVAIL', 'ENOTFOUND', 'EAI_AGAIN'].includes(error.code ?? ''))
-    refuse(`This machine has no address ${host}. Set HOST to one of its own.`);
-  throw error;
-});
+const LONG_ENOUGH_MS = 10_000;
+const PAUSE_MS = 1000;
+
+cluster.setupPrimary({ exec: fileURLToPath(new URL('./serve.js', import.meta.url)), args: [] });
+
+let wasOpen = false;
+let isStopping = false;
+
+function start(): void {
+  const started = Date.now();
+  const server = cluster.fork();
+  server.once('listening', () => {
+    wasOpen = true;
+  });
+  server.once('exit', (code, signal) => {
+    // A server that can't start has said why.
+    if (isStopping || !wasOpen) process.exit(code ?? 1);
+    console.error(`The server process ended (${signal ?? code}) and is started again.`);
+    setTimeout(start, Date.now() - started > LONG_ENOUGH_MS ? 0 : PAUSE_MS);
+  });
+}
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {
   process.once(signal, () => {
-    server.close(async () => {
-      await app.close();
-      process.exit(0);
-    });
-    // Requests under way get three seconds to end.
-    setTimeout(() => 'closeAllConnections' in server && server.closeAllConnections(), 3000).unref();
+    isStopping = true;
+    const servers = Object.values(cluster.workers ?? {});
+    for (const server of servers) server?.process.kill('SIGTERM');
+    if (!servers.length) process.exit(0);
   });
 }
+
+start();

@@ -7,16 +7,15 @@ import { wrongCode } from './sign-in.ts';
 import { tenantRow, writerIn } from './stores.ts';
 import { keyUri, newKey } from './two-step.ts';
 
-/** What people change of the account with which they are signed in. */
+/** Users' changes to their own account. */
 
 export function install(endpoint: Endpoint, server: Server): void {
   const { db, attempts, hashCost } = server;
 
   async function checkPassword(account: Account, password: string): Promise<void> {
-    attempts.count(account.id);
-    if (!(await secretFits(password, account.password)))
+    const fits = () => secretFits(password, account.password);
+    if (!(await attempts.guess(`own ${account.id}`, account.id, fits)))
       throw new Refusal(422, 'كلمة المرور الحالية غير صحيحة', 'Current password is incorrect');
-    attempts.clear(account.id);
   }
 
   const passwords = z.object({ current: text, next: text });

@@ -1,9 +1,16 @@
 import { randomBytes, scrypt, timingSafeEqual } from 'node:crypto';
+import { createQueue } from './queue.ts';
 
 const BLOCK = 8;
 const PASSES = 3;
 
-/** `cost` is the power of two that every guess takes; 15 is about a quarter of a second. */
+/**
+ * Hashing runs in the four threads that Node.js also reads files with. It takes at most two of them, so that wrong
+ * sign-ins don't keep the page from loading. Lanes are accounts and the addresses of strangers.
+ */
+export const hashingTurn = createQueue({ atOnce: 2, waiting: 100 });
+
+/** `cost` is a power of two; 15 takes about a quarter of a second. */
 function derive(secret: string, salt: Buffer, cost: number): Promise<Buffer> {
   const options = { N: 2 ** cost, r: BLOCK, p: PASSES, maxmem: 2 ** 28 };
   return new Promise((resolve, reject) =>
@@ -11,12 +18,14 @@ function derive(secret: string, salt: Buffer, cost: number): Promise<Buffer> {
   );
 }
 
-/** Passwords and recovery codes are kept as salted hashes that know their own cost. */
-export async function hashSecret(secret: string, cost: number): Promise<string> {
+/** Passwords and recovery codes are stored as salted hashes, together with their cost. */
+export async function hashSecret(secret: string, cost: number, lane = ''): Promise<string> {
   const salt = randomBytes(16);
-  return [cost, salt.toString('base64url'), (await derive(secret, salt, cost)).toString('base64url')].join('.');
+  const hash = await hashingTurn(lane, () => derive(secret, salt, cost));
+  return [cost, salt.toString('base64url'), hash.toString('base64url')].join('.');
 }
 
+/** Call it within `guess`, which waits for a turn and limits the number of guesses. */
 export async function secretFits(secret: string, stored: string): Promise<boolean> {
   const [cost, salt, hash] = stored.split('.');
   const expected = Buffer.from(hash ?? '', 'base64url');

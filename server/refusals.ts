@@ -1,7 +1,7 @@
 import type { FailureCode } from '../src/cloud/contract.ts';
 import { TErr } from '../src/kernel/texts.ts';
 
-type Status = 401 | 403 | 404 | 409 | 413 | 422 | 429;
+type Status = 401 | 403 | 404 | 409 | 413 | 422 | 429 | 503;
 
 /** A refused request: what the user reads, and what the page is told besides. */
 export class Refusal extends TErr {
@@ -30,5 +30,6 @@ export const switchedOff = (): Refusal =>
   new Refusal(401, 'تم إيقاف حسابك', 'Your account was deactivated', { code: 'inactive' });
 export const tooMany = (): Refusal =>
   new Refusal(429, 'محاولات كثيرة. حاول بعد دقيقة', 'Too many attempts. Try again in a minute');
+export const busy = (): Refusal => new Refusal(503, 'الخادم مشغول. حاول بعد دقيقة', 'The server is busy. Try again in a minute');
 export const badRequest = (): Refusal =>
   new Refusal(422, 'البيانات المرسلة غير صالحة. راجعها وحاول مرة أخرى', 'The data sent is not valid. Check it and try again');

@@ -1,5 +1,7 @@
-import { accessSync, constants, mkdirSync } from 'node:fs';
-import { resolve } from 'node:path';
+import { accessSync, chmodSync, constants, mkdirSync, readdirSync } from 'node:fs';
+import type { BlockList } from 'node:net';
+import { join, resolve } from 'node:path';
+import { networksFrom } from './addresses.ts';
 
 /** What can be set from outside, through the environment. The README lists every one. */
 export interface Settings {
@@ -15,7 +17,9 @@ export interface Settings {
   /** Whom the mails are from. */
   from: string | undefined;
   /** The address at which people open the page; links in mails lead there. */
-  url: string | undefined;
+  url: string;
+  /** The proxies that are believed when they name the address of a client. */
+  proxies: BlockList;
   /** For trials: the operator's people may work without two-step verification. */
   twoStepOptional: boolean;
 }
@@ -26,18 +30,42 @@ export function refuse(sentence: string): never {
   process.exit(1);
 }
 
+const isWritable = (path: string): boolean => {
+  try {
+    accessSync(path, constants.W_OK);
+    return true;
+  } catch {
+    return false;
+  }
+};
+
+/** Makes sure that the data can be written, and that no other user of the machine can read it. */
+function prepareFolder(data: string): void {
+  process.umask(0o077);
+  try {
+    mkdirSync(data, { recursive: true });
+  } catch {
+    // What is missing shows below.
+  }
+  if (!isWritable(data)) refuse(`The data folder ${data} cannot be written. Set DATA to one that can.`);
+  for (const name of readdirSync(data).filter((name) => /^(tarqel\.db|outbox)/.test(name))) {
+    const path = join(data, name);
+    if (!isWritable(path)) refuse(`${path} cannot be written. Give it to the user that runs the server.`);
+    try {
+      chmodSync(path, name === 'outbox' ? 0o700 : 0o600);
+    } catch {
+      // It belongs to another user, who lets this one write.
+    }
+  }
+}
+
 const isAddress = (text: string, schemes: RegExp): boolean => URL.canParse(text) && schemes.test(text);
 
 export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
   const port = Number(env['PORT'] || 8080);
   if (!Number.isInteger(port) || port < 0 || port > 65535) refuse(`PORT must be a number from 0 to 65535, not "${env['PORT']}".`);
   const data = resolve(env['DATA'] || 'data');
-  try {
-    mkdirSync(data, { recursive: true });
-    accessSync(data, constants.W_OK);
-  } catch {
-    refuse(`The data folder ${data} cannot be written. Set DATA to one that can.`);
-  }
+  prepareFolder(data);
   const smtp = env['SMTP_URL'] || undefined;
   const url = env['PUBLIC_URL'] || undefined;
   const database = env['DATABASE_URL'] || undefined;
@@ -49,16 +77,21 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
   // It holds a password, so it is not repeated.
   if (smtp && !isAddress(smtp, /^smtps?:/i))
     refuse('SMTP_URL must be an address such as smtps://name:password@mail.example.com.');
-  // The address of a request is the sender's word, and a link to set a password must not follow it.
+  // A link to set a password never follows the address in a request: anybody can invent that.
   if (smtp && !url) refuse('Set PUBLIC_URL as well: the mails that SMTP_URL sends hold links to that address.');
+  const proxies = networksFrom(env['TRUSTED_PROXY'] || '127.0.0.1, ::1');
+  if (!proxies)
+    refuse(`TRUSTED_PROXY must be addresses or networks such as "10.0.0.5, 10.1.0.0/16", not "${env['TRUSTED_PROXY']}".`);
+  const host = env['HOST'] || undefined;
   return {
     port,
-    host: env['HOST'] || undefined,
+    host,
     data,
     database,
     smtp,
     from: env['MAIL_FROM'] || undefined,
-    url: url && new URL(url).href,
+    url: url ? new URL(url).href : `http://${host ?? 'localhost'}:${port}/`,
+    proxies,
     twoStepOptional: env['TWO_STEP'] === 'optional',
   };
 }

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { Context } from 'hono';
 import { z } from 'zod';
 import type { BootstrapReply, SessionKind } from '../src/cloud/contract.ts';
@@ -15,14 +16,18 @@ import {
   setPassword,
   useCode,
 } from './accounts.ts';
+import { addressOf } from './addresses.ts';
 import type { Queries } from './database.ts';
 import { ANYBODY, type Endpoint, mustSwitchOn, type Server, signIn, signOut, text } from './endpoint.ts';
 import { hashSecret, secretFits } from './passwords.ts';
 import { notYours, Refusal } from './refusals.ts';
 import { companiesFor, logPlatform, platformFor, storeOf } from './stores.ts';
-import { countTry, endToken, issueToken } from './tokens.ts';
+import { countTokens, countTry, endToken, issueToken } from './tokens.ts';
 
+/** Tries with one ticket. */
 const TRIES = 5;
+/** Reset links of an account that are valid at the same time: nobody's mailbox is flooded with them. */
+const RESET_LINKS = 5;
 
 type Begin = (server: Server, account: Account) => Promise<Partial<BootstrapReply>>;
 
@@ -72,13 +77,24 @@ async function welcome(server: Server, c: Context, id: string) {
 }
 
 export const wrongCode = (): Refusal => new Refusal(422, 'الرمز غير صحيح', 'The code is incorrect');
-/** What guesses are counted under, of passwords and recovery codes alike. */
-const nameOf = (login: string): string => `login ${login.trim().toLowerCase()}`;
+/** The key under which guesses are counted: the accounts that a name stands for, whichever way it is written. */
+const keyOf = (accounts: readonly Account[], login: string): string =>
+  accounts.map(({ id }) => id).join(' ') || `name ${login.trim().toLowerCase()}`;
 
 export function install(endpoint: Endpoint, server: Server): void {
   const { db, attempts, hashCost } = server;
-  /** Somebody who does not exist must take as long as somebody who does. */
-  const nobody = hashSecret('', hashCost);
+  /** Compared where there is no secret, so that the answer takes as long as any other. */
+  const noSecret = hashSecret(randomUUID(), hashCost);
+
+  /** Finds the account of that name whose secret is the guessed one. */
+  async function guess(c: Context, login: string, secret: string, of: 'password' | 'recovery'): Promise<Account | undefined> {
+    const accounts = await accountsNamed(db, login);
+    return attempts.guess(keyOf(accounts, login), addressOf(c, server.proxies), async () => {
+      for (const account of accounts) if (await secretFits(secret, account[of] ?? (await noSecret))) return account;
+      if (!accounts.length) await secretFits(secret, await noSecret);
+      return undefined;
+    });
+  }
 
   endpoint('GET /api/setup/status', {}, async () => ({ hasOwner: !!(await db.get`SELECT 1 FROM account WHERE kind = 'owner'`) }));
 
@@ -103,24 +119,15 @@ export function install(endpoint: Endpoint, server: Server): void {
   endpoint('GET /api/bootstrap', { for: ANYBODY, early: true }, ({ account }) => bootstrap(server, account));
 
   endpoint('POST /api/auth/login', { body: z.object({ login: text, password: text }) }, async ({ body, c }) => {
-    const name = nameOf(body.login);
-    attempts.count(name);
-    const found = await accountsNamed(db, body.login);
-    if (!found.length) await secretFits(body.password, await nobody);
-    for (const account of found) {
-      if (!(await secretFits(body.password, account.password))) continue;
-      attempts.clear(name);
-      if (account.kind === 'user' && !(await companiesFor(db, account, account.tenant ?? '')).length)
-        throw new Refusal(
-          403,
-          'لا توجد شركة مسموح لك بها. تواصل مع مدير النظام',
-          'No company is assigned to you. Contact your administrator',
-        );
-      return account.two_step
-        ? { mfa: true, ticket: await issueToken(db, 'ticket', account.id) }
-        : welcome(server, c, account.id);
-    }
-    throw new Refusal(422, 'اسم المستخدم أو كلمة المرور غير صحيحة', 'Incorrect username or password');
+    const account = await guess(c, body.login, body.password, 'password');
+    if (!account) throw new Refusal(422, 'اسم المستخدم أو كلمة المرور غير صحيحة', 'Incorrect username or password');
+    if (account.kind === 'user' && !(await companiesFor(db, account, account.tenant ?? '')).length)
+      throw new Refusal(
+        403,
+        'لا توجد شركة مسموح لك بها. تواصل مع مدير النظام',
+        'No company is assigned to you. Contact your administrator',
+      );
+    return account.two_step ? { mfa: true, ticket: await issueToken(db, 'ticket', account.id) } : welcome(server, c, account.id);
   });
 
   endpoint('POST /api/auth/mfa', { body: z.object({ ticket: text, code: text }) }, async ({ body, c }) => {
@@ -133,10 +140,10 @@ export function install(endpoint: Endpoint, server: Server): void {
         'The time to enter the code is up. Please sign in again',
       );
     }
-    // Whoever knows the password gets any number of tickets.
-    attempts.count(`code ${account.id}`);
+    // A ticket allows a few tries, and the password gives any number of tickets.
+    await attempts.count(`code ${account.id}`);
     if (!(await useCode(db, account, account.two_step, body.code))) throw wrongCode();
-    attempts.clear(`code ${account.id}`);
+    await attempts.clear(`code ${account.id}`);
     await endToken(db, body.ticket);
     return welcome(server, c, account.id);
   });
@@ -148,16 +155,18 @@ export function install(endpoint: Endpoint, server: Server): void {
   });
 
   endpoint('POST /api/auth/forgot', { body: z.object({ login: text }) }, async ({ body, c }) => {
-    attempts.count(`forgot ${body.login.trim().toLowerCase()}`);
-    const page = server.url ?? new URL('/', c.req.url).href;
-    // Not waited for: the answer takes the same time whoever was named.
-    for (const account of await accountsNamed(db, body.login)) void sendReset(account, page);
+    const accounts = await accountsNamed(db, body.login);
+    // Asking for links is limited like guessing.
+    await attempts.guess(`forgot ${keyOf(accounts, body.login)}`, addressOf(c, server.proxies), async () => undefined);
+    // Not awaited: the answer takes the same time whether or not the account exists.
+    for (const account of accounts) void sendReset(account);
     return {};
   });
 
-  async function sendReset({ id, username, email }: Account, page: string): Promise<void> {
+  async function sendReset({ id, username, email }: Account): Promise<void> {
     try {
-      const link = `${page}${RESET}${await issueToken(db, 'reset', id)}`;
+      if ((await countTokens(db, 'reset', id)) >= RESET_LINKS) return;
+      const link = `${server.url}${RESET}${await issueToken(db, 'reset', id)}`;
       await server.mail(
         email,
         'ترقل: تعيين كلمة المرور · Tarqel: set a new password',
@@ -182,24 +191,17 @@ export function install(endpoint: Endpoint, server: Server): void {
     return { username: account.username };
   });
 
-  endpoint('POST /api/auth/recover', { body: z.object({ login: text, code: text, password: text }) }, async ({ body }) => {
+  endpoint('POST /api/auth/recover', { body: z.object({ login: text, code: text, password: text }) }, async ({ body, c }) => {
     pwRule(body.password);
-    const name = nameOf(body.login);
-    attempts.count(name);
-    const code = bareCode(body.code);
-    for (const account of await accountsNamed(db, body.login)) {
-      if (!account.recovery || !(await secretFits(code, account.recovery))) continue;
-      attempts.clear(name);
-      const unless = async (tx: Queries): Promise<void> => {
-        // Of two who use the code at once, one succeeds.
-        if (!(await tx.run`UPDATE account SET recovery = NULL WHERE id = ${account.id} AND recovery = ${account.recovery}`))
-          throw wrongCode();
-        await logPlatform(tx, account.username, 'reset', `password ${account.username}`);
-      };
-      await setPassword(db, account.id, body.password, hashCost, { unless });
-      return { code: await newRecovery(db, account.id, hashCost), username: account.username };
-    }
-    await secretFits(code, await nobody);
-    throw new Refusal(422, 'رمز الاسترداد غير صحيح', 'Recovery code is incorrect');
+    const account = await guess(c, body.login, bareCode(body.code), 'recovery');
+    if (!account) throw new Refusal(422, 'رمز الاسترداد غير صحيح', 'Recovery code is incorrect');
+    const unless = async (tx: Queries): Promise<void> => {
+      // When two use the code at the same time, one succeeds.
+      if (!(await tx.run`UPDATE account SET recovery = NULL WHERE id = ${account.id} AND recovery = ${account.recovery}`))
+        throw wrongCode();
+      await logPlatform(tx, account.username, 'reset', `password ${account.username}`);
+    };
+    await setPassword(db, account.id, body.password, hashCost, { unless });
+    return { code: await newRecovery(db, account.id, hashCost), username: account.username };
   });
 }

@@ -2,7 +2,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { nowMs } from '../src/kernel/clock.ts';
 import type { Queries } from './database.ts';
 
-/** What somebody holds in place of a password: only its hash is kept here. */
+/** Tokens stand for an account in place of its password. Only their hashes are stored. */
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
@@ -24,6 +24,13 @@ export async function issueToken(db: Queries, purpose: Purpose, account: string)
   return token;
 }
 
+/** The number of valid tokens of an account. */
+export async function countTokens(db: Queries, purpose: Purpose, account: string): Promise<number> {
+  const row = await db.get<{ n: number }>`
+    SELECT count(*) AS n FROM token WHERE account = ${account} AND purpose = ${purpose} AND until > ${nowMs()}`;
+  return row?.n ?? 0;
+}
+
 /** The id of the account that the token stands for. */
 export async function holderOf(db: Queries, purpose: Purpose, token: string): Promise<string | undefined> {
   const hash = hashOf(token);
@@ -43,11 +50,11 @@ export async function countTry(db: Queries, token: string): Promise<number> {
   return row?.tries ?? 0;
 }
 
-/** Ends the token and tells whether it still counted: of two who use it at once, one succeeds. */
+/** Ends the token and tells whether it was still valid: when two use it at the same time, one succeeds. */
 export const endToken = async (db: Queries, token: string): Promise<boolean> =>
   (await db.run`DELETE FROM token WHERE hash = ${hashOf(token)}`) > 0;
 
-/** Ends all tokens of an account but the session that stays. */
+/** Ends all tokens of an account except the session `stays`. */
 export const endTokens = async (db: Queries, account: string, stays = ''): Promise<void> => {
   await db.run`DELETE FROM token WHERE account = ${account} AND hash <> ${hashOf(stays)}`;
 };

@@ -1,7 +1,8 @@
 import { z } from 'zod';
 import type { CompanyUpload } from '../src/cloud/contract.ts';
+import type { Account } from './accounts.ts';
 import { companyForm, counters, member, trail } from './company-form.ts';
-import { type Endpoint, newId, type Server, SIGNED_IN, text } from './endpoint.ts';
+import { type Endpoint, type Head, newId, type Server, SIGNED_IN, text } from './endpoint.ts';
 import { notYours } from './refusals.ts';
 import {
   changePlatform,
@@ -14,11 +15,12 @@ import {
   tenantRow,
   writerIn,
 } from './stores.ts';
+import { rightsOf } from './upload-rules.ts';
 
 /** How pages bring their copies of the stores up to date, and what they made of them back. */
 
-/** Logos and pictures lie within the documents. */
-const LARGEST = 100e6;
+/** The largest bodies in bytes. Whole documents contain logos and pictures. */
+const LARGEST = { document: 100e6, patch: 10e6, fromReader: 1e6 };
 
 const patchForm = z.object({
   ops: z.array(
@@ -85,7 +87,7 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   endpoint(
     'PUT /api/platform',
-    { for: ['owner'], most: LARGEST, body: z.object({ data: platformForm, version: z.number() }) },
+    { for: ['owner'], most: LARGEST.document, body: z.object({ data: platformForm, version: z.number() }) },
     async ({ account, body }) => ({ version: await changePlatform(db, account, body) }),
   );
 
@@ -102,7 +104,18 @@ export function install(endpoint: Endpoint, server: Server): void {
     companies.document((await companyFor(db, account, id)).id),
   );
 
-  endpoint('PUT /api/companies/:id', { for: SIGNED_IN, most: LARGEST, body: uploadForm }, async ({ account, body, id }) => {
+  /** Whole documents are for those who may restore a backup or begin a company. Who may only read sends little. */
+  async function largestUpload({ account, id }: Head<Account>): Promise<number> {
+    const company = await db.get<{ tenant: string }>`SELECT tenant FROM company WHERE id = ${id}`;
+    if (company) await companyFor(db, account, id);
+    // The subscriber of a new company stands in the body; only the operator's people choose it.
+    const { can, worksAtAll } = rightsOf(await writerIn(db, account, company?.tenant ?? account.tenant ?? ''));
+    if (can(company ? 'setup.manage' : 'users.manage')) return LARGEST.document;
+    if (!company) throw notYours();
+    return worksAtAll ? LARGEST.patch : LARGEST.fromReader;
+  }
+
+  endpoint('PUT /api/companies/:id', { for: SIGNED_IN, most: largestUpload, body: uploadForm }, async ({ account, body, id }) => {
     const sent = body as CompanyUpload;
     const isNew = !(await db.get`SELECT 1 FROM company WHERE id = ${id}`);
     if (isNew && 'data' in sent && sent.tenant && newId.safeParse(id).success) {

@@ -1,0 +1,37 @@
+import { BlockList, isIP } from 'node:net';
+import type { Context } from 'hono';
+
+const ipVersion = (address: string): 'ipv4' | 'ipv6' => (isIP(address) === 6 ? 'ipv6' : 'ipv4');
+
+/** Reads addresses and networks, separated by commas: `127.0.0.1, 10.0.0.0/8`. */
+export function networksFrom(text: string): BlockList | undefined {
+  const networks = new BlockList();
+  for (const part of text.split(',').map((one) => one.trim())) {
+    const [address = '', prefix] = part.split('/');
+    if (!isIP(address)) return undefined;
+    try {
+      networks.addSubnet(address, prefix === undefined ? (isIP(address) === 6 ? 128 : 32) : Number(prefix), ipVersion(address));
+    } catch {
+      return undefined;
+    }
+  }
+  return networks;
+}
+
+/** The network of an address that one customer of a provider has: with IPv6, the first half of it. */
+function networkOf(address: string): string {
+  if (isIP(address) !== 6 || address.includes('.')) return address;
+  const [start = '', end] = address.split('::');
+  const groups = start.split(':').filter(Boolean);
+  const last = end?.split(':').filter(Boolean) ?? [];
+  return [...groups, ...Array(8 - groups.length - last.length).fill('0'), ...last].slice(0, 4).join(':');
+}
+
+/** Where a request comes from: the address of its connection, or the one that a trusted proxy names. */
+export function addressOf(c: Context, proxies: BlockList): string {
+  const connection: string = c.env?.incoming?.socket.remoteAddress ?? '';
+  const named = (c.req.header('X-Forwarded-For') ?? '').split(',').map((address) => address.trim());
+  // Every proxy adds the address that it was called from at the end; what stands before may be invented.
+  const isProxy = (address: string): boolean => isIP(address) > 0 && proxies.check(address, ipVersion(address));
+  return networkOf([...named, connection].findLast((address) => address && !isProxy(address)) ?? connection);
+}

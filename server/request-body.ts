@@ -1,0 +1,74 @@
+import type { Context } from 'hono';
+import { createQueue } from './queue.ts';
+import { badRequest, Refusal } from './refusals.ts';
+
+/** Deepest nesting of a body. Company documents need fewer than ten levels. */
+const DEEPEST = 60;
+/** Bytes that a value takes at least, on average: lists of empty lists take much more memory than their text. */
+const BYTES_PER_VALUE = 6;
+/** Values that any body may have, however short they are. */
+const VALUES = 20_000;
+
+/** Bodies of more bytes are read a few at a time, so that they can't fill the memory. */
+const LARGE = 1_000_000;
+/** Lanes are subscribers. */
+const largeBodyTurn = createQueue({ atOnce: 50, perLane: 4, waiting: 500 });
+/** Bytes after which the connection of a body that is too large is closed. */
+const DROPPED = 200e6;
+
+/** Reads the body of a request and passes it on. */
+export async function withBody<T>(
+  c: Context,
+  { most, lane }: { most: number; lane: string },
+  work: (body: Uint8Array<ArrayBuffer>) => Promise<T>,
+): Promise<T> {
+  const readAndWork = async (): Promise<T> => work(await readBody(c, most));
+  const size = Math.min(most, Number(c.req.header('Content-Length') ?? most));
+  return size > LARGE ? largeBodyTurn(lane, readAndWork) : readAndWork();
+}
+
+async function readBody(c: Context, most: number): Promise<Uint8Array<ArrayBuffer>> {
+  const chunks: Uint8Array[] = [];
+  let length = 0;
+  // Browsers don't see an answer before they have sent everything: what is too much is read and dropped.
+  for await (const chunk of c.req.raw.body ?? []) {
+    length += chunk.length;
+    if (length <= most) chunks.push(chunk);
+    else chunks.length = 0;
+    if (length > DROPPED) break;
+  }
+  if (length > most) throw new Refusal(413, 'البيانات المرسلة كبيرة جداً', 'The data sent is too large');
+  return Buffer.concat(chunks);
+}
+
+/** Parses JSON text, but none that would take far more memory than its length or is nested too deeply for recursive functions. */
+export function parseJson(text: Uint8Array): unknown {
+  checkLimits(text);
+  try {
+    return JSON.parse(Buffer.from(text.buffer, text.byteOffset, text.length).toString());
+  } catch {
+    throw badRequest();
+  }
+}
+
+const [QUOTE, BACKSLASH, COMMA] = [0x22, 0x5c, 0x2c];
+/** Brackets and braces differ in this bit alone. */
+const BRACE = 0x20;
+const [OPENING, CLOSING] = [0x5b | BRACE, 0x5d | BRACE];
+
+function checkLimits(text: Uint8Array): void {
+  const most = VALUES + text.length / BYTES_PER_VALUE;
+  let [depth, values, quoted] = [0, 0, false];
+  for (let at = 0; at < text.length; at++) {
+    const byte = text[at] as number;
+    if (byte === QUOTE) quoted = !quoted;
+    else if (quoted) at += Number(byte === BACKSLASH);
+    else if (byte === COMMA) values++;
+    else if ((byte | BRACE) === CLOSING) depth--;
+    else if ((byte | BRACE) === OPENING) {
+      values++;
+      depth++;
+    }
+    if (depth > DEEPEST || values > most) throw badRequest();
+  }
+}

@@ -1,0 +1,34 @@
+import { fileURLToPath } from 'node:url';
+import { serve } from '@hono/node-server';
+import { createApp } from './app.ts';
+import { refuse, settingsFrom } from './settings.ts';
+
+const { port, host, ...options } = settingsFrom(process.env);
+const app = await createApp({ ...options, page: fileURLToPath(new URL('../dist', import.meta.url)) });
+
+const server = serve({ fetch: app.fetch, port, ...(host && { hostname: host }) }, (address) =>
+  console.log(`Tarqel is open at http://${host ?? 'localhost'}:${address.port}`),
+);
+server.on('error', (error: NodeJS.ErrnoException) => {
+  if (error.code === 'EADDRINUSE') refuse(`Port ${port} is in use. Set PORT to a free one.`);
+  if (error.code === 'EACCES') refuse(`This user may not open port ${port}. Set PORT to one above 1023.`);
+  if (['EADDRNOTAVAIL', 'ENOTFOUND', 'EAI_AGAIN'].includes(error.code ?? ''))
+    refuse(`This machine has no address ${host}. Set HOST to one of its own.`);
+  throw error;
+});
+
+// An error that no request waits for must not end the requests of everybody else.
+process.on('unhandledRejection', (error) => console.error('Unhandled rejection', error));
+
+let isStopping = false;
+function stop(): void {
+  if (isStopping) return;
+  isStopping = true;
+  server.close(async () => {
+    await app.close();
+    process.exit(0);
+  });
+  // Running requests get three seconds to finish.
+  setTimeout(() => 'closeAllConnections' in server && server.closeAllConnections(), 3000).unref();
+}
+for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, stop);
