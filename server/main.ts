@@ -8,18 +8,19 @@ const PAUSE_MS = 1000;
 
 cluster.setupPrimary({ exec: fileURLToPath(new URL('./serve.js', import.meta.url)), args: [] });
 
-let wasOpen = false;
+/** The port once it is open: with PORT=0 the system chooses one, and the next process takes the same. */
+let port: number | undefined;
 let isStopping = false;
 
 function start(): void {
   const started = Date.now();
-  const server = cluster.fork();
-  server.once('listening', () => {
-    wasOpen = true;
+  const server = cluster.fork(port && { PORT: port });
+  server.once('listening', (address) => {
+    port = address.port;
   });
   server.once('exit', (code, signal) => {
     // A server that can't start has said why.
-    if (isStopping || !wasOpen) process.exit(code ?? 1);
+    if (isStopping || !port) process.exit(code ?? 1);
     console.error(`The server process ended (${signal ?? code}) and is started again.`);
     setTimeout(start, Date.now() - started > LONG_ENOUGH_MS ? 0 : PAUSE_MS);
   });

@@ -30,31 +30,26 @@ export function refuse(sentence: string): never {
   process.exit(1);
 }
 
-const isWritable = (path: string): boolean => {
-  try {
-    accessSync(path, constants.W_OK);
-    return true;
-  } catch {
-    return false;
-  }
-};
-
 /** Makes sure that the data can be written, and that no other user of the machine can read it. */
 function prepareFolder(data: string): void {
   process.umask(0o077);
   try {
     mkdirSync(data, { recursive: true });
+    accessSync(data, constants.W_OK);
   } catch {
-    // What is missing shows below.
+    refuse(`The data folder ${data} cannot be written. Set DATA to one that can.`);
   }
-  if (!isWritable(data)) refuse(`The data folder ${data} cannot be written. Set DATA to one that can.`);
   for (const name of readdirSync(data).filter((name) => /^(tarqel\.db|outbox)/.test(name))) {
     const path = join(data, name);
-    if (!isWritable(path)) refuse(`${path} cannot be written. Give it to the user that runs the server.`);
+    try {
+      accessSync(path, constants.W_OK);
+    } catch {
+      refuse(`${path} cannot be written. Give it to the user that runs the server.`);
+    }
     try {
       chmodSync(path, name === 'outbox' ? 0o700 : 0o600);
     } catch {
-      // It belongs to another user, who lets this one write.
+      // The file belongs to another user, who lets this one write.
     }
   }
 }

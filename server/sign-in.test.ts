@@ -17,6 +17,7 @@ afterEach(() => {
 });
 
 const wrong = [422, 'Incorrect username or password'];
+const notValid = [422, 'The data sent is not valid. Check it and try again'];
 
 describe('signing in', () => {
   test.each([
@@ -25,13 +26,15 @@ describe('signing in', () => {
     ['with a wrong password', 'store', 'tarqel2025', wrong],
     ['as nobody', 'nobody', 'tarqel2026', wrong],
     ['with an empty name', '', 'tarqel2026', wrong],
+    ['with a control character after the name', 'sales\0', 'tarqel2026', notValid],
   ])('%s', async (_, login, password, expected) => {
     expect(await told(server.visitor().ask('POST', '/api/auth/login', { login, password }))).toEqual(expected);
   });
 
-  test('five wrong guesses, made at once or one by one, close the name for a minute', async () => {
-    const guess = (password: string) => told(server.visitor().ask('POST', '/api/auth/login', { login: 'cfo', password }));
-    const answers = await Promise.all(Array.from({ length: 8 }, (_, n) => guess(`wrong${n}`)));
+  test('five wrong guesses, made at once or one by one, close an account for a minute, whatever name they use', async () => {
+    const guess = (password: string, login = 'cfo') => told(server.visitor().ask('POST', '/api/auth/login', { login, password }));
+    const names = ['cfo', 'CFO ', 'cfo@example.com'];
+    const answers = await Promise.all(Array.from({ length: 8 }, (_, n) => guess(`wrong${n}`, names[n % 3])));
     expect(answers.map(([status]) => status).sort()).toEqual([422, 422, 422, 422, 422, 429, 429, 429]);
     expect(await guess('tarqel2026')).toEqual([429, 'Too many attempts. Try again in a minute']);
     now += MINUTE + 1;
@@ -175,7 +178,8 @@ describe('two-step verification', () => {
 });
 
 describe('a forgotten password', () => {
-  const forgot = (login: string) => told(server.visitor().ask('POST', '/api/auth/forgot', { login }));
+  // The address of a request is the sender's choice.
+  const forgot = (login: string) => told(server.visitor().ask('POST', 'http://other.example/api/auth/forgot', { login }));
   const reset = (token: string, password: string) => told(server.visitor().ask('POST', '/api/auth/reset', { token, password }));
   const dead = [422, 'This link is no longer valid. Ask for a new one'];
 
@@ -190,7 +194,7 @@ describe('a forgotten password', () => {
       expect(mails[0]).toContain(`To: ${login}@example.com`);
       return mails[0] as string;
     });
-    return /#reset=([\w-]{43})/.exec(mail)?.[1] as string;
+    return /http:\/\/localhost\/#reset=([\w-]{43})/.exec(mail)?.[1] as string;
   }
 
   test('is replaced with a link that counts once, for half an hour, and ends all sessions', async () => {

@@ -33,6 +33,7 @@ export async function ownServer({ people = true, twoStep = 'optional', database 
   return {
     url: `http://127.0.0.1:${port}`,
     data,
+    pid: () => running.pid,
     start,
     kill,
     async end(): Promise<void> {

@@ -1,9 +1,11 @@
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { kill } from 'node:process';
 import { expect, test } from '@playwright/test';
+import { ownServer } from './own-server.ts';
 
 test.skip(!!process.env['BASE_URL'], 'needs the server that the tests have built');
 
@@ -52,4 +54,20 @@ test('the server says in one sentence where it is open or what keeps it from sta
     said: expect.stringMatching(/^The data folder \S+ cannot be written.*\n$/),
     code: 1,
   });
+});
+
+test('a server process that dies is started again, and ends with the command that started it', async () => {
+  const server = await ownServer({ people: false });
+  const process = () => Number(execFileSync('pgrep', ['-P', String(server.pid())]));
+  const isOpen = () =>
+    fetch(server.url).then(
+      () => true,
+      () => false,
+    );
+  const first = process();
+  kill(first, 'SIGKILL');
+  await expect.poll(isOpen, { timeout: 25_000 }).toBe(true);
+  expect(process()).not.toBe(first);
+  await server.end();
+  await expect.poll(isOpen).toBe(false);
 });

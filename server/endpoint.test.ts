@@ -1,0 +1,50 @@
+import { mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { createApp } from './app.ts';
+import { COMPANY, TENANT, visitor } from './seed.ts';
+import { settingsFrom } from './settings.ts';
+import { demo, told } from './testing.ts';
+
+const server = await demo();
+const MB = 1e6;
+
+test.each([
+  ['auditor', 2 * MB, 413],
+  ['accountant', 2 * MB, 422],
+  ['accountant', 11 * MB, 413],
+  ['admin', 11 * MB, 422],
+  ['admin', 101 * MB, 413],
+])('%s sends %d bytes without sense: %d', async (role, size, status) => {
+  const somebody = await server.as(role);
+  const [answer] = await told(somebody.ask('PUT', `/api/companies/${COMPANY}`, new Uint8Array(size).fill(0x20)));
+  expect(answer).toBe(status);
+});
+
+const nested = (levels: number, inner = '1'): string => '{"a":'.repeat(levels) + inner + '}'.repeat(levels);
+test.each([
+  ['a role nested deeply', `{"users":[],"approvalRules":[],"roles":[{"id":"x","perms":[],"more":${nested(9000)}}]}`],
+  ['a million empty lists', `{"users":[],"approvalRules":[],"roles":[{"id":"x","perms":[],"more":[${'[],'.repeat(MB)}[]]}]}`],
+  ['a text in place of a list', '{"users":"x","approvalRules":[],"roles":[]}'],
+  ['half a body', '{"users":['],
+])('%s is refused as data that is not valid', async (_, body) => {
+  const admin = await server.as('admin');
+  const answer = admin.ask('PUT', `/api/tenants/${TENANT}/store`, new TextEncoder().encode(body));
+  expect(await told(answer)).toEqual([422, 'The data sent is not valid. Check it and try again']);
+});
+
+test('what the server stores is for its own user alone, also after an earlier release', async () => {
+  const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
+  writeFileSync(join(data, 'tarqel.db'), '', { mode: 0o644 });
+  const { port: _port, host: _host, ...settings } = settingsFrom({ DATA: data });
+  const app = await createApp({ ...settings, hashCost: 2 });
+  const owner = { name: 'A', username: 'one', email: 'one@example.com', password: 'tarqel2026' };
+  await visitor(app).call('POST /api/setup/owner', owner);
+  await visitor(app).call('POST /api/auth/forgot', { login: 'one' });
+  await expect.poll(() => readdirSync(data)).toContain('outbox');
+  const readable = readdirSync(data).filter((name) => statSync(join(data, name)).mode & 0o077);
+  expect(readable).toEqual([]);
+  await app.close();
+  rmSync(data, { recursive: true });
+});
