@@ -83,6 +83,47 @@ test('a double click issues an invoice and presses nothing of what opens then', 
   await expect(page.getByRole('dialog')).toContainText('INV-00001');
 });
 
+test('a new company adds its first customer from the invoice, which keeps what was entered', async ({ page }) => {
+  await openBooks(page, 'sales');
+  await button(page, 'Add the first invoice').click();
+  await page.locator('#l_0_desc').fill('Installation');
+  await page.locator('#s_ref').fill('PO-7');
+  await button(page, 'Add the first customer').click();
+  const fields = {
+    ar: 'فندق',
+    naBuilding: '1234',
+    naStreet: 'x',
+    naDistrict: 'x',
+    city: 'x',
+    naPostal: '12345',
+    naAdditional: '1234',
+  };
+  for (const [name, value] of Object.entries(fields)) await page.locator(`#f_${name}`).fill(value);
+  await page.locator('#f_vat').fill('300000000000003');
+  await button(page, 'Save').click();
+  await expect(page.locator('#s_ct')).toContainText('C-001');
+  await expect(page.locator('#s_ct')).not.toHaveValue('');
+  await expect(page.locator('#l_0_desc')).toHaveValue('Installation');
+  await expect(page.locator('#s_ref')).toHaveValue('PO-7');
+});
+
+test('a small screen shows the total, the balance and the state of every invoice', async ({ page }) => {
+  await page.setViewportSize({ width: 1024, height: 700 });
+  await openBooks(page, 'sales', {
+    change(d) {
+      books(d);
+      setS(d);
+      const lines = [{ desc: 'x', qty: 1, price: 1234567, disc: 0, tax: 'S', acc: '4104' }];
+      issueSale(saveSale({ ct: 'c1', date: '2026-05-10', due: '2026-06-10', lines }).id);
+    },
+  });
+  for (const name of ['Total', 'Balance', 'Status'])
+    await expect(page.getByRole('columnheader', { name })).toBeInViewport({ ratio: 1 });
+  await expect(page.getByRole('columnheader', { name: 'VAT' })).toBeHidden();
+  await page.setViewportSize({ width: 1500, height: 700 });
+  await expect(page.getByRole('columnheader', { name: 'VAT' })).toBeVisible();
+});
+
 /** Picks the account of the only line that has none yet. */
 async function pickAccount(page: Page, code: string): Promise<void> {
   await page.locator('#lines .pick').last().focus();

@@ -14,6 +14,7 @@ import { install as bills } from '../documents/bills.ts';
 import { install as currencies } from '../documents/currencies.ts';
 import { install as currencySettings } from '../documents/currency-settings.ts';
 import { install as depreciation } from '../documents/depreciation.ts';
+import { install as firstParty } from '../documents/first-party.ts';
 import { install as journal } from '../documents/journal.ts';
 import { install as lines } from '../documents/lines.ts';
 import { install as payroll } from '../documents/payroll.ts';
@@ -111,6 +112,7 @@ export const MODULES: readonly (() => void)[] = [
   users,
   twoStep,
   lines,
+  firstParty,
   sales,
   bills,
   currencySettings,

@@ -8,7 +8,7 @@ import { todayISO } from '../ledger/dates.ts';
 import { accLabel, assetCat, employee, project, role } from '../ledger/lookups.ts';
 import type { FixedAsset } from '../ledger/records.ts';
 import { tax } from '../ledger/taxes.ts';
-import { openModal } from '../shell/dialog.ts';
+import { closeButton, openModal } from '../shell/dialog.ts';
 import { chk, fld, inp, sel, ticked, v, vn } from '../shell/fields.ts';
 import { OPT, recordSel } from '../shell/options.ts';
 import { seg } from '../shell/tables.ts';
@@ -180,7 +180,7 @@ export const assetForm = operation('assetForm', (asset?: Readonly<FixedAsset>): 
     `,
     foot: html`
       <button class="btn primary" data-a="assetsave">${L('حفظ', 'Save')}</button>
-      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+      ${closeButton()}
     `,
   });
 });

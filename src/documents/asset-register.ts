@@ -10,7 +10,7 @@ import type { FixedAsset } from '../ledger/records.ts';
 import { cur, D, kpis, M, pill } from '../shell/cells.ts';
 import { ico } from '../shell/icons.ts';
 import type { ViewResult } from '../shell/registries.ts';
-import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
+import { addFirst, fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { newButton } from './document-list.ts';
 
 /** The register of fixed assets. */
@@ -60,17 +60,19 @@ function registerTable(rows: readonly Row[]): Html {
     [
       { h: L('الرمز', 'Code'), f: (row) => html`<span class="num code">${row.code}</span>` },
       { h: L('الأصل', 'Asset'), f: assetCell },
-      { h: L('تاريخ الشراء', 'Acquired'), f: (row) => D(row.date) },
+      { h: L('تاريخ الشراء', 'Acquired'), minor: 1, f: (row) => D(row.date) },
       { h: L('التكلفة', 'Cost'), n: true, f: (row) => M(row.cost) },
       { h: L('مجمع الإهلاك', 'Acc. dep.'), n: true, f: (row) => M(ifActive(row, row.accumulated)) },
       { h: L('صافي القيمة', 'Net book value'), n: true, f: (row) => M(row.bookValue) },
-      { h: L('الإهلاك الشهري', 'Monthly'), n: true, f: (row) => M(ifActive(row, monthlyDep(row))) },
-      { h: L('المتبقي', 'Remaining'), f: monthsLeftCell },
+      { h: L('الإهلاك الشهري', 'Monthly'), n: true, minor: 1, f: (row) => M(ifActive(row, monthlyDep(row))) },
+      { h: L('المتبقي', 'Remaining'), minor: 2, f: monthsLeftCell },
       { h: L('الحالة', 'Status'), f: (row) => pill(row.status) },
     ],
     rows,
     {
       click: 'assetview',
+      emptyT: L('لا توجد أصول بعد', 'No assets yet'),
+      empty: addFirst('assetnew', 'أصل', 'asset'),
       foot: [
         L('الإجمالي', 'Total'),
         '',

@@ -8,12 +8,13 @@ import { docTotals } from '../ledger/lines.ts';
 import { contact, item, project, role, stockDoc } from '../ledger/lookups.ts';
 import { fmt } from '../ledger/money.ts';
 import type { Bill, BillLine, StockDoc } from '../ledger/records.ts';
-import { openModal } from '../shell/dialog.ts';
+import { closeButton, openModal } from '../shell/dialog.ts';
 import { fld, inp, type Option, put, v } from '../shell/fields.ts';
 import { OPT, recordSel } from '../shell/options.ts';
 import type { Field } from '../shell/registries.ts';
 import { gate } from '../tenancy/approvals.ts';
 import { bookedLines, enteredLines, enteredPrices } from './currencies.ts';
+import { partyChoice } from './first-party.ts';
 import { blankLine } from './line-kinds.ts';
 import { linesBox, redrawLines } from './lines.ts';
 import { loadField } from './load-lines.ts';
@@ -42,11 +43,11 @@ export const linesOfReceipt = (receipt: Readonly<StockDoc>): BillLine[] =>
   }));
 
 function editorBody(record: Partial<Bill>): Html {
-  const supplier = recordSel('b_ct', OPT.suppliers(), record.ct, contact, { ph: '—', on: 'billct' });
+  const suppliers = recordSel('b_ct', OPT.suppliers(), record.ct, contact, { ph: '—', on: 'billct' });
   const projects = recordSel('b_proj', OPT.projects(), record.proj, project, { ph: '—' });
   return html`
     <div class="fgrid">
-      ${fld(L('المورد', 'Supplier'), supplier, 'span2', true)}
+      ${fld(L('المورد', 'Supplier'), partyChoice('supplier', suppliers, leaveEditor), 'span2', true)}
       ${fld(L('رقم فاتورة المورد', 'Supplier invoice no.'), inp('b_ref', record.supRef, { ltr: true }))}
       ${fld(L('التاريخ', 'Date'), inp('b_date', record.date, { type: 'date' }), '', true)}
       ${fld(L('تاريخ الاستحقاق', 'Due date'), inp('b_due', record.due, { type: 'date' }))}
@@ -78,7 +79,7 @@ export const billEditor = operation('billEditor', (record: Partial<Bill>): void 
     foot: html`
       <button class="btn primary" data-a="billsave" data-v="approve">${L('حفظ واعتماد', 'Save & approve')}</button>
       <button class="btn" data-a="billsave">${L('حفظ كمسودة', 'Save as draft')}</button>
-      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+      ${closeButton()}
     `,
   });
 });
@@ -104,10 +105,10 @@ export function approveDraft(draft: Readonly<Bill>): unknown {
   return gate('bill', docTotals(draft).total, description, { ref: draft.id }, () => approveBill(draft.id));
 }
 
-function saveDraft(): Bill {
+/** The fields of the editor, without the lines. */
+function editedFields() {
   const doc = DOC as EditedDocument;
-  const { lines, fc } = bookedLines('bill');
-  return saveBill({
+  return {
     ...(doc.id && { id: doc.id }),
     ct: v('b_ct'),
     supRef: v('b_ref'),
@@ -115,9 +116,22 @@ function saveDraft(): Bill {
     due: v('b_due'),
     proj: v('b_proj'),
     grn: doc.grn,
-    lines: lines as BillLine[],
-    fc,
-  });
+  };
+}
+
+/** Opens the editor again as it is, for a supplier who was added meanwhile. */
+function leaveEditor(): (supplier: string) => void {
+  const fields = editedFields();
+  const { lines, fc } = DOC as EditedDocument;
+  return (ct) => {
+    const due = dueFor(contact(ct), fields.date);
+    billEditor({ ...fields, ct, due, lines: lines as BillLine[], fc: fc && { ...fc, lines } });
+  };
+}
+
+function saveDraft(): Bill {
+  const { lines, fc } = bookedLines('bill');
+  return saveBill({ ...editedFields(), lines: lines as BillLine[], fc });
 }
 
 export function saveEdited(andApprove: boolean): void {

@@ -10,7 +10,7 @@ import type { Bill, DocTotals } from '../ledger/records.ts';
 import { type Settled, settled } from '../ledger/settled.ts';
 import { D, docNo, M, pill } from '../shell/cells.ts';
 import type { ViewResult } from '../shell/registries.ts';
-import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
+import { addFirst, fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { inState, newButton, newestFirst, paymentFilters } from './document-list.ts';
 
 /** The list of supplier bills. */
@@ -50,9 +50,9 @@ export function billList(): ViewResult {
       { h: L('الرقم', 'Number'), f: (row) => docNo(row.no) },
       { h: L('التاريخ', 'Date'), f: (row) => D(row.date) },
       { h: L('المورد', 'Supplier'), f: supplierCell },
-      { h: L('الاستحقاق', 'Due'), f: (row) => D(row.due) },
-      { h: L('الصافي', 'Net'), n: true, f: (row) => M(row.total.net) },
-      { h: L('الضريبة', 'VAT'), n: true, f: (row) => M(row.total.vat) },
+      { h: L('الاستحقاق', 'Due'), minor: 2, f: (row) => D(row.due) },
+      { h: L('الصافي', 'Net'), n: true, minor: 1, f: (row) => M(row.total.net) },
+      { h: L('الضريبة', 'VAT'), n: true, minor: 1, f: (row) => M(row.total.vat) },
       { h: L('الإجمالي', 'Total'), n: true, f: (row) => html`<b>${M(row.total.total)}</b>` },
       { h: L('الرصيد', 'Balance'), n: true, f: (row) => row.status === 'approved' && M(row.balance) },
       { h: L('الحالة', 'Status'), f: (row) => pill(row.state) },
@@ -70,7 +70,8 @@ export function billList(): ViewResult {
         M(sum(counted, (row) => row.total.total)),
         M(sum(rows, (row) => row.balance)),
       ],
-      emptyT: L('لا توجد مستندات', 'No documents'),
+      emptyT: L('لا توجد فواتير بعد', 'No bills yet'),
+      empty: addFirst('newbill', 'فاتورة', 'bill'),
     },
   );
   return {

@@ -76,7 +76,11 @@ const runsTable = (): Html =>
       { h: '', f: (run) => jeLink(run.je) },
     ],
     S.depRuns.toReversed(),
-    { rowCls: () => 'ctl' },
+    {
+      rowCls: () => 'ctl',
+      emptyT: L('لا توجد دورات بعد', 'No runs yet'),
+      empty: L('تظهر هنا الأشهر التي ترحّل إهلاكها', 'The months that you post are listed here'),
+    },
   );
 
 const depreciationView = (): ViewResult => ({

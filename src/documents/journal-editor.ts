@@ -6,7 +6,7 @@ import { todayISO } from '../ledger/dates.ts';
 import { sum } from '../ledger/money.ts';
 import { checkDate, normLines, postDraft, saveJournalDraft } from '../ledger/posting.ts';
 import type { JournalEntry, JournalLine } from '../ledger/records.ts';
-import { openModal } from '../shell/dialog.ts';
+import { closeButton, openModal } from '../shell/dialog.ts';
 import { fld, inp, v } from '../shell/fields.ts';
 import { gate } from '../tenancy/approvals.ts';
 import { blankLine } from './line-kinds.ts';
@@ -36,7 +36,7 @@ export const jeEditor = operation('jeEditor', (draft?: Readonly<JournalEntry>): 
     foot: html`
       <button class="btn primary" data-a="jesave" data-v="post">${L('ترحيل', 'Post')}</button>
       <button class="btn" data-a="jesave">${L('حفظ كمسودة', 'Save as draft')}</button>
-      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+      ${closeButton()}
     `,
   });
 });

@@ -6,7 +6,7 @@ import type { JournalEntry } from '../ledger/records.ts';
 import { D, docNo, M, pill } from '../shell/cells.ts';
 import { ico } from '../shell/icons.ts';
 import type { ViewResult } from '../shell/registries.ts';
-import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
+import { addFirst, fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { newButton, newestFirst } from './document-list.ts';
 import { sourceName } from './entry-source.ts';
 
@@ -72,7 +72,11 @@ export function journalList(): ViewResult {
       { h: L('الحالة', 'Status'), f: (entry) => pill(entryState(entry)) },
     ],
     entries.slice(0, SHOWN),
-    { click: 'jeview' },
+    {
+      click: 'jeview',
+      emptyT: L('لا توجد قيود بعد', 'No entries yet'),
+      empty: addFirst('jenew', 'قيد', 'entry'),
+    },
   );
   return {
     body: html`

@@ -92,7 +92,7 @@ export function entryView(id: string): void {
       ${VIEW_PANELS('je', document)}
       ${pendingBanner(document)}
       ${facts(document)}
-      <p>${document.memo}</p>
+      <p><bdi>${document.memo}</bdi></p>
       ${linesTable(document.lines)}
       ${askPlace}
     `,

@@ -49,7 +49,11 @@ const runsTable = (rows: readonly Row[]): Html =>
       { h: L('الحالة', 'Status'), f: (row) => pill(runState(row)) },
     ],
     rows,
-    { click: 'prview' },
+    {
+      click: 'prview',
+      emptyT: L('لا توجد مسيرات بعد', 'No payroll runs yet'),
+      empty: L('اختر الشهر ثم اضغط "إعداد المسير"', 'Choose the month, then "Prepare payroll"'),
+    },
   );
 
 export function runsList(): ViewResult {

@@ -5,7 +5,7 @@ import { DOC } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import type { Approvable } from '../ledger/records.ts';
 import { pill } from '../shell/cells.ts';
-import { closeModal } from '../shell/dialog.ts';
+import { closeButton, closeModal } from '../shell/dialog.ts';
 import { refresh } from '../shell/frame.ts';
 import { guard } from '../shell/guard.ts';
 import { type ActionRight, idOf } from '../shell/registries.ts';
@@ -93,5 +93,5 @@ export const viewFoot = (kind: string, record: { id: string }, own: Piece, entry
   ${printBtns(kind, record.id) ?? NONE}
   ${entryButton}
   <span class="sp"></span>
-  <button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>
+  ${closeButton(L('إغلاق', 'Close'))}
 `;

@@ -8,12 +8,13 @@ import { docTotals } from '../ledger/lines.ts';
 import { contact, item, project, sale, stockDoc } from '../ledger/lookups.ts';
 import type { Sale, SaleLine, StockDoc } from '../ledger/records.ts';
 import { issueSale, saveSale } from '../ledger/sales.ts';
-import { openModal } from '../shell/dialog.ts';
+import { closeButton, openModal } from '../shell/dialog.ts';
 import { area, fld, inp, type Option, put, sel, v } from '../shell/fields.ts';
 import { codeAndName, OPT, recordSel } from '../shell/options.ts';
 import { act, type Field } from '../shell/registries.ts';
 import { gate } from '../tenancy/approvals.ts';
 import { bookedLines, enteredLines, enteredPrices } from './currencies.ts';
+import { partyChoice } from './first-party.ts';
 import { blankLine } from './line-kinds.ts';
 import { linesBox, redrawLines } from './lines.ts';
 import { loadField } from './load-lines.ts';
@@ -76,11 +77,11 @@ function invoiceFields(record: Partial<Sale>): Html {
 
 function editorBody(record: Partial<Sale>): Html {
   const note = isNote(record.kind);
-  const customer = recordSel('s_ct', OPT.customers(), record.ct, contact, { ph: '—', ro: note, on: 'salect' });
+  const customers = recordSel('s_ct', OPT.customers(), record.ct, contact, { ph: '—', ro: note, on: 'salect' });
   const projects = recordSel('s_proj', OPT.projects(), record.proj, project, { ph: '—' });
   return html`
     <div class="fgrid">
-      ${fld(L('العميل', 'Customer'), customer, 'span2', true)}
+      ${fld(L('العميل', 'Customer'), partyChoice('customer', customers, leaveEditor), 'span2', true)}
       ${fld(L('التاريخ', 'Date'), inp('s_date', record.date, { type: 'date', on: 'saledate' }), '', true)}
       ${!note && fld(L('تاريخ الاستحقاق', 'Due date'), inp('s_due', record.due, { type: 'date' }))}
       ${fld(L('المشروع', 'Project'), projects)}
@@ -118,6 +119,7 @@ export const saleEditor = operation('saleEditor', (record: Partial<Sale>): void 
       <button class="btn primary" data-a="salesave" data-v="issue">${issue}</button>
       <button class="btn" data-a="salesave">${L('حفظ كمسودة', 'Save as draft')}</button>
       <span class="hint">${hint}</span>
+      ${closeButton()}
     `,
   });
 });
@@ -166,11 +168,11 @@ export function issueDraft(draft: Readonly<Sale>): unknown {
   return gate(type, docTotals(draft).total, description, { ref: draft.id }, () => issueSale(draft.id));
 }
 
-function saveDraft(): Sale {
+/** The fields of the editor, without the lines. */
+function editedFields() {
   const doc = DOC as EditedDocument;
   const kind = doc.kind as Sale['kind'];
-  const { lines, fc } = bookedLines('sale');
-  return saveSale({
+  return {
     ...(doc.id && { id: doc.id }),
     kind,
     orig: doc.orig,
@@ -181,10 +183,23 @@ function saveDraft(): Sale {
     rep: document.getElementById('s_rep') ? v('s_rep') : doc.rep,
     ref: v('s_ref'),
     notes: v('s_notes'),
-    lines: lines as SaleLine[],
-    fc,
     dn: doc.dn,
-  });
+  };
+}
+
+/** Opens the editor again as it is, for a customer who was added meanwhile. */
+function leaveEditor(): (customer: string) => void {
+  const fields = editedFields();
+  const { lines, fc } = DOC as EditedDocument;
+  return (ct) => {
+    const due = dueFor(contact(ct), fields.date);
+    saleEditor({ ...fields, ct, due, lines: lines as SaleLine[], fc: fc && { ...fc, lines } });
+  };
+}
+
+function saveDraft(): Sale {
+  const { lines, fc } = bookedLines('sale');
+  return saveSale({ ...editedFields(), lines: lines as SaleLine[], fc });
 }
 
 export function saveEdited(andIssue: boolean): void {

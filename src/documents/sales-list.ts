@@ -10,7 +10,7 @@ import { saleBalance, saleState } from '../ledger/sales.ts';
 import { settled } from '../ledger/settled.ts';
 import { D, docNo, M, pill } from '../shell/cells.ts';
 import type { ViewResult } from '../shell/registries.ts';
-import { fv, match, searchBox, segF, type TableColumn, tbl } from '../shell/tables.ts';
+import { addFirst, fv, match, searchBox, segF, type TableColumn, tbl } from '../shell/tables.ts';
 import { inState, newButton, newestFirst, paymentFilters } from './document-list.ts';
 
 /** The lists of invoices and of credit notes. */
@@ -41,8 +41,8 @@ const customerCell = (row: Row): Html => html`
 `;
 
 const amountColumns = (): TableColumn<Row>[] => [
-  { h: L('الصافي', 'Net'), n: true, f: (row) => M(row.total.net) },
-  { h: L('الضريبة', 'VAT'), n: true, f: (row) => M(row.total.vat) },
+  { h: L('الصافي', 'Net'), n: true, minor: 1, f: (row) => M(row.total.net) },
+  { h: L('الضريبة', 'VAT'), n: true, minor: 1, f: (row) => M(row.total.vat) },
   { h: L('الإجمالي', 'Total'), n: true, f: (row) => html`<b>${M(row.total.total)}</b>` },
 ];
 
@@ -70,7 +70,7 @@ export function invoiceList(): ViewResult {
       { h: L('الرقم', 'Number'), f: (row) => docNo(row.no) },
       { h: L('التاريخ', 'Date'), f: (row) => D(row.date) },
       { h: L('العميل', 'Customer'), f: customerCell },
-      { h: L('الاستحقاق', 'Due'), f: (row) => D(row.due) },
+      { h: L('الاستحقاق', 'Due'), minor: 2, f: (row) => D(row.due) },
       ...amountColumns(),
       { h: L('الرصيد', 'Balance'), n: true, f: (row) => row.status === 'issued' && M(row.balance) },
       { h: L('الحالة', 'Status'), f: (row) => pill(row.state) },
@@ -79,7 +79,8 @@ export function invoiceList(): ViewResult {
     {
       click: 'saleview',
       foot: [...footer(rows), M(sum(rows, (row) => row.balance))],
-      emptyT: L('لا توجد مستندات', 'No documents'),
+      emptyT: L('لا توجد فواتير بعد', 'No invoices yet'),
+      empty: addFirst('newsale', 'فاتورة', 'invoice'),
     },
   );
   return {

@@ -23,7 +23,7 @@ import type { Bill, DocCurrency, Sale } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { postVoucher, type VoucherInput } from '../ledger/vouchers.ts';
 import { cur, fact, M } from '../shell/cells.ts';
-import { openModal } from '../shell/dialog.ts';
+import { closeButton, openModal } from '../shell/dialog.ts';
 import { figure, fld, inp, sel, v, vn } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
 import { OPT } from '../shell/options.ts';
@@ -116,7 +116,7 @@ function openSettlement(kind: string, id: string): void {
     body: settlementFields(open),
     foot: html`
       <button class="btn primary" data-a="fxsettlego">${L('ترحيل', 'Post')}</button>
-      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+      ${closeButton()}
     `,
   });
   drawCalculation();
@@ -229,7 +229,7 @@ function openRevaluation(): void {
     body: html`<div id="fxr" style="display: contents"></div>`,
     foot: html`
       <button class="btn primary" data-a="fxrevalgo">${L('ترحيل قيد إعادة التقييم', 'Post revaluation')}</button>
-      <button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>
+      ${closeButton(L('إغلاق', 'Close'))}
     `,
   });
   drawRevaluation();

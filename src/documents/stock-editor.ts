@@ -7,10 +7,11 @@ import { contact, role } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
 import type { StockDoc, StockDocLine, StockKind } from '../ledger/records.ts';
 import { avgCost, postStockDoc, type StockInput } from '../ledger/stock.ts';
-import { openModal } from '../shell/dialog.ts';
+import { closeButton, openModal } from '../shell/dialog.ts';
 import { fld, inp, sel, v } from '../shell/fields.ts';
 import { OPT } from '../shell/options.ts';
 import { gate } from '../tenancy/approvals.ts';
+import { partyChoice } from './first-party.ts';
 import { blankLine } from './line-kinds.ts';
 import { cleanLines, linesBox } from './lines.ts';
 import { EDITOR_FIELDS, finishEditor } from './places.ts';
@@ -48,7 +49,9 @@ export type StockSeed = Partial<
 
 function partyField(kind: StockKind, seed: StockSeed): Html {
   const parties = kind === 'grn' ? OPT.suppliers() : OPT.customers();
-  return fld(partyName(kind), sel('s_ct', parties, seed.ct, { ph: '—' }), 'span2', true);
+  const choice = sel('s_ct', parties, seed.ct, { ph: '—' });
+  const party = partyChoice(kind === 'grn' ? 'supplier' : 'customer', choice, leaveEditor);
+  return fld(partyName(kind), party, 'span2', true);
 }
 
 function warehouseFields(kind: StockKind, seed: StockSeed, from: string): Html {
@@ -90,7 +93,7 @@ export const stockEditor = operation('stockEditor', (kind: StockKind, seed: Stoc
     `,
     foot: html`
       <button class="btn primary" data-a="sdsave">${L('ترحيل', 'Post')}</button>
-      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+      ${closeButton()}
     `,
   });
 });
@@ -118,6 +121,13 @@ function editedDocument(): StockInput {
     ...given('adjAcc', 's_acc'),
     lines: editedLines(kind),
   };
+}
+
+/** Opens the editor again as it is, for a party that was added meanwhile. */
+function leaveEditor(): (party: string) => void {
+  const { lines } = DOC as EditedDocument;
+  const { kind, ...fields } = editedDocument();
+  return (ct) => stockEditor(kind, { ...fields, ct, lines });
 }
 
 export function saveEdited(): void {

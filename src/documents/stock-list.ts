@@ -6,7 +6,8 @@ import { fmtQ } from '../ledger/money.ts';
 import type { StockDoc, StockDocLine, StockKind } from '../ledger/records.ts';
 import { D, M, pill } from '../shell/cells.ts';
 import type { ViewResult } from '../shell/registries.ts';
-import { match, searchBox, type TableColumn, tbl } from '../shell/tables.ts';
+import { addFirst, match, searchBox, type TableColumn, tbl } from '../shell/tables.ts';
+import { RTYPES } from '../tenancy/requests.rules.ts';
 import { newButton, newestFirst } from './document-list.ts';
 import { partyName, stockName, withParty } from './stock-names.ts';
 
@@ -34,7 +35,7 @@ const warehouseColumn = (kind: StockKind): TableColumn<StockDoc> =>
         h: L('من ← إلى', 'From → To'),
         f: (document) => html`${warehouseCode(document.wh)} ${L('←', '→')} ${warehouseCode(document.wh2)}`,
       }
-    : { h: L('المستودع', 'Warehouse'), f: (document) => warehouseCode(document.wh) };
+    : { h: L('المستودع', 'Warehouse'), minor: 1, f: (document) => warehouseCode(document.wh) };
 
 const partyColumn = (kind: StockKind): TableColumn<StockDoc> => ({
   h: partyName(kind),
@@ -54,12 +55,16 @@ export function stockList(kind: StockKind): ViewResult {
       { h: L('التاريخ', 'Date'), f: (document) => D(document.date) },
       ...(withParty(kind) ? [partyColumn(kind)] : []),
       warehouseColumn(kind),
-      { h: L('الأصناف', 'Items'), f: (document) => html.join(document.lines.map(lineText), L('، ', ', ')) },
+      { h: L('الأصناف', 'Items'), minor: 2, f: (document) => html.join(document.lines.map(lineText), L('، ', ', ')) },
       { h: L('القيمة', 'Value'), n: true, f: (document) => M(document.total) },
       { h: followUpHeading(kind), f: followUp },
     ],
     documents,
-    { click: 'sdview' },
+    {
+      click: 'sdview',
+      emptyT: L('لا توجد مستندات بعد', 'No documents yet'),
+      empty: addFirst('newsd', RTYPES[kind].ar, RTYPES[kind].en.toLowerCase(), kind),
+    },
   );
   return {
     body: html`<div class="toolbar">${searchBox(key)}</div>${table}`,

@@ -8,6 +8,7 @@ import type { Item, StockMove, Warehouse } from '../ledger/records.ts';
 import { averageOf, type ItemStock, type OnHand, stockMap } from '../ledger/stock.ts';
 import { D, kpis, M, pill, Q } from '../shell/cells.ts';
 import { ico } from '../shell/icons.ts';
+import { firstRecord } from '../shell/master.ts';
 import type { ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, type TableColumn, tbl } from '../shell/tables.ts';
 
@@ -63,7 +64,11 @@ function stockTable(warehouses: readonly Warehouse[], held: ReadonlyMap<string, 
       { h: L('الحالة', 'Status'), f: (row) => pill(levelOf(row)) },
     ],
     rows,
-    { click: 'itemcard', foot: [L('الإجمالي', 'Total'), ...warehouses.map(() => ''), '', '', '', total] },
+    {
+      click: 'itemcard',
+      empty: firstRecord('item'),
+      foot: [L('الإجمالي', 'Total'), ...warehouses.map(() => ''), '', '', '', total],
+    },
   );
 }
 
@@ -97,12 +102,16 @@ const latestMoves = (): Html => html`
     ${tbl(
       [
         { h: L('التاريخ', 'Date'), f: (move) => D(move.date) },
-        { h: L('المستند', 'Doc'), f: (move) => html`<span class="num">${documentNo(move)}</span>` },
+        { h: L('المستند', 'Doc'), minor: 1, f: (move) => html`<span class="num">${documentNo(move)}</span>` },
         { h: L('الصنف', 'Item'), f: (move) => nm(item(move.item)) },
         { h: L('الكمية', 'Qty'), n: true, f: quantityCell },
         { h: L('القيمة', 'Value'), n: true, f: (move) => M(move.value) },
       ],
       S.moves.slice(-8).reverse(),
+      {
+        emptyT: L('لا توجد حركات بعد', 'No movements yet'),
+        empty: L('تبدأ مع أول استلام بضاعة', 'They begin with the first goods receipt'),
+      },
     )}
   </section>
 `;

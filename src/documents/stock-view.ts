@@ -73,7 +73,7 @@ export function stockDocView(id: string): void {
     body: html`
       ${VIEW_PANELS('stock', document)}
       ${facts(document)}
-      ${memo && html`<p>${memo}</p>`}
+      ${memo && html`<p><bdi>${memo}</bdi></p>`}
       ${linesTable(document)}
       ${askPlace}
     `,

@@ -18,7 +18,7 @@ import {
   vatSettlementOf,
 } from '../ledger/vat-quarters.ts';
 import { D, M, pill } from '../shell/cells.ts';
-import { openModal } from '../shell/dialog.ts';
+import { closeButton, openModal } from '../shell/dialog.ts';
 import { finish } from '../shell/guard.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
@@ -203,7 +203,7 @@ function returnView(id: string): void {
       ${settlement && payButton(settlement)}
       ${jeLink(settlement?.je)}
       <span class="sp"></span>
-      <button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>
+      ${closeButton(L('إغلاق', 'Close'))}
     `,
   });
 }

@@ -8,12 +8,13 @@ import { acc, bill, contact, project, role, sale, voucher } from '../ledger/look
 import type { Bill, Sale, Voucher, VoucherLine } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { editVoucher, postVoucher, type VoucherInput } from '../ledger/vouchers.ts';
-import { openModal } from '../shell/dialog.ts';
+import { closeButton, openModal } from '../shell/dialog.ts';
 import { area, figure, fld, inp, v, vn } from '../shell/fields.ts';
 import { OPT, recordSel } from '../shell/options.ts';
 import { seg } from '../shell/tables.ts';
 import { gate, ruleFor } from '../tenancy/approvals.ts';
 import { curUser } from '../tenancy/rights.ts';
+import { partyChoice } from './first-party.ts';
 import { EDITOR_FIELDS, finishEditor } from './places.ts';
 import { allocHTML, redrawAllocSum } from './voucher-allocation.ts';
 import { linesAmount, vLinesHTML, vlSync } from './voucher-lines.ts';
@@ -66,7 +67,8 @@ function payeeField(doc: EditedDocument): Html {
   if (doc.mode === 'party') {
     const parties = receipt ? OPT.customers() : OPT.suppliers();
     const choice = recordSel('v_ct', parties, doc.ct, contact, { ph: '—', on: 'vct' });
-    return fld(receipt ? L('العميل', 'Customer') : L('المورد', 'Supplier'), choice, 'span2', true);
+    const party = partyChoice(receipt ? 'customer' : 'supplier', choice, leaveEditor);
+    return fld(receipt ? L('العميل', 'Customer') : L('المورد', 'Supplier'), party, 'span2', true);
   }
   const placeholder = L('اسم الشخص أو الجهة (اختياري)', 'Person or organisation (optional)');
   const name = inp('v_payee', doc.payee, { ph: placeholder });
@@ -143,21 +145,20 @@ export function voucherEditor(seed: Partial<EditedDocument>): void {
       <button class="btn primary" data-a="vsave">
         ${doc.editId ? L('حفظ التعديل', 'Save changes') : L('ترحيل السند', 'Post voucher')}
       </button>
-      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+      ${closeButton()}
     `,
   });
   // The unapplied amount depends on the amount field, which is on the page only now.
   redrawAllocSum();
 }
 
-/** Switches between a party and accounts; what has been typed stays. */
-export function switchMode(mode: 'party' | 'acc'): void {
+/** What stands in the editor, to open it again with. */
+function typedDocument(): EditedDocument {
   const doc = DOC as EditedDocument;
   if (doc.mode === 'acc') vlSync();
   const typed = (id: string, before: string | undefined): string => (document.getElementById(id) ? v(id) : (before ?? ''));
-  voucherEditor({
+  return {
     ...doc,
-    mode,
     date: v('v_date'),
     method: v('v_method'),
     amount: vn('v_amt') || doc.amount,
@@ -167,8 +168,19 @@ export function switchMode(mode: 'party' | 'acc'): void {
     ref: v('v_ref'),
     payee: typed('v_payee', doc.payee),
     ct: typed('v_ct', doc.ct),
-    alloc: doc.editId ? doc.alloc : {},
-  });
+  };
+}
+
+/** Switches between a party and accounts; what has been typed stays. */
+export function switchMode(mode: 'party' | 'acc'): void {
+  const doc = typedDocument();
+  voucherEditor({ ...doc, mode, alloc: doc.editId ? doc.alloc : {} });
+}
+
+/** Opens the editor again as it is, for a party that was added meanwhile. */
+function leaveEditor(): (party: string) => void {
+  const doc = typedDocument();
+  return (ct) => voucherEditor({ ...doc, ct });
 }
 
 /** The voucher that the editor describes. */

@@ -6,7 +6,7 @@ import { sum } from '../ledger/money.ts';
 import type { Voucher } from '../ledger/records.ts';
 import { D, M, pill } from '../shell/cells.ts';
 import type { ViewResult } from '../shell/registries.ts';
-import { match, searchBox, tbl } from '../shell/tables.ts';
+import { addFirst, match, searchBox, tbl } from '../shell/tables.ts';
 import { newButton, newestFirst } from './document-list.ts';
 import { isReceipt, vMulti, vPayee } from './voucher-names.ts';
 
@@ -43,13 +43,18 @@ export function voucherList(kind: Voucher['kind']): ViewResult {
       { h: L('الرقم', 'Number'), f: numberCell },
       { h: L('التاريخ', 'Date'), f: (voucher) => D(voucher.date) },
       { h: receipt ? L('من', 'From') : L('إلى', 'To'), f: payeeCell },
-      { h: L('البيان', 'Memo'), f: (voucher) => voucher.memo && html`<bdi>${voucher.memo}</bdi>` },
-      { h: L('عبر', 'Via'), f: (voucher) => nm(acc(voucher.method)) },
+      { h: L('البيان', 'Memo'), minor: 2, f: (voucher) => voucher.memo && html`<bdi>${voucher.memo}</bdi>` },
+      { h: L('عبر', 'Via'), minor: 1, f: (voucher) => nm(acc(voucher.method)) },
       { h: L('المبلغ', 'Amount'), n: true, f: (voucher) => M(voucher.amount) },
       { h: L('الحالة', 'Status'), f: (voucher) => pill(voucher.status) },
     ],
     vouchers,
-    { click: 'vview', foot: ['', '', '', '', L('الإجمالي', 'Total'), M(total)] },
+    {
+      click: 'vview',
+      foot: ['', '', '', '', L('الإجمالي', 'Total'), M(total)],
+      emptyT: L('لا توجد سندات بعد', 'No vouchers yet'),
+      empty: receipt ? addFirst('newvoucher', 'سند قبض', 'receipt', kind) : addFirst('newvoucher', 'سند صرف', 'payment', kind),
+    },
   );
   return {
     body: html`<div class="toolbar">${searchBox(key)}</div>${table}`,

@@ -108,7 +108,7 @@ export function voucherView(id: string): void {
     body: html`
       ${VIEW_PANELS('voucher', document)}
       ${facts(document)}
-      ${memo && html`<p>${memo}</p>`}
+      ${memo && html`<p><bdi>${memo}</bdi></p>`}
       ${vMulti(document) && linesTable(lines)}
       ${alloc.length > 0 && allocTable(alloc)}
       ${history.length > 0 && historyPanel(history)}

@@ -27,6 +27,8 @@ export interface TableColumn<T> {
   n?: boolean;
   /** Centred. */
   c?: boolean;
+  /** Left out where the table is too narrow for all columns: first those with 1, then those with 2. */
+  minor?: 1 | 2;
   /** What an export gets, where the cell shows more than that. A number is an amount. */
   value?: (row: T) => string | number;
 }
@@ -93,7 +95,7 @@ const cell = (content: Piece, classes: string, label?: string, span = 1, indent 
 };
 
 const classOf = (column: TableColumn<never>, first: boolean): string =>
-  [first && 'k1', column.n && 'n', column.c && 'c'].filter(Boolean).join(' ');
+  [first && 'k1', column.n && 'n', column.c && 'c', column.minor && `minor${column.minor}`].filter(Boolean).join(' ');
 
 function rowsOf(table: DrawnTable, from: number, to: number): Html[] {
   const { columns, options, labels } = table;
@@ -174,7 +176,7 @@ export function tbl<T>(columns: readonly TableColumn<T>[], rows: readonly T[], o
   } as DrawnTable;
   const id = `t${++count}`;
   drawn.set(id, table);
-  return html`<div class="tw" data-keep="data-fits"><table class="t${!o.grid && ' cards'}${labels.length > 11 && ' many'}" data-table="${id}">${
+  return html`<div class="tw" data-keep="data-fits data-narrow"><table class="t${!o.grid && ' cards'}${labels.length > 11 && ' many'}" data-table="${id}">${
     labels.some(Boolean) &&
     html`<thead><tr>${columns.map((column, i) => html`<th${classOf(column, i === 0) && html` class="${classOf(column, i === 0)}"`}>${column.h}</th>`)}</tr></thead>`
   }
@@ -216,20 +218,27 @@ export function drawAll(within: ParentNode): void {
   for (const element of within.querySelectorAll('[data-table]')) grow(element, Number.POSITIVE_INFINITY);
 }
 
+const isTooWide = (box: HTMLElement): boolean =>
+  !!box.firstElementChild && box.firstElementChild.scrollWidth > box.clientWidth - 20 + 1;
+
 /**
- * After each drawing: a table that is not wider than its place gets a head and a foot that stick; a
- * wider one scrolls sideways. Tables that have left the page are forgotten.
+ * After each drawing: a table that is too wide for its place leaves out minor columns. One that fits gets a
+ * head and a foot that stick, any other scrolls sideways. Tables that have left the page are forgotten.
  */
 export function fitTables(): void {
   narrowed.clear();
   const boxes = [...document.querySelectorAll<HTMLElement>('.tw')];
-  const fits = boxes.map((box) => {
-    const table = box.firstElementChild;
-    return !table || table.scrollWidth <= box.clientWidth - 20 + 1;
-  });
-  boxes.forEach((box, i) => {
-    box.toggleAttribute('data-fits', fits[i]);
-  });
+  for (const box of boxes) {
+    box.removeAttribute('data-fits');
+    box.removeAttribute('data-narrow');
+  }
+  let wide = boxes.filter(isTooWide);
+  for (const level of ['1', '2']) {
+    const narrower = wide.filter((box) => box.querySelector(`.minor${level}`));
+    for (const box of narrower) box.setAttribute('data-narrow', level);
+    if (narrower.length) wide = wide.filter(isTooWide);
+  }
+  for (const box of boxes) box.toggleAttribute('data-fits', !wide.includes(box));
   const here = new Set([...document.querySelectorAll('[data-table]')].map((element) => element.getAttribute('data-table')));
   for (const id of drawn.keys()) if (!here.has(id)) drawn.delete(id);
   // On a tall screen nobody would scroll to the rest.
