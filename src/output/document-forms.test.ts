@@ -83,9 +83,9 @@ test('a payment with several lines lists them; with one line it names the accoun
   expect(several).toContain('صرفنا إلى|Paid to|Several lines');
   expect(several).toContain('1|5202 · Rent|July|30.00');
   expect(several).toContain('Total|50.00');
-  const one = pay({ acc: '5202', amt: 30 });
-  expect(one).toContain('صرفنا إلى|Paid to|5202 · Rent');
-  expect(one.filter((line) => line.startsWith('1|'))).toEqual([]);
+  const single = pay({ acc: '5202', amt: 30 });
+  expect(single).toContain('صرفنا إلى|Paid to|5202 · Rent');
+  expect(single.filter((line) => line.startsWith('1|'))).toEqual([]);
 });
 
 test('a delivery note shows no costs; an adjustment adds up absolute quantities', () => {

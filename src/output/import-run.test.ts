@@ -10,7 +10,7 @@ import { impMap } from './import-rows.ts';
 import { impCheck, impRun, type PendingImport, templateOf } from './import-run.ts';
 import { bCSV } from './table-file.ts';
 
-const signIn = (role: string): void => setCURU(S.users.find((one) => one.role === role) ?? null);
+const signIn = (role: string): void => setCURU(S.users.find((user) => user.role === role) ?? null);
 
 beforeEach(() => {
   openCompany((d) => {
@@ -143,7 +143,7 @@ test('links accounts to their parents regardless of their order in the file', ()
   );
   // An imported bank account can be used in receipts at once.
   impRun(file('coa', 'code,name,type,parent,cash_or_bank\n1111,Second bank,asset,11,yes'));
-  expect(cashAccounts().map((one) => one.code)).toContain('1111');
+  expect(cashAccounts().map((account) => account.code)).toContain('1111');
 });
 
 test('posts opening balances as one entry, with the difference in opening equity', () => {
@@ -168,7 +168,7 @@ test('posts opening balances as one entry, with the difference in opening equity
 
 test('generated codes are higher than all codes in the file, including skipped rows', () => {
   impRun(file('customers', `${CUSTOMERS},First,,\nC-007,Second,,0\n,Third,,45\nC-020,Wrong,123,`));
-  expect(S.contacts.slice(2).map((one) => [one.code, one.ar, one.terms])).toEqual([
+  expect(S.contacts.slice(2).map((party) => [party.code, party.ar, party.terms])).toEqual([
     ['C-021', 'First', 30],
     ['C-007', 'Second', 30],
     ['C-022', 'Third', 45],
@@ -177,12 +177,12 @@ test('generated codes are higher than all codes in the file, including skipped r
 
 test('posts opening stock by warehouse and generates missing barcodes', () => {
   impRun(file('items', `${ITEMS}A,A,,,10,2,\nB,B,,2000000000091,4,1.5,WH-02\nPIPE,Pipe,,,1,3,WH-02\nS,S,service,,,,`));
-  expect(S.items.slice(2).map((one) => [one.code, one.type, one.barcode])).toEqual([
+  expect(S.items.slice(2).map((item) => [item.code, item.type, item.barcode])).toEqual([
     ['A', 'stock', '2000000000107'],
     ['B', 'stock', '2000000000091'],
     ['S', 'service', '2000000000114'],
   ]);
-  expect(S.stockDocs.map((one) => [one.wh, one.total, ledgerOf(one.je)])).toEqual([
+  expect(S.stockDocs.map((doc) => [doc.wh, doc.total, ledgerOf(doc.je)])).toEqual([
     ['WH-01', 20, ['Dr Inventory 20.00', 'Cr Opening balance equity 20.00']],
     ['WH-02', 9, ['Dr Inventory 9.00', 'Cr Opening balance equity 9.00']],
   ]);
@@ -193,11 +193,19 @@ test('posts open invoices once', () => {
   const text = `${INVOICES}customer,C-001,OLD-7,2026-01-05,2026-02-05,100\nsupplier,S-001,77,2026-01-06,,40`;
   signIn('accountant');
   expect(impRun(file('openinv', text))).toBe(2);
-  expect([S.sales[0], S.bills[0]].map((one) => [one?.no, one?.status, one?.ref, one?.due, ledgerOf(one?.je)])).toEqual([
+  expect(
+    [S.sales[0], S.bills[0]].map((document) => [
+      document?.no,
+      document?.status,
+      document?.ref,
+      document?.due,
+      ledgerOf(document?.je),
+    ]),
+  ).toEqual([
     ['INV-00001', 'issued', 'OLD-7', '2026-02-05', ['Dr Accounts receivable 100.00 · cust', 'Cr Opening balance equity 100.00']],
     ['BIL-00001', 'approved', '77', '2026-01-06', ['Dr Opening balance equity 40.00', 'Cr Accounts payable 40.00 · sup']],
   ]);
-  expect(impCheck(file('openinv', text)).map((one) => one.x?.skip)).toEqual(['Already imported', 'Already imported']);
+  expect(impCheck(file('openinv', text)).map((result) => result.x?.skip)).toEqual(['Already imported', 'Already imported']);
   expect(impCheck(file('ob', `${BALANCES}1103,100,`))[0]?.x?.warn).toBe(
     'Would count twice: its balance came with “Open invoices”',
   );
@@ -208,7 +216,7 @@ test('matches store orders to customers by phone, and files requests when approv
   const text = `${ORDERS}1,2026-06-01,Sara,0550001201,345,\n2,2026-06-01,Omar,0550001202,115,\n3,2026-06-02,Omar,00966550001202,23,\n4,2026-06-02,,,46,`;
   impRun(file('orders', text));
   expect(
-    S.sales.map((one) => [one.ext, one.status, docTotals(one).total, S.contacts.find(({ id }) => id === one.ct)?.ar]),
+    S.sales.map((sale) => [sale.ext, sale.status, docTotals(sale).total, S.contacts.find(({ id }) => id === sale.ct)?.ar]),
   ).toEqual([
     ['store:1', 'issued', 345, 'عميل'],
     ['store:2', 'issued', 115, 'Omar'],
@@ -217,7 +225,7 @@ test('matches store orders to customers by phone, and files requests when approv
   ]);
   signIn('sales');
   impRun(file('orders', `${ORDERS}5,2026-06-03,,,69,\n6,2026-06-03,Omar,,69,`, { single: true }));
-  expect(S.sales.slice(4).map((one) => [one.status, !!one.pending, one.ct])).toEqual(
+  expect(S.sales.slice(4).map((sale) => [sale.status, !!sale.pending, sale.ct])).toEqual(
     [1, 2].map(() => ['draft', true, S.sales[3]?.ct]),
   );
   expect(S.requests).toHaveLength(2);
