@@ -6,7 +6,7 @@ import { docTotals, lineCalc } from '../ledger/lines.ts';
 import { accLabel, bill, contact, stockDoc } from '../ledger/lookups.ts';
 import { CENT } from '../ledger/posting.ts';
 import type { Bill, BillLine } from '../ledger/records.ts';
-import { D, fact, M, Q } from '../shell/cells.ts';
+import { D, fact, M, Q, unitPrices } from '../shell/cells.ts';
 import { askPlace, openModal } from '../shell/dialog.ts';
 import { tbl } from '../shell/tables.ts';
 import { pendingBanner, withdrawBtn } from '../tenancy/approvals.ts';
@@ -40,7 +40,7 @@ function linesTable(document: Readonly<Bill>): Html {
       { h: L('الوصف', 'Description'), f: descriptionCell },
       { h: L('الحساب', 'Account'), f: (line) => accLabel(line.acc) },
       { h: L('الكمية', 'Qty'), n: true, f: (line) => Q(line.qty) },
-      { h: L('السعر', 'Price'), n: true, f: (line) => M(line.price) },
+      { h: L('السعر', 'Price'), n: true, f: unitPrices(document.lines, (line) => line.price) },
       { h: L('الضريبة', 'VAT'), n: true, f: (line) => M(lineCalc(line).vat) },
       { h: L('الإجمالي', 'Total'), n: true, f: (line) => M(lineCalc(line).total) },
     ],

@@ -6,7 +6,7 @@ import { item, itemCat, stockDoc } from '../ledger/lookups.ts';
 import { r2, r4, sum } from '../ledger/money.ts';
 import type { Item, StockMove, Warehouse } from '../ledger/records.ts';
 import { averageOf, type ItemStock, type OnHand, stockMap } from '../ledger/stock.ts';
-import { D, kpis, M, pill, Q } from '../shell/cells.ts';
+import { D, kpis, M, pill, Q, unitPrices } from '../shell/cells.ts';
 import { ico } from '../shell/icons.ts';
 import { firstRecord } from '../shell/master.ts';
 import type { ViewResult } from '../shell/registries.ts';
@@ -59,7 +59,7 @@ function stockTable(warehouses: readonly Warehouse[], held: ReadonlyMap<string, 
       ...warehouses.map(inWarehouse),
       { h: L('الإجمالي', 'Total qty'), n: true, f: (row) => html`<b>${Q(row.qty)}</b>` },
       { h: L('حد الطلب', 'Reorder'), n: true, f: (row) => Q(row.reorder ?? 0) },
-      { h: L('متوسط التكلفة', 'Avg cost'), n: true, f: (row) => M(averageOf(row, row.all)) },
+      { h: L('متوسط التكلفة', 'Avg cost'), n: true, f: unitPrices(rows, (row) => averageOf(row, row.all)) },
       { h: L('القيمة', 'Value'), n: true, f: (row) => M(row.value) },
       { h: L('الحالة', 'Status'), f: (row) => pill(levelOf(row)) },
     ],

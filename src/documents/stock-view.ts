@@ -4,7 +4,7 @@ import { L, nm } from '../kernel/texts.ts';
 import { bill, contact, item, project, sale, stockDoc, wh } from '../ledger/lookups.ts';
 import type { StockDoc, StockDocLine } from '../ledger/records.ts';
 import { countedValue } from '../ledger/stock.ts';
-import { D, fact, M, Q } from '../shell/cells.ts';
+import { D, fact, M, Q, unitPrices } from '../shell/cells.ts';
 import { askPlace, openModal } from '../shell/dialog.ts';
 import { tbl } from '../shell/tables.ts';
 import { jeLink } from './lines.ts';
@@ -38,7 +38,7 @@ const linesTable = (document: Readonly<StockDoc>): Html =>
     [
       { h: L('الصنف', 'Item'), f: itemCell },
       { h: L('الكمية', 'Qty'), n: true, f: (line) => Q(line.qty) },
-      { h: L('تكلفة الوحدة', 'Unit cost'), n: true, f: (line) => M(line.cost) },
+      { h: L('تكلفة الوحدة', 'Unit cost'), n: true, f: unitPrices(document.lines, (line) => line.cost) },
       { h: L('القيمة', 'Value'), n: true, f: (line) => M(countedValue(line)) },
     ],
     document.lines,

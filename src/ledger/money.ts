@@ -58,6 +58,13 @@ export function fmt(value: unknown, decimals: number = curDP()): string {
   return format.format(n > 0 ? n : 0);
 }
 
+/** The decimals that a list of unit prices needs: those of the currency, and up to six when prices have more. */
+export const unitDecimals = (values: readonly unknown[]): number =>
+  values.reduce<number>((most, value) => {
+    const [, decimals = ''] = number(value).toFixed(6).replace(/0+$/, '').split('.');
+    return Math.max(most, decimals.length);
+  }, curDP());
+
 const quantity = new Intl.NumberFormat('en-US', { maximumFractionDigits: 3 });
 
 export const fmtQ = (value: unknown): string => {

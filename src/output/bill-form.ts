@@ -2,13 +2,14 @@ import { html } from '../kernel/html.ts';
 import { L } from '../kernel/texts.ts';
 import { docTotals, lineCalc } from '../ledger/lines.ts';
 import { bill, contact, stockDoc } from '../ledger/lookups.ts';
-import { M, Q } from '../shell/cells.ts';
+import { M, Q, unitPrices } from '../shell/cells.ts';
 import { bl, boxes, docPeople, type Form, latin, linesTable, partyBox, pfBox, pfDate, typed, wordsBox } from './form.ts';
 import { account, code, DRAFT, found, grandRow, numbered, sumRow } from './form-parts.ts';
 
 export function billForm(id: string): Form {
   const doc = found(bill(id));
   const total = docTotals(doc);
+  const priceCell = unitPrices(doc.lines, (line) => line.price);
   const { prepared, approved } = docPeople(doc);
   return {
     t: ['فاتورة مورد', 'Supplier Bill'],
@@ -39,7 +40,7 @@ export function billForm(id: string): Form {
             html`${typed(line.desc)}${line.asset && html` <b>(${L('أصل ثابت', 'Fixed asset')})</b>`}`,
             account(line.acc),
             Q(line.qty),
-            M(line.price),
+            priceCell(line),
             M(amounts.vat),
             M(amounts.total),
           ];

@@ -10,7 +10,7 @@ import type { Item, StockDocLine } from '../ledger/records.ts';
 import { postStockDoc, type StockInput } from '../ledger/stock.ts';
 import { M } from '../shell/cells.ts';
 import { type ImportedRow, importTemplate, numbering, postOpening } from './import-kind.ts';
-import { once } from './import-rows.ts';
+import { byCodeOrName } from './import-rows.ts';
 import { bcNextItemCode, bcTaken } from './item-barcodes.rules.ts';
 
 declare module '../ledger/records.ts' {
@@ -33,13 +33,18 @@ interface NewItem
 }
 
 /** The warehouse named in the row, or the first one. */
-const storeOf = (named: string): string =>
-  (named ? S.warehouses.find((warehouse) => warehouse.id === named || warehouse.code === named) : S.warehouses[0])?.id ??
-  fail('المستودع غير موجود', 'Warehouse not found');
+const warehouseOf = (text: string): string =>
+  (text ? byCodeOrName(S.warehouses, text) : S.warehouses[0])?.id ?? fail('المستودع غير موجود', 'Warehouse not found');
 
-/** The category with this code; without one, the general category. */
-const categoryOf = (named: string): string =>
-  S.itemCats.find((category) => category.id === named || category.code === named)?.id ?? 'GEN';
+/** The category named in the row, or the general one. */
+const categoryOf = (text: string): string =>
+  text ? (byCodeOrName(S.itemCats, text)?.id ?? fail(`التصنيف غير موجود: ${text}`, `Category not found: ${text}`)) : 'GEN';
+
+function createItem({ code, ar, en, type, unit, price, cost, cat }: NewItem, barcode: string): Item {
+  const item: Item = { id: uid(), code, ar, en, type, unit, unitAr: unit, price, cost, cat, tax: 'S', active: true, barcode };
+  keep(S.items).push(item);
+  return item;
+}
 
 export const itemsImport = importTemplate<NewItem>({
   ar: 'الأصناف والمخزون الافتتاحي',
@@ -72,25 +77,33 @@ export const itemsImport = importTemplate<NewItem>({
     ['SRV-101', 'توصيل داخل المدينة', 'City delivery', 'خدمة', 'مرة', '35', '', '', '', '', '', '', '', ''],
   ],
   check() {
-    const byCode = new Map(S.items.flatMap((item) => [[item.id, item] as const, [item.code, item] as const]));
+    const items = new Map(S.items.flatMap((item) => [[item.id, item] as const, [item.code, item] as const]));
     const moved = new Set(S.moves.map((move) => move.item));
-    const seen = new Set<string>();
-    const barcodes = new Set<string>();
+    const types = new Map<string, Item['type']>();
+    const places = new Set<string>();
+    const barcodes = new Map<string, string>();
     return (row) => {
-      const [code, ar, barcode] = [row.text('code'), row.text('ar'), row.text('barcode')];
+      const [code, ar, barcode, lot] = [row.text('code'), row.text('ar'), row.text('barcode'), row.text('lot')];
       if (!code) fail('الرمز مطلوب', 'Code is required');
       if (!ar) fail('الاسم مطلوب', 'Name is required');
-      const known = byCode.get(code);
-      once(seen, code);
-      if (barcode && (barcodes.has(barcode) || bcTaken(barcode, known?.id))) fail('الباركود مستخدم', 'Barcode in use');
-      barcodes.add(barcode);
-      const type = known?.type ?? (/خدم|service/i.test(row.text('type')) ? 'service' : 'stock');
+      const known = items.get(code);
+      if (barcode && ((barcodes.get(barcode) ?? code) !== code || bcTaken(barcode, known?.id)))
+        fail('الباركود مستخدم', 'Barcode in use');
+      const type = known?.type ?? types.get(code) ?? (/خدم|service/i.test(row.text('type')) ? 'service' : 'stock');
       const qty = row.amount('qty') ?? 0;
       const cost = row.amount('cost') ?? 0;
+      const ucost = row.amount('ucost') ?? cost;
       if (qty && type === 'service') fail('الخدمة لا تحتاج كمية', 'A service has no quantity');
       if (qty < 0) fail('الكمية سالبة', 'Negative quantity');
-      const wh = qty ? storeOf(row.text('wh')) : '';
+      const wh = qty ? warehouseOf(row.text('wh')) : '';
+      const cat = categoryOf(row.text('cat'));
       if (qty && known && moved.has(known.id)) fail('للصنف حركات مخزنية بالفعل', 'The item already has stock movements');
+      // An item may be listed once for each warehouse and lot.
+      const place = `${code} ${wh} ${lot}`;
+      if (places.has(place) || (types.has(code) && !qty)) fail('مكرر في الملف', 'Repeated in the file');
+      places.add(place);
+      types.set(code, type);
+      barcodes.set(barcode, code);
       return {
         code,
         ar,
@@ -100,15 +113,15 @@ export const itemsImport = importTemplate<NewItem>({
         price: row.amount('price') ?? 0,
         cost,
         barcode,
-        cat: categoryOf(row.text('cat')),
+        cat,
         qty,
-        ucost: row.amount('ucost') ?? cost,
+        ucost,
         wh,
-        lot: row.text('lot'),
+        lot,
         exp: row.date('exp'),
         known,
         ...(known && !qty && { skip: L('موجود', 'Exists') }),
-        ...(qty && !(row.amount('ucost') ?? cost) && { warn: L('كمية بلا تكلفة', 'Quantity without a cost') }),
+        ...(qty && !ucost && { warn: L('كمية بلا تكلفة', 'Quantity without a cost') }),
       };
     };
   },
@@ -116,23 +129,21 @@ export const itemsImport = importTemplate<NewItem>({
     <div class="note">${L('قيمة المخزون الافتتاحي', 'Opening stock value')} ${M(sum(rows, (row) => row.qty * row.ucost))}</div>
   `,
   post(rows, { date }) {
-    const barcode = numbering([...S.items, ...rows], bcNextItemCode, (own) => ({ barcode: own }));
+    const nextBarcode = numbering([...S.items, ...rows], bcNextItemCode, (code) => ({ barcode: code }));
     const automatic = S.settings.bc?.auto !== false;
-    const stores = new Map<string, StockDocLine[]>();
-    for (const { known, qty, ucost, wh, lot, exp, i: _, ...fields } of rows) {
-      const id = known?.id ?? uid();
-      if (!known) {
-        const own = fields.barcode || (automatic ? barcode() : '');
-        keep(S.items).push({ ...fields, id, unitAr: fields.unit, tax: 'S', active: true, barcode: own });
-      }
-      if (!qty) continue;
-      const tracked = known?.track === 'lot' && { lot: lot || 'OPEN' };
-      const lines = stores.get(wh) ?? [];
-      stores.set(wh, lines);
-      lines.push({ item: id, qty, cost: ucost, ...tracked, ...(exp && { exp }) });
+    const items = new Map<string, Pick<Item, 'id' | 'track'>>();
+    const linesByWarehouse = new Map<string, StockDocLine[]>();
+    for (const row of rows) {
+      const item = row.known ?? items.get(row.code) ?? createItem(row, row.barcode || (automatic ? nextBarcode() : ''));
+      items.set(row.code, item);
+      if (!row.qty) continue;
+      const lines = linesByWarehouse.get(row.wh) ?? [];
+      linesByWarehouse.set(row.wh, lines);
+      const lot = item.track === 'lot' && { lot: row.lot || 'OPEN' };
+      lines.push({ item: item.id, qty: row.qty, cost: row.ucost, ...lot, ...(row.exp && { exp: row.exp }) });
     }
     const memo = L('مخزون افتتاحي (مستورد)', 'Opening stock (imported)');
-    for (const [wh, lines] of stores) {
+    for (const [wh, lines] of linesByWarehouse) {
       checkDate(date);
       const payload: StockInput = { kind: 'adj', date, wh, lines, adjAcc: role('opening'), memo };
       const value = sum(lines, (line) => line.qty * (line.cost ?? 0));

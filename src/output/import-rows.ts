@@ -16,36 +16,65 @@ export interface ImportColumn {
 
 /** Other titles by which a column is recognised, in any kind of import. */
 export const IMP_SYN: Record<string, readonly string[]> = {
-  code: ['الرمز', 'رمز', 'code', 'رمز الحساب', 'account', 'account code', 'رقم الحساب'],
-  ar: ['الاسم بالعربية', 'الاسم', 'name_ar', 'name', 'اسم الحساب', 'اسم الصنف'],
-  en: ['الاسم بالإنجليزية', 'name_en', 'english name'],
+  code: [
+    'الرمز',
+    'رمز',
+    'code',
+    'رمز الحساب',
+    'account',
+    'account code',
+    'رقم الحساب',
+    'رمز الصنف',
+    'item code',
+    'رمز العميل',
+    'customer code',
+    'رمز المورد',
+    'supplier code',
+  ],
+  ar: [
+    'الاسم بالعربية',
+    'الاسم',
+    'name_ar',
+    'name',
+    'اسم الحساب',
+    'account name',
+    'اسم الصنف',
+    'item name',
+    'اسم العميل',
+    'customer name',
+    'اسم المورد',
+    'supplier name',
+    'الاسم (عربي)',
+    'name (arabic)',
+  ],
+  en: ['الاسم بالإنجليزية', 'name_en', 'english name', 'الاسم (إنجليزي)', 'name (english)'],
   type: ['النوع', 'type', 'النوع (عميل/مورد)'],
   parent: ['الحساب الرئيسي', 'parent', 'الأب'],
   postable: ['يقبل القيود', 'postable', 'فرعي'],
   dr: ['مدين', 'debit', 'dr'],
   cr: ['دائن', 'credit', 'cr', 'السجل التجاري'],
   vat: ['الرقم الضريبي', 'vat', 'vat number', 'tax number'],
-  phone: ['الجوال', 'phone', 'mobile', 'الهاتف', 'جوال العميل', 'رقم الجوال', 'customer phone'],
-  email: ['البريد', 'email', 'البريد الإلكتروني'],
+  phone: ['الجوال', 'phone', 'mobile', 'الهاتف', 'جوال العميل', 'رقم الجوال', 'customer phone', 'phone number', 'mobile no'],
+  email: ['البريد', 'email', 'البريد الإلكتروني', 'e-mail', 'email address'],
   city: ['المدينة', 'city'],
   terms: ['مدة السداد (يوم)', 'مدة السداد', 'terms'],
   iban: ['الآيبان', 'iban', 'ايبان'],
-  unit: ['الوحدة', 'unit'],
-  price: ['سعر البيع', 'price', 'السعر'],
-  cost: ['التكلفة', 'cost'],
+  unit: ['الوحدة', 'unit', 'وحدة القياس', 'unit of measure'],
+  price: ['سعر البيع', 'price', 'السعر', 'sales price', 'سعر الوحدة', 'unit price'],
+  cost: ['التكلفة', 'cost', 'تكلفة الوحدة', 'unit cost'],
   barcode: ['الباركود', 'barcode', 'sku'],
   cat: ['التصنيف', 'category'],
-  qty: ['الكمية الافتتاحية', 'opening_qty', 'الكمية'],
+  qty: ['الكمية الافتتاحية', 'opening_qty', 'الكمية', 'quantity', 'qty'],
   ucost: ['تكلفة الوحدة الافتتاحية', 'opening_cost'],
   wh: ['المستودع', 'warehouse'],
   lot: ['التشغيلة', 'lot'],
   exp: ['الانتهاء', 'expiry'],
   kind: ['النوع (عميل/مورد)', 'النوع', 'type'],
   party: ['رمز الطرف', 'party', 'رمز العميل', 'رمز المورد'],
-  no: ['رقم الفاتورة', 'invoice_no', 'invoice'],
+  no: ['رقم الفاتورة', 'invoice_no', 'invoice', 'invoice number'],
   date: ['التاريخ', 'date', 'تاريخ الطلب', 'order date', 'created at', 'تاريخ الإنشاء'],
-  due: ['الاستحقاق', 'due', 'تاريخ الاستحقاق'],
-  amt: ['المبلغ المتبقي', 'amount', 'المبلغ', 'الرصيد'],
+  due: ['الاستحقاق', 'due', 'تاريخ الاستحقاق', 'due date'],
+  amt: ['المبلغ المتبقي', 'الرصيد المتبقي', 'balance due', 'الرصيد', 'balance', 'amount', 'المبلغ'],
   order: ['رقم الطلب', 'order', 'order id', 'order number', 'رقم الطلبية', 'reference id'],
   name: ['اسم العميل', 'customer', 'customer name', 'العميل'],
   total: ['الإجمالي شامل الضريبة', 'total', 'الإجمالي', 'المجموع', 'order total', 'اجمالي الطلب', 'إجمالي الطلب'],
@@ -63,22 +92,39 @@ export interface ImportHeaderMap {
   miss: string[];
 }
 
-/** The columns that the titles in a row name. A title counts as it stands, else when a known one is part of it. */
+const wordsOf = (text: unknown): string =>
+  bNorm(text)
+    .replace(/[_.:*#-]/g, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
+
+/** Notes in brackets such as (SAR) don't matter, unless they tell two languages apart. */
+const withoutNote = (title: string): string => title.replace(/\((?!.*(عرب|نجليز|arab|engl))[^)]*\)/g, '').trim();
+
+/** How a title may name a column, best first. A similar title must contain a known one of at least two words. */
+const MATCHES: readonly ((title: string, known: string) => boolean)[] = [
+  (title, known) => title === known,
+  (title, known) => withoutNote(title) === known || title.split('/').some((part) => part.trim() === known),
+  (title, known) => known.includes(' ') && title.length < 40 && ` ${title} `.includes(` ${known} `),
+];
+
+/** The columns named by the titles in a row. All exact titles are assigned before similar ones. */
 function columnsIn(row: readonly CellContent[], cols: readonly ImportColumn[]): ColumnMap {
-  const titles = row.map(bNorm);
+  const titles = row.map(wordsOf);
   const map: Record<string, number> = {};
   const taken = new Set<number>();
-  for (const { key, ar, en } of cols) {
-    const known = [ar, en, ...(IMP_SYN[key] ?? [])].map(bNorm);
-    const exact = titles.findIndex((title) => title && known.includes(title));
-    const at =
-      exact >= 0
-        ? exact
-        : titles.findIndex((title) => title.length < 40 && known.some((name) => name.length > 3 && title.includes(name)));
-    if (at < 0 || taken.has(at)) continue;
-    taken.add(at);
-    map[key] = at;
-  }
+  for (const matches of MATCHES)
+    for (const { key, ar, en } of cols) {
+      if (map[key] !== undefined) continue;
+      // Earlier names are preferred: "remaining amount" before "amount".
+      for (const known of [ar, en, ...(IMP_SYN[key] ?? [])].map(wordsOf)) {
+        const at = titles.findIndex((title, i) => title && !taken.has(i) && matches(title, known));
+        if (at < 0) continue;
+        map[key] = at;
+        taken.add(at);
+        break;
+      }
+    }
   return map;
 }
 
@@ -134,4 +180,13 @@ export class FileRow {
 export function once(seen: Set<string>, key: string): void {
   if (seen.has(key)) fail('مكرر في الملف', 'Repeated in the file');
   seen.add(key);
+}
+
+/** The record with this code or name. */
+export function byCodeOrName<T extends { id: string; code: string; ar: string; en: string }>(
+  list: readonly T[],
+  text: string,
+): T | undefined {
+  const name = bNorm(text);
+  return list.find(({ id, code, ar, en }) => id === text || code === text || bNorm(ar) === name || bNorm(en) === name);
 }

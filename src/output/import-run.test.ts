@@ -131,6 +131,19 @@ test('finds columns in any order below a title block and names missing ones in A
   expect(impMap(bCSV(`${'x\n'.repeat(8)}name\n`), cols)).toEqual({ hdr: -1, map: {}, miss: ['الاسم بالعربية'] });
 });
 
+test.each([
+  // The remaining amount is preferred to the total, whatever their order.
+  ['openinv', 'المبلغ,النوع,رمز الطرف,رقم الفاتورة,التاريخ,المبلغ المتبقي', { kind: 1, party: 2, no: 3, date: 4, amt: 5 }],
+  ['openinv', 'type,party,invoice no.,date,Amount (SAR)', { kind: 0, party: 1, no: 2, date: 3, amt: 4 }],
+  // A title that only contains a known word names something else.
+  ['items', 'الاسم,الرمز البريدي,تكلفة الوحدة,الرمز', { ar: 0, cost: 2, code: 3 }],
+  ['customers', 'Postal code,Name (English),Name (Arabic)', { en: 1, ar: 2 }],
+  ['customers', 'الرمز / Code,الاسم / Name', { code: 0, ar: 1 }],
+  ['orders', 'order id,order date,customer phone number,order total', { order: 0, date: 1, phone: 2, total: 3 }],
+])('finds the right columns of %s in "%s"', (kind, titles, columns) => {
+  expect(impMap(bCSV(titles), templateOf(kind).cols).map).toEqual(columns);
+});
+
 test('links accounts to their parents regardless of their order in the file', () => {
   expect(impRun(file('coa', `${CHART}6101,Leaf,asset,61,yes\n61,Middle,revenue,6,yes\n6,Top,expense,,yes`))).toBe(3);
   expect(['6', '61', '6101'].map((code) => [acc(code)?.parent, acc(code)?.type, acc(code)?.postable])).toEqual([
@@ -187,6 +200,25 @@ test('posts opening stock by warehouse and generates missing barcodes', () => {
     ['WH-02', 9, ['Dr Inventory 9.00', 'Cr Opening balance equity 9.00']],
   ]);
   expect(impCheck(file('items', `${ITEMS}PIPE,Pipe,,,1,3,`))[0]?.err).toBe('The item already has stock movements');
+});
+
+test('takes opening stock of one item in several warehouses, and categories by name', () => {
+  const titles = 'code,name,category,opening_qty,opening_cost,warehouse\n';
+  const text = `${titles}A,A,General,10,2,WH-01\nA,A,عام,5,3,Branch\nA,A,,1,3,WH-02\nA,A,,,,\nB,B,Toys,,,`;
+  const pending = file('items', text);
+  expect(impCheck(pending).map(({ err }) => err)).toEqual([
+    '',
+    '',
+    'Repeated in the file',
+    'Repeated in the file',
+    'Category not found: Toys',
+  ]);
+  impRun(pending);
+  expect(S.items.slice(2).map((item) => [item.code, item.cat])).toEqual([['A', 'GEN']]);
+  expect(S.stockDocs.map((doc) => [doc.wh, doc.total])).toEqual([
+    ['WH-01', 20],
+    ['WH-02', 15],
+  ]);
 });
 
 test('posts open invoices once', () => {

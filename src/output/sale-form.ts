@@ -7,7 +7,7 @@ import { contact, item, project, sale } from '../ledger/lookups.ts';
 import type { Sale } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { zatcaTLV } from '../ledger/tax-qr.ts';
-import { M, Q } from '../shell/cells.ts';
+import { M, Q, unitPrices } from '../shell/cells.ts';
 import { bl, boxes, docPeople, type Form, latin, linesTable, partyBox, pfBox, pfDate, typed, wordsBox } from './form.ts';
 import { asTyped, code, DRAFT, found, grandRow, note, numbered, sumRow } from './form-parts.ts';
 import { qrImage } from './qr.ts';
@@ -22,6 +22,7 @@ export function saleForm(id: string, screen: boolean): Form {
   const invoice = found(sale(id));
   const issued = invoice.status === 'issued';
   const total = docTotals(invoice);
+  const priceCell = unitPrices(invoice.lines, (line) => line.price);
   const { prepared, approved } = docPeople(invoice);
   const balance = screen && issued && invoice.kind === 'inv' && sumRow('المتبقي', 'Balance due', saleBalance(invoice));
   return {
@@ -58,7 +59,7 @@ export function saleForm(id: string, screen: boolean): Form {
               ${screen && line.item && html`<small>${latin(item(line.item)?.code)}</small>`}
             `,
             Q(line.qty),
-            M(line.price),
+            priceCell(line),
             amounts.disc ? M(amounts.disc) : '—',
             latin(`${line.rate}%`),
             M(amounts.vat),

@@ -6,7 +6,7 @@ import { contact, item, project, stockDoc, wh } from '../ledger/lookups.ts';
 import { r4 } from '../ledger/money.ts';
 import type { StockDoc, StockDocLine, StockKind } from '../ledger/records.ts';
 import { countedValue } from '../ledger/stock.ts';
-import { M, Q } from '../shell/cells.ts';
+import { M, Q, unitPrices } from '../shell/cells.ts';
 import { bl, boxes, docPeople, type Form, latin, linesTable, partyBox, pfBox, pfDate, type Signature, typed } from './form.ts';
 import { CANCELLED, code, found, note, numbered, TOTAL } from './form-parts.ts';
 
@@ -52,6 +52,7 @@ export function stockForm(id: string): Form {
   const delivery = doc.kind === 'dn';
   const handover = handoverPF(doc);
   const sig = stockSignatures(doc);
+  const costCell = unitPrices(doc.lines, (line) => line.cost);
   const quantity = Q(r4(doc.lines.reduce((total, line) => total + (delivery ? line.qty : Math.abs(line.qty)), 0)));
   // Delivery notes go to the customer, so they show no costs.
   const priced = <T>(...cells: readonly T[]): readonly T[] => (delivery ? [] : cells);
@@ -85,7 +86,7 @@ export function stockForm(id: string): Form {
             html`${typed(nm(stocked))}${trkTxtP(line) ?? NONE}`,
             (P.lang !== 'en' && stocked?.unitAr) || stocked?.unit,
             Q(line.qty),
-            ...priced(M(line.cost), M(countedValue(line))),
+            ...priced(costCell(line), M(countedValue(line))),
           ];
         }),
         ['', '', delivery ? L('إجمالي الكميات', 'Total quantity') : TOTAL(), '', quantity, ...priced<Piece>('', M(doc.total))],

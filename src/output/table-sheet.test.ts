@@ -21,11 +21,14 @@ test.each([
 
 type Row = readonly Piece[];
 
-/** The columns and rows exported for a table with these cells. */
+/** The columns and rows exported for a table with these cells. Titles with "#" are numeric columns. */
 function sheet(heads: string[], rows: Row[], options: DrawnTable['options'] = {}): [string[], unknown[][]] {
-  const columns = heads.map((h, c) => ({ h, f: (row: unknown) => (row as Row)[c] }));
+  const columns = heads.map((h, c) => ({ h, n: h.startsWith('#'), f: (row: unknown) => (row as Row)[c] }));
   const { cols, rows: lines } = tableSpec({ columns, rows, options, labels: heads, shown: 0, key: '' });
-  return [cols.map(({ h, t }) => `${h}: ${t}`), lines.map(({ cells, style, indent }) => [style ?? indent ?? '', ...cells])];
+  return [
+    cols.map(({ h, t, decimals = '' }) => `${h}: ${t}${decimals}`),
+    lines.map(({ cells, style, indent }) => [style ?? indent ?? '', ...cells]),
+  ];
 }
 
 test('column types depend on all values; only button columns are left out', () => {
@@ -42,7 +45,7 @@ test('column types depend on all values; only button columns are left out', () =
   `;
   expect(
     sheet(
-      ['Name', 'VAT', 'Date', 'Pieces', 'Value', 'Mixed', 'Field', '', ''],
+      ['Name', 'VAT', 'Date', '#Pieces', '#Value', '#Mixed', 'Field', '', ''],
       [
         ['Customers', '', '', '', '', '', '', '', ''],
         [name, '310245678900003', '2026-07-15', '3', '(12.50)', '12%', field, '', html`<svg><path d=""/></svg>`],
@@ -56,12 +59,30 @@ test('column types depend on all values; only button columns are left out', () =
       },
     ),
   ).toEqual([
-    ['Name: text', 'VAT: text', 'Date: date', 'Pieces: qty', 'Value: money', 'Mixed: text', 'Field: text', ': text'],
+    ['Name: text', 'VAT: text', 'Date: date', '#Pieces: qty', '#Value: money2', '#Mixed: text', 'Field: text', ': text'],
     [
       ['hdr', 'Customers', '', '', null, null, '', '', ''],
       [0, 'Hotel & Sons new — VAT 31', '310245678900003', new Date('2026-07-15'), 3, -12.5, '12%', '7B', ''],
       [4, 'x', '12', '', null, 1000, '5 x', '', 'note'],
       ['foot', 'Total', '', '', null, 987.5, '', '', ''],
+    ],
+  ]);
+});
+
+test('codes stay text with their zeros; unit prices keep their decimals', () => {
+  expect(
+    sheet(
+      ['Code', 'Account', '#Postcode', '#Price'],
+      [
+        ['0012', '1101', '01234', '0.0125'],
+        ['7', '1102', '12345', '3.0000'],
+      ],
+    ),
+  ).toEqual([
+    ['Code: text', 'Account: text', '#Postcode: text', '#Price: money4'],
+    [
+      [0, '0012', '1101', '01234', 0.0125],
+      [0, '7', '1102', '12345', 3],
     ],
   ]);
 });

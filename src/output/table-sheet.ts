@@ -46,17 +46,24 @@ export function parseNum(text: string): number | { pct: number } | null | undefi
 
 const DATE = /^\d{4}-\d{2}-\d{2}$/;
 
-/** The type of a column. Long digit sequences such as phone numbers stay text. */
-function typeOf(texts: readonly string[]): ColumnType {
+/** Phone and VAT numbers, and codes with leading zeros. */
+const CODE = /^(\+?\d{7,}|0\d+)$/;
+
+/** The type of a column. Digits in a column that isn't `numeric` are codes and stay text. */
+function typeOf(texts: readonly string[], numeric: boolean): ColumnType {
   const filled = texts.map((text) => text.replace(MARKS, '').trim()).filter(Boolean);
-  if (!filled.length || filled.some((text) => /^\+?\d{7,}$/.test(text.replace(/\s/g, '')))) return 'text';
+  if (!filled.length || filled.some((text) => CODE.test(text.replace(/\s/g, '')))) return 'text';
   if (filled.every((text) => DATE.test(text))) return 'date';
   const numbers = filled.map(parseNum);
   if (numbers.every((number) => number && typeof number === 'object')) return 'pct';
+  if (!numeric) return 'text';
   if (!numbers.every((number) => number === null || typeof number === 'number') || numbers.every((number) => number === null))
     return 'text';
-  return filled.some((text) => /\.\d{2,3}\)?$/.test(text)) ? 'money' : 'qty';
+  return decimalsOf(filled) > 1 ? 'money' : 'qty';
 }
+
+const decimalsOf = (texts: readonly string[]): number =>
+  texts.reduce((most, text) => Math.max(most, /\.(\d+)\)?$/.exec(text)?.[1]?.length ?? 0), 0);
 
 function cellValue(text: string, type: ColumnType): SheetRow['cells'][number] {
   if (type === 'text') return text;
@@ -84,11 +91,14 @@ export function tableSpec({ columns, rows, options, labels }: DrawnTable): Pick<
   if (foot) lines.push({ texts: columns.map((_, c) => cellText(foot[c])), style: 'foot' });
   const judged = lines.filter((line) => line.style !== 'hdr');
   // Columns with buttons have neither a title nor values.
-  const kept = labels.flatMap((h, c) =>
-    h || lines.some((line) => line.texts[c]) ? [{ c, h, t: typeOf(judged.map((line) => line.texts[c] ?? '')) }] : [],
-  );
+  const kept = labels.flatMap((h, c) => {
+    if (!h && !lines.some((line) => line.texts[c])) return [];
+    const texts = judged.map((line) => line.texts[c] ?? '');
+    const t = typeOf(texts, !!columns[c]?.n);
+    return [{ c, h, t, ...(t === 'money' && { decimals: decimalsOf(texts) }) }];
+  });
   return {
-    cols: kept.map(({ h, t }) => ({ h, t })),
+    cols: kept.map(({ c: _, ...column }) => column),
     rows: lines.map(({ texts, ...row }) => ({ ...row, cells: kept.map(({ c, t }) => cellValue(texts[c] ?? '', t)) })),
   };
 }

@@ -52,18 +52,20 @@ const isNumber = (value: unknown): value is number => typeof value === 'number';
 /** A number format with red negatives and a dash for zero. */
 const xlNeg = (base: string): string => `${base};[Red]${BRAND().neg === 'minus' ? `-${base}` : `(${base})`};"-"`;
 
-const FORMATS: Record<SheetColumn['t'], (values: readonly Value[]) => string | undefined> = {
+const moneyDecimals = ({ decimals = 0 }: SheetColumn): number => Math.max(curDP(), decimals);
+
+const FORMATS: Record<SheetColumn['t'], (values: readonly Value[], column: SheetColumn) => string | undefined> = {
   text: () => undefined,
-  money: () => xlNeg(curDP() === 3 ? '#,##0.000' : '#,##0.00'),
+  money: (_, column) => xlNeg(`#,##0.${'0'.repeat(moneyDecimals(column))}`),
   qty: (values) => xlNeg(values.filter(isNumber).every(Number.isInteger) ? '#,##0' : '#,##0.000'),
   pct: () => '0.0%',
   date: () => 'yyyy-mm-dd',
 };
 
 /** The display length of a value in characters. */
-function lengthOf(value: Value, type: SheetColumn['t']): number {
+function lengthOf(value: Value, column: SheetColumn): number {
   if (value instanceof Date) return 10;
-  if (isNumber(value)) return (type === 'money' ? fmt(value) : fmtQ(value)).length + 1;
+  if (isNumber(value)) return (column.t === 'money' ? fmt(value, moneyDecimals(column)) : fmtQ(value)).length + 1;
   return value?.length ?? 0;
 }
 
@@ -71,12 +73,12 @@ function lengthOf(value: Value, type: SheetColumn['t']): number {
 const STEP = 2;
 
 /** The width of a column: its longest value, within limits. */
-function widthOf({ h, t }: SheetColumn, c: number, rows: readonly SheetRow[]): number {
+function widthOf(column: SheetColumn, c: number, rows: readonly SheetRow[]): number {
   const longest = rows.reduce(
-    (most, { cells, indent = 0 }) => Math.max(most, lengthOf(cells[c], t) + (c ? 0 : STEP * indent)),
-    h.length,
+    (most, { cells, indent = 0 }) => Math.max(most, lengthOf(cells[c], column) + (c ? 0 : STEP * indent)),
+    column.h.length,
   );
-  return Math.min(t === 'text' ? 48 : 22, Math.max(c ? 10 : 12, Math.ceil((longest + 2) * 1.05)));
+  return Math.min(column.t === 'text' ? 48 : 22, Math.max(c ? 10 : 12, Math.ceil((longest + 2) * 1.05)));
 }
 
 /** The height of a row with wrapped text. Widths are counted in digits; letters are slightly narrower. */
@@ -168,7 +170,12 @@ function alignOf(value: Value, indent: number): CellStyle['align'] {
 
 function tableRows({ cols, rows }: SheetTable, widths: readonly number[], colour: Colours): Rows {
   const look = looks(colour);
-  const formats = cols.map(({ t }, c) => FORMATS[t](rows.map(({ cells }) => cells[c])));
+  const formats = cols.map((column, c) =>
+    FORMATS[column.t](
+      rows.map(({ cells }) => cells[c]),
+      column,
+    ),
+  );
   const styles = new Map<string, CellStyle>();
   const styleOf = (value: Value, kind: keyof typeof look, c: number, indent: number): CellStyle => {
     const figure = isNumber(value) || value instanceof Date;

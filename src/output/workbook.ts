@@ -11,6 +11,8 @@ export type ColumnType = 'text' | 'money' | 'qty' | 'pct' | 'date';
 export interface SheetColumn {
   h: string;
   t: ColumnType;
+  /** Decimals of a `money` column, when it needs more than the currency has: unit prices. */
+  decimals?: number;
 }
 
 export interface SheetRow {

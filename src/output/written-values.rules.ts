@@ -23,7 +23,8 @@ export function bAmt(value: unknown): number | null {
   if (value instanceof Date) return null;
   const text = bDigits(value).replace(/[٬،]/g, ',').replace(/٫/g, '.').trim();
   const negative = /^\(.*\)$|^-|-$|\bDR\b|مدين/is.test(text);
-  let digits = text.replace(/[^\d.,]/g, '');
+  // The points in "ر.س" belong to the currency.
+  let digits = text.replace(/(?<=\p{L}\s*)[.,]|[^\d.,]/gu, '');
   const comma = digits.lastIndexOf(',');
   const decimal = digits.includes('.') ? comma > digits.lastIndexOf('.') : /,\d{1,2}$/.test(digits) && !/,\d{3}/.test(digits);
   digits = decimal ? digits.replace(/\./g, '').replace(',', '.') : digits.replace(/,/g, '');

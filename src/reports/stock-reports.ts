@@ -4,10 +4,10 @@ import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { invGL } from '../ledger/balances.ts';
 import { accLabel, item, wh } from '../ledger/lookups.ts';
-import { fmt, sum } from '../ledger/money.ts';
+import { fmt, r4, sum } from '../ledger/money.ts';
 import type { Item, ItemCategory, Warehouse } from '../ledger/records.ts';
 import { type OnHand, stockMap } from '../ledger/stock.ts';
-import { M, Q } from '../shell/cells.ts';
+import { M, Q, unitPrices } from '../shell/cells.ts';
 import { CHOICES, lazySel } from '../shell/choices.ts';
 import { fld, sel } from '../shell/fields.ts';
 import { stockCard, stockCardTable } from '../shell/items.ts';
@@ -53,6 +53,10 @@ function valuation(options: DatedOptions): ReportResult {
   const groups = stockByCategory(to);
   const books = invGL({ to });
   const worth = (stock: readonly ItemStock[]): number => sum(stock, ({ value }) => value);
+  const costCell = unitPrices(
+    groups.flatMap(({ stock }) => stock),
+    ({ qty, value }) => (qty ? r4(value / qty) : 0),
+  );
   const total = worth(groups.flatMap(({ stock }) => stock));
   const rows: ValuationRow[] = [
     ...groups.flatMap(({ category, stock }): ValuationRow[] => [
@@ -72,7 +76,7 @@ function valuation(options: DatedOptions): ReportResult {
           { h: L('الصنف', 'Item'), f: (row) => row.label },
           { h: L('المستودع', 'Warehouse'), f: ({ stock }) => stock && nm(stock.store) },
           { h: L('الكمية', 'Qty'), n: true, f: ({ stock }) => stock && Q(stock.qty) },
-          { h: L('متوسط التكلفة', 'Avg cost'), n: true, f: ({ stock }) => stock && M(stock.qty ? stock.value / stock.qty : 0) },
+          { h: L('متوسط التكلفة', 'Avg cost'), n: true, f: ({ stock }) => stock && costCell(stock) },
           { h: L('القيمة', 'Value'), n: true, f: ({ value }) => value !== undefined && M(value) },
         ],
         rows,

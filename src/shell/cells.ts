@@ -1,7 +1,7 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
-import { fmt, fmtQ } from '../ledger/money.ts';
+import { fmt, fmtQ, unitDecimals } from '../ledger/money.ts';
 
 /** The product mark. */
 export const mark = (size = 44): Html =>
@@ -41,6 +41,12 @@ export function pill(status: string, text?: Piece): Html {
 /** A money figure: left to right, red in brackets when negative. */
 export const M = (value: unknown, decimals?: number): Html =>
   html`<span class="num${Number(value) < -0.004 ? ' neg' : ''}">${fmt(value, decimals)}</span>`;
+
+/** The cells of a column of unit prices or unit costs, all with as many decimals as the longest needs. */
+export function unitPrices<T>(rows: readonly T[], priceOf: (row: T) => number | undefined): (row: T) => Html {
+  const decimals = unitDecimals(rows.map(priceOf));
+  return (row) => M(priceOf(row), decimals);
+}
 
 /** A quantity. */
 export const Q = (value: unknown): Html => html`<span class="num">${fmtQ(value)}</span>`;
