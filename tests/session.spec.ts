@@ -244,7 +244,7 @@ test('where whole documents travel, the work of two goes together as well', asyn
   await edit(page, 1, 'Mine');
   await expect(page.locator('#view')).toContainText('Theirs');
   await saved(page);
-  expect(new Set(sent)).toEqual(new Set(['version,upload,tenant,data']));
+  expect(new Set(sent)).toEqual(new Set(['version,upload,tenant,books,data']));
   await look(other);
   await expect(other.locator('#view')).toContainText('Mine');
 });

@@ -8,7 +8,6 @@ import { install as notices } from '../cloud/notices.ts';
 import { install as resetLinks } from '../cloud/password-reset.ts';
 import { install as requiredTwoStep } from '../cloud/required-two-step.ts';
 import { install as session } from '../cloud/session.ts';
-import { install as storage } from '../cloud/storage.ts';
 import { install as assets } from '../documents/assets.ts';
 import { install as bills } from '../documents/bills.ts';
 import { install as currencies } from '../documents/currencies.ts';
@@ -163,7 +162,6 @@ export const MODULES: readonly (() => void)[] = [
 /** On top of them, where there is a server. */
 const SERVER_MODULES: readonly (() => void)[] = [
   connection,
-  storage,
   indicator,
   notices,
   session,

@@ -1,13 +1,10 @@
 import { html } from '../kernel/html.ts';
 import { setHtml } from '../kernel/morph.ts';
-import { CO_ID, UI } from '../kernel/state.ts';
+import { UI } from '../kernel/state.ts';
 import { errMsg, L } from '../kernel/texts.ts';
 import { renderLogin, routeInAddress } from '../shell/frame.ts';
 import { applyLangTheme, loadPrefs } from '../shell/preferences.ts';
 import { ACT } from '../shell/registries.ts';
-import { CKEY } from '../tenancy/storage.ts';
-import { startCopies } from './ask-copies.ts';
-import { write } from './company-copies.ts';
 import { CallError, call } from './connection.ts';
 import { watchErrors } from './error-reports.ts';
 import { afterBoot, hydrate, prepLogin } from './hydration.ts';
@@ -15,6 +12,7 @@ import { startInstallable } from './installable.ts';
 import { startPolling } from './live-updates.ts';
 import { renderReset, resetToken, watchResetLinks } from './password-reset.ts';
 import { watchLeaving } from './queue.ts';
+import { startReplicas } from './replicas.ts';
 import { drawLoading, finishSignOut } from './session.ts';
 
 function showFailure(error: unknown): void {
@@ -54,12 +52,10 @@ export async function cloudBoot(): Promise<void> {
   watchLeaving();
   watchResetLinks();
   try {
-    const copies = startCopies();
+    const replicas = startReplicas();
     await firstScreen();
     // Nobody works on a page that could not save.
-    await copies;
-    // Then the first change has less to write.
-    globalThis.requestIdleCallback?.(() => CO_ID && write(CKEY(CO_ID)));
+    await replicas;
     startPolling();
   } catch (error) {
     showFailure(error);

@@ -15,6 +15,10 @@ export class CallError extends TErr {
     this.status = status;
     this.data = data;
   }
+  /** The server itself has answered. After anything else nobody knows whether the request arrived. */
+  get isAnswer(): boolean {
+    return !!this.status && (this.status < 500 || this.data.code === 'internal');
+  }
   /** The server could not be reached: the same call may succeed later. */
   get offline(): boolean {
     return this.status === undefined;

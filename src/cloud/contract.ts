@@ -1,4 +1,5 @@
 import type { CompanyData, PlatformOwner, PlatformStore, TenantRecord, TenantStore, User } from '../kernel/state.ts';
+import type {} from '../tenancy/records.ts';
 import type { ApprovalRule, Role } from '../tenancy/roles.rules.ts';
 import type { Renumbering } from './numbers.rules.ts';
 import type { CompanyNews, CompanyPatch } from './patch.rules.ts';

@@ -39,10 +39,8 @@ import { hydStore, takePlatform } from './stores.ts';
 export function hydCompany(id: string, doc: CompanyData | Stub, version = 0): void {
   const key = CKEY(id);
   CLOUD.cache.set(key, doc);
-  CLOUD.copies.delete(key);
-  if ('_stub' in doc) return;
-  CLOUD.ver.set(key, version);
-  CLOUD.base.set(key, doc);
+  CLOUD.open.delete(key);
+  if (!('_stub' in doc)) CLOUD.ver.set(key, version);
 }
 
 export const hydrate = operation('hydrate', (boot: BootstrapReply): void => {

@@ -3,9 +3,8 @@ import { operation } from '../kernel/operation.ts';
 import { CO_ID, CURU, OWNER, TEN } from '../kernel/state.ts';
 import { closeModal } from '../shell/dialog.ts';
 import { render } from '../shell/frame.ts';
-import { api } from '../tenancy/server-calls.ts';
 import { CKEY, PK, TKEY } from '../tenancy/storage.ts';
-import { takeNews } from './company-uploads.ts';
+import { takeNews } from './company-sync.ts';
 import { CallError, call } from './connection.ts';
 import type { Reply } from './contract.ts';
 import { syncChip } from './indicator.ts';
@@ -13,7 +12,7 @@ import { flush, sessionLost } from './queue.ts';
 import { CLOUD, SESSION_LOST, unsaved } from './state.ts';
 import { takePlatform, takeStore } from './stores.ts';
 
-/** What others do, brought to this page: it asks for the versions of what is open every few seconds. */
+/** Polling: the page asks every few seconds for the versions of its stores and fetches the newer ones. */
 
 const EVERY_MS = 15_000;
 
@@ -34,41 +33,23 @@ async function askVersions(): Promise<Reply<'GET /api/versions'> | undefined> {
   }
 }
 
-/** Whether the server holds another version of a store than the page, which has changed nothing in it. */
+/** Whether the server has another version of a store, in which this page has changed nothing. */
 const isNews = (key: string, version: number | undefined): boolean =>
   version !== undefined && version !== CLOUD.ver.get(key) && !unsaved(key);
 
-/** Notes the version that the page has, and tells later whether its own work has gone on since. */
-function watch(key: string): () => boolean {
-  const version = CLOUD.ver.get(key);
-  return () => unsaved(key) || version !== CLOUD.ver.get(key);
-}
-
 async function pollPlatform(): Promise<void> {
-  const wentOn = watch(PK);
+  const known = CLOUD.ver.get(PK);
   const { data, version } = await call('GET /api/platform');
-  if (wentOn()) return;
-  if (OWNER && dialogOpen()) {
-    // The dialog shows what the console has now. Until that can change, the new version is not taken.
-    CLOUD.stale = true;
-    return;
-  }
-  takePlatform(data, version);
+  if (unsaved(PK) || known !== CLOUD.ver.get(PK)) return;
+  // The console's open dialog shows the present data: the newer version is fetched again once it is closed.
+  if (OWNER && dialogOpen()) CLOUD.stale = true;
+  else takePlatform(data, version);
 }
 
 async function pollStore(id: string): Promise<void> {
-  const wentOn = watch(TKEY(id));
+  const known = CLOUD.ver.get(TKEY(id));
   const { store, version } = await call('GET /api/tenants/:id/store', undefined, id);
-  if (!wentOn()) takeStore(id, store, version);
-}
-
-async function pollCompany(id: string): Promise<void> {
-  if (dialogOpen()) {
-    CLOUD.stale = true;
-    return;
-  }
-  const wentOn = watch(CKEY(id));
-  await takeNews(CKEY(id), (await api('GET', `/api/companies/${id}`, undefined, { blob: true })) as Blob, wentOn);
+  if (!unsaved(TKEY(id)) && known === CLOUD.ver.get(TKEY(id))) takeStore(id, store, version);
 }
 
 async function takeNewVersions(): Promise<void> {
@@ -85,31 +66,30 @@ async function takeNewVersions(): Promise<void> {
       if (dialogOpen()) CLOUD.stale = true;
       else render();
     }
-    if (CO_ID && isNews(CKEY(CO_ID), companies[CO_ID])) await pollCompany(CO_ID);
+    if (!CO_ID || !isNews(CKEY(CO_ID), companies[CO_ID])) return;
+    if (dialogOpen()) CLOUD.stale = true;
+    else await takeNews(CKEY(CO_ID));
   } catch (error) {
     console.error(error);
   }
 }
 
-/** On a slow network a look takes longer than the pause after it: several at once would only hold each other up. */
-let looking = false;
+/** On a slow network a poll takes longer than the interval: several at once would only hold each other up. */
+let polling = false;
 
-/** One look at what others have done. Never fails. */
+/** One poll. Never fails. */
 export const pollOnce = operation('pollOnce', async (): Promise<void> => {
   if (!CLOUD.kind || CLOUD.busy || SESSION_LOST) return;
-  // The own work goes first, also from a page that nobody sees any more; what could not go up tries again.
-  if (unsaved()) {
-    await flush();
-    return;
-  }
-  if (document.hidden || looking) return;
-  looking = true;
+  // Local changes go up first, also from a hidden page. A store that the server keeps refusing doesn't hold up news of the others.
+  if (unsaved() && !(await flush())) return;
+  if (document.hidden || polling) return;
+  polling = true;
   await takeNewVersions().finally(() => {
-    looking = false;
+    polling = false;
   });
 });
 
-/** Looks every few seconds, and as soon as the page is seen again or left. Once, when the page starts. */
+/** Called once, when the page starts. Polls also when the page is shown again or left. */
 export function startPolling(): void {
   setInterval(() => pollOnce(), EVERY_MS);
   document.addEventListener('visibilitychange', () => pollOnce());

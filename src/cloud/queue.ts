@@ -1,27 +1,27 @@
 import { optional } from '../kernel/operation.ts';
 import { errMsg, L } from '../kernel/texts.ts';
 import { toast } from '../shell/messages.ts';
-import { putCompany } from './company-uploads.ts';
+import { putCompany } from './company-sync.ts';
 import { CallError } from './connection.ts';
 import { syncChip } from './indicator.ts';
 import { CLOUD, keyKind, unsaved } from './state.ts';
 import { putPlatform, putStore } from './stores.ts';
 
-/** What the page has changed, on its way to the server: store after store, none forgotten. */
+/** The upload queue: stores with local changes go to the server one after the other, and none is forgotten. */
 
 /** What happens when the server knows no session any more. */
 export const sessionLost = optional<[error: CallError], void>('sessionLost');
 
 const UPLOADS = { plat: putPlatform, store: putStore, company: putCompany, other: async () => {} };
 
-/** Uploads what has changed, after a while: every further change begins it anew. */
+/** Schedules an upload pass. Every further change starts the wait again. */
 export function schedFlush(ms = 500): void {
   clearTimeout(CLOUD.timer);
   CLOUD.timer = setTimeout(flush, ms);
   syncChip();
 }
 
-/** One upload pass. Tells whether another one may get further. */
+/** One upload pass over all stores with changes, those included whose upload failed. Tells whether another pass may get further. */
 export async function flush(): Promise<boolean> {
   if (CLOUD.busy || !CLOUD.kind) return false;
   const { dirty, failed } = CLOUD;
@@ -29,50 +29,46 @@ export async function flush(): Promise<boolean> {
   failed.clear();
   CLOUD.busy = true;
   syncChip();
-  let goesOn = true;
+  // After a sign-out the queue is another one, and what becomes of these uploads is of no interest.
+  const isOver = (): boolean => dirty !== CLOUD.dirty;
+  let reachable = true;
   for (const key of dirty) {
     dirty.delete(key);
     CLOUD.going = key;
-    goesOn = await UPLOADS[keyKind(key)](key).then(
-      () => true,
-      // Of a session that is over nothing more is said.
-      (error) => dirty === CLOUD.dirty && notUploaded(key, error),
-    );
-    if (!goesOn || dirty !== CLOUD.dirty) break;
+    try {
+      await UPLOADS[keyKind(key)](key);
+    } catch (error) {
+      reachable = isOver() || keepFailed(key, error);
+    }
+    if (!reachable || isOver()) break;
   }
-  const same = dirty === CLOUD.dirty;
   CLOUD.busy = false;
-  if (same) CLOUD.going = null;
+  if (!isOver()) CLOUD.going = null;
   if (!unsaved()) Object.assign(CLOUD, { offline: false, err: null });
   syncChip();
-  if (CLOUD.dirty.size && (goesOn || !same)) schedFlush(300);
-  return goesOn;
+  if (CLOUD.dirty.size && (reachable || isOver())) schedFlush(300);
+  return reachable;
 }
 
-/** Keeps in mind what has not gone up. Tells whether other uploads may succeed. */
-function notUploaded(key: string, error: unknown): boolean {
-  if (error instanceof CallError && (error.offline || error.status === 401)) {
+/** Keeps a store whose upload failed for a later pass. Tells whether the uploads of other stores may succeed now. */
+function keepFailed(key: string, error: unknown): boolean {
+  if (error instanceof CallError && (error.offline || error.status === 401 || error.data.code === 'mfa_required')) {
     CLOUD.dirty.add(key);
     CLOUD.offline = error.offline;
     if (error.offline) schedFlush(5000);
-    else sessionLost(error);
-    return false;
-  }
-  // The gate that opens asks for what is missing.
-  if (error instanceof CallError && error.data.code === 'mfa_required') {
-    CLOUD.dirty.add(key);
+    else if (error.status === 401) sessionLost(error);
     return false;
   }
   console.error(error);
   CLOUD.failed.add(key);
   const reason = errMsg(error);
-  // Said once: the indicator goes on saying it.
+  // Only a new reason is shown as a message; the indicator keeps showing that something is not saved.
   if (CLOUD.err !== reason) toast(L('تعذر الحفظ: ', 'Could not save: ') + reason, true);
   CLOUD.err = reason;
   return true;
 }
 
-/** Uploads what has changed without a wait. It never fails: what could not go up is still there afterwards. */
+/** Uploads all changes now. It never fails: what could not go up stays in the queue. */
 export async function flushNow(): Promise<void> {
   clearTimeout(CLOUD.timer);
   for (let step = 0; step < 20 && unsaved(); step++) {
@@ -82,7 +78,7 @@ export async function flushNow(): Promise<void> {
   }
 }
 
-/** Once, when the page starts: nobody leaves with work that has not gone up unasked. */
+/** Called once, when the page starts: the browser asks before it leaves a page with unsaved changes. */
 export function watchLeaving(): void {
   addEventListener('beforeunload', (event) => {
     if (unsaved()) event.preventDefault();

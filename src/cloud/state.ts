@@ -1,48 +1,22 @@
-import type { CompanyData, PlatformOwner, User } from '../kernel/state.ts';
+import type { PlatformOwner, User } from '../kernel/state.ts';
+import type { CompanySync } from './company-sync.rules.ts';
 import type { SessionKind } from './contract.ts';
-import type { CompanyPatch } from './patch.rules.ts';
-import type { Pieces } from './pieces.rules.ts';
 
-/** What the page has made of a company document, as it was last written down. */
-export interface Copy {
-  /** The cache's document that was written, */
-  doc: CompanyData;
-  texts: Pieces;
-  /** its members, with lists of their own: those of the open books go on changing. */
-  values: Map<string, unknown>;
-  /** When the server's document was created: another one is another document. */
-  origin: string | undefined;
-}
-
-/** A company document's upload as it was sent. While there is no answer the same goes out again: the server takes it once. */
-export interface Upload {
-  body: unknown;
-  patch: CompanyPatch;
-  /** The cache's document from which it was made. */
-  doc: CompanyData;
-}
-
-/** What the page knows of the server's stores: one record, emptied when somebody signs out. */
+/** What the page knows of the server's stores: emptied when somebody signs out. */
 interface CloudState {
-  /** The value of every store of the session, by its storage key. */
+  /** The present value of every store of the session, by its storage key. */
   cache: Map<string, unknown>;
-  /** The server's version of each; none when it has not got the store yet. */
+  /** The server's version of each; none when the server doesn't have the store yet. */
   ver: Map<string, number>;
-  /** What the server holds of the platform store and of a subscriber's, as the text of an upload. */
+  /** What the server has of the platform store and of a subscriber's, as the text of an upload. */
   sent: Map<string, string>;
-  /** Company documents as the server sent them, until they are first compared with what the page has made of them. */
-  base: Map<string, CompanyData>;
-  /** What the page has made of them. */
-  copies: Map<string, Copy>;
-  /** Their uploads that wait for an answer. */
-  uploads: Map<string, Upload>;
+  /** The companies that the page has opened or changed. */
+  open: Map<string, CompanySync>;
   /** Stores with changes that wait for their upload, in the order in which they were first changed. */
   dirty: Set<string>;
-  /** Stores whose upload has failed. They stay here until they have gone up. */
+  /** Stores whose upload failed. They stay here until they have gone up. */
   failed: Set<string>;
-  /** Companies that a backup has replaced: they are uploaded whole. */
-  forceReplace: Set<string>;
-  /** The store whose upload is under way. */
+  /** The store that is being uploaded. */
   going: string | null;
   /** An upload pass is running. */
   busy: boolean;
@@ -54,7 +28,7 @@ interface CloudState {
   offline: boolean;
   /** Why the last upload failed. */
   err: string | null;
-  /** What is open has changed while a dialog was in the way. */
+  /** The page has newer data than an open dialog shows: it's drawn again when the dialog closes. */
   stale: boolean;
   /** The server has an operator's account. */
   hasOwner: boolean;
@@ -68,12 +42,9 @@ const empty = () => ({
   cache: new Map(),
   ver: new Map(),
   sent: new Map(),
-  base: new Map(),
-  copies: new Map(),
-  uploads: new Map(),
+  open: new Map(),
   dirty: new Set<string>(),
   failed: new Set<string>(),
-  forceReplace: new Set<string>(),
   files: new Map(),
   going: null,
   kind: null,
@@ -103,7 +74,7 @@ export function clearCloud(): void {
   SESSION_LOST = false;
 }
 
-/** Whether something has not reached the server yet: anything, or what was changed in one store. */
+/** Whether something has not reached the server yet: anything, or the changes of one store. */
 export const unsaved = (key?: string): boolean =>
   key === undefined
     ? !!CLOUD.going || CLOUD.dirty.size + CLOUD.failed.size > 0
@@ -117,5 +88,5 @@ export function keyKind(key: string): KeyKind {
   return key.startsWith('tarqel.tenant.') ? 'store' : key.startsWith('tarqel.company.') ? 'company' : 'other';
 }
 
-/** The id in a storage key, which may have dots of its own. */
+/** The id in a storage key, which may contain dots. */
 export const keyId = (key: string): string => key.split('.').slice(2).join('.');

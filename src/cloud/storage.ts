@@ -1,20 +1,20 @@
-import { CO_ID, type CompanyData } from '../kernel/state.ts';
+import type { CompanyData } from '../kernel/state.ts';
 import { fail } from '../kernel/texts.ts';
-import { booksReplaced } from '../shell/backup.ts';
 import type { Edition } from '../tenancy/edition.ts';
 import { CKEY } from '../tenancy/storage.ts';
+import { syncOf, takeNews } from './company-sync.ts';
 import { CallError, call } from './connection.ts';
 import type { Stub } from './contract.ts';
 import { cclone } from './hash.rules.ts';
 import { hydCompany } from './hydration.ts';
+import { losses } from './lost-work.ts';
 import { flushNow, schedFlush } from './queue.ts';
-import { refusals } from './refusals.ts';
 import { CLOUD, keyKind, unsaved } from './state.ts';
 
-/** The stores of the session in memory; what is written goes up by itself. */
+/** The stores of the session, kept in memory. What is written is uploaded by itself. */
 
-const isLoaded = (id: string): boolean => {
-  const doc = CLOUD.cache.get(CKEY(id)) as CompanyData | Stub | undefined;
+const isLoaded = (key: string): boolean => {
+  const doc = CLOUD.cache.get(key) as CompanyData | Stub | undefined;
   return !!doc && !('_stub' in doc);
 };
 
@@ -22,43 +22,47 @@ export const storage: Edition['storage'] = {
   get: (key) => cclone(CLOUD.cache.get(key) ?? null),
   look: (key) => CLOUD.cache.get(key) ?? null,
   set(key, value) {
-    // Books are large: they are written down when they are uploaded, once for all changes until then.
-    CLOUD.cache.set(key, keyKind(key) === 'company' ? { ...(value as object) } : cclone(value));
+    if (keyKind(key) === 'company') {
+      const sync = syncOf(key);
+      CLOUD.cache.set(key, { ...(value as object) });
+      // Each save is compared by itself, once the page has been drawn.
+      setTimeout(() => CLOUD.open.get(key) === sync && sync.takeSnapshot());
+    } else CLOUD.cache.set(key, cclone(value));
     if (!CLOUD.kind) return;
     CLOUD.dirty.add(key);
     schedFlush();
   },
   drop(key) {
-    const { cache, ver, sent, base, copies, uploads, dirty, failed, forceReplace } = CLOUD;
-    for (const known of [cache, ver, sent, base, copies, uploads, dirty, failed, forceReplace]) known.delete(key);
+    const { cache, ver, sent, open, dirty, failed } = CLOUD;
+    for (const known of [cache, ver, sent, open, dirty, failed]) known.delete(key);
   },
   books({ id }) {
-    if (!isLoaded(id))
+    const key = CKEY(id);
+    if (!isLoaded(key))
       fail('لم تُحمّل دفاتر هذه الشركة بعد. حاول مرة أخرى', 'The books of this company are not loaded yet. Try again');
-    return cclone(CLOUD.cache.get(CKEY(id))) as CompanyData;
+    syncOf(key);
+    return { ...(CLOUD.cache.get(key) as CompanyData) };
   },
   async fetch(id) {
     const key = CKEY(id);
     await flushNow();
     if (unsaved(key)) return;
     try {
+      if (CLOUD.open.has(key)) {
+        await takeNews(key);
+        return;
+      }
       const { data, version } = await call('GET /api/companies/:id', undefined, id);
-      if (!unsaved(key)) hydCompany(id, data, version);
+      hydCompany(id, data, version);
     } catch (error) {
       // Without a connection the page goes on with the books that it has.
-      if (!(error instanceof CallError && error.offline && isLoaded(id))) throw error;
+      if (!(error instanceof CallError && error.offline && isLoaded(key))) throw error;
     }
   },
   allWritten: () => true,
   async stored() {
-    const before = refusals;
+    const before = losses;
     await flushNow();
-    return !unsaved() && refusals === before;
+    return !unsaved() && losses === before;
   },
-};
-
-export const install = (): void => {
-  booksReplaced.wrap('cloud', () => () => {
-    CLOUD.forceReplace.add(CKEY(CO_ID));
-  });
 };

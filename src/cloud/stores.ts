@@ -7,7 +7,7 @@ import { tenantRec } from '../tenancy/stores.ts';
 import { CallError, call } from './connection.ts';
 import type { StoreUpload } from './contract.ts';
 import { cclone, cjs } from './hash.rules.ts';
-import { countRefusal, tellRefusal } from './refusals.ts';
+import { countLoss, tellRefused } from './lost-work.ts';
 import { CLOUD, keyId } from './state.ts';
 
 /** The platform store and those of the subscribers: whole, small, and known to the server by their texts. */
@@ -78,7 +78,7 @@ export async function putPlatform(): Promise<void> {
     if (me !== CLOUD.me) return;
     CLOUD.dirty.delete(PK);
     takePlatform(error.data.latest as PlatformStore, error.data.version ?? 0);
-    countRefusal();
+    countLoss();
     toast(
       L(
         'تم تحديث بيانات المنصة من جلسة أخرى. راجع آخر تعديل وأعد تنفيذه إن لزم',
@@ -104,6 +104,6 @@ export async function putStore(key: string): Promise<void> {
     if (me !== CLOUD.me) return;
     CLOUD.dirty.delete(key);
     takeStore(id, error.data.latest as TenantStore, error.data.version ?? 0);
-    tellRefusal([], error);
+    tellRefused(error);
   }
 }

@@ -1,3 +1,4 @@
+import { nowISO } from '../kernel/clock.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { optional } from '../kernel/operation.ts';
 import { CO_ID, type CompanyData, S, setS, UI } from '../kernel/state.ts';
@@ -16,9 +17,6 @@ import { ACT } from './registries.ts';
 import { addSection, button, hint, row } from './settings.ts';
 
 /** A company's books as a whole: into a file, out of one, and begun anew. */
-
-/** Told that other books have taken the place of the company's own, before they are saved. */
-export const booksReplaced = optional<[], void>('booksReplaced');
 
 /** Makes the demonstration company's books, open in place of the others, and gives them. */
 export const buildDemo = optional<[], CompanyData>('buildDemo');
@@ -128,8 +126,8 @@ async function restore(sure: boolean): Promise<void> {
   }
   finish(
     () => {
-      attach(d);
-      booksReplaced();
+      // Another origin tells everybody else's pages that these are no longer the books they work on.
+      attach({ ...d, created: nowISO() });
       audit('restore', 'backup', file.name);
     },
     L('تمت الاستعادة إلى الشركة الحالية', 'Restored into the current company'),
@@ -148,7 +146,6 @@ function reset(kind: string): void {
         const d = (demo && buildDemo()) || emptyCompany();
         // Brought up to date with roles of its own: rights once taken from the kept ones do not come back.
         attach(ensureSecurity(Object.assign(d, { requests: [] })));
-        booksReplaced();
         S.settings.allowAdminSelf = allowAdminSelf;
         if (!demo) UI.set = 'company';
       } catch (error) {

@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest';
+import { dupNumbers } from '../src/cloud/numbers.rules.ts';
+import { seeded, setRandom } from '../src/kernel/random.ts';
+import { listOf, S, type User } from '../src/kernel/state.ts';
+import { TErr } from '../src/kernel/texts.ts';
+import { checkBooks } from '../src/ledger/check-books.ts';
+import { anything, openBusyCompany } from '../src/ledger/random-operations.ts';
+import type { CompanyData } from '../src/ledger/records.ts';
+import { SyncedPage } from './synced-page.ts';
+import { demo } from './testing.ts';
+
+const server = await demo();
+
+/** Operations in each run: STEPS=5000 for a long one. */
+const STEPS = Number(process.env['STEPS'] ?? 150);
+
+const LISTS = ['sales', 'bills', 'vouchers', 'stockDocs', 'entries', 'payrolls', 'depRuns', 'assets'];
+const idsIn = (books: CompanyData): Set<string> =>
+  new Set(LISTS.flatMap((list) => listOf<{ id: string }>(books, list).map(({ id }) => id)));
+
+/** Three people who have the same busy books open. */
+async function openPages(): Promise<SyncedPage[]> {
+  const pages: SyncedPage[] = [];
+  for (const role of ['admin', 'cfo', 'admin'])
+    pages.push(await new SyncedPage(await server.as(role), { id: role, username: role } as User).load());
+  const [first] = pages as [SyncedPage];
+  if (!first.books.contacts.length) {
+    openBusyCompany();
+    const busy = S;
+    first.work(() => Object.assign(first.books, busy, { created: first.books.created }));
+    for (const page of pages) await page.exchange();
+  }
+  return pages;
+}
+
+test.each([1, 2])(
+  'three pages on a bad network end with the same sound books, and nothing is lost unsaid (%i)',
+  {
+    timeout: 60_000 + STEPS * 200,
+  },
+  async (seed) => {
+    const random = seeded(seed);
+    setRandom(random);
+    const pages = await openPages();
+    for (const page of pages) page.loses = () => (random() < 0.2 ? (random() < 0.5 ? 'request' : 'answer') : undefined);
+    const made = new Map(pages.map((page) => [page, new Set<string>()]));
+    const deleted = new Set<string>();
+    for (let step = 0; step < STEPS; step++) {
+      const page = pages[Math.floor(random() * pages.length)] as SyncedPage;
+      const before = idsIn(page.books);
+      try {
+        page.work(anything(random));
+      } catch (error) {
+        if (!(error instanceof TErr)) throw error;
+      }
+      const after = idsIn(page.books);
+      for (const id of after) if (!before.has(id)) made.get(page)?.add(id);
+      for (const id of before) if (!after.has(id)) deleted.add(id);
+      if (random() < 0.4) await page.exchange();
+      if (random() < 0.02) await server.restart();
+    }
+    for (const page of pages) page.loses = () => undefined;
+    for (let round = 0; round < 2; round++) for (const page of pages) expect(await page.exchange()).toBe(true);
+
+    const [{ books }] = pages as [SyncedPage];
+    expect([checkBooks(books), dupNumbers(books)]).toEqual([[], null]);
+    const there = idsIn(books);
+    for (const [page, ids] of made) {
+      expect(page.books).toEqual(books);
+      const told = JSON.stringify(page.lost);
+      expect([...ids].filter((id) => !there.has(id) && !deleted.has(id) && !told.includes(id))).toEqual([]);
+    }
+  },
+);

@@ -1,0 +1,181 @@
+import { listOf, membersOf } from '../kernel/state.ts';
+import { AUDIT_LONGEST } from '../ledger/audit.ts';
+import { keyIn } from '../ledger/books.ts';
+import type { AuditRecord, CompanyData, NumberSeq } from '../ledger/records.ts';
+import { cjs } from './hash.rules.ts';
+import { largest, merge3 } from './merge.rules.ts';
+import { isRecArr, TENANT_MEMBERS } from './patch.rules.ts';
+
+export type AnyRecord = Readonly<Record<string, unknown>>;
+
+/** A record that was changed: without `was` it is new, without `is` it was deleted. */
+export interface RecordChange {
+  list: string;
+  was?: AnyRecord | undefined;
+  is?: AnyRecord | undefined;
+}
+
+/**
+ * Local changes that belong together, such as an invoice with its entry and stock moves. They go to the server
+ * together, and when one of them can't stand, all of them are taken back.
+ */
+export interface Changeset {
+  records: RecordChange[];
+  /** Members of the document that are no lists of records. */
+  members: { name: string; was?: unknown; is?: unknown }[];
+  audit: AuditRecord[];
+  /** The counters of document numbers, when one of the records got a number. */
+  seq: NumberSeq;
+}
+
+const same = (a: unknown, b: unknown): boolean => a === b || cjs(a) === cjs(b);
+const keyOf = ({ list, was, is }: RecordChange): string => keyIn(list, (is ?? was) as AnyRecord);
+
+/** Tells a record from those of all lists. */
+export const recordKey = (change: RecordChange): string => `${change.list} ${keyOf(change)}`;
+
+/** Whether the records of a list have a key. An empty or missing list says nothing. */
+const isKeyed = (name: string, list: unknown): boolean =>
+  list === undefined || (Array.isArray(list) && (!list.length || name === 'accounts' || isRecArr(list)));
+
+/** What was changed between two states of a document, in the smallest changesets. */
+export function changesetsBetween(before: CompanyData, after: CompanyData): Changeset[] {
+  const [was, is] = [membersOf(before), membersOf(after)];
+  const records: RecordChange[] = [];
+  const members: Changeset['members'] = [];
+  for (const name of new Set([...Object.keys(was), ...Object.keys(is)])) {
+    if (name === 'seq' || name === 'audit' || TENANT_MEMBERS.includes(name)) continue;
+    if (isKeyed(name, was[name]) && isKeyed(name, is[name])) records.push(...changedRecords(name, before, after));
+    else if (!same(was[name], is[name])) members.push({ name, was: was[name], is: is[name] });
+  }
+  const sets = connected(records).map((own): Changeset => ({ records: own, members: [], audit: [], seq: {} }));
+  if (members.length) sets.push({ records: [], members, audit: [], seq: {} });
+  addAudit(sets, newAudit(before, after));
+  for (const set of sets) if (set.records.some(isNumbered)) set.seq = after.seq;
+  return sets;
+}
+
+function changedRecords(list: string, before: CompanyData, after: CompanyData): RecordChange[] {
+  const index = (doc: CompanyData) => new Map(listOf<AnyRecord>(doc, list).map((record) => [keyIn(list, record), record]));
+  const [was, is] = [index(before), index(after)];
+  return [...new Set([...was.keys(), ...is.keys()])]
+    .map((key): RecordChange => ({ list, was: was.get(key), is: is.get(key) }))
+    .filter((change) => !same(change.was, change.is));
+}
+
+const isNumbered = ({ was, is }: RecordChange): boolean => !!is?.['no'] && is['no'] !== was?.['no'];
+
+/** Every text in a value, the names of its members included: allocations have the ids of invoices as names. */
+function* textsIn(value: unknown): Generator<string> {
+  if (typeof value === 'string') {
+    yield value;
+    // The moves of a cancellation name their document in this way.
+    if (value.endsWith(':x')) yield value.slice(0, -2);
+  } else if (value && typeof value === 'object')
+    for (const [name, part] of Object.entries(value)) {
+      yield name;
+      yield* textsIn(part);
+    }
+}
+
+/** Groups the changes: records of which one names the other are in the same group. */
+function connected(changes: readonly RecordChange[]): RecordChange[][] {
+  const groups = new Map(changes.map((change) => [keyOf(change), [change]]));
+  for (const change of changes)
+    for (const text of textsIn([change.was, change.is])) {
+      const own = groups.get(keyOf(change)) as RecordChange[];
+      const other = groups.get(text);
+      if (!other || other === own) continue;
+      own.push(...other);
+      for (const moved of other) groups.set(keyOf(moved), own);
+    }
+  return [...new Set(groups.values())];
+}
+
+function newAudit(before: CompanyData, after: CompanyData): AuditRecord[] {
+  const known = new Set((before.audit ?? []).map(cjs));
+  return (after.audit ?? []).filter((entry) => !known.has(cjs(entry)));
+}
+
+/** Puts each entry of the audit trail to the changes that it tells of; what tells of none of them stands alone. */
+function addAudit(sets: Changeset[], audit: readonly AuditRecord[]): void {
+  const byName = new Map<unknown, Changeset>();
+  for (const set of sets)
+    for (const { was, is } of set.records)
+      for (const record of [was, is])
+        for (const field of ['id', 'code', 'no']) if (record?.[field]) byName.set(record[field], set);
+  const others: AuditRecord[] = [];
+  for (const entry of audit)
+    (byName.get(entry.ref) ?? (sets.length === 1 ? sets[0] : undefined))?.audit.push(entry) ?? others.push(entry);
+  if (others.length) sets.push({ records: [], members: [], audit: others, seq: {} });
+}
+
+interface Rebased {
+  doc: CompanyData;
+  /** The changesets as they stand on top of the document. */
+  changesets: Changeset[];
+  /** Those that change what others have changed as well. */
+  conflicts: Changeset[];
+}
+
+/**
+ * Puts local changesets on top of a newer document. `merges` tells of which records the fields are merged one
+ * by one; of all others the whole record is either mine or theirs.
+ */
+export function rebase(
+  theirs: CompanyData,
+  changesets: readonly Changeset[],
+  merges: (change: RecordChange) => boolean,
+): Rebased {
+  const doc = { ...membersOf(theirs) };
+  const lists = new Map<string, Map<string, AnyRecord>>();
+  const indexOf = (name: string): Map<string, AnyRecord> => {
+    const index = lists.get(name) ?? new Map(listOf<AnyRecord>(theirs, name).map((record) => [keyIn(name, record), record]));
+    lists.set(name, index);
+    return index;
+  };
+  const rebased: Changeset[] = [];
+  const conflicts: Changeset[] = [];
+  for (const set of changesets) {
+    const records = set.records.map((change): RecordChange | undefined => {
+      const now = indexOf(change.list).get(keyOf(change));
+      if (same(now, change.was) || same(now, change.is)) return { ...change, was: now };
+      const merged = merges(change) && mergeFields(change, now);
+      return merged ? { ...change, was: now, is: merged } : undefined;
+    });
+    const members = set.members.map(({ name, was, is }) => {
+      const { out, conflicts: count } = merge3<Record<string, unknown>>({ [name]: was }, { [name]: is }, { [name]: doc[name] });
+      return count ? undefined : { name, was: doc[name], is: out[name] };
+    });
+    if (!records.every((change) => change !== undefined) || !members.every((member) => member !== undefined)) {
+      conflicts.push(set);
+      continue;
+    }
+    for (const [n, { list, is }] of records.entries()) {
+      const key = keyOf(set.records[n] as RecordChange);
+      if (is) indexOf(list).set(key, is);
+      else indexOf(list).delete(key);
+    }
+    for (const { name, is } of members) doc[name] = is;
+    doc['audit'] = [...((doc['audit'] as AuditRecord[] | undefined) ?? []), ...set.audit].slice(-AUDIT_LONGEST);
+    doc['seq'] = largest((doc['seq'] ?? {}) as NumberSeq, set.seq);
+    // Both sides may have made the same change.
+    rebased.push({ ...set, records: records.filter(({ was, is }) => !same(was, is)), members });
+  }
+  for (const [name, index] of lists) doc[name] = [...index.values()];
+  for (const name of Object.keys(doc)) if (doc[name] === undefined) delete doc[name];
+  return { doc: doc as unknown as CompanyData, changesets: rebased, conflicts };
+}
+
+/** The record with the fields that were changed here and those that others have changed; nothing when they are the same ones. */
+function mergeFields({ was, is }: RecordChange, theirs: AnyRecord | undefined): AnyRecord | undefined {
+  if (!was || !is || !theirs) return undefined;
+  const merged = { ...theirs };
+  for (const name of Object.keys({ ...was, ...is })) {
+    if (same(was[name], is[name])) continue;
+    if (!same(theirs[name], was[name]) && !same(theirs[name], is[name])) return undefined;
+    if (name in is) merged[name] = is[name];
+    else delete merged[name];
+  }
+  return merged;
+}

@@ -1,0 +1,133 @@
+import { type Html, html, type Piece } from '../kernel/html.ts';
+import { errMsg, L, type Named, nm } from '../kernel/texts.ts';
+import { docTotals } from '../ledger/lines.ts';
+import { contact, employee } from '../ledger/lookups.ts';
+import { sum } from '../ledger/money.ts';
+import type { JournalLine, SaleLine } from '../ledger/records.ts';
+import { M } from '../shell/cells.ts';
+import { toast } from '../shell/messages.ts';
+import { ROUTES } from '../shell/routes.ts';
+import type { AnyRecord, Changeset, RecordChange } from './changesets.rules.ts';
+import type { CallError } from './connection.ts';
+import { announce } from './notices.ts';
+import type { Renumbering } from './numbers.rules.ts';
+import type { Lost } from './replica.rules.ts';
+
+/** Tells the user about work that was not saved, document by document. */
+
+/** How often work has been lost since the page was opened. */
+export let losses = 0;
+export const countLoss = (): void => {
+  losses++;
+};
+
+/** Records that only come along with a document. */
+const ALONG = ['entries', 'moves', 'accounts'];
+
+/** The documents of a changeset: what was created, deleted or changed its status, before what was merely linked to it. */
+function documentsIn({ records }: Changeset): RecordChange[] {
+  const documents = records.filter(({ list }) => !ALONG.includes(list));
+  const decided = documents.filter(({ was, is }) => !was || !is || was['status'] !== is['status']);
+  return [decided, documents, records.filter(({ list }) => list === 'entries'), records].find((list) => list.length) ?? [];
+}
+
+function amountOf(list: string, record: AnyRecord): number | undefined {
+  const known = record['amount'] ?? record['total'];
+  if (typeof known === 'number') return known;
+  if (list === 'sales' || list === 'bills') return docTotals(record as unknown as { lines: SaleLine[] }).total;
+  if (list === 'entries') return sum(record['lines'] as JournalLine[], (line) => line.dr);
+  return undefined;
+}
+
+/** A document as people know it: number or code, party or name, amount. */
+function describe({ list, was, is }: RecordChange): Html {
+  const record = (is ?? was ?? {}) as AnyRecord & Named & Record<'no' | 'code' | 'ct' | 'emp' | 'memo' | 'desc', string>;
+  const party = nm(record) || nm(contact(record.ct)) || nm(employee(record.emp)) || record.memo || record.desc;
+  const amount = amountOf(list, record);
+  const parts: Piece[] = [record.no || record.code, party, amount !== undefined && M(amount)].filter(Boolean);
+  return html.join(parts, ' · ');
+}
+
+const linesOf = (changeset: Changeset): Html[] => [
+  ...documentsIn(changeset).map(describe),
+  ...changeset.members.map(({ name }) => {
+    const route = ROUTES.get(name) ?? ROUTES.get('setup');
+    return html`${L(route?.ar ?? '', route?.en ?? '')}`;
+  }),
+];
+
+/** Lines that are shown; of more only their number. */
+const LINES = 50;
+
+function tell(title: string, text: string, lines: readonly Html[]): void {
+  const more = lines.length - LINES;
+  announce({
+    title,
+    body: html`
+      <p>${text}</p>
+      ${
+        lines.length > 0 &&
+        html`
+          <ul>
+            ${lines.slice(0, LINES).map((line) => html`<li>${line}</li>`)}
+            ${more > 0 && html`<li>${L(`و${more} غيرها`, `and ${more} more`)}</li>`}
+          </ul>
+        `
+      }
+    `,
+    foot: html`<button class="btn primary" data-a="close">${L('حسناً', 'OK')}</button>`,
+  });
+}
+
+/** Names the changes that were taken back, each with its reason. */
+export function tellLost(lost: readonly Lost[]): void {
+  countLoss();
+  const refused = lost.some(({ reason }) => reason);
+  tell(
+    refused ? L('رفض الخادم العملية', 'The server rejected the change') : L('تعارض في الحفظ', 'Save conflict'),
+    refused
+      ? L(
+          'لم يُحفظ ما يلي، وحُفظ كل ما عداه. راجعه وأعد تنفيذه إن لزم.',
+          'The following was not saved; everything else was. Review it and do it again if needed.',
+        )
+      : L(
+          'عدّل مستخدم آخر السجلات نفسها في الوقت نفسه. تم تحميل أحدث نسخة، ولم يُحفظ تعديلك لما يلي. راجعه وأعد تنفيذه.',
+          'Another user changed the same records at the same time. The latest version is loaded and your change of the following was not saved. Please review and redo it.',
+        ),
+    lost.flatMap(({ changeset, reason }) =>
+      linesOf(changeset).map((line) => html`${line}${reason && html`<br><span class="hint">${L(reason.ar, reason.en)}</span>`}`),
+    ),
+  );
+}
+
+/** Tells that the last change of users, roles or approval rules was taken back. */
+export function tellRefused(error: CallError): void {
+  countLoss();
+  tell(
+    error.data.code === 'conflict'
+      ? L('تعارض في الحفظ', 'Save conflict')
+      : L('رفض الخادم العملية', 'The server rejected the change'),
+    `${errMsg(error)}. ${L('تم إلغاء آخر عملية وتحميل البيانات المعتمدة من الخادم.', 'Your last action was cancelled and the server data has been reloaded.')}`,
+    [],
+  );
+}
+
+/** Names what the server lacks since it went back to an older backup. */
+export function tellMissing(missing: readonly Changeset[]): void {
+  if (!missing.length) return;
+  tell(
+    L('استُعيدت نسخة أقدم', 'An earlier copy was restored'),
+    L(
+      'عادت دفاتر الشركة على الخادم إلى نسخة احتياطية أقدم. راجع ما لم يعد محفوظاً وأعد إدخاله إن لزم:',
+      'The company’s books on the server went back to an earlier backup. Review what is no longer saved and enter it again if needed:',
+    ),
+    missing.flatMap(linesOf),
+  );
+}
+
+/** Tells of documents and codes that got another number because theirs was taken. */
+export function tellRenumbered(renumbered: readonly Renumbering[]): void {
+  if (!renumbered.length) return;
+  const list = renumbered.map(({ from, to }) => `${from} → ${to}`).join(L('، ', ', '));
+  toast(L('أعطى الخادم أرقاماً جديدة بسبب إصدار متزامن: ', 'The server renumbered documents issued at the same time: ') + list);
+}

@@ -1,0 +1,153 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { CompanyData } from '../ledger/records.ts';
+import { cclone } from './hash.rules.ts';
+import { type Answer, createReplica } from './replica.rules.ts';
+import { difference, EMPTY, follow, snapshotOf, textOf } from './snapshots.rules.ts';
+
+type Doc = Record<string, unknown> & Record<'contacts' | 'sales' | 'entries' | 'vouchers' | 'audit', Record<string, unknown>[]>;
+type Change = (d: Doc) => unknown;
+
+const START: Doc = {
+  created: '2026-01-01',
+  settings: { terms: 30, lockDate: '' },
+  accounts: [],
+  contacts: [
+    { id: 'c1', code: 'C-001', phone: '1', city: 'Muscat' },
+    { id: 'c2', code: 'C-002', phone: '2' },
+  ],
+  sales: [{ id: 's1', no: '', ct: 'c1', status: 'draft', lines: [{ price: 5 }] }],
+  entries: [],
+  vouchers: [],
+  seq: { inv: 4 },
+  audit: [],
+};
+
+const issue =
+  (id: string, no: string): Change =>
+  (d) => {
+    d.sales.push({ id, no, ct: 'c2', status: 'issued', je: `${id}-je`, lines: [] });
+    d.entries.push({ id: `${id}-je`, no: `JV-${id}`, src: { t: 'sale', id }, status: 'posted', lines: [] });
+    d.audit.push({ act: 'post', ref: no });
+    d['seq'] = { inv: Number(no.slice(-1)) };
+  };
+const set =
+  (list: 'contacts' | 'sales', id: string, fields: object): Change =>
+  (d) =>
+    Object.assign(d[list].find((record) => record['id'] === id) ?? {}, fields);
+
+/** The page with its replica. */
+let replica: ReturnType<typeof createReplica>;
+let page: Doc;
+let shown = EMPTY;
+beforeEach(() => {
+  replica = createReplica();
+  page = cclone(START);
+  shown = snapshotOf(page);
+  replica.open(difference(EMPTY, shown));
+});
+
+function save(...changes: Change[]): void {
+  for (const change of changes) {
+    change(page);
+    const next = snapshotOf(page);
+    replica.save(difference(shown, next));
+    shown = next;
+  }
+}
+const upload = () => JSON.parse(replica.upload({ version: 3, upload: 'u' }, false) ?? 'null');
+/** Takes an answer over and tells which records were lost. */
+function take(answer: Answer): string[] {
+  const { page: to, lost } = replica.take(answer);
+  replica.adopt();
+  shown = follow(shown, to);
+  page = JSON.parse(textOf(shown));
+  return lost.flatMap(({ changeset: { records, members } }) => [
+    ...records.map(({ was, is }) => String((is ?? was)?.['id'])),
+    ...members.map(({ name }) => name),
+  ]);
+}
+const changed = (...changes: Change[]): CompanyData => {
+  const theirs = cclone(START);
+  for (const change of changes) change(theirs);
+  return theirs as unknown as CompanyData;
+};
+const refusal = { ar: 'لا', en: 'No', refused: [] };
+
+test.each<[what: string, mine: Change, theirs: Change, lost: string[], result: object]>([
+  [
+    'new records of both stay, theirs first',
+    issue('mine', 'INV-5'),
+    issue('theirs', 'INV-5'),
+    [],
+    { sales: [{}, { id: 'theirs' }, { id: 'mine' }], entries: [{}, {}], audit: [{}, {}], seq: { inv: 5 } },
+  ],
+  [
+    'different fields of one customer are merged',
+    set('contacts', 'c1', { phone: '9' }),
+    set('contacts', 'c1', { city: 'Sohar' }),
+    [],
+    { contacts: [{ phone: '9', city: 'Sohar' }, {}] },
+  ],
+  [
+    'the same field is a conflict',
+    set('contacts', 'c1', { phone: '9' }),
+    set('contacts', 'c1', { phone: '8' }),
+    ['c1'],
+    { contacts: [{ phone: '8' }, {}] },
+  ],
+  [
+    'a draft that was changed is not issued as it was',
+    (d) => {
+      set('sales', 's1', { status: 'issued', no: 'INV-5', je: 'j1' })(d);
+      d.entries.push({ id: 'j1', src: { t: 'sale', id: 's1' } });
+    },
+    set('sales', 's1', { lines: [{ price: 7 }] }),
+    ['s1', 'j1'],
+    { sales: [{ status: 'draft', lines: [{ price: 7 }] }], entries: [], seq: { inv: 4 } },
+  ],
+  [
+    'different settings are merged',
+    (d) => Object.assign(d['settings'] as object, { terms: 45 }),
+    (d) => Object.assign(d['settings'] as object, { lockDate: '2026-01-31' }),
+    [],
+    { settings: { terms: 45, lockDate: '2026-01-31' } },
+  ],
+  ['what both have deleted is gone', (d) => d.contacts.pop(), (d) => d.contacts.pop(), [], { contacts: [{ id: 'c1' }] }],
+])('local changes on top of those of others: %s', (_, mine, theirs, lost, result) => {
+  save(mine);
+  expect(upload()).toMatchObject({ version: 3, books: '2026-01-01' });
+  expect(take({ data: changed(theirs), refusal: { ...refusal, code: 'conflict' } })).toEqual(lost);
+  expect(page).toMatchObject(result);
+});
+
+test('a refusal takes back the refused document with its entry, and the rest goes up again', () => {
+  save(issue('bad', 'INV-5'), issue('good', 'INV-6'), set('contacts', 'c1', { phone: '9' }));
+  expect(upload().patch.ops).toHaveLength(5);
+  const reason = { c: 'sales', id: 'bad', ar: 'زائد', en: 'Too much' };
+  expect(take({ data: changed(), refusal: { ...refusal, refused: [reason] } })).toEqual(['bad', 'bad-je']);
+  const { ops, audit } = upload().patch;
+  expect(ops.map(({ id }: { id: string }) => id).sort()).toEqual(['c1', 'good', 'good-je']);
+  expect(audit).toEqual([{ act: 'post', ref: 'INV-6' }]);
+});
+
+test('changes made during an upload stay on top of the answer, also to a record that got another number', () => {
+  save(issue('mine', 'INV-5'));
+  upload();
+  save(set('sales', 'mine', { memo: 'later' }), set('contacts', 'c2', { phone: '9' }));
+  expect(take({ data: changed(issue('theirs', 'INV-5'), issue('mine', 'INV-6')) })).toEqual([]);
+  expect(page.sales[2]).toMatchObject({ id: 'mine', no: 'INV-6', memo: 'later' });
+  expect(upload().patch.ops).toHaveLength(2);
+});
+
+test('books that were begun anew take the place of the page’s, and work on the former ones is named', () => {
+  save(issue('mine', 'INV-5'));
+  const data = changed((d) => Object.assign(d, { created: '2026-06-01', sales: [], seq: {} }));
+  upload();
+  expect(take({ data, refusal: { ...refusal, code: 'replaced' } })).toEqual(['mine', 'mine-je']);
+  expect(page).toEqual(data);
+  expect(upload()).toBeNull();
+
+  // Begun anew here, they are sent whole and name the books that they replace.
+  save((d) => Object.assign(d, { created: '2026-07-01' }));
+  expect(upload()).toMatchObject({ books: '2026-06-01', data: { created: '2026-07-01' } });
+});

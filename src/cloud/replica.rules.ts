@@ -1,0 +1,176 @@
+import type { CompanyData } from '../ledger/records.ts';
+import { type Changeset, changesetsBetween, type RecordChange, rebase, recordKey } from './changesets.rules.ts';
+import type { RefusedRecord } from './contract.ts';
+import { cjs, docHashOfTexts } from './hash.rules.ts';
+import type { Renumbering } from './numbers.rules.ts';
+import { applyNews, buildPatch, type CompanyNews } from './patch.rules.ts';
+import {
+  type Difference,
+  difference,
+  differing,
+  documentOf,
+  EMPTY,
+  follow,
+  type Snapshot,
+  snapshotOf,
+  textOf,
+  textsOf,
+} from './snapshots.rules.ts';
+
+/** What the server says about a company's document. */
+export interface Answer {
+  /** Its document; without it and without news, the page's own is the same. */
+  data?: CompanyData | undefined;
+  /** What has changed since the version that the page named. */
+  news?: CompanyNews | undefined;
+  renum?: readonly Renumbering[] | undefined;
+  /** Set when an upload was refused: why, and which records. */
+  refusal?: { ar: string; en: string; code?: string | undefined; refused: readonly RefusedRecord[] };
+}
+
+/** Local changes that didn't stand. Without a reason, others had changed the same. */
+export interface Lost {
+  changeset: Changeset;
+  reason?: { ar: string; en: string };
+}
+
+export interface Taken {
+  /** What the page's document becomes. */
+  page: Difference;
+  lost: Lost[];
+}
+
+/**
+ * One company's document as the server has it (the base) and as the page has it, with the changesets that lie
+ * between them. It runs in a worker: comparing large documents would hold up the page.
+ */
+export function createReplica() {
+  let base = EMPTY;
+  let page = EMPTY;
+  let changesets: Changeset[] = [];
+  /** The upload that has no answer yet. */
+  let sent: { page: Snapshot; changesets: Changeset[] } | undefined;
+  /** An answer that the page has yet to take over. */
+  let answer: { theirs: Snapshot; settled: Set<Changeset>; lost: Lost[]; merges: (change: RecordChange) => boolean } | undefined;
+  let rebased = { page, changesets };
+
+  const isReplaced = (theirs: Snapshot): boolean => originOf(theirs) !== originOf(base);
+
+  /** Puts the changes that the answer doesn't settle on top of the server's document. */
+  function rebaseOnAnswer(): Taken {
+    if (!answer) throw new Error('There is no answer to rebase on');
+    const { theirs, settled, lost, merges } = answer;
+    const open = changesets.filter((set) => !settled.has(set));
+    const names = open.length ? ['audit', 'seq'] : [];
+    for (const { records, members } of open) names.push(...records.map(({ list }) => list), ...members.map(({ name }) => name));
+    const { doc, conflicts, ...rest } = rebase(documentOf(theirs, new Set(names)), open, merges);
+    rebased = { page: replaceMembers(theirs, names, doc), changesets: rest.changesets };
+    return {
+      page: difference(page, rebased.page),
+      lost: [...lost, ...conflicts.map((changeset) => ({ changeset }))],
+    };
+  }
+
+  return {
+    /** Begins with the document that the server has sent. */
+    open(received: Difference): void {
+      base = follow(EMPTY, received);
+      page = base;
+      changesets = [];
+      sent = undefined;
+    },
+
+    /** The page has saved its document. */
+    save(saved: Difference): void {
+      const next = follow(page, saved);
+      if (originOf(next) === originOf(page)) changesets.push(...changesetsBetween(...differing(page, next)));
+      else changesets = [otherBooks(originOf(page), originOf(next))];
+      page = next;
+    },
+
+    /** The body of an upload with all local changes; nothing when there are none. `whole` sends the document itself. */
+    upload(head: { version: number; upload: string; tenant?: string }, whole: boolean): string | undefined {
+      const replaces = !head.version || isReplaced(page);
+      if (!replaces && !changesets.length) return undefined;
+      sent = { page, changesets };
+      changesets = [...changesets];
+      const start = { ...head, ...(base.size && { books: originOf(base) }) };
+      if (whole || replaces) return `${cjs(start).slice(0, -1)},"data":${textOf(page)}}`;
+      const expectHash = docHashOfTexts([...page].map(([name, chunks]) => [name, textsOf(chunks)]));
+      return cjs({ ...start, news: true, patch: buildPatch(...differing(base, page)), expectHash });
+    },
+
+    /**
+     * Takes the answer to the upload, or news without one. The page then shows the result and calls `adopt`;
+     * when it has saved again meanwhile, it asks for the result once more with `rebase`.
+     */
+    take({ data, news, refusal }: Answer): Taken {
+      const uploaded = sent?.changesets ?? [];
+      const accepted = !!sent && !refusal;
+      const theirs = data ? snapshotOf(data) : news ? withNews(base, news) : accepted && sent ? sent.page : base;
+      const otherOrigin = !accepted && (isReplaced(theirs) || isReplaced(page));
+      const lost = otherOrigin ? asLost(changesets, refusal) : refusal ? refusedIn(uploaded, refusal) : [];
+      const settled = new Set([...(accepted ? uploaded : []), ...lost.map(({ changeset }) => changeset)]);
+      // The server may have given new numbers to what was uploaded; nobody else can have changed that yet.
+      const own = new Set(accepted ? uploaded.flatMap(({ records }) => records.map(recordKey)) : []);
+      answer = { theirs, settled, lost, merges: (change) => own.has(recordKey(change)) || !('status' in (change.is ?? {})) };
+      return rebaseOnAnswer();
+    },
+
+    rebase: rebaseOnAnswer,
+
+    adopt(): void {
+      if (answer) base = answer.theirs;
+      ({ page, changesets } = rebased);
+      answer = undefined;
+      sent = undefined;
+    },
+
+    /** What the base has and the server's document lacks: the server went back to an older backup. */
+    missing: (data: CompanyData): Changeset[] => changesetsBetween(...differing(snapshotOf(data), base)),
+  };
+}
+
+export type Replica = ReturnType<typeof createReplica>;
+
+/** Documents with another origin are other books: begun anew, or restored from a backup. */
+const originOf = (snapshot: Snapshot): unknown => JSON.parse(snapshot.get('created')?.[0] ?? 'null');
+
+/** Stands for all changes when the page has begun other books. */
+const otherBooks = (was: unknown, is: unknown): Changeset => ({
+  records: [],
+  members: [{ name: 'created', was, is }],
+  audit: [],
+  seq: {},
+});
+
+function replaceMembers(snapshot: Snapshot, names: readonly string[], doc: object): Snapshot {
+  const next = new Map(snapshot);
+  const members = snapshotOf(doc);
+  for (const name of names) {
+    const chunks = members.get(name);
+    if (chunks) next.set(name, chunks);
+    else next.delete(name);
+  }
+  return next;
+}
+
+function withNews(base: Snapshot, news: CompanyNews): Snapshot {
+  const names = ['audit', 'seq', ...news.records.map(({ c }) => c), ...news.keys.map(({ k }) => k)];
+  return replaceMembers(base, names, applyNews(documentOf(base, new Set(names)), news));
+}
+
+const asLost = (changesets: readonly Changeset[], reason: Lost['reason']): Lost[] =>
+  changesets.map((changeset) => ({ changeset, ...(reason && { reason }) }));
+
+/** The uploaded changesets with refused records. When the server names none of them, all are refused, except that a conflict shows when they are rebased. */
+function refusedIn(uploaded: readonly Changeset[], refusal: NonNullable<Answer['refusal']>): Lost[] {
+  if (refusal.code === 'conflict') return [];
+  const reasons = new Map(refusal.refused.map((record) => [`${record.c} ${record.id}`, record]));
+  const lost = uploaded.flatMap((changeset): Lost[] => {
+    const places = [...changeset.records.map(recordKey), ...changeset.members.map(({ name }) => `${name} `)];
+    const reason = places.map((place) => reasons.get(place)).find(Boolean);
+    return reason ? [{ changeset, reason }] : [];
+  });
+  return lost.length ? lost : asLost(uploaded, refusal);
+}

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import { difference, differing, documentOf, follow, followValues, isNothing, snapshotOf } from './snapshots.rules.ts';
+
+interface Doc {
+  settings: { terms: number };
+  accounts?: object[] | undefined;
+  sales: object[];
+}
+
+/** A document with a list of several chunks. */
+const doc = (change: (d: Doc) => unknown = () => {}): Doc => {
+  const d: Doc = {
+    settings: { terms: 30 },
+    accounts: [],
+    sales: Array.from({ length: 600 }, (_, n) => ({ id: `s${n}`, no: `INV-${n}` })),
+  };
+  change(d);
+  return JSON.parse(JSON.stringify(d));
+};
+
+test.each<[what: string, change: (d: Doc) => unknown, chunks: number, records: [number, number]]>([
+  ['nothing', () => {}, 0, [0, 0]],
+  ['a new record', (d) => d.sales.push({ id: 'new' }), 1, [88, 89]],
+  ['a record in the middle', (d) => Object.assign(d.sales[300] as object, { ar: 'ع' }), 1, [256, 256]],
+  ['a deleted record, which moves all that follow', (d) => d.sales.shift(), 3, [600, 599]],
+  ['a list that comes and one that goes', (d) => Object.assign(d, { bills: [{ id: 'b' }], accounts: undefined }), 1, [0, 0]],
+  ['a list that is emptied', (d) => Object.assign(d, { sales: [] }), 1, [600, 0]],
+  ['a setting', (d) => Object.assign(d, { settings: { terms: 45 } }), 1, [0, 0]],
+])('a snapshot shares all other chunks with the one before: %s', (what, change, chunks, records) => {
+  const [was, is] = [doc(), doc(change)];
+  const [before, after] = [snapshotOf(was), snapshotOf(is)];
+  const to = difference(before, after);
+  expect(to.flatMap(([, parts]) => parts).filter((part) => typeof part === 'string')).toHaveLength(chunks);
+  expect(isNothing(before, to)).toBe(what === 'nothing');
+  expect(documentOf(follow(before, to))).toEqual(is);
+  expect(differing(before, after).map((small) => small.sales?.length ?? 0)).toEqual(records);
+
+  const values = followValues(new Map(Object.entries(was)), to);
+  expect(Object.fromEntries(values)).toEqual(is);
+  if (chunks < 3 && is.sales.length) expect((values.get('sales') as object[])[0]).toBe(was.sales[0]);
+});
