@@ -8,7 +8,7 @@ import { createAttempts } from './attempts.ts';
 import { install as cleanUp } from './clean-up.ts';
 import { createCompanies } from './companies.ts';
 import { openDatabase } from './database.ts';
-import { callerOf, endpoints, type Server } from './endpoint.ts';
+import { endpoints, type Server } from './endpoint.ts';
 import { createErrorLog, install as errorEndpoints } from './errors.ts';
 import { install as files } from './files.ts';
 import { textOfReply } from './json.ts';
@@ -16,6 +16,7 @@ import { createMail, type MailOptions } from './mail.ts';
 import { install as ownAccount } from './own-account.ts';
 import { Refusal, refusalOf } from './refusals.ts';
 import { createSchedule } from './schedule.ts';
+import { callerOf } from './sessions.ts';
 import { install as signIn } from './sign-in.ts';
 import { install as subscribers } from './subscribers.ts';
 import { install as uploads } from './uploads.ts';
@@ -104,7 +105,7 @@ export async function createApp({ data, database, page, hashCost = 15, ...option
   app.onError(async (error, c) => {
     const refused = refusalOf(error);
     if (refused) return answer(c, refused.status, refused, refused.more);
-    await logError(`${c.req.method} ${c.req.path}`, error, () => callerOf(server, c));
+    await logError(`${c.req.method} ${c.req.path}`, error, () => callerOf(db, c));
     return answer(
       c,
       500,

@@ -1,21 +1,23 @@
 import type { BlockList } from 'node:net';
-import { pipeline, Readable } from 'node:stream';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
 import { constants, createBrotliCompress } from 'node:zlib';
 import type { Context, Hono } from 'hono';
-import { deleteCookie, getCookie, setCookie } from 'hono/cookie';
 import { type ZodType, z } from 'zod';
 import type { Body, Endpoints, Reply, SessionKind } from '../src/cloud/contract.ts';
-import { type Account, holder } from './accounts.ts';
+import type { Account } from './accounts.ts';
 import type { Attempts } from './attempts.ts';
 import type { Companies } from './companies.ts';
 import type { Database } from './database.ts';
 import { textsOfReply } from './json.ts';
 import type { Mail } from './mail.ts';
+import { createQueue } from './queue.ts';
 import { badRequest, noSession, notYours, Refusal, switchedOff } from './refusals.ts';
 import { parseJson, withBody } from './request-body.ts';
 import type { Schedule } from './schedule.ts';
+import { callerOf, tokenOf } from './sessions.ts';
 import { tenantRow } from './stores.ts';
-import { endToken, holderOf, issueToken } from './tokens.ts';
+import { holderOf } from './tokens.ts';
 
 /** What the endpoints share. */
 export interface Server {
@@ -46,42 +48,18 @@ export async function twoStepDemand(
 export const mustSwitchOn = async (server: Server, account: Account): Promise<boolean> =>
   !account.two_step && !!(await twoStepDemand(server, account));
 
-const COOKIE = 'tarqel';
-/** The longest time that browsers allow. The server ends sessions, a week after their last use. */
-const COOKIE_SECONDS = 400 * 86400;
-const inShell = (c: Context): boolean => c.req.header('X-Tarqel-Mobile') === '1';
-const isSecure = (c: Context): boolean => (c.req.header('X-Forwarded-Proto') ?? new URL(c.req.url).protocol).startsWith('https');
-
-/** The session's token: a cookie, or what the phone shell keeps. */
-export const tokenOf = (c: Context): string =>
-  (inShell(c) ? c.req.header('Authorization')?.replace(/^Bearer /, '') : getCookie(c, COOKIE)) ?? '';
-
-/** Starts a session. The phone shell gets its token with the reply. */
-export async function signIn(server: Server, c: Context, account: Account): Promise<{ mobileToken?: string }> {
-  await endToken(server.db, tokenOf(c));
-  const token = await issueToken(server.db, 'session', account.id);
-  if (inShell(c)) return { mobileToken: token };
-  setCookie(c, COOKIE, token, { httpOnly: true, sameSite: 'Lax', path: '/', secure: isSecure(c), maxAge: COOKIE_SECONDS });
-  return {};
-}
-
-export async function signOut(server: Server, c: Context): Promise<void> {
-  await endToken(server.db, tokenOf(c));
-  if (!inShell(c)) deleteCookie(c, COOKIE, { path: '/' });
-}
-
-/** The account of the request's session. */
-export const callerOf = ({ db }: Server, c: Context): Promise<Account | undefined> => holder(db, 'session', tokenOf(c));
+/** Compressing takes threads that files are read with. Lanes are accounts: none of them takes all threads with downloads. */
+const compressionTurn = createQueue({ atOnce: 1000, perLane: 4, waiting: 1000 });
 
 /** Sends JSON text. Company documents are compressed to a tenth, outside of the main thread. */
-function send(c: Context, texts: readonly string[]): Response {
+function send(c: Context, texts: readonly string[], lane: string): Response {
   c.header('Content-Type', 'application/json');
   const length = texts.reduce((sum, text) => sum + text.length, 0);
   if (length < 100_000 || !c.req.header('Accept-Encoding')?.includes('br')) return c.body(texts.join(''));
   c.header('Content-Encoding', 'br');
   const compressed = createBrotliCompress({ params: { [constants.BROTLI_PARAM_QUALITY]: 2 } });
   // A client that disconnects in the middle is not an error.
-  pipeline(Readable.from(texts), compressed, () => {});
+  compressionTurn(lane, () => pipeline(Readable.from(texts), compressed)).catch(() => compressed.destroy());
   return c.body(Readable.toWeb(compressed) as ReadableStream);
 }
 
@@ -130,7 +108,7 @@ type KindRule = Pick<Rule<unknown>, 'for' | 'early'>;
 async function admit(server: Server, c: Context, rule: KindRule): Promise<Account | undefined> {
   // Other sites cannot send this header.
   if (c.req.method !== 'GET' && c.req.header('X-Tarqel') !== '1') throw notYours();
-  const account = await callerOf(server, c);
+  const account = await callerOf(server.db, c);
   if (!rule.for) return account;
   if (!account) throw (await holderOf(server.db, 'session', tokenOf(c))) ? switchedOff() : noSession();
   // The page belongs to another account: somebody has signed in on another tab.
@@ -166,7 +144,7 @@ export function endpoints(app: Hono, server: Server) {
         const body = rule.body && parseJson(bytes);
         if (rule.body && !rule.body.safeParse(body).success) throw badRequest();
         const reply = await work({ ...head, body: body as Body<E>, bytes });
-        return reply instanceof Response ? reply : send(c, textsOfReply(reply));
+        return reply instanceof Response ? reply : send(c, textsOfReply(reply), account?.id ?? '');
       });
     });
   }

@@ -1,8 +1,9 @@
 import { z } from 'zod';
 import { type Account, emailRule, newRecovery, setPassword, useCode } from './accounts.ts';
-import { ANYBODY, type Endpoint, type Server, text, tokenOf, twoStepDemand } from './endpoint.ts';
+import { ANYBODY, type Endpoint, type Server, text, twoStepDemand } from './endpoint.ts';
 import { secretFits } from './passwords.ts';
 import { Refusal } from './refusals.ts';
+import { tokenOf } from './sessions.ts';
 import { wrongCode } from './sign-in.ts';
 import { tenantRow, writerIn } from './stores.ts';
 import { keyUri, newKey } from './two-step.ts';

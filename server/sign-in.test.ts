@@ -41,6 +41,16 @@ describe('signing in', () => {
     expect(await guess('tarqel2026')).toEqual([200]);
   });
 
+  test('guesses of others keep nobody from signing in with a browser that has done so before', async () => {
+    const signIn = (password: string, Cookie = '') =>
+      server.visitor().ask('POST', '/api/auth/login', { login: 'store', password }, { Cookie });
+    const before = await signIn('tarqel2026');
+    const cookies = before.headers.getSetCookie().map((cookie) => cookie.split(';')[0]);
+    for (let n = 0; n < 5; n++) await signIn(`wrong${n}`);
+    expect((await signIn('tarqel2026')).status).toBe(429);
+    expect((await signIn('tarqel2026', cookies.join('; '))).status).toBe(200);
+  });
+
   test('a session lasts as long as it is used, survives a restart and ends with the sign-out', async () => {
     const sales = await server.as('sales');
     const kept = sales.cookie();

@@ -18,9 +18,10 @@ import {
 } from './accounts.ts';
 import { addressOf } from './addresses.ts';
 import type { Queries } from './database.ts';
-import { ANYBODY, type Endpoint, mustSwitchOn, type Server, signIn, signOut, text } from './endpoint.ts';
+import { ANYBODY, type Endpoint, mustSwitchOn, type Server, text } from './endpoint.ts';
 import { hashSecret, secretFits } from './passwords.ts';
 import { notYours, Refusal } from './refusals.ts';
+import { knownBrowser, signIn, signOut } from './sessions.ts';
 import { companiesFor, logPlatform, platformFor, storeOf } from './stores.ts';
 import { countTokens, countTry, endToken, issueToken } from './tokens.ts';
 
@@ -73,10 +74,11 @@ async function welcome(server: Server, c: Context, id: string) {
   await server.db.run`UPDATE account SET last_login = ${nowISO()} WHERE id = ${id}`;
   const account = (await accountById(server.db, id)) as Account;
   if (account.kind === 'owner') await server.db.atomic((tx) => logPlatform(tx, account.username, 'login', 'owner'));
-  return { ...(await signIn(server, c, account)), boot: await bootstrap(server, account) };
+  return { ...(await signIn(server.db, c, account)), boot: await bootstrap(server, account) };
 }
 
 export const wrongCode = (): Refusal => new Refusal(422, 'الرمز غير صحيح', 'The code is incorrect');
+
 /** The key under which guesses are counted: the accounts that a name stands for, whichever way it is written. */
 const keyOf = (accounts: readonly Account[], login: string): string =>
   accounts.map(({ id }) => id).join(' ') || `name ${login.trim().toLowerCase()}`;
@@ -89,7 +91,9 @@ export function install(endpoint: Endpoint, server: Server): void {
   /** Finds the account of that name whose secret is the guessed one. */
   async function guess(c: Context, login: string, secret: string, of: 'password' | 'recovery'): Promise<Account | undefined> {
     const accounts = await accountsNamed(db, login);
-    return attempts.guess(keyOf(accounts, login), addressOf(c, server.proxies), async () => {
+    // Counted apart: whoever guesses elsewhere can't keep people from signing in with the browser that they always use.
+    const browser = accounts[0] && (await knownBrowser(db, c, accounts[0].id));
+    return attempts.guess(browser ?? keyOf(accounts, login), addressOf(c, server.proxies), async () => {
       for (const account of accounts) if (await secretFits(secret, account[of] ?? (await noSecret))) return account;
       if (!accounts.length) await secretFits(secret, await noSecret);
       return undefined;
@@ -150,7 +154,7 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   endpoint('POST /api/auth/logout', {}, async ({ account, c }) => {
     if (account?.kind === 'owner') await db.atomic((tx) => logPlatform(tx, account.username, 'logout', 'owner'));
-    await signOut(server, c);
+    await signOut(db, c);
     return {};
   });
 

@@ -13,10 +13,12 @@ const LIFE = {
   reset: 30 * MINUTE,
   /** Between the password and the code of the second step. */
   ticket: 5 * MINUTE,
+  /** Marks a browser that has signed in before. It opens nothing. */
+  browser: 400 * DAY,
 };
 export type Purpose = keyof typeof LIFE;
 
-const hashOf = (token: string): string => createHash('sha256').update(token).digest('base64url');
+export const hashOf = (token: string): string => createHash('sha256').update(token).digest('base64url');
 
 export async function issueToken(db: Queries, purpose: Purpose, account: string): Promise<string> {
   const token = randomBytes(32).toString('base64url');

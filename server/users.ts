@@ -1,7 +1,8 @@
 import { z } from 'zod';
 import { type Account, accountById, newRecovery, prepareAccount, seenAccount, setPassword } from './accounts.ts';
-import { type Endpoint, type Server, SIGNED_IN, text, tokenOf } from './endpoint.ts';
+import { type Endpoint, type Server, SIGNED_IN, text } from './endpoint.ts';
 import { badRequest, notYours } from './refusals.ts';
+import { tokenOf } from './sessions.ts';
 import { mayIn, storeOf } from './stores.ts';
 
 /** The users of a subscriber, as far as passwords and codes are concerned; all else travels with the subscriber's store. */
