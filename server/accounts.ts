@@ -9,16 +9,16 @@ import { Refusal } from './refusals.ts';
 import { endTokens, holderOf, type Purpose } from './tokens.ts';
 import { stepOf } from './two-step.ts';
 
-/** Everybody who can sign in. */
+/** An account that can sign in. */
 export interface Account {
   id: string;
   kind: SessionKind;
-  /** The subscriber; none for the operator's own people. */
+  /** The subscriber; null for the operator's own people. */
   tenant: string | null;
   username: string;
   email: string;
   active: 0 | 1;
-  /** JSON text of what the pages may know besides. */
+  /** JSON text of the other fields that pages see. */
   profile: string;
   password: string;
   recovery: string | null;
@@ -26,28 +26,28 @@ export interface Account {
   last_login: string | null;
   /** The key of two-step verification, once it is on. */
   two_step: string | null;
-  /** A key that has been shown and not yet confirmed with a code. */
+  /** A key that has been shown but not yet confirmed with a code. */
   two_step_new: string | null;
-  /** The last code that was used, so that none counts twice. */
+  /** The time step of the last code that was used, so that no code is valid twice. */
   two_step_used: number;
 }
 
-/** The account as pages see it: no hash of anything. */
-export const seenAccount = (one: Account): User & PlatformOwner => ({
-  id: one.id,
-  username: one.username,
-  ...JSON.parse(one.profile),
-  email: one.email,
-  active: one.active === 1,
-  ...(one.recovery && { recHash: '1' }),
-  ...(one.must_change && { mustChange: true }),
-  ...(one.last_login && { lastLogin: one.last_login }),
+/** The account as pages see it, without hashes and keys. */
+export const seenAccount = (account: Account): User & PlatformOwner => ({
+  id: account.id,
+  username: account.username,
+  ...JSON.parse(account.profile),
+  email: account.email,
+  active: account.active === 1,
+  ...(account.recovery && { recHash: '1' }),
+  ...(account.must_change && { mustChange: true }),
+  ...(account.last_login && { lastLogin: account.last_login }),
 });
 
 export const accountById = (db: Queries, id: string): Promise<Account | undefined> =>
   db.get<Account>`SELECT * FROM account WHERE id = ${id}`;
 
-/** The active account that somebody has a token of. */
+/** The active account that a token stands for. */
 export async function holder(db: Queries, purpose: Purpose, token: string): Promise<Account | undefined> {
   const id = await holderOf(db, purpose, token);
   const account = id ? await accountById(db, id) : undefined;
@@ -66,7 +66,7 @@ export async function accountsNamed(db: Queries, login: string): Promise<Account
 export const emailTaken = (): Refusal =>
   new Refusal(422, 'البريد الإلكتروني مرتبط بمستخدم آخر', 'This email is linked to another user');
 
-/** Refuses what is no e-mail address or belongs to another account of the platform. */
+/** Refuses text that isn't an e-mail address, and the address of another account. */
 export async function emailRule(tx: Queries, email: string, ownId = ''): Promise<void> {
   emailForm(email);
   await tx.lock('', 'platform');
@@ -83,7 +83,7 @@ export interface NewAccount {
   mustChange?: boolean;
 }
 
-/** Makes a recovery code: the code itself, to be shown once, and what is kept of it. */
+/** Makes a recovery code: the code itself, to be shown once, and the hash that is stored. */
 async function makeRecovery(cost: number, lane?: string): Promise<{ code: string; recovery: string }> {
   const code = newRecoveryCode();
   return { code, recovery: await hashSecret(bareCode(code), cost, lane) };
@@ -95,11 +95,11 @@ async function makePassword(password: string, cost: number, lane?: string): Prom
 }
 
 interface PasswordChange {
-  /** What must hold when the password is stored, hashing having taken its time. */
-  unless?: (tx: Queries) => Promise<void>;
+  /** Refuses the change if something has changed while the password was hashed. */
+  check?: (tx: Queries) => Promise<void>;
   /** The session that stays; all others end. */
   stays?: string;
-  /** Somebody else chose it: its holder must choose another. */
+  /** Somebody else has chosen the password: the user must change it at the next sign-in. */
   temporary?: boolean;
 }
 
@@ -112,13 +112,13 @@ export async function setPassword(
 ): Promise<void> {
   const hash = await makePassword(password, cost, id);
   await db.atomic(async (tx) => {
-    await more.unless?.(tx);
+    await more.check?.(tx);
     await tx.run`UPDATE account SET password = ${hash}, must_change = ${more.temporary ? 1 : 0} WHERE id = ${id}`;
     await endTokens(tx, id, more.stays);
   });
 }
 
-/** Gives the account a new recovery code, which ends the one before. */
+/** Replaces the recovery code of an account. */
 export async function newRecovery(db: Queries, id: string, cost: number): Promise<string> {
   const { code, recovery } = await makeRecovery(cost, id);
   await db.run`UPDATE account SET recovery = ${recovery} WHERE id = ${id}`;
@@ -126,37 +126,37 @@ export async function newRecovery(db: Queries, id: string, cost: number): Promis
 }
 
 /**
- * Prepares an account; the function it gives enters it in the caller's transaction and gives its id.
- * Hashing takes its time: whether the names are still free is asked when the account is entered.
+ * Hashes the secrets of a new account. `enter` then adds the account in the caller's transaction, when its names are
+ * still free, and gives its id.
  */
 export async function prepareAccount(
-  one: NewAccount,
+  account: NewAccount,
   cost: number,
 ): Promise<{ code: string; enter: (tx: Queries) => Promise<string> }> {
-  const [username, email] = [one.username.trim().toLowerCase(), one.email.trim().toLowerCase()];
+  const [username, email] = [account.username.trim().toLowerCase(), account.email.trim().toLowerCase()];
   usernameForm(username);
   emailForm(email);
-  const password = await makePassword(one.password, cost, one.tenant);
-  const { code, recovery } = await makeRecovery(cost, one.tenant);
+  const password = await makePassword(account.password, cost, account.tenant);
+  const { code, recovery } = await makeRecovery(cost, account.tenant);
   const enter = async (tx: Queries): Promise<string> => {
     await tx.lock('', 'platform');
     if (await tx.get`SELECT 1 FROM account WHERE username = ${username}`)
       throw new Refusal(422, 'اسم المستخدم مستخدم من قبل على المنصة', 'This username is already taken on the platform');
     await emailRule(tx, email);
-    const tenant = one.tenant ?? '';
-    const id = (one.kind === 'owner' ? 'O' : '') + uid();
-    const profile = JSON.stringify({ ...one.profile, created: nowISO() });
+    const tenant = account.tenant ?? '';
+    const id = (account.kind === 'owner' ? 'O' : '') + uid();
+    const profile = JSON.stringify({ ...account.profile, created: nowISO() });
     await tx.run`INSERT INTO account (id, kind, tenant, username, email, profile, password, recovery, must_change, place)
-      VALUES (${id}, ${one.kind}, ${one.tenant ?? null}, ${username}, ${email}, ${profile}, ${password}, ${recovery}, ${one.mustChange ? 1 : 0},
+      VALUES (${id}, ${account.kind}, ${account.tenant ?? null}, ${username}, ${email}, ${profile}, ${password}, ${recovery}, ${account.mustChange ? 1 : 0},
         (SELECT coalesce(max(place), 0) + 1 FROM account WHERE tenant = ${tenant} OR (tenant IS NULL AND ${tenant} = '')))`;
     return id;
   };
   return { code, enter };
 }
 
-/** Whether the code is the one that the account's app shows now. It counts once. */
-export async function useCode(db: Queries, one: Account, key: string | null, code: string): Promise<boolean> {
-  const step = key ? stepOf(key, code.trim(), nowMs(), one.two_step_used) : 0;
+/** Uses up the code that the account's app shows now. Tells whether it was right; each code is valid once. */
+export async function useCode(db: Queries, account: Account, key: string | null, code: string): Promise<boolean> {
+  const step = key ? stepOf(key, code.trim(), nowMs(), account.two_step_used) : 0;
   if (!step) return false;
-  return (await db.run`UPDATE account SET two_step_used = ${step} WHERE id = ${one.id} AND two_step_used < ${step}`) > 0;
+  return (await db.run`UPDATE account SET two_step_used = ${step} WHERE id = ${account.id} AND two_step_used < ${step}`) > 0;
 }

@@ -32,14 +32,14 @@ const headers = secureHeaders({
     imgSrc: [SELF, 'data:', 'blob:'],
     fontSrc: [SELF, 'data:'],
     connectSrc: [SELF],
-    // A file that is read in the page: the page itself says of what kind it is.
+    // Attachments are shown in frames. The page sets their type.
     frameSrc: [SELF, 'blob:'],
     objectSrc: ["'none'"],
     baseUri: [SELF],
     formAction: [SELF],
     frameAncestors: [SELF],
   },
-  // Whether the whole domain is reached by https only is for the proxy in front to say.
+  // Only the proxy in front knows whether the whole domain uses HTTPS.
   strictTransportSecurity: false,
 });
 
@@ -79,7 +79,7 @@ export async function createApp({ data, database, page, hashCost = 15, ...option
     }
   }
   const app = new Hono();
-  // What the API answers is data: whatever was uploaded, no browser runs it or keeps it.
+  // Replies are data: browsers neither run uploaded files nor store them.
   app.use('/api/*', async (c, next) => {
     await next();
     c.header('Content-Security-Policy', "default-src 'none'; frame-ancestors 'none'; sandbox");
@@ -96,7 +96,7 @@ export async function createApp({ data, database, page, hashCost = 15, ...option
   });
 
   if (page) {
-    // The names of the files in /assets/ change with their content; everything else is asked for again.
+    // File names in /assets/ change with their content, so browsers keep these files. All others are revalidated.
     const onFound = (_file: string, c: { req: { path: string }; header(name: string, value: string): void }): void =>
       c.header('Cache-Control', c.req.path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache');
     app.get('*', etag(), serveStatic({ root: page, precompressed: true, onFound }));
@@ -121,7 +121,7 @@ export async function createApp({ data, database, page, hashCost = 15, ...option
   return Object.assign(app, { close });
 }
 
-/** What did not succeed, in both languages. */
+/** The reply to a failed request, with the reason in both languages. */
 const answer = (
   c: Context,
   status: Refusal['status'] | 500,

@@ -6,7 +6,7 @@ import { nowISO, nowMs } from '../src/kernel/clock.ts';
 import type { Database } from './database.ts';
 import type { Endpoint, Server } from './endpoint.ts';
 
-/** The errors that users meet, of pages and of the server: equal ones count together, new ones are mailed to the operator. */
+/** Errors of pages and of the server. Equal errors are counted together, new ones are mailed to the operator. */
 
 const HOUR = 3_600_000;
 const MOST_A_MINUTE = 60;

@@ -6,11 +6,11 @@ import { notYours } from './refusals.ts';
 import { companyFor, writerIn } from './stores.ts';
 import { rightsOf } from './upload-rules.ts';
 
-/** Attachments. The page makes their ids; a file belongs to one company for good. */
+/** Attachments. Pages choose their ids; a file never moves to another company. */
 
 interface Owned {
   company: string;
-  /** Who uploaded it. */
+  /** The account that has uploaded it. */
   account: string | null;
 }
 

@@ -1,4 +1,4 @@
-/** A part of a reply that is JSON text already: company documents are sent as they are stored. */
+/** A part of a reply that is JSON text already. Company documents are sent as they are stored. */
 export class JsonText {
   readonly texts: readonly string[];
   constructor(texts: readonly string[]) {
@@ -6,12 +6,16 @@ export class JsonText {
   }
 }
 
-/** The JSON text of a reply, in parts: all companies of a subscriber together are large. Lists hold no `JsonText`. */
+/** The JSON text of a reply, in parts, because all companies of a subscriber are large together. Lists can't contain `JsonText`. */
 export function textsOfReply(value: unknown): readonly string[] {
   if (value instanceof JsonText) return value.texts;
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return [JSON.stringify(value) ?? 'null'];
-  const members = Object.entries(value).filter(([, one]) => one !== undefined);
-  return ['{', ...members.flatMap(([name, one], n) => [`${n ? ',' : ''}${JSON.stringify(name)}:`, ...textsOfReply(one)]), '}'];
+  const members = Object.entries(value).filter(([, member]) => member !== undefined);
+  return [
+    '{',
+    ...members.flatMap(([name, member], n) => [`${n ? ',' : ''}${JSON.stringify(name)}:`, ...textsOfReply(member)]),
+    '}',
+  ];
 }
 
 export const textOfReply = (value: unknown): string => textsOfReply(value).join('');

@@ -8,7 +8,7 @@ import { nowMs } from '../src/kernel/clock.ts';
 export interface MailOptions {
   /** The address of the mail server: smtps://name:password@host. Without one, mails are files in the folder `outbox`. */
   smtp?: string;
-  /** Whom the mails are from. */
+  /** The sender of the mails. */
   from?: string;
 }
 
@@ -24,7 +24,7 @@ export function createMail(data: string, { smtp, from = 'Tarqel <no-reply@localh
   const outbox = join(data, 'outbox');
   return async (to, subject, text) => {
     mkdirSync(outbox, { recursive: true });
-    // Not encoded: whoever runs the server copies the link out of it in any editor.
+    // The text is not encoded, so that links can be copied out of the file with any editor.
     const head = `From: ${from}\nTo: ${to}\nSubject: ${subject}\nDate: ${new Date(nowMs()).toUTCString()}\n`;
     const mail = `${head}MIME-Version: 1.0\nContent-Type: text/plain; charset=utf-8\nContent-Transfer-Encoding: 8bit\n\n${text}`;
     await writeFile(join(outbox, `${nowMs()}-${randomUUID()}.eml`), mail);

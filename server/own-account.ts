@@ -53,7 +53,7 @@ export function install(endpoint: Endpoint, server: Server): void {
   });
 
   endpoint('POST /api/auth/mfa/setup', { for: ANYBODY, early: true }, async ({ account }) => {
-    // Another key takes the password: it is switched off first.
+    // Replacing the key needs the password: two-step verification is switched off first.
     if (account.two_step) throw new Refusal(422, 'التحقق بخطوتين مفعّل بالفعل', 'Two-step verification is already on');
     const secret = newKey();
     await db.run`UPDATE account SET two_step_new = ${secret} WHERE id = ${account.id}`;

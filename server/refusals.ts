@@ -3,7 +3,7 @@ import { TErr } from '../src/kernel/texts.ts';
 
 type Status = 401 | 403 | 404 | 409 | 413 | 422 | 429 | 503;
 
-/** A refused request: what the user reads, and what the page is told besides. */
+/** A refused request: the reason for the user, and data for the page. */
 export class Refusal extends TErr {
   readonly status: Status;
   readonly more: { code?: FailureCode; latest?: unknown; version?: number };
@@ -20,7 +20,7 @@ export function refusalOf(error: unknown, held: Refusal['more'] = {}): Refusal |
   return error instanceof TErr ? new Refusal(422, error.ar, error.en, held) : undefined;
 }
 
-/** Said of what is not there as well as of what belongs to others: nobody learns which ids exist. */
+/** The same answer for records that don't exist and records of others, so that nobody learns which ids exist. */
 export const notYours = (): Refusal =>
   new Refusal(403, 'لا تملك صلاحية لهذا الإجراء', 'You do not have permission for this action');
 export const noSession = (): Refusal =>

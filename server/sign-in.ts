@@ -32,7 +32,7 @@ const RESET_LINKS = 5;
 
 type Begin = (server: Server, account: Account) => Promise<Partial<BootstrapReply>>;
 
-/** The stores to work with. The operator gets the subscribers' documents only on opening one. */
+/** The stores of a page. The operator gets a subscriber's documents only when opening the subscriber. */
 const stores: Begin = async (server, account) => {
   const { db } = server;
   const { data: plat, version: platVersion } = await platformFor(db, account);
@@ -54,7 +54,7 @@ const stores: Begin = async (server, account) => {
   return boot;
 };
 
-/** What a page begins with, by the kind of session; the modules of the other kinds add theirs. */
+/** What a page starts with, by the kind of session. Modules with kinds of their own add theirs. */
 export const BEGIN: Partial<Record<SessionKind, Begin>> = { owner: stores, user: stores };
 
 async function bootstrap(server: Server, account: Account): Promise<BootstrapReply> {
@@ -69,7 +69,7 @@ async function bootstrap(server: Server, account: Account): Promise<BootstrapRep
   } as BootstrapReply;
 }
 
-/** Starts the session and gives what the page needs. */
+/** Starts a session. */
 async function welcome(server: Server, c: Context, id: string) {
   await server.db.run`UPDATE account SET last_login = ${nowISO()} WHERE id = ${id}`;
   const account = (await accountById(server.db, id)) as Account;
@@ -104,16 +104,16 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   const newOwner = z.object({ name: text.trim().min(1), username: text, email: text, password: text });
   endpoint('POST /api/setup/owner', { body: newOwner }, async ({ body, c }) => {
-    const first = async (queries: Queries): Promise<void> => {
+    const checkFirst = async (queries: Queries): Promise<void> => {
       if (await queries.get`SELECT 1 FROM account WHERE kind = 'owner'`)
         throw new Refusal(403, 'للمنصة مالك بالفعل. سجّل الدخول', 'The platform already has an owner. Please sign in');
     };
-    await first(db);
+    await checkFirst(db);
     const name = body.name.trim();
     const { code, enter } = await prepareAccount({ ...body, kind: 'owner', profile: { ar: name, en: name } }, hashCost);
     const id = await db.atomic(async (tx) => {
       await tx.lock('', 'platform');
-      await first(tx);
+      await checkFirst(tx);
       await logPlatform(tx, body.username, 'create', `platform owner ${body.username}`);
       return enter(tx);
     });
@@ -183,15 +183,15 @@ export function install(endpoint: Endpoint, server: Server): void {
   }
 
   endpoint('POST /api/auth/reset', { body: z.object({ token: text, password: text }) }, async ({ body }) => {
-    const dead = (): Refusal =>
+    const expired = (): Refusal =>
       new Refusal(422, 'الرابط غير صالح أو انتهت مدته. اطلب رابطاً جديداً', 'This link is no longer valid. Ask for a new one');
     const account = await holder(db, 'reset', body.token);
-    if (!account) throw dead();
-    const unless = async (tx: Queries): Promise<void> => {
-      if (!(await endToken(tx, body.token))) throw dead();
+    if (!account) throw expired();
+    const check = async (tx: Queries): Promise<void> => {
+      if (!(await endToken(tx, body.token))) throw expired();
       await logPlatform(tx, account.username, 'reset', `password ${account.username}`);
     };
-    await setPassword(db, account.id, body.password, hashCost, { unless });
+    await setPassword(db, account.id, body.password, hashCost, { check });
     return { username: account.username };
   });
 
@@ -199,13 +199,13 @@ export function install(endpoint: Endpoint, server: Server): void {
     pwRule(body.password);
     const account = await guess(c, body.login, bareCode(body.code), 'recovery');
     if (!account) throw new Refusal(422, 'رمز الاسترداد غير صحيح', 'Recovery code is incorrect');
-    const unless = async (tx: Queries): Promise<void> => {
+    const check = async (tx: Queries): Promise<void> => {
       // When two use the code at the same time, one succeeds.
       if (!(await tx.run`UPDATE account SET recovery = NULL WHERE id = ${account.id} AND recovery = ${account.recovery}`))
         throw wrongCode();
       await logPlatform(tx, account.username, 'reset', `password ${account.username}`);
     };
-    await setPassword(db, account.id, body.password, hashCost, { unless });
+    await setPassword(db, account.id, body.password, hashCost, { check });
     return { code: await newRecovery(db, account.id, hashCost), username: account.username };
   });
 }

@@ -9,7 +9,7 @@ import type { Database, Queries } from './database.ts';
 import { badRequest, notYours, Refusal, refusalOf } from './refusals.ts';
 import type { Writer } from './upload-rules.ts';
 
-/** The operator's store and those of the subscribers: put together from their rows for whoever may see them. */
+/** The operator's store and the stores of the subscribers, as each account may see them. */
 
 interface TenantRow {
   id: string;
@@ -28,7 +28,7 @@ interface CompanyRow {
 
 const LOG_LONGEST = 2000;
 
-/** Every page asks for the operator's store anew. */
+/** Makes all pages load the operator's store again. */
 export const platformChanged = async (db: Queries): Promise<void> => {
   await db.run`UPDATE platform SET version = version + 1`;
 };
@@ -46,7 +46,7 @@ const recordOf = async (db: Queries, { id, record }: TenantRow): Promise<TenantR
   companies: await db.all`SELECT id, ar, en, created FROM company WHERE tenant = ${id} ORDER BY place, id`,
 });
 
-/** The platform store as the account may see it: its own subscriber alone, without the operator's notes, unless it is the operator's. */
+/** The platform store as an account may see it. Users of a subscriber see only that subscriber, without the operator's notes. */
 export async function platformFor(db: Queries, { kind, tenant }: Account): Promise<{ data: PlatformStore; version: number }> {
   const { version, data } = await platformRow(db);
   if (kind === 'owner') {
@@ -80,13 +80,15 @@ export function changePlatform(db: Database, account: Account, sent: { data: Pla
   });
 }
 
-/** Both logs in one: the server writes into it as well. */
+/** Merges the log of the page with the stored one, to which the server has added records. */
 const joined = (held: PlatformStore['audit'], sent: PlatformStore['audit']): PlatformStore['audit'] => {
   const known = new Set(sent.map(cjs));
-  return [...sent, ...held.filter((one) => !known.has(cjs(one)))].sort((a, b) => (a.at < b.at ? -1 : 1)).slice(-LOG_LONGEST);
+  return [...sent, ...held.filter((record) => !known.has(cjs(record)))]
+    .sort((a, b) => (a.at < b.at ? -1 : 1))
+    .slice(-LOG_LONGEST);
 };
 
-/** Writes into the operator's log. Pages need not ask for the store because of it. */
+/** Adds to the operator's log. The version stays, so that pages don't load the store again for it. */
 export async function logPlatform(tx: Queries, user: string, act: string, what: string): Promise<void> {
   await tx.lock('', 'platform');
   const { data } = await platformRow(tx);
@@ -108,7 +110,7 @@ export async function storeOf(db: Queries, tenant: string): Promise<{ store: Ten
   return { store: { id: tenant, users, roles: JSON.parse(roles), approvalRules: JSON.parse(rules) }, version };
 }
 
-/** What somebody is within a subscriber's companies. The operator works there as an administrator. */
+/** The role and rules that apply to an account in a subscriber's companies. The operator works there as an administrator. */
 export async function writerIn(db: Queries, { id, username, kind, tenant, profile }: Account, of: string): Promise<Writer> {
   if (kind === 'owner') return { id, username, role: { id: 'admin', perms: [] }, rules: [], support: true };
   if (tenant !== of) throw notYours();
@@ -120,23 +122,23 @@ export async function writerIn(db: Queries, { id, username, kind, tenant, profil
 export const mayIn = async (db: Queries, account: Account, tenant: string, right: string): Promise<boolean> =>
   roleCan((await writerIn(db, account, tenant)).role, right);
 
-/** The companies of a subscriber that the account may open; who manages users may open all. */
+/** The companies of a subscriber that an account may open: all of them with the right to manage users. */
 export async function companiesFor(db: Queries, account: Account, tenant: string): Promise<CompanyRow[]> {
   const rows = await db.all<CompanyRow>`SELECT id, tenant, version FROM company WHERE tenant = ${tenant} ORDER BY place, id`;
   const { companies } = JSON.parse(account.profile) as { companies?: string[] };
   if (!companies?.length || (await mayIn(db, account, tenant, 'users.manage'))) return rows;
-  return rows.filter((one) => companies.includes(one.id));
+  return rows.filter(({ id }) => companies.includes(id));
 }
 
-/** The company, when the account may open it. */
+/** The company, if the account may open it. */
 export async function companyFor(db: Queries, account: Account, id: string): Promise<CompanyRow> {
   const row = await db.get<CompanyRow>`SELECT id, tenant, version FROM company WHERE id = ${id}`;
   if (!row || (account.kind === 'user' && account.tenant !== row.tenant)) throw notYours();
-  if (!(await companiesFor(db, account, row.tenant)).some((one) => one.id === id)) throw notYours();
+  if (!(await companiesFor(db, account, row.tenant)).some((company) => company.id === id)) throw notYours();
   return row;
 }
 
-/** What a page may change of a subscriber's store, in the form in which it is merged: users and roles by their ids. */
+/** The part of a subscriber's store that pages can change, as it is merged: users by their ids. */
 interface Changeable {
   roles: Role[];
   approvalRules: ApprovalRule[];
@@ -155,9 +157,8 @@ const changeable = ({ roles, approvalRules, users }: Pick<StoreUpload, 'roles' |
 });
 
 /**
- * Takes what a page made of a subscriber's store. Every sign-in of every user sends one, for the company
- * opened last; the rest is for those who manage users. What others changed meanwhile stays; of two changes
- * of the same thing the later one holds.
+ * Merges a page's changes into a subscriber's store. Every sign-in sends one, to store the company that was opened
+ * last; all other fields need the right to manage users. When two users change the same field, the later change holds.
  */
 export function changeStore(
   db: Database,
@@ -168,7 +169,7 @@ export function changeStore(
   return db.atomic(async (tx) => {
     await tx.lock(tenant, 'tenant');
     const may = await mayIn(tx, account, tenant, 'users.manage');
-    const lastCo = sent.users.find((one) => one.id === account.id)?.lastCo;
+    const lastCo = sent.users.find(({ id }) => id === account.id)?.lastCo;
     if (lastCo) await changeProfile(tx, account.id, { lastCo });
     const { store, version } = await storeOf(tx, tenant);
     if (!may) return { store, version };
@@ -176,7 +177,7 @@ export function changeStore(
     const earlier = await tx.get<{ text: string }>`
       SELECT text FROM earlier WHERE doc = ${tenant} AND until >= ${sent.version ?? version} ORDER BY until LIMIT 1`;
     const base: Changeable = earlier ? JSON.parse(earlier.text) : held;
-    // Where both changed the same, merging keeps the third: here that is what was just sent.
+    // In a conflict, merging keeps the value of its third argument.
     const next = merge3(base, held, changeable(sent)).out;
     next.users = Object.fromEntries(Object.entries(held.users).map(([id, user]) => [id, next.users[id] ?? user]));
     if (cjs(next) === cjs(held)) return { store, version };

@@ -9,7 +9,7 @@ import { badRequest } from './refusals.ts';
 import { companiesFor, logPlatform, platformChanged, platformFor, platformRow, storeOf, tenantRow, writerIn } from './stores.ts';
 import { storeForm } from './uploads.ts';
 
-/** The operator's subscribers: they come with a company and an administrator, and go with all they have. */
+/** The operator adds subscribers, each with a company and an administrator, and deletes them with everything they have. */
 
 const tenantForm = z.looseObject({
   id: newId,
@@ -29,7 +29,7 @@ const newTenant = z.object({
 export function install(endpoint: Endpoint, { db, companies, hashCost }: Server): void {
   const OPERATOR = ['owner'] as const;
 
-  /** The subscriber's number; the next free one when two operators took the same. */
+  /** The subscriber's number, or the next free number if another operator has taken it. */
   async function freeCode(tx: Queries, code: string, counters: Record<string, number>): Promise<string> {
     const records = await tx.all<{ record: string }>`SELECT record FROM tenant`;
     const taken = new Set(records.map(({ record }) => (JSON.parse(record) as TenantRecord).code));
@@ -88,7 +88,7 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
     const { code } = JSON.parse((await tenantRow(db, id)).record) as TenantRecord;
     await db.atomic((tx) => logPlatform(tx, account.username, 'open', code));
     const rows = await companiesFor(db, account, id);
-    const documents = await Promise.all(rows.map(async (one) => [one.id, await companies.document(one.id)] as const));
+    const documents = await Promise.all(rows.map(async ({ id }) => [id, await companies.document(id)] as const));
     return {
       store,
       storeVersion,

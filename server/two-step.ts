@@ -1,6 +1,6 @@
 import { createHmac, randomBytes } from 'node:crypto';
 
-/** The codes of authenticator apps: six digits that change every 30 seconds (RFC 6238). */
+/** Codes of authenticator apps: six digits that change every 30 seconds (RFC 6238). */
 
 const ALPHABET = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ234567';
 const STEP_MS = 30_000;
@@ -10,7 +10,7 @@ const bitsOf = (values: Iterable<number>, width: number): string =>
 const chunks = (bits: string, width: number): number[] =>
   (bits.match(new RegExp(`.{${width}}`, 'g')) ?? []).map((chunk) => Number.parseInt(chunk, 2));
 
-/** A new key in the form that people can type: 32 characters. */
+/** A new key as text that people can type: 32 characters. */
 export const newKey = (): string =>
   chunks(bitsOf(randomBytes(20), 8), 5)
     .map((value) => ALPHABET[value])
@@ -35,15 +35,15 @@ function codeOf(key: string, step: number): string {
   return String(value % 1_000_000).padStart(6, '0');
 }
 
-/** The code that an app with this key shows at a time. */
+/** The code that an app with this key shows at that time. */
 export const codeAt = (key: string, ms: number): string => codeOf(key, Math.floor(ms / STEP_MS));
 
-/** The step of a code that fits, one step of clock difference allowed; 0 when none does. Every step counts once. */
+/** The time step of a right code, 0 for a wrong one. Clocks may differ by one step; steps up to `used` are no longer valid. */
 export function stepOf(key: string, code: string, ms: number, used: number): number {
   const now = Math.floor(ms / STEP_MS);
   return [now, now - 1, now + 1].find((step) => step > used && codeOf(key, step) === code) ?? 0;
 }
 
-/** What the app reads from the QR code. */
+/** The content of the QR code that apps scan. */
 export const keyUri = (username: string, key: string): string =>
   `otpauth://totp/Tarqel:${encodeURIComponent(username)}?secret=${key}&issuer=Tarqel`;

@@ -5,10 +5,10 @@ import { badRequest, notYours } from './refusals.ts';
 import { tokenOf } from './sessions.ts';
 import { mayIn, storeOf } from './stores.ts';
 
-/** The users of a subscriber, as far as passwords and codes are concerned; all else travels with the subscriber's store. */
+/** Passwords and codes of a subscriber's users. Their other fields are part of the subscriber's store. */
 
 export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
-  /** The named user, when the caller manages the users of that subscriber. */
+  /** The user, if the caller manages the users of that subscriber. */
   async function managed(caller: Account, id: string): Promise<Account> {
     const user = await accountById(db, id);
     if (user?.kind !== 'user' || !user.tenant || !(await mayIn(db, caller, user.tenant, 'users.manage'))) throw notYours();
@@ -29,7 +29,7 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
   endpoint('POST /api/users', { for: SIGNED_IN, body: newUser }, async ({ account, body }) => {
     const { ar, en, role, companies = [], tenant } = body;
     if (!(await mayIn(db, account, tenant, 'users.manage'))) throw notYours();
-    if (!(await storeOf(db, tenant)).store.roles.some((one) => one.id === role)) throw badRequest();
+    if (!(await storeOf(db, tenant)).store.roles.some(({ id }) => id === role)) throw badRequest();
     const profile = { ar: ar.trim(), en: (en || ar).trim(), role, companies };
     const { code, enter } = await prepareAccount({ ...body, kind: 'user', tenant, profile }, hashCost);
     const id = await db.atomic(async (tx) => {
@@ -47,14 +47,8 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
     { for: SIGNED_IN, body: z.object({ password: text }) },
     async ({ account, body, id, c }) => {
       const user = await managed(account, id);
-      // Who sets the own password in this way goes on with it.
-      await setPassword(
-        db,
-        user.id,
-        body.password,
-        hashCost,
-        user.id === account.id ? { stays: tokenOf(c) } : { temporary: true },
-      );
+      const isOwn = user.id === account.id;
+      await setPassword(db, user.id, body.password, hashCost, isOwn ? { stays: tokenOf(c) } : { temporary: true });
       return {};
     },
   );
