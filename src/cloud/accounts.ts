@@ -11,20 +11,20 @@ import { begin, logout, signInAtServer } from './session.ts';
 import { CLOUD, unsaved } from './state.ts';
 import { takeStore } from './stores.ts';
 
-/** Accounts whose passwords and recovery codes the server keeps: the page sees a new code once and no hash ever. */
+/** Accounts on the server. The page gets a new recovery code once, to show it, and never a hash. */
 
-/** What the page keeps of a recovery code. */
+/** What the page stores of a recovery code. */
 const HAS_CODE = { recHash: '1' };
 
-/** Enters a new user at the server. The record is left to the caller to add, as without a server. */
-async function enterUser(fields: UserFields, password: string): Promise<{ user: User; code: string }> {
+/** Creates a user on the server. The caller adds the record to the open list. */
+async function createUser(fields: UserFields, password: string): Promise<{ user: User; code: string }> {
   await flushNow();
   const { id } = TEN as TenantStore;
   const reply = await call('POST /api/users', { ...fields, password, tenant: id });
   if (!unsaved(TKEY(id))) takeStore(id, reply.store, reply.storeVersion);
   const users = TEN?.users ?? [];
-  const there = users.findIndex((one) => one.id === reply.user.id);
-  if (there >= 0) users.splice(there, 1);
+  const added = users.findIndex((user) => user.id === reply.user.id);
+  if (added >= 0) users.splice(added, 1);
   return reply;
 }
 
@@ -40,7 +40,7 @@ export const accounts: Edition['accounts'] = {
     showRecoveryCode(recoveryCode, boot.me, () => void begin(boot));
   },
 
-  createUser: enterUser,
+  createUser,
 
   async resetPassword(user, password) {
     await call('POST /api/users/:id/password', { password }, user.id);

@@ -8,7 +8,7 @@ import { ACT } from '../shell/registries.ts';
 import { CallError, call } from './connection.ts';
 import { watchErrors } from './error-reports.ts';
 import { afterBoot, hydrate, prepLogin } from './hydration.ts';
-import { startInstallable } from './installable.ts';
+import { startServiceWorker, watchInstallOffer } from './installable.ts';
 import { startPolling } from './live-updates.ts';
 import { renderReset, resetToken, watchResetLinks } from './password-reset.ts';
 import { watchLeaving } from './queue.ts';
@@ -19,11 +19,18 @@ function showFailure(error: unknown): void {
   console.error(error);
   setHtml(
     document.getElementById('root') as HTMLElement,
-    html`<main class="login"><section class="lcard"><div class="err" role="alert">${errMsg(error)}</div><button class="btn primary" data-a="retry">${L('إعادة المحاولة', 'Retry')}</button></section></main>`,
+    html`
+      <main class="login">
+        <section class="lcard">
+          <div class="err" role="alert">${errMsg(error)}</div>
+          <button class="btn primary" data-a="retry">${L('إعادة المحاولة', 'Retry')}</button>
+        </section>
+      </main>
+    `,
   );
 }
 
-/** What the page shows first: the place where it was, or a sign-in card. */
+/** Opens the screen where the page was before it was loaded, or a sign-in card. */
 async function firstScreen(): Promise<void> {
   const token = resetToken();
   if (token) {
@@ -47,6 +54,7 @@ async function firstScreen(): Promise<void> {
 /** Starts the edition with a server. */
 export async function cloudBoot(): Promise<void> {
   watchErrors();
+  watchInstallOffer();
   loadPrefs();
   applyLangTheme();
   watchLeaving();
@@ -54,13 +62,13 @@ export async function cloudBoot(): Promise<void> {
   try {
     const replicas = startReplicas();
     await firstScreen();
-    // Nobody works on a page that could not save.
+    // Without the replicas the page can't save: then it reports that it isn't loaded completely.
     await replicas;
     startPolling();
   } catch (error) {
     showFailure(error);
   }
-  startInstallable();
+  startServiceWorker();
 }
 
 export const install = (): void => ACT.add(null, { retry: () => location.reload() });

@@ -8,7 +8,8 @@ import { CallError, ofServer } from './connection.ts';
 import type { CompanyReply, Stub } from './contract.ts';
 import { cjs } from './hash.rules.ts';
 import { tellLost, tellMissing, tellRenumbered } from './lost-work.ts';
-import { isRecArr } from './patch.rules.ts';
+import { dialogOpen, whenFree } from './notices.ts';
+import { type IdRecord, isRecArr } from './patch.rules.ts';
 import { replica } from './replicas.ts';
 import { CLOUD, keyId } from './state.ts';
 
@@ -87,11 +88,14 @@ function applyCompany(id: string, doc: CompanyData): void {
   if (!TEN || id !== CO_ID) return;
   const before = S;
   attach(doc);
-  if (document.getElementById('ov')) {
-    for (const name of Object.keys(doc)) markOutdated(before[name as 'sales'], doc[name as 'sales']);
-    CLOUD.stale = true;
-  } else render();
+  if (dialogOpen()) for (const name of Object.keys(doc)) markOutdated(before[name as 'sales'], doc[name as 'sales']);
+  whenFree(render);
 }
+
+type Numbered = IdRecord & { no?: string };
+
+/** Only the server gives a document another number: nobody else has changed it then. */
+const isRenumbered = (old: Numbered, record: Numbered): boolean => !!old.no && old.no !== record.no;
 
 /** Marks the records that others have changed: the open dialog shows them as they were. */
 function markOutdated(before: unknown, after: unknown): void {
@@ -100,6 +104,6 @@ function markOutdated(before: unknown, after: unknown): void {
   const byId = new Map(before.map((record) => [record.id, record]));
   for (const record of after) {
     const old = shown.has(record) ? undefined : byId.get(record.id);
-    if (old && (OUTDATED.has(old) || cjs(old) !== cjs(record))) OUTDATED.add(record);
+    if (old && (OUTDATED.has(old) || (cjs(old) !== cjs(record) && !isRenumbered(old, record)))) OUTDATED.add(record);
   }
 }

@@ -13,3 +13,18 @@ test('a page that a proxy sends in the place of the server is no success', async
   vi.stubGlobal('fetch', async () => new Response('{}'));
   await put();
 });
+
+test('a server that does not answer in time is unreachable, and so is one behind a proxy that cannot reach it', async () => {
+  vi.useFakeTimers();
+  vi.stubGlobal(
+    'fetch',
+    (_: string, { signal }: RequestInit) => new Promise((_, refuse) => signal?.addEventListener('abort', refuse)),
+  );
+  const silent = expect(call('GET /api/versions')).rejects.toMatchObject({ offline: true });
+  await vi.advanceTimersByTimeAsync(61_000);
+  await silent;
+  vi.stubGlobal('fetch', async () => new Response('Bad gateway', { status: 502 }));
+  await expect(call('GET /api/versions')).rejects.toMatchObject({ offline: true });
+  vi.stubGlobal('fetch', async () => new Response('', { status: 500 }));
+  await expect(call('GET /api/versions')).rejects.toMatchObject({ en: 'Error 500', offline: false });
+});

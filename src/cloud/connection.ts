@@ -43,6 +43,33 @@ const TQ_NATIVE_BRIDGE: Promise<Bridge | undefined> = TQ_NATIVE_APP
 const unreachable = (): CallError =>
   new CallError({ ar: 'تعذر الاتصال بالخادم. تحقق من الإنترنت', en: 'Cannot reach the server. Check your connection' });
 
+/** Time limit of a transfer: a minute, and what a slow network of 10 kB/s needs for its size. */
+const limitFor = (bytes: number): number => 60_000 + bytes / 10;
+
+/** For answers that don't say how long they are: those that are compressed on the way. */
+const LARGE = 20e6;
+
+/** The answer with its body. An answer that breaks off or doesn't come in time is none. */
+async function fetchWhole(url: string, request: RequestInit, blob: boolean): Promise<[response: Response, body: string | Blob]> {
+  const control = new AbortController();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const limit = (bytes: number): void => {
+    clearTimeout(timer);
+    timer = setTimeout(() => control.abort(), limitFor(bytes));
+  };
+  const { body } = request;
+  limit(body instanceof Blob ? body.size : String(body ?? '').length);
+  try {
+    const response = await fetch(url, { ...request, signal: control.signal });
+    limit(Number(response.headers.get('Content-Length')) || LARGE);
+    return [response, await (blob && response.ok ? response.blob() : response.text())];
+  } catch {
+    throw unreachable();
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
 async function send(method: string, url: string, body?: unknown, { raw, headers, blob }: CallOptions = {}): Promise<unknown> {
   const bridge = await TQ_NATIVE_BRIDGE;
   const request: RequestInit = {
@@ -57,20 +84,14 @@ async function send(method: string, url: string, body?: unknown, { raw, headers,
     credentials: TQ_NATIVE_APP ? 'omit' : 'same-origin',
     ...(body !== undefined && { body: raw ? (body as BodyInit) : JSON.stringify(body) }),
   };
-  const [ok, status, answer] = await fetch(url, request)
-    .then(
-      async (response) =>
-        [response.ok, response.status, await (blob && response.ok ? response.blob() : response.text())] as const,
-    )
-    // An answer that breaks off is none.
-    .catch(() => {
-      throw unreachable();
-    });
+  const [{ ok, status }, answer] = await fetchWhole(url, request, !!blob);
   if (typeof answer !== 'string') return answer;
   const reply = parsed(answer);
   if (!ok) {
     if (status === 401) await bridge?.clearToken();
     const data = (reply ?? {}) as Partial<Failure>;
+    // A proxy says that it can't reach the server.
+    if (!data.error && status >= 502 && status <= 504) throw unreachable();
     throw new CallError(data.error ?? { ar: `خطأ ${status}`, en: `Error ${status}` }, status, data);
   }
   if (!bridge) return reply;
@@ -89,13 +110,13 @@ function parsed(text: string): unknown {
   }
 }
 
-/** The reply of the server itself. A proxy or a public network may answer in its place, with a page and as a success. */
+/** Refuses an answer that isn't the server's: a proxy or a public network may send a page of its own, as a success. */
 export function ofServer(reply: unknown): unknown {
   if (reply === null) throw unreachable();
   return reply;
 }
 
-/** Calls an endpoint by its name; the id goes into its address. What is no JSON takes `api`. */
+/** Calls an endpoint by its name; the id goes into its address. Files are sent and fetched with `api`. */
 export async function call<E extends keyof Endpoints>(endpoint: E, body?: Body<E>, id = ''): Promise<Reply<E>> {
   const [method, path] = endpoint.split(' ') as [string, string];
   return ofServer(await api(method, path.replace(':id', encodeURIComponent(id)), body)) as Reply<E>;

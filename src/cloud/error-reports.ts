@@ -2,16 +2,17 @@ import { APP } from '../kernel/app.ts';
 import { call } from './connection.ts';
 import { withoutToken } from './reset-links.rules.ts';
 
-/** Errors that nobody expected, told to the server; the user need not know. */
+/** Unexpected errors are reported to the server, unseen by the user. */
 
+/** Reports of one page. */
 const MOST = 10;
-const told = new Set<string>();
+const reported = new Set<string>();
 
 function report(message: unknown, stack = ''): void {
   const msg = String(message ?? '');
   const key = msg.slice(0, 120);
-  if (!msg || told.size >= MOST || told.has(key)) return;
-  told.add(key);
+  if (!msg || reported.size >= MOST || reported.has(key)) return;
+  reported.add(key);
   const { pathname, hash } = location;
   call('POST /api/client-error', {
     msg: withoutToken(msg),
@@ -21,7 +22,7 @@ function report(message: unknown, stack = ''): void {
   }).catch(() => {});
 }
 
-/** Whether a script is the service's own. One that is not named may be. */
+/** Whether a script is the service's own, as scripts without a name may be. */
 function isOurs(script: string): boolean {
   if (!script || script.startsWith('/')) return true;
   try {
@@ -32,13 +33,13 @@ function isOurs(script: string): boolean {
   }
 }
 
-/** Once, when the page starts. */
+/** Called once, when the page starts. */
 export function watchErrors(): void {
   addEventListener('error', ({ message, filename, error }) => {
     if (isOurs(filename)) report(message, error?.stack);
   });
   addEventListener('unhandledrejection', ({ reason }) => {
-    // A refusal has been shown where it happened.
+    // Refusals were shown to the user where they happened.
     if (!reason?.ar && !reason?.status) report(reason?.message ?? reason, reason?.stack);
   });
 }

@@ -1,14 +1,14 @@
-/** Page and server tell by these hashes whether they hold the same record or the same document. */
+/** Hashes by which page and server know whether they have the same record or document. */
 
 /** The compact JSON text of a value; the empty text for an absent one. */
 export const cjs = (value: unknown): string => JSON.stringify(value) ?? '';
 
-/** A copy of its own. It holds what JSON holds: members without a value are gone. */
+/** A deep copy through JSON: members without a value are gone. */
 export const cclone = <T>(value: T): T => (value == null ? value : JSON.parse(cjs(value)));
 
-/** 32-bit FNV-1a over the 16-bit code units of texts, as if they were one. */
+/** 32-bit FNV-1a over the 16-bit code units of the joined texts. */
 export function hashOfTexts(texts: Iterable<string>): string {
-  // Signed like all that follows: a number that changes its kind makes the loop run three times as long.
+  // A signed number, as in the loop: changing its internal type there would make it three times slower.
   let hash = 0x811c9dc5 | 0;
   let length = 0;
   for (const text of texts) {
@@ -20,7 +20,7 @@ export function hashOfTexts(texts: Iterable<string>): string {
 
 export const hashOf = (value: unknown): string => hashOfTexts([cjs(value)]);
 
-/** The hash of a document whose members are at hand as texts; their order does not matter, nor do absent ones. */
+/** The hash of a document from the texts of its members, in any order. */
 export function docHashOfTexts(members: Iterable<readonly [name: string, texts: Iterable<string>]>): string {
   const sorted = [...members].sort(([a], [b]) => (a < b ? -1 : 1));
   return hashOfTexts(

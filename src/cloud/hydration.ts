@@ -33,9 +33,9 @@ import { flushNow } from './queue.ts';
 import { CLOUD, unsaved } from './state.ts';
 import { hydStore, takePlatform } from './stores.ts';
 
-/** What the server sends when a session begins, and the first screen that is made of it. */
+/** The beginning of a session: the server's stores go into memory, and the first screen opens. */
 
-/** Puts a company document that the server sent into the cache. */
+/** Puts a company document from the server into the cache. */
 export function hydCompany(id: string, doc: CompanyData | Stub, version = 0): void {
   const key = CKEY(id);
   CLOUD.cache.set(key, doc);
@@ -56,20 +56,20 @@ export const hydrate = operation('hydrate', (boot: BootstrapReply): void => {
 export async function supportHydrate(id: string): Promise<void> {
   await flushNow();
   const full = await call('GET /api/owner/tenants/:id/full', undefined, id);
-  // What could not go up stays as it is.
+  // Stores with changes that could not be uploaded stay as they are.
   if (!unsaved(TKEY(id))) hydStore(id, full.store, full.storeVersion);
   for (const [company, doc] of Object.entries(full.companies))
     if (!unsaved(CKEY(company))) hydCompany(company, doc, full.companyVer[company]);
 }
 
-/** Brings a reloaded page back to the subscriber whom the operator was helping. Tells whether it could. */
+/** Continues the operator's support session after a reload. Tells whether there was one. */
 async function resumeSupport(): Promise<boolean> {
   const pointer = readPointer();
   if (pointer?.k !== 'user' || !pointer.sup || !tenantRec(pointer.t)) return false;
   await supportHydrate(pointer.t);
   openTenant(pointer.t);
   const users = TEN?.users ?? [];
-  const user = users.find((one) => one.id === pointer.u) ?? users.find((one) => one.role === 'admin');
+  const user = users.find(({ id }) => id === pointer.u) ?? users.find(({ role }) => role === 'admin');
   if (!user) return false;
   openCompany(pointer.c);
   setSUPPORT(pointer.sup);
@@ -80,21 +80,21 @@ async function resumeSupport(): Promise<boolean> {
 
 async function openConsole(me: PlatformOwner, fresh: boolean): Promise<void> {
   if (!fresh && (await resumeSupport().catch(() => false))) return;
-  setOwnerSession(PLAT?.owners.find((one) => one.id === me.id) ?? me);
+  setOwnerSession(PLAT?.owners.find(({ id }) => id === me.id) ?? me);
   render();
 }
 
-/** Opens the first screen: after a sign-in, or where the page was before it was loaded again. */
+/** Opens the first screen: after a sign-in (`fresh`), or where the page was before it was reloaded. */
 export const afterBoot = operation('afterBoot', async (fresh: boolean): Promise<void> => {
   if (CLOUD.kind === 'owner') return openConsole(CLOUD.me as PlatformOwner, fresh);
   const tenant = PLAT?.tenants[0] as TenantRecord;
   const pointer = readPointer();
   if (fresh) return enterTenant(tenant, CLOUD.me as User);
   openTenant(tenant.id);
-  const user = (TEN as TenantStore).users.find((one) => one.id === CLOUD.me?.id) as User;
+  const user = (TEN as TenantStore).users.find(({ id }) => id === CLOUD.me?.id) as User;
   const companies = userCompanies(user);
-  const wanted = [pointer?.k === 'user' && pointer.c, user.lastCo];
-  const company = wanted.map((id) => companies.find((one) => one.id === id)).find(Boolean) ?? companies[0];
+  const find = (companyId?: string) => companies.find(({ id }) => id === companyId);
+  const company = (pointer?.k === 'user' && find(pointer.c)) || find(user.lastCo) || companies[0];
   if (!company) {
     toast(L('لا توجد شركة مسموح لك بها', 'No company is assigned to you'), true);
     return;
@@ -105,7 +105,7 @@ export const afterBoot = operation('afterBoot', async (fresh: boolean): Promise<
   render();
 });
 
-/** Prepares the sign-in card: the first run, when the server knows no operator yet. */
+/** Prepares the sign-in card, which becomes the first-run form while the server has no operator. */
 export async function prepLogin(): Promise<void> {
   try {
     CLOUD.hasOwner = (await call('GET /api/setup/status')).hasOwner;

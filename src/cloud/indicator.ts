@@ -10,7 +10,7 @@ const STATES = {
   ok: () => L('محفوظ على السحابة', 'Saved to cloud'),
 };
 
-/** Brings the save indicator up to date, a mark of its own in the corner of the page. */
+/** Updates the save indicator in the corner of the page. */
 export function syncChip(): void {
   const drawn = document.getElementById('sync');
   if (!CLOUD.kind) {
@@ -21,10 +21,10 @@ export function syncChip(): void {
   const [classes, text] = [`sync ${state}`, STATES[state]()];
   const chip = drawn ?? elementOf(html`<div id="sync" role="status"></div>`);
   if (!drawn) document.body.append(chip);
-  // Set again, the same class would start the fading anew.
+  // Setting the same class again would restart its animation.
   if (chip.className !== classes) chip.className = classes;
   if (chip.textContent === text) return;
-  // Read aloud is only what needs attention.
+  // Screen readers announce only problems.
   chip.ariaLive = state === 'off' || state === 'err' ? 'polite' : 'off';
   setHtml(chip, html`${text}`);
 }

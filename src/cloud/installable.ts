@@ -12,9 +12,9 @@ import { LOGIN_BLOCKS } from '../tenancy/sign-in.ts';
 import { FOOT_BUTTONS, tool } from '../tenancy/user-box.ts';
 import { flushNow } from './queue.ts';
 
-/** The page as an app of its own. A service worker keeps its files, so that it opens at once, also without a network. */
+/** Installing the page as an app. A service worker keeps its files, so that it opens at once, also without a network. */
 
-/** What a browser offers that can install the page. */
+/** The browser's event that offers to install the page. */
 interface InstallOffer extends Event {
   prompt(): Promise<unknown>;
   userChoice: Promise<{ outcome: string }>;
@@ -23,8 +23,9 @@ interface InstallOffer extends Event {
 const PWA = {
   prompt: null as InstallOffer | null,
   installed: false,
-  /** The worker of a newer release. */
+  /** The service worker of a newer release, which waits to take over. */
   waiting: null as ServiceWorker | null,
+  /** The user asked for the newer release: the page reloads when its worker takes over. */
   reloadOnSwap: false,
 };
 
@@ -33,33 +34,37 @@ const HOUR_MS = 3_600_000;
 const pwaStandalone = (): boolean =>
   matchMedia('(display-mode: standalone)').matches || (navigator as { standalone?: boolean }).standalone === true;
 
-/** An iPad may call itself a Mac, but no Mac has a touch screen. */
+/** iPads may report themselves as Macs, which have no touch screen. */
 const pwaIOS = (): boolean =>
   /iphone|ipad|ipod/i.test(navigator.userAgent) || (navigator.platform === 'MacIntel' && navigator.maxTouchPoints > 1);
 
 const pwaMacSafari = (): boolean =>
   /Macintosh.*Safari/.test(navigator.userAgent) && !/Chrome|Chromium|Edg\//.test(navigator.userAgent) && !pwaIOS();
 
-/** Whether there is still something to install. */
+/** Whether the page can still be installed. */
 export const pwaCanOffer = (): boolean => !pwaStandalone() && !PWA.installed;
 
 const caption = (): string => L('تثبيت التطبيق', 'Install app');
 const title = (): string => L('تثبيت ترقل كتطبيق', 'Install Tarqel as an app');
 
-/** The button that installs, when there is something to install. */
+/** The install button, while the page can be installed. */
 const pwaBtn = (classes = 'btn'): Html | undefined =>
   pwaCanOffer()
-    ? html`<button class="${classes}" data-a="pwainstall" title="${title()}">${ico('dl', 16)}${caption()}</button>`
+    ? html`
+        <button class="${classes}" data-a="pwainstall" title="${title()}">
+          ${ico('dl', 16)}${caption()}
+        </button>
+      `
     : undefined;
 
-/** Draws the places of the buttons again. */
+/** Draws the screens with install buttons again. */
 function pwaRefresh(): void {
   if (CURU || OWNER || document.getElementById('lform')) render();
 }
 
 const b = (ar: string, en = ar): Html => html`<b>${L(ar, en)}</b>`;
 
-/** How to install by hand: on which device, and its steps. */
+/** How to install by hand on this device: its heading and the steps. */
 function instructions(): [device: string, ...steps: Html[]] {
   if (pwaIOS())
     return [
@@ -96,10 +101,21 @@ function showInstructions(): void {
   const [device, ...steps] = instructions();
   openModal({
     title: title(),
-    body: html`<div class="row"><img src="/icons/icon-192.png" width="56" height="56" alt=""><div><b>${device}</b><p class="hint">${L(
-      'نفس الحساب ونفس البيانات على كل أجهزتك، بدون متجر تطبيقات',
-      'Same account and same data on every device, no app store needed',
-    )}</p></div></div><ol class="steps">${steps.map((step) => html`<li><span>${step}</span></li>`)}</ol>`,
+    body: html`
+      <div class="row">
+        <img src="/icons/icon-192.png" width="56" height="56" alt="">
+        <div>
+          <b>${device}</b>
+          <p class="hint">
+            ${L(
+              'نفس الحساب ونفس البيانات على كل أجهزتك، بدون متجر تطبيقات',
+              'Same account and same data on every device, no app store needed',
+            )}
+          </p>
+        </div>
+      </div>
+      <ol class="steps">${steps.map((step) => html`<li><span>${step}</span></li>`)}</ol>
+    `,
     foot: html`<button class="btn primary" data-a="close">${L('تم', 'Done')}</button>`,
   });
 }
@@ -114,13 +130,18 @@ async function offerInstall(offer: InstallOffer): Promise<void> {
 }
 
 function pwaUpdateBar(worker: ServiceWorker): void {
-  // The first worker of a page is no newer one.
+  // Without a worker in control this is the first one, not a newer release.
   if (!navigator.serviceWorker.controller) return;
   PWA.waiting = worker;
   if (document.getElementById('pwaupd')) return;
   document.body.append(
     elementOf(
-      html`<div class="toast top" id="pwaupd" role="status">${L('نسخة جديدة من ترقل متاحة', 'A new version of Tarqel is available')}<button class="btn sm" data-a="pwaupdate">${L('تحديث الآن', 'Update now')}</button></div>`,
+      html`
+        <div class="toast top" id="pwaupd" role="status">
+          ${L('نسخة جديدة من ترقل متاحة', 'A new version of Tarqel is available')}
+          <button class="btn sm" data-a="pwaupdate">${L('تحديث الآن', 'Update now')}</button>
+        </div>
+      `,
     ),
   );
 }
@@ -148,8 +169,8 @@ async function register(): Promise<void> {
   setInterval(() => registration.update().catch(() => {}), HOUR_MS);
 }
 
-/** Once, when the page starts. */
-export function startInstallable(): void {
+/** Called first of all when the page starts: browsers make their offer early and only once. */
+export function watchInstallOffer(): void {
   addEventListener('beforeinstallprompt', (event) => {
     event.preventDefault();
     PWA.prompt = event as InstallOffer;
@@ -159,7 +180,10 @@ export function startInstallable(): void {
     pwaRefresh();
     toast(L('تم تثبيت ترقل على جهازك', 'Tarqel is installed on your device'));
   });
-  // Without one the page works all the same.
+}
+
+/** Called once the first screen stands. Without a service worker the page works all the same. */
+export function startServiceWorker(): void {
   if ('serviceWorker' in navigator && location.protocol !== 'file:') register().catch(() => {});
 }
 

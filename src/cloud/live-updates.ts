@@ -8,6 +8,7 @@ import { takeNews } from './company-sync.ts';
 import { CallError, call } from './connection.ts';
 import type { Reply } from './contract.ts';
 import { syncChip } from './indicator.ts';
+import { dialogOpen, whenFree } from './notices.ts';
 import { flush, sessionLost } from './queue.ts';
 import { CLOUD, SESSION_LOST, unsaved } from './state.ts';
 import { takePlatform, takeStore } from './stores.ts';
@@ -15,8 +16,6 @@ import { takePlatform, takeStore } from './stores.ts';
 /** Polling: the page asks every few seconds for the versions of its stores and fetches the newer ones. */
 
 const EVERY_MS = 15_000;
-
-const dialogOpen = (): boolean => !!document.getElementById('ov');
 
 async function askVersions(): Promise<Reply<'GET /api/versions'> | undefined> {
   try {
@@ -41,8 +40,8 @@ async function pollPlatform(): Promise<void> {
   const known = CLOUD.ver.get(PK);
   const { data, version } = await call('GET /api/platform');
   if (unsaved(PK) || known !== CLOUD.ver.get(PK)) return;
-  // The console's open dialog shows the present data: the newer version is fetched again once it is closed.
-  if (OWNER && dialogOpen()) CLOUD.stale = true;
+  // The console's open dialog works on the present data: the newer version is fetched again once it is closed.
+  if (OWNER && dialogOpen()) whenFree(pollOnce);
   else takePlatform(data, version);
 }
 
@@ -52,22 +51,19 @@ async function pollStore(id: string): Promise<void> {
   if (!unsaved(TKEY(id)) && known === CLOUD.ver.get(TKEY(id))) takeStore(id, store, version);
 }
 
-async function takeNewVersions(): Promise<void> {
+async function fetchNewVersions(): Promise<void> {
   const versions = await askVersions();
   if (!versions) return;
   try {
     const { plat, stores, companies } = versions;
     // The console counts the users of all subscribers.
     const tenants = Object.keys(stores).filter((id) => (OWNER || id === TEN?.id) && isNews(TKEY(id), stores[id]));
-    const shown = isNews(PK, plat) || tenants.length > 0;
+    const isShown = isNews(PK, plat) || tenants.length > 0;
     if (isNews(PK, plat)) await pollPlatform();
     for (const id of tenants) await pollStore(id);
-    if (shown && (CURU || OWNER)) {
-      if (dialogOpen()) CLOUD.stale = true;
-      else render();
-    }
+    if (isShown && (CURU || OWNER)) whenFree(render);
     if (!CO_ID || !isNews(CKEY(CO_ID), companies[CO_ID])) return;
-    if (dialogOpen()) CLOUD.stale = true;
+    if (dialogOpen()) whenFree(pollOnce);
     else await takeNews(CKEY(CO_ID));
   } catch (error) {
     console.error(error);
@@ -84,7 +80,7 @@ export const pollOnce = operation('pollOnce', async (): Promise<void> => {
   if (unsaved() && !(await flush())) return;
   if (document.hidden || polling) return;
   polling = true;
-  await takeNewVersions().finally(() => {
+  await fetchNewVersions().finally(() => {
     polling = false;
   });
 });
@@ -96,18 +92,8 @@ export function startPolling(): void {
 }
 
 export function install(): void {
-  closeModal.wrap('cloud', (earlier) => () => {
+  closeModal.wrap('live updates', (earlier) => () => {
     earlier();
     OUTDATED.clear();
-    if (!CLOUD.stale) return;
-    CLOUD.stale = false;
-    setTimeout(() => {
-      // Another dialog may have taken its place.
-      if (dialogOpen()) CLOUD.stale = true;
-      else {
-        render();
-        pollOnce();
-      }
-    }, 50);
   });
 }

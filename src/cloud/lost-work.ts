@@ -1,4 +1,5 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
+import { replaceWords } from '../kernel/morph.ts';
 import { errMsg, L, type Named, nm } from '../kernel/texts.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { contact, employee } from '../ledger/lookups.ts';
@@ -125,9 +126,10 @@ export function tellMissing(missing: readonly Changeset[]): void {
   );
 }
 
-/** Tells of documents and codes that got another number because theirs was taken. */
+/** Tells of documents and codes that got another number because theirs was taken, and shows it in an open dialog. */
 export function tellRenumbered(renumbered: readonly Renumbering[]): void {
-  if (!renumbered.length) return;
+  const dialog = document.getElementById('ov');
+  if (dialog) replaceWords(dialog, new Map(renumbered.map(({ from, to }) => [from, to])));
   const list = renumbered.map(({ from, to }) => `${from} → ${to}`).join(L('، ', ', '));
   toast(L('أعطى الخادم أرقاماً جديدة بسبب إصدار متزامن: ', 'The server renumbered documents issued at the same time: ') + list);
 }

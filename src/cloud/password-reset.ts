@@ -14,9 +14,9 @@ import { call } from './connection.ts';
 import { RESET } from './reset-links.rules.ts';
 import { leave, signOut } from './session.ts';
 
-/** A forgotten password: by a link that is mailed, or with the recovery code. */
+/** A forgotten password is replaced through a mailed link, or with the recovery code. */
 
-/** The sign-in card with the name filled in, after a new password. */
+/** Draws the sign-in card with the username filled in, after the password was replaced. */
 function signInAs(username: string, message: string): void {
   renderLogin();
   put('u_user', username);
@@ -26,7 +26,7 @@ function signInAs(username: string, message: string): void {
 
 type Way = 'link' | 'code';
 
-/** What the form holds besides the login. */
+/** The fields after the login. */
 function fieldsFor(way: Way): Html {
   const ways = [
     ['link', L('أرسل لي رابطاً', 'Email me a link')],
@@ -54,15 +54,20 @@ async function recover(): Promise<void> {
 /** The card for a forgotten password. */
 export const renderForgot = (): void =>
   drawForgot(
-    html`<p class="hint">${L('برابط على البريد أو برمز الاسترداد', 'By email link or with your recovery code')}</p><div class="note" id="f_note" role="status" hidden>${L(
-      'إذا كان الحساب موجوداً ومرتبطاً ببريد، سيصلك رابط تعيين كلمة المرور خلال دقائق. الرابط صالح 30 دقيقة.',
-      'If the account exists and has an email, a reset link will arrive in a few minutes. It is valid for 30 minutes.',
-    )}</div>`,
+    html`
+      <p class="hint">${L('برابط على البريد أو برمز الاسترداد', 'By email link or with your recovery code')}</p>
+      <div class="note" id="f_note" role="status" hidden>
+        ${L(
+          'إذا كان الحساب موجوداً ومرتبطاً ببريد، سيصلك رابط تعيين كلمة المرور خلال دقائق. الرابط صالح 30 دقيقة.',
+          'If the account exists and has an email, a reset link will arrive in a few minutes. It is valid for 30 minutes.',
+        )}
+      </div>
+    `,
     fieldsFor('link'),
     recover,
   );
 
-/** Takes the link out of the address: it has done its work, or is too old for it. */
+/** Removes the link from the address, once it was used or turned out to be too old. */
 const forgetLink = (): void => history.replaceState(null, '', location.pathname);
 
 /** The form behind a mailed link. */
@@ -70,7 +75,15 @@ export function renderReset(token: string): void {
   drawCard(
     48,
     NONE,
-    html`<h1>${L('تعيين كلمة مرور جديدة', 'Set a new password')}</h1>${cardError}<form id="rform">${newPasswordFields()}${sendButton(L('حفظ كلمة المرور', 'Save password'))}</form>${backButton()}`,
+    html`
+      <h1>${L('تعيين كلمة مرور جديدة', 'Set a new password')}</h1>
+      ${cardError}
+      <form id="rform">
+        ${newPasswordFields()}
+        ${sendButton(L('حفظ كلمة المرور', 'Save password'))}
+      </form>
+      ${backButton()}
+    `,
   );
   startForm('rform', async () => {
     const password = chosenPassword('f_pw', 'f_pw2');
@@ -83,12 +96,12 @@ export function renderReset(token: string): void {
 /** The token of a reset link, when the page was opened with one. */
 export const resetToken = (): string => (location.hash.startsWith(RESET) ? location.hash.slice(RESET.length) : '');
 
-/** A reset link that is opened while the page is: whoever is signed in is signed out first. */
+/** Called once, when the page starts: a reset link opened in this tab signs the present user out first. */
 export function watchResetLinks(): void {
   addEventListener('hashchange', () => {
     const token = resetToken();
     if (!token) return;
-    // After the frame has followed the address.
+    // The frame handles the change of the address first.
     setTimeout(async () => {
       if (CURU || OWNER) await signOut(() => renderReset(token));
       else {

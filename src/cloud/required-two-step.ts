@@ -14,7 +14,7 @@ import { hydrate } from './hydration.ts';
 import { flushNow } from './queue.ts';
 import { CLOUD } from './state.ts';
 
-/** Two-step verification where it is required: a gate before whoever has yet to switch it on. */
+/** Where two-step verification is required, accounts without it must switch it on before they can work. */
 
 declare module '../tenancy/two-step.ts' {
   interface MfaStatus extends Partial<StatusAtServer> {}
@@ -22,7 +22,7 @@ declare module '../tenancy/two-step.ts' {
 
 const gate = (): HTMLElement | null => document.getElementById('gate');
 
-/** Shuts everything off until two-step verification is on, or the user signs out. */
+/** Covers the page until two-step verification is on, or the user signs out. */
 export function mfaGate(): void {
   if (gate()) return;
   closeModal();
@@ -37,10 +37,25 @@ export function mfaGate(): void {
           'Your company admin requires two-step verification for every user. You need Google Authenticator or Microsoft Authenticator on your phone.',
         );
   document.body.append(
-    elementOf(html`<div class="ov" id="gate"><section class="dlg" role="dialog" aria-modal="true" aria-labelledby="gatet">
-      <header class="mh">${ico('shield', 22)}<h2 id="gatet">${L('فعّل التحقق بخطوتين عشان تكمل', 'Switch on two-step verification to continue')}</h2></header>
-      <div class="mb">${errorBox}<p class="hint">${hint}</p><div id="mfabox"><span class="muted">…</span></div></div>
-      <footer class="mf"><span class="sp"></span><button class="btn ghost" data-a="logout">${L('تسجيل الخروج', 'Sign out')}</button></footer></section></div>`),
+    elementOf(html`
+      <div class="ov" id="gate">
+        <section class="dlg" role="dialog" aria-modal="true" aria-labelledby="gatet">
+          <header class="mh">
+            ${ico('shield', 22)}
+            <h2 id="gatet">${L('فعّل التحقق بخطوتين عشان تكمل', 'Switch on two-step verification to continue')}</h2>
+          </header>
+          <div class="mb">
+            ${errorBox}
+            <p class="hint">${hint}</p>
+            <div id="mfabox"><span class="muted">…</span></div>
+          </div>
+          <footer class="mf">
+            <span class="sp"></span>
+            <button class="btn ghost" data-a="logout">${L('تسجيل الخروج', 'Sign out')}</button>
+          </footer>
+        </section>
+      </div>
+    `),
   );
   (document.getElementById('root') as HTMLElement).inert = true;
   void mfaPanel();
@@ -51,7 +66,7 @@ function openGate(): void {
   (document.getElementById('root') as HTMLElement).inert = false;
 }
 
-/** What stands in place of the form to switch it off. */
+/** Shown in place of the form that switches it off. */
 const requiredNote = ({ why }: MfaStatus): Html =>
   html`<p class="hint">${
     why === 'platform'
@@ -65,11 +80,20 @@ const requiredNote = ({ why }: MfaStatus): Html =>
         )
   }</p>`;
 
-const policyBox = (on: boolean): Html =>
-  html`<div class="sep"><label class="chk"><input type="checkbox" data-a="mfapol"${on && html` checked`}> ${L('إلزام كل مستخدمي الشركة بالتحقق بخطوتين', 'Require two-step verification for every user in the company')}</label><p class="hint">${L(
-    'من لم يفعّله من المستخدمين يُطلب منه تفعيله عند الدخول، ولا يكمل بدونه. بوابة الموظفين غير مشمولة.',
-    'Any user without it is asked to switch it on at sign-in and cannot continue without it. The employee portal is not included.',
-  )}</p></div>`;
+const policyBox = (on: boolean): Html => html`
+  <div class="sep">
+    <label class="chk">
+      <input type="checkbox" data-a="mfapol"${on && html` checked`}>
+      ${L('إلزام كل مستخدمي الشركة بالتحقق بخطوتين', 'Require two-step verification for every user in the company')}
+    </label>
+    <p class="hint">
+      ${L(
+        'من لم يفعّله من المستخدمين يُطلب منه تفعيله عند الدخول، ولا يكمل بدونه. بوابة الموظفين غير مشمولة.',
+        'Any user without it is asked to switch it on at sign-in and cannot continue without it. The employee portal is not included.',
+      )}
+    </p>
+  </div>
+`;
 
 async function setPolicy(box: HTMLInputElement): Promise<void> {
   const on = box.checked;
@@ -86,7 +110,7 @@ async function setPolicy(box: HTMLInputElement): Promise<void> {
   }
 }
 
-/** Once it is on the page begins anew, with what the server now gives. */
+/** Reloads the page once two-step verification is on: now the server sends the data. */
 async function passGate(): Promise<void> {
   try {
     if (!(await call('GET /api/auth/mfa')).enabled) return;
@@ -118,13 +142,13 @@ export function install(): void {
     earlier(boot);
     if (!boot.mfaGate) return;
     setTimeout(() => {
-      // Nothing has been done yet but the sign-in, which the server knows and would not take.
+      // The only local change is the record of the sign-in, which the server refuses until then.
       clearTimeout(CLOUD.timer);
       CLOUD.dirty.clear();
       mfaGate();
     }, 300);
   });
-  // Nothing opens behind the gate, and it goes with the session.
+  // No dialog opens behind the gate, and signing out removes it.
   openModal.wrap('two-step gate', (earlier) => (o) => {
     if (!gate()) earlier(o);
   });

@@ -1,5 +1,5 @@
-/** What stands before the token in the address of a reset link. */
+/** The address of a reset link ends with this and the token. */
 export const RESET = '#reset=';
 
-/** A reset link is as good as a password: reports of errors leave out its token. */
+/** Error reports leave out the token of a reset link: it's as good as a password. */
 export const withoutToken = (text: string): string => text.replace(/#reset=.*/g, RESET);

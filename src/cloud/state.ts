@@ -28,8 +28,6 @@ interface CloudState {
   offline: boolean;
   /** Why the last upload failed. */
   err: string | null;
-  /** The page has newer data than an open dialog shows: it's drawn again when the dialog closes. */
-  stale: boolean;
   /** The server has an operator's account. */
   hasOwner: boolean;
   /** Attachments of this session. */
@@ -50,7 +48,6 @@ const empty = () => ({
   kind: null,
   me: null,
   err: null,
-  stale: false,
 });
 
 export const CLOUD: CloudState = {

@@ -10,12 +10,12 @@ import { cclone, cjs } from './hash.rules.ts';
 import { countLoss, tellRefused } from './lost-work.ts';
 import { CLOUD, keyId } from './state.ts';
 
-/** The platform store and those of the subscribers: whole, small, and known to the server by their texts. */
+/** The platform store and the stores of subscribers. They are small: each upload sends all that the page may change. */
 
-/** The operators' accounts never travel. */
+/** The platform store without the operators' accounts, which are never uploaded. */
 const platformUpload = (store: PlatformStore): PlatformStore => ({ ...store, owners: [] });
 
-/** What a page may change of a subscriber's store. Credentials are the server's alone. */
+/** The part of a subscriber's store that a page may change. Only the server has passwords and recovery codes. */
 const storePayload = ({ roles, approvalRules, users }: TenantStore): StoreUpload => ({
   roles,
   approvalRules,
@@ -31,7 +31,7 @@ const storePayload = ({ roles, approvalRules, users }: TenantStore): StoreUpload
   })),
 });
 
-/** Puts the platform store that the server sent into the place of the page's. */
+/** Replaces the page's platform store by the server's. */
 export function takePlatform(store: PlatformStore, version: number): void {
   CLOUD.cache.set(PK, store);
   CLOUD.ver.set(PK, version);
@@ -40,7 +40,7 @@ export function takePlatform(store: PlatformStore, version: number): void {
   if (TREC) setTREC(tenantRec(TREC.id) ?? TREC);
 }
 
-/** Puts a subscriber's store that the server sent into the cache. */
+/** Puts a subscriber's store from the server into the cache. */
 export function hydStore(id: string, store: TenantStore, version = 0): void {
   const key = TKEY(id);
   CLOUD.cache.set(key, store);
@@ -48,7 +48,7 @@ export function hydStore(id: string, store: TenantStore, version = 0): void {
   CLOUD.sent.set(key, cjs(storePayload(store)));
 }
 
-/** The same, and brings the open store up to date in place: the open books share its lists. */
+/** The same, and updates the open store in place, as the open books share its lists. */
 export function takeStore(id: string, store: TenantStore, version: number): void {
   hydStore(id, store, version);
   if (TEN?.id !== id) return;
@@ -56,7 +56,7 @@ export function takeStore(id: string, store: TenantStore, version: number): void
   TEN.roles.splice(0, TEN.roles.length, ...roles);
   TEN.approvalRules.splice(0, TEN.approvalRules.length, ...approvalRules);
   for (const user of users) {
-    const known = TEN.users.find((one) => one.id === user.id);
+    const known = TEN.users.find(({ id: userId }) => userId === user.id);
     if (known) Object.assign(known, user);
     else TEN.users.push(user);
   }
@@ -97,7 +97,7 @@ export async function putStore(key: string): Promise<void> {
   const id = keyId(key);
   try {
     const reply = await call('PUT /api/tenants/:id/store', { ...payload, version: CLOUD.ver.get(key) ?? 0 }, id);
-    // What has been changed since builds on the old version: it goes up with that.
+    // Changes made meanwhile are based on the old version and are uploaded with it.
     if (me === CLOUD.me && !CLOUD.dirty.has(key)) takeStore(id, reply.store, reply.version);
   } catch (error) {
     if (!(error instanceof CallError && error.data.latest)) throw error;

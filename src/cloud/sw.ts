@@ -1,12 +1,11 @@
 /**
- * The service worker: it keeps the files of one release, so that the page opens at once and without a
- * network. The page itself comes from the network whenever there is one, and what the server answers
- * under /api/ is never kept.
+ * The service worker caches the files of one release, so that the page opens at once and also without a
+ * network. The page itself comes from the network when there is one. Answers under /api/ are never cached.
  */
 export {};
 
 declare const self: ServiceWorkerGlobalScope;
-/** Filled in by the build: a stamp that changes with every file, and all the files that the page needs. */
+/** Filled in by the build: a stamp that changes with every file, and the addresses of all files that the page needs. */
 declare const __VERSION__: string;
 declare const __SHELL__: string[];
 
@@ -14,8 +13,8 @@ const PREFIX = 'tarqel-';
 const CACHE = PREFIX + __VERSION__;
 
 async function install(): Promise<void> {
-  const cache = await caches.open(CACHE);
-  await cache.addAll(__SHELL__.map((path) => new Request(path, { cache: 'reload' })));
+  const files = await caches.open(CACHE);
+  await files.addAll(__SHELL__.map((path) => new Request(path, { cache: 'reload' })));
 }
 
 async function activate(): Promise<void> {
@@ -24,14 +23,14 @@ async function activate(): Promise<void> {
   await self.clients.claim();
 }
 
-async function keep(request: Request | string, response: Response): Promise<void> {
+async function cache(request: Request | string, response: Response): Promise<void> {
   await (await caches.open(CACHE)).put(request, response);
 }
 
 async function page(request: Request): Promise<Response> {
   try {
     const response = await fetch(request);
-    if (response.ok && new URL(request.url).pathname === '/') await keep('/', response.clone());
+    if (response.ok && new URL(request.url).pathname === '/') await cache('/', response.clone());
     return response;
   } catch {
     return (await caches.match('/')) ?? Response.error();
@@ -39,10 +38,10 @@ async function page(request: Request): Promise<Response> {
 }
 
 async function file(request: Request): Promise<Response> {
-  const held = await caches.match(request, { ignoreSearch: true });
-  if (held) return held;
+  const cached = await caches.match(request, { ignoreSearch: true });
+  if (cached) return cached;
   const response = await fetch(request);
-  if (response.ok && /^\/(assets|icons)\//.test(new URL(request.url).pathname)) await keep(request, response.clone());
+  if (response.ok && /^\/(assets|icons)\//.test(new URL(request.url).pathname)) await cache(request, response.clone());
   return response;
 }
 

@@ -90,6 +90,18 @@ export function morph(element: Element, markup: Html, fresh = false): void {
   DRAWN(element);
 }
 
+/** Replaces single words in an element that can't be drawn again, such as a dialog in which somebody is typing. */
+export function replaceWords(element: Element, words: ReadonlyMap<string, string>): void {
+  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) {
+    const { currentNode } = texts;
+    const text = currentNode.nodeValue ?? '';
+    // Marks of the writing direction may stand around a word.
+    const replaced = text.replace(/[^\s\u2066-\u2069]+/g, (word) => words.get(word) ?? word);
+    if (replaced !== text) currentNode.nodeValue = replaced;
+  }
+}
+
 /** Draws into the element with that id, while it is on the page. */
 export function redraw(id: string, markup: Html, fresh = false): void {
   const element = document.getElementById(id);
