@@ -40,10 +40,10 @@ test('an error is told to the server without the token of a reset link', async (
 });
 
 test('a page that was not loaded completely lets nobody begin to work', async ({ page }) => {
-  await page.route('**/copies.worker*', (route) => route.abort());
+  await page.route('**/replica.worker*', (route) => route.abort());
   await page.goto('/');
   await expect(page.getByRole('alert')).toHaveText('لم تُحمّل الصفحة كاملة. حاول مرة أخرى');
-  await page.unroute('**/copies.worker*');
+  await page.unroute('**/replica.worker*');
   await button(page, 'إعادة المحاولة').click();
   await expect(button(page, 'دخول')).toBeVisible();
 });

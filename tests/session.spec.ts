@@ -193,6 +193,8 @@ test('an editor that was open while another changed the same record does not wri
 test('whoever signs in on another tab does not do the work of the first', async ({ page, context }) => {
   await enter(page, 'accountant', 'customers');
   await saved(page);
+  // On a slow machine the page would ask for the password before the change.
+  await page.route('**/api/versions', (route) => route.abort());
   const other = await context.newPage();
   await other.goto(server.url);
   await button(other, 'تسجيل الخروج').click();
