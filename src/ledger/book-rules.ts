@@ -1,4 +1,4 @@
-import { type Books, type ByList, type Change, partsOf, withChanges, withSettings } from './books.ts';
+import { type Books, type ByList, type Change, readerOf, withChanges, withSettings } from './books.ts';
 
 /**
  * The rules that compare records with each other: an invoice is not paid twice, stock does not fall below
@@ -46,7 +46,7 @@ function brokenBy(books: Books, changes: readonly Change[]): Broken[] {
     for (const change of changes) {
       for (const record of [change.was, change.is]) {
         if (!record) continue;
-        for (const key of partsOf<string>(touches, change.list, record as never)) {
+        for (const key of readerOf(touches, change.list)?.(record as never) ?? []) {
           const causes = touched.get(key) ?? new Set();
           touched.set(key, causes.add(change));
         }

@@ -30,9 +30,11 @@ export interface Change<L extends ListName = ListName> {
 
 export type AnyRecord = Readonly<Record<string, unknown>>;
 
-/** What a record gives, by the list that it is in; one function serves rules that hold for every list. */
+type Reader<R> = (record: AnyRecord) => Iterable<R>;
+
+/** What a record gives, by the list that it is in; a function gives the reader of any list, for rules that hold for all. */
 export type ByList<R> =
-  { [L in ListName]?: (record: Readonly<RecordOf<L>>) => Iterable<R> } | ((list: string, record: AnyRecord) => Iterable<R>);
+  { [L in ListName]?: (record: Readonly<RecordOf<L>>) => Iterable<R> } | ((list: string) => Reader<R> | undefined);
 
 /** What single records add to a sum: pairs of key and amount. */
 export type SumParts = ByList<readonly [key: string, amount: number]>;
@@ -46,15 +48,17 @@ export function addSum(name: string, parts: SumParts): void {
 }
 export const SUMS: ReadonlyMap<string, SumParts> = sums;
 
-/** What `table` gives for a record of that list. */
-export function partsOf<R>(table: ByList<R>, list: string, record: AnyRecord): Iterable<R> {
-  if (typeof table === 'function') return table(list, record);
-  return (table as Record<string, ((record: AnyRecord) => Iterable<R>) | undefined>)[list]?.(record) ?? [];
-}
+/** What reads the records of a list; nothing when `table` has no interest in them. */
+export const readerOf = <R>(table: ByList<R>, list: string): Reader<R> | undefined =>
+  typeof table === 'function' ? table(list) : (table as Record<string, Reader<R> | undefined>)[list];
 
-/** The lists of a document whose records `table` reads, by name. */
-export const listsFor = (table: ByList<unknown>, d: CompanyData): [list: string, records: AnyRecord[]][] =>
-  Object.entries(d).filter(([name, value]) => Array.isArray(value) && (typeof table === 'function' || name in table));
+/** Hands everything that `table` gives for the records of a document to `take`. */
+export function readAll<R>(table: ByList<R>, d: CompanyData, take: (part: R) => void): void {
+  for (const [list, records] of Object.entries(d)) {
+    const read = Array.isArray(records) ? readerOf(table, list) : undefined;
+    if (read) for (const record of records) for (const part of read(record)) take(part);
+  }
+}
 
 /** The key of a record: accounts have a code, all others an id. */
 export const keyIn = (list: string, record: AnyRecord): string => String(record[list === 'accounts' ? 'code' : 'id']);
@@ -90,6 +94,7 @@ function addTo(totals: Map<string, number>, key: string, amount: number): void {
 /** The sums and system accounts of a company that is kept record by record, as the server keeps it. */
 export class BookIndex {
   readonly #totals = new Map<string, Map<string, number>>();
+  readonly #readers = new Map<string, [string, Reader<readonly [string, number]>][]>();
   readonly #roles = new Map<string, string>();
 
   /** Takes a change into the sums. A company is read by giving each of its records as one that has come. */
@@ -100,14 +105,24 @@ export class BookIndex {
     });
   }
 
+  /** The sums to which the records of a list count. */
+  #readersOf(list: string): [sum: string, read: Reader<readonly [string, number]>][] {
+    const known = this.#readers.get(list);
+    if (known) return known;
+    const readers = [...SUMS].flatMap(([name, parts]): [string, Reader<readonly [string, number]>][] => {
+      const read = readerOf(parts, list);
+      return read ? [[name, read]] : [];
+    });
+    this.#readers.set(list, readers);
+    return readers;
+  }
+
   #count(list: string, record: AnyRecord | undefined, sign: 1 | -1): void {
     if (!record) return;
-    for (const [name, parts] of SUMS) {
-      for (const [key, amount] of partsOf(parts, list, record)) {
-        const totals = this.#totals.get(name) ?? new Map<string, number>();
-        this.#totals.set(name, totals);
-        addTo(totals, key, sign * amount);
-      }
+    for (const [name, read] of this.#readersOf(list)) {
+      const totals = this.#totals.get(name) ?? new Map<string, number>();
+      this.#totals.set(name, totals);
+      for (const [key, amount] of read(record)) addTo(totals, key, sign * amount);
     }
     const { role, code } = record;
     if (list !== 'accounts' || !role) return;
@@ -157,11 +172,7 @@ export function booksOf(d: CompanyData): Books {
     const found = summed.get(name);
     if (found) return found;
     const totals = new Map<string, number>();
-    const parts = SUMS.get(name) ?? {};
-    withSettings(d.settings, () => {
-      for (const [list, records] of listsFor(parts, d))
-        for (const record of records) for (const [key, amount] of partsOf(parts, list, record)) addTo(totals, key, amount);
-    });
+    withSettings(d.settings, () => readAll(SUMS.get(name) ?? {}, d, ([key, amount]) => addTo(totals, key, amount)));
     summed.set(name, totals);
     return totals;
   };

@@ -1,6 +1,6 @@
 import { listOf } from '../kernel/state.ts';
 import { BOOK_RULES } from './book-rules.ts';
-import { type AnyRecord, booksOf, listsFor, partsOf, withSettings } from './books.ts';
+import { type AnyRecord, booksOf, readAll, withSettings } from './books.ts';
 import { COLLECTIONS } from './collections.ts';
 import type { CompanyData } from './records.ts';
 import './rules.ts';
@@ -28,8 +28,7 @@ export const checkBooks = (d: CompanyData): Fault[] =>
     const faults = repeatedRecords(d);
     for (const [code, { touches, check }] of BOOK_RULES) {
       const keys = new Set<string>();
-      for (const [list, records] of listsFor(touches, d))
-        for (const record of records) for (const key of partsOf(touches, list, record)) keys.add(key);
+      readAll(touches, d, (key) => keys.add(key));
       for (const ref of keys) {
         const wrong = check(ref, books);
         if (wrong) faults.push({ code, ref, ar: wrong.ar, en: wrong.en });

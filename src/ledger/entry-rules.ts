@@ -2,6 +2,7 @@ import { addBookRule } from './book-rules.ts';
 import { type AnyRecord, addSum, joined, type ListName, parted } from './books.ts';
 import { COLLECTIONS, type Collection } from './collections.ts';
 import { halfUnit, sum } from './money.ts';
+import type { EntrySource } from './records.ts';
 
 /** What holds for every posted entry, and between an entry and its document. */
 
@@ -78,15 +79,21 @@ const ALWAYS_POST: Readonly<Record<string, (record: AnyRecord) => boolean>> = {
 
 const entryFields = ({ entries = ['je'] }: Collection): readonly string[] => entries;
 const isCancelled = ({ status }: AnyRecord): boolean => status === 'cancelled' || status === 'void';
+/** The description of a list whose records post entries. */
 const collectionOf = (list: string): Collection | undefined => COLLECTIONS.find(({ name, posts }) => posts && name === list);
+/** The list whose records post entries from such a source. */
+const sourceOf = (t: string): Collection | undefined => COLLECTIONS.find(({ posts }) => posts?.includes(t));
 
 /** A posted document has its entry, which is reversed when the document is cancelled. */
 addBookRule('entry', {
-  *touches(list, record) {
-    if (collectionOf(list)) yield joined(list, String(record['id']));
-    const source = list === 'entries' && (record['src'] as { t: string; id?: string } | undefined);
-    const document = source && COLLECTIONS.find(({ posts }) => posts?.includes(source.t));
-    if (document) yield joined(document.name, source.id ?? '');
+  touches(list) {
+    if (collectionOf(list)) return (record) => [joined(list, String(record['id']))];
+    if (list !== 'entries') return undefined;
+    return (entry) => {
+      const source = entry['src'] as EntrySource | undefined;
+      const document = source && sourceOf(source.t);
+      return document ? [joined(document.name, source.id ?? '')] : [];
+    };
   },
   check(key, books) {
     const [list, id] = parted(key) as [ListName, string];
@@ -107,16 +114,17 @@ addBookRule('entry', {
 
 /** An entry that a document has posted is the one that the document names, or has been reversed. */
 addBookRule('source', {
-  *touches(list, record) {
-    if (list === 'entries') yield String(record['id']);
+  touches(list) {
+    if (list === 'entries') return (entry) => [String(entry['id'])];
     const collection = collectionOf(list);
-    if (collection) for (const field of entryFields(collection)) if (record[field]) yield String(record[field]);
+    if (!collection) return undefined;
+    return (record) => entryFields(collection).flatMap((field) => (record[field] ? [String(record[field])] : []));
   },
   check(id, books) {
     const entry = books.find('entries', id);
     if (entry?.status !== 'posted' || !entry.src || entry.reversedBy) return undefined;
     const { t, id: source = '' } = entry.src;
-    const collection = COLLECTIONS.find(({ posts }) => posts?.includes(t));
+    const collection = sourceOf(t);
     if (!collection) return undefined;
     const record = books.find(collection.name as ListName, source) as AnyRecord | undefined;
     if (record && entryFields(collection).some((field) => record[field] === id)) return undefined;
@@ -129,17 +137,18 @@ addBookRule('source', {
 });
 
 /** What must be unique in a list. Kinds count for themselves and may share a prefix. */
-function* numbersOf(list: string, record: AnyRecord): Generator<string> {
+function numbersIn(list: string): ((record: AnyRecord) => string[]) | undefined {
   const field = COLLECTIONS.find(({ name }) => name === list)?.numbered;
-  if (field && record[field]) yield joined(list, String(record['kind'] ?? ''), String(record[field]));
+  return field && ((record) => (record[field] ? [joined(list, String(record['kind'] ?? ''), String(record[field]))] : []));
 }
 
-addSum('numbers', function* (list, record) {
-  for (const key of numbersOf(list, record)) yield [key, 1];
+addSum('numbers', (list) => {
+  const read = numbersIn(list);
+  return read && ((record) => read(record).map((key) => [key, 1]));
 });
 
 addBookRule('number', {
-  touches: numbersOf,
+  touches: numbersIn,
   check(key, books) {
     const by = books.sum('numbers', key);
     const [, , no] = parted(key);

@@ -52,31 +52,45 @@ export const NAMED: Readonly<Record<string, Place[]>> = {
   itemCats: [['items', 'cat']],
 };
 
-function valuesAt(value: unknown, path: readonly string[]): unknown[] {
-  if (Array.isArray(value)) return value.flatMap((part) => valuesAt(part, path));
-  const [name, ...rest] = path;
-  if (name === undefined) return [value];
-  return value && typeof value === 'object' ? valuesAt((value as AnyRecord)[name], rest) : [];
+/** Hands every value at the end of a path to `take`; lists on the way are followed. Most fields are empty. */
+function eachAt(value: unknown, path: readonly string[], at: number, take: (id: unknown) => void): void {
+  if (!value) return;
+  if (Array.isArray(value)) for (const part of value) eachAt(part, path, at, take);
+  else if (at === path.length) take(value);
+  else if (typeof value === 'object') eachAt((value as AnyRecord)[path[at] as string], path, at + 1, take);
 }
 
 /** What a record names in such a place. */
-export const namesIn = (record: AnyRecord | undefined, [, path, counts]: Place): unknown[] =>
-  record && (counts?.(record) ?? true) ? valuesAt(record, path.split('.')).filter(Boolean) : [];
-
-/** The master records that a record names, as keys of list and id. */
-function* referencesOf(list: string, record: AnyRecord): Generator<string> {
-  for (const [master, places] of Object.entries(NAMED))
-    for (const place of places) if (place[0] === list) for (const id of namesIn(record, place)) yield joined(master, String(id));
+export function namesIn(record: AnyRecord | undefined, [, path, counts]: Place): unknown[] {
+  const names: unknown[] = [];
+  if (record && (counts?.(record) ?? true)) eachAt(record, path.split('.'), 0, (id) => names.push(id));
+  return names;
 }
 
-addSum('references', function* (list, record) {
-  for (const key of referencesOf(list, record)) yield [key, 1];
+/** Reads the master records that the records of a list name, as keys of list and id. */
+function referencesIn(list: string): ((record: AnyRecord) => string[]) | undefined {
+  const places = Object.entries(NAMED).flatMap(([master, all]) =>
+    all.filter(([name]) => name === list).map(([, path, counts]) => ({ master, path: path.split('.'), counts })),
+  );
+  if (!places.length) return undefined;
+  return (record) => {
+    const keys: string[] = [];
+    for (const { master, path, counts } of places)
+      if (counts?.(record) ?? true) eachAt(record, path, 0, (id) => keys.push(joined(master, String(id))));
+    return keys;
+  };
+}
+
+addSum('references', (list) => {
+  const read = referencesIn(list);
+  return read && ((record) => read(record).map((key) => [key, 1]));
 });
 
 addBookRule('reference', {
-  *touches(list, record) {
-    if (list in NAMED) yield joined(list, String(record['id']));
-    yield* referencesOf(list, record);
+  touches(list) {
+    const read = referencesIn(list);
+    if (!(list in NAMED)) return read;
+    return (record) => [joined(list, String(record['id'])), ...(read?.(record) ?? [])];
   },
   check(key, books) {
     const [master, id] = parted(key) as [ListName, string];
