@@ -1,6 +1,8 @@
 import { expect, type Page, test } from '@playwright/test';
 import { emptyCompany } from '../src/ledger/company.ts';
+import type { CompanyData } from '../src/ledger/records.ts';
 import { newPassword } from '../src/local/credentials.ts';
+import { openBooks } from './books.ts';
 import { button, signIn } from './steps.ts';
 
 /** The edition that keeps everything in the browser: from the first run to the last sign-out, in Arabic. */
@@ -94,6 +96,30 @@ test('a recovery code sets a new password once', async ({ page, context }) => {
   await button(tab, 'خروج').click();
   await reset(code, 'a-third-2026');
   await expect(tab.getByRole('alert')).toHaveText('رمز الاسترداد غير صحيح');
+});
+
+test('damaged records keep nobody out: they are named, and an administrator deletes them', async ({ page }) => {
+  const change = (d: CompanyData) => {
+    d.employees.push({ id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', accs: -1 } as never);
+    d.sales.push(null as never);
+    d.contacts.push({ id: 'c1', kind: 'customer', code: 'C-001', ar: 'رواق', en: 'Riwaq' });
+  };
+  await openBooks(page, 'sales', { change });
+  const damaged = page.getByRole('button', { name: 'Damaged record' });
+  await expect(damaged).toContainText('E-001');
+  await page.goto('/local.html#customers');
+  await expect(page.locator('#view')).toContainText('C-001');
+  await damaged.click();
+  await button(page, 'Delete').first().click();
+  await button(page, 'Yes, delete').click();
+  await expect(damaged).toContainText('Sales invoices');
+  await damaged.click();
+  await button(page, 'Delete').click();
+  await button(page, 'Yes, delete').click();
+  await expect(damaged).toHaveCount(0);
+  await page.reload();
+  await expect(page.locator('#view')).toContainText('C-001');
+  await expect(damaged).toHaveCount(0);
 });
 
 test('data that cannot be read offers no first run, only to erase it', async ({ page }) => {

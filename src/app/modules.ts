@@ -72,6 +72,7 @@ import { install as projects } from '../shell/projects.ts';
 import { install as settings } from '../shell/settings.ts';
 import { install as approvals } from '../tenancy/approvals-inbox.ts';
 import { install as companies } from '../tenancy/companies.ts';
+import { install as damagedRecords } from '../tenancy/damaged-banner.ts';
 import { install as passwordReset } from '../tenancy/password-reset.ts';
 import { install as recovery } from '../tenancy/recovery.ts';
 import { install as signIn } from '../tenancy/sign-in.ts';
@@ -106,6 +107,7 @@ export const MODULES: readonly (() => void)[] = [
   signIn,
   passwordReset,
   support,
+  damagedRecords,
   companies,
   approvals,
   users,

@@ -3,6 +3,7 @@ import { morph } from '../kernel/morph.ts';
 import { operation, optional } from '../kernel/operation.ts';
 import { CURU, OWNER, UI } from '../kernel/state.ts';
 import { errMsg, L } from '../kernel/texts.ts';
+import { drawSound } from '../tenancy/damaged.ts';
 import { applyPerms, canRoute, firstRoute } from '../tenancy/rights.ts';
 import { closeModal, focusHeading, placeOf } from './dialog.ts';
 import { ico } from './icons.ts';
@@ -37,7 +38,7 @@ const excelButton = (): Html =>
 
 function currentView(): ViewResult {
   try {
-    const drawn = (VIEWS.get(UI.route) ?? VIEWS.get('dash'))?.() ?? NONE;
+    const drawn = drawSound(() => (VIEWS.get(UI.route) ?? VIEWS.get('dash'))?.() ?? NONE);
     const { body, acts = NONE } = drawn instanceof Html ? { body: drawn } : drawn;
     const exported = NO_EXPORT.includes(UI.route) || /data-a="(csv|xl)/.test(acts.text) || !body.text.includes('data-table=');
     return { body, acts: exported ? acts : html`${excelButton()}${acts}` };
@@ -67,7 +68,11 @@ export const render = operation('render', (): void => {
   const root = document.getElementById('root') as HTMLElement;
   const from = document.activeElement;
   const back = placeOf(from);
-  morph(root, shell(body, acts), moved || UI.fresh);
+  morph(
+    root,
+    drawSound(() => shell(body, acts)),
+    moved || UI.fresh,
+  );
   if (moved && from !== document.body) focusHeading();
   else if (document.activeElement === document.body) back();
   UI.fresh = false;

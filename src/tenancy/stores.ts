@@ -29,6 +29,7 @@ import { ensureAllEmpAccounts } from '../ledger/chart.ts';
 import { ensureCollections } from '../ledger/collections.ts';
 import { defaultItemCats } from '../ledger/company.ts';
 import { ensureTaxes } from '../ledger/taxes.ts';
+import { openSound, withDamaged } from './damaged.ts';
 import { EDITION } from './edition.ts';
 import type { TenantCompany } from './records.ts';
 import { defaultRoles, defaultRules } from './roles.rules.ts';
@@ -107,7 +108,7 @@ declare module '../ledger/records.ts' {
 export function attach(d: CompanyData): void {
   const store = TEN as TenantStore;
   setS(Object.assign(d, { users: store.users, roles: store.roles, approvalRules: store.approvalRules }));
-  ensureSecurity(d);
+  openSound(() => ensureSecurity(S));
   Object.assign(store, { users: d.users, roles: d.roles, approvalRules: d.approvalRules });
 }
 
@@ -133,7 +134,7 @@ export function storedForm(d: CompanyData): Omit<CompanyData, 'users' | 'roles' 
 /** The one write after every change: company, subscriber, platform. Never raises; tells whether all was written. */
 export function save(): boolean {
   if (TEN && CO_ID && S) {
-    lsSet(CKEY(CO_ID), storedForm(S));
+    lsSet(CKEY(CO_ID), withDamaged(storedForm(S)));
     TEN.users = S.users ?? TEN.users;
     TEN.roles = S.roles ?? TEN.roles;
     TEN.approvalRules = S.approvalRules ?? TEN.approvalRules;
