@@ -23,32 +23,53 @@ declare module '../kernel/state.ts' {
 
 const LOG_SHOWN = 300;
 
-const figure = (caption: string, value: number): Html =>
-  html`<div class="kpi">${caption}<b><span class="num">${value}</span></b></div>`;
+const figure = (caption: string, value: number): Html => html`
+  <div class="kpi">
+    ${caption}
+    <b><span class="num">${value}</span></b>
+  </div>
+`;
 
 /** Without the operator's own books. */
-const subscribers = (): TenantRecord[] => (PLAT as PlatformStore).tenants.filter((one) => !one.internal);
+const subscribers = (): TenantRecord[] => (PLAT as PlatformStore).tenants.filter((tenant) => !tenant.internal);
 
 const newButton = (): Html =>
   html`<button class="btn primary" data-a="ptnew">${ico('plus', 16)}${L('مشترك جديد', 'New subscriber')}</button>`;
 
 function subscriberList(): Html {
-  const all = subscribers().map((one) => ({
-    ...one,
-    users: tenantStore(one.id).users.filter((user) => user.active !== false).length,
+  const all = subscribers().map((tenant) => ({
+    ...tenant,
+    users: tenantStore(tenant.id).users.filter((user) => user.active !== false).length,
   }));
-  const users = all.reduce((sum, one) => sum + one.users, 0);
-  const found = all.filter((one) => match('psub', one.code, one.ar, one.en, one.contact.email));
-  return html`<div class="kpis">${figure(L('المشتركون', 'Subscribers'), all.length)}${figure(L('المستخدمون على المنصة', 'Users on platform'), users)}</div>
-    ${all.length > 0 && html`<div class="toolbar">${searchBox('psub', L('ابحث بالاسم أو رقم الاشتراك أو البريد', 'Search name, subscription no. or email'))}</div>`}${tbl(
+  const users = all.reduce((sum, row) => sum + row.users, 0);
+  const found = all.filter((row) => match('psub', row.code, row.ar, row.en, row.contact.email));
+  return html`
+    <div class="kpis">
+      ${figure(L('المشتركون', 'Subscribers'), all.length)}
+      ${figure(L('المستخدمون على المنصة', 'Users on platform'), users)}
+    </div>
+    ${
+      all.length > 0 &&
+      html`
+        <div class="toolbar">
+          ${searchBox('psub', L('ابحث بالاسم أو رقم الاشتراك أو البريد', 'Search name, subscription no. or email'))}
+        </div>
+      `
+    }
+    ${tbl(
       [
         {
           h: L('المشترك', 'Subscriber'),
-          f: (one) =>
-            html`<b>${nm(one)}</b><span class="s"><span class="num">${one.code}</span>${one.contact.email && html` · <span class="num">${one.contact.email}</span>`}</span>`,
+          f: (row) => html`
+            <b>${nm(row)}</b>
+            <span class="s">
+              <span class="num">${row.code}</span>
+              ${row.contact.email && html` · <span class="num">${row.contact.email}</span>`}
+            </span>
+          `,
         },
-        { h: L('المستخدمون', 'Users'), n: true, f: (one) => html`<span class="num">${one.users}</span>` },
-        { h: L('الشركات', 'Companies'), n: true, f: (one) => html`<span class="num">${one.companies.length}</span>` },
+        { h: L('المستخدمون', 'Users'), n: true, f: (row) => html`<span class="num">${row.users}</span>` },
+        { h: L('الشركات', 'Companies'), n: true, f: (row) => html`<span class="num">${row.companies.length}</span>` },
       ],
       found,
       {
@@ -57,35 +78,50 @@ function subscriberList(): Html {
           ? { emptyT: L('لا يوجد مشترك مطابق', 'No matching subscriber') }
           : {
               emptyT: L('لا يوجد مشتركون بعد', 'No subscribers yet'),
-              empty: html`<p>${L('أضف أول شركة مشتركة من زر "مشترك جديد"', 'Add the first subscribing company with "New subscriber"')}</p>${newButton()}`,
+              empty: html`
+                <p>${L('أضف أول شركة مشتركة من زر "مشترك جديد"', 'Add the first subscribing company with "New subscriber"')}</p>
+                ${newButton()}
+              `,
             }),
       },
-    )}`;
+    )}
+  `;
 }
 
 const log = (): Html =>
   tbl(
     [
-      { h: L('الوقت', 'Time'), f: (one) => stamp(one.at) },
-      { h: L('المستخدم', 'User'), f: (one) => one.user },
-      { h: L('العملية', 'Action'), f: (one) => html`<span class="tag">${one.act}</span>` },
-      { h: L('التفاصيل', 'Details'), f: (one) => one.what },
+      { h: L('الوقت', 'Time'), f: (record) => stamp(record.at) },
+      { h: L('المستخدم', 'User'), f: (record) => record.user },
+      { h: L('العملية', 'Action'), f: (record) => html`<span class="tag">${record.act}</span>` },
+      { h: L('التفاصيل', 'Details'), f: (record) => record.what },
     ],
     (PLAT as PlatformStore).audit.slice(-LOG_SHOWN).reverse(),
   );
 
-const settings = (): Html =>
-  html`<section class="panel"><header class="ph"><h2>${L('ملاك المنصة', 'Platform owners')}</h2>${
-    hasServer() &&
-    html`<span class="sp"></span><button class="btn sm" data-a="mypw">${L('تغيير كلمة المرور', 'Change password')}</button>`
-  }</header>${tbl(
-    [
-      { h: L('الاسم', 'Name'), f: (one) => html`<b>${nm(one)}</b>` },
-      { h: L('اسم المستخدم', 'Username'), f: (one) => html`<span class="num">${one.username}</span>` },
-      { h: L('البريد', 'Email'), f: (one) => html`<span class="num">${one.email}</span>` },
-    ],
-    (PLAT as PlatformStore).owners,
-  )}</section>${OPERATOR_SETTINGS()}`;
+const settings = (): Html => html`
+  <section class="panel">
+    <header class="ph">
+      <h2>${L('ملاك المنصة', 'Platform owners')}</h2>
+      ${
+        hasServer() &&
+        html`
+          <span class="sp"></span>
+          <button class="btn sm" data-a="mypw">${L('تغيير كلمة المرور', 'Change password')}</button>
+        `
+      }
+    </header>
+    ${tbl(
+      [
+        { h: L('الاسم', 'Name'), f: (owner) => html`<b>${nm(owner)}</b>` },
+        { h: L('اسم المستخدم', 'Username'), f: (owner) => html`<span class="num">${owner.username}</span>` },
+        { h: L('البريد', 'Email'), f: (owner) => html`<span class="num">${owner.email}</span>` },
+      ],
+      (PLAT as PlatformStore).owners,
+    )}
+  </section>
+  ${OPERATOR_SETTINGS()}
+`;
 
 const OWN_TABS: ConsoleTab[] = [
   {
@@ -101,7 +137,7 @@ const OWN_TABS: ConsoleTab[] = [
 
 function allTabs(): ConsoleTab[] {
   const tabs = [...OWN_TABS];
-  for (const one of PTAB_X) if (one.show()) tabs.splice(one.at, 0, one);
+  for (const tab of PTAB_X) if (tab.show()) tabs.splice(tab.at, 0, tab);
   return tabs;
 }
 

@@ -33,17 +33,43 @@ export function subForm(tenant?: TenantRecord): void {
     title: tenant
       ? html`${L('تعديل الاشتراك', 'Edit subscription')} · <span class="num">${tenant.code}</span>`
       : L('مشترك جديد', 'New subscriber'),
-    body: html`<div class="fgrid">${heading(L('بيانات الشركة المشتركة', 'Subscribing company'))}${field('ts_ar', L('اسم الشركة', 'Company name (Arabic)'), tenant?.ar, {}, true)}${field('ts_en', L('الاسم بالإنجليزية', 'Name (English)'), tenant?.en, LATIN)}${field('ts_cn', L('اسم المسؤول', 'Contact person'), tenant?.contact.name)}${field('ts_ce', L('بريد المسؤول', 'Contact email'), tenant?.contact.email, { ltr: true, type: 'email' })}${field('ts_cp', L('الجوال', 'Mobile'), tenant?.contact.phone, { ltr: true, type: 'tel' })}${
-      !tenant && html`${fld(L('الدولة', 'Country'), sel('ts_cty', ctyOpts(), 'SA'), '', true)}${FORM_FIELDS('subnew', null)}`
-    }${heading(L('الاشتراك', 'Subscription'))}${FORM_FIELDS('subscription', tenant)}${field('ts_price', L('الاشتراك الشهري', 'Monthly fee'), tenant?.price, { type: 'number' })}${chk(
-      'ts_mod',
-      !!tenant?.allowModules,
-      L('السماح للعميل بتعديل النشاط والوحدات', 'Let the client change the activity and modules'),
-    )}${
-      !tenant &&
-      html`${heading(L('حساب مدير النظام لدى المشترك', 'Subscriber administrator account'))}${field('ts_an', L('الاسم', 'Full name'), '', {}, true)}${field('ts_au', L('اسم المستخدم', 'Username'), '', LATIN, true)}${field('ts_ae', L('البريد الإلكتروني', 'Email'), '', { ltr: true, type: 'email' }, true)}${field('ts_pw', L('كلمة مرور مؤقتة', 'Temporary password'), temporaryPassword(), LATIN, true)}`
-    }${fld(L('ملاحظات داخلية', 'Internal notes'), area('ts_notes', tenant?.notes), 'full')}</div>`,
-    foot: html`<button class="btn primary" data-a="tssave" data-id="${tenant?.id}">${tenant ? L('حفظ', 'Save') : L('إنشاء المشترك', 'Create subscriber')}</button><span class="sp"></span><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+    body: html`
+      <div class="fgrid">
+        ${heading(L('بيانات الشركة المشتركة', 'Subscribing company'))}
+        ${field('ts_ar', L('اسم الشركة', 'Company name (Arabic)'), tenant?.ar, {}, true)}
+        ${field('ts_en', L('الاسم بالإنجليزية', 'Name (English)'), tenant?.en, LATIN)}
+        ${field('ts_cn', L('اسم المسؤول', 'Contact person'), tenant?.contact.name)}
+        ${field('ts_ce', L('بريد المسؤول', 'Contact email'), tenant?.contact.email, { ltr: true, type: 'email' })}
+        ${field('ts_cp', L('الجوال', 'Mobile'), tenant?.contact.phone, { ltr: true, type: 'tel' })}
+        ${!tenant && html`${fld(L('الدولة', 'Country'), sel('ts_cty', ctyOpts(), 'SA'), '', true)}${FORM_FIELDS('subnew', null)}`}
+        ${heading(L('الاشتراك', 'Subscription'))}
+        ${FORM_FIELDS('subscription', tenant)}
+        ${field('ts_price', L('الاشتراك الشهري', 'Monthly fee'), tenant?.price, { type: 'number' })}
+        ${chk(
+          'ts_mod',
+          !!tenant?.allowModules,
+          L('السماح للعميل بتعديل النشاط والوحدات', 'Let the client change the activity and modules'),
+        )}
+        ${
+          !tenant &&
+          html`
+            ${heading(L('حساب مدير النظام لدى المشترك', 'Subscriber administrator account'))}
+            ${field('ts_an', L('الاسم', 'Full name'), '', {}, true)}
+            ${field('ts_au', L('اسم المستخدم', 'Username'), '', LATIN, true)}
+            ${field('ts_ae', L('البريد الإلكتروني', 'Email'), '', { ltr: true, type: 'email' }, true)}
+            ${field('ts_pw', L('كلمة مرور مؤقتة', 'Temporary password'), temporaryPassword(), LATIN, true)}
+          `
+        }
+        ${fld(L('ملاحظات داخلية', 'Internal notes'), area('ts_notes', tenant?.notes), 'full')}
+      </div>
+    `,
+    foot: html`
+      <button class="btn primary" data-a="tssave" data-id="${tenant?.id}">
+        ${tenant ? L('حفظ', 'Save') : L('إنشاء المشترك', 'Create subscriber')}
+      </button>
+      <span class="sp"></span>
+      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+    `,
   });
 }
 

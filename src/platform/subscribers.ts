@@ -39,7 +39,7 @@ export async function removeSubscriber(record: TenantRecord): Promise<void> {
 export async function helpSubscriber(id: string): Promise<void> {
   await EDITION.subscribers.fetch(id);
   const record = tenantRec(id) as TenantRecord;
-  const admin = tenantStore(id).users.find((one) => one.role === 'admin' && one.active !== false);
+  const admin = tenantStore(id).users.find((user) => user.role === 'admin' && user.active !== false);
   if (!admin) fail('لا يوجد مدير نظام نشط لدى المشترك', 'The subscriber has no active administrator');
   const operator = OWNER as PlatformOwner;
   pAudit('support', record.code);

@@ -34,7 +34,7 @@ export function lineage(account: Account | undefined): Account[] {
 /** Everything at or below account 12 is a fixed asset. */
 const isFixed = (account: Account): boolean =>
   account.code.startsWith('12') ||
-  lineage(account).some((one) => one.code === '12' || (!one.parent && one.code.startsWith('12')));
+  lineage(account).some((account) => account.code === '12' || (!account.parent && account.code.startsWith('12')));
 
 export const categoryOf = (account: Account): AccountCategory =>
   account.type !== 'asset' ? BY_TYPE[account.type] : isFixed(account) ? 'fix' : 'cur';

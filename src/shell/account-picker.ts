@@ -33,7 +33,7 @@ export function isAccSelect(list: HTMLSelectElement): boolean {
   if (source) {
     const { accounts } = source;
     let n = 0;
-    return !!accounts && S.accounts.some((one) => one.postable && one.active && accounts(one) && ++n >= LEAST);
+    return !!accounts && S.accounts.some((account) => account.postable && account.active && accounts(account) && ++n >= LEAST);
   }
   const values = [...list.options].map((option) => option.value).filter(Boolean);
   return values.length >= LEAST && values.every((code) => acc(code));
@@ -42,7 +42,11 @@ export function isAccSelect(list: HTMLSelectElement): boolean {
 /** What the button of a list shows. */
 function pickerLabel(list: HTMLSelectElement): Html {
   const account = acc(list.value);
-  if (account) return html`${accDot(account.code)}<span><span class="num">${account.code}</span> · ${nm(account)}</span>`;
+  if (account)
+    return html`
+      ${accDot(account.code)}
+      <span><span class="num">${account.code}</span> · ${nm(account)}</span>
+    `;
   const first = list.options[0];
   return html`<span class="muted">${(!first?.value && first?.text) || L('اختر الحساب', 'Choose account')}</span>`;
 }
@@ -95,7 +99,11 @@ function marked(text: string, words: readonly string[]): Html {
   const word = folded.length === text.length ? words.findLast((one) => folded.includes(one)) : undefined;
   if (!word) return html`${text}`;
   const at = folded.indexOf(word);
-  return html`${text.slice(0, at)}<mark>${text.slice(at, at + word.length)}</mark>${text.slice(at + word.length)}`;
+  return html`
+    ${text.slice(0, at)}
+    <mark>${text.slice(at, at + word.length)}</mark>
+    ${text.slice(at + word.length)}
+  `;
 }
 
 interface Row {
@@ -156,7 +164,7 @@ function openPicker(list: HTMLSelectElement, button: HTMLButtonElement, typed = 
   closePicker();
   fillChoices(list);
   const rows = rowsOf(list);
-  const categories = CATEGORIES.filter((one) => rows.some((row) => row.category === one));
+  const categories = CATEGORIES.filter((category) => rows.some((row) => row.category === category));
   let chosen: AccountCategory | 'all' = 'all';
   let shown = rows;
   let active = typed
@@ -168,14 +176,36 @@ function openPicker(list: HTMLSelectElement, button: HTMLButtonElement, typed = 
 
   const chips = (): Html =>
     html`${(['all', ...categories] as const).map(
-      (one) =>
-        html`<button type="button" data-v="${one}" aria-pressed="${String(one === chosen)}"${one === chosen && html` class="on"`}>${one === 'all' ? L('الكل', 'All') : html`${accDot(one)}${catLabel(one)}`}</button>`,
+      (one) => html`
+        <button type="button" data-v="${one}" aria-pressed="${String(one === chosen)}"${one === chosen && html` class="on"`}>
+          ${one === 'all' ? L('الكل', 'All') : html`${accDot(one)}${catLabel(one)}`}
+        </button>
+      `,
     )}`;
   const placeholder = L('ابحث برقم الحساب أو اسمه…', 'Search account code or name…');
-  const popup = elementOf(html`<div class="ap" role="dialog" aria-label="${L('الحساب', 'Account')}">
-    <div class="search">${ico('search', 16)}<input class="in" role="combobox" aria-expanded="true" aria-controls="aplist" aria-label="${placeholder}" placeholder="${placeholder}" autocomplete="off" value="${typed}"></div>
-    <div class="seg" role="group">${chips()}</div><ul role="listbox" id="aplist" style="--code:${Math.max(...rows.map(({ account }) => account.code.length))}ch"></ul>
-    <footer><span>${L('↑↓ للتنقل · Enter للاختيار · Esc للإغلاق', '↑↓ to move · Enter to pick · Esc to close')}</span><span></span></footer></div>`);
+  const popup = elementOf(html`
+    <div class="ap" role="dialog" aria-label="${L('الحساب', 'Account')}">
+      <div class="search">
+        ${ico('search', 16)}
+        <input
+          class="in"
+          role="combobox"
+          aria-expanded="true"
+          aria-controls="aplist"
+          aria-label="${placeholder}"
+          placeholder="${placeholder}"
+          autocomplete="off"
+          value="${typed}"
+        >
+      </div>
+      <div class="seg" role="group">${chips()}</div>
+      <ul role="listbox" id="aplist" style="--code:${Math.max(...rows.map(({ account }) => account.code.length))}ch"></ul>
+      <footer>
+        <span>${L('↑↓ للتنقل · Enter للاختيار · Esc للإغلاق', '↑↓ to move · Enter to pick · Esc to close')}</span>
+        <span></span>
+      </footer>
+    </div>
+  `);
   const search = popup.querySelector('input') as HTMLInputElement;
   const items = popup.querySelector('ul') as HTMLUListElement;
 
@@ -186,10 +216,25 @@ function openPicker(list: HTMLSelectElement, button: HTMLButtonElement, typed = 
   const item = (row: Row, index: number): Html => {
     const { account, category, path, balance } = row;
     const heading = chosen === 'all' && category !== shown[index - 1]?.category;
-    return html`${heading && html`<li class="hdr" role="presentation" style="--k:var(--k-${category})">${accDot(category)}${catLabel(category)}</li>`}<li role="option" id="ap${index}" data-i="${index}" aria-selected="${String(account.code === list.value)}" style="--k:var(--k-${category})"><span class="num">${marked(
-      account.code,
-      words,
-    )}</span><b>${marked(nm(account), words)}</b><span>${balance !== 0 && html`<span class="num">${fmt(balance, 0)}</span>`}</span><span>${account.code === list.value && '✓'}</span><small>${path}</small></li>`;
+    return html`
+      ${
+        heading &&
+        html`<li class="hdr" role="presentation" style="--k:var(--k-${category})">${accDot(category)}${catLabel(category)}</li>`
+      }
+      <li
+        role="option"
+        id="ap${index}"
+        data-i="${index}"
+        aria-selected="${String(account.code === list.value)}"
+        style="--k:var(--k-${category})"
+      >
+        <span class="num">${marked(account.code, words)}</span>
+        <b>${marked(nm(account), words)}</b>
+        <span>${balance !== 0 && html`<span class="num">${fmt(balance, 0)}</span>`}</span>
+        <span>${account.code === list.value && '✓'}</span>
+        <small>${path}</small>
+      </li>
+    `;
   };
   const drawTo = (count: number): void => {
     const more = shown.slice(drawn, count).map((row, i) => item(row, drawn + i));

@@ -36,10 +36,10 @@ function rowsOfChart(): Row[] {
   const all = fv('accounts', 'active') === 'all';
   const category = fv('acccat', 'all');
   const below = new Map<string, Account[]>();
-  for (const one of [...S.accounts].sort((a, b) => inOrder(a.code, b.code))) {
-    const siblings = below.get(one.parent ?? '');
-    if (siblings) siblings.push(one);
-    else below.set(one.parent ?? '', [one]);
+  for (const account of [...S.accounts].sort((a, b) => inOrder(a.code, b.code))) {
+    const siblings = below.get(account.parent ?? '');
+    if (siblings) siblings.push(account);
+    else below.set(account.parent ?? '', [account]);
   }
   const rows: Row[] = [];
   const walk = (parent: string, depth: number): void => {
@@ -50,7 +50,9 @@ function rowsOfChart(): Row[] {
       if (wanted && hit) rows.push({ id: account.code, account, depth });
       const kind = account.role === 'ar' ? 'customer' : account.role === 'ap' ? 'supplier' : undefined;
       if (wanted && kind)
-        for (const contact of S.contacts.filter((one) => one.kind === kind && (all || one.active !== false)).sort(inCodeOrder))
+        for (const contact of S.contacts
+          .filter((contact) => contact.kind === kind && (all || contact.active !== false))
+          .sort(inCodeOrder))
           if (hit || match('accounts', contact.code, contact.ar, contact.en))
             rows.push({ id: `ct:${contact.id}`, account, depth: depth + 1, contact });
       walk(account.code, depth + 1);
@@ -64,11 +66,18 @@ const bold = (account: Account, content: Html | string): Html => (account.postab
 
 function nameCell({ account, contact }: Row): Html {
   if (contact)
-    return html`<span>${nm(contact)}</span> <span class="tag">${contact.kind === 'customer' ? L('عميل', 'customer') : L('مورد', 'supplier')}</span>`;
-  return html`${accDot(account.code)}${bold(account, nm(account))}${
-    account.role &&
-    html` <span class="tag" title="${L('حساب نظام تستخدمه القيود الآلية', 'System account used by automated postings')}">${L('نظام', 'system')}</span>`
-  }${account.cash && html` <span class="tag gold">${L('نقدية', 'cash')}</span>`}`;
+    return html`
+      <span>${nm(contact)}</span> <span class="tag">${contact.kind === 'customer' ? L('عميل', 'customer') : L('مورد', 'supplier')}</span>
+    `;
+  return html`
+    ${accDot(account.code)}
+    ${bold(account, nm(account))}
+    ${
+      account.role &&
+      html` <span class="tag" title="${L('حساب نظام تستخدمه القيود الآلية', 'System account used by automated postings')}">${L('نظام', 'system')}</span>`
+    }
+    ${account.cash && html` <span class="tag gold">${L('نقدية', 'cash')}</span>`}
+  `;
 }
 
 function chartView(): ViewResult {
@@ -80,45 +89,63 @@ function chartView(): ViewResult {
   const level = ({ account, contact }: Row): string =>
     contact ? L('حساب مساعد', 'Sub-ledger') : account.postable ? L('فرعي', 'Posting') : L('رئيسي', 'Header');
   return {
-    acts: html`<button class="btn" data-a="csvcoa">${ico('sheet', 16)}<span class="lbl">Excel</span></button><button class="btn primary" data-a="accnew">${ico('plus', 16)}<span class="lbl">${L('حساب جديد', 'New account')}</span></button>`,
-    body: html`<div class="legend">${CATEGORIES.map((one) => html`<span>${accDot(one)}${catLabel(one)}</span>`)}</div>
-<div class="toolbar">${searchBox('accounts', L('ابحث برقم أو اسم الحساب', 'Search code or name'))}${segF(
-      'acccat',
-      [['all', L('كل الأنواع', 'All types')], ...CATEGORIES.map((one) => [one, catLabel(one)] as const)],
-      'all',
-    )}${segF(
-      'accounts',
-      [
-        ['active', L('النشطة', 'Active')],
-        ['all', L('الكل', 'All')],
-      ],
-      'active',
-    )}</div>
-${tbl<Row>(
-  [
-    {
-      h: L('رقم الحساب', 'Code'),
-      f: ({ account, depth, contact }) =>
-        html`<span style="padding-inline-start:${depth * 16}px"><span class="num">${
-          contact ? `${account.code}-${contact.code}` : bold(account, account.code)
-        }</span></span>`,
-    },
-    { h: L('اسم الحساب', 'Account name'), f: nameCell },
-    { h: L('النوع', 'Type'), f: ({ account }) => nm(TYPES[account.type]) },
-    { h: L('المستوى', 'Level'), f: level },
-    { h: L('الرصيد', 'Balance'), n: true, f: (row) => bold(row.account, M(balance(row))) },
-    {
-      h: L('الحالة', 'Status'),
-      f: ({ account, contact }) => pill((contact ? contact.active !== false : account.active) ? 'active' : 'inactive'),
-    },
-  ],
-  rowsOfChart(),
-  { click: 'accedit', rowCls: ({ account, contact }) => (contact ? 'sub' : account.postable ? '' : 'hdr') },
-)}
-<p class="hint">${L(
-      'يظهر العملاء والموردون تحت حساب المراقبة كحسابات مساعدة، ورصيد حساب المراقبة يساوي مجموع أرصدتهم. الحسابات الرئيسية تجمع فروعها ولا يُرحّل عليها مباشرة. الحساب الذي عليه حركات لا يُحذف بل يوقف.',
-      'Customers and suppliers appear under their control account as sub-ledger accounts; the control account balance equals the total of their balances. Header accounts roll up their children and cannot be posted to directly. An account with transactions cannot be deleted, only deactivated.',
-    )}</p>`,
+    acts: html`
+      <button class="btn" data-a="csvcoa">
+        ${ico('sheet', 16)}
+        <span class="lbl">Excel</span>
+      </button>
+      <button class="btn primary" data-a="accnew">
+        ${ico('plus', 16)}
+        <span class="lbl">${L('حساب جديد', 'New account')}</span>
+      </button>
+    `,
+    body: html`
+      <div class="legend">${CATEGORIES.map((category) => html`<span>${accDot(category)}${catLabel(category)}</span>`)}</div>
+      <div class="toolbar">
+        ${searchBox('accounts', L('ابحث برقم أو اسم الحساب', 'Search code or name'))}
+        ${segF(
+          'acccat',
+          [['all', L('كل الأنواع', 'All types')], ...CATEGORIES.map((category) => [category, catLabel(category)] as const)],
+          'all',
+        )}
+        ${segF(
+          'accounts',
+          [
+            ['active', L('النشطة', 'Active')],
+            ['all', L('الكل', 'All')],
+          ],
+          'active',
+        )}
+      </div>
+      ${tbl<Row>(
+        [
+          {
+            h: L('رقم الحساب', 'Code'),
+            f: ({ account, depth, contact }) => html`
+              <span style="padding-inline-start:${depth * 16}px">
+                <span class="num">${contact ? `${account.code}-${contact.code}` : bold(account, account.code)}</span>
+              </span>
+            `,
+          },
+          { h: L('اسم الحساب', 'Account name'), f: nameCell },
+          { h: L('النوع', 'Type'), f: ({ account }) => nm(TYPES[account.type]) },
+          { h: L('المستوى', 'Level'), f: level },
+          { h: L('الرصيد', 'Balance'), n: true, f: (row) => bold(row.account, M(balance(row))) },
+          {
+            h: L('الحالة', 'Status'),
+            f: ({ account, contact }) => pill((contact ? contact.active !== false : account.active) ? 'active' : 'inactive'),
+          },
+        ],
+        rowsOfChart(),
+        { click: 'accedit', rowCls: ({ account, contact }) => (contact ? 'sub' : account.postable ? '' : 'hdr') },
+      )}
+      <p class="hint">
+        ${L(
+          'يظهر العملاء والموردون تحت حساب المراقبة كحسابات مساعدة، ورصيد حساب المراقبة يساوي مجموع أرصدتهم. الحسابات الرئيسية تجمع فروعها ولا يُرحّل عليها مباشرة. الحساب الذي عليه حركات لا يُحذف بل يوقف.',
+          'Customers and suppliers appear under their control account as sub-ledger accounts; the control account balance equals the total of their balances. Header accounts roll up their children and cannot be posted to directly. An account with transactions cannot be deleted, only deactivated.',
+        )}
+      </p>
+    `,
   };
 }
 
@@ -133,7 +160,7 @@ const lastCode = (codes: readonly string[]): string | undefined => [...codes].so
 function nextChildCode(parent: string): string {
   const last = lastCode(
     children(parent)
-      .map((one) => one.code)
+      .map((account) => account.code)
       .filter(isNumber),
   );
   return last ? String(Number(last) + 1) : parent + (parent.length === 1 ? '1' : '01');
@@ -149,51 +176,77 @@ export const accForm = operation('accForm', (code?: string, parentCode?: string)
   openModal({
     title: account ? L('تعديل حساب', 'Edit account') : L('حساب جديد', 'New account'),
     cls: 'mid',
-    body: html`<div class="fgrid">${fld(
-      L('الحساب الرئيسي', 'Parent account'),
-      sel(
-        'a_parent',
-        headers.map((one) => [one.code, codeAndName(one)]),
-        parent,
-        { on: 'accparent', ro: fixed, ph: L('— حساب جذري —', '— Root account —') },
-      ),
-    )}${fld(
-      L('رقم الحساب', 'Account code'),
-      inp('a_code', account?.code ?? (parent && nextChildCode(parent)), { ltr: true, ro: !!account }),
-      '',
-      true,
-    )}${fld(L('الاسم بالعربية', 'Name (Arabic)'), inp('a_ar', account?.ar), '', true)}${fld(
-      L('الاسم بالإنجليزية', 'Name (English)'),
-      inp('a_en', account?.en, { ltr: true }),
-    )}${fld(
-      L('نوع الحساب', 'Account type'),
-      sel('a_type', types, account?.type ?? acc(parent)?.type ?? 'asset', { ro: !!parent || fixed }),
-    )}${FORM_FIELDS('account', account)}${fld(
-      L('المستوى', 'Level'),
-      sel(
-        'a_post',
-        [
-          [1, L('فرعي (يقبل القيود)', 'Posting (accepts entries)')],
-          [0, L('رئيسي (تجميعي)', 'Header (summary)')],
-        ],
-        account?.postable === false ? 0 : 1,
-        { ro: fixed },
-      ),
-    )}${chk('a_cash', !!account?.cash, L('حساب نقدية/بنك', 'Cash/bank account'))}${chk('a_active', account?.active !== false, L('نشط', 'Active'))}</div>${
-      account?.role &&
-      html`<p class="hint">${L(
-        'هذا حساب نظام تستخدمه القيود الآلية (المبيعات والمشتريات والمخزون والرواتب…). يمكن تغيير اسمه فقط.',
-        'This is a system account used by automated postings (sales, purchases, inventory, payroll…). Only its name can be changed.',
-      )}</p>`
-    }${askPlace}`,
-    foot: html`${FORM_BUTTONS('account', account)}<button class="btn primary" data-a="accsave" data-id="${account?.code}">${L('حفظ', 'Save')}</button>${
-      account &&
-      !account.role &&
-      html`<button class="btn danger" data-a="accdelask" data-id="${account.code}">${fixed ? L('إيقاف', 'Deactivate') : L('حذف', 'Delete')}</button>`
-    }${
-      account?.postable === false &&
-      html`<button class="btn" data-a="accchild" data-id="${account.code}">${L('حساب فرعي', 'Child account')}</button>`
-    }<span class="sp"></span><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+    body: html`
+      <div class="fgrid">
+        ${fld(
+          L('الحساب الرئيسي', 'Parent account'),
+          sel(
+            'a_parent',
+            headers.map((account) => [account.code, codeAndName(account)]),
+            parent,
+            { on: 'accparent', ro: fixed, ph: L('— حساب جذري —', '— Root account —') },
+          ),
+        )}
+        ${fld(
+          L('رقم الحساب', 'Account code'),
+          inp('a_code', account?.code ?? (parent && nextChildCode(parent)), { ltr: true, ro: !!account }),
+          '',
+          true,
+        )}
+        ${fld(L('الاسم بالعربية', 'Name (Arabic)'), inp('a_ar', account?.ar), '', true)}
+        ${fld(L('الاسم بالإنجليزية', 'Name (English)'), inp('a_en', account?.en, { ltr: true }))}
+        ${fld(
+          L('نوع الحساب', 'Account type'),
+          sel('a_type', types, account?.type ?? acc(parent)?.type ?? 'asset', { ro: !!parent || fixed }),
+        )}
+        ${FORM_FIELDS('account', account)}
+        ${fld(
+          L('المستوى', 'Level'),
+          sel(
+            'a_post',
+            [
+              [1, L('فرعي (يقبل القيود)', 'Posting (accepts entries)')],
+              [0, L('رئيسي (تجميعي)', 'Header (summary)')],
+            ],
+            account?.postable === false ? 0 : 1,
+            { ro: fixed },
+          ),
+        )}
+        ${chk('a_cash', !!account?.cash, L('حساب نقدية/بنك', 'Cash/bank account'))}
+        ${chk('a_active', account?.active !== false, L('نشط', 'Active'))}
+      </div>
+      ${
+        account?.role &&
+        html`
+          <p class="hint">
+            ${L(
+              'هذا حساب نظام تستخدمه القيود الآلية (المبيعات والمشتريات والمخزون والرواتب…). يمكن تغيير اسمه فقط.',
+              'This is a system account used by automated postings (sales, purchases, inventory, payroll…). Only its name can be changed.',
+            )}
+          </p>
+        `
+      }
+      ${askPlace}
+    `,
+    foot: html`
+      ${FORM_BUTTONS('account', account)}
+      <button class="btn primary" data-a="accsave" data-id="${account?.code}">${L('حفظ', 'Save')}</button>
+      ${
+        account &&
+        !account.role &&
+        html`
+          <button class="btn danger" data-a="accdelask" data-id="${account.code}">
+            ${fixed ? L('إيقاف', 'Deactivate') : L('حذف', 'Delete')}
+          </button>
+        `
+      }
+      ${
+        account?.postable === false &&
+        html`<button class="btn" data-a="accchild" data-id="${account.code}">${L('حساب فرعي', 'Child account')}</button>`
+      }
+      <span class="sp"></span>
+      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+    `,
   });
 });
 
@@ -300,7 +353,7 @@ export function install(): void {
       if (!header) return;
       type.value = header.type;
       if (code.readOnly) return;
-      const last = lastCode(children(header.code).map((one) => one.code));
+      const last = lastCode(children(header.code).map((account) => account.code));
       put('a_code', last && isNumber(last) ? Number(last) + 1 : `${header.code}01`);
     },
   });

@@ -34,22 +34,31 @@ const MOST = 500;
 function trail(): ViewResult {
   const rows = S.audit
     .toReversed()
-    .filter((one) => match('audit', one.what, one.ref, one.act))
+    .filter((record) => match('audit', record.what, record.ref, record.act))
     .slice(0, MOST);
   return {
-    body: html`<section class="panel"><header class="ph">${searchBox('audit')}<small>${L('سجل غير قابل للتعديل لكل العمليات', 'Append-only log of every action')}</small></header>${tbl(
-      [
-        { h: L('الوقت', 'Time'), f: (one) => stamp(one.at, 19) },
-        { h: L('المستخدم', 'User'), f: (one) => html`<span class="num">${one.user}</span>` },
-        {
-          h: L('العملية', 'Action'),
-          f: ({ act }) => html`<span class="tag">${Object.hasOwn(AUD, act) ? L(...(AUD[act] as [string, string])) : act}</span>`,
-        },
-        { h: L('السجل', 'Record'), f: (one) => html`<span class="num">${one.what}</span>` },
-        { h: L('المرجع', 'Reference'), f: (one) => html`<span class="num code">${one.ref}</span>` },
-      ],
-      rows,
-    )}</section>`,
+    body: html`
+      <section class="panel">
+        <header class="ph">
+          ${searchBox('audit')}
+          <small>${L('سجل غير قابل للتعديل لكل العمليات', 'Append-only log of every action')}</small>
+        </header>
+        ${tbl(
+          [
+            { h: L('الوقت', 'Time'), f: (record) => stamp(record.at, 19) },
+            { h: L('المستخدم', 'User'), f: (record) => html`<span class="num">${record.user}</span>` },
+            {
+              h: L('العملية', 'Action'),
+              f: ({ act }) =>
+                html`<span class="tag">${Object.hasOwn(AUD, act) ? L(...(AUD[act] as [string, string])) : act}</span>`,
+            },
+            { h: L('السجل', 'Record'), f: (record) => html`<span class="num">${record.what}</span>` },
+            { h: L('المرجع', 'Reference'), f: (record) => html`<span class="num code">${record.ref}</span>` },
+          ],
+          rows,
+        )}
+      </section>
+    `,
   };
 }
 

@@ -21,8 +21,13 @@ import { addSection, button, hint, row } from './settings.ts';
 /** Makes the demonstration company's books, open in place of the others, and gives them. */
 export const buildDemo = optional<[], CompanyData>('buildDemo');
 
-const panel = (ar: string, en: string, about: Html, controls: Html): Html =>
-  html`<section class="panel"><header class="ph"><h2>${L(ar, en)}</h2></header>${about}${controls}</section>`;
+const panel = (ar: string, en: string, about: Html, controls: Html): Html => html`
+  <section class="panel">
+    <header class="ph"><h2>${L(ar, en)}</h2></header>
+    ${about}
+    ${controls}
+  </section>
+`;
 
 function dataSection(): Html {
   const documents = [S.sales, S.bills, S.vouchers, S.stockDocs].reduce((n, list) => n + list.length, 0);
@@ -31,46 +36,83 @@ function dataSection(): Html {
     [L('المستندات', 'Documents'), String(documents)],
     [L('حجم البيانات', 'Data size'), `${Math.round(JSON.stringify(S).length / 1024)} KB`],
   ];
-  return html`<div class="cols">${panel(
-    'نسخة احتياطية',
-    'Backup',
-    hint(
-      'تصدير كل بيانات الشركة في ملف JSON يمكن استعادته لاحقاً.',
-      'Export all company data as a JSON file you can restore later.',
-    ),
-    row(button('backup', html`${ico('dl', 16)}${L('تصدير نسخة احتياطية', 'Export backup')}`)),
-  )}${panel(
-    'استعادة',
-    'Restore',
-    hint(
-      'اختر ملف نسخة احتياطية من ترقل. سيحل محل البيانات الحالية.',
-      'Choose a Tarqel backup file. It replaces the current data.',
-    ),
-    html`${row(
-      html`<input class="in" type="file" id="restorefile" accept="application/json" aria-label="${L('ملف النسخة الاحتياطية', 'Backup file')}">`,
-      button('restore', L('استعادة', 'Restore')),
-    )}<div id="cfback"></div>`,
-  )}${panel(
-    'شركة جديدة فارغة',
-    'Start a new empty company',
-    hint(
-      'يبدأ بدليل حسابات سعودي جاهز وبدون أي حركات. صدّر نسخة احتياطية أولاً.',
-      'Starts with the Saudi chart of accounts and no transactions. Export a backup first.',
-    ),
-    html`<div id="cfnew"><button class="btn danger" data-a="askreset" data-k="empty">${L('بدء شركة جديدة', 'Start new company')}</button></div>`,
-  )}${
-    buildDemo.layers.size > 0 &&
-    panel(
-      'البيانات التجريبية',
-      'Demo data',
-      hint(
-        'إعادة تحميل شركة تجريبية كاملة (يناير - أكتوبر 2026) لاختبار النظام.',
-        'Reload the full demo company (Jan–Oct 2026) to test the system.',
-      ),
-      html`<div id="cfdemo"><button class="btn" data-a="askreset" data-k="demo">${L('إعادة تحميل البيانات التجريبية', 'Reload demo data')}</button></div>`,
-    )
-  }</div>
-  <div class="kpis">${figures.map(([caption, value]) => html`<div class="kpi">${caption}<b><span class="num">${value}</span></b></div>`)}</div>`;
+  return html`
+    <div class="cols">
+      ${panel(
+        'نسخة احتياطية',
+        'Backup',
+        hint(
+          'تصدير كل بيانات الشركة في ملف JSON يمكن استعادته لاحقاً.',
+          'Export all company data as a JSON file you can restore later.',
+        ),
+        row(button('backup', html`${ico('dl', 16)}${L('تصدير نسخة احتياطية', 'Export backup')}`)),
+      )}
+      ${panel(
+        'استعادة',
+        'Restore',
+        hint(
+          'اختر ملف نسخة احتياطية من ترقل. سيحل محل البيانات الحالية.',
+          'Choose a Tarqel backup file. It replaces the current data.',
+        ),
+        html`
+          ${row(
+            html`
+              <input
+                class="in"
+                type="file"
+                id="restorefile"
+                accept="application/json"
+                aria-label="${L('ملف النسخة الاحتياطية', 'Backup file')}"
+              >
+            `,
+            button('restore', L('استعادة', 'Restore')),
+          )}
+          <div id="cfback"></div>
+        `,
+      )}
+      ${panel(
+        'شركة جديدة فارغة',
+        'Start a new empty company',
+        hint(
+          'يبدأ بدليل حسابات سعودي جاهز وبدون أي حركات. صدّر نسخة احتياطية أولاً.',
+          'Starts with the Saudi chart of accounts and no transactions. Export a backup first.',
+        ),
+        html`
+          <div id="cfnew">
+            <button class="btn danger" data-a="askreset" data-k="empty">${L('بدء شركة جديدة', 'Start new company')}</button>
+          </div>
+        `,
+      )}
+      ${
+        buildDemo.layers.size > 0 &&
+        panel(
+          'البيانات التجريبية',
+          'Demo data',
+          hint(
+            'إعادة تحميل شركة تجريبية كاملة (يناير - أكتوبر 2026) لاختبار النظام.',
+            'Reload the full demo company (Jan–Oct 2026) to test the system.',
+          ),
+          html`
+            <div id="cfdemo">
+              <button class="btn" data-a="askreset" data-k="demo">
+                ${L('إعادة تحميل البيانات التجريبية', 'Reload demo data')}
+              </button>
+            </div>
+          `,
+        )
+      }
+    </div>
+    <div class="kpis">
+      ${figures.map(
+        ([caption, value]) => html`
+          <div class="kpi">
+            ${caption}
+            <b><span class="num">${value}</span></b>
+          </div>
+        `,
+      )}
+    </div>
+  `;
 }
 
 const SECRET = ['salt', 'hash', 'recSalt', 'recHash', 'recAt'];
@@ -113,13 +155,18 @@ async function restore(sure: boolean): Promise<void> {
     return;
   }
   // With several companies at hand it is easily the file of another one.
-  const [theirs, ours] = [d, S].map((one) => nm(one.settings.company));
+  const [theirs, ours] = [d, S].map((company) => nm(company.settings.company));
   if (!sure && S.entries.length && theirs !== ours) {
     askWith(
-      html`<span>${L(
-        `هذه نسخة من «${theirs}»، وستحل محل كل بيانات «${ours}». متابعة؟`,
-        `This is a backup of “${theirs}”. It will replace all data of “${ours}”. Continue?`,
-      )}</span><button class="btn sm danger" data-a="dorestore">${L('نعم، تابع', 'Yes, continue')}</button>`,
+      html`
+        <span>
+          ${L(
+            `هذه نسخة من «${theirs}»، وستحل محل كل بيانات «${ours}». متابعة؟`,
+            `This is a backup of “${theirs}”. It will replace all data of “${ours}”. Continue?`,
+          )}
+        </span>
+        <button class="btn sm danger" data-a="dorestore">${L('نعم، تابع', 'Yes, continue')}</button>
+      `,
       'cfback',
     );
     return;
@@ -167,7 +214,10 @@ export function install(): void {
     askreset(element) {
       const kind = element.dataset['k'] ?? '';
       askWith(
-        html`<span>${L('سيتم استبدال كل البيانات الحالية. متابعة؟', 'All current data will be replaced. Continue?')}</span><button class="btn sm danger" data-a="doreset" data-k="${kind}">${L('نعم، تابع', 'Yes, continue')}</button>`,
+        html`
+          <span>${L('سيتم استبدال كل البيانات الحالية. متابعة؟', 'All current data will be replaced. Continue?')}</span>
+          <button class="btn sm danger" data-a="doreset" data-k="${kind}">${L('نعم، تابع', 'Yes, continue')}</button>
+        `,
         kind === 'demo' ? 'cfdemo' : 'cfnew',
       );
     },

@@ -44,10 +44,10 @@ declare module './master.ts' {
 const accountsOf =
   (...types: AccountType[]) =>
   (): Option[] =>
-    OPT.accs((one) => types.includes(one.type) && !one.cash);
+    OPT.accs((account) => types.includes(account.type) && !account.cash);
 
 /** An item without a category belongs to the general one. */
-const itemsOf = (category: string): Item[] => S.items.filter((one) => (one.cat || 'GEN') === category);
+const itemsOf = (category: string): Item[] => S.items.filter((item) => (item.cat || 'GEN') === category);
 
 MASTER.itemcat = masterKind<ItemCategory>('itemcat', {
   coll: 'itemCats',
@@ -80,7 +80,7 @@ MASTER.itemcat = masterKind<ItemCategory>('itemcat', {
     if (!/^[A-Za-z0-9_-]{1,12}$/.test(entered.code))
       fail('الرمز حروف لاتينية أو أرقام (حتى 12)', 'Code: latin letters or digits (up to 12)');
     const stored = itemCat(id);
-    const own = new Set(itemsOf(id).map((one) => one.id));
+    const own = new Set(itemsOf(id).map((item) => item.id));
     if (stored && entered.invAcc !== stored.invAcc && S.moves.some((move) => own.has(move.item)))
       fail(
         'لا يمكن تغيير حساب المخزون لتصنيف عليه حركات مخزنية',
@@ -92,44 +92,56 @@ MASTER.itemcat = masterKind<ItemCategory>('itemcat', {
 function itemCategoriesView(): ViewResult {
   const stock = stockMap();
   const rows = S.itemCats
-    .filter((one) => match('itemcats', one.code, one.ar, one.en))
-    .map((one) => {
-      const items = itemsOf(one.id);
-      return { ...one, items: items.length, value: sum(items, (own) => stock.get(own.id)?.value) };
+    .filter((category) => match('itemcats', category.code, category.ar, category.en))
+    .map((category) => {
+      const items = itemsOf(category.id);
+      return { ...category, items: items.length, value: sum(items, (own) => stock.get(own.id)?.value) };
     });
   return {
     acts: newButton('itemcat', L('تصنيف جديد', 'New category')),
-    body: html`<div class="toolbar">${searchBox('itemcats')}</div>${tbl(
-      [
-        { h: L('الرمز', 'Code'), f: codeCell },
-        { h: L('التصنيف', 'Category'), f: (one) => html`<b>${nm(one)}</b>` },
-        { h: L('حساب المخزون', 'Inventory account'), f: (one) => accLabel(one.invAcc) },
-        { h: L('تكلفة المبيعات', 'Cost of sales'), f: (one) => accLabel(one.cogsAcc) },
-        { h: L('إيراد المبيعات', 'Sales revenue'), f: (one) => accLabel(one.revAcc) },
-        { h: L('عدد الأصناف', 'Items'), n: true, f: (one) => one.items },
-        { h: L('قيمة المخزون', 'Stock value'), n: true, f: (one) => M(one.value) },
-        { h: L('الحالة', 'Status'), f: activePill },
-      ],
-      rows,
-      {
-        click: 'micat',
-        empty: firstRecord('itemcat'),
-        foot: [L('الإجمالي', 'Total'), '', '', '', '', S.items.length, M(sum(rows, (one) => one.value)), ''],
-      },
-    )}<p class="hint">${L(
-      'يحدد كل تصنيف الحسابات التي تُرحّل عليها حركات أصنافه: المخزون عند الاستلام، وتكلفة المبيعات عند التسليم، وإيراد المبيعات في الفواتير، والفروقات عند الجرد.',
-      'Each category sets the accounts its items post to: inventory on receipt, cost of sales on delivery, sales revenue on invoices, and adjustments on stock counts.',
-    )}</p>`,
+    body: html`
+      <div class="toolbar">${searchBox('itemcats')}</div>
+      ${tbl(
+        [
+          { h: L('الرمز', 'Code'), f: codeCell },
+          { h: L('التصنيف', 'Category'), f: (row) => html`<b>${nm(row)}</b>` },
+          { h: L('حساب المخزون', 'Inventory account'), f: (row) => accLabel(row.invAcc) },
+          { h: L('تكلفة المبيعات', 'Cost of sales'), f: (row) => accLabel(row.cogsAcc) },
+          { h: L('إيراد المبيعات', 'Sales revenue'), f: (row) => accLabel(row.revAcc) },
+          { h: L('عدد الأصناف', 'Items'), n: true, f: (row) => row.items },
+          { h: L('قيمة المخزون', 'Stock value'), n: true, f: (row) => M(row.value) },
+          { h: L('الحالة', 'Status'), f: activePill },
+        ],
+        rows,
+        {
+          click: 'micat',
+          empty: firstRecord('itemcat'),
+          foot: [L('الإجمالي', 'Total'), '', '', '', '', S.items.length, M(sum(rows, (row) => row.value)), ''],
+        },
+      )}
+      <p class="hint">
+        ${L(
+          'يحدد كل تصنيف الحسابات التي تُرحّل عليها حركات أصنافه: المخزون عند الاستلام، وتكلفة المبيعات عند التسليم، وإيراد المبيعات في الفواتير، والفروقات عند الجرد.',
+          'Each category sets the accounts its items post to: inventory on receipt, cost of sales on delivery, sales revenue on invoices, and adjustments on stock counts.',
+        )}
+      </p>
+    `,
   };
 }
 
 /** The accounts that may carry a category's assets or their depreciation: headers only where they do so already. */
 export function faCatOpts(type: AccountType): Option[] {
-  const carrying = new Set(S.assetCats.flatMap((one) => [one.assetAcc, one.accAcc]));
+  const carrying = new Set(S.assetCats.flatMap((category) => [category.assetAcc, category.accAcc]));
   return S.accounts
-    .filter((one) => one.type === type && one.active && !one.fa && (one.postable || one.faCat || carrying.has(one.code)))
+    .filter(
+      (account) =>
+        account.type === type &&
+        account.active &&
+        !account.fa &&
+        (account.postable || account.faCat || carrying.has(account.code)),
+    )
     .sort(inCodeOrder)
-    .map((one) => [one.code, codeAndName(one)]);
+    .map((account) => [account.code, codeAndName(account)]);
 }
 
 /** Opens and prepares the accounts of an asset category that is being saved. */
@@ -139,7 +151,7 @@ function validateAssetCategory(entered: Entered<AssetCategory>, id: string): voi
   if (entered.life < 1) fail('العمر بالأشهر يجب أن يكون 1 أو أكثر', 'Life must be at least 1 month');
   if (entered.assetAcc && entered.assetAcc === entered.accAcc)
     fail('حساب الأصل ومجمع الإهلاك يجب أن يختلفا', 'Asset and accumulated depreciation accounts must differ');
-  if (stored?.perAsset && !entered.perAsset && S.assets.some((one) => one.cat === id && one.assetAcc))
+  if (stored?.perAsset && !entered.perAsset && S.assets.some((asset) => asset.cat === id && asset.assetAcc))
     fail(
       'لأصول هذه الفئة حسابات فرعية مفتوحة، فلا يمكن إيقاف الخيار',
       'Assets in this category already have their own accounts, so the option cannot be switched off',
@@ -213,7 +225,8 @@ MASTER.assetcat = masterKind<AssetCategory>('assetcat', {
   afterDelete(cat) {
     for (const { account } of accountsOpenedFor(cat)) {
       const serves = S.assetCats.some(
-        (one) => one !== cat && [one.assetAcc, one.accAcc, one.expAcc].some((code) => code === account.code),
+        (category) =>
+          category !== cat && [category.assetAcc, category.accAcc, category.expAcc].some((code) => code === account.code),
       );
       if (!serves && !faAccUsed(account.code)) keep(S.accounts).splice(S.accounts.indexOf(account), 1);
     }
@@ -232,32 +245,40 @@ function assetCategoriesView(): ViewResult {
   const mayMove = can('setup.manage') || can('gl.create');
   return {
     acts: newButton('assetcat', L('فئة جديدة', 'New category')),
-    body: html`${tbl(
-      [
-        { h: L('الرمز', 'Code'), f: codeCell },
-        { h: L('الفئة', 'Category'), f: (one) => html`<b>${nm(one)}</b>` },
-        { h: L('العمر', 'Life'), f: (one) => html`<span class="num">${one.life}</span> ${L('شهر', 'mo')}` },
-        { h: L('حساب الأصل', 'Asset account'), f: (one) => accLabel(one.assetAcc) },
-        { h: L('مجمع الإهلاك', 'Accumulated dep.'), f: (one) => accLabel(one.accAcc) },
-        { h: L('مصروف الإهلاك', 'Dep. expense'), f: (one) => accLabel(one.expAcc) },
-        { h: L('عدد الأصول', 'Assets'), n: true, f: (one) => S.assets.filter((own) => own.cat === one.id).length },
-        {
-          h: L('حسابات الأصول', 'Asset accounts'),
-          f: (one) =>
-            one.perAsset
-              ? html`<span class="tag gold">${L('حساب فرعي لكل أصل', 'One per asset')}</span>`
-              : html`${L('حساب الفئة', 'Category account')}${
-                  mayMove &&
-                  html` <button class="btn sm" data-a="faconv" data-id="${one.id}">${L('تحويل لحساب لكل أصل', 'Move to one account per asset')}</button>`
-                }`,
-        },
-      ],
-      S.assetCats,
-      { click: 'mcat', empty: firstRecord('assetcat') },
-    )}<p class="hint">${L(
-      'يُفتح لكل فئة جديدة حساب أصل ومجمع إهلاك ومصروف إهلاك في دليل الحسابات، ويُفتح لكل أصل جديد حسابان فرعيان تحت فئته. الفئة التي على حسابها الواحد قيود سابقة تبقى كما هي.',
-      'A new category gets an asset, accumulated depreciation and depreciation expense account in the chart, and each new asset gets its own two sub-accounts under its category. A category whose single account already has postings stays as it is.',
-    )}</p>`,
+    body: html`
+      ${tbl(
+        [
+          { h: L('الرمز', 'Code'), f: codeCell },
+          { h: L('الفئة', 'Category'), f: (category) => html`<b>${nm(category)}</b>` },
+          { h: L('العمر', 'Life'), f: (category) => html`<span class="num">${category.life}</span> ${L('شهر', 'mo')}` },
+          { h: L('حساب الأصل', 'Asset account'), f: (category) => accLabel(category.assetAcc) },
+          { h: L('مجمع الإهلاك', 'Accumulated dep.'), f: (category) => accLabel(category.accAcc) },
+          { h: L('مصروف الإهلاك', 'Dep. expense'), f: (category) => accLabel(category.expAcc) },
+          { h: L('عدد الأصول', 'Assets'), n: true, f: (category) => S.assets.filter((own) => own.cat === category.id).length },
+          {
+            h: L('حسابات الأصول', 'Asset accounts'),
+            f: (category) =>
+              category.perAsset
+                ? html`<span class="tag gold">${L('حساب فرعي لكل أصل', 'One per asset')}</span>`
+                : html`
+                  ${L('حساب الفئة', 'Category account')}
+                  ${
+                    mayMove &&
+                    html` <button class="btn sm" data-a="faconv" data-id="${category.id}">${L('تحويل لحساب لكل أصل', 'Move to one account per asset')}</button>`
+                  }
+                `,
+          },
+        ],
+        S.assetCats,
+        { click: 'mcat', empty: firstRecord('assetcat') },
+      )}
+      <p class="hint">
+        ${L(
+          'يُفتح لكل فئة جديدة حساب أصل ومجمع إهلاك ومصروف إهلاك في دليل الحسابات، ويُفتح لكل أصل جديد حسابان فرعيان تحت فئته. الفئة التي على حسابها الواحد قيود سابقة تبقى كما هي.',
+          'A new category gets an asset, accumulated depreciation and depreciation expense account in the chart, and each new asset gets its own two sub-accounts under its category. A category whose single account already has postings stays as it is.',
+        )}
+      </p>
+    `,
   };
 }
 
@@ -265,17 +286,24 @@ function assetCategoriesView(): ViewResult {
 function conversionDialog(id: string): void {
   const cat = assetCat(id);
   if (!cat) return;
-  const n = S.assets.filter((one) => one.cat === id && one.status === 'active').length;
+  const n = S.assets.filter((asset) => asset.cat === id && asset.status === 'active').length;
   openModal({
     title: L('تحويل الفئة إلى حساب لكل أصل', 'Move the category to one account per asset'),
-    body: html`<p>${L(
-      `سيُفتح حسابان رئيسيان جديدان للفئة «${nm(cat)}»، وتحتهما حساب ومجمع إهلاك لكل أصل نشط (${n} أصل). ثم يُرحّل قيد تحويل واحد ينقل التكلفة والإهلاك من الحسابين الحاليين إلى حسابات الأصول، ويُوقف الحسابان القديمان بعد أن يصبح رصيدهما صفراً. القيود السابقة تبقى كما هي.`,
-      `Two new header accounts are opened for «${nm(cat)}», with an account and an accumulated depreciation account for each active asset (${n} assets). One reclassification entry then moves the cost and depreciation from the current two accounts onto the asset accounts, and the old accounts are switched off once their balance is zero. Earlier entries stay as they are.`,
-    )}</p><div class="fgrid">${fld(
-      L('تاريخ قيد التحويل', 'Date of the reclassification entry'),
-      inp('fc_d', openDate(todayISO()), { type: 'date' }),
-    )}</div>`,
-    foot: html`<button class="btn primary" data-a="faconvgo" data-id="${id}">${L('تحويل', 'Move')}</button><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+    body: html`
+      <p>
+        ${L(
+          `سيُفتح حسابان رئيسيان جديدان للفئة «${nm(cat)}»، وتحتهما حساب ومجمع إهلاك لكل أصل نشط (${n} أصل). ثم يُرحّل قيد تحويل واحد ينقل التكلفة والإهلاك من الحسابين الحاليين إلى حسابات الأصول، ويُوقف الحسابان القديمان بعد أن يصبح رصيدهما صفراً. القيود السابقة تبقى كما هي.`,
+          `Two new header accounts are opened for «${nm(cat)}», with an account and an accumulated depreciation account for each active asset (${n} assets). One reclassification entry then moves the cost and depreciation from the current two accounts onto the asset accounts, and the old accounts are switched off once their balance is zero. Earlier entries stay as they are.`,
+        )}
+      </p>
+      <div class="fgrid">
+        ${fld(L('تاريخ قيد التحويل', 'Date of the reclassification entry'), inp('fc_d', openDate(todayISO()), { type: 'date' }))}
+      </div>
+    `,
+    foot: html`
+      <button class="btn primary" data-a="faconvgo" data-id="${id}">${L('تحويل', 'Move')}</button>
+      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+    `,
   });
 }
 

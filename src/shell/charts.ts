@@ -111,8 +111,10 @@ const GRID = html` stroke="var(--grid)"`;
 function gridOf(plot: Plot, ticks: readonly number[], format?: ChartFormat, zero = GRID): Html[] {
   const y = heightIn(plot);
   return ticks.map(
-    (tick) =>
-      html`<path d="M${plot.left} ${at(y(tick))}H${plot.right}"${tick === 0 ? zero : GRID}/><text x="${plot.left - 8}" y="${at(y(tick) + 4)}" text-anchor="end">${yfmt(tick, format)}</text>`,
+    (tick) => html`
+      <path d="M${plot.left} ${at(y(tick))}H${plot.right}"${tick === 0 ? zero : GRID}/>
+      <text x="${plot.left - 8}" y="${at(y(tick) + 4)}" text-anchor="end">${yfmt(tick, format)}</text>
+    `,
   );
 }
 
@@ -124,17 +126,28 @@ const quarters = (plot: Plot): Html[] =>
   );
 
 /** The labels under a chart; of a long row every second one. */
-const labelsAt = (labels: readonly string[], x: (i: number) => number, y: number): Html =>
-  html`<g class="x">${labels.map(
-    (label, i) =>
-      (labels.length <= 14 || i % 2 === 0) && html`<text x="${at(x(i))}" y="${y}" text-anchor="middle">${label}</text>`,
-  )}</g>`;
+const labelsAt = (labels: readonly string[], x: (i: number) => number, y: number): Html => html`
+  <g class="x">
+    ${labels.map(
+      (label, i) =>
+        (labels.length <= 14 || i % 2 === 0) && html`<text x="${at(x(i))}" y="${y}" text-anchor="middle">${label}</text>`,
+    )}
+  </g>
+`;
 
 const tip = (names: readonly string[], value: string): Html => html`<title>${names.join(' · ')}: ${ltr(value)}</title>`;
 
 /** The drawing; without a name of its own it is called by what it shows. */
-const drawing = (width: number, height: number, name: string | readonly string[], ...content: Piece[]): Html =>
-  html`<svg class="chart" viewBox="0 0 ${width} ${height}" role="img" aria-label="${typeof name === 'string' ? name : name.join(L('، ', ', '))}">${content}</svg>`;
+const drawing = (width: number, height: number, name: string | readonly string[], ...content: Piece[]): Html => html`
+  <svg
+    class="chart"
+    viewBox="0 0 ${width} ${height}"
+    role="img"
+    aria-label="${typeof name === 'string' ? name : name.join(L('، ', ', '))}"
+  >
+    ${content}
+  </svg>
+`;
 
 const LINE = html` fill="none" stroke-width="2.4" stroke-linejoin="round" stroke-linecap="round"`;
 
@@ -148,12 +161,21 @@ function lineThrough(points: readonly Point[], color: string, ground?: number, o
   return (
     !!first &&
     !!last &&
-    html`${ground !== undefined && html`<path d="M${path([[first[0], ground], ...points, [last[0], ground]])}z" fill="${color}" opacity="${opacity}"/>`}<path d="M${path(points)}" stroke="${color}"${LINE}/>`
+    html`
+      ${
+        ground !== undefined &&
+        html`<path d="M${path([[first[0], ground], ...points, [last[0], ground]])}z" fill="${color}" opacity="${opacity}"/>`
+      }
+      <path d="M${path(points)}" stroke="${color}"${LINE}/>
+    `
   );
 }
 
-const point = ([x, y]: Point, radius: number, color: string, filled: boolean, title: Html): Html =>
-  html`<circle cx="${at(x)}" cy="${at(y)}" r="${radius}" fill="${filled ? color : 'var(--panel)'}" stroke="${color}" stroke-width="2">${title}</circle>`;
+const point = ([x, y]: Point, radius: number, color: string, filled: boolean, title: Html): Html => html`
+  <circle cx="${at(x)}" cy="${at(y)}" r="${radius}" fill="${filled ? color : 'var(--panel)'}" stroke="${color}" stroke-width="2" >
+    ${title}
+  </circle>
+`;
 
 /* Drawings */
 
@@ -170,7 +192,18 @@ function barsOf(plot: Plot, labels: readonly string[], series: readonly ChartSer
       // The smallest is seen too, and stays on its side of zero.
       const height = Math.max(1.5, bottom - top);
       const x = plot.left + slot * (i + 0.5) + (n - series.length / 2) * width + 1;
-      return html`<rect x="${at(x)}" y="${at(value > 0 ? bottom - height : top)}" width="${at(width - 2)}" height="${at(height)}" rx="2.5" fill="${color}"${op && html` opacity="${op}"`}>${tip([name, label], fmt(value))}</rect>`;
+      return html`
+        <rect
+          x="${at(x)}"
+          y="${at(value > 0 ? bottom - height : top)}"
+          width="${at(width - 2)}"
+          height="${at(height)}"
+          rx="2.5"
+          fill="${color}"${op && html` opacity="${op}"`}
+        >
+          ${tip([name, label], fmt(value))}
+        </rect>
+      `;
     }),
   )}`;
 }
@@ -195,7 +228,7 @@ export function barChart(
   const height = o.h ?? 240;
   const most = Math.max(1, ...series.flatMap(({ data }) => data.map((value) => value ?? 0)));
   const plot = { left: 46, right: 632, top: 12, bottom: height - 26, lo: 0, hi: niceMax(most) };
-  const above = series.map((one) => ({ ...one, data: one.data.map((value) => Math.max(0, value ?? 0)) }));
+  const above = series.map((series) => ({ ...series, data: series.data.map((value) => Math.max(0, value ?? 0)) }));
   return drawing(
     640,
     height,
@@ -282,8 +315,12 @@ export function multiLine(
     series.map(({ name }) => name),
     gridOf(plot, ticks, o.fmt),
     bands.map(
-      (band) =>
-        html`<path d="M${plot.left} ${at(y(band.v))}H${plot.right}" stroke="${band.color}" stroke-width="1.4" stroke-dasharray="5 4"/><text class="band" x="${plot.right - 2}" y="${at(y(band.v) - 5)}" text-anchor="end" style="fill:${band.color}">${band.label}</text>`,
+      (band) => html`
+        <path d="M${plot.left} ${at(y(band.v))}H${plot.right}" stroke="${band.color}" stroke-width="1.4" stroke-dasharray="5 4" />
+        <text class="band" x="${plot.right - 2}" y="${at(y(band.v) - 5)}" text-anchor="end" style="fill:${band.color}">
+          ${band.label}
+        </text>
+      `,
     ),
     series.map(({ name, color, area }, n) => {
       const own = known[n] ?? [];
@@ -327,7 +364,29 @@ export function waterfall(steps: readonly WaterfallStep[], o: { tot?: string; po
     bars.map(({ l, v, from, to, color }, i) => {
       const top = y(Math.max(from, to));
       const x = middle(i);
-      return html`${i < bars.length - 1 && html`<path d="M${at(x + width / 2)} ${at(y(to))}H${at(x + slot - width / 2)}" stroke="var(--faint)" stroke-dasharray="3 3"/>`}<rect x="${at(x - width / 2)}" y="${at(top)}" width="${at(width)}" height="${at(Math.max(1.5, y(Math.min(from, to)) - top))}" rx="3" fill="${color}">${tip([l], fmt(v))}</rect><text class="fig" x="${at(x)}" y="${at(top - 6)}" text-anchor="middle">${compact(v)}</text>`;
+      return html`
+        ${
+          i < bars.length - 1 &&
+          html`
+            <path
+              d="M${at(x + width / 2)} ${at(y(to))}H${at(x + slot - width / 2)}"
+              stroke="var(--faint)"
+              stroke-dasharray="3 3"
+            />
+          `
+        }
+        <rect
+          x="${at(x - width / 2)}"
+          y="${at(top)}"
+          width="${at(width)}"
+          height="${at(Math.max(1.5, y(Math.min(from, to)) - top))}"
+          rx="3"
+          fill="${color}"
+        >
+          ${tip([l], fmt(v))}
+        </rect>
+        <text class="fig" x="${at(x)}" y="${at(top - 6)}" text-anchor="middle">${compact(v)}</text>
+      `;
     }),
     html`<g>${bars.map(({ l }, i) => html`<text x="${at(middle(i))}" y="251" text-anchor="middle">${l}</text>`)}</g>`,
   );
@@ -338,9 +397,20 @@ export function spark(values: readonly number[], color = 'var(--gold)', area = f
   const [least, most] = [Math.min(...values), Math.max(...values)];
   if (values.length < 2 || least === most) return false;
   const points = values.map((value, i): Point => [(120 * i) / (values.length - 1), 31 - (28 * (value - least)) / (most - least)]);
-  return html`<svg class="spark" viewBox="0 0 120 34" preserveAspectRatio="none" aria-hidden="true">${
-    area && html`<path d="M${path([[0, 34], ...points, [120, 34]])}z" fill="${color}" opacity=".14"/>`
-  }<path d="M${path(points)}" fill="none" stroke="${color}" stroke-width="1.8" stroke-linejoin="round" stroke-linecap="round" vector-effect="non-scaling-stroke"/></svg>`;
+  return html`
+    <svg class="spark" viewBox="0 0 120 34" preserveAspectRatio="none" aria-hidden="true">
+      ${area && html`<path d="M${path([[0, 34], ...points, [120, 34]])}z" fill="${color}" opacity=".14"/>`}
+      <path
+        d="M${path(points)}"
+        fill="none"
+        stroke="${color}"
+        stroke-width="1.8"
+        stroke-linejoin="round"
+        stroke-linecap="round"
+        vector-effect="non-scaling-stroke"
+      />
+    </svg>
+  `;
 }
 
 /* Shares of a whole, and lists of bars */
@@ -350,7 +420,7 @@ const RING = 2 * Math.PI * RADIUS;
 
 /** A ring of shares with its legend; the whole stands in the middle. */
 export function donut(parts: readonly ChartPart[], center = L('الإجمالي', 'Total')): Html {
-  const kept = parts.filter(({ v }) => v > 0.004).map((one, i) => ({ ...one, c: one.c ?? colorAt(i) }));
+  const kept = parts.filter(({ v }) => v > 0.004).map((part, i) => ({ ...part, c: part.c ?? colorAt(i) }));
   const total = sum(kept, ({ v }) => v);
   if (!total) return html`<div class="empty"><b>${L('لا توجد بيانات', 'No data')}</b></div>`;
   const percent = (v: number): string => `${((v / total) * 100).toFixed(1)}%`;
@@ -359,27 +429,73 @@ export function donut(parts: readonly ChartPart[], center = L('الإجمالي'
     const [length, offset] = [(RING * v) / total, start];
     start += length;
     const drawn = Math.max(0, length - 1.5);
-    return html`<circle cx="100" cy="100" r="${RADIUS}" fill="none" stroke="${c}" stroke-width="26" stroke-dasharray="${at(drawn)} ${at(RING - drawn)}" stroke-dashoffset="${at(-offset)}" transform="rotate(-90 100 100)">${tip([k], `${fmt(v)} (${percent(v)})`)}</circle>`;
+    return html`
+      <circle
+        cx="100"
+        cy="100"
+        r="${RADIUS}"
+        fill="none"
+        stroke="${c}"
+        stroke-width="26"
+        stroke-dasharray="${at(drawn)} ${at(RING - drawn)}"
+        stroke-dashoffset="${at(-offset)}"
+        transform="rotate(-90 100 100)"
+      >
+        ${tip([k], `${fmt(v)} (${percent(v)})`)}
+      </circle>
+    `;
   });
-  return html`<div class="donut">${drawing(
-    200,
-    200,
-    center,
-    slices,
-    html`<text x="100" y="96" text-anchor="middle">${center}</text><text class="fig" x="100" y="116" text-anchor="middle" style="font-size:17px">${compact(total)}</text>`,
-  )}<ul>${kept.map(({ k, v, c }) => html`<li>${lg(k, c)}<b class="num">${percent(v)}</b>${M(v, 0)}</li>`)}</ul></div>`;
+  return html`
+    <div class="donut">
+      ${drawing(
+        200,
+        200,
+        center,
+        slices,
+        html`
+          <text x="100" y="96" text-anchor="middle">${center}</text>
+          <text class="fig" x="100" y="116" text-anchor="middle" style="font-size:17px">${compact(total)}</text>
+        `,
+      )}
+      <ul>
+        ${kept.map(
+          ({ k, v, c }) => html`
+            <li>
+              ${lg(k, c)}
+              <b class="num">${percent(v)}</b>
+              ${M(v, 0)}
+            </li>
+          `,
+        )}
+      </ul>
+    </div>
+  `;
 }
 
 /** A bar of shares of a whole; a narrow one says its name only to the pointer. */
 export function stackBar(label: string, parts: readonly ChartPart[]): Html {
   const total = sum(parts, ({ v }) => Math.max(0, v));
-  return html`<div class="stack"><p><b>${label}</b>${M(total, 0)}</p><div>${parts.map(({ k, v, c }, i) => {
-    const share = v / total;
-    return (
-      v > 0 &&
-      html`<i style="--k:${c ?? colorAt(i)};flex:${at(share * 1000)}" title="${k}: ${ltr(fmt(v, 0))}">${share > 0.12 && html`${k} <span class="num">${Math.round(share * 100)}%</span>`}</i>`
-    );
-  })}</div></div>`;
+  return html`
+    <div class="stack">
+      <p>
+        <b>${label}</b>
+        ${M(total, 0)}
+      </p>
+      <div>
+        ${parts.map(({ k, v, c }, i) => {
+          const share = v / total;
+          return (
+            v > 0 &&
+            html`
+              <i style="--k:${c ?? colorAt(i)};flex:${at(share * 1000)}" title="${k}: ${ltr(fmt(v, 0))}">
+                ${share > 0.12 && html`${k} <span class="num">${Math.round(share * 100)}%</span>`}
+              </i>
+            `
+          );
+        })}
+      </div>
+    </div>
+  `;
 }
 
 export interface BarRow {
@@ -395,10 +511,21 @@ export function hbars(rows: readonly BarRow[], color = 'var(--c3)', o: { dec?: n
   if (!rows.length) return html`<div class="empty">${L('لا توجد بيانات للفترة', 'No data for this period')}</div>`;
   const largest = Math.max(1, ...rows.map((row) => Math.abs(row.v)));
   const opens = ({ go }: BarRow): boolean => !!go && canRoute(go);
-  return html`<ul class="hbars"${rows.some(opens) && html` role="presentation"`}>${rows.map(
-    (row) =>
-      html`<li${opens(row) && html` data-a="go" data-r="${row.go}" role="button" tabindex="0"`}><span>${row.k}</span>${M(row.v, o.dec ?? 0)}<div class="meter" style="--k:${row.c ?? color}"><i style="inline-size:${Math.max(1.5, (100 * Math.abs(row.v)) / largest).toFixed(1)}%"></i></div></li>`,
-  )}</ul>`;
+  return html`
+    <ul class="hbars"${rows.some(opens) && html` role="presentation"`}>
+      ${rows.map(
+        (row) => html`
+          <li${opens(row) && html` data-a="go" data-r="${row.go}" role="button" tabindex="0"`}>
+            <span>${row.k}</span>
+            ${M(row.v, o.dec ?? 0)}
+            <div class="meter" style="--k:${row.c ?? color}">
+              <i style="inline-size:${Math.max(1.5, (100 * Math.abs(row.v)) / largest).toFixed(1)}%"></i>
+            </div>
+          </li>
+        `,
+      )}
+    </ul>
+  `;
 }
 
 /* Cards */
@@ -408,8 +535,15 @@ export const lg = (name: string, color: string, line = false): Html =>
   html`<span class="lg${line && ' line'}" style="--k:${color}">${name}</span>`;
 
 /** A panel with its title and what stands beside it, such as the legend of a chart; `span2` and `span3` make it wider. Cards stand in `<div class="charts">`, or `charts g3`. */
-export const chCard = (title: Piece, legend: Piece, chart: Piece, cls = ''): Html =>
-  html`<section class="panel${cls && ` ${cls}`}"><header class="ph"><h2>${title}</h2>${legend && html`<small>${legend}</small>`}</header>${chart}</section>`;
+export const chCard = (title: Piece, legend: Piece, chart: Piece, cls = ''): Html => html`
+  <section class="panel${cls && ` ${cls}`}">
+    <header class="ph">
+      <h2>${title}</h2>
+      ${legend && html`<small>${legend}</small>`}
+    </header>
+    ${chart}
+  </section>
+`;
 
 /** Shows at once, in the look's own box, what the pointer is on: the `<title>` of a bar, a point or a slice. */
 export function watchTips(): void {

@@ -35,8 +35,8 @@ export const CHOICES: Record<string, ChoiceList> = {
   taxes: { all: () => OPT.taxes(), label: taxLabel },
   buyTaxes: { all: () => OPT.taxes('buy'), label: taxLabel },
   accounts: accountList(() => true),
-  revenueAccounts: accountList((one) => one.type === 'revenue'),
-  counterAccounts: accountList((one) => !one.cash),
+  revenueAccounts: accountList((account) => account.type === 'revenue'),
+  counterAccounts: accountList((account) => !account.cash),
   projects: { all: () => OPT.projects(), label: (id) => coded(project(id)) },
   contacts: { all: () => choices(S.contacts), label: (id) => coded(contact(id)) },
   assetCats: { all: () => OPT.cats(), label: (id) => coded(assetCat(id)) },
@@ -45,7 +45,15 @@ export const CHOICES: Record<string, ChoiceList> = {
 /** A choice list over one of `CHOICES`, showing the chosen value until somebody opens it. */
 export function lazySel({ id, on }: { id: string; on?: string }, list: string, value = '', placeholder?: string): Html {
   const label = value ? (CHOICES[list]?.label(value) ?? value) : (placeholder ?? '');
-  return html`<select class="in" id="${id}"${on && html` data-on="${on}"`} data-list="${list}"${placeholder !== undefined && html` data-ph="${placeholder}"`}${cellName()}><option value="${value}" selected>${label}</option></select>`;
+  return html`
+    <select
+      class="in"
+      id="${id}"${on && html` data-on="${on}"`}
+      data-list="${list}"${placeholder !== undefined && html` data-ph="${placeholder}"`}${cellName()}
+    >
+      <option value="${value}" selected>${label}</option>
+    </select>
+  `;
 }
 
 /** Puts all options into a list that shows the chosen one alone. */

@@ -103,7 +103,7 @@ MASTER.customer = kind('customer', ['عميل', 'customer'], 'C-', fields);
 MASTER.supplier = kind('supplier', ['مورد', 'supplier'], 'S-', () =>
   fieldsBefore(
     ADDRESS,
-    fields().filter((one) => one.k !== 'limit'),
+    fields().filter((field) => field.k !== 'limit'),
     F('iban', 'الآيبان', 'IBAN', 'text', { ltr: true, cls: 'span2' }),
   ),
 );
@@ -112,8 +112,8 @@ MASTER.supplier = kind('supplier', ['مورد', 'supplier'], 'S-', () =>
 function openBalances(of: Kind): [document: Sale | Bill, open: number][] {
   const paid = settled();
   return of === 'customer'
-    ? S.sales.map((one) => [one, saleBalance(one, paid)])
-    : S.bills.map((one) => [one, billBalance(one, paid)]);
+    ? S.sales.map((sale) => [sale, saleBalance(sale, paid)])
+    : S.bills.map((bill) => [bill, billBalance(bill, paid)]);
 }
 
 const isOpen = (amount: number): boolean => amount > CENT;
@@ -129,47 +129,56 @@ function contactsView(of: Kind): ViewResult {
     if (isOpen(open) && (one.due || one.date) < today) overdue.set(one.ct, r2((overdue.get(one.ct) ?? 0) + open));
   const rows = S.contacts
     .filter(
-      (one) =>
-        one.kind === of &&
-        (wanted === 'all' || (one.active !== false) === (wanted === 'on')) &&
-        match(key, one.code, one.ar, one.en, one.vat, one.city),
+      (contact) =>
+        contact.kind === of &&
+        (wanted === 'all' || (contact.active !== false) === (wanted === 'on')) &&
+        match(key, contact.code, contact.ar, contact.en, contact.vat, contact.city),
     )
-    .map((one) => ({ ...one, balance: balances.get(one.id) ?? 0, late: overdue.get(one.id) ?? 0 }));
+    .map((contact) => ({ ...contact, balance: balances.get(contact.id) ?? 0, late: overdue.get(contact.id) ?? 0 }));
   return {
     acts: newButton(of, customers ? L('عميل جديد', 'New customer') : L('مورد جديد', 'New supplier')),
-    body: html`<div class="toolbar">${searchBox(key, L('ابحث بالاسم أو الرمز أو الرقم الضريبي', 'Search name, code or VAT no.'))}${segF(
-      key,
-      [
-        ['on', L('النشطون', 'Active')],
-        ['off', L('الموقوفون', 'Inactive')],
-        ['all', L('الكل', 'All')],
-      ],
-      'on',
-    )}</div>${tbl(
-      [
-        { h: L('الرمز', 'Code'), f: codeCell },
+    body: html`
+      <div class="toolbar">
+        ${searchBox(key, L('ابحث بالاسم أو الرمز أو الرقم الضريبي', 'Search name, code or VAT no.'))}
+        ${segF(
+          key,
+          [
+            ['on', L('النشطون', 'Active')],
+            ['off', L('الموقوفون', 'Inactive')],
+            ['all', L('الكل', 'All')],
+          ],
+          'on',
+        )}
+      </div>
+      ${tbl(
+        [
+          { h: L('الرمز', 'Code'), f: codeCell },
+          {
+            h: L('الاسم', 'Name'),
+            f: (row) => html`
+              <b>${nm(row)}</b>
+              ${P.lang === 'ar' && row.en && html`<span class="s">${row.en}</span>`}
+            `,
+          },
+          { h: L('الرقم الضريبي', 'VAT no.'), f: (row) => (row.vat ? html`<span class="num">${row.vat}</span>` : '—') },
+          { h: L('المدينة', 'City'), f: (row) => row.city },
+          { h: L('الرصيد', 'Balance'), n: true, f: (row) => M(row.balance) },
+          {
+            h: L('متأخر', 'Overdue'),
+            n: true,
+            f: (row) => (row.late ? html`<span class="worse">${M(row.late)}</span>` : '—'),
+          },
+          { h: L('الحالة', 'Status'), f: activePill },
+        ],
+        rows,
         {
-          h: L('الاسم', 'Name'),
-          f: (one) => html`<b>${nm(one)}</b>${P.lang === 'ar' && one.en && html`<span class="s">${one.en}</span>`}`,
+          click: 'ctcard',
+          foot: ['', L('الإجمالي', 'Total'), '', '', M(sum(rows, (row) => row.balance)), M(sum(rows, (row) => row.late)), ''],
+          emptyT: customers ? L('لا يوجد عملاء بعد', 'No customers yet') : L('لا يوجد موردون بعد', 'No suppliers yet'),
+          empty: firstRecord(of),
         },
-        { h: L('الرقم الضريبي', 'VAT no.'), f: (one) => (one.vat ? html`<span class="num">${one.vat}</span>` : '—') },
-        { h: L('المدينة', 'City'), f: (one) => one.city },
-        { h: L('الرصيد', 'Balance'), n: true, f: (one) => M(one.balance) },
-        {
-          h: L('متأخر', 'Overdue'),
-          n: true,
-          f: (one) => (one.late ? html`<span class="worse">${M(one.late)}</span>` : '—'),
-        },
-        { h: L('الحالة', 'Status'), f: activePill },
-      ],
-      rows,
-      {
-        click: 'ctcard',
-        foot: ['', L('الإجمالي', 'Total'), '', '', M(sum(rows, (one) => one.balance)), M(sum(rows, (one) => one.late)), ''],
-        emptyT: customers ? L('لا يوجد عملاء بعد', 'No customers yet') : L('لا يوجد موردون بعد', 'No suppliers yet'),
-        empty: firstRecord(of),
-      },
-    )}`,
+      )}
+    `,
   };
 }
 
@@ -244,24 +253,44 @@ function contactCard(id: string): void {
   openModal({
     title: nm(c),
     cls: 'wide',
-    body: html`${CARD_TOP(c.kind, c)}<dl class="facts">${fact(L('الرمز', 'Code'), number(c.code))}${fact(L('الرقم الضريبي', 'VAT no.'), number(c.vat))}${fact(
-      L('الهاتف', 'Phone'),
-      number(c.phone),
-    )}${fact(L('العنوان الوطني', 'National address'), html`<bdi>${natAddr(c, P.lang === 'en') || '—'}</bdi>`, 'span2')}${fact(
-      L('مدة السداد', 'Terms'),
-      html`<span class="num">${c.terms ?? 0}</span> ${L('يوم', 'days')}`,
-    )}${customer && fact(L('حد الائتمان', 'Credit limit'), c.limit ? M(c.limit) : '—')}${fact(
-      L('الرصيد الحالي', 'Current balance'),
-      html`${M(contactBal(id))} ${cur()}`,
-    )}</dl>${CARD_PANELS(c.kind, c)}${tabHeading(L('كشف الحساب منذ بداية السنة', 'Statement, year to date'))}${yearToDate(id)}<p class="muted">${L('المستندات', 'Documents')} <span class="num">${own.length}</span> · ${L(
-      'مفتوحة',
-      'open',
-    )} <span class="num">${own.filter(([, open]) => isOpen(open)).length}</span></p>`,
-    foot: html`${CARD_BUTTONS(c.kind, c)}${
-      customer
-        ? html`${button('newvoucher', 'rcpt', L('سند قبض', 'Receive payment'), 'primary')}${button('newsale', '', L('فاتورة جديدة', 'New invoice'))}`
-        : html`${button('newvoucher', 'pay', L('سند صرف', 'Pay supplier'), 'primary')}${button('newbill', '', L('فاتورة مورد', 'New bill'))}`
-    }<button class="btn" data-a="medit" data-k="${c.kind}" data-id="${id}">${L('تعديل البيانات', 'Edit details')}</button><span class="sp"></span><button class="btn ghost" data-a="openrep" data-r="stmt" data-ct="${id}">${L('كشف حساب تفصيلي', 'Full statement')}</button>`,
+    body: html`
+      ${CARD_TOP(c.kind, c)}
+      <dl class="facts">
+        ${fact(L('الرمز', 'Code'), number(c.code))}
+        ${fact(L('الرقم الضريبي', 'VAT no.'), number(c.vat))}
+        ${fact(L('الهاتف', 'Phone'), number(c.phone))}
+        ${fact(L('العنوان الوطني', 'National address'), html`<bdi>${natAddr(c, P.lang === 'en') || '—'}</bdi>`, 'span2')}
+        ${fact(L('مدة السداد', 'Terms'), html`<span class="num">${c.terms ?? 0}</span> ${L('يوم', 'days')}`)}
+        ${customer && fact(L('حد الائتمان', 'Credit limit'), c.limit ? M(c.limit) : '—')}
+        ${fact(L('الرصيد الحالي', 'Current balance'), html`${M(contactBal(id))} ${cur()}`)}
+      </dl>
+      ${CARD_PANELS(c.kind, c)}
+      ${tabHeading(L('كشف الحساب منذ بداية السنة', 'Statement, year to date'))}
+      ${yearToDate(id)}
+      <p class="muted">
+        ${L('المستندات', 'Documents')} <span class="num">${own.length}</span> · ${L(
+          'مفتوحة',
+          'open',
+        )} <span class="num">${own.filter(([, open]) => isOpen(open)).length}</span>
+      </p>
+    `,
+    foot: html`
+      ${CARD_BUTTONS(c.kind, c)}
+      ${
+        customer
+          ? html`
+            ${button('newvoucher', 'rcpt', L('سند قبض', 'Receive payment'), 'primary')}
+            ${button('newsale', '', L('فاتورة جديدة', 'New invoice'))}
+          `
+          : html`
+            ${button('newvoucher', 'pay', L('سند صرف', 'Pay supplier'), 'primary')}
+            ${button('newbill', '', L('فاتورة مورد', 'New bill'))}
+          `
+      }
+      <button class="btn" data-a="medit" data-k="${c.kind}" data-id="${id}">${L('تعديل البيانات', 'Edit details')}</button>
+      <span class="sp"></span>
+      <button class="btn ghost" data-a="openrep" data-r="stmt" data-ct="${id}">${L('كشف حساب تفصيلي', 'Full statement')}</button>
+    `,
   });
 }
 

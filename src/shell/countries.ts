@@ -9,10 +9,10 @@ import { finish } from './guard.ts';
 import { ACT } from './registries.ts';
 
 /** The countries as choices. */
-export const ctyOpts = (): Option[] => Object.entries(CTY).map(([code, one]) => [code, nm(one)]);
+export const ctyOpts = (): Option[] => Object.entries(CTY).map(([code, country]) => [code, nm(country)]);
 
 /** From the first posted entry on, the currency stays. */
-export const hasPosted = (): boolean => S.entries.some((one) => one.status === 'posted');
+export const hasPosted = (): boolean => S.entries.some((entry) => entry.status === 'posted');
 
 function askCountry(): void {
   const code = v('c_country');
@@ -22,17 +22,31 @@ function askCountry(): void {
   openModal({
     title: L(`تطبيق إعدادات ${p.ar}`, `Apply defaults for ${p.en}`),
     cls: 'mid',
-    body: html`<p>${L(
-      `سيُضبط: نسبة الضريبة الأساسية ${p.vat}%، واشتراكات ${p.ss.name[0]}، وأيام الإجازة السنوية، ونسبة العمل الإضافي، وطريقة احتساب نهاية الخدمة`,
-      `This sets: standard VAT ${p.vat}%, ${p.ss.name[1]} contributions, annual leave days and the end-of-service method`,
-    )}${posted ? '.' : L(`، والعملة ${p.cur}.`, `, and the currency ${p.cur}.`)}</p>${
-      posted &&
-      html`<div class="warn">${L(
-        'توجد قيود مرحّلة، لذلك لن تتغير العملة. العملة تُحدد عند إنشاء الشركة.',
-        'Posted entries exist, so the currency stays as is. The currency is set when the company is created.',
-      )}</div>`
-    }`,
-    foot: html`<button class="btn primary" data-a="setcountrygo" data-c="${code}">${L('تطبيق', 'Apply')}</button><span class="sp"></span><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+    body: html`
+      <p>
+        ${L(
+          `سيُضبط: نسبة الضريبة الأساسية ${p.vat}%، واشتراكات ${p.ss.name[0]}، وأيام الإجازة السنوية، ونسبة العمل الإضافي، وطريقة احتساب نهاية الخدمة`,
+          `This sets: standard VAT ${p.vat}%, ${p.ss.name[1]} contributions, annual leave days and the end-of-service method`,
+        )}
+        ${posted ? '.' : L(`، والعملة ${p.cur}.`, `, and the currency ${p.cur}.`)}
+      </p>
+      ${
+        posted &&
+        html`
+          <div class="warn">
+            ${L(
+              'توجد قيود مرحّلة، لذلك لن تتغير العملة. العملة تُحدد عند إنشاء الشركة.',
+              'Posted entries exist, so the currency stays as is. The currency is set when the company is created.',
+            )}
+          </div>
+        `
+      }
+    `,
+    foot: html`
+      <button class="btn primary" data-a="setcountrygo" data-c="${code}">${L('تطبيق', 'Apply')}</button>
+      <span class="sp"></span>
+      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+    `,
   });
 }
 

@@ -63,12 +63,22 @@ const reachable = (within: Element): HTMLElement[] =>
   ].filter((element) => element.offsetParent !== null);
 
 function build(o: ModalOptions, id: string): HTMLElement {
-  const overlay =
-    elementOf(html`<div class="ov" id="${id}"><div class="dlg ${o.cls ?? ''}" role="dialog" tabindex="-1" aria-modal="true" aria-labelledby="${id}t">
-    <header class="mh"><h2 id="${id}t">${o.title}</h2>${!o.once && html`<button class="btn ghost icon" data-a="close" aria-label="${L('إغلاق', 'Close')}">${ico('x')}</button>`}</header>
-    ${errorBox}<div class="mb" id="${id === 'ov' ? 'mb' : `${id}b`}">${o.body}</div>
-    ${o.foot !== undefined && html`<footer class="mf">${o.foot}</footer>`}
-  </div></div>`);
+  const overlay = elementOf(html`
+    <div class="ov" id="${id}">
+      <div class="dlg ${o.cls ?? ''}" role="dialog" tabindex="-1" aria-modal="true" aria-labelledby="${id}t">
+        <header class="mh">
+          <h2 id="${id}t">${o.title}</h2>
+          ${
+            !o.once &&
+            html`<button class="btn ghost icon" data-a="close" aria-label="${L('إغلاق', 'Close')}">${ico('x')}</button>`
+          }
+        </header>
+        ${errorBox}
+        <div class="mb" id="${id === 'ov' ? 'mb' : `${id}b`}">${o.body}</div>
+        ${o.foot !== undefined && html`<footer class="mf">${o.foot}</footer>`}
+      </div>
+    </div>
+  `);
   const dialog = overlay.firstElementChild as HTMLElement;
   if (o.once) overlay.dataset['once'] = '';
   overlay.addEventListener('mousedown', (event) => {
@@ -197,4 +207,7 @@ export function askWith(form: Html, at = 'ask'): void {
 
 /** Asks before something that cannot be taken back; the button goes on. */
 export const ask = (question: string, action: string, id: string, yes: string): void =>
-  askWith(html`<span>${question}</span><button class="btn sm danger" data-a="${action}" data-id="${id}">${yes}</button>`);
+  askWith(html`
+    <span>${question}</span>
+    <button class="btn sm danger" data-a="${action}" data-id="${id}">${yes}</button>
+  `);

@@ -60,17 +60,22 @@ const accountsOf = (e: Employee): Account[] => EMP_ACC.flatMap(({ kind }) => acc
 function accountsPanel(e: Employee): Html | false {
   if (!e.accs) return false;
   const map = balMap();
-  return html`<section class="panel"><header class="ph"><h2>${L('حسابات الموظف في دليل الحسابات', 'Employee accounts in the chart')}</h2></header>${tbl(
-    [
-      { h: L('الحساب', 'Account'), f: ({ code }) => accLabel(code) },
-      { h: L('الرصيد', 'Balance'), n: true, f: ({ code }) => M(signed(code, map.get(code))) },
-      {
-        h: '',
-        f: ({ code }) => html`<button class="btn sm" data-a="empgl" data-acc="${code}">${L('كشف الحساب', 'Ledger')}</button>`,
-      },
-    ],
-    accountsOf(e),
-  )}</section>`;
+  return html`
+    <section class="panel">
+      <header class="ph"><h2>${L('حسابات الموظف في دليل الحسابات', 'Employee accounts in the chart')}</h2></header>
+      ${tbl(
+        [
+          { h: L('الحساب', 'Account'), f: ({ code }) => accLabel(code) },
+          { h: L('الرصيد', 'Balance'), n: true, f: ({ code }) => M(signed(code, map.get(code))) },
+          {
+            h: '',
+            f: ({ code }) => html`<button class="btn sm" data-a="empgl" data-acc="${code}">${L('كشف الحساب', 'Ledger')}</button>`,
+          },
+        ],
+        accountsOf(e),
+      )}
+    </section>
+  `;
 }
 
 MASTER.employee = masterKind<Employee>('employee', {
@@ -150,75 +155,85 @@ function insuranceNote(): string {
 function employeesView(): ViewResult {
   const wanted = fv('employees', 'on');
   const map = balMap();
-  const projects = new Map(S.projects.map((one) => [one.id, one.code]));
+  const projects = new Map(S.projects.map((project) => [project.id, project.code]));
   const rows = S.employees
-    .map((one) => ({ ...one, here: isEmployed(one) }))
+    .map((employee) => ({ ...employee, here: isEmployed(employee) }))
     .filter(
-      (one) => (wanted === 'all' || one.here === (wanted === 'on')) && match('employees', one.code, one.ar, one.en, one.title),
+      (row) => (wanted === 'all' || row.here === (wanted === 'on')) && match('employees', row.code, row.ar, row.en, row.title),
     )
-    .map((one) => ({ ...one, pay: calcPayLine(one) }));
+    .map((row) => ({ ...row, pay: calcPayLine(row) }));
   type Row = (typeof rows)[number];
-  const balance = (one: Row, kind: 'cur' | 'adv' | 'cust'): number | undefined => {
-    const code = one.accs?.[kind];
+  const balance = (row: Row, kind: 'cur' | 'adv' | 'cust'): number | undefined => {
+    const code = row.accs?.[kind];
     return code ? signed(code, map.get(code)) : undefined;
   };
-  const money: readonly (readonly [string, (one: Row) => number | undefined])[] = [
-    [L('إجمالي الراتب', 'Gross pay'), (one) => one.pay.gross],
-    [L('تأمينات الشركة', 'GOSI employer'), (one) => one.pay.gosiEr],
-    [L('صافي الراتب', 'Net pay'), (one) => one.pay.net],
-    [L('رصيد السلفة', 'Advance balance'), (one) => balance(one, 'adv')],
-    [L('رصيد العهدة', 'Custody balance'), (one) => balance(one, 'cust')],
-    [L('الحساب الجاري', 'Current account'), (one) => balance(one, 'cur')],
+  const money: readonly (readonly [string, (row: Row) => number | undefined])[] = [
+    [L('إجمالي الراتب', 'Gross pay'), (row) => row.pay.gross],
+    [L('تأمينات الشركة', 'GOSI employer'), (row) => row.pay.gosiEr],
+    [L('صافي الراتب', 'Net pay'), (row) => row.pay.net],
+    [L('رصيد السلفة', 'Advance balance'), (row) => balance(row, 'adv')],
+    [L('رصيد العهدة', 'Custody balance'), (row) => balance(row, 'cust')],
+    [L('الحساب الجاري', 'Current account'), (row) => balance(row, 'cur')],
   ];
   return {
     acts: newButton('employee', L('موظف جديد', 'New employee')),
-    body: html`<div class="toolbar">${searchBox('employees', L('ابحث بالاسم أو الرقم', 'Search name or number'))}${segF(
-      'employees',
-      [
-        ['on', L('على رأس العمل', 'Active')],
-        ['off', L('منتهية خدمتهم', 'Left')],
-        ['all', L('الكل', 'All')],
-      ],
-      'on',
-    )}</div>${tbl<Row>(
-      [
-        { h: L('الرقم', 'No.'), f: codeCell },
-        {
-          h: L('الموظف', 'Employee'),
-          f: (one) => html`<b>${nm(one)}</b><span class="s">${P.lang === 'en' ? one.titleEn || one.title : one.title}</span>`,
-        },
-        { h: L('الجنسية', 'Nationality'), f: (one) => nationality(one.nat) },
-        {
-          h: L('التحميل', 'Charged to'),
-          f: (one) =>
-            html`<span class="tag">${one.dept === 'project' ? projects.get(one.proj ?? '') : L('إدارة', 'Admin')}</span>`,
-        },
-        ...money.map(([h, amount]) => ({
-          h,
-          n: true,
-          f: (one: Row) => {
-            const shown = amount(one);
-            return shown === undefined ? '—' : M(shown);
+    body: html`
+      <div class="toolbar">
+        ${searchBox('employees', L('ابحث بالاسم أو الرقم', 'Search name or number'))}
+        ${segF(
+          'employees',
+          [
+            ['on', L('على رأس العمل', 'Active')],
+            ['off', L('منتهية خدمتهم', 'Left')],
+            ['all', L('الكل', 'All')],
+          ],
+          'on',
+        )}
+      </div>
+      ${tbl<Row>(
+        [
+          { h: L('الرقم', 'No.'), f: codeCell },
+          {
+            h: L('الموظف', 'Employee'),
+            f: (row) => html`
+              <b>${nm(row)}</b>
+              <span class="s">${P.lang === 'en' ? row.titleEn || row.title : row.title}</span>
+            `,
           },
-        })),
-        { h: L('المباشرة', 'Hired'), f: (one) => D(one.hire) },
-        { h: L('الحالة', 'Status'), f: (one) => pill(one.here ? 'active' : 'inactive') },
-      ],
-      rows,
-      {
-        click: 'medit2',
-        empty: firstRecord('employee'),
-        foot: [
-          '',
-          `${L('الإجمالي', 'Total')} (${rows.length})`,
-          '',
-          '',
-          ...money.map(([, amount]) => M(sum(rows, amount))),
-          '',
-          '',
+          { h: L('الجنسية', 'Nationality'), f: (row) => nationality(row.nat) },
+          {
+            h: L('التحميل', 'Charged to'),
+            f: (row) =>
+              html`<span class="tag">${row.dept === 'project' ? projects.get(row.proj ?? '') : L('إدارة', 'Admin')}</span>`,
+          },
+          ...money.map(([h, amount]) => ({
+            h,
+            n: true,
+            f: (row: Row) => {
+              const shown = amount(row);
+              return shown === undefined ? '—' : M(shown);
+            },
+          })),
+          { h: L('المباشرة', 'Hired'), f: (row) => D(row.hire) },
+          { h: L('الحالة', 'Status'), f: (row) => pill(row.here ? 'active' : 'inactive') },
         ],
-      },
-    )}<p class="hint">${insuranceNote()}</p>`,
+        rows,
+        {
+          click: 'medit2',
+          empty: firstRecord('employee'),
+          foot: [
+            '',
+            `${L('الإجمالي', 'Total')} (${rows.length})`,
+            '',
+            '',
+            ...money.map(([, amount]) => M(sum(rows, amount))),
+            '',
+            '',
+          ],
+        },
+      )}
+      <p class="hint">${insuranceNote()}</p>
+    `,
   };
 }
 

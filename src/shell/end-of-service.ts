@@ -75,7 +75,9 @@ export function eosCalcText(years: number, _wage: number, full: number, factor: 
   if (country === 'EG' || country === 'JO') return html`${L('مشمول بالتأمينات الاجتماعية', 'Covered by social insurance')}`;
   const own = FORMULAS[country];
   const { first, years: limit = Number.POSITIVE_INFINITY, after, until = ['سنة', 'yrs'] } = own ?? SAUDI_FORMULA;
-  return html`${L(...first)} ${figure(fmt(Math.min(years, limit), 3))}${
-    after && years > limit && html` + ${L(...after)} ${figure(fmt(years - limit, 3))}`
-  } ${L(...(until as [string, string]))} = ${figure(fmt(full))}${(!own || factor < 100) && html` × ${figure(`${factor}%`)}`}`;
+  return html`
+    ${L(...first)} ${figure(fmt(Math.min(years, limit), 3))}
+    ${after && years > limit && html` + ${L(...after)} ${figure(fmt(years - limit, 3))}`} ${L(...(until as [string, string]))} = ${figure(fmt(full))}
+    ${(!own || factor < 100) && html` × ${figure(`${factor}%`)}`}
+  `;
 }

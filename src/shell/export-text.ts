@@ -9,11 +9,19 @@ export function exportText(name: string, text: string, type = 'text/csv;charset=
     openModal({
       title: L(`تصدير: ${name}`, `Export: ${name}`),
       cls: 'mid',
-      body: html`<p class="hint">${L(
-        'التنزيل المباشر غير متاح داخل هذه الصفحة. انسخ المحتوى أو استخدم النسخة المستقلة من النظام للتنزيل كملف.',
-        'Direct download is not available inside this page. Copy the content, or use the standalone version to download the file.',
-      )}</p><textarea class="in" id="exptxt" readonly dir="ltr" rows="14" style="font-family:monospace">${text}</textarea>`,
-      foot: html`<button class="btn primary" data-a="copyexp">${L('نسخ', 'Copy')}</button><button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>`,
+      body: html`
+        <p class="hint">
+          ${L(
+            'التنزيل المباشر غير متاح داخل هذه الصفحة. انسخ المحتوى أو استخدم النسخة المستقلة من النظام للتنزيل كملف.',
+            'Direct download is not available inside this page. Copy the content, or use the standalone version to download the file.',
+          )}
+        </p>
+        <textarea class="in" id="exptxt" readonly dir="ltr" rows="14" style="font-family:monospace">${text}</textarea>
+      `,
+      foot: html`
+        <button class="btn primary" data-a="copyexp">${L('نسخ', 'Copy')}</button>
+        <button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>
+      `,
     });
   return deliverFile(name, new Blob(['\uFEFF', text], { type }), copy, text);
 }

@@ -49,38 +49,64 @@ const attrs = (list: Record<string, Attribute>): Html =>
   );
 
 /** A labelled cell of a form grid. The caption may be markup. */
-export const fld = (caption: Piece, control: Piece, classes = '', required = false): Html =>
-  html`<label class="fld${classes && ` ${classes}`}"><span>${caption}${required && html` <i>*</i>`}</span>${control}</label>`;
+export const fld = (caption: Piece, control: Piece, classes = '', required = false): Html => html`
+  <label class="fld${classes && ` ${classes}`}">
+    <span>${caption}${required && html` <i>*</i>`}</span>
+    ${control}
+  </label>
+`;
 
 /** An input field. One for numbers takes what people type and paste: separators, Arabic digits; read it with `vn`. */
-export const inp = (id: string, value: Piece = '', o: FieldOptions = {}): Html =>
-  html`<input class="in" id="${id}" value="${value}"${attrs({
-    type: o.type === 'number' ? 'text' : (o.type ?? 'text'),
-    inputmode: o.type === 'number' && 'decimal',
-    dir: (o.ltr || ['number', 'date', 'month', 'time'].includes(o.type ?? '')) && 'ltr',
-    min: o.min,
-    max: o.max,
-    readonly: o.ro,
-    placeholder: o.ph,
-    'data-on': o.on,
-    'data-enter': o.enter,
-    autocomplete: o.auto ?? 'off',
-  })}${cellName()}>`;
+export const inp = (id: string, value: Piece = '', o: FieldOptions = {}): Html => html`
+  <input
+    class="in"
+    id="${id}"
+    value="${value}"${attrs({
+      type: o.type === 'number' ? 'text' : (o.type ?? 'text'),
+      inputmode: o.type === 'number' && 'decimal',
+      dir: (o.ltr || ['number', 'date', 'month', 'time'].includes(o.type ?? '')) && 'ltr',
+      min: o.min,
+      max: o.max,
+      readonly: o.ro,
+      placeholder: o.ph,
+      'data-on': o.on,
+      'data-enter': o.enter,
+      autocomplete: o.auto ?? 'off',
+    })}${cellName()}
+  >
+`;
 
-export const area = (id: string, value: Piece = '', o: FieldOptions = {}): Html =>
-  html`<textarea class="in" id="${id}"${attrs({ readonly: o.ro, placeholder: o.ph, 'data-on': o.on, dir: o.ltr && 'ltr' })}${cellName()}>${value}</textarea>`;
+export const area = (id: string, value: Piece = '', o: FieldOptions = {}): Html => html`
+  <textarea
+    class="in"
+    id="${id}"${attrs({ readonly: o.ro, placeholder: o.ph, 'data-on': o.on, dir: o.ltr && 'ltr' })}${cellName()}
+  >
+    ${value}
+  </textarea>
+`;
 
 /** The options of a choice list, with an empty one in front when a placeholder is given. */
 export const opt = (options: readonly Option[], selected: unknown = '', placeholder?: string): Html => {
   const chosen = String(selected ?? '');
-  return html`${placeholder !== undefined && html`<option value="">${placeholder}</option>`}${options.map(([value, label]) => html`<option value="${value}"${String(value) === chosen && html` selected`}>${label}</option>`)}`;
+  return html`
+    ${placeholder !== undefined && html`<option value="">${placeholder}</option>`}
+    ${options.map(
+      ([value, label]) => html`<option value="${value}"${String(value) === chosen && html` selected`}>${label}</option>`,
+    )}
+  `;
 };
 
-export const sel = (id: string, options: readonly Option[], selected: unknown = '', o: FieldOptions = {}): Html =>
-  html`<select class="in" id="${id}"${attrs({ disabled: o.ro, 'data-on': o.on, 'data-plain': o.plain })}${cellName()}>${opt(options, selected, o.ph)}</select>`;
+export const sel = (id: string, options: readonly Option[], selected: unknown = '', o: FieldOptions = {}): Html => html`
+  <select class="in" id="${id}"${attrs({ disabled: o.ro, 'data-on': o.on, 'data-plain': o.plain })}${cellName()}>
+    ${opt(options, selected, o.ph)}
+  </select>
+`;
 
-export const chk = (id: string, ticked: boolean, caption: Piece, o: FieldOptions = {}): Html =>
-  html`<label class="chk"><input type="checkbox" id="${id}"${attrs({ checked: ticked, disabled: o.ro, 'data-on': o.on })}> ${caption}</label>`;
+export const chk = (id: string, ticked: boolean, caption: Piece, o: FieldOptions = {}): Html => html`
+  <label class="chk">
+    <input type="checkbox" id="${id}"${attrs({ checked: ticked, disabled: o.ro, 'data-on': o.on })}> ${caption}
+  </label>
+`;
 
 /** The text of a control of the page as it was typed: passwords keep their blanks. */
 export const raw = (id: string): string => (document.getElementById(id) as Field | null)?.value ?? '';

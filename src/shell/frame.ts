@@ -33,8 +33,12 @@ export const renderPlatform = optional<[], void>('renderPlatform');
 /** Views without a table to export, though tables may stand in them. */
 const NO_EXPORT = ['dash', 'reports', 'setup', 'users'];
 
-const excelButton = (): Html =>
-  html`<button class="btn" data-a="xlview" data-key="excel" title="${L('تصدير إلى Excel', 'Export to Excel')}">${ico('sheet', 16)}<span class="lbl">Excel</span></button>`;
+const excelButton = (): Html => html`
+  <button class="btn" data-a="xlview" data-key="excel" title="${L('تصدير إلى Excel', 'Export to Excel')}">
+    ${ico('sheet', 16)}
+    <span class="lbl">Excel</span>
+  </button>
+`;
 
 function currentView(): ViewResult {
   try {

@@ -83,5 +83,14 @@ export const IC: Record<string, string> = {
 const MIRRORED = ['undo', 'in', 'out', 'truck', 'cart', 'rail'];
 
 /** A line icon in the current text colour. */
-export const ico = (name: string, size = 18): Html =>
-  html`<svg class="ico${MIRRORED.includes(name) ? ' mir' : ''}" width="${size}" height="${size}" viewBox="0 0 24 24" aria-hidden="true"><path d="${Object.hasOwn(IC, name) ? IC[name] : ''}"/></svg>`;
+export const ico = (name: string, size = 18): Html => html`
+  <svg
+    class="ico${MIRRORED.includes(name) ? ' mir' : ''}"
+    width="${size}"
+    height="${size}"
+    viewBox="0 0 24 24"
+    aria-hidden="true"
+  >
+    <path d="${Object.hasOwn(IC, name) ? IC[name] : ''}"/>
+  </svg>
+`;

@@ -41,10 +41,10 @@ MASTER.item = masterKind<Item>('item', {
   newCode() {
     // Services do not count, but what one of them has got all the same is no proposal: it would be refused.
     let code = nextCode(
-      S.items.filter((one) => one.type !== 'service'),
+      S.items.filter((item) => item.type !== 'service'),
       'ITM-',
     );
-    while (S.items.some((one) => one.code === code)) code = nextCode([{ code }], 'ITM-');
+    while (S.items.some((item) => item.code === code)) code = nextCode([{ code }], 'ITM-');
     return code;
   },
   defaults: () => ({ type: 'stock', cat: 'GEN', tax: 'S', active: true, unit: 'pcs', unitAr: 'حبة' }),
@@ -69,7 +69,7 @@ MASTER.item = masterKind<Item>('item', {
     F('reorder', 'حد إعادة الطلب', 'Reorder level', 'num'),
     F('tax', 'الضريبة', 'Tax', 'sel', { opts: () => OPT.taxes(), one: tax }),
     F('revAcc', 'حساب الإيراد', 'Revenue account', 'sel', {
-      opts: () => OPT.accs((one) => one.type === 'revenue'),
+      opts: () => OPT.accs((account) => account.type === 'revenue'),
       one: acc,
       ph: L('حسب التصنيف', 'From category'),
     }),
@@ -94,75 +94,86 @@ MASTER.warehouse = masterKind<Warehouse>('warehouse', {
 
 const NOTHING: ItemStock = { qty: 0, value: 0, at: new Map() };
 
-const unitOf = (one: Item): string => L(one.unitAr || one.unit || '', one.unit || '');
+const unitOf = (item: Item): string => L(item.unitAr || item.unit || '', item.unit || '');
 
 /** How an item stands: in use, and how much of it is left. */
-function itemState(one: Item, held: ItemStock): string {
-  if (one.active === false) return 'inactive';
-  if (one.type === 'service') return 'active';
+function itemState(item: Item, held: ItemStock): string {
+  if (item.active === false) return 'inactive';
+  if (item.type === 'service') return 'active';
   if (held.qty <= 0) return 'bad';
-  return one.reorder && one.reorder > 0 && held.qty <= one.reorder ? 'warn' : 'ok';
+  return item.reorder && item.reorder > 0 && held.qty <= item.reorder ? 'warn' : 'ok';
 }
 
 function itemsView(): ViewResult {
   const type = fv('items', 'all');
   const category = fv('itemcat', 'all');
   const stock = stockMap();
-  const categories = new Map(S.itemCats.map((one) => [one.id, one]));
+  const categories = new Map(S.itemCats.map((category) => [category.id, category]));
   const rows = S.items
     .filter(
-      (one) =>
-        (type === 'all' || one.type === type) &&
-        (category === 'all' || (one.cat || 'GEN') === category) &&
-        match('items', one.code, one.ar, one.en),
+      (item) =>
+        (type === 'all' || item.type === type) &&
+        (category === 'all' || (item.cat || 'GEN') === category) &&
+        match('items', item.code, item.ar, item.en),
     )
-    .map((one) => ({ ...one, held: stock.get(one.id) ?? NOTHING }));
+    .map((item) => ({ ...item, held: stock.get(item.id) ?? NOTHING }));
   const stocked = (f: (row: (typeof rows)[number]) => Html) => (row: (typeof rows)[number]) => row.type === 'stock' && f(row);
   return {
     acts: newButton('item', L('صنف جديد', 'New item')),
-    body: html`<div class="toolbar">${searchBox('items')}${segF(
-      'items',
-      [
-        ['all', L('الكل', 'All')],
-        ['stock', L('مخزني', 'Stock')],
-        ['service', L('خدمات', 'Services')],
-      ],
-      'all',
-    )}${
-      S.itemCats.length > 1 &&
-      segF(
-        'itemcat',
-        [['all', L('كل التصنيفات', 'All categories')], ...S.itemCats.map((one) => [one.id, nm(one)] as const)],
-        'all',
-      )
-    }</div>${tbl(
-      [
-        { h: L('الرمز', 'Code'), f: codeCell },
-        {
-          h: L('الصنف', 'Item'),
-          f: (one) =>
-            html`<b>${nm(one)}</b><span class="s">${[one.type === 'stock' ? L('مخزني', 'Stock') : L('خدمة', 'Service'), unitOf(one)].filter(Boolean).join(' · ')}</span>`,
-        },
-        {
-          h: L('التصنيف', 'Category'),
-          f: (one) => {
-            const own = categories.get(one.cat || 'GEN');
-            return own ? html`<span class="tag">${nm(own)}</span>` : '—';
+    body: html`
+      <div class="toolbar">
+        ${searchBox('items')}
+        ${segF(
+          'items',
+          [
+            ['all', L('الكل', 'All')],
+            ['stock', L('مخزني', 'Stock')],
+            ['service', L('خدمات', 'Services')],
+          ],
+          'all',
+        )}
+        ${
+          S.itemCats.length > 1 &&
+          segF(
+            'itemcat',
+            [['all', L('كل التصنيفات', 'All categories')], ...S.itemCats.map((category) => [category.id, nm(category)] as const)],
+            'all',
+          )
+        }
+      </div>
+      ${tbl(
+        [
+          { h: L('الرمز', 'Code'), f: codeCell },
+          {
+            h: L('الصنف', 'Item'),
+            f: (row) => html`
+              <b>${nm(row)}</b>
+              <span class="s">
+                ${[row.type === 'stock' ? L('مخزني', 'Stock') : L('خدمة', 'Service'), unitOf(row)].filter(Boolean).join(' · ')}
+              </span>
+            `,
           },
+          {
+            h: L('التصنيف', 'Category'),
+            f: (row) => {
+              const own = categories.get(row.cat || 'GEN');
+              return own ? html`<span class="tag">${nm(own)}</span>` : '—';
+            },
+          },
+          { h: L('سعر البيع', 'Price'), n: true, f: (row) => M(row.price) },
+          { h: L('الرصيد', 'On hand'), n: true, f: (row) => (row.type === 'stock' ? Q(row.held.qty) : '—') },
+          { h: L('متوسط التكلفة', 'Avg cost'), n: true, f: stocked((row) => M(averageOf(row, row.held))) },
+          { h: L('القيمة', 'Value'), n: true, f: stocked((row) => M(row.held.value)) },
+          { h: L('الحالة', 'Status'), f: (row) => pill(itemState(row, row.held)) },
+        ],
+        rows,
+        {
+          click: 'itemcard',
+          empty: firstRecord('item'),
+          foot: ['', L('الإجمالي', 'Total'), '', '', '', '', M(sum(rows, (row) => row.held.value)), ''],
         },
-        { h: L('سعر البيع', 'Price'), n: true, f: (one) => M(one.price) },
-        { h: L('الرصيد', 'On hand'), n: true, f: (one) => (one.type === 'stock' ? Q(one.held.qty) : '—') },
-        { h: L('متوسط التكلفة', 'Avg cost'), n: true, f: stocked((one) => M(averageOf(one, one.held))) },
-        { h: L('القيمة', 'Value'), n: true, f: stocked((one) => M(one.held.value)) },
-        { h: L('الحالة', 'Status'), f: (one) => pill(itemState(one, one.held)) },
-      ],
-      rows,
-      {
-        click: 'itemcard',
-        empty: firstRecord('item'),
-        foot: ['', L('الإجمالي', 'Total'), '', '', '', '', M(sum(rows, (one) => one.held.value)), ''],
-      },
-    )}`,
+      )}
+    `,
   };
 }
 
@@ -192,7 +203,7 @@ export interface StockCardRow {
 
 /** Every move of an item in the order in which it was recorded, with what was on hand after it. */
 export function stockCard(itemId: string, whId?: string): StockCardRow[] {
-  const documents = new Map(S.stockDocs.map((one) => [one.id, one]));
+  const documents = new Map(S.stockDocs.map((document) => [document.id, document]));
   let qty = 0;
   let total = 0;
   return S.moves
@@ -218,7 +229,7 @@ export function stockCard(itemId: string, whId?: string): StockCardRow[] {
 }
 
 export function stockCardTable(rows: readonly StockCardRow[]): Html {
-  const warehouses = new Map(S.warehouses.map((one) => [one.id, one.code]));
+  const warehouses = new Map(S.warehouses.map((warehouse) => [warehouse.id, warehouse.code]));
   return tbl(
     [
       { h: L('التاريخ', 'Date'), f: (row) => D(row.date) },
@@ -226,7 +237,9 @@ export function stockCardTable(rows: readonly StockCardRow[]): Html {
         h: L('المستند', 'Document'),
         f: (row) =>
           row.kind &&
-          html`<span class="num code">${row.no}</span> <span class="tag">${L(...SK[row.kind])}${row.cancelled && ` · ${L('إلغاء', 'cancel')}`}</span>`,
+          html`
+            <span class="num code">${row.no}</span> <span class="tag">${L(...SK[row.kind])}${row.cancelled && ` · ${L('إلغاء', 'cancel')}`}</span>
+          `,
       },
       { h: L('المستودع', 'Warehouse'), f: (row) => html`<span class="num">${warehouses.get(row.wh)}</span>` },
       { h: L('وارد', 'In'), n: true, f: (row) => !!row.in && Q(row.in) },
@@ -250,18 +263,28 @@ function itemCard(id: string): void {
   openModal({
     title: html`${nm(one)} <span class="num muted">${one.code}</span>`,
     cls: 'wide',
-    body: html`${CARD_TOP('item', one)}<dl class="facts">${S.warehouses.map((store) =>
-      fact(nm(store), html`${Q(held.at.get(store.id)?.qty)} ${unitOf(one)}`),
-    )}${fact(L('متوسط التكلفة', 'Average cost'), M(averageOf(one, held)))}${fact(L('قيمة المخزون', 'Stock value'), M(held.value))}</dl>${CARD_PANELS(
-      'item',
-      one,
-    )}${tabHeading(L('بطاقة الصنف (حركة المخزون)', 'Stock card (movements)'))}${stockCardTable(stockCard(id))}`,
-    foot: html`${CARD_BUTTONS('item', one)}<button class="btn" data-a="medit" data-k="item" data-id="${id}">${L('تعديل', 'Edit')}</button><span class="sp"></span><button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>`,
+    body: html`
+      ${CARD_TOP('item', one)}
+      <dl class="facts">
+        ${S.warehouses.map((store) => fact(nm(store), html`${Q(held.at.get(store.id)?.qty)} ${unitOf(one)}`))}
+        ${fact(L('متوسط التكلفة', 'Average cost'), M(averageOf(one, held)))}
+        ${fact(L('قيمة المخزون', 'Stock value'), M(held.value))}
+      </dl>
+      ${CARD_PANELS('item', one)}
+      ${tabHeading(L('بطاقة الصنف (حركة المخزون)', 'Stock card (movements)'))}
+      ${stockCardTable(stockCard(id))}
+    `,
+    foot: html`
+      ${CARD_BUTTONS('item', one)}
+      <button class="btn" data-a="medit" data-k="item" data-id="${id}">${L('تعديل', 'Edit')}</button>
+      <span class="sp"></span>
+      <button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>
+    `,
   });
 }
 
 function warehousesView(): ViewResult {
-  const held = new Map(S.warehouses.map((one) => [one.id, { items: 0, value: 0 }]));
+  const held = new Map(S.warehouses.map((warehouse) => [warehouse.id, { items: 0, value: 0 }]));
   for (const { at } of stockMap().values())
     for (const [store, { qty, value }] of at) {
       const own = held.get(store);
@@ -270,26 +293,29 @@ function warehousesView(): ViewResult {
       own.value = r2(own.value + value);
     }
   const rows = S.warehouses
-    .filter((one) => match('warehouses', one.code, one.ar, one.en, one.city))
-    .map((one) => ({ ...one, items: 0, value: 0, ...held.get(one.id) }));
+    .filter((warehouse) => match('warehouses', warehouse.code, warehouse.ar, warehouse.en, warehouse.city))
+    .map((warehouse) => ({ ...warehouse, items: 0, value: 0, ...held.get(warehouse.id) }));
   return {
     acts: newButton('warehouse', L('مستودع جديد', 'New warehouse')),
-    body: html`<div class="toolbar">${searchBox('warehouses')}</div>${tbl(
-      [
-        { h: L('الرمز', 'Code'), f: codeCell },
-        { h: L('المستودع', 'Warehouse'), f: (one) => html`<b>${nm(one)}</b>` },
-        { h: L('المدينة', 'City'), f: (one) => one.city },
-        { h: L('أصناف بها رصيد', 'Items in stock'), n: true, f: (one) => Q(one.items) },
-        { h: L('قيمة المخزون', 'Stock value'), n: true, f: (one) => M(one.value) },
-        { h: L('الحالة', 'Status'), f: activePill },
-      ],
-      rows,
-      {
-        click: 'mwh',
-        empty: firstRecord('warehouse'),
-        foot: ['', L('الإجمالي', 'Total'), '', '', M(sum(rows, (one) => one.value)), ''],
-      },
-    )}`,
+    body: html`
+      <div class="toolbar">${searchBox('warehouses')}</div>
+      ${tbl(
+        [
+          { h: L('الرمز', 'Code'), f: codeCell },
+          { h: L('المستودع', 'Warehouse'), f: (row) => html`<b>${nm(row)}</b>` },
+          { h: L('المدينة', 'City'), f: (row) => row.city },
+          { h: L('أصناف بها رصيد', 'Items in stock'), n: true, f: (row) => Q(row.items) },
+          { h: L('قيمة المخزون', 'Stock value'), n: true, f: (row) => M(row.value) },
+          { h: L('الحالة', 'Status'), f: activePill },
+        ],
+        rows,
+        {
+          click: 'mwh',
+          empty: firstRecord('warehouse'),
+          foot: ['', L('الإجمالي', 'Total'), '', '', M(sum(rows, (row) => row.value)), ''],
+        },
+      )}
+    `,
   };
 }
 

@@ -126,17 +126,17 @@ test('an employee gets personal accounts, which go with a record that nothing re
 
   const paid = create('employee', { basic: 5000 });
   post('2026-07-01', employee(paid.id)?.accs?.adv ?? '', '1101', 5);
-  for (const one of [e, paid]) deleteMaster('employee', one.id);
-  expect(S.employees.map((one) => [one.id, one.active])).toEqual([[paid.id, false]]);
-  expect(S.accounts.filter((one) => one.emp).map((one) => one.emp)).toEqual([paid.id, paid.id, paid.id]);
+  for (const record of [e, paid]) deleteMaster('employee', record.id);
+  expect(S.employees.map((employee) => [employee.id, employee.active])).toEqual([[paid.id, false]]);
+  expect(S.accounts.filter((account) => account.emp).map((account) => account.emp)).toEqual([paid.id, paid.id, paid.id]);
 });
 
 test('an asset category opens, renames and takes away its accounts, and keeps them once assets stand on them', () => {
   const { id: cat } = create('assetcat', { code: 'TLS', en: 'Tools' });
   const own = () =>
     S.accounts
-      .filter((one) => one.faCat === 'TLS')
-      .map((one) => `${one.en} ${one.postable ? 'posting' : 'header'} under ${one.parent}`);
+      .filter((account) => account.faCat === 'TLS')
+      .map((account) => `${account.en} ${account.postable ? 'posting' : 'header'} under ${account.parent}`);
   expect(own()).toEqual(['Tools header under 12', 'Acc. dep. - Tools header under 129', 'Depreciation - Tools posting under 52']);
   const stored = (changes: object) => ({ ...assetCat(cat), ...changes });
   saveMaster('assetcat', cat, stored({ en: 'Hand tools', perAsset: false }));

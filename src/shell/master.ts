@@ -75,7 +75,7 @@ export const F = (
 
 /** The list with more fields before the one named, or at the end. */
 export function fieldsBefore(k: string, list: readonly FieldDescriptor[], ...more: FieldDescriptor[]): FieldDescriptor[] {
-  const at = list.findIndex((one) => one.k === k);
+  const at = list.findIndex((field) => field.k === k);
   return at < 0 ? [...list, ...more] : list.toSpliced(at, 0, ...more);
 }
 
@@ -164,7 +164,12 @@ function fieldHTML(f: FieldDescriptor, record: Shown, id: string): Html {
       (CC() === 'SA'
         ? L('مطلوب للفاتورة الضريبية وفق متطلبات هيئة الزكاة والضريبة والجمارك', 'Required on tax invoices under ZATCA rules')
         : L('مطلوب للفاتورة الضريبية', 'Required on tax invoices'));
-    return html`<div class="sec"><b>${label}</b>${hint && html`<span class="hint">${hint}</span>`}</div>`;
+    return html`
+      <div class="sec">
+        <b>${label}</b>
+        ${hint && html`<span class="hint">${hint}</span>`}
+      </div>
+    `;
   }
   if (f.t === 'chk') return html`<div class="${f.cls}">${chk(id, !!value, label)}</div>`;
   const control =
@@ -195,7 +200,7 @@ export function readFields(fields: readonly FieldDescriptor[], prefix = 'f_'): R
 /** Opens the editor: on a new record, or on a stored one. */
 export const masterForm = operation('masterForm', (name: string, id?: string): void => {
   const kind = kindOf(name);
-  const stored = recordsOf(kind).find((one) => one.id === id);
+  const stored = recordsOf(kind).find((record) => record.id === id);
   if (id && !stored) return;
   const used = !!stored && kind.inUse(stored.id);
   const button = (action: string, classes: string, label: string): Html =>
@@ -203,16 +208,28 @@ export const masterForm = operation('masterForm', (name: string, id?: string): v
   openModal({
     title: (stored ? L('تعديل ', 'Edit ') : L('إضافة ', 'New ')) + L(...kind.one),
     cls: kind.wide ? 'mid' : '',
-    body: html`${fieldsHTML(kind.fields(), (stored ?? { code: kind.newCode(), ...kind.defaults() }) as Shown)}${stored && kind.panel?.(stored)}${
-      used &&
-      html`<p class="hint">${L(
-        'هذا السجل مستخدم في حركات مرحّلة، لذا يمكن إيقافه ولا يمكن حذفه.',
-        'This record is used in posted transactions, so it can be deactivated but not deleted.',
-      )}</p>`
-    }${askPlace}`,
-    foot: html`${button('msave', 'primary', L('حفظ', 'Save'))}${
-      stored && button('mdelask', 'danger', used ? L('إيقاف', 'Deactivate') : L('حذف', 'Delete'))
-    }<span class="sp"></span><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+    body: html`
+      ${fieldsHTML(kind.fields(), (stored ?? { code: kind.newCode(), ...kind.defaults() }) as Shown)}
+      ${stored && kind.panel?.(stored)}
+      ${
+        used &&
+        html`
+          <p class="hint">
+            ${L(
+              'هذا السجل مستخدم في حركات مرحّلة، لذا يمكن إيقافه ولا يمكن حذفه.',
+              'This record is used in posted transactions, so it can be deactivated but not deleted.',
+            )}
+          </p>
+        `
+      }
+      ${askPlace}
+    `,
+    foot: html`
+      ${button('msave', 'primary', L('حفظ', 'Save'))}
+      ${stored && button('mdelask', 'danger', used ? L('إيقاف', 'Deactivate') : L('حذف', 'Delete'))}
+      <span class="sp"></span>
+      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+    `,
   });
 });
 
@@ -220,13 +237,14 @@ export const masterForm = operation('masterForm', (name: string, id?: string): v
 export function saveMaster(name: string, id: string, entered: Record<string, unknown>): MasterRecord {
   const kind = kindOf(name);
   const list = recordsOf(kind);
-  const stored = list.find((one) => one.id === id);
+  const stored = list.find((record) => record.id === id);
   if (id && !stored) gone();
   for (const { k, ar, en, req, show } of kind.fields())
     if (req && (entered[k] === '' || (entered[k] === undefined && !show))) fail(`الحقل مطلوب: ${ar}`, `Required field: ${en}`);
   const form = entered as unknown as Entered<MasterRecord>;
   if (!form.code) fail('الرمز مطلوب', 'Code is required');
-  if (list.some((one) => one !== stored && one.code === form.code)) fail('الرمز مستخدم من قبل', 'This code is already used');
+  if (list.some((record) => record !== stored && record.code === form.code))
+    fail('الرمز مستخدم من قبل', 'This code is already used');
   kind.validate(form, id);
   // Nothing below may refuse.
   // Never made from the code: two people who create records at the same time may choose the same one.
@@ -241,7 +259,7 @@ export function saveMaster(name: string, id: string, entered: Record<string, unk
 export function deleteMaster(name: string, id: string): void {
   const kind = kindOf(name);
   const list = recordsOf(kind);
-  const record = list.find((one) => one.id === id) ?? gone();
+  const record = list.find((record) => record.id === id) ?? gone();
   const used = kind.inUse(id);
   audit(used ? 'deactivate' : 'delete', kind.one[1], record.code);
   if (used) {
@@ -264,8 +282,12 @@ export const codeCell = (one: { code: string }): Html => html`<span class="num c
 export const activePill = (one: { active?: boolean }): Html => pill(one.active === false ? 'inactive' : 'active');
 /** What an empty list of these records offers. */
 export const firstRecord = (name: keyof MasterKinds): Html => addFirst('mnew', ...kindOf(name).one, name);
-export const newButton = (kind: string, caption: string): Html =>
-  html`<button class="btn primary" data-a="mnew" data-k="${kind}">${ico('plus', 16)}<span class="lbl">${caption}</span></button>`;
+export const newButton = (kind: string, caption: string): Html => html`
+  <button class="btn primary" data-a="mnew" data-k="${kind}">
+    ${ico('plus', 16)}
+    <span class="lbl">${caption}</span>
+  </button>
+`;
 
 export function install(): void {
   const named = (element: HTMLElement): [kind: string, id: string] => [element.dataset['k'] ?? '', idOf(element)];
@@ -283,14 +305,19 @@ export function install(): void {
     mdelask(element) {
       const [kind, id] = named(element);
       askWith(
-        html`<span>${
-          kindOf(kind).inUse(id)
-            ? L(
-                'سيتم إيقاف السجل ولن يظهر في المستندات الجديدة. متابعة؟',
-                'The record will be deactivated and hidden from new documents. Continue?',
-              )
-            : L('سيتم حذف السجل نهائياً. متابعة؟', 'The record will be permanently deleted. Continue?')
-        }</span><button class="btn sm danger" data-a="mdel" data-k="${kind}" data-id="${id}">${L('نعم، تأكيد', 'Yes, confirm')}</button>`,
+        html`
+          <span>
+            ${
+              kindOf(kind).inUse(id)
+                ? L(
+                    'سيتم إيقاف السجل ولن يظهر في المستندات الجديدة. متابعة؟',
+                    'The record will be deactivated and hidden from new documents. Continue?',
+                  )
+                : L('سيتم حذف السجل نهائياً. متابعة؟', 'The record will be permanently deleted. Continue?')
+            }
+          </span>
+          <button class="btn sm danger" data-a="mdel" data-k="${kind}" data-id="${id}">${L('نعم، تأكيد', 'Yes, confirm')}</button>
+        `,
       );
     },
     mdel(element) {

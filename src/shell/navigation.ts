@@ -41,7 +41,7 @@ const drafts = (list: readonly { status: string }[]): number => list.filter((one
 /** What waits, by route. */
 export function navCounts(): Record<string, number> {
   const counts: Record<string, number> = {
-    sales: drafts(S.sales.filter((one) => one.kind === 'inv')),
+    sales: drafts(S.sales.filter((sale) => sale.kind === 'inv')),
     bills: drafts(S.bills),
     journal: drafts(S.entries),
     payroll: drafts(S.payrolls),
@@ -64,20 +64,50 @@ export const navGroups = (): NavGroup[] =>
 const badge = (count: number | undefined): Html | false => !!count && html`<b class="ct">${count}</b>`;
 
 /** On the rail the icons of the top links and of the groups stand alone: they are named all the same. */
-const link = ([route, ar, en, icon]: NavItem, size: number, count?: number, title = ''): Html =>
-  html`<a href="#${route}" data-a="nav" data-key="${route}" data-r="${route}"${title && html` title="${title}"`}${route === UI.route && html` class="on" aria-current="page"`}>${ico(icon, size)}<span>${L(ar, en)}</span>${badge(count)}</a>`;
+const link = ([route, ar, en, icon]: NavItem, size: number, count?: number, title = ''): Html => html`
+  <a
+    href="#${route}"
+    data-a="nav"
+    data-key="${route}"
+    data-r="${route}"${title && html` title="${title}"`}${route === UI.route && html` class="on" aria-current="page"`}
+  >
+    ${ico(icon, size)}
+    <span>${L(ar, en)}</span>
+    ${badge(count)}
+  </a>
+`;
 
 export function navHTML(counts = navCounts()): Html {
   const current = ROUTES.get(UI.route)?.k;
   return html`${navGroups().map(({ g, k, ic, items }) => {
     if (!g || !k)
-      return html`<div class="top" data-key="top">${items.map((item) => link(item, 17, counts[item[0]], L(item[1], item[2])))}</div>`;
+      return html`
+        <div class="top" data-key="top">${items.map((item) => link(item, 17, counts[item[0]], L(item[1], item[2])))}</div>
+      `;
     const open = !!UI.navOpen[k];
     const total = items.reduce((n, [route]) => n + (counts[route] ?? 0), 0);
-    return html`<div class="${['grp', open && 'open', k === current && 'cur'].filter(Boolean).join(' ')}" data-key="${k}" data-g="${k}">
-      <button class="gh" data-a="navgrp" data-g="${k}" aria-label="${L(...g)}${total > 0 && ` ${total}`}" aria-expanded="${String(open)}">${ico(ic ?? '', 17)}<span>${L(...g)}</span>${badge(total)}<i class="chev">${ico('chev', 14)}</i></button>
-      <div class="gb"><div><h4>${L(...g)}</h4>${items.map((item) => link(item, 16, counts[item[0]]))}</div></div>
-    </div>`;
+    return html`
+      <div class="${['grp', open && 'open', k === current && 'cur'].filter(Boolean).join(' ')}" data-key="${k}" data-g="${k}">
+        <button
+          class="gh"
+          data-a="navgrp"
+          data-g="${k}"
+          aria-label="${L(...g)}${total > 0 && ` ${total}`}"
+          aria-expanded="${String(open)}"
+        >
+          ${ico(ic ?? '', 17)}
+          <span>${L(...g)}</span>
+          ${badge(total)}
+          <i class="chev">${ico('chev', 14)}</i>
+        </button>
+        <div class="gb">
+          <div>
+            <h4>${L(...g)}</h4>
+            ${items.map((item) => link(item, 16, counts[item[0]]))}
+          </div>
+        </div>
+      </div>
+    `;
   })}`;
 }
 
@@ -102,31 +132,71 @@ export function openCurrentGroup(): void {
   showGroup(key);
 }
 
-const brandHTML = (): Html => html`<div class="brand">${mark()}
-  <div class="words"><b>${L('ترقل', 'Tarqel')}</b><small>${L('المحاسبة السحابية', 'Cloud Accounting')}</small></div>${langSwitch()}</div>`;
+const brandHTML = (): Html => html`
+  <div class="brand">
+    ${mark()}
+    <div class="words">
+      <b>${L('ترقل', 'Tarqel')}</b>
+      <small>${L('المحاسبة السحابية', 'Cloud Accounting')}</small>
+    </div>
+    ${langSwitch()}
+  </div>
+`;
 
-export const langSwitch = (): Html => html`<div class="langs" role="group" aria-label="${L('اللغة', 'Language')}">
-  <button${P.lang === 'ar' && html` class="on" aria-pressed="true"`} data-a="lang" data-v="ar">${P.lang === 'ar' ? 'ع' : 'AR'}</button>
-  <button${P.lang === 'en' && html` class="on" aria-pressed="true"`} data-a="lang" data-v="en">EN</button></div>`;
+export const langSwitch = (): Html => html`
+  <div class="langs" role="group" aria-label="${L('اللغة', 'Language')}">
+    <button${P.lang === 'ar' && html` class="on" aria-pressed="true"`} data-a="lang" data-v="ar">
+      ${P.lang === 'ar' ? 'ع' : 'AR'}
+    </button>
+    <button${P.lang === 'en' && html` class="on" aria-pressed="true"`} data-a="lang" data-v="en">EN</button>
+  </div>
+`;
 
 function companyCard(): Html {
   const { company } = S.settings;
-  return html`<div class="co" role="button" tabindex="0" data-a="cosw" title="${L('تبديل الشركة', 'Switch company')}"><b>${nm(company) || L('شركة جديدة', 'New company')}</b>${
-    CURU && userCompanies(CURU).length > 1 && ico('swap', 16)
-  }<small>${company.vat ? html`${L('الرقم الضريبي ', 'VAT ')}<span class="num">${company.vat}</span>` : L('أكمل بيانات الشركة من الإعدادات', 'Complete company details in Settings')}</small></div>`;
+  return html`
+    <div class="co" role="button" tabindex="0" data-a="cosw" title="${L('تبديل الشركة', 'Switch company')}">
+      <b>${nm(company) || L('شركة جديدة', 'New company')}</b>
+      ${CURU && userCompanies(CURU).length > 1 && ico('swap', 16)}
+      <small>
+        ${
+          company.vat
+            ? html`
+              ${L('الرقم الضريبي ', 'VAT ')}
+              <span class="num">${company.vat}</span>
+            `
+            : L('أكمل بيانات الشركة من الإعدادات', 'Complete company details in Settings')
+        }
+      </small>
+    </div>
+  `;
 }
 
 export const topHTML = operation('topHTML', (acts: Html): Html => {
   const route = ROUTES.get(UI.route);
   const lock = S.settings.lockDate;
   const name = route ? L(route.ar, route.en) : '';
-  return html`<header class="bar">
-    <button class="btn icon menu" data-a="navopen" aria-label="${L('القائمة', 'Menu')}">${ico('menu')}</button>
-    <div class="ttl"><p>${route?.g ? `${L(...route.g)} › ${name}` : L('نظرة عامة', 'Overview')}</p><h1 tabindex="-1">${name}</h1></div>
-    ${BAR_BUTTONS()}<div class="acts" id="acts">${acts}</div>${subBanner()}${
-      lock &&
-      html`<span class="chip lockchip" title="${L('الفترات المقفلة', 'Locked periods')}">${ico('lock', 14)}${L('مقفل حتى', 'Locked to')} <span class="num">${lock}</span></span>`
-    }</header>`;
+  return html`
+    <header class="bar">
+      <button class="btn icon menu" data-a="navopen" aria-label="${L('القائمة', 'Menu')}">${ico('menu')}</button>
+      <div class="ttl">
+        <p>${route?.g ? `${L(...route.g)} › ${name}` : L('نظرة عامة', 'Overview')}</p>
+        <h1 tabindex="-1">${name}</h1>
+      </div>
+      ${BAR_BUTTONS()}
+      <div class="acts" id="acts">${acts}</div>
+      ${subBanner()}
+      ${
+        lock &&
+        html`
+          <span class="chip lockchip" title="${L('الفترات المقفلة', 'Locked periods')}">
+            ${ico('lock', 14)}
+            ${L('مقفل حتى', 'Locked to')} <span class="num">${lock}</span>
+          </span>
+        `
+      }
+    </header>
+  `;
 });
 
 /** The phone's bar at the bottom edge. */
@@ -136,22 +206,47 @@ export const tabBar = operation('tabBar', (counts: Record<string, number>): Html
     ['stock', 'المخزون', 'Stock', 'layers'],
     ['journal', 'القيود', 'Journal', 'book'],
   ];
-  return html`<nav class="tabbar" aria-label="${L('التنقل السريع', 'Quick navigation')}">${canRoute('dash') && link(['dash', 'الرئيسية', 'Home', 'dash'], 21)}${work
-    .filter(([route]) => canRoute(route))
-    .slice(0, 1)
-    .map((one) => link(one, 21))}
-    <button class="new" data-a="quick" aria-label="${L('إنشاء', 'Create')}">${ico('plus', 24)}</button>${link(['approvals', 'الاعتمادات', 'Approvals', 'check'], 21, counts['approvals'])}
-    <button data-a="navopen">${ico('menu', 21)}<span>${L('القائمة', 'Menu')}</span></button></nav>`;
+  return html`
+    <nav class="tabbar" aria-label="${L('التنقل السريع', 'Quick navigation')}">
+      ${canRoute('dash') && link(['dash', 'الرئيسية', 'Home', 'dash'], 21)}
+      ${work
+        .filter(([route]) => canRoute(route))
+        .slice(0, 1)
+        .map((one) => link(one, 21))}
+      <button class="new" data-a="quick" aria-label="${L('إنشاء', 'Create')}">${ico('plus', 24)}</button>
+      ${link(['approvals', 'الاعتمادات', 'Approvals', 'check'], 21, counts['approvals'])}
+      <button data-a="navopen">
+        ${ico('menu', 21)}
+        <span>${L('القائمة', 'Menu')}</span>
+      </button>
+    </nav>
+  `;
 });
 
 /** The frame round every view of a company user. */
 export function shell(body: Html, acts: Html): Html {
   const counts = navCounts();
-  return html`<div class="app"><button class="btn skip" data-a="skip">${L('إلى محتوى الصفحة', 'Skip to content')}</button>
-  <aside class="side" aria-label="${L('القائمة الرئيسية', 'Main menu')}">${brandHTML()}${companyCard()}<nav class="nav" id="nav">${navHTML(counts)}</nav>
-    <button class="railbtn" data-a="rail" title="${L('طي القائمة', 'Collapse menu')}">${ico('rail', 17)}<span>${L('طي القائمة', 'Collapse menu')}</span></button>${userFoot()}</aside>
-  <div class="veil" data-a="navclose"></div>
-  <main class="main" id="main">${topHTML(acts)}<div class="view" id="view">${body}</div></main>${tabBar(counts)}</div>`;
+  return html`
+    <div class="app">
+      <button class="btn skip" data-a="skip">${L('إلى محتوى الصفحة', 'Skip to content')}</button>
+      <aside class="side" aria-label="${L('القائمة الرئيسية', 'Main menu')}">
+        ${brandHTML()}
+        ${companyCard()}
+        <nav class="nav" id="nav">${navHTML(counts)}</nav>
+        <button class="railbtn" data-a="rail" title="${L('طي القائمة', 'Collapse menu')}">
+          ${ico('rail', 17)}
+          <span>${L('طي القائمة', 'Collapse menu')}</span>
+        </button>
+        ${userFoot()}
+      </aside>
+      <div class="veil" data-a="navclose"></div>
+      <main class="main" id="main">
+        ${topHTML(acts)}
+        <div class="view" id="view">${body}</div>
+      </main>
+      ${tabBar(counts)}
+    </div>
+  `;
 }
 
 /** What opened the drawer: the focus returns there. */
@@ -199,10 +294,18 @@ export function install(): void {
         title: L('إنشاء سريع', 'Quick create'),
         cls: 'sheet',
         body: entries.length
-          ? html`<div class="quick">${entries.map(
-              ([action, kind, ar, en, icon]) =>
-                html`<button data-a="${action}"${kind && (action === 'go' ? html` data-r="${kind}"` : html` data-k="${kind}"`)}>${ico(icon, 20)}<span>${L(ar, en)}</span></button>`,
-            )}</div>`
+          ? html`
+            <div class="quick">
+              ${entries.map(
+                ([action, kind, ar, en, icon]) => html`
+                  <button data-a="${action}"${kind && (action === 'go' ? html` data-r="${kind}"` : html` data-k="${kind}"`)}>
+                    ${ico(icon, 20)}
+                    <span>${L(ar, en)}</span>
+                  </button>
+                `,
+              )}
+            </div>
+          `
           : html`<div class="empty">${L('لا توجد صلاحيات إنشاء لحسابك', 'Your account has no create permissions')}</div>`,
       });
     },

@@ -13,21 +13,21 @@ interface Coded extends Named {
 }
 
 /** A record as choice lists name it. */
-export const codeAndName = (one: Named & { code?: string }): string => `${one.code ?? ''} · ${nm(one)}`;
+export const codeAndName = (record: Named & { code?: string }): string => `${record.code ?? ''} · ${nm(record)}`;
 
 /** Records as choices: those in use. */
 export const choices = (records: readonly Coded[]): Option[] =>
-  records.filter((one) => one.active !== false).map((one) => [one.id, codeAndName(one)]);
+  records.filter((record) => record.active !== false).map((record) => [record.id, codeAndName(record)]);
 
 /** The choices with what a record already holds, which new records may no longer choose. */
 export function withStored(
   offered: readonly Option[],
   stored: string | undefined,
-  one: (Named & { code?: string; active?: boolean }) | undefined,
+  record: (Named & { code?: string; active?: boolean }) | undefined,
 ): readonly Option[] {
   if (!stored || offered.some(([value]) => String(value) === stored)) return offered;
-  const off = one?.active === false ? L(' (موقوف)', ' (Inactive)') : '';
-  return [...offered, [stored, one ? codeAndName(one) + off : stored]];
+  const off = record?.active === false ? L(' (موقوف)', ' (Inactive)') : '';
+  return [...offered, [stored, record ? codeAndName(record) + off : stored]];
 }
 
 /** A choice list of an existing record: what that holds stays among the choices. */
@@ -39,21 +39,22 @@ export const recordSel = (
   o?: FieldOptions,
 ): Html => sel(id, withStored(offered, stored, find(stored)), stored, o);
 
-const accountChoices = (accounts: readonly Account[]): Option[] => accounts.map((one) => [one.code, codeAndName(one)]);
+const accountChoices = (accounts: readonly Account[]): Option[] =>
+  accounts.map((account) => [account.code, codeAndName(account)]);
 
 /** Builders of the lists behind choice fields. */
 export const OPT = {
-  customers: () => choices(S.contacts.filter((one) => one.kind === 'customer')),
-  suppliers: () => choices(S.contacts.filter((one) => one.kind === 'supplier')),
+  customers: () => choices(S.contacts.filter((contact) => contact.kind === 'customer')),
+  suppliers: () => choices(S.contacts.filter((contact) => contact.kind === 'supplier')),
   projects: () => choices(S.projects),
   employees: () => choices(S.employees),
   whs: () => choices(S.warehouses),
-  items: (stockOnly = false) => choices(stockOnly ? S.items.filter((one) => one.type === 'stock') : S.items),
+  items: (stockOnly = false) => choices(stockOnly ? S.items.filter((item) => item.type === 'stock') : S.items),
   accs: (filter?: (account: Account) => boolean) => accountChoices(postableAccounts(filter)),
   cash: () => accountChoices(cashAccounts()),
   taxes: (side?: 'buy'): Option[] => {
     const withBuy = side === 'buy' && tax('S').rate > 0;
-    return S.settings.taxes.filter((one) => withBuy || !one.buy).map((one) => [one.code, `${nm(one)} (${tax(one.code).rate}%)`]);
+    return S.settings.taxes.filter((tax) => withBuy || !tax.buy).map((one) => [one.code, `${nm(one)} (${tax(one.code).rate}%)`]);
   },
   cats: () => choices(S.assetCats),
 };

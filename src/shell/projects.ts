@@ -63,55 +63,63 @@ const percent = (part: number, whole: number): string => `${Math.round((part / w
 
 function projectsView(): ViewResult {
   const profits = projectMap();
-  const customers = new Map(S.contacts.map((one) => [one.id, nm(one)]));
+  const customers = new Map(S.contacts.map((contact) => [contact.id, nm(contact)]));
   const rows = S.projects
-    .filter((one) => match('projects', one.code, one.ar, one.en))
-    .map((one) => ({ ...one, rev: 0, cost: 0, margin: 0, ...profits.get(one.id) }));
+    .filter((project) => match('projects', project.code, project.ar, project.en))
+    .map((project) => ({ ...project, rev: 0, cost: 0, margin: 0, ...profits.get(project.id) }));
   return {
     acts: newButton('project', L('مشروع جديد', 'New project')),
-    body: html`<div class="toolbar">${searchBox('projects')}</div>${tbl(
-      [
-        { h: L('الرمز', 'Code'), f: codeCell },
-        {
-          h: L('المشروع', 'Project'),
-          f: (one) => html`<b>${nm(one)}</b>${one.ct && html`<span class="s">${customers.get(one.ct)}</span>`}`,
-        },
-        { h: L('المدة', 'Period'), f: (one) => html`${D(one.start)} ${L('←', '→')} ${D(one.end)}` },
-        { h: L('الإيرادات', 'Revenue'), n: true, f: (one) => M(one.rev) },
-        { h: L('التكاليف', 'Costs'), n: true, f: (one) => M(one.cost) },
-        {
-          h: L('الهامش', 'Margin'),
-          n: true,
-          f: (one) =>
-            html`${M(one.margin)}<span class="s"><span class="num">${one.rev ? percent(one.margin, one.rev) : '—'}</span></span>`,
-          value: (one) => one.margin,
-        },
-        {
-          h: L('استهلاك الميزانية', 'Budget used'),
-          n: true,
-          f: (one) =>
-            one.budget
-              ? html`<span class="num${one.cost > one.budget && ' worse'}">${percent(one.cost, one.budget)}</span>`
-              : '—',
-        },
-        { h: L('الحالة', 'Status'), f: (one) => pill(one.status === 'closed' ? 'closed' : 'active') },
-      ],
-      rows,
-      {
-        click: 'projcard',
-        empty: firstRecord('project'),
-        foot: [
-          '',
-          L('الإجمالي', 'Total'),
-          '',
-          M(sum(rows, (one) => one.rev)),
-          M(sum(rows, (one) => one.cost)),
-          M(sum(rows, (one) => one.margin)),
-          '',
-          '',
+    body: html`
+      <div class="toolbar">${searchBox('projects')}</div>
+      ${tbl(
+        [
+          { h: L('الرمز', 'Code'), f: codeCell },
+          {
+            h: L('المشروع', 'Project'),
+            f: (row) => html`
+              <b>${nm(row)}</b>
+              ${row.ct && html`<span class="s">${customers.get(row.ct)}</span>`}
+            `,
+          },
+          { h: L('المدة', 'Period'), f: (row) => html`${D(row.start)} ${L('←', '→')} ${D(row.end)}` },
+          { h: L('الإيرادات', 'Revenue'), n: true, f: (row) => M(row.rev) },
+          { h: L('التكاليف', 'Costs'), n: true, f: (row) => M(row.cost) },
+          {
+            h: L('الهامش', 'Margin'),
+            n: true,
+            f: (row) => html`
+              ${M(row.margin)}
+              <span class="s"><span class="num">${row.rev ? percent(row.margin, row.rev) : '—'}</span></span>
+            `,
+            value: (row) => row.margin,
+          },
+          {
+            h: L('استهلاك الميزانية', 'Budget used'),
+            n: true,
+            f: (row) =>
+              row.budget
+                ? html`<span class="num${row.cost > row.budget && ' worse'}">${percent(row.cost, row.budget)}</span>`
+                : '—',
+          },
+          { h: L('الحالة', 'Status'), f: (row) => pill(row.status === 'closed' ? 'closed' : 'active') },
         ],
-      },
-    )}`,
+        rows,
+        {
+          click: 'projcard',
+          empty: firstRecord('project'),
+          foot: [
+            '',
+            L('الإجمالي', 'Total'),
+            '',
+            M(sum(rows, (row) => row.rev)),
+            M(sum(rows, (row) => row.cost)),
+            M(sum(rows, (row) => row.margin)),
+            '',
+            '',
+          ],
+        },
+      )}
+    `,
   };
 }
 
@@ -126,18 +134,31 @@ function projectCard(id: string): void {
   openModal({
     title: nm(one),
     cls: 'mid',
-    body: html`${CARD_TOP('project', one)}<dl class="facts">${fact(L('العميل', 'Customer'), nm(contact(one.ct)) || '—')}${fact(L('الإيرادات', 'Revenue'), M(rev))}${fact(
-      L('التكاليف', 'Costs'),
-      M(cost),
-    )}${fact(L('الهامش', 'Margin'), M(margin))}${fact(L('الميزانية', 'Budget'), one.budget ? M(one.budget) : '—')}</dl>${CARD_PANELS('project', one)}${tbl(
-      [
-        { h: L('الحساب', 'Account'), f: ({ code }) => accLabel(code) },
-        { h: L('النوع', 'Type'), f: ({ type }) => nm(TYPES[type]) },
-        { h: L('المبلغ', 'Amount'), n: true, f: ({ code }) => M(signed(code, map.get(code))) },
-      ],
-      accounts,
-    )}`,
-    foot: html`${CARD_BUTTONS('project', one)}<button class="btn" data-a="medit" data-k="project" data-id="${id}">${L('تعديل', 'Edit')}</button><span class="sp"></span><button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>`,
+    body: html`
+      ${CARD_TOP('project', one)}
+      <dl class="facts">
+        ${fact(L('العميل', 'Customer'), nm(contact(one.ct)) || '—')}
+        ${fact(L('الإيرادات', 'Revenue'), M(rev))}
+        ${fact(L('التكاليف', 'Costs'), M(cost))}
+        ${fact(L('الهامش', 'Margin'), M(margin))}
+        ${fact(L('الميزانية', 'Budget'), one.budget ? M(one.budget) : '—')}
+      </dl>
+      ${CARD_PANELS('project', one)}
+      ${tbl(
+        [
+          { h: L('الحساب', 'Account'), f: ({ code }) => accLabel(code) },
+          { h: L('النوع', 'Type'), f: ({ type }) => nm(TYPES[type]) },
+          { h: L('المبلغ', 'Amount'), n: true, f: ({ code }) => M(signed(code, map.get(code))) },
+        ],
+        accounts,
+      )}
+    `,
+    foot: html`
+      ${CARD_BUTTONS('project', one)}
+      <button class="btn" data-a="medit" data-k="project" data-id="${id}">${L('تعديل', 'Edit')}</button>
+      <span class="sp"></span>
+      <button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>
+    `,
   });
 }
 

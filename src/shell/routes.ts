@@ -106,9 +106,9 @@ export const ROUTES = new Map<string, RouteInfo>(
  */
 export function addRoute(groupKey: string | undefined, item: NavItem, after?: string): void {
   const [route, ar, en, ic] = item;
-  const group = NAV.find((one) => one.k === groupKey);
+  const group = NAV.find((group) => group.k === groupKey);
   ROUTES.set(route, { ar, en, ic, ...(group?.g && { g: group.g }), ...(groupKey && { k: groupKey }) });
-  for (const one of NAV) one.items = one.items.filter(([known]) => known !== route);
+  for (const group of NAV) group.items = group.items.filter(([known]) => known !== route);
   if (!group) return;
   const at = after === '' ? 0 : group.items.findIndex(([known]) => known === after) + 1 || group.items.length;
   group.items.splice(at, 0, item);

@@ -32,7 +32,7 @@ export const SETS: SettingsSection[] = [];
 
 /** Adds a section before the one with the given key, or at the end. */
 export function addSection(section: SettingsSection, before?: string): void {
-  const at = SETS.findIndex((one) => one.key === before);
+  const at = SETS.findIndex((section) => section.key === before);
   SETS.splice(at < 0 ? SETS.length : at, 0, section);
 }
 
@@ -55,35 +55,61 @@ export const button = (action: string, caption: Piece, classes = ''): Html =>
   html`<button class="${`btn ${classes}`.trim()}" data-a="${action}">${caption}</button>`;
 
 function settingsView(): ViewResult {
-  const open = SETS.find((one) => one.key === UI.set);
+  const open = SETS.find((section) => section.key === UI.set);
   return {
     acts: html`${SETTINGS_BUTTONS()}`,
-    body: html`<div class="sets"><div class="setnav">${SETS.map(
-      (one) =>
-        html`<button data-a="setsec" data-v="${one.key}" data-key="${one.key}"${one === open && html` class="on" aria-current="true"`}>${nm(one)}</button>`,
-    )}</div><section class="panel" data-key="${UI.set}"><header class="ph"><h2>${nm(open)}</h2></header>${errorBox}${open?.body()}</section></div>`,
+    body: html`
+      <div class="sets">
+        <div class="setnav">
+          ${SETS.map(
+            (section) => html`
+              <button
+                data-a="setsec"
+                data-v="${section.key}"
+                data-key="${section.key}"${section === open && html` class="on" aria-current="true"`}
+              >
+                ${nm(section)}
+              </button>
+            `,
+          )}
+        </div>
+        <section class="panel" data-key="${UI.set}">
+          <header class="ph"><h2>${nm(open)}</h2></header>
+          ${errorBox}
+          ${open?.body()}
+        </section>
+      </div>
+    `,
   };
 }
 
-const choice = (caption: string, action: string, value: string, options: readonly (readonly [string, string])[]): Html =>
-  html`<div class="fld"><span>${caption}</span>${seg(action, options, value, { label: caption })}</div>`;
+const choice = (caption: string, action: string, value: string, options: readonly (readonly [string, string])[]): Html => html`
+  <div class="fld">
+    <span>${caption}</span>
+    ${seg(action, options, value, { label: caption })}
+  </div>
+`;
 
-const prefsSection = (): Html =>
-  html`${choice(L('اللغة', 'Language'), 'lang', P.lang, [
+const prefsSection = (): Html => html`
+  ${choice(L('اللغة', 'Language'), 'lang', P.lang, [
     ['ar', 'العربية'],
     ['en', 'English'],
-  ])}${choice(L('طريقة العرض', 'Layout'), 'setview', P.view, [
+  ])}
+  ${choice(L('طريقة العرض', 'Layout'), 'setview', P.view, [
     ['auto', L('تلقائي حسب الشاشة', 'Automatic')],
     ['mobile', L('موبايل', 'Mobile')],
     ['desktop', L('سطح المكتب', 'Desktop')],
-  ])}${choice(L('المظهر', 'Appearance'), 'settheme', P.theme, [
+  ])}
+  ${choice(L('المظهر', 'Appearance'), 'settheme', P.theme, [
     ['auto', L('حسب الجهاز', 'System')],
     ['light', L('فاتح', 'Light')],
     ['dark', L('داكن', 'Dark')],
-  ])}${hint(
+  ])}
+  ${hint(
     'أسماء الحسابات والعملاء والأصناف تُعرض باللغة المختارة عند توفر الاسم بها.',
     'Account, party and item names show in the chosen language when a name exists in it.',
-  )}`;
+  )}
+`;
 
 function setPrefs(prefs: Partial<ViewerPrefs>): void {
   Object.assign(P, prefs);
@@ -91,14 +117,23 @@ function setPrefs(prefs: Partial<ViewerPrefs>): void {
   render();
 }
 
-const aboutSection = (): Html =>
-  html`<div class="brand">${mark(64)}<div><b>ترقل · Tarqel</b><br><small>${L(
-    'نظام محاسبة سحابي ثنائي اللغة · الإصدار ',
-    'Bilingual cloud accounting · version ',
-  )}<span class="num">${APP.ver}</span></small></div></div>${hint(
+const aboutSection = (): Html => html`
+  <div class="brand">
+    ${mark(64)}
+    <div>
+      <b>ترقل · Tarqel</b>
+      <br>
+      <small>
+        ${L('نظام محاسبة سحابي ثنائي اللغة · الإصدار ', 'Bilingual cloud accounting · version ')}
+        <span class="num">${APP.ver}</span>
+      </small>
+    </div>
+  </div>
+  ${hint(
     'ضوابط محاسبية مطبقة: قيد مزدوج متوازن إلزامياً · لا ترحيل على الحسابات الرئيسية · القيود المرحّلة غير قابلة للتعديل وتُصحّح بالعكس فقط · إقفال الفترات · ترقيم تسلسلي بلا فجوات · سجل تدقيق لكل عملية · منع الرصيد السالب في المخزون · مطابقة آلية بين السجلات الفرعية والأستاذ العام.',
     'Controls in place: mandatory balanced double entry · no posting to header accounts · posted entries are immutable and corrected only by reversal · period locking · gapless sequential numbering · audit log for every action · no negative stock · automatic sub-ledger to general ledger reconciliation.',
-  )}`;
+  )}
+`;
 
 export function install(): void {
   VIEWS.add({ setup: settingsView });

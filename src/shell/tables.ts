@@ -88,10 +88,14 @@ const isBlank = (content: Piece): boolean =>
 const cell = (content: Piece, classes: string, label?: string, span = 1, indent = 0): Html => {
   const blank = isBlank(content);
   const names = `${classes}${blank ? ' e' : ''}`.trim();
-  return html`<td${names && html` class="${names}"`}${span > 1 && html` colspan="${span}"`}${label !== undefined && html` data-label="${label}"`}>${
-    !blank &&
-    html`<div class="cv"${indent > 0 && html` style="padding-inline-start:${14 * indent}px"`}>${ownOrder(content)}</div>`
-  }</td>`;
+  return html`
+    <td${names && html` class="${names}"`}${span > 1 && html` colspan="${span}"`}${label !== undefined && html` data-label="${label}"`}>
+      ${
+        !blank &&
+        html`<div class="cv"${indent > 0 && html` style="padding-inline-start:${14 * indent}px"`}>${ownOrder(content)}</div>`
+      }
+    </td>
+  `;
 };
 
 const classOf = (column: TableColumn<never>, first: boolean): string =>
@@ -107,23 +111,25 @@ function rowsOf(table: DrawnTable, from: number, to: number): Html[] {
     const open = options.click && id !== '' && html` data-a="${options.click}" data-id="${id}" tabindex="0"`;
     const span = options.span?.(row) ?? 1;
     let first: Piece;
-    return html`<tr${(own || open) && html` class="${`${open ? 'click ' : ''}${own}`.trim()}"`}${open}>${columns.map(
-      (column, c) => {
-        if (c && c < span) return '';
-        const content = inCell(
-          () => [labels[c], plainText(first)].filter(Boolean).join(L('، ', ', ')),
-          () => column.f(row, at),
-        );
-        if (!c) first = content;
-        return cell(
-          c || !options.click ? content : html`${content}${ROW_MARKS(options.click, row)}`,
-          classes[c] as string,
-          options.grid ? undefined : labels[c],
-          c ? 1 : span,
-          c ? 0 : options.indent?.(row),
-        );
-      },
-    )}</tr>`;
+    return html`
+      <tr${(own || open) && html` class="${`${open ? 'click ' : ''}${own}`.trim()}"`}${open}>
+        ${columns.map((column, c) => {
+          if (c && c < span) return '';
+          const content = inCell(
+            () => [labels[c], plainText(first)].filter(Boolean).join(L('، ', ', ')),
+            () => column.f(row, at),
+          );
+          if (!c) first = content;
+          return cell(
+            c || !options.click ? content : html`${content}${ROW_MARKS(options.click, row)}`,
+            classes[c] as string,
+            options.grid ? undefined : labels[c],
+            c ? 1 : span,
+            c ? 0 : options.indent?.(row),
+          );
+        })}
+      </tr>
+    `;
   });
 }
 
@@ -176,14 +182,36 @@ export function tbl<T>(columns: readonly TableColumn<T>[], rows: readonly T[], o
   } as DrawnTable;
   const id = `t${++count}`;
   drawn.set(id, table);
-  return html`<div class="tw" data-keep="data-fits data-narrow"><table class="t${!o.grid && ' cards'}${labels.length > 11 && ' many'}" data-table="${id}">${
-    labels.some(Boolean) &&
-    html`<thead><tr>${columns.map((column, i) => html`<th${classOf(column, i === 0) && html` class="${classOf(column, i === 0)}"`}>${column.h}</th>`)}</tr></thead>`
-  }
-<tbody>${rowsOf(table, 0, table.shown)}</tbody>${
-    o.foot &&
-    html`<tfoot><tr>${columns.map((column, i) => cell(o.foot?.[i], classOf(column, i === 0), i && !o.grid ? labels[i] : undefined))}</tr></tfoot>`
-  }</table></div>`;
+  return html`
+    <div class="tw" data-keep="data-fits data-narrow">
+      <table class="t${!o.grid && ' cards'}${labels.length > 11 && ' many'}" data-table="${id}">
+        ${
+          labels.some(Boolean) &&
+          html`
+            <thead>
+              <tr>
+                ${columns.map(
+                  (column, i) =>
+                    html`<th${classOf(column, i === 0) && html` class="${classOf(column, i === 0)}"`}>${column.h}</th>`,
+                )}
+              </tr>
+            </thead>
+          `
+        }
+        <tbody>${rowsOf(table, 0, table.shown)}</tbody>
+        ${
+          o.foot &&
+          html`
+            <tfoot>
+              <tr>
+                ${columns.map((column, i) => cell(o.foot?.[i], classOf(column, i === 0), i && !o.grid ? labels[i] : undefined))}
+              </tr>
+            </tfoot>
+          `
+        }
+      </table>
+    </div>
+  `;
 }
 
 /** The table that an element of the page belongs to, or the first one within it. */
@@ -266,8 +294,21 @@ export function watchTables(): void {
 }
 
 /** Search and filter of a list, kept by its key for the life of the page. */
-export const searchBox = (key: string, placeholder = L('بحث…', 'Search…')): Html =>
-  html`<label class="search">${ico('search', 16)}<input class="in" id="q_${key}" type="search" value="${UI.q[key] ?? ''}" placeholder="${placeholder}" aria-label="${placeholder}" data-on="search:${key}" autocomplete="off"></label>`;
+export const searchBox = (key: string, placeholder = L('بحث…', 'Search…')): Html => html`
+  <label class="search">
+    ${ico('search', 16)}
+    <input
+      class="in"
+      id="q_${key}"
+      type="search"
+      value="${UI.q[key] ?? ''}"
+      placeholder="${placeholder}"
+      aria-label="${placeholder}"
+      data-on="search:${key}"
+      autocomplete="off"
+    >
+  </label>
+`;
 
 export const match = (key: string, ...fields: readonly (string | number | null | undefined)[]): boolean => {
   const wanted = searchText(UI.q[key]);
@@ -286,11 +327,21 @@ export const fv = (key: string, preset = ''): string => {
 type Choices = readonly (readonly [value: string, caption: Piece])[];
 
 /** Buttons of which one is chosen. A press runs the action with its value, and with the key where one action serves several groups. */
-export const seg = (action: string, options: Choices, chosen: string, { key = '', label = '' } = {}): Html =>
-  html`<div class="seg" role="group"${label && html` aria-label="${label}"`}>${options.map(
-    ([value, caption]) =>
-      html`<button type="button" data-a="${action}"${key && html` data-k="${key}"`} data-v="${value}"${value === chosen && html` class="on" aria-pressed="true"`}>${caption}</button>`,
-  )}</div>`;
+export const seg = (action: string, options: Choices, chosen: string, { key = '', label = '' } = {}): Html => html`
+  <div class="seg" role="group"${label && html` aria-label="${label}"`}>
+    ${options.map(
+      ([value, caption]) => html`
+        <button
+          type="button"
+          data-a="${action}"${key && html` data-k="${key}"`}
+          data-v="${value}"${value === chosen && html` class="on" aria-pressed="true"`}
+        >
+          ${caption}
+        </button>
+      `,
+    )}
+  </div>
+`;
 
 export const segF = (key: string, options: Choices, preset = ''): Html => seg('filt', options, fv(key, preset), { key });
 
@@ -299,8 +350,21 @@ export const tabHeading = (caption: string): Html =>
   html`<div class="tabs"><b class="on" role="heading" aria-level="3">${caption}</b></div>`;
 
 /** A row of tabs whose choice is kept in the screen state. */
-export const tabs = (key: string, options: Choices, preset: string): Html =>
-  html`<div class="tabs" role="tablist">${options.map(([value, caption]) => {
-    const on = (UI.tab[key] ?? preset) === value;
-    return html`<button role="tab" data-a="tab" data-k="${key}" data-v="${value}" aria-selected="${String(on)}"${on && html` class="on"`}>${caption}</button>`;
-  })}</div>`;
+export const tabs = (key: string, options: Choices, preset: string): Html => html`
+  <div class="tabs" role="tablist">
+    ${options.map(([value, caption]) => {
+      const on = (UI.tab[key] ?? preset) === value;
+      return html`
+        <button
+          role="tab"
+          data-a="tab"
+          data-k="${key}"
+          data-v="${value}"
+          aria-selected="${String(on)}"${on && html` class="on"`}
+        >
+          ${caption}
+        </button>
+      `;
+    })}
+  </div>
+`;

@@ -65,54 +65,74 @@ const count = (requests: readonly ApprovalRequest[]): Html | false =>
   requests.length > 0 && html` <b class="ct">${requests.length}</b>`;
 
 function inbox(): ViewResult {
-  const pending = S.requests.filter((one) => one.status === 'pending');
+  const pending = S.requests.filter((request) => request.status === 'pending');
   const mine = pending.filter(canApprove);
-  const own = S.requests.filter((one) => one.by === CURU?.id);
+  const own = S.requests.filter((request) => request.by === CURU?.id);
   const tab = UI.tab['apr'] ?? 'mine';
   const shown = tab === 'mine' ? mine : tab === 'my' ? own : S.requests;
   return {
-    body: html`${tabs(
-      'apr',
-      [
-        ['mine', html`${L('بانتظار اعتمادي', 'Waiting for me')}${count(mine)}`],
-        ['my', html`${L('طلباتي', 'My requests')}${count(own.filter((one) => one.status === 'pending'))}`],
-        ['all', L('كل الطلبات', 'All requests')],
-      ],
-      'mine',
-    )}${
-      !pending.every(hasDecider) &&
-      html`<p class="warn">${L(
-        'توجد طلبات لا يوجد مستخدم آخر مخوّل باعتمادها. أضف مستخدماً بدور "المدير المالي" من شاشة المستخدمين، أو فعّل "اعتماد مدير النظام لطلباته" مؤقتاً في قواعد الاعتماد للتجربة.',
-        'Some requests have no other user who can approve them. Add a user with the Finance manager role, or temporarily allow the administrator to approve their own requests in the approval rules.',
-      )}</p>`
-    }${tbl(
-      [
+    body: html`
+      ${tabs(
+        'apr',
+        [
+          ['mine', html`${L('بانتظار اعتمادي', 'Waiting for me')}${count(mine)}`],
+          ['my', html`${L('طلباتي', 'My requests')}${count(own.filter((request) => request.status === 'pending'))}`],
+          ['all', L('كل الطلبات', 'All requests')],
+        ],
+        'mine',
+      )}
+      ${
+        !pending.every(hasDecider) &&
+        html`
+          <p class="warn">
+            ${L(
+              'توجد طلبات لا يوجد مستخدم آخر مخوّل باعتمادها. أضف مستخدماً بدور "المدير المالي" من شاشة المستخدمين، أو فعّل "اعتماد مدير النظام لطلباته" مؤقتاً في قواعد الاعتماد للتجربة.',
+              'Some requests have no other user who can approve them. Add a user with the Finance manager role, or temporarily allow the administrator to approve their own requests in the approval rules.',
+            )}
+          </p>
+        `
+      }
+      ${tbl(
+        [
+          {
+            h: L('الطلب', 'Request'),
+            f: (request) => html`
+              <span class="num code">${request.no}</span>
+              <span class="s">${stamp(request.at)}</span>
+            `,
+          },
+          { h: L('النوع', 'Type'), f: (request) => nm(RTYPES[request.type]) },
+          {
+            h: L('الوصف', 'Description'),
+            f: (request) => html`
+              ${request.desc}
+              ${[payloadSummary(request), request.note && L('ملاحظة: ', 'Note: ') + request.note].map(
+                (text) => text && html`<span class="s">${text}</span>`,
+              )}
+            `,
+          },
+          { h: L('المبلغ', 'Amount'), n: true, f: (request) => html`<b>${M(request.amount)}</b>` },
+          { h: L('مقدم الطلب', 'Requested by'), f: (request) => userName(request.by) },
+          { h: L('القرار', 'Decision'), f: decision },
+        ],
+        shown.toSorted((a, b) => (a.at < b.at ? 1 : -1)),
         {
-          h: L('الطلب', 'Request'),
-          f: (one) => html`<span class="num code">${one.no}</span><span class="s">${stamp(one.at)}</span>`,
+          click: 'aprview',
+          emptyT:
+            tab === 'mine'
+              ? L('لا توجد طلبات بانتظار اعتمادك', 'Nothing is waiting for your approval')
+              : L('لا توجد طلبات', 'No requests'),
         },
-        { h: L('النوع', 'Type'), f: (one) => nm(RTYPES[one.type]) },
-        {
-          h: L('الوصف', 'Description'),
-          f: (one) =>
-            html`${one.desc}${[payloadSummary(one), one.note && L('ملاحظة: ', 'Note: ') + one.note].map((text) => text && html`<span class="s">${text}</span>`)}`,
-        },
-        { h: L('المبلغ', 'Amount'), n: true, f: (one) => html`<b>${M(one.amount)}</b>` },
-        { h: L('مقدم الطلب', 'Requested by'), f: (one) => userName(one.by) },
-        { h: L('القرار', 'Decision'), f: decision },
-      ],
-      shown.toSorted((a, b) => (a.at < b.at ? 1 : -1)),
-      {
-        click: 'aprview',
-        emptyT:
-          tab === 'mine'
-            ? L('لا توجد طلبات بانتظار اعتمادك', 'Nothing is waiting for your approval')
-            : L('لا توجد طلبات', 'No requests'),
-      },
-    )}`,
+      )}
+    `,
     acts: html`${
       can('users.manage') &&
-      html`<button class="btn" data-a="aprrules">${ico('sliders', 16)}<span class="lbl">${L('قواعد الاعتماد', 'Approval rules')}</span></button>`
+      html`
+        <button class="btn" data-a="aprrules">
+          ${ico('sliders', 16)}
+          <span class="lbl">${L('قواعد الاعتماد', 'Approval rules')}</span>
+        </button>
+      `
     }`,
   };
 }
@@ -127,13 +147,13 @@ const OPENS: Partial<Record<ApprovalType, readonly [action: string, ar: string, 
   payroll: ['prview', 'فتح المسير', 'Open payroll'],
 };
 
-function openButton(one: ApprovalRequest): Html | false {
-  const opens = OPENS[one.type];
+function openButton(request: ApprovalRequest): Html | false {
+  const opens = OPENS[request.type];
   return (
     !!opens &&
-    !!refDoc(one.type, one.ref) &&
-    (one.type !== 'payroll' || maySeeSalaries(one)) &&
-    html`<button class="btn sm" data-a="${opens[0]}" data-id="${one.ref}">${L(opens[1], opens[2])}</button>`
+    !!refDoc(request.type, request.ref) &&
+    (request.type !== 'payroll' || maySeeSalaries(request)) &&
+    html`<button class="btn sm" data-a="${opens[0]}" data-id="${request.ref}">${L(opens[1], opens[2])}</button>`
   );
 }
 
@@ -151,35 +171,53 @@ function requestView(id: string): void {
     // What has no draft to open has its files here.
     ...(summary && { att: ['request', id] as const }),
     title: html`${L('طلب اعتماد', 'Approval request')} <span class="num">${one.no}</span>`,
-    body: html`<dl class="facts">${fact(L('النوع', 'Type'), nm(RTYPES[one.type]))}${fact(L('المبلغ', 'Amount'), html`${M(one.amount)} ${cur()}`)}${fact(
-      L('مقدم الطلب', 'Requested by'),
-      userName(one.by),
-    )}${fact(L('وقت التقديم', 'Submitted'), stamp(one.at))}${fact(
-      L('المخولون بالاعتماد', 'Approvers'),
-      approvers ?? L('من يملك صلاحية الترحيل', 'Anyone with post permission'),
-    )}${fact(
-      L('السبب', 'Why'),
-      one.reason === 'rule'
-        ? L('تجاوز حد قاعدة الاعتماد', 'Approval rule threshold')
-        : L('لا يملك المُنشئ صلاحية الترحيل', 'Requester cannot post'),
-    )}</dl>
-      <div class="row"><b>${one.desc}</b>${openButton(one)}</div>${summary && html`<p>${summary}</p>`}${
-        decides && fld(L('ملاحظة (مطلوبة عند الرفض)', 'Note (required to reject)'), area('ap_note'))
-      }${
+    body: html`
+      <dl class="facts">
+        ${fact(L('النوع', 'Type'), nm(RTYPES[one.type]))}
+        ${fact(L('المبلغ', 'Amount'), html`${M(one.amount)} ${cur()}`)}
+        ${fact(L('مقدم الطلب', 'Requested by'), userName(one.by))}
+        ${fact(L('وقت التقديم', 'Submitted'), stamp(one.at))}
+        ${fact(L('المخولون بالاعتماد', 'Approvers'), approvers ?? L('من يملك صلاحية الترحيل', 'Anyone with post permission'))}
+        ${fact(
+          L('السبب', 'Why'),
+          one.reason === 'rule'
+            ? L('تجاوز حد قاعدة الاعتماد', 'Approval rule threshold')
+            : L('لا يملك المُنشئ صلاحية الترحيل', 'Requester cannot post'),
+        )}
+      </dl>
+      <div class="row">
+        <b>${one.desc}</b>
+        ${openButton(one)}
+      </div>
+      ${summary && html`<p>${summary}</p>`}
+      ${decides && fld(L('ملاحظة (مطلوبة عند الرفض)', 'Note (required to reject)'), area('ap_note'))}
+      ${
         pending &&
         own &&
         !decides &&
-        html`<p class="hint">${L('لا يمكنك اعتماد طلبك بنفسك. سيعتمده مستخدم آخر مخوّل.', 'You cannot approve your own request. Another authorised user will approve it.')}</p>`
-      }${!pending && one.note && html`<p>${L('ملاحظة القرار: ', 'Decision note: ')}${one.note}</p>`}`,
-    foot: html`${
-      decides &&
-      html`${button('aprok', 'primary', L('اعتماد وترحيل', 'Approve & post'))}${button('aprno', 'danger', L('رفض', 'Reject'))}`
-    }${pending && (own || CURU?.role === 'admin') && button('aprwithdraw', '', L('سحب الطلب', 'Withdraw'))}${
-      own &&
-      !!one.editor &&
-      ['rejected', 'withdrawn'].includes(one.status) &&
-      button(one.editor, 'primary', L('تصحيح وإرسال من جديد', 'Correct & send again'))
-    }<span class="sp"></span><button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>`,
+        html`
+          <p class="hint">
+            ${L('لا يمكنك اعتماد طلبك بنفسك. سيعتمده مستخدم آخر مخوّل.', 'You cannot approve your own request. Another authorised user will approve it.')}
+          </p>
+        `
+      }
+      ${!pending && one.note && html`<p>${L('ملاحظة القرار: ', 'Decision note: ')}${one.note}</p>`}
+    `,
+    foot: html`
+      ${
+        decides &&
+        html`${button('aprok', 'primary', L('اعتماد وترحيل', 'Approve & post'))}${button('aprno', 'danger', L('رفض', 'Reject'))}`
+      }
+      ${pending && (own || CURU?.role === 'admin') && button('aprwithdraw', '', L('سحب الطلب', 'Withdraw'))}
+      ${
+        own &&
+        !!one.editor &&
+        ['rejected', 'withdrawn'].includes(one.status) &&
+        button(one.editor, 'primary', L('تصحيح وإرسال من جديد', 'Correct & send again'))
+      }
+      <span class="sp"></span>
+      <button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>
+    `,
   });
 }
 

@@ -26,7 +26,7 @@ import { can } from './rights.ts';
 import { type ApprovalType, defaultRoles, defaultRules, withViews } from './roles.rules.ts';
 
 /** Signs in the user who has the role of this name; "admin2" is a second administrator. */
-const as = (id: string): void => setCURU(S.users.find((one) => one.id === id) ?? null);
+const as = (id: string): void => setCURU(S.users.find((user) => user.id === id) ?? null);
 
 beforeEach(() => {
   openCompany((d) => {
@@ -110,12 +110,12 @@ describe('who decides', () => {
     ['admin', 100_000, 'admin2', false, true],
   ])('%s asks for %d, %s, own allowed %s: %s', (by, amount, decider, allowed, may) => {
     S.settings.allowAdminSelf = allowed;
-    const one = file(by, amount);
+    const request = file(by, amount);
     as(decider);
-    expect([canApprove(one), myQueue().length]).toEqual([may, may ? 1 : 0]);
+    expect([canApprove(request), myQueue().length]).toEqual([may, may ? 1 : 0]);
     if (!may) {
       const own = 'You cannot approve your own request (segregation of duties)';
-      expect([refusal(() => approveRequest(one.id)), refusal(() => rejectRequest(one.id, 'x'))]).toEqual([
+      expect([refusal(() => approveRequest(request.id)), refusal(() => rejectRequest(request.id, 'x'))]).toEqual([
         by === decider ? own : 'You are not authorised to approve this request',
         'You are not authorised to reject this request',
       ]);
@@ -124,23 +124,23 @@ describe('who decides', () => {
 
   test('a role named by the rule needs no right to post', () => {
     for (const rule of S.approvalRules) rule.roles = ['hr'];
-    const one = file('accountant', 100_000, 'sale', { ref: draft(100_000).id });
+    const request = file('accountant', 100_000, 'sale', { ref: draft(100_000).id });
     as('hr');
-    expect([can('sales.post'), approveRequest(one.id).status]).toEqual([false, 'approved']);
+    expect([can('sales.post'), approveRequest(request.id).status]).toEqual([false, 'approved']);
   });
 
   test('salaries are open to who sees the employees or decides on the run, while it waits', () => {
     for (const rule of S.approvalRules) rule.roles = ['store'];
-    const one = file('accountant', 9000, 'payroll');
+    const request = file('accountant', 9000, 'payroll');
     const seenBy = () =>
       S.users.flatMap(({ id }) => {
         as(id);
-        return maySeeSalaries(one) ? [id] : [];
+        return maySeeSalaries(request) ? [id] : [];
       });
     const staff = ['admin', 'cfo', 'accountant', 'hr', 'auditor', 'admin2'];
     expect(seenBy()).toEqual(staff.toSpliced(3, 0, 'store'));
     as('accountant');
-    withdrawRequest(one.id);
+    withdrawRequest(request.id);
     expect(seenBy()).toEqual(staff);
   });
 });
@@ -187,17 +187,17 @@ describe('a decision', () => {
     for (const rule of S.approvalRules) Object.assign(rule, { enabled: true, min: 0 });
     as('admin2');
     postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 10, cost: 2 }] });
-    const one = file('admin', 100, type, LINKS[type]());
-    const waiting = refDoc(type, one.ref);
+    const request = file('admin', 100, type, LINKS[type]());
+    const waiting = refDoc(type, request.ref);
     const from = S.audit.length;
     as('cfo');
-    approveRequest(one.id, 'fine');
+    approveRequest(request.id, 'fine');
     const records = [S.sales, S.bills, S.vouchers, S.stockDocs, S.entries, S.payrolls].flat() as { id: string; status: string }[];
-    expect(records.find((record) => record.id === one.result)?.status).toMatch(/issued|approved|posted/);
+    expect(records.find((record) => record.id === request.result)?.status).toMatch(/issued|approved|posted/);
     expect(new Set(S.audit.slice(from).map((record) => record.user))).toEqual(new Set(['cfo']));
-    if (waiting) expect(waiting).toMatchObject({ id: one.result, approvedBy: 'cfo' });
-    expect([waiting?.pending, one.status, one.note, checkBooks(S)]).toEqual([undefined, 'approved', 'fine', []]);
-    expect(refusal(() => approveRequest(one.id))).toBe('Request is not available');
+    if (waiting) expect(waiting).toMatchObject({ id: request.result, approvedBy: 'cfo' });
+    expect([waiting?.pending, request.status, request.note, checkBooks(S)]).toEqual([undefined, 'approved', 'fine', []]);
+    expect(refusal(() => approveRequest(request.id))).toBe('Request is not available');
   });
 
   test.each(['sale', 'payroll', 'pay', 'dn'] as const)(
@@ -205,11 +205,11 @@ describe('a decision', () => {
     (type) => {
       for (const rule of S.approvalRules) Object.assign(rule, { enabled: true, min: 0 });
       as('admin');
-      const one = file('admin', 100, type, LINKS[type]());
+      const request = file('admin', 100, type, LINKS[type]());
       S.settings.lockDate = '2026-07-31';
       as('cfo');
-      expect(refusal(() => approveRequest(one.id))).toMatch(/^The period is locked through 2026-07-31[^(]*$/);
-      expect([one.status, myQueue()]).toEqual(['pending', [one]]);
+      expect(refusal(() => approveRequest(request.id))).toMatch(/^The period is locked through 2026-07-31[^(]*$/);
+      expect([request.status, myQueue()]).toEqual(['pending', [request]]);
     },
   );
 
@@ -230,7 +230,7 @@ describe('a decision', () => {
     expect(refusal(() => withdrawRequest(second.id))).toBe('Only the requester can withdraw');
     as('sales');
     withdrawRequest(second.id);
-    expect([request(sale.pending), sale.rejectNote, S.requests.map((one) => one.status)]).toEqual([
+    expect([request(sale.pending), sale.rejectNote, S.requests.map((request) => request.status)]).toEqual([
       undefined,
       '',
       ['rejected', 'withdrawn'],

@@ -22,11 +22,11 @@ import type { ApprovalRule, ApprovalType } from './roles.rules.ts';
 
 /** The gate in front of every posting: it runs now, or a request waits for somebody who may decide it. */
 
-export const request = (id: string | undefined): ApprovalRequest | undefined => S.requests.find((one) => one.id === id);
+export const request = (id: string | undefined): ApprovalRequest | undefined => S.requests.find((request) => request.id === id);
 
 /** The rule that asks for an approval of this amount. */
 export const ruleFor = (type: ApprovalType, amount: number): ApprovalRule | undefined => {
-  const rule = S.approvalRules.find((one) => one.type === type);
+  const rule = S.approvalRules.find((rule) => rule.type === type);
   return rule?.enabled && Number(amount) >= (rule.min ?? 0) ? rule : undefined;
 };
 
@@ -90,16 +90,17 @@ export const gate = operation(
 );
 
 /** Whether the signed-in user may decide the request. */
-export const canApprove = (one: ApprovalRequest): boolean =>
-  !!CURU && one.status === 'pending' && mayDecide(one, CURU.id, roleOf(), !!S.settings.allowAdminSelf);
+export const canApprove = (request: ApprovalRequest): boolean =>
+  !!CURU && request.status === 'pending' && mayDecide(request, CURU.id, roleOf(), !!S.settings.allowAdminSelf);
 
 /** Salaries are shown to those who may see them, and to whoever has to decide on them. */
-export const maySeeSalaries = (one: ApprovalRequest | undefined): boolean => can('hr.view') || (!!one && canApprove(one));
+export const maySeeSalaries = (request: ApprovalRequest | undefined): boolean =>
+  can('hr.view') || (!!request && canApprove(request));
 
 /** Runs the posting that a request stands for, through every layer that modules have put on it. */
-function execRequest(one: ApprovalRequest): { id: string } {
-  const id = one.ref ?? '';
-  switch (one.type) {
+function execRequest(request: ApprovalRequest): { id: string } {
+  const id = request.ref ?? '';
+  switch (request.type) {
     case 'sale':
     case 'cn':
       return issueSale(id);
@@ -111,9 +112,9 @@ function execRequest(one: ApprovalRequest): { id: string } {
       return postPayroll(id);
     case 'pay':
     case 'rcpt':
-      return postVoucher(structuredClone(one.payload) as VoucherInput);
+      return postVoucher(structuredClone(request.payload) as VoucherInput);
     default:
-      return postStockDoc(structuredClone(one.payload) as StockInput);
+      return postStockDoc(structuredClone(request.payload) as StockInput);
   }
 }
 
@@ -122,27 +123,27 @@ const open = (id: string): ApprovalRequest => {
   return one?.status === 'pending' ? one : fail('الطلب غير متاح', 'Request is not available');
 };
 
-const decide = (one: ApprovalRequest, status: ApprovalRequest['status'], fields: Partial<ApprovalRequest> = {}): void => {
-  Object.assign(keep(one), { status, decidedBy: CURU?.id ?? '', decidedAt: nowISO() }, fields);
+const decide = (request: ApprovalRequest, status: ApprovalRequest['status'], fields: Partial<ApprovalRequest> = {}): void => {
+  Object.assign(keep(request), { status, decidedBy: CURU?.id ?? '', decidedAt: nowISO() }, fields);
 };
 
 export const approveRequest = operation(
   'approveRequest',
   (id: string, note: string = ''): ApprovalRequest =>
     atomic(() => {
-      const one = open(id);
-      if (!canApprove(one)) {
-        if (one.by === CURU?.id)
+      const request = open(id);
+      if (!canApprove(request)) {
+        if (request.by === CURU?.id)
           fail('لا يمكن اعتماد طلب أنشأته بنفسك (فصل المهام)', 'You cannot approve your own request (segregation of duties)');
         fail('لا تملك صلاحية اعتماد هذا الطلب', 'You are not authorised to approve this request');
       }
-      const draft = refDoc(one.type, one.ref);
+      const draft = refDoc(request.type, request.ref);
       if (draft) delete keep(draft).pending;
-      const result = execRequest(one);
-      decide(one, 'approved', { note, result: result.id });
+      const result = execRequest(request);
+      decide(request, 'approved', { note, result: result.id });
       if (draft) keep(draft).approvedBy = CURU?.id ?? '';
-      audit('approve', `approval ${one.type}`, one.no);
-      return one;
+      audit('approve', `approval ${request.type}`, request.no);
+      return request;
     }),
 );
 
@@ -150,17 +151,17 @@ export const rejectRequest = operation(
   'rejectRequest',
   (id: string, note: string): ApprovalRequest =>
     atomic(() => {
-      const one = open(id);
-      if (!canApprove(one)) fail('لا تملك صلاحية رفض هذا الطلب', 'You are not authorised to reject this request');
+      const request = open(id);
+      if (!canApprove(request)) fail('لا تملك صلاحية رفض هذا الطلب', 'You are not authorised to reject this request');
       if (!note) fail('اكتب سبب الرفض', 'Enter the reason for rejection');
-      decide(one, 'rejected', { note });
-      const draft = refDoc(one.type, one.ref);
+      decide(request, 'rejected', { note });
+      const draft = refDoc(request.type, request.ref);
       if (draft) {
         delete keep(draft).pending;
         draft.rejectNote = note;
       }
-      audit('reject', `approval ${one.type}`, one.no);
-      return one;
+      audit('reject', `approval ${request.type}`, request.no);
+      return request;
     }),
 );
 
@@ -168,20 +169,20 @@ export const withdrawRequest = operation(
   'withdrawRequest',
   (id: string): ApprovalRequest =>
     atomic(() => {
-      const one = open(id);
-      if (one.by !== CURU?.id && CURU?.role !== 'admin') fail('يسحب الطلب من أنشأه فقط', 'Only the requester can withdraw');
-      decide(one, 'withdrawn');
-      const draft = refDoc(one.type, one.ref);
+      const request = open(id);
+      if (request.by !== CURU?.id && CURU?.role !== 'admin') fail('يسحب الطلب من أنشأه فقط', 'Only the requester can withdraw');
+      decide(request, 'withdrawn');
+      const draft = refDoc(request.type, request.ref);
       if (draft) delete keep(draft).pending;
-      audit('withdraw', `approval ${one.type}`, one.no);
-      return one;
+      audit('withdraw', `approval ${request.type}`, request.no);
+      return request;
     }),
 );
 
 /** The requests that wait for the signed-in user. */
 export const myQueue = (): ApprovalRequest[] => S.requests.filter(canApprove);
 
-export const userName = (id: string | undefined): string => nm(S.users.find((one) => one.id === id)) || '—';
+export const userName = (id: string | undefined): string => nm(S.users.find((user) => user.id === id)) || '—';
 
 /** What a document's view says of its request, or of the last refusal. */
 export function pendingBanner(draft: Approvable & { status: string }): Html | false {
@@ -189,7 +190,12 @@ export function pendingBanner(draft: Approvable & { status: string }): Html | fa
   if (draft.pending)
     return (
       !!one &&
-      html`<p class="warn">${L('بانتظار الاعتماد', 'Awaiting approval')} · <button class="link num" data-a="aprview" data-id="${one.id}">${one.no}</button> · ${L('مقدم من ', 'requested by ')}${userName(one.by)}</p>`
+      html`
+        <p class="warn">
+          ${L('بانتظار الاعتماد', 'Awaiting approval')} · <button class="link num" data-a="aprview" data-id="${one.id}">${one.no}</button> · ${L('مقدم من ', 'requested by ')}
+          ${userName(one.by)}
+        </p>
+      `
     );
   return (
     draft.status === 'draft' &&

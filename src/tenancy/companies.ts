@@ -44,60 +44,95 @@ async function switchTo(id: string): Promise<void> {
   if (!saved()) return;
   await EDITION.storage.fetch(id);
   openCompany(id);
-  const user = TEN?.users.find((one) => one.id === CURU?.id) ?? null;
+  const user = TEN?.users.find((user) => user.id === CURU?.id) ?? null;
   if (user) user.lastCo = CO_ID;
   setSession(user);
   saved();
   go('dash');
-  toast(L('تم الانتقال إلى ', 'Switched to ') + isolated(nm(TREC?.companies.find((one) => one.id === CO_ID))));
+  toast(L('تم الانتقال إلى ', 'Switched to ') + isolated(nm(TREC?.companies.find((company) => company.id === CO_ID))));
 }
 
 function switcher(): void {
   if (!TREC || !CURU) return;
   openModal({
     title: L('اختيار الشركة', 'Switch company'),
-    body: html`<p class="hint">${nm(TREC)}</p><div class="quick">${userCompanies(CURU).map(
-      (one) =>
-        html`<button data-a="cogo" data-id="${one.id}"${one.id === CO_ID && html` class="on" aria-current="true"`}>${ico('building', 20)}<span>${nm(one)}</span><small>${one.id === CO_ID ? L('الشركة الحالية', 'Current company') : L('انتقال', 'Switch')}</small></button>`,
-    )}</div>`,
-    foot: html`${
-      can('users.manage') &&
-      html`<button class="btn" data-a="go" data-r="companies">${L('إدارة الشركات والاشتراك', 'Manage companies & subscription')}</button>`
-    }<span class="sp"></span><button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>`,
+    body: html`
+      <p class="hint">${nm(TREC)}</p>
+      <div class="quick">
+        ${userCompanies(CURU).map(
+          (company) => html`
+            <button data-a="cogo" data-id="${company.id}"${company.id === CO_ID && html` class="on" aria-current="true"`}>
+              ${ico('building', 20)}
+              <span>${nm(company)}</span>
+              <small>${company.id === CO_ID ? L('الشركة الحالية', 'Current company') : L('انتقال', 'Switch')}</small>
+            </button>
+          `,
+        )}
+      </div>
+    `,
+    foot: html`
+      ${
+        can('users.manage') &&
+        html`
+          <button class="btn" data-a="go" data-r="companies">
+            ${L('إدارة الشركات والاشتراك', 'Manage companies & subscription')}
+          </button>
+        `
+      }
+      <span class="sp"></span>
+      <button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>
+    `,
   });
 }
 
 function companiesView(): ViewResult {
   const { companies } = TREC as TenantRecord;
-  const rows = companies.map((one) => {
-    const d = (one.id === CO_ID ? S : EDITION.storage.look(CKEY(one.id))) as CompanyData | null;
-    return { ...one, vat: d?.settings?.company?.vat, entries: d?.entries?.length ?? 0 };
+  const rows = companies.map((company) => {
+    const d = (company.id === CO_ID ? S : EDITION.storage.look(CKEY(company.id))) as CompanyData | null;
+    return { ...company, vat: d?.settings?.company?.vat, entries: d?.entries?.length ?? 0 };
   });
   const mayOpen = ({ id }: TenantCompany): number =>
     S.users.filter((user) => user.active !== false && (!user.companies?.length || user.companies.includes(id))).length;
   return {
-    body: html`<section class="panel"><header class="ph"><div><h2>${L('شركات المجموعة', 'Group companies')}</h2><p class="hint">${L(
-      'لكل شركة دليل حسابات وإعدادات وترقيم ورقم ضريبي مستقل',
-      'Each company has its own chart of accounts, settings, numbering and VAT number',
-    )}</p></div></header>${tbl(
-      [
-        {
-          h: L('الشركة', 'Company'),
-          f: (one) => html`<b>${nm(one)}</b> ${one.id === CO_ID && pill('ok', L('الحالية', 'current'))}`,
-        },
-        { h: L('الرقم الضريبي', 'VAT no.'), f: (one) => html`<span class="num">${one.vat || '—'}</span>` },
-        { h: L('القيود', 'Entries'), c: true, f: (one) => html`<span class="num">${one.entries}</span>` },
-        {
-          h: L('المستخدمون المسموح لهم', 'Users with access'),
-          c: true,
-          f: (one) => html`<span class="num">${mayOpen(one)}</span>`,
-        },
-        { h: L('تاريخ الإضافة', 'Added'), f: (one) => D(one.created?.slice(0, 10)) },
-      ],
-      rows,
-      { click: 'cogo' },
-    )}</section>`,
-    acts: html`<button class="btn primary" data-a="conew">${ico('plus', 16)}<span class="lbl">${L('شركة جديدة', 'New company')}</span></button>`,
+    body: html`
+      <section class="panel">
+        <header class="ph">
+          <div>
+            <h2>${L('شركات المجموعة', 'Group companies')}</h2>
+            <p class="hint">
+              ${L(
+                'لكل شركة دليل حسابات وإعدادات وترقيم ورقم ضريبي مستقل',
+                'Each company has its own chart of accounts, settings, numbering and VAT number',
+              )}
+            </p>
+          </div>
+        </header>
+        ${tbl(
+          [
+            {
+              h: L('الشركة', 'Company'),
+              f: (row) => html`<b>${nm(row)}</b> ${row.id === CO_ID && pill('ok', L('الحالية', 'current'))}`,
+            },
+            { h: L('الرقم الضريبي', 'VAT no.'), f: (row) => html`<span class="num">${row.vat || '—'}</span>` },
+            { h: L('القيود', 'Entries'), c: true, f: (row) => html`<span class="num">${row.entries}</span>` },
+            {
+              h: L('المستخدمون المسموح لهم', 'Users with access'),
+              c: true,
+              f: (row) => html`<span class="num">${mayOpen(row)}</span>`,
+            },
+            { h: L('تاريخ الإضافة', 'Added'), f: (row) => D(row.created?.slice(0, 10)) },
+          ],
+          rows,
+          { click: 'cogo' },
+        )}
+      </section>
+    `,
+    acts: html`
+      <button class="btn primary" data-a="conew">
+        ${ico('plus', 16)}
+        <span class="lbl">${L('شركة جديدة', 'New company')}</span>
+      </button>
+    `,
   };
 }
 
@@ -105,12 +140,27 @@ function newCompanyForm(): void {
   openModal({
     title: L('إضافة شركة للمجموعة', 'Add a group company'),
     cls: 'mid',
-    body: html`<div class="fgrid">${fld(L('اسم الشركة بالعربية', 'Company name (Arabic)'), inp('nc_ar'), '', true)}${fld(L('الاسم بالإنجليزية', 'Name (English)'), inp('nc_en', '', { ltr: true }))}${fld(L('الرقم الضريبي', 'VAT number'), inp('nc_vat', '', { ltr: true }))}${fld(L('السجل التجاري', 'CR number'), inp('nc_cr', '', { ltr: true }))}${fld(L('الدولة', 'Country'), sel('nc_cty', ctyOpts(), CC()))}${FORM_FIELDS('conew', null)}</div>
-      <p class="hint">${L(
-        'تُنشأ الشركة بدليل حسابات وإعدادات افتراضية مستقلة، ويمكن تعديلها من الإعدادات بعد الانتقال إليها.',
-        'The company starts with its own default chart of accounts and settings, editable from Settings after switching to it.',
-      )}</p>`,
-    foot: html`<button class="btn primary" data-a="conewsave">${L('إنشاء الشركة', 'Create company')}</button><span class="sp"></span><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+    body: html`
+      <div class="fgrid">
+        ${fld(L('اسم الشركة بالعربية', 'Company name (Arabic)'), inp('nc_ar'), '', true)}
+        ${fld(L('الاسم بالإنجليزية', 'Name (English)'), inp('nc_en', '', { ltr: true }))}
+        ${fld(L('الرقم الضريبي', 'VAT number'), inp('nc_vat', '', { ltr: true }))}
+        ${fld(L('السجل التجاري', 'CR number'), inp('nc_cr', '', { ltr: true }))}
+        ${fld(L('الدولة', 'Country'), sel('nc_cty', ctyOpts(), CC()))}
+        ${FORM_FIELDS('conew', null)}
+      </div>
+      <p class="hint">
+        ${L(
+          'تُنشأ الشركة بدليل حسابات وإعدادات افتراضية مستقلة، ويمكن تعديلها من الإعدادات بعد الانتقال إليها.',
+          'The company starts with its own default chart of accounts and settings, editable from Settings after switching to it.',
+        )}
+      </p>
+    `,
+    foot: html`
+      <button class="btn primary" data-a="conewsave">${L('إنشاء الشركة', 'Create company')}</button>
+      <span class="sp"></span>
+      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+    `,
   });
 }
 

@@ -79,19 +79,50 @@ interface ConsoleOptions {
 }
 
 export function drawConsole({ title, tabs, current, action, buttons, who }: ConsoleOptions): void {
-  const tab = tabs.find((one) => one.id === current) ?? (tabs[0] as ConsoleTab);
+  const tab = tabs.find((tab) => tab.id === current) ?? (tabs[0] as ConsoleTab);
   const root = document.getElementById('root') as HTMLElement;
   const moved = !root.querySelector(`.ptop + [data-key="${tab.id}"]`);
   document.body.classList.remove('rail');
   morph(
     root,
-    html`<header class="ptop"><div class="brand">${mark(40)}<div class="words"><b>${L('ترقل', 'Tarqel')}</b><small>${title}</small></div></div>
-      <nav class="tabs">${tabs.map(
-        (one) =>
-          html`<button data-a="${action}" data-v="${one.id}" data-key="${one.id}"${one === tab && html` class="on" aria-current="page"`}>${tabIcon(one.id)}${one.label()}</button>`,
-      )}</nav>
-      ${buttons}${langSwitch()}<span>${who}</span>${hasServer() && securityButton()}<button class="btn sm ghost" data-a="logout">${L('خروج', 'Sign out')}</button></header>
-      <main class="view enter" data-key="${tab.id}"><div class="toolbar"><h1>${tab.label()}</h1><span class="sp"></span>${tab.acts?.()}</div>${bodyOf(tab)}</main>`,
+    html`
+      <header class="ptop">
+        <div class="brand">
+          ${mark(40)}
+          <div class="words">
+            <b>${L('ترقل', 'Tarqel')}</b>
+            <small>${title}</small>
+          </div>
+        </div>
+        <nav class="tabs">
+          ${tabs.map(
+            (one) => html`
+              <button
+                data-a="${action}"
+                data-v="${one.id}"
+                data-key="${one.id}"${one === tab && html` class="on" aria-current="page"`}
+              >
+                ${tabIcon(one.id)}
+                ${one.label()}
+              </button>
+            `,
+          )}
+        </nav>
+        ${buttons}
+        ${langSwitch()}
+        <span>${who}</span>
+        ${hasServer() && securityButton()}
+        <button class="btn sm ghost" data-a="logout">${L('خروج', 'Sign out')}</button>
+      </header>
+      <main class="view enter" data-key="${tab.id}">
+        <div class="toolbar">
+          <h1>${tab.label()}</h1>
+          <span class="sp"></span>
+          ${tab.acts?.()}
+        </div>
+        ${bodyOf(tab)}
+      </main>
+    `,
     UI.fresh,
   );
   UI.fresh = false;

@@ -11,8 +11,11 @@ import { cardError, drawCard, startForm } from './sign-in.ts';
 export const sendButton = (label: string): Html => html`<button class="btn primary" id="f_btn">${label}</button>`;
 
 /** What proves with a recovery code whose the account is, and the new password. */
-export const recoveryFields = (): Html =>
-  html`${fld(L('رمز الاسترداد', 'Recovery code'), inp('f_code', '', { ltr: true, ph: 'XXXX-XXXX-XXXX' }))}${newPasswordFields()}${sendButton(L('تعيين كلمة المرور', 'Set new password'))}`;
+export const recoveryFields = (): Html => html`
+  ${fld(L('رمز الاسترداد', 'Recovery code'), inp('f_code', '', { ltr: true, ph: 'XXXX-XXXX-XXXX' }))}
+  ${newPasswordFields()}
+  ${sendButton(L('تعيين كلمة المرور', 'Set new password'))}
+`;
 
 /** Replaces what the form holds besides the login. */
 export const showFields = (fields: Html): void => morph(document.getElementById('f_more') as HTMLElement, fields);
@@ -25,9 +28,17 @@ export function drawForgot(above: Html, fields: Html, run: () => Promise<unknown
   drawCard(
     48,
     NONE,
-    html`<h1>${L('استعادة كلمة المرور', 'Reset your password')}</h1>${above}${cardError}
-      <form id="fform">${fld(L('البريد الإلكتروني أو اسم المستخدم', 'Email or username'), inp('f_id', '', { ltr: true, auto: 'username' }))}<div id="f_more">${fields}</div></form>
-      ${backButton()}${below}`,
+    html`
+      <h1>${L('استعادة كلمة المرور', 'Reset your password')}</h1>
+      ${above}
+      ${cardError}
+      <form id="fform">
+        ${fld(L('البريد الإلكتروني أو اسم المستخدم', 'Email or username'), inp('f_id', '', { ltr: true, auto: 'username' }))}
+        <div id="f_more">${fields}</div>
+      </form>
+      ${backButton()}
+      ${below}
+    `,
   );
   startForm('fform', run);
 }

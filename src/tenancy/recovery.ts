@@ -24,29 +24,59 @@ export function showRecoveryCode(code: string, account: Partial<AccountRecord>, 
     title: L('رمز استرداد الحساب', 'Account recovery code'),
     cls: 'mid',
     once: true,
-    body: html`<p class="hint">${L(
-      'احفظ هذا الرمز في مكان آمن (اطبعه أو صوّره أو احفظه في مدير كلمات المرور). ستحتاجه مع بريدك الإلكتروني لاستعادة كلمة المرور إذا نسيتها. لن يظهر مرة أخرى.',
-      'Keep this code somewhere safe (print it, photograph it or store it in a password manager). You need it with your email to reset a forgotten password. It will not be shown again.',
-    )}</p>
-      <div class="cred"><div><b>${nm(account)}</b><span class="num">${account.email || account.username}</span></div><div><span class="num key" id="reccode">${code}</span></div></div>`,
-    foot: html`<button class="btn primary" data-a="copyrec">${ico('copy', 16)}${L('نسخ الرمز', 'Copy code')}</button><span class="sp"></span><button class="btn" data-a="recdone">${L('حفظته، متابعة', 'I saved it, continue')}</button>`,
+    body: html`
+      <p class="hint">
+        ${L(
+          'احفظ هذا الرمز في مكان آمن (اطبعه أو صوّره أو احفظه في مدير كلمات المرور). ستحتاجه مع بريدك الإلكتروني لاستعادة كلمة المرور إذا نسيتها. لن يظهر مرة أخرى.',
+          'Keep this code somewhere safe (print it, photograph it or store it in a password manager). You need it with your email to reset a forgotten password. It will not be shown again.',
+        )}
+      </p>
+      <div class="cred">
+        <div>
+          <b>${nm(account)}</b>
+          <span class="num">${account.email || account.username}</span>
+        </div>
+        <div><span class="num key" id="reccode">${code}</span></div>
+      </div>
+    `,
+    foot: html`
+      <button class="btn primary" data-a="copyrec">${ico('copy', 16)}${L('نسخ الرمز', 'Copy code')}</button>
+      <span class="sp"></span>
+      <button class="btn" data-a="recdone">${L('حفظته، متابعة', 'I saved it, continue')}</button>
+    `,
   });
   confirmed = then;
 }
 
 /** Shows what a new account's holder needs to sign in, once, for whoever hands it over. */
 export function showSignInDetails(o: { title: string; hint: string; username: string; password: string; code: string }): void {
-  const row = (label: string, value: string, classes?: string): Html =>
-    html`<div><dt>${label}</dt><dd${classes && html` class="${classes}"`}><span class="num">${value}</span></dd></div>`;
+  const row = (label: string, value: string, classes?: string): Html => html`
+    <div>
+      <dt>${label}</dt>
+      <dd${classes && html` class="${classes}"`}><span class="num">${value}</span></dd>
+    </div>
+  `;
   openModal({
     title: o.title,
     once: true,
-    body: html`<p class="hint">${o.hint}</p><dl class="cred" id="credbox">${
-      hasServer()
-        ? row(L('رابط الدخول', 'Sign-in link'), location.origin)
-        : row(L('رابط الدخول', 'Sign-in'), L('نفس رابط النظام', 'Same system link'))
-    }${row(L('اسم المستخدم', 'Username'), o.username)}${row(L('كلمة المرور المؤقتة', 'Temporary password'), o.password)}${row(L('رمز الاسترداد', 'Recovery code'), o.code, 'key')}</dl>`,
-    foot: html`<button class="btn primary" data-a="copycred">${ico('copy', 16)}${L('نسخ البيانات', 'Copy details')}</button><span class="sp"></span><button class="btn ghost" data-a="close">${L('تم', 'Done')}</button>`,
+    body: html`
+      <p class="hint">${o.hint}</p>
+      <dl class="cred" id="credbox">
+        ${
+          hasServer()
+            ? row(L('رابط الدخول', 'Sign-in link'), location.origin)
+            : row(L('رابط الدخول', 'Sign-in'), L('نفس رابط النظام', 'Same system link'))
+        }
+        ${row(L('اسم المستخدم', 'Username'), o.username)}
+        ${row(L('كلمة المرور المؤقتة', 'Temporary password'), o.password)}
+        ${row(L('رمز الاسترداد', 'Recovery code'), o.code, 'key')}
+      </dl>
+    `,
+    foot: html`
+      <button class="btn primary" data-a="copycred">${ico('copy', 16)}${L('نسخ البيانات', 'Copy details')}</button>
+      <span class="sp"></span>
+      <button class="btn ghost" data-a="close">${L('تم', 'Done')}</button>
+    `,
   });
 }
 
@@ -56,12 +86,20 @@ export function securityCheck(): void {
   openModal({
     title: L('أكمل بيانات أمان حسابك', 'Complete your account security'),
     cls: 'mid',
-    body: html`<p class="hint">${L(
-      'اربط حسابك ببريدك الإلكتروني ليُستخدم في استعادة كلمة المرور، وسيُنشأ لك رمز استرداد.',
-      'Link your account to your email for password recovery. A recovery code will be created for you.',
-    )}</p>
-      ${fld(L('البريد الإلكتروني', 'Email'), inp('sc_email', CURU.email, { type: 'email', ltr: true, auto: 'email', enter: 'scsave' }), '', true)}`,
-    foot: html`<button class="btn primary" data-a="scsave">${L('حفظ وإنشاء رمز الاسترداد', 'Save and create recovery code')}</button><span class="sp"></span><button class="btn ghost" data-a="close">${L('لاحقاً', 'Later')}</button>`,
+    body: html`
+      <p class="hint">
+        ${L(
+          'اربط حسابك ببريدك الإلكتروني ليُستخدم في استعادة كلمة المرور، وسيُنشأ لك رمز استرداد.',
+          'Link your account to your email for password recovery. A recovery code will be created for you.',
+        )}
+      </p>
+      ${fld(L('البريد الإلكتروني', 'Email'), inp('sc_email', CURU.email, { type: 'email', ltr: true, auto: 'email', enter: 'scsave' }), '', true)}
+    `,
+    foot: html`
+      <button class="btn primary" data-a="scsave">${L('حفظ وإنشاء رمز الاسترداد', 'Save and create recovery code')}</button>
+      <span class="sp"></span>
+      <button class="btn ghost" data-a="close">${L('لاحقاً', 'Later')}</button>
+    `,
   });
 }
 

@@ -50,8 +50,8 @@ export const RTYPES: Record<ApprovalType, { ar: string; en: string; module: stri
 };
 
 /** Whether somebody with this role may decide the request. Nobody decides an own one, unless the company lets administrators. */
-export function mayDecide(one: ApprovalRequest, userId: string, role: Role | undefined, allowAdminSelf: boolean): boolean {
+export function mayDecide(request: ApprovalRequest, userId: string, role: Role | undefined, allowAdminSelf: boolean): boolean {
   const admin = role?.id === 'admin';
-  if (one.by === userId && !(admin && allowAdminSelf)) return false;
-  return one.roles ? admin || one.roles.includes(role?.id ?? '') : roleCan(role, `${RTYPES[one.type].module}.post`);
+  if (request.by === userId && !(admin && allowAdminSelf)) return false;
+  return request.roles ? admin || request.roles.includes(role?.id ?? '') : roleCan(role, `${RTYPES[request.type].module}.post`);
 }

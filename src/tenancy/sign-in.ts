@@ -29,7 +29,21 @@ export const LOGIN_BLOCKS = slot<[], Html>();
 export function drawCard(size: number, beside: Piece, body: Html): void {
   morph(
     document.getElementById('root') as HTMLElement,
-    html`<main class="login"><section class="lcard"><div class="brand">${mark(size)}<div class="words"><b>${L('ترقل', 'Tarqel')}</b><small class="caps">${L('المحاسبة السحابية', 'CLOUD ACCOUNTING')}</small></div>${beside}</div>${body}</section></main>`,
+    html`
+      <main class="login">
+        <section class="lcard">
+          <div class="brand">
+            ${mark(size)}
+            <div class="words">
+              <b>${L('ترقل', 'Tarqel')}</b>
+              <small class="caps">${L('المحاسبة السحابية', 'CLOUD ACCOUNTING')}</small>
+            </div>
+            ${beside}
+          </div>
+          ${body}
+        </section>
+      </main>
+    `,
   );
 }
 
@@ -55,13 +69,20 @@ const field = (id: string, caption: string, auto: string, type = 'text', ltr = t
 
 function loginForm(): Html {
   const first = isFirstRun();
-  return html`<form id="lform" autocomplete="on">${first && field('u_name', L('الاسم', 'Full name'), 'name', 'text', false)}${field(
-    'u_user',
-    first ? L('اسم المستخدم', 'Username') : L('اسم المستخدم أو البريد الإلكتروني', 'Username or email'),
-    'username',
-  )}${first && field('u_email', L('البريد الإلكتروني', 'Email'), 'email', 'email')}${field('u_pw', L('كلمة المرور', 'Password'), first ? 'new-password' : 'current-password', 'password')}${
-    first && field('u_pw2', L('تأكيد كلمة المرور', 'Confirm password'), 'new-password', 'password')
-  }<button class="btn primary">${first ? L('إنشاء حساب المالك', 'Create owner account') : L('دخول', 'Sign in')}</button></form>`;
+  return html`
+    <form id="lform" autocomplete="on">
+      ${first && field('u_name', L('الاسم', 'Full name'), 'name', 'text', false)}
+      ${field(
+        'u_user',
+        first ? L('اسم المستخدم', 'Username') : L('اسم المستخدم أو البريد الإلكتروني', 'Username or email'),
+        'username',
+      )}
+      ${first && field('u_email', L('البريد الإلكتروني', 'Email'), 'email', 'email')}
+      ${field('u_pw', L('كلمة المرور', 'Password'), first ? 'new-password' : 'current-password', 'password')}
+      ${first && field('u_pw2', L('تأكيد كلمة المرور', 'Confirm password'), 'new-password', 'password')}
+      <button class="btn primary">${first ? L('إنشاء حساب المالك', 'Create owner account') : L('دخول', 'Sign in')}</button>
+    </form>
+  `;
 }
 
 /** The content of the sign-in card; at first the form for the operator's own account. */
@@ -69,16 +90,27 @@ export const loginHTML = operation('loginHTML', (): Html => {
   const heading = isFirstRun()
     ? L('إعداد المنصة: حساب مالك المنصة', 'Platform setup: owner account')
     : L('تسجيل الدخول', 'Sign in');
-  return html`<h1>${heading}</h1>${
-    isFirstRun() &&
-    html`<p class="hint">${L(
-      'هذا الحساب يدير المنصة نفسها ومشتركيها. حسابات الشركات تُنشأ من داخل لوحة المنصة.',
-      'This account manages the platform itself and its subscribers. Company accounts are created from the platform console.',
-    )}</p>`
-  }${cardError}${loginForm()}${
-    !isFirstRun() &&
-    html`<button class="link" id="forgot" data-a="forgot">${L('نسيت كلمة المرور؟', 'Forgot your password?')}</button>`
-  }${LOGIN_BLOCKS()}`;
+  return html`
+    <h1>${heading}</h1>
+    ${
+      isFirstRun() &&
+      html`
+        <p class="hint">
+          ${L(
+            'هذا الحساب يدير المنصة نفسها ومشتركيها. حسابات الشركات تُنشأ من داخل لوحة المنصة.',
+            'This account manages the platform itself and its subscribers. Company accounts are created from the platform console.',
+          )}
+        </p>
+      `
+    }
+    ${cardError}
+    ${loginForm()}
+    ${
+      !isFirstRun() &&
+      html`<button class="link" id="forgot" data-a="forgot">${L('نسيت كلمة المرور؟', 'Forgot your password?')}</button>`
+    }
+    ${LOGIN_BLOCKS()}
+  `;
 });
 
 function drawLogin(): void {
@@ -105,9 +137,9 @@ async function submit(): Promise<void> {
 /** Opens a subscriber's companies for one of its users; with a support id, for the operator who helps there in that user's place. */
 export const enterTenant = operation('enterTenant', (tenant: TenantRecord, { id }: User, supportId?: string): void => {
   openTenant(tenant.id);
-  const user = TEN?.users.find((one) => one.id === id);
+  const user = TEN?.users.find((user) => user.id === id);
   const companies = user ? userCompanies(user) : [];
-  const company = companies.find((one) => one.id === user?.lastCo) ?? companies[0];
+  const company = companies.find((company) => company.id === user?.lastCo) ?? companies[0];
   if (!user || !company) {
     closeBooks();
     fail('لا توجد شركة مسموح لك بها. تواصل مع مدير النظام', 'No company is assigned to you. Contact your administrator');

@@ -48,7 +48,7 @@ export function pAudit(act: string, what: string): void {
   if (PLAT.audit.length > LOG_LONGEST) PLAT.audit.splice(0, PLAT.audit.length - LOG_LONGEST);
 }
 
-export const tenantRec = (id: string): TenantRecord | undefined => PLAT?.tenants.find((one) => one.id === id);
+export const tenantRec = (id: string): TenantRecord | undefined => PLAT?.tenants.find((tenant) => tenant.id === id);
 
 export const orDefault = <T>(list: T[] | undefined, preset: () => T[]): T[] => (Array.isArray(list) ? list : preset());
 
@@ -114,7 +114,7 @@ export function attach(d: CompanyData): void {
 
 export function openCompany(id: string): void {
   const companies = TREC?.companies ?? [];
-  const company = companies.find((one) => one.id === id) ?? companies[0];
+  const company = companies.find((company) => company.id === id) ?? companies[0];
   if (!company) fail('لا توجد شركات لهذا المشترك', 'This subscriber has no companies');
   attach(EDITION.storage.books(company));
   setCO_ID(company.id);
@@ -123,7 +123,7 @@ export function openCompany(id: string): void {
 
 /** The companies of the open subscriber that the user may open. */
 export const userCompanies = (user: User): TenantCompany[] =>
-  (TREC?.companies ?? []).filter((one) => !user.companies?.length || user.companies.includes(one.id));
+  (TREC?.companies ?? []).filter((company) => !user.companies?.length || user.companies.includes(company.id));
 
 /** The company document as it is stored: what belongs to the subscriber stays out. */
 export function storedForm(d: CompanyData): Omit<CompanyData, 'users' | 'roles' | 'approvalRules'> {
@@ -139,7 +139,7 @@ export function save(): boolean {
     TEN.roles = S.roles ?? TEN.roles;
     TEN.approvalRules = S.approvalRules ?? TEN.approvalRules;
     saveTenantStore(TEN);
-    const company = TREC?.companies.find((one) => one.id === CO_ID);
+    const company = TREC?.companies.find((company) => company.id === CO_ID);
     const { ar, en } = S.settings.company;
     if (company) Object.assign(company, { ar: ar || company.ar, en: en || company.en });
   }

@@ -13,14 +13,17 @@ const banner = (): Html => {
   const [text, back] = TREC?.internal
     ? [L('حسابات شركتي', 'My company books'), L('لوحة المنصة', 'Platform console')]
     : [L('وضع الدعم الفني', 'Support mode'), L('عودة للمنصة', 'Back to platform')];
-  return html`<span class="chip">${text}</span><button class="btn sm" data-a="supexit">${back}</button>`;
+  return html`
+    <span class="chip">${text}</span>
+    <button class="btn sm" data-a="supexit">${back}</button>
+  `;
 };
 
 export function install(): void {
   subBanner.wrap('tenancy', () => banner);
   ACT.add(null, {
     supexit() {
-      const operator = PLAT?.owners.find((one) => one.id === SUPPORT);
+      const operator = PLAT?.owners.find((owner) => owner.id === SUPPORT);
       const code = TREC?.code;
       save();
       setSession(null);

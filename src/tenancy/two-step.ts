@@ -21,8 +21,12 @@ export interface MfaStatus {
 /** The form that switches it off. */
 export const mfaOffForm = operation(
   'mfaOffForm',
-  (_status: MfaStatus): Html =>
-    html`<div class="fgrid">${fld(L('كلمة المرور لإيقافه', 'Password to switch it off'), inp('mf_pw', '', { type: 'password', ltr: true, auto: 'current-password', enter: 'mfaoff' }))}<div class="row"><button class="btn danger" data-a="mfaoff">${L('إيقاف', 'Switch off')}</button></div></div>`,
+  (_status: MfaStatus): Html => html`
+    <div class="fgrid">
+      ${fld(L('كلمة المرور لإيقافه', 'Password to switch it off'), inp('mf_pw', '', { type: 'password', ltr: true, auto: 'current-password', enter: 'mfaoff' }))}
+      <div class="row"><button class="btn danger" data-a="mfaoff">${L('إيقاف', 'Switch off')}</button></div>
+    </div>
+  `,
 );
 
 /** What modules add at the foot of the panel. */
@@ -30,11 +34,26 @@ export const MFA_MORE = slot<[status: MfaStatus], Html>();
 
 const panel = (status: MfaStatus): Html =>
   status.enabled
-    ? html`<div class="note row">${ico('shield')}${L('التحقق بخطوتين مفعّل على حسابك.', 'Two-step verification is on for your account.')}</div>${mfaOffForm(status)}${MFA_MORE(status)}`
-    : html`<p class="hint">${L(
-        'بعد التفعيل يُطلب رمز من تطبيق المصادقة (Google Authenticator أو Microsoft Authenticator) عند كل تسجيل دخول.',
-        'Once on, a code from an authenticator app (Google or Microsoft Authenticator) is asked at every sign-in.',
-      )}</p><div class="row"><button class="btn primary" data-a="mfaset">${L('تفعيل التحقق بخطوتين', 'Switch on two-step verification')}</button></div>${MFA_MORE(status)}`;
+    ? html`
+      <div class="note row">
+        ${ico('shield')}
+        ${L('التحقق بخطوتين مفعّل على حسابك.', 'Two-step verification is on for your account.')}
+      </div>
+      ${mfaOffForm(status)}
+      ${MFA_MORE(status)}
+    `
+    : html`
+      <p class="hint">
+        ${L(
+          'بعد التفعيل يُطلب رمز من تطبيق المصادقة (Google Authenticator أو Microsoft Authenticator) عند كل تسجيل دخول.',
+          'Once on, a code from an authenticator app (Google or Microsoft Authenticator) is asked at every sign-in.',
+        )}
+      </p>
+      <div class="row">
+        <button class="btn primary" data-a="mfaset">${L('تفعيل التحقق بخطوتين', 'Switch on two-step verification')}</button>
+      </div>
+      ${MFA_MORE(status)}
+    `;
 
 const box = (): HTMLElement | null => document.getElementById('mfabox');
 
@@ -55,11 +74,30 @@ export async function mfaPanel(): Promise<void> {
 export const qrDataURL = optional<[text: string], Promise<string | null>>('qrDataURL');
 
 /** The steps to switch it on: scan or type the key, then prove that the app gives the right codes. */
-const setUp = (image: string | null | undefined, key: string): Html =>
-  html`<div class="mfa">${!!image && html`<img alt="QR" width="220" height="220" src="${image}">`}<b>${L('1. امسح الرمز بتطبيق المصادقة', '1. Scan the code with your authenticator app')}</b><p class="hint">${L('أو أدخل المفتاح يدوياً:', 'Or enter the key manually:')}</p><code class="num">${key.match(/.{1,4}/g)?.join(' ')}</code><b>${L('2. أدخل الرمز المكون من 6 أرقام', '2. Enter the 6-digit code')}</b>${codeField('mf_code', 'mfaon')}<button class="btn primary" data-a="mfaon">${L('تفعيل', 'Switch on')}</button></div>`;
+const setUp = (image: string | null | undefined, key: string): Html => html`
+  <div class="mfa">
+    ${!!image && html`<img alt="QR" width="220" height="220" src="${image}">`}
+    <b>${L('1. امسح الرمز بتطبيق المصادقة', '1. Scan the code with your authenticator app')}</b>
+    <p class="hint">${L('أو أدخل المفتاح يدوياً:', 'Or enter the key manually:')}</p>
+    <code class="num">${key.match(/.{1,4}/g)?.join(' ')}</code>
+    <b>${L('2. أدخل الرمز المكون من 6 أرقام', '2. Enter the 6-digit code')}</b>
+    ${codeField('mf_code', 'mfaon')}
+    <button class="btn primary" data-a="mfaon">${L('تفعيل', 'Switch on')}</button>
+  </div>
+`;
 
-const codeField = (id: string, action: string): Html =>
-  html`<input class="in pin" id="${id}" inputmode="numeric" autocomplete="one-time-code" maxlength="6" dir="ltr" aria-label="${L('الرمز', 'Code')}" data-enter="${action}">`;
+const codeField = (id: string, action: string): Html => html`
+  <input
+    class="in pin"
+    id="${id}"
+    inputmode="numeric"
+    autocomplete="one-time-code"
+    maxlength="6"
+    dir="ltr"
+    aria-label="${L('الرمز', 'Code')}"
+    data-enter="${action}"
+  >
+`;
 
 /** Sends the code of a field. After a wrong one the next is typed over it: a full field takes no further digit. */
 async function sendCode(button: HTMLElement, id: string, send: (code: string) => Promise<unknown>): Promise<void> {
@@ -79,8 +117,17 @@ let waiting: { ticket: string; resolve(reply: unknown): void; reject(error: unkn
 export function mfaPrompt(ticket: string): Promise<unknown> {
   openNotice({
     title: L('التحقق بخطوتين', 'Two-step verification'),
-    body: html`<p class="hint">${L('أدخل الرمز الظاهر في تطبيق المصادقة على جوالك.', 'Enter the code shown in your authenticator app.')}</p>${codeField('mfl_code', 'mflgo')}`,
-    foot: html`<button class="btn primary" data-a="mflgo">${L('تحقق', 'Verify')}</button><span class="sp"></span><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+    body: html`
+      <p class="hint">
+        ${L('أدخل الرمز الظاهر في تطبيق المصادقة على جوالك.', 'Enter the code shown in your authenticator app.')}
+      </p>
+      ${codeField('mfl_code', 'mflgo')}
+    `,
+    foot: html`
+      <button class="btn primary" data-a="mflgo">${L('تحقق', 'Verify')}</button>
+      <span class="sp"></span>
+      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+    `,
   });
   return new Promise((resolve, reject) => {
     waiting = { ticket, resolve, reject };
@@ -94,7 +141,17 @@ export function install(): void {
   FOOT_BUTTONS.add('two-step', () => (CLOUD_ON() ? securityButton() : undefined));
   FORM_BUTTONS.add('two-step', (form, user) =>
     form === 'user' && user && CLOUD_ON()
-      ? html`<button class="btn" data-a="mfareset" data-id="${(user as User).id}" title="${L('إذا فقد المستخدم جواله', 'If the user lost their phone')}">${ico('shield', 16)}${L('إعادة تعيين التحقق بخطوتين', 'Reset two-step verification')}</button>`
+      ? html`
+        <button
+          class="btn"
+          data-a="mfareset"
+          data-id="${(user as User).id}"
+          title="${L('إذا فقد المستخدم جواله', 'If the user lost their phone')}"
+        >
+          ${ico('shield', 16)}
+          ${L('إعادة تعيين التحقق بخطوتين', 'Reset two-step verification')}
+        </button>
+      `
       : undefined,
   );
   closeNotice.wrap('two-step', (earlier) => () => {

@@ -29,8 +29,21 @@ export const tool = (action: string, icon: string, title: string): Html =>
 
 function userBox(): Html {
   const name = nm(CURU).trim();
-  return html`<div class="me"><span class="av">${[...name][0] ?? '?'}</span><div class="who"><b>${name}</b><small>${footRole()}</small></div>
-    <div class="tools">${FOOT_BUTTONS()}${tool('mypw', 'lock', L('تغيير كلمة المرور', 'Change password'))}${tool('theme', isDark() ? 'sun' : 'moon', L('تبديل المظهر', 'Toggle theme'))}${tool('logout', 'out', L('تسجيل الخروج', 'Sign out'))}</div></div>`;
+  return html`
+    <div class="me">
+      <span class="av">${[...name][0] ?? '?'}</span>
+      <div class="who">
+        <b>${name}</b>
+        <small>${footRole()}</small>
+      </div>
+      <div class="tools">
+        ${FOOT_BUTTONS()}
+        ${tool('mypw', 'lock', L('تغيير كلمة المرور', 'Change password'))}
+        ${tool('theme', isDark() ? 'sun' : 'moon', L('تبديل المظهر', 'Toggle theme'))}
+        ${tool('logout', 'out', L('تسجيل الخروج', 'Sign out'))}
+      </div>
+    </div>
+  `;
 }
 
 /** The dialog for one's own password; `temporary` says why it opens by itself. */
@@ -39,11 +52,27 @@ export function passwordDialog(temporary = false): void {
     fld(caption, inp(id, '', { type: 'password', ltr: true, auto, enter: 'mypwsave' }), classes);
   openModal({
     title: L('تغيير كلمة المرور', 'Change password'),
-    body: html`${
-      temporary &&
-      html`<div class="warn">${L('أنت تستخدم كلمة مرور مؤقتة. اختر كلمة مرور جديدة خاصة بك.', 'You are using a temporary password. Choose your own new password.')}</div>`
-    }<div class="fgrid">${field('p_old', L('كلمة المرور الحالية', 'Current password'), 'current-password', 'full')}${field('p_new', L('كلمة المرور الجديدة', 'New password'), 'new-password')}${field('p_new2', L('التأكيد', 'Confirm'), 'new-password')}</div>`,
-    foot: html`<button class="btn primary" data-a="mypwsave">${L('حفظ', 'Save')}</button><button class="btn" data-a="usernewrec" data-id="${CURU?.id}">${L('رمز استرداد جديد', 'New recovery code')}</button><span class="sp"></span><button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>`,
+    body: html`
+      ${
+        temporary &&
+        html`
+          <div class="warn">
+            ${L('أنت تستخدم كلمة مرور مؤقتة. اختر كلمة مرور جديدة خاصة بك.', 'You are using a temporary password. Choose your own new password.')}
+          </div>
+        `
+      }
+      <div class="fgrid">
+        ${field('p_old', L('كلمة المرور الحالية', 'Current password'), 'current-password', 'full')}
+        ${field('p_new', L('كلمة المرور الجديدة', 'New password'), 'new-password')}
+        ${field('p_new2', L('التأكيد', 'Confirm'), 'new-password')}
+      </div>
+    `,
+    foot: html`
+      <button class="btn primary" data-a="mypwsave">${L('حفظ', 'Save')}</button>
+      <button class="btn" data-a="usernewrec" data-id="${CURU?.id}">${L('رمز استرداد جديد', 'New recovery code')}</button>
+      <span class="sp"></span>
+      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+    `,
   });
 }
 

@@ -23,7 +23,10 @@ import { ACTS, allPerms, MODS, type Role, roleCan, withViews } from './roles.rul
 
 /** The users of a subscriber, their roles and the approval rules: the same in all of its companies. */
 
-const cancel = (label: string): Html => html`<span class="sp"></span><button class="btn ghost" data-a="close">${label}</button>`;
+const cancel = (label: string): Html => html`
+  <span class="sp"></span>
+  <button class="btn ghost" data-a="close">${label}</button>
+`;
 
 // Users
 
@@ -32,7 +35,10 @@ const usersTable = (): Html =>
     [
       {
         h: L('المستخدم', 'User'),
-        f: (user) => html`<b>${nm(user)}</b><span class="s"><span class="num">${user.username}</span></span>`,
+        f: (user) => html`
+          <b>${nm(user)}</b>
+          <span class="s"><span class="num">${user.username}</span></span>
+        `,
       },
       {
         h: L('الدور', 'Role'),
@@ -58,8 +64,10 @@ const usersTable = (): Html =>
       { h: L('آخر دخول', 'Last sign-in'), f: (user) => stamp(user.lastLogin) },
       {
         h: L('الحالة', 'Status'),
-        f: (user) =>
-          html`${pill(user.active === false ? 'inactive' : 'active')}${user.id === CURU?.id && html` <span class="tag">${L('أنت', 'you')}</span>`}`,
+        f: (user) => html`
+          ${pill(user.active === false ? 'inactive' : 'active')}
+          ${user.id === CURU?.id && html` <span class="tag">${L('أنت', 'you')}</span>`}
+        `,
       },
     ],
     S.users,
@@ -76,36 +84,56 @@ function userForm(user?: User): void {
   openModal({
     cls: 'mid',
     title: user ? L('تعديل مستخدم', 'Edit user') : L('مستخدم جديد', 'New user'),
-    body: html`<div class="fgrid">${field('us_ar', L('الاسم بالعربية', 'Name (Arabic)'), user?.ar)}${field('us_en', L('الاسم بالإنجليزية', 'Name (English)'), user?.en, { ltr: true }, false)}${field(
-      'us_user',
-      L('اسم المستخدم', 'Username'),
-      user?.username,
-      { ltr: true, ro: !!user },
-    )}${field('us_email', L('البريد الإلكتروني', 'Email'), user?.email, { ltr: true, type: 'email' })}${fld(
-      L('الدور', 'Role'),
-      sel(
-        'us_role',
-        S.roles.map((role) => [role.id, nm(role)]),
-        user?.role ?? 'accountant',
-      ),
-      '',
-      true,
-    )}${field(
-      'us_pw',
-      user ? L('كلمة مرور جديدة (اتركها فارغة للإبقاء)', 'New password (leave blank to keep)') : L('كلمة المرور', 'Password'),
-      '',
-      { ltr: true, type: 'password', auto: 'new-password' },
-      !user,
-    )}${
-      companies.length > 0 &&
-      html`<div class="full"><b>${L('الشركات المسموح بها', 'Companies this user can access')}</b><div class="row">${companies.map(
-        (one) => chk(`us_co_${one.id}`, !user?.companies?.length || user.companies.includes(one.id), nm(one)),
-      )}</div></div>`
-    }${chk('us_active', user?.active !== false, L('نشط', 'Active'))}</div>`,
-    foot: html`<button class="btn primary" data-a="usersave" data-id="${user?.id}">${L('حفظ', 'Save')}</button>${
-      user &&
-      html`${FORM_BUTTONS('user', user)}<button class="btn" data-a="usernewrec" data-id="${user.id}">${L('رمز استرداد جديد', 'New recovery code')}</button>`
-    }${cancel(L('إلغاء', 'Cancel'))}`,
+    body: html`
+      <div class="fgrid">
+        ${field('us_ar', L('الاسم بالعربية', 'Name (Arabic)'), user?.ar)}
+        ${field('us_en', L('الاسم بالإنجليزية', 'Name (English)'), user?.en, { ltr: true }, false)}
+        ${field('us_user', L('اسم المستخدم', 'Username'), user?.username, { ltr: true, ro: !!user })}
+        ${field('us_email', L('البريد الإلكتروني', 'Email'), user?.email, { ltr: true, type: 'email' })}
+        ${fld(
+          L('الدور', 'Role'),
+          sel(
+            'us_role',
+            S.roles.map((role) => [role.id, nm(role)]),
+            user?.role ?? 'accountant',
+          ),
+          '',
+          true,
+        )}
+        ${field(
+          'us_pw',
+          user ? L('كلمة مرور جديدة (اتركها فارغة للإبقاء)', 'New password (leave blank to keep)') : L('كلمة المرور', 'Password'),
+          '',
+          { ltr: true, type: 'password', auto: 'new-password' },
+          !user,
+        )}
+        ${
+          companies.length > 0 &&
+          html`
+            <div class="full">
+              <b>${L('الشركات المسموح بها', 'Companies this user can access')}</b>
+              <div class="row">
+                ${companies.map((company) =>
+                  chk(`us_co_${company.id}`, !user?.companies?.length || user.companies.includes(company.id), nm(company)),
+                )}
+              </div>
+            </div>
+          `
+        }
+        ${chk('us_active', user?.active !== false, L('نشط', 'Active'))}
+      </div>
+    `,
+    foot: html`
+      <button class="btn primary" data-a="usersave" data-id="${user?.id}">${L('حفظ', 'Save')}</button>
+      ${
+        user &&
+        html`
+          ${FORM_BUTTONS('user', user)}
+          <button class="btn" data-a="usernewrec" data-id="${user.id}">${L('رمز استرداد جديد', 'New recovery code')}</button>
+        `
+      }
+      ${cancel(L('إلغاء', 'Cancel'))}
+    `,
   });
 }
 
@@ -120,12 +148,12 @@ function enteredUser(user: User | undefined): { fields: UserFields; password: st
   if (!ar) fail('الاسم مطلوب', 'Name is required');
   emailRule(email, user?.id);
   if (!user) {
-    if (S.users.some((one) => one.username === username)) fail('اسم المستخدم مستخدم من قبل', 'Username already exists');
+    if (S.users.some((user) => user.username === username)) fail('اسم المستخدم مستخدم من قبل', 'Username already exists');
     usernameRule(username);
   }
   if (!user || password) pwRule(password);
   const companies = choosable();
-  const chosen = companies.filter((one) => ticked(`us_co_${one.id}`)).map((one) => one.id);
+  const chosen = companies.filter((company) => ticked(`us_co_${company.id}`)).map((company) => company.id);
   if (companies.length && !chosen.length) fail('اختر شركة واحدة على الأقل', 'Choose at least one company');
   if (user?.id === CURU?.id && !(active && role === user?.role))
     fail('لا يمكنك إيقاف حسابك أو تغيير دورك بنفسك', 'You cannot deactivate yourself or change your own role');
@@ -148,7 +176,7 @@ function enteredUser(user: User | undefined): { fields: UserFields; password: st
 }
 
 async function saveUser(id: string | undefined): Promise<void> {
-  const find = (): User | undefined => S.users.find((one) => one.id === id);
+  const find = (): User | undefined => S.users.find((user) => user.id === id);
   const known = find();
   const { fields, password } = enteredUser(known);
   if (known) {
@@ -178,12 +206,15 @@ async function saveUser(id: string | undefined): Promise<void> {
 
 // Roles
 
-const rolesTable = (): Html =>
-  html`${tbl(
+const rolesTable = (): Html => html`
+  ${tbl(
     [
       {
         h: L('الدور', 'Role'),
-        f: (role) => html`<b>${nm(role)}</b>${role.system && html` <span class="tag">${L('أساسي', 'built-in')}</span>`}`,
+        f: (role) => html`
+          <b>${nm(role)}</b>
+          ${role.system && html` <span class="tag">${L('أساسي', 'built-in')}</span>`}
+        `,
       },
       {
         h: L('الصلاحيات', 'Permissions'),
@@ -196,10 +227,14 @@ const rolesTable = (): Html =>
     ],
     S.roles,
     { click: 'roleedit' },
-  )}<p class="hint">${L(
-    'الترحيل والاعتماد: إصدار الفواتير، اعتماد فواتير الموردين، ترحيل السندات والقيود والمسيرات واستلام وتسليم المخزون. من لا يملك هذه الصلاحية تذهب مستنداته تلقائياً للاعتماد.',
-    'Post & approve covers issuing invoices, approving bills, posting vouchers, journals, payroll and stock documents. Without it, a user’s documents go to approval automatically.',
-  )}</p>`;
+  )}
+  <p class="hint">
+    ${L(
+      'الترحيل والاعتماد: إصدار الفواتير، اعتماد فواتير الموردين، ترحيل السندات والقيود والمسيرات واستلام وتسليم المخزون. من لا يملك هذه الصلاحية تذهب مستنداته تلقائياً للاعتماد.',
+      'Post & approve covers issuing invoices, approving bills, posting vouchers, journals, payroll and stock documents. Without it, a user’s documents go to approval automatically.',
+    )}
+  </p>
+`;
 
 function roleForm(role?: Role): void {
   const admin = role?.id === 'admin';
@@ -213,7 +248,16 @@ function roleForm(role?: Role): void {
         const right = `${mod.k}.${action.k}`;
         return (
           mod.acts.includes(action.k) &&
-          html`<label class="chk"><input type="checkbox" class="permbox" data-p="${right}" aria-label="${nm(mod)}: ${nm(action)}"${roleCan(shown, right) && html` checked`}${admin && html` disabled`}></label>`
+          html`
+            <label class="chk">
+              <input
+                type="checkbox"
+                class="permbox"
+                data-p="${right}"
+                aria-label="${nm(mod)}: ${nm(action)}"${roleCan(shown, right) && html` checked`}${admin && html` disabled`}
+              >
+            </label>
+          `
         );
       },
     })),
@@ -221,20 +265,30 @@ function roleForm(role?: Role): void {
   openModal({
     cls: 'wide',
     title: role ? L('تعديل دور', 'Edit role') : L('دور جديد', 'New role'),
-    body: html`<div class="fgrid">${fld(L('اسم الدور بالعربية', 'Role name (Arabic)'), inp('ro_ar', role?.ar, { ro: admin }), 'span2', true)}${fld(
-      L('اسم الدور بالإنجليزية', 'Role name (English)'),
-      inp('ro_en', role?.en, { ltr: true, ro: admin }),
-      'span2',
-    )}</div>
-      ${tbl(columns, MODS, { rowCls: () => 'ctl' })}${
+    body: html`
+      <div class="fgrid">
+        ${fld(L('اسم الدور بالعربية', 'Role name (Arabic)'), inp('ro_ar', role?.ar, { ro: admin }), 'span2', true)}
+        ${fld(L('اسم الدور بالإنجليزية', 'Role name (English)'), inp('ro_en', role?.en, { ltr: true, ro: admin }), 'span2')}
+      </div>
+      ${tbl(columns, MODS, { rowCls: () => 'ctl' })}
+      ${
         admin &&
-        html`<p class="hint">${L('دور مدير النظام يملك كل الصلاحيات ولا يُعدّل.', 'The administrator role always has every permission.')}</p>`
-      }`,
-    foot: html`${!admin && html`<button class="btn primary" data-a="rolesave" data-id="${role?.id}">${L('حفظ', 'Save')}</button>`}${
-      role &&
-      !role.system &&
-      html`<button class="btn danger" data-a="roledel" data-id="${role.id}">${L('حذف الدور', 'Delete role')}</button>`
-    }${cancel(L('إغلاق', 'Close'))}`,
+        html`
+          <p class="hint">
+            ${L('دور مدير النظام يملك كل الصلاحيات ولا يُعدّل.', 'The administrator role always has every permission.')}
+          </p>
+        `
+      }
+    `,
+    foot: html`
+      ${!admin && html`<button class="btn primary" data-a="rolesave" data-id="${role?.id}">${L('حفظ', 'Save')}</button>`}
+      ${
+        role &&
+        !role.system &&
+        html`<button class="btn danger" data-a="roledel" data-id="${role.id}">${L('حذف الدور', 'Delete role')}</button>`
+      }
+      ${cancel(L('إغلاق', 'Close'))}
+    `,
   });
 }
 
@@ -243,7 +297,7 @@ function saveRole(id: string | undefined): void {
   const ar = v('ro_ar');
   if (!ar) fail('اسم الدور مطلوب', 'Role name is required');
   const fields = { ar, en: v('ro_en') || ar, perms: withViews(chosen) };
-  const role = S.roles.find((one) => one.id === id);
+  const role = S.roles.find((role) => role.id === id);
   const made = { id: `r${uid().slice(0, 6)}`, ...fields };
   if (role) Object.assign(keep(role), fields);
   else keep(S.roles).push(made);
@@ -261,40 +315,51 @@ function deleteRole(id: string): void {
 
 // Approval rules
 
-const rulesForm = (): Html => html`${tbl(
-  [
-    { h: L('المستند', 'Document'), f: ({ type }) => html`<b>${nm(RTYPES[type])}</b>` },
-    {
-      h: L('مفعّلة', 'Enabled'),
-      c: true,
-      f: ({ type, enabled }) =>
-        html`<label class="chk"><input type="checkbox" id="re_${type}" aria-label="${nm(RTYPES[type])}"${enabled && html` checked`}></label>`,
-    },
-    {
-      h: L('يحتاج اعتماداً إذا كان المبلغ ≥', 'Needs approval when amount ≥'),
-      n: true,
-      f: ({ type, min }) => inp(`rm_${type}`, min, { type: 'number' }),
-    },
-    {
-      h: L('الأدوار المخولة بالاعتماد', 'Roles that can approve'),
-      f: ({ type, roles }) =>
-        html`<div class="row">${S.roles.map((role) => chk(`rr_${type}_${role.id}`, roles.includes(role.id), nm(role)))}</div>`,
-    },
-  ],
-  S.approvalRules,
-  { rowCls: () => 'ctl' },
-)}
-  <div class="row">${chk(
-    'r_self',
-    !!S.settings.allowAdminSelf,
-    L(
-      'السماح لمدير النظام باعتماد طلباته بنفسه (للتجربة فقط، يُلغي فصل المهام)',
-      'Allow the administrator to approve their own requests (testing only; disables segregation of duties)',
-    ),
-  )}</div><div class="row"><button class="btn primary" data-a="rulesave">${L('حفظ القواعد', 'Save rules')}</button></div><p class="hint">${L(
-    'مبلغ 0 يعني أن كل مستند من هذا النوع يحتاج اعتماداً. لا يعتمد أحد طلباً أنشأه بنفسه.',
-    'An amount of 0 means every document of this type needs approval. Nobody approves their own request.',
-  )}</p>`;
+const rulesForm = (): Html => html`
+  ${tbl(
+    [
+      { h: L('المستند', 'Document'), f: ({ type }) => html`<b>${nm(RTYPES[type])}</b>` },
+      {
+        h: L('مفعّلة', 'Enabled'),
+        c: true,
+        f: ({ type, enabled }) => html`
+          <label class="chk">
+            <input type="checkbox" id="re_${type}" aria-label="${nm(RTYPES[type])}"${enabled && html` checked`}>
+          </label>
+        `,
+      },
+      {
+        h: L('يحتاج اعتماداً إذا كان المبلغ ≥', 'Needs approval when amount ≥'),
+        n: true,
+        f: ({ type, min }) => inp(`rm_${type}`, min, { type: 'number' }),
+      },
+      {
+        h: L('الأدوار المخولة بالاعتماد', 'Roles that can approve'),
+        f: ({ type, roles }) =>
+          html`<div class="row">${S.roles.map((role) => chk(`rr_${type}_${role.id}`, roles.includes(role.id), nm(role)))}</div>`,
+      },
+    ],
+    S.approvalRules,
+    { rowCls: () => 'ctl' },
+  )}
+  <div class="row">
+    ${chk(
+      'r_self',
+      !!S.settings.allowAdminSelf,
+      L(
+        'السماح لمدير النظام باعتماد طلباته بنفسه (للتجربة فقط، يُلغي فصل المهام)',
+        'Allow the administrator to approve their own requests (testing only; disables segregation of duties)',
+      ),
+    )}
+  </div>
+  <div class="row"><button class="btn primary" data-a="rulesave">${L('حفظ القواعد', 'Save rules')}</button></div>
+  <p class="hint">
+    ${L(
+      'مبلغ 0 يعني أن كل مستند من هذا النوع يحتاج اعتماداً. لا يعتمد أحد طلباً أنشأه بنفسه.',
+      'An amount of 0 means every document of this type needs approval. Nobody approves their own request.',
+    )}
+  </p>
+`;
 
 function saveRules(): void {
   const entered = S.approvalRules.map(({ type }) => ({
@@ -313,8 +378,12 @@ function saveRules(): void {
 
 function usersView(): ViewResult {
   const tab = UI.tab['usr'] ?? 'users';
-  const create = (action: string, label: string): Html =>
-    html`<button class="btn primary" data-a="${action}">${ico('plus', 16)}<span class="lbl">${label}</span></button>`;
+  const create = (action: string, label: string): Html => html`
+    <button class="btn primary" data-a="${action}">
+      ${ico('plus', 16)}
+      <span class="lbl">${label}</span>
+    </button>
+  `;
   const [body, acts] =
     tab === 'roles'
       ? [rolesTable(), create('rolenew', L('دور جديد', 'New role'))]
@@ -322,15 +391,18 @@ function usersView(): ViewResult {
         ? [rulesForm()]
         : [usersTable(), create('usernew', L('مستخدم جديد', 'New user'))];
   return {
-    body: html`${tabs(
-      'usr',
-      [
-        ['users', L('المستخدمون', 'Users')],
-        ['roles', L('الأدوار والصلاحيات', 'Roles & permissions')],
-        ['rules', L('قواعد الاعتماد', 'Approval rules')],
-      ],
-      'users',
-    )}${body}`,
+    body: html`
+      ${tabs(
+        'usr',
+        [
+          ['users', L('المستخدمون', 'Users')],
+          ['roles', L('الأدوار والصلاحيات', 'Roles & permissions')],
+          ['rules', L('قواعد الاعتماد', 'Approval rules')],
+        ],
+        'users',
+      )}
+      ${body}
+    `,
     ...(acts && { acts }),
   };
 }
@@ -341,13 +413,13 @@ export function install(): void {
     usernew: () => userForm(),
     usersave: (button) => attempt(button, () => saveUser(idOf(button))),
     rolenew: () => roleForm(),
-    roleedit: (row) => can('users.manage') && roleForm(S.roles.find((one) => one.id === idOf(row))),
+    roleedit: (row) => can('users.manage') && roleForm(S.roles.find((role) => role.id === idOf(row))),
     rolesave: (button) => finish(() => saveRole(idOf(button)), L('تم حفظ الدور', 'Role saved')),
     roledel: (button) => finish(() => deleteRole(idOf(button)), L('تم الحذف', 'Deleted')),
     rulesave: () => finish(saveRules, L('تم حفظ قواعد الاعتماد', 'Approval rules saved')),
   });
   ACT.add(null, {
     // A click on a row asks for no right by itself.
-    useredit: (row) => can('users.manage') && userForm(S.users.find((one) => one.id === idOf(row))),
+    useredit: (row) => can('users.manage') && userForm(S.users.find((user) => user.id === idOf(row))),
   });
 }
