@@ -137,18 +137,23 @@ addBookRule('source', {
 });
 
 /** What must be unique in a list. Kinds count for themselves and may share a prefix. */
-function numbersIn(list: string): ((record: AnyRecord) => string[]) | undefined {
+export function* numbersOf(list: string, record: AnyRecord): Generator<string> {
   const field = COLLECTIONS.find(({ name }) => name === list)?.numbered;
-  return field && ((record) => (record[field] ? [joined(list, String(record['kind'] ?? ''), String(record[field]))] : []));
+  if (field && record[field]) yield joined(list, String(record['kind'] ?? ''), String(record[field]));
 }
 
-addSum('numbers', (list) => {
-  const read = numbersIn(list);
-  return read && ((record) => read(record).map((key) => [key, 1]));
-});
+const isNumbered = (list: string): boolean => COLLECTIONS.some(({ name, numbered }) => numbered && name === list);
+
+addSum('numbers', (list) =>
+  isNumbered(list)
+    ? function* (record) {
+        for (const key of numbersOf(list, record)) yield [key, 1];
+      }
+    : undefined,
+);
 
 addBookRule('number', {
-  touches: numbersIn,
+  touches: (list) => (isNumbered(list) ? (record) => numbersOf(list, record) : undefined),
   check(key, books) {
     const by = books.sum('numbers', key);
     const [, , no] = parted(key);
