@@ -8,6 +8,12 @@ import { fail } from './texts.ts';
  */
 let kept: Map<object, Kept> | null = null;
 
+let heard: (target: object) => void = () => {};
+/** Tells of every record and list that is announced. Tests find changes that are not. */
+export const onKeep = (listener: typeof heard): void => {
+  heard = listener;
+};
+
 /** A copy; of a list to which records have only been added, its length before. */
 type Kept = object | number;
 
@@ -21,6 +27,7 @@ export function keep<T extends object>(target: Readonly<T>): T {
       'عدّل مستخدم آخر هذا السجل وهو مفتوح لديك. أغلق النافذة وافتحها من جديد لترى تعديله',
       'Another user has changed this record while you had it open. Close this window and open it again to see the change',
     );
+  heard(target);
   const before = kept?.get(target);
   if (kept && typeof before !== 'object') kept.set(target, Array.isArray(target) ? target.slice(0, before) : { ...target });
   return target;
@@ -28,6 +35,7 @@ export function keep<T extends object>(target: Readonly<T>): T {
 
 /** Adds a record to a list that grows with every posting: only its length is remembered, where `keep` copies it. */
 export function append<T>(list: T[], record: T): void {
+  heard(list);
   if (kept && !kept.has(list)) kept.set(list, list.length);
   list.push(record);
 }

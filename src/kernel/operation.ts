@@ -17,7 +17,7 @@ export interface Operation<A extends unknown[], R> {
 }
 
 /** Every operation by name, so that `npm run layers` can list who wraps what. */
-export const operations = new Map<string, { readonly layers: ReadonlyMap<string, unknown> }>();
+export const operations = new Map<string, Operation<unknown[], unknown>>();
 
 export function operation<A extends unknown[], R>(name: string, base: Body<A, R>): Operation<A, R> {
   const layers = new Map<string, Layer<A, R>>();
@@ -38,7 +38,7 @@ export function operation<A extends unknown[], R>(name: string, base: Body<A, R>
     named(name, (...args: A): R => current(...args)),
     { layers, wrap },
   );
-  operations.set(name, result);
+  operations.set(name, result as unknown as Operation<unknown[], unknown>);
   return result;
 }
 

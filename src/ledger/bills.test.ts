@@ -1,9 +1,10 @@
 import { beforeEach, describe, expect, test } from 'vitest';
+import { keep } from '../kernel/atomic.ts';
 import { S } from '../kernel/state.ts';
 import { approveBill, type BillInput, billBalance, billState, deleteBill, saveBill, voidBill, whtAcc } from './bills.ts';
 import { cancelLastDep, runDepreciation } from './depreciation.ts';
 import { acc, assetCat, entry, stockDoc } from './lookups.ts';
-import type { Bill, BillLine } from './records.ts';
+import type { Account, Bill, BillLine } from './records.ts';
 import { postStockDoc } from './stock.ts';
 import { ledgerOf, openCompany, refusal } from './testing.ts';
 import { cancelVoucher, postVoucher } from './vouchers.ts';
@@ -11,7 +12,7 @@ import { cancelVoucher, postVoucher } from './vouchers.ts';
 beforeEach(() => {
   openCompany();
   return whtAcc.wrap('test', () => () => {
-    Object.assign(acc('2108') ?? {}, { role: 'wht_pay' });
+    keep(acc('2108') as Account).role = 'wht_pay';
     return '2108';
   });
 });

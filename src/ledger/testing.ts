@@ -1,4 +1,6 @@
+import { onKeep } from '../kernel/atomic.ts';
 import { setClock } from '../kernel/clock.ts';
+import { operations } from '../kernel/operation.ts';
 import { seeded, setRandom } from '../kernel/random.ts';
 import { S, setP, setS } from '../kernel/state.ts';
 import { TErr } from '../kernel/texts.ts';
@@ -13,8 +15,59 @@ import type { CompanyData, JournalEntry } from './records.ts';
 /** The day on which every test begins. */
 export const TODAY = '2026-07-15';
 
+/** The lists and records of the open company that the operation under way has announced with `keep`. */
+const announced = new Set<object>();
+onKeep((target) => announced.add(target));
+
+let underWay = false;
+
+/** Every record, list and line of a company, each with a copy of what it holds itself. */
+function membersWithin(value: unknown, found = new Map<object, object>()): Map<object, object> {
+  if (!value || typeof value !== 'object' || found.has(value)) return found;
+  found.set(value, Array.isArray(value) ? [...value] : { ...value });
+  for (const part of Object.values(value)) membersWithin(part, found);
+  return found;
+}
+
+function isSame(one: object, other: object): boolean {
+  const [values, others] = [Object.entries(one), Object.entries(other)];
+  return (
+    values.length === others.length && values.every(([name, value]) => Object.is(value, (other as Record<string, unknown>)[name]))
+  );
+}
+
+/** Runs an operation and fails when it has changed something that was there without `keep`, which could not be taken back. */
+function watched<R>(name: string, run: () => R): R {
+  if (underWay || !S) return run();
+  const open = S;
+  const before = membersWithin(S);
+  underWay = true;
+  announced.clear();
+  try {
+    const result = run();
+    for (const [member, copy] of open === S ? before : [])
+      if (!announced.has(member) && !isSame(member, copy))
+        throw new Error(`${name} changes this without keep: ${JSON.stringify(copy).slice(0, 300)}`);
+    return result;
+  } finally {
+    underWay = false;
+  }
+}
+
+function watchOperations(): void {
+  for (const [name, { layers, wrap }] of operations)
+    if (!layers.has('watched'))
+      wrap(
+        'watched',
+        (earlier) =>
+          (...args) =>
+            watched(name, () => earlier(...args)),
+      );
+}
+
 /** Opens a small company in English with one customer, one supplier, two stock items, two warehouses and one project. */
 export function openCompany(change: (d: CompanyData) => void = () => {}): CompanyData {
+  watchOperations();
   setRandom(seeded(1));
   setClock(() => Date.parse(`${TODAY}T12:00:00Z`));
   setP({ lang: 'en', theme: 'auto', view: 'auto' });
