@@ -3,6 +3,7 @@ import { L } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { ask, askPlace, closeButton, openModal } from '../shell/dialog.ts';
 import { finish } from '../shell/guard.ts';
+import { ico } from '../shell/icons.ts';
 import { subBanner } from '../shell/navigation.ts';
 import { ACT, idOf } from '../shell/registries.ts';
 import { ROUTES } from '../shell/routes.ts';
@@ -22,14 +23,14 @@ function nameOf({ list, record }: Damaged): string {
 
 function banner(): Html | false {
   const [first, ...others] = damagedRecords();
-  return (
-    !!first &&
-    html`
-      <button class="btn sm danger" data-a="damaged">
-        ${L('سجل تالف: ', 'Damaged record: ')}${nameOf(first)}${others.length > 0 && ` +${others.length}`}
-      </button>
-    `
-  );
+  if (!first) return false;
+  const text = L('سجل تالف: ', 'Damaged record: ') + nameOf(first) + (others.length ? ` +${others.length}` : '');
+  return html`
+    <button class="btn sm danger" data-a="damaged" title="${text}">
+      ${ico('alert', 16)}
+      <span class="lbl">${text}</span>
+    </button>
+  `;
 }
 
 const row = (one: Damaged, at: number): Html => html`
