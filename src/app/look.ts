@@ -5,3 +5,5 @@ import '@fontsource/sora/400.css';
 import '@fontsource/sora/600.css';
 import '../shell/look/tokens.css';
 import '../shell/look/app.css';
+import '../shell/look/desk.css';
+import '../shell/look/field.css';

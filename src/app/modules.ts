@@ -67,6 +67,7 @@ import { install as dispatch } from '../shell/dispatch.ts';
 import { install as employees } from '../shell/employees.ts';
 import { install as items } from '../shell/items.ts';
 import { install as master } from '../shell/master.ts';
+import { install as moduleKit } from '../shell/module-kit.ts';
 import { install as navigation } from '../shell/navigation.ts';
 import { install as projects } from '../shell/projects.ts';
 import { install as settings } from '../shell/settings.ts';
@@ -87,6 +88,7 @@ import { install as users } from '../tenancy/users.ts';
  */
 export const MODULES: readonly (() => void)[] = [
   dispatch,
+  moduleKit,
   // Others add their records to its company.
   demo,
   navigation,

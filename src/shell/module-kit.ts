@@ -1,0 +1,69 @@
+import { type Html, html } from '../kernel/html.ts';
+import { elementOf } from '../kernel/morph.ts';
+import { L } from '../kernel/texts.ts';
+import { addDays } from '../ledger/dates.ts';
+import { fmt } from '../ledger/money.ts';
+import { ROUTE_PERM } from '../tenancy/rights.ts';
+import { closeButton } from './dialog.ts';
+import { ico } from './icons.ts';
+import { ACT, type NavItem } from './registries.ts';
+import { addRoute, NAV } from './routes.ts';
+
+/** What the screens of most modules are built from. Figures at the head of a screen: `kpis` in `cells.ts`. */
+
+/** Puts a screen into a group of the menu, after another one or at the end, with the right that it needs. */
+export function xNav(group: string, after: string, item: NavItem, right = ''): void {
+  if (!NAV.some(({ k }) => k === group)) return;
+  addRoute(group, item, after || undefined);
+  if (right) ROUTE_PERM[item[0]] = right;
+}
+
+/** The footer of an editor: Save, which runs the action, and Cancel. */
+export const xFoot = (action: string, id = ''): Html => html`
+  <button class="btn primary" data-a="${action}" data-id="${id}">${ico('check')}${L('حفظ', 'Save')}</button>
+  ${closeButton()}
+`;
+
+/** The Monday on or before a date. */
+export const xMonday = (date: string): string => addDays(date, -((new Date(`${date}T00:00:00Z`).getUTCDay() + 6) % 7));
+
+const isFigure = (value: number | null | undefined): value is number => Number.isFinite(value);
+
+/** A fraction as a percentage. */
+export const pmPct = (fraction: number | null | undefined, decimals = 0): Html =>
+  html`<span class="num">${isFigure(fraction) ? `${fmt(fraction * 100, decimals)}%` : '—'}</span>`;
+
+/** Progress as a bar, with a mark at what was planned. */
+export function pmbar(done: number | null | undefined, planned?: number | null, bad = false): Html {
+  const whole = (fraction: number | null | undefined): string => (isFigure(fraction) ? `${Math.round(fraction * 100)}%` : '—');
+  const width = Math.min(100, Math.max(0, (done ?? 0) * 100));
+  const tip = `${L('الإنجاز', 'Progress')} ${whole(done)} · ${L('المخطط', 'Planned')} ${whole(planned)}`;
+  return html`
+    <span class="meter pmbar${bad && ' bad'}" title="${tip}">
+      <i style="inline-size:${width}%"></i>
+      ${isFigure(planned) && html`<u style="inset-inline-start:calc(${Math.min(100, planned * 100)}% - 1px)"></u>`}
+    </span>
+  `;
+}
+
+/** A button that adds a row to the table of an editor. The blank row is markup made by `html`. */
+export const addRowButton = (table: string, blankRow: Html, caption = L('إضافة سطر', 'Add line')): Html => html`
+  <button class="btn" data-a="rowadd" data-t="${table}" data-row="${blankRow.text}">${ico('plus')}${caption}</button>
+`;
+
+/** The button that removes its row. */
+export const removeRowButton = (): Html => html`
+  <button class="btn ghost" data-a="rowrm" aria-label="${L('حذف السطر', 'Remove line')}">${ico('x')}</button>
+`;
+
+export function install(): void {
+  ACT.add(null, {
+    rowadd({ dataset }) {
+      const body = document.querySelector(`${dataset['t']} tbody`);
+      const row = elementOf(html.trusted(dataset['row'] ?? ''));
+      body?.append(row);
+      row.querySelector<HTMLElement>('input, select')?.focus();
+    },
+    rowrm: (button) => button.closest('tr')?.remove(),
+  });
+}
