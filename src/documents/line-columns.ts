@@ -121,13 +121,13 @@ export const LH: Record<string, LineColumn> = {
   note: { h: ['البيان', 'Line memo'], cell: (line, at) => textCell(line.note, at.field('note')) },
   qty: numberColumn('qty', ['الكمية', 'Qty'], '6%'),
   price: numberColumn('price', ['السعر', 'Price'], '8.5%'),
-  disc: numberColumn('disc', ['خصم %', 'Disc %'], '6%'),
+  disc: numberColumn('disc', ['خصم %', 'Disc %'], '7%'),
   cost: numberColumn('cost', ['تكلفة الوحدة', 'Unit cost'], '14%'),
   dr: numberColumn('dr', ['مدين', 'Debit'], '12%'),
   cr: numberColumn('cr', ['دائن', 'Credit'], '12%'),
   tax: {
     h: ['الضريبة', 'Tax'],
-    w: '16%',
+    w: '15%',
     cell: (line, at) => lazySel(at.field('tax'), isSale(at) ? 'taxes' : 'buyTaxes', line.tax),
   },
   acc: {
