@@ -6,6 +6,10 @@ export default defineConfig({
     target: 'node20',
     ssr: true,
     outDir: 'dist-server',
-    rolldownOptions: { input: ['server/main.ts', 'server/serve.ts', 'server/seed.ts', 'server/transfer.ts'] },
+    rolldownOptions: {
+      input: ['main', 'serve', 'thread', 'seed', 'transfer'].map((name) => `server/${name}.ts`),
+      // The server looks for `thread.js` in its own folder.
+      output: { chunkFileNames: '[name]-[hash].js' },
+    },
   },
 });

@@ -19,6 +19,7 @@ import { createSchedule } from './schedule.ts';
 import { callerOf } from './sessions.ts';
 import { install as signIn } from './sign-in.ts';
 import { install as subscribers } from './subscribers.ts';
+import { createThreads } from './threads.ts';
 import { install as uploads } from './uploads.ts';
 import { install as users } from './users.ts';
 
@@ -50,10 +51,12 @@ export interface AppOptions extends MailOptions, Partial<Pick<Server, 'hashCost'
   database?: string | undefined;
   /** The folder of the built page; without one, only the API answers. */
   page?: string;
+  /** Answers one request for another server: it has no threads of its own and does no scheduled work. */
+  isThread?: boolean;
 }
 
 /** The whole server without its port: tests call `request` on it. `close` ends its work with the data folder. */
-export async function createApp({ data, database, page, hashCost = 15, ...options }: AppOptions) {
+export async function createApp({ data, database, page, isThread, hashCost = 15, ...options }: AppOptions) {
   const db = await openDatabase(data, database);
   const mail = createMail(data, options);
   const schedule = createSchedule(db, (job, error) => logError(job, error as Error));
@@ -68,6 +71,7 @@ export async function createApp({ data, database, page, hashCost = 15, ...option
     url: 'http://localhost/',
     proxies: new BlockList(),
     ...options,
+    ...(!isThread && { threads: createThreads(db, { data, database, hashCost, ...options }) }),
   };
   async function logError(path: string, error: Error, callerOf?: () => Promise<Account | undefined>): Promise<void> {
     console.error(path, error);
@@ -113,7 +117,7 @@ export async function createApp({ data, database, page, hashCost = 15, ...option
       { code: 'internal' },
     );
   });
-  await schedule.start().catch((error) => logError('schedule', error));
+  if (!isThread) await schedule.start().catch((error) => logError('schedule', error));
   const close = async (): Promise<void> => {
     await schedule.stop();
     await db.close();

@@ -28,12 +28,15 @@ export interface Database extends Queries {
    * `tx`. `work` may run again when another server was in the way, so it changes nothing but the database.
    */
   atomic<T>(work: (tx: Queries) => Promise<T>): Promise<T>;
+  /** Lets another thread write to the database while `work` runs. */
+  handOver<T>(work: () => Promise<T>): Promise<T>;
   close(): Promise<void>;
 }
 
 /** A database engine. Whatever both engines have in common is in `openDatabase`. */
 export interface Engine extends Statements {
   atomic<T>(work: (tx: Statements & Pick<Queries, 'lock'>) => Promise<T>): Promise<T>;
+  handOver: Database['handOver'];
   close(): Promise<void>;
 }
 
@@ -83,6 +86,7 @@ export async function openDatabase(folder: string, url?: string): Promise<Databa
       for (const done of committed) done();
       return result;
     },
+    handOver: engine.handOver,
     close: engine.close,
   };
 }

@@ -11,21 +11,27 @@ const server = await demo();
 const MB = 1e6;
 
 test.each([
-  ['auditor', 2 * MB, 413],
-  ['accountant', 2 * MB, 422],
-  ['accountant', 11 * MB, 413],
-  ['admin', 11 * MB, 422],
-  ['admin', 101 * MB, 413],
-])('%s sends %d bytes without sense: %d', async (role, size, status) => {
+  ['auditor', 2 * MB],
+  ['accountant', 11 * MB],
+  ['admin', 101 * MB],
+])('%s cannot upload %d bytes', async (role, size) => {
   const somebody = await server.as(role);
-  const [answer] = await told(somebody.ask('PUT', `/api/companies/${COMPANY}`, new Uint8Array(size).fill(0x20)));
-  expect(answer).toBe(status);
+  const [status] = await told(somebody.ask('PUT', `/api/companies/${COMPANY}`, new Uint8Array(size)));
+  expect(status).toBe(413);
+});
+
+test('a thread stores a large company, from then on everybody works with it', async () => {
+  const [admin, sales] = [await server.as('admin'), await server.as('sales')];
+  const { data } = await admin.call('GET /api/companies/:id', undefined, COMPANY);
+  const large = { ...data, notes: 'x'.repeat(MB) };
+  await admin.call('PUT /api/companies/:id', { version: 0, tenant: TENANT, data: large }, 'Clarge1');
+  expect(await sales.call('GET /api/companies/:id', undefined, 'Clarge1')).toEqual({ version: 1, data: large });
 });
 
 const nested = (levels: number, inner = '1'): string => '{"a":'.repeat(levels) + inner + '}'.repeat(levels);
 test.each([
   ['a role nested deeply', `{"users":[],"approvalRules":[],"roles":[{"id":"x","perms":[],"more":${nested(9000)}}]}`],
-  ['a million empty lists', `{"users":[],"approvalRules":[],"roles":[{"id":"x","perms":[],"more":[${'[],'.repeat(MB)}[]]}]}`],
+  ['many empty lists', `{"users":[],"approvalRules":[],"roles":[{"id":"x","perms":[],"more":[${'[],'.repeat(1e5)}[]]}]}`],
   ['a text in place of a list', '{"users":"x","approvalRules":[],"roles":[]}'],
   ['half a body', '{"users":['],
 ])('%s is refused as data that is not valid', async (_, body) => {

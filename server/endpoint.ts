@@ -17,6 +17,7 @@ import { parseJson, withBody } from './request-body.ts';
 import type { Schedule } from './schedule.ts';
 import { callerOf, tokenOf } from './sessions.ts';
 import { tenantRow } from './stores.ts';
+import type { Threads } from './threads.ts';
 import { holderOf } from './tokens.ts';
 
 /** What the endpoints share. */
@@ -32,6 +33,8 @@ export interface Server {
   url: string;
   /** The proxies that are believed when they name the address of a client. */
   proxies: BlockList;
+  /** Answers requests with large bodies in threads of their own; without it, the main thread answers them. */
+  threads?: Threads;
   /** Lets the operator's people work without two-step verification: for trials and tests. */
   twoStepOptional?: boolean;
 }
@@ -119,6 +122,9 @@ async function admit(server: Server, c: Context, rule: KindRule): Promise<Accoun
   return account;
 }
 
+/** Larger JSON bodies keep the main thread busy for too long. */
+const QUICK = 400_000;
+
 /** Defines the endpoints. Right, size and form of a request are checked, in this order, before its work begins. */
 export function endpoints(app: Hono, server: Server) {
   type Work<E extends keyof Endpoints, A> = (call: Call<E, A>) => Reply<E> | Response | Promise<Reply<E> | Response>;
@@ -139,7 +145,9 @@ export function endpoints(app: Hono, server: Server) {
       const head = { account: account as never, id: c.req.param('id') ?? '', c };
       if (!text.safeParse(head.id).success) throw notYours();
       const most = typeof rule.most === 'function' ? await rule.most(head) : (rule.most ?? 100_000);
-      return withBody(c, { most, lane: account?.tenant ?? account?.id ?? '' }, async (bytes) => {
+      const lane = account?.tenant ?? account?.id ?? '';
+      return withBody(c, { most, lane }, async (bytes) => {
+        if (rule.body && server.threads && bytes.length > QUICK) return server.threads(c, bytes, lane);
         // The parsed body goes on, not the copy that zod makes: the order of its members counts.
         const body = rule.body && parseJson(bytes);
         if (rule.body && !rule.body.safeParse(body).success) throw badRequest();

@@ -18,12 +18,17 @@ function derive(secret: string, salt: Buffer, cost: number): Promise<Buffer> {
   );
 }
 
+const textOf = (cost: number, salt: Buffer, hash: Buffer): string =>
+  [cost, salt.toString('base64url'), hash.toString('base64url')].join('.');
+
 /** Passwords and recovery codes are stored as salted hashes, together with their cost. */
 export async function hashSecret(secret: string, cost: number, lane = ''): Promise<string> {
   const salt = randomBytes(16);
-  const hash = await hashingTurn(lane, () => derive(secret, salt, cost));
-  return [cost, salt.toString('base64url'), hash.toString('base64url')].join('.');
+  return textOf(cost, salt, await hashingTurn(lane, () => derive(secret, salt, cost)));
 }
+
+/** A hash that no secret fits. */
+export const hashOfNothing = (cost: number): string => textOf(cost, randomBytes(16), randomBytes(32));
 
 /** Call it within `guess`, which waits for a turn and limits the number of guesses. */
 export async function secretFits(secret: string, stored: string): Promise<boolean> {

@@ -65,5 +65,5 @@ export async function openPostgres(url: string): Promise<Engine> {
     await tx`INSERT INTO release (version) VALUES (${SCHEMA_VERSION})`;
   });
 
-  return { ...statementsOn(sql), atomic, close: () => sql.end({ timeout: 5 }) };
+  return { ...statementsOn(sql), atomic, handOver: (work) => work(), close: () => sql.end({ timeout: 5 }) };
 }

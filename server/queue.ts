@@ -7,6 +7,8 @@ interface Limits {
   perLane?: number;
   /** Jobs that may wait, in all lanes together. */
   waiting: number;
+  /** The pause of a lane after each job, as a multiple of the time that the job took. */
+  rest?: number;
 }
 
 interface Lane {
@@ -18,7 +20,7 @@ interface Lane {
  * Runs long work a few jobs at a time. Lanes (a subscriber, an address) take turns, so that many requests of one
  * don't hold up the others. When too many jobs wait, the longest lane loses its newest one.
  */
-export function createQueue({ atOnce, perLane = atOnce, waiting }: Limits) {
+export function createQueue({ atOnce, perLane = atOnce, waiting, rest = 0 }: Limits) {
   /** In the order of their turns. */
   const lanes = new Map<string, Lane>();
   let running = 0;
@@ -53,11 +55,17 @@ export function createQueue({ atOnce, perLane = atOnce, waiting }: Limits) {
       startNext();
       refuseOne();
     });
+    const started = performance.now();
+    const endRest = (): void => {
+      lane.running--;
+      startNext();
+    };
     try {
       return await work();
     } finally {
       running--;
-      lane.running--;
+      if (rest) setTimeout(endRest, rest * (performance.now() - started)).unref();
+      else lane.running--;
       startNext();
     }
   };

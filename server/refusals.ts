@@ -31,5 +31,6 @@ export const switchedOff = (): Refusal =>
 export const tooMany = (): Refusal =>
   new Refusal(429, 'محاولات كثيرة. حاول بعد دقيقة', 'Too many attempts. Try again in a minute');
 export const busy = (): Refusal => new Refusal(503, 'الخادم مشغول. حاول بعد دقيقة', 'The server is busy. Try again in a minute');
+export const tooLarge = (): Refusal => new Refusal(413, 'البيانات المرسلة كبيرة جداً', 'The data sent is too large');
 export const badRequest = (): Refusal =>
   new Refusal(422, 'البيانات المرسلة غير صالحة. راجعها وحاول مرة أخرى', 'The data sent is not valid. Check it and try again');

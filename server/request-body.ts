@@ -1,6 +1,6 @@
 import type { Context } from 'hono';
 import { createQueue } from './queue.ts';
-import { badRequest, Refusal } from './refusals.ts';
+import { badRequest, tooLarge } from './refusals.ts';
 
 /** Deepest nesting of a body. Company documents need fewer than ten levels. */
 const DEEPEST = 60;
@@ -37,7 +37,7 @@ async function readBody(c: Context, most: number): Promise<Uint8Array<ArrayBuffe
     else chunks.length = 0;
     if (length > DROPPED) break;
   }
-  if (length > most) throw new Refusal(413, 'البيانات المرسلة كبيرة جداً', 'The data sent is too large');
+  if (length > most) throw tooLarge();
   return Buffer.concat(chunks);
 }
 

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import type { Context } from 'hono';
 import { z } from 'zod';
 import type { BootstrapReply, SessionKind } from '../src/cloud/contract.ts';
@@ -19,7 +18,7 @@ import {
 import { addressOf } from './addresses.ts';
 import type { Queries } from './database.ts';
 import { ANYBODY, type Endpoint, mustSwitchOn, type Server, text } from './endpoint.ts';
-import { hashSecret, secretFits } from './passwords.ts';
+import { hashOfNothing, secretFits } from './passwords.ts';
 import { notYours, Refusal } from './refusals.ts';
 import { knownBrowser, signIn, signOut } from './sessions.ts';
 import { companiesFor, logPlatform, platformFor, storeOf } from './stores.ts';
@@ -86,7 +85,7 @@ const keyOf = (accounts: readonly Account[], login: string): string =>
 export function install(endpoint: Endpoint, server: Server): void {
   const { db, attempts, hashCost } = server;
   /** Compared where there is no secret, so that the answer takes as long as any other. */
-  const noSecret = hashSecret(randomUUID(), hashCost);
+  const noSecret = hashOfNothing(hashCost);
 
   /** Finds the account of that name whose secret is the guessed one. */
   async function guess(c: Context, login: string, secret: string, of: 'password' | 'recovery'): Promise<Account | undefined> {
@@ -94,8 +93,8 @@ export function install(endpoint: Endpoint, server: Server): void {
     // Counted apart: whoever guesses elsewhere can't keep people from signing in with the browser that they always use.
     const browser = accounts[0] && (await knownBrowser(db, c, accounts[0].id));
     return attempts.guess(browser ?? keyOf(accounts, login), addressOf(c, server.proxies), async () => {
-      for (const account of accounts) if (await secretFits(secret, account[of] ?? (await noSecret))) return account;
-      if (!accounts.length) await secretFits(secret, await noSecret);
+      for (const account of accounts) if (await secretFits(secret, account[of] ?? noSecret)) return account;
+      if (!accounts.length) await secretFits(secret, noSecret);
       return undefined;
     });
   }

@@ -68,6 +68,8 @@ export async function openSqlite(folder: string): Promise<Engine> {
     get: (text, ...values) => (isRead(text) ? reading.get(text, ...values) : queue(() => writing.get(text, ...values))),
     run: (text, ...values) => queue(() => writing.run(text, ...values)),
     atomic,
+    // The file takes one writer at a time.
+    handOver: queue,
     async close() {
       await lastInQueue;
       reader.close();

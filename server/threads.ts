@@ -1,0 +1,67 @@
+import { availableParallelism } from 'node:os';
+import { getHeapStatistics } from 'node:v8';
+import { Worker } from 'node:worker_threads';
+import type { Context } from 'hono';
+import type { AppOptions } from './app.ts';
+import type { Database } from './database.ts';
+import { createQueue } from './queue.ts';
+import { busy, tooLarge } from './refusals.ts';
+
+/**
+ * Threads that answer requests with large bodies: restored backups, imports of many records. Each runs a server of its own
+ * on the same database for one request, so that nobody else waits while a body is parsed, judged and stored.
+ */
+
+const THREADS = Math.max(2, Math.min(4, availableParallelism() - 1));
+/** A request that needs more memory is refused, without harm to others. */
+const resourceLimits = { maxOldGenerationSizeMb: getHeapStatistics().heap_size_limit / 2 / 2 ** 20 };
+const LONGEST_MS = 120_000;
+
+export interface ThreadWork {
+  options: AppOptions;
+  request: { url: string; method: string; headers: Record<string, string>; body: Uint8Array<ArrayBuffer> };
+}
+
+export interface ThreadAnswer {
+  status: number;
+  headers: [string, string][];
+  body: ArrayBuffer;
+}
+
+/** The build has the thread's file beside this one. Sources need a hook that translates them. */
+function startThread(workerData: ThreadWork): Worker {
+  const options = { workerData, resourceLimits };
+  if (!import.meta.url.endsWith('.ts')) return new Worker(new URL('./thread.js', import.meta.url), options);
+  const hook = new URL('../tools/typescript.mjs', import.meta.url);
+  const register = `data:text/javascript,import { register } from 'node:module'; register('${hook}')`;
+  return new Worker(new URL('./thread.ts', import.meta.url), { ...options, execArgv: ['--import', register] });
+}
+
+async function answerOf(work: ThreadWork): Promise<Response> {
+  const thread = startThread(work);
+  let timer: NodeJS.Timeout | undefined;
+  try {
+    const { status, headers, body } = await new Promise<ThreadAnswer>((resolve, reject) => {
+      timer = setTimeout(() => reject(busy()), LONGEST_MS);
+      thread.once('message', resolve);
+      thread.once('error', (error: NodeJS.ErrnoException) =>
+        reject(error.code === 'ERR_WORKER_OUT_OF_MEMORY' ? tooLarge() : error),
+      );
+    });
+    return new Response(body, { status, headers });
+  } finally {
+    clearTimeout(timer);
+    await thread.terminate();
+  }
+}
+
+export function createThreads(db: Database, options: AppOptions) {
+  /** Lanes are subscribers. One that sends large bodies again and again leaves the database to others in between. */
+  const threadTurn = createQueue({ atOnce: THREADS, perLane: 1, rest: 2, waiting: 50 });
+  return ({ req }: Context, body: Uint8Array<ArrayBuffer>, lane: string): Promise<Response> => {
+    const request = { url: req.url, method: req.method, headers: req.header(), body };
+    return threadTurn(lane, () => db.handOver(() => answerOf({ options, request })));
+  };
+}
+
+export type Threads = ReturnType<typeof createThreads>;
