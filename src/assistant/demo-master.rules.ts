@@ -1,4 +1,4 @@
-import type {} from '../hr/identity.rules.ts';
+import type {} from '../hr/records.rules.ts';
 import { L } from '../kernel/texts.ts';
 import { emptyCompany } from '../ledger/company.ts';
 import { addDays, todayISO } from '../ledger/dates.ts';

@@ -17,20 +17,20 @@ export const curDP = (): 2 | 3 => {
 };
 
 /** Halves go up, also for negative values. The small addition lifts values such as 1.005 that are stored a little below. */
-const round = (value: unknown, factor: number): number => {
+export const roundTo = (value: unknown, factor: number): number => {
   const scaled = Number(value) * factor;
   const rounded = Math.round(scaled + Math.abs(scaled) * 2 ** -50) / factor;
   return rounded === 0 ? 0 : rounded;
 };
 
 /** Money in the company's currency. */
-export const r2 = (value: unknown): number => round(value, curDP() === 3 ? 1000 : 100);
+export const r2 = (value: unknown): number => roundTo(value, curDP() === 3 ? 1000 : 100);
 
 /** The largest difference that counts as none: half of the currency's smallest unit, and a trace for what sums of fractions lose. */
 export const halfUnit = (): number => (curDP() === 3 ? 0.0005 : 0.005) + 1e-6;
 
 /** Quantities and unit costs. */
-export const r4 = (value: unknown): number => round(value, 10000);
+export const r4 = (value: unknown): number => roundTo(value, 10000);
 
 const number = (value: unknown): number => {
   const n = Number(value);
