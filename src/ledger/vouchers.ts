@@ -9,7 +9,7 @@ import { billBalance } from './bills.ts';
 import { joined } from './books.ts';
 import { todayISO } from './dates.ts';
 import { DUES, duesOf, linksOf, paidOf, paidParts } from './dues.ts';
-import { acc, accLabel, bill, contact, entry, openBooks, role, sale, voucher } from './lookups.ts';
+import { acc, accLabel, bill, contact, openBooks, role, sale, voucher } from './lookups.ts';
 import { fmt, r2, sum } from './money.ts';
 import { nextNo } from './numbers.ts';
 import { CENT, checkDate, postEntry, reverseEntry } from './posting.ts';
@@ -28,7 +28,13 @@ function counterLines(v: VoucherInput, amount: number): VoucherLine[] {
   const given: VoucherLine[] = v.lines?.length ? v.lines : [{ acc: v.counterAcc ?? '', amt: amount, proj: v.proj ?? '' }];
   return given.map((line, i) => {
     const n = i + 1;
-    if (!acc(line.acc)?.postable) fail(`اختر الحساب في البند ${n}`, `Choose the account on line ${n}`);
+    const account = acc(line.acc);
+    if (!account?.postable) fail(`اختر الحساب في البند ${n}`, `Choose the account on line ${n}`);
+    if (account.role === 'ar' || account.role === 'ap')
+      fail(
+        `حساب ${accLabel(line.acc)} يُسجّل باسم عميل أو مورد: اختر الطرف`,
+        `${accLabel(line.acc)} is kept by customer or supplier: choose the party`,
+      );
     if (line.acc === v.method)
       fail('الحساب المقابل لا يمكن أن يكون نفس حساب النقدية', 'Counter account cannot be the same cash account');
     const amt = r2(line.amt);
@@ -88,14 +94,15 @@ export const postVoucher = operation(
       checkAlloc(v, alloc, amount + difference);
 
       const [only] = lines;
-      const no = nextNo(receipt ? 'rv' : 'pv');
+      const edited = editedBy(v);
+      const no = edited?.no ?? nextNo(receipt ? 'rv' : 'pv');
       const stored: Voucher = {
         ...v,
         ...(!party && { counterAcc: only?.acc ?? '', ...(v.lines?.length && { lines }) }),
         alloc,
-        id: uid(),
+        id: edited?.id ?? uid(),
         status: 'posted',
-        created: nowISO(),
+        created: edited?.created ?? nowISO(),
         no,
         amount,
         je: '',
@@ -109,11 +116,27 @@ export const postVoucher = operation(
         src: { t: 'voucher', id: stored.id },
         lines: voucherLines(stored, openBooks),
       }).id;
+      if (edited) return replaceVoucher(edited, stored);
       keep(S.vouchers).push(stored);
       audit('post', noun(v.kind), no);
       return stored;
     }),
 );
+
+/** The voucher that the input corrects, while `editVoucher` posts it again. */
+function editedBy({ id }: VoucherInput): Readonly<Voucher> | undefined {
+  const found = voucher(id);
+  return found?.status === 'editing' ? found : undefined;
+}
+
+/** What an edit replaces as a whole: a field that the corrected voucher lacks is gone. */
+const REPLACED = ['ct', 'counterAcc', 'lines', 'alloc', 'proj', 'fee', 'payee', 'memo', 'ref'] as const;
+
+function replaceVoucher(edited: Readonly<Voucher>, corrected: Voucher): Voucher {
+  const record = keep(edited);
+  for (const name of REPLACED) delete record[name];
+  return Object.assign(record, corrected);
+}
 
 /** Why a posted voucher cannot be edited, in the viewer's language; nothing when it can. */
 export function voucherEditBlock(v: Voucher | undefined): string {
@@ -132,9 +155,6 @@ export function voucherEditBlock(v: Voucher | undefined): string {
   return '';
 }
 
-/** What an edit replaces as a whole: a field that the corrected voucher lacks is gone. */
-const REPLACED = ['ct', 'counterAcc', 'lines', 'alloc', 'proj', 'fee', 'payee', 'memo', 'ref'] as const;
-
 /**
  * Corrects a posted voucher under its own number: the old entry is reversed on its own date, the
  * corrected one posted by all the rules for a new voucher.
@@ -148,47 +168,19 @@ export const editVoucher = operation(
       if (!v || block) throw new TErr(block, block);
       checkDate(v.date);
       checkDate(o.date);
-      const key = isReceipt(v.kind) ? 'rv' : 'pv';
-      const before = {
-        date: v.date,
-        amount: v.amount,
-        ct: v.ct ?? '',
-        counterAcc: v.counterAcc ?? '',
-        method: v.method,
-        memo: v.memo ?? '',
-        je: v.je,
-      };
-      reverseEntry(v.je, v.date, `${L('تعديل السند ', 'Edit of voucher ')}${v.no}`);
+      const { date, amount, ct = '', counterAcc = '', method, memo = '', je, history = [] } = v;
+      reverseEntry(je, date, `${L('تعديل السند ', 'Edit of voucher ')}${v.no}`);
       keep(v).status = 'editing';
-      const counter = S.seq[key] ?? 0;
-      const posted = postVoucher({ ...linksOf(v), ...o, kind: v.kind });
-      // Its number is free again and leaves no trace.
-      keep(S.vouchers).splice(S.vouchers.indexOf(posted), 1);
-      keep(S.seq)[key] = counter;
-      const trail = keep(S.audit);
-      trail.splice(
-        trail.findLastIndex((one) => one.act === 'post' && one.ref === posted.no),
-        1,
-      );
-      const corrected = entry(posted.je);
-      if (corrected)
-        Object.assign(keep(corrected), {
-          ref: v.no,
-          memo: corrected.memo.replaceAll(posted.no, v.no),
-          src: { t: 'voucher', id: v.id },
-        });
-      for (const name of REPLACED) delete v[name];
-      const { id: _id, no: _no, created: _created, ...fields } = posted;
-      const edited = nowISO();
-      const editedBy = nm(CURU);
-      Object.assign(v, fields, {
-        status: 'posted',
-        edited,
-        editedBy,
-        history: [...(v.history ?? []), { at: edited, by: editedBy, ...before }],
+      const corrected = postVoucher({ ...linksOf(v), ...o, id, kind: v.kind });
+      const at = nowISO();
+      const by = nm(CURU);
+      Object.assign(keep(corrected), {
+        edited: at,
+        editedBy: by,
+        history: [...history, { at, by, date, amount, ct, counterAcc, method, memo, je }],
       });
       audit('edit', noun(v.kind), v.no);
-      return v;
+      return corrected;
     }),
 );
 
