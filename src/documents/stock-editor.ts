@@ -4,9 +4,8 @@ import { DOC, type EditedDocument, setDOC } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { contact, role } from '../ledger/lookups.ts';
-import { sum } from '../ledger/money.ts';
 import type { StockDoc, StockDocLine, StockKind } from '../ledger/records.ts';
-import { avgCost, postStockDoc, type StockInput } from '../ledger/stock.ts';
+import { expectedValue, postStockDoc, type StockInput } from '../ledger/stock.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { fld, inp, sel, v } from '../shell/fields.ts';
 import { OPT } from '../shell/options.ts';
@@ -133,7 +132,7 @@ function leaveEditor(): (party: string) => void {
 export function saveEdited(): void {
   const save = () => {
     const input = editedDocument();
-    const amount = sum(input.lines, (line) => Math.abs(line.qty) * (line.cost || avgCost(line.item)));
+    const amount = expectedValue(input);
     const party = nm(contact(input.ct));
     const description = stockName(input.kind) + (party ? ` · ${party}` : '');
     return gate(input.kind, amount, description, { payload: input, editor: 'sdagain' }, () => postStockDoc(input));

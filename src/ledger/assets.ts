@@ -6,11 +6,11 @@ import { fail, L, nm } from '../kernel/texts.ts';
 import { faDropAccounts, faEnsure } from './asset-accounts.ts';
 import { additionLines } from './asset-entry.ts';
 import { audit } from './audit.ts';
-import { todayISO, ymAdd, ymOf } from './dates.ts';
+import { fyStartFor, todayISO, ymAdd, ymOf } from './dates.ts';
 import { acc, asset, assetCat, openBooks } from './lookups.ts';
 import { r2 } from './money.ts';
 import { nextNo } from './numbers.ts';
-import { checkDate, postEntry, reverseEntry } from './posting.ts';
+import { cancelDate, checkDate, openDate, postEntry, reverseEntry } from './posting.ts';
 import type { FixedAsset } from './records.ts';
 import { tax } from './taxes.ts';
 
@@ -32,6 +32,13 @@ export function depMap(toYm?: string): Map<string, number> {
 /** Accumulated depreciation, opening amount included. Lists build the map once and hand it in. */
 export const accumDep = (a: FixedAsset, toYm?: string, posted = depMap(toYm)): number =>
   r2((a.openAccum || 0) + (posted.get(a.id) ?? 0));
+
+/** The first month whose depreciation is still to be run: after the last run, else in the open part of the fiscal year. */
+function firstOpenMonth(): string {
+  const periods = S.depRuns.filter((run) => run.status === 'posted').map((run) => run.period);
+  const last = periods.sort().at(-1);
+  return last ? ymAdd(last, 1) : ymOf(openDate(fyStartFor(todayISO())));
+}
 
 const wholeMonths = (life: unknown): number => Math.max(1, Math.round(Number(life) || 0));
 
@@ -78,6 +85,14 @@ export interface NewAsset {
   openAccum?: number;
 }
 
+function checkName({ ar, en }: { ar?: string; en?: string }): void {
+  if (!ar && !en) fail('أدخل اسم الأصل', 'Enter the asset name');
+}
+
+function checkLife(months: number | undefined): void {
+  if (!(Number(months) >= 1)) fail('العمر الإنتاجي بالأشهر مطلوب', 'Useful life in months is required');
+}
+
 const checkSalvage = (salvage: number, cost: number): void => {
   if (!(salvage >= 0 && salvage < cost))
     fail('القيمة التخريدية يجب أن تكون أقل من التكلفة', 'Salvage value must be lower than cost');
@@ -86,13 +101,13 @@ const checkSalvage = (salvage: number, cost: number): void => {
 /** Registers an asset that no supplier bill brings, and posts its cost as its funding says. */
 export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
   if (!assetCat(o.cat)) fail('اختر فئة الأصل', 'Choose an asset category');
-  if (!o.ar && !o.en) fail('أدخل اسم الأصل', 'Enter the asset name');
+  checkName(o);
   checkDate(o.date);
   const cost = r2(o.cost);
   if (!(cost > 0)) fail('التكلفة يجب أن تكون أكبر من صفر', 'Cost must be greater than zero');
   const salvage = r2(o.salvage || 0);
   checkSalvage(salvage, cost);
-  if (!(o.life >= 1)) fail('العمر الإنتاجي بالأشهر مطلوب', 'Useful life in months is required');
+  checkLife(o.life);
   const openAccum = r2(o.openAccum || 0);
   if (openAccum && o.funding !== 'opening')
     fail('مجمع الإهلاك الافتتاحي متاح فقط مع الرصيد الافتتاحي', 'Opening accumulated depreciation is only for opening balances');
@@ -105,7 +120,8 @@ export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
       cat: o.cat,
       date: o.date,
       life: o.life,
-      depStart: o.depStart,
+      // The accumulated depreciation that it comes with covers the months before.
+      depStart: o.depStart || (openAccum ? [firstOpenMonth(), defaultDepStart(o.date)].sort()[1] : ''),
       cost,
       salvage,
       openAccum,
@@ -141,9 +157,13 @@ export type AssetEdit = Partial<
 export const updateAsset = operation('updateAsset', (id: string, o: AssetEdit): FixedAsset => {
   const a = asset(id);
   if (!a) fail('الأصل غير موجود', 'Asset not found');
+  checkName(o);
   const free = !assetLocked(a);
   const salvage = r2(o.salvage || 0);
-  if (free) checkSalvage(salvage, a.cost);
+  if (free) {
+    checkSalvage(salvage, a.cost);
+    checkLife(o.life);
+  }
   Object.assign(keep(a), {
     ar: o.ar ?? '',
     en: o.en ?? '',
@@ -174,7 +194,7 @@ export const deleteAsset = operation('deleteAsset', (id: string): void => {
     );
   if (a.status !== 'active' || depreciated(a))
     fail('لا يمكن حذف أصل عليه إهلاك أو تم استبعاده', 'Cannot delete an asset with depreciation or a disposal');
-  if (a.je) reverseEntry(a.je, todayISO(), L('إلغاء إضافة الأصل ', 'Cancel asset addition ') + a.code);
+  if (a.je) reverseEntry(a.je, cancelDate(a), L('إلغاء إضافة الأصل ', 'Cancel asset addition ') + a.code);
   dropAsset(a);
   audit('delete', 'asset', a.code);
 });

@@ -13,7 +13,7 @@ import { checkLines, docTotals, lineCalc, withRates } from './lines.ts';
 import { assetCat, bill, contact, openBooks, stockDoc } from './lookups.ts';
 import { r2 } from './money.ts';
 import { nextNo } from './numbers.ts';
-import { CENT, checkDate, postEntry, reverseEntry } from './posting.ts';
+import { CENT, cancelDate, checkDate, postEntry, reverseEntry } from './posting.ts';
 import type { Bill, BillLine, FixedAsset } from './records.ts';
 import { type Settled, settled } from './settled.ts';
 
@@ -120,7 +120,7 @@ export const deleteBill = operation('deleteBill', (id: string): void => {
 });
 
 /** Cancels an approved bill that nobody has paid: its entry is reversed, its assets leave the register. */
-export const voidBill = operation('voidBill', (id: string, date: string = todayISO()): void =>
+export const voidBill = operation('voidBill', (id: string, date?: string): void =>
   atomic(() => {
     const d = bill(id);
     if (d?.status !== 'approved') fail('الفاتورة غير معتمدة', 'Bill is not approved');
@@ -132,7 +132,7 @@ export const voidBill = operation('voidBill', (id: string, date: string = todayI
     const bought = S.assets.filter((one) => one.src?.t === 'bill' && one.src.id === d.id);
     if (bought.some((one) => one.status !== 'active' || accumDep(one) !== 0))
       fail('أصول هذه الفاتورة عليها إهلاك أو تم استبعادها', 'Assets from this bill have depreciation or were disposed');
-    reverseEntry(d.je ?? '', date, `${L('إلغاء فاتورة المورد ', 'Cancel supplier bill ')}${d.no}`);
+    reverseEntry(d.je ?? '', cancelDate(d, date), `${L('إلغاء فاتورة المورد ', 'Cancel supplier bill ')}${d.no}`);
     bought.forEach(dropAsset);
     const receipt = stockDoc(d.grn);
     if (receipt?.billed === d.id) delete keep(receipt).billed;

@@ -5,10 +5,10 @@ import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, ltr } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
-import { addDays } from './dates.ts';
+import { addDays, todayISO } from './dates.ts';
 import { reversalLines } from './document-entries.ts';
 import { acc, accLabel, entry, openBooks } from './lookups.ts';
-import { fmt, r2, sum } from './money.ts';
+import { fmt, halfUnit, r2, sum } from './money.ts';
 import { nextNo } from './numbers.ts';
 import type { EntrySource, JournalEntry, JournalLine, LineInput } from './records.ts';
 
@@ -32,6 +32,10 @@ export const openDate = (date: string): string => {
   return lock && date <= lock ? addDays(lock, 1) : date;
 };
 
+/** When a document is taken back: today unless another day is given, and never before its own date. */
+export const cancelDate = (document: { date: string }, date: string = todayISO()): string =>
+  openDate(date > document.date ? date : document.date);
+
 const money = (value: unknown): number => r2(Number(value) || 0);
 
 /** The lines as the journal keeps them. Empty ones are dropped; what does not balance is refused. */
@@ -54,7 +58,7 @@ export function normLines(lines: readonly Partial<JournalLine>[]): JournalLine[]
   if (kept.length < 2) fail('القيد يحتاج سطرين على الأقل', 'An entry needs at least two lines');
   const dr = sum(kept, (line) => line.dr);
   const cr = sum(kept, (line) => line.cr);
-  if (Math.abs(dr - cr) > CENT)
+  if (Math.abs(dr - cr) > halfUnit())
     fail(`القيد غير متوازن: مدين ${fmt(dr)} ودائن ${fmt(cr)}`, `Entry is not balanced: debit ${fmt(dr)} vs credit ${fmt(cr)}`);
   return kept;
 }

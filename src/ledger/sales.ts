@@ -61,6 +61,8 @@ export const issueSale = operation(
       if (!(total.total > 0)) fail('إجمالي المستند يجب أن يكون أكبر من صفر', 'Document total must be greater than zero');
       const credited = sale(d.orig);
       if (note) {
+        if (credited && d.date < credited.date)
+          fail('تاريخ الإشعار قبل تاريخ الفاتورة', 'The credit note is dated before its invoice');
         const balance = credited ? saleBalance(credited) : 0;
         if (total.total > balance + CENT)
           fail(

@@ -5,11 +5,10 @@ import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
-import { todayISO } from './dates.ts';
 import { contact, item, openBooks, stockDoc, wh } from './lookups.ts';
 import { fmtQ, r2, r4, sum } from './money.ts';
 import { nextNo } from './numbers.ts';
-import { checkDate, openDate, postEntry, reverseEntry } from './posting.ts';
+import { cancelDate, checkDate, postEntry, reverseEntry } from './posting.ts';
 import type { Item, StockDoc, StockDocLine, StockMove, Tracking } from './records.ts';
 import { comesIn, stockLines } from './stock-entry.ts';
 
@@ -200,6 +199,13 @@ export const postStockDoc = operation(
     }),
 );
 
+/** The value that a document will post: what comes in at its cost, what goes out as it is valued in the books. */
+export const expectedValue = (d: StockInput): number =>
+  sum(d.lines, (line) => {
+    const qty = Math.abs(Number(line.qty) || 0);
+    return comesIn(d, line) ? qty * (line.cost ?? 0) : outValue(line.item, qty);
+  });
+
 /** Takes a posted document back: every move is mirrored at its own value, and the entry is reversed. */
 export const cancelStockDoc = operation('cancelStockDoc', (id: string, date?: string): void => {
   const d = stockDoc(id);
@@ -220,7 +226,7 @@ export const cancelStockDoc = operation('cancelStockDoc', (id: string, date?: st
       `Cannot cancel: part of the received quantity of ${what} was already issued`,
     );
   }
-  const on = openDate(date || todayISO());
+  const on = cancelDate(d, date);
   checkDate(on);
   atomic(() => {
     for (const one of moves) addMove(`${id}:x`, on, one.item, one.wh, -one.qty, -one.value, mvx(one));

@@ -7,12 +7,11 @@ import { fail, L, nm, TErr } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
 import { billBalance } from './bills.ts';
 import { joined } from './books.ts';
-import { todayISO } from './dates.ts';
 import { DUES, duesOf, linksOf, paidOf, paidParts } from './dues.ts';
 import { acc, accLabel, bill, contact, openBooks, role, sale, voucher } from './lookups.ts';
 import { fmt, r2, sum } from './money.ts';
 import { nextNo } from './numbers.ts';
-import { CENT, checkDate, postEntry, reverseEntry } from './posting.ts';
+import { CENT, cancelDate, checkDate, postEntry, reverseEntry } from './posting.ts';
 import type { Bill, Sale, Voucher, VoucherAlloc, VoucherLine } from './records.ts';
 import { saleBalance } from './sales.ts';
 import { type Settled, settled } from './settled.ts';
@@ -193,11 +192,11 @@ export function openDocsFor(ct: string, kind: Voucher['kind'], paid: Settled = s
 }
 
 /** Cancels a posted voucher; the documents that it settled are open again. */
-export const cancelVoucher = operation('cancelVoucher', (id: string, date: string = todayISO()): void =>
+export const cancelVoucher = operation('cancelVoucher', (id: string, date?: string): void =>
   atomic(() => {
     const v = voucher(id);
     if (v?.status !== 'posted') fail('السند غير مرحّل', 'Voucher is not posted');
-    reverseEntry(v.je, date, `${L('إلغاء السند ', 'Cancel voucher ')}${v.no}`);
+    reverseEntry(v.je, cancelDate(v, date), `${L('إلغاء السند ', 'Cancel voucher ')}${v.no}`);
     keep(v).status = 'cancelled';
     audit('cancel', 'voucher', v.no);
   }),

@@ -10,6 +10,7 @@ import { todayISO } from '../ledger/dates.ts';
 import { acc, children, descendants, inCodeOrder } from '../ledger/lookups.ts';
 import type { Account, AccountType, Contact } from '../ledger/records.ts';
 import { accountUsed } from '../ledger/references.ts';
+import { checkStockAccount } from '../ledger/stock-accounts.ts';
 import { accDot, CATEGORIES, categoryOf, catLabel } from './account-categories.ts';
 import { M, pill } from './cells.ts';
 import { ask, askPlace, openModal } from './dialog.ts';
@@ -273,6 +274,7 @@ export function saveAccount(input: AccountInput, code?: string): Account {
     return made;
   }
   const fixed = isFixed(account.code);
+  if (account.active && !active) checkStockAccount(account.code);
   if (account.role && !active) fail('لا يمكن إيقاف حساب نظام', 'A system account cannot be deactivated');
   if (postable !== account.postable && fixed)
     fail('لا يمكن تغيير مستوى حساب مستخدم أو له حسابات فرعية', 'Cannot change the level of a used account or one with children');
@@ -293,6 +295,7 @@ function removeAccount(code: string): void {
   const account = acc(code);
   if (!account) return;
   const fixed = isFixed(code);
+  if (fixed) checkStockAccount(code);
   if (fixed) keep(account).active = false;
   else keep(S.accounts).splice(S.accounts.indexOf(account), 1);
   audit(fixed ? 'deactivate' : 'delete', 'account', code);

@@ -7,6 +7,7 @@ import { nextCode } from '../ledger/numbers.ts';
 import type { Item, StockKind, Warehouse } from '../ledger/records.ts';
 import { itemInUse, whInUse } from '../ledger/references.ts';
 import { averageOf, type ItemStock, stockMap } from '../ledger/stock.ts';
+import { checkItemCategory } from '../ledger/stock-accounts.ts';
 import { tax } from '../ledger/taxes.ts';
 import { D, fact, M, pill, Q } from './cells.ts';
 import { openModal } from './dialog.ts';
@@ -75,6 +76,7 @@ MASTER.item = masterKind<Item>('item', {
     }),
     F('active', 'نشط', 'Active', 'chk', { def: true }),
   ],
+  validate: ({ cat = '' }, id) => checkItemCategory(id, cat),
 });
 
 MASTER.warehouse = masterKind<Warehouse>('warehouse', {
