@@ -53,6 +53,7 @@ test.each([
       // Debits equal credits; stock and parties are worth what their accounts say.
       balance: sum(roots, ([, sides]) => sides.dr - sides.cr),
       stock: sum([...stockMap().values()], (one) => one.value) - invGL(),
+      baseless: [...stockMap()].filter(([, { qty, value }]) => value < 0 || (value && !qty)),
       parties: [unexplained('cust', 'rcpt'), unexplained('sup', 'pay')],
     };
     expect({ step, run: String(run), ...state }).toEqual({
@@ -62,6 +63,7 @@ test.each([
       unknown: [],
       balance: 0,
       stock: 0,
+      baseless: [],
       parties: [0, 0],
     });
   }

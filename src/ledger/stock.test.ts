@@ -109,6 +109,26 @@ describe('cancelling', () => {
     expect(entry(entry(issue.je)?.reversedBy)?.date).toBe('2026-07-21');
   });
 
+  test('leaves no value without quantity and no negative cost: an adjustment takes the difference', () => {
+    doc('grn', [['PIPE', 10, 1]]);
+    const dear = doc('grn', [['PIPE', 10, 19]]);
+    // At an average of 10.00.
+    doc('dn', [['PIPE', 5]]);
+    cancelStockDoc(dear.id);
+    expect([...onHand(), invGL()]).toEqual([5, 50, 10, 50]);
+    const adjustment = S.stockDocs.at(-1);
+    expect([adjustment?.kind, adjustment?.total, ...ledgerOf(adjustment?.je)]).toEqual([
+      'adj',
+      90,
+      'Cr Inventory adjustments 90.00',
+      'Dr Inventory 90.00',
+    ]);
+    const last = doc('grn', [['PIPE', 5, 30]]);
+    doc('dn', [['PIPE', 5]]);
+    cancelStockDoc(last.id);
+    expect([itemQty('PIPE'), itemValue('PIPE'), invGL()]).toEqual([0, 0, 0]);
+  });
+
   test('is refused once the goods have left or the document is billed', () => {
     const receipt = doc('grn', [['PIPE', 10, 5]]);
     const issue = doc('dn', [['PIPE', 4]]);

@@ -111,7 +111,7 @@ export const mvx = (from: Tracking & { bin2?: string }, destination = false): Tr
 export const stockDocTotal = (d: Pick<StockDoc, 'lines'>): number => sum(d.lines, (line) => line.value);
 
 /** What a line adds to the total of its document: a shortage takes away. */
-export const countedValue = (line: StockDocLine): number => (line.qty < 0 ? -1 : 1) * (line.value ?? 0);
+export const countedValue = (line: StockDocLine): number => (line.qty > 0 ? 1 : -1) * (line.value ?? 0);
 
 export type StockInput = Pick<StockDoc, 'kind' | 'date' | 'wh' | 'lines'> & Partial<StockDoc>;
 
@@ -154,19 +154,20 @@ function checkAvailable(d: StockInput): void {
   }
 }
 
-/** Values the line and writes its moves. */
-function moveLine(d: StockDoc, line: StockDocLine): void {
+function valueLine(d: StockDoc, line: StockDocLine): void {
   const qty = Math.abs(line.qty);
-  const move = (whId: string, sign: 1 | -1, destination = false): void =>
-    addMove(d.id, d.date, line.item, whId, sign * qty, sign * (line.value ?? 0), mvx(line, destination));
   if (comesIn(d, line)) {
     line.value = r2(qty * (line.cost ?? 0));
-    move(d.wh, 1);
     return;
   }
   const value = outValue(line.item, qty);
   Object.assign(line, { value, cost: r4(value / qty) });
-  move(d.wh, -1);
+}
+
+function moveLine(d: StockDoc, line: StockDocLine): void {
+  const move = (whId: string, sign: 1 | -1, destination = false): void =>
+    addMove(d.id, d.date, line.item, whId, sign * Math.abs(line.qty), sign * (line.value ?? 0), mvx(line, destination));
+  move(d.wh, comesIn(d, line) ? 1 : -1);
   if (d.kind === 'trn') move(d.wh2 ?? '', 1, true);
 }
 
@@ -188,16 +189,24 @@ export const postStockDoc = operation(
         checkLine(given, line, i + 1);
       });
       checkAvailable(given);
-      const d: StockDoc = { ...given, id: uid(), no: nextNo(given.kind), status: 'posted', created: nowISO(), total: 0 };
-      keep(S.stockDocs).push(d);
-      for (const line of d.lines) moveLine(d, line);
-      const lines = stockLines(d, openBooks);
-      if (lines.length) d.je = postEntry({ date: d.date, memo: memoOf(d), ref: d.no, src: { t: 'stock', id: d.id }, lines }).id;
-      d.total = sum(d.lines, countedValue);
-      audit('post', `stock ${d.kind}`, d.no);
-      return d;
+      return storeStockDoc(given, valueLine);
     }),
 );
+
+/** Stores the document with its moves and its entry. Each line is moved before the next one is valued. */
+function storeStockDoc(given: StockInput, valued: (d: StockDoc, line: StockDocLine) => void = () => {}): StockDoc {
+  const d: StockDoc = { ...given, id: uid(), no: nextNo(given.kind), status: 'posted', created: nowISO(), total: 0 };
+  keep(S.stockDocs).push(d);
+  for (const line of d.lines) {
+    valued(d, line);
+    moveLine(d, line);
+  }
+  const lines = stockLines(d, openBooks);
+  if (lines.length) d.je = postEntry({ date: d.date, memo: memoOf(d), ref: d.no, src: { t: 'stock', id: d.id }, lines }).id;
+  d.total = sum(d.lines, countedValue);
+  audit('post', `stock ${d.kind}`, d.no);
+  return d;
+}
 
 /** The value that a document will post: what comes in at its cost, what goes out as it is valued in the books. */
 export const expectedValue = (d: StockInput): number =>
@@ -206,32 +215,54 @@ export const expectedValue = (d: StockInput): number =>
     return comesIn(d, line) ? qty * (line.cost ?? 0) : outValue(line.item, qty);
   });
 
-/** Takes a posted document back: every move is mirrored at its own value, and the entry is reversed. */
+/** Refuses to take back goods that have left again. */
+function checkReturnable(moves: readonly StockMove[]): void {
+  const came = new Map<string, Pick<StockMove, 'item' | 'wh' | 'qty'>>();
+  for (const { item, wh, qty } of moves) {
+    const key = `${item}|${wh}`;
+    came.set(key, { item, wh, qty: qty + (came.get(key)?.qty ?? 0) });
+  }
+  for (const { item: id, wh, qty } of came.values()) {
+    if (qty <= 0 || itemQty(id, wh) - qty >= -NEAR) continue;
+    const name = nm(item(id));
+    fail(
+      `لا يمكن الإلغاء: تم صرف جزء من الكمية المستلمة للصنف ${name}`,
+      `Cannot cancel: part of the received quantity of ${name} was already issued`,
+    );
+  }
+}
+
+/** What an item's stock is worth too little when it has no quantity, or less than nothing; it is then worth its average cost. */
+function missingValue(id: string, average: number): number {
+  const { qty, value } = onHand(id);
+  if (qty > NEAR && value >= 0) return 0;
+  return r2((qty > NEAR ? qty * average : 0) - value);
+}
+
+/**
+ * Takes a posted document back: every move is mirrored at its own value, and the entry is reversed. Goods may
+ * have been issued at an average that the document has changed; a stock adjustment takes what that leaves.
+ */
 export const cancelStockDoc = operation('cancelStockDoc', (id: string, date?: string): void => {
   const d = stockDoc(id);
   if (d?.status !== 'posted') fail('المستند غير مرحّل', 'Document is not posted');
   if (d.billed) fail('سند الاستلام مرتبط بفاتورة مورد. ألغِ الفاتورة أولاً', 'This receipt is billed. Cancel the bill first');
   if (d.invoiced) fail('سند التسليم مرتبط بفاتورة مبيعات صادرة', 'This delivery is linked to an issued sales invoice');
-  const moves = S.moves.filter((one) => one.doc === id);
-  const net = new Map<string, { item: string; wh: string; qty: number }>();
-  for (const { item, wh, qty } of moves) {
-    const key = `${item}|${wh}`;
-    net.set(key, { item, wh, qty: qty + (net.get(key)?.qty ?? 0) });
-  }
-  for (const came of net.values()) {
-    if (came.qty <= 0 || itemQty(came.item, came.wh) - came.qty >= -NEAR) continue;
-    const what = nm(item(came.item));
-    fail(
-      `لا يمكن الإلغاء: تم صرف جزء من الكمية المستلمة للصنف ${what}`,
-      `Cannot cancel: part of the received quantity of ${what} was already issued`,
-    );
-  }
+  const moves = S.moves.filter((move) => move.doc === id);
+  checkReturnable(moves);
   const on = cancelDate(d, date);
   checkDate(on);
+
   atomic(() => {
-    for (const one of moves) addMove(`${id}:x`, on, one.item, one.wh, -one.qty, -one.value, mvx(one));
+    const averages = new Map(moves.map((move) => [move.item, avgCost(move.item)]));
+    for (const move of moves) addMove(`${id}:x`, on, move.item, move.wh, -move.qty, -move.value, mvx(move));
     if (d.je) reverseEntry(d.je, on, L('إلغاء ', 'Cancel ') + d.no);
     keep(d).status = 'cancelled';
     audit('cancel', `stock ${d.kind}`, d.no);
+    const lines = [...averages]
+      .map(([item, average]): StockDocLine => ({ item, qty: 0, value: -missingValue(item, average) }))
+      .filter((line) => line.value);
+    const memo = L('فرق القيمة بعد إلغاء ', 'Value difference after cancelling ') + d.no;
+    if (lines.length) storeStockDoc({ kind: 'adj', date: on, wh: d.wh, memo, lines });
   });
 });
