@@ -10,6 +10,7 @@ import type { VatSettlement } from '../ledger/records.ts';
 import { settleVat, type VatReturnBoxes, vatJournal, vatReturn } from '../ledger/vat.ts';
 import {
   canSettle,
+  changeSince,
   isVatPaid,
   type Quarter,
   quarterFrom,
@@ -26,9 +27,13 @@ import { jeLink } from './lines.ts';
 
 /** The VAT return: its quarters, the boxes of each, the settlement and its payment. */
 
-function stateCell(quarter: Quarter, payable: number): Html {
+function stateCell(quarter: Quarter, payable: number, net: number): Html {
   const settlement = vatSettlementOf(quarter);
-  if (settlement) return isVatPaid(settlement, payable) ? pill('paid') : pill('posted');
+  if (settlement)
+    return html`
+      ${isVatPaid(settlement, payable) ? pill('paid') : pill('posted')}
+      ${changeSince(settlement, net) && html`<span class="s">${L('تغيّر بعد التسوية', 'Changed since its settlement')}</span>`}
+    `;
   return quarter.to < todayISO() ? pill('partial', L('غير مسوّى', 'Not settled')) : pill('draft', L('فترة جارية', 'Open period'));
 }
 
@@ -49,7 +54,7 @@ function quarterTable(payable: number): Html {
       { h: L('ضريبة المدخلات', 'Input VAT'), n: true, f: (row) => M(row.boxes.inTotal) },
       { h: L('الصافي', 'Net'), n: true, f: (row) => html`<b>${M(row.boxes.net)}</b>` },
       { h: L('آخر موعد', 'Due by'), f: (row) => D(monthEnd(ymAdd(ymOf(row.to), 1))) },
-      { h: L('الحالة', 'Status'), f: (row) => stateCell(row, payable) },
+      { h: L('الحالة', 'Status'), f: (row) => stateCell(row, payable, row.boxes.net) },
     ],
     rows,
     { click: 'vatview' },
@@ -166,6 +171,22 @@ function settledNote(settlement: Readonly<VatSettlement>): Html {
   return html`<p class="note">${L('تمت التسوية بالقيد ', 'Settled with entry ')}${entryNo} · ${paid}</p>`;
 }
 
+/** Says that documents came into the quarter after its settlement, and where their tax is paid. */
+function changeNote(settlement: Readonly<VatSettlement>): Html | false {
+  const change = changeSince(settlement);
+  if (!change) return false;
+  const { difference, paidWith } = change;
+  const months = `${monLabel(ymOf(paidWith.id))} – ${monLabel(ymOf(paidWith.to), true)}`;
+  return html`
+    <p class="warn">
+      ${L('تغيّر هذا الإقرار بعد تسويته بمقدار ', 'This return has changed since its settlement by ')}${M(difference)}${L(
+        `. يُسوّى الفرق مع إقرار ${months}.`,
+        `. The difference is settled with the return for ${months}.`,
+      )}
+    </p>
+  `;
+}
+
 const settleButton = ({ id }: Quarter): Html => html`
   <button class="btn primary" data-a="vatsettle" data-id="${id}">${L('ترحيل التسوية', 'Post settlement')}</button>
 `;
@@ -197,6 +218,7 @@ function returnView(id: string): void {
     body: html`
       ${boxesTable(vatReturn(quarter.id, quarter.to))}
       ${settlement ? settledNote(settlement) : settlementHint()}
+      ${settlement && changeNote(settlement)}
     `,
     foot: html`
       ${canSettle(quarter) && settleButton(quarter)}

@@ -3,14 +3,12 @@ import { operation } from '../kernel/operation.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
-import { billBalance } from './bills.ts';
 import { addDays } from './dates.ts';
 import { acc, role } from './lookups.ts';
 import { r2, r4 } from './money.ts';
+import { billBalAsOf, saleBalAsOf, settledAsOf } from './past-balances.ts';
 import { CENT, checkDate, postEntry, reverseEntry } from './posting.ts';
 import type { Bill, DocCurrency, JournalEntry, LineInput, Sale } from './records.ts';
-import { saleBalance } from './sales.ts';
-import { settled } from './settled.ts';
 
 /**
  * Documents in another currency than the books. They are booked at their own rate; settling them at the
@@ -107,7 +105,7 @@ export interface Revalued {
 /** The open documents that the closing rates revalue: invoices, then bills. */
 export function fxRevalRows(date: string, rates: Readonly<Record<string, number>>): Revalued[] {
   const rows: Revalued[] = [];
-  const paid = settled();
+  const settled = settledAsOf(date);
   const add = (document: Sale | Bill, receivable: boolean, balanceOf: () => number): void => {
     if (!isFx(document) || document.date > date) return;
     const rate = rates[document.fc.cur];
@@ -119,8 +117,8 @@ export function fxRevalRows(date: string, rates: Readonly<Record<string, number>
     const foreign = foreignAmount(book, document.fc.rate);
     rows.push({ document, receivable, foreign, book, closing, diff, effect: receivable ? diff : -diff });
   };
-  for (const sale of S.sales) add(sale, true, () => saleBalance(sale, paid));
-  for (const bill of S.bills) add(bill, false, () => billBalance(bill, paid));
+  for (const sale of S.sales) add(sale, true, () => saleBalAsOf(sale, date, settled));
+  for (const bill of S.bills) add(bill, false, () => billBalAsOf(bill, date, settled));
   return rows;
 }
 

@@ -648,6 +648,8 @@ export interface VatSettlement {
   net: number;
   je: string;
   status: 'posted';
+  /** The net of the return when it was settled; documents may be dated into the period later. */
+  filed?: number;
   /** The settlement before this one. */
   after?: string;
 }

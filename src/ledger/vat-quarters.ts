@@ -1,11 +1,12 @@
 import { S } from '../kernel/state.ts';
-import { bal } from './balances.ts';
+import { bal, balMap, signed } from './balances.ts';
 import { monthEnd, quarterOf, todayISO, ymAdd, ymOf } from './dates.ts';
 import { paidOf } from './dues.ts';
 import { role } from './lookups.ts';
 import { r2 } from './money.ts';
 import { CENT } from './posting.ts';
 import type { VatSettlement } from './records.ts';
+import { vatReturn } from './vat.ts';
 
 /** The quarters of the VAT return: which are settled, and what is still to be paid of them. */
 
@@ -34,6 +35,30 @@ export const vatSettlementOf = (quarter: Quarter): VatSettlement | undefined =>
 /** Whether the quarter can be settled: it is over, and no settlement has taken its balances, nor has a later one. */
 export const canSettle = (quarter: Quarter): boolean =>
   quarter.to < todayISO() && !S.vatReturns.some((one) => one.status === 'posted' && one.to >= quarter.to);
+
+export interface LaterChange {
+  /** What the return says now beyond what was settled. */
+  difference: number;
+  /** The quarter whose settlement takes it. */
+  paidWith: Quarter;
+}
+
+/** What documents that came after the settlement of a quarter have changed in its return. */
+export function changeSince(
+  { from, to, filed }: Readonly<VatSettlement>,
+  now = vatReturn(from, to).net,
+): LaterChange | undefined {
+  const difference = filed === undefined ? 0 : r2(now - filed);
+  if (!difference) return undefined;
+  const last =
+    S.vatReturns
+      .map((settlement) => settlement.to)
+      .sort()
+      .at(-1) ?? to;
+  const balances = balMap({ to: last });
+  const isOpen = ['vat_out', 'vat_in'].some((name) => signed(role(name), balances.get(role(name))));
+  return { difference, paidWith: quarterFrom(ymAdd(ymOf(isOpen ? last : to), 1)) };
+}
 
 const paidOn = (settlement: Readonly<VatSettlement>): number => paidOf('vatFor', settlement.id);
 

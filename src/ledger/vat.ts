@@ -145,6 +145,7 @@ export const settleVat = operation(
         out,
         inn,
         net,
+        filed: vatReturn(from, to).net,
         je: '',
         status: 'posted',
         ...(last && { after: last.id }),

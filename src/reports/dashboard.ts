@@ -7,6 +7,7 @@ import { daysBetween, monLabel, todayISO, ymOf } from '../ledger/dates.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { contact } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
+import { billBalAsOf, type SettledAsOf, settledAsOf } from '../ledger/past-balances.ts';
 import { empActiveIn, payrollTotals } from '../ledger/payroll.ts';
 import { CENT } from '../ledger/posting.ts';
 import { projectMap } from '../ledger/projects.ts';
@@ -20,7 +21,6 @@ import {
   type AgingRow,
   aging,
   agingSum,
-  billBalAsOf,
   mEnd,
   monthPeriod,
   monthsBetween,
@@ -28,8 +28,6 @@ import {
   type Period,
   periodRange,
   priorPeriod,
-  type SettledAsOf,
-  settledAsOf,
 } from './periods.ts';
 import { type DayFigures, dayFigures, rb } from './snapshot.ts';
 import { agesBlock, alertsBlock, cell, customDates, delta, hero, periodSeg, stage } from './stage.ts';

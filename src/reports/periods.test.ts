@@ -1,11 +1,12 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S, UI } from '../kernel/state.ts';
 import { approveBill, saveBill, voidBill } from '../ledger/bills.ts';
+import { billBalAsOf, saleBalAsOf } from '../ledger/past-balances.ts';
 import type { Account } from '../ledger/records.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../ledger/sales.ts';
 import { openCompany, post } from '../ledger/testing.ts';
 import { cancelVoucher, postVoucher } from '../ledger/vouchers.ts';
-import { ageBucket, aging, billBalAsOf, cashBal, monthsBetween, periodRange, saleBalAsOf } from './periods.ts';
+import { ageBucket, aging, cashBal, monthsBetween, periodRange } from './periods.ts';
 
 beforeEach(() => {
   openCompany();
@@ -63,7 +64,8 @@ test('open balance of an invoice on past dates', () => {
 test('open balance of a bill on past dates, with withholding tax and cancellation', () => {
   const withheld = bill('2026-01-05');
   withheld.wht = 5;
-  pay('pay', '2026-01-20', withheld.id, 110);
+  const payment = pay('pay', '2026-01-20', withheld.id, 110);
+  cancelVoucher(payment.id, '2026-03-20');
   const cancelled = bill('2026-02-01');
   voidBill(cancelled.id, '2026-03-20');
   const open = (day: string) => [billBalAsOf(withheld, day), billBalAsOf(cancelled, day), aging('ap', day).length];
@@ -71,7 +73,7 @@ test('open balance of a bill on past dates, with withholding tax and cancellatio
     [110, 0, 1],
     [0, 0, 0],
     [0, 115, 1],
-    [0, 0, 0],
+    [110, 0, 1],
   ]);
 });
 

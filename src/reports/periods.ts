@@ -1,8 +1,8 @@
 import { S, UI } from '../kernel/state.ts';
 import { type BalanceMap, balMap, signed } from '../ledger/balances.ts';
 import { addDays, daysBetween, fyStartFor, monthEnd, quarterOf, ymAdd, ymOf } from '../ledger/dates.ts';
-import { docTotals } from '../ledger/lines.ts';
 import { r2, sum } from '../ledger/money.ts';
+import { billBalAsOf, type SettledAsOf, saleBalAsOf, settledAsOf } from '../ledger/past-balances.ts';
 import { CENT } from '../ledger/posting.ts';
 import type { Bill, Sale } from '../ledger/records.ts';
 
@@ -74,44 +74,6 @@ export function cashBal(to: string | BalanceMap): number {
   const map = typeof to === 'string' ? balMap({ to }) : to;
   return sum(S.accounts, ({ code, cash, postable }) => cash && postable && signed(code, map.get(code)));
 }
-
-/** Settlements up to a date by document id, and reversal dates by entry id. Computed once for all documents. */
-export interface SettledAsOf {
-  amounts: Map<string, number>;
-  reversals: Map<string, string>;
-}
-
-export function settledAsOf(asOf: string): SettledAsOf {
-  const amounts = new Map<string, number>();
-  const add = (id: string, amount: number): unknown => amounts.set(id, (amounts.get(id) ?? 0) + amount);
-  const reversals = new Map<string, string>();
-  for (const entry of S.entries) if (entry.reversalOf) reversals.set(entry.reversalOf, entry.date);
-  for (const voucher of S.vouchers) {
-    if (voucher.date > asOf) continue;
-    // A receipt cancelled after this date still counted on it.
-    const counts =
-      voucher.status === 'posted' ||
-      (voucher.kind === 'rcpt' && voucher.status === 'cancelled' && (reversals.get(voucher.je) ?? '') > asOf);
-    if (counts) for (const part of voucher.alloc ?? []) add(part.doc, part.amt);
-  }
-  for (const sale of S.sales)
-    if (sale.kind === 'cn' && sale.status === 'issued' && sale.date <= asOf && sale.orig) add(sale.orig, docTotals(sale).total);
-  return { amounts, reversals };
-}
-
-/** The open balance of an invoice at the end of a date. */
-export const saleBalAsOf = (sale: Sale, asOf: string, settled: SettledAsOf = settledAsOf(asOf)): number =>
-  sale.kind === 'inv' && sale.status === 'issued' && sale.date <= asOf
-    ? r2(docTotals(sale).total - (settled.amounts.get(sale.id) ?? 0))
-    : 0;
-
-/** The open balance of a supplier bill at the end of a date. */
-export const billBalAsOf = (bill: Bill, asOf: string, settled: SettledAsOf = settledAsOf(asOf)): number =>
-  bill.status === 'draft' ||
-  bill.date > asOf ||
-  (bill.status === 'void' && (settled.reversals.get(bill.je ?? '') ?? asOf) <= asOf)
-    ? 0
-    : r2(docTotals(bill).total - (bill.wht ?? 0) - (settled.amounts.get(bill.id) ?? 0));
 
 export type Bucket = 'cur' | 'b30' | 'b60' | 'b90' | 'b90p';
 

@@ -77,15 +77,14 @@ describe('the gate', () => {
     expect(refusal(() => submit('hr', 1))).toBe('You do not have permission to create this document');
   });
 
-  test('an approval is asked for only what could be posted, and nothing is posted by that', () => {
+  test('a request posts nothing; whether it can be posted is decided with it', () => {
     as('admin');
-    const ask = (lines: StockInput['lines']) => {
-      const payload: StockInput = { kind: 'adj', date: TODAY, wh: 'WH-01', lines };
-      return gate('adj', 0, 'x', { payload }, () => postStockDoc(payload));
-    };
-    expect(refusal(() => ask([]))).toBe('Add at least one item');
-    ask([{ item: 'PIPE', qty: 1, cost: 2 }]);
+    const payload: StockInput = { kind: 'adj', date: TODAY, wh: 'WH-01', lines: [{ item: 'PIPE', qty: -1 }] };
+    gate('adj', 0, 'x', { payload }, () => postStockDoc(payload));
     expect([S.requests.length, S.stockDocs.length, S.moves.length, S.entries.length]).toEqual([1, 0, 0, 0]);
+    as('admin2');
+    expect(refusal(() => approveRequest(S.requests[0]?.id ?? ''))).toMatch('Insufficient stock for Pipe');
+    expect(S.requests[0]?.status).toBe('pending');
   });
 
   test('a switched-off rule asks for nothing, one from 0 for everything', () => {

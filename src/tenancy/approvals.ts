@@ -1,4 +1,4 @@
-import { atomic, keep, rehearse } from '../kernel/atomic.ts';
+import { atomic, keep } from '../kernel/atomic.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { operation } from '../kernel/operation.ts';
@@ -64,8 +64,6 @@ export const gate = operation(
         fail('المستند بانتظار الاعتماد بالفعل', 'This document is already awaiting approval');
       const rule = ruleFor(type, amount);
       if (!rule && can(`${module}.post`)) return post();
-      // Whoever asks learns now of what the approver would be refused for.
-      rehearse(post);
       const filed: ApprovalRequest = {
         id: uid(),
         no: nextNo('apr'),
