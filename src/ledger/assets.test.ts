@@ -173,6 +173,16 @@ describe('disposal', () => {
   });
 });
 
+test('an asset with accumulated depreciation goes on in the first open month', () => {
+  const old = { date: '2022-03-10', funding: 'opening', openAccum: 400 } as const;
+  expect([add(old).depStart, add({ ...old, depStart: '2025-06' }).depStart]).toEqual(['2026-01', '2025-06']);
+  S.settings.lockDate = '2026-03-31';
+  expect(add({ ...old, date: '2026-04-01' }).depStart).toBe('2026-04');
+  S.settings.lockDate = '';
+  runDepreciation('2025-06');
+  expect(add(old).depStart).toBe('2025-07');
+});
+
 test('what is posted cannot be changed or deleted', () => {
   const a = add();
   updateAsset(a.id, { ar: 'حفارة', en: 'Digger', life: 99, salvage: 5 });
@@ -188,8 +198,16 @@ test('what is posted cannot be changed or deleted', () => {
     cost: 5,
     src: { t: 'bill', id: 'b' },
   });
-  expect([refusal(() => updateAsset('x', {})), refusal(() => deleteAsset(billed.id))]).toEqual([
+  const named = { ar: '', en: 'Free' };
+  expect([
+    refusal(() => updateAsset('x', {})),
+    refusal(() => updateAsset(free.id, { life: 1 })),
+    refusal(() => updateAsset(free.id, named)),
+    refusal(() => deleteAsset(billed.id)),
+  ]).toEqual([
     'Asset not found',
+    'Enter the asset name',
+    'Useful life in months is required',
     'This asset came from a supplier bill. Cancel the bill to remove it',
   ]);
   runThrough('2026-01');

@@ -74,6 +74,20 @@ describe('revaluing open documents', () => {
     expect(entry(posted.reversedBy)?.date).toBe('2026-07-01');
   });
 
+  test('a past date has the balances of that date', () => {
+    const sold = invoice();
+    postVoucher({
+      kind: 'rcpt',
+      date: '2026-07-05',
+      method: '1102',
+      amount: 100,
+      ct: 'cust',
+      alloc: [{ doc: sold.id, amt: 100 }],
+    });
+    const books = (date: string) => fxRevalRows(date, { USD: 3.76 }).map((row) => row.book);
+    expect(books('2026-06-30')[0]).toBe((books('2026-07-05')[0] ?? 0) + 100);
+  });
+
   test('documents of another date, currency or without a difference stay as they are', () => {
     invoice();
     invoice({ fc: { cur: 'EUR', rate: 4, lines: [] } });

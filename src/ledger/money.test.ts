@@ -27,6 +27,16 @@ test('money is rounded and shown by the currency', () => {
   expect([r2(1.2345), fmt(1.2)]).toEqual([1.235, '1.200']);
 });
 
+test('halves go up in amounts of every size: the tax on each of 200,000 amounts is exact', () => {
+  const wrong = [];
+  // 15 % of each amount, counted in whole hundredths.
+  for (let cents = 1; cents <= 200_000; cents++) {
+    const tax = Math.floor((cents * 15 + 50) / 100) / 100;
+    if (r2(((cents / 100) * 15) / 100) !== tax) wrong.push(cents);
+  }
+  expect([wrong, r2(2.175), r2(-2.175), r4(123456.78905), r2(1e12 + 0.005)]).toEqual([[], 2.18, -2.17, 123456.7891, 1e12 + 0.01]);
+});
+
 test('dates and months', () => {
   expect([monthEnd('2023-02'), monthEnd('2024-02'), monthEnd('2025-12')]).toEqual(['2023-02-28', '2024-02-29', '2025-12-31']);
   expect([ymAdd('2026-01', -13), ymAdd('2025-11', 3), addDays('2024-02-28', 2)]).toEqual(['2024-12', '2026-02', '2024-03-01']);

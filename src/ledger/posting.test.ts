@@ -6,7 +6,7 @@ import { generalLedger } from './general-ledger.ts';
 import { acc, role } from './lookups.ts';
 import { deleteDraft, postDraft, postEntry, reverseEntry, saveJournalDraft } from './posting.ts';
 import type { Employee, JournalLine, LineInput } from './records.ts';
-import { ledgerOf, openCompany, refusal } from './testing.ts';
+import { ledgerOf, openCompany, refusal, TODAY } from './testing.ts';
 
 beforeEach(() => {
   openCompany();
@@ -125,6 +125,16 @@ test('balances roll up and are filtered by party, project, cost centre and perio
   ]);
   const ledger = generalLedger({ from: '2026-02-01' }, (code) => (code.startsWith('11') ? '11' : undefined)).get('11');
   expect([ledger?.open, ledger?.rows.map((row) => row.balance), ledger?.close]).toEqual([115, [165, 115], 115]);
+});
+
+test('an entry balances to the smallest unit, also in a currency of three decimals', () => {
+  const lines = [
+    { acc: '5202', dr: 1 },
+    { acc: '1101', cr: 1.002 },
+  ];
+  postEntry({ date: TODAY, lines });
+  S.settings.currency = 'OMR';
+  expect(refusal(() => postEntry({ date: TODAY, lines }))).toBe('Entry is not balanced: debit 1.000 vs credit 1.002');
 });
 
 describe('the chart', () => {

@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
+import { checkBooks } from './check-books.ts';
 import { docTotals, lineCalc } from './lines.ts';
 import { acc, entry, stockDoc } from './lookups.ts';
 import type { Sale, SaleLine } from './records.ts';
@@ -149,6 +150,19 @@ test('refusals leave the books as they were', () => {
     ['The invoice has no remaining balance', () => newCreditNoteFrom(invoice.id)],
   ];
   expect(cases.map(([, run]) => refusal(run))).toEqual(cases.map(([text]) => text));
+});
+
+test('a delivery is on one invoice until that is credited in full', () => {
+  const stock = { date: '2026-07-01', wh: 'WH-01', lines: [{ item: 'PIPE', qty: 1, cost: 5 }] };
+  postStockDoc({ ...stock, kind: 'grn', ct: 'sup' });
+  const delivery = postStockDoc({ ...stock, kind: 'dn', ct: 'cust' });
+  const first = issued([line(100)], { dn: delivery.id });
+  const second = draft([line(100)], { dn: delivery.id });
+  expect(refusal(() => issueSale(second.id))).toBe('Delivery note is already invoiced');
+  issueSale(credit(first, 40).id);
+  expect(refusal(() => issueSale(second.id))).toBe('Delivery note is already invoiced');
+  issueSale(credit(first, 60).id);
+  expect([issueSale(second.id).id, checkBooks(S)]).toEqual([delivery.invoiced, []]);
 });
 
 test('an issue that the posting engine refuses takes no number', () => {

@@ -2,7 +2,18 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
 import { invGL } from './balances.ts';
 import { entry, role } from './lookups.ts';
-import { avgCost, cancelStockDoc, itemQty, itemValue, outValue, postStockDoc, type StockInput, stockMap } from './stock.ts';
+import {
+  avgCost,
+  cancelStockDoc,
+  expectedValue,
+  itemQty,
+  itemValue,
+  outValue,
+  postStockDoc,
+  type StockInput,
+  stockMap,
+} from './stock.ts';
+import { checkItemCategory, checkStockAccount } from './stock-accounts.ts';
 import { ledgerOf, openCompany, refusal } from './testing.ts';
 
 beforeEach(() => {
@@ -146,6 +157,32 @@ describe('cancelling', () => {
     expect([itemQty('PIPE'), invGL()]).toEqual([0, 0]);
     expect(refusal(() => cancelStockDoc(receipt.id))).toBe('Document is not posted');
   });
+});
+
+test('stock stays on its inventory account, and an approval is asked for the value that is posted', () => {
+  const account = { parent: '11', type: 'asset', ar: '', postable: true, active: true, role: null } as const;
+  S.accounts.push({ ...account, code: '1109', en: 'Spare parts' });
+  const [general] = S.itemCats;
+  if (general) S.itemCats.push({ ...general, id: 'SP', code: 'SP', invAcc: '1109' }, { ...general, id: 'OIL', code: 'OIL' });
+  const change = (category: string) => refusal(() => checkItemCategory('PIPE', category));
+  expect(change('SP')).toBe('not refused');
+  doc('grn', [['PIPE', 10, 5]]);
+  expect([
+    change('OIL'),
+    change('SP'),
+    refusal(() => checkStockAccount('1108')),
+    refusal(() => checkStockAccount('1109')),
+  ]).toEqual([
+    'not refused',
+    'The item has stock on 1108 · Inventory, and the new category uses another account',
+    'The account carries stock, so it cannot be deactivated',
+    'not refused',
+  ]);
+  const lines = [
+    { item: 'PIPE', qty: -4, cost: 0.01 },
+    { item: 'PIPE', qty: 2, cost: 7 },
+  ];
+  expect(expectedValue({ kind: 'adj', date: '2026-07-01', wh: 'WH-01', lines })).toBe(34);
 });
 
 test('a refused document leaves no trace in the books and takes no number', () => {

@@ -8,6 +8,7 @@ import type { Bill, Sale } from './records.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from './sales.ts';
 import { ledgerOf, openCompany, post, refusal } from './testing.ts';
 import { settleVat, vatReturn } from './vat.ts';
+import { changeSince } from './vat-quarters.ts';
 
 beforeEach(() => {
   openCompany();
@@ -102,6 +103,20 @@ test('a settlement empties the tax accounts into what is owed, quarter by quarte
   sell('2026-03-01', { S: 10 });
   expect(ledgerOf(settleVat(...Q2).je)).toEqual(['Dr VAT output 1.50', 'Cr VAT input 15.00', 'Dr VAT payable to ZATCA 13.50']);
   expect([bal('2102'), bal('1104'), bal('2103')]).toEqual([0, 0, 76.5]);
+});
+
+test('a quarter that changes after its settlement names the one that pays the difference', () => {
+  sell('2026-02-01', { S: 1000 });
+  const first = settleVat(...Q1);
+  expect(changeSince(first)).toBeUndefined();
+  sell('2026-03-01', { S: 10 });
+  const change = { difference: 1.5, paidWith: { id: Q2[0], to: Q2[1] } };
+  expect(changeSince(first)).toEqual(change);
+  settleVat(...Q2);
+  expect(changeSince(first)).toEqual(change);
+  // Too late for the second quarter as well.
+  buy('2026-03-02', { S: 100 });
+  expect(changeSince(first)).toEqual({ difference: -13.5, paidWith: { id: '2026-07-01', to: '2026-09-30' } });
 });
 
 test('refused settlements leave the books as they were', () => {

@@ -4,7 +4,7 @@ import { approveBill, billBalance, saveBill } from './bills.ts';
 import { acc, entry } from './lookups.ts';
 import type { Bill, Sale, Voucher } from './records.ts';
 import { issueSale, saleBalance, saveSale } from './sales.ts';
-import { ledgerOf, openCompany, refusal } from './testing.ts';
+import { ledgerOf, openCompany, refusal, TODAY } from './testing.ts';
 import { cancelVoucher, editVoucher, openDocsFor, postVoucher, type VoucherInput, voucherEditBlock } from './vouchers.ts';
 
 beforeEach(() => {
@@ -165,6 +165,10 @@ test('refusals leave the books as they were', () => {
           ],
         }),
     ],
+    [
+      '1103 · Accounts receivable is kept by customer or supplier: choose the party',
+      () => voucher({ counterAcc: '1103', amount: 1 }),
+    ],
     ['Counter account cannot be the same cash account', () => voucher({ counterAcc: '1102', amount: 1 })],
     ['Line 2 amount must be greater than zero', () => voucher({ lines: lines('5202', '5203') })],
     ['An FX difference needs a party and the FX account', () => voucher({ counterAcc: '5202', amount: 1, fxAdj: 1 })],
@@ -184,6 +188,13 @@ test('refusals leave the books as they were', () => {
   expect(cases.map(([, run]) => refusal(run))).toEqual(cases.map(([text]) => text));
   S.accounts.pop();
   expect(refusal(() => receipt(1, { fxAdj: 1 }))).toBe('Missing system account: fx');
+});
+
+test('what is dated in the future is taken back on its own date', () => {
+  const late = receipt(10, { date: '2026-12-01' });
+  const early = receipt(10, { date: '2026-07-01' });
+  for (const { id } of [late, early]) cancelVoucher(id);
+  expect([late, early].map(({ je }) => entry(entry(je)?.reversedBy)?.date)).toEqual(['2026-12-01', TODAY]);
 });
 
 describe('editing a posted voucher', () => {
