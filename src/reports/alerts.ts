@@ -1,6 +1,6 @@
 import { S } from '../kernel/state.ts';
 import { L, ltr, nm } from '../kernel/texts.ts';
-import { contactBals } from '../ledger/balances.ts';
+import { balMap, contactBals } from '../ledger/balances.ts';
 import { billBalance } from '../ledger/bills.ts';
 import { ctyP } from '../ledger/countries.ts';
 import { addDays, fyStartFor, monLabel, monthEnd, quarterOf, ymAdd, ymOf } from '../ledger/dates.ts';
@@ -17,7 +17,7 @@ import { stockMap } from '../ledger/stock.ts';
 import { cur } from '../shell/cells.ts';
 import { ratioAlerts, type Severity } from './ratio-alerts.ts';
 import { ratioPlain } from './ratios.ts';
-import { finSnap } from './snapshot.ts';
+import { finSnap, rb } from './snapshot.ts';
 
 /** The "Needs attention" list of the dashboards. Computed on each draw, never stored. */
 
@@ -191,7 +191,8 @@ function drafts(): Alerts {
     documents.filter((document) => document.status === 'draft').length;
   const waiting = (
     [
-      ['sales', count(S.sales), 'فاتورة مبيعات', 'sales'],
+      ['sales', count(S.sales.filter(({ kind }) => kind === 'inv')), 'فاتورة مبيعات', 'sales'],
+      ['credits', count(S.sales.filter(({ kind }) => kind === 'cn')), 'إشعار دائن', 'credit notes'],
       ['bills', count(S.bills), 'فاتورة مورد', 'bills'],
       ['journal', count(S.entries), 'قيد يومية', 'journals'],
     ] as const
@@ -204,6 +205,7 @@ function drafts(): Alerts {
       t: L('مسودات غير مرحّلة', 'Unposted drafts'),
       d: waiting.map(([, n, ar, en]) => `${n} ${L(ar, en)}`).join(' · '),
       go: first[0],
+      f: [first[0], 'draft'],
     });
   return alerts;
 }
@@ -224,6 +226,7 @@ function billsDue(asOf: string, paid: Settled): Alerts {
         ),
         d: money(sum(due, ({ balance }) => balance)),
         go: 'bills',
+        f: ['bills', 'open'],
       }
     : undefined;
 }
@@ -232,8 +235,9 @@ function billsDue(asOf: string, paid: Settled): Alerts {
 function vatReturnDue(asOf: string): Alerts {
   if (!ctyP().vatDue) return undefined;
   const end = monthEnd(ymAdd(quarterOf(ymOf(asOf)), -1));
-  const settledThen = S.vatReturns.some((settlement) => settlement.status === 'posted' && settlement.to === end);
-  return !settledThen && S.sales.some((sale) => sale.status === 'issued' && sale.date <= end)
+  if (S.vatReturns.some((settlement) => settlement.status === 'posted' && settlement.to >= end)) return undefined;
+  const balances = balMap({ to: end });
+  return rb('vat_out', balances) || rb('vat_in', balances)
     ? {
         s: 'warn',
         ic: 'percent',

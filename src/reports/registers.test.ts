@@ -28,6 +28,8 @@ test('the valuation lists stock by category, item and warehouse and agrees with 
   receive('2026-06-02', 'BOLT', 4, 0.5);
   postStockDoc({ kind: 'trn', date: '2026-06-03', wh: 'WH-01', wh2: 'WH-02', lines: [{ item: 'PIPE', qty: 4 }] });
   receive('2026-07-01', 'PIPE', 90, 9);
+  // Stock counts even when the item has become a service and its category is gone.
+  Object.assign(S.items[1] ?? {}, { type: 'service', cat: 'gone' });
   expect(shown('inv', { to: '2026-06-30' })).toEqual([
     'Item | Warehouse | Qty | Avg cost | Value',
     'GEN · General — 1108 · Inventory',

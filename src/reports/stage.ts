@@ -8,7 +8,7 @@ import { fld, inp } from '../shell/fields.ts';
 import { go, refresh } from '../shell/frame.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT, ON } from '../shell/registries.ts';
-import { seg } from '../shell/tables.ts';
+import { seg, showAll } from '../shell/tables.ts';
 import { canRoute } from '../tenancy/rights.ts';
 import type { DashboardAlert } from './alerts.ts';
 import { openReport, periodText } from './catalogue.ts';
@@ -161,6 +161,8 @@ export function install(): void {
     alertgo(element) {
       const { r: route = '', f: filter = '', rep } = element.dataset;
       const [key = '', value = ''] = filter.split('|');
+      // An earlier search or filter could hide what the alert is about.
+      showAll(`${route} sd_${route}`);
       if (key) UI.f[key] = value;
       if (rep) openReport(rep);
       else go(route);

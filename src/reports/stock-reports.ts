@@ -3,7 +3,7 @@ import { operation } from '../kernel/operation.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { invGL } from '../ledger/balances.ts';
-import { accLabel, item, wh } from '../ledger/lookups.ts';
+import { accLabel, item, itemCat, wh } from '../ledger/lookups.ts';
 import { fmt, r4, sum } from '../ledger/money.ts';
 import type { Item, ItemCategory, Warehouse } from '../ledger/records.ts';
 import { type OnHand, stockMap } from '../ledger/stock.ts';
@@ -25,7 +25,10 @@ interface ItemStock extends OnHand {
   store: Warehouse;
 }
 
-/** The stock on a date by category, item and warehouse. Empty categories are left out. */
+/**
+ * The stock on a date by category, item and warehouse. Empty categories are left out. Items that have become a
+ * service, or whose category is gone, are listed as long as they have stock.
+ */
 export function stockByCategory(to: string): { category: ItemCategory; stock: ItemStock[] }[] {
   const onHand = stockMap(to);
   const stockOf = (item: Item): ItemStock[] =>
@@ -33,10 +36,12 @@ export function stockByCategory(to: string): { category: ItemCategory; stock: It
       const there = onHand.get(item.id)?.at.get(store.id);
       return there && (Math.abs(there.qty) > 0.0001 || there.value) ? { ...there, item, store } : [];
     });
+  const general = S.itemCats.find(({ id }) => id === 'GEN') ?? S.itemCats[0];
+  const categoryOf = (item: Item): ItemCategory | undefined => itemCat(item.cat) ?? general;
   return S.itemCats
     .map((category) => ({
       category,
-      stock: S.items.filter((item) => item.type === 'stock' && (item.cat || 'GEN') === category.id).flatMap(stockOf),
+      stock: S.items.filter((item) => categoryOf(item) === category).flatMap(stockOf),
     }))
     .filter(({ stock }) => stock.length);
 }
