@@ -53,6 +53,9 @@ export function pill(status: string, text?: Piece): Html {
 export const M = (value: unknown, decimals?: number): Html =>
   html`<span class="num${Number(value) < -0.004 ? ' neg' : ''}">${fmt(value, decimals)}</span>`;
 
+/** A unit price or unit cost, with as many decimals as it has. */
+export const unitPrice = (value: number): Html => M(value, unitDecimals([value]));
+
 /** The cells of a column of unit prices or unit costs, all with as many decimals as the longest needs. */
 export function unitPrices<T>(rows: readonly T[], priceOf: (row: T) => number | undefined): (row: T) => Html {
   const decimals = unitDecimals(rows.map(priceOf));

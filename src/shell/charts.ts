@@ -125,15 +125,20 @@ const quarters = (plot: Plot): Html[] =>
     [0, 1, 2, 3, 4].map((i) => plot.lo + ((plot.hi - plot.lo) * i) / 4),
   );
 
-/** The labels under a chart; of a long row every second one. */
-const labelsAt = (labels: readonly string[], x: (i: number) => number, y: number): Html => html`
-  <g class="x">
-    ${labels.map(
-      (label, i) =>
-        (labels.length <= 14 || i % 2 === 0) && html`<text x="${at(x(i))}" y="${y}" text-anchor="middle">${label}</text>`,
-    )}
-  </g>
-`;
+/** The labels under a chart; of a long row every second one. Names that don't fit are shortened. */
+function labelsAt(labels: readonly string[], x: (i: number) => number, y: number): Html {
+  const longest = Math.max(8, Math.floor((x(1) - x(0)) / 10));
+  const short = (label: string): string => (label.length > longest ? `${label.slice(0, longest - 1)}…` : label);
+  return html`
+    <g class="x">
+      ${labels.map(
+        (label, i) =>
+          (labels.length <= 14 || i % 2 === 0) &&
+          html`<text x="${at(x(i))}" y="${y}" text-anchor="middle">${short(label)}</text>`,
+      )}
+    </g>
+  `;
+}
 
 const tip = (names: readonly string[], value: string): Html => html`<title>${names.join(' · ')}: ${ltr(value)}</title>`;
 

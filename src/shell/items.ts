@@ -9,7 +9,7 @@ import { itemInUse, whInUse } from '../ledger/references.ts';
 import { averageOf, type ItemStock, stockMap } from '../ledger/stock.ts';
 import { checkItemCategory } from '../ledger/stock-accounts.ts';
 import { tax } from '../ledger/taxes.ts';
-import { D, fact, M, pill, Q } from './cells.ts';
+import { D, fact, M, pill, Q, unitPrice, unitPrices } from './cells.ts';
 import { openModal } from './dialog.ts';
 import {
   activePill,
@@ -162,9 +162,9 @@ function itemsView(): ViewResult {
               return own ? html`<span class="tag">${nm(own)}</span>` : '—';
             },
           },
-          { h: L('سعر البيع', 'Price'), n: true, f: (row) => M(row.price) },
+          { h: L('سعر البيع', 'Price'), n: true, f: unitPrices(rows, (row) => row.price) },
           { h: L('الرصيد', 'On hand'), n: true, f: (row) => (row.type === 'stock' ? Q(row.held.qty) : '—') },
-          { h: L('متوسط التكلفة', 'Avg cost'), n: true, f: stocked((row) => M(averageOf(row, row.held))) },
+          { h: L('متوسط التكلفة', 'Avg cost'), n: true, f: stocked(unitPrices(rows, (row) => averageOf(row, row.held))) },
           { h: L('القيمة', 'Value'), n: true, f: stocked((row) => M(row.held.value)) },
           { h: L('الحالة', 'Status'), f: (row) => pill(itemState(row, row.held)) },
         ],
@@ -222,7 +222,7 @@ export function stockCard(itemId: string, whId?: string): StockCardRow[] {
         wh: move.wh,
         in: Math.max(0, move.qty),
         out: Math.max(0, -move.qty),
-        unitCost: move.qty ? Math.abs(move.value / move.qty) : 0,
+        unitCost: move.qty ? r4(Math.abs(move.value / move.qty)) : 0,
         value: move.value,
         qty,
         total,
@@ -246,7 +246,7 @@ export function stockCardTable(rows: readonly StockCardRow[]): Html {
       { h: L('المستودع', 'Warehouse'), f: (row) => html`<span class="num">${warehouses.get(row.wh)}</span>` },
       { h: L('وارد', 'In'), n: true, f: (row) => !!row.in && Q(row.in) },
       { h: L('صادر', 'Out'), n: true, f: (row) => !!row.out && Q(row.out) },
-      { h: L('تكلفة الوحدة', 'Unit cost'), n: true, f: (row) => M(row.unitCost) },
+      { h: L('تكلفة الوحدة', 'Unit cost'), n: true, f: unitPrices(rows, (row) => row.unitCost) },
       { h: L('الرصيد', 'Balance'), n: true, f: (row) => html`<b>${Q(row.qty)}</b>` },
       { h: L('القيمة', 'Value'), n: true, f: (row) => M(row.total) },
     ],
@@ -269,7 +269,7 @@ function itemCard(id: string): void {
       ${CARD_TOP('item', one)}
       <dl class="facts">
         ${S.warehouses.map((store) => fact(nm(store), html`${Q(held.at.get(store.id)?.qty)} ${unitOf(one)}`))}
-        ${fact(L('متوسط التكلفة', 'Average cost'), M(averageOf(one, held)))}
+        ${fact(L('متوسط التكلفة', 'Average cost'), unitPrice(averageOf(one, held)))}
         ${fact(L('قيمة المخزون', 'Stock value'), M(held.value))}
       </dl>
       ${CARD_PANELS('item', one)}
