@@ -1,4 +1,4 @@
 import { version } from '../../package.json';
 
-/** What the application says about itself. */
+/** The application's version, shown in Settings and sent with error reports. */
 export const APP = { ver: version } as const;

@@ -1,26 +1,25 @@
 import { fail } from './texts.ts';
 
 /**
- * All or nothing for operations made of several steps. `keep` remembers a record or a list as it is
- * before it is changed; when the operation around it fails, everything kept goes back in place, so
- * references stay good and the text of the document is the same again. Nothing is copied but what
- * is about to change.
+ * Rollback for operations of several steps. `keep` copies a record or a list before it changes; when the
+ * surrounding `atomic` fails, the copies are written back into the same objects, so references stay valid.
+ * Only what changes is copied.
  */
 let kept: Map<object, Kept> | null = null;
 
 let heard: (target: object) => void = () => {};
-/** Tells of every record and list that is announced. Tests find changes that are not. */
+/** Sets a listener for every call of `keep` and `append`. Tests use it to find changes without them. */
 export const onKeep = (listener: typeof heard): void => {
   heard = listener;
 };
 
-/** A copy; of a list to which records have only been added, its length before. */
+/** A copy of the object before its change. For a list that has only grown, its earlier length is enough. */
 type Kept = object | number;
 
-/** Records that others have changed while an open dialog shows what they were: nobody writes over that unseen. */
+/** Records that another user has changed while an open dialog shows an older state. `keep` refuses to change them. */
 export const OUTDATED = new Set<object>();
 
-/** Announces a change of the record or list itself (not of what lies in it): `keep(sale).status = 'issued'`, `keep(S.sales).push(sale)`. */
+/** Call this before changing an object, and for nested objects again: `keep(sale).status = 'issued'`, `keep(S.sales).push(sale)`. */
 export function keep<T extends object>(target: Readonly<T>): T {
   if (OUTDATED.has(target))
     fail(
@@ -33,14 +32,14 @@ export function keep<T extends object>(target: Readonly<T>): T {
   return target;
 }
 
-/** Adds a record to a list that grows with every posting: only its length is remembered, where `keep` copies it. */
+/** Adds a record to a long list. Remembers only the list's length, where `keep` would copy the whole list. */
 export function append<T>(list: T[], record: T): void {
   heard(list);
   if (kept && !kept.has(list)) kept.set(list, list.length);
   list.push(record);
 }
 
-/** Runs the steps; when one raises, none has happened. Inside another `atomic` both stand or fall for themselves. */
+/** Runs the steps and undoes all of them when one throws. Can be nested: an inner failure that is caught undoes only the inner steps. */
 export function atomic<R>(run: () => R): R {
   const outer = kept;
   const own = new Map<object, Kept>();
@@ -57,7 +56,7 @@ export function atomic<R>(run: () => R): R {
   }
 }
 
-/** Raises what the steps would be refused for. None of them has happened, whatever comes of it. */
+/** Runs the steps and always undoes them. Throws what they throw. */
 export function rehearse(run: () => unknown): void {
   const enough = new Error('rehearsed');
   try {
@@ -70,7 +69,7 @@ export function rehearse(run: () => unknown): void {
   }
 }
 
-/** Hands a copy to the operation around, whose own is older: only a mere length does not do when the list has been copied since. */
+/** Passes a copy to the surrounding `atomic`. Its own, older copy wins; a remembered length is replaced by a copy of that length. */
 function handOn(outer: Map<object, Kept>, target: object, copy: Kept): void {
   const older = outer.get(target);
   if (older === undefined) outer.set(target, copy);

@@ -1,10 +1,10 @@
-/** The one door to the time. A test that must repeat sets it. */
+/** All code reads the time here, so that tests can set it. */
 let read = (): number => Date.now();
 
 export const nowMs = (): number => read();
 export const nowISO = (): string => new Date(read()).toISOString();
 
-/** Sets the time source; without one, the machine's clock again. */
+/** Sets the time source; without an argument, the machine's clock again. */
 export function setClock(source: () => number = () => Date.now()): void {
   read = source;
 }

@@ -29,7 +29,7 @@ function piece(value: Piece): string {
   return value === null || value === undefined || typeof value === 'boolean' ? '' : esc(value);
 }
 
-/** The parts of each template without their line breaks, so that this is worked out once per template. */
+/** Cache of template parts without their line breaks. */
 const joinedParts = new WeakMap<TemplateStringsArray, readonly string[]>();
 
 /**
@@ -67,7 +67,7 @@ export function html(template: TemplateStringsArray, ...values: Piece[]): Html {
 
 export const NONE = new Html('');
 
-/** Joins blocks with a separator: `join` of a list would give text, which shows its tags. */
+/** Joins blocks with a separator. `Array.join` would give text, which is escaped. */
 html.join = (list: readonly Piece[], separator: Piece = ''): Html => new Html(list.map(piece).join(piece(separator)));
 
 /** Markup from a trusted source: a drawing of ours, a file of the build. Never anything that a user or a server wrote. */

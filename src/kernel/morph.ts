@@ -2,9 +2,9 @@ import { type Html, html } from './html.ts';
 import { slot } from './slot.ts';
 
 /**
- * Makes an element hold other markup and touches only what differs, so that focus, caret, scroll,
- * open transitions and half-typed fields survive every redraw. What modules add to the drawn page
- * stays when it carries `data-own`.
+ * Updates an element to new markup and touches only what differs, so that focus, caret, scroll position,
+ * transitions and half-typed fields survive a redraw. Elements with `data-own`, which modules add to the
+ * page themselves, are left alone.
  */
 
 const keyOf = (node: Node): string =>
@@ -77,12 +77,12 @@ function parse(markup: Html): DocumentFragment {
   return template.content;
 }
 
-/** Told of every element that was drawn into, for what stands beside the drawn markup and follows it. */
+/** Called after every redraw with the element, for code that adds something to the drawn page. */
 export const DRAWN = slot<[element: Element], void>();
 
 /**
- * Draws `markup` into `element`. What the user has typed stays, unless `fresh` says that the fields
- * go back to their stored values: after the user's own successful action and on another screen.
+ * Draws `markup` into `element` and keeps what the user has typed. With `fresh`, fields go back to their
+ * stored values: after a successful action of the user and on another screen.
  */
 export function morph(element: Element, markup: Html, fresh = false): void {
   children(element, parse(markup));
@@ -108,7 +108,7 @@ export function redraw(id: string, markup: Html, fresh = false): void {
   if (element) morph(element, markup, fresh);
 }
 
-/** Puts every field under `element` back to the value in its markup; the one in use keeps its own. */
+/** Resets every field under `element` to the value in its markup, except the focused one. */
 function restoreFields(element: Element): void {
   for (const field of element.querySelectorAll<HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement>(
     'input:not([type=file]),textarea,select',

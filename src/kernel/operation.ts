@@ -1,7 +1,7 @@
 /**
  * An operation is a function that later modules may wrap. Callers import it and call it like any
- * other function; the newest layer answers, everywhere. A module puts its layers on in its `install`
- * function, and `app/modules.ts` alone decides the order in which those functions run.
+ * other function; the call goes through all layers, the newest first. Modules add layers in their `install`
+ * functions, whose order is set in `app/modules.ts`.
  */
 export type Body<A extends unknown[], R> = (...args: A) => R;
 export type Layer<A extends unknown[], R> = (earlier: Body<A, R>) => Body<A, R>;
@@ -10,8 +10,8 @@ export interface Operation<A extends unknown[], R> {
   (...args: A): R;
   readonly layers: ReadonlyMap<string, unknown>;
   /**
-   * Puts the module's layer outside those before it. A module has one layer an operation: a name that is
-   * taken is an error. The function it returns removes the layer again, which only tests need.
+   * Adds a layer outside the existing ones. Each module has at most one layer per operation: a second one
+   * throws. Returns a function that removes the layer, for tests.
    */
   wrap(module: string, layer: Layer<A, R>): () => void;
 }
@@ -47,7 +47,7 @@ export function optional<A extends unknown[], R>(name: string): Operation<A, R |
   return operation<A, R | undefined>(name, () => undefined);
 }
 
-/** Gives a function the name that stack traces show, also in a minified build. */
+/** Names a function for stack traces, which a minified build would lose. */
 function named<F extends object>(name: string, body: F): F {
   return Object.defineProperty(body, 'name', { value: name });
 }

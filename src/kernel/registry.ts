@@ -1,8 +1,8 @@
 import { type Body, type Layer, type Operation, operation } from './operation.ts';
 
 /**
- * Named functions that modules add and that are looked up with names from outside: the page address,
- * the markup, a file. Only what was added is found: `get('constructor')` gives nothing.
+ * Functions by name. The names come from outside, such as the page address, so only added members are
+ * found: `get('constructor')` gives nothing.
  */
 export interface Registry<A extends unknown[], R> {
   /** Adds members. A name that is taken is an error. */
@@ -11,7 +11,7 @@ export interface Registry<A extends unknown[], R> {
   has(name: string): boolean;
   /** In the order in which they were added. */
   names(): string[];
-  /** Wraps a member as an operation is wrapped, also one that is added only later. */
+  /** Adds a layer to a member, which may be added later. */
   wrap(name: string, module: string, layer: Layer<A, R>): () => void;
 }
 

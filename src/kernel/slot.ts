@@ -1,11 +1,11 @@
 /**
- * A named place to which modules add something: a field at the end of a form, a button, an alert, a
- * count in the menu. Whoever owns the place calls the slot and gets what every module gives, in the
- * order in which they were added; `undefined` means nothing this time.
+ * A place to which modules add something: a field at the end of a form, a button, an alert, a count in the
+ * menu. Calling the slot returns what the modules give, in the order in which they were added. A module that
+ * returns `undefined` adds nothing this time.
  */
 export interface Slot<A extends unknown[], R> {
   (...args: A): R[];
-  /** A module gives one thing a slot: a name that is taken is an error. */
+  /** Each module can add once: a second time throws. */
   add(module: string, give: (...args: A) => R | undefined): void;
 }
 

@@ -6,7 +6,7 @@ export interface Named {
   en?: string;
 }
 
-/** The text in the viewer's language. Both stand side by side wherever a text is shown. */
+/** The text in the viewer's language. */
 export const L = (ar: string, en: string): string => (P.lang === 'en' ? en : ar);
 
 /** A figure within a text of either direction: without it, its sign, unit or hyphens change sides between Arabic words. */
@@ -22,7 +22,7 @@ export const westernDigits = (text: string): string => text.replace(/[٠-٩۰-۹
 export const nm = (record: Named | null | undefined): string =>
   (P.lang === 'en' ? record?.en || record?.ar : record?.ar || record?.en) || '';
 
-/** A refused operation: what the user reads, in both languages. Any other error is a fault of ours. */
+/** A refusal with its reason for the user, in both languages. Any other error is a bug. */
 export class TErr extends Error {
   readonly ar: string;
   readonly en: string;

@@ -16,15 +16,15 @@ export const ACCUM_EN = 'Acc. dep. - ';
 export const EXPENSE_AR = 'مصروف إهلاك ';
 export const EXPENSE_EN = 'Depreciation - ';
 
-/** A free code for a new account below `parent`, as wide as those that are there. */
+/** A free code for a new account below `parent`, with as many digits as its siblings. */
 export function faNextCode(d: CompanyData, parent: string): string {
   const suffixes = d.accounts
     .filter((one) => one.parent === parent && one.code.startsWith(parent) && /^\d+$/.test(one.code))
-    .map((one) => one.code.slice(parent.length));
+    .map((account) => account.code.slice(parent.length));
   let width = suffixes[0] === undefined ? 2 : Math.max(1, suffixes[0].length);
   let n = suffixes.reduce((largest, suffix) => Math.max(largest, Number(suffix)), 0) + 1;
   if (String(n).length > width) width = Math.max(2, width + 1);
-  const taken = new Set(d.accounts.map((one) => one.code));
+  const taken = new Set(d.accounts.map((account) => account.code));
   const code = (): string => parent + String(n).padStart(width, '0');
   while (taken.has(code())) n++;
   return code();
@@ -41,7 +41,7 @@ export function openAssetAccount(
   return code;
 }
 
-/** Opens the accounts that a category being saved leaves empty. */
+/** Opens the accounts that are missing on a category that is being saved. */
 export const faCatAccounts = operation('faCatAccounts', <T extends Partial<AssetCategory>>(cat: T): T => {
   const ar = cat.ar || cat.en || cat.code || '';
   const en = cat.en || cat.ar || cat.code || '';
@@ -54,7 +54,7 @@ export const faCatAccounts = operation('faCatAccounts', <T extends Partial<Asset
   const fixed = acc('12')?.code;
   cat.assetAcc ||= open(fixed, '1', { ar, en, postable });
   cat.accAcc ||= open(acc('129')?.code ?? fixed, '1', { ar: ACCUM_AR + ar, en: ACCUM_EN + en, postable });
-  cat.expAcc ||= open(S.accounts.find((one) => one.role === 'dep_exp')?.parent ?? acc('52')?.code, '5', {
+  cat.expAcc ||= open(S.accounts.find((account) => account.role === 'dep_exp')?.parent ?? acc('52')?.code, '5', {
     type: 'expense',
     ar: EXPENSE_AR + ar,
     en: EXPENSE_EN + en,
@@ -63,16 +63,16 @@ export const faCatAccounts = operation('faCatAccounts', <T extends Partial<Asset
   return cat;
 });
 
-/** Whether an account carries something that keeps it from becoming a header or from going away. */
+/** Whether an account is in use, so that it can neither become a header nor be deleted. */
 export const faAccUsed = (code: string | undefined): boolean =>
   !!code &&
-  (S.accounts.some((one) => one.parent === code && !one.fa) ||
-    S.bills.some((one) => one.status === 'draft' && one.lines.some((line) => line.acc === code && !line.asset)) ||
-    S.entries.some((one) => one.lines.some((line) => line.acc === code)));
+  (S.accounts.some((account) => account.parent === code && !account.fa) ||
+    S.bills.some((bill) => bill.status === 'draft' && bill.lines.some((line) => line.acc === code && !line.asset)) ||
+    S.entries.some((entry) => entry.lines.some((line) => line.acc === code)));
 
 /**
- * Whether every asset of the category has accounts of its own. They do when the category has not decided,
- * and its accounts are not shared and carry nothing yet.
+ * Whether every asset of the category has its own pair of accounts. This is also the default for a category
+ * whose accounts are unused and not shared with another one.
  */
 export const faCatSub = operation('faCatSub', (cat: Readonly<AssetCategory> | undefined): boolean => {
   if (!cat) return false;
@@ -82,12 +82,13 @@ export const faCatSub = operation('faCatSub', (cat: Readonly<AssetCategory> | un
   const accum = acc(cat.accAcc);
   if (!cost || !accum) return false;
   const shared = S.assetCats.some(
-    (one) => one.id !== cat.id && [one.assetAcc, one.accAcc].some((code) => code === cost.code || code === accum.code),
+    (category) =>
+      category.id !== cat.id && [category.assetAcc, category.accAcc].some((code) => code === cost.code || code === accum.code),
   );
   return !shared && !faAccUsed(cost.code) && !faAccUsed(accum.code);
 });
 
-/** Makes the category's accounts the headers of those that its assets get. */
+/** Turns the category's accounts into headers, under which the assets get their own. */
 function headAccounts(cat: Readonly<AssetCategory>): void {
   const accounts = [acc(cat.assetAcc), acc(cat.accAcc)].filter((account) => account?.postable);
   for (const account of accounts) if (account) keep(account).postable = false;
@@ -121,7 +122,7 @@ export const faAccumAcc = (a: Readonly<FixedAsset>, books: Books = openBooks): s
 
 /** Takes the asset's own accounts out of the chart; those that carry postings are closed instead. */
 export const faDropAccounts = operation('faDropAccounts', (a: FixedAsset): void => {
-  for (const own of S.accounts.filter((one) => one.fa === a.id)) {
+  for (const own of S.accounts.filter((account) => account.fa === a.id)) {
     if (faAccUsed(own.code)) keep(own).active = false;
     else keep(S.accounts).splice(S.accounts.indexOf(own), 1);
   }

@@ -14,7 +14,7 @@ import { fmt, r2, sum } from './money.ts';
 import { checkDate, postEntry } from './posting.ts';
 import type { AssetCategory, CategoryConversion, FixedAsset, JournalEntry } from './records.ts';
 
-/** How far the register may differ from the books; the difference stays on the old account. */
+/** Tolerated difference between the register and the books. It stays on the old account. */
 const TOLERANCE = 0.05;
 
 /** Refuses unless the category's two accounts hold what the register says. */

@@ -5,9 +5,9 @@ import { role } from './lookups.ts';
 import { r2, sum } from './money.ts';
 import type { CategoryConversion, DepRun, FixedAsset, LineInput } from './records.ts';
 
-/** What the register of fixed assets posts. */
+/** Entry lines of the fixed-asset register. */
 
-/** The cost of an asset that no supplier bill brings. */
+/** What an asset posts that doesn't come from a supplier bill. */
 export function additionLines(a: Readonly<FixedAsset>, books: Books): LineInput[] {
   const { cost, openAccum, vat = 0 } = a;
   if (a.funding === 'cash')
@@ -23,13 +23,13 @@ export function additionLines(a: Readonly<FixedAsset>, books: Books): LineInput[
   ];
 }
 
-/** Takes a disposed asset out, with the gain or loss on its sale. */
+/** What a disposal posts, with the gain or loss. */
 export function disposalLines(a: Readonly<FixedAsset>, books: Books): LineInput[] {
   const { cost, proceeds = 0, dispVat = 0, dispGain = 0 } = a;
   const received = r2(proceeds + dispVat);
   return [
     { acc: faAssetAcc(a, books), cr: cost },
-    // The gain is what the sale brought beyond the book value.
+    // Accumulated depreciation, from: gain = proceeds - (cost - depreciation).
     { acc: faAccumAcc(a, books), dr: r2(cost - proceeds + dispGain) },
     ...(received ? [{ acc: a.dispMethod ?? '', dr: received }] : []),
     ...(dispVat ? [{ acc: role('vat_out', books), cr: dispVat }] : []),
@@ -51,7 +51,7 @@ export const depreciationLines = (run: Readonly<DepRun>, books: Books): LineInpu
     }),
   );
 
-/** Moves the assets of a category from its own accounts to accounts of theirs. */
+/** What a category conversion posts: it moves each asset from the category's accounts to its own. */
 export function conversionLines({ lines, assetAcc, accAcc }: Readonly<CategoryConversion>, books: Books): LineInput[] {
   const moved = lines.flatMap(({ asset: id, cost, accum }) => {
     const asset = books.find('assets', id);

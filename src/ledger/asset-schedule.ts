@@ -5,7 +5,7 @@ import { depFor, monthlyDep, nbv, nextDepPeriod } from './depreciation.ts';
 import { r2 } from './money.ts';
 import type { FixedAsset } from './records.ts';
 
-/** The depreciation that is still to come. */
+/** Depreciation of the coming months. */
 
 /** How many months an asset still depreciates. */
 export const monthsLeft = (asset: Readonly<FixedAsset>, accumulated = accumDep(asset)): number =>
@@ -15,7 +15,7 @@ export const monthsLeft = (asset: Readonly<FixedAsset>, accumulated = accumDep(a
 const firstMonth = (asset: Readonly<FixedAsset>, next: string): string =>
   [next, asset.depStart, ymOf(asset.date)].sort()[2] ?? next;
 
-/** Whether a run of the month leads on: also one without depreciation, when an asset begins later, as no month can be skipped. */
+/** Whether the month must be run. No month can be skipped, so this includes months before the next asset starts to depreciate. */
 export function isRunDue(month: string): boolean {
   const posted = depMap();
   return S.assets.some((asset) => asset.status === 'active' && depFor(asset, firstMonth(asset, month), posted) > 0);

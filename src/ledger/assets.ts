@@ -14,7 +14,7 @@ import { cancelDate, checkDate, openDate, postEntry, reverseEntry } from './post
 import type { FixedAsset } from './records.ts';
 import { tax } from './taxes.ts';
 
-/** The register of fixed assets. Depreciation is never stored on an asset: it is what the posted runs say. */
+/** The register of fixed assets. An asset's depreciation is the sum over the posted runs and not stored on the asset. */
 
 /** An asset of the first half of a month depreciates from that month on, any other from the next. */
 export const defaultDepStart = (date: string): string => (date.slice(8, 10) <= '15' ? ymOf(date) : ymAdd(ymOf(date), 1));
@@ -44,7 +44,7 @@ const wholeMonths = (life: unknown): number => Math.max(1, Math.round(Number(lif
 
 export type AssetFields = Partial<FixedAsset> & Pick<FixedAsset, 'ar' | 'en' | 'cat' | 'date' | 'cost'>;
 
-/** Enters an asset into the register; whoever calls it has posted its cost or will. */
+/** Adds an asset to the register. The caller posts its cost. */
 export const createAssetRecord = operation('createAssetRecord', (fields: AssetFields): FixedAsset => {
   const a: FixedAsset = {
     id: uid(),
@@ -147,7 +147,7 @@ export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
 
 const depreciated = (a: FixedAsset): boolean => r2(accumDep(a) - (a.openAccum || 0)) > 0;
 
-/** Whether the books already rest on the asset's life, salvage value and start. */
+/** Whether postings already depend on the asset's life, salvage value and start month. */
 export const assetLocked = (a: FixedAsset): boolean => !!a.je || a.src?.t === 'bill' || depreciated(a);
 
 export type AssetEdit = Partial<

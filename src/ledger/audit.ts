@@ -2,10 +2,10 @@ import { keep } from '../kernel/atomic.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { CURU, S } from '../kernel/state.ts';
 
-/** As many records the trail keeps, the newest. */
+/** The most records that the trail keeps. */
 export const AUDIT_LONGEST = 3000;
 
-/** Writes a change of the books into the audit trail, which keeps the newest records. */
+/** Adds a record to the audit trail and drops the oldest ones above the limit. */
 export function audit(act: string, what: string, ref = ''): void {
   const trail = keep(S.audit);
   trail.push({ at: nowISO(), user: CURU?.username ?? 'system', act, what, ref });

@@ -18,20 +18,20 @@ export interface Sides {
   cr: number;
 }
 
-/** One result for each of a list: of a list of known length as many. */
+/** The type of a list of results, with the same length as the input tuple. */
 export type EachOf<List extends readonly unknown[], Result> = { -readonly [At in keyof List]: Result };
 
 /** Debits and credits by account code, each with everything below the account. */
 export type BalanceMap = Map<string, Sides>;
 
-/** The cost centre that counts: the line's own, else its project's. */
+/** The line's cost centre, else that of its project. */
 export const lineCC = (line: JournalLine): string =>
-  line.cc || (line.proj && S.projects.find((one) => one.id === line.proj)?.cc) || '';
+  line.cc || (line.proj && S.projects.find((project) => project.id === line.proj)?.cc) || '';
 
-/** Hands every posted line that passes the filter to `fn`: the one walk over the journal. */
+/** Calls `fn` for every posted line that passes the filter. */
 export function eachLine(fn: (line: JournalLine, entry: JournalEntry) => void, o: LedgerFilter = {}): void {
   const { from, to, proj, ct, cc } = o;
-  const ccOf = cc ? new Map(S.projects.map((one) => [one.id, one.cc ?? ''])) : undefined;
+  const ccOf = cc ? new Map(S.projects.map((project) => [project.id, project.cc ?? ''])) : undefined;
   for (const entry of S.entries) {
     if (entry.status !== 'posted' || (from && entry.date < from) || (to && entry.date > to)) continue;
     for (const line of entry.lines) {
@@ -42,9 +42,9 @@ export function eachLine(fn: (line: JournalLine, entry: JournalEntry) => void, o
   }
 }
 
-/** Adds to the accounts of a chart what those below them have. */
+/** Adds the totals of each account to the headers above it. */
 function rollUp(own: BalanceMap): BalanceMap {
-  const parents = new Map(S.accounts.map((one) => [one.code, one.parent]));
+  const parents = new Map(S.accounts.map((account) => [account.code, account.parent]));
   const map: BalanceMap = new Map();
   for (const [code, { dr, cr }] of own) {
     for (let at: string | null | undefined = parents.has(code) ? code : null; at; at = parents.get(at)) {
@@ -70,7 +70,7 @@ function add(own: BalanceMap, { acc, dr, cr }: Pick<JournalLine, 'acc' | 'dr' | 
   } else own.set(acc, { dr, cr });
 }
 
-/** One pass over the journal. Build it once a drawing and read it with `signed`. */
+/** Balances by account, from one pass over the journal. Build it once per redraw and read it with `signed`. */
 export function balMap(o: LedgerFilter = {}): BalanceMap {
   const own: BalanceMap = new Map();
   eachLine((line) => add(own, line), o);
@@ -78,9 +78,9 @@ export function balMap(o: LedgerFilter = {}): BalanceMap {
 }
 
 /**
- * The balances of several periods, which may overlap, from one pass over the journal: every line is
- * added once, to the stretch between two of their ends in which it lies, and a period is the sum of
- * its stretches.
+ * The balances of several periods, which may overlap, from one pass over the journal. The first and last
+ * days of all periods divide the time into stretches; each line is added to its stretch, and a period is
+ * the sum of its stretches.
  */
 export function balMaps<const P extends readonly Pick<LedgerFilter, 'from' | 'to'>[]>(periods: P): EachOf<P, BalanceMap> {
   // A period ends after the whole of its last day.
@@ -109,12 +109,13 @@ export const signed = (code: string, sides: Sides | undefined): number =>
 /** The balance of one account with everything below it. Walks the whole journal: never call it in a loop. */
 export const bal = (code: string, o: LedgerFilter = {}): number => signed(code, balMap(o).get(code));
 
-/** The balance of all accounts of a type. Balances that have been made already are read, not made again. */
+/** The balance of all accounts of a type. Pass a balance map if there is one, to avoid another pass over the journal. */
 export function typeTotal(type: AccountType, o: LedgerFilter | BalanceMap = {}): number {
   const map = o instanceof Map ? o : balMap(o);
   return r2(
     S.accounts.reduce(
-      (total, one) => (one.type === type && !one.parent ? total + signed(one.code, map.get(one.code)) : total),
+      (total, account) =>
+        account.type === type && !account.parent ? total + signed(account.code, map.get(account.code)) : total,
       0,
     ),
   );
@@ -127,14 +128,14 @@ export function profitFor(o: LedgerFilter | BalanceMap = {}): { rev: number; exp
   return { rev, exp, net: r2(rev - exp) };
 }
 
-/** What every customer owes the company, and the company every supplier, by party: one pass, read many times. */
+/** What customers owe the company, and the company its suppliers, by party id. */
 export function contactBals(o: LedgerFilter = {}): Map<string, number> {
   const accounts = [role('ar'), role('ap')];
   const owed = new Map<string, number>();
   eachLine((line) => {
     if (line.ct && accounts.includes(line.acc)) owed.set(line.ct, (owed.get(line.ct) ?? 0) + line.dr - line.cr);
   }, o);
-  const suppliers = new Set(S.contacts.filter((one) => one.kind === 'supplier').map((one) => one.id));
+  const suppliers = new Set(S.contacts.filter((contact) => contact.kind === 'supplier').map((contact) => contact.id));
   for (const [ct, amount] of owed) owed.set(ct, r2(suppliers.has(ct) ? -amount : amount));
   return owed;
 }

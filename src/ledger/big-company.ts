@@ -175,13 +175,13 @@ export function bigCompany(seed = 1): CompanyData {
     receive(2 * n - 1, date);
     receive(2 * n, date);
   }
-  const expenses = d.accounts.filter((one) => one.postable && one.type === 'expense').map((one) => one.code);
+  const expenses = d.accounts.filter((account) => account.postable && account.type === 'expense').map((account) => account.code);
   const manual = ENTRIES - d.entries.length;
   for (let n = 1; n <= manual; n++) {
     const left = ENTRIES - d.entries.length;
     const count = left === 1 ? LINES - lineCount : Math.max(2, Math.floor((LINES - lineCount) / left) + upTo(2));
     const amounts = numbered(count - 1, () => (1 + upTo(100_000)) / 100);
-    const total = Math.round(amounts.reduce((sum, one) => sum + one, 0) * 100) / 100;
+    const total = Math.round(amounts.reduce((sum, amount) => sum + amount, 0) * 100) / 100;
     const lines: LineInput[] = amounts.map((dr) => ({
       acc: pick(expenses),
       dr,
@@ -198,10 +198,10 @@ export function bigCompany(seed = 1): CompanyData {
 export function usualCompany(entries = 10_000): CompanyData {
   const d = bigCompany();
   d.entries.length = entries;
-  const kept = new Set(d.entries.map((one) => one.id));
-  const has = (one: { je?: string }): boolean => kept.has(one.je ?? '');
+  const kept = new Set(d.entries.map((entry) => entry.id));
+  const has = (document: { je?: string }): boolean => kept.has(document.je ?? '');
   Object.assign(d, { sales: d.sales.filter(has), vouchers: d.vouchers.filter(has), stockDocs: d.stockDocs.filter(has) });
-  const docs = new Set(d.stockDocs.map((one) => one.id));
-  d.moves = d.moves.filter((one) => docs.has(one.doc));
+  const docs = new Set(d.stockDocs.map((doc) => doc.id));
+  d.moves = d.moves.filter((move) => docs.has(move.doc));
   return d;
 }

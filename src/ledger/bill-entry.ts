@@ -6,7 +6,7 @@ import { role } from './lookups.ts';
 import { r2 } from './money.ts';
 import type { Bill, BillLine, LineInput } from './records.ts';
 
-/** What a line costs, on its account; what it buys for the register, on the accounts that carry those assets. */
+/** The debits of a line: assets on the accounts that carry them, everything else on the line's account. */
 function debitsOf(line: BillLine, books: Books): Pick<LineInput, 'acc' | 'dr'>[] {
   const assets = ((line.asset && line.assets) || []).flatMap((id) => books.find('assets', id) ?? []);
   return assets.length

@@ -95,7 +95,7 @@ describe('asset lines', () => {
       'Dr VAT input 30.00',
       'Cr Accounts payable 230.00 · sup',
     ]);
-    expect(S.assets.map((one) => [one.code, one.cost, one.life, one.supplier, one.src?.id === bill.id])).toEqual([
+    expect(S.assets.map((asset) => [asset.code, asset.cost, asset.life, asset.supplier, asset.src?.id === bill.id])).toEqual([
       ['FA-00001', 33.33, 12, 'sup', true],
       ['FA-00002', 33.33, 12, 'sup', true],
       ['FA-00003', 33.34, 12, 'sup', true],
@@ -181,6 +181,6 @@ test('refusals leave the books as they were', () => {
 test('a new tax rate leaves an approved bill alone', () => {
   const bill = approved([line(1000)], { fc: { cur: 'USD', rate: 3.75, lines: [{ tax: 'RC' }] } });
   const waiting = draft([line(1000)]);
-  Object.assign(S.settings.taxes.find((one) => one.code === 'S') ?? {}, { rate: 5 });
+  Object.assign(S.settings.taxes.find((tax) => tax.code === 'S') ?? {}, { rate: 5 });
   expect([billBalance(bill), bill.fc?.lines[0]?.rate, billBalance(approveBill(waiting.id))]).toEqual([1150, 15, 1050]);
 });

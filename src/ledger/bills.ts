@@ -22,7 +22,7 @@ export type BillInput = Partial<Omit<Bill, 'lines'>> & { ct: string; date: strin
 /** The account for tax withheld from suppliers, opened by the module that withholds it. */
 export const whtAcc = optional<[], string>('whtAcc');
 
-/** Stores a draft: a new one, or the one whose id is given. */
+/** Creates a draft, or updates the one with the given id. */
 export const saveBill = operation(
   'saveBill',
   (d: BillInput): Bill =>
@@ -51,7 +51,7 @@ export const saveBill = operation(
     }),
 );
 
-/** Registers what an asset line buys: one asset a unit, the last with what rounding leaves. */
+/** Registers the assets that a line buys, one per unit. The last one takes the rounding difference. */
 function registerAssets(d: Bill, line: BillLine): FixedAsset[] {
   const category = assetCat(line.assetCat) ?? fail('اختر فئة الأصل', 'Choose an asset category');
   const { net } = lineCalc(line);
@@ -129,8 +129,8 @@ export const voidBill = operation('voidBill', (id: string, date?: string): void 
         'لا يمكن إلغاء فاتورة عليها مدفوعات. ألغِ سند الصرف أولاً',
         'Cannot cancel a bill with payments. Cancel the payment voucher first',
       );
-    const bought = S.assets.filter((one) => one.src?.t === 'bill' && one.src.id === d.id);
-    if (bought.some((one) => one.status !== 'active' || accumDep(one) !== 0))
+    const bought = S.assets.filter((asset) => asset.src?.t === 'bill' && asset.src.id === d.id);
+    if (bought.some((asset) => asset.status !== 'active' || accumDep(asset) !== 0))
       fail('أصول هذه الفاتورة عليها إهلاك أو تم استبعادها', 'Assets from this bill have depreciation or were disposed');
     reverseEntry(d.je ?? '', cancelDate(d, date), `${L('إلغاء فاتورة المورد ', 'Cancel supplier bill ')}${d.no}`);
     bought.forEach(dropAsset);

@@ -1,12 +1,12 @@
 import { type Books, type ByList, type Change, readerOf, withChanges, withSettings } from './books.ts';
 
 /**
- * The rules that compare records with each other: an invoice is not paid twice, stock does not fall below
- * zero. Operations refuse the same in the page; the server asks again after it has merged the work of several
- * people. Each rule is written once and asked only about what a change touches.
+ * Rules that compare records: an invoice is not paid twice, stock does not fall below zero. Operations in the
+ * page refuse the same. The server checks again after merging the changes of several users, and asks each rule
+ * only about the keys that a change touches.
  */
 export interface BookRule {
-  /** The keys that a record puts into question when it comes, changes or goes: an allocation its invoice, a move its item. */
+  /** The keys to check when a record is added, changed or deleted: for a receipt, the invoices that it pays. */
   touches: ByList<string>;
   /** What is wrong with a key, if anything. */
   check(key: string, books: Books): Wrong | undefined;
@@ -15,7 +15,7 @@ export interface BookRule {
 export interface Wrong {
   ar: string;
   en: string;
-  /** How far it is beyond what is allowed. What is in the books already blocks no new work unless that grows. */
+  /** By how much the limit is exceeded. A fault that was there before the change is tolerated unless this grows. */
   by?: number;
 }
 
@@ -27,14 +27,14 @@ export function addBookRule(name: string, rule: BookRule): void {
 }
 export const BOOK_RULES: ReadonlyMap<string, BookRule> = rules;
 
-/** A broken rule, with the changes that touch what it is about. */
+/** A broken rule, with the changes that touch its key. */
 export interface Broken extends Wrong {
   rule: string;
   key: string;
   changes: Change[];
 }
 
-/** The rules that the books keep now and would break after the changes. */
+/** The rules that the changes would break. */
 export const judge = (books: Books, changes: readonly Change[]): Broken[] =>
   withSettings(books.settings, () => brokenBy(books, changes));
 

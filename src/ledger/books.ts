@@ -2,9 +2,9 @@ import { listOf, S, setS } from '../kernel/state.ts';
 import type { CompanyData } from './records.ts';
 
 /**
- * Read access to a company's books as far as judging a change needs it: single records by key, and sums
- * that are kept up to date record by record. `booksOf` answers from a whole document; the server answers
- * from an index, so that judging a change costs what the change touches, not what the company has.
+ * Read access to a company's books for rules and posting functions: single records by key, and sums over
+ * records. `booksOf` reads a whole document; the server reads an index, so that checking a change takes time
+ * by the size of the change, not of the company.
  */
 export interface Books {
   readonly settings: CompanyData['settings'];
@@ -21,7 +21,7 @@ export type ListName = {
 }[keyof CompanyData];
 export type RecordOf<L extends ListName> = NonNullable<CompanyData[L]> extends (infer R)[] ? R : never;
 
-/** A record that has come (no `was`), changed, or gone (no `is`). */
+/** A record that was added (no `was`), changed or deleted (no `is`). */
 export interface Change<L extends ListName = ListName> {
   list: L;
   was?: Readonly<RecordOf<L>>;
@@ -32,7 +32,7 @@ export type AnyRecord = Readonly<Record<string, unknown>>;
 
 type Reader<R> = (record: AnyRecord) => Iterable<R>;
 
-/** What a record gives, by the list that it is in; a function gives the reader of any list, for rules that hold for all. */
+/** Readers of records by list. For rules that cover all lists, a function from the list's name to its reader. */
 export type ByList<R> =
   { [L in ListName]?: (record: Readonly<RecordOf<L>>) => Iterable<R> } | ((list: string) => Reader<R> | undefined);
 
@@ -48,11 +48,11 @@ export function addSum(name: string, parts: SumParts): void {
 }
 export const SUMS: ReadonlyMap<string, SumParts> = sums;
 
-/** What reads the records of a list; nothing when `table` has no interest in them. */
+/** The reader for a list, if `table` has one. */
 export const readerOf = <R>(table: ByList<R>, list: string): Reader<R> | undefined =>
   typeof table === 'function' ? table(list) : (table as Record<string, Reader<R> | undefined>)[list];
 
-/** Hands everything that `table` gives for the records of a document to `take`. */
+/** Reads all records of a document with `table` and calls `take` with each result. */
 export function readAll<R>(table: ByList<R>, d: CompanyData, take: (part: R) => void): void {
   for (const [list, records] of Object.entries(d)) {
     const read = Array.isArray(records) ? readerOf(table, list) : undefined;
@@ -63,13 +63,13 @@ export function readAll<R>(table: ByList<R>, d: CompanyData, take: (part: R) => 
 /** The key of a record: accounts have a code, all others an id. */
 export const keyIn = (list: string, record: AnyRecord): string => String(record[list === 'accounts' ? 'code' : 'id']);
 
-/** A key made of several. No text that a user types holds a tab. */
+/** Joins several keys to one, and splits it again. Typed texts contain no tabs. */
 export const joined = (...keys: string[]): string => keys.join('\t');
 export const parted = (key: string): string[] => key.split('\t');
 
 /**
- * Runs with the company's settings in force, so that amounts are rounded in its currency although no company
- * is open, as on the server. Nothing but `S.settings` is there.
+ * Runs with `S.settings` set to the company's, so that rounding and tax codes work where no company is open,
+ * as on the server. The rest of `S` is missing.
  */
 export function withSettings<R>(settings: CompanyData['settings'], run: () => R): R {
   const open = S;
@@ -82,7 +82,7 @@ export function withSettings<R>(settings: CompanyData['settings'], run: () => R)
   }
 }
 
-/** Sums that fall below this are zero: their key is forgotten, so that settled documents take no memory. */
+/** Smaller sums count as zero. Their keys are dropped, so that settled documents take no memory. */
 const NOTHING = 1e-6;
 
 function addTo(totals: Map<string, number>, key: string, amount: number): void {
@@ -91,13 +91,13 @@ function addTo(totals: Map<string, number>, key: string, amount: number): void {
   else totals.set(key, total);
 }
 
-/** The sums and system accounts of a company that is kept record by record, as the server keeps it. */
+/** Sums and system accounts of a company, updated record by record. The server keeps one per company. */
 export class BookIndex {
   readonly #totals = new Map<string, Map<string, number>>();
   readonly #readers = new Map<string, [string, Reader<readonly [string, number]>][]>();
   readonly #roles = new Map<string, string>();
 
-  /** Takes a change into the sums. A company is read by giving each of its records as one that has come. */
+  /** Updates the sums. To read a whole company, pass each record as an added one. */
   change({ list, was, is }: Change, settings: CompanyData['settings']): void {
     withSettings(settings, () => {
       this.#count(list, was as AnyRecord | undefined, -1);
@@ -105,7 +105,7 @@ export class BookIndex {
     });
   }
 
-  /** The sums to which the records of a list count. */
+  /** The sums that include records of a list, with their readers. */
   #readersOf(list: string): [sum: string, read: Reader<readonly [string, number]>][] {
     const known = this.#readers.get(list);
     if (known) return known;
@@ -139,7 +139,7 @@ export class BookIndex {
   }
 }
 
-/** The same books after some changes. The books themselves stay as they are. */
+/** The books as they would be after the changes. */
 export function withChanges(books: Books, changes: readonly Change[]): Books {
   const changed = new Map<string, AnyRecord | undefined>();
   const difference = new BookIndex();

@@ -99,7 +99,11 @@ export const seedCOA = (): Account[] =>
 
 /** Whether the account or one above it is marked as direct cost. */
 export function isDirect(code: string): boolean {
-  for (let at = S.accounts.find((one) => one.code === code); at; at = S.accounts.find((one) => one.code === at?.parent))
+  for (
+    let at = S.accounts.find((account) => account.code === code);
+    at;
+    at = S.accounts.find((account) => account.code === at?.parent)
+  )
     if (at.direct) return true;
   return false;
 }
@@ -151,12 +155,12 @@ export const EMP_ACC: readonly {
 
 /** The code of the header account of one kind of personal account, opened when it is missing. */
 export function empHeader(d: CompanyData, row: (typeof EMP_ACC)[number]): string {
-  const found = d.accounts.find((one) => one.code === row.code);
+  const found = d.accounts.find((account) => account.code === row.code);
   if (found && !found.postable) return found.code;
-  // A user has taken the code for a posting account: the header stands beside it.
+  // The code is taken by a posting account of the user, so the header gets another one.
   const code = found ? `${row.code}0` : row.code;
-  if (!d.accounts.some((one) => one.code === code)) {
-    const parent = found || d.accounts.some((one) => one.code === row.parent) ? row.parent : null;
+  if (!d.accounts.some((account) => account.code === code)) {
+    const parent = found || d.accounts.some((account) => account.code === row.parent) ? row.parent : null;
     keep(d.accounts).push({
       code,
       parent,
@@ -180,7 +184,7 @@ export function ensureEmpAccounts(d: CompanyData, e: Employee): NonNullable<Empl
   for (const row of EMP_ACC) {
     const ar = `${row.nameAr} - ${e.ar || e.en || e.code}`;
     const en = `${row.nameEn} - ${e.en || e.ar || e.code}`;
-    const own = accs[row.kind] ? d.accounts.find((one) => one.code === accs[row.kind]) : undefined;
+    const own = accs[row.kind] ? d.accounts.find((account) => account.code === accs[row.kind]) : undefined;
     if (own) {
       if (own.ar !== ar || own.en !== en) Object.assign(keep(own), { ar, en });
       continue;
@@ -188,7 +192,7 @@ export function ensureEmpAccounts(d: CompanyData, e: Employee): NonNullable<Empl
     const header = empHeader(d, row);
     const base = header + number.padStart(3, '0');
     let code = base;
-    for (let n = 1; d.accounts.some((one) => one.code === code); n++) code = `${base}-${n}`;
+    for (let n = 1; d.accounts.some((account) => account.code === code); n++) code = `${base}-${n}`;
     keep(d.accounts).push({
       code,
       parent: header,
@@ -207,6 +211,6 @@ export function ensureEmpAccounts(d: CompanyData, e: Employee): NonNullable<Empl
 }
 
 export function ensureAllEmpAccounts(d: CompanyData): void {
-  const codes = new Set(d.accounts.map((one) => one.code));
+  const codes = new Set(d.accounts.map((account) => account.code));
   for (const e of d.employees) if (EMP_ACC.some(({ kind }) => !codes.has(e.accs?.[kind] ?? ''))) ensureEmpAccounts(d, e);
 }

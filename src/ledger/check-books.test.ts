@@ -60,7 +60,7 @@ test.each<[string, string[], (d: CompanyData) => void]>([
     ['entry'],
     (d) =>
       d.entries.splice(
-        d.entries.findIndex((one) => one.id === d.depRuns[0]?.je),
+        d.entries.findIndex((entry) => entry.id === d.depRuns[0]?.je),
         1,
       ),
   ],

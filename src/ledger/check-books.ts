@@ -5,23 +5,23 @@ import { COLLECTIONS } from './collections.ts';
 import type { CompanyData } from './records.ts';
 import './rules.ts';
 
-/** Something unsound in a document. Code and reference identify it, so that two lists can be compared. */
+/** A fault in a document. Code and reference identify it, so that two lists can be compared. */
 export interface Fault {
-  /** The rule that is broken; `key` for a record that is there twice. */
+  /** The name of the broken rule; `key` for a record that occurs twice. */
   code: string;
-  /** What the rule is broken for. */
+  /** The key for which it is broken. */
   ref: string;
   ar: string;
   en: string;
 }
 
-/** The faults that one list has and an earlier one had not. */
+/** The faults that are not in the earlier list. */
 export function newFaults(before: readonly Fault[], after: readonly Fault[]): Fault[] {
   const known = new Set(before.map((fault) => `${fault.code} ${fault.ref}`));
   return after.filter((fault) => !known.has(`${fault.code} ${fault.ref}`));
 }
 
-/** What is unsound in a company's books: every rule, asked for every key of the whole document. */
+/** All faults in a company's books: checks every rule for every key in the document. */
 export const checkBooks = (d: CompanyData): Fault[] =>
   withSettings(d.settings, () => {
     const books = booksOf(d);
@@ -37,7 +37,7 @@ export const checkBooks = (d: CompanyData): Fault[] =>
     return faults;
   });
 
-/** Rules find records by their keys, so they cannot tell when one is there twice. */
+/** Duplicate records. Rules look records up by key and so can't see them. */
 function repeatedRecords(d: CompanyData): Fault[] {
   return COLLECTIONS.flatMap(({ name, key }) => {
     const keys = listOf<AnyRecord>(d, name).map((record) => String(record[key] ?? ''));

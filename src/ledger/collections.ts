@@ -9,32 +9,32 @@ import { stockLines } from './stock-entry.ts';
 import { settlementLines } from './vat-entry.ts';
 import { voucherLines } from './voucher-entry.ts';
 
-/** An entry that a record posts: its id as the record keeps it, its date and its lines. */
+/** An entry that a record posts, with the entry's id as stored on the record. */
 export interface DocumentEntry {
   je: string | undefined;
   date: string | undefined;
   lines: LineInput[];
 }
 
-/** A list of the company document: what identifies its records and whether they carry a number that must stay unique. */
+/** Describes a list of the company document. */
 export interface Collection {
   name: keyof CompanyData & string;
   key: 'id' | 'code';
   /** The field that holds the document number. */
   numbered?: 'no' | 'code';
   /**
-   * The modules of the catalogue of rights: who may change something in one of them may change these
-   * records, which may depend on their kind. Without any, who may change something at all.
+   * Modules of the catalogue of rights, by the record's kind if needed. A user who may change something in one
+   * of them may change these records. Without modules, any right to change something is enough.
    */
   modules?: readonly string[] | ((kind: string) => readonly string[]);
   /**
-   * The kinds of source (`src.t`) under which these records post entries that they name. Who may change
-   * the records may post such entries; any others take rights in the ledger.
+   * The sources (`src.t`) of the entries that these records post. Users who may change the records may post
+   * such entries. All other entries need rights in the ledger.
    */
   posts?: readonly string[];
-  /** The fields that name them; without any, `je`. */
+  /** The fields that hold the ids of these entries; `je` by default. */
   entries?: readonly string[];
-  /** What the record posts. Its operation posts these lines, and the server compares them with the entry that comes. */
+  /** What the record posts. The operation posts these lines, and the server compares them with the uploaded entry. */
   entryLines?: (record: never, books: Books) => DocumentEntry[];
 }
 
@@ -50,9 +50,8 @@ function assetEntries(a: Readonly<FixedAsset>, books: Books): DocumentEntry[] {
 }
 
 /**
- * Every list of a company document. Later modules add theirs; whoever opens, merges, checks or stores
- * a document reads this list and knows no collection by name. The server does so too: they enter them in
- * a file `….rules.ts` that it imports.
+ * Every list of a company document. Code that opens, merges, checks or stores documents reads this table.
+ * Modules add their lists in a `….rules.ts` file, which the server imports too.
  */
 export const COLLECTIONS: Collection[] = [
   { name: 'accounts', key: 'code' },
@@ -98,10 +97,10 @@ export const COLLECTIONS: Collection[] = [
   { name: 'vatReturns', key: 'id', numbered: 'no', modules: ['gl'], posts: ['vat'], entryLines: posting(settlementLines) },
 ];
 
-/** The members of a company document that are no lists, with their modules. Without an entry, who may change something at all. */
+/** Modules for members of the company document that are not lists. Without an entry, any right to change something is enough. */
 export const SINGLE: Record<string, readonly string[]> = { hrSet: ['hr', 'setup'] };
 
-/** The settings that only those who manage settings change. Modules may keep others for everybody. */
+/** Settings that need the right to manage settings. All others are open to everybody who may change something. */
 export const MANAGED: string[] = [
   'company',
   'currency',
@@ -115,10 +114,10 @@ export const MANAGED: string[] = [
   'fx',
 ];
 
-/** Which documents a module posts without the approval gate: there the right to create them does. */
+/** Tests for documents that a module posts without the approval gate, for which the right to create them is enough. */
 export const UNGATED: ((list: string, record: Readonly<Record<string, unknown>>) => boolean)[] = [];
 
-/** Creates the described lists that the document lacks, so that no rule ever meets an absent one. */
+/** Adds missing lists to a document, so that other code can rely on them. */
 export function ensureCollections(d: CompanyData): CompanyData {
   const lists = d as unknown as Record<string, unknown>;
   for (const { name } of COLLECTIONS) if (!Array.isArray(lists[name])) lists[name] = [];

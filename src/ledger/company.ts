@@ -85,7 +85,7 @@ export const defaultAssetCats = (): AssetCategory[] =>
     active: true,
   }));
 
-/** A new company's books: nothing in them is shared with any other document. Who may work in them is added when they are opened. */
+/** The document of a new company. Its users are added when it is opened. */
 export const emptyCompany = (): CompanyData =>
   ensureCollections({
     v: 2,

@@ -34,7 +34,9 @@ test('a country sets rates, currency, insurance, leave and VAT periods, and keep
     gosi: { saudiEe: 8, saudiEr: 14.5, otherEr: 0, otherEe: 0, cap: 3000, saving: { on: true, rate: 5 } },
     comp: { vatFreq: 'q' },
   });
-  expect(settings.taxes.find((one) => one.code === 'S')?.rate).toBe(5);
+  expect(settings.taxes.find((tax) => tax.code === 'S')?.rate).toBe(5);
   expect(hrSet).toEqual({ annual: 30, annual5: 30, otRate: 1.25, eosWage: 'basic' });
-  expect(d.accounts.filter((one) => one.role === 'itax_pay')).toMatchObject([{ code: '2109', ar: 'ضريبة كسب العمل مستحقة' }]);
+  expect(d.accounts.filter((account) => account.role === 'itax_pay')).toMatchObject([
+    { code: '2109', ar: 'ضريبة كسب العمل مستحقة' },
+  ]);
 });

@@ -250,7 +250,7 @@ export const taxOffice = (): string => (CC() === 'SA' ? 'ZATCA' : 'the tax autho
 /** The profile of a country, at first of the open company's; Saudi Arabia answers for those without one. */
 export const ctyP = (code: string = CC()): CountryProfile => profile(code) ?? (CTY['SA'] as CountryProfile);
 
-/** Whether a VAT number has the country's form; nothing typed is valid, and so is anything where there is no form. */
+/** Whether a VAT number has the country's format. An empty one is valid, and so is any in a country without a format. */
 export function vatValid(value: string | null | undefined, code: string = CC()): boolean {
   const plain = (value ?? '').replace(/[\s\p{Pd}]/gu, '').toUpperCase();
   return !plain || (profile(code)?.vatRe?.test(plain) ?? true);
@@ -260,7 +260,7 @@ export function vatCheck(value: string | null | undefined, code: string = CC()):
   if (!vatValid(value, code)) fail(ctyP(code).vatAr, ctyP(code).vatEn);
 }
 
-/** Whether an IBAN has the country's form. Its check digits are another matter. */
+/** Whether an IBAN has the country's format. Doesn't verify the check digits. */
 export function ibanValid(value: string | null | undefined, code: string = CC()): boolean {
   const plain = (value ?? '').replace(/\s/g, '').toUpperCase();
   return !plain || (profile(code)?.iban.test(plain) ?? true);
@@ -268,9 +268,9 @@ export function ibanValid(value: string | null | undefined, code: string = CC())
 
 /** The account to which withheld income tax is owed, opened once. */
 function ensureIncomeTaxAccount(d: CompanyData, egypt: boolean): void {
-  if (d.accounts.some((one) => one.role === 'itax_pay')) return;
+  if (d.accounts.some((account) => account.role === 'itax_pay')) return;
   let code = 2109;
-  while (d.accounts.some((one) => one.code === String(code))) code++;
+  while (d.accounts.some((account) => account.code === String(code))) code++;
   keep(d.accounts).push({
     code: String(code),
     parent: '21',
@@ -283,7 +283,7 @@ function ensureIncomeTaxAccount(d: CompanyData, egypt: boolean): void {
   });
 }
 
-/** Brings the settings of a company to what its country asks for. Nothing that is recorded changes. */
+/** Applies a country's defaults to a company's settings. Documents stay as they are. */
 export function ctyApply(d: CompanyData, code: string, o: { currency?: boolean } = {}): void {
   const p = profile(code);
   if (!p) return;
@@ -291,9 +291,10 @@ export function ctyApply(d: CompanyData, code: string, o: { currency?: boolean }
   const company = keep(settings.company);
   company.country = code;
   if (o.currency !== false) settings.currency = p.cur;
-  const standard = settings.taxes.find((one) => one.code === 'S');
+  const standard = settings.taxes.find((tax) => tax.code === 'S');
   if (standard) keep(standard).rate = p.vat;
-  if (!company.city || Object.values(CTY).some((one) => one.city[0] === company.city)) [company.city, company.cityEn] = p.city;
+  if (!company.city || Object.values(CTY).some((country) => country.city[0] === company.city))
+    [company.city, company.cityEn] = p.city;
   settings.gosi = {
     ...settings.gosi,
     saudiEe: p.ss.ee,

@@ -48,7 +48,7 @@ export const quarterOf = (ym: string): string => ymAdd(ym, -((Number(ym.slice(5,
 
 export const monthEnd = (ym: string): string => addDays(`${ymAdd(ym, 1)}-01`, -1);
 
-/** The date as many months later, or earlier; a day that the month does not have becomes its last. */
+/** Adds months to a date. The 31st becomes the last day of a shorter month. */
 export function addMonths(date: string, months: number): string {
   const ym = ymAdd(ymOf(date), months);
   const day = `${ym}-${date.slice(8, 10)}`;

@@ -21,10 +21,10 @@ export const monthlyDep = (a: FixedAsset): number => r2((a.cost - a.salvage) / a
 export const nbv = (a: FixedAsset, toYm?: string, posted = depMap(toYm)): number =>
   a.status === 'disposed' && (!toYm || ymOf(a.dispDate ?? '') <= toYm) ? 0 : r2(a.cost - accumDep(a, toYm, posted));
 
-/** A remainder this small is not left for a month of its own. */
+/** A smaller remainder is depreciated with the month before. */
 const LEFTOVER = 0.5;
 
-/** What an asset depreciates in a month. Whoever asks for many assets builds the map of posted runs once. */
+/** The depreciation of an asset in a month. For many assets, build `depMap` once and pass it. */
 export const depFor = operation('depFor', (a: FixedAsset, ym: string, posted: Map<string, number> = depMap()): number => {
   if (a.status === 'disposed' && ymOf(a.dispDate ?? '') <= ym) return 0;
   if (ym < a.depStart || ym < ymOf(a.date)) return 0;
@@ -44,15 +44,15 @@ export const lastDepRun = (): DepRun | undefined =>
 export function nextDepPeriod(): string {
   const last = lastDepRun();
   if (last) return ymAdd(last.period, 1);
-  const starts = S.assets.filter((one) => one.status === 'active').map((one) => one.depStart);
+  const starts = S.assets.filter((asset) => asset.status === 'active').map((asset) => asset.depStart);
   return starts.sort()[0] ?? ymOf(todayISO());
 }
 
 export function previewDep(ym: string): { asset: FixedAsset; amt: number }[] {
   const posted = depMap();
   return S.assets
-    .filter((one) => one.status === 'active')
-    .map((one) => ({ asset: one, amt: depFor(one, ym, posted) }))
+    .filter((asset) => asset.status === 'active')
+    .map((asset) => ({ asset, amt: depFor(asset, ym, posted) }))
     .filter(({ amt }) => amt > 0);
 }
 
@@ -83,12 +83,12 @@ export const runDepreciation = operation('runDepreciation', (ym: string): DepRun
   });
 });
 
-/** Cancels the latest run, unless a disposal has already counted with it. */
+/** Cancels the latest run, unless a later disposal depends on it. */
 export const cancelLastDep = operation('cancelLastDep', (): void => {
   const run = lastDepRun();
   if (!run) fail('لا توجد دورة إهلاك', 'No depreciation run to cancel');
   const relied =
-    S.assets.some((one) => one.status === 'disposed' && ymOf(one.dispDate ?? '') > run.period) ||
+    S.assets.some((asset) => asset.status === 'disposed' && ymOf(asset.dispDate ?? '') > run.period) ||
     run.lines.some((line) => asset(line.asset)?.status === 'disposed');
   if (relied) fail('يوجد استبعاد لاحق لهذه الدورة', 'A later disposal depends on this run');
   if (run.je) reverseEntry(run.je, run.date, L('إلغاء ', 'Cancel ') + run.no);

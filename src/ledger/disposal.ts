@@ -21,7 +21,7 @@ export interface Disposal {
   withVat?: boolean;
 }
 
-/** Takes an asset out of the books with the gain or loss on its sale. Its last month is not depreciated. */
+/** Disposes of an asset and posts the gain or loss. The month of the disposal is not depreciated. */
 export const disposeAsset = operation('disposeAsset', (id: string, o: Disposal): FixedAsset => {
   const a = asset(id);
   if (a?.status !== 'active') fail('الأصل غير نشط', 'Asset is not active');

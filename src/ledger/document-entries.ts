@@ -6,7 +6,7 @@ import type { JournalEntry, JournalLine, LineInput } from './records.ts';
 
 /** Entries and the documents that post them. */
 
-/** What the document behind an entry posts for it now; nothing for manual entries and documents that are gone. */
+/** What the entry's document would post now. `undefined` for manual entries and deleted documents. */
 export function documentEntryOf({ id, src }: Readonly<JournalEntry>, books: Books): DocumentEntry | undefined {
   const collection = COLLECTIONS.find(({ posts }) => src && posts?.includes(src.t));
   const record = collection && books.find(collection.name as ListName, src?.id ?? '');
@@ -17,8 +17,8 @@ export function documentEntryOf({ id, src }: Readonly<JournalEntry>, books: Book
 const mirrored = ({ dr = 0, cr = 0 }: LineInput): { dr: number; cr: number } => ({ dr: cr, cr: dr });
 
 /**
- * The lines that take an entry back: its mirror. What it posted for assets that have moved to accounts of
- * their own since is taken back on these.
+ * The lines of a reversal: the entry with debits and credits swapped. Assets that have moved to their own
+ * accounts since the entry was posted are reversed there.
  */
 export function reversalLines(entry: Readonly<JournalEntry>, books: Books): JournalLine[] {
   const isConverted = ({ acc }: LineInput): boolean => !!books.find('accounts', acc)?.converted;
@@ -32,7 +32,7 @@ export function reversalLines(entry: Readonly<JournalEntry>, books: Books): Jour
   ];
 }
 
-/** Whether two lists of lines say the same: accounts, sides, amounts and parties. */
+/** Whether two lists have the same amounts by account, side and party. */
 function sameLines(some: readonly LineInput[], others: readonly LineInput[]): boolean {
   const differences = new Map<string, number>();
   const count = (lines: readonly LineInput[], sign: 1 | -1): void => {
@@ -49,13 +49,12 @@ function sameLines(some: readonly LineInput[], others: readonly LineInput[]): bo
 }
 
 /**
- * Where an entry that has come with a change of the books is from. `document`: it says what its document posts,
- * or takes such an entry back. `manual`: somebody has written it, or taken back what somebody wrote.
- * `unknown`: no rule makes it.
+ * Classifies an entry that was added between two states of the books. `document`: it matches what its document
+ * posts, or reverses such an entry. `manual`: a manual entry or its reversal. `unknown`: it matches no rule.
  */
 export const originOf = (entry: Readonly<JournalEntry>, before: Books, after: Books): 'document' | 'manual' | 'unknown' =>
   withSettings(after.settings, () => {
-    // A cancelled document may have taken its assets and their accounts with it.
+    // Cancelling a bill deletes its assets and their accounts, which its reversal still refers to.
     const books: Books = {
       settings: after.settings,
       find: (list, key) => after.find(list, key) ?? before.find(list, key),

@@ -3,7 +3,7 @@ import { openBooks, role } from './lookups.ts';
 import { r2, sum } from './money.ts';
 import type { PayLine, Voucher, VoucherLine } from './records.ts';
 
-/** What a payment may be for beside documents of a party: a payroll's salaries, its social insurance, a VAT settlement. */
+/** What a payment can settle besides supplier bills: salaries and social insurance of a payroll, a VAT settlement. */
 export type Due = 'payroll' | 'gosiFor' | 'vatFor';
 
 const ofPayroll =
@@ -13,7 +13,7 @@ const ofPayroll =
     return run?.status === 'posted' ? sum(run.lines, amount) : 0;
   };
 
-/** The account on which each is owed, and how much. */
+/** For each due: the account on which it is owed, and the amount. */
 export const DUES: Readonly<Record<Due, { role: string; owed: (id: string, books: Books) => number }>> = {
   payroll: { role: 'sal_pay', owed: ofPayroll((line) => line.net) },
   gosiFor: { role: 'gosi_pay', owed: ofPayroll((line) => line.gosiEe + line.gosiEr) },
@@ -22,18 +22,18 @@ export const DUES: Readonly<Record<Due, { role: string; owed: (id: string, books
 
 type DueLinks = Partial<Pick<Voucher, Due>>;
 
-/** What a voucher is for, with the ids. */
+/** The dues that a voucher pays, with their ids. */
 export const duesOf = (voucher: DueLinks): [Due, string][] =>
   (Object.keys(DUES) as Due[]).flatMap((due): [Due, string][] => (voucher[due] ? [[due, voucher[due]]] : []));
 
-/** The links alone, for a voucher that takes the place of another. */
+/** Only the fields that link a voucher to its dues, for copying them to another voucher. */
 export const linksOf = (voucher: DueLinks): DueLinks => Object.fromEntries(duesOf(voucher));
 
 /** The lines on which a stored voucher posts its amount when it has no party. */
 export const counterLinesOf = ({ ct, lines, counterAcc = '', amount, proj }: Voucher): VoucherLine[] =>
   ct ? [] : lines?.length ? lines : [{ acc: counterAcc, amt: amount, proj }];
 
-/** What a voucher pays of its dues. Only the lines on the account that is owed count, not the whole voucher. */
+/** The amounts that a voucher pays by due and account. Rules count only those on the account on which the due is owed. */
 export function* paidParts(voucher: Voucher): Generator<[key: string, amount: number]> {
   if (voucher.status !== 'posted') return;
   const sign = voucher.kind === 'pay' ? 1 : -1;

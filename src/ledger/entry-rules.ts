@@ -4,7 +4,7 @@ import { COLLECTIONS, type Collection } from './collections.ts';
 import { halfUnit, sum } from './money.ts';
 import type { EntrySource } from './records.ts';
 
-/** What holds for every posted entry, and between an entry and its document. */
+/** Rules for posted entries, and for entries and their documents. */
 
 const DATE = /^\d{4}-\d{2}-\d{2}$/;
 
@@ -15,7 +15,7 @@ addBookRule('balance', {
     if (entry?.status !== 'posted') return undefined;
     const debit = entry.lines.reduce((total, line) => total + line.dr, 0);
     const credit = entry.lines.reduce((total, line) => total + line.cr, 0);
-    // An amount that is text turns the totals into text, which would pass a plain comparison.
+    // An amount stored as text turns the total into text, which would pass a plain comparison.
     const by = Number.isFinite(debit) && Number.isFinite(credit) ? Math.abs(debit - credit) : Number.POSITIVE_INFINITY;
     if (by <= halfUnit()) return undefined;
     return { ar: `القيد ${entry.no} غير متوازن`, en: `Entry ${entry.no} is not balanced`, by };
@@ -67,7 +67,7 @@ addBookRule('reversal', {
   },
 });
 
-/** The documents that have an entry whenever they are posted. The others post nothing when their amounts cancel out. */
+/** Documents that always have an entry once posted. Others have none when their amounts cancel out. */
 const ALWAYS_POST: Readonly<Record<string, (record: AnyRecord) => boolean>> = {
   sales: ({ status }) => status !== 'draft',
   bills: ({ status }) => status !== 'draft',
@@ -79,9 +79,9 @@ const ALWAYS_POST: Readonly<Record<string, (record: AnyRecord) => boolean>> = {
 
 const entryFields = ({ entries = ['je'] }: Collection): readonly string[] => entries;
 const isCancelled = ({ status }: AnyRecord): boolean => status === 'cancelled' || status === 'void';
-/** The description of a list whose records post entries. */
+/** The collection, if its records post entries. */
 const collectionOf = (list: string): Collection | undefined => COLLECTIONS.find(({ name, posts }) => posts && name === list);
-/** The list whose records post entries from such a source. */
+/** The collection whose records post entries with this source. */
 const sourceOf = (t: string): Collection | undefined => COLLECTIONS.find(({ posts }) => posts?.includes(t));
 
 /** A posted document has its entry, which is reversed when the document is cancelled. */
@@ -112,7 +112,7 @@ addBookRule('entry', {
   },
 });
 
-/** An entry that a document has posted is the one that the document names, or has been reversed. */
+/** An entry from a document is the one whose id the document stores, or is reversed. */
 addBookRule('source', {
   touches(list) {
     if (list === 'entries') return (entry) => [String(entry['id'])];
@@ -136,7 +136,7 @@ addBookRule('source', {
   },
 });
 
-/** What must be unique in a list. Kinds count for themselves and may share a prefix. */
+/** The document number, which must be unique by list and kind. Kinds may share a prefix. */
 export function* numbersOf(list: string, record: AnyRecord): Generator<string> {
   const field = COLLECTIONS.find(({ name }) => name === list)?.numbered;
   if (field && record[field]) yield joined(list, String(record['kind'] ?? ''), String(record[field]));

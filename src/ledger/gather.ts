@@ -1,7 +1,7 @@
 import { r2 } from './money.ts';
 import type { LineInput } from './records.ts';
 
-/** Adds up the lines that agree in account, side, project, cost centre and party, in the order in which they first occur. */
+/** Combines lines with the same account, side, project, cost centre and party. Keeps the order of their first occurrence. */
 export function gather(lines: readonly LineInput[]): LineInput[] {
   const sums = new Map<string, LineInput>();
   for (const line of lines) {

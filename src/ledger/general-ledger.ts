@@ -27,7 +27,7 @@ export function generalLedger(
 ): Map<string, AccountLedger> {
   const ledgers = new Map<string, AccountLedger>();
   const entries = S.entries
-    .filter((one) => one.status === 'posted' && !(to && one.date > to))
+    .filter((entry) => entry.status === 'posted' && !(to && entry.date > to))
     .sort((a, b) => (a.date === b.date ? (a.no < b.no ? -1 : 1) : a.date < b.date ? -1 : 1));
   for (const entry of entries)
     for (const line of entry.lines) {

@@ -14,7 +14,7 @@ const EGYPT: readonly Band[] = [
   [1_200_000, 25],
   [Number.POSITIVE_INFINITY, 27.5],
 ];
-/** Above each of these amounts one more of the lowest bands falls away. */
+/** Above each of these amounts, one more of the lowest bands no longer applies. */
 const EGYPT_STEPS = [600_000, 700_000, 800_000, 900_000, 1_200_000];
 
 const JORDAN: readonly Band[] = [
@@ -26,7 +26,7 @@ const JORDAN: readonly Band[] = [
   [Number.POSITIVE_INFINITY, 30],
 ];
 
-/** Every band taxes what lies within it. */
+/** Taxes the part of the amount in each band at the band's rate. */
 function progressive(amount: number, bands: readonly Band[]): number {
   let from = 0;
   let total = 0;

@@ -5,7 +5,7 @@ import { r2 } from './money.ts';
 import type { BillLine, DocTotals, KeptRate, SaleLine } from './records.ts';
 import { tax } from './taxes.ts';
 
-/** The arithmetic of the lines of invoices and bills. Tax is counted and rounded line by line. */
+/** Amounts of the lines of invoices and bills. Tax is computed and rounded line by line. */
 
 export interface CountedLine extends KeptRate {
   qty: number;
@@ -14,11 +14,11 @@ export interface CountedLine extends KeptRate {
   tax: string;
 }
 
-/** The rate that counts: the one kept at issue while the line keeps its tax code, else the one in force. */
+/** The rate stored on the line when it was issued, if the tax code is still the same; else the current rate. */
 const rateOf = (line: KeptRate & { tax?: string }, { rate } = tax(line.tax ?? '')): number =>
   line.rate !== undefined && line.rateTax === line.tax ? line.rate : rate;
 
-/** The lines with the rates that count now, so that a later change of rates leaves the document alone. */
+/** Stores the current tax rates on the lines, so that later rate changes don't affect the document. */
 export const withRates = <T extends KeptRate & { tax?: string }>(lines: readonly T[]): T[] =>
   lines.map((line) => ({ ...line, rate: rateOf(line), rateTax: line.tax }));
 
@@ -36,18 +36,18 @@ export function lineCalc(line: CountedLine): DocTotals {
 export function docTotals(d: { lines: readonly CountedLine[] }): DocTotals {
   let [gross, disc, net, vat, rcv, total] = [0, 0, 0, 0, 0, 0];
   for (const line of d.lines) {
-    const one = lineCalc(line);
-    gross += one.gross;
-    disc += one.disc;
-    net += one.net;
-    vat += one.vat;
-    rcv += one.rcv;
-    total += one.total;
+    const own = lineCalc(line);
+    gross += own.gross;
+    disc += own.disc;
+    net += own.net;
+    vat += own.vat;
+    rcv += own.rcv;
+    total += own.total;
   }
   return { gross: r2(gross), disc: r2(disc), net: r2(net), vat: r2(vat), rcv: r2(rcv), total: r2(total) };
 }
 
-/** Refuses lines that no document can carry; with `needAcc` each needs an account to post on. */
+/** Refuses invalid lines. With `needAcc`, each line needs an account that can be posted to. */
 export function checkLines(lines: readonly (SaleLine | BillLine)[], needAcc: boolean): void {
   if (!lines.length) fail('أضف سطراً واحداً على الأقل', 'Add at least one line');
   lines.forEach((line, i) => {

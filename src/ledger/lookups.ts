@@ -23,31 +23,31 @@ import type {
 type Id = string | null | undefined;
 
 /**
- * Finds records by a key that they keep. Their places are remembered, so that thousands of documents
- * can be posted at once. Lists grow at their end; when a record has left one, the places are noted anew.
+ * Finds records by a key that never changes. Caches their positions for each list, as posting thousands of
+ * documents takes many lookups. New records are added to the cache; it is rebuilt after a deletion.
  */
-function finder<K extends string>(key: K): <T extends Record<K, string>>(list: readonly T[], wanted: Id) => T | undefined {
-  const noted = new WeakMap<readonly object[], { places: Map<string, number>; upTo: number }>();
-  return (list, wanted) => {
-    if (!wanted) return undefined;
-    const index = noted.get(list) ?? { places: new Map<string, number>(), upTo: 0 };
-    noted.set(list, index);
+function finder<K extends string>(key: K): <T extends Record<K, string>>(list: readonly T[], value: Id) => T | undefined {
+  const indexes = new WeakMap<readonly object[], { positions: Map<string, number>; upTo: number }>();
+  return (list, value) => {
+    if (!value) return undefined;
+    const index = indexes.get(list) ?? { positions: new Map<string, number>(), upTo: 0 };
+    indexes.set(list, index);
     for (; index.upTo < list.length; index.upTo++) {
       const own = list[index.upTo]?.[key] ?? '';
-      if (!index.places.has(own)) index.places.set(own, index.upTo);
+      if (!index.positions.has(own)) index.positions.set(own, index.upTo);
     }
-    const place = index.places.get(wanted);
-    const held = place === undefined ? undefined : list[place];
-    if (held?.[key] === wanted) return held;
-    if (held || index.upTo > list.length) noted.delete(list);
-    return list.find((one) => one[key] === wanted);
+    const position = index.positions.get(value);
+    const record = position === undefined ? undefined : list[position];
+    if (record?.[key] === value) return record;
+    if (record || index.upTo > list.length) indexes.delete(list);
+    return list.find((other) => other[key] === value);
   };
 }
 
 const byId = finder('id');
 const byCode = finder('code');
 
-/** Records of the open company; each gives the first match, or nothing. */
+/** Records of the open company by id. */
 export const contact = (id: Id): Readonly<Contact> | undefined => byId(S.contacts, id);
 export const item = (id: Id): Readonly<Item> | undefined => byId(S.items, id);
 export const wh = (id: Id): Readonly<Warehouse> | undefined => byId(S.warehouses, id);
@@ -65,7 +65,7 @@ export const payrollRun = (id: Id): Readonly<PayrollRun> | undefined => byId(S.p
 
 export const acc = (code: Id): Readonly<Account> | undefined => byCode(S.accounts, code);
 
-/** The open company as the rules read it, always as it is now. */
+/** `Books` of the open company. Always up to date. */
 export const openBooks: Books = {
   get settings() {
     return S.settings;
@@ -87,15 +87,15 @@ export const nbOf = (code: string): 'dr' | 'cr' => {
   return found ? TYPES[found.type].nb : 'dr';
 };
 
-export const children = (code: string): Account[] => S.accounts.filter((one) => one.parent === code);
+export const children = (code: string): Account[] => S.accounts.filter((account) => account.parent === code);
 
 /** The codes of every account below, a child before its own descendants. */
 export function descendants(code: string): string[] {
   const below = new Map<string | null, string[]>();
-  for (const one of S.accounts) {
-    const siblings = below.get(one.parent);
-    if (siblings) siblings.push(one.code);
-    else below.set(one.parent, [one.code]);
+  for (const account of S.accounts) {
+    const siblings = below.get(account.parent);
+    if (siblings) siblings.push(account.code);
+    else below.set(account.parent, [account.code]);
   }
   const walk = (at: string): string[] => (below.get(at) ?? []).flatMap((child) => [child, ...walk(child)]);
   return walk(code);
@@ -107,10 +107,10 @@ export const accLabel = (code: string): string => {
 };
 
 /** The cash and bank accounts that receipts and payments may use. */
-export const cashAccounts = (): Account[] => S.accounts.filter((one) => one.cash && one.postable && one.active);
+export const cashAccounts = (): Account[] => S.accounts.filter((account) => account.cash && account.postable && account.active);
 
 /** Sorts records by their codes. */
 export const inCodeOrder = (a: { code: string }, b: { code: string }): number => (a.code < b.code ? -1 : 1);
 
 export const postableAccounts = (filter: (account: Account) => boolean = () => true): Account[] =>
-  S.accounts.filter((one) => one.postable && one.active && filter(one)).sort(inCodeOrder);
+  S.accounts.filter((account) => account.postable && account.active && filter(account)).sort(inCodeOrder);

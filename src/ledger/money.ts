@@ -6,7 +6,7 @@ export const DP3: readonly string[] = ['OMR', 'BHD', 'KWD', 'JOD'];
 let known: string | undefined;
 let decimals: 2 | 3 = 2;
 
-/** The decimals of the company's money. Every rounding asks for them, thousands of times a drawing. */
+/** The decimals of the company's currency. Cached, as every rounding reads them. */
 export const curDP = (): 2 | 3 => {
   const currency = S?.settings.currency;
   if (currency !== known) {
@@ -16,7 +16,7 @@ export const curDP = (): 2 | 3 => {
   return decimals;
 };
 
-/** Halves go up, also for negative values. The small addition lifts values such as 1.005 that are stored a little below. */
+/** Rounds halves up, also for negative values. The small addition corrects values such as 1.005, which are stored slightly too low. */
 export const roundTo = (value: unknown, factor: number): number => {
   const scaled = Number(value) * factor;
   const rounded = Math.round(scaled + Math.abs(scaled) * 2 ** -50) / factor;
@@ -26,7 +26,7 @@ export const roundTo = (value: unknown, factor: number): number => {
 /** Money in the company's currency. */
 export const r2 = (value: unknown): number => roundTo(value, curDP() === 3 ? 1000 : 100);
 
-/** The largest difference that counts as none: half of the currency's smallest unit, and a trace for what sums of fractions lose. */
+/** The tolerance for comparing amounts: half of the currency's smallest unit, and a little for floating-point errors. */
 export const halfUnit = (): number => (curDP() === 3 ? 0.0005 : 0.005) + 1e-6;
 
 /** Quantities and unit costs. */
@@ -37,10 +37,10 @@ const number = (value: unknown): number => {
   return Number.isFinite(n) ? n : 0;
 };
 
-/** The total over a list, rounded once; what is no number counts zero. */
-export function sum<T>(list: readonly T[], of: (one: T) => unknown = (one) => one): number {
+/** The total over a list, rounded once. Values that are not numbers count as zero. */
+export function sum<T>(list: readonly T[], of: (element: T) => unknown = (element) => element): number {
   let total = 0;
-  for (const one of list) total += number(of(one));
+  for (const element of list) total += number(of(element));
   return r2(total);
 }
 

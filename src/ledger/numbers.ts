@@ -2,8 +2,8 @@ import { keep } from '../kernel/atomic.ts';
 import { S } from '../kernel/state.ts';
 
 /**
- * The next document number of a numbering key. Called only when nothing may refuse any more, or
- * inside `atomic`: a refused posting takes no number.
+ * The next document number of a numbering key. Call it after all checks or inside `atomic`, so that a refused
+ * posting doesn't use up a number.
  */
 export function nextNo(key: string): string {
   const counter = (S.seq[key] ?? 0) + 1;

@@ -25,7 +25,7 @@ export const isOpenDraft = (run: Readonly<PayrollRun>): boolean => run.status ==
 /** Sets what is deducted from an employee's pay, such as the instalment of an advance. */
 export const setDeduction = operation('setDeduction', (runId: string, employee: string, amount: number): PayLine => {
   const run = payrollRun(runId);
-  const line = run?.lines.find((one) => one.emp === employee);
+  const line = run?.lines.find((line) => line.emp === employee);
   if (!run || !line) fail('المسير غير موجود', 'Payroll not found');
   if (!isOpenDraft(run)) fail('المسير ليس مسودة', 'Payroll is not a draft');
   keep(line).ded = r2(amount);

@@ -15,7 +15,7 @@ import { payrollLines } from './payroll-entry.ts';
 import { checkDate, postEntry, reverseEntry } from './posting.ts';
 import type { CompanyData, Employee, LoanAllocation, PayAdjustments, PayLine, PayrollRun } from './records.ts';
 
-/** What the month's adjustments take into account, and the day up to which attendance counts. */
+/** What to include in the month's adjustments, and the day up to which attendance is read. */
 export interface AdjustmentFlags {
   att?: boolean;
   leave?: boolean;
@@ -23,11 +23,11 @@ export interface AdjustmentFlags {
   today?: string;
 }
 
-/** Attendance, leave and pay items of a month. Without it pay is what the contract says. */
+/** Adjustments for attendance, leave and pay items. Supplied by human resources; without it, pay follows the contract alone. */
 export const payAdj = optional<[d: CompanyData, e: Employee, ym: string, flags: AdjustmentFlags], PayAdjustments>('payAdj');
 /** The instalments of an employee's advances that fall due in a month. */
 export const loansDue = optional<[d: CompanyData, emp: string, ym: string], LoanAllocation[]>('loansDue');
-/** Spreads a deduction over an employee's advances; nothing when the company gives none. */
+/** Spreads a deduction over an employee's advances. Gives nothing when the company has no advances. */
 export const allocLoans = optional<[d: CompanyData, emp: string, ym: string, ded: number], LoanAllocation[]>('allocLoans');
 
 export const empActiveIn = (e: Employee, ym: string): boolean =>
@@ -44,7 +44,7 @@ const STEPS = [
 export const gosiNewAdd = (e: Employee, ym: string = ymOf(todayISO())): number =>
   e.gosiNew && CC() === 'SA' ? (STEPS.find(([from]) => ym >= from)?.[1] ?? 0) : 0;
 
-/** The social insurance of a month: the employee's share and the employer's. It rests on the contract, not on attendance. */
+/** The employee's and the employer's share of a month's social insurance, by the pay in the contract. */
 function insurance(e: Employee, gross: number, ym?: string): { gosiEe: number; gosiEr: number } {
   const g = S.settings.gosi;
   const basic = e.basic || 0;
@@ -57,7 +57,7 @@ function insurance(e: Employee, gross: number, ym?: string): { gosiEe: number; g
   }
   let gosiEr = share(g.otherEr);
   const { saving } = g;
-  // The savings scheme for expatriates holds for everybody, insured or not.
+  // The savings scheme includes expatriates who are not insured.
   if (CC() === 'OM' && saving?.on && (!saving.from || !ym || ym >= ymOf(saving.from)))
     gosiEr = r2(gosiEr + (basic * (saving.rate || 9)) / 100);
   if (CC() === 'BH' && g.bhEos && e.gosi !== false) {
@@ -74,8 +74,8 @@ const DEDUCTED = ['proDed', 'absDed', 'lateDed', 'lvDed', 'pen'] as const;
 export const netPay = (line: PayLine): number => r2(line.gross - line.gosiEe - line.ded - (line.itax || 0));
 
 /**
- * An employee's pay. A deduction of `null` asks for the instalments due; left out it is none. Without a
- * month it is the standing pay of the contract.
+ * The pay of an employee for a month; without a month, the pay by contract. Pass `null` as deduction to take
+ * the instalments that are due.
  */
 export const calcPayLine = operation('calcPayLine', (e: Employee, ded?: number | null, ym?: string): PayLine => {
   const [basic, housing, transport, other] = [e.basic || 0, e.housing || 0, e.transport || 0, e.other || 0];
@@ -100,7 +100,7 @@ export const calcPayLine = operation('calcPayLine', (e: Employee, ded?: number |
     for (const part of [...ADDED, ...DEDUCTED]) if (adjusted[part]) line[part] = adjusted[part];
     line.gross = r2(gross + sum(ADDED, (part) => line[part]) - sum(DEDUCTED, (part) => line[part]));
     const due = ded === null && loansDue(S, e.id, ym);
-    if (due && due.length > 0) Object.assign(line, { loans: due, ded: sum(due, (one) => one.amt) });
+    if (due && due.length > 0) Object.assign(line, { loans: due, ded: sum(due, (loan) => loan.amt) });
   }
   line.itax = payTax(e, line.gross, line.gosiEe);
   line.net = netPay(line);
@@ -112,7 +112,7 @@ const payLines = (ym: string): PayLine[] => S.employees.filter((e) => empActiveI
 
 export const preparePayroll = operation('preparePayroll', (ym: string): PayrollRun => {
   if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(ym)) fail('اختر الشهر', 'Choose the month');
-  if (S.payrolls.some((one) => one.period === ym && one.status !== 'cancelled'))
+  if (S.payrolls.some((run) => run.period === ym && run.status !== 'cancelled'))
     fail('يوجد مسير لهذا الشهر', 'A payroll already exists for this month');
   const lines = payLines(ym);
   if (!lines.length) fail('لا يوجد موظفون نشطون في هذا الشهر', 'No active employees in this month');

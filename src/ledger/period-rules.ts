@@ -2,7 +2,7 @@ import { addBookRule } from './book-rules.ts';
 import { addSum, joined, parted } from './books.ts';
 import { ymAdd } from './dates.ts';
 
-/** Depreciation, payroll and VAT settlement run once for a period, and one after the other. */
+/** Depreciation, payroll and VAT settlement are run once per period, in order. */
 
 addSum('periods', {
   *depRuns({ status, period }) {
@@ -11,7 +11,7 @@ addSum('periods', {
   *payrolls({ status, period }) {
     if (status !== 'cancelled') yield [joined('payrolls', period), 1];
   },
-  // Each settlement takes the balances since the one before it, so none is followed by two.
+  // A settlement clears the balances since the previous one, so each has one successor at most.
   vatReturns: ({ after = '' }) => [[joined('vatReturns', after), 1]],
 });
 
@@ -33,7 +33,7 @@ addBookRule('period', {
   },
 });
 
-/** No month is left out between two runs: its depreciation would move to the end of the assets' lives. */
+/** No month between two runs may be missing. */
 addBookRule('gap', {
   touches: { depRuns: ({ period }) => [ymAdd(period, -1), period, ymAdd(period, 1)] },
   check(month, books) {

@@ -12,10 +12,10 @@ import { fmt, halfUnit, r2, sum } from './money.ts';
 import { nextNo } from './numbers.ts';
 import type { EntrySource, JournalEntry, JournalLine, LineInput } from './records.ts';
 
-/** The largest difference in money that counts as none, with a trace above it for what fractions lose in sums. */
+/** The tolerance for balances of documents, with a little for floating-point errors. */
 export const CENT = 0.005 + 1e-9;
 
-/** Refuses a date that is none, such as one whose year is half typed, or that lies in the locked period. */
+/** Refuses an invalid date, such as one with a half-typed year, and a date in the locked period. */
 export function checkDate(date: string): void {
   if (!/^(19|[2-9]\d)\d{2}-\d{2}-\d{2}$/.test(date)) fail('التاريخ غير صالح', 'Invalid date');
   const lock = S.settings.lockDate;
@@ -26,19 +26,19 @@ export function checkDate(date: string): void {
     );
 }
 
-/** The first day on which something may still be posted, from the given one on. */
+/** The given date, or the first day after the locked period. */
 export const openDate = (date: string): string => {
   const lock = S.settings.lockDate;
   return lock && date <= lock ? addDays(lock, 1) : date;
 };
 
-/** When a document is taken back: today unless another day is given, and never before its own date. */
+/** The date on which to cancel a document: today by default, but not before the document's own date. */
 export const cancelDate = (document: { date: string }, date: string = todayISO()): string =>
   openDate(date > document.date ? date : document.date);
 
 const money = (value: unknown): number => r2(Number(value) || 0);
 
-/** The lines as the journal keeps them. Empty ones are dropped; what does not balance is refused. */
+/** Checks the lines of an entry and gives them as the journal stores them, without empty ones. */
 export function normLines(lines: readonly Partial<JournalLine>[]): JournalLine[] {
   const kept: JournalLine[] = [];
   for (const line of lines) {
@@ -71,11 +71,11 @@ export interface EntryInput {
   lines: readonly LineInput[];
 }
 
-/** The one road into the books: every business document posts through it. */
+/** Posts an entry. All documents post through this function. */
 export const postEntry = operation('postEntry', (input: EntryInput): JournalEntry => {
   checkDate(input.date);
   const lines = normLines(input.lines);
-  // Nothing below refuses: the number is taken and the books change.
+  // No refusals from here on.
   const posted: JournalEntry = {
     id: uid(),
     no: nextNo('jv'),
@@ -92,7 +92,7 @@ export const postEntry = operation('postEntry', (input: EntryInput): JournalEntr
   return posted;
 });
 
-/** Posts the mirror of a posted entry. The lock never refuses it: it lands on the first open day. */
+/** Posts the reversal of an entry. If the date is locked, it is posted on the first open day. */
 export const reverseEntry = operation('reverseEntry', (id: string, date?: string, memo?: string): JournalEntry => {
   const reversed = entry(id);
   if (!reversed) fail('القيد غير موجود', 'Entry not found');
@@ -100,7 +100,7 @@ export const reverseEntry = operation('reverseEntry', (id: string, date?: string
   if (reversed.reversedBy) fail('تم عكس هذا القيد من قبل', 'This entry has already been reversed');
   const on = openDate(date || reversed.date);
   checkDate(on);
-  // Nothing below refuses. The mirrored lines are not checked again: an account may have been closed since.
+  // No refusals from here on. The lines are not validated, as an account may have been deactivated since.
   const reversal: JournalEntry = {
     id: uid(),
     no: nextNo('jv'),
@@ -127,7 +127,7 @@ export interface JournalDraftInput {
   lines: JournalLine[];
 }
 
-/** Stores a manual entry as it stands, complete or not; only posting checks it. */
+/** Saves a manual entry as a draft. It may be incomplete; posting validates it. */
 export const saveJournalDraft = operation('saveJournalDraft', (j: JournalDraftInput): JournalEntry => {
   if (j.id) {
     const draft = entry(j.id);

@@ -8,9 +8,9 @@ export interface ProjectProfit {
   margin: number;
 }
 
-/** What every project with postings has earned and cost, in one pass: for lists and reports. */
+/** Revenue and cost of all projects with postings, in one pass over the journal. */
 export function projectMap(o: LedgerFilter = {}): Map<string, ProjectProfit> {
-  const types = new Map(S.accounts.map((one) => [one.code, one.type]));
+  const types = new Map(S.accounts.map((account) => [account.code, account.type]));
   const map = new Map<string, ProjectProfit>();
   eachLine((line) => {
     if (!line.proj) return;

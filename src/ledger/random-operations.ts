@@ -40,7 +40,7 @@ export function anything(random: () => number): () => unknown {
   const some = <T>(make: () => T): T[] => Array.from({ length: rarely() ? 0 : 1 + upTo(3) }, make);
   /** Mostly a record in the right state. */
   const id = (list: readonly { id: string; status?: string }[], status?: string): string =>
-    pick(rarely() ? list : list.filter((one) => !status || one.status === status))?.id ?? 'none';
+    pick(rarely() ? list : list.filter((record) => !status || record.status === status))?.id ?? 'none';
   const date = (): string => addDays('2026-01-01', upTo(190));
   const money = (): number => upTo(100_000) / 100;
   const account = (): string => (rarely() ? pick(['52', '']) : pick(['1101', '1102', '5202', '5210', '4101', '2104']));
@@ -67,7 +67,7 @@ export function anything(random: () => number): () => unknown {
     const kind = pick(['rcpt', 'pay'] as const);
     const ct = random() < 0.7 ? (kind === 'rcpt' ? 'cust' : 'sup') : '';
     const open = openDocsFor(ct, kind);
-    const alloc = open.slice(0, upTo(3)).map((one) => ({ doc: one.id, amt: money() / 4 }));
+    const alloc = open.slice(0, upTo(3)).map((document) => ({ doc: document.id, amt: money() / 4 }));
     const lines = ct ? undefined : some(() => ({ acc: account(), amt: money() }));
     return {
       kind,
@@ -97,7 +97,7 @@ export function anything(random: () => number): () => unknown {
   const settings = () => {
     const { taxes } = S.settings;
     S.settings.lockDate = pick(['', '', '', '2026-01-31']);
-    Object.assign(taxes.find((one) => one.code === 'S') ?? {}, { rate: pick([15, 5, 10]) });
+    Object.assign(taxes.find((tax) => tax.code === 'S') ?? {}, { rate: pick([15, 5, 10]) });
   };
   return pick<() => unknown>([
     () =>
@@ -179,7 +179,7 @@ export function anything(random: () => number): () => unknown {
     },
     () => postDraft(id(S.entries, 'draft')),
     () => deleteDraft(id(S.entries, 'draft')),
-    () => reverseEntry(id(S.entries.filter((one) => !one.src || one.src.t === 'manual'))),
+    () => reverseEntry(id(S.entries.filter((entry) => !entry.src || entry.src.t === 'manual'))),
     () => settleVat(pick(['2026-01-01', '2026-04-01']), pick(['2026-03-31', '2026-06-30'])),
     settings,
   ]);

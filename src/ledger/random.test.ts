@@ -16,8 +16,8 @@ const STEPS = 400;
 
 /** What the books say of a party less what its documents say: open balances, and payments not set against any. */
 function unexplained(ct: string, kind: 'rcpt' | 'pay'): number {
-  const open = kind === 'rcpt' ? sum(S.sales, (one) => saleBalance(one)) : sum(S.bills, (one) => billBalance(one));
-  const paid = S.vouchers.filter((one) => one.ct === ct && one.status === 'posted');
+  const open = kind === 'rcpt' ? sum(S.sales, (sale) => saleBalance(sale)) : sum(S.bills, (bill) => billBalance(bill));
+  const paid = S.vouchers.filter((voucher) => voucher.ct === ct && voucher.status === 'posted');
   const loose = sum(paid, (one) => one.amount - sum(one.alloc ?? [], (part) => part.amt));
   return sum([contactBal(ct), -open, loose]);
 }

@@ -4,10 +4,10 @@ import { type AnyRecord, addSum, joined, type ListName, parted } from './books.t
 import { employee } from './lookups.ts';
 import type { CompanyData } from './records.ts';
 
-/** A field that holds the id of a master record: its list, and the way to it within a record, through lists as well. */
+/** A field that holds ids of master records, as list and path: `['sales', 'lines.item']`. With `counts`, only some records count. */
 export type Place = readonly [list: ListName, path: string, counts?: (record: AnyRecord) => boolean];
 
-/** Where the records of each master list are named. Later modules add their own places. */
+/** The fields that refer to each master list. Later modules add theirs. */
 export const NAMED: Readonly<Record<string, Place[]>> = {
   contacts: [
     ['sales', 'ct'],
@@ -52,7 +52,7 @@ export const NAMED: Readonly<Record<string, Place[]>> = {
   itemCats: [['items', 'cat']],
 };
 
-/** Hands every value at the end of a path to `take`; lists on the way are followed. Most fields are empty. */
+/** Calls `take` with every value at the end of a path, also within lists. */
 function eachAt(value: unknown, path: readonly string[], at: number, take: (id: unknown) => void): void {
   if (!value) return;
   if (Array.isArray(value)) for (const part of value) eachAt(part, path, at, take);
@@ -60,14 +60,14 @@ function eachAt(value: unknown, path: readonly string[], at: number, take: (id: 
   else if (typeof value === 'object') eachAt((value as AnyRecord)[path[at] as string], path, at + 1, take);
 }
 
-/** What a record names in such a place. */
+/** The ids that a record holds in such a field. */
 export function namesIn(record: AnyRecord | undefined, [, path, counts]: Place): unknown[] {
   const names: unknown[] = [];
   if (record && (counts?.(record) ?? true)) eachAt(record, path.split('.'), 0, (id) => names.push(id));
   return names;
 }
 
-/** Reads the master records that the records of a list name, as keys of list and id. */
+/** A reader for the master records to which the records of a list refer, as joined keys of list and id. */
 function referencesIn(list: string): ((record: AnyRecord) => string[]) | undefined {
   const places = Object.entries(NAMED).flatMap(([master, all]) =>
     all.filter(([name]) => name === list).map(([, path, counts]) => ({ master, path: path.split('.'), counts })),

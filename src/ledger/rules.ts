@@ -1,4 +1,4 @@
-/** All rules of the ledger. Whoever judges books imports this file, and the rules of later modules beside it. */
+/** Registers all rules of the ledger. */
 import './asset-rules.ts';
 import './entry-rules.ts';
 import './period-rules.ts';

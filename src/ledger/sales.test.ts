@@ -36,7 +36,7 @@ const receive = (invoice: Sale, amt: number) =>
     alloc: [{ doc: invoice.id, amt }],
   });
 const setRate = (rate: number): void => {
-  Object.assign(S.settings.taxes.find((one) => one.code === 'S') ?? {}, { rate });
+  Object.assign(S.settings.taxes.find((tax) => tax.code === 'S') ?? {}, { rate });
 };
 
 test('a line is counted step by step, and tax line by line', () => {
@@ -181,13 +181,13 @@ test('a new tax rate leaves what was issued alone', () => {
   const waiting = draft([line(100)]);
   const code = zatcaTLV(invoice);
   // A document from before rates were kept counts as it always did.
-  for (const one of stored.lines) {
-    delete one.rate;
-    delete one.rateTax;
+  for (const line of stored.lines) {
+    delete line.rate;
+    delete line.rateTax;
   }
   setRate(5);
   expect([invoice, stored, waiting].map((one) => docTotals(one).total)).toEqual([115, 105, 105]);
-  expect([saleBalance(invoice), zatcaTLV(invoice) === code, invoice.fc?.lines.map((one) => one.rate)]).toEqual([
+  expect([saleBalance(invoice), zatcaTLV(invoice) === code, invoice.fc?.lines.map((line) => line.rate)]).toEqual([
     115,
     true,
     [15, 0],

@@ -20,7 +20,7 @@ export type SaleInput = Partial<Omit<Sale, 'lines'>> & { ct: string; date: strin
 
 const noun = (kind: Sale['kind'] | undefined): string => (kind === 'cn' ? 'credit note' : 'invoice');
 
-/** Stores a draft: a new one, or the one whose id is given. */
+/** Creates a draft, or updates the one with the given id. */
 export const saveSale = operation('saveSale', (d: SaleInput): Sale => {
   if (!contact(d.ct)) fail('اختر العميل', 'Choose a customer');
   checkDate(d.date);
@@ -115,11 +115,11 @@ export const deleteSale = operation('deleteSale', (id: string): void => {
   audit('delete', 'sales draft', id);
 });
 
-/** What receipts, and what credit notes, have taken off an invoice. */
+/** What has been received for an invoice, and what has been credited. */
 export const saleReceived = (d: Sale, by: Settled = settled()): number => r2(by.paid.get(d.id) ?? 0);
 export const saleCredited = (d: Sale, by: Settled = settled()): number => r2(by.credited.get(d.id) ?? 0);
 
-/** What is still open on an issued invoice. Lists that have its total already hand it on. */
+/** The open balance of an issued invoice. Pass its total if it is known. */
 export const saleBalance = (d: Sale, by?: Settled, total?: number): number => {
   if (d.kind !== 'inv' || d.status !== 'issued') return 0;
   const found = by ?? settled();
@@ -135,7 +135,7 @@ export function saleState(d: Sale, asOf: string = todayISO(), by?: Settled, tota
   return balance < total ? 'partial' : 'open';
 }
 
-/** A credit note over what an invoice sold, for the editor; nothing is stored. */
+/** A new credit note with the lines of an invoice, for the editor. Nothing is stored. */
 export function newCreditNoteFrom(id: string): SaleInput {
   const invoice = sale(id);
   if (invoice?.kind !== 'inv' || invoice.status !== 'issued') fail('اختر فاتورة صادرة', 'Choose an issued invoice');

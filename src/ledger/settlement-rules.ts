@@ -5,9 +5,9 @@ import { docTotals } from './lines.ts';
 import { fmt, r2, sum } from './money.ts';
 import { CENT } from './posting.ts';
 
-/** What is paid, credited and invoiced never goes beyond what there is. */
+/** Limits for payments, credit notes and invoicing. */
 
-/** What is still open on invoices and bills. It is below zero when more was settled, or when the document is void. */
+/** The open balance of invoices and bills. Negative when too much was settled, or when a cancelled document was paid. */
 addSum('open', {
   *sales(d) {
     if (d.status !== 'issued') return;

@@ -4,7 +4,7 @@ import { itemAccs } from './item-accounts.ts';
 import { accLabel, item, openBooks } from './lookups.ts';
 import { itemValue, stockMap } from './stock.ts';
 
-/** Stock stays on the inventory account on which it was posted. */
+/** Checks that keep stock on the inventory account to which it was posted. */
 
 /** Refuses a category that keeps an item with stock on another inventory account. */
 export function checkItemCategory(id: string, category: string): void {

@@ -5,11 +5,11 @@ import { itemAccs } from './item-accounts.ts';
 import { role } from './lookups.ts';
 import type { LineInput, StockDoc, StockDocLine } from './records.ts';
 
-/** Whether a line brings goods in at a cost of its own. */
+/** Whether a line adds stock at a given cost. */
 export const comesIn = ({ kind }: Pick<StockDoc, 'kind'>, { qty }: Pick<StockDocLine, 'qty'>): boolean =>
   kind === 'grn' || (kind === 'adj' && qty > 0);
 
-/** The account against which an adjustment posts. Money does not come or go with stock. */
+/** The offset account of an adjustment. Refuses cash accounts: an adjustment moves no money. */
 function offsetOf({ adjAcc }: StockDoc, line: StockDocLine, books: Books): string {
   if (!adjAcc) return itemAccs(line.item, books).adj;
   if (books.find('accounts', adjAcc)?.cash)
@@ -17,7 +17,7 @@ function offsetOf({ adjAcc }: StockDoc, line: StockDocLine, books: Books): strin
   return adjAcc;
 }
 
-/** What a line posts at the value that it was given: debits positive, credits negative. */
+/** What a line posts, by its stored value. Credits are negative debits. */
 function amountsOf(d: StockDoc, line: StockDocLine, books: Books): LineInput[] {
   const { value = 0 } = line;
   const accounts = itemAccs(line.item, books);

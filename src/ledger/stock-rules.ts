@@ -3,11 +3,11 @@ import { addSum, joined, parted } from './books.ts';
 import { fmtQ } from './money.ts';
 import type { StockDoc, StockMove } from './records.ts';
 
-/** Stock does not fall below zero, and its moves are those of the stock documents. */
+/** Stock doesn't fall below zero, and stock moves match the stock documents. */
 
 /** Quantities this close count as equal. */
 const NEAR = 0.0001;
-/** How much value rounding may leave on a quantity that is gone, when several people issue it at once. */
+/** The value that may remain without quantity, from rounding, when several users issue the same item at once. */
 const ROUNDING = 0.05;
 
 addSum('on hand', { moves: ({ item, wh, qty }) => [[joined(item, wh), qty]] });
@@ -44,20 +44,21 @@ addBookRule('stock value', {
   },
 });
 
-/** What a document should have moved: its lines as posted, and their mirror when it is cancelled. */
+/** The moves that belong to a document, with their reversal if it is cancelled. */
 function* movesOf(d: Readonly<StockDoc>): Generator<Pick<StockMove, 'doc' | 'item' | 'wh' | 'qty' | 'value'>> {
   for (const { item, qty, value = 0 } of d.lines) {
     const sign = d.kind === 'grn' || (d.kind === 'adj' && qty > 0) ? 1 : -1;
     const move = { doc: d.id, item, wh: d.wh, qty: sign * Math.abs(qty), value: sign * value };
     const moves = d.kind === 'trn' ? [move, { ...move, wh: d.wh2 ?? '', qty: -move.qty, value: -move.value }] : [move];
     yield* moves;
-    if (d.status === 'cancelled') for (const one of moves) yield { ...one, doc: `${d.id}:x`, qty: -one.qty, value: -one.value };
+    if (d.status === 'cancelled')
+      for (const move of moves) yield { ...move, doc: `${d.id}:x`, qty: -move.qty, value: -move.value };
   }
 }
 
 const placeOf = ({ doc, item, wh }: Pick<StockMove, 'doc' | 'item' | 'wh'>): string => joined(doc, item, wh);
 
-/** What documents should have moved less what was moved: nothing, for each document, item and warehouse. */
+/** Expected less actual moves by document, item and warehouse. Must be zero. */
 addSum('unmoved quantity', {
   *stockDocs(d) {
     for (const move of movesOf(d)) yield [placeOf(move), move.qty];
@@ -80,7 +81,7 @@ addBookRule('stock', {
     const by = Math.max(Math.abs(books.sum('unmoved quantity', key)), Math.abs(books.sum('unmoved value', key)));
     if (by < NEAR) return undefined;
     const [doc = ''] = parted(key);
-    // Moves of other documents, such as landed costs, are theirs.
+    // Moves of other documents, such as landed costs, are not checked here.
     const d = books.find('stockDocs', doc.replace(/:x$/, ''));
     return d && { ar: `حركات المخزون لا تطابق المستند ${d.no}`, en: `Stock moves do not match document ${d.no}`, by };
   },

@@ -220,9 +220,9 @@ test('a refused document leaves no trace in the books and takes no number', () =
     ['Account is inactive: 5206 · Zakat', () => doc('adj', [['PIPE', 1, 1]], { adjAcc: '5206' })],
   ];
   S.settings.lockDate = '2026-06-30';
-  const closed = S.accounts.find((one) => one.code === '5206');
+  const closed = S.accounts.find((account) => account.code === '5206');
   if (closed) closed.active = false;
-  const found = S.accounts.find((one) => one.code === role('grni'));
+  const found = S.accounts.find((account) => account.code === role('grni'));
   if (found) found.role = null;
   expect(cases.map(([, run]) => refusal(run))).toEqual(cases.map(([text]) => text));
 });

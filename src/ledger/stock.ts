@@ -13,8 +13,8 @@ import type { Item, StockDoc, StockDocLine, StockMove, Tracking } from './record
 import { comesIn, stockLines } from './stock-entry.ts';
 
 /**
- * Stock is a ledger of moves: what is on hand, and what it is worth, is always the sum over them.
- * Issues take the item's moving average over all warehouses.
+ * Stock is a ledger of moves. Quantity and value on hand are sums over them. Issues are valued at the item's
+ * moving average over all warehouses.
  */
 
 /** Quantities this close count as equal. */
@@ -30,7 +30,7 @@ export interface ItemStock extends OnHand {
   at: Map<string, OnHand>;
 }
 
-/** What is on hand of every item, in one walk over the moves: for lists and reports. */
+/** The stock of all items, in one pass over the moves. */
 export function stockMap(to?: string): Map<string, ItemStock> {
   const map = new Map<string, ItemStock>();
   for (const move of S.moves) {
@@ -56,7 +56,7 @@ export function stockMap(to?: string): Map<string, ItemStock> {
   return map;
 }
 
-/** What is on hand of one item. Walks all moves: `stockMap` is for many. */
+/** The stock of one item. Reads all moves: for many items, use `stockMap`. */
 function onHand(id: string, whId?: string, to?: string): OnHand {
   let qty = 0;
   let value = 0;
@@ -78,13 +78,13 @@ export const averageOf = (one: Pick<Item, 'cost'> | undefined, { qty, value }: O
 /** The unit cost over all warehouses. */
 export const avgCost = (id: string): number => averageOf(item(id), onHand(id));
 
-/** The value that an issue takes out. The last of an item takes all that is left of its value. */
+/** The value of an issue. The last units of an item take its whole remaining value. */
 export const outValue = operation('outValue', (id: string, qty: number): number => {
   const held = onHand(id);
   return Math.abs(held.qty - qty) <= NEAR ? held.value : r2(averageOf(item(id), held) * qty);
 });
 
-/** Moves are only ever added. Whoever adds one also posts its value. */
+/** Adds a stock move. The caller posts its value. Moves are never changed or deleted. */
 export function addMove(
   doc: string,
   date: string,
@@ -97,7 +97,7 @@ export function addMove(
   append(S.moves, { id: uid(), doc, date, item: id, wh: whId, qty: r4(qty), value: r2(value), ...more });
 }
 
-/** What a move takes over of the tracking of a line or of another move. */
+/** The tracking fields to copy from a line or a move to a new move. */
 export const mvx = (from: Tracking & { bin2?: string }, destination = false): Tracking => {
   const bin = destination ? from.bin2 : from.bin;
   return {
@@ -110,7 +110,7 @@ export const mvx = (from: Tracking & { bin2?: string }, destination = false): Tr
 
 export const stockDocTotal = (d: Pick<StockDoc, 'lines'>): number => sum(d.lines, (line) => line.value);
 
-/** What a line adds to the total of its document: a shortage takes away. */
+/** A line's share in the total of its document. Negative for shortages. */
 export const countedValue = (line: StockDocLine): number => (line.qty > 0 ? 1 : -1) * (line.value ?? 0);
 
 export type StockInput = Pick<StockDoc, 'kind' | 'date' | 'wh' | 'lines'> & Partial<StockDoc>;
@@ -193,7 +193,7 @@ export const postStockDoc = operation(
     }),
 );
 
-/** Stores the document with its moves and its entry. Each line is moved before the next one is valued. */
+/** Stores the document with its moves and its entry. The moves of each line are added before the next line is valued. */
 function storeStockDoc(given: StockInput, valued: (d: StockDoc, line: StockDocLine) => void = () => {}): StockDoc {
   const d: StockDoc = { ...given, id: uid(), no: nextNo(given.kind), status: 'posted', created: nowISO(), total: 0 };
   keep(S.stockDocs).push(d);
@@ -208,14 +208,14 @@ function storeStockDoc(given: StockInput, valued: (d: StockDoc, line: StockDocLi
   return d;
 }
 
-/** The value that a document will post: what comes in at its cost, what goes out as it is valued in the books. */
+/** The value that a document will post: incoming lines at their cost, outgoing ones at the average cost. */
 export const expectedValue = (d: StockInput): number =>
   sum(d.lines, (line) => {
     const qty = Math.abs(Number(line.qty) || 0);
     return comesIn(d, line) ? qty * (line.cost ?? 0) : outValue(line.item, qty);
   });
 
-/** Refuses to take back goods that have left again. */
+/** Refuses to cancel a receipt whose goods have been issued. */
 function checkReturnable(moves: readonly StockMove[]): void {
   const came = new Map<string, Pick<StockMove, 'item' | 'wh' | 'qty'>>();
   for (const { item, wh, qty } of moves) {
@@ -232,7 +232,7 @@ function checkReturnable(moves: readonly StockMove[]): void {
   }
 }
 
-/** What an item's stock is worth too little when it has no quantity, or less than nothing; it is then worth its average cost. */
+/** The value to add when an item has value without quantity, or a negative value. Remaining stock is then worth the given average. */
 function missingValue(id: string, average: number): number {
   const { qty, value } = onHand(id);
   if (qty > NEAR && value >= 0) return 0;
@@ -240,8 +240,8 @@ function missingValue(id: string, average: number): number {
 }
 
 /**
- * Takes a posted document back: every move is mirrored at its own value, and the entry is reversed. Goods may
- * have been issued at an average that the document has changed; a stock adjustment takes what that leaves.
+ * Cancels a posted document: reverses its moves at their own values, and its entry. Goods may have been issued
+ * at an average that included this document; the difference is posted as a stock adjustment.
  */
 export const cancelStockDoc = operation('cancelStockDoc', (id: string, date?: string): void => {
   const d = stockDoc(id);

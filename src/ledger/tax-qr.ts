@@ -8,7 +8,7 @@ const bytes = (text: string): string =>
 
 const LONGEST = 255;
 
-/** A record of the code: tag, length in bytes, value. A text too long for its length byte ends at a whole letter. */
+/** A record of the code: tag, length in bytes, value. Longer texts are cut at a whole letter. */
 function record(tag: number, text: string): string {
   let value = '';
   for (const letter of text) {

@@ -30,20 +30,22 @@ export function quarters(): Quarter[] {
 }
 
 export const vatSettlementOf = (quarter: Quarter): VatSettlement | undefined =>
-  S.vatReturns.find((one) => one.status === 'posted' && one.from === quarter.id && one.to === quarter.to);
+  S.vatReturns.find(
+    (settlement) => settlement.status === 'posted' && settlement.from === quarter.id && settlement.to === quarter.to,
+  );
 
-/** Whether the quarter can be settled: it is over, and no settlement has taken its balances, nor has a later one. */
+/** Whether the quarter can be settled: it has ended, and neither it nor a later quarter is settled. */
 export const canSettle = (quarter: Quarter): boolean =>
-  quarter.to < todayISO() && !S.vatReturns.some((one) => one.status === 'posted' && one.to >= quarter.to);
+  quarter.to < todayISO() && !S.vatReturns.some((settlement) => settlement.status === 'posted' && settlement.to >= quarter.to);
 
 export interface LaterChange {
-  /** What the return says now beyond what was settled. */
+  /** The present net amount less the settled one. */
   difference: number;
-  /** The quarter whose settlement takes it. */
+  /** The quarter with which the difference is settled. */
   paidWith: Quarter;
 }
 
-/** What documents that came after the settlement of a quarter have changed in its return. */
+/** By how much a quarter's return has changed since it was settled, if at all. */
 export function changeSince(
   { from, to, filed }: Readonly<VatSettlement>,
   now = vatReturn(from, to).net,

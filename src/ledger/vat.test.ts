@@ -88,7 +88,7 @@ test('a return stays as it was filed when the tax rate changes', () => {
   sell('2026-02-01', { S: 100 });
   buy('2026-02-01', { S: 10, RC: 20 });
   const filed = vatReturn(...Q1);
-  Object.assign(S.settings.taxes.find((one) => one.code === 'S') ?? {}, { rate: 5 });
+  Object.assign(S.settings.taxes.find((tax) => tax.code === 'S') ?? {}, { rate: 5 });
   expect(vatReturn(...Q1)).toEqual(filed);
 });
 

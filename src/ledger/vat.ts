@@ -42,24 +42,24 @@ export interface VatReturnBoxes {
 const SALES: Record<string, 'std' | 'zero' | 'exempt'> = { S: 'std', Z: 'zero', E: 'exempt' };
 const PURCHASES: Record<string, 'pstd' | 'imp' | 'rc' | 'pzero'> = { S: 'pstd', IM: 'imp', RC: 'rc', Z: 'pzero' };
 
-/** Whether the documents say already what the entry put on the tax accounts; a settlement only empties them. */
+/** Whether the return ignores the entry: those of invoices and bills are counted by their documents, and settlements only clear the accounts. */
 const isCounted = (entry: JournalEntry): boolean => ['sale', 'bill', 'vat'].includes(entry.src?.t ?? '');
 
-/** What the journal adds to the documents of a return. */
+/** What a return needs from the journal. */
 export interface VatJournal {
   /** When entries were reversed, by their id. */
   reversedOn: ReadonlyMap<string, string>;
-  /** What stands on the tax accounts beside the documents. */
+  /** Postings to the tax accounts that don't come from invoices and bills. */
   other: readonly { date: string; out: number; inn: number }[];
 }
 
-/** One pass over the journal. Whoever shows many returns makes it once and hands it on. */
+/** One pass over the journal. For many returns, compute it once and pass it on. */
 export function vatJournal(): VatJournal {
   const reversedOn = new Map<string, string>();
   const mirrors = new Set<string>();
-  for (const one of S.entries) {
-    if (one.reversalOf) reversedOn.set(one.reversalOf, one.date);
-    if (one.reversedBy && isCounted(one)) mirrors.add(one.reversedBy);
+  for (const entry of S.entries) {
+    if (entry.reversalOf) reversedOn.set(entry.reversalOf, entry.date);
+    if (entry.reversedBy && isCounted(entry)) mirrors.add(entry.reversedBy);
   }
   const other: { date: string; out: number; inn: number }[] = [];
   const [output, input] = [role('vat_out'), role('vat_in')];
@@ -70,7 +70,7 @@ export function vatJournal(): VatJournal {
   return { reversedOn, other };
 }
 
-/** The figures of a period, from the documents and whatever else stands on the tax accounts. */
+/** The VAT return of a period. */
 export function vatReturn(from: string, to: string, journal: VatJournal = vatJournal()): VatReturnBoxes {
   const empty = (): Taxed => ({ net: 0, vat: 0 });
   const boxes = {
@@ -103,10 +103,10 @@ export function vatReturn(from: string, to: string, journal: VatJournal = vatJou
     }
   };
   for (const d of S.bills) {
-    // The system before has declared what its open bills bought.
+    // Opening bills were declared in the previous system.
     if (d.status === 'draft' || d.opening) continue;
     if (within(d.date)) addBill(d, 1);
-    // What was claimed for a cancelled bill is given back in the period of its reversal.
+    // Input tax of a cancelled bill is returned in the period of its reversal.
     if (d.status === 'void' && within(journal.reversedOn.get(d.je ?? ''))) addBill(d, -1);
   }
   const others = journal.other.filter((one) => within(one.date));
@@ -116,16 +116,16 @@ export function vatReturn(from: string, to: string, journal: VatJournal = vatJou
   return { ...boxes, other, outTotal, inTotal, net: r2(outTotal - inTotal) };
 }
 
-/** Empties the tax accounts up to a period's end into what is owed to the authority. */
+/** Settles the VAT up to the end of a period: moves the balances of the tax accounts to VAT payable. */
 export const settleVat = operation(
   'settleVat',
   (from: string, to: string, date: string = to): VatSettlement =>
     atomic(() => {
-      const posted = S.vatReturns.filter((one) => one.status === 'posted');
-      if (posted.some((one) => one.to >= from && one.from <= to))
+      const posted = S.vatReturns.filter((settlement) => settlement.status === 'posted');
+      if (posted.some((settlement) => settlement.to >= from && settlement.from <= to))
         fail('توجد تسوية لفترة متداخلة', 'A settlement already exists for an overlapping period');
-      // A later settlement has taken these balances with it.
-      if (posted.some((one) => one.to > to)) fail('توجد تسوية لفترة لاحقة', 'A later period is already settled');
+      // A later settlement includes these balances.
+      if (posted.some((settlement) => settlement.to > to)) fail('توجد تسوية لفترة لاحقة', 'A later period is already settled');
       const balances = balMap({ to });
       const balance = (name: string): number => signed(role(name), balances.get(role(name)));
       const [out, inn] = [balance('vat_out'), balance('vat_in')];

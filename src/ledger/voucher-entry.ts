@@ -4,7 +4,7 @@ import { role } from './lookups.ts';
 import { r2 } from './money.ts';
 import type { LineInput, Voucher } from './records.ts';
 
-/** What a receipt posts; a payment has every side swapped but those of the bank's fee. */
+/** What a receipt posts. A payment has debits and credits swapped, except for the bank fee. */
 export function voucherLines(v: Readonly<Voucher>, books: Books): LineInput[] {
   const receipt = v.kind === 'rcpt';
   const side = (amount: number, debit: boolean): { dr: number } | { cr: number } =>

@@ -260,7 +260,7 @@ describe('editing a posted voucher', () => {
       },
     ]);
     expect([billBalance(first), billBalance(second)]).toEqual([500, 0]);
-    expect(S.audit.filter((one) => one.what === 'payment').map((one) => `${one.act} ${one.ref}`)).toEqual([
+    expect(S.audit.filter((record) => record.what === 'payment').map((one) => `${one.act} ${one.ref}`)).toEqual([
       'post PV-00001',
       'edit PV-00001',
     ]);

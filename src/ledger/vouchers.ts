@@ -42,7 +42,7 @@ function counterLines(v: VoucherInput, amount: number): VoucherLine[] {
   });
 }
 
-/** Refuses what goes beyond the voucher, or beyond a document of its party. */
+/** Refuses allocations above the voucher's amount or above a document's balance. */
 function checkAlloc(v: VoucherInput, alloc: readonly VoucherAlloc[], most: number): void {
   if (sum(alloc, (part) => part.amt) > most + CENT)
     fail('المبالغ الموزعة على الفواتير أكبر من مبلغ السند', 'Allocated amounts exceed the voucher amount');
@@ -71,7 +71,7 @@ function checkDues(v: Voucher): void {
   }
 }
 
-/** Posts a receipt or a payment. Fields that nobody here knows stay on the record. */
+/** Posts a receipt or a payment. Unknown fields are stored with it. */
 export const postVoucher = operation(
   'postVoucher',
   (v: VoucherInput): Voucher =>
@@ -122,13 +122,13 @@ export const postVoucher = operation(
     }),
 );
 
-/** The voucher that the input corrects, while `editVoucher` posts it again. */
+/** The voucher that `editVoucher` is posting again, if any. */
 function editedBy({ id }: VoucherInput): Readonly<Voucher> | undefined {
   const found = voucher(id);
   return found?.status === 'editing' ? found : undefined;
 }
 
-/** What an edit replaces as a whole: a field that the corrected voucher lacks is gone. */
+/** Fields that an edit removes when the corrected voucher doesn't have them. */
 const REPLACED = ['ct', 'counterAcc', 'lines', 'alloc', 'proj', 'fee', 'payee', 'memo', 'ref'] as const;
 
 function replaceVoucher(edited: Readonly<Voucher>, corrected: Voucher): Voucher {
@@ -155,8 +155,8 @@ export function voucherEditBlock(v: Voucher | undefined): string {
 }
 
 /**
- * Corrects a posted voucher under its own number: the old entry is reversed on its own date, the
- * corrected one posted by all the rules for a new voucher.
+ * Corrects a posted voucher and keeps its number: reverses the old entry on its own date and posts the
+ * corrected one with all checks of a new voucher.
  */
 export const editVoucher = operation(
   'editVoucher',
@@ -186,8 +186,8 @@ export const editVoucher = operation(
 /** The documents of a party that still wait for money, oldest first. */
 export function openDocsFor(ct: string, kind: Voucher['kind'], paid: Settled = settled()): (Sale | Bill)[] {
   const open: (Sale | Bill)[] = isReceipt(kind)
-    ? S.sales.filter((one) => one.ct === ct && saleBalance(one, paid) > CENT)
-    : S.bills.filter((one) => one.ct === ct && billBalance(one, paid) > CENT);
+    ? S.sales.filter((sale) => sale.ct === ct && saleBalance(sale, paid) > CENT)
+    : S.bills.filter((bill) => bill.ct === ct && billBalance(bill, paid) > CENT);
   return open.sort((a, b) => (a.date < b.date ? -1 : a.date > b.date ? 1 : 0));
 }
 
