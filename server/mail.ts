@@ -18,7 +18,8 @@ export function createMail(data: string, { smtp, from = 'Tarqel <no-reply@localh
   if (smtp) {
     const transport = createTransport(smtp);
     return async (to, subject, text) => {
-      await transport.sendMail({ from, to, subject, text });
+      // As an object, the address is not read as a list of several.
+      await transport.sendMail({ from, to: { name: '', address: to }, subject, text });
     };
   }
   const outbox = join(data, 'outbox');
