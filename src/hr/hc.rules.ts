@@ -6,4 +6,6 @@ export * from './basics.rules.ts';
 export * from './end-of-service.rules.ts';
 export * from './leave.rules.ts';
 export * from './pay.rules.ts';
+export * from './portal.rules.ts';
+export * from './portal-view.rules.ts';
 export * from './tables.rules.ts';
