@@ -42,27 +42,27 @@ function children(into: Node, from: Node): void {
     if (key) coming.add(key);
   }
   let at = next(into.firstChild);
-  for (const wanted of [...from.childNodes]) {
+  for (const drawn of [...from.childNodes]) {
     while (at && keyOf(at) && !coming.has(keyOf(at))) {
       const after = next(at.nextSibling);
       at.remove();
       at = after;
     }
-    const key = keyOf(wanted);
+    const key = keyOf(drawn);
     let match = key ? old.get(key) : at && !keyOf(at) ? at : undefined;
     if (key) old.delete(key);
-    if (match?.nodeName !== wanted.nodeName) match = undefined;
+    if (match?.nodeName !== drawn.nodeName) match = undefined;
     if (!match) {
-      into.insertBefore(wanted, at);
+      into.insertBefore(drawn, at);
       continue;
     }
     if (match === at) at = next(at.nextSibling);
     else into.insertBefore(match, at);
-    if (match.isEqualNode(wanted)) continue;
-    if (match instanceof Element && wanted instanceof Element) {
-      attributes(match, wanted);
-      children(match, wanted);
-    } else match.nodeValue = wanted.nodeValue;
+    if (match.isEqualNode(drawn)) continue;
+    if (match instanceof Element && drawn instanceof Element) {
+      attributes(match, drawn);
+      children(match, drawn);
+    } else match.nodeValue = drawn.nodeValue;
   }
   while (at) {
     const after = next(at.nextSibling);

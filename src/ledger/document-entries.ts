@@ -25,7 +25,8 @@ export function reversalLines(entry: Readonly<JournalEntry>, books: Books): Jour
   const mirror = entry.lines.map((line) => ({ ...line, ...mirrored(line) }));
   const now = entry.lines.some(isConverted) && entry.src?.t !== 'faconv' ? documentEntryOf(entry, books)?.lines : undefined;
   if (!now) return mirror;
-  const moved = now.filter((line) => books.find('accounts', line.acc)?.fa && (line.dr || line.cr));
+  const posted = new Set(entry.lines.map((line) => line.acc));
+  const moved = now.filter((line) => books.find('accounts', line.acc)?.fa && !posted.has(line.acc) && (line.dr || line.cr));
   return [
     ...mirror.filter((line) => !isConverted(line)),
     ...moved.map((line) => ({ proj: '', cc: '', ct: '', note: '', ...line, ...mirrored(line) })),

@@ -7,6 +7,7 @@ import { addDays } from './dates.ts';
 import { cancelLastDep, nextDepPeriod, runDepreciation } from './depreciation.ts';
 import { disposeAsset } from './disposal.ts';
 import { DUES } from './dues.ts';
+import { fxEnsureAcc, revalueBalances } from './exchange.ts';
 import { role } from './lookups.ts';
 import { cancelPayroll, deletePayroll, postPayroll, preparePayroll } from './payroll.ts';
 import { deleteDraft, postDraft, reverseEntry, saveJournalDraft } from './posting.ts';
@@ -30,6 +31,7 @@ export function openBusyCompany(change: (d: CompanyData) => void = () => {}): vo
     ensureAllEmpAccounts(d);
     change(d);
   });
+  fxEnsureAcc();
 }
 
 /** Everything a user can do to the books, with arguments that are often wrong. */
@@ -49,11 +51,12 @@ export function anything(random: () => number): () => unknown {
     qty: rarely() ? 0 : pick([1, 2, 3, 0.333]),
     price: money(),
     disc: pick([0, 0, 12.5]),
-    tax: pick(['S', 'S', 'S', 'Z', 'RC', 'IM']),
+    tax: pick(['S', 'S', 'S', 'Z']),
     proj: pick(['', 'P1']),
   });
   const billLine = () => ({
     ...line(),
+    tax: pick(['S', 'S', 'S', 'Z', 'RC', 'IM']),
     acc: account(),
     ...(random() < 0.3 && { asset: true, assetCat: pick(['EQP', 'VEH']), life: 3 }),
   });
@@ -79,6 +82,7 @@ export function anything(random: () => number): () => unknown {
       lines,
       counterAcc: account(),
       fee: pick([0, 5]),
+      fxAdj: rarely() ? pick([2.5, -2.5]) : 0,
     };
   };
   /** A payment for a payroll or a VAT settlement, together with something else. */
@@ -93,6 +97,12 @@ export function anything(random: () => number): () => unknown {
       lines: [{ acc: role(DUES[due].role), amt }, ...(random() < 0.2 ? [{ acc: '5210', amt: 5 }] : [])],
       [due]: id(due === 'vatFor' ? S.vatReturns : S.payrolls, 'posted'),
     };
+  };
+  /** The bill for a goods receipt, at its value. */
+  const receiptBill = () => {
+    const receipt = pick(S.stockDocs.filter(({ kind, billed }) => kind === 'grn' && !billed));
+    const billed = { desc: 'x', qty: 1, price: receipt?.total ?? 0, tax: 'S', acc: role('grni') };
+    return saveBill({ ct: 'sup', date: date(), grn: receipt?.id, lines: [billed] });
   };
   const settings = () => {
     const { taxes } = S.settings;
@@ -116,7 +126,12 @@ export function anything(random: () => number): () => unknown {
     () => issueSale(id(S.sales, 'draft')),
     () => issueSale(id(S.sales, 'draft')),
     () => deleteSale(id(S.sales)),
+    () => {
+      const lines = some(() => ({ ...line(), acc: '4101' }));
+      return saveSale({ ct: 'cust', date: date(), lines, fc: { cur: 'USD', rate: 3.75, lines } });
+    },
     () => saveBill({ ct: 'sup', date: date(), grn: random() < 0.3 ? id(S.stockDocs) : '', lines: some(billLine) }),
+    receiptBill,
     () => approveBill(id(S.bills, 'draft')),
     () => approveBill(id(S.bills, 'draft')),
     () => voidBill(id(S.bills, 'approved'), pick([undefined, date()])),
@@ -127,6 +142,7 @@ export function anything(random: () => number): () => unknown {
     () => postVoucher(duePayment()),
     () => editVoucher(id(S.vouchers, 'posted'), voucher()),
     () => cancelVoucher(id(S.vouchers, 'posted')),
+    () => revalueBalances(date(), { USD: pick([3.7, 3.8]) }),
     () => postStockDoc({ kind: 'grn', date: date(), wh: pick(['WH-01', 'WH-02']), ct: 'sup', lines: some(stockLine) }),
     () =>
       postStockDoc({

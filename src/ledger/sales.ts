@@ -15,6 +15,7 @@ import { CENT, checkDate, postEntry } from './posting.ts';
 import type { Sale, SaleLine } from './records.ts';
 import { saleLines } from './sale-entry.ts';
 import { type Settled, settled } from './settled.ts';
+import { tax } from './taxes.ts';
 
 export type SaleInput = Partial<Omit<Sale, 'lines'>> & { ct: string; date: string; lines: SaleLine[] };
 
@@ -29,6 +30,10 @@ export const saveSale = operation('saveSale', (d: SaleInput): Sale => {
     line.acc ? line : { ...line, acc: line.item ? itemAccs(line.item).rev : role('service_rev') },
   );
   checkLines(lines, true);
+  lines.forEach((line, i) => {
+    if (tax(line.tax).buy)
+      fail(`رمز الضريبة في السطر ${i + 1} للمشتريات فقط`, `The tax code on line ${i + 1} is for purchases only`);
+  });
   const credited = sale(d.orig);
   if (d.kind === 'cn' && !(credited?.kind === 'inv' && credited.status === 'issued'))
     fail('الفاتورة الأصلية غير صالحة', 'The original invoice is not valid');

@@ -37,18 +37,18 @@ export function stockMap(to?: string): Map<string, ItemStock> {
     if (to && move.date > to) continue;
     const stock = map.get(move.item) ?? { qty: 0, value: 0, at: new Map<string, OnHand>() };
     if (!stock.at.size) map.set(move.item, stock);
-    const held = stock.at.get(move.wh);
-    if (held) {
-      held.qty += move.qty;
-      held.value += move.value;
+    const local = stock.at.get(move.wh);
+    if (local) {
+      local.qty += move.qty;
+      local.value += move.value;
     } else stock.at.set(move.wh, { qty: move.qty, value: move.value });
   }
   for (const stock of map.values()) {
-    for (const held of stock.at.values()) {
-      stock.qty += held.qty;
-      stock.value += held.value;
-      held.qty = r4(held.qty);
-      held.value = r2(held.value);
+    for (const local of stock.at.values()) {
+      stock.qty += local.qty;
+      stock.value += local.value;
+      local.qty = r4(local.qty);
+      local.value = r2(local.value);
     }
     stock.qty = r4(stock.qty);
     stock.value = r2(stock.value);
@@ -80,8 +80,8 @@ export const avgCost = (id: string): number => averageOf(item(id), onHand(id));
 
 /** The value of an issue. The last units of an item take its whole remaining value. */
 export const outValue = operation('outValue', (id: string, qty: number): number => {
-  const held = onHand(id);
-  return Math.abs(held.qty - qty) <= NEAR ? held.value : r2(averageOf(item(id), held) * qty);
+  const stock = onHand(id);
+  return Math.abs(stock.qty - qty) <= NEAR ? stock.value : r2(averageOf(item(id), stock) * qty);
 });
 
 /** Adds a stock move. The caller posts its value. Moves are never changed or deleted. */
@@ -217,12 +217,12 @@ export const expectedValue = (d: StockInput): number =>
 
 /** Refuses to cancel a receipt whose goods have been issued. */
 function checkReturnable(moves: readonly StockMove[]): void {
-  const came = new Map<string, Pick<StockMove, 'item' | 'wh' | 'qty'>>();
+  const received = new Map<string, Pick<StockMove, 'item' | 'wh' | 'qty'>>();
   for (const { item, wh, qty } of moves) {
     const key = `${item}|${wh}`;
-    came.set(key, { item, wh, qty: qty + (came.get(key)?.qty ?? 0) });
+    received.set(key, { item, wh, qty: qty + (received.get(key)?.qty ?? 0) });
   }
-  for (const { item: id, wh, qty } of came.values()) {
+  for (const { item: id, wh, qty } of received.values()) {
     if (qty <= 0 || itemQty(id, wh) - qty >= -NEAR) continue;
     const name = nm(item(id));
     fail(
