@@ -32,7 +32,7 @@ export const bcTaken = (code: string, except?: string): Item | undefined =>
   code ? S.items.find((item) => item.id !== except && codesOf(item).includes(code)) : undefined;
 
 /** The EAN-13 check digit of the first twelve digits. */
-const eanCheck = (digits: string): number =>
+export const eanCheck = (digits: string): number =>
   (10 - ([...digits].reduce((all, digit, i) => all + Number(digit) * (i % 2 ? 3 : 1), 0) % 10)) % 10;
 
 /** The next generated EAN-13 code: prefix "20", a counter and the check digit. */
