@@ -3,8 +3,8 @@ import { ATT_MAX } from '../src/output/attachments.rules.ts';
 import type { Account } from './accounts.ts';
 import { type Endpoint, type Head, newId, type Server, SIGNED_IN } from './endpoint.ts';
 import { notYours } from './refusals.ts';
+import { rightsOf } from './rights.ts';
 import { companyFor, writerIn } from './stores.ts';
-import { rightsOf } from './upload-rules.ts';
 
 /** Attachments. Pages choose their ids; a file never moves to another company. */
 

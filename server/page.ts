@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { CompanyReply, CompanyUpload, Failure } from '../src/cloud/contract.ts';
+import type { CompanyReply, CompanyUpload, Failure, RefusedRecord } from '../src/cloud/contract.ts';
 import { cclone, docHash } from '../src/cloud/hash.rules.ts';
 import type { Renumbering } from '../src/cloud/numbers.rules.ts';
 import { buildPatch } from '../src/cloud/patch.rules.ts';
@@ -30,7 +30,7 @@ export class Page {
   /** What is sent for everything that was done since the last answer. */
   upload(): CompanyUpload {
     const { base, books, version } = this;
-    return { version, patch: buildPatch(base, books), expectHash: docHash(books), upload: randomUUID() };
+    return { version, books: base.created, patch: buildPatch(base, books), expectHash: docHash(books), upload: randomUUID() };
   }
   /** Sends the changes. What the server holds takes the place of the copy, also after a refusal. */
   async send(upload = this.upload()): Promise<[status: number, text?: string]> {
@@ -40,7 +40,9 @@ export class Page {
     this.books = cclone(this.base);
     this.version = reply.version ?? this.version;
     this.renum = reply.renum ?? [];
+    this.refused = reply.refused ?? [];
     return reply.error ? [answer.status, reply.error.en] : [answer.status];
   }
   renum: Renumbering[] = [];
+  refused: RefusedRecord[] = [];
 }

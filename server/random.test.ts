@@ -24,7 +24,7 @@ test('what the page lets somebody do without rights in the ledger, the server ta
 
   const page = await new Page(await server.as('accountant'), { id: 'x', username: 'accountant' } as User).load();
   const random = seeded(5);
-  const others = /saveJournalDraft|postDraft|deleteDraft|reverseEntry|settleVat|faConvertCat|settings/;
+  const others = /saveJournalDraft|postDraft|deleteDraft|reverseEntry|settleVat|faConvertCat|revalueBalances|settings/;
   let done = 0;
   for (let step = 0; step < 400; step++) {
     const before = cclone(page.books);

@@ -1,4 +1,4 @@
-import type { FailureCode } from '../src/cloud/contract.ts';
+import type { Failure } from '../src/cloud/contract.ts';
 import { TErr } from '../src/kernel/texts.ts';
 
 type Status = 401 | 403 | 404 | 409 | 413 | 422 | 429 | 503;
@@ -6,7 +6,7 @@ type Status = 401 | 403 | 404 | 409 | 413 | 422 | 429 | 503;
 /** A refused request: the reason for the user, and data for the page. */
 export class Refusal extends TErr {
   readonly status: Status;
-  readonly more: { code?: FailureCode; latest?: unknown; version?: number };
+  readonly more: Omit<Failure, 'error'>;
   constructor(status: Status, ar: string, en: string, more: Refusal['more'] = {}) {
     super(ar, en);
     this.status = status;
@@ -34,3 +34,7 @@ export const busy = (): Refusal => new Refusal(503, 'الخادم مشغول. ح
 export const tooLarge = (): Refusal => new Refusal(413, 'البيانات المرسلة كبيرة جداً', 'The data sent is too large');
 export const badRequest = (): Refusal =>
   new Refusal(422, 'البيانات المرسلة غير صالحة. راجعها وحاول مرة أخرى', 'The data sent is not valid. Check it and try again');
+export const conflict = (): Refusal =>
+  new Refusal(409, 'عدّل مستخدم آخر نفس البيانات في نفس الوقت', 'Another user changed the same data at the same time', {
+    code: 'conflict',
+  });

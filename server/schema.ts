@@ -1,4 +1,5 @@
 import { nowISO } from '../src/kernel/clock.ts';
+import { PLACE_OF_MEMBER } from './company-copies.ts';
 import type { Statements } from './database.ts';
 
 /** Tables of the service itself, not of its subscribers. */
@@ -19,6 +20,40 @@ CREATE TABLE error (
 CREATE INDEX error_at ON error (at);
 -- Scheduled work: when each job is due, and until when a server has taken it.
 CREATE TABLE job (name TEXT PRIMARY KEY, due BIGINT NOT NULL, holder TEXT NOT NULL, until BIGINT NOT NULL);
+`;
+
+const COMPANY_TABLES = `
+-- A company document: a row for each record of a list, and one without a key for each member itself. The version
+-- is the one that wrote it; a deleted record has an empty text.
+CREATE TABLE record (
+  company TEXT NOT NULL REFERENCES company ON DELETE CASCADE,
+  member TEXT NOT NULL,
+  key TEXT NOT NULL,
+  place INTEGER NOT NULL,
+  version INTEGER NOT NULL,
+  text TEXT NOT NULL,
+  PRIMARY KEY (company, member, key)
+);
+CREATE INDEX record_place ON record (company, member, place);
+CREATE INDEX record_version ON record (company, version);
+CREATE INDEX record_deleted ON record (company, version) WHERE text = '';
+-- Sums over all records of a company, for the rules that compare records.
+CREATE TABLE total (
+  company TEXT NOT NULL REFERENCES company ON DELETE CASCADE,
+  name TEXT NOT NULL,
+  key TEXT NOT NULL,
+  amount DOUBLE PRECISION NOT NULL,
+  PRIMARY KEY (company, name, key)
+);
+-- Earlier values of what pages send whole, each until a version: for merging.
+CREATE TABLE history (
+  company TEXT NOT NULL REFERENCES company ON DELETE CASCADE,
+  member TEXT NOT NULL,
+  key TEXT NOT NULL,
+  until INTEGER NOT NULL,
+  text TEXT NOT NULL,
+  PRIMARY KEY (company, member, key, until)
+);
 `;
 
 /**
@@ -73,19 +108,12 @@ CREATE TABLE company (
   en TEXT NOT NULL,
   created TEXT NOT NULL,
   version INTEGER NOT NULL DEFAULT 0,
-  place INTEGER NOT NULL DEFAULT 0
+  place INTEGER NOT NULL DEFAULT 0,
+  replaced INTEGER NOT NULL DEFAULT 0,
+  totals TEXT NOT NULL DEFAULT ''
 );
 CREATE INDEX company_tenant ON company (tenant);
--- A company document in pieces: a change writes the pieces that it touches, with its version.
-CREATE TABLE piece (
-  company TEXT NOT NULL REFERENCES company ON DELETE CASCADE,
-  member TEXT NOT NULL,
-  n INTEGER NOT NULL,
-  text TEXT NOT NULL,
-  version INTEGER NOT NULL DEFAULT 0,
-  PRIMARY KEY (company, member, n)
-);
--- Earlier values of members of company documents and of subscribers' stores, each until a version: for merging.
+${COMPANY_TABLES}-- Earlier states of subscribers' stores, each until a version: for merging.
 CREATE TABLE earlier (
   doc TEXT NOT NULL,
   member TEXT NOT NULL,
@@ -127,6 +155,21 @@ ALTER TABLE error RENAME TO earlier_error;
 ${SERVICE_TABLES}
 INSERT INTO error SELECT CAST(id AS TEXT), src, msg, path, who, stack, n, at FROM earlier_error;
 DROP TABLE earlier_error;
+`,
+  `
+-- The version in which another document took the place of the books, and what the totals rest on.
+ALTER TABLE company ADD COLUMN replaced INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE company ADD COLUMN totals TEXT NOT NULL DEFAULT '';
+${COMPANY_TABLES}
+-- Lists come as one value; \`splitLists\` gives their records rows of their own.
+INSERT INTO record (company, member, key, place, version, text)
+  SELECT company, member, '', ${PLACE_OF_MEMBER}, max(company.version),
+    string_agg(text, '' ORDER BY n) || CASE WHEN min(CASE WHEN n = 0 THEN text END) LIKE '[%' THEN ']' ELSE '' END
+  FROM piece JOIN company ON company.id = piece.company GROUP BY company, member;
+INSERT INTO history (company, member, key, until, text)
+  SELECT doc, member, '', until, text FROM earlier JOIN company ON company.id = earlier.doc;
+DELETE FROM earlier WHERE doc IN (SELECT id FROM company);
+DROP TABLE piece;
 `,
 ];
 

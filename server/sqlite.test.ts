@@ -51,7 +51,14 @@ test('a database of an earlier release is brought up to date with everything in 
   for (const table of ['tenant', 'account', 'company']) database.exec(`ALTER TABLE ${table} DROP COLUMN place`);
   database.exec(`
     ALTER TABLE file DROP COLUMN account;
-    ALTER TABLE piece DROP COLUMN version;
+    ALTER TABLE company DROP COLUMN replaced;
+    ALTER TABLE company DROP COLUMN totals;
+    CREATE TABLE piece (company TEXT, member TEXT, n INTEGER, text TEXT);
+    INSERT INTO piece SELECT company, member, 0, text FROM record WHERE key = '' AND text <> '[]';
+    INSERT INTO piece SELECT company, member, 0, '[' || string_agg(text, ',' ORDER BY place) FROM record WHERE key <> '' GROUP BY company, member;
+    DROP TABLE record;
+    DROP TABLE total;
+    DROP TABLE history;
     DROP TABLE attempt;
     DROP TABLE job;
     DROP TABLE error;

@@ -7,7 +7,7 @@ import { type ApprovalRule, type Role, roleCan } from '../src/tenancy/roles.rule
 import { type Account, emailRule, emailTaken, seenAccount } from './accounts.ts';
 import type { Database, Queries } from './database.ts';
 import { badRequest, notYours, Refusal, refusalOf } from './refusals.ts';
-import type { Writer } from './upload-rules.ts';
+import type { Writer } from './rights.ts';
 
 /** The operator's store and the stores of the subscribers, as each account may see them. */
 

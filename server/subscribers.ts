@@ -2,9 +2,9 @@ import { z } from 'zod';
 import { cjs } from '../src/cloud/hash.rules.ts';
 import type { TenantRecord } from '../src/kernel/state.ts';
 import { prepareAccount } from './accounts.ts';
-import { companyForm } from './company-form.ts';
 import type { Queries } from './database.ts';
 import { type Endpoint, newId, type Server, text } from './endpoint.ts';
+import { companyForm } from './forms/index.ts';
 import { badRequest } from './refusals.ts';
 import { companiesFor, logPlatform, platformChanged, platformFor, platformRow, storeOf, tenantRow, writerIn } from './stores.ts';
 import { storeForm } from './uploads.ts';
@@ -61,7 +61,7 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
       await tx.run`INSERT INTO tenant (id, record, roles, rules, place) VALUES (${id}, ${cjs({ ...record, code })},
         ${cjs(body.roles)}, ${cjs(body.approvalRules)}, (SELECT coalesce(max(place), 0) + 1 FROM tenant))`;
       await companies.enter(tx, company.id, id);
-      const { version } = await companies.write(tx, company.id, body.company, await writerIn(tx, account, id));
+      const version = await companies.replace(tx, company.id, body.company, await writerIn(tx, account, id));
       await enter(tx);
       await tx.run`UPDATE platform SET version = version + 1, data = ${cjs({ ...data, seq: { ...data.seq, t } })}`;
       return version;
@@ -75,7 +75,7 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
     await tenantRow(db, id);
     await db.atomic(async (tx) => {
       for (const company of await companiesFor(tx, account, id)) await tx.lock(company.id);
-      await tx.run`DELETE FROM earlier WHERE doc = ${id} OR doc IN (SELECT id FROM company WHERE tenant = ${id})`;
+      await tx.run`DELETE FROM earlier WHERE doc = ${id}`;
       await tx.run`DELETE FROM tenant WHERE id = ${id}`;
       await platformChanged(tx);
     });

@@ -8,14 +8,16 @@ const TABLES = {
   account: ['id'],
   token: ['hash'],
   company: ['id'],
-  piece: ['company', 'member', 'n'],
+  record: ['company', 'member', 'key'],
+  total: ['company', 'name', 'key'],
+  history: ['company', 'member', 'key', 'until'],
   earlier: ['doc', 'member', 'until'],
   upload: ['company', 'id'],
   file: ['id'],
   error: ['id'],
 };
-/** Rows that are held in memory at a time: each may be a large file. */
-const ROWS = 20;
+/** Rows that are held in memory at a time; files are large. */
+const rowsAtOnce = (table: string): number => (table === 'file' ? 20 : 1000);
 
 type Row = Record<string, Value>;
 
@@ -26,15 +28,14 @@ const aroundValues = (before: string, count: number, after: string): TemplateStr
   textOf([`${before} (`, ...Array<string>(count - 1).fill(', '), `)${after}`]);
 
 async function copyTable(from: Queries, to: Queries, table: string, key: readonly string[]): Promise<void> {
-  const order = key.length ? ` ORDER BY ${key} LIMIT ${ROWS}` : '';
+  const most = rowsAtOnce(table);
+  const order = key.length ? ` ORDER BY ${key} LIMIT ${most}` : '';
   let rows = await from.all<Row>(textOf([`SELECT * FROM ${table}${order}`]));
   for (let last = rows.at(-1); last; last = rows.at(-1)) {
-    for (const row of rows)
-      await to.run(
-        aroundValues(`INSERT INTO ${table} (${Object.keys(row)}) VALUES`, Object.keys(row).length, ''),
-        ...Object.values(row),
-      );
-    if (rows.length < ROWS) return;
+    const columns = Object.keys(last);
+    const insert = aroundValues(`INSERT INTO ${table} (${columns}) VALUES`, columns.length, '');
+    await Promise.all(rows.map((row) => to.run(insert, ...Object.values(row))));
+    if (rows.length < most) return;
     const after = key.map((column) => last?.[column] as Value);
     rows = await from.all<Row>(aroundValues(`SELECT * FROM ${table} WHERE (${key}) >`, key.length, order), ...after);
   }

@@ -1,14 +1,14 @@
 import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { merge3 } from '../src/cloud/merge.rules.ts';
 import { dupNumbers } from '../src/cloud/numbers.rules.ts';
-import { setClock } from '../src/kernel/clock.ts';
+import { nowISO, setClock } from '../src/kernel/clock.ts';
 import { S, setP, type User } from '../src/kernel/state.ts';
 import { audit } from '../src/ledger/audit.ts';
 import { approveBill, saveBill } from '../src/ledger/bills.ts';
 import { checkBooks } from '../src/ledger/check-books.ts';
 import { COLLECTIONS, UNGATED } from '../src/ledger/collections.ts';
 import { postDraft, postEntry, reverseEntry, saveJournalDraft } from '../src/ledger/posting.ts';
-import type { Account, CompanyData, JournalEntry, JournalLine, Sale } from '../src/ledger/records.ts';
+import type { Account, AuditRecord, CompanyData, JournalEntry, JournalLine, Sale } from '../src/ledger/records.ts';
 import { issueSale, saveSale } from '../src/ledger/sales.ts';
 import { postStockDoc } from '../src/ledger/stock.ts';
 import { settleVat } from '../src/ledger/vat.ts';
@@ -41,15 +41,37 @@ const saleDraft = (price = 100): string =>
 const billDraft = (): string =>
   saveBill({ ct: 'sup', date, lines: [{ desc: 'x', qty: 1, price: 50, tax: 'S', acc: '5202' }] }).id;
 const receipt = (amount = 10) => postVoucher({ kind: 'rcpt', date, method: '1102', ct: 'cust', amount });
+const journalLine = (acc: string, dr: number, cr: number): JournalLine => ({ acc, dr, cr, proj: '', cc: '', ct: '', note: '' });
 const journalDraft = (on = date, cr = 5): string =>
-  saveJournalDraft({
-    date: on,
-    memo: 'x',
-    lines: [
-      { acc: '1102', dr: 5 },
-      { acc: '1101', cr },
-    ] as unknown as JournalLine[],
-  }).id;
+  saveJournalDraft({ date: on, memo: 'x', lines: [journalLine('1102', 5, 0), journalLine('1101', 0, cr)] }).id;
+const file = (ref: string): Attachment => ({
+  id: 'A1',
+  k: 'sale',
+  ref,
+  name: 'x',
+  type: '',
+  size: 1,
+  orig: 1,
+  at: '',
+  by: 'sales',
+  byName: '',
+  note: '',
+  thumb: '',
+});
+const request = (by: string, ref: string, roles: string[] | null): ApprovalRequest => ({
+  id: `r${ref}`,
+  no: '',
+  type: 'sale',
+  amount: 1,
+  desc: '',
+  ref,
+  payload: null,
+  by,
+  at: '',
+  status: 'pending',
+  roles,
+  reason: 'rule',
+});
 const receive = () => postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 5, cost: 2 }] });
 
 // The company has a customer, a supplier, an item, and of each kind of draft one that waits.
@@ -63,7 +85,7 @@ const drafts = first.work(() => {
   return { sale: saleDraft(), bill: billDraft(), journal: journalDraft() };
 });
 const posted = first.work(() => postDraft(journalDraft()).id);
-await first.send();
+expect([await first.send(), first.refused]).toEqual([[200], []]);
 
 /** What the server holds, which must be sound. */
 async function held(): Promise<CompanyData> {
@@ -90,7 +112,7 @@ describe('several people at once', () => {
     const counts = after.sales.map((one) => one.icv).filter(Boolean);
     expect(new Set(counts).size).toBe(counts.length);
     const last = pages.toSorted((one, other) => one.version - other.version).at(-1);
-    expect(last?.renum).toContainEqual({ from: 'INV-00001', to: expect.stringMatching(/^INV-0000[3-6]$/) });
+    expect(last?.renum).toContainEqual({ c: 'sales', from: 'INV-00001', to: expect.stringMatching(/^INV-0000[3-6]$/) });
     // The last one has what the server holds; the others get it with the next poll.
     expect(last?.books).toEqual(after);
   });
@@ -135,21 +157,23 @@ describe('several people at once', () => {
     admin.work(deletes('left'));
     other.work(invoices('left'));
     expect(await admin.send()).toEqual([200]);
-    expect(await other.send()).toEqual([422, 'Another user has deleted a record that you chose here']);
+    const deleted = [422, 'A record that other documents use has been deleted'];
+    expect(await other.send()).toEqual(deleted);
     other.work(invoices('kept'));
     admin.work(deletes('kept'));
     expect(await other.send()).toEqual([200]);
-    expect(await admin.send()).toEqual([422, 'Another user has used C-kept meanwhile, so it cannot be deleted']);
+    expect(await admin.send()).toEqual(deleted);
+    expect(admin.refused).toMatchObject([{ c: 'contacts', id: 'kept' }]);
   });
 
   test('run the depreciation or settle the VAT of a period once', async () => {
     const [one, other] = [await open('admin'), await open('cfo')];
     for (const page of [one, other]) page.work(() => settleVat('2026-07-01', '2026-09-30'));
     expect(await one.send()).toEqual([200]);
-    expect(await other.send()).toEqual([422, 'Another user has already done the same']);
+    expect(await other.send()).toEqual([422, 'VAT of this period is already settled']);
   });
 
-  test('lose nothing to a change of the same list of accounts or taxes, unless it is the same account', async () => {
+  test('open accounts at once, each under a code of its own', async () => {
     const account = (code: string, en: string) => () => {
       S.accounts.push({ ...(S.accounts.find((one) => one.code === '5202') as Account), code, en, role: null });
     };
@@ -157,9 +181,10 @@ describe('several people at once', () => {
     one.work(account('5290', 'Parking'));
     other.work(account('5291', 'Tolls'));
     third.work(account('5290', 'Flowers'));
-    expect([await one.send(), await other.send(), (await third.send())[0]]).toEqual([[200], [200], 409]);
+    expect([await one.send(), await other.send(), await third.send()]).toEqual([[200], [200], [200]]);
+    expect(third.renum).toEqual([{ c: 'accounts', from: '5290', to: '5292' }]);
     const { accounts } = await held();
-    expect(accounts.filter((one) => one.code.startsWith('529')).map((one) => one.en)).toEqual(['Parking', 'Tolls']);
+    expect(accounts.filter((one) => one.code.startsWith('529')).map((one) => one.en)).toEqual(['Parking', 'Tolls', 'Flowers']);
   });
 });
 
@@ -167,6 +192,7 @@ describe('what an upload may not do', () => {
   const set = (change: (d: CompanyData) => unknown) => () => change(S);
   const noRight = [403, 'You do not have permission for this action'];
   const frozen = [422, 'Posted entries cannot be edited'];
+  const unexplained = [422, expect.stringMatching(/is not what its document posts$/)];
   const lasting = [422, 'A posted document cannot be changed or deleted'];
   const invalid = [422, 'The data sent is not valid. Check it and try again'];
   /** Posts money out of the bank, as if a document had done so. */
@@ -197,17 +223,17 @@ describe('what an upload may not do', () => {
     ['accountant', 'a journal posted without the right to', () => postDraft(journalDraft()), noRight],
     ['accountant', 'self-approval by administrators', set((d) => Object.assign(d.settings, { allowAdminSelf: true })), noRight],
     ['cfo', 'the lock date', set((d) => Object.assign(d.settings, { lockDate: '2025-12-31' })), [200]],
-    ['sales', 'the files of an invoice', set((d) => { d.attachments = [{ id: 'A1', k: 'sale', ref: d.sales[0]?.id, by: 'sales' } as Attachment]; }), [200]],
+    ['sales', 'the files of an invoice', set((d) => { d.attachments = [file(d.sales[0]?.id ?? '')]; }), [200]],
     ['cfo', 'the files of somebody else', set((d) => { d.attachments = []; }), [422, 'Only the uploader or an administrator can delete this attachment']],
     ['sales', 'an own file', set((d) => { d.attachments = []; }), [200]],
-    ['sales', 'the bank by an entry that a draft names', () => { const one = takeCash('eos', 'cust'); Object.assign(S.sales.at(-1) as object, { notes: one.id }); }, noRight],
-    ['sales', 'the bank by the entry of a receipt', () => { const one = receipt(); one.je = takeCash('voucher', one.id).id; }, noRight],
+    ['sales', 'the bank by an entry that a draft names', () => { const one = takeCash('eos', 'cust'); Object.assign(S.sales.at(-1) as object, { notes: one.id }); }, unexplained],
+    ['sales', 'the bank by the entry of a receipt', () => { const one = receipt(); one.je = takeCash('voucher', one.id).id; }, unexplained],
     ['sales', 'the price on an issued invoice', set((d) => Object.assign(issuedIn(d).lines[0] as object, { price: 1 })), lasting],
     ['admin', 'an issued invoice back to a draft', set((d) => Object.assign(issuedIn(d), { status: 'draft', je: '' })), lasting],
     ['sales', 'the end of a draft without the right to cancel', set((d) => d.sales.splice(d.sales.findIndex((one) => !one.je), 1)), noRight],
     ['sales', 'the accounts', set((d) => Object.assign(d.accounts.at(-1) as object, { active: false })), noRight],
     ['sales', 'what stands on printed forms', set((d) => Object.assign(d.settings, { brand: { foot: 'IBAN' } })), noRight],
-    ['sales', 'a request in the name of somebody else', set((d) => d.requests.push({ id: 'r', type: 'sale', by: 'x', status: 'pending' } as ApprovalRequest)), [422, 'Request is not available']],
+    ['sales', 'a request in the name of somebody else', set((d) => d.requests.push(request('x', d.sales[0]?.id ?? '', null))), [422, 'Request is not available']],
     ['admin', 'the invoices into a text', set((d) => Object.assign(d, { sales: 'x' })), invalid],
     ['admin', 'an invoice that has no lines', set((d) => d.sales.push({ id: 'x' } as Sale)), invalid],
     ['admin', 'what every object inherits', set((d) => Object.assign(d, { constructor: 1 })), invalid],
@@ -227,16 +253,23 @@ describe('what an upload may not do', () => {
 
 describe('a module enters what is its own', () => {
   beforeAll(() => {
-    COLLECTIONS.push({ name: 'made' as 'sales', key: 'id', modules: ['inv'], posts: ['made'], entries: ['cost', 'rounding'] });
+    COLLECTIONS.push({
+      name: 'made' as 'sales',
+      key: 'id',
+      modules: ['inv'],
+      posts: ['made'],
+      entries: ['cost', 'rounding'],
+      entryLines: ({ cost, rounding }: Record<string, string>) => [cost, rounding].map((je) => ({ je, date, lines: making })),
+    });
     UNGATED.push((list, one) => list === 'sales' && one['ref'] === 'TILL');
   });
+  const making = [
+    { acc: '1108', dr: 5 },
+    { acc: '5104', cr: 5 },
+  ];
   /** Something made of materials: a record of the module, with as many entries as it has fields for them. */
   const make = (id: string, ...named: string[]) => {
-    const lines = [
-      { acc: '1108', dr: 5 },
-      { acc: '5104', cr: 5 },
-    ];
-    const entries = ['cost', 'rounding'].map((field) => [field, postEntry({ date, src: { t: 'made', id }, lines }).id]);
+    const entries = ['cost', 'rounding'].map((field) => [field, postEntry({ date, src: { t: 'made', id }, lines: making }).id]);
     const record = { id, ...Object.fromEntries(entries.filter(([field = '']) => named.includes(field))) };
     Object.assign(S, { made: [...((S as unknown as { made?: object[] }).made ?? []), record] });
   };
@@ -249,7 +282,7 @@ describe('a module enters what is its own', () => {
 
   test.each<[who: Role, what: string, work: () => unknown, status: number]>([
     ['store', 'entries that a record names', () => make('M1', 'cost', 'rounding'), 200],
-    ['store', 'an entry that no record names', () => make('M2', 'cost'), 403],
+    ['store', 'an entry that no record names', () => make('M2', 'cost'), 422],
     ['sales', 'a sale past the gate where the module says so', till('TILL'), 200],
     ['sales', 'any other sale past the gate', till('x'), 403],
     ['sales', 'the prefix of numbers that are new', prefix('qt'), 200],
@@ -282,23 +315,9 @@ describe('what an upload may do whoever sends it', () => {
 
   test('approve what others ask for, when a rule names the role, and never the own request', async () => {
     const users = Object.fromEntries([...people].map(([role, [, user]]) => [role, user.id]));
-    const ask = (by: Role, rulesRoles: string[] | null) => {
+    const ask = (by: Role, approvers: string[] | null) => {
       const id = saleDraft();
-      S.requests ??= [];
-      S.requests.push({
-        id: `r${id}`,
-        no: `APR-${S.requests.length + 1}`,
-        type: 'sale',
-        amount: 1,
-        desc: '',
-        ref: id,
-        payload: null,
-        by: users[by] as string,
-        at: '',
-        status: 'pending',
-        roles: rulesRoles,
-        reason: 'rule',
-      });
+      S.requests.push(request(users[by] as string, id, approvers));
       return id;
     };
     const asker = await open('sales');
@@ -317,28 +336,29 @@ describe('what an upload may do whoever sends it', () => {
     for (const rule of store.approvalRules) if (rule.type === 'sale') rule.roles = ['hr'];
     await admin.call('PUT /api/tenants/:id/store', store, TENANT);
 
-    expect((await decide('sales', first))[0]).toBe(403);
-    expect(await decide('cfo', first)).toEqual([422, 'You are not authorised to approve this request']);
+    const notAuthorised = [422, 'You are not authorised to approve this request'];
+    expect(await decide('sales', first)).toEqual(notAuthorised);
+    expect(await decide('cfo', first)).toEqual(notAuthorised);
     expect(await decide('hr', first)).toEqual([200]);
     expect(await decide('cfo', second)).toEqual([200]);
   });
 
   test('leave an old fault as it is', async () => {
     const page = await open('admin');
+    const entry = page.books.entries.find((one) => one.id === posted);
     // Written past the checks, as an older edition may have left it.
     const store = async (text: string): Promise<void> => {
       const db = await openDatabase(server.storage.data, server.storage.database);
-      await db.run`UPDATE piece SET text = ${text.slice(0, -1)} WHERE member = 'entries'`;
+      await db.run`UPDATE record SET text = ${text} WHERE member = 'entries' AND key = ${posted}`;
       await db.close();
+      await server.restart();
     };
-    await store(JSON.stringify(page.books.entries).replace('"dr":5', '"dr":6'));
-    await server.restart();
+    await store(JSON.stringify(entry).replace('"dr":5', '"dr":6'));
     const sales = await open('sales');
     expect(checkBooks(sales.books)).toHaveLength(1);
     sales.work(receipt);
     expect(await sales.send()).toEqual([200]);
-    await store(JSON.stringify(sales.books.entries).replaceAll('"dr":6', '"dr":5'));
-    await server.restart();
+    await store(JSON.stringify(entry));
     await held();
   });
 });
@@ -359,7 +379,7 @@ describe('an upload whose answer is lost', () => {
 
   test('leaves the old state or the new one, wherever the server stops', async () => {
     const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
-    for (const table of ['piece', 'earlier', 'upload', 'company']) {
+    for (const table of ['record', 'history', 'total', 'upload', 'company']) {
       const page = await open('admin');
       const before = await held();
       page.work(() => {
@@ -377,47 +397,73 @@ describe('an upload whose answer is lost', () => {
       expect(await page.send(upload)).toEqual([200]);
       expect((await held()).sales).toHaveLength(before.sales.length + 1);
     }
-    expect(logged).toHaveBeenCalledTimes(4);
+    expect(logged).toHaveBeenCalledTimes(5);
     logged.mockRestore();
   });
 });
 
+describe('the audit trail and the counters', () => {
+  const record = (more: Partial<AuditRecord>): AuditRecord => ({
+    at: nowISO(),
+    user: 'sales',
+    act: 'edit',
+    what: 'customer',
+    ref: '',
+    ...more,
+  });
+
+  test.each<[what: string, who: Role, records: AuditRecord[], status: number]>([
+    ['an own record', 'sales', [record({})], 200],
+    ['a record in the name of somebody else', 'sales', [record({ user: 'cfo' })], 422],
+    ['a record from tomorrow', 'sales', [record({ at: new Date(now + 3 * 86_400_000).toISOString() })], 422],
+    ['many records without work behind them', 'sales', Array.from({ length: 300 }, (_, n) => record({ ref: `C-${n}` })), 422],
+    ['a change that an auditor can not have made', 'auditor', [record({ user: 'auditor' })], 422],
+  ])('%s', async (_, who, records, status) => {
+    const page = await open(who);
+    const before = page.books.audit.length;
+    page.books.audit.push(...records);
+    expect((await page.send())[0]).toBe(status);
+    expect(page.books.audit).toHaveLength(before + (status === 200 ? records.length : 0));
+  });
+
+  test('a counter rises by what the upload needs', async () => {
+    const page = await open('sales');
+    const { jv = 0 } = page.books.seq;
+    page.work(receipt);
+    Object.assign(page.books.seq, { inv: Number.MAX_SAFE_INTEGER - 1, jv: jv + 1 });
+    await page.send();
+    const { seq } = await held();
+    expect(seq).toMatchObject({ jv: jv + 1 });
+    expect(seq['inv']).toBeLessThan(1000);
+  });
+});
+
 describe('a whole document', () => {
-  const whole = async (role: Role, change: (d: CompanyData) => void, version?: number) => {
-    const page = await open(role);
-    change(page.books);
-    return page.send({ version: version ?? page.version, data: page.books, tenant: TENANT });
-  };
+  const whole = (page: Page) => page.send({ version: page.version, data: page.books, tenant: TENANT });
+  const fresh = newTenant('', '', { ar: 'جديد', en: 'New' }, 'x').company;
 
-  test('is taken when nobody else has changed the books, and changes what it changes', async () => {
+  test('is only taken from those who may restore a backup', async () => {
     const before = await held();
-    expect(await whole('sales', (d) => Object.assign(d.contacts[0] as object, { phone: '3' }))).toEqual([200]);
-    expect(await whole('sales', (d) => Object.assign(d.contacts[1] as object, { ar: 'y' }))).toEqual([403, expect.any(String)]);
-    expect(await whole('admin', () => {}, 1)).toEqual([409, 'Another user changed the same data at the same time']);
-    expect((await held()).contacts[0]).toEqual({ ...before.contacts[0], phone: '3' });
+    for (const role of ['sales', 'accountant'] as const) {
+      const page = await open(role);
+      Object.assign(page.books, fresh);
+      expect(await whole(page)).toEqual([403, expect.any(String)]);
+    }
+    expect(await held()).toEqual(before);
   });
 
-  test('leaves the trail and the counters alone, and signs what it adds with the own name', async () => {
-    const before = await held();
-    const entry = { at: '2026', user: 'cfo', act: 'delete', what: 'invoice', ref: '' };
-    expect(await whole('auditor', (d) => Object.assign(d, { audit: [entry], seq: {} }))).toEqual([200]);
-    expect(await held()).toEqual({ ...before, audit: [...before.audit, { ...entry, user: 'auditor' }] });
-  });
-
-  test('takes the place of the books after a restore or a fresh start', async () => {
-    const fresh = newTenant('', '', { ar: 'جديد', en: 'New' }, 'x').company;
-    const begin = (d: CompanyData) => {
-      for (const name of Object.keys(d)) delete d[name as keyof CompanyData];
-      Object.assign(d, fresh);
-    };
-    expect(await whole('accountant', begin)).toEqual([403, expect.any(String)]);
-    expect(await whole('cfo', begin)).toEqual([200]);
+  test('takes the place of the books, also when somebody has just posted; work on the former ones is refused', async () => {
+    const [late, page, busy] = [await open('sales'), await open('cfo'), await open('accountant')];
+    busy.work(receipt);
+    await busy.send();
+    late.work(receipt);
+    page.books = fresh;
+    expect(await whole(page)).toEqual([200]);
     expect(await held()).toEqual(fresh);
+    expect(await late.send()).toEqual([409, expect.stringMatching(/former books/)]);
+    expect([late.books, await held()]).toEqual([fresh, fresh]);
     const [somebody] = people.get('store') as ConstructorParameters<typeof Page>;
-    expect((await somebody.call('GET /api/platform')).data.tenants[0]?.companies[0]).toMatchObject({
-      id: COMPANY,
-      ar: 'جديد',
-      en: 'New',
-    });
+    const { data } = await somebody.call('GET /api/platform');
+    expect(data.tenants[0]?.companies[0]).toMatchObject({ id: COMPANY, ar: 'جديد', en: 'New' });
   });
 });

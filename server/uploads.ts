@@ -1,9 +1,10 @@
 import { z } from 'zod';
 import type { CompanyUpload } from '../src/cloud/contract.ts';
 import type { Account } from './accounts.ts';
-import { companyForm, counters, member, trail } from './company-form.ts';
 import { type Endpoint, type Head, newId, type Server, SIGNED_IN, text } from './endpoint.ts';
+import { companyForm, counters } from './forms/index.ts';
 import { notYours } from './refusals.ts';
+import { rightsOf } from './rights.ts';
 import {
   changePlatform,
   changeStore,
@@ -15,7 +16,6 @@ import {
   tenantRow,
   writerIn,
 } from './stores.ts';
-import { rightsOf } from './upload-rules.ts';
 
 /** How pages bring their copies of the stores up to date, and what they made of them back. */
 
@@ -26,7 +26,7 @@ const patchForm = z.object({
   ops: z.array(
     z
       .object({
-        c: member,
+        c: text,
         id: text,
         r: z.looseObject({ id: text }).optional(),
         del: z.literal(true).optional(),
@@ -34,12 +34,18 @@ const patchForm = z.object({
       })
       .refine(({ id, r }) => !r || r.id === id),
   ),
-  keys: z.array(z.object({ k: member, v: z.unknown().optional() })),
-  audit: trail,
-  seq: counters,
+  keys: z.array(z.object({ k: text, v: z.unknown().optional() })),
+  audit: z.array(z.looseObject({ at: text, user: text, act: text })),
+  seq: z.record(text, z.number()),
 });
 
-const head = { version: z.number().int().min(0), tenant: text.optional(), upload: text.optional() };
+const head = {
+  version: z.number().int().min(0),
+  tenant: text.optional(),
+  upload: text.optional(),
+  books: text.optional(),
+  news: z.literal(true).optional(),
+};
 const uploadForm = z.union([z.object({ ...head, patch: patchForm, expectHash: text }), z.object({ ...head, data: companyForm })]);
 
 export const storeForm = z.object({
@@ -100,9 +106,11 @@ export function install(endpoint: Endpoint, server: Server): void {
     changeStore(db, account, id, body),
   );
 
-  endpoint('GET /api/companies/:id', { for: SIGNED_IN }, async ({ account, id }) =>
-    companies.document((await companyFor(db, account, id)).id),
-  );
+  endpoint('GET /api/companies/:id', { for: SIGNED_IN }, async ({ account, id, c }) => {
+    await companyFor(db, account, id);
+    const since = c.req.query('since');
+    return companies.present(id, since ? Number(since) : undefined);
+  });
 
   /** Whole documents are for those who may restore a backup or begin a company. Who may only read sends little. */
   async function largestUpload({ account, id }: Head<Account>): Promise<number> {

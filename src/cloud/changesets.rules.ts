@@ -15,14 +15,20 @@ export interface RecordChange {
   is?: AnyRecord | undefined;
 }
 
+/** A member of the document that is no list of records. */
+export interface MemberChange {
+  name: string;
+  was?: unknown;
+  is?: unknown;
+}
+
 /**
  * Local changes that belong together, such as an invoice with its entry and stock moves. They go to the server
  * together, and when one of them can't stand, all of them are taken back.
  */
 export interface Changeset {
   records: RecordChange[];
-  /** Members of the document that are no lists of records. */
-  members: { name: string; was?: unknown; is?: unknown }[];
+  members: MemberChange[];
   audit: AuditRecord[];
   /** The counters of document numbers, when one of the records got a number. */
   seq: NumberSeq;

@@ -195,7 +195,7 @@ export interface Endpoints {
   'GET /api/tenants/:id/store': { reply: { store: TenantStore; version: number } };
   'PUT /api/tenants/:id/store': { body: StoreUpload; reply: { store: TenantStore; version: number } };
   /** With `?since=` and a version: `news` since then in place of `data`, when the server still knows them. */
-  'GET /api/companies/:id': { reply: { data: CompanyData; version: number; news?: CompanyNews } };
+  'GET /api/companies/:id': { reply: CompanyReply };
   'PUT /api/companies/:id': { body: CompanyUpload; reply: CompanyReply };
   'POST /api/owner/tenants': {
     body: NewTenant;

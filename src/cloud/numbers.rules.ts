@@ -1,28 +1,20 @@
-import { COLLECTIONS, type Collection } from '../ledger/collections.ts';
-import type { CompanyData } from '../ledger/records.ts';
+import { listOf } from '../kernel/state.ts';
+import { type AnyRecord, type Books, keyIn } from '../ledger/books.ts';
+import { COLLECTIONS } from '../ledger/collections.ts';
+import { numbersOf } from '../ledger/entry-rules.ts';
+import type { CompanyData, NumberSeq } from '../ledger/records.ts';
+import type { Changeset, RecordChange } from './changesets.rules.ts';
 import { cjs } from './hash.rules.ts';
 
-/** Document numbers when several people issue at once. */
+/** Document numbers, master-data codes and account codes when several people create records at the same time. */
 
-type Rec = Record<string, unknown>;
-
-const listOf = (doc: CompanyData, name: string): readonly Rec[] => {
-  const list = (doc as unknown as Rec)[name];
-  return Array.isArray(list) ? list : [];
-};
-
-/** What must be unique in a list. Invoices and credit notes count for themselves and may share a prefix. */
-const numberOf = (one: Rec, field: NonNullable<Collection['numbered']>): string | undefined =>
-  one[field] ? `${one['kind'] ?? ''} ${one[field]}` : undefined;
-
-/** The first number that occurs twice, with its list: "sales:INV-00012". */
+/** The first number that occurs twice in a list, with its list: "sales:INV-00012". */
 export function dupNumbers(doc: CompanyData): string | null {
   for (const { name, numbered } of COLLECTIONS) {
     const seen = new Set<string>();
-    for (const one of numbered ? listOf(doc, name) : []) {
-      const number = numberOf(one, numbered as 'no');
-      if (number && seen.size === seen.add(number).size) return `${name}:${one[numbered as 'no']}`;
-    }
+    for (const record of numbered ? listOf<AnyRecord>(doc, name) : [])
+      for (const key of numbersOf(name, record))
+        if (seen.size === seen.add(key).size) return `${name}:${record[numbered as 'no']}`;
   }
   return null;
 }
@@ -35,78 +27,102 @@ export interface Renumbering {
   c?: string;
 }
 
+interface Renumbered {
+  changes: Changeset;
+  /** The counters of the company after the upload. */
+  seq: NumberSeq;
+  renum: Renumbering[];
+}
+
 /**
- * Gives the next number to whatever came with one that is taken, and changes it wherever it is named by
- * what came along: entries, vouchers, accounts, the audit trail. Records that are the same objects in
- * both documents were there before; they keep their numbers.
+ * Gives the next free number or code to records whose own is taken, and changes it wherever the same upload
+ * names it: in entries, vouchers, accounts and the audit trail.
  */
-export function renumber(before: CompanyData, after: CompanyData): { doc: CompanyData; renum: Renumbering[] } {
-  const seq = { ...after.seq };
-  const changes = new Map<Rec, Renumbering & { field: string }>();
-  const counted = new Map<Rec, number>();
-  for (const { name, numbered } of COLLECTIONS) {
-    const came = numbered ? cameIn(before, after, name) : [];
-    if (!numbered || !came.length) continue;
-    const numbers = new Map(listOf(before, name).map((one) => [one['id'], numberOf(one, numbered)]));
-    const keeps = (one: Rec): boolean => numbers.get(one['id']) === numberOf(one, numbered);
-    const newcomers = new Set(came.filter((one) => one[numbered] && !keeps(one)));
-    const list = listOf(after, name);
-    const taken = new Set(list.filter((one) => !newcomers.has(one)).map((one) => numberOf(one, numbered)));
-    const next = counting(list, numbered, after.settings.prefixes, seq);
-    for (const one of newcomers) {
-      if (taken.size < taken.add(numberOf(one, numbered)).size) continue;
-      const from = String(one[numbered]);
-      changes.set(one, { from, to: next(from), field: numbered });
-    }
-    if (name === 'sales') countAgain(newcomers, list, seq, counted);
-  }
-  if (!changes.size && !counted.size) return { doc: after, renum: [] };
-  const doc = { ...rename(before, after, changes, counted), seq };
-  return { doc, renum: [...changes.values()].map(({ from, to }) => ({ from, to })) };
-}
-
-/** What is in a list of the second document and was not, as it is, in the first. */
-function cameIn(before: CompanyData, after: CompanyData, name: string): Rec[] {
-  const [was, is] = [listOf(before, name), listOf(after, name)];
-  if (was === is) return [];
-  const known = new Set(was);
-  return is.filter((one) => !known.has(one));
-}
-
-/** Gives, for a number, the one after all of its form that the list holds. The counters that give such numbers go along. */
-function counting(
-  list: readonly Rec[],
-  field: string,
-  prefixes: Record<string, string>,
-  seq: Record<string, number>,
-): (number: string) => string {
-  const last = new Map<string, number>();
-  return (number) => {
-    const digits = /\d*$/.exec(number)?.[0] ?? '';
-    const prefix = number.slice(0, number.length - digits.length);
-    const counters = Object.keys(seq).filter((key) => (prefixes[key] ?? `${key.toUpperCase()}-`) === prefix);
-    const count = (one: Rec): number => {
-      const text = String(one[field]);
-      return text.startsWith(prefix) && /^\d+$/.test(text.slice(prefix.length)) ? Number(text.slice(prefix.length)) : 0;
-    };
-    const largest = last.get(prefix) ?? list.reduce((most, one) => Math.max(most, count(one)), 0);
-    const next = Math.max(largest, ...counters.map((key) => seq[key] ?? 0)) + 1;
-    last.set(prefix, next);
-    for (const key of counters) seq[key] = next;
-    return prefix + String(next).padStart(digits.length, '0');
+export function renumber(changes: Changeset, books: Books, counters: NumberSeq): Renumbered {
+  const accounts = recodeAccounts(changes, books);
+  const seq = advance(counters, changes);
+  const numbers = numberRecords(accounts.changes, books, seq);
+  const counts = countInvoices(accounts.changes, counters['icv'] ?? 0, seq);
+  const renumbered = rename(accounts.changes, numbers, counts);
+  return {
+    changes: renumbered,
+    seq,
+    renum: [...accounts.renum, ...[...numbers.values()].map(({ field: _, ...renum }) => renum)],
   };
 }
 
-/** Invoices and credit notes share a counter that every issue advances. */
-function countAgain(came: ReadonlySet<Rec>, sales: readonly Rec[], seq: Record<string, number>, counted: Map<Rec, number>): void {
-  const taken = new Set(sales.filter((one) => !came.has(one)).map((one) => one['icv']));
-  for (const one of came) {
-    if (!one['icv'] || taken.size < taken.add(one['icv']).size) continue;
-    const next = Math.max(seq['icv'] ?? 0, ...[...taken].map((count) => Number(count) || 0)) + 1;
-    seq['icv'] = next;
-    taken.add(next);
-    counted.set(one, next);
+/** Numbers that a page may have used for documents that it has deleted again. */
+const SPARE = 100;
+
+/** Counters never go back, and rise by what the upload needs: nobody can use up the numbers of a company. */
+const advance = (counters: NumberSeq, { seq, records }: Changeset): NumberSeq =>
+  Object.fromEntries(
+    [...new Set([...Object.keys(counters), ...Object.keys(seq)])].map((key) => {
+      const present = counters[key] ?? 0;
+      return [key, Math.max(present, Math.min(seq[key] ?? 0, present + records.length + SPARE))];
+    }),
+  );
+
+/** A code without its last digits, and these. */
+function split(code: string): { prefix: string; digits: string } {
+  const digits = /\d*$/.exec(code)?.[0] ?? '';
+  return digits ? { prefix: code.slice(0, code.length - digits.length), digits } : { prefix: `${code}-`, digits: '1' };
+}
+
+/** The first of the codes after `code` that is free. */
+function nextFree(code: string, isFree: (code: string) => boolean, from = 0): { code: string; n: number } {
+  const { prefix, digits } = split(code);
+  for (let n = Math.max(Number(digits), from) + 1; ; n++) {
+    const next = prefix + String(n).padStart(digits.length, '0');
+    if (isFree(next)) return { code: next, n };
   }
+}
+
+interface NewNumber extends Renumbering {
+  field: 'no' | 'code';
+}
+
+/** New numbers by the record that gets them. The counters that gave the old ones go along. */
+function numberRecords({ records }: Changeset, books: Books, seq: NumberSeq): Map<AnyRecord, NewNumber> {
+  const numbers = new Map<AnyRecord, NewNumber>();
+  const claimed = new Set<string>();
+  const { prefixes } = books.settings;
+  const keyOf = (list: string, record: AnyRecord | undefined): string | undefined => record && [...numbersOf(list, record)][0];
+  for (const { list, was, is } of records) {
+    const field = COLLECTIONS.find(({ name }) => name === list)?.numbered;
+    const key = keyOf(list, is);
+    if (!is || !field || !key || key === keyOf(list, was)) continue;
+    const isFree = (number: string): boolean => {
+      const wanted = keyOf(list, { ...is, [field]: number }) ?? '';
+      return !claimed.has(wanted) && !books.sum('numbers', wanted);
+    };
+    const from = String(is[field]);
+    let to = from;
+    if (!isFree(from)) {
+      const { prefix } = split(from);
+      const counting = Object.keys(seq).filter((name) => (prefixes[name] ?? `${name.toUpperCase()}-`) === prefix);
+      const next = nextFree(from, isFree, Math.max(0, ...counting.map((name) => seq[name] ?? 0)));
+      for (const name of counting) seq[name] = next.n;
+      to = next.code;
+      numbers.set(is, { from, to, c: list, field });
+    }
+    claimed.add(keyOf(list, { ...is, [field]: to }) ?? '');
+  }
+  return numbers;
+}
+
+/** Invoices and credit notes share a count that every issue advances by one. Gives the new counts by record. */
+function countInvoices({ records }: Changeset, last: number, seq: NumberSeq): Map<AnyRecord, number> {
+  const counts = new Map<AnyRecord, number>();
+  const issued = records.flatMap(({ list, was, is }) => (list === 'sales' && is?.['icv'] && !was?.['icv'] ? [is] : []));
+  let count = last;
+  for (const sale of issued.sort((a, b) => Number(a['icv']) - Number(b['icv']))) {
+    const own = Number(sale['icv']);
+    if (own <= count) counts.set(sale, count + 1);
+    count = Math.max(own, count + 1);
+  }
+  if (issued.length) seq['icv'] = Math.max(seq['icv'] ?? 0, count);
+  return counts;
 }
 
 /** Every text in a value. */
@@ -115,53 +131,82 @@ export function* textsIn(value: unknown): Generator<string> {
   else if (value && typeof value === 'object') for (const part of Object.values(value)) yield* textsIn(part);
 }
 
-/** Changes the numbers in the records themselves and in those that came along and name them or are named by them. */
-function rename(
-  before: CompanyData,
-  after: CompanyData,
-  changes: ReadonlyMap<Rec, Renumbering & { field: string }>,
-  counted: ReadonlyMap<Rec, number>,
-): CompanyData {
-  const lists = Object.keys(after).filter((name) => name !== 'audit' && cameIn(before, after, name).length);
-  const came = lists.flatMap((name) => cameIn(before, after, name));
-  const byId = new Map(came.filter((one) => typeof one?.['id'] === 'string').map((one) => [one['id'], one]));
-  const near = new Map<Rec, Set<Rec>>(came.map((one) => [one, new Set([one])]));
-  for (const one of came) {
-    for (const text of textsIn(one)) {
-      const other = byId.get(text);
-      if (!other) continue;
-      near.get(one)?.add(other);
-      near.get(other)?.add(one);
-    }
-  }
-  const renamed = (one: Rec, names: readonly Renumbering[]): Rec => {
-    const own = changes.get(one);
-    const icv = counted.get(one);
-    if (!names.length && !icv) return one;
-    const out = replaceTexts(one, names);
-    // Numbers of different lists may look alike.
-    for (const field of ['no', 'code']) if (field in one) out[field] = own?.field === field ? own.to : one[field];
-    return icv ? Object.assign(out, { icv }) : out;
-  };
-  const next = { ...after } as unknown as Rec;
-  for (const name of lists)
-    next[name] = listOf(after, name).map((one) =>
-      renamed(
-        one,
-        [...(near.get(one) ?? [])].flatMap((other) => changes.get(other) ?? []),
-      ),
-    );
-  const trail = new Set(cameIn(before, after, 'audit'));
-  next['audit'] = listOf(after, 'audit').map((one) => (trail.has(one) ? replaceTexts(one, [...changes.values()]) : one));
-  return next as unknown as CompanyData;
+const mapTexts = <T>(value: T, map: (text: string) => string): T =>
+  JSON.parse(cjs(value), (_, part) => (typeof part === 'string' ? map(part) : part));
+
+/** Puts the accounts that the server has given other codes into records made before that was known. */
+export function recode<T>(value: T, renum: readonly Renumbering[]): T {
+  const codes = new Map(renum.flatMap(({ c, from, to }) => (c === 'accounts' ? [[from, to]] : [])));
+  return codes.size ? mapTexts(value, (text) => codes.get(text) ?? text) : value;
 }
 
-function replaceTexts(one: Rec, names: readonly Renumbering[]): Rec {
+/**
+ * Of two new accounts with one code, such as those that assets and employees bring along, the second gets
+ * another code. A system account that both have opened is one account.
+ */
+function recodeAccounts(changes: Changeset, books: Books): Pick<Renumbered, 'changes' | 'renum'> {
+  const renum: Renumbering[] = [];
+  const opened = changes.records.flatMap(({ list, was, is }) => (list === 'accounts' && !was && is ? [is] : []));
+  const claimed = new Set(opened.map((account) => account['code']));
+  const doubled = new Set<AnyRecord>();
+  for (const account of opened) {
+    const from = String(account['code']);
+    const known = account['role'] ? books.role(String(account['role'])) : undefined;
+    if (known) doubled.add(account);
+    else if (!books.find('accounts', from)) continue;
+    const to = known ?? nextFree(from, (code) => !claimed.has(code) && !books.find('accounts', code)).code;
+    claimed.add(to);
+    if (to !== from) renum.push({ from, to, c: 'accounts' });
+  }
+  if (!renum.length && !doubled.size) return { changes, renum };
+  const records = changes.records
+    .filter(({ is }) => !is || !doubled.has(is))
+    .map((change): RecordChange => ({ ...change, is: recode(change.is, renum) }));
+  return {
+    changes: { ...changes, records, members: recode(changes.members, renum), audit: recode(changes.audit, renum) },
+    renum,
+  };
+}
+
+/** Changes the numbers in the records themselves and in those of the same upload that name them or are named by them. */
+function rename(
+  changes: Changeset,
+  numbers: ReadonlyMap<AnyRecord, NewNumber>,
+  counts: ReadonlyMap<AnyRecord, number>,
+): Changeset {
+  if (!numbers.size && !counts.size) return changes;
+  const present = changes.records.flatMap(({ list, is }) => (is ? [{ key: keyIn(list, is), record: is }] : []));
+  const byKey = new Map(present.map(({ key, record }) => [key, record]));
+  const near = new Map(present.map(({ record }) => [record, new Set([record])]));
+  for (const { record } of present) {
+    for (const text of textsIn(record)) {
+      const other = byKey.get(text);
+      if (!other) continue;
+      near.get(record)?.add(other);
+      near.get(other)?.add(record);
+    }
+  }
+  const renamed = (record: AnyRecord): AnyRecord => {
+    const names = [...(near.get(record) ?? [])].flatMap((other) => numbers.get(other) ?? []);
+    const count = counts.get(record);
+    if (!names.length && !count) return record;
+    const own = numbers.get(record);
+    const out: Record<string, unknown> = { ...replaceNumbers(record, names) };
+    // Numbers of different lists may look alike.
+    for (const field of ['no', 'code']) if (field in out) out[field] = own?.field === field ? own.to : record[field];
+    return count ? { ...out, icv: count } : out;
+  };
+  return {
+    ...changes,
+    records: changes.records.map((change) => ({ ...change, is: change.is && renamed(change.is) })),
+    audit: replaceNumbers(changes.audit, [...numbers.values()]),
+  };
+}
+
+function replaceNumbers<T>(value: T, names: readonly Renumbering[]): T {
   const patterns = names.map(({ from, to }) => {
     const text = from.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
     return [new RegExp(`(?<![\\p{L}\\p{N}])${text}(?![\\p{L}\\p{N}])`, 'gu'), to] as const;
   });
-  return JSON.parse(cjs(one), (_, value) =>
-    typeof value === 'string' ? patterns.reduce((text, [from, to]) => text.replace(from, () => to), value) : value,
-  );
+  return mapTexts(value, (text) => patterns.reduce((changed, [from, to]) => changed.replace(from, () => to), text));
 }

@@ -1,14 +1,11 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { setClock } from '../kernel/clock.ts';
 import { S, setS } from '../kernel/state.ts';
-import { checkBooks } from '../ledger/check-books.ts';
-import { COLLECTIONS } from '../ledger/collections.ts';
 import type { CompanyData } from '../ledger/records.ts';
 import { postStockDoc } from '../ledger/stock.ts';
 import { openCompany } from '../ledger/testing.ts';
 import { cclone, docHash, hashOf } from './hash.rules.ts';
-import { dupNumbers, renumber } from './numbers.rules.ts';
-import { applyPatch, buildPatch } from './patch.rules.ts';
+import { applyNews, applyPatch, buildPatch } from './patch.rules.ts';
 
 let base: CompanyData;
 
@@ -90,42 +87,16 @@ describe('a patch', () => {
   });
 });
 
-test('documents issued at the same time get numbers of their own, wherever they are named', () => {
-  const [mine, theirs] = [change(base, receive(5)), change(base, receive(7))];
-  const merged = put(theirs, mine) as CompanyData;
-  expect(dupNumbers(merged)).toBe('entries:JV-00001');
-  const { doc, renum } = renumber(theirs, merged);
-  expect(renum).toEqual([
-    { from: 'JV-00001', to: 'JV-00002' },
-    { from: 'GRN-00001', to: 'GRN-00002' },
-  ]);
-  expect(doc.entries.map(({ no, ref, memo }) => [no, ref, memo])).toEqual([
-    ['JV-00001', 'GRN-00001', 'Goods receipt GRN-00001 · Supplier'],
-    ['JV-00002', 'GRN-00002', 'Goods receipt GRN-00002 · Supplier'],
-  ]);
-  expect(doc.audit.map((one) => one.ref)).toEqual(['JV-00001', 'GRN-00001', 'JV-00002', 'GRN-00002']);
-  expect(doc.seq).toMatchObject({ jv: 2, grn: 2 });
-  expect([dupNumbers(doc), checkBooks(doc)]).toEqual([null, []]);
-  expect(renumber(theirs, theirs)).toEqual({ doc: theirs, renum: [] });
-});
-
-test('a renumbered invoice takes the next invoice count and its line in the supplier’s own words stays', () => {
-  const sale = (id: string, no: string, icv: number) => ({ id, no, kind: 'inv', icv, lines: [{ desc: `for ${no}` }] });
-  const with_ = (sales: object[], bills: object[] = []) =>
-    ({ ...base, sales, bills, seq: { inv: 1, icv: 1 } }) as unknown as CompanyData;
-  const theirs = with_([sale('a', 'INV-00001', 1)]);
-  const bill = { id: 'c', no: 'BIL-00001', supRef: 'INV-00001' };
-  const { doc } = renumber(theirs, with_([...theirs.sales, sale('b', 'INV-00001', 1)], [bill]));
-  expect(doc.sales[1]).toEqual(sale('b', 'INV-00002', 2));
-  expect(doc.bills).toEqual([bill]);
-  expect(doc.seq).toEqual({ inv: 2, icv: 2 });
-});
-
-test('the numbers of a list that a module has entered are unique as well', () => {
-  const orders = (...ids: string[]) => ({ ...base, orders: ids.map((id) => ({ id, no: 'SO-00001' })) }) as unknown as CompanyData;
-  const [theirs, both] = [orders('a'), orders('a', 'b')];
-  COLLECTIONS.push({ name: 'orders' as 'sales', key: 'id', numbered: 'no' });
-  const found = [dupNumbers(both), renumber(theirs, both).renum];
-  COLLECTIONS.pop();
-  expect(found).toEqual(['orders:SO-00001', [{ from: 'SO-00001', to: 'SO-00002' }]]);
+test('news bring a copy up to date', () => {
+  const theirs = change(base, () => {
+    receive(5)();
+    Object.assign(S.contacts[0] as object, { ar: 'عميل جديد' });
+    S.contacts.splice(1, 1);
+    S.settings.paymentTerms = 45;
+  });
+  const { ops, keys, audit, seq } = buildPatch(base, theirs);
+  const records = ops.map(({ c, id, r }) => ({ c, id, ...(r && { r }) }));
+  const updated = applyNews(base, { records, keys, audit, seq });
+  expect(updated).toEqual(theirs);
+  expect(updated.accounts).toBe(base.accounts);
 });

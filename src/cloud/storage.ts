@@ -53,7 +53,7 @@ export const storage: Edition['storage'] = {
         return;
       }
       const { data, version } = await call('GET /api/companies/:id', undefined, id);
-      hydCompany(id, data, version);
+      if (data) hydCompany(id, data, version);
     } catch (error) {
       // Without a connection the page goes on with the books that it has.
       if (!(error instanceof CallError && error.offline && isLoaded(key))) throw error;

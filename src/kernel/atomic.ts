@@ -14,7 +14,7 @@ export const onKeep = (listener: typeof heard): void => {
 };
 
 /** A copy of the object before its change. For a list that has only grown, its earlier length is enough. */
-type Kept = object | number;
+export type Kept = object | number;
 
 /** Records that another user has changed while an open dialog shows an older state. `keep` refuses to change them. */
 export const OUTDATED = new Set<object>();
@@ -67,6 +67,18 @@ export function rehearse(run: () => unknown): void {
   } catch (error) {
     if (error !== enough) throw error;
   }
+}
+
+/**
+ * Runs the steps and gives what `look` finds, which gets their result and every record and list that they have
+ * changed, with its copy from before. Then all is taken back.
+ */
+export function tryOut<R, T>(run: () => R, look: (result: R, touched: ReadonlyMap<object, Kept>) => T): T {
+  let found: { value: T } | undefined;
+  rehearse(() => {
+    found = { value: look(run(), kept ?? new Map()) };
+  });
+  return (found as { value: T }).value;
 }
 
 /** Passes a copy to the surrounding `atomic`. Its own, older copy wins; a remembered length is replaced by a copy of that length. */

@@ -134,6 +134,11 @@ export class BookIndex {
     return this.#totals.get(name)?.get(key) ?? 0;
   }
 
+  /** All sums that are not zero. */
+  *totals(): Generator<readonly [name: string, key: string, amount: number]> {
+    for (const [name, totals] of this.#totals) for (const [key, amount] of totals) yield [name, key, amount];
+  }
+
   role(name: string): string | undefined {
     return this.#roles.get(name);
   }

@@ -20,7 +20,7 @@ export interface DocumentEntry {
 export interface Collection {
   name: keyof CompanyData & string;
   key: 'id' | 'code';
-  /** The field that holds the document number. */
+  /** The field that holds the document number or the code, which is unique in the list. */
   numbered?: 'no' | 'code';
   /**
    * Modules of the catalogue of rights, by the record's kind if needed. A user who may change something in one
@@ -55,13 +55,13 @@ function assetEntries(a: Readonly<FixedAsset>, books: Books): DocumentEntry[] {
  */
 export const COLLECTIONS: Collection[] = [
   { name: 'accounts', key: 'code' },
-  { name: 'contacts', key: 'id', modules: (kind) => [kind === 'supplier' ? 'purch' : 'sales'] },
-  { name: 'employees', key: 'id', modules: ['hr'] },
-  { name: 'projects', key: 'id', modules: ['gl'] },
-  { name: 'items', key: 'id', modules: ['inv'] },
-  { name: 'warehouses', key: 'id', modules: ['inv'] },
-  { name: 'assetCats', key: 'id', modules: ['assets', 'purch'] },
-  { name: 'itemCats', key: 'id', modules: ['inv'] },
+  { name: 'contacts', key: 'id', numbered: 'code', modules: (kind) => [kind === 'supplier' ? 'purch' : 'sales'] },
+  { name: 'employees', key: 'id', numbered: 'code', modules: ['hr'] },
+  { name: 'projects', key: 'id', numbered: 'code', modules: ['gl'] },
+  { name: 'items', key: 'id', numbered: 'code', modules: ['inv'] },
+  { name: 'warehouses', key: 'id', numbered: 'code', modules: ['inv'] },
+  { name: 'assetCats', key: 'id', numbered: 'code', modules: ['assets', 'purch'] },
+  { name: 'itemCats', key: 'id', numbered: 'code', modules: ['inv'] },
   {
     name: 'assets',
     key: 'id',

@@ -1,0 +1,210 @@
+import { z } from 'zod';
+import type {
+  AuditRecord,
+  Bill,
+  BillLine,
+  DocCurrency,
+  EntrySource,
+  JournalEntry,
+  JournalLine,
+  Sale,
+  SaleLine,
+  StockDoc,
+  StockDocLine,
+  StockMove,
+  VatSettlement,
+  Voucher,
+  VoucherAlloc,
+  VoucherEdit,
+  VoucherLine,
+} from '../../src/ledger/records.ts';
+import { formOf, maybe, number, text } from './form.ts';
+
+/** What the approval workflow leaves on a draft. */
+const approvable = { pending: maybe.text, rejectNote: maybe.text, approvedBy: maybe.text };
+const keptRate = { rate: maybe.number, rateTax: maybe.text };
+
+export const source = formOf<EntrySource>()({ t: text, id: maybe.text });
+
+const journalLine = formOf<JournalLine>()({ acc: text, dr: number, cr: number, proj: text, cc: text, ct: text, note: text });
+
+export const journalEntry = formOf<JournalEntry>()({
+  ...approvable,
+  id: text.min(1),
+  no: text,
+  date: text,
+  memo: text,
+  ref: text,
+  src: source.nullish(),
+  status: z.enum(['draft', 'posted']),
+  lines: z.array(journalLine),
+  at: text,
+  reversedBy: maybe.text,
+  reversalOf: maybe.text,
+});
+
+const currency = formOf<DocCurrency>()({
+  cur: text,
+  rate: number,
+  lines: z.array(formOf<DocCurrency['lines'][number]>()({ ...keptRate, tax: maybe.text })),
+}).nullish();
+
+const line = {
+  ...keptRate,
+  desc: text,
+  descEn: maybe.text,
+  qty: number,
+  price: number,
+  disc: maybe.number,
+  tax: text,
+  acc: text,
+  proj: maybe.text,
+  cc: maybe.text,
+  item: maybe.text,
+};
+
+const document = {
+  ...approvable,
+  id: text.min(1),
+  no: text,
+  created: text,
+  ct: text,
+  date: text,
+  due: maybe.text,
+  proj: maybe.text,
+  cc: maybe.text,
+  notes: maybe.text,
+  opening: maybe.flag,
+  fc: currency,
+  je: maybe.text,
+  ref: maybe.text,
+};
+
+export const sale = formOf<Sale>()({
+  ...document,
+  kind: z.enum(['inv', 'cn']),
+  status: z.enum(['draft', 'issued']),
+  orig: maybe.text,
+  dn: maybe.text,
+  lines: z.array(formOf<SaleLine>()(line)),
+  issuedAt: maybe.text,
+  icv: maybe.number,
+  uuid: maybe.text,
+  ext: maybe.text,
+  rep: maybe.text,
+});
+
+export const bill = formOf<Bill>()({
+  ...document,
+  status: z.enum(['draft', 'approved', 'void']),
+  supRef: maybe.text,
+  grn: maybe.text,
+  lines: z.array(
+    formOf<BillLine>()({ ...line, asset: maybe.flag, assetCat: maybe.text, life: maybe.number, assets: z.array(text).nullish() }),
+  ),
+  wht: maybe.number,
+  whtCat: maybe.text,
+  whtRate: maybe.number,
+});
+
+export const voucher = formOf<Voucher>()({
+  id: text.min(1),
+  no: text,
+  kind: z.enum(['rcpt', 'pay']),
+  status: z.enum(['posted', 'cancelled', 'editing']),
+  created: text,
+  date: text,
+  method: text,
+  amount: number,
+  ct: maybe.text,
+  counterAcc: maybe.text,
+  lines: z.array(formOf<VoucherLine>()({ acc: text, amt: number, memo: maybe.text, proj: maybe.text })).nullish(),
+  alloc: z.array(formOf<VoucherAlloc>()({ doc: text, amt: number })).nullish(),
+  proj: maybe.text,
+  fxAdj: maybe.number,
+  fc: formOf<NonNullable<Voucher['fc']>>()({ cur: text, rate: number, amount: number }).nullish(),
+  fee: maybe.number,
+  payee: maybe.text,
+  memo: maybe.text,
+  ref: maybe.text,
+  je: text,
+  edited: maybe.text,
+  editedBy: maybe.text,
+  history: z
+    .array(
+      formOf<VoucherEdit>()({
+        at: text,
+        by: text,
+        date: text,
+        amount: number,
+        ct: text,
+        counterAcc: text,
+        method: text,
+        memo: text,
+        je: text,
+      }),
+    )
+    .nullish(),
+  payroll: maybe.text,
+  gosiFor: maybe.text,
+  vatFor: maybe.text,
+  bankLine: maybe.text,
+  pos: maybe.text,
+  payFor: maybe.text,
+  loan: maybe.text,
+});
+
+const tracking = { bin: maybe.text, lot: maybe.text, exp: maybe.text, sns: z.array(text).nullish() };
+
+export const stockDocument = formOf<StockDoc>()({
+  ...approvable,
+  id: text.min(1),
+  no: text,
+  kind: z.enum(['grn', 'dn', 'trn', 'adj']),
+  status: z.enum(['posted', 'cancelled']),
+  created: text,
+  date: text,
+  wh: text,
+  wh2: maybe.text,
+  ct: maybe.text,
+  proj: maybe.text,
+  memo: maybe.text,
+  adjAcc: maybe.text,
+  lines: z.array(
+    formOf<StockDocLine>()({ ...tracking, item: text, qty: number, cost: maybe.number, value: maybe.number, bin2: maybe.text }),
+  ),
+  je: maybe.text,
+  total: number,
+  billed: maybe.text,
+  invoiced: maybe.text,
+  countId: maybe.text,
+  mfg: maybe.text,
+});
+
+export const stockMove = formOf<StockMove>()({
+  ...tracking,
+  id: text.min(1),
+  doc: text,
+  date: text,
+  item: text,
+  wh: text,
+  qty: number,
+  value: number,
+});
+
+export const vatSettlement = formOf<VatSettlement>()({
+  id: text.min(1),
+  no: text,
+  from: text,
+  to: text,
+  date: text,
+  out: number,
+  inn: number,
+  net: number,
+  je: text,
+  status: z.literal('posted'),
+  after: maybe.text,
+  filed: maybe.number,
+});
+
+export const auditRecord = formOf<AuditRecord>()({ at: text, user: text, act: text, what: text, ref: text });

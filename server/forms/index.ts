@@ -1,0 +1,130 @@
+import { z } from 'zod';
+import type { Changeset } from '../../src/cloud/changesets.rules.ts';
+import { TENANT_MEMBERS } from '../../src/cloud/patch.rules.ts';
+import { listOf, membersOf } from '../../src/kernel/state.ts';
+import { type AnyRecord, keyIn, type ListName, type RecordOf } from '../../src/ledger/books.ts';
+import { COLLECTIONS } from '../../src/ledger/collections.ts';
+import type { CompanyData } from '../../src/ledger/records.ts';
+import { badRequest } from '../refusals.ts';
+import { type Refused, refusedChange } from '../upload-rules.ts';
+import { categoryConversion, depreciationRun, fixedAsset, payrollRun } from './assets-and-payroll.ts';
+import { auditRecord, bill, journalEntry, sale, stockDocument, stockMove, vatSettlement, voucher } from './documents.ts';
+import { flag, text } from './form.ts';
+import {
+  attendanceMonth,
+  department,
+  endOfServiceRun,
+  finalSettlement,
+  hrRequest,
+  hrSettings,
+  leave,
+  loan,
+  payItem,
+  shift,
+  workSite,
+} from './hr.ts';
+import { account, assetCategory, contact, employee, item, itemCategory, project, warehouse } from './master-data.ts';
+import { budget, settings } from './settings.ts';
+import { approvalRequest, attachment } from './workflow.ts';
+
+/**
+ * The form of everything in a company document. Pages and rules rely on it, so it is asked before anything is
+ * stored. Whoever adds a list, a member or a field of a record adds its form: the compiler tells what is missing.
+ */
+
+/** What a company document holds only while it is open: it belongs to the subscriber. */
+type OfTenant = 'users' | 'roles' | 'approvalRules';
+
+const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = {
+  accounts: account,
+  contacts: contact,
+  employees: employee,
+  projects: project,
+  items: item,
+  warehouses: warehouse,
+  assetCats: assetCategory,
+  itemCats: itemCategory,
+  assets: fixedAsset,
+  entries: journalEntry,
+  sales: sale,
+  bills: bill,
+  vouchers: voucher,
+  stockDocs: stockDocument,
+  moves: stockMove,
+  depRuns: depreciationRun,
+  conversions: categoryConversion,
+  payrolls: payrollRun,
+  vatReturns: vatSettlement,
+  audit: auditRecord,
+  departments: department,
+  leaves: leave,
+  attendance: attendanceMonth,
+  shifts: shift,
+  workSites: workSite,
+  payItems: payItem,
+  loans: loan,
+  hrReqs: hrRequest,
+  eosRuns: endOfServiceRun,
+  settlements: finalSettlement,
+  attachments: attachment,
+  requests: approvalRequest,
+};
+
+/** The last counter value of each numbering key. */
+export const counters = z.record(text, z.number().int().min(0).max(1e12));
+
+const MEMBERS: { [K in Exclude<keyof CompanyData, ListName>]-?: z.ZodType<CompanyData[K]> } = {
+  v: z.literal(2),
+  created: text.min(1),
+  settings,
+  seq: counters,
+  demo: flag,
+  hrSet: hrSettings.optional(),
+  budgets: z.record(text, budget).optional(),
+};
+
+const formFor = (forms: object, name: string): z.ZodType | undefined =>
+  Object.hasOwn(forms, name) ? (forms as Record<string, z.ZodType>)[name] : undefined;
+
+const fits = (forms: object, name: string, value: unknown): boolean => formFor(forms, name)?.safeParse(value).success ?? true;
+
+const recordFits = (list: string, record: object | undefined): boolean => !record || fits(RECORDS, list, record);
+const memberFits = (name: string, value: unknown): boolean => value === undefined || fits(MEMBERS, name, value);
+
+/** A name that a member of a company document may have. */
+const memberName = text.regex(/^[A-Za-z]\w*$/).refine((name) => !(name in {}) && !TENANT_MEMBERS.includes(name));
+
+/** The parts of an upload that pages could not read. What was stored in such a state before may stay in it. */
+export function misshapen({ records, members, audit }: Changeset): Refused[] {
+  const odd = records.filter(({ list, was, is }) => !recordFits(list, is) && recordFits(list, was));
+  const oddMembers = members.filter(
+    ({ name, was, is }) => !memberName.safeParse(name).success || (!memberFits(name, is) && memberFits(name, was)),
+  );
+  return [
+    ...odd.map((change) => refusedChange(change, badRequest())),
+    ...oddMembers.map(({ name }) => ({ c: name, id: '', error: badRequest() })),
+    ...(audit.every((record) => recordFits('audit', record)) ? [] : [{ c: 'audit', id: '', error: badRequest() }]),
+  ];
+}
+
+/** The envelope of a whole document. Its records are looked at by `misshapenIn`. */
+export const companyForm = z
+  .looseObject({ created: text.min(1), settings: z.looseObject({}), accounts: z.array(z.looseObject({})), seq: counters })
+  .refine((doc) => Object.keys(doc).every((name) => TENANT_MEMBERS.includes(name) || memberName.safeParse(name).success));
+
+/** The parts of a whole document that pages could not read, and records that it holds twice. */
+export function misshapenIn(doc: CompanyData): Refused[] {
+  const refused: Refused[] = [];
+  const refuse = (c: string, id = ''): unknown => refused.push({ c, id, error: badRequest() });
+  for (const [name, value] of Object.entries(doc)) if (!TENANT_MEMBERS.includes(name) && !memberFits(name, value)) refuse(name);
+  for (const { name } of [...COLLECTIONS, { name: 'audit' }]) {
+    const value = membersOf(doc)[name];
+    if (value !== undefined && !Array.isArray(value)) refuse(name);
+    const seen = new Set<string>();
+    for (const record of listOf<AnyRecord>(doc, name)) {
+      const key = name === 'audit' ? String(seen.size) : keyIn(name, record);
+      if (!recordFits(name, record) || seen.size === seen.add(key).size) refuse(name, key);
+    }
+  }
+  return refused;
+}

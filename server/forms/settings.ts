@@ -1,0 +1,80 @@
+import { z } from 'zod';
+import type {
+  CompanyData,
+  CompanyIdentity,
+  CompanySettings,
+  ComplianceSettings,
+  GosiSettings,
+  TaxCode,
+} from '../../src/ledger/records.ts';
+import { flag, formOf, maybe, number, text } from './form.ts';
+
+type Part<K extends keyof CompanySettings> = NonNullable<CompanySettings[K]>;
+
+const identity = formOf<CompanyIdentity>()({
+  ar: text,
+  en: text,
+  vat: text,
+  cr: text,
+  city: text,
+  cityEn: text,
+  address: text,
+  addressEn: text,
+  phone: text,
+  email: text,
+  country: text,
+});
+
+const taxCode = formOf<TaxCode>()({ code: text, ar: text, en: text, rate: number, buy: maybe.flag, rc: maybe.flag });
+
+const gosi = formOf<GosiSettings>()({
+  saudiEe: number,
+  saudiEr: number,
+  otherEr: number,
+  otherEe: maybe.number,
+  cap: number,
+  min: maybe.number,
+  base: maybe.text,
+  bhEos: maybe.flag,
+  saving: formOf<NonNullable<GosiSettings['saving']>>()({ on: flag, rate: maybe.number, from: maybe.text }).nullish(),
+});
+
+const band = z.enum(['auto', 'image', 'blank']).nullish();
+
+const branding = formOf<Part<'brand'>>()({
+  color: maybe.text,
+  accent: maybe.text,
+  logo: maybe.text,
+  neg: z.enum(['paren', 'minus']).nullish(),
+  footer: maybe.text,
+  hdrMode: band,
+  hdrImg: maybe.text,
+  hdrH: maybe.number,
+  ftrMode: band,
+  ftrImg: maybe.text,
+  ftrH: maybe.number,
+  hideTq: maybe.flag,
+});
+
+const currency = formOf<Part<'fx'>['list'][number]>()({ code: text, ar: text, en: text, rate: number, on: flag });
+
+export const settings = formOf<CompanySettings>()({
+  company: identity,
+  currency: text,
+  fyStart: text,
+  lockDate: text,
+  paymentTerms: number,
+  taxes: z.array(taxCode),
+  gosi,
+  prefixes: z.record(text, text),
+  comp: formOf<ComplianceSettings>()({ vatFreq: z.enum(['q', 'm']).nullish() }).nullish(),
+  allowAdminSelf: maybe.flag,
+  permVEdit: z.literal(1).nullish(),
+  brand: branding.nullish(),
+  fx: formOf<Part<'fx'>>()({ list: z.array(currency), at: text }).nullish(),
+  bc: formOf<Part<'bc'>>()({ auto: maybe.flag }).nullish(),
+});
+
+type Budget = NonNullable<CompanyData['budgets']>[string];
+
+export const budget = formOf<Budget>()({ fy: text, lines: z.record(text, z.array(number)), at: text, cc: maybe.text });

@@ -1,0 +1,39 @@
+import { z } from 'zod';
+import type { Attachment } from '../../src/output/attachments.rules.ts';
+import type { ApprovalRequest } from '../../src/tenancy/requests.rules.ts';
+import { formOf, maybe, number, text } from './form.ts';
+
+export const attachment = formOf<Attachment>()({
+  id: text.min(1),
+  k: text,
+  ref: text.nullable(),
+  name: text,
+  type: text,
+  size: number,
+  orig: number,
+  at: text,
+  by: text,
+  byName: text,
+  note: text,
+  thumb: text,
+});
+
+export const approvalRequest = formOf<ApprovalRequest>()({
+  id: text.min(1),
+  no: text,
+  type: z.enum(['sale', 'cn', 'rcpt', 'bill', 'pay', 'grn', 'dn', 'trn', 'adj', 'jv', 'payroll']),
+  amount: number,
+  desc: text,
+  ref: text.nullable(),
+  payload: z.unknown(),
+  editor: maybe.text,
+  by: text,
+  at: text,
+  status: z.enum(['pending', 'approved', 'rejected', 'withdrawn']),
+  roles: z.array(text).nullable(),
+  reason: z.enum(['rule', 'perm']),
+  decidedBy: maybe.text,
+  decidedAt: maybe.text,
+  note: maybe.text,
+  result: maybe.text,
+});

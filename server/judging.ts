@@ -1,0 +1,89 @@
+import type { Changeset, RecordChange } from '../src/cloud/changesets.rules.ts';
+import { type Renumbering, renumber } from '../src/cloud/numbers.rules.ts';
+import { BOOK_RULES, type Broken, judge } from '../src/ledger/book-rules.ts';
+import { type Books, type Change, withChanges, withSettings } from '../src/ledger/books.ts';
+import type { CompanySettings, NumberSeq } from '../src/ledger/records.ts';
+import { misshapen } from './forms/index.ts';
+import { Refusal, refusalOf } from './refusals.ts';
+import type { Writer } from './rights.ts';
+import type { StoredBooks } from './stored-books.ts';
+import { checkTrail } from './trail-rules.ts';
+import { permitted, type Refused, refusedChange } from './upload-rules.ts';
+
+/** Everything that is asked of a change before it is stored: form, rights, numbers, and the rules between records. */
+
+/** Refuses an upload because of some of its parts, and names these. */
+export function refuse(refused: readonly Refused[], code?: 'conflict'): void {
+  const [first] = refused;
+  if (!first) return;
+  const { status } = refusalOf(first.error) as Refusal;
+  const named = refused.map(({ c, id, error: { ar, en } }) => ({ c, id, ar, en }));
+  throw new Refusal(status, first.error.ar, first.error.en, { ...(code && { code }), refused: named });
+}
+
+/** The settings that a change brings; nothing when it leaves them alone. */
+export const newSettings = ({ members }: Changeset): CompanySettings | undefined =>
+  members.find(({ name }) => name === 'settings')?.is as CompanySettings | undefined;
+
+const after = (books: Books, changes: Changeset): Books => ({
+  ...withChanges(books, changes.records as Change[]),
+  settings: newSettings(changes) ?? books.settings,
+});
+
+/**
+ * Of the changes that break a rule together, the newest without which it holds: when the stock is enough for two of
+ * three deliveries, one is refused.
+ */
+function culprits(books: Books, records: readonly RecordChange[], { rule, key, by = 0, changes }: Broken): RecordChange[] {
+  const before = BOOK_RULES.get(rule)?.check(key, books);
+  const isBroken = (rest: readonly RecordChange[]): boolean => {
+    const wrong = BOOK_RULES.get(rule)?.check(key, withChanges(books, rest as Change[]));
+    return !!wrong && (!before || (wrong.by ?? by) > (before.by ?? 0));
+  };
+  const causes = changes as RecordChange[];
+  for (let count = 1; count < causes.length; count++) {
+    const removed = new Set(causes.slice(-count));
+    if (!isBroken(records.filter((change) => !removed.has(change)))) return [...removed];
+  }
+  return causes;
+}
+
+function brokenRules(books: Books, { records }: Changeset): Refused[] {
+  const refused = judge(books, records as Change[]).flatMap((broken) =>
+    withSettings(books.settings, () => culprits(books, records, broken)).map((change) =>
+      refusedChange(change, new Refusal(422, broken.ar, broken.en)),
+    ),
+  );
+  // Several rules may name the same record: the first reason counts.
+  return [...new Map(refused.toReversed().map((record) => [`${record.c} ${record.id}`, record])).values()].reverse();
+}
+
+export interface Judged {
+  /** What is to be stored. */
+  changes: Changeset;
+  seq: NumberSeq;
+  renum: Renumbering[];
+}
+
+/** Judges what the server has done in the books itself. */
+export async function judgeOwn(books: StoredBooks, changes: Changeset): Promise<Judged> {
+  refuse(misshapen(changes));
+  const judged = await books.ask(() => renumber(changes, books, (books.member('seq') ?? {}) as NumberSeq));
+  refuse(await books.ask(() => brokenRules(books, judged.changes)));
+  return judged;
+}
+
+/** Judges what a page has done, which may take rights that its user lacks. */
+export async function judgeUpload(books: StoredBooks, changes: Changeset, writer: Writer): Promise<Judged> {
+  refuse(misshapen(changes));
+  const allowed = await books.ask(() => permitted(changes, books, after(books, changes), writer));
+  refuse(allowed.refused);
+  await books.ask(() => checkTrail(allowed.changes, books, writer));
+  return judgeOwn(books, allowed.changes);
+}
+
+/** The books before and after, for rules of modules. */
+export const beforeAndAfter = (books: StoredBooks, changes: Changeset): { before: Books; after: Books } => ({
+  before: books,
+  after: after(books, changes),
+});

@@ -1,0 +1,69 @@
+import type { RecordChange } from '../src/cloud/changesets.rules.ts';
+import { hashOf } from '../src/cloud/hash.rules.ts';
+import { listOf } from '../src/kernel/state.ts';
+import { type AnyRecord, BookIndex, type Change, SUMS } from '../src/ledger/books.ts';
+import { COLLECTIONS } from '../src/ledger/collections.ts';
+import type { CompanyData, CompanySettings } from '../src/ledger/records.ts';
+import type { Queries } from './database.ts';
+import type { StoredBooks } from './stored-books.ts';
+
+/** The sums that rules ask for, stored for each company and kept up to date with every change. */
+
+/** Raise it when a function that the sums call counts in another way: all totals are then counted anew. */
+const VERSION = 1;
+
+/** What stored totals rest on: the definitions of the sums, the currency and the tax rates. */
+export function basisOfTotals({ currency, taxes }: CompanySettings): string {
+  const sources = [...SUMS].map(([name, parts]) => [
+    name,
+    typeof parts === 'function' ? String(parts) : Object.entries(parts).map(([list, part]) => [list, String(part)]),
+  ]);
+  return hashOf([VERSION, sources, currency, taxes]);
+}
+
+async function putTotal(tx: Queries, company: string, name: string, key: string, amount: number): Promise<void> {
+  // Amounts have few decimals: what is left beyond them comes from adding fractions.
+  const rounded = Math.round(amount * 1e6) / 1e6;
+  if (rounded)
+    await tx.run`
+      INSERT INTO total (company, name, key, amount) VALUES (${company}, ${name}, ${key}, ${rounded})
+      ON CONFLICT (company, name, key) DO UPDATE SET amount = excluded.amount`;
+  else await tx.run`DELETE FROM total WHERE company = ${company} AND name = ${name} AND key = ${key}`;
+}
+
+type Difference = readonly [name: string, key: string, amount: number];
+
+/** Takes changes into the totals, and differences that come from no record. */
+export async function addToTotals(
+  tx: Queries,
+  company: string,
+  books: StoredBooks,
+  records: readonly RecordChange[],
+  more: readonly Difference[],
+): Promise<void> {
+  const index = new BookIndex();
+  for (const record of records) index.change(record as Change, books.settings);
+  const differences = [...index.totals(), ...more];
+  const amounts = await books.ask(() => differences.map(([name, key, amount]) => books.sum(name, key) + amount));
+  await Promise.all(differences.map(([name, key], n) => putTotal(tx, company, name, key, amounts[n] as number)));
+}
+
+/** Counts all totals of a company from its document. */
+export async function countTotals(tx: Queries, company: string, doc: CompanyData): Promise<void> {
+  const index = new BookIndex();
+  for (const { name } of COLLECTIONS)
+    for (const is of listOf<AnyRecord>(doc, name)) index.change({ list: name, is } as unknown as Change, doc.settings);
+  await tx.run`DELETE FROM total WHERE company = ${company}`;
+  await inBatches([...index.totals()], ([name, key, amount]) => putTotal(tx, company, name, key, amount));
+  await tx.run`UPDATE company SET totals = ${basisOfTotals(doc.settings)} WHERE id = ${company}`;
+}
+
+const BATCH = 500;
+
+/** Does the work for all items, many at a time, and lets other requests take their turn between the batches. */
+export async function inBatches<T>(items: readonly T[], work: (item: T, n: number) => Promise<void>): Promise<void> {
+  for (let from = 0; from < items.length; from += BATCH) {
+    await Promise.all(items.slice(from, from + BATCH).map((item, n) => work(item, from + n)));
+    if (items.length > BATCH) await new Promise((resolve) => setImmediate(resolve));
+  }
+}
