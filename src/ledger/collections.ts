@@ -1,4 +1,4 @@
-import type { CompanyData } from '../kernel/state.ts';
+import { type CompanyData, membersOf } from '../kernel/state.ts';
 import { additionLines, conversionLines, depreciationLines, disposalLines } from './asset-entry.ts';
 import { billLines } from './bill-entry.ts';
 import type { Books } from './books.ts';
@@ -119,7 +119,7 @@ export const UNGATED: ((list: string, record: Readonly<Record<string, unknown>>)
 
 /** Adds missing lists to a document, so that other code can rely on them. */
 export function ensureCollections(d: CompanyData): CompanyData {
-  const lists = d as unknown as Record<string, unknown>;
+  const lists = membersOf(d);
   for (const { name } of COLLECTIONS) if (!Array.isArray(lists[name])) lists[name] = [];
   return d;
 }
