@@ -1,4 +1,4 @@
-import { membersOf, S } from '../kernel/state.ts';
+import { listOf, S } from '../kernel/state.ts';
 import { addBookRule } from './book-rules.ts';
 import { type AnyRecord, addSum, joined, type ListName, parted } from './books.ts';
 import { employee } from './lookups.ts';
@@ -104,11 +104,11 @@ addBookRule('reference', {
   },
 });
 
+const isIn = (places: readonly Place[], value: string, d: CompanyData): boolean =>
+  places.some((place) => listOf<AnyRecord>(d, place[0]).some((record) => namesIn(record, place).includes(value)));
+
 /** Whether anything refers to a master record, drafts included: such a record is made inactive, not deleted. */
-export const isNamed = (master: string, id: string, d: CompanyData = S): boolean =>
-  !!NAMED[master]?.some((place) =>
-    ((membersOf(d)[place[0]] ?? []) as AnyRecord[]).some((record) => namesIn(record, place).includes(id)),
-  );
+export const isNamed = (master: string, id: string, d: CompanyData = S): boolean => isIn(NAMED[master] ?? [], id, d);
 
 export const contactInUse = (id: string): boolean => isNamed('contacts', id);
 export const itemInUse = (id: string): boolean => isNamed('items', id);
@@ -121,17 +121,27 @@ export const employeeInUse = (id: string): boolean =>
 
 export const itemCatInUse = (id: string): boolean => S.items.some((item) => (item.cat || 'GEN') === id);
 
+/** The fields that hold codes of accounts. Later modules add theirs. */
+export const ACCOUNTS_IN: Place[] = [
+  ['entries', 'lines.acc'],
+  ['sales', 'lines.acc'],
+  ['bills', 'lines.acc'],
+  ['vouchers', 'method'],
+  ['vouchers', 'counterAcc'],
+  ['vouchers', 'lines.acc'],
+  ['stockDocs', 'adjAcc'],
+  ['assets', 'assetAcc'],
+  ['assets', 'accAcc'],
+  ['assetCats', 'assetAcc'],
+  ['assetCats', 'accAcc'],
+  ['assetCats', 'expAcc'],
+  ['items', 'revAcc'],
+  ['items', 'expAcc'],
+  ['itemCats', 'invAcc'],
+  ['itemCats', 'cogsAcc'],
+  ['itemCats', 'revAcc'],
+  ['itemCats', 'adjAcc'],
+];
+
 /** Whether anything refers to the account, drafts included. */
-export function accountUsed(code: string): boolean {
-  if (!code) return false;
-  return (
-    S.entries.some((entry) => entry.lines.some((line) => line.acc === code)) ||
-    S.sales.some((sale) => sale.lines.some((line) => line.acc === code)) ||
-    S.bills.some((bill) => bill.lines.some((line) => line.acc === code)) ||
-    S.vouchers.some((voucher) => voucher.method === code || voucher.counterAcc === code) ||
-    S.assets.some((asset) => asset.assetAcc === code || asset.accAcc === code) ||
-    S.assetCats.some((cat) => cat.assetAcc === code || cat.accAcc === code || cat.expAcc === code) ||
-    S.items.some((item) => item.revAcc === code || item.expAcc === code) ||
-    S.itemCats.some((cat) => cat.invAcc === code || cat.cogsAcc === code || cat.revAcc === code || cat.adjAcc === code)
-  );
-}
+export const accountUsed = (code: string): boolean => !!code && isIn(ACCOUNTS_IN, code, S);

@@ -6,6 +6,7 @@ import { checkBooks } from '../ledger/check-books.ts';
 import { preparePayroll } from '../ledger/payroll.ts';
 import { saveJournalDraft } from '../ledger/posting.ts';
 import type { JournalLine } from '../ledger/records.ts';
+import { itemInUse } from '../ledger/references.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../ledger/sales.ts';
 import { postStockDoc, type StockInput } from '../ledger/stock.ts';
 import { openCompany, refusal, TODAY } from '../ledger/testing.ts';
@@ -85,6 +86,10 @@ describe('the gate', () => {
     as('admin2');
     expect(refusal(() => approveRequest(S.requests[0]?.id ?? ''))).toMatch('Insufficient stock for Pipe');
     expect(S.requests[0]?.status).toBe('pending');
+    // What a waiting request names cannot be deleted.
+    expect(itemInUse('PIPE')).toBe(true);
+    rejectRequest(S.requests[0]?.id ?? '', 'x');
+    expect(itemInUse('PIPE')).toBe(false);
   });
 
   test('a switched-off rule asks for nothing, one from 0 for everything', () => {

@@ -1,4 +1,5 @@
 import { COLLECTIONS } from '../ledger/collections.ts';
+import { ACCOUNTS_IN, NAMED, type Place } from '../ledger/references.ts';
 import { type ApprovalType, type Role, roleCan } from './roles.rules.ts';
 
 /** Requests for approval, kept by each company for itself; none is ever deleted. */
@@ -33,6 +34,14 @@ declare module '../kernel/state.ts' {
 }
 
 COLLECTIONS.push({ name: 'requests', key: 'id', numbered: 'no' });
+
+/** A waiting request holds the receipt, payment or stock document that it will post. */
+const inRequest = (path: string): Place => ['requests', `payload.${path}`, ({ status }) => status === 'pending'];
+NAMED['contacts']?.push(inRequest('ct'));
+NAMED['items']?.push(inRequest('lines.item'));
+NAMED['warehouses']?.push(inRequest('wh'), inRequest('wh2'));
+NAMED['projects']?.push(inRequest('proj'), inRequest('lines.proj'));
+ACCOUNTS_IN.push(...['method', 'counterAcc', 'lines.acc', 'adjAcc'].map(inRequest));
 
 /** The kinds of document that may need an approval, each with the module whose rights it takes. */
 export const RTYPES: Record<ApprovalType, { ar: string; en: string; module: string }> = {
