@@ -44,6 +44,8 @@ export type FailureCode =
   | 'mfa_required'
   /** There is no session any more, because the account has been switched off. */
   | 'inactive'
+  /** AI is not switched on. */
+  | 'ai_off'
   | 'notFound'
   | 'internal';
 
