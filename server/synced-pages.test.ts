@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { dupNumbers } from '../src/cloud/numbers.rules.ts';
+import { setClock } from '../src/kernel/clock.ts';
 import { seeded, setRandom } from '../src/kernel/random.ts';
 import { listOf, S, type User } from '../src/kernel/state.ts';
 import { TErr } from '../src/kernel/texts.ts';
@@ -26,6 +27,8 @@ async function openPages(): Promise<SyncedPage[]> {
   const [first] = pages as [SyncedPage];
   if (!first.books.contacts.length) {
     openBusyCompany();
+    // The clock of its company stands still: the server wants the time of the audit trail to be plausible.
+    setClock();
     const busy = S;
     first.work(() => Object.assign(first.books, busy, { created: first.books.created }));
     for (const page of pages) await page.exchange();
@@ -65,6 +68,7 @@ test.each([1, 2])(
     const [{ books }] = pages as [SyncedPage];
     expect([checkBooks(books), dupNumbers(books)]).toEqual([[], null]);
     const there = idsIn(books);
+    expect(there.size).toBeGreaterThan(STEPS / 5);
     for (const [page, ids] of made) {
       expect(page.books).toEqual(books);
       const told = JSON.stringify(page.lost);

@@ -1,4 +1,4 @@
-import { type BrowserContext, expect, type Page, test } from '@playwright/test';
+import { type Browser, type BrowserContext, expect, type Page, test } from '@playwright/test';
 import { dupNumbers } from '../src/cloud/numbers.rules.ts';
 import { checkBooks } from '../src/ledger/check-books.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
@@ -13,7 +13,7 @@ async function signIn(page: Page, url: string, username: string): Promise<void> 
   await page.getByLabel('Username or email').fill(username);
   await page.getByLabel('Password', { exact: true }).fill('tarqel2026');
   await page.keyboard.press('Enter');
-  await expect(page.getByTitle('Switch company')).toBeVisible();
+  await expect(page.getByTitle('Switch company')).toBeVisible({ timeout: 20_000 });
 }
 
 /** Issues an invoice that can be told from all others by its text. */
@@ -103,6 +103,115 @@ test('three people, a broken network and a killed server end with the same sound
     const texts = [...data.sales.flatMap((one) => one.lines.map((line) => line.desc)), ...data.vouchers.map((one) => one.memo)];
     expect(made.filter((text) => texts.filter((one) => one === text).length !== 1)).toEqual([]);
     for (const { page } of people) await expect(page.locator('#notice')).toHaveCount(0);
+  } finally {
+    await server.end();
+  }
+});
+
+const saved = (page: Page) => expect(page.locator('.sync')).toHaveClass('sync ok', { timeout: 20_000 });
+/** What a page does by itself every few seconds. */
+const poll = (page: Page) => page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+const goTo = (page: Page, route: string) =>
+  page.evaluate((hash) => {
+    location.hash = hash;
+  }, route);
+
+/** Two people at the demonstration's company, in browsers of their own. */
+async function twoPeople(browser: Browser, url: string): Promise<[admin: Page, cfo: Page]> {
+  const pages = [await (await browser.newContext()).newPage(), await (await browser.newContext()).newPage()] as const;
+  await Promise.all([signIn(pages[0], url, 'admin'), signIn(pages[1], url, 'cfo')]);
+  for (const page of pages) await saved(page);
+  return [...pages];
+}
+
+test('of two payments for one invoice the second is taken back and named; all else that was done with it stays', async ({
+  browser,
+}) => {
+  test.slow();
+  const server = await ownServer();
+  try {
+    const [admin, cfo] = await twoPeople(browser, server.url);
+    await invoice(admin, 'paid twice');
+    await saved(admin);
+    await poll(cfo);
+    const newest = (page: Page) => page.locator('#view tbody tr').first();
+    const no = (await newest(admin).innerText()).match(/INV-\d+/)?.[0] ?? '';
+    await expect(newest(cfo)).toContainText(no);
+
+    // Without a network the second page can't know of the first payment.
+    await cfo.context().setOffline(true);
+    for (const page of [admin, cfo]) {
+      await newest(page).click();
+      await button(page, 'Record payment').click();
+      await button(page, 'Post voucher').click();
+      await expect(page.locator('#v_amt')).toHaveCount(0);
+      await page.keyboard.press('Escape');
+    }
+    await saved(admin);
+    await invoice(cfo, 'good');
+    await cfo.context().setOffline(false);
+    const notice = cfo.locator('#notice');
+    await expect(notice.getByRole('listitem')).toHaveText(new RegExp(`RV-\\d+ · .+ · 115\\.00.+${no}`));
+    await button(cfo, 'OK').click();
+    await saved(cfo);
+    await poll(admin);
+    for (const page of [admin, cfo]) {
+      await goTo(page, 'sales');
+      await expect(page.locator('#view tbody tr', { hasText: no })).toContainText('Paid');
+      await expect(newest(page)).not.toContainText(no);
+    }
+  } finally {
+    await server.end();
+  }
+});
+
+test('a company that was created or begun anew by somebody else opens as it is', async ({ browser }) => {
+  test.slow();
+  const server = await ownServer();
+  try {
+    const [admin, cfo] = await twoPeople(browser, server.url);
+    await goTo(admin, 'companies');
+    await button(admin, 'New company').click();
+    await admin.getByLabel('Company name (Arabic)').fill('رواق عُمان');
+    await button(admin, 'Create company').click();
+    await saved(admin);
+    const switchTo = async (page: Page, name: string) => {
+      await page.getByTitle('Switch company').click();
+      await page.getByRole('dialog').getByRole('button', { name }).click();
+      await expect(page.getByTitle('Switch company')).toContainText(name);
+    };
+    await switchTo(admin, 'رواق عُمان');
+    await goTo(admin, 'projects');
+    await button(admin, 'New project').click();
+    await admin.getByLabel('Project name (Arabic)').fill('أول مشروع');
+    await button(admin, 'Save').click();
+    await saved(admin);
+
+    // The second page has only heard of the company.
+    await poll(cfo);
+    await switchTo(cfo, 'رواق عُمان');
+    await goTo(cfo, 'projects');
+    await expect(cfo.locator('#view')).toContainText('أول مشروع');
+    await saved(cfo);
+
+    // Work on books that are begun anew meanwhile doesn't get into the new ones.
+    await cfo.context().setOffline(true);
+    await button(cfo, 'New project').click();
+    await cfo.getByLabel('Project name (Arabic)').fill('ثاني مشروع');
+    await button(cfo, 'Save').click();
+    await goTo(admin, 'setup');
+    await button(admin, 'Data & backup').click();
+    await button(admin, 'Start new company').click();
+    await button(admin, 'Yes, continue').click();
+    await saved(admin);
+    await cfo.context().setOffline(false);
+    await expect(cfo.locator('#notice').getByRole('listitem')).toContainText('ثاني مشروع');
+    await button(cfo, 'OK').click();
+    await expect(cfo.locator('#view tbody tr')).toHaveCount(0);
+    await saved(cfo);
+    await poll(admin);
+    await goTo(admin, 'projects');
+    await expect(admin.locator('#view')).not.toContainText('أول مشروع');
   } finally {
     await server.end();
   }

@@ -60,7 +60,10 @@ test('documents issued at the same time get numbers of their own, wherever they 
 
 test('two assets keep accounts of their own', () => {
   const [mine, theirs] = [change(() => buy('Crane')), change(() => buy('Loader'))];
-  const { changes, renum } = renumber(workOf(mine), booksOf(theirs), theirs.seq);
+  const done = workOf(mine);
+  // Whoever buys one may have deleted something else as well.
+  done.records.push({ list: 'contacts', was: { id: 'gone' } });
+  const { changes, renum } = renumber(done, booksOf(theirs), theirs.seq);
   const codes = new Map(renum.map(({ from, to }) => [from, to]));
   const [crane] = mine.assets;
   expect(changes.records.find(({ list }) => list === 'assets')?.is).toMatchObject({

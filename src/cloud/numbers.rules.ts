@@ -131,8 +131,9 @@ export function* textsIn(value: unknown): Generator<string> {
   else if (value && typeof value === 'object') for (const part of Object.values(value)) yield* textsIn(part);
 }
 
+/** Without a value, as that of a deleted record, there is nothing to change. */
 const mapTexts = <T>(value: T, map: (text: string) => string): T =>
-  JSON.parse(cjs(value), (_, part) => (typeof part === 'string' ? map(part) : part));
+  value && JSON.parse(cjs(value), (_, part) => (typeof part === 'string' ? map(part) : part));
 
 /** Puts the accounts that the server has given other codes into records made before that was known. */
 export function recode<T>(value: T, renum: readonly Renumbering[]): T {

@@ -4,12 +4,13 @@ import { cclone } from './hash.rules.ts';
 import { type Answer, createReplica } from './replica.rules.ts';
 import { difference, EMPTY, follow, snapshotOf, textOf } from './snapshots.rules.ts';
 
-type Doc = Record<string, unknown> & Record<'contacts' | 'sales' | 'entries' | 'vouchers' | 'audit', Record<string, unknown>[]>;
+type Doc = Record<string, unknown> &
+  Record<'accounts' | 'contacts' | 'sales' | 'entries' | 'vouchers' | 'audit', Record<string, unknown>[]>;
 type Change = (d: Doc) => unknown;
 
 const START: Doc = {
   created: '2026-01-01',
-  settings: { terms: 30, lockDate: '' },
+  settings: { terms: 30, lockDate: '', prefixes: {} },
   accounts: [],
   contacts: [
     { id: 'c1', code: 'C-001', phone: '1', city: 'Muscat' },
@@ -111,6 +112,22 @@ test.each<[what: string, mine: Change, theirs: Change, lost: string[], result: o
     (d) => Object.assign(d['settings'] as object, { lockDate: '2026-01-31' }),
     [],
     { settings: { terms: 45, lockDate: '2026-01-31' } },
+  ],
+  [
+    'of two new accounts with one code the second gets another one',
+    (d) => {
+      d.accounts.push({ code: '1130-3', en: 'Mine', emp: 'e1' });
+      Object.assign(d, { employees: [{ id: 'e1', code: 'E-1', accs: { adv: '1130-3' } }] });
+    },
+    (d) => d.accounts.push({ code: '1130-3', en: 'Theirs' }),
+    [],
+    {
+      accounts: [
+        { code: '1130-3', en: 'Theirs' },
+        { code: '1130-4', en: 'Mine' },
+      ],
+      employees: [{ accs: { adv: '1130-4' } }],
+    },
   ],
   ['what both have deleted is gone', (d) => d.contacts.pop(), (d) => d.contacts.pop(), [], { contacts: [{ id: 'c1' }] }],
 ])('local changes on top of those of others: %s', (_, mine, theirs, lost, result) => {

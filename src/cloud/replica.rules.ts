@@ -1,8 +1,10 @@
+import { listOf } from '../kernel/state.ts';
+import { booksOf } from '../ledger/books.ts';
 import type { CompanyData } from '../ledger/records.ts';
 import { type Changeset, changesetsBetween, type RecordChange, rebase, recordKey } from './changesets.rules.ts';
 import type { RefusedRecord } from './contract.ts';
 import { cjs, docHashOfTexts } from './hash.rules.ts';
-import type { Renumbering } from './numbers.rules.ts';
+import { type Renumbering, recode, renumber } from './numbers.rules.ts';
 import { applyNews, buildPatch, type CompanyNews } from './patch.rules.ts';
 import {
   type Difference,
@@ -51,7 +53,15 @@ export function createReplica() {
   /** The upload that has no answer yet. */
   let sent: { page: Snapshot; changesets: Changeset[] } | undefined;
   /** An answer that the page has yet to take over. */
-  let answer: { theirs: Snapshot; settled: Set<Changeset>; lost: Lost[]; merges: (change: RecordChange) => boolean } | undefined;
+  let answer:
+    | {
+        theirs: Snapshot;
+        settled: Set<Changeset>;
+        lost: Lost[];
+        merges: (change: RecordChange) => boolean;
+        renum: readonly Renumbering[];
+      }
+    | undefined;
   let rebased = { page, changesets };
 
   const isReplaced = (theirs: Snapshot): boolean => originOf(theirs) !== originOf(base);
@@ -59,11 +69,12 @@ export function createReplica() {
   /** Puts the changes that the answer doesn't settle on top of the server's document. */
   function rebaseOnAnswer(): Taken {
     if (!answer) throw new Error('There is no answer to rebase on');
-    const { theirs, settled, lost, merges } = answer;
-    const open = changesets.filter((set) => !settled.has(set));
-    const names = open.length ? ['audit', 'seq'] : [];
+    const { theirs, settled, lost, merges, renum } = answer;
+    const open = changesets.filter((set) => !settled.has(set)).map((set) => recode(set, renum));
+    const names = open.length ? ['audit', 'seq', 'settings', 'accounts'] : [];
     for (const { records, members } of open) names.push(...records.map(({ list }) => list), ...members.map(({ name }) => name));
-    const { doc, conflicts, ...rest } = rebase(documentOf(theirs, new Set(names)), open, merges);
+    const document = documentOf(theirs, new Set(names));
+    const { doc, conflicts, ...rest } = rebase(document, withOwnAccounts(open, document), merges);
     rebased = { page: replaceMembers(theirs, names, doc), changesets: rest.changesets };
     return {
       page: difference(page, rebased.page),
@@ -104,7 +115,7 @@ export function createReplica() {
      * Takes the answer to the upload, or news without one. The page then shows the result and calls `adopt`;
      * when it has saved again meanwhile, it asks for the result once more with `rebase`.
      */
-    take({ data, news, refusal }: Answer): Taken {
+    take({ data, news, renum = [], refusal }: Answer): Taken {
       const uploaded = sent?.changesets ?? [];
       const accepted = !!sent && !refusal;
       const theirs = data ? snapshotOf(data) : news ? withNews(base, news) : accepted && sent ? sent.page : base;
@@ -113,7 +124,13 @@ export function createReplica() {
       const settled = new Set([...(accepted ? uploaded : []), ...lost.map(({ changeset }) => changeset)]);
       // The server may have given new numbers to what was uploaded; nobody else can have changed that yet.
       const own = new Set(accepted ? uploaded.flatMap(({ records }) => records.map(recordKey)) : []);
-      answer = { theirs, settled, lost, merges: (change) => own.has(recordKey(change)) || !('status' in (change.is ?? {})) };
+      answer = {
+        theirs,
+        settled,
+        lost,
+        renum,
+        merges: (change) => own.has(recordKey(change)) || !('status' in (change.is ?? {})),
+      };
       return rebaseOnAnswer();
     },
 
@@ -160,13 +177,29 @@ function withNews(base: Snapshot, news: CompanyNews): Snapshot {
   return replaceMembers(base, names, applyNews(documentOf(base, new Set(names)), news));
 }
 
+/** Gives the new accounts of local changes other codes where others have opened accounts under the same ones. */
+function withOwnAccounts(changesets: readonly Changeset[], theirs: CompanyData): Changeset[] {
+  const taken = new Map(listOf(theirs, 'accounts').map((account) => [account['code'], cjs(account)]));
+  const isTaken = ({ list, was, is }: RecordChange): boolean =>
+    list === 'accounts' && !was && !!is && ![undefined, cjs(is)].includes(taken.get(is['code']));
+  const renum: Renumbering[] = [];
+  return changesets.map((set) => {
+    const own = recode(set, renum);
+    if (!own.records.some(isTaken)) return own;
+    const renumbered = renumber(own, booksOf(theirs), theirs.seq);
+    renum.push(...renumbered.renum);
+    return renumbered.changes;
+  });
+}
+
 const asLost = (changesets: readonly Changeset[], reason: Lost['reason']): Lost[] =>
   changesets.map((changeset) => ({ changeset, ...(reason && { reason }) }));
 
 /** The uploaded changesets with refused records. When the server names none of them, all are refused, except that a conflict shows when they are rebased. */
 function refusedIn(uploaded: readonly Changeset[], refusal: NonNullable<Answer['refusal']>): Lost[] {
   if (refusal.code === 'conflict') return [];
-  const reasons = new Map(refusal.refused.map((record) => [`${record.c} ${record.id}`, record]));
+  // The first reason of a record is the one that counts.
+  const reasons = new Map(refusal.refused.toReversed().map((record) => [`${record.c} ${record.id}`, record]));
   const lost = uploaded.flatMap((changeset): Lost[] => {
     const places = [...changeset.records.map(recordKey), ...changeset.members.map(({ name }) => `${name} `)];
     const reason = places.map((place) => reasons.get(place)).find(Boolean);
