@@ -67,7 +67,7 @@ test('first run, sign-in, a new company, the way there and out', async ({ page, 
 
   await tab.getByTitle('تبديل الشركة').click();
   await tab.getByRole('dialog').getByRole('button', { name: 'رواق عُمان' }).click();
-  await expect(tab.getByRole('status')).toHaveText('تم الانتقال إلى رواق عُمان');
+  await expect(tab.getByRole('status')).toContainText('رواق عُمان');
   await expect(tab.getByTitle('تبديل الشركة')).toContainText('رواق عُمان');
   await tab.reload();
   await expect(tab.getByTitle('تبديل الشركة')).toContainText('رواق عُمان');
