@@ -51,12 +51,14 @@ function linesTable(document: Readonly<Bill>): Html {
 
 /** The assets that the bill has brought into the register. */
 function registeredAssets(id: string): Html | false {
-  const codes = S.assets.filter(({ src }) => src?.t === 'bill' && src.id === id).map((asset) => asset.code);
+  const codes = S.assets
+    .filter(({ src }) => src?.t === 'bill' && src.id === id)
+    .map((asset) => html`<span class="num">${asset.code}</span>`);
   if (!codes.length) return false;
   return html`
     <p class="note">
       ${L('أصول ثابتة مسجلة من هذه الفاتورة: ', 'Fixed assets registered from this bill: ')}
-      <span class="num">${codes.join(L('، ', ', '))}</span>
+      ${html.join(codes, L('، ', ', '))}
     </p>
   `;
 }

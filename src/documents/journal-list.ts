@@ -3,7 +3,7 @@ import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { sum } from '../ledger/money.ts';
 import type { JournalEntry } from '../ledger/records.ts';
-import { D, docNo, M, pill } from '../shell/cells.ts';
+import { D, docNo, M, ownOrder, pill } from '../shell/cells.ts';
 import { ico } from '../shell/icons.ts';
 import type { ViewResult } from '../shell/registries.ts';
 import { addFirst, fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
@@ -34,7 +34,7 @@ function foundEntries(): JournalEntry[] {
 }
 
 const memoCell = ({ memo, ref }: JournalEntry): Html => html`
-  <bdi>${memo}</bdi>
+  ${ownOrder(memo)}
   ${ref && html`<span class="s"><span class="num">${ref}</span></span>`}
 `;
 

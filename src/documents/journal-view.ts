@@ -4,7 +4,7 @@ import { acc, contact, entry, project } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
 import type { JournalEntry, JournalLine } from '../ledger/records.ts';
 import { typeColor } from '../shell/account-categories.ts';
-import { D, fact, M } from '../shell/cells.ts';
+import { D, fact, M, ownOrder } from '../shell/cells.ts';
 import { askPlace, openModal } from '../shell/dialog.ts';
 import { ico } from '../shell/icons.ts';
 import { tbl } from '../shell/tables.ts';
@@ -92,7 +92,7 @@ export function entryView(id: string): void {
       ${VIEW_PANELS('je', document)}
       ${pendingBanner(document)}
       ${facts(document)}
-      <p><bdi>${document.memo}</bdi></p>
+      <p>${ownOrder(document.memo)}</p>
       ${linesTable(document.lines)}
       ${askPlace}
     `,

@@ -4,7 +4,7 @@ import { L, nm } from '../kernel/texts.ts';
 import { bill, contact, item, project, sale, stockDoc, wh } from '../ledger/lookups.ts';
 import type { StockDoc, StockDocLine } from '../ledger/records.ts';
 import { countedValue } from '../ledger/stock.ts';
-import { D, fact, M, Q, unitPrices } from '../shell/cells.ts';
+import { D, fact, M, ownOrder, Q, unitPrices } from '../shell/cells.ts';
 import { askPlace, openModal } from '../shell/dialog.ts';
 import { tbl } from '../shell/tables.ts';
 import { jeLink } from './lines.ts';
@@ -73,7 +73,7 @@ export function stockDocView(id: string): void {
     body: html`
       ${VIEW_PANELS('stock', document)}
       ${facts(document)}
-      ${memo && html`<p><bdi>${memo}</bdi></p>`}
+      ${memo && html`<p>${ownOrder(memo)}</p>`}
       ${linesTable(document)}
       ${askPlace}
     `,

@@ -43,7 +43,7 @@ export function voucherList(kind: Voucher['kind']): ViewResult {
       { h: L('الرقم', 'Number'), f: numberCell },
       { h: L('التاريخ', 'Date'), f: (voucher) => D(voucher.date) },
       { h: receipt ? L('من', 'From') : L('إلى', 'To'), f: payeeCell },
-      { h: L('البيان', 'Memo'), minor: 2, f: (voucher) => voucher.memo && html`<bdi>${voucher.memo}</bdi>` },
+      { h: L('البيان', 'Memo'), minor: 2, f: (voucher) => voucher.memo },
       { h: L('عبر', 'Via'), minor: 1, f: (voucher) => nm(acc(voucher.method)) },
       { h: L('المبلغ', 'Amount'), n: true, f: (voucher) => M(voucher.amount) },
       { h: L('الحالة', 'Status'), f: (voucher) => pill(voucher.status) },

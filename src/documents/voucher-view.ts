@@ -4,7 +4,7 @@ import { advanceOf } from '../ledger/allocation.ts';
 import { accLabel, bill, entry, project, sale, voucher } from '../ledger/lookups.ts';
 import type { Voucher, VoucherAlloc, VoucherEdit, VoucherLine } from '../ledger/records.ts';
 import { voucherEditBlock } from '../ledger/vouchers.ts';
-import { cur, D, fact, M, stamp } from '../shell/cells.ts';
+import { cur, D, fact, M, ownOrder, stamp } from '../shell/cells.ts';
 import { askPlace, openModal } from '../shell/dialog.ts';
 import { ico } from '../shell/icons.ts';
 import { tbl } from '../shell/tables.ts';
@@ -37,7 +37,7 @@ const linesTable = (lines: readonly VoucherLine[]): Html =>
     [
       { h: '#', f: (_line, index) => index + 1 },
       { h: L('الحساب', 'Account'), f: (line) => accLabel(line.acc) },
-      { h: L('البيان', 'Note'), f: (line) => line.memo && html`<bdi>${line.memo}</bdi>` },
+      { h: L('البيان', 'Note'), f: (line) => line.memo },
       { h: L('المشروع', 'Project'), f: (line) => project(line.proj)?.code },
       { h: L('المبلغ', 'Amount'), n: true, f: (line) => M(line.amt) },
     ],
@@ -108,7 +108,7 @@ export function voucherView(id: string): void {
     body: html`
       ${VIEW_PANELS('voucher', document)}
       ${facts(document)}
-      ${memo && html`<p><bdi>${memo}</bdi></p>`}
+      ${memo && html`<p>${ownOrder(memo)}</p>`}
       ${vMulti(document) && linesTable(lines)}
       ${alloc.length > 0 && allocTable(alloc)}
       ${history.length > 0 && historyPanel(history)}

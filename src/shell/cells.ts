@@ -72,8 +72,12 @@ export const D = (date: string | null | undefined): Html =>
 /** A moment as it is stored, in UTC: to the minute, or as far as the given length reaches. */
 export const stamp = (at: string | undefined, length = 16): Html => D(at?.slice(0, length).replace('T', ' '));
 
+/** A text whose codes, such as FA-00001, are not broken at their hyphen. */
+const wholeCodes = (text: string): Piece =>
+  text.split(/([A-Z]+-\d+)/).map((part, index) => (index % 2 ? html`<span class="num">${part}</span>` : part));
+
 /** A value among others: a name or a memo may run against the page, so it keeps its own order. */
-export const ownOrder = (value: Piece): Piece => (typeof value === 'string' ? html`<bdi>${value}</bdi>` : value);
+export const ownOrder = (value: Piece): Piece => (typeof value === 'string' ? html`<bdi>${wholeCodes(value)}</bdi>` : value);
 
 /** One cell of `<dl class="facts">`; none without a value. */
 export const fact = (label: string, value: Piece, classes = ''): Html | false =>
