@@ -4,8 +4,8 @@ import { S, setS } from '../kernel/state.ts';
 import type { CompanyData } from '../ledger/records.ts';
 import { postStockDoc } from '../ledger/stock.ts';
 import { openCompany } from '../ledger/testing.ts';
-import { cclone, docHash, hashOf } from './hash.rules.ts';
-import { applyNews, applyPatch, buildPatch } from './patch.rules.ts';
+import { cclone, hashOf } from './hash.rules.ts';
+import { applyNews, buildPatch } from './patch.rules.ts';
 
 let base: CompanyData;
 
@@ -25,10 +25,6 @@ function change(copy: CompanyData, work: () => void): CompanyData {
 const receive = (qty: number) => () => {
   postStockDoc({ kind: 'grn', date: '2026-07-01', wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty, cost: 2 }] });
 };
-
-/** Puts a change of the base into a document that others have changed since. */
-const put = (current: CompanyData, mine: CompanyData) =>
-  applyPatch(current, buildPatch(base, mine), (member) => base[member as keyof CompanyData]);
 
 describe('a patch', () => {
   test('holds what changed and makes the same document', () => {
@@ -50,7 +46,6 @@ describe('a patch', () => {
       audit: mine.audit,
       seq: {},
     });
-    expect(docHash(put(base, mine) as object)).toBe(docHash(mine));
     expect(buildPatch(mine, cclone(mine))).toMatchObject({ ops: [], keys: [], audit: [] });
   });
 
@@ -59,31 +54,6 @@ describe('a patch', () => {
     expect(buildPatch(older, base).ops).toEqual([{ c: 'projects', id: 'P1', r: base.projects[0], h: null }]);
     expect(buildPatch(base, older).ops).toEqual([{ c: 'projects', id: 'P1', del: true, h: hashOf(base.projects[0]) }]);
     expect(buildPatch(older, { ...base, projects: [] })).toMatchObject({ ops: [], keys: [{ k: 'projects', v: [] }] });
-  });
-
-  test('goes into a copy that others have changed, once', () => {
-    const [mine, theirs] = [change(base, receive(5)), change(base, receive(7))];
-    const merged = put(theirs, mine) as CompanyData;
-    expect(merged.stockDocs.map((one) => one.lines[0]?.qty)).toEqual([7, 5]);
-    expect(merged.audit).toHaveLength(4);
-    expect(put(merged, mine)).toEqual(merged);
-  });
-
-  test('is refused when it changes what others have changed', () => {
-    const rename = (ar: string) => change(base, () => Object.assign(S.contacts[0] as object, { ar }));
-    const terms = (paymentTerms: number) => change(base, () => Object.assign(S.settings, { paymentTerms }));
-    expect(put(rename('a'), rename('b'))).toBeUndefined();
-    expect(put(rename('a'), rename('a'))).toBeDefined();
-    expect(put(terms(10), terms(20))).toBeUndefined();
-    expect(
-      put(
-        terms(10),
-        change(base, () => Object.assign(S.settings, { fyStart: '04-01' })),
-      )?.settings,
-    ).toMatchObject({
-      paymentTerms: 10,
-      fyStart: '04-01',
-    });
   });
 });
 

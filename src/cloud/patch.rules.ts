@@ -2,8 +2,7 @@ import { listOf, membersOf } from '../kernel/state.ts';
 import { AUDIT_LONGEST } from '../ledger/audit.ts';
 import { keyIn } from '../ledger/books.ts';
 import type { AuditRecord, CompanyData, NumberSeq } from '../ledger/records.ts';
-import { cjs, hashOf, hashOfTexts } from './hash.rules.ts';
-import { largest, merge3 } from './merge.rules.ts';
+import { cjs, hashOfTexts } from './hash.rules.ts';
 
 /** What changed in a company document, record by record, so that it can be put into a copy that others have changed as well. */
 export interface CompanyPatch {
@@ -84,42 +83,6 @@ function listOps(c: string, base: readonly IdRecord[] = [], current: readonly Id
   return ops;
 }
 
-/**
- * Puts a patch into the current document. Nothing when it changes what somebody else has changed
- * meanwhile. Records that it leaves alone stay the same objects. `earlier` gives the value that a member
- * had when the patch was made.
- */
-export function applyPatch(
-  current: CompanyData,
-  patch: CompanyPatch,
-  earlier: (member: string) => unknown,
-): CompanyData | undefined {
-  const next = { ...current } as unknown as Members;
-  const lists = new Map<string, (op: PatchOp) => boolean>();
-  for (const op of patch.ops) {
-    if (!lists.has(op.c)) {
-      const held = next[op.c] ?? [];
-      if (!Array.isArray(held)) return undefined;
-      const list = [...held];
-      next[op.c] = list;
-      lists.set(op.c, changer(list));
-    }
-    if (!lists.get(op.c)?.(op)) return undefined;
-  }
-  for (const name of lists.keys()) next[name] = (next[name] as unknown[]).filter((one) => one !== undefined);
-  for (const { k, v } of patch.keys) {
-    const { out, conflicts } = merge3<Members>({ [k]: earlier(k) }, { [k]: v }, { [k]: next[k] });
-    if (conflicts) return undefined;
-    if (out[k] === undefined) delete next[k];
-    else next[k] = out[k];
-  }
-  const trail = current.audit ?? [];
-  const known = new Set(trail.map(cjs));
-  next['audit'] = [...trail, ...patch.audit.filter((one) => !known.has(cjs(one)))].slice(-AUDIT_LONGEST);
-  next['seq'] = largest(current.seq ?? {}, patch.seq);
-  return next as unknown as CompanyData;
-}
-
 /** Brings a document of the version that the news begin with up to date. Records without news stay the same objects. */
 export function applyNews(base: CompanyData, { records, keys, audit, seq }: CompanyNews): CompanyData {
   const next = { ...membersOf(base) };
@@ -140,19 +103,4 @@ export function applyNews(base: CompanyData, { records, keys, audit, seq }: Comp
   next['seq'] = seq;
   for (const name of Object.keys(next)) if (next[name] === undefined) delete next[name];
   return next as unknown as CompanyData;
-}
-
-/** Changes records of a list and tells whether it could. A deleted one leaves a gap, so that the others keep their places. */
-function changer(list: (IdRecord | undefined)[]): (op: PatchOp) => boolean {
-  const places = new Map(list.map((one, place) => [one?.id, place]));
-  return ({ id, r, h }) => {
-    const place = places.get(id) ?? list.length;
-    const held = list[place];
-    // The same change comes twice when its answer was lost, or when both sides made it.
-    if (cjs(held) === cjs(r)) return true;
-    if ((held ? hashOf(held) : null) !== h) return false;
-    list[place] = r;
-    places.set(id, place);
-    return true;
-  };
 }

@@ -147,6 +147,19 @@ test('a refusal takes back the refused document with its entry, and the rest goe
   expect(audit).toEqual([{ act: 'post', ref: 'INV-6' }]);
 });
 
+test('when the server doesn’t say what it refuses, the changes go up one by one', () => {
+  save(issue('good', 'INV-5'), issue('bad', 'INV-6'), set('contacts', 'c1', { phone: '9' }));
+  upload();
+  expect(take({ data: changed(), refusal })).toEqual([]);
+  expect(upload().patch.ops.map(({ id }: { id: string }) => id)).toEqual(['good', 'good-je']);
+  expect(take({})).toEqual([]);
+  expect(upload().patch.ops).toHaveLength(2);
+  expect(take({ data: changed(issue('good', 'INV-5')), refusal })).toEqual(['bad', 'bad-je']);
+  expect(upload().patch).toMatchObject({ ops: [{ id: 'c1' }], seq: { inv: 5 } });
+  expect(take({})).toEqual([]);
+  expect([upload(), page.sales.length, page.contacts[0]?.['phone']]).toEqual([null, 2, '9']);
+});
+
 test('changes made during an upload stay on top of the answer, also to a record that got another number', () => {
   save(issue('mine', 'INV-5'));
   upload();

@@ -63,6 +63,8 @@ export function createReplica() {
       }
     | undefined;
   let rebased = { page, changesets };
+  /** The server has refused an upload without saying which of its changesets is the reason. */
+  let oneByOne = false;
 
   const isReplaced = (theirs: Snapshot): boolean => originOf(theirs) !== originOf(base);
 
@@ -71,11 +73,8 @@ export function createReplica() {
     if (!answer) throw new Error('There is no answer to rebase on');
     const { theirs, settled, lost, merges, renum } = answer;
     const open = changesets.filter((set) => !settled.has(set)).map((set) => recode(set, renum));
-    const names = open.length ? ['audit', 'seq', 'settings', 'accounts'] : [];
-    for (const { records, members } of open) names.push(...records.map(({ list }) => list), ...members.map(({ name }) => name));
-    const document = documentOf(theirs, new Set(names));
-    const { doc, conflicts, ...rest } = rebase(document, withOwnAccounts(open, document), merges);
-    rebased = { page: replaceMembers(theirs, names, doc), changesets: rest.changesets };
+    const { conflicts, ...result } = onTopOf(theirs, open, merges);
+    rebased = result;
     return {
       page: difference(page, rebased.page),
       lost: [...lost, ...conflicts.map((changeset) => ({ changeset }))],
@@ -99,16 +98,17 @@ export function createReplica() {
       page = next;
     },
 
-    /** The body of an upload with all local changes; nothing when there are none. `whole` sends the document itself. */
+    /** The body of an upload with the local changes; nothing when there are none. `whole` sends the document itself. */
     upload(head: { version: number; upload: string; tenant?: string }, whole: boolean): string | undefined {
       const replaces = !head.version || isReplaced(page);
+      oneByOne &&= changesets.length > 1 && !replaces;
       if (!replaces && !changesets.length) return undefined;
-      sent = { page, changesets };
-      changesets = [...changesets];
+      const included = oneByOne ? changesets.slice(0, 1) : [...changesets];
+      sent = { page: oneByOne ? onTopOf(base, included).page : page, changesets: included };
       const start = { ...head, ...(base.size && { books: originOf(base) }) };
-      if (whole || replaces) return `${cjs(start).slice(0, -1)},"data":${textOf(page)}}`;
-      const expectHash = docHashOfTexts([...page].map(([name, chunks]) => [name, textsOf(chunks)]));
-      return cjs({ ...start, news: true, patch: buildPatch(...differing(base, page)), expectHash });
+      if (whole || replaces) return `${cjs(start).slice(0, -1)},"data":${textOf(sent.page)}}`;
+      const expectHash = docHashOfTexts([...sent.page].map(([name, chunks]) => [name, textsOf(chunks)]));
+      return cjs({ ...start, news: true, patch: buildPatch(...differing(base, sent.page)), expectHash });
     },
 
     /**
@@ -121,6 +121,7 @@ export function createReplica() {
       const theirs = data ? snapshotOf(data) : news ? withNews(base, news) : accepted && sent ? sent.page : base;
       const otherOrigin = !accepted && (isReplaced(theirs) || isReplaced(page));
       const lost = otherOrigin ? asLost(changesets, refusal) : refusal ? refusedIn(uploaded, refusal) : [];
+      oneByOne ||= !!refusal && refusal.code !== 'conflict' && !lost.length;
       const settled = new Set([...(accepted ? uploaded : []), ...lost.map(({ changeset }) => changeset)]);
       // The server may have given new numbers to what was uploaded; nobody else can have changed that yet.
       const own = new Set(accepted ? uploaded.flatMap(({ records }) => records.map(recordKey)) : []);
@@ -172,6 +173,16 @@ function replaceMembers(snapshot: Snapshot, names: readonly string[], doc: objec
   return next;
 }
 
+/** The snapshot with changesets on top of it. */
+function onTopOf(snapshot: Snapshot, changesets: readonly Changeset[], merges: (change: RecordChange) => boolean = () => false) {
+  const names = changesets.length ? ['audit', 'seq', 'settings', 'accounts'] : [];
+  for (const { records, members } of changesets)
+    names.push(...records.map(({ list }) => list), ...members.map(({ name }) => name));
+  const document = documentOf(snapshot, new Set(names));
+  const { doc, ...rest } = rebase(document, withOwnAccounts(changesets, document), merges);
+  return { page: replaceMembers(snapshot, names, doc), ...rest };
+}
+
 function withNews(base: Snapshot, news: CompanyNews): Snapshot {
   const names = ['audit', 'seq', ...news.records.map(({ c }) => c), ...news.keys.map(({ k }) => k)];
   return replaceMembers(base, names, applyNews(documentOf(base, new Set(names)), news));
@@ -195,7 +206,10 @@ function withOwnAccounts(changesets: readonly Changeset[], theirs: CompanyData):
 const asLost = (changesets: readonly Changeset[], reason: Lost['reason']): Lost[] =>
   changesets.map((changeset) => ({ changeset, ...(reason && { reason }) }));
 
-/** The uploaded changesets with refused records. When the server names none of them, all are refused, except that a conflict shows when they are rebased. */
+/**
+ * The uploaded changesets with refused records. When the server names none of them, only a single changeset is
+ * lost; several go up again one by one. A conflict shows when they are rebased.
+ */
 function refusedIn(uploaded: readonly Changeset[], refusal: NonNullable<Answer['refusal']>): Lost[] {
   if (refusal.code === 'conflict') return [];
   // The first reason of a record is the one that counts.
@@ -205,5 +219,5 @@ function refusedIn(uploaded: readonly Changeset[], refusal: NonNullable<Answer['
     const reason = places.map((place) => reasons.get(place)).find(Boolean);
     return reason ? [{ changeset, reason }] : [];
   });
-  return lost.length ? lost : asLost(uploaded, refusal);
+  return lost.length || uploaded.length > 1 ? lost : asLost(uploaded, refusal);
 }
