@@ -27,8 +27,13 @@ beforeEach(() => {
 
 const says = (content: string) => (): [number, string] => [200, JSON.stringify({ choices: [{ message: { content } }] })];
 const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1/`;
-const model = createModel({ url, model: 'small', key: 'secret' }, 300);
-const total = () => model.data([{ role: 'user', content: 'Read this' }], 'invoice', z.object({ total: z.number() }));
+/** The short time limit is for the model that never answers. */
+const total = (timeLimit = 20_000) =>
+  createModel({ url, model: 'small', key: 'secret' }, timeLimit).data(
+    [{ role: 'user', content: 'Read this' }],
+    'invoice',
+    z.object({ total: z.number() }),
+  );
 
 test('an answer as data fits its form, at the second try if need be', async () => {
   replies = [says('```json\n{"total": "12"}\n```'), says('{"total": 12}')];
@@ -45,7 +50,7 @@ test.each<[string, typeof replies, string]>([
   ['no answer in time', [() => undefined], 'The server is busy. Try again in a minute'],
 ])('%s is refused with a clear text', async (_, given, reason) => {
   replies = given;
-  await expect(total()).rejects.toThrow(reason);
+  await expect(total(given[0]?.() ? 20_000 : 300)).rejects.toThrow(reason);
   expect(JSON.stringify(vi.mocked(console.error).mock.calls)).not.toContain('secret');
 });
 
