@@ -37,6 +37,7 @@ export const account = formOf<Account>()({
 export const contact = formOf<Contact>()({
   ...names,
   kind: z.enum(['customer', 'supplier']),
+  country: maybe.text,
   vat: maybe.text,
   cr: maybe.text,
   phone: maybe.text,

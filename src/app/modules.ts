@@ -57,20 +57,22 @@ import { install as dashboardStage } from '../reports/stage.ts';
 import { install as stockReports } from '../reports/stock-reports.ts';
 import { install as trialBalance } from '../reports/trial-balance.ts';
 import { install as accounts } from '../shell/accounts.ts';
+import { install as assetCategories } from '../shell/asset-categories.ts';
 import { install as auditTrail } from '../shell/audit-view.ts';
 import { install as backup } from '../shell/backup.ts';
-import { install as categories } from '../shell/categories.ts';
 import { install as companySettings } from '../shell/company-settings.ts';
 import { install as contacts } from '../shell/contacts.ts';
 import { install as countries } from '../shell/countries.ts';
 import { install as dispatch } from '../shell/dispatch.ts';
 import { install as employees } from '../shell/employees.ts';
+import { install as itemCategories } from '../shell/item-categories.ts';
 import { install as items } from '../shell/items.ts';
 import { install as master } from '../shell/master.ts';
 import { install as moduleKit } from '../shell/module-kit.ts';
 import { install as navigation } from '../shell/navigation.ts';
 import { install as projects } from '../shell/projects.ts';
 import { install as settings } from '../shell/settings.ts';
+import { install as warehouses } from '../shell/warehouses.ts';
 import { install as approvals } from '../tenancy/approvals-inbox.ts';
 import { install as companies } from '../tenancy/companies.ts';
 import { install as damagedRecords } from '../tenancy/damaged-banner.ts';
@@ -83,20 +85,22 @@ import { install as userBox } from '../tenancy/user-box.ts';
 import { install as users } from '../tenancy/users.ts';
 
 /**
- * The order of all modules, the only place that decides it: a module further down wraps what those
- * above it define. A new screen is one file with an `install` function and one line here.
+ * All modules in order. A module wraps what the modules above it define. A new screen is one file with an
+ * `install` function and one line here.
  */
 export const MODULES: readonly (() => void)[] = [
   dispatch,
   moduleKit,
-  // Others add their records to its company.
+  // Other modules add their records to its company.
   demo,
   navigation,
   master,
   contacts,
   employees,
   items,
-  categories,
+  warehouses,
+  itemCategories,
+  assetCategories,
   projects,
   accounts,
   settings,
@@ -163,7 +167,7 @@ export const MODULES: readonly (() => void)[] = [
   subscriberCard,
 ];
 
-/** On top of them, where there is a server. */
+/** Added in the server edition. */
 const SERVER_MODULES: readonly (() => void)[] = [
   connection,
   indicator,
@@ -176,7 +180,7 @@ const SERVER_MODULES: readonly (() => void)[] = [
   start,
 ];
 
-/** On top of them, where everything stays in the browser. */
+/** Added in the local edition. */
 const LOCAL_MODULES: readonly (() => void)[] = [startOver];
 
 export function installAll({ server }: { server: boolean }): void {

@@ -118,7 +118,7 @@ export const emptyCompany = (): CompanyData =>
 /** The national address of a party on one line. */
 export function natAddr(c: Contact | undefined, en: boolean): string {
   if (!c) return '';
-  if (!c.naBuilding) return c.address ?? '';
+  if (!c.naBuilding) return [c.address, c.country && c.city].filter(Boolean).join(P.lang === 'en' ? ', ' : '، ');
   const parts = [
     `${c.naBuilding} ${c.naStreet ?? ''}`,
     c.naDistrict ?? '',

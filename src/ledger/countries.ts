@@ -250,9 +250,12 @@ export const taxOffice = (): string => (CC() === 'SA' ? 'ZATCA' : 'the tax autho
 /** The profile of a country, at first of the open company's; Saudi Arabia answers for those without one. */
 export const ctyP = (code: string = CC()): CountryProfile => profile(code) ?? (CTY['SA'] as CountryProfile);
 
+/** A VAT number as it is stored: without blanks and dashes, in capitals. */
+export const vatNumber = (typed: string | null | undefined): string => (typed ?? '').replace(/[\s\p{Pd}]/gu, '').toUpperCase();
+
 /** Whether a VAT number has the country's format. An empty one is valid, and so is any in a country without a format. */
 export function vatValid(value: string | null | undefined, code: string = CC()): boolean {
-  const plain = (value ?? '').replace(/[\s\p{Pd}]/gu, '').toUpperCase();
+  const plain = vatNumber(value);
   return !plain || (profile(code)?.vatRe?.test(plain) ?? true);
 }
 

@@ -152,10 +152,13 @@ export interface Contact {
   code: string;
   ar: string;
   en: string;
+  /** Two letters; missing: the company's country. */
+  country?: string;
   vat?: string;
   cr?: string;
   phone?: string;
   email?: string;
+  /** The address of a party outside Saudi Arabia; the fields of the Saudi national address begin with `na`. */
   address?: string;
   city?: string;
   naBuilding?: string;

@@ -2,7 +2,7 @@ import { keep } from '../kernel/atomic.ts';
 import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
-import { vatCheck } from '../ledger/countries.ts';
+import { vatCheck, vatNumber } from '../ledger/countries.ts';
 import { nextCode } from '../ledger/numbers.ts';
 import type { Contact } from '../ledger/records.ts';
 import { type ImportedRow, type ImportTemplate, importTemplate, numbering } from './import-kind.ts';
@@ -51,7 +51,7 @@ const template = (
         rows.map((row) => ({ code: row.text('code') })),
       );
       return (row) => {
-        const [code, vat, ar] = [row.text('code'), row.compact('vat'), row.text('ar')];
+        const [code, vat, ar] = [row.text('code'), vatNumber(row.text('vat')), row.text('ar')];
         if (!ar) fail('الاسم مطلوب', 'Name is required');
         vatCheck(vat);
         // Rows without code and VAT number are matched by name, so that a corrected file can be imported again.

@@ -12,11 +12,11 @@ import { hasServer } from '../tenancy/server-calls.ts';
 import { tenantStore } from '../tenancy/stores.ts';
 import { subForm } from './subscriber-form.ts';
 
-/** The operator's console: the subscribers, and what modules add. */
+/** The operator's console: the subscribers and the tabs of modules. */
 
 declare module '../kernel/state.ts' {
   interface UiState {
-    /** The current tab of the console; empty: the first. */
+    /** The id of the current tab; empty for the first. */
     pt: string;
   }
 }
@@ -30,7 +30,7 @@ const figure = (caption: string, value: number): Html => html`
   </div>
 `;
 
-/** Without the operator's own books. */
+/** All subscribers except the operator's own books. */
 const subscribers = (): TenantRecord[] => (PLAT as PlatformStore).tenants.filter((tenant) => !tenant.internal);
 
 const newButton = (): Html =>
@@ -128,7 +128,7 @@ const OWN_TABS: ConsoleTab[] = [
     id: 'subs',
     label: () => L('المشتركون', 'Subscribers'),
     body: subscriberList,
-    // The empty list has it where the eye is.
+    // The empty list has its own button.
     acts: () => subscribers().length > 0 && newButton(),
   },
   { id: 'audit', label: () => L('السجل', 'Log'), body: log },

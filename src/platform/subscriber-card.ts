@@ -54,7 +54,7 @@ function subView(id: string): void {
               {
                 h: L('القيود', 'Entries'),
                 n: true,
-                // The operator's page has only the books in which it has helped.
+                // The operator's page only has the books of companies opened for support.
                 f: (company) => html`
                   <span class="num">
                     ${(EDITION.storage.look(CKEY(company.id)) as CompanyData | null)?.entries?.length ?? '—'}

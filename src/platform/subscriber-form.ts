@@ -5,7 +5,7 @@ import { uid } from '../kernel/random.ts';
 import type { TenantRecord } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { ctyOpts } from '../shell/countries.ts';
-import { closeModal, openModal } from '../shell/dialog.ts';
+import { closeButton, closeModal, openModal } from '../shell/dialog.ts';
 import { area, chk, type FieldOptions, FORM_FIELDS, FORM_SAVED, fld, inp, raw, sel, ticked, v, vn } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { attempt, finish } from '../shell/guard.ts';
@@ -24,7 +24,7 @@ const heading = (title: string): Html => html`<div class="sec"><b>${title}</b></
 
 const LATIN = { ltr: true };
 
-/** The form for a subscriber; without one, for a new one with its first company and its administrator. */
+/** The form of a subscriber; for a new one also its first company and its administrator. */
 export function subForm(tenant?: TenantRecord): void {
   const field = (id: string, caption: string, value?: string | number, o: FieldOptions = {}, required = false): Html =>
     fld(caption, inp(id, value, o), '', required);
@@ -67,13 +67,11 @@ export function subForm(tenant?: TenantRecord): void {
       <button class="btn primary" data-a="tssave" data-id="${tenant?.id}">
         ${tenant ? L('حفظ', 'Save') : L('إنشاء المشترك', 'Create subscriber')}
       </button>
-      <span class="sp"></span>
-      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+      ${closeButton()}
     `,
   });
 }
 
-/** What the form says about the subscriber itself. */
 type SubscriberFields = Pick<TenantRecord, 'ar' | 'en' | 'contact' | 'notes' | 'allowModules' | 'price'>;
 
 function enteredSubscriber(): SubscriberFields {
@@ -94,7 +92,7 @@ function enteredSubscriber(): SubscriberFields {
 function enteredAdmin(): NewAccount {
   const admin = { name: v('ts_an'), username: v('ts_au').toLowerCase(), email: v('ts_ae').toLowerCase(), password: raw('ts_pw') };
   if (!admin.name) fail('اسم مدير النظام مطلوب', 'Administrator name is required');
-  // Only the server knows all accounts there.
+  // Only the server knows all accounts.
   if (!hasServer()) {
     usernameRule(admin.username);
     emailRule(admin.email);

@@ -9,14 +9,14 @@ import { pAudit, savePlat, storedForm, tenantRec, tenantStore } from '../tenancy
 
 declare module '../kernel/state.ts' {
   interface TenantRecord {
-    /** The monthly fee; none when nothing was entered. */
+    /** The monthly fee; undefined when none was entered. */
     price?: number;
-    /** The subscriber's own users may change the line of business and the add-ons. */
+    /** The subscriber may change its line of business and modules. */
     allowModules?: boolean;
   }
 }
 
-/** The subscriber that was chosen; another operator may have deleted it. */
+/** The subscriber with the id; refuses when another operator has deleted it. */
 export const subscriber = (id = ''): TenantRecord =>
   tenantRec(id) ?? fail('لم يعد هذا المشترك موجوداً', 'This subscriber no longer exists');
 

@@ -6,9 +6,9 @@ import { sum } from '../ledger/money.ts';
 import type { Contact } from '../ledger/records.ts';
 import { M } from '../shell/cells.ts';
 import { CHOICES, lazySel } from '../shell/choices.ts';
-import { statementRows, statementTable } from '../shell/contacts.ts';
 import { fld } from '../shell/fields.ts';
 import { codeAndName } from '../shell/options.ts';
+import { statementRows, statementTable } from '../shell/statement.ts';
 import { type DatedOptions, dateBar, periodText, REP, type ReportResult, reportData } from './catalogue.ts';
 
 const label = (party: Contact): string =>

@@ -24,10 +24,10 @@ import {
   stackBar,
   waterfall,
 } from '../shell/charts.ts';
-import { statementRows } from '../shell/contacts.ts';
 import { refresh } from '../shell/frame.ts';
-import { stockCard } from '../shell/items.ts';
 import { ACT } from '../shell/registries.ts';
+import { statementRows } from '../shell/statement.ts';
+import { stockCard } from '../shell/stock-card.ts';
 import { assetRegister } from './asset-register.ts';
 import { cashDays, cashWithin } from './cash-days.ts';
 import { type DatedOptions, REPORT_CHARTS, REPORT_TOOLS } from './catalogue.ts';

@@ -9,7 +9,7 @@ import { generalLedger } from '../ledger/general-ledger.ts';
 import { r2, sum } from '../ledger/money.ts';
 import { anything, openBusyCompany } from '../ledger/random-operations.ts';
 import { post } from '../ledger/testing.ts';
-import { statementRows } from '../shell/contacts.ts';
+import { statementRows } from '../shell/statement.ts';
 import { cashDays, cashWithin } from './cash-days.ts';
 import { cashFlow } from './cash-flow.ts';
 import { payrollMonths } from './payroll-summary.ts';

@@ -3,7 +3,7 @@ import { L } from '../kernel/texts.ts';
 import { acc } from '../ledger/lookups.ts';
 import type { Account, AccountType } from '../ledger/records.ts';
 
-/** The six categories by which accounts are coloured and filtered, in the order in which they always stand. */
+/** The six categories by which accounts are coloured and filtered, in the order of legends and filters. */
 export const ACAT = {
   cur: ['أصول متداولة', 'Current assets'],
   fix: ['أصول ثابتة', 'Fixed assets'],
@@ -21,17 +21,17 @@ export const catLabel = (category: AccountCategory): string => L(...(ACAT[catego
 
 const BY_TYPE = { liability: 'lia', equity: 'eq', revenue: 'rev', expense: 'exp' } as const;
 
-/** The colour that stands for a type of accounts. */
+/** The colour of a type of accounts. */
 export const typeColor = (type: AccountType = 'asset'): string => `var(--k-${type === 'asset' ? 'cur' : BY_TYPE[type]})`;
 
-/** The account and those above it, from the account up. */
+/** The account and all headers above it, starting with the account. */
 export function lineage(account: Account | undefined): Account[] {
   const line: Account[] = [];
   for (let at = account; at && !line.includes(at); at = acc(at.parent)) line.push(at);
   return line;
 }
 
-/** Everything at or below account 12 is a fixed asset. */
+/** Fixed assets are account 12 and everything below it. */
 const isFixed = (account: Account): boolean =>
   account.code.startsWith('12') ||
   lineage(account).some((account) => account.code === '12' || (!account.parent && account.code.startsWith('12')));
@@ -44,6 +44,6 @@ export function accCat(code: string): AccountCategory {
   return account ? categoryOf(account) : 'cur';
 }
 
-/** The coloured dot of a category or of an account's category. */
+/** The coloured dot of a category, given by its key or by an account's code. */
 export const accDot = (code: string): Html =>
   html`<i class="dot" style="--k:var(--k-${Object.hasOwn(ACAT, code) ? code : accCat(code)})"></i>`;

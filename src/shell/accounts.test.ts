@@ -4,7 +4,7 @@ import { acc } from '../ledger/lookups.ts';
 import type { Account } from '../ledger/records.ts';
 import { openCompany, refusal } from '../ledger/testing.ts';
 import { accCat } from './account-categories.ts';
-import { type AccountInput, saveAccount } from './accounts.ts';
+import { type AccountInput, saveAccount } from './save-account.ts';
 import { searchText } from './search-text.ts';
 
 beforeEach(() => {

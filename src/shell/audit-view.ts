@@ -5,7 +5,7 @@ import { stamp } from './cells.ts';
 import { VIEWS, type ViewResult } from './registries.ts';
 import { match, searchBox, tbl } from './tables.ts';
 
-/** The names of what people do; modules record other actions too, which show as they are. */
+/** Names of the actions. Actions of later modules without an entry are shown by their key. */
 export const AUD: Record<string, readonly [ar: string, en: string]> = {
   post: ['ترحيل', 'Posted'],
   create: ['إنشاء', 'Created'],

@@ -8,6 +8,7 @@ import { checkBooks } from '../ledger/check-books.ts';
 import { emptyCompany } from '../ledger/company.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { attach, ensureSecurity } from '../tenancy/stores.ts';
+import { kpis } from './cells.ts';
 import { askWith } from './dialog.ts';
 import { exportText } from './export-text.ts';
 import { finish } from './guard.ts';
@@ -16,9 +17,9 @@ import { toast } from './messages.ts';
 import { ACT } from './registries.ts';
 import { addSection, button, hint, row } from './settings.ts';
 
-/** A company's books as a whole: into a file, out of one, and begun anew. */
+/** Backup, restore and reset of a company's books. */
 
-/** Makes the demonstration company's books, open in place of the others, and gives them. */
+/** Builds the demo company, opens it and returns it. */
 export const buildDemo = optional<[], CompanyData>('buildDemo');
 
 const panel = (ar: string, en: string, about: Html, controls: Html): Html => html`
@@ -29,113 +30,109 @@ const panel = (ar: string, en: string, about: Html, controls: Html): Html => htm
   </section>
 `;
 
+const exportPanel = (): Html =>
+  panel(
+    'نسخة احتياطية',
+    'Backup',
+    hint(
+      'تصدير كل بيانات الشركة في ملف JSON يمكن استعادته لاحقاً.',
+      'Export all company data as a JSON file you can restore later.',
+    ),
+    row(button('backup', html`${ico('dl', 16)}${L('تصدير نسخة احتياطية', 'Export backup')}`)),
+  );
+
+const restorePanel = (): Html =>
+  panel(
+    'استعادة',
+    'Restore',
+    hint(
+      'اختر ملف نسخة احتياطية من ترقل. سيحل محل البيانات الحالية.',
+      'Choose a Tarqel backup file. It replaces the current data.',
+    ),
+    html`
+      <div class="row">
+        <input
+          class="in"
+          type="file"
+          id="restorefile"
+          accept="application/json"
+          aria-label="${L('ملف النسخة الاحتياطية', 'Backup file')}"
+        >
+        ${button('restore', L('استعادة', 'Restore'))}
+      </div>
+      <div id="cfback"></div>
+    `,
+  );
+
+const emptyCompanyPanel = (): Html =>
+  panel(
+    'شركة جديدة فارغة',
+    'Start a new empty company',
+    hint(
+      'يبدأ بدليل حسابات سعودي جاهز وبدون أي حركات. صدّر نسخة احتياطية أولاً.',
+      'Starts with the Saudi chart of accounts and no transactions. Export a backup first.',
+    ),
+    html`
+      <div id="cfnew">
+        <button class="btn danger" data-a="askreset" data-k="empty">${L('بدء شركة جديدة', 'Start new company')}</button>
+      </div>
+    `,
+  );
+
+const demoPanel = (): Html =>
+  panel(
+    'البيانات التجريبية',
+    'Demo data',
+    hint(
+      'إعادة تحميل شركة تجريبية كاملة (يناير - أكتوبر 2026) لاختبار النظام.',
+      'Reload the full demo company (Jan–Oct 2026) to test the system.',
+    ),
+    html`
+      <div id="cfdemo">
+        <button class="btn" data-a="askreset" data-k="demo">${L('إعادة تحميل البيانات التجريبية', 'Reload demo data')}</button>
+      </div>
+    `,
+  );
+
 function dataSection(): Html {
-  const documents = [S.sales, S.bills, S.vouchers, S.stockDocs].reduce((n, list) => n + list.length, 0);
-  const figures: [string, string][] = [
-    [L('القيود', 'Entries'), String(S.entries.length)],
-    [L('المستندات', 'Documents'), String(documents)],
-    [L('حجم البيانات', 'Data size'), `${Math.round(JSON.stringify(S).length / 1024)} KB`],
-  ];
+  const documents = [S.sales, S.bills, S.vouchers, S.stockDocs].flat().length;
+  const figure = (value: string | number): Html => html`<span class="num">${value}</span>`;
   return html`
     <div class="cols">
-      ${panel(
-        'نسخة احتياطية',
-        'Backup',
-        hint(
-          'تصدير كل بيانات الشركة في ملف JSON يمكن استعادته لاحقاً.',
-          'Export all company data as a JSON file you can restore later.',
-        ),
-        row(button('backup', html`${ico('dl', 16)}${L('تصدير نسخة احتياطية', 'Export backup')}`)),
-      )}
-      ${panel(
-        'استعادة',
-        'Restore',
-        hint(
-          'اختر ملف نسخة احتياطية من ترقل. سيحل محل البيانات الحالية.',
-          'Choose a Tarqel backup file. It replaces the current data.',
-        ),
-        html`
-          ${row(
-            html`
-              <input
-                class="in"
-                type="file"
-                id="restorefile"
-                accept="application/json"
-                aria-label="${L('ملف النسخة الاحتياطية', 'Backup file')}"
-              >
-            `,
-            button('restore', L('استعادة', 'Restore')),
-          )}
-          <div id="cfback"></div>
-        `,
-      )}
-      ${panel(
-        'شركة جديدة فارغة',
-        'Start a new empty company',
-        hint(
-          'يبدأ بدليل حسابات سعودي جاهز وبدون أي حركات. صدّر نسخة احتياطية أولاً.',
-          'Starts with the Saudi chart of accounts and no transactions. Export a backup first.',
-        ),
-        html`
-          <div id="cfnew">
-            <button class="btn danger" data-a="askreset" data-k="empty">${L('بدء شركة جديدة', 'Start new company')}</button>
-          </div>
-        `,
-      )}
-      ${
-        buildDemo.layers.size > 0 &&
-        panel(
-          'البيانات التجريبية',
-          'Demo data',
-          hint(
-            'إعادة تحميل شركة تجريبية كاملة (يناير - أكتوبر 2026) لاختبار النظام.',
-            'Reload the full demo company (Jan–Oct 2026) to test the system.',
-          ),
-          html`
-            <div id="cfdemo">
-              <button class="btn" data-a="askreset" data-k="demo">
-                ${L('إعادة تحميل البيانات التجريبية', 'Reload demo data')}
-              </button>
-            </div>
-          `,
-        )
-      }
+      ${exportPanel()}
+      ${restorePanel()}
+      ${emptyCompanyPanel()}
+      ${buildDemo.layers.size > 0 && demoPanel()}
     </div>
-    <div class="kpis">
-      ${figures.map(
-        ([caption, value]) => html`
-          <div class="kpi">
-            ${caption}
-            <b><span class="num">${value}</span></b>
-          </div>
-        `,
-      )}
-    </div>
+    ${kpis([
+      [L('القيود', 'Entries'), figure(S.entries.length)],
+      [L('المستندات', 'Documents'), figure(documents)],
+      [L('حجم البيانات', 'Data size'), figure(`${Math.round(JSON.stringify(S).length / 1024)} KB`)],
+    ])}
   `;
 }
 
 const SECRET = ['salt', 'hash', 'recSalt', 'recHash', 'recAt'];
 
-/** The open company as its backup file holds it: whole, without what signs people in. */
+/** The backup of the open company, without passwords and recovery codes. */
 export const backupText = (): string =>
   JSON.stringify({
     ...S,
     users: S.users.map((user) => Object.fromEntries(Object.entries(user).filter(([name]) => !SECRET.includes(name)))),
   });
 
-/** The company in a backup file, complete and up to date; nothing when the file holds none. */
+/** The company in a backup file, upgraded to the current format; undefined when the file isn't a backup. */
 export function companyIn(text: string): CompanyData | undefined {
   try {
-    const d = JSON.parse(text.replace(/^\uFEFF/, '')) as CompanyData | null;
-    if (d?.v !== 2 || !Array.isArray(d.accounts) || !Array.isArray(d.entries)) return undefined;
+    const stored = JSON.parse(text.replace(/^\uFEFF/, '')) as CompanyData | null;
+    if (stored?.v !== 2 || !Array.isArray(stored.accounts) || !Array.isArray(stored.entries)) return undefined;
     const empty = emptyCompany();
-    const settings = { ...empty.settings, ...d.settings };
-    settings.company = { ...empty.settings.company, ...d.settings?.company };
-    const whole = ensureSecurity({ ...empty, ...d, settings });
-    // Reads every record: one that is no record at all raises here and not on the screens.
-    checkBooks(whole);
-    return whole;
+    const settings = { ...empty.settings, ...stored.settings };
+    settings.company = { ...empty.settings.company, ...stored.settings?.company };
+    const books = ensureSecurity({ ...empty, ...stored, settings });
+    // Throws here, not on some screen later, when a record is malformed.
+    checkBooks(books);
+    return books;
   } catch {
     return undefined;
   }
@@ -148,14 +145,14 @@ async function restore(sure: boolean): Promise<void> {
     return;
   }
   const company = CO_ID;
-  const d = companyIn(await file.text().catch(() => ''));
+  const backup = companyIn(await file.text().catch(() => ''));
   if (company !== CO_ID) return;
-  if (!d) {
+  if (!backup) {
     toast(L('الملف غير صالح أو ليس نسخة من ترقل', 'Not a valid Tarqel backup file'), true);
     return;
   }
-  // With several companies at hand it is easily the file of another one.
-  const [theirs, ours] = [d, S].map((company) => nm(company.settings.company));
+  // Ask first when the backup belongs to another company.
+  const [theirs, ours] = [backup, S].map((company) => nm(company.settings.company));
   if (!sure && S.entries.length && theirs !== ours) {
     askWith(
       html`
@@ -174,14 +171,14 @@ async function restore(sure: boolean): Promise<void> {
   finish(
     () => {
       // Another origin tells everybody else's pages that these are no longer the books they work on.
-      attach({ ...d, created: nowISO() });
+      attach({ ...backup, created: nowISO() });
       audit('restore', 'backup', file.name);
     },
     L('تمت الاستعادة إلى الشركة الحالية', 'Restored into the current company'),
   );
 }
 
-/** Replaces the company by an empty one or the demonstration; who may work in it stays as it is. */
+/** Replaces the books by an empty or a demo company; users and roles stay. */
 function reset(kind: string): void {
   const demo = kind === 'demo';
   if (demo && !buildDemo.layers.size) return;
@@ -190,9 +187,9 @@ function reset(kind: string): void {
   finish(
     () => {
       try {
-        const d = (demo && buildDemo()) || emptyCompany();
-        // Brought up to date with roles of its own: rights once taken from the kept ones do not come back.
-        attach(ensureSecurity(Object.assign(d, { requests: [] })));
+        const books = (demo && buildDemo()) || emptyCompany();
+        // Upgrade with default roles: rights that were taken from the real roles must not come back.
+        attach(ensureSecurity(Object.assign(books, { requests: [] })));
         S.settings.allowAdminSelf = allowAdminSelf;
         if (!demo) UI.set = 'company';
       } catch (error) {

@@ -18,7 +18,7 @@ export const mark = (size = 44): Html => html`
   </svg>
 `;
 
-/** Status codes with their labels and the badge class in which they are drawn. */
+/** Status codes with their labels and badge classes. */
 const STATES: Record<string, readonly [ar: string, en: string, badge: string]> = {
   draft: ['مسودة', 'Draft', 'draft'],
   open: ['مفتوحة', 'Open', 'open'],
@@ -41,7 +41,7 @@ const STATES: Record<string, readonly [ar: string, en: string, badge: string]> =
   pending: ['بانتظار الاعتماد', 'Awaiting approval', 'partial'],
 };
 
-/** A badge; a text of one's own takes the tone of the status. */
+/** A status badge, with its own label or a given one. */
 export function pill(status: string, text?: Piece): Html {
   const [ar, en, badge] = Object.hasOwn(STATES, status)
     ? (STATES[status] as readonly [string, string, string])
@@ -69,17 +69,17 @@ export const Q = (value: unknown): Html => html`<span class="num">${fmtQ(value)}
 export const D = (date: string | null | undefined): Html =>
   date ? html`<span class="num">${date}</span>` : html`<span class="muted">—</span>`;
 
-/** A moment as it is stored, in UTC: to the minute, or as far as the given length reaches. */
+/** A timestamp (UTC) as date and time, or cut to a length. */
 export const stamp = (at: string | undefined, length = 16): Html => D(at?.slice(0, length).replace('T', ' '));
 
 /** A text whose codes, such as FA-00001, are not broken at their hyphen. */
 const wholeCodes = (text: string): Piece =>
   text.split(/([A-Z]+-\d+)/).map((part, index) => (index % 2 ? html`<span class="num">${part}</span>` : part));
 
-/** A value among others: a name or a memo may run against the page, so it keeps its own order. */
+/** User text in its own direction: an English name on an Arabic page, or the reverse. */
 export const ownOrder = (value: Piece): Piece => (typeof value === 'string' ? html`<bdi>${wholeCodes(value)}</bdi>` : value);
 
-/** One cell of `<dl class="facts">`; none without a value. */
+/** One cell of `<dl class="facts">`; nothing without a value. */
 export const fact = (label: string, value: Piece, classes = ''): Html | false =>
   !!value &&
   html`
@@ -89,7 +89,7 @@ export const fact = (label: string, value: Piece, classes = ''): Html | false =>
     </div>
   `;
 
-/** Key figures in a row, each with its name and what may stand beneath. */
+/** Key figures in a row: name, figure, and optionally a line beneath. */
 export const kpis = (figures: readonly (readonly [name: Piece, figure: Piece, more?: Piece])[]): Html => html`
   <div class="kpis">
     ${figures.map(
@@ -104,7 +104,7 @@ export const kpis = (figures: readonly (readonly [name: Piece, figure: Piece, mo
   </div>
 `;
 
-/** The number of a document, as a list shows it; a draft has none. */
+/** The number of a document; drafts have none. */
 export const docNo = (no: string): Html =>
   no ? html`<span class="num code">${no}</span>` : html`<span class="muted">${L('مسودة', 'Draft')}</span>`;
 

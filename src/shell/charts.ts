@@ -6,22 +6,22 @@ import { canRoute } from '../tenancy/rights.ts';
 import { M } from './cells.ts';
 
 /**
- * Charts as finished markup. They always run left to right, scale with their place, and take their
- * colours by role (`var(--rev)`), so that both themes fit. A `<title>` is what the pointer shows.
+ * Charts as SVG markup. They run left to right in both languages, scale with their container and take colours by
+ * role (`var(--rev)`). A `<title>` becomes the tooltip.
  */
 
 export interface ChartSeries {
   name: string;
   color: string;
-  /** One value a label. */
+  /** One value for each label. */
   data: readonly (number | null | undefined)[];
   /** Opacity of the bars. */
   op?: number;
-  /** The area under the line is filled. */
+  /** Fills the area under the line. */
   area?: boolean;
 }
 
-/** A line across a chart at a value to compare with. */
+/** A dashed reference line across the chart. */
 export interface ChartBand {
   v: number;
   label: string;
@@ -38,14 +38,14 @@ export interface ChartPart {
 export interface WaterfallStep {
   l: string;
   v: number;
-  /** A balance, drawn from zero; else a change of the balance before it. */
+  /** Drawn from zero; otherwise as a change of the balance before it. */
   total?: boolean;
 }
 
-/** How the values of a chart read: shares, times, whole numbers; else amounts. */
+/** Format of the values: percent, multiples, whole numbers; amounts by default. */
 export type ChartFormat = '%' | 'x' | 'd';
 
-/** The colours of parts that have none of their own. */
+/** Default colours of parts. */
 export const PAL: readonly string[] = ['c3', 'c4', 'rev', 'exp', 'k-exp', 'k-lia', 'k-eq', 'faint'].map(
   (name) => `var(--${name})`,
 );
@@ -56,7 +56,7 @@ const at = (n: number): string => String(Math.round(n * 10) / 10);
 
 /* Axes */
 
-/** A tidy axis maximum at or above the value. */
+/** The smallest tidy number at or above the value, as the end of an axis. */
 export function niceMax(value: number): number {
   if (!(value > 0)) return 1;
   const power = 10 ** Math.floor(Math.log10(value));
@@ -70,7 +70,7 @@ export interface AxisScale {
   ticks: number[];
 }
 
-/** An axis in about n equal steps of a tidy size that holds both values. */
+/** An axis of about n equal, tidy steps that holds both values. */
 export function niceScale(min: number, max: number, n = 5): AxisScale {
   const [low, high] = min === max ? [Math.min(0, min), max ? Math.max(0, max) : n] : [min, max];
   const raw = (high - low) / n;
@@ -81,14 +81,14 @@ export function niceScale(min: number, max: number, n = 5): AxisScale {
   return { lo: ticks[0] as number, hi: ticks.at(-1) as number, ticks };
 }
 
-/** A value as the axis shows it. */
+/** A value as axis label. */
 export function yfmt(value: number, format?: ChartFormat): string {
   if (format === '%') return `${(value * 100).toFixed(value && Math.abs(value) < 0.1 ? 1 : 0)}%`;
   if (format === 'x') return `${value.toFixed(1)}x`;
   return format === 'd' ? String(Math.round(value)) : compact(value);
 }
 
-/** The place of the values in a drawing, and the ends of their axis. */
+/** The area of a drawing that holds the values, and the range of its axis. */
 interface Plot {
   left: number;
   right: number;
@@ -107,7 +107,7 @@ const ZERO = html` stroke="var(--line-2)"`;
 const STRONG_ZERO = html`${ZERO} stroke-width="1.4"`;
 const GRID = html` stroke="var(--grid)"`;
 
-/** A line at every tick with its value before it; the one at zero may look different. */
+/** Grid lines with their labels; the line at zero may have its own style. */
 function gridOf(plot: Plot, ticks: readonly number[], format?: ChartFormat, zero = GRID): Html[] {
   const y = heightIn(plot);
   return ticks.map(
@@ -118,7 +118,7 @@ function gridOf(plot: Plot, ticks: readonly number[], format?: ChartFormat, zero
   );
 }
 
-/** Five lines from the bottom to the top of the axis. */
+/** Five grid lines from the bottom to the top of the axis. */
 const quarters = (plot: Plot): Html[] =>
   gridOf(
     plot,
@@ -142,7 +142,7 @@ function labelsAt(labels: readonly string[], x: (i: number) => number, y: number
 
 const tip = (names: readonly string[], value: string): Html => html`<title>${names.join(' · ')}: ${ltr(value)}</title>`;
 
-/** The drawing; without a name of its own it is called by what it shows. */
+/** The SVG element; screen readers get the given name or the names of the series. */
 const drawing = (width: number, height: number, name: string | readonly string[], ...content: Piece[]): Html => html`
   <svg
     class="chart"
@@ -160,7 +160,7 @@ type Point = readonly [x: number, y: number];
 
 const path = (points: readonly Point[]): string => points.map(([x, y]) => `${at(x)} ${at(y)}`).join('L');
 
-/** A line through the points, and the area between it and a height when one is given. */
+/** A line through the points, with the area down to `ground` filled when it is given. */
 function lineThrough(points: readonly Point[], color: string, ground?: number, opacity = 0.1): Html | false {
   const [first, last] = [points[0], points.at(-1)];
   return (
@@ -184,7 +184,7 @@ const point = ([x, y]: Point, radius: number, color: string, filled: boolean, ti
 
 /* Drawings */
 
-/** Groups of bars, one a label, side by side round its middle; a value that is nothing has none. */
+/** Grouped bars: one group for each label, centred in its slot. */
 function barsOf(plot: Plot, labels: readonly string[], series: readonly ChartSeries[], share: number, widest: number): Html {
   const slot = (plot.right - plot.left) / Math.max(1, labels.length);
   const width = Math.min(widest, (slot * share) / Math.max(1, series.length));
@@ -194,7 +194,7 @@ function barsOf(plot: Plot, labels: readonly string[], series: readonly ChartSer
       const value = data[i] ?? 0;
       if (!value) return '';
       const [top, bottom] = [y(Math.max(0, value)), y(Math.min(0, value))];
-      // The smallest is seen too, and stays on its side of zero.
+      // A tiny value still gets a visible bar, on its side of zero.
       const height = Math.max(1.5, bottom - top);
       const x = plot.left + slot * (i + 0.5) + (n - series.length / 2) * width + 1;
       return html`
@@ -218,13 +218,13 @@ const middles =
   (i: number): number =>
     left + ((right - left) * (i + 0.5)) / Math.max(1, labels.length);
 
-/** Points from edge to edge; a single one stands in the middle. */
+/** Places points from edge to edge; a single one in the middle. */
 const spread =
   ({ left, right }: Plot, count: number) =>
   (i: number): number =>
     count > 1 ? left + ((right - left) * i) / (count - 1) : (left + right) / 2;
 
-/** Vertical bars of amounts above zero, one group a label. */
+/** Grouped bars of positive amounts. */
 export function barChart(
   labels: readonly string[],
   series: readonly ChartSeries[],
@@ -244,7 +244,7 @@ export function barChart(
   );
 }
 
-/** One series as a line over a filled area, its last value written out. */
+/** One series as a line over a filled area, with its last value written out. */
 export function lineChart(
   labels: readonly string[],
   values: readonly number[],
@@ -269,7 +269,7 @@ export function lineChart(
   );
 }
 
-/** Bars above and below zero, one group a label, and a line over them. */
+/** Grouped bars, positive or negative, with an optional line over them. */
 export function comboChart(
   labels: readonly string[],
   bars: readonly ChartSeries[],
@@ -298,7 +298,7 @@ export function comboChart(
   );
 }
 
-/** Several lines over one row of labels. A line joins what lies on both sides of a missing value. */
+/** Several lines over the same labels. Lines skip missing values. */
 export function multiLine(
   labels: readonly string[],
   series: readonly ChartSeries[],
@@ -342,7 +342,7 @@ export function multiLine(
   );
 }
 
-/** How one balance becomes another. */
+/** How one balance becomes another, step by step. */
 export function waterfall(steps: readonly WaterfallStep[], o: { tot?: string; pos?: string; neg?: string } = {}): Html {
   const { tot = 'var(--c3)', pos = 'var(--pos)', neg = 'var(--neg)' } = o;
   let balance = 0;
@@ -397,7 +397,7 @@ export function waterfall(steps: readonly WaterfallStep[], o: { tot?: string; po
   );
 }
 
-/** A small line without axes; nothing when there is nothing to see in it. */
+/** A small line without axes; nothing when all values are equal. */
 export function spark(values: readonly number[], color = 'var(--gold)', area = false): Html | false {
   const [least, most] = [Math.min(...values), Math.max(...values)];
   if (values.length < 2 || least === most) return false;
@@ -423,7 +423,7 @@ export function spark(values: readonly number[], color = 'var(--gold)', area = f
 const RADIUS = 70;
 const RING = 2 * Math.PI * RADIUS;
 
-/** A ring of shares with its legend; the whole stands in the middle. */
+/** A ring of shares with a legend; the total stands in the middle. */
 export function donut(parts: readonly ChartPart[], center = L('الإجمالي', 'Total')): Html {
   const kept = parts.filter(({ v }) => v > 0.004).map((part, i) => ({ ...part, c: part.c ?? colorAt(i) }));
   const total = sum(kept, ({ v }) => v);
@@ -477,7 +477,7 @@ export function donut(parts: readonly ChartPart[], center = L('الإجمالي'
   `;
 }
 
-/** A bar of shares of a whole; a narrow one says its name only to the pointer. */
+/** One bar of shares; narrow parts show their name as tooltip only. */
 export function stackBar(label: string, parts: readonly ChartPart[]): Html {
   const total = sum(parts, ({ v }) => Math.max(0, v));
   return html`
@@ -535,11 +535,14 @@ export function hbars(rows: readonly BarRow[], color = 'var(--c3)', o: { dec?: n
 
 /* Cards */
 
-/** One entry of a legend: a square, or a stroke for a series drawn as a line. */
+/** An entry of a legend: a square, or a stroke for a line. */
 export const lg = (name: string, color: string, line = false): Html =>
   html`<span class="lg${line && ' line'}" style="--k:${color}">${name}</span>`;
 
-/** A panel with its title and what stands beside it, such as the legend of a chart; `span2` and `span3` make it wider. Cards stand in `<div class="charts">`, or `charts g3`. */
+/**
+ * A panel with a title and, beside it, a note such as a legend. Put panels into `<div class="charts">` or `charts
+ * g3`; `span2` and `span3` make one wider.
+ */
 export const chCard = (title: Piece, legend: Piece, chart: Piece, cls = ''): Html => html`
   <section class="panel${cls && ` ${cls}`}">
     <header class="ph">
@@ -550,14 +553,14 @@ export const chCard = (title: Piece, legend: Piece, chart: Piece, cls = ''): Htm
   </section>
 `;
 
-/** Shows at once, in the look's own box, what the pointer is on: the `<title>` of a bar, a point or a slice. */
+/** Shows the `<title>` of a bar, point or slice as a tooltip at once. */
 export function watchTips(): void {
   const tip = elementOf(html`<div class="tip" dir="auto" hidden></div>`);
   addEventListener('pointerover', ({ target }) => {
     const mark = (target as Element).closest?.<SVGElement>('.chart :is([data-tip], :has(> title))');
     tip.hidden = !mark;
     if (!mark) return;
-    // The browser would show the title too, later and in its own way.
+    // Otherwise the browser shows its own tooltip as well.
     const title = mark.querySelector('title');
     if (title) {
       mark.dataset['tip'] = title.textContent ?? '';

@@ -9,14 +9,14 @@ import { cellName, type Option, opt } from './fields.ts';
 import { choices, codeAndName, OPT } from './options.ts';
 
 /**
- * Choice lists that are filled when they are first used. A form with hundreds of lists over thousands
- * of records stays quick: on the page stands the chosen record alone.
+ * Choice lists that are filled on first use. Forms with hundreds of lists over thousands of records stay fast:
+ * until then only the chosen option is on the page.
  */
 interface ChoiceList {
   all: () => Option[];
-  /** The label of one value, also of a record that is no longer offered. */
+  /** The label of a value, also of a record that is no longer offered. */
   label: (value: string) => string | undefined;
-  /** Which postable accounts it offers, when it is a list of accounts. */
+  /** For lists of accounts: which ones they offer. */
   accounts?: (account: Account) => boolean;
 }
 
@@ -42,7 +42,7 @@ export const CHOICES: Record<string, ChoiceList> = {
   assetCats: { all: () => OPT.cats(), label: (id) => coded(assetCat(id)) },
 };
 
-/** A choice list over one of `CHOICES`, showing the chosen value until somebody opens it. */
+/** A choice list over one of `CHOICES`; only the chosen option is drawn until it is used. */
 export function lazySel({ id, on }: { id: string; on?: string }, list: string, value = '', placeholder?: string): Html {
   const label = value ? (CHOICES[list]?.label(value) ?? value) : (placeholder ?? '');
   return html`
@@ -56,7 +56,7 @@ export function lazySel({ id, on }: { id: string; on?: string }, list: string, v
   `;
 }
 
-/** Puts all options into a list that shows the chosen one alone. */
+/** Draws all options of a list that shows only the chosen one. */
 export function fillChoices(list: HTMLSelectElement): void {
   const { list: name, ph, filled } = list.dataset;
   const source = name ? CHOICES[name] : undefined;
@@ -69,7 +69,7 @@ export function fillChoices(list: HTMLSelectElement): void {
   list.dataset['filled'] = '1';
 }
 
-/** Fills a list at the first sign that somebody is about to use it, and leaves the chosen option alone afterwards. */
+/** Fills lists when they get the focus or are pressed, and empties them again when they lose it. */
 export function watchChoices(): void {
   const fill = ({ target }: Event): void => {
     if (target instanceof HTMLSelectElement && target.dataset['list']) fillChoices(target);

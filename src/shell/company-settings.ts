@@ -13,7 +13,7 @@ import { ACT } from './registries.ts';
 import { addSection, button, changeSettings, hint, row } from './settings.ts';
 import { tbl } from './tables.ts';
 
-/** The settings of the company: who it is, its year, taxes, insurance and numbers. */
+/** The settings of the company: identity, fiscal year, taxes, social insurance, numbering. */
 
 const SAVED = (): string => L('تم الحفظ', 'Saved');
 const SAVE = (): string => L('حفظ', 'Save');
@@ -187,7 +187,7 @@ const saveTaxes = (): void =>
     }
   });
 
-/** The standard rate, the country and, while nothing is posted, the currency: nothing else of the country's profile. */
+/** Sets the standard rate, the country and, while nothing is posted, the currency; nothing else of the country profile. */
 const quickDefaults = (country: 'AE' | 'SA', ref: string, done: string): void =>
   changeSettings(ref, done, () => {
     const { vat, cur } = ctyP(country);

@@ -3,7 +3,7 @@ import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { CTY, ctyApply, ctyP } from '../ledger/countries.ts';
-import { openModal } from './dialog.ts';
+import { closeButton, openModal } from './dialog.ts';
 import { type Option, v } from './fields.ts';
 import { finish } from './guard.ts';
 import { ACT } from './registries.ts';
@@ -11,7 +11,7 @@ import { ACT } from './registries.ts';
 /** The countries as choices. */
 export const ctyOpts = (): Option[] => Object.entries(CTY).map(([code, country]) => [code, nm(country)]);
 
-/** From the first posted entry on, the currency stays. */
+/** The currency can't change once an entry is posted. */
 export const hasPosted = (): boolean => S.entries.some((entry) => entry.status === 'posted');
 
 function askCountry(): void {
@@ -44,8 +44,7 @@ function askCountry(): void {
     `,
     foot: html`
       <button class="btn primary" data-a="setcountrygo" data-c="${code}">${L('تطبيق', 'Apply')}</button>
-      <span class="sp"></span>
-      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+      ${closeButton()}
     `,
   });
 }

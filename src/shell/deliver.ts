@@ -11,33 +11,31 @@ const unavailable = (): void =>
     true,
   );
 
-/** Copies a text that the page shows. Where the browser does not allow that, it is selected, to be copied by hand. */
+/** Copies a text to the clipboard, or selects it when the browser refuses. */
 export async function copyText(shown: HTMLElement, text = shown.textContent): Promise<void> {
   try {
     await navigator.clipboard.writeText(text);
   } catch {
     if (shown instanceof HTMLTextAreaElement) shown.select();
     else getSelection()?.selectAllChildren(shown);
-    // Without an encrypted connection a page may only copy what is selected.
+    // Over plain HTTP the clipboard is only reachable through the selection.
     if (!document.execCommand('copy')) return;
   }
   toast(L('تم النسخ', 'Copied'));
 }
 
-/** Has the browser download a file. */
 function download(name: string, file: Blob): void {
   const link = document.createElement('a');
   link.href = URL.createObjectURL(file);
   link.download = name;
   link.click();
-  // The browser reads the file after the click.
+  // Keep the address valid until the browser has read the file.
   setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
 }
 
 /**
- * The one way in which a file leaves the system. The user reads how that went, and the caller whether it
- * has left. `otherwise` runs where no file can be saved; `forHost` is what the page around this one gets
- * in place of the file.
+ * The only way for files to leave the system. Shows the outcome and returns whether the file was delivered.
+ * `otherwise` runs where no file can be saved; `forHost` is sent to an embedding page in place of the file.
  */
 export async function deliverFile(
   name: string,

@@ -7,25 +7,24 @@ import { ico } from './icons.ts';
 import { errorBox, merr } from './messages.ts';
 import { fitTables } from './tables.ts';
 
-/** What a dialog shows. */
 export interface ModalOptions {
   title: Piece;
   body: Piece;
-  /** The buttons; without them there is no footer. */
+  /** Buttons of the footer; without them there is none. */
   foot?: Piece;
-  /** `mid` and `wide` for more room, `sheet` for one meant for the phone. */
+  /** Width: `mid` or `wide`; `sheet` for dialogs made for phones. */
   cls?: string;
-  /** The document whose supporting files belong here: its kind and, once it is stored, its id. */
+  /** The document whose attachments are shown: its kind and, once it is stored, its id. */
   att?: readonly [kind: string, id: string | null];
-  /** What it shows appears only this once: no slip closes it, only one of its buttons. */
+  /** For secrets shown once: only a button closes the dialog, not Escape or a press outside. */
   once?: boolean;
 }
 
-/** On another screen, and where nothing is left that could have the focus, the heading has it: that of an open report. */
+/** Focuses the page heading, or that of the open report: after a change of screen, or when the focused element is gone. */
 export const focusHeading = (): void =>
   [...document.querySelectorAll<HTMLElement>('#main :is(h1, .rep-head [role="heading"])')].at(-1)?.focus({ preventScroll: true });
 
-/** Where the focus returns to after a dialog or a drawing: the element itself, or the one drawn anew in its place. */
+/** Remembers where the focus is. The result puts it back, also when the element was drawn again. */
 export function placeOf(element: Element | null): () => void {
   if (!(element instanceof HTMLElement) || element === document.body) return () => {};
   const { id } = element;
@@ -40,7 +39,7 @@ export function placeOf(element: Element | null): () => void {
     const again = id
       ? document.getElementById(id)
       : a
-        ? // A row that is gone leaves the first one of its list.
+        ? // When the row is gone, the first row of its list.
           (document.querySelector<HTMLElement>(names.filter(Boolean).join('')) ??
           document.querySelector<HTMLElement>(`[data-a="${CSS.escape(a)}"]`))
         : null;
@@ -54,7 +53,7 @@ let giveBack: () => void = () => {};
 const CONTROLS =
   'input:not([type=hidden],[readonly],[hidden]),select:not([hidden],:disabled),textarea:not([readonly]),.pick:not(:disabled)';
 
-/** Every control that the keyboard reaches within an element, in order. */
+/** All elements that Tab reaches, in order. */
 const reachable = (within: Element): HTMLElement[] =>
   [
     ...within.querySelectorAll<HTMLElement>(
@@ -82,17 +81,18 @@ function build(o: ModalOptions, id: string): HTMLElement {
   const dialog = overlay.firstElementChild as HTMLElement;
   if (o.once) overlay.dataset['once'] = '';
   overlay.addEventListener('mousedown', (event) => {
-    // The second press of a double click was meant for what has opened the dialog.
+    // Ignore the second press of a double click: it was meant for the button that opened the dialog.
     if (event.target === overlay && event.detail < 2) (id === 'ov' ? leaveModal : closeNotice)();
   });
-  // More than one field of typing is work, and so is every choice in the lines of a document. The account picker only tells of a change.
+  // More than one edited field counts as work, and so does any change in document lines. Changes by code, as from the account
+  // picker, count in lines only.
   const typed = new Set<EventTarget | null>();
   for (const sign of ['input', 'change'])
     overlay.addEventListener(sign, (event) => {
       if (event instanceof InputEvent) typed.add(event.target);
       if (typed.size > 1 || (event.target as Element).closest('.lines')) overlay.dataset['typed'] = '';
     });
-  // Tab stays within the dialog.
+  // Keep Tab within the dialog.
   overlay.addEventListener('keydown', (event) => {
     if (event.key !== 'Tab') return;
     const all = reachable(overlay);
@@ -122,22 +122,22 @@ function build(o: ModalOptions, id: string): HTMLElement {
     if (!overlay.isConnected || overlay.contains(document.activeElement)) return;
     const first =
       overlay.querySelector<HTMLElement>(`.mb :is(${CONTROLS})`) ??
-      // Nobody who opens a long document is taken to what modules add at its end.
+      // In a view without fields, skip what modules add at its end.
       reachable(overlay).find((element) => !element.closest('.mh, [data-own], .danger')) ??
       reachable(overlay)[0];
     if (first?.matches('input, textarea') && matchMedia('(pointer: coarse)').matches) {
-      // The keyboard of the device would cover what has just opened.
+      // On touch devices the keyboard would cover the dialog.
       dialog.focus();
       return;
     }
     first?.focus();
-    // As after Tab: typing replaces a proposed value.
+    // As after Tab, typing replaces the value.
     if (first instanceof HTMLInputElement) first.select();
   }, 30);
   return overlay;
 }
 
-/** Opens the one dialog; one that is open closes first. */
+/** Opens the dialog; there is only one, so an open one is closed first. */
 export const openModal = operation('openModal', (o: ModalOptions): void => {
   const back = document.getElementById('ov') ? giveBack : placeOf(document.activeElement);
   closeModal();
@@ -153,10 +153,7 @@ export const closeModal = operation('closeModal', (): void => {
   giveBack = () => {};
 });
 
-/**
- * Escape, the browser's back button or a press beside the dialog. Work that has been entered is not lost
- * by one slip: it takes two.
- */
+/** Closes the dialog on Escape, Back or a press outside. When fields have been edited, the first try only warns. */
 export function leaveModal(): void {
   const { once, typed } = document.getElementById('ov')?.dataset ?? {};
   if (once !== undefined) merr(new TErr('لن يظهر هذا مرة أخرى. احفظه أولاً', 'This will not be shown again. Save it first'));
@@ -174,7 +171,7 @@ export function leaveModal(): void {
 
 let noticeBack: () => void = () => {};
 
-/** Opens a dialog of the system's own above whatever is open, which stays as it is: a lost session, a conflict. */
+/** Opens a system dialog (lost session, conflict) above the open dialog, which stays as it is. */
 export function openNotice(o: ModalOptions): void {
   const back = document.getElementById('notice') ? noticeBack : placeOf(document.activeElement);
   document.getElementById('notice')?.remove();
@@ -192,10 +189,10 @@ export const closeNotice = operation('closeNotice', (): void => {
 export const closeButton = (caption = L('إلغاء', 'Cancel')): Html =>
   html`<button class="btn ghost" data-a="close">${caption}</button>`;
 
-/** The place in a dialog where a question appears before something that cannot be taken back. */
+/** The place in a dialog for a confirmation. */
 export const askPlace = html`<div id="ask"></div>`;
 
-/** Puts a form or a question there, or into another place, and the cursor into it. */
+/** Shows a question or a small form in a place of the dialog and focuses it. */
 export function askWith(form: Html, at = 'ask'): void {
   const place = document.getElementById(at);
   if (!place) return;
@@ -205,7 +202,7 @@ export function askWith(form: Html, at = 'ask'): void {
   place.scrollIntoView({ block: 'nearest' });
 }
 
-/** Asks before something that cannot be taken back; the button goes on. */
+/** Asks for confirmation before an action that can't be undone. */
 export const ask = (question: string, action: string, id: string, yes: string): void =>
   askWith(html`
     <span>${question}</span>

@@ -17,13 +17,13 @@ import { watchTyping } from './type-ahead.ts';
 
 const text = (value: string | undefined): string => value ?? '';
 
-/** What was pressed last, with what stood on it. */
+/** The element pressed last and its caption at that time. */
 let pressed: readonly [element: Element | null | undefined, caption: string | null | undefined] = [null, null];
 
 function click(event: MouseEvent): void {
   const element = (event.target as Element | null)?.closest<HTMLElement>('[data-a]');
   const caption = element?.textContent;
-  // The second press of a double click was not meant for what the first one has brought up in its place.
+  // Ignore the second press of a double click when the first one has replaced the button.
   if (event.detail > 1 && (element !== pressed[0] || caption !== pressed[1])) {
     event.preventDefault();
     return;
@@ -56,9 +56,9 @@ const sayFound = (): void => {
 
 function input(event: Event): void {
   const field = event.target as Field;
-  // The year of a date is typed digit by digit, 0002 first: it counts once it is whole, or when the field is left.
+  // While a year is being typed the value is a date of the year 0002, then 0020: wait for a full year or for blur.
   const typing = field.type === 'date' && field === document.activeElement && !/^(19|[2-9]\d)\d\d-/.test(field.value);
-  // The year 26 never does: somebody meant 2026, and the months since then would freeze the page.
+  // A finished year 0026 is a typo for 2026; taking it would list two thousand years of months.
   field.onblur = typing && !field.value.startsWith('0') ? () => input(event) : null;
   if (typing) return;
   const [key, ...rest] = text(field.dataset?.['on']).split(':');
@@ -75,7 +75,7 @@ function input(event: Event): void {
   ON.get(key)?.(field, argument, kind);
 }
 
-/** Arrow keys walk through the rows of a list, Enter opens one; Escape closes what lies on top. */
+/** Keyboard control of lists, tabs and layers. */
 function key(event: KeyboardEvent): void {
   const element = event.target as HTMLElement;
   if (event.key === 'Escape') {
@@ -84,7 +84,7 @@ function key(event: KeyboardEvent): void {
     else if (document.body.classList.contains('navopen')) closeDrawer();
     return;
   }
-  // Enter that is held down presses once, not also what has opened meanwhile: a question before something is cancelled.
+  // A held-down Enter must not press what it has just opened.
   if (event.repeat && event.key === 'Enter' && element.closest('button, [data-a]')) {
     event.preventDefault();
     return;
@@ -149,7 +149,7 @@ export function install(): void {
     go: (element) => go(text(element.dataset['r'])),
   });
   ON.add({
-    /** The month of a list: kept under the filter key given as argument. */
+    /** The month of a list, kept under the filter key given as argument. */
     hmon(field, argument) {
       if (!field.value || UI.f[argument] === field.value) return;
       UI.f[argument] = field.value;
@@ -158,11 +158,11 @@ export function install(): void {
   });
 }
 
-/** Starts listening; once, when the page starts. */
+/** Starts all listeners; once, when the page starts. */
 export function listen(): void {
   addEventListener('resize', () => {
     if (CURU && isMobile() !== LAST_M) render();
-    // The keyboard of the device takes half the page: what is being filled in stays in sight.
+    // The on-screen keyboard shrinks the page: keep the focused field in sight.
     document.querySelector('.dlg :is(input, textarea):focus')?.scrollIntoView({ block: 'nearest' });
   });
   markSeen();

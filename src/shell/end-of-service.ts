@@ -3,7 +3,7 @@ import { L } from '../kernel/texts.ts';
 import { CC } from '../ledger/countries.ts';
 import { fmt } from '../ledger/money.ts';
 
-/** How the law of the company's country reckons the award at the end of service, in words. */
+/** The end-of-service rules of each country in words. */
 
 const RULES: Record<string, readonly [ar: string, en: string]> = {
   QA: [
@@ -41,10 +41,10 @@ const SAUDI_RULE = [
   "Article 84: half a month's wage for each of the first five years and a full month for each year after, with fractions. Article 85 on resignation: nothing under 2 years, one third from 2 to 5 years, two thirds from 5 to 10, in full after 10 years.",
 ] as const;
 
-/** The rule that an award follows in the company's country. */
+/** The rule of the company's country. */
 export const eosRuleHint = (): string => L(...(RULES[CC()] ?? SAUDI_RULE));
 
-/** What each year is worth: the first years, and those after them. `until` closes the sentence. */
+/** What a year is worth: in the first years, and after them. `until` ends the sentence. */
 interface Formula {
   first: readonly [ar: string, en: string];
   years?: number;
@@ -69,7 +69,7 @@ const SAUDI_FORMULA: Formula = { first: ['نصف أجر عن', 'Half wage ×'], 
 
 const figure = (text: string): Html => html`<span class="num">${text}</span>`;
 
-/** How an award was reckoned: the years of service, what they come to, and the part of it (in percent) that is due. */
+/** The calculation of an award in words: years of service, amount, and the percentage that is due. */
 export function eosCalcText(years: number, _wage: number, full: number, factor: number): Html {
   const country = CC();
   if (country === 'EG' || country === 'JO') return html`${L('مشمول بالتأمينات الاجتماعية', 'Covered by social insurance')}`;

@@ -1,9 +1,9 @@
 import { html } from '../kernel/html.ts';
 import { L } from '../kernel/texts.ts';
 import { deliverFile } from './deliver.ts';
-import { openModal } from './dialog.ts';
+import { closeButton, openModal } from './dialog.ts';
 
-/** Lets the user save a text as a file; where that cannot be, they copy it. */
+/** Saves a text as a file; where the page can't download, the user copies it from a dialog. */
 export function exportText(name: string, text: string, type = 'text/csv;charset=utf-8'): Promise<boolean> {
   const copy = (): void =>
     openModal({
@@ -20,7 +20,7 @@ export function exportText(name: string, text: string, type = 'text/csv;charset=
       `,
       foot: html`
         <button class="btn primary" data-a="copyexp">${L('نسخ', 'Copy')}</button>
-        <button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>
+        ${closeButton(L('إغلاق', 'Close'))}
       `,
     });
   return deliverFile(name, new Blob(['\uFEFF', text], { type }), copy, text);

@@ -7,25 +7,25 @@ export type Option = readonly [value: string | number, label: string];
 
 export interface FieldOptions {
   type?: string;
-  /** Written left to right: codes, numbers, Latin text. */
+  /** Left to right, for codes, numbers and Latin text. */
   ltr?: boolean;
   min?: string | number;
   max?: string | number;
   ro?: boolean;
   ph?: string;
-  /** Key and argument of the handler in `ON`. */
+  /** Handler key and argument, as in `data-on`. */
   on?: string;
-  /** The browser's own name for what is typed here, such as `one-time-code`. */
+  /** The `autocomplete` attribute, such as `one-time-code`. */
   auto?: string;
   /** The action whose button Enter presses. */
   enter?: string;
-  /** Not for the account picker, though the values look like account codes. */
+  /** Keeps the account picker off lists whose values only look like account codes. */
   plain?: boolean;
 }
 
 let captionOfCell: (() => string) | undefined;
 
-/** Draws a cell of a table. A field in it has no caption beside it: for a screen reader it is named by this one. */
+/** Draws a table cell. Its fields have no visible caption, so screen readers get this one. */
 export function inCell<T>(caption: () => string, draw: () => T): T {
   captionOfCell = caption;
   try {
@@ -35,12 +35,12 @@ export function inCell<T>(caption: () => string, draw: () => T): T {
   }
 }
 
-/** The name of a field that is being drawn in a cell. */
+/** The `aria-label` of a field that is drawn in a table cell. */
 export const cellName = (): Html | false => !!captionOfCell && html` aria-label="${captionOfCell()}"`;
 
 type Attribute = string | number | boolean | undefined;
 
-/** Attributes that are given; `true` writes the name alone. */
+/** Attributes with a value; `true` writes the name alone. */
 const attrs = (list: Record<string, Attribute>): Html =>
   html.join(
     Object.entries(list).map(([name, value]) =>
@@ -48,7 +48,6 @@ const attrs = (list: Record<string, Attribute>): Html =>
     ),
   );
 
-/** A labelled cell of a form grid. The caption may be markup. */
 export const fld = (caption: Piece, control: Piece, classes = '', required = false): Html => html`
   <label class="fld${classes && ` ${classes}`}">
     <span>${caption}${required && html` <i>*</i>`}</span>
@@ -56,7 +55,7 @@ export const fld = (caption: Piece, control: Piece, classes = '', required = fal
   </label>
 `;
 
-/** An input field. One for numbers takes what people type and paste: separators, Arabic digits; read it with `vn`. */
+/** A text field. Number fields accept separators and Arabic digits; read them with `vn`. */
 export const inp = (id: string, value: Piece = '', o: FieldOptions = {}): Html => html`
   <input
     class="in"
@@ -85,7 +84,7 @@ export const area = (id: string, value: Piece = '', o: FieldOptions = {}): Html 
   </textarea>
 `;
 
-/** The options of a choice list, with an empty one in front when a placeholder is given. */
+/** The options of a choice list; a placeholder becomes an empty first option. */
 export const opt = (options: readonly Option[], selected: unknown = '', placeholder?: string): Html => {
   const chosen = String(selected ?? '');
   return html`
@@ -108,16 +107,16 @@ export const chk = (id: string, ticked: boolean, caption: Piece, o: FieldOptions
   </label>
 `;
 
-/** The text of a control of the page as it was typed: passwords keep their blanks. */
+/** The text of a control as it was typed, with blanks: for passwords. */
 export const raw = (id: string): string => (document.getElementById(id) as Field | null)?.value ?? '';
 
-/** The text of a control of the page without the blanks around it. Codes and numbers have Western digits, however typed. */
+/** The trimmed text of a control. Codes and numbers get Western digits. */
 export const v = (id: string): string => {
   const text = raw(id).trim();
   return document.getElementById(id)?.dir === 'ltr' ? westernDigits(text) : text;
 };
 
-/** Puts a value into a control of the page, when it is there. */
+/** Sets the value of a control, if it is on the page. */
 export const put = (id: string, value: string | number = ''): void => {
   const field = document.getElementById(id) as Field | null;
   if (field) field.value = String(value);
@@ -126,7 +125,7 @@ export const put = (id: string, value: string | number = ''): void => {
 /** Whether a checkbox of the page is ticked. */
 export const ticked = (id: string): boolean => (document.getElementById(id) as HTMLInputElement | null)?.checked ?? false;
 
-/** Figures as people type them: Arabic digits and separators as well as Western ones, the minus on either side. */
+/** A typed figure in the form that `parseFloat` reads: Western digits, no separators, the minus in front. */
 export const plainFigure = (text: string): string =>
   westernDigits(text)
     .replace(/[,٬\s]/g, '')
@@ -136,13 +135,13 @@ export const plainFigure = (text: string): string =>
 /** The number at the start of a text; 0 when there is none. */
 export const figure = (text: string): number => Number.parseFloat(plainFigure(text)) || 0;
 
-/** Whether something is a field for a figure: a number field, or any text field in a column of figures. */
+/** A number field, or any text field in a column of figures. */
 const isFigureField = (target: EventTarget | null): target is HTMLInputElement =>
   target instanceof HTMLInputElement && (target.inputMode === 'decimal' || !!target.closest('td.n'));
 
 /**
- * Fields for numbers drop every other character, whether typed or pasted: a letter would end the number, a
- * currency in front would make it 0. An amount in brackets is negative, as tables show it.
+ * Number fields drop all other characters, typed or pasted: "SAR 500" would read as 0. An amount in brackets is
+ * negative, as in tables.
  */
 function keepFigures(event: InputEvent): void {
   const { target, data, cancelable } = event;
@@ -154,7 +153,7 @@ function keepFigures(event: InputEvent): void {
   if (figures) document.execCommand('insertText', false, figures);
 }
 
-/** A figure is selected when its field gets the focus, so that typing replaces it. */
+/** Selects the content of a figure field on focus, so that typing replaces it. */
 function selectFigures(): void {
   let entered: EventTarget | null = null;
   document.addEventListener('focusin', ({ target }) => {
@@ -163,14 +162,14 @@ function selectFigures(): void {
   document.addEventListener('pointerdown', ({ target }) => {
     entered = target === document.activeElement ? null : target;
   });
-  // A press puts the caret into the field after the focus event, which drops the selection again.
+  // The press places the caret after the focus event and so drops the selection.
   document.addEventListener('click', ({ target }) => {
     if (target === entered && isFigureField(target) && target.selectionStart === target.selectionEnd) target.select();
     entered = null;
   });
 }
 
-/** Starts watching the fields for figures; once, when the page starts. */
+/** Starts the listeners for figure fields; once, when the page starts. */
 export function watchFigures(): void {
   document.addEventListener('beforeinput', keepFigures);
   selectFigures();
@@ -179,10 +178,10 @@ export function watchFigures(): void {
 /** The number that a control of the page holds. */
 export const vn = (id: string): number => figure(v(id));
 
-/** What modules add at the end of a form, by the name of the form; the record is the one being edited, if any. */
+/** Fields that modules add at the end of a form, by the form's name. The record is the one being edited, if any. */
 export const FORM_FIELDS = slot<[form: string, record: unknown], Html>();
 
-/** Told of the record that a form has saved, so that modules store what was entered in their fields. */
+/** Called with the record that a form has saved, so that modules store their own fields. */
 export const FORM_SAVED = slot<[form: string, record: unknown], void>();
 
 /** Buttons that modules put at the start of a form's footer. */

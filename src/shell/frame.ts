@@ -15,22 +15,22 @@ import { fitTables, forgetGrown, showChosen } from './tables.ts';
 
 declare module '../kernel/state.ts' {
   interface UiState {
-    /** The route of the drawing before. */
+    /** The route of the previous drawing. */
     lastRoute?: string;
-    /** Id of a field to focus after the next drawing. */
+    /** Id of the field to focus after the next drawing. */
     focus?: string | null;
-    /** The next drawing puts the fields back to their stored values: the user's own action went through. */
+    /** Resets all fields to their stored values at the next drawing: set after a successful action. */
     fresh: boolean;
   }
 }
 
 Object.assign(UI, { q: {}, f: {}, tab: {}, navOpen: {}, fresh: false });
 
-/** The sign-in screen and the operator's console, which later modules draw. */
+/** Drawn by later modules: the sign-in screen and the operator's console. */
 export const renderLogin = optional<[], void>('renderLogin');
 export const renderPlatform = optional<[], void>('renderPlatform');
 
-/** Views without a table to export, though tables may stand in them. */
+/** Screens without an Excel button, though they may contain tables. */
 const NO_EXPORT = ['dash', 'reports', 'setup', 'users'];
 
 const excelButton = (): Html => html`
@@ -52,7 +52,7 @@ function currentView(): ViewResult {
   }
 }
 
-/** Draws the current screen from the current state. Called after every change of what is shown. */
+/** Draws the current screen from the current state. Call it after every change of what is shown. */
 export const render = operation('render', (): void => {
   applyLangTheme();
   if (OWNER) {
@@ -82,7 +82,7 @@ export const render = operation('render', (): void => {
   UI.fresh = false;
   if (moved) {
     const view = document.getElementById('view') as HTMLElement;
-    // The entrance begins anew once its class has been seen to be gone.
+    // Read a style so that the animation starts again.
     void getComputedStyle(view).animationName;
     view.classList.add('enter');
   }
@@ -111,18 +111,18 @@ export function go(name: string): void {
   else location.hash = address;
 }
 
-/** Marks an entry of the browser's history that has been on screen: who comes to it again went back, or forward. */
+/** Marks the current history entry as visited, to tell Back and Forward from a new address. */
 const SEEN = 'seen';
 export const markSeen = (): void => history.replaceState(SEEN, '');
 
-/** What may lie over a screen: a dialog, the menu, a photo, the account picker. */
+/** Everything that can lie above a screen: dialogs, the menu, the photo viewer, the account picker. */
 const ABOVE = '#notice, #ov, .navopen, .viewer, .ap';
 
-/** The address has changed: through `go`, a link, the browser's buttons or typing. */
+/** Follows a change of the address: `go`, a link, Back, Forward or typing. */
 export function followAddress(): void {
   if (document.querySelector(ABOVE)) {
     (document.activeElement ?? document.body).dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
-    // A phone has no Escape but a back button: it closes what lies on top, and the screen stays.
+    // On phones, Back closes the topmost layer.
     if (history.state === SEEN || document.querySelector(ABOVE)) {
       history.pushState(SEEN, '', `#${UI.route}`);
       return;

@@ -6,32 +6,30 @@ import { closeModal } from './dialog.ts';
 import { refresh } from './frame.ts';
 import { clearError, merr, toast } from './messages.ts';
 
-/** Why a device did not take what was to be stored on it. */
 export const STORAGE_FULL = new TErr(
   'تعذر الحفظ على هذا الجهاز. أفرغ مساحة أو اسمح للمتصفح بحفظ البيانات، ثم حاول مرة أخرى',
   'Could not save on this device. Free some space or let the browser store data, then try again',
 );
 
-/** Saves; when that fails the user is told. */
+/** Saves the books and reports a failure. */
 export function saved(): boolean {
   if (save()) return true;
   toast(errMsg(STORAGE_FULL), true);
   return false;
 }
 
-/** Marks the required fields that are empty, of the uppermost dialog or the screen, and puts the cursor into the first. */
+/** Marks empty required fields of the topmost dialog or the screen and focuses the first. */
 function markEmpty(): void {
   const form = [...document.querySelectorAll('#view, .mb')].at(-1);
   const required = [...(form?.querySelectorAll<HTMLInputElement>('.fld:has(i) :is(input, select, textarea)') ?? [])];
   for (const control of required) control.setAttribute('aria-invalid', String(!control.value.trim()));
-  // On a screen the reason would scroll away; in a dialog it stands above what scrolls.
+  // The error message must stay in sight: on a screen it would scroll away.
   required.find((control) => !control.value.trim())?.focus({ preventScroll: form?.id === 'view' });
 }
 
 /**
- * Runs what the user asked for: all of it or nothing. When it went through the books are saved and
- * the success text shows; else the reason shows where the user is looking. Gives the operation's
- * result, so one that has nothing to return returns true.
+ * Runs a user's operation, all of it or nothing. On success it saves and shows the success text; a refusal is
+ * shown in the dialog or as a message. Returns the operation's result, so operations without one return true.
  */
 export function guard<R>(run: () => R, done?: string): R | undefined {
   GATE.msg = '';
@@ -54,10 +52,7 @@ export function guard<R>(run: () => R, done?: string): R | undefined {
 
 const waiting = new WeakSet<HTMLElement>();
 
-/**
- * Runs what has to wait for something, a digest or the server, and shows a refusal where the user is
- * looking. Until it is over, the same button or form does nothing.
- */
+/** Runs an asynchronous operation and shows a refusal. Until it ends, further presses of the same button are ignored. */
 export async function attempt(from: HTMLElement, run: () => Promise<unknown>): Promise<void> {
   if (waiting.has(from)) return;
   waiting.add(from);
@@ -72,7 +67,7 @@ export async function attempt(from: HTMLElement, run: () => Promise<unknown>): P
   }
 }
 
-/** The common end of a dialog: when what it asked for is done, it closes and the screen is drawn again. */
+/** Runs the operation of a dialog; on success the dialog closes and the screen is drawn again. */
 export function finish(run: () => unknown, done?: string): boolean {
   const ended = guard(() => {
     run();

@@ -1,6 +1,6 @@
-/** The page around this one, when there is one: what it can do is asked for by name. */
+/** Talks to the page that embeds this one, if any. */
 
-/** Whether the page runs inside another page's frame; a browser that does not tell means yes. */
+/** Whether the page runs in a frame; a browser that refuses to tell counts as yes. */
 export const IN_FRAME: boolean = (() => {
   try {
     return window.top !== window.self;
@@ -11,9 +11,9 @@ export const IN_FRAME: boolean = (() => {
 
 export interface HostAnswer {
   ok: boolean;
-  /** Why not: `declined` when the user did not want it. */
+  /** `declined` when the user refused. */
   code?: string;
-  /** What went wrong, in the host's words. */
+  /** The error message of the host. */
   error?: string;
 }
 
@@ -24,8 +24,8 @@ const answered = (port: MessagePort, patience?: number): Promise<HostAnswer | un
   });
 
 /**
- * Hands a file to the host to save it. Answers nothing when no host offers that. The host gets a port
- * with the question `downloads`, answers `{ ok: true }` on it, gets name and data, and answers again.
+ * Asks the host page to save a file; undefined when it doesn't offer that. The host gets a port with the message
+ * `downloads`, answers `{ ok: true }`, receives name and data and answers again.
  */
 export async function saveThroughHost(name: string, data: Blob | string): Promise<HostAnswer | undefined> {
   const { port1: port, port2: theirs } = new MessageChannel();

@@ -1,18 +1,17 @@
-import { type Html, html } from '../kernel/html.ts';
+import { type Html, html, type Piece } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { acc, item, itemCat } from '../ledger/lookups.ts';
-import { r2, r4, sum } from '../ledger/money.ts';
+import { sum } from '../ledger/money.ts';
 import { nextCode } from '../ledger/numbers.ts';
-import type { Item, StockKind, Warehouse } from '../ledger/records.ts';
-import { itemInUse, whInUse } from '../ledger/references.ts';
+import type { Item } from '../ledger/records.ts';
+import { itemInUse } from '../ledger/references.ts';
 import { averageOf, type ItemStock, stockMap } from '../ledger/stock.ts';
 import { checkItemCategory } from '../ledger/stock-accounts.ts';
 import { tax } from '../ledger/taxes.ts';
-import { D, fact, M, pill, Q, unitPrice, unitPrices } from './cells.ts';
-import { openModal } from './dialog.ts';
+import { fact, M, pill, Q, unitPrice, unitPrices } from './cells.ts';
+import { closeButton, openModal } from './dialog.ts';
 import {
-  activePill,
   CARD_BUTTONS,
   CARD_PANELS,
   CARD_TOP,
@@ -27,12 +26,14 @@ import {
 } from './master.ts';
 import { choices, OPT } from './options.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from './registries.ts';
+import { stockCard, stockCardTable } from './stock-card.ts';
 import { fv, match, searchBox, segF, tabHeading, tbl } from './tables.ts';
+
+/** Items and services. */
 
 declare module './master.ts' {
   interface MasterKinds {
     item: MasterDescriptor<Item>;
-    warehouse: MasterDescriptor<Warehouse>;
   }
 }
 
@@ -40,11 +41,9 @@ MASTER.item = masterKind<Item>('item', {
   coll: 'items',
   one: ['صنف', 'item'],
   newCode() {
-    // Services do not count, but what one of them has got all the same is no proposal: it would be refused.
-    let code = nextCode(
-      S.items.filter((item) => item.type !== 'service'),
-      'ITM-',
-    );
+    const goods = S.items.filter((item) => item.type !== 'service');
+    let code = nextCode(goods, 'ITM-');
+    // A service may use the code all the same.
     while (S.items.some((item) => item.code === code)) code = nextCode([{ code }], 'ITM-');
     return code;
   },
@@ -79,38 +78,24 @@ MASTER.item = masterKind<Item>('item', {
   validate: ({ cat = '' }, id) => checkItemCategory(id, cat),
 });
 
-MASTER.warehouse = masterKind<Warehouse>('warehouse', {
-  coll: 'warehouses',
-  one: ['مستودع', 'warehouse'],
-  newCode: () => nextCode(S.warehouses, 'WH-', 2),
-  defaults: () => ({ active: true }),
-  inUse: whInUse,
-  fields: () => [
-    F('code', 'الرمز', 'Code', 'text', { ltr: true, req: true }),
-    F('ar', 'الاسم بالعربية', 'Name (Arabic)', 'text', { req: true }),
-    F('en', 'الاسم بالإنجليزية', 'Name (English)', 'text', { ltr: true }),
-    F('city', 'المدينة', 'City'),
-    F('active', 'نشط', 'Active', 'chk', { def: true }),
-  ],
-});
-
 const NOTHING: ItemStock = { qty: 0, value: 0, at: new Map() };
 
 const unitOf = (item: Item): string => L(item.unitAr || item.unit || '', item.unit || '');
 
-/** How an item stands: in use, and how much of it is left. */
-function itemState(item: Item, held: ItemStock): string {
+/** The status badge of an item: inactive, or by its stock. */
+function itemState(item: Item, { qty }: ItemStock): string {
   if (item.active === false) return 'inactive';
   if (item.type === 'service') return 'active';
-  if (held.qty <= 0) return 'bad';
-  return item.reorder && item.reorder > 0 && held.qty <= item.reorder ? 'warn' : 'ok';
+  if (qty <= 0) return 'bad';
+  return item.reorder && item.reorder > 0 && qty <= item.reorder ? 'warn' : 'ok';
 }
 
-function itemsView(): ViewResult {
+type Row = Item & { stock: ItemStock };
+
+function itemTable(): Html {
   const type = fv('items', 'all');
   const category = fv('itemcat', 'all');
   const stock = stockMap();
-  const categories = new Map(S.itemCats.map((category) => [category.id, category]));
   const rows = S.items
     .filter(
       (item) =>
@@ -118,8 +103,36 @@ function itemsView(): ViewResult {
         (category === 'all' || (item.cat || 'GEN') === category) &&
         match('items', item.code, item.ar, item.en),
     )
-    .map((item) => ({ ...item, held: stock.get(item.id) ?? NOTHING }));
-  const stocked = (f: (row: (typeof rows)[number]) => Html) => (row: (typeof rows)[number]) => row.type === 'stock' && f(row);
+    .map((item) => ({ ...item, stock: stock.get(item.id) ?? NOTHING }));
+  const typeAndUnit = (row: Row): string =>
+    [row.type === 'stock' ? L('مخزني', 'Stock') : L('خدمة', 'Service'), unitOf(row)].filter(Boolean).join(' · ');
+  const categoryTag = ({ cat }: Row): Piece => {
+    const name = nm(itemCat(cat || 'GEN'));
+    return name ? html`<span class="tag">${name}</span>` : '—';
+  };
+  /** A cell that only stock items have. */
+  const stocked = (cell: (row: Row) => Html) => (row: Row) => row.type === 'stock' && cell(row);
+  return tbl<Row>(
+    [
+      { h: L('الرمز', 'Code'), f: codeCell },
+      { h: L('الصنف', 'Item'), f: (row) => html`<b>${nm(row)}</b><span class="s">${typeAndUnit(row)}</span>` },
+      { h: L('التصنيف', 'Category'), f: categoryTag },
+      { h: L('سعر البيع', 'Price'), n: true, f: unitPrices(rows, (row) => row.price) },
+      { h: L('الرصيد', 'On hand'), n: true, f: (row) => (row.type === 'stock' ? Q(row.stock.qty) : '—') },
+      { h: L('متوسط التكلفة', 'Avg cost'), n: true, f: stocked(unitPrices(rows, (row) => averageOf(row, row.stock))) },
+      { h: L('القيمة', 'Value'), n: true, f: stocked((row) => M(row.stock.value)) },
+      { h: L('الحالة', 'Status'), f: (row) => pill(itemState(row, row.stock)) },
+    ],
+    rows,
+    {
+      click: 'itemcard',
+      empty: firstRecord('item'),
+      foot: ['', L('الإجمالي', 'Total'), '', '', '', '', M(sum(rows, (row) => row.stock.value)), ''],
+    },
+  );
+}
+
+function itemsView(): ViewResult {
   return {
     acts: newButton('item', L('صنف جديد', 'New item')),
     body: html`
@@ -143,188 +156,41 @@ function itemsView(): ViewResult {
           )
         }
       </div>
-      ${tbl(
-        [
-          { h: L('الرمز', 'Code'), f: codeCell },
-          {
-            h: L('الصنف', 'Item'),
-            f: (row) => html`
-              <b>${nm(row)}</b>
-              <span class="s">
-                ${[row.type === 'stock' ? L('مخزني', 'Stock') : L('خدمة', 'Service'), unitOf(row)].filter(Boolean).join(' · ')}
-              </span>
-            `,
-          },
-          {
-            h: L('التصنيف', 'Category'),
-            f: (row) => {
-              const own = categories.get(row.cat || 'GEN');
-              return own ? html`<span class="tag">${nm(own)}</span>` : '—';
-            },
-          },
-          { h: L('سعر البيع', 'Price'), n: true, f: unitPrices(rows, (row) => row.price) },
-          { h: L('الرصيد', 'On hand'), n: true, f: (row) => (row.type === 'stock' ? Q(row.held.qty) : '—') },
-          { h: L('متوسط التكلفة', 'Avg cost'), n: true, f: stocked(unitPrices(rows, (row) => averageOf(row, row.held))) },
-          { h: L('القيمة', 'Value'), n: true, f: stocked((row) => M(row.held.value)) },
-          { h: L('الحالة', 'Status'), f: (row) => pill(itemState(row, row.held)) },
-        ],
-        rows,
-        {
-          click: 'itemcard',
-          empty: firstRecord('item'),
-          foot: ['', L('الإجمالي', 'Total'), '', '', '', '', M(sum(rows, (row) => row.held.value)), ''],
-        },
-      )}
+      ${itemTable()}
     `,
   };
 }
 
-/** The names of the kinds of stock document on the stock card. */
-export const SK: Record<StockKind, readonly [ar: string, en: string]> = {
-  grn: ['استلام', 'Receipt'],
-  dn: ['تسليم', 'Delivery'],
-  trn: ['تحويل', 'Transfer'],
-  adj: ['تسوية', 'Adjustment'],
-};
-
-export interface StockCardRow {
-  date: string;
-  /** Number and kind of the stock document; none for a move that changes the value alone. */
-  no: string;
-  kind: StockKind | '';
-  cancelled: boolean;
-  wh: string;
-  in: number;
-  out: number;
-  unitCost: number;
-  value: number;
-  /** On hand after the move. */
-  qty: number;
-  total: number;
-}
-
-/** Every move of an item in the order in which it was recorded, with what was on hand after it. */
-export function stockCard(itemId: string, whId?: string): StockCardRow[] {
-  const documents = new Map(S.stockDocs.map((document) => [document.id, document]));
-  let qty = 0;
-  let total = 0;
-  return S.moves
-    .filter((move) => move.item === itemId && (!whId || move.wh === whId))
-    .map((move) => {
-      const document = documents.get(move.doc.replace(/:x$/, ''));
-      qty = r4(qty + move.qty);
-      total = r2(total + move.value);
-      return {
-        date: move.date,
-        no: document?.no ?? '',
-        kind: document?.kind ?? '',
-        cancelled: move.doc.endsWith(':x'),
-        wh: move.wh,
-        in: Math.max(0, move.qty),
-        out: Math.max(0, -move.qty),
-        unitCost: move.qty ? r4(Math.abs(move.value / move.qty)) : 0,
-        value: move.value,
-        qty,
-        total,
-      };
-    });
-}
-
-export function stockCardTable(rows: readonly StockCardRow[]): Html {
-  const warehouses = new Map(S.warehouses.map((warehouse) => [warehouse.id, warehouse.code]));
-  return tbl(
-    [
-      { h: L('التاريخ', 'Date'), f: (row) => D(row.date) },
-      {
-        h: L('المستند', 'Document'),
-        f: (row) =>
-          row.kind &&
-          html`
-            <span class="num code">${row.no}</span> <span class="tag">${L(...SK[row.kind])}${row.cancelled && ` · ${L('إلغاء', 'cancel')}`}</span>
-          `,
-      },
-      { h: L('المستودع', 'Warehouse'), f: (row) => html`<span class="num">${warehouses.get(row.wh)}</span>` },
-      { h: L('وارد', 'In'), n: true, f: (row) => !!row.in && Q(row.in) },
-      { h: L('صادر', 'Out'), n: true, f: (row) => !!row.out && Q(row.out) },
-      { h: L('تكلفة الوحدة', 'Unit cost'), n: true, f: unitPrices(rows, (row) => row.unitCost) },
-      { h: L('الرصيد', 'Balance'), n: true, f: (row) => html`<b>${Q(row.qty)}</b>` },
-      { h: L('القيمة', 'Value'), n: true, f: (row) => M(row.total) },
-    ],
-    rows,
-    { emptyT: L('لا توجد حركات', 'No movements') },
-  );
-}
-
 function itemCard(id: string): void {
-  const one = item(id);
-  if (one?.type !== 'stock') {
+  const stored = item(id);
+  if (stored?.type !== 'stock') {
     masterForm('item', id);
     return;
   }
-  const held = stockMap().get(id) ?? NOTHING;
+  const stock = stockMap().get(id) ?? NOTHING;
   openModal({
-    title: html`${nm(one)} <span class="num muted">${one.code}</span>`,
+    title: html`${nm(stored)} <span class="num muted">${stored.code}</span>`,
     cls: 'wide',
     body: html`
-      ${CARD_TOP('item', one)}
+      ${CARD_TOP('item', stored)}
       <dl class="facts">
-        ${S.warehouses.map((store) => fact(nm(store), html`${Q(held.at.get(store.id)?.qty)} ${unitOf(one)}`))}
-        ${fact(L('متوسط التكلفة', 'Average cost'), unitPrice(averageOf(one, held)))}
-        ${fact(L('قيمة المخزون', 'Stock value'), M(held.value))}
+        ${S.warehouses.map((warehouse) => fact(nm(warehouse), html`${Q(stock.at.get(warehouse.id)?.qty)} ${unitOf(stored)}`))}
+        ${fact(L('متوسط التكلفة', 'Average cost'), unitPrice(averageOf(stored, stock)))}
+        ${fact(L('قيمة المخزون', 'Stock value'), M(stock.value))}
       </dl>
-      ${CARD_PANELS('item', one)}
+      ${CARD_PANELS('item', stored)}
       ${tabHeading(L('بطاقة الصنف (حركة المخزون)', 'Stock card (movements)'))}
       ${stockCardTable(stockCard(id))}
     `,
     foot: html`
-      ${CARD_BUTTONS('item', one)}
+      ${CARD_BUTTONS('item', stored)}
       <button class="btn" data-a="medit" data-k="item" data-id="${id}">${L('تعديل', 'Edit')}</button>
-      <span class="sp"></span>
-      <button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>
+      ${closeButton(L('إغلاق', 'Close'))}
     `,
   });
-}
-
-function warehousesView(): ViewResult {
-  const held = new Map(S.warehouses.map((warehouse) => [warehouse.id, { items: 0, value: 0 }]));
-  for (const { at } of stockMap().values())
-    for (const [store, { qty, value }] of at) {
-      const own = held.get(store);
-      if (!own) continue;
-      if (qty > 0) own.items++;
-      own.value = r2(own.value + value);
-    }
-  const rows = S.warehouses
-    .filter((warehouse) => match('warehouses', warehouse.code, warehouse.ar, warehouse.en, warehouse.city))
-    .map((warehouse) => ({ ...warehouse, items: 0, value: 0, ...held.get(warehouse.id) }));
-  return {
-    acts: newButton('warehouse', L('مستودع جديد', 'New warehouse')),
-    body: html`
-      <div class="toolbar">${searchBox('warehouses')}</div>
-      ${tbl(
-        [
-          { h: L('الرمز', 'Code'), f: codeCell },
-          { h: L('المستودع', 'Warehouse'), f: (row) => html`<b>${nm(row)}</b>` },
-          { h: L('المدينة', 'City'), f: (row) => row.city },
-          { h: L('أصناف بها رصيد', 'Items in stock'), n: true, f: (row) => Q(row.items) },
-          { h: L('قيمة المخزون', 'Stock value'), n: true, f: (row) => M(row.value) },
-          { h: L('الحالة', 'Status'), f: activePill },
-        ],
-        rows,
-        {
-          click: 'mwh',
-          empty: firstRecord('warehouse'),
-          foot: ['', L('الإجمالي', 'Total'), '', '', M(sum(rows, (row) => row.value)), ''],
-        },
-      )}
-    `,
-  };
 }
 
 export function install(): void {
-  VIEWS.add({ items: itemsView, warehouses: warehousesView });
-  ACT.add(null, {
-    itemcard: (element) => itemCard(idOf(element)),
-    mwh: (element) => masterForm('warehouse', idOf(element)),
-  });
+  VIEWS.add({ items: itemsView });
+  ACT.add('inv.view', { itemcard: (element) => itemCard(idOf(element)) });
 }

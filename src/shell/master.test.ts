@@ -6,11 +6,14 @@ import { postEntry } from '../ledger/posting.ts';
 import type { LineInput } from '../ledger/records.ts';
 import { cancelStockDoc, postStockDoc } from '../ledger/stock.ts';
 import { openCompany, post, refusal } from '../ledger/testing.ts';
-import './categories.ts';
-import { statementRows } from './contacts.ts';
+import './asset-categories.ts';
+import './item-categories.ts';
+import './contacts.ts';
+import { statementRows } from './statement.ts';
 import './employees.ts';
-import { stockCard } from './items.ts';
+import './items.ts';
 import { deleteMaster, fieldsHTML, MASTER, type MasterKinds, type Shown, saveMaster } from './master.ts';
+import { stockCard } from './stock-card.ts';
 import './projects.ts';
 
 beforeEach(() => {
@@ -68,10 +71,13 @@ test('after a service that took the proposed code, the next item gets one that i
 
 test('customers and suppliers are told apart, and their numbers stored in one form', () => {
   S.settings.company.country = 'OM';
-  expect(create('supplier', { ...ADDRESS, vat: 'om 1100 012345', naShort: 'rrrd 2929' })).toMatchObject({
+  expect(create('supplier', { vat: 'om 1100-012345' })).toMatchObject({
     ...{ kind: 'supplier', code: 'S-002', terms: 30, active: true },
-    ...{ vat: 'OM1100012345', naShort: 'RRRD2929' },
+    vat: 'OM1100012345',
   });
+  // Only Saudi parties need a national address.
+  expect(refusal(() => create('customer', { country: 'SA' }))).toBe('Required field: Building no.');
+  expect(create('customer', { ...ADDRESS, country: 'SA', naShort: 'rrrd 2929' })).toMatchObject({ naShort: 'RRRD2929' });
   expect(
     [MASTER.customer, MASTER.supplier].map((kind) => kind.fields().filter(({ k }) => ['limit', 'iban'].includes(k)).length),
   ).toEqual([1, 1]);

@@ -1,5 +1,6 @@
 import { keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
+import { morph } from '../kernel/morph.ts';
 import { type Operation, operation } from '../kernel/operation.ts';
 import { uid } from '../kernel/random.ts';
 import { slot } from '../kernel/slot.ts';
@@ -10,18 +11,17 @@ import { CC } from '../ledger/countries.ts';
 import { acc } from '../ledger/lookups.ts';
 import { ofMaster } from '../tenancy/rights.ts';
 import { pill } from './cells.ts';
-import { askPlace, askWith, openModal } from './dialog.ts';
+import { askPlace, askWith, closeButton, openModal } from './dialog.ts';
 import { area, type FieldOptions as ControlOptions, chk, fld, inp, type Option, sel, ticked, v, vn } from './fields.ts';
 import { finish } from './guard.ts';
 import { ico } from './icons.ts';
 import { withStored } from './options.ts';
-import { ACT, idOf } from './registries.ts';
+import { ACT, idOf, ON } from './registries.ts';
 import { addFirst } from './tables.ts';
 
 /**
- * Master data: every kind of record that documents refer to is described once and kept through one
- * editor. Later modules wrap the parts of a description (`MASTER.item.fields.wrap(…)`) and describe
- * kinds of their own; each part is asked anew whenever it is needed.
+ * Master data: every kind of record is described once and edited through one form. Later modules add kinds and
+ * wrap parts of a description (`MASTER.item.fields.wrap(…)`); the parts are called on every use.
  */
 
 export interface MasterRecord extends Named {
@@ -30,35 +30,37 @@ export interface MasterRecord extends Named {
   active?: boolean;
 }
 
-/** What a form gives: only the fields that were drawn. */
+/** The fields of a form; those that weren't drawn are missing. */
 export type Entered<T> = Omit<T, 'id'>;
 
-/** The record that a form shows; a new one has no id yet. */
+/** The record in the form; a new one has no id yet. */
 export type Shown = { id?: string; [field: string]: unknown };
 
 export interface FieldOptions {
-  /** The choices of a list. */
+  /** The options of a list. */
   opts?: () => readonly Option[];
-  /** The record behind a choice: the label of one that is stored and no longer offered. */
+  /** Finds the record behind a stored value that is no longer offered. */
   one?: (id: string) => (Named & { code?: string; active?: boolean }) | undefined;
-  /** Placeholder; for a list the label of its empty choice. */
+  /** Placeholder; in a list the text of the empty option. */
   ph?: string;
-  /** Shown and stored as it is. */
+  /** Read-only. */
   ro?: (record: Shown) => boolean;
-  /** The value while the record has none. */
-  def?: unknown;
-  /** Beside a section's heading. */
+  /** The value of a record that has none, or a function that finds it. */
+  def?: boolean | string | ((record: Shown) => unknown);
+  /** A note beside the heading of a section. */
   hint?: string;
-  /** Written left to right: codes, numbers, Latin names. */
+  /** Left to right, for codes, numbers and Latin names. */
   ltr?: boolean;
   req?: boolean;
   cls?: 'span2' | 'full';
-  /** Neither drawn nor stored while it gives false. */
+  /** Draws and stores the field only when true. */
   show?: (record: Shown) => boolean;
+  /** Other fields depend on its value: a change draws the form again. */
+  redraw?: boolean;
 }
 
 export interface FieldDescriptor extends FieldOptions {
-  /** The field of the record; its control has the id `f_` and this. */
+  /** The name of the field in the record; the control's id is `f_` and this name. */
   k: string;
   ar: string;
   en: string;
@@ -80,30 +82,30 @@ export function fieldsBefore(k: string, list: readonly FieldDescriptor[], ...mor
 }
 
 interface Kind<T> {
-  /** The list of the company document that holds the records. */
+  /** The list in the company document. */
   coll: keyof CompanyData;
   one: readonly [ar: string, en: string];
-  /** The code proposed for a new record; empty: the user types it. */
+  /** The proposed code of a new record; empty when users choose their own. */
   newCode: () => string;
-  /** Fields of every new record that no form changes. */
+  /** Fixed fields of every new record. */
   extra?: Partial<T>;
-  /** A record in use is made inactive, not deleted. */
+  /** Whether other records refer to it: then it is deactivated instead of deleted. */
   inUse: (id: string) => boolean;
-  /** The form takes more room. */
+  /** A wider dialog. */
   wide?: boolean;
-  /** More about a stored record, under its form. */
+  /** More about a stored record, below the form. */
   panel?: (record: T) => Html | false;
-  /** Runs before a record that is not in use is taken away. */
+  /** Runs before an unused record is deleted. */
   afterDelete?: (record: T) => void;
 }
 
 interface Parts<T> {
   fields: () => FieldDescriptor[];
-  /** What the form of a new record begins with. */
+  /** Initial values of a new record. */
   defaults: () => Partial<T>;
-  /** The kind's own checks; may bring what was entered into its stored form. */
+  /** Further checks; may normalise the entered values. */
   validate: (entered: Entered<T>, id: string) => void;
-  /** Runs once the record is in its list. */
+  /** Runs after the record has been stored. */
   afterSave: (record: T, isNew: boolean) => void;
 }
 
@@ -111,7 +113,7 @@ export type MasterDescriptor<T> = Kind<T> & {
   [K in keyof Parts<T>]: Operation<Parameters<Parts<T>[K]>, ReturnType<Parts<T>[K]>>;
 };
 
-/** The kinds by name. Each file that describes one adds it here by declaration merging. */
+/** The kinds by name; each module adds its own by declaration merging. */
 // biome-ignore lint/suspicious/noEmptyInterface: filled where the kinds are described
 export interface MasterKinds {}
 
@@ -137,7 +139,6 @@ export function masterKind<T extends MasterRecord>(
   };
 }
 
-/** The kind that an element or a caller names. */
 function kindOf(name = ''): MasterDescriptor<MasterRecord> {
   if (!Object.hasOwn(MASTER, name)) throw new Error(`no kind of master record: ${name}`);
   return (MASTER as unknown as Record<string, MasterDescriptor<MasterRecord>>)[name] as MasterDescriptor<MasterRecord>;
@@ -147,17 +148,22 @@ const recordsOf = (kind: MasterDescriptor<MasterRecord>): MasterRecord[] => S[ki
 
 const gone = (): never => fail('السجل لم يعد موجوداً', 'This record no longer exists');
 
-/** The choices of a list; what an existing record holds stays among them. */
+/** The options of a list, including what the record already holds. */
 function choicesOf(f: FieldDescriptor, record: Shown, stored: string): readonly Option[] {
   const offered = f.opts?.() ?? [];
   return record.id ? withStored(offered, stored, f.one?.(stored)) : offered;
 }
 
 function fieldHTML(f: FieldDescriptor, record: Shown, id: string): Html {
-  const value = record[f.k] ?? f.def ?? '';
+  const value = record[f.k] ?? (typeof f.def === 'function' ? f.def(record) : f.def) ?? '';
   const text = String(value);
   const label = L(f.ar, f.en);
-  const o: ControlOptions = { ltr: f.ltr ?? false, ro: f.ro?.(record) ?? false, ...(f.ph !== undefined && { ph: f.ph }) };
+  const o: ControlOptions = {
+    ltr: f.ltr ?? false,
+    ro: f.ro?.(record) ?? false,
+    ...(f.ph !== undefined && { ph: f.ph }),
+    ...(f.redraw && { on: 'masterform' }),
+  };
   if (f.t === 'sec') {
     const hint =
       f.hint ??
@@ -174,7 +180,7 @@ function fieldHTML(f: FieldDescriptor, record: Shown, id: string): Html {
   if (f.t === 'chk') return html`<div class="${f.cls}">${chk(id, !!value, label)}</div>`;
   const control =
     f.t === 'sel'
-      ? // Codes of projects or categories may look like those of accounts, which have a picker of their own.
+      ? // Codes of projects or categories may look like account codes.
         sel(id, choicesOf(f, record, text), text, { ...o, plain: f.one !== acc })
       : f.t === 'area'
         ? area(id, text, o)
@@ -182,11 +188,11 @@ function fieldHTML(f: FieldDescriptor, record: Shown, id: string): Html {
   return fld(label, control, f.cls ?? (f.t === 'area' ? 'full' : ''), f.req);
 }
 
-/** The form grid of a record. */
+/** The fields of a record as a form grid. */
 export const fieldsHTML = (fields: readonly FieldDescriptor[], record: Shown, prefix = 'f_'): Html =>
   html`<div class="fgrid">${fields.filter((f) => f.show?.(record) ?? true).map((f) => fieldHTML(f, record, prefix + f.k))}</div>`;
 
-/** What the controls of a form grid hold. */
+/** The values of the controls in a form grid. */
 export function readFields(fields: readonly FieldDescriptor[], prefix = 'f_'): Record<string, unknown> {
   const entered: Record<string, unknown> = {};
   for (const { k, t, show } of fields) {
@@ -197,7 +203,7 @@ export function readFields(fields: readonly FieldDescriptor[], prefix = 'f_'): R
   return entered;
 }
 
-/** Opens the editor: on a new record, or on a stored one. */
+/** Opens the editor of a record, or of a new one without an id. */
 export const masterForm = operation('masterForm', (name: string, id?: string): void => {
   const kind = kindOf(name);
   const stored = recordsOf(kind).find((record) => record.id === id);
@@ -209,7 +215,9 @@ export const masterForm = operation('masterForm', (name: string, id?: string): v
     title: (stored ? L('تعديل ', 'Edit ') : L('إضافة ', 'New ')) + L(...kind.one),
     cls: kind.wide ? 'mid' : '',
     body: html`
-      ${fieldsHTML(kind.fields(), (stored ?? { code: kind.newCode(), ...kind.defaults() }) as Shown)}
+      <div id="masterform" data-k="${name}" data-id="${stored?.id}">
+        ${fieldsHTML(kind.fields(), (stored ?? { code: kind.newCode(), ...kind.defaults() }) as Shown)}
+      </div>
       ${stored && kind.panel?.(stored)}
       ${
         used &&
@@ -227,27 +235,26 @@ export const masterForm = operation('masterForm', (name: string, id?: string): v
     foot: html`
       ${button('msave', 'primary', L('حفظ', 'Save'))}
       ${stored && button('mdelask', 'danger', used ? L('إيقاف', 'Deactivate') : L('حذف', 'Delete'))}
-      <span class="sp"></span>
-      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+      ${closeButton()}
     `,
   });
 });
 
-/** Stores what was entered: in the record with the id, or in a new one. Refuses before it changes anything. */
+/** Updates the record with the id, or creates one without an id. */
 export function saveMaster(name: string, id: string, entered: Record<string, unknown>): MasterRecord {
   const kind = kindOf(name);
   const list = recordsOf(kind);
   const stored = list.find((record) => record.id === id);
   if (id && !stored) gone();
-  for (const { k, ar, en, req, show } of kind.fields())
-    if (req && (entered[k] === '' || (entered[k] === undefined && !show))) fail(`الحقل مطلوب: ${ar}`, `Required field: ${en}`);
+  for (const { k, ar, en } of kind.fields().filter(({ req, show }) => req && (show?.({ ...stored, ...entered }) ?? true)))
+    if ((entered[k] ?? '') === '') fail(`الحقل مطلوب: ${ar}`, `Required field: ${en}`);
   const form = entered as unknown as Entered<MasterRecord>;
   if (!form.code) fail('الرمز مطلوب', 'Code is required');
   if (list.some((record) => record !== stored && record.code === form.code))
     fail('الرمز مستخدم من قبل', 'This code is already used');
   kind.validate(form, id);
-  // Nothing below may refuse.
-  // Never made from the code: two people who create records at the same time may choose the same one.
+  // Refuse before this line.
+  // Random, not made from the code: two users may create records with the same code at the same time.
   const record = stored ? Object.assign(keep(stored), form) : { id: uid(), ...kind.extra, ...form };
   if (!stored) keep(list).push(record);
   audit(stored ? 'edit' : 'create', kind.one[1], record.code);
@@ -255,7 +262,7 @@ export function saveMaster(name: string, id: string, entered: Record<string, unk
   return record;
 }
 
-/** Takes a record out of its list, or out of use when something refers to it. */
+/** Deletes a record; one in use is deactivated instead. */
 export function deleteMaster(name: string, id: string): void {
   const kind = kindOf(name);
   const list = recordsOf(kind);
@@ -270,17 +277,16 @@ export function deleteMaster(name: string, id: string): void {
   keep(list).splice(list.indexOf(record), 1);
 }
 
-/** On top of the card of a customer, supplier, item or project. */
+/** At the top of the card of a customer, supplier, item or project. */
 export const CARD_TOP = slot<[kind: string, record: MasterRecord], Html>();
 /** After a card's facts. */
 export const CARD_PANELS = slot<[kind: string, record: MasterRecord], Html>();
 /** At the start of a card's footer. */
 export const CARD_BUTTONS = slot<[kind: string, record: MasterRecord], Html>();
 
-/** What the lists of master data have in common. */
 export const codeCell = (one: { code: string }): Html => html`<span class="num code">${one.code}</span>`;
 export const activePill = (one: { active?: boolean }): Html => pill(one.active === false ? 'inactive' : 'active');
-/** What an empty list of these records offers. */
+/** The next step in an empty list: create the first record. */
 export const firstRecord = (name: keyof MasterKinds): Html => addFirst('mnew', ...kindOf(name).one, name);
 export const newButton = (kind: string, caption: string): Html => html`
   <button class="btn primary" data-a="mnew" data-k="${kind}">
@@ -298,8 +304,19 @@ export function install(): void {
       finish(() => saveMaster(kind, id, readFields(kindOf(kind).fields())), L('تم الحفظ', 'Saved'));
     },
   });
-  ACT.add(null, {
+  ACT.add(ofMaster('view'), {
     medit: (element) => masterForm(...named(element)),
+  });
+  ON.add({
+    /** Draws the form again with the values entered so far. */
+    masterform(field, _argument, event) {
+      const form = field.closest<HTMLElement>('#masterform');
+      if (event !== 'change' || !form) return;
+      const [name, id] = named(form);
+      const kind = kindOf(name);
+      const stored = recordsOf(kind).find((record) => record.id === id);
+      morph(form, fieldsHTML(kind.fields(), { ...stored, ...readFields(kind.fields()) }));
+    },
   });
   ACT.add(ofMaster('cancel'), {
     mdelask(element) {

@@ -4,12 +4,12 @@ import { errMsg, TErr } from '../kernel/texts.ts';
 
 let timer: ReturnType<typeof setTimeout> | undefined;
 
-/** Shows a short message; never more than one, each for its full time. */
+/** Shows a short message in place of the one before. */
 export function toast(text: string, bad = false): void {
   clearTimeout(timer);
   document.getElementById('toast')?.remove();
   document.getElementById('heard')?.remove();
-  // Screen readers read out an alert as soon as it is there, anything else only where it comes into a place they know.
+  // Screen readers announce an alert when it appears, and other messages only within the live region.
   (bad ? document.body : document.getElementById('says'))?.append(
     elementOf(html`<div class="toast${bad && ' bad'}" id="toast"${bad && html` role="alert"`}>${text}</div>`),
   );
@@ -18,7 +18,7 @@ export function toast(text: string, bad = false): void {
 
 let pause: ReturnType<typeof setTimeout> | undefined;
 
-/** Tells those who do not see the page what has changed on it, once it has come to rest. */
+/** Announces a change to screen readers, once typing has paused. */
 export function say(text: string): void {
   clearTimeout(pause);
   pause = setTimeout(() => {
@@ -29,16 +29,16 @@ export function say(text: string): void {
   }, 600);
 }
 
-/** Shows as a red message what went wrong on the way. */
+/** Shows an unexpected error as a red message. */
 export function tell(error: unknown): void {
   if (!(error instanceof TErr)) console.error(error);
   toast(errMsg(error), true);
 }
 
-/** Where a dialog or a card shows what went wrong in it. */
+/** The place for errors in a dialog or card. */
 export const errorBox = html`<div class="err" role="alert" hidden></div>`;
 
-/** Shows an error where the user is looking: in the error box of the uppermost dialog or card, else as a red message. */
+/** Shows an error in the topmost dialog or card, or else as a red message. */
 export function merr(error: unknown): void {
   const box = [...document.querySelectorAll<HTMLElement>('.err[role="alert"]')].at(-1);
   if (!box) {
@@ -50,7 +50,7 @@ export function merr(error: unknown): void {
   box.scrollIntoView({ block: 'nearest' });
 }
 
-/** Takes the error away that an earlier try has left. */
+/** Hides the error of the last try. */
 export function clearError(): void {
   const box = [...document.querySelectorAll<HTMLElement>('.err[role="alert"]')].at(-1);
   if (box) box.hidden = true;
@@ -59,7 +59,7 @@ export function clearError(): void {
 /** Marks a button as busy until the promise settles. */
 export function showWaiting(button: HTMLElement, work: Promise<unknown>): void {
   button.ariaBusy = 'true';
-  // Redrawing the page leaves the mark.
+  // `morph` keeps the attribute when the page is drawn again.
   button.dataset['keep'] = 'aria-busy';
   work.finally(() => button.removeAttribute('aria-busy'));
 }

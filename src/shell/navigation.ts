@@ -14,16 +14,16 @@ import { NAV, ROUTES } from './routes.ts';
 
 declare module '../kernel/state.ts' {
   interface UiState {
-    /** Open or closed, by navigation group; a group never touched has no entry. */
+    /** Open or closed groups by key; a group that was never touched has no entry. */
     navOpen: Record<string, boolean>;
   }
 }
 
-/** The box of the signed-in user at the foot of the menu, and the chip of support mode in the top bar. */
+/** Supplied by later modules: the user box below the menu, and the support banner in the top bar. */
 export const userFoot = operation('userFoot', (): Html => html``);
 export const subBanner = operation('subBanner', (): Html => html``);
 
-/** What can be created from anywhere. */
+/** The entries of "Quick create". */
 export const QUICK: QuickEntry[] = [
   ['newsale', '', 'فاتورة مبيعات', 'Sales invoice', 'doc', 'sales.create'],
   ['newvoucher', 'rcpt', 'سند قبض', 'Receipt', 'in', 'sales.create'],
@@ -38,7 +38,7 @@ export const QUICK: QuickEntry[] = [
 
 const drafts = (list: readonly { status: string }[]): number => list.filter((one) => one.status === 'draft').length;
 
-/** What waits, by route. */
+/** Numbers of pending items by route. */
 export function navCounts(): Record<string, number> {
   const counts: Record<string, number> = {
     sales: drafts(S.sales.filter((sale) => sale.kind === 'inv')),
@@ -49,13 +49,13 @@ export function navCounts(): Record<string, number> {
   try {
     Object.assign(counts, ...NAV_COUNTS());
   } catch (error) {
-    // The menu is drawn without a number rather than not at all.
+    // Draw the menu without numbers rather than not at all.
     console.error(error);
   }
   return counts;
 }
 
-/** The groups of the menu with the routes that the signed-in user may open. */
+/** The menu groups with the routes that the user may open. */
 export const navGroups = (): NavGroup[] =>
   NAV.map((group) => ({ ...group, items: group.items.filter(([route]) => canRoute(route)) })).filter(
     (group) => group.items.length,
@@ -63,7 +63,7 @@ export const navGroups = (): NavGroup[] =>
 
 const badge = (count: number | undefined): Html | false => !!count && html`<b class="ct">${count}</b>`;
 
-/** On the rail the icons of the top links and of the groups stand alone: they are named all the same. */
+/** The collapsed menu shows icons only, so links need a title. */
 const link = ([route, ar, en, icon]: NavItem, size: number, count?: number, title = ''): Html => html`
   <a
     href="#${route}"
@@ -115,7 +115,7 @@ const openOnly = (key: string | undefined): void => {
   UI.navOpen = key ? { [key]: true } : {};
 };
 
-/** Brings a group into sight once it has opened. */
+/** Scrolls a group into view after its opening transition. */
 const showGroup = (key: string): void => {
   const show = (): void =>
     document
@@ -124,7 +124,7 @@ const showGroup = (key: string): void => {
   setTimeout(show, 260);
 };
 
-/** Opens the group of the current route, as every drawing of a screen does. */
+/** Opens the group of the current route. */
 export function openCurrentGroup(): void {
   const key = ROUTES.get(UI.route)?.k;
   if (!key || UI.navOpen[key] || (P.rail && !isMobile())) return;
@@ -199,7 +199,7 @@ export const topHTML = operation('topHTML', (acts: Html): Html => {
   `;
 });
 
-/** The phone's bar at the bottom edge. */
+/** The tab bar of phones. */
 export const tabBar = operation('tabBar', (counts: Record<string, number>): Html => {
   const work: NavItem[] = [
     ['sales', 'المبيعات', 'Sales', 'doc'],
@@ -223,7 +223,7 @@ export const tabBar = operation('tabBar', (counts: Record<string, number>): Html
   `;
 });
 
-/** The frame round every view of a company user. */
+/** The frame around every view of a company user. */
 export function shell(body: Html, acts: Html): Html {
   const counts = navCounts();
   return html`
@@ -249,13 +249,13 @@ export function shell(body: Html, acts: Html): Html {
   `;
 }
 
-/** What opened the drawer: the focus returns there. */
+/** Gets the focus back when the drawer closes. */
 let opener: HTMLElement | undefined;
 
 function openDrawer(button: HTMLElement): void {
   opener = button;
   document.body.classList.add('navopen');
-  // Only what is seen can take the focus.
+  // Hidden elements can't take the focus.
   setTimeout(() => document.querySelector<HTMLElement>('.nav .on, .nav:not(:has(.on)) a')?.focus(), 50);
 }
 

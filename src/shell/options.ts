@@ -2,7 +2,7 @@ import type { Html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L, type Named, nm } from '../kernel/texts.ts';
 import { cashAccounts, postableAccounts } from '../ledger/lookups.ts';
-import type { Account } from '../ledger/records.ts';
+import type { Account, AccountType } from '../ledger/records.ts';
 import { tax } from '../ledger/taxes.ts';
 import { type FieldOptions, type Option, sel } from './fields.ts';
 
@@ -12,14 +12,14 @@ interface Coded extends Named {
   active?: boolean;
 }
 
-/** A record as choice lists name it. */
+/** The label of a record in choice lists. */
 export const codeAndName = (record: Named & { code?: string }): string => `${record.code ?? ''} · ${nm(record)}`;
 
-/** Records as choices: those in use. */
+/** The active records as options. */
 export const choices = (records: readonly Coded[]): Option[] =>
   records.filter((record) => record.active !== false).map((record) => [record.id, codeAndName(record)]);
 
-/** The choices with what a record already holds, which new records may no longer choose. */
+/** The options together with the stored value of a record, even if it is no longer offered. */
 export function withStored(
   offered: readonly Option[],
   stored: string | undefined,
@@ -30,7 +30,7 @@ export function withStored(
   return [...offered, [stored, record ? codeAndName(record) + off : stored]];
 }
 
-/** A choice list of an existing record: what that holds stays among the choices. */
+/** A choice list for an existing record; its stored value stays among the options. */
 export const recordSel = (
   id: string,
   offered: readonly Option[],
@@ -42,7 +42,7 @@ export const recordSel = (
 const accountChoices = (accounts: readonly Account[]): Option[] =>
   accounts.map((account) => [account.code, codeAndName(account)]);
 
-/** Builders of the lists behind choice fields. */
+/** Builders of option lists. */
 export const OPT = {
   customers: () => choices(S.contacts.filter((contact) => contact.kind === 'customer')),
   suppliers: () => choices(S.contacts.filter((contact) => contact.kind === 'supplier')),
@@ -58,3 +58,9 @@ export const OPT = {
   },
   cats: () => choices(S.assetCats),
 };
+
+/** The active posting accounts of these types, without cash accounts. */
+export const accountsOfType =
+  (...types: AccountType[]) =>
+  (): Option[] =>
+    OPT.accs((account) => types.includes(account.type) && !account.cash);

@@ -4,7 +4,7 @@ import { L } from '../kernel/texts.ts';
 const KEY = 'tarqel.v2.prefs';
 const PHONE = '(max-width: 760px)';
 
-/** The layout that the page was last drawn in. */
+/** Whether the page was last drawn in the phone layout. */
 export let LAST_M: boolean | undefined;
 
 export const isMobile = (): boolean => (P.view === 'auto' ? matchMedia(PHONE).matches : P.view === 'mobile');
@@ -12,10 +12,10 @@ export const isMobile = (): boolean => (P.view === 'auto' ? matchMedia(PHONE).ma
 export const isDark = (): boolean =>
   P.theme === 'dark' || (P.theme === 'auto' && matchMedia('(prefers-color-scheme: dark)').matches);
 
-/** The device asks for as little motion as possible. */
+/** The device asks for reduced motion. */
 export const isStill = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches;
 
-/** Stores how this browser shows the application. When that fails it still holds for the life of the page. */
+/** Stores the preferences in this browser. If that fails, they last until the page is closed. */
 export function savePrefs(): void {
   try {
     localStorage.setItem(KEY, JSON.stringify(P));
@@ -28,7 +28,7 @@ export function loadPrefs(): void {
   } catch {}
 }
 
-/** Brings language, direction, theme and layout to the page. */
+/** Applies language, direction, theme and layout to the page. */
 export function applyLangTheme(): void {
   LAST_M = isMobile();
   const { documentElement: root, body } = document;

@@ -1,4 +1,4 @@
-import { html } from '../kernel/html.ts';
+import { type Html, html, type Piece } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { balMap, signed } from '../ledger/balances.ts';
@@ -11,7 +11,7 @@ import { projectMap, projectPL } from '../ledger/projects.ts';
 import type { Project } from '../ledger/records.ts';
 import { projectInUse } from '../ledger/references.ts';
 import { D, fact, M, pill } from './cells.ts';
-import { openModal } from './dialog.ts';
+import { closeButton, openModal } from './dialog.ts';
 import {
   CARD_BUTTONS,
   CARD_PANELS,
@@ -61,10 +61,20 @@ MASTER.project = masterKind<Project>('project', {
 
 const percent = (part: number, whole: number): string => `${Math.round((part / whole) * 100)}%`;
 
+type Row = Project & { rev: number; cost: number; margin: number };
+
+const marginCell = ({ rev, margin }: Row): Html => html`
+  ${M(margin)}
+  <span class="s"><span class="num">${rev ? percent(margin, rev) : '—'}</span></span>
+`;
+
+const budgetCell = ({ budget, cost }: Row): Piece =>
+  budget ? html`<span class="num${cost > budget && ' worse'}">${percent(cost, budget)}</span>` : '—';
+
 function projectsView(): ViewResult {
   const profits = projectMap();
   const customers = new Map(S.contacts.map((contact) => [contact.id, nm(contact)]));
-  const rows = S.projects
+  const rows: Row[] = S.projects
     .filter((project) => match('projects', project.code, project.ar, project.en))
     .map((project) => ({ ...project, rev: 0, cost: 0, margin: 0, ...profits.get(project.id) }));
   return {
@@ -84,23 +94,8 @@ function projectsView(): ViewResult {
           { h: L('المدة', 'Period'), f: (row) => html`${D(row.start)} ${L('←', '→')} ${D(row.end)}` },
           { h: L('الإيرادات', 'Revenue'), n: true, f: (row) => M(row.rev) },
           { h: L('التكاليف', 'Costs'), n: true, f: (row) => M(row.cost) },
-          {
-            h: L('الهامش', 'Margin'),
-            n: true,
-            f: (row) => html`
-              ${M(row.margin)}
-              <span class="s"><span class="num">${row.rev ? percent(row.margin, row.rev) : '—'}</span></span>
-            `,
-            value: (row) => row.margin,
-          },
-          {
-            h: L('استهلاك الميزانية', 'Budget used'),
-            n: true,
-            f: (row) =>
-              row.budget
-                ? html`<span class="num${row.cost > row.budget && ' worse'}">${percent(row.cost, row.budget)}</span>`
-                : '—',
-          },
+          { h: L('الهامش', 'Margin'), n: true, f: marginCell, value: (row) => row.margin },
+          { h: L('استهلاك الميزانية', 'Budget used'), n: true, f: budgetCell },
           { h: L('الحالة', 'Status'), f: (row) => pill(row.status === 'closed' ? 'closed' : 'active') },
         ],
         rows,
@@ -124,45 +119,44 @@ function projectsView(): ViewResult {
 }
 
 function projectCard(id: string): void {
-  const one = project(id);
-  if (!one) return;
+  const stored = project(id);
+  if (!stored) return;
   const { rev, cost, margin } = projectPL(id);
-  const map = balMap({ proj: id });
+  const balances = balMap({ proj: id });
   const accounts = S.accounts.filter(
-    ({ code, type, postable }) => postable && (type === 'revenue' || type === 'expense') && map.has(code),
+    ({ code, type, postable }) => postable && (type === 'revenue' || type === 'expense') && balances.has(code),
   );
   openModal({
-    title: nm(one),
+    title: nm(stored),
     cls: 'mid',
     body: html`
-      ${CARD_TOP('project', one)}
+      ${CARD_TOP('project', stored)}
       <dl class="facts">
-        ${fact(L('العميل', 'Customer'), nm(contact(one.ct)) || '—')}
+        ${fact(L('العميل', 'Customer'), nm(contact(stored.ct)) || '—')}
         ${fact(L('الإيرادات', 'Revenue'), M(rev))}
         ${fact(L('التكاليف', 'Costs'), M(cost))}
         ${fact(L('الهامش', 'Margin'), M(margin))}
-        ${fact(L('الميزانية', 'Budget'), one.budget ? M(one.budget) : '—')}
+        ${fact(L('الميزانية', 'Budget'), stored.budget ? M(stored.budget) : '—')}
       </dl>
-      ${CARD_PANELS('project', one)}
+      ${CARD_PANELS('project', stored)}
       ${tbl(
         [
           { h: L('الحساب', 'Account'), f: ({ code }) => accLabel(code) },
           { h: L('النوع', 'Type'), f: ({ type }) => nm(TYPES[type]) },
-          { h: L('المبلغ', 'Amount'), n: true, f: ({ code }) => M(signed(code, map.get(code))) },
+          { h: L('المبلغ', 'Amount'), n: true, f: ({ code }) => M(signed(code, balances.get(code))) },
         ],
         accounts,
       )}
     `,
     foot: html`
-      ${CARD_BUTTONS('project', one)}
+      ${CARD_BUTTONS('project', stored)}
       <button class="btn" data-a="medit" data-k="project" data-id="${id}">${L('تعديل', 'Edit')}</button>
-      <span class="sp"></span>
-      <button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>
+      ${closeButton(L('إغلاق', 'Close'))}
     `,
   });
 }
 
 export function install(): void {
   VIEWS.add({ projects: projectsView });
-  ACT.add(null, { projcard: (element) => projectCard(idOf(element)) });
+  ACT.add('gl.view', { projcard: (element) => projectCard(idOf(element)) });
 }

@@ -2,7 +2,7 @@ import type { Html } from '../kernel/html.ts';
 import { type Registry, registry } from '../kernel/registry.ts';
 import { type Slot, slot } from '../kernel/slot.ts';
 
-/** What a view gives to be drawn: its body and its buttons in the top bar. */
+/** What a view returns: the body of the page and its buttons in the top bar. */
 export interface ViewResult {
   body: Html;
   acts?: Html;
@@ -10,19 +10,19 @@ export interface ViewResult {
 
 export type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 
-/** The screens by route. A view takes no arguments and reads the books and the screen state. */
+/** The screens by route. A view takes no arguments; it reads the books and the screen state. */
 export const VIEWS: Registry<[], ViewResult | Html> = registry('VIEWS');
 
-/** The right that a click needs: fixed, or found from the clicked element; null for an action that is free for everybody. */
+/** The right that a click needs: a fixed one, or a function of the clicked element. `null`: none. */
 export type ActionRight = string | null | ((element: HTMLElement) => string | undefined);
 
 type Actions = Registry<[element: HTMLElement, event?: Event], unknown>;
 const actions: Actions = registry('ACT');
 
-/** The right of every action, filled by `ACT.add`. */
+/** The rights of all actions, filled by `ACT.add`. */
 export const ACT_PERM: Record<string, ActionRight> = {};
 
-/** The operations behind what can be clicked, by the name in `data-a`, each registered with the right that it needs. */
+/** The actions by name, as written in `data-a`. Each is registered with the right that it needs. */
 export const ACT = {
   ...actions,
   add(right: ActionRight, members: Parameters<Actions['add']>[0]): void {
@@ -31,13 +31,13 @@ export const ACT = {
   },
 };
 
-/** The operations behind form fields, by the key before the colon in `data-on`. */
+/** The handlers of form fields, by the key before the colon in `data-on`. */
 export const ON: Registry<[field: Field, argument: string, kind: 'input' | 'change'], unknown> = registry('ON');
 
-/** The record that a row or a button stands for. */
+/** The id of the record behind a row or a button. */
 export const idOf = (element: HTMLElement): string => element.dataset['id'] ?? '';
 
-/** Runs an action from code as a click on an element with these data attributes would. */
+/** Runs an action as a click on an element with these data attributes would. */
 export function act(name: string, data: Record<string, string> = {}): unknown {
   const element = document.createElement('button');
   Object.assign(element.dataset, data);
@@ -48,7 +48,7 @@ export interface RouteInfo {
   ar: string;
   en: string;
   ic: string;
-  /** Names and key of the navigation group; none for the links on top. */
+  /** Name and key of the navigation group; none for the links on top. */
   g?: readonly [ar: string, en: string];
   k?: string;
 }
@@ -65,7 +65,7 @@ export interface NavGroup {
 /** [action, value for `data-k`, Arabic, English, icon, permission] */
 export type QuickEntry = readonly [action: string, kind: string, ar: string, en: string, icon: string, permission: string];
 
-/** Counts beside the entries of the menu, by route: what waits there. Every module adds its own. */
+/** Numbers beside the entries of the menu, by route. Every module adds its own. */
 export const NAV_COUNTS: Slot<[], Record<string, number>> = slot();
 
 /** Buttons before those of the view in the top bar. */

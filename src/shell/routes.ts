@@ -93,7 +93,7 @@ export const NAV: NavGroup[] = [
   },
 ];
 
-/** Every route with its names, in the order in which the menu shows them. A route may have no entry in the menu. */
+/** Every route in menu order. A route may lack a menu entry. */
 export const ROUTES = new Map<string, RouteInfo>(
   NAV.flatMap(({ g, k, items }) =>
     items.map(([route, ar, en, ic]): [string, RouteInfo] => [route, { ar, en, ic, ...(g && { g }), ...(k && { k }) }]),
@@ -101,8 +101,8 @@ export const ROUTES = new Map<string, RouteInfo>(
 );
 
 /**
- * Puts a screen into a group of the menu, or without a key among the links on top: after the given route,
- * first for an empty one, else at the end. A screen that stands elsewhere moves.
+ * Adds a screen to a menu group, or to the links on top when the key is undefined: after the given route, first
+ * for an empty text, else at the end. A screen that is already in the menu moves.
  */
 export function addRoute(groupKey: string | undefined, item: NavItem, after?: string): void {
   const [route, ar, en, ic] = item;

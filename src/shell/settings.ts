@@ -21,13 +21,13 @@ declare module '../kernel/state.ts' {
 
 UI.set = 'company';
 
-/** A section of the settings: its names and what it shows. */
+/** A section of the settings. */
 export interface SettingsSection extends Required<Named> {
   key: string;
   body: () => Html;
 }
 
-/** The sections in their order. */
+/** The sections in the order of the menu. */
 export const SETS: SettingsSection[] = [];
 
 /** Adds a section before the one with the given key, or at the end. */
@@ -36,10 +36,10 @@ export function addSection(section: SettingsSection, before?: string): void {
   SETS.splice(at < 0 ? SETS.length : at, 0, section);
 }
 
-/** Buttons of the whole screen, in the top bar. */
+/** Buttons of the settings screen, in the top bar. */
 export const SETTINGS_BUTTONS = slot<[], Html>();
 
-/** Changes the settings as one step of the audit trail. */
+/** Changes settings and writes one audit record. */
 export function changeSettings(ref: string, done: string, run: () => void): void {
   finish(() => {
     run();

@@ -23,56 +23,56 @@ declare module '../kernel/state.ts' {
 export interface TableColumn<T> {
   h: Piece;
   f: (row: T, index: number) => Piece;
-  /** Numeric: units under units, a number in the workbook. */
+  /** Numeric: digits are aligned, and workbooks get a number. */
   n?: boolean;
   /** Centred. */
   c?: boolean;
-  /** Left out where the table is too narrow for all columns: first those with 1, then those with 2. */
+  /** Left out when the table doesn't fit: first the columns with 1, then those with 2. */
   minor?: 1 | 2;
-  /** What an export gets, where the cell shows more than that. A number is an amount. */
+  /** The value for exports, when the cell shows more than it. A number is an amount. */
   value?: (row: T) => string | number;
 }
 
 export interface TableOptions<T> {
-  /** The action of a click on a row; one whose id is an empty text opens nothing. */
+  /** The action of a click on a row. Rows with an empty id can't be clicked. */
   click?: string;
   rowCls?: (row: T) => string;
-  /** Keeps its columns on a phone instead of becoming a list of entries: statements. */
+  /** Keeps its columns on phones, for statements; other tables become a list of cards. */
   grid?: boolean;
-  /** How many columns the first cell of a row takes, when more than one: a heading takes all. */
+  /** How many columns the first cell takes, for headings. */
   span?: (row: T) => number;
-  /** How deep the first cell of a row stands in. */
+  /** Indentation level of the first cell. */
   indent?: (row: T) => number;
-  /** One cell a column. */
+  /** One cell for each column. */
   foot?: readonly Piece[];
-  /** What an empty list says: its title, and what to do next. */
+  /** An empty list: its title and the next step. */
   emptyT?: string;
   empty?: Piece;
 }
 
-/** A table as it was drawn, with all its rows: search, print and export read it, not the page. */
+/** A drawn table with all its rows. Search, print and export read it instead of the page. */
 export interface DrawnTable {
   columns: readonly TableColumn<unknown>[];
   rows: readonly unknown[];
   options: TableOptions<unknown>;
   labels: string[];
-  /** How many rows stand on the page. */
+  /** Number of rows on the page. */
   shown: number;
   key: string;
 }
 
-/** Marks behind the first cell of a row, by the action of a click on it: a currency, a paperclip. */
+/** Marks behind the first cell of a row, such as a currency or a paperclip, by the row's click action. */
 export const ROW_MARKS = slot<[action: string, row: unknown], Html>();
 
-/** A list shows its newest first; a statement is read to its end. */
+/** Rows drawn at first. Statements are usually read to the end. */
 const FIRST = { list: 50, statement: 100 };
 const MORE = 100;
 
 const drawn = new Map<string, DrawnTable>();
-/** How many rows a table showed before it was drawn again, by its place. */
+/** How many rows a table showed before it was drawn again, by its key. */
 const grown = new Map<string, number>();
 let count = 0;
-/** Keys of the searches and filters that have chosen the rows of the next table, when they left some out. */
+/** Keys of the searches and filters that narrow the next table. */
 const narrowed = new Set<string>();
 
 export const plainText = (piece: Piece): string =>
@@ -84,7 +84,7 @@ export const plainText = (piece: Piece): string =>
 const isBlank = (content: Piece): boolean =>
   content === undefined || content === null || content === false || String(html`${content}`) === '';
 
-/** A cell; one without a label has none on a phone either. */
+/** A table cell. On phones its label stands beside it. */
 const cell = (content: Piece, classes: string, label?: string, span = 1, indent = 0): Html => {
   const blank = isBlank(content);
   const names = `${classes}${blank ? ' e' : ''}`.trim();
@@ -133,7 +133,7 @@ function rowsOf(table: DrawnTable, from: number, to: number): Html[] {
   });
 }
 
-/** An empty list: what it lacks, and what to do next. */
+/** The empty state of a list: a title and the next step. */
 export const emptyList = (title = L('لا توجد بيانات', 'Nothing here yet'), next?: Piece): Html => html`
   <div class="empty">
     <b>${title}</b>
@@ -141,12 +141,12 @@ export const emptyList = (title = L('لا توجد بيانات', 'Nothing here 
   </div>
 `;
 
-/** The next step of an empty list: the button that makes its first record. */
+/** The next step of an empty list: the button that creates its first record. */
 export const addFirst = (action: string, ar: string, en: string, kind = ''): Html => html`
   <button class="btn primary" data-a="${action}" data-k="${kind}">${L(`أضف أول ${ar}`, `Add the first ${en}`)}</button>
 `;
 
-/** In place of a list of which search and filters have left nothing. */
+/** The empty state of a list when search or filters exclude every record. */
 const nothingFound = (keys: readonly string[]): Html =>
   emptyList(
     L('لا توجد نتائج', 'Nothing matches'),
@@ -157,7 +157,6 @@ const nothingFound = (keys: readonly string[]): Html =>
     `,
   );
 
-/** Clears the searches and filters with these keys. */
 export function showAll(keys: string): void {
   for (const key of keys.split(' ')) {
     delete UI.q[key];
@@ -165,7 +164,7 @@ export function showAll(keys: string): void {
   }
 }
 
-/** The data table. Its first rows are drawn at once, the others while the reader comes near. */
+/** A data table. It draws its first rows at once and more as the user scrolls. */
 export function tbl<T>(columns: readonly TableColumn<T>[], rows: readonly T[], o: TableOptions<T> = {}): Html {
   const choice = [...narrowed];
   narrowed.clear();
@@ -214,7 +213,7 @@ export function tbl<T>(columns: readonly TableColumn<T>[], rows: readonly T[], o
   `;
 }
 
-/** The table that an element of the page belongs to, or the first one within it. */
+/** The table around an element, or the first one inside it. */
 export function drawnTable(element: Element | null): DrawnTable | undefined {
   const table = element?.closest('[data-table]') ?? element?.querySelector('[data-table]');
   return drawn.get(table?.getAttribute('data-table') ?? '');
@@ -229,7 +228,7 @@ function grow(element: Element, to: number): void {
   grown.set(table.key, table.shown);
 }
 
-/** Draws more rows of the tables whose end comes into sight. */
+/** Draws more rows of tables whose end is near the visible part. */
 function growInSight(): void {
   for (const element of document.querySelectorAll('[data-table]')) {
     const table = drawnTable(element);
@@ -238,10 +237,10 @@ function growInSight(): void {
   }
 }
 
-/** On another screen a list begins with its first rows again. */
+/** Lists start with their first rows again on another screen. */
 export const forgetGrown = (): void => grown.clear();
 
-/** Draws the rows that the tables within have left for later: on paper nobody scrolls. */
+/** Draws the remaining rows of all tables inside, for printing. */
 export function drawAll(within: ParentNode): void {
   for (const element of within.querySelectorAll('[data-table]')) grow(element, Number.POSITIVE_INFINITY);
 }
@@ -250,8 +249,8 @@ const isTooWide = (box: HTMLElement): boolean =>
   !!box.firstElementChild && box.firstElementChild.scrollWidth > box.clientWidth - 20 + 1;
 
 /**
- * After each drawing: a table that is too wide for its place leaves out minor columns. One that fits gets a
- * head and a foot that stick, any other scrolls sideways. Tables that have left the page are forgotten.
+ * Runs after each drawing. A table that is too wide leaves out minor columns. One that fits gets a sticky head and
+ * foot, any other scrolls sideways. Tables that have left the page are dropped.
  */
 export function fitTables(): void {
   narrowed.clear();
@@ -269,11 +268,11 @@ export function fitTables(): void {
   for (const box of boxes) box.toggleAttribute('data-fits', !wide.includes(box));
   const here = new Set([...document.querySelectorAll('[data-table]')].map((element) => element.getAttribute('data-table')));
   for (const id of drawn.keys()) if (!here.has(id)) drawn.delete(id);
-  // On a tall screen nobody would scroll to the rest.
+  // On a tall screen nothing scrolls, so draw what is missing now.
   growInSight();
 }
 
-/** In a row of choices that scrolls sideways the chosen one stands in the middle. */
+/** Scrolls the chosen button of a long row to the middle. */
 export function showChosen(): void {
   for (const chosen of document.querySelectorAll('#view :is(.seg, .setnav, .tabs) > .on')) {
     const row = chosen.parentElement as HTMLElement;
@@ -293,7 +292,7 @@ export function watchTables(): void {
   document.fonts?.ready.then(fitTables);
 }
 
-/** Search and filter of a list, kept by its key for the life of the page. */
+/** The search field of a list. Search and filters are kept by key until the page is closed. */
 export const searchBox = (key: string, placeholder = L('بحث…', 'Search…')): Html => html`
   <label class="search">
     ${ico('search', 16)}
@@ -326,7 +325,10 @@ export const fv = (key: string, preset = ''): string => {
 
 type Choices = readonly (readonly [value: string, caption: Piece])[];
 
-/** Buttons of which one is chosen. A press runs the action with its value, and with the key where one action serves several groups. */
+/**
+ * A group of buttons with one chosen. A press runs the action with the button's value; `key` tells groups apart
+ * that share an action.
+ */
 export const seg = (action: string, options: Choices, chosen: string, { key = '', label = '' } = {}): Html => html`
   <div class="seg" role="group"${label && html` aria-label="${label}"`}>
     ${options.map(
@@ -345,11 +347,11 @@ export const seg = (action: string, options: Choices, chosen: string, { key = ''
 
 export const segF = (key: string, options: Choices, preset = ''): Html => seg('filt', options, fv(key, preset), { key });
 
-/** The heading of a table that stands alone where others have tabs. */
+/** The heading of a single table, in the style of tabs. */
 export const tabHeading = (caption: string): Html =>
   html`<div class="tabs"><b class="on" role="heading" aria-level="3">${caption}</b></div>`;
 
-/** A row of tabs whose choice is kept in the screen state. */
+/** A row of tabs. The choice is kept in the screen state. */
 export const tabs = (key: string, options: Choices, preset: string): Html => html`
   <div class="tabs" role="tablist">
     ${options.map(([value, caption]) => {

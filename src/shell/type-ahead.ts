@@ -1,8 +1,8 @@
 import { searchText } from './search-text.ts';
 
 /**
- * Typing on a list finds a label by any part of it. The browser itself compares only how labels begin,
- * and those of customers and items begin with a code.
+ * Typing on a choice list finds any part of a label. Browsers only compare the beginning, which is a code for
+ * customers and items.
  */
 
 const PAUSE = 1000;
@@ -25,5 +25,5 @@ function find(event: KeyboardEvent): void {
   for (const sign of ['input', 'change']) list.dispatchEvent(new Event(sign, { bubbles: true }));
 }
 
-/** Lists that are filled when they are first used have been filled by then. */
+/** Must start after `watchChoices`, which fills the lists. */
 export const watchTyping = (): void => document.addEventListener('keydown', find);

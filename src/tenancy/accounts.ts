@@ -5,16 +5,16 @@ import { emailForm, usernameForm } from './passwords.rules.ts';
 import type { AccountRecord } from './records.ts';
 import { savePlat, saveTenantStore, tenantStore } from './stores.ts';
 
-/** Somebody who can sign in, with the place where the account is kept. */
+/** An account together with the store that holds it. */
 export type PlatformAccount =
   | { kind: 'owner'; u: PlatformOwner }
   | { kind: 'user'; u: User; t: TenantRecord; store: TenantStore }
-  /** Of the employee portal. */
+  /** An employee's account for the portal. */
   | { kind: 'emp'; u: AccountRecord; t: TenantRecord; store: TenantStore }
-  /** The operator's accountants. */
+  /** An accountant of the operator. */
   | { kind: 'staff'; u: AccountRecord };
 
-/** Every account of the platform, in the order in which sign-in tries them. */
+/** All accounts in the order in which sign-in tries them. */
 export const allAccounts = operation('allAccounts', (): PlatformAccount[] => [
   ...(PLAT?.owners ?? []).map((u) => ({ kind: 'owner' as const, u })),
   ...(PLAT?.tenants ?? []).flatMap((t) => {
@@ -29,7 +29,7 @@ export function findAccounts(login: string): PlatformAccount[] {
   return wanted ? allAccounts().filter(({ u }) => u.username === wanted || u.email?.toLowerCase() === wanted) : [];
 }
 
-/** Stores a changed account where it lives; it must be the very one that was found, not a fresh copy. */
+/** Saves a changed account. It must be the object that `findAccounts` returned, not a copy. */
 export function persistAccount(account: PlatformAccount): void {
   if ('store' in account) saveTenantStore(account.store);
   else savePlat();
@@ -38,14 +38,14 @@ export function persistAccount(account: PlatformAccount): void {
 const taken = (ownId: string | undefined, same: (u: AccountRecord) => boolean): boolean =>
   allAccounts().some(({ u }) => u.id !== ownId && same(u));
 
-/** Refuses what is no e-mail address or belongs to another account. Takes it trimmed, in lower case. */
+/** Refuses invalid addresses and those of other accounts. Expects trimmed lower case. */
 export function emailRule(email: string, ownId?: string): void {
   emailForm(email);
   if (taken(ownId, (u) => u.email?.toLowerCase() === email.toLowerCase()))
     fail('البريد الإلكتروني مرتبط بمستخدم آخر', 'This email is linked to another user');
 }
 
-/** Refuses what is no username or belongs to another account. Takes it trimmed, in lower case. */
+/** Refuses invalid usernames and those of other accounts. Expects trimmed lower case. */
 export function usernameRule(username: string, ownId?: string): void {
   usernameForm(username);
   if (taken(ownId, (u) => u.username === username))

@@ -5,7 +5,7 @@ import { accLabel, contact, item, wh } from '../ledger/lookups.ts';
 import type { StockInput } from '../ledger/stock.ts';
 import type { VoucherInput } from '../ledger/vouchers.ts';
 import { cur, fact, M, pill, Q, stamp } from '../shell/cells.ts';
-import { openModal } from '../shell/dialog.ts';
+import { closeButton, openModal } from '../shell/dialog.ts';
 import { area, fld, v } from '../shell/fields.ts';
 import { go } from '../shell/frame.ts';
 import { finish } from '../shell/guard.ts';
@@ -27,9 +27,9 @@ import { type ApprovalRequest, RTYPES } from './requests.rules.ts';
 import { can } from './rights.ts';
 import type { ApprovalType } from './roles.rules.ts';
 
-/** What waits for an approval, and how it was decided. */
+/** The inbox of approval requests. */
 
-/** The names of the decisions, each with the badge whose tone it takes. */
+/** The names of the decisions and their badges. */
 const DECISIONS: Record<ApprovalRequest['status'], readonly [ar: string, en: string, badge: string]> = {
   pending: ['بانتظار الاعتماد', 'Pending', 'pending'],
   approved: ['معتمد', 'Approved', 'paid'],
@@ -42,7 +42,7 @@ function decision({ status, decidedBy }: ApprovalRequest): Html {
   return html`${pill(badge, L(ar, en))}${status !== 'pending' && html`<span class="s">${userName(decidedBy)}</span>`}`;
 }
 
-/** What is to be posted, in one line; nothing for a draft, which can be opened. */
+/** What a request without a draft would post, in one line. */
 function payloadSummary({ type, payload }: ApprovalRequest): Html | false {
   if (!payload) return false;
   if (type === 'pay' || type === 'rcpt') {
@@ -138,7 +138,7 @@ function inbox(): ViewResult {
 }
 
 const DOCUMENT = ['فتح المستند', 'Open document'] as const;
-/** What opens the draft that waits. */
+/** The action that opens the draft of a request. */
 const OPENS: Partial<Record<ApprovalType, readonly [action: string, ar: string, en: string]>> = {
   sale: ['saleview', ...DOCUMENT],
   cn: ['saleview', ...DOCUMENT],
@@ -168,7 +168,7 @@ function requestView(id: string): void {
   const button = (action: string, classes: string, label: string): Html =>
     html`<button class="btn ${classes}" data-a="${action}" data-id="${id}">${label}</button>`;
   openModal({
-    // What has no draft to open has its files here.
+    // Requests without a draft carry their attachments themselves.
     ...(summary && { att: ['request', id] as const }),
     title: html`${L('طلب اعتماد', 'Approval request')} <span class="num">${one.no}</span>`,
     body: html`
@@ -215,8 +215,7 @@ function requestView(id: string): void {
         ['rejected', 'withdrawn'].includes(one.status) &&
         button(one.editor, 'primary', L('تصحيح وإرسال من جديد', 'Correct & send again'))
       }
-      <span class="sp"></span>
-      <button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>
+      ${closeButton(L('إغلاق', 'Close'))}
     `,
   });
 }

@@ -20,17 +20,17 @@ import { type ApprovalRequest, mayDecide, RTYPES } from './requests.rules.ts';
 import { can, roleOf } from './rights.ts';
 import type { ApprovalRule, ApprovalType } from './roles.rules.ts';
 
-/** The gate in front of every posting: it runs now, or a request waits for somebody who may decide it. */
+/** The approval gate: every posting passes it and either runs or waits as a request. */
 
 export const request = (id: string | undefined): ApprovalRequest | undefined => S.requests.find((request) => request.id === id);
 
-/** The rule that asks for an approval of this amount. */
+/** The rule that requires an approval for this amount. */
 export const ruleFor = (type: ApprovalType, amount: number): ApprovalRule | undefined => {
   const rule = S.approvalRules.find((rule) => rule.type === type);
   return rule?.enabled && Number(amount) >= (rule.min ?? 0) ? rule : undefined;
 };
 
-/** The draft that a request stands for; some kinds have none before they are posted. */
+/** The draft behind a request. Vouchers and stock documents have none. */
 export function refDoc(
   type: ApprovalType,
   id: string | null | undefined,
@@ -45,7 +45,7 @@ export interface Filed {
   pendingRequest: ApprovalRequest;
 }
 
-/** Runs the posting, or files a request for it when a rule or the user's rights ask for one. */
+/** Runs the posting, or files a request when a rule or a missing right requires an approval. */
 export const gate = operation(
   'gate',
   (
@@ -91,11 +91,11 @@ export const gate = operation(
 export const canApprove = (request: ApprovalRequest): boolean =>
   !!CURU && request.status === 'pending' && mayDecide(request, CURU.id, roleOf(), !!S.settings.allowAdminSelf);
 
-/** Salaries are shown to those who may see them, and to whoever has to decide on them. */
+/** Whether salaries may be shown: with the right to view them, or to decide the request. */
 export const maySeeSalaries = (request: ApprovalRequest | undefined): boolean =>
   can('hr.view') || (!!request && canApprove(request));
 
-/** Runs the posting that a request stands for, through every layer that modules have put on it. */
+/** Posts what was requested. */
 function execRequest(request: ApprovalRequest): { id: string } {
   const id = request.ref ?? '';
   switch (request.type) {
@@ -182,7 +182,7 @@ export const myQueue = (): ApprovalRequest[] => S.requests.filter(canApprove);
 
 export const userName = (id: string | undefined): string => nm(S.users.find((user) => user.id === id)) || '—';
 
-/** What a document's view says of its request, or of the last refusal. */
+/** The approval state on a document: the open request, or the last rejection. */
 export function pendingBanner(draft: Approvable & { status: string }): Html | false {
   const one = request(draft.pending);
   if (draft.pending)

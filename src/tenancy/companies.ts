@@ -11,7 +11,7 @@ import { CC, ctyApply, vatCheck } from '../ledger/countries.ts';
 import type { CompanyIdentity } from '../ledger/records.ts';
 import { D, pill } from '../shell/cells.ts';
 import { ctyOpts } from '../shell/countries.ts';
-import { closeModal, openModal } from '../shell/dialog.ts';
+import { closeButton, closeModal, openModal } from '../shell/dialog.ts';
 import { FORM_FIELDS, fld, inp, sel, v } from '../shell/fields.ts';
 import { go } from '../shell/frame.ts';
 import { attempt, finish, saved } from '../shell/guard.ts';
@@ -25,20 +25,20 @@ import { can } from './rights.ts';
 import { CKEY, lsSet } from './storage.ts';
 import { ensureSecurity, openCompany, pAudit, setSession, storedForm, userCompanies } from './stores.ts';
 
-/** A company about to be created: modules prepare it for what else its form asks, such as the line of business. */
+/** Prepares the books of a new company; modules read their own fields of its form here. */
 export const NEW_COMPANY = slot<[d: CompanyData], void>();
 
-/** The books of a new company, as its country and the modules want them. */
+/** The books of a new company, with the defaults of its country. */
 export function newBooks(identity: Partial<CompanyIdentity> & { country: string }): CompanyData {
   const d = emptyCompany();
   Object.assign(d.settings.company, identity);
   NEW_COMPANY(d);
-  // The country has the last word on what both set.
+  // The country's settings take precedence over those of modules.
   ctyApply(d, identity.country);
   return ensureSecurity(d);
 }
 
-/** Opens another company of the subscriber for the signed-in user. */
+/** Switches the signed-in user to another company. */
 async function switchTo(id: string): Promise<void> {
   // Changes that could not be written would be lost when the books are closed.
   if (!saved()) return;
@@ -79,8 +79,7 @@ function switcher(): void {
           </button>
         `
       }
-      <span class="sp"></span>
-      <button class="btn ghost" data-a="close">${L('إغلاق', 'Close')}</button>
+      ${closeButton(L('إغلاق', 'Close'))}
     `,
   });
 }
@@ -158,13 +157,12 @@ function newCompanyForm(): void {
     `,
     foot: html`
       <button class="btn primary" data-a="conewsave">${L('إنشاء الشركة', 'Create company')}</button>
-      <span class="sp"></span>
-      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+      ${closeButton()}
     `,
   });
 }
 
-/** Creates a company from its form, with books of its own. The user stays in the present one. */
+/** Creates a company from the form. The user stays in the current one. */
 function createCompany(): void {
   const tenant = TREC as TenantRecord;
   const names = { ar: v('nc_ar'), en: v('nc_en') };
@@ -172,7 +170,7 @@ function createCompany(): void {
   const identity = { ...names, vat: v('nc_vat'), cr: v('nc_cr'), country: v('nc_cty') };
   vatCheck(identity.vat, identity.country);
   const d = newBooks(identity);
-  // Nothing below may refuse: the company is stored.
+  // Refuse before this line.
   const id = `C${uid().slice(0, 7)}`;
   lsSet(CKEY(id), storedForm(d));
   keep(tenant.companies).push({ id, ...names, created: nowISO() });

@@ -10,17 +10,17 @@ import { fitTables } from '../shell/tables.ts';
 import { hasServer } from './server-calls.ts';
 import { securityButton } from './two-step.ts';
 
-/** What the whole page is for those who are no company's users, and what modules add to the operator's. */
+/** The page of people without a company: the operator and the accountants. */
 
 export interface ConsoleTab {
   id: string;
   label: () => string;
   body: () => Html;
-  /** Its main button, beside the title. */
+  /** The main button, beside the title. */
   acts?: () => Piece;
 }
 
-/** Tabs for the operator: each goes to its place among those before it, one beyond their end to the end. */
+/** Tabs that modules add to the operator's console. `at` is the position among the tabs before it. */
 export const PTAB_X: (ConsoleTab & { at: number; show: () => boolean })[] = [];
 
 /** The icons of the tabs. */
@@ -44,7 +44,7 @@ export const PTAB_IC: Record<string, string> = {
   msgs: 'chat',
 };
 
-/** Buttons at the head of the operator's console. */
+/** Buttons in the header of the operator's console. */
 export const OPERATOR_BUTTONS = slot<[], Html>();
 /** Panels on its settings tab. */
 export const OPERATOR_SETTINGS = slot<[], Html>();
@@ -56,7 +56,7 @@ const tabIcon = (id: string): Html | false => {
   return !!icon && Object.hasOwn(IC, icon) && ico(icon, 15);
 };
 
-/** A tab that fails leaves the others within reach. */
+/** An error in one tab must not block the others. */
 function bodyOf(tab: ConsoleTab): Html {
   try {
     return tab.body();
@@ -69,12 +69,12 @@ function bodyOf(tab: ConsoleTab): Html {
 interface ConsoleOptions {
   title: string;
   tabs: readonly ConsoleTab[];
-  /** The current tab; when it is not there, the first one. */
+  /** The id of the current tab; an unknown one opens the first. */
   current: string;
-  /** The action behind the tabs. */
+  /** The action of the tabs. */
   action: string;
   buttons?: Piece;
-  /** Who is signed in. */
+  /** The name of the signed-in person. */
   who: string;
 }
 

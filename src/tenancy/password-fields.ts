@@ -3,7 +3,7 @@ import { fail, L } from '../kernel/texts.ts';
 import { fld, inp, raw } from '../shell/fields.ts';
 import { pwRule } from './passwords.rules.ts';
 
-/** A new password, typed twice. */
+/** Two fields for a new password. */
 export const newPasswordFields = (): Html => {
   const secret = { type: 'password', ltr: true, auto: 'new-password' };
   return html`
@@ -12,7 +12,7 @@ export const newPasswordFields = (): Html => {
   `;
 };
 
-/** The new password in two fields, if it is good and both hold the same. */
+/** Reads the two fields; refuses a weak password and a typing error. */
 export function chosenPassword(id: string, again: string): string {
   const password = raw(id);
   pwRule(password);

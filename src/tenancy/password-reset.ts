@@ -10,20 +10,20 @@ import { cardError, drawCard, startForm } from './sign-in.ts';
 
 export const sendButton = (label: string): Html => html`<button class="btn primary" id="f_btn">${label}</button>`;
 
-/** What proves with a recovery code whose the account is, and the new password. */
+/** The fields to reset a password with a recovery code. */
 export const recoveryFields = (): Html => html`
   ${fld(L('رمز الاسترداد', 'Recovery code'), inp('f_code', '', { ltr: true, ph: 'XXXX-XXXX-XXXX' }))}
   ${newPasswordFields()}
   ${sendButton(L('تعيين كلمة المرور', 'Set new password'))}
 `;
 
-/** Replaces what the form holds besides the login. */
+/** Replaces the fields below the login name. */
 export const showFields = (fields: Html): void => morph(document.getElementById('f_more') as HTMLElement, fields);
 
 export const backButton = (): Html =>
   html`<button class="link" id="f_back" data-a="f_back">${L('→', '←')} ${L('العودة لتسجيل الدخول', 'Back to sign in')}</button>`;
 
-/** The card for a forgotten password: what it says above its form, what the form holds besides the login, what it does. */
+/** The card for a forgotten password: text above the form, fields below the login name, and what submitting does. */
 export function drawForgot(above: Html, fields: Html, run: () => Promise<unknown>, below: Html = NONE): void {
   drawCard(
     48,

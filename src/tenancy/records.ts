@@ -1,8 +1,8 @@
 import type { ApprovalRule, Role } from './roles.rules.ts';
 
-/** The stores of the platform: the operator's, one a subscriber, and the accounts in them. */
+/** The records of the platform store and the subscriber stores. */
 
-/** What signs somebody in. Hashes only, never a password or a recovery code in the clear. */
+/** Hashes of the password and the recovery code; neither is ever stored in the clear. */
 export interface Credentials {
   salt?: string;
   hash?: string;
@@ -11,7 +11,7 @@ export interface Credentials {
   recAt?: string;
 }
 
-/** What every account of the platform has, whoever it belongs to. */
+/** Common to all kinds of accounts. */
 export interface AccountRecord extends Credentials {
   id: string;
   username: string;
@@ -40,11 +40,11 @@ interface PlatformAuditRecord {
 declare module '../kernel/state.ts' {
   interface User extends AccountRecord {
     role: string;
-    /** The companies the user may open; none or empty: all. */
+    /** The companies that the user may open; missing or empty means all. */
     companies?: string[];
-    /** The company opened last. */
+    /** The company that was open last. */
     lastCo?: string;
-    /** The password was given by somebody else: its holder chooses another at the next sign-in. */
+    /** Somebody else chose the password: ask for a new one at the next sign-in. */
     mustChange?: boolean;
     created?: string;
   }
@@ -76,7 +76,7 @@ declare module '../kernel/state.ts' {
     approvalRules: ApprovalRule[];
   }
   interface CompanyData {
-    /** While the company is open, the very lists of its subscriber's store. */
+    /** While the company is open, these are the lists of the subscriber's store, not copies. */
     users: User[];
     roles: Role[];
     approvalRules: ApprovalRule[];

@@ -4,7 +4,7 @@ import { CURU, OWNER, type PlatformOwner, S, type User } from '../kernel/state.t
 import { L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { copyText } from '../shell/deliver.ts';
-import { closeModal, openModal } from '../shell/dialog.ts';
+import { closeButton, closeModal, openModal } from '../shell/dialog.ts';
 import { fld, inp, v } from '../shell/fields.ts';
 import { attempt, saved } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
@@ -18,7 +18,7 @@ import { hasServer } from './server-calls.ts';
 
 let confirmed: (() => void) | undefined;
 
-/** Shows a new recovery code, once. What follows happens only when its holder says that it is kept. */
+/** Shows a new recovery code, once. `then` runs when the user has confirmed that it is saved. */
 export function showRecoveryCode(code: string, account: Partial<AccountRecord>, then?: () => void): void {
   openModal({
     title: L('رمز استرداد الحساب', 'Account recovery code'),
@@ -48,7 +48,7 @@ export function showRecoveryCode(code: string, account: Partial<AccountRecord>, 
   confirmed = then;
 }
 
-/** Shows what a new account's holder needs to sign in, once, for whoever hands it over. */
+/** Shows the sign-in details of a new account, once, to whoever hands them over. */
 export function showSignInDetails(o: { title: string; hint: string; username: string; password: string; code: string }): void {
   const row = (label: string, value: string, classes?: string): Html => html`
     <div>
@@ -74,13 +74,12 @@ export function showSignInDetails(o: { title: string; hint: string; username: st
     `,
     foot: html`
       <button class="btn primary" data-a="copycred">${ico('copy', 16)}${L('نسخ البيانات', 'Copy details')}</button>
-      <span class="sp"></span>
-      <button class="btn ghost" data-a="close">${L('تم', 'Done')}</button>
+      ${closeButton(L('تم', 'Done'))}
     `,
   });
 }
 
-/** Asks the signed-in user for what a forgotten password will need, when it is missing. */
+/** Asks for an e-mail address and creates a recovery code when the user has none. */
 export function securityCheck(): void {
   if (!CURU || (CURU.email && CURU.recHash)) return;
   openModal({
@@ -97,13 +96,12 @@ export function securityCheck(): void {
     `,
     foot: html`
       <button class="btn primary" data-a="scsave">${L('حفظ وإنشاء رمز الاسترداد', 'Save and create recovery code')}</button>
-      <span class="sp"></span>
-      <button class="btn ghost" data-a="close">${L('لاحقاً', 'Later')}</button>
+      ${closeButton(L('لاحقاً', 'Later'))}
     `,
   });
 }
 
-/** Stores what the account keeps of its new recovery code, and shows the code, once. */
+/** Stores the new recovery code of an account and shows it, once. */
 function showNewCode(account: AccountRecord, code: string, fields: object, act: string, what: string): void {
   Object.assign(keep(account), fields);
   if (CURU) audit(act, what, account.username);
@@ -133,7 +131,7 @@ export function install(): void {
       }),
     usernewrec: (button) =>
       attempt(button, async () => {
-        // The books may have been replaced when the answer comes, and the list of users with them.
+        // The list of users may have been replaced while the request was running.
         const find = (): User | PlatformOwner | null =>
           CURU ? (S.users.find((user) => user.id === idOf(button)) ?? null) : OWNER;
         const user = find();

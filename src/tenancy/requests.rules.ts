@@ -2,23 +2,23 @@ import { COLLECTIONS } from '../ledger/collections.ts';
 import { ACCOUNTS_IN, NAMED, type Place } from '../ledger/references.ts';
 import { type ApprovalType, type Role, roleCan } from './roles.rules.ts';
 
-/** Requests for approval, kept by each company for itself; none is ever deleted. */
+/** Approval requests. Each company has its own; they are never deleted. */
 export interface ApprovalRequest {
   id: string;
   no: string;
   type: ApprovalType;
   amount: number;
   desc: string;
-  /** The draft that waits, */
+  /** The id of the draft to post, if there is one. */
   ref: string | null;
-  /** or what is to be posted, */
+  /** Otherwise the input of the posting. */
   payload: unknown;
-  /** with the action that opens it in its editor again, when it has been refused. */
+  /** The action that opens the payload in its editor again after a rejection. */
   editor?: string;
   by: string;
   at: string;
   status: 'pending' | 'approved' | 'rejected' | 'withdrawn';
-  /** Who may approve; null: whoever may post. */
+  /** Roles that may decide; null: everybody with the right to post. */
   roles: string[] | null;
   reason: 'rule' | 'perm';
   decidedBy?: string;
@@ -58,7 +58,7 @@ export const RTYPES: Record<ApprovalType, { ar: string; en: string; module: stri
   payroll: { ar: 'مسير رواتب', en: 'Payroll run', module: 'hr' },
 };
 
-/** Whether somebody with this role may decide the request. Nobody decides an own one, unless the company lets administrators. */
+/** Whether this user may decide the request. Own requests are excluded, except for administrators when the company allows it. */
 export function mayDecide(request: ApprovalRequest, userId: string, role: Role | undefined, allowAdminSelf: boolean): boolean {
   const admin = role?.id === 'admin';
   if (request.by === userId && !(admin && allowAdminSelf)) return false;

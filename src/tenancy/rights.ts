@@ -6,12 +6,12 @@ import { ACT_PERM, type ActionRight } from '../shell/registries.ts';
 import { ROUTES } from '../shell/routes.ts';
 import { type Role, roleCan } from './roles.rules.ts';
 
-/** What the signed-in user may open and do. The page shows it; the server tests it again. */
+/** The rights of the signed-in user. The server checks them again. */
 
-/** The right that a route needs; null or no entry: open to everybody. */
+/** The right to open a route; routes without an entry are open to everybody. */
 export const ROUTE_PERM: Record<string, string | null> = { approvals: null };
 
-/** The module whose rights guard a kind of master record; a kind without entry belongs to the ledger. */
+/** The module whose rights protect a kind of master record; `gl` for kinds without an entry. */
 export const MK: Record<string, string> = {
   customer: 'sales',
   supplier: 'purch',
@@ -39,16 +39,16 @@ enter('setup.view', 'setup');
 enter('users.manage', 'users companies');
 enter('audit.view', 'audit');
 
-/** The right for an action on the kind of master record that the clicked element names. */
+/** The right for an action on the kind of master record in `data-k`. */
 export const ofMaster =
   (action: string): ActionRight =>
   ({ dataset: { k = '' } }) =>
     `${Object.hasOwn(MK, k) ? MK[k] : 'gl'}.${action}`;
 
-/** The module whose rights guard receipts or payments. */
+/** The module whose rights protect receipts or payments. */
 export const moduleOfVoucher = (kind: string | undefined): string => (kind === 'rcpt' ? 'sales' : 'purch');
 
-/** The right for an action on the receipt or payment that the clicked element stands for. */
+/** The right for an action on the voucher in `data-id`. */
 export const ofVoucher =
   (action: string): ActionRight =>
   ({ dataset }) =>
@@ -65,10 +65,10 @@ export const canRoute = operation('canRoute', (route: string): boolean => {
   return !right || can(right);
 });
 
-/** The route to show when the wanted one is not allowed. */
+/** The route that opens when the requested one isn't allowed. */
 export const firstRoute = (): string => [...ROUTES.keys()].find((route) => canRoute(route)) ?? 'approvals';
 
-/** The right that a click on the element needs; nothing when it needs none, or when it cannot be told. */
+/** The right that a click on this element needs, if any. */
 export function permForAction(action: string, element: HTMLElement): string | undefined {
   const entry = Object.hasOwn(ACT_PERM, action) ? ACT_PERM[action] : undefined;
   if (typeof entry !== 'function') return entry ?? undefined;
@@ -81,7 +81,7 @@ export function permForAction(action: string, element: HTMLElement): string | un
 
 export const NO_RIGHT = (): string => L('لا تملك صلاحية لهذا الإجراء', 'You do not have permission for this action');
 
-/** Disables the buttons that the signed-in user may not use, with the reason as their tooltip. */
+/** Disables the buttons of actions that the user may not run; the tooltip says why. */
 export function applyPerms(root: Element | null): void {
   if (!CURU || !root) return;
   for (const button of root.querySelectorAll<HTMLButtonElement>('button[data-a]')) {

@@ -1,6 +1,6 @@
 import type { Named } from '../kernel/texts.ts';
 
-/** The catalogue of rights, the built-in roles and the approval rules: the page and the server read the same. */
+/** The list of rights, the built-in roles and the approval rules, shared by page and server. */
 
 export type Action = 'view' | 'create' | 'edit' | 'post' | 'cancel' | 'manage';
 
@@ -35,7 +35,7 @@ export const ACTS: readonly (Required<Named> & { k: Action })[] = [
   { k: 'manage', ar: 'إدارة', en: 'Manage' },
 ];
 
-/** Every right in the order of the catalogue. */
+/** All rights in the order of the list. */
 export const allPerms = (): string[] => MODS.flatMap((mod) => mod.acts.map((action) => `${mod.k}.${action}`));
 
 const views = (...without: string[]): string[] =>
@@ -78,20 +78,20 @@ export const defaultRoles = (): Role[] => [
   { id: 'auditor', ar: 'مراجع / مدقق', en: 'Auditor (read only)', perms: views() },
 ];
 
-/** The rights with those to view their modules, without which they are of no use. */
+/** Adds the right to view each module of which another right is given. */
 export function withViews(rights: readonly string[]): string[] {
   const all = allPerms();
   const views = rights.map((right) => `${right.split('.')[0]}.view`).filter((view) => all.includes(view));
   return [...new Set([...rights, ...views])];
 }
 
-/** Whether a role holds a right; the administrator holds every one. */
+/** Whether a role has a right. Administrators have every right. */
 export const roleCan = (role: Role | undefined, right: string): boolean =>
   !!role && (role.id === 'admin' || role.perms.includes(right));
 
 export type ApprovalType = 'sale' | 'cn' | 'rcpt' | 'bill' | 'pay' | 'grn' | 'dn' | 'trn' | 'adj' | 'jv' | 'payroll';
 
-/** From which amount on a kind of document needs an approval, and by whom. */
+/** The amount from which a document type needs an approval, and who may approve. */
 export interface ApprovalRule {
   type: ApprovalType;
   enabled: boolean;

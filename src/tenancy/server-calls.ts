@@ -3,14 +3,14 @@ import { CO_ID } from '../kernel/state.ts';
 import { EDITION } from './edition.ts';
 
 export interface CallOptions {
-  /** Sends the body as it is: a file. */
+  /** Sends the body unchanged, for files. */
   raw?: boolean;
   headers?: Record<string, string>;
-  /** Gives the reply as a file. */
+  /** Returns the reply as a file. */
   blob?: boolean;
 }
 
-/** The one way to the server, where there is one. A refusal is a `TErr` that carries the reply's `status`. */
+/** Calls the server. A refusal is a `TErr` with the `status` of the reply. */
 export const api = optional<[method: string, url: string, body?: unknown, options?: CallOptions], Promise<unknown>>('api');
 
 export const hasServer = (): boolean => EDITION.server;

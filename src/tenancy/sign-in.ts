@@ -25,7 +25,7 @@ import { passwordDialog } from './user-box.ts';
 /** Blocks that modules put under the sign-in form. */
 export const LOGIN_BLOCKS = slot<[], Html>();
 
-/** A page before anybody has signed in: a card with the product's name on top. */
+/** Draws a card with the product's name, for pages without a signed-in user. */
 export function drawCard(size: number, beside: Piece, body: Html): void {
   morph(
     document.getElementById('root') as HTMLElement,
@@ -47,10 +47,10 @@ export function drawCard(size: number, beside: Piece, body: Html): void {
   );
 }
 
-/** Where a card shows what went wrong. */
+/** The place for errors on a card. */
 export const cardError = html`<div class="err" id="merr" role="alert" hidden></div>`;
 
-/** Says what the form on a card does, and puts the cursor into it. */
+/** Sets what submitting the form does and focuses its first field. */
 export function startForm(id: string, run: () => Promise<unknown>): void {
   const form = document.getElementById(id) as HTMLFormElement | null;
   if (!form) return;
@@ -85,7 +85,7 @@ function loginForm(): Html {
   `;
 }
 
-/** The content of the sign-in card; at first the form for the operator's own account. */
+/** The content of the sign-in card; on the first run the form for the operator's account. */
 export const loginHTML = operation('loginHTML', (): Html => {
   const heading = isFirstRun()
     ? L('إعداد المنصة: حساب مالك المنصة', 'Platform setup: owner account')
@@ -134,7 +134,7 @@ async function submit(): Promise<void> {
   await EDITION.accounts.createOwner({ name, username, email, password: chosenPassword('u_pw', 'u_pw2') });
 }
 
-/** Opens a subscriber's companies for one of its users; with a support id, for the operator who helps there in that user's place. */
+/** Opens a subscriber's companies for one of its users. With a support id, the operator acts in that user's place. */
 export const enterTenant = operation('enterTenant', (tenant: TenantRecord, { id }: User, supportId?: string): void => {
   openTenant(tenant.id);
   const user = TEN?.users.find((user) => user.id === id);
@@ -156,7 +156,7 @@ export const enterTenant = operation('enterTenant', (tenant: TenantRecord, { id 
   if (UI.route === 'dash' || !canRoute(UI.route)) UI.route = firstRoute();
   render();
   if (supportId) return;
-  // The first screen stands before anything lies over it.
+  // Draw the first screen before a dialog opens above it.
   const ask = user.mustChange ? () => passwordDialog(true) : securityCheck;
   setTimeout(() => CURU?.id === id && ask(), user.mustChange ? 350 : 300);
 });

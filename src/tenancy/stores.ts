@@ -41,7 +41,7 @@ export function savePlat(): void {
   if (PLAT) lsSet(PK, PLAT);
 }
 
-/** Writes into the platform's log; the caller saves. */
+/** Adds a record to the platform's log; the caller saves. */
 export function pAudit(act: string, what: string): void {
   if (!PLAT) return;
   PLAT.audit.push({ at: nowISO(), user: OWNER?.username ?? CURU?.username ?? 'system', act, what });
@@ -65,7 +65,7 @@ export function tenantStore(id: string): TenantStore {
 
 export const saveTenantStore = (store: TenantStore): void => lsSet(TKEY(store.id), store);
 
-/** The next subscriber code, by the counters of the platform store, which the caller saves. */
+/** The next subscriber code. Increments the counter in the platform store; the caller saves. */
 export function nextPlatCode(seq = (PLAT as PlatformStore).seq): string {
   seq['t'] = (seq['t'] ?? 0) + 1;
   return `SUB-${String(seq['t']).padStart(4, '0')}`;
@@ -76,7 +76,7 @@ export function openTenant(id: string): void {
   setTEN(tenantStore(id));
 }
 
-/** Brings a document up to date that is opened, created or restored. */
+/** Upgrades a document that is opened, created or restored. */
 export const ensureSecurity = operation('ensureSecurity', (d: CompanyData): CompanyData => {
   ensureTaxes(d);
   d.roles = orDefault(d.roles, defaultRoles);
@@ -97,14 +97,14 @@ export const ensureSecurity = operation('ensureSecurity', (d: CompanyData): Comp
 
 declare module '../ledger/records.ts' {
   interface CompanySettings {
-    /** Administrators may approve what they asked for themselves. */
+    /** Administrators may approve their own requests. */
     allowAdminSelf?: boolean;
-    /** The finance manager's role has got the right to edit posted vouchers. */
+    /** The finance manager's role has been given the right to edit posted vouchers. */
     permVEdit?: 1;
   }
 }
 
-/** Makes the document the open one, with the subscriber's own lists in it: the same lists, not copies. */
+/** Opens the document and attaches the subscriber's users, roles and rules: the lists themselves, not copies. */
 export function attach(d: CompanyData): void {
   const store = TEN as TenantStore;
   setS(Object.assign(d, { users: store.users, roles: store.roles, approvalRules: store.approvalRules }));
@@ -125,13 +125,13 @@ export function openCompany(id: string): void {
 export const userCompanies = (user: User): TenantCompany[] =>
   (TREC?.companies ?? []).filter((company) => !user.companies?.length || user.companies.includes(company.id));
 
-/** The company document as it is stored: what belongs to the subscriber stays out. */
+/** The document as it is stored: without the lists of the subscriber. */
 export function storedForm(d: CompanyData): Omit<CompanyData, 'users' | 'roles' | 'approvalRules'> {
   const { users: _users, roles: _roles, approvalRules: _rules, ...stored } = d;
   return stored;
 }
 
-/** The one write after every change: company, subscriber, platform. Never raises; tells whether all was written. */
+/** Saves company, subscriber and platform after every change. Never throws; returns whether all were written. */
 export function save(): boolean {
   if (TEN && CO_ID && S) {
     lsSet(CKEY(CO_ID), withDamaged(storedForm(S)));
@@ -168,7 +168,7 @@ export function writePointer(pointer: SessionPointer | null): void {
   } catch {}
 }
 
-/** Signs a user in on this page, or, without one, ends the session. The open company stays: whoever ends it closes it. */
+/** Signs a user in on this page; null ends the session. The caller closes the books. */
 export function setSession(user: User | null): void {
   setCURU(user);
   if (user) {

@@ -6,7 +6,7 @@ import { subBanner } from '../shell/navigation.ts';
 import { ACT } from '../shell/registries.ts';
 import { closeBooks, pAudit, save, savePlat, setOwnerSession, setSession } from './stores.ts';
 
-/** The operator at work inside a subscriber's companies: what says so, and the way back. */
+/** Support mode: the operator works inside a subscriber's companies. */
 
 const banner = (): Html => {
   if (!SUPPORT) return NONE;
@@ -29,7 +29,7 @@ export function install(): void {
       setSession(null);
       closeBooks();
       if (operator) setOwnerSession(operator);
-      // In the operator's name: the subscriber's user was only stood in for.
+      // Log it under the operator's name, not that of the subscriber's user.
       if (code) pAudit('support-exit', code);
       savePlat();
       UI.fresh = true;

@@ -9,7 +9,7 @@ import { install, mfaPrompt } from './two-step.ts';
 vi.mock('../shell/messages.ts');
 vi.mock('../shell/dialog.ts', async () => {
   const { operation } = await import('../kernel/operation.ts');
-  return { openNotice() {}, openModal() {}, closeModal() {}, closeNotice: operation('closeNotice', () => {}) };
+  return { openNotice() {}, openModal() {}, closeModal() {}, closeButton() {}, closeNotice: operation('closeNotice', () => {}) };
 });
 vi.stubGlobal('document', { getElementById: () => ({ value: ' 482913 ', focus() {}, select() {} }) });
 install();

@@ -4,7 +4,7 @@ import { operation, optional } from '../kernel/operation.ts';
 import { slot } from '../kernel/slot.ts';
 import type { User } from '../kernel/state.ts';
 import { errMsg, L } from '../kernel/texts.ts';
-import { closeNotice, openModal, openNotice } from '../shell/dialog.ts';
+import { closeButton, closeNotice, openModal, openNotice } from '../shell/dialog.ts';
 import { FORM_BUTTONS, fld, inp, raw, v } from '../shell/fields.ts';
 import { attempt } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
@@ -13,7 +13,7 @@ import { ACT, idOf } from '../shell/registries.ts';
 import { api, CLOUD_ON } from './server-calls.ts';
 import { FOOT_BUTTONS, tool } from './user-box.ts';
 
-/** What the server says about the signed-in account's two-step verification. */
+/** The state of two-step verification as the server reports it. */
 export interface MfaStatus {
   enabled: boolean;
 }
@@ -29,7 +29,7 @@ export const mfaOffForm = operation(
   `,
 );
 
-/** What modules add at the foot of the panel. */
+/** Additions of modules at the end of the panel. */
 export const MFA_MORE = slot<[status: MfaStatus], Html>();
 
 const panel = (status: MfaStatus): Html =>
@@ -57,7 +57,7 @@ const panel = (status: MfaStatus): Html =>
 
 const box = (): HTMLElement | null => document.getElementById('mfabox');
 
-/** Fills the box for two-step verification, wherever one stands, with the state of the signed-in account. */
+/** Loads the state and draws the panel, if it is on the page. */
 export async function mfaPanel(): Promise<void> {
   if (!box()) return;
   let drawn: Html;
@@ -70,10 +70,10 @@ export async function mfaPanel(): Promise<void> {
   if (place) morph(place, drawn, true);
 }
 
-/** A picture of a text's QR code as a data address; nothing when none can be drawn. */
+/** The QR code of a text as a data address; undefined when none can be drawn. */
 export const qrDataURL = optional<[text: string], Promise<string | null>>('qrDataURL');
 
-/** The steps to switch it on: scan or type the key, then prove that the app gives the right codes. */
+/** The set-up: scan or type the key, then enter a first code. */
 const setUp = (image: string | null | undefined, key: string): Html => html`
   <div class="mfa">
     ${!!image && html`<img alt="QR" width="220" height="220" src="${image}">`}
@@ -99,7 +99,7 @@ const codeField = (id: string, action: string): Html => html`
   >
 `;
 
-/** Sends the code of a field. After a wrong one the next is typed over it: a full field takes no further digit. */
+/** Sends the code of a field. Selects it afterwards, so that another try replaces a wrong code. */
 async function sendCode(button: HTMLElement, id: string, send: (code: string) => Promise<unknown>): Promise<void> {
   await attempt(button, () => send(v(id)));
   const field = document.getElementById(id) as HTMLInputElement | null;
@@ -111,8 +111,8 @@ async function sendCode(button: HTMLElement, id: string, send: (code: string) =>
 let waiting: { ticket: string; resolve(reply: unknown): void; reject(error: unknown): void } | undefined;
 
 /**
- * Asks for the code of a sign-in whose ticket the server has given. Gives the server's reply, or
- * nothing when the dialog is closed without one. It lies above whatever is open.
+ * Asks for the code of a sign-in, above any open dialog. Resolves with the server's reply, or undefined when the
+ * dialog is closed.
  */
 export function mfaPrompt(ticket: string): Promise<unknown> {
   openNotice({
@@ -125,8 +125,7 @@ export function mfaPrompt(ticket: string): Promise<unknown> {
     `,
     foot: html`
       <button class="btn primary" data-a="mflgo">${L('تحقق', 'Verify')}</button>
-      <span class="sp"></span>
-      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+      ${closeButton()}
     `,
   });
   return new Promise((resolve, reject) => {
@@ -134,7 +133,7 @@ export function mfaPrompt(ticket: string): Promise<unknown> {
   });
 }
 
-/** For the user box and for the head of every console. */
+/** For the user box and the headers of all consoles. */
 export const securityButton = (): Html => tool('mfaopen', 'shield', L('أمان الحساب', 'Account security'));
 
 export function install(): void {
@@ -194,7 +193,7 @@ export function install(): void {
         try {
           resolve(await api('POST', '/api/auth/mfa', { ticket, code }));
         } catch (error) {
-          // Only a ticket that no longer counts ends the step; after a wrong code there is another try.
+          // With status 401 the ticket has expired. Otherwise the code was wrong and another try is possible.
           if ((error as { status?: number }).status !== 401) throw error;
           reject(error);
         }

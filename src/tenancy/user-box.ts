@@ -5,7 +5,7 @@ import { slot } from '../kernel/slot.ts';
 import { CURU, SUPPORT } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
-import { closeModal, openModal } from '../shell/dialog.ts';
+import { closeButton, closeModal, openModal } from '../shell/dialog.ts';
 import { fld, inp, raw } from '../shell/fields.ts';
 import { attempt, finish } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
@@ -17,13 +17,13 @@ import { EDITION } from './edition.ts';
 import { chosenPassword } from './password-fields.ts';
 import { roleOf } from './rights.ts';
 
-/** Buttons before those of the user box. */
+/** Buttons in front of those of the user box. */
 export const FOOT_BUTTONS = slot<[], Html>();
 
-/** What stands under the user's name. */
+/** The line below the user's name. */
 export const footRole = operation('footRole', (): string => nm(roleOf()));
 
-/** A small button that says what it does only to those who ask. */
+/** An icon button; its title says what it does. */
 export const tool = (action: string, icon: string, title: string): Html =>
   html`<button class="btn ghost icon sm" data-a="${action}" title="${title}" aria-label="${title}">${ico(icon, 16)}</button>`;
 
@@ -46,7 +46,7 @@ function userBox(): Html {
   `;
 }
 
-/** The dialog for one's own password; `temporary` says why it opens by itself. */
+/** The dialog to change one's password; `temporary` explains why it opened by itself. */
 export function passwordDialog(temporary = false): void {
   const field = (id: string, caption: string, auto: string, classes = ''): Html =>
     fld(caption, inp(id, '', { type: 'password', ltr: true, auto, enter: 'mypwsave' }), classes);
@@ -70,8 +70,7 @@ export function passwordDialog(temporary = false): void {
     foot: html`
       <button class="btn primary" data-a="mypwsave">${L('حفظ', 'Save')}</button>
       <button class="btn" data-a="usernewrec" data-id="${CURU?.id}">${L('رمز استرداد جديد', 'New recovery code')}</button>
-      <span class="sp"></span>
-      <button class="btn ghost" data-a="close">${L('إلغاء', 'Cancel')}</button>
+      ${closeButton()}
     `,
   });
 }
@@ -85,7 +84,7 @@ export function install(): void {
         const fields = await EDITION.accounts.changePassword(raw('p_old'), () => chosenPassword('p_new', 'p_new2'));
         const done = L('تم تغيير كلمة المرور', 'Password changed');
         const user = CURU;
-        // An operator in support mode has changed the own password, which is no event of the subscriber's.
+        // An operator in support mode has changed their own password: not an event of the subscriber.
         if (!user || SUPPORT) {
           closeModal();
           toast(done);

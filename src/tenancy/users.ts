@@ -21,7 +21,7 @@ import { RTYPES } from './requests.rules.ts';
 import { can, roleOf } from './rights.ts';
 import { ACTS, allPerms, MODS, type Role, roleCan, withViews } from './roles.rules.ts';
 
-/** The users of a subscriber, their roles and the approval rules: the same in all of its companies. */
+/** The users, roles and approval rules of a subscriber, shared by all its companies. */
 
 const cancel = (label: string): Html => html`
   <span class="sp"></span>
@@ -74,7 +74,7 @@ const usersTable = (): Html =>
     { click: 'useredit' },
   );
 
-/** The companies among which a user's are chosen: a single one leaves nothing to choose. */
+/** The companies to choose from in the user form; none when there is only one. */
 const choosable = () => (TREC && TREC.companies.length > 1 ? TREC.companies : []);
 
 function userForm(user?: User): void {
@@ -137,7 +137,7 @@ function userForm(user?: User): void {
   });
 }
 
-/** Reads the user form and refuses what cannot stand. */
+/** Reads and checks the user form. */
 function enteredUser(user: User | undefined): { fields: UserFields; password: string } {
   const ar = v('us_ar');
   const email = v('us_email').toLowerCase();
@@ -169,7 +169,7 @@ function enteredUser(user: User | undefined): { fields: UserFields; password: st
       email,
       role,
       active,
-      // All of them stands for those to come as well.
+      // An empty list includes companies that are added later.
       ...(companies.length && { companies: chosen.length === companies.length ? [] : chosen }),
     },
   };
@@ -182,7 +182,7 @@ async function saveUser(id: string | undefined): Promise<void> {
   if (known) {
     const secret = password && (await EDITION.accounts.resetPassword(known, password));
     const done = finish(() => {
-      // The books may have been replaced meanwhile, and the lists with them.
+      // The books may have been replaced while the request was running.
       Object.assign(keep(find() as User), fields, secret);
       if (secret) audit('reset', 'password', fields.username);
       audit('edit', 'user', fields.username);
@@ -419,7 +419,7 @@ export function install(): void {
     rulesave: () => finish(saveRules, L('تم حفظ قواعد الاعتماد', 'Approval rules saved')),
   });
   ACT.add(null, {
-    // A click on a row asks for no right by itself.
+    // Clicks on rows aren't checked by the dispatcher.
     useredit: (row) => can('users.manage') && userForm(S.users.find((user) => user.id === idOf(row))),
   });
 }
