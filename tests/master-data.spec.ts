@@ -14,7 +14,7 @@ test('a new user creates a customer by keyboard alone, corrects what is refused 
   await page.getByRole('button', { name: 'عميل جديد' }).press('Enter');
   const dialog = page.getByRole('dialog', { name: 'إضافة عميل' });
   await expect(dialog.getByLabel('الرمز *', { exact: true })).toBeFocused();
-  await fill('C-100', '', 'Waha Hospital', '123', '', '', '', '45', 'SAR 1,500');
+  await fill('C-100', '', 'Waha Hospital', '', '123', '', '', '', '45', 'SAR 1,500');
   await fill('', '٧٢١٤', 'التخصصي', 'المعذر', 'الرياض', '12711', '3308', '', 'rrrd 2929');
   await keyboard.press('Control+Enter');
   await expect(dialog.getByRole('alert')).toHaveText('الحقل مطلوب: الاسم بالعربية');
