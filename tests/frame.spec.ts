@@ -141,7 +141,7 @@ test('a list of a thousand rows grows while it is read', async ({ page }) => {
   await expect(async () => {
     await rows.last().scrollIntoViewIfNeeded();
     await expect(last).toBeInViewport({ timeout: 100 });
-  }).toPass();
+  }).toPass({ intervals: [20] });
   expect(await rows.count()).toBeGreaterThan(1000);
 });
 
