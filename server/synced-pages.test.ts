@@ -5,6 +5,7 @@ import { seeded, setRandom } from '../src/kernel/random.ts';
 import { listOf, S, type User } from '../src/kernel/state.ts';
 import { TErr } from '../src/kernel/texts.ts';
 import { checkBooks } from '../src/ledger/check-books.ts';
+import { inCodeOrder } from '../src/ledger/lookups.ts';
 import { anything, openBusyCompany } from '../src/ledger/random-operations.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
 import { SyncedPage } from './synced-page.ts';
@@ -12,12 +13,16 @@ import { demo } from './testing.ts';
 
 const server = await demo();
 
-/** Operations in each run: STEPS=5000 for a long one. */
+/** Operations in each run, and the seeds of the runs: `STEPS=1000 SEEDS=3,4,5` for more. */
 const STEPS = Number(process.env['STEPS'] ?? 150);
+const SEEDS = (process.env['SEEDS'] ?? '1,2').split(',').map(Number);
 
 const LISTS = ['sales', 'bills', 'vouchers', 'stockDocs', 'entries', 'payrolls', 'depRuns', 'assets'];
 const idsIn = (books: CompanyData): Set<string> =>
   new Set(LISTS.flatMap((list) => listOf<{ id: string }>(books, list).map(({ id }) => id)));
+
+/** The chart of accounts is sorted by code wherever it is shown. The place of a code that was free again may differ. */
+const inOrder = (books: CompanyData): CompanyData => ({ ...books, accounts: books.accounts.toSorted(inCodeOrder) });
 
 /** Three people who have the same busy books open. */
 async function openPages(): Promise<SyncedPage[]> {
@@ -36,7 +41,7 @@ async function openPages(): Promise<SyncedPage[]> {
   return pages;
 }
 
-test.each([1, 2])(
+test.each(SEEDS)(
   'three pages on a bad network end with the same sound books, and nothing is lost unsaid (%i)',
   {
     timeout: 60_000 + STEPS * 200,
@@ -70,7 +75,7 @@ test.each([1, 2])(
     const there = idsIn(books);
     expect(there.size).toBeGreaterThan(STEPS / 5);
     for (const [page, ids] of made) {
-      expect(page.books).toEqual(books);
+      expect(inOrder(page.books)).toEqual(inOrder(books));
       const told = JSON.stringify(page.lost);
       expect([...ids].filter((id) => !there.has(id) && !deleted.has(id) && !told.includes(id))).toEqual([]);
     }

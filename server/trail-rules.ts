@@ -1,10 +1,9 @@
 import type { Changeset } from '../src/cloud/changesets.rules.ts';
 import { nowMs } from '../src/kernel/clock.ts';
-import { joined } from '../src/ledger/books.ts';
+import { type Books, joined } from '../src/ledger/books.ts';
 import type { AuditRecord } from '../src/ledger/records.ts';
 import { Refusal } from './refusals.ts';
 import { rightsOf, type Writer } from './rights.ts';
-import type { StoredBooks } from './stored-books.ts';
 
 /**
  * The audit trail holds the newest records only, so nobody may add more of them than their work explains:
@@ -32,7 +31,7 @@ export function unexplained({ audit, records, members }: Changeset): [key: strin
 const PERSONAL = ['session', 'password', 'recovery code', 'security'];
 
 /** Refuses records in another name, of another time, or without work behind them. */
-export function checkTrail(changes: Changeset, books: StoredBooks, writer: Writer): void {
+export function checkTrail(changes: Changeset, books: Books, writer: Writer): void {
   const { worksAtAll } = rightsOf(writer);
   const isOwn = ({ user, what, ref }: AuditRecord): boolean =>
     writer.support ||
@@ -45,7 +44,8 @@ export function checkTrail(changes: Changeset, books: StoredBooks, writer: Write
       'سجل المراجعة يقبل عمليات المستخدم نفسه فقط',
       'The audit trail takes only what you have done yourself',
     );
-  const [from, to] = [Date.parse(books.member('created') as string) - DAY, nowMs() + DAY];
+  // Work may have waited for a connection.
+  const [from, to] = [nowMs() - 365 * DAY, nowMs() + DAY];
   const isPlausible = ({ at }: AuditRecord): boolean => Date.parse(at) >= from && Date.parse(at) <= to;
   if (!changes.audit.every(isPlausible))
     throw new Refusal(
