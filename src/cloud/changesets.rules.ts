@@ -84,18 +84,21 @@ function* textsIn(value: unknown): Generator<string> {
     }
 }
 
-/** Groups the changes: records of which one names the other are in the same group. */
+/** Groups the changes: records of which one names the other are in the same group. Their order stays. */
 function connected(changes: readonly RecordChange[]): RecordChange[][] {
   const groups = new Map(changes.map((change) => [keyOf(change), [change]]));
+  const groupOf = (change: RecordChange): RecordChange[] => groups.get(keyOf(change)) as RecordChange[];
   for (const change of changes)
     for (const text of textsIn([change.was, change.is])) {
-      const own = groups.get(keyOf(change)) as RecordChange[];
       const other = groups.get(text);
-      if (!other || other === own) continue;
-      own.push(...other);
-      for (const moved of other) groups.set(keyOf(moved), own);
+      if (!other || other === groupOf(change)) continue;
+      const [small, large] = [groupOf(change), other].sort((a, b) => a.length - b.length) as [RecordChange[], RecordChange[]];
+      large.push(...small);
+      for (const moved of small) groups.set(keyOf(moved), large);
     }
-  return [...new Set(groups.values())];
+  const ordered = new Map([...groups.values()].map((group) => [group, [] as RecordChange[]]));
+  for (const change of changes) ordered.get(groupOf(change))?.push(change);
+  return [...ordered.values()];
 }
 
 function newAudit(before: CompanyData, after: CompanyData): AuditRecord[] {
