@@ -1,5 +1,6 @@
 import { OUTDATED } from '../kernel/atomic.ts';
 import { CO_ID, type CompanyData, S, TEN, TREC } from '../kernel/state.ts';
+import { closeModal } from '../shell/dialog.ts';
 import { render } from '../shell/frame.ts';
 import { api } from '../tenancy/server-calls.ts';
 import { attach } from '../tenancy/stores.ts';
@@ -88,6 +89,8 @@ function applyCompany(id: string, doc: CompanyData): void {
   if (!TEN || id !== CO_ID) return;
   const before = S;
   attach(doc);
+  // An open dialog belongs to the former books.
+  if (before.created !== doc.created) closeModal();
   if (dialogOpen()) for (const name of Object.keys(doc)) markOutdated(before[name as 'sales'], doc[name as 'sales']);
   whenFree(render);
 }
