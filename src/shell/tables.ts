@@ -245,8 +245,11 @@ export function drawAll(within: ParentNode): void {
   for (const element of within.querySelectorAll('[data-table]')) grow(element, Number.POSITIVE_INFINITY);
 }
 
-const isTooWide = (box: HTMLElement): boolean =>
-  !!box.firstElementChild && box.firstElementChild.scrollWidth > box.clientWidth - 20 + 1;
+/** Whether a table needs more room than its place has. On phones, tables shown as lists of entries always fit. */
+function isTooWide(box: HTMLElement): boolean {
+  const table = box.firstElementChild;
+  return !!table && getComputedStyle(table).display === 'table' && table.scrollWidth > box.clientWidth - 20 + 1;
+}
 
 /**
  * Runs after each drawing. A table that is too wide leaves out minor columns. One that fits gets a sticky head and
