@@ -50,6 +50,13 @@ const person = (role: string) => {
   return { role, username, email: `${username}@example.com`, password: 'tarqel2026' };
 };
 
+/** Who can sign in to the demonstration: the operator, and a user for each built-in role. */
+export const signIns = (): SignIn[] =>
+  ['operator', ...defaultRoles().map((role) => role.id)].map((id) => {
+    const { role, username, password } = person(id);
+    return { role, username, password };
+  });
+
 /** A company that has not begun its books. */
 const newCompany = (names: { ar: string; en: string }): CompanyData => {
   const company = emptyCompany();
@@ -106,11 +113,7 @@ export async function fill(
   await admin.call('POST /api/auth/password', { current: `${password}-first`, next: password });
   for (const { id, ar, en } of tenant.roles)
     if (id !== 'admin') await admin.call('POST /api/users', { ...person(id), ar, en, active: true, tenant: TENANT });
-  return ['operator', ...tenant.roles.map((role) => role.id)].map((role) => ({
-    role,
-    username: person(role).username,
-    password,
-  }));
+  return signIns();
 }
 
 /** Fills an empty data folder with the demonstration and tells who can sign in. */
