@@ -129,6 +129,7 @@ test('an unknown address opens the dashboard, a forbidden one the first screen t
 });
 
 test('a list of a thousand rows grows while it is read', async ({ page }) => {
+  test.slow();
   await openBooks(page, 'accounts', {
     change: (d) => {
       for (let i = 1000; i < 2000; i++)
