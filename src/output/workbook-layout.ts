@@ -165,8 +165,11 @@ function alignOf(value: Value, indent: number): CellStyle['align'] {
   if (value instanceof Date) return { horizontal: 'center' };
   return isNumber(value)
     ? { horizontal: P.lang === 'en' ? 'right' : 'left', indent: 1 }
-    : { ...start(), wrap: true, indent: 1 + indent };
+    : { ...start(), ...(isLatin(value) && { rtl: false }), wrap: true, indent: 1 + indent };
 }
+
+/** Text such as -1.34x or +966 11 555 0100 in an Arabic sheet: read from the right, its sign would move to the other end. */
+const isLatin = (value: Value): boolean => P.lang !== 'en' && typeof value === 'string' && !/[\u0600-\u06FF]/.test(value);
 
 function tableRows({ cols, rows }: SheetTable, widths: readonly number[], colour: Colours): Rows {
   const look = looks(colour);
@@ -179,7 +182,7 @@ function tableRows({ cols, rows }: SheetTable, widths: readonly number[], colour
   const styles = new Map<string, CellStyle>();
   const styleOf = (value: Value, kind: keyof typeof look, c: number, indent: number): CellStyle => {
     const figure = isNumber(value) || value instanceof Date;
-    const key = `${kind}${figure ? `${typeof value}${c}` : indent}`;
+    const key = `${kind}${figure ? `${typeof value}${c}` : `${indent}${isLatin(value)}`}`;
     const known = styles.get(key);
     if (known) return known;
     const { font, lines, ...fill } = look[kind];

@@ -111,7 +111,7 @@ export class Styles {
           ${horizontal && html`horizontal="${horizontal}"`}
           ${wrap && html`wrapText="1"`}
           ${!!indent && html`indent="${indent}"`}
-          ${rtl && html`readingOrder="2"`}
+          ${rtl !== undefined && html`readingOrder="${rtl ? 2 : 1}"`}
         />
       </xf>
     `;

@@ -97,7 +97,12 @@ test('an Arabic workbook with branding runs from right to left', async () => {
   setP({ lang: 'ar', theme: 'auto', view: 'auto' });
   S.settings.currency = 'KWD';
   S.settings.brand = { color: '#FFEE00', neg: 'minus', footer: 'A & B' };
-  const wide = { ...TABLE, cols: [...TABLE.cols, { h: 'ملاحظات', t: 'text' as const }] };
+  const total = { style: 'foot' as const, cells: ['الإجمالي'] };
+  const wide = {
+    ...TABLE,
+    rows: [...TABLE.rows.slice(0, 3), total],
+    cols: [...TABLE.cols, { h: 'ملاحظات', t: 'text' as const }],
+  };
   const book = await opened({ title: 'كل المخزون', sheets: [wide, { ...TABLE, rows: [] }] });
   const [sheet, empty] = book.worksheets;
   expect({
@@ -109,6 +114,7 @@ test('an Arabic workbook with branding runs from right to left', async () => {
     second: empty?.name,
     nothing: empty?.getCell('A9').value,
     filter: empty?.autoFilter,
+    order: ['A9', 'A10', 'A12'].map((cell) => sheet?.getCell(cell).alignment?.readingOrder),
   }).toEqual({
     rtl: true,
     orientation: 'landscape',
@@ -118,6 +124,7 @@ test('an Arabic workbook with branding runs from right to left', async () => {
     second: 'Stock  main branch 2',
     nothing: 'لا توجد بيانات',
     filter: undefined,
+    order: ['ltr', 'ltr', 'rtl'],
   });
 });
 
