@@ -7,7 +7,7 @@ import { misshapen } from './forms/index.ts';
 import { Refusal, refusalOf } from './refusals.ts';
 import type { Writer } from './rights.ts';
 import type { StoredBooks } from './stored-books.ts';
-import { checkTrail } from './trail-rules.ts';
+import { checkTrail, correctTimes } from './trail-rules.ts';
 import { permitted, type Refused, refusedChange } from './upload-rules.ts';
 
 /** Everything that is asked of a change before it is stored: form, rights, numbers, and the rules between records. */
@@ -79,7 +79,7 @@ export async function judgeUpload(books: StoredBooks, changes: Changeset, writer
   const allowed = await books.ask(() => permitted(changes, books, after(books, changes), writer));
   refuse(allowed.refused);
   await books.ask(() => checkTrail(allowed.changes, books, writer));
-  return judgeOwn(books, allowed.changes);
+  return judgeOwn(books, correctTimes(allowed.changes));
 }
 
 /** The books before and after, for rules of modules. */

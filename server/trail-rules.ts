@@ -1,5 +1,5 @@
 import type { Changeset } from '../src/cloud/changesets.rules.ts';
-import { nowMs } from '../src/kernel/clock.ts';
+import { nowISO, nowMs } from '../src/kernel/clock.ts';
 import { type Books, joined } from '../src/ledger/books.ts';
 import type { AuditRecord } from '../src/ledger/records.ts';
 import { Refusal } from './refusals.ts';
@@ -30,7 +30,16 @@ export function unexplained({ audit, records, members }: Changeset): [key: strin
 /** What people without any right to change the books may record. */
 const PERSONAL = ['session', 'password', 'recovery code', 'security'];
 
-/** Refuses records in another name, of another time, or without work behind them. */
+/** Gives records from a device with a wrong clock the present time. */
+export function correctTimes(changes: Changeset): Changeset {
+  // Work may have waited for a connection.
+  const [from, to] = [nowMs() - 365 * DAY, nowMs() + DAY];
+  const isPlausible = ({ at }: AuditRecord): boolean => Date.parse(at) >= from && Date.parse(at) <= to;
+  if (changes.audit.every(isPlausible)) return changes;
+  return { ...changes, audit: changes.audit.map((record) => (isPlausible(record) ? record : { ...record, at: nowISO() })) };
+}
+
+/** Refuses records in another name or without work behind them. */
 export function checkTrail(changes: Changeset, books: Books, writer: Writer): void {
   const { worksAtAll } = rightsOf(writer);
   const isOwn = ({ user, what, ref }: AuditRecord): boolean =>
@@ -43,15 +52,6 @@ export function checkTrail(changes: Changeset, books: Books, writer: Writer): vo
       422,
       'سجل المراجعة يقبل عمليات المستخدم نفسه فقط',
       'The audit trail takes only what you have done yourself',
-    );
-  // Work may have waited for a connection.
-  const [from, to] = [nowMs() - 365 * DAY, nowMs() + DAY];
-  const isPlausible = ({ at }: AuditRecord): boolean => Date.parse(at) >= from && Date.parse(at) <= to;
-  if (!changes.audit.every(isPlausible))
-    throw new Refusal(
-      422,
-      'ساعة هذا الجهاز غير صحيحة. اضبط التاريخ والوقت ثم أعد المحاولة',
-      'The clock of this device is wrong. Set its date and time, then try again',
     );
   const surplus = unexplained(changes);
   if (surplus && books.sum(UNEXPLAINED_TOTAL, surplus[0]) + surplus[1] > UNEXPLAINED)

@@ -415,7 +415,6 @@ describe('the audit trail and the counters', () => {
   test.each<[what: string, who: Role, records: AuditRecord[], status: number]>([
     ['an own record', 'sales', [record({})], 200],
     ['a record in the name of somebody else', 'sales', [record({ user: 'cfo' })], 422],
-    ['a record from tomorrow', 'sales', [record({ at: new Date(now + 3 * 86_400_000).toISOString() })], 422],
     ['many records without work behind them', 'sales', Array.from({ length: 300 }, (_, n) => record({ ref: `C-${n}` })), 422],
     ['a change that an auditor can not have made', 'auditor', [record({ user: 'auditor' })], 422],
   ])('%s', async (_, who, records, status) => {
@@ -424,6 +423,19 @@ describe('the audit trail and the counters', () => {
     page.books.audit.push(...records);
     expect((await page.send())[0]).toBe(status);
     expect(page.books.audit).toHaveLength(before + (status === 200 ? records.length : 0));
+  });
+
+  test('work from a device with a wrong clock is stored, and the trail has the time of the server', async () => {
+    const page = await open('sales');
+    const present = now;
+    setClock(() => now++ - 20 * 365 * 86_400_000);
+    const { id } = page.work(() => receipt());
+    setClock(() => now++);
+    expect(await page.send()).toEqual([200]);
+    const { vouchers, audit: trail } = await held();
+    expect(vouchers.map((voucher) => voucher.id)).toContain(id);
+    expect(page.books.audit).toEqual(trail);
+    expect(Date.parse(trail.at(-1)?.at ?? '')).toBeGreaterThanOrEqual(present);
   });
 
   test('a counter rises by what the upload needs', async () => {
