@@ -18,8 +18,8 @@ function serviceWorker(): Plugin {
         const worker = bundle['sw.js'];
         if (worker?.type !== 'chunk') return;
         const contentOf = (name: string): string | Uint8Array => {
-          const one = bundle[name];
-          return one?.type === 'chunk' ? one.code : (one?.source ?? '');
+          const file = bundle[name];
+          return file?.type === 'chunk' ? file.code : (file?.source ?? '');
         };
         const textOf = (name: string): string => (/\.(js|css|html)$/.test(name) ? String(contentOf(name)) : '');
         // A file names those that it needs; old browsers alone ask for the older form of the fonts.

@@ -103,7 +103,7 @@ MASTER.assetcat = masterKind<AssetCategory>('assetcat', {
   wide: true,
   fields: () => {
     const ph = L('يُفتح حساب جديد تلقائياً', 'A new account is opened for you');
-    const shared = { opts: () => faCatOpts('asset'), one: acc, ph };
+    const shared = { opts: () => faCatOpts('asset'), find: acc, ph };
     return [
       F('code', 'الرمز', 'Code', 'text', { ltr: true, req: true }),
       F('ar', 'الاسم بالعربية', 'Name (Arabic)', 'text', { req: true }),
@@ -121,7 +121,11 @@ MASTER.assetcat = masterKind<AssetCategory>('assetcat', {
       ),
       F('assetAcc', 'حساب الأصل', 'Asset account', 'sel', shared),
       F('accAcc', 'حساب مجمع الإهلاك', 'Accumulated depreciation account', 'sel', shared),
-      F('expAcc', 'حساب مصروف الإهلاك', 'Depreciation expense account', 'sel', { opts: accountsOfType('expense'), one: acc, ph }),
+      F('expAcc', 'حساب مصروف الإهلاك', 'Depreciation expense account', 'sel', {
+        opts: accountsOfType('expense'),
+        find: acc,
+        ph,
+      }),
       F('active', 'نشط', 'Active', 'chk', { def: true }),
     ];
   },

@@ -60,7 +60,7 @@ const at = (n: number): string => String(Math.round(n * 10) / 10);
 export function niceMax(value: number): number {
   if (!(value > 0)) return 1;
   const power = 10 ** Math.floor(Math.log10(value));
-  const step = [1, 1.2, 1.5, 2, 2.5, 3, 4, 5, 6, 8, 10].find((one) => one * power >= value * (1 - 1e-12)) ?? 10;
+  const step = [1, 1.2, 1.5, 2, 2.5, 3, 4, 5, 6, 8, 10].find((factor) => factor * power >= value * (1 - 1e-12)) ?? 10;
   return Number((step * power).toPrecision(12));
 }
 
@@ -75,7 +75,7 @@ export function niceScale(min: number, max: number, n = 5): AxisScale {
   const [low, high] = min === max ? [Math.min(0, min), max ? Math.max(0, max) : n] : [min, max];
   const raw = (high - low) / n;
   const power = 10 ** Math.floor(Math.log10(raw));
-  const step = [1, 2, 2.5, 5, 10].map((one) => one * power).find((one) => one >= raw * (1 - 1e-12)) ?? 10 * power;
+  const step = [1, 2, 2.5, 5, 10].map((factor) => factor * power).find((factor) => factor >= raw * (1 - 1e-12)) ?? 10 * power;
   const [first, last] = [Math.floor(low / step), Math.ceil(high / step)];
   const ticks = Array.from({ length: last - first + 1 }, (_, i) => Number(((first + i) * step).toFixed(10)));
   return { lo: ticks[0] as number, hi: ticks.at(-1) as number, ticks };
@@ -262,7 +262,9 @@ export function lineChart(
     o.label ?? '',
     quarters(plot),
     lineThrough(points, color, y(0), 0.12),
-    points.map((one, i) => point(one, one === last ? 4.5 : 2.6, color, one === last, tip([labels[i] ?? ''], fmt(values[i])))),
+    points.map((position, i) =>
+      point(position, position === last ? 4.5 : 2.6, color, position === last, tip([labels[i] ?? ''], fmt(values[i]))),
+    ),
     labelsAt(labels, x, height - 7),
     last &&
       html`<text class="fig" x="${at(last[0] - 6)}" y="${at(last[1] - 10)}" text-anchor="end">${compact(values.at(-1))}</text>`,
@@ -292,8 +294,14 @@ export function comboChart(
     labelsAt(labels, x, height - 8),
     line && lineThrough(points, line.color),
     line &&
-      points.map((one, i) =>
-        point(one, i === points.length - 1 ? 4.2 : 3, line.color, false, tip([line.name, labels[i] ?? ''], fmt(line.data[i]))),
+      points.map((position, i) =>
+        point(
+          position,
+          i === points.length - 1 ? 4.2 : 3,
+          line.color,
+          false,
+          tip([line.name, labels[i] ?? ''], fmt(line.data[i])),
+        ),
       ),
   );
 }
@@ -308,7 +316,7 @@ export function multiLine(
   const known = series.map(({ data }) =>
     data.flatMap((value, i): [number, number][] => (typeof value === 'number' && Number.isFinite(value) ? [[i, value]] : [])),
   );
-  const values = [...known.flatMap((one) => one.map(([, value]) => value)), ...bands.map((band) => band.v)];
+  const values = [...known.flatMap((line) => line.map(([, value]) => value)), ...bands.map((band) => band.v)];
   if (!values.length) return html`<div class="empty"><b>${L('لا توجد بيانات كافية', 'Not enough data')}</b></div>`;
   const least = Math.min(...values);
   const { ticks, ...axis } = niceScale(o.zero === false ? least : Math.min(0, least), Math.max(...values));

@@ -63,7 +63,7 @@ export function fillChoices(list: HTMLSelectElement): void {
   if (!source || filled) return;
   const { value } = list;
   const all = source.all();
-  if (value && !all.some(([one]) => String(one) === value)) all.unshift([value, source.label(value) ?? value]);
+  if (value && !all.some(([key]) => String(key) === value)) all.unshift([value, source.label(value) ?? value]);
   setHtml(list, opt(all, value, ph));
   list.value = value;
   list.dataset['filled'] = '1';

@@ -129,7 +129,7 @@ const lock = (): unknown =>
       const date = v('f_lock');
       if (!date) fail('اختر التاريخ', 'Choose a date');
       const lists: readonly (readonly { status: string; date: string }[])[] = [S.entries, S.sales, S.bills];
-      const drafts = lists.flat().filter((one) => one.status === 'draft' && one.date <= date).length;
+      const drafts = lists.flat().filter((document) => document.status === 'draft' && document.date <= date).length;
       if (drafts)
         fail(
           `توجد ${drafts} مسودات بتاريخ داخل الفترة. رحّلها أو احذفها أولاً`,

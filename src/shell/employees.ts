@@ -74,7 +74,7 @@ MASTER.employee = masterKind<Employee>('employee', {
         ['project', L('مباشرة على مشروع', 'Direct project cost')],
       ],
     }),
-    F('proj', 'المشروع', 'Project', 'sel', { opts: OPT.projects, one: project, ph: '—' }),
+    F('proj', 'المشروع', 'Project', 'sel', { opts: OPT.projects, find: project, ph: '—' }),
     F('basic', 'الراتب الأساسي', 'Basic salary', 'num', { req: true }),
     F('housing', 'بدل السكن', 'Housing allowance', 'num'),
     F('transport', 'بدل النقل', 'Transport allowance', 'num'),

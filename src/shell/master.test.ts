@@ -116,10 +116,10 @@ test('a statement runs from the balance before its first day, on the side of the
 });
 
 test('a stored choice that is no longer offered stays chosen; a new record does not get it', () => {
-  const one = create('project', { ct: 'cust' });
+  const project = create('project', { ct: 'cust' });
   (S.contacts[0] as { active: boolean }).active = false;
   const form = (record: Shown) => fieldsHTML(MASTER.project.fields(), record).text;
-  expect(form(one as unknown as Shown)).toContain('<option value="cust" selected>C-001 · Customer (Inactive)</option>');
+  expect(form(project as unknown as Shown)).toContain('<option value="cust" selected>C-001 · Customer (Inactive)</option>');
   expect(form({ ct: 'cust' })).not.toContain('cust');
 });
 
@@ -170,7 +170,7 @@ test('an asset category opens, renames and takes away its accounts, and keeps th
     'The accounts of a category that has assets cannot be changed',
   );
   deleteMaster('assetcat', create('assetcat', { code: 'TMP' }).id);
-  expect(S.accounts.some((one) => one.faCat === 'TMP')).toBe(false);
+  expect(S.accounts.some((account) => account.faCat === 'TMP')).toBe(false);
 });
 
 test('the inventory account of a category stays while its items have moves', () => {

@@ -40,7 +40,7 @@ export interface FieldOptions {
   /** The options of a list. */
   opts?: () => readonly Option[];
   /** Finds the record behind a stored value that is no longer offered. */
-  one?: (id: string) => (Named & { code?: string; active?: boolean }) | undefined;
+  find?: (id: string) => (Named & { code?: string; active?: boolean }) | undefined;
   /** Placeholder; in a list the text of the empty option. */
   ph?: string;
   /** Read-only. */
@@ -151,7 +151,7 @@ const gone = (): never => fail('السجل لم يعد موجوداً', 'This re
 /** The options of a list, including what the record already holds. */
 function choicesOf(f: FieldDescriptor, record: Shown, stored: string): readonly Option[] {
   const offered = f.opts?.() ?? [];
-  return record.id ? withStored(offered, stored, f.one?.(stored)) : offered;
+  return record.id ? withStored(offered, stored, f.find?.(stored)) : offered;
 }
 
 function fieldHTML(f: FieldDescriptor, record: Shown, id: string): Html {
@@ -181,7 +181,7 @@ function fieldHTML(f: FieldDescriptor, record: Shown, id: string): Html {
   const control =
     f.t === 'sel'
       ? // Codes of projects or categories may look like account codes.
-        sel(id, choicesOf(f, record, text), text, { ...o, plain: f.one !== acc })
+        sel(id, choicesOf(f, record, text), text, { ...o, plain: f.find !== acc })
       : f.t === 'area'
         ? area(id, text, o)
         : inp(id, text, { ...o, type: f.t === 'num' ? 'number' : f.t });
@@ -284,8 +284,8 @@ export const CARD_PANELS = slot<[kind: string, record: MasterRecord], Html>();
 /** At the start of a card's footer. */
 export const CARD_BUTTONS = slot<[kind: string, record: MasterRecord], Html>();
 
-export const codeCell = (one: { code: string }): Html => html`<span class="num code">${one.code}</span>`;
-export const activePill = (one: { active?: boolean }): Html => pill(one.active === false ? 'inactive' : 'active');
+export const codeCell = (record: { code: string }): Html => html`<span class="num code">${record.code}</span>`;
+export const activePill = (record: { active?: boolean }): Html => pill(record.active === false ? 'inactive' : 'active');
 /** The next step in an empty list: create the first record. */
 export const firstRecord = (name: keyof MasterKinds): Html => addFirst('mnew', ...kindOf(name).one, name);
 export const newButton = (kind: string, caption: string): Html => html`

@@ -36,7 +36,7 @@ export const QUICK: QuickEntry[] = [
   ['mnew', 'item', 'صنف جديد', 'New item', 'box', 'inv.create'],
 ];
 
-const drafts = (list: readonly { status: string }[]): number => list.filter((one) => one.status === 'draft').length;
+const drafts = (list: readonly { status: string }[]): number => list.filter((document) => document.status === 'draft').length;
 
 /** Numbers of pending items by route. */
 export function navCounts(): Record<string, number> {
@@ -212,7 +212,7 @@ export const tabBar = operation('tabBar', (counts: Record<string, number>): Html
       ${work
         .filter(([route]) => canRoute(route))
         .slice(0, 1)
-        .map((one) => link(one, 21))}
+        .map((item) => link(item, 21))}
       <button class="new" data-a="quick" aria-label="${L('إنشاء', 'Create')}">${ico('plus', 24)}</button>
       ${link(['approvals', 'الاعتمادات', 'Approvals', 'check'], 21, counts['approvals'])}
       <button data-a="navopen">

@@ -54,7 +54,9 @@ export const OPT = {
   cash: () => accountChoices(cashAccounts()),
   taxes: (side?: 'buy'): Option[] => {
     const withBuy = side === 'buy' && tax('S').rate > 0;
-    return S.settings.taxes.filter((tax) => withBuy || !tax.buy).map((one) => [one.code, `${nm(one)} (${tax(one.code).rate}%)`]);
+    return S.settings.taxes
+      .filter((tax) => withBuy || !tax.buy)
+      .map((taxCode) => [taxCode.code, `${nm(taxCode)} (${tax(taxCode.code).rate}%)`]);
   },
   cats: () => choices(S.assetCats),
 };

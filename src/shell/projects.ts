@@ -45,7 +45,7 @@ MASTER.project = masterKind<Project>('project', {
     F('code', 'الرمز', 'Code', 'text', { ltr: true, req: true }),
     F('ar', 'اسم المشروع', 'Project name (Arabic)', 'text', { req: true, cls: 'span2' }),
     F('en', 'الاسم بالإنجليزية', 'Project name (English)', 'text', { ltr: true, cls: 'span2' }),
-    F('ct', 'العميل', 'Customer', 'sel', { opts: OPT.customers, one: contact, ph: '—' }),
+    F('ct', 'العميل', 'Customer', 'sel', { opts: OPT.customers, find: contact, ph: '—' }),
     F('start', 'تاريخ البداية', 'Start date', 'date'),
     F('end', 'تاريخ النهاية', 'End date', 'date'),
     F('budget', 'ميزانية التكلفة', 'Cost budget', 'num'),

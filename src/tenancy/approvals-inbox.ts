@@ -158,36 +158,36 @@ function openButton(request: ApprovalRequest): Html | false {
 }
 
 function requestView(id: string): void {
-  const one = request(id);
-  if (!one) return;
-  const pending = one.status === 'pending';
-  const own = one.by === CURU?.id;
-  const decides = canApprove(one);
-  const summary = payloadSummary(one);
-  const approvers = one.roles?.map((role) => nm(S.roles.find(({ id }) => id === role)) || role).join(L('، ', ', '));
+  const asked = request(id);
+  if (!asked) return;
+  const pending = asked.status === 'pending';
+  const own = asked.by === CURU?.id;
+  const decides = canApprove(asked);
+  const summary = payloadSummary(asked);
+  const approvers = asked.roles?.map((role) => nm(S.roles.find(({ id }) => id === role)) || role).join(L('، ', ', '));
   const button = (action: string, classes: string, label: string): Html =>
     html`<button class="btn ${classes}" data-a="${action}" data-id="${id}">${label}</button>`;
   openModal({
     // Requests without a draft carry their attachments themselves.
     ...(summary && { att: ['request', id] as const }),
-    title: html`${L('طلب اعتماد', 'Approval request')} <span class="num">${one.no}</span>`,
+    title: html`${L('طلب اعتماد', 'Approval request')} <span class="num">${asked.no}</span>`,
     body: html`
       <dl class="facts">
-        ${fact(L('النوع', 'Type'), nm(RTYPES[one.type]))}
-        ${fact(L('المبلغ', 'Amount'), html`${M(one.amount)} ${cur()}`)}
-        ${fact(L('مقدم الطلب', 'Requested by'), userName(one.by))}
-        ${fact(L('وقت التقديم', 'Submitted'), stamp(one.at))}
+        ${fact(L('النوع', 'Type'), nm(RTYPES[asked.type]))}
+        ${fact(L('المبلغ', 'Amount'), html`${M(asked.amount)} ${cur()}`)}
+        ${fact(L('مقدم الطلب', 'Requested by'), userName(asked.by))}
+        ${fact(L('وقت التقديم', 'Submitted'), stamp(asked.at))}
         ${fact(L('المخولون بالاعتماد', 'Approvers'), approvers ?? L('من يملك صلاحية الترحيل', 'Anyone with post permission'))}
         ${fact(
           L('السبب', 'Why'),
-          one.reason === 'rule'
+          asked.reason === 'rule'
             ? L('تجاوز حد قاعدة الاعتماد', 'Approval rule threshold')
             : L('لا يملك المُنشئ صلاحية الترحيل', 'Requester cannot post'),
         )}
       </dl>
       <div class="row">
-        <b>${one.desc}</b>
-        ${openButton(one)}
+        <b>${asked.desc}</b>
+        ${openButton(asked)}
       </div>
       ${summary && html`<p>${summary}</p>`}
       ${decides && fld(L('ملاحظة (مطلوبة عند الرفض)', 'Note (required to reject)'), area('ap_note'))}
@@ -201,7 +201,7 @@ function requestView(id: string): void {
           </p>
         `
       }
-      ${!pending && one.note && html`<p>${L('ملاحظة القرار: ', 'Decision note: ')}${one.note}</p>`}
+      ${!pending && asked.note && html`<p>${L('ملاحظة القرار: ', 'Decision note: ')}${asked.note}</p>`}
     `,
     foot: html`
       ${
@@ -211,9 +211,9 @@ function requestView(id: string): void {
       ${pending && (own || CURU?.role === 'admin') && button('aprwithdraw', '', L('سحب الطلب', 'Withdraw'))}
       ${
         own &&
-        !!one.editor &&
-        ['rejected', 'withdrawn'].includes(one.status) &&
-        button(one.editor, 'primary', L('تصحيح وإرسال من جديد', 'Correct & send again'))
+        !!asked.editor &&
+        ['rejected', 'withdrawn'].includes(asked.status) &&
+        button(asked.editor, 'primary', L('تصحيح وإرسال من جديد', 'Correct & send again'))
       }
       ${closeButton(L('إغلاق', 'Close'))}
     `,

@@ -117,8 +117,8 @@ function execRequest(request: ApprovalRequest): { id: string } {
 }
 
 const open = (id: string): ApprovalRequest => {
-  const one = request(id);
-  return one?.status === 'pending' ? one : fail('الطلب غير متاح', 'Request is not available');
+  const asked = request(id);
+  return asked?.status === 'pending' ? asked : fail('الطلب غير متاح', 'Request is not available');
 };
 
 const decide = (request: ApprovalRequest, status: ApprovalRequest['status'], fields: Partial<ApprovalRequest> = {}): void => {
@@ -184,14 +184,14 @@ export const userName = (id: string | undefined): string => nm(S.users.find((use
 
 /** The approval state on a document: the open request, or the last rejection. */
 export function pendingBanner(draft: Approvable & { status: string }): Html | false {
-  const one = request(draft.pending);
+  const asked = request(draft.pending);
   if (draft.pending)
     return (
-      !!one &&
+      !!asked &&
       html`
         <p class="warn">
-          ${L('بانتظار الاعتماد', 'Awaiting approval')} · <button class="link num" data-a="aprview" data-id="${one.id}">${one.no}</button> · ${L('مقدم من ', 'requested by ')}
-          ${userName(one.by)}
+          ${L('بانتظار الاعتماد', 'Awaiting approval')} · <button class="link num" data-a="aprview" data-id="${asked.id}">${asked.no}</button> · ${L('مقدم من ', 'requested by ')}
+          ${userName(asked.by)}
         </p>
       `
     );
@@ -203,10 +203,10 @@ export function pendingBanner(draft: Approvable & { status: string }): Html | fa
 }
 
 export function withdrawBtn(draft: Approvable): Html | false {
-  const one = request(draft.pending);
+  const asked = request(draft.pending);
   return (
-    !!one &&
-    (one.by === CURU?.id || CURU?.role === 'admin') &&
-    html`<button class="btn" data-a="aprwithdraw" data-id="${one.id}">${L('سحب طلب الاعتماد', 'Withdraw request')}</button>`
+    !!asked &&
+    (asked.by === CURU?.id || CURU?.role === 'admin') &&
+    html`<button class="btn" data-a="aprwithdraw" data-id="${asked.id}">${L('سحب طلب الاعتماد', 'Withdraw request')}</button>`
   );
 }

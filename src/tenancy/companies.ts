@@ -186,6 +186,8 @@ export function install(): void {
       const id = idOf(element);
       return id === CO_ID ? closeModal() : attempt(element, () => switchTo(id));
     },
+  });
+  ACT.add('users.manage', {
     conew: newCompanyForm,
     conewsave: () => finish(createCompany, L('تم إنشاء الشركة', 'Company created')),
   });

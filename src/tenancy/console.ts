@@ -96,14 +96,14 @@ export function drawConsole({ title, tabs, current, action, buttons, who }: Cons
         </div>
         <nav class="tabs">
           ${tabs.map(
-            (one) => html`
+            (item) => html`
               <button
                 data-a="${action}"
-                data-v="${one.id}"
-                data-key="${one.id}"${one === tab && html` class="on" aria-current="page"`}
+                data-v="${item.id}"
+                data-key="${item.id}"${item === tab && html` class="on" aria-current="page"`}
               >
-                ${tabIcon(one.id)}
-                ${one.label()}
+                ${tabIcon(item.id)}
+                ${item.label()}
               </button>
             `,
           )}

@@ -33,9 +33,9 @@ function banner(): Html | false {
   `;
 }
 
-const row = (one: Damaged, at: number): Html => html`
+const row = (damaged: Damaged, at: number): Html => html`
   <li class="row">
-    <b>${nameOf(one)}</b>
+    <b>${nameOf(damaged)}</b>
     <span class="sp"></span>
     ${can('setup.manage') && html`<button class="btn sm danger" data-a="damagedask" data-id="${at}">${L('حذف', 'Delete')}</button>`}
   </li>
@@ -70,12 +70,12 @@ export function install(): void {
         L('نعم، حذف', 'Yes, delete'),
       ),
     damageddel(button) {
-      const one = damagedRecords()[Number(idOf(button))];
-      if (!one) return;
+      const damaged = damagedRecords()[Number(idOf(button))];
+      if (!damaged) return;
       finish(
         () => {
-          deleteDamaged(one);
-          audit('delete', 'damaged record', nameOf(one));
+          deleteDamaged(damaged);
+          audit('delete', 'damaged record', nameOf(damaged));
         },
         L('حُذف السجل التالف', 'Damaged record deleted'),
       );

@@ -23,7 +23,7 @@ test('books open without the records on which that fails, which stay stored unti
   expect(found()).toEqual(['employees 2', 'employees 5']);
   expect(S.employees.map(({ id }) => id)).toEqual(['e1', 'e2', 'e4', 'e5', 'e7']);
   expect(withDamaged(S).employees.map(({ id }) => id)).toEqual(before);
-  for (const one of damagedRecords()) deleteDamaged(one);
+  for (const damaged of damagedRecords()) deleteDamaged(damaged);
   expect(withDamaged(S).employees).toHaveLength(5);
 });
 
@@ -32,7 +32,7 @@ test('a screen is drawn without the records on which that fails; the books keep 
   const draw = () => S.sales.map((sale) => `${sale.id}: ${sale.lines.length} lines`).join();
   for (let time = 0; time < 2; time++) expect(drawSound(draw)).toBe('s1: 0 lines');
   expect([found(), S.sales.length, withDamaged(S).sales.length]).toEqual([['sales 1'], 2, 2]);
-  for (const one of damagedRecords()) deleteDamaged(one);
+  for (const damaged of damagedRecords()) deleteDamaged(damaged);
   expect(S.sales.map(({ id }) => id)).toEqual(['s1']);
 });
 

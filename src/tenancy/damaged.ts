@@ -27,7 +27,7 @@ function without(d: CompanyData, left: readonly Damaged[]): CompanyData {
   const lists = [...new Set(left.map(({ list }) => list))];
   return {
     ...d,
-    ...Object.fromEntries(lists.map((name) => [name, listOf<unknown>(d, name).filter((one) => !records.has(one))])),
+    ...Object.fromEntries(lists.map((name) => [name, listOf<unknown>(d, name).filter((record) => !records.has(record))])),
   };
 }
 
@@ -86,7 +86,7 @@ export function openSound(run: () => unknown): void {
     run();
   } catch (error) {
     const found = noteDamaged(run, error);
-    damaged = found.map((one) => ({ ...one, isOut: true }));
+    damaged = found.map((record) => ({ ...record, isOut: true }));
     Object.assign(S, without(S, found));
     run();
   }
@@ -128,8 +128,8 @@ export function withDamaged<D extends object>(d: D): D {
 }
 
 /** Deletes a damaged record; the caller saves. */
-export function deleteDamaged(one: Damaged): void {
-  const records = listOf<unknown>(S, one.list);
-  if (!one.isOut) keep(records).splice(records.indexOf(one.record), 1);
-  damaged = damaged.filter((other) => other !== one);
+export function deleteDamaged(deleted: Damaged): void {
+  const records = listOf<unknown>(S, deleted.list);
+  if (!deleted.isOut) keep(records).splice(records.indexOf(deleted.record), 1);
+  damaged = damaged.filter((other) => other !== deleted);
 }

@@ -27,7 +27,7 @@ describe('what is accepted', () => {
 
 test('every temporary password may be one', () => {
   const drawn = Array.from({ length: 300 }, temporaryPassword);
-  expect(drawn.filter((one) => !passes(pwRule, one))).toEqual([]);
+  expect(drawn.filter((password) => !passes(pwRule, password))).toEqual([]);
   expect(new Set(drawn).size).toBe(300);
 });
 

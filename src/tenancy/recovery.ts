@@ -8,12 +8,10 @@ import { closeButton, closeModal, openModal } from '../shell/dialog.ts';
 import { fld, inp, v } from '../shell/fields.ts';
 import { attempt, saved } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
-import { toast } from '../shell/messages.ts';
 import { ACT, idOf } from '../shell/registries.ts';
 import { EDITION } from './edition.ts';
 import { emailForm } from './passwords.rules.ts';
 import type { AccountRecord } from './records.ts';
-import { can, NO_RIGHT } from './rights.ts';
 import { hasServer } from './server-calls.ts';
 
 let confirmed: (() => void) | undefined;
@@ -129,16 +127,16 @@ export function install(): void {
         const { code, fields } = await EDITION.accounts.secure(email);
         if (CURU) showNewCode(CURU, code, { ...fields, email }, 'edit', 'security');
       }),
+  });
+  // Everybody may renew their own code.
+  ACT.add((button) => (idOf(button) === CURU?.id ? undefined : 'users.manage'), {
     usernewrec: (button) =>
       attempt(button, async () => {
         // The list of users may have been replaced while the request was running.
         const find = (): User | PlatformOwner | null =>
           CURU ? (S.users.find((user) => user.id === idOf(button)) ?? null) : OWNER;
         const user = find();
-        if (!user || (user.id !== CURU?.id && user !== OWNER && !can('users.manage'))) {
-          toast(NO_RIGHT(), true);
-          return;
-        }
+        if (!user) return;
         const { code, fields } = await EDITION.accounts.newRecoveryCode(user);
         const now = find();
         if (now) showNewCode(now, code, fields, 'reset', 'recovery code');

@@ -157,8 +157,8 @@ function enteredUser(user: User | undefined): { fields: UserFields; password: st
   if (companies.length && !chosen.length) fail('اختر شركة واحدة على الأقل', 'Choose at least one company');
   if (user?.id === CURU?.id && !(active && role === user?.role))
     fail('لا يمكنك إيقاف حسابك أو تغيير دورك بنفسك', 'You cannot deactivate yourself or change your own role');
-  const isAdmin = (one: Pick<User, 'role' | 'active'>): boolean => one.role === 'admin' && one.active !== false;
-  if (user?.role === 'admin' && !isAdmin({ role, active }) && !S.users.some((one) => one.id !== user.id && isAdmin(one)))
+  const isAdmin = (account: Pick<User, 'role' | 'active'>): boolean => account.role === 'admin' && account.active !== false;
+  if (user?.role === 'admin' && !isAdmin({ role, active }) && !S.users.some((other) => other.id !== user.id && isAdmin(other)))
     fail('يجب أن يبقى مدير نظام نشط واحد على الأقل', 'At least one active administrator must remain');
   return {
     password,
@@ -411,15 +411,13 @@ export function install(): void {
   VIEWS.add({ users: usersView });
   ACT.add('users.manage', {
     usernew: () => userForm(),
+    // Clicks on rows aren't checked by the dispatcher.
+    useredit: (row) => can('users.manage') && userForm(S.users.find((user) => user.id === idOf(row))),
     usersave: (button) => attempt(button, () => saveUser(idOf(button))),
     rolenew: () => roleForm(),
     roleedit: (row) => can('users.manage') && roleForm(S.roles.find((role) => role.id === idOf(row))),
     rolesave: (button) => finish(() => saveRole(idOf(button)), L('تم حفظ الدور', 'Role saved')),
     roledel: (button) => finish(() => deleteRole(idOf(button)), L('تم الحذف', 'Deleted')),
     rulesave: () => finish(saveRules, L('تم حفظ قواعد الاعتماد', 'Approval rules saved')),
-  });
-  ACT.add(null, {
-    // Clicks on rows aren't checked by the dispatcher.
-    useredit: (row) => can('users.manage') && userForm(S.users.find((user) => user.id === idOf(row))),
   });
 }
