@@ -4,8 +4,7 @@ import { L, nm } from '../kernel/texts.ts';
 import { billBalance, billState } from '../ledger/bills.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { contact } from '../ledger/lookups.ts';
-import { sum } from '../ledger/money.ts';
-import { CENT } from '../ledger/posting.ts';
+import { halfUnit, sum } from '../ledger/money.ts';
 import type { Bill, DocTotals } from '../ledger/records.ts';
 import { type Settled, settled } from '../ledger/settled.ts';
 import { D, docNo, M, pill } from '../shell/cells.ts';
@@ -18,7 +17,7 @@ import { inState, newButton, newestFirst, paymentFilters } from './document-list
 /** The state as it is shown: a bill that only tax has been withheld from is open, as nobody has paid anything yet. */
 export function shownState(bill: Readonly<Bill>, paid: Settled = settled()): string {
   const state = billState(bill, undefined, paid);
-  const unpaid = docTotals(bill).total - (bill.wht ?? 0) - CENT;
+  const unpaid = docTotals(bill).total - (bill.wht ?? 0) - halfUnit();
   return state === 'partial' && billBalance(bill, paid) >= unpaid ? 'open' : state;
 }
 

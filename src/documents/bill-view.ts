@@ -4,7 +4,7 @@ import { L, nm } from '../kernel/texts.ts';
 import { billBalance } from '../ledger/bills.ts';
 import { docTotals, lineCalc } from '../ledger/lines.ts';
 import { accLabel, bill, contact, stockDoc } from '../ledger/lookups.ts';
-import { CENT } from '../ledger/posting.ts';
+import { halfUnit } from '../ledger/money.ts';
 import type { Bill, BillLine } from '../ledger/records.ts';
 import { D, fact, M, Q, unitPrices } from '../shell/cells.ts';
 import { askPlace, openModal } from '../shell/dialog.ts';
@@ -84,7 +84,7 @@ export function billView(id: string): void {
   const buttons = html`
     ${withdrawBtn(document)}
     ${state === 'draft' && draftButtons(id)}
-    ${billBalance(document) > CENT && payButton(document)}
+    ${billBalance(document) > halfUnit() && payButton(document)}
     ${document.status === 'approved' && cancelButton(id)}
   `;
   openModal({

@@ -4,8 +4,7 @@ import { DOC, type EditedDocument } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { billBalance, saveBill } from '../ledger/bills.ts';
 import { bookedAmount, bookedPrice, foreignAmount, foreignPrice, isFx } from '../ledger/exchange.ts';
-import { fmt } from '../ledger/money.ts';
-import { CENT } from '../ledger/posting.ts';
+import { fmt, halfUnit } from '../ledger/money.ts';
 import type { Bill, DocCurrency, DocTotals, Sale } from '../ledger/records.ts';
 import { saleBalance, saveSale } from '../ledger/sales.ts';
 import { cur, fact, M } from '../shell/cells.ts';
@@ -118,7 +117,7 @@ function fxPanel(document: Sale | Bill, balance: number): Html | undefined {
     <dl class="facts">
       ${fact(L('العملة', 'Currency'), currency)}
       ${fact(L('الإجمالي', 'Total'), fxAmt(total.total, code))}
-      ${balance > CENT && fact(L('المتبقي', 'Outstanding'), fxAmt(foreignAmount(balance, rate), code))}
+      ${balance > halfUnit() && fact(L('المتبقي', 'Outstanding'), fxAmt(foreignAmount(balance, rate), code))}
     </dl>
   `;
 }

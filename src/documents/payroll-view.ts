@@ -3,10 +3,9 @@ import { slot } from '../kernel/slot.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { monLabel } from '../ledger/dates.ts';
 import { employee, payrollRun, project, role } from '../ledger/lookups.ts';
-import { fmt, r2 } from '../ledger/money.ts';
+import { fmt, halfUnit, r2 } from '../ledger/money.ts';
 import { payrollTotals } from '../ledger/payroll.ts';
 import { daysDeducted, extraPay, isOpenDraft, payrollOwed, prPaid } from '../ledger/payroll-run.ts';
-import { CENT } from '../ledger/posting.ts';
 import type { PayLine, PayrollRun } from '../ledger/records.ts';
 import { M, pill } from '../shell/cells.ts';
 import { askPlace, openModal } from '../shell/dialog.ts';
@@ -132,8 +131,8 @@ function payButtons(run: Readonly<PayrollRun>, total: Totals): Html {
   const salariesLink = html`data-pr="${run.id}"`;
   const insuranceLink = html`data-gosi="${run.id}"`;
   return html`
-    ${salaries > CENT && payButton(L('صرف الرواتب', 'Pay salaries'), 'sal_pay', salaries, salariesLink, salariesMemo)}
-    ${insurance > CENT && payButton(L('سداد التأمينات', 'Pay GOSI'), 'gosi_pay', insurance, insuranceLink, insuranceMemo)}
+    ${salaries > halfUnit() && payButton(L('صرف الرواتب', 'Pay salaries'), 'sal_pay', salaries, salariesLink, salariesMemo)}
+    ${insurance > halfUnit() && payButton(L('سداد التأمينات', 'Pay GOSI'), 'gosi_pay', insurance, insuranceLink, insuranceMemo)}
   `;
 }
 

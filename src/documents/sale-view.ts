@@ -3,7 +3,7 @@ import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { sale } from '../ledger/lookups.ts';
-import { CENT } from '../ledger/posting.ts';
+import { halfUnit } from '../ledger/money.ts';
 import type { Sale } from '../ledger/records.ts';
 import { saleBalance, saleState } from '../ledger/sales.ts';
 import { D, docNo, M, pill } from '../shell/cells.ts';
@@ -60,7 +60,7 @@ export function saleView(id: string): void {
   const buttons = html`
     ${withdrawBtn(document)}
     ${state === 'draft' && draftButtons(id)}
-    ${saleBalance(document) > CENT && openButtons(document)}
+    ${saleBalance(document) > halfUnit() && openButtons(document)}
   `;
   openModal({
     cls: 'wide',

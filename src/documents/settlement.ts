@@ -17,8 +17,7 @@ import {
   settlementOf,
 } from '../ledger/exchange.ts';
 import { bill, contact, role, sale } from '../ledger/lookups.ts';
-import { fmt, sum } from '../ledger/money.ts';
-import { CENT } from '../ledger/posting.ts';
+import { fmt, halfUnit, sum } from '../ledger/money.ts';
 import type { Bill, DocCurrency, Sale } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { postVoucher, type VoucherInput } from '../ledger/vouchers.ts';
@@ -240,7 +239,7 @@ function settleButton(kind: string, record: unknown): Html | undefined {
   if (kind !== 'sale' && kind !== 'bill') return undefined;
   const voucher = kind === 'sale' ? 'rcpt' : 'pay';
   const open = openDocument(voucher, (record as Sale | Bill).id);
-  if (!open || open.balance <= CENT) return undefined;
+  if (!open || open.balance <= halfUnit()) return undefined;
   const code = open.document.fc.cur;
   return html`
     <button class="btn primary" data-a="fxsettle" data-k="${voucher}" data-id="${open.document.id}">

@@ -4,8 +4,7 @@ import { bal } from '../ledger/balances.ts';
 import { taxOffice } from '../ledger/countries.ts';
 import { monLabel, monthEnd, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
 import { entry, role } from '../ledger/lookups.ts';
-import { r2 } from '../ledger/money.ts';
-import { CENT } from '../ledger/posting.ts';
+import { halfUnit, r2 } from '../ledger/money.ts';
 import type { VatSettlement } from '../ledger/records.ts';
 import { settleVat, type VatReturnBoxes, vatJournal, vatReturn } from '../ledger/vat.ts';
 import {
@@ -194,7 +193,7 @@ const settleButton = ({ id }: Quarter): Html => html`
 /** Opens the payment of what is still owed on a settlement. */
 function payButton(settlement: Readonly<VatSettlement>): Html | false {
   const { owed } = vatPayment(settlement);
-  if (owed <= CENT) return false;
+  if (owed <= halfUnit()) return false;
   const memo = `${L('سداد ضريبة القيمة المضافة', 'VAT payment')} ${settlement.no}`;
   return html`
     <button

@@ -1,7 +1,6 @@
 import { addBookRule } from './book-rules.ts';
 import { addSum } from './books.ts';
-import { r2 } from './money.ts';
-import { CENT } from './posting.ts';
+import { halfUnit, r2 } from './money.ts';
 
 /** The register of fixed assets and the depreciation runs agree. */
 
@@ -30,7 +29,7 @@ addBookRule('asset', {
     const bookValue = r2(asset.cost - asset.openAccum - depreciated);
     if (asset.status === 'disposed') {
       const by = Math.abs(bookValue - ((asset.proceeds ?? 0) - (asset.dispGain ?? 0)));
-      if (by <= CENT) return undefined;
+      if (by <= halfUnit()) return undefined;
       return {
         ar: `تغيّر إهلاك الأصل ${asset.code} بعد استبعاده`,
         en: `The depreciation of ${asset.code} has changed since its disposal`,
@@ -38,7 +37,7 @@ addBookRule('asset', {
       };
     }
     const by = r2(asset.salvage - bookValue);
-    if (by <= CENT) return undefined;
+    if (by <= halfUnit()) return undefined;
     return { ar: `إهلاك الأصل ${asset.code} يتجاوز تكلفته`, en: `${asset.code} is depreciated beyond its cost`, by };
   },
 });

@@ -118,6 +118,8 @@ describe('depreciation', () => {
     expect(refusal(() => runDepreciation('2026-02'))).toBe('Account is inactive: 5205 · Depreciation expense');
     Object.assign(expense, { active: true });
     expect(runDepreciation('2026-02').no).toBe('DEP-00003');
+    S.settings.lockDate = '2026-02-28';
+    expect(refusal(() => cancelLastDep())).toBe('The period is locked through 2026-02-28. Cannot post on 2026-02-28');
   });
 
   test('a run that a disposal relied on stays', () => {
@@ -157,7 +159,7 @@ describe('disposal', () => {
     expect(sell({ proceeds: 700 })).toHaveLength(3);
   });
 
-  test('is refused until the months before are depreciated', () => {
+  test('is refused until the months before are depreciated, and when later ones are', () => {
     const a = add();
     runThrough('2026-02');
     const dispose = (more: Partial<Disposal>) => refusal(() => disposeAsset(a.id, { date: '2026-04-10', ...more }));
@@ -167,6 +169,9 @@ describe('disposal', () => {
     ]);
     runThrough('2026-03');
     expect(dispose({ proceeds: 1 })).toBe('Choose the receiving account');
+    expect(dispose({ date: '2026-02-20' })).toBe(
+      'The asset is depreciated beyond Feb 2026. Choose a later date or cancel that depreciation first',
+    );
     disposeAsset(a.id, { date: '2026-04-10' });
     expect([previewDep('2026-04'), nbv(a), nbv(a, '2026-03')]).toEqual([[], 0, 700]);
     expect(dispose({})).toBe('Asset is not active');

@@ -11,9 +11,9 @@ import { billLines } from './bill-entry.ts';
 import { todayISO } from './dates.ts';
 import { checkLines, docTotals, lineCalc, withRates } from './lines.ts';
 import { assetCat, bill, contact, openBooks, stockDoc } from './lookups.ts';
-import { r2 } from './money.ts';
+import { halfUnit, r2 } from './money.ts';
 import { nextNo } from './numbers.ts';
-import { CENT, cancelDate, checkDate, postEntry, reverseEntry } from './posting.ts';
+import { cancelDate, checkDate, postEntry, reverseEntry } from './posting.ts';
 import type { Bill, BillLine, FixedAsset } from './records.ts';
 import { type Settled, settled } from './settled.ts';
 
@@ -151,7 +151,7 @@ export function billState(d: Bill, asOf: string = todayISO(), by?: Settled): str
   if (d.status === 'draft') return d.pending ? 'pending' : 'draft';
   if (d.status === 'void') return 'void';
   const balance = billBalance(d, by);
-  if (balance <= CENT) return 'paid';
+  if (balance <= halfUnit()) return 'paid';
   if ((d.due || d.date) < asOf) return 'overdue';
   return balance < docTotals(d).total ? 'partial' : 'open';
 }

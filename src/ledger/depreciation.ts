@@ -83,10 +83,11 @@ export const runDepreciation = operation('runDepreciation', (ym: string): DepRun
   });
 });
 
-/** Cancels the latest run, unless a later disposal depends on it. */
+/** Cancels the latest run, unless a later disposal depends on it. In a locked period its month could not be run again. */
 export const cancelLastDep = operation('cancelLastDep', (): void => {
   const run = lastDepRun();
   if (!run) fail('لا توجد دورة إهلاك', 'No depreciation run to cancel');
+  checkDate(run.date);
   const relied =
     S.assets.some((asset) => asset.status === 'disposed' && ymOf(asset.dispDate ?? '') > run.period) ||
     run.lines.some((line) => asset(line.asset)?.status === 'disposed');

@@ -21,6 +21,22 @@ export interface Disposal {
   withVat?: boolean;
 }
 
+/** Refuses unless the asset is depreciated up to the month before, and not beyond the month of the disposal. */
+function checkDepreciation(a: FixedAsset, date: string, posted: Map<string, number>): void {
+  const month = ymOf(date);
+  for (let ym = nextDepPeriod(); ym < month; ym = ymAdd(ym, 1)) {
+    if (depFor(a, ym, posted) === 0) continue;
+    const through = monLabel(ymAdd(month, -1), true);
+    fail(`شغّل الإهلاك حتى شهر ${through} قبل الاستبعاد`, `Run depreciation through ${through} before disposal`);
+  }
+  if (accumDep(a, month) === accumDep(a, undefined, posted)) return;
+  const beyond = monLabel(month, true);
+  fail(
+    `أُهلك الأصل لما بعد شهر ${beyond}. اختر تاريخاً لاحقاً أو ألغِ ذلك الإهلاك أولاً`,
+    `The asset is depreciated beyond ${beyond}. Choose a later date or cancel that depreciation first`,
+  );
+}
+
 /** Disposes of an asset and posts the gain or loss. The month of the disposal is not depreciated. */
 export const disposeAsset = operation('disposeAsset', (id: string, o: Disposal): FixedAsset => {
   const a = asset(id);
@@ -28,11 +44,7 @@ export const disposeAsset = operation('disposeAsset', (id: string, o: Disposal):
   checkDate(o.date);
   if (o.date < a.date) fail('تاريخ الاستبعاد قبل تاريخ الشراء', 'Disposal date is before acquisition');
   const posted = depMap();
-  for (let ym = nextDepPeriod(); ym < ymOf(o.date); ym = ymAdd(ym, 1)) {
-    if (depFor(a, ym, posted) === 0) continue;
-    const through = monLabel(ymAdd(ymOf(o.date), -1), true);
-    fail(`شغّل الإهلاك حتى شهر ${through} قبل الاستبعاد`, `Run depreciation through ${through} before disposal`);
-  }
+  checkDepreciation(a, o.date, posted);
   const proceeds = r2(o.proceeds || 0);
   const vat = o.withVat ? r2((proceeds * tax('S').rate) / 100) : 0;
   const accum = accumDep(a, undefined, posted);

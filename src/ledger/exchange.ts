@@ -5,18 +5,15 @@ import { fail, L } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
 import { addDays } from './dates.ts';
 import { acc, role } from './lookups.ts';
-import { r2, r4 } from './money.ts';
+import { halfUnit, r2, r4 } from './money.ts';
 import { billBalAsOf, saleBalAsOf, settledAsOf } from './past-balances.ts';
-import { CENT, checkDate, postEntry, reverseEntry } from './posting.ts';
+import { checkDate, postEntry, reverseEntry } from './posting.ts';
 import type { Bill, DocCurrency, JournalEntry, LineInput, Sale } from './records.ts';
 
 /**
  * Documents in another currency than the books. They are booked at their own rate; settling them at the
  * day's rate, or revaluing what is open at a month's end, leaves an exchange difference.
  */
-
-/** The smallest exchange difference that is posted. */
-const SMALLEST = 0.004;
 
 type WithCurrency = { fc?: DocCurrency | null };
 
@@ -77,14 +74,14 @@ export function settlementOf({ balance, rate, receipt }: OpenForeign, amount: nu
   const cleared = all ? balance : Math.min(balance, bookedAmount(amount, rate));
   const cash = bookedAmount(amount, dayRate);
   const exact = r2(cleared - cash);
-  const difference = Math.abs(exact) > SMALLEST ? exact : 0;
+  const difference = Math.abs(exact) > halfUnit() ? exact : 0;
   return { cleared, cash, difference, gain: receipt ? difference < 0 : difference > 0 };
 }
 
 /** Refuses an amount that is none, or more than is open on the document. */
 export function checkSettlement({ balance, rate }: OpenForeign, amount: number, dayRate: number): void {
   if (!(amount > 0) || !(dayRate > 0)) fail('أدخل المبلغ وسعر الصرف', 'Enter the amount and the rate');
-  if (amount > foreignAmount(balance, rate) + CENT)
+  if (amount > foreignAmount(balance, rate) + halfUnit())
     fail('المبلغ أكبر من المتبقي على المستند', 'The amount is more than the outstanding balance');
 }
 
@@ -113,7 +110,7 @@ export function fxRevalRows(date: string, rates: Readonly<Record<string, number>
     const book = balanceOf();
     const closing = r2((book / document.fc.rate) * rate);
     const diff = r2(closing - book);
-    if (book <= CENT || Math.abs(diff) <= SMALLEST) return;
+    if (book <= halfUnit() || Math.abs(diff) <= halfUnit()) return;
     const foreign = foreignAmount(book, document.fc.rate);
     rows.push({ document, receivable, foreign, book, closing, diff, effect: receivable ? diff : -diff });
   };

@@ -46,6 +46,9 @@ export function sum<T>(list: readonly T[], of: (element: T) => unknown = (elemen
 
 const formats = new Map<number, Intl.NumberFormat>();
 
+/** Whether an amount is shown as negative. Floating-point errors are not. */
+export const isNegative = (value: unknown): boolean => number(value) < (curDP() === 3 ? -0.0004 : -0.004);
+
 /** Money for display: Western digits, negatives in brackets. */
 export function fmt(value: unknown, decimals: number = curDP()): string {
   const n = number(value);
@@ -54,7 +57,7 @@ export function fmt(value: unknown, decimals: number = curDP()): string {
     format = new Intl.NumberFormat('en-US', { minimumFractionDigits: decimals, maximumFractionDigits: decimals });
     formats.set(decimals, format);
   }
-  if (n < -0.004) return `(${format.format(-n)})`;
+  if (isNegative(n)) return `(${format.format(-n)})`;
   return format.format(n > 0 ? n : 0);
 }
 

@@ -12,9 +12,6 @@ import { fmt, halfUnit, r2, sum } from './money.ts';
 import { nextNo } from './numbers.ts';
 import type { EntrySource, JournalEntry, JournalLine, LineInput } from './records.ts';
 
-/** The tolerance for balances of documents, with a little for floating-point errors. */
-export const CENT = 0.005 + 1e-9;
-
 /** Refuses an invalid date, such as one with a half-typed year, and a date in the locked period. */
 export function checkDate(date: string): void {
   if (!/^(19|[2-9]\d)\d{2}-\d{2}-\d{2}$/.test(date)) fail('التاريخ غير صالح', 'Invalid date');

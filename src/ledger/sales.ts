@@ -9,9 +9,9 @@ import { todayISO } from './dates.ts';
 import { itemAccs } from './item-accounts.ts';
 import { checkLines, docTotals, withRates } from './lines.ts';
 import { contact, openBooks, role, sale, stockDoc } from './lookups.ts';
-import { fmt, r2 } from './money.ts';
+import { fmt, halfUnit, r2 } from './money.ts';
 import { nextNo } from './numbers.ts';
-import { CENT, checkDate, postEntry } from './posting.ts';
+import { checkDate, postEntry } from './posting.ts';
 import type { Sale, SaleLine } from './records.ts';
 import { saleLines } from './sale-entry.ts';
 import { type Settled, settled } from './settled.ts';
@@ -69,7 +69,7 @@ export const issueSale = operation(
         if (credited && d.date < credited.date)
           fail('تاريخ الإشعار قبل تاريخ الفاتورة', 'The credit note is dated before its invoice');
         const balance = credited ? saleBalance(credited) : 0;
-        if (total.total > balance + CENT)
+        if (total.total > balance + halfUnit())
           fail(
             `قيمة الإشعار تتجاوز الرصيد المتبقي للفاتورة (${fmt(balance)})`,
             `Credit note exceeds the invoice balance (${fmt(balance)})`,
@@ -104,7 +104,7 @@ export const issueSale = operation(
 /** The delivery behind an invoice can be invoiced again once the invoice is credited in full. */
 function freeDelivery(invoice: Readonly<Sale>): void {
   const delivery = stockDoc(invoice.dn);
-  if (delivery?.invoiced === invoice.id && saleCredited(invoice) >= docTotals(invoice).total - CENT)
+  if (delivery?.invoiced === invoice.id && saleCredited(invoice) >= docTotals(invoice).total - halfUnit())
     delete keep(delivery).invoiced;
 }
 
@@ -135,7 +135,7 @@ export function saleState(d: Sale, asOf: string = todayISO(), by?: Settled, tota
   if (d.status === 'draft') return d.pending ? 'pending' : 'draft';
   if (d.kind === 'cn') return 'issued';
   const balance = saleBalance(d, by, total);
-  if (balance <= CENT) return 'paid';
+  if (balance <= halfUnit()) return 'paid';
   if ((d.due || d.date) < asOf) return 'overdue';
   return balance < total ? 'partial' : 'open';
 }

@@ -2,8 +2,7 @@ import { addBookRule } from './book-rules.ts';
 import { addSum, joined, parted } from './books.ts';
 import { DUES, type Due, duesOf } from './dues.ts';
 import { docTotals } from './lines.ts';
-import { fmt, r2, sum } from './money.ts';
-import { CENT } from './posting.ts';
+import { fmt, halfUnit, r2, sum } from './money.ts';
 
 /** Limits for payments, credit notes and invoicing. */
 
@@ -30,7 +29,7 @@ addBookRule('open', {
   },
   check(id, books) {
     const by = -r2(books.sum('open', id));
-    if (by <= CENT) return undefined;
+    if (by <= halfUnit()) return undefined;
     const d = books.find('sales', id) ?? books.find('bills', id);
     if (d?.status !== 'issued' && d?.status !== 'approved')
       return {
@@ -59,7 +58,7 @@ addBookRule('allocation', {
     });
     if (foreign) return { ar: `السند ${no} يسدد مستند طرف آخر`, en: `Voucher ${no} settles a document of another party` };
     const by = r2(sum(alloc, (part) => part.amt) - amount - fxAdj);
-    if (by <= CENT) return undefined;
+    if (by <= halfUnit()) return undefined;
     return { ar: `المبالغ الموزعة في السند ${no} أكبر من مبلغه`, en: `Amounts allocated by voucher ${no} exceed it`, by };
   },
 });
@@ -75,7 +74,7 @@ addBookRule('due', {
     const [due, id] = parted(key) as [Due, string];
     const account = books.role(DUES[due].role) ?? '';
     const by = r2(books.sum('paid', joined(due, id, account)) - DUES[due].owed(id, books));
-    if (by <= CENT) return undefined;
+    if (by <= halfUnit()) return undefined;
     const no = (books.find('payrolls', id) ?? books.find('vatReturns', id))?.no ?? '';
     return {
       ar: `المدفوع عن ${no} يتجاوز المستحق بمقدار ${fmt(by)}`,
@@ -110,7 +109,7 @@ addBookRule('billing', {
     if (!invoice?.dn || invoice.kind !== 'inv' || invoice.status !== 'issued') return undefined;
     const delivery = books.find('stockDocs', invoice.dn);
     if (!delivery || (delivery.status === 'posted' && delivery.invoiced === id)) return undefined;
-    if (books.sum('credited', id) >= docTotals(invoice).total - CENT) return undefined;
+    if (books.sum('credited', id) >= docTotals(invoice).total - halfUnit()) return undefined;
     return {
       ar: `سند التسليم ${delivery.no} مفوتر من قبل أو ملغى`,
       en: `Delivery ${delivery.no} is already invoiced or cancelled`,

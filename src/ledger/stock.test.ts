@@ -57,6 +57,12 @@ describe('moving average', () => {
     expect(issue.lines.map((line) => line.value)).toEqual([3.33, 6.67]);
   });
 
+  test('issuing cheap goods never takes more than their value', () => {
+    doc('grn', [['PIPE', 1000, 0.00025]]);
+    doc('dn', [['PIPE', 999]]);
+    expect([itemQty('PIPE'), itemValue('PIPE')]).toEqual([1, 0]);
+  });
+
   test('the average and the rest are those of the whole company, whatever the warehouse', () => {
     doc('grn', [['PIPE', 10, 1]]);
     doc('grn', [['PIPE', 10, 2]], { wh: 'WH-02' });

@@ -78,10 +78,15 @@ export const averageOf = (one: Pick<Item, 'cost'> | undefined, { qty, value }: O
 /** The unit cost over all warehouses. */
 export const avgCost = (id: string): number => averageOf(item(id), onHand(id));
 
-/** The value of an issue. The last units of an item take its whole remaining value. */
+/**
+ * The value of an issue. The last units of an item take its whole remaining value. The average cost has four
+ * decimals: for cheap goods, average times quantity can exceed the value on hand.
+ */
 export const outValue = operation('outValue', (id: string, qty: number): number => {
   const stock = onHand(id);
-  return Math.abs(stock.qty - qty) <= NEAR ? stock.value : r2(averageOf(item(id), stock) * qty);
+  if (Math.abs(stock.qty - qty) <= NEAR) return stock.value;
+  const value = r2(averageOf(item(id), stock) * qty);
+  return qty < stock.qty ? Math.min(value, stock.value) : value;
 });
 
 /** Adds a stock move. The caller posts its value. Moves are never changed or deleted. */

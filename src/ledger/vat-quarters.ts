@@ -3,8 +3,7 @@ import { bal, balMap, signed } from './balances.ts';
 import { monthEnd, quarterOf, todayISO, ymAdd, ymOf } from './dates.ts';
 import { paidOf } from './dues.ts';
 import { role } from './lookups.ts';
-import { r2 } from './money.ts';
-import { CENT } from './posting.ts';
+import { halfUnit, r2 } from './money.ts';
 import type { VatSettlement } from './records.ts';
 import { vatReturn } from './vat.ts';
 
@@ -72,4 +71,4 @@ export function vatPayment(settlement: Readonly<VatSettlement>): { paid: number;
 
 /** Whether nothing is left to pay of a settlement; `payable` is the balance with the authority. */
 export const isVatPaid = (settlement: Readonly<VatSettlement>, payable: number): boolean =>
-  settlement.net <= 0 || payable <= CENT || paidOn(settlement) >= settlement.net - 0.01;
+  settlement.net <= 0 || payable <= halfUnit() || paidOn(settlement) >= settlement.net - 0.01;

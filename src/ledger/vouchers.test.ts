@@ -3,7 +3,7 @@ import { S } from '../kernel/state.ts';
 import { approveBill, billBalance, saveBill } from './bills.ts';
 import { acc, entry } from './lookups.ts';
 import type { Bill, Sale, Voucher } from './records.ts';
-import { issueSale, saleBalance, saveSale } from './sales.ts';
+import { issueSale, saleBalance, saleState, saveSale } from './sales.ts';
 import { ledgerOf, openCompany, refusal, TODAY } from './testing.ts';
 import { cancelVoucher, editVoucher, openDocsFor, postVoucher, type VoucherInput, voucherEditBlock } from './vouchers.ts';
 
@@ -126,12 +126,15 @@ test('a receipt settles invoices, oldest first, until it is cancelled', () => {
   expect(refusal(() => cancelVoucher(received.id))).toBe('Voucher is not posted');
 });
 
-test('an allocation may go 0.005 beyond the balance, no further', () => {
+test('in a currency of three decimals, an invoice is open until the last thousandth is paid', () => {
   S.settings.currency = 'KWD';
-  const open = invoice(1.001);
+  const open = invoice(1.005);
   const pay = (amt: number) => () => receipt(2, { alloc: [{ doc: open.id, amt }] });
-  expect(refusal(pay(1.007))).toBe('Allocation to INV-00001 exceeds its balance (1.001)');
-  expect(pay(1.006)().alloc).toEqual([{ doc: open.id, amt: 1.006 }]);
+  expect(refusal(pay(1.006))).toBe('Allocation to INV-00001 exceeds its balance (1.005)');
+  pay(1.001)();
+  expect([saleBalance(open), saleState(open)]).toEqual([0.004, 'overdue']);
+  pay(0.004)();
+  expect(saleState(open)).toBe('paid');
 });
 
 test('refusals leave the books as they were', () => {

@@ -9,9 +9,9 @@ import { billBalance } from './bills.ts';
 import { joined } from './books.ts';
 import { DUES, duesOf, linksOf, paidOf, paidParts } from './dues.ts';
 import { acc, accLabel, bill, contact, openBooks, role, sale, voucher } from './lookups.ts';
-import { fmt, r2, sum } from './money.ts';
+import { fmt, halfUnit, r2, sum } from './money.ts';
 import { nextNo } from './numbers.ts';
-import { CENT, cancelDate, checkDate, postEntry, reverseEntry } from './posting.ts';
+import { cancelDate, checkDate, postEntry, reverseEntry } from './posting.ts';
 import type { Bill, Sale, Voucher, VoucherAlloc, VoucherLine } from './records.ts';
 import { saleBalance } from './sales.ts';
 import { type Settled, settled } from './settled.ts';
@@ -44,7 +44,7 @@ function counterLines(v: VoucherInput, amount: number): VoucherLine[] {
 
 /** Refuses allocations above the voucher's amount or above a document's balance. */
 function checkAlloc(v: VoucherInput, alloc: readonly VoucherAlloc[], most: number): void {
-  if (sum(alloc, (part) => part.amt) > most + CENT)
+  if (sum(alloc, (part) => part.amt) > most + halfUnit())
     fail('المبالغ الموزعة على الفواتير أكبر من مبلغ السند', 'Allocated amounts exceed the voucher amount');
   const paid = settled();
   for (const { doc } of alloc) {
@@ -52,7 +52,7 @@ function checkAlloc(v: VoucherInput, alloc: readonly VoucherAlloc[], most: numbe
     if (!d || d.ct !== v.ct) fail('فاتورة غير مرتبطة بهذا الطرف', 'Document does not belong to this party');
     const balance = isReceipt(v.kind) ? saleBalance(d as Sale, paid) : billBalance(d as Bill, paid);
     // Several allocations to one document count together.
-    if (sum(alloc, (part) => (part.doc === doc ? part.amt : 0)) > balance + CENT)
+    if (sum(alloc, (part) => (part.doc === doc ? part.amt : 0)) > balance + halfUnit())
       fail(
         `المبلغ الموزع على ${d.no} أكبر من رصيدها (${fmt(balance)})`,
         `Allocation to ${d.no} exceeds its balance (${fmt(balance)})`,
@@ -66,7 +66,7 @@ function checkDues(v: Voucher): void {
     const account = role(DUES[due].role);
     const owed = r2(DUES[due].owed(id, openBooks) - paidOf(due, id));
     const paying = sum([...paidParts(v)], ([key, amount]) => (key === joined(due, id, account) ? amount : 0));
-    if (paying > owed + CENT)
+    if (paying > owed + halfUnit())
       fail(`المبلغ أكبر من المتبقي المستحق (${fmt(owed)})`, `The amount is more than what is still owed (${fmt(owed)})`);
   }
 }
@@ -186,8 +186,8 @@ export const editVoucher = operation(
 /** The documents of a party that still wait for money, oldest first. */
 export function openDocsFor(ct: string, kind: Voucher['kind'], paid: Settled = settled()): (Sale | Bill)[] {
   const open: (Sale | Bill)[] = isReceipt(kind)
-    ? S.sales.filter((sale) => sale.ct === ct && saleBalance(sale, paid) > CENT)
-    : S.bills.filter((bill) => bill.ct === ct && billBalance(bill, paid) > CENT);
+    ? S.sales.filter((sale) => sale.ct === ct && saleBalance(sale, paid) > halfUnit())
+    : S.bills.filter((bill) => bill.ct === ct && billBalance(bill, paid) > halfUnit());
   return open.sort((a, b) => (a.date < b.date ? -1 : a.date > b.date ? 1 : 0));
 }
 

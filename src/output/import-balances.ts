@@ -2,7 +2,7 @@ import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { role } from '../ledger/lookups.ts';
-import { r2, sum } from '../ledger/money.ts';
+import { halfUnit, r2, sum } from '../ledger/money.ts';
 import { checkDate, normLines, postDraft, saveJournalDraft } from '../ledger/posting.ts';
 import { M } from '../shell/cells.ts';
 import { type ImportedRow, importTemplate, postOpening } from './import-kind.ts';
@@ -125,7 +125,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
   post(rows, choices) {
     const lines = rows.map(({ acc, dr, cr }) => ({ acc, dr: r2(dr), cr: r2(cr) }));
     const difference = openingDifference(lines);
-    if (Math.abs(difference) > 0.004)
+    if (Math.abs(difference) > halfUnit())
       lines.push({ acc: role('opening'), dr: Math.max(0, -difference), cr: Math.max(0, difference) });
     if (lines.length < 2) fail('لا توجد أرصدة', 'No balances');
     const { date } = choices;

@@ -1,7 +1,7 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { L } from '../kernel/texts.ts';
 import { addDays, addMonths, fyStartFor } from '../ledger/dates.ts';
-import { fmt, r2 } from '../ledger/money.ts';
+import { fmt, halfUnit, r2 } from '../ledger/money.ts';
 import type { Period } from '../reports/periods.ts';
 import type { Compared } from '../reports/profit.ts';
 import { pfDate } from './form.ts';
@@ -44,7 +44,7 @@ export const fsFmt = (value: number, decimals: number): string =>
   Math.abs(r2(value)) < 0.5 / 10 ** decimals ? '—' : fmt(r2(value), decimals);
 
 /** Whether a line has an amount in either year. */
-export const counts = ({ now, before }: Compared): boolean => Math.abs(now) > 0.004 || Math.abs(before) > 0.004;
+export const counts = ({ now, before }: Compared): boolean => Math.abs(now) > halfUnit() || Math.abs(before) > halfUnit();
 
 /** The dates and options that all statements share. */
 export interface Frame extends StatementsPackOptions {

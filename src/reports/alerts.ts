@@ -7,8 +7,7 @@ import { addDays, fyStartFor, monLabel, monthEnd, quarterOf, ymAdd, ymOf } from 
 import { nextDepPeriod, previewDep } from '../ledger/depreciation.ts';
 import { isFx } from '../ledger/exchange.ts';
 import { contact } from '../ledger/lookups.ts';
-import { fmt, fmtQ, sum } from '../ledger/money.ts';
-import { CENT } from '../ledger/posting.ts';
+import { fmt, fmtQ, halfUnit, sum } from '../ledger/money.ts';
 import { projectMap } from '../ledger/projects.ts';
 import type { Bill, Sale } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
@@ -84,7 +83,7 @@ interface Open<T> {
 }
 
 const openDocuments = <T extends Sale | Bill>(documents: readonly T[], balanceOf: (document: T) => number): Open<T>[] =>
-  documents.map((document) => ({ document, balance: balanceOf(document) })).filter(({ balance }) => balance > CENT);
+  documents.map((document) => ({ document, balance: balanceOf(document) })).filter(({ balance }) => balance > halfUnit());
 
 function overdueSales(asOf: string, paid: Settled): Alerts {
   const late = openDocuments(

@@ -2,7 +2,7 @@ import { html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { role } from '../ledger/lookups.ts';
-import { r2, sum } from '../ledger/money.ts';
+import { halfUnit, r2, sum } from '../ledger/money.ts';
 import type { Account } from '../ledger/records.ts';
 import { capitalParts } from './capital-payments.ts';
 import { type DatedOptions, dateBar, periodText, REP, type ReportResult, reportData } from './catalogue.ts';
@@ -130,7 +130,7 @@ function cashFlowReport(options: DatedOptions): ReportResult {
         ],
       )}
       ${checkLine(
-        Math.abs(opening + change - closing) < 0.01,
+        Math.abs(opening + change - closing) <= halfUnit(),
         L('مطابق لأرصدة حسابات النقدية والبنوك', 'Reconciles to cash and bank balances'),
         L('غير مطابق', 'Does not reconcile'),
       )}

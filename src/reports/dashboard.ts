@@ -6,10 +6,9 @@ import { taxOffice } from '../ledger/countries.ts';
 import { daysBetween, monLabel, todayISO, ymOf } from '../ledger/dates.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { contact } from '../ledger/lookups.ts';
-import { r2, sum } from '../ledger/money.ts';
+import { halfUnit, r2, sum } from '../ledger/money.ts';
 import { billBalAsOf, type SettledAsOf, settledAsOf } from '../ledger/past-balances.ts';
 import { empActiveIn, payrollTotals } from '../ledger/payroll.ts';
-import { CENT } from '../ledger/posting.ts';
 import { projectMap } from '../ledger/projects.ts';
 import { D, kpis, M } from '../shell/cells.ts';
 import { type BarRow, barChart, chCard, hbars, lg, lineChart } from '../shell/charts.ts';
@@ -228,7 +227,7 @@ function keyFigures(period: Period, books: Books, receivables: readonly AgingRow
   const course = (figure: keyof DayFigures): number[] => months.map((month) => month.end[figure]);
   const vat = r2(rb('vat_out', endMap) - rb('vat_in', endMap) + rb('vat_pay', endMap));
   const overdue = r2(agingSum(receivables, 'total') - agingSum(receivables, 'cur'));
-  const openBills = S.bills.filter((bill) => billBalAsOf(bill, to, settled) > CENT).length;
+  const openBills = S.bills.filter((bill) => billBalAsOf(bill, to, settled) > halfUnit()).length;
   const margin = result.rev ? Math.round((result.net / result.rev) * 1000) / 10 : 0;
   const change = delta(result.net, prior.net);
   const profit = hero(

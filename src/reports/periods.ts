@@ -1,9 +1,8 @@
 import { S, UI } from '../kernel/state.ts';
 import { type BalanceMap, balMap, signed } from '../ledger/balances.ts';
 import { addDays, daysBetween, fyStartFor, monthEnd, quarterOf, ymAdd, ymOf } from '../ledger/dates.ts';
-import { r2, sum } from '../ledger/money.ts';
+import { halfUnit, r2, sum } from '../ledger/money.ts';
 import { billBalAsOf, type SettledAsOf, saleBalAsOf, settledAsOf } from '../ledger/past-balances.ts';
-import { CENT } from '../ledger/posting.ts';
 import type { Bill, Sale } from '../ledger/records.ts';
 
 /** Periods, balances on past dates and aging, shared by reports, dashboards and alerts. Nothing is stored. */
@@ -115,7 +114,7 @@ export function aging(kind: 'ar' | 'ap', asOf: string, settled: SettledAsOf = se
       ? S.sales.map((sale) => [sale, saleBalAsOf(sale, asOf, settled)])
       : S.bills.map((bill) => [bill, billBalAsOf(bill, asOf, settled)]);
   for (const [doc, balance] of documents) {
-    if (balance <= CENT) continue;
+    if (balance <= halfUnit()) continue;
     let row = rows.get(doc.ct);
     if (!row) {
       row = { ct: doc.ct, cur: 0, b30: 0, b60: 0, b90: 0, b90p: 0, total: 0, docs: [] };

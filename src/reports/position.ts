@@ -4,7 +4,7 @@ import { L, nm } from '../kernel/texts.ts';
 import { type BalanceMap, balMaps, profitFor, signed } from '../ledger/balances.ts';
 import { addDays, fyStartFor } from '../ledger/dates.ts';
 import { acc, descendants, inCodeOrder } from '../ledger/lookups.ts';
-import { fmt, r2, sum } from '../ledger/money.ts';
+import { fmt, halfUnit, r2, sum } from '../ledger/money.ts';
 import type { Account, AccountType } from '../ledger/records.ts';
 import { type DatedOptions, dateBar, dayText, REP, type ReportResult } from './catalogue.ts';
 import { amountLine, checkLine, coded, type StatementLine, statement, totalLabel } from './statement.ts';
@@ -127,7 +127,7 @@ function positionReport(options: DatedOptions): ReportResult {
         ],
       )}
       ${checkLine(
-        Math.abs(difference) < 0.01,
+        Math.abs(difference) <= halfUnit(),
         L('القائمة متوازنة: الأصول = الالتزامات + حقوق الملكية', 'Balanced: assets = liabilities + equity'),
         html`
           ${L('فرق غير متوازن: ', 'Out of balance by ')}

@@ -4,7 +4,7 @@ import { L, nm } from '../kernel/texts.ts';
 import { balMaps } from '../ledger/balances.ts';
 import { addDays } from '../ledger/dates.ts';
 import { inCodeOrder } from '../ledger/lookups.ts';
-import { r2, sum } from '../ledger/money.ts';
+import { halfUnit, r2, sum } from '../ledger/money.ts';
 import type { Account } from '../ledger/records.ts';
 import { M } from '../shell/cells.ts';
 import { tbl } from '../shell/tables.ts';
@@ -81,7 +81,7 @@ function trialReport(options: DatedOptions): ReportResult {
         { click: 'tbgl', foot: [L('الإجمالي', 'Total'), ...totals.map((total) => M(total))] },
       )}
       ${checkLine(
-        Math.abs(closeDr - closeCr) < 0.01,
+        Math.abs(closeDr - closeCr) <= halfUnit(),
         L('الميزان متوازن', 'Trial balance is balanced'),
         L('الميزان غير متوازن', 'Trial balance is out of balance'),
       )}

@@ -1,7 +1,7 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
-import { fmt, fmtQ, unitDecimals } from '../ledger/money.ts';
+import { fmt, fmtQ, isNegative, unitDecimals } from '../ledger/money.ts';
 
 /** The product mark. */
 export const mark = (size = 44): Html => html`
@@ -51,7 +51,7 @@ export function pill(status: string, text?: Piece): Html {
 
 /** A money figure: left to right, red in brackets when negative. */
 export const M = (value: unknown, decimals?: number): Html =>
-  html`<span class="num${Number(value) < -0.004 ? ' neg' : ''}">${fmt(value, decimals)}</span>`;
+  html`<span class="num${isNegative(value) ? ' neg' : ''}">${fmt(value, decimals)}</span>`;
 
 /** A unit price or unit cost, with as many decimals as it has. */
 export const unitPrice = (value: number): Html => M(value, unitDecimals([value]));

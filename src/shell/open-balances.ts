@@ -1,6 +1,6 @@
 import { S } from '../kernel/state.ts';
 import { billBalance } from '../ledger/bills.ts';
-import { CENT } from '../ledger/posting.ts';
+import { halfUnit } from '../ledger/money.ts';
 import type { Bill, Contact, Sale } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { settled } from '../ledger/settled.ts';
@@ -13,4 +13,4 @@ export function openBalances(kind: Contact['kind']): [document: Sale | Bill, bal
     : S.bills.map((bill) => [bill, billBalance(bill, paid)]);
 }
 
-export const isOpen = (balance: number): boolean => balance > CENT;
+export const isOpen = (balance: number): boolean => balance > halfUnit();
