@@ -9,7 +9,7 @@ test('an account is found and picked by keyboard alone', async ({ page }) => {
   await expect(parent).toHaveText('— حساب جذري —');
   await expect(parent).toBeFocused();
   await page.keyboard.press('Enter');
-  // Hamza and final letters may be written either way, and the words may stand in the path.
+  // The search folds Arabic letters and also matches the names of parent accounts.
   await page.keyboard.type('غير المتداوله اهلاك');
   const accounts = page.locator('.ap').getByRole('option');
   await expect(accounts).toHaveText([/^129مجمع الإهلاك/]);

@@ -12,7 +12,7 @@ function invoice(d: CompanyData): void {
   saveSale({ ct: 'c1', date: '2026-05-10', lines: [{ desc: 'تركيب', qty: 1, price: 900, disc: 0, tax: 'S', acc: '4101' }] });
 }
 
-test('an invoice of somebody who may not post is refused, sent again and approved', async ({ page }) => {
+test('an invoice by a user without the right to post is rejected, sent again and approved', async ({ page }) => {
   await openBooks(page, 'sales', { lang: 'ar', role: 'sales', change: invoice });
   const status = page.getByRole('status');
   const row = (name: string) => page.getByRole('row', { name });
@@ -52,7 +52,7 @@ test('an invoice of somebody who may not post is refused, sent again and approve
   await expect(row('مدارس آفاق')).toContainText('INV-00001');
 });
 
-test('a payment that was refused is corrected and sent again, without typing it anew', async ({ page }) => {
+test('a rejected payment is corrected and sent again with its fields filled in', async ({ page }) => {
   await openBooks(page, 'payments', { role: 'accountant' });
   await button(page, 'New payment').click();
   await button(page, 'Expense / other account').click();

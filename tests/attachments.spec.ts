@@ -3,7 +3,7 @@ import type { CompanyData } from '../src/ledger/records.ts';
 import { openBooks } from './books.ts';
 import { button, takeOver } from './steps.ts';
 
-/** The road of a supporting file, from the document that is being entered to the register. */
+/** Attachments, from the editor of a document to the register of files. */
 
 const panel = (page: Page) => page.locator('#attp');
 const file = (page: Page, name: string) => panel(page).locator('.file', { hasText: name });
@@ -33,7 +33,7 @@ async function attach(page: Page, ...files: (typeof photo)[]): Promise<void> {
   await (await chooser).setFiles(files);
 }
 
-/** What there is of files: the names in the stored books, and how many contents the browser keeps. */
+/** The names of the files in the stored books, and the number of file contents in the browser. */
 const kept = (page: Page): Promise<[names: string[], contents: number]> =>
   page.evaluate(async () => {
     const { attachments = [] } = JSON.parse(localStorage.getItem('tarqel.company.C1') ?? '{}');
@@ -60,7 +60,7 @@ async function newBill(page: Page): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
-/** Pictures are read only when the test lets them: until then a file is on its way. */
+/** Delays the reading of images until the test releases it. */
 async function holdPictures(page: Page): Promise<void> {
   await page.addInitScript(() => {
     const { decode } = HTMLImageElement.prototype;
@@ -73,7 +73,7 @@ async function holdPictures(page: Page): Promise<void> {
 }
 const letGo = (page: Page) => page.evaluate(() => dispatchEvent(new Event('letgo')));
 
-test('files of a new bill go with it, are read, and are deleted', async ({ page }) => {
+test('files attached to a new bill are saved with it, opened and deleted', async ({ page }) => {
   await openBooks(page, 'bills', { lang: 'ar', change: books });
   await newBill(page);
   await attach(page, photo, text('price-list.csv'), text('عرض السعر.msg'));
@@ -111,7 +111,7 @@ test('files of a new bill go with it, are read, and are deleted', async ({ page 
   await expect.poll(() => kept(page)).toEqual([['عرض السعر.msg'], 1]);
 });
 
-test('a photo that is taken while another one arrives is not lost', async ({ page }) => {
+test('a photo taken while another one is being read is not lost', async ({ page }) => {
   await holdPictures(page);
   await openBooks(page, 'bills', { lang: 'ar', change: books });
   await newBill(page);
@@ -126,7 +126,7 @@ test('a photo that is taken while another one arrives is not lost', async ({ pag
   await expect(panel(page)).toContainText('second.png');
 });
 
-test('a bill that is not saved leaves no file, whenever it arrives', async ({ page }) => {
+test('a discarded bill leaves no files, even those read after it was closed', async ({ page }) => {
   const bills = page.getByRole('row', { name: 'شركة نسمة' });
   await holdPictures(page);
   await openBooks(page, 'bills', { lang: 'ar', change: books });
@@ -143,7 +143,7 @@ test('a bill that is not saved leaves no file, whenever it arrives', async ({ pa
   await attach(page, photo);
   await button(page, 'حفظ كمسودة').click();
   await expect(page.getByRole('dialog')).toHaveCount(0);
-  // Meanwhile it is no longer the newest bill.
+  // Another bill has been created in the meantime.
   await newBill(page);
   await button(page, 'حفظ كمسودة').click();
   await expect(bills).toHaveCount(2);
@@ -152,7 +152,7 @@ test('a bill that is not saved leaves no file, whenever it arrives', async ({ pa
   await expect(bills.first().getByTitle('مرفقات')).toHaveText('1');
 });
 
-test('a dropped photo is made smaller; a file that is too large stays out and is named', async ({ page }) => {
+test('a dropped photo is scaled down; a file that is too large is refused by name', async ({ page }) => {
   await openBooks(page, 'bills', { change: books });
   await button(page, 'New bill').click();
   await page.evaluate(async () => {
@@ -179,7 +179,7 @@ test('a dropped photo is made smaller; a file that is too large stays out and is
   expect(await shown.evaluate((image: HTMLImageElement) => [image.naturalWidth, image.naturalHeight])).toEqual([2200, 1320]);
 });
 
-test('nothing that was uploaded runs as a page of this site', async ({ page }) => {
+test("uploaded files can't run scripts on this site", async ({ page }) => {
   const script = '<script>(window.opener ?? parent).document.title = "ran"; document.title = "ran"</script>';
   await openBooks(page, 'bills', { lang: 'ar', change: books });
   await newBill(page);
@@ -198,7 +198,7 @@ test('nothing that was uploaded runs as a page of this site', async ({ page }) =
     await expect(viewer.locator('iframe')).toHaveCount(0);
     await page.keyboard.press('Escape');
   }
-  // A picture in a window of its own belongs to no site.
+  // A data URL gives the drawing an opaque origin.
   await file(page, 'drawing.svg').click();
   await expect(viewer.locator('img')).toHaveAttribute('src', /^data:image\/svg/);
   await page.keyboard.press('Escape');

@@ -5,7 +5,7 @@ import { defaultRoles, defaultRules } from '../src/tenancy/roles.rules.ts';
 
 /**
  * Opens the edition that keeps its stores in the browser, signed in to a company with one user a role,
- * who carries the role's name. The page starts with these stores once; a reload finds what it has saved.
+ * named after the role. The page starts with these stores once; a reload keeps what it has saved.
  */
 export async function openBooks(
   page: Page,

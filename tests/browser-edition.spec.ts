@@ -9,7 +9,7 @@ import { button, signIn } from './steps.ts';
 
 const PASSWORD = 'layan-2026';
 
-/** What an older version has left behind: one company with its user, who becomes the first subscriber. */
+/** Data of an older version: one company with its user, migrated to the first subscriber. */
 async function olderData(): Promise<string> {
   const user = {
     id: 'u1',
@@ -31,7 +31,7 @@ async function firstRun(page: Page): Promise<string> {
   await page.getByLabel('البريد الإلكتروني').fill('salman@tarqel.example');
   await page.getByLabel('كلمة المرور', { exact: true }).fill('salman-2026');
   await page.getByLabel('تأكيد كلمة المرور').fill('salman-2026');
-  // Pressed twice, it makes one account all the same.
+  // A double press creates only one account.
   await button(page, 'إنشاء حساب المالك').dblclick();
   const code = (await page.locator('#reccode').textContent()) ?? '';
   await button(page, 'حفظته، متابعة').click();
@@ -41,14 +41,14 @@ async function firstRun(page: Page): Promise<string> {
   return code;
 }
 
-test('first run, sign-in, a new company, the way there and out', async ({ page, context }) => {
+test('first run, sign-in, creating a company, switching to it and signing out', async ({ page, context }) => {
   await context.addInitScript(
     (data) => localStorage.getItem('tarqel.platform.v1') || localStorage.setItem('tarqel.v21.data', data),
     await olderData(),
   );
   await firstRun(page);
 
-  // A session belongs to its tab: another one asks who is there.
+  // Sessions are per tab: a new tab asks to sign in.
   const tab = await context.newPage();
   await tab.goto('/local.html#companies');
   await signIn(tab, 'layan', 'guess');
@@ -98,7 +98,7 @@ test('a recovery code sets a new password once', async ({ page, context }) => {
   await expect(tab.getByRole('alert')).toHaveText('رمز الاسترداد غير صحيح');
 });
 
-test('damaged records keep nobody out: they are named, and an administrator deletes them', async ({ page }) => {
+test('a company with damaged records opens, lists them and lets an administrator delete them', async ({ page }) => {
   const change = (d: CompanyData) => {
     d.employees.push({ id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', accs: -1 } as never);
     d.sales.push(null as never);
@@ -122,7 +122,7 @@ test('damaged records keep nobody out: they are named, and an administrator dele
   await expect(damaged).toHaveCount(0);
 });
 
-test('data that cannot be read offers no first run, only to erase it', async ({ page }) => {
+test("unreadable data can only be erased and doesn't lead to the first run", async ({ page }) => {
   await page.goto('/local.html');
   await page.evaluate(() => {
     localStorage.setItem('tarqel.platform.v1', '{"owners":[');

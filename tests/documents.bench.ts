@@ -4,14 +4,14 @@ import { medianOf } from '../tools/median.ts';
 import { openBooks } from './books.ts';
 import { serving, worked } from './page.bench.ts';
 
-/** Opens the books of a large company, 10,000 invoices among them, in the place of those on the page. */
+/** Replaces the open books by those of a large company with 10,000 invoices. */
 const LARGE = `
   import { bigCompany } from '/src/ledger/big-company.ts';
   import { attach } from '/src/tenancy/stores.ts';
   attach(bigCompany());
   document.body.dataset.large = '1';`;
 
-/** How long each step keeps the page busy until it has been drawn. */
+/** Main-thread time of each step until it has been drawn. */
 async function busy(page: Page, runs: number, step: (run: number) => string, back = ''): Promise<number> {
   const time = await worked(page);
   const times: number[] = [];

@@ -22,7 +22,7 @@ function books(d: CompanyData): void {
   d.items.push({ ...oven, type: 'service' });
 }
 
-/** Goes to a control as somebody without a mouse does. */
+/** Moves to a control with the Tab key. */
 async function tabTo(page: Page, control: Locator): Promise<void> {
   for (let step = 0; step < 60; step++) {
     await page.keyboard.press('Tab');
@@ -31,14 +31,14 @@ async function tabTo(page: Page, control: Locator): Promise<void> {
   throw new Error(`Tab does not reach ${control}`);
 }
 
-test('an invoice is entered and issued by keyboard alone, and its totals follow every key', async ({ page }) => {
+test('an invoice is entered and issued by keyboard alone, with totals updated on every key', async ({ page }) => {
   await openBooks(page, 'sales', { lang: 'ar', change: books });
   const total = page.locator('#ltot .sum').last();
   const type = page.keyboard.type.bind(page.keyboard);
   await tabTo(page, button(page, 'فاتورة جديدة'));
   await page.keyboard.press('Enter');
   await expect(page.locator('#s_ct')).toBeFocused();
-  // Any part of a label finds it, not its beginning alone.
+  // Lists find an option by any part of its label.
   await type('002');
   await expect(page.locator('#s_ct')).toHaveValue('c2');
   await tabTo(page, page.locator('#l_0_item'));
@@ -69,21 +69,21 @@ test('an invoice is entered and issued by keyboard alone, and its totals follow 
   await expect(page.getByRole('dialog')).toContainText('17,307.50');
 });
 
-test('a double click issues an invoice and presses nothing of what opens then', async ({ page }) => {
+test("a double click issues an invoice once and doesn't press a button of the next dialog", async ({ page }) => {
   await openBooks(page, 'sales', { lang: 'ar', change: books });
   await button(page, 'فاتورة جديدة').click();
   await page.locator('#s_ct').selectOption('c1');
   await page.locator('#l_0_item').focus();
   await page.locator('#l_0_item').selectOption('i1');
   const issue = button(page, 'حفظ وإصدار الفاتورة');
-  // Where the invoice then offers its collection.
+  // The issued invoice offers a receipt.
   const { x, y, width, height } = (await issue.boundingBox()) as { x: number; y: number; width: number; height: number };
   await page.mouse.dblclick(x + width - 20, y + height / 2);
   await expect(button(page, 'تسجيل تحصيل')).toBeVisible();
   await expect(page.getByRole('dialog')).toContainText('INV-00001');
 });
 
-test('a new company adds its first customer from the invoice, which keeps what was entered', async ({ page }) => {
+test('the first customer is added from the invoice editor, which keeps its fields', async ({ page }) => {
   await openBooks(page, 'sales');
   await button(page, 'Add the first invoice').click();
   await page.locator('#l_0_desc').fill('Installation');
@@ -107,7 +107,7 @@ test('a new company adds its first customer from the invoice, which keeps what w
   await expect(page.locator('#s_ref')).toHaveValue('PO-7');
 });
 
-test('a small screen shows the total, the balance and the state of every invoice', async ({ page }) => {
+test('a small screen shows the total, balance and status of every invoice', async ({ page }) => {
   await page.setViewportSize({ width: 1024, height: 700 });
   await openBooks(page, 'sales', {
     change(d) {
@@ -135,10 +135,10 @@ async function pickAccount(page: Page, code: string): Promise<void> {
 const stored = (page: Page): Promise<CompanyData> =>
   page.evaluate(() => JSON.parse(localStorage.getItem('tarqel.company.C1') ?? '{}'));
 
-test('the hundredth line costs what the third one did, and typing draws no line again', async ({ page }) => {
+test('adding the 100th line costs no more than the third, and typing redraws no lines', async ({ page }) => {
   await openBooks(page, 'sales', { change: books });
   await button(page, 'New invoice').click();
-  /** How many elements come and go in the grid while something happens to it. */
+  /** Counts the elements added to and removed from the grid while `run` runs. */
   const drawn = (run: string) =>
     page.evaluate(async (code) => {
       let count = 0;
@@ -170,7 +170,7 @@ const dollars = (d: CompanyData): void => {
   d.settings.fx = { list: [{ code: 'USD', ar: 'دولار', en: 'US dollar', rate: 3.75, on: true }], at: '' };
 };
 
-test('an invoice in dollars keeps its prices through every refusal, and its collection leaves no cent', async ({ page }) => {
+test('a refused invoice in dollars keeps its prices, and its receipt settles it to the cent', async ({ page }) => {
   await openBooks(page, 'sales', { change: dollars });
   await button(page, 'New invoice').click();
   await page.locator('#s_ct').selectOption('c1');
@@ -206,7 +206,7 @@ test('an invoice in dollars keeps its prices through every refusal, and its coll
   await page.locator('#fs_rate').fill('3.8');
   await button(page, 'Post').click();
   await expect(page.getByRole('row', { name: 'INV-00001' })).toContainText('Paid');
-  // What the rate has gained is no advance.
+  // An exchange gain doesn't become an advance.
   await page.goto('/local.html#receipts');
   await page.getByRole('row', { name: 'RV-00001' }).click();
   await expect(page.getByRole('dialog')).toContainText('87.32');
@@ -229,7 +229,7 @@ function receipts(d: CompanyData): void {
   });
 }
 
-test('a posted receipt is corrected in place: nothing happens until it is right', async ({ page }) => {
+test('a posted receipt is edited in place; a refused edit changes nothing', async ({ page }) => {
   await openBooks(page, 'receipts', { change: receipts });
   await page.getByRole('row', { name: 'RV-00001' }).click();
   await button(page, 'Edit').click();
@@ -264,7 +264,7 @@ test('a posted receipt is corrected in place: nothing happens until it is right'
   await expect(page.getByRole('row', { name: 'INV-00002' })).toContainText('80.00');
 });
 
-test('a journal draft keeps what the editor does not show, and is posted by its approval', async ({ page }) => {
+test("a journal draft keeps fields that the editor doesn't show, and approval posts it", async ({ page }) => {
   const line = { dr: 0, cr: 0, proj: '', ct: '', note: '' };
   await openBooks(page, 'journal', {
     role: 'accountant',
@@ -305,7 +305,9 @@ test('a journal draft keeps what the editor does not show, and is posted by its 
   ]);
 });
 
-test('an advance is taken from a salary draft by those who may, and the pay follows every key', async ({ page }) => {
+test('an advance is deducted from a salary draft with the right to do so, and net pay is updated on every key', async ({
+  page,
+}) => {
   await openBooks(page, 'payroll', {
     role: 'hr',
     change(d) {
@@ -318,7 +320,7 @@ test('an advance is taken from a salary draft by those who may, and the pay foll
   const field = page.locator('#prd_e1');
   const open = () => page.getByRole('row', { name: 'Jun 2026' }).click();
   let run: string | undefined;
-  /** Uses a control that somebody has put on the page. */
+  /** Clicks or changes a control that was injected into the page. */
   const use = (tag: string, data: Record<string, string>) =>
     page.evaluate(
       ([name, names]) => {
@@ -333,7 +335,7 @@ test('an advance is taken from a salary draft by those who may, and the pay foll
   const isUnchanged = async () => {
     await expect(page.getByRole('dialog')).toContainText('250.00');
     await expect(field).toHaveCount(0);
-    // Not through a field that somebody puts there either.
+    // An injected field doesn't help either.
     await use('input', { on: `prded:${run}.e1` });
     expect((await stored(page)).payrolls[0]?.lines[0]?.ded).toBe(250);
   };
@@ -349,7 +351,7 @@ test('an advance is taken from a salary draft by those who may, and the pay foll
     await expect(page.locator('#prtot')).toHaveText(net);
   }
   run = (await stored(page)).payrolls[0]?.id;
-  // What waits for its approval stays as it was sent.
+  // A document awaiting approval can't be changed.
   await page.keyboard.press('Escape');
   await page.getByRole('row', { name: 'Jul 2026' }).click();
   await expect(page.getByRole('dialog')).toContainText('6,000.00');
@@ -363,13 +365,13 @@ test('an advance is taken from a salary draft by those who may, and the pay foll
   await button(page, 'Approve & post').click();
   await isUnchanged();
 
-  // Salaries are shown to nobody else.
+  // Others don't see salaries.
   await takeOver(page, 'sales', 'sales');
   await use('button', { a: 'prview', id: `${run}` });
   await expect(page.getByRole('dialog')).toHaveCount(0);
 });
 
-test('a quarter whose balances a later settlement has taken offers none of its own', async ({ page }) => {
+test("a quarter whose balances a later settlement has cleared can't be settled", async ({ page }) => {
   await openBooks(page, 'vat', {
     change(d) {
       books(d);
@@ -391,7 +393,7 @@ test('a quarter whose balances a later settlement has taken offers none of its o
   }
 });
 
-test('a month without depreciation is run on the way to an asset that begins later', async ({ page }) => {
+test('a month without depreciation can be run when an asset starts later', async ({ page }) => {
   await openBooks(page, 'depreciation', {
     change(d) {
       setS(d);
@@ -403,11 +405,11 @@ test('a month without depreciation is run on the way to an asset that begins lat
   });
   await button(page, 'Post depreciation for Feb 2025').click();
   await button(page, 'Post depreciation for Mar 2025').click();
-  // Everything is depreciated: nothing is left to run towards.
+  // All assets are fully depreciated: there is no month left to run.
   await expect(button(page, 'Post depreciation for Apr 2025')).toBeDisabled();
 });
 
-test('outside Saudi Arabia a currency has no rate until somebody enters it; a date is typed to its end', async ({ page }) => {
+test('outside Saudi Arabia exchange rates start empty; a date counts only when fully typed', async ({ page }) => {
   await openBooks(page, 'setup', { change: (d) => Object.assign(d.settings, { currency: 'AED' }) });
   await button(page, 'Currencies').click();
   const rate = page.locator('#fx_rate_USD');

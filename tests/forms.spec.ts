@@ -5,7 +5,7 @@ import { prepareZXingModule, readBarcodes } from 'zxing-wasm/reader';
 import type { CompanyData } from '../src/ledger/records.ts';
 import { openBooks } from './books.ts';
 
-/** Forms as they leave the house: what the PDF and the printer get. */
+/** Printed forms: the PDF and the pages sent to the printer. */
 
 prepareZXingModule({
   overrides: { wasmBinary: readFileSync(createRequire(import.meta.url).resolve('zxing-wasm/reader/zxing_reader.wasm')).buffer },
@@ -58,7 +58,7 @@ test('an invoice is a PDF of one page, and its tax code can be read from it', as
 
 interface Sheet {
   fits: boolean;
-  /** Nothing reaches over the edges of the paper. */
+  /** Expects that nothing overflows the page. */
   whole: boolean;
   free: number;
   rows: number;
@@ -67,7 +67,7 @@ interface Sheet {
   ends: number;
 }
 
-/** What the printer gets of the open document. */
+/** The pages that the open document sends to the printer. */
 async function printed(page: Page): Promise<Sheet[]> {
   await page.evaluate(() => {
     document.title = '';
@@ -98,7 +98,7 @@ async function printed(page: Page): Promise<Sheet[]> {
   return JSON.parse(await page.title());
 }
 
-test('a long invoice is dealt out to sheets, the same on paper and in the PDF', async ({ page }) => {
+test('a long invoice breaks into the same pages in print and PDF', async ({ page }) => {
   await openBooks(page, 'sales', {
     change(d) {
       books(d);
@@ -114,7 +114,7 @@ test('a long invoice is dealt out to sheets, the same on paper and in the PDF', 
   expect(sheets.reduce((rows, sheet) => rows + sheet.rows, 0)).toBe(60);
 });
 
-test('figures that need more than the width of the sheet are drawn smaller, none is cut', async ({ page }) => {
+test('a table wider than the page is scaled down, no figure is cut off', async ({ page }) => {
   await openBooks(page, 'sales', {
     change(d) {
       const line = { desc: 'بند', qty: 1234.567, price: 123_456_789_012.34, disc: 5, tax: 'S', acc: '4104' };
@@ -127,7 +127,7 @@ test('figures that need more than the width of the sheet are drawn smaller, none
   expect(sheets.reduce((rows, sheet) => rows + sheet.rows, 0)).toBe(30);
 });
 
-test('notes too long for a sheet go on over the next, where the signatures do not stand alone', async ({ page }) => {
+test('long notes continue on the next page, and signatures never stand alone on a page', async ({ page }) => {
   const lengths = [24, 26, 28, 30, 32, 90];
   await openBooks(page, 'sales', {
     change(d) {
@@ -148,7 +148,7 @@ test('notes too long for a sheet go on over the next, where the signatures do no
   }
 });
 
-test('a company gives its documents a look and sees it on one of them', async ({ page }) => {
+test('branding settings are shown on a sample document and applied to printed forms', async ({ page }) => {
   await openBooks(page, 'setup', { change: books });
   await page.getByRole('button', { name: 'Print branding' }).click();
   const dialog = page.getByRole('dialog');

@@ -3,12 +3,12 @@ import { demoCompany } from '../src/assistant/demo-company.rules.ts';
 import { openBooks } from './books.ts';
 import { takeOver } from './steps.ts';
 
-test('what is being typed and its caret survive a redraw', async ({ page }) => {
+test('text being typed and its caret survive a redraw', async ({ page }) => {
   await openBooks(page, 'accounts');
   await page.getByLabel('Search code or name').click();
   await page.keyboard.type('11');
   await page.keyboard.press('ArrowLeft');
-  // Another width draws everything anew.
+  // A change of the window's width redraws the page.
   await page.setViewportSize({ width: 700, height: 900 });
   await expect(page.locator('body')).toHaveClass(/\bm\b/);
   await page.keyboard.type('20');
@@ -25,7 +25,7 @@ test('a list and its dialog work by keyboard, and the focus returns to the row',
   await expect(page.getByRole('dialog')).toBeVisible();
   await expect(page.locator('.pick')).toBeFocused();
   await page.getByLabel('Name (English)').fill('Paid in advance');
-  // Many press Enter to go on to the next field: it confirms nothing.
+  // Enter in a field doesn't confirm the dialog.
   await page.keyboard.press('Enter');
   await expect(page.getByRole('dialog')).toBeVisible();
   await page.keyboard.press('Control+Enter');
@@ -34,7 +34,7 @@ test('a list and its dialog work by keyboard, and the focus returns to the row',
   await expect(row).toContainText('Paid in advance');
 });
 
-test('a figure is typed over, however its field was entered', async ({ page }) => {
+test('typing replaces the number in a field focused by mouse, touch or keyboard', async ({ page }) => {
   await openBooks(page, 'journal');
   await page.getByRole('button', { name: 'New journal' }).click();
   const debit = page.getByLabel('Debit, line 1');
@@ -43,18 +43,18 @@ test('a figure is typed over, however its field was entered', async ({ page }) =
   await debit.click();
   await page.keyboard.type('500');
   await expect(debit).toHaveValue('500');
-  // Another press places the caret.
+  // A second click places the caret.
   await debit.click();
   await page.keyboard.press('End');
   await page.keyboard.type('0');
   await expect(debit).toHaveValue('5000');
 });
 
-test('a list that search and filter have emptied shows all again', async ({ page }) => {
+test('a list emptied by search and filters offers to show all records', async ({ page }) => {
   await openBooks(page, 'accounts', { lang: 'ar' });
   const rows = page.locator('tbody tr');
   const all = await rows.count();
-  // Written with other forms of the same letters.
+  // The search folds Arabic letters.
   await page.getByLabel('ابحث برقم أو اسم الحساب').fill('مصروفات مدفوعه مقدما');
   await expect(rows).toHaveCount(1);
   await page.getByRole('button', { name: 'إيرادات' }).click();
@@ -63,14 +63,14 @@ test('a list that search and filter have emptied shows all again', async ({ page
   await expect(rows).toHaveCount(all);
 });
 
-test('the number of results is read out and moves nothing for those who see', async ({ page }) => {
+test('the number of results is announced to screen readers without moving the layout', async ({ page }) => {
   await openBooks(page, 'accounts');
   await page.getByLabel('Search code or name').fill('1201');
   await expect(page.getByRole('status')).toHaveText('Results: 1');
   expect(await page.evaluate(() => document.documentElement.scrollHeight - window.innerHeight)).toBe(0);
 });
 
-test('who hears the page learns where he is and what every field is for', async ({ page }) => {
+test('screen readers get the page title and a label for every field', async ({ page }) => {
   await openBooks(page, 'accounts');
   await page.getByRole('link', { name: 'Journal entries' }).press('Enter');
   await expect(page.getByRole('heading', { level: 1, name: 'Journal entries' })).toBeFocused();
@@ -95,12 +95,12 @@ test('who hears the page learns where he is and what every field is for', async 
   }
 });
 
-test('Enter held down on an entry opens it and presses nothing within', async ({ page }) => {
+test('holding Enter on a row opens its dialog without pressing a button in it', async ({ page }) => {
   await openBooks(page, 'journal', {
     change: (d) => Object.assign(d, { ...demoCompany(), users: d.users, roles: d.roles }),
   });
   await page.locator('tbody tr[data-a="jeview"]').last().focus();
-  // Every further "down" of a key that is not let go is a repetition.
+  // Repeated `down` calls without `up` send key repeats.
   for (let i = 0; i < 8; i++) {
     await page.keyboard.down('Enter');
     await page.waitForTimeout(30);
@@ -110,7 +110,7 @@ test('Enter held down on an entry opens it and presses nothing within', async ({
   await expect(page.locator('#ask')).toBeEmpty();
 });
 
-test('a change that this device could not store is no success', async ({ page }) => {
+test("a change that the device couldn't store is reported as an error", async ({ page }) => {
   await openBooks(page, 'setup');
   await page.evaluate(() => {
     Storage.prototype.setItem = () => {
@@ -121,14 +121,14 @@ test('a change that this device could not store is no success', async ({ page })
   await expect(page.getByRole('alert')).toContainText('Could not save on this device');
 });
 
-test('an unknown address opens the dashboard, a forbidden one the first screen that is allowed', async ({ page }) => {
+test('an unknown route opens the dashboard, a forbidden one the first permitted screen', async ({ page }) => {
   await openBooks(page, 'constructor', { role: 'store' });
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('Approvals');
   await takeOver(page, 'admin', 'constructor');
   await expect(page.getByRole('heading', { level: 1 })).toHaveText('Dashboard');
 });
 
-test('a list of a thousand rows grows while it is read', async ({ page }) => {
+test('a list of a thousand rows is drawn in steps while scrolling', async ({ page }) => {
   test.slow();
   await openBooks(page, 'accounts', {
     change: (d) => {
@@ -146,7 +146,7 @@ test('a list of a thousand rows grows while it is read', async ({ page }) => {
   expect(await rows.count()).toBeGreaterThan(1000);
 });
 
-test('the language turns the page and every text', async ({ page }) => {
+test('switching the language changes direction and all texts', async ({ page }) => {
   await openBooks(page, 'setup', { lang: 'ar' });
   await expect(page.locator('html')).toHaveAttribute('dir', 'rtl');
   await page.getByRole('button', { name: 'EN' }).click();
@@ -155,7 +155,7 @@ test('the language turns the page and every text', async ({ page }) => {
   expect(await page.locator('.nav').innerText()).not.toMatch(/[\u0600-\u06FF]/);
 });
 
-test('a slip does not throw away the lines of a document', async ({ page }) => {
+test('closing an editor with unsaved lines asks first', async ({ page }) => {
   await openBooks(page, 'accounts');
   await page.getByRole('link', { name: 'Journal entries' }).click();
   const dialog = page.getByRole('dialog');
@@ -168,7 +168,7 @@ test('a slip does not throw away the lines of a document', async ({ page }) => {
 
   await newEntry.click();
   await page.getByRole('button', { name: 'Add line' }).press('Enter');
-  // The cursor stands in the new line, on its account.
+  // The focus moves to the account of the new line.
   await page.keyboard.type('5202');
   await page.keyboard.press('Enter');
   await expect(page.locator('#l_2_acc')).toHaveValue('5202');
@@ -192,7 +192,7 @@ test('a slip does not throw away the lines of a document', async ({ page }) => {
 test.describe('on a small phone', () => {
   test.use({ viewport: { width: 360, height: 640 }, hasTouch: true, isMobile: true });
 
-  test('every screen fits, and a dialog opens without the keyboard of the device', async ({ page }) => {
+  test("every screen fits a phone, and opening a dialog doesn't open the keyboard", async ({ page }) => {
     await openBooks(page, 'customers', {
       lang: 'ar',
       change: (d) => Object.assign(d, { ...demoCompany(), users: d.users, roles: d.roles }),
@@ -213,7 +213,7 @@ test.describe('on a small phone', () => {
     await page.keyboard.press('Shift+Tab');
     await expect(page.getByRole('dialog').getByRole('button', { name: 'إلغاء' })).toBeFocused();
 
-    // What is being typed stays in sight above the keyboard, and the back button does not throw it away.
+    // The focused field stays visible above the keyboard, and Back doesn't discard the input.
     const postalCode = page.getByLabel('الرمز البريدي');
     await page.getByLabel('الاسم بالعربية').fill('مستشفى الواحة');
     await postalCode.fill('12345');
@@ -223,13 +223,13 @@ test.describe('on a small phone', () => {
     await expect(page.getByRole('alert')).toContainText('لم يُحفظ ما أدخلته');
     await expect(postalCode).toHaveValue('12345');
 
-    // A double tap closes the dialog and follows no link that lay beneath its button.
+    // A double tap on Close doesn't follow a link beneath the button.
     await page.setViewportSize({ width: 360, height: 640 });
     await page.getByRole('dialog').getByRole('button', { name: 'إلغاء' }).dblclick();
     await expect(page.getByRole('dialog')).toHaveCount(0);
     await expect(page.getByRole('heading', { level: 1 })).toHaveText('العملاء');
 
-    // Nor does the menu, in which one signs out, lie over what the next session begins with.
+    // The menu is closed after signing out and in again.
     await page.getByRole('button', { name: 'القائمة', exact: true }).tap();
     await page.getByRole('button', { name: 'تسجيل الخروج' }).tap();
     await expect(page.locator('#lform')).toBeVisible();

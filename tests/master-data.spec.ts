@@ -1,7 +1,7 @@
 import { expect, test } from '@playwright/test';
 import { openBooks } from './books.ts';
 
-test('a new user creates a customer by keyboard alone, corrects what is refused and finds it again', async ({ page }) => {
+test('a customer is created by keyboard alone, corrected after a refusal and found again', async ({ page }) => {
   await openBooks(page, 'customers', { lang: 'ar' });
   const { keyboard } = page;
   /** Types from field to field, as the form orders them; an empty text leaves a field as it is. */
@@ -40,7 +40,7 @@ test('a new user creates a customer by keyboard alone, corrects what is refused 
   await expect(row).toHaveCount(0);
 });
 
-test('who may see records but not change them opens the form without its buttons', async ({ page }) => {
+test("users without the right to edit open a record's form without its buttons", async ({ page }) => {
   await openBooks(page, 'item-cats', { role: 'auditor' });
   await page.getByRole('row', { name: 'General' }).click();
   await expect(page.getByRole('button', { name: 'Save' })).toBeDisabled();

@@ -3,7 +3,7 @@ import { openBooks } from './books.ts';
 import { ownServer } from './own-server.ts';
 import { button, signIn } from './steps.ts';
 
-/** The operator's first day, in both editions: from the first run to the first subscriber, and what follows. */
+/** The operator's console in both editions, from the first run on. */
 
 async function firstRun(page: Page, address: string): Promise<void> {
   await page.goto(address);
@@ -31,7 +31,7 @@ async function firstDay(page: Page, address: string): Promise<void> {
   await button(page, 'إنشاء المشترك').click();
   await expect(page.getByRole('alert')).toHaveText('اسم المستخدم مستخدم من قبل على المنصة');
   await page.getByLabel('اسم المستخدم').fill('Hind');
-  // Pressed twice, it makes one subscriber all the same.
+  // A double press creates only one subscriber.
   await button(page, 'إنشاء المشترك').dblclick();
   await button(page, 'نسخ البيانات').click();
   await expect(message).toHaveText('تم النسخ');
@@ -42,7 +42,7 @@ async function firstDay(page: Page, address: string): Promise<void> {
   await expect(subscriber).toHaveCount(1);
   await expect(subscriber).toContainText('SUB-0001');
 
-  // Its administrator chooses a password and finds the books of the country.
+  // The subscriber's administrator sets a password and gets the books for the country.
   await button(page, 'خروج').click();
   await signIn(page, 'hind', password);
   await page.getByLabel('كلمة المرور الحالية').fill(password);
@@ -56,7 +56,7 @@ async function firstDay(page: Page, address: string): Promise<void> {
   await expect(page.getByLabel('الدولة')).toHaveValue('OM');
   await button(page, 'تسجيل الخروج').click();
 
-  // The operator helps there, also after a reload, and finds the way back.
+  // Support mode survives a reload and can be left.
   await signIn(page, 'salman', 'salman-2026');
   await subscriber.click();
   await button(page, 'دخول كدعم فني').click();
@@ -81,7 +81,7 @@ async function firstDay(page: Page, address: string): Promise<void> {
   await expect(message).toHaveText('تم حذف المشترك');
   await button(page, 'السجل').click();
   await expect(page.getByRole('row', { name: 'delete subscriber' })).toContainText('SUB-0001 · مسقط للتجارة');
-  // Who helped is the operator, whoever's place that was.
+  // The log names the operator, not the subscriber's user.
   await expect(page.getByRole('row', { name: 'support-exit' })).toContainText('salman');
   await page.reload();
   await expect(page.getByRole('main')).toContainText('لا يوجد مشتركون بعد');
@@ -93,14 +93,15 @@ async function firstDay(page: Page, address: string): Promise<void> {
 
 test.use({ permissions: ['clipboard-read', 'clipboard-write'] });
 
-test('the first subscriber comes, is helped and goes, in the browser alone', ({ page }) => firstDay(page, '/local.html'));
+test('the operator adds, supports and deletes the first subscriber in the local edition', ({ page }) =>
+  firstDay(page, '/local.html'));
 
-test('the same with a server', async ({ page }) => {
+test('the operator adds, supports and deletes the first subscriber in the server edition', async ({ page }) => {
   test.skip(!!process.env['BASE_URL'], 'needs the server that the tests have built');
   const server = await ownServer({ people: false });
   try {
     await firstDay(page, server.url);
-    // The operator's own password and recovery code change as everybody's do.
+    // Operators change their password and recovery code like other users.
     await signIn(page, 'salman', 'salman-2026');
     await button(page, 'الإعدادات').click();
     await button(page, 'تغيير كلمة المرور').click();
@@ -112,7 +113,7 @@ test('the same with a server', async ({ page }) => {
     await button(page, 'تغيير كلمة المرور').click();
     await button(page, 'رمز استرداد جديد').click();
     await expect(page.locator('#reccode')).toBeVisible();
-    // A slip does not take it away.
+    // Escape doesn't close the dialog.
     await page.keyboard.press('Escape');
     await expect(page.getByRole('alert')).toContainText('لن يظهر هذا مرة أخرى');
     await button(page, 'حفظته، متابعة').click();
@@ -124,13 +125,13 @@ test('the same with a server', async ({ page }) => {
   }
 });
 
-test('two-step verification is not asked for before the recovery code of the first run is kept', async ({ page }) => {
+test('two-step verification is set up only after the first recovery code has been confirmed', async ({ page }) => {
   test.skip(!!process.env['BASE_URL'], 'needs the server that the tests have built');
   const server = await ownServer({ people: false, twoStep: 'required' });
   try {
     await firstRun(page, server.url);
     await expect(page.locator('#reccode')).toBeVisible();
-    // It would come by itself, a moment after a session has begun.
+    // The dialog would open by itself shortly after sign-in.
     await page.waitForTimeout(600);
     await button(page, 'حفظته، متابعة').click();
     await expect(page.locator('#gate')).toBeVisible();
@@ -139,7 +140,7 @@ test('two-step verification is not asked for before the recovery code of the fir
   }
 });
 
-test('a subscriber taken in beside an open company stays when that saves', async ({ page, context }) => {
+test('a subscriber created in another tab survives when an open company saves', async ({ page, context }) => {
   await openBooks(page, 'customers', { lang: 'ar' });
   const operator = await context.newPage();
   await operator.addInitScript(() => sessionStorage.setItem('tarqel.session2', '{"k":"owner","id":"O1"}'));

@@ -8,7 +8,7 @@ import type { seed } from '../server/seed.ts';
 
 const BUILD = resolve(`.out/${process.env['PORT']}/dist-server`);
 
-/** A server of the test's own, with the demonstration's people unless it is to be new, that can be killed and started again. */
+/** A server for one test that can be killed and restarted. It starts with the demo's users, or empty without `people`. */
 export async function ownServer({ people = true, twoStep = 'optional', database = '' } = {}) {
   const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
   const built = (await import(pathToFileURL(`${BUILD}/seed.js`).href)) as { seed: typeof seed };

@@ -8,7 +8,7 @@ import { medianOf } from '../tools/median.ts';
 
 const PORT = 20000 + (process.pid % 20000);
 
-/** Runs a command that serves the demonstration for as long as `use` takes. */
+/** Runs a command that serves the demo while `use` runs. */
 export async function serving<T>(command: string, port: number, use: (url: string) => Promise<T>): Promise<T> {
   const url = `http://localhost:${port}`;
   const env = { ...process.env, PORT: String(port), HOST: 'localhost' };
@@ -30,7 +30,7 @@ async function signedIn(browser: Browser, url: string): Promise<BrowserContext> 
   return context;
 }
 
-/** Notes when the first picture with the application's screen in it has been handed over. */
+/** Records when the first frame with the application's screen was painted. */
 function noteFirstScreen(): void {
   new MutationObserver((_, observer) => {
     if (!document.getElementById('view')) return;
@@ -39,7 +39,7 @@ function noteFirstScreen(): void {
   }).observe(document, { childList: true, subtree: true });
 }
 
-/** From the address to the first screen, with nothing in the browser's cache, and what it loads for that. */
+/** Time to the first screen with an empty cache, and the bytes loaded for it. */
 async function firstLoad(browser: Browser, url: string): Promise<Record<string, number>> {
   const session = await (await signedIn(browser, url)).storageState();
   const times: number[] = [];
@@ -65,14 +65,14 @@ async function firstLoad(browser: Browser, url: string): Promise<Record<string, 
   return { firstScreen: medianOf(times), firstLoadKb: Math.round(bytes / 1000) };
 }
 
-/** One more invoice, as the button makes it. */
+/** Issues one more invoice with the button. */
 const ISSUE = `
   import { issueSale, saveSale } from '/src/ledger/sales.ts';
   import { guard } from '/src/shell/guard.ts';
   const lines = [{ desc: 'x', qty: 1, price: 100, tax: 'S', acc: '4101' }];
   window.issue = () => guard(() => issueSale(saveSale({ kind: 'inv', ct: 'c1', date: '2026-07-01', lines }).id));`;
 
-/** What the page's thread has worked since it began, in milliseconds, however busy the machine is. */
+/** CPU time of the page's main thread in milliseconds; independent of the machine's load. */
 export async function worked(page: Page): Promise<() => Promise<number>> {
   const session = await page.context().newCDPSession(page);
   await session.send('Performance.enable', { timeDomain: 'threadTicks' });
@@ -82,7 +82,7 @@ export async function worked(page: Page): Promise<() => Promise<number>> {
   };
 }
 
-/** How long one more invoice keeps the page busy: making it, saving it, its upload. Drawing it depends on the screen. */
+/** CPU time for issuing, saving and uploading one more invoice, without drawing it. */
 async function saveBlocked(browser: Browser, url: string): Promise<Record<string, number>> {
   const context = await signedIn(browser, url);
   const data = { data: usualCompany(), version: 0, tenant: TENANT };
@@ -105,7 +105,7 @@ async function saveBlocked(browser: Browser, url: string): Promise<Record<string
   return { saveBlocked: medianOf(times) };
 }
 
-/** The page as people wait for it. */
+/** Loading and working times of the page. */
 export default async function measure(): Promise<Record<string, number>> {
   const browser = await chromium.launch({ executablePath: program() });
   try {

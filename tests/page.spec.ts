@@ -8,7 +8,7 @@ for (const [lang, dir] of [
   test(`the page opens in "${lang}" without an error and without asking another server`, async ({ page, baseURL }) => {
     const complaints: string[] = [];
     page.on('console', (message) => {
-      // That nobody is signed in the server says in this way.
+      // The server answers 401 when nobody is signed in.
       const expected = message.location().url.endsWith('/api/bootstrap');
       if (['error', 'warning'].includes(message.type()) && !expected) complaints.push(message.text());
     });
@@ -26,7 +26,7 @@ for (const [lang, dir] of [
   });
 }
 
-test('an error is told to the server without the token of a reset link', async ({ page }) => {
+test('errors are reported to the server without the token of a reset link', async ({ page }) => {
   await page.goto('/#reset=SECRET');
   const report = page.waitForRequest('**/api/client-error');
   await page.evaluate(() => {
@@ -39,7 +39,7 @@ test('an error is told to the server without the token of a reset link', async (
   expect(told).not.toContain('SECRET');
 });
 
-test('a page that was not loaded completely lets nobody begin to work', async ({ page }) => {
+test('a partly loaded page shows an error instead of the sign-in', async ({ page }) => {
   await page.route('**/replica.worker*', (route) => route.abort());
   await page.goto('/');
   await expect(page.getByRole('alert')).toHaveText('لم تُحمّل الصفحة كاملة. حاول مرة أخرى');

@@ -3,7 +3,7 @@ import { setS } from '../src/kernel/state.ts';
 import { postEntry } from '../src/ledger/posting.ts';
 import { openBooks } from './books.ts';
 
-test('from the trial balance to the ledger of an account, and an expense moves to another category', async ({ page }) => {
+test('an account is opened from the trial balance, and an expense moves to another category', async ({ page }) => {
   await openBooks(page, 'reports', {
     lang: 'ar',
     change: (d) => {

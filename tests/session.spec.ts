@@ -6,7 +6,7 @@ import type { User } from '../src/kernel/state.ts';
 import { ownServer } from './own-server.ts';
 import { button, signIn } from './steps.ts';
 
-/** A session with the server: how it ends by itself, what it asks for, and what becomes of work that does not go up. */
+/** Sessions with the server: expiry, two-step verification, failed uploads and conflicts. */
 
 test.skip(!!process.env['BASE_URL'], 'needs the server that the tests have built');
 
@@ -18,7 +18,7 @@ test.afterEach(() => server.end());
 
 const PASSWORD = 'tarqel2026';
 const saved = (page: Page) => expect(page.locator('#sync')).toHaveClass('sync ok');
-/** What the page does by itself every few seconds. */
+/** Triggers the poll for changes that the page also runs every few seconds. */
 const look = (page: Page) => page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
 
 async function enter(page: Page, username: string, route: string): Promise<void> {
@@ -38,7 +38,7 @@ async function edit(page: Page, place: number, name: string): Promise<void> {
   await expect(english(page)).toHaveCount(0);
 }
 
-test('a lost session leaves the open editor alone, and only the same account goes on with it', async ({ page, context }) => {
+test('after a session expires, the open editor stays and only the same account can continue', async ({ page, context }) => {
   await enter(page, 'accountant', 'customers');
   await saved(page);
   await page.locator('#view tbody tr').first().click();
@@ -67,7 +67,7 @@ test('a lost session leaves the open editor alone, and only the same account goe
   await page.keyboard.press('Enter');
   await expect(question.getByRole('alert')).toContainText('بالحساب نفسه');
 
-  // Closed unanswered, it comes back with the next change, which stays.
+  // Closed without an answer, the question returns with the next change, which is kept.
   await page.keyboard.press('Escape');
   await button(page, 'حفظ').click();
   await answer('accountant', 'guess');
@@ -78,7 +78,7 @@ test('a lost session leaves the open editor alone, and only the same account goe
   await expect(page.locator('#view')).toContainText('First');
 });
 
-test('what the server does not take is kept, said and tried again', async ({ page }) => {
+test('changes that the server refuses are kept, reported and retried', async ({ page }) => {
   await enter(page, 'cfo', 'customers');
   await saved(page);
   const uploads = '**/api/companies/*';
@@ -93,13 +93,13 @@ test('what the server does not take is kept, said and tried again', async ({ pag
   await page.close({ runBeforeUnload: true });
   expect((await asked).type()).toBe('beforeunload');
   await (await asked).dismiss();
-  // What others do meanwhile does not take its place.
+  // Changes of other users don't overwrite it.
   const address = `${server.url}/api/companies/Cdemo01`;
   const { data, version } = await (await page.request.get(address)).json();
   data.contacts[0].en = 'Theirs';
   await page.request.put(address, { data: { data, version, tenant: 'Tdemo01' }, headers: { 'X-Tarqel': '1' } });
   await look(page);
-  // It would be fetched by now.
+  // Long enough for the page to fetch changes.
   await page.waitForTimeout(600);
   await expect(page.locator('#view')).toContainText('Second');
   await expect(page.locator('#sync')).toHaveText('تعذر الحفظ');
@@ -111,7 +111,7 @@ test('what the server does not take is kept, said and tried again', async ({ pag
   await expect(page.locator('#view')).toContainText('Theirs');
 });
 
-test('of two who change the same, the second is told what was not saved; all else stays', async ({ page, browser }) => {
+test('when two users change the same record, the second is told; their other changes are saved', async ({ page, browser }) => {
   test.slow();
   const other = await browser.newPage();
   for (const [one, username] of [
@@ -168,7 +168,7 @@ test('of two who change the same, the second is told what was not saved; all els
   await expect(list).not.toContainText('Lost');
 });
 
-test('an editor that was open while another changed the same record does not write over that', async ({ page, browser }) => {
+test("saving an editor doesn't overwrite another user's change made while it was open", async ({ page, browser }) => {
   await enter(page, 'cfo', 'customers');
   const other = await browser.newPage();
   await enter(other, 'accountant', 'customers');
@@ -190,7 +190,7 @@ test('an editor that was open while another changed the same record does not wri
   await expect(page.locator('#view')).toContainText('Mine');
 });
 
-test('whoever signs in on another tab does not do the work of the first', async ({ page, context }) => {
+test('a change is uploaded as its own user after another one has signed in on a second tab', async ({ page, context }) => {
   await enter(page, 'accountant', 'customers');
   await saved(page);
   // On a slow machine the page would ask for the password before the change.
@@ -208,7 +208,7 @@ test('whoever signs in on another tab does not do the work of the first', async 
   expect(data.audit.at(-1)).toMatchObject({ user: 'accountant', act: 'edit' });
 });
 
-test('when the server goes back to an older backup, everybody reads what is gone', async ({ page }) => {
+test('after the server is restored from an older backup, users are told which work is lost', async ({ page }) => {
   await enter(page, 'cfo', 'customers');
   await saved(page);
   const backup = `${server.data}-backup`;
@@ -226,7 +226,7 @@ test('when the server goes back to an older backup, everybody reads what is gone
   await expect(page.locator('#view')).not.toContainText('Gone');
 });
 
-test('where whole documents travel, the work of two goes together as well', async ({ page, browser }) => {
+test('changes of two users are merged when whole documents are uploaded', async ({ page, browser }) => {
   await page.route('**/api/auth/login', async (route) => {
     const response = await route.fetch();
     const reply = await response.json();
@@ -251,7 +251,7 @@ test('where whole documents travel, the work of two goes together as well', asyn
   await expect(other.locator('#view')).toContainText('Mine');
 });
 
-test('what another operator has changed waits for the open dialog and is not missed', async ({ page, browser }) => {
+test('changes by another operator are shown once the open dialog is closed', async ({ page, browser }) => {
   const other = await browser.newPage();
   for (const one of [page, other]) {
     await one.goto(server.url);
@@ -269,7 +269,7 @@ test('what another operator has changed waits for the open dialog and is not mis
   await expect(page.getByRole('row', { name: 'واحة الخليج' })).toBeVisible();
 });
 
-test('a restored backup takes the place of what the server holds', async ({ page }) => {
+test('a restored backup replaces the books on the server', async ({ page }) => {
   await enter(page, 'admin', 'customers');
   await saved(page);
   const { data } = await (await page.request.get(`${server.url}/api/companies/Cdemo01`)).json();
@@ -290,7 +290,7 @@ test('a restored backup takes the place of what the server holds', async ({ page
   expect(now.audit).toEqual([...data.audit, expect.objectContaining({ act: 'restore' })]);
 });
 
-test('who must switch on two-step verification does so before anything else', async ({ page, browser }) => {
+test('required two-step verification is set up before anything else', async ({ page, browser }) => {
   test.slow();
   await enter(page, 'admin', 'dash');
   await button(page, 'أمان الحساب').click();
@@ -306,7 +306,7 @@ test('who must switch on two-step verification does so before anything else', as
   await gate.getByLabel('الرمز').fill('000000');
   await gated.keyboard.press('Enter');
   await expect(gate.getByRole('alert')).toHaveText('الرمز غير صحيح');
-  // The next one is typed over it.
+  // The next code replaces the wrong one.
   await gated.keyboard.type(codeAt(key, Date.now()));
   await gated.keyboard.press('Enter');
   await expect(gate).toHaveCount(0);
@@ -316,17 +316,17 @@ test('who must switch on two-step verification does so before anything else', as
   await gated.keyboard.press('Escape');
   await button(gated, 'تسجيل الخروج').click();
   await signIn(gated, 'hr.officer', PASSWORD);
-  // Every code counts once; the clock of a phone may be ahead.
+  // A code is valid only once; the phone's clock may be ahead.
   await gated.getByLabel('الرمز').fill(codeAt(key, Date.now() + 30_000));
   await gated.keyboard.press('Enter');
   await expect(gated.locator('#view')).toBeVisible();
-  // Whoever has made it a duty has it as well.
+  // The rule also applies to the administrator who set it.
   await look(page);
   await page.locator('#gate').getByRole('button', { name: 'تسجيل الخروج' }).click();
   await expect(page.locator('#lform')).toBeVisible();
 });
 
-test('without a network the page opens and says so', async ({ page }) => {
+test('the page opens offline and says so', async ({ page }) => {
   await page.goto(server.url);
   await page.waitForFunction(() => navigator.serviceWorker.controller);
   await server.kill();
@@ -337,7 +337,7 @@ test('without a network the page opens and says so', async ({ page }) => {
   await expect(page.locator('#lform')).toBeVisible();
 });
 
-test('a new user comes with a code, and a forgotten password goes with it or with a mailed link', async ({ page, browser }) => {
+test('a new user gets a recovery code; a forgotten password is reset by code or mailed link', async ({ page, browser }) => {
   test.slow();
   await enter(page, 'admin', 'users');
   await saved(page);
@@ -355,14 +355,14 @@ test('a new user comes with a code, and a forgotten password goes with it or wit
   await button(page, 'حفظته، متابعة').click();
   await expect(page.getByRole('row', { name: 'هند الشهري' })).toHaveCount(1);
 
-  // What has not gone up is not called saved.
+  // Changes that aren't uploaded yet aren't shown as saved.
   await page.context().setOffline(true);
   await page.getByRole('row', { name: 'هند الشهري' }).click();
   await page.getByLabel('الدور').selectOption('موظف مبيعات');
   await button(page, 'حفظ').click();
   await expect(page.locator('#sync')).toContainText('غير متصل');
   expect(await page.locator('#toast').allTextContents()).not.toContain('تم حفظ المستخدم');
-  // What another administrator does to another user meanwhile stays.
+  // A concurrent change by another administrator to another user is kept.
   const address = `${server.url}/api/tenants/Tdemo01/store`;
   const roles = async () => {
     const { store, version } = await (await page.request.get(address)).json();
@@ -413,7 +413,7 @@ test('a new user comes with a code, and a forgotten password goes with it or wit
   await expect(hind.locator('#nav')).toContainText('المبيعات');
   await expect(hind.locator('#nav')).not.toContainText('المشتريات');
 
-  // A link counts once, and who comes with an old one finds the way to another.
+  // A link is valid once; an old one offers to send a new one.
   await hind.goto(`${server.url}/#reset=${mailed()}`);
   await choose('fourth-2026');
   await expect(hind.getByRole('alert')).toContainText('اطلب رابطاً جديداً');

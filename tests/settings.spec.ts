@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { expect, test } from '@playwright/test';
 import { openBooks } from './books.ts';
 
-test('with the country change currency, decimals, taxes and insurance', async ({ page }) => {
+test('changing the country changes currency, decimals, taxes and social insurance', async ({ page }) => {
   await openBooks(page, 'setup');
   await page.getByLabel('Country').selectOption({ label: 'Sultanate of Oman' });
   await page.getByRole('button', { name: 'Apply country defaults' }).click();
@@ -18,7 +18,7 @@ test('with the country change currency, decimals, taxes and insurance', async ({
   await expect(page.locator('tr[data-id="1101"] .n')).toHaveText('0.000');
 });
 
-test("a backup comes back with the books it held; a new company and the demo change nobody's rights", async ({ page }) => {
+test('a backup restores its books; starting over and demo data leave users and roles unchanged', async ({ page }) => {
   const restore = async (file: string) => {
     await page.getByLabel('Backup file').setInputFiles(file);
     await page.getByRole('button', { name: 'Restore' }).click();
@@ -56,7 +56,7 @@ test("a backup comes back with the books it held; a new company and the demo cha
   await page.getByRole('button', { name: 'Reload demo data' }).click();
   await page.getByRole('button', { name: 'Yes, continue' }).click();
   await expect(page.getByRole('status')).toHaveText('Demo data loaded');
-  // The file of another company does not take its place by a slip.
+  // Restoring another company's backup asks first.
   await page.getByRole('button', { name: 'Data & backup' }).click();
   await restore(file);
   await expect(page.getByRole('main')).toContainText('This is a backup of “Riwaq Gulf”');

@@ -16,7 +16,7 @@ async function signIn(page: Page, url: string, username: string): Promise<void> 
   await expect(page.getByTitle('Switch company')).toBeVisible({ timeout: 20_000 });
 }
 
-/** Issues an invoice that can be told from all others by its text. */
+/** Issues an invoice with a unique text. */
 async function invoice(page: Page, text: string): Promise<void> {
   await page.evaluate(() => {
     location.hash = 'sales';
@@ -43,7 +43,7 @@ async function receipt(page: Page, text: string): Promise<void> {
   await page.keyboard.press('Escape');
 }
 
-/** What a page shows of the books: every entry there is. */
+/** All journal entries that a page shows. */
 async function shown(page: Page): Promise<string> {
   await page.evaluate(() => {
     location.hash = 'journal';
@@ -75,7 +75,7 @@ test('three people, a broken network and a killed server end with the same sound
       );
     const [first, second, third] = people as [(typeof people)[0], (typeof people)[0], (typeof people)[0]];
     await round(1);
-    // One is cut off; of another the server takes what is sent, but the answers get lost.
+    // One page is offline; another one's uploads arrive, but the answers are lost.
     await third.context.setOffline(true);
     await second.page.route('**/api/companies/*', async (route) => {
       await route.fetch().catch(() => {});
@@ -90,7 +90,7 @@ test('three people, a broken network and a killed server end with the same sound
     await second.page.unrouteAll({ behavior: 'wait' });
     await round(5);
     for (const { page } of people) await expect(page.locator('.sync')).toHaveClass('sync ok', { timeout: 20_000 });
-    // What a page does by itself every few seconds brings the others' last documents.
+    // Polling brings the last documents of the others.
     for (const { page } of people) await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
     await expect(async () => {
       const entries = await shown(first.page);
@@ -116,7 +116,7 @@ const goTo = (page: Page, route: string) =>
     location.hash = hash;
   }, route);
 
-/** Two people at the demonstration's company, in browsers of their own. */
+/** Two users of the demo company, each in their own browser. */
 async function twoPeople(browser: Browser, url: string): Promise<[admin: Page, cfo: Page]> {
   const pages = [await (await browser.newContext()).newPage(), await (await browser.newContext()).newPage()] as const;
   await Promise.all([signIn(pages[0], url, 'admin'), signIn(pages[1], url, 'cfo')]);
@@ -124,9 +124,7 @@ async function twoPeople(browser: Browser, url: string): Promise<[admin: Page, c
   return [...pages];
 }
 
-test('of two payments for one invoice the second is taken back and named; all else that was done with it stays', async ({
-  browser,
-}) => {
+test('of two payments for one invoice the second is cancelled and reported; other changes are saved', async ({ browser }) => {
   test.slow();
   const server = await ownServer();
   try {
@@ -138,7 +136,7 @@ test('of two payments for one invoice the second is taken back and named; all el
     const no = (await newest(admin).innerText()).match(/INV-\d+/)?.[0] ?? '';
     await expect(newest(cfo)).toContainText(no);
 
-    // Without a network the second page can't know of the first payment.
+    // Offline, the second page doesn't know the first payment.
     await cfo.context().setOffline(true);
     for (const page of [admin, cfo]) {
       await newest(page).click();
@@ -165,7 +163,7 @@ test('of two payments for one invoice the second is taken back and named; all el
   }
 });
 
-test('a company that was created or begun anew by somebody else opens as it is', async ({ browser }) => {
+test('a company created or started over by another user opens with its current books', async ({ browser }) => {
   test.slow();
   const server = await ownServer();
   try {
@@ -187,14 +185,14 @@ test('a company that was created or begun anew by somebody else opens as it is',
     await button(admin, 'Save').click();
     await saved(admin);
 
-    // The second page has only heard of the company.
+    // The second page knows the company only by name.
     await poll(cfo);
     await switchTo(cfo, 'رواق عُمان');
     await goTo(cfo, 'projects');
     await expect(cfo.locator('#view')).toContainText('أول مشروع');
     await saved(cfo);
 
-    // Work on books that are begun anew meanwhile doesn't get into the new ones.
+    // Changes to books that were started over in the meantime aren't merged into the new ones.
     await cfo.context().setOffline(true);
     await button(cfo, 'New project').click();
     await cfo.getByLabel('Project name (Arabic)').fill('ثاني مشروع');

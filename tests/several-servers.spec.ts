@@ -28,7 +28,7 @@ const balancer = (urls: readonly string[], first: number) => ({
   },
 });
 
-test('two servers share a database, one is killed again and again: nothing is lost, nothing doubled', async () => {
+test('two servers share a database and one keeps crashing: nothing is lost or stored twice', async () => {
   test.setTimeout(120_000);
   const postgres = await startPostgres();
   const database = postgres.urlOf('postgres');

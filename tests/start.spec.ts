@@ -11,7 +11,7 @@ test.skip(!!process.env['BASE_URL'], 'needs the server that the tests have built
 
 const folder = mkdtempSync(join(tmpdir(), 'tarqel-'));
 
-/** Starts the built server and, once it is open, stops it. Tells what it said and its exit code. */
+/** Starts the built server and stops it once it listens. Returns its output and exit code. */
 async function start(env: Record<string, string>): Promise<{ said: string; code: number }> {
   const server = spawn(process.execPath, [`.out/${process.env['PORT']}/dist-server/main.js`], {
     env: { ...process.env, ...env },
@@ -27,7 +27,7 @@ async function start(env: Record<string, string>): Promise<{ said: string; code:
   return { said, code };
 }
 
-test('the server says in one sentence where it is open or what keeps it from starting', async () => {
+test("the server prints one line with its address or the reason why it can't start", async () => {
   const file = join(folder, 'file');
   writeFileSync(file, '');
   const data = join(folder, 'data');
@@ -56,7 +56,7 @@ test('the server says in one sentence where it is open or what keeps it from sta
   });
 });
 
-test('a server process that dies is started again, and ends with the command that started it', async () => {
+test('a crashed server process is restarted, and ends with the command that started it', async () => {
   const server = await ownServer({ people: false });
   const process = () => Number(execFileSync('pgrep', ['-P', String(server.pid())]));
   const isOpen = () =>

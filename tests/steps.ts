@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 
-/** What people do in many tests. */
+/** Steps shared by many tests. */
 
 export const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 
@@ -11,7 +11,7 @@ export async function signIn(page: Page, login: string, password: string): Promi
   await page.keyboard.press('Enter');
 }
 
-/** Somebody else sits down at the books that `openBooks` has opened. */
+/** Signs in another user to the books that `openBooks` has opened. */
 export async function takeOver(page: Page, user: string, route: string): Promise<void> {
   await page.evaluate(
     (pointer) => sessionStorage.setItem('tarqel.session2', pointer),

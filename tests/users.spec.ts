@@ -11,7 +11,7 @@ test('a new role and a new user, who signs in and sees what the role allows', as
   await page.getByLabel('اسم الدور بالعربية').fill('أمين الصندوق');
   await page.getByLabel('المبيعات والعملاء: إنشاء وتعديل').check();
   await button(page, 'حفظ').click();
-  // The right to create brings the one to view.
+  // The right to create includes the right to view.
   await expect(page.getByRole('row', { name: 'أمين الصندوق' })).toContainText('3 / 32');
 
   await page.getByRole('tab', { name: 'المستخدمون' }).click();
@@ -24,7 +24,7 @@ test('a new role and a new user, who signs in and sees what the role allows', as
   await button(page, 'حفظ').click();
   await expect(alert(page)).toHaveText('البريد الإلكتروني مرتبط بمستخدم آخر');
   await page.getByLabel('البريد الإلكتروني').fill('hind@riwaq.example');
-  // Pressed twice, it makes one user all the same.
+  // A double press creates only one user.
   await button(page, 'حفظ').dblclick();
   await expect(page.locator('#reccode')).toHaveText(/^[A-Z2-9]{4}(-[A-Z2-9]{4}){2}$/);
   await button(page, 'حفظته، متابعة').click();
@@ -36,7 +36,7 @@ test('a new role and a new user, who signs in and sees what the role allows', as
   await expect(page.locator('#nav')).not.toContainText('المشتريات');
 });
 
-test('nobody locks the door behind the last administrator', async ({ page }) => {
+test("users can't change their own role, and a role in use can't be deleted", async ({ page }) => {
   await openBooks(page, 'users');
   await page.getByRole('row', { name: 'System administrator' }).click();
   await page.getByLabel('Role').selectOption('Accountant');
@@ -50,7 +50,7 @@ test('nobody locks the door behind the last administrator', async ({ page }) => 
   await expect(alert(page)).toHaveText('This role is assigned to users. Change their role first');
 });
 
-test('approval rules are taken over together or not at all', async ({ page }) => {
+test('approval rules are saved all together or not at all', async ({ page }) => {
   await openBooks(page, 'approvals');
   await button(page, 'Approval rules').click();
   const rule = page.getByRole('row', { name: 'Sales invoice' });

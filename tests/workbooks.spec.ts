@@ -3,7 +3,7 @@ import { type Download, expect, type Page, test } from '@playwright/test';
 import { readWorkbook } from '../src/output/workbook-reader.ts';
 import { openBooks } from './books.ts';
 
-/** Workbooks as users get them and give them back. */
+/** Exported and imported workbooks. */
 
 const rowsOf = async (file: Download): Promise<unknown[][]> =>
   readWorkbook(new Uint8Array(readFileSync(await file.path())))[0] ?? [];
@@ -14,7 +14,7 @@ async function downloaded(page: Page, press: () => Promise<void>): Promise<Downl
   return download;
 }
 
-test('the workbook of a list holds every row that the search leaves, also those not drawn yet', async ({ page }) => {
+test("a list's workbook holds every row that matches the search, also those not drawn yet", async ({ page }) => {
   await openBooks(page, 'customers', {
     lang: 'ar',
     change: (d) => {
