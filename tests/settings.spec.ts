@@ -64,3 +64,27 @@ test('a backup restores its books; starting over and demo data leave users and r
   await expect(page.getByRole('cell', { name: 'INV-00021' })).toBeVisible();
   expect((await stored('tarqel.tenant.T1')).users).toHaveLength(7);
 });
+
+test('input that is not saved yet survives a change of section and the buttons of other fields', async ({ page }) => {
+  await openBooks(page, 'setup');
+  const section = (name: string) => page.getByRole('button', { name, exact: true });
+  const name = page.getByLabel('Company name (English)');
+  const terms = page.getByLabel('Default payment terms (days)');
+  await name.fill('Riwaq Holding');
+  await section('Fiscal year & locking').click();
+  await terms.fill('45');
+  await page.getByLabel('Locked through').fill('2025-12-31');
+  await page.getByRole('button', { name: 'Apply lock' }).click();
+  await expect(page.getByRole('main')).toContainText('locked through 2025-12-31');
+  await expect(terms).toHaveValue('45');
+
+  await section('Company').click();
+  await expect(name).toHaveValue('Riwaq Holding');
+  await page.getByLabel('VAT number').fill('3104 5782-1000003');
+  await section('Save').click();
+  await expect(page.getByLabel('VAT number')).toHaveValue('310457821000003');
+  await page.goto('/local.html#customers');
+  await page.goto('/local.html#setup');
+  await section('Fiscal year & locking').click();
+  await expect(terms).toHaveValue('30');
+});

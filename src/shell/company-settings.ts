@@ -3,7 +3,7 @@ import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
-import { CC, ctyP, vatCheck } from '../ledger/countries.ts';
+import { CC, ctyP, vatCheck, vatNumber } from '../ledger/countries.ts';
 import { tax } from '../ledger/taxes.ts';
 import { ctyOpts, hasPosted } from './countries.ts';
 import { fld, inCell, inp, plainFigure, sel, v, vn } from './fields.ts';
@@ -54,7 +54,7 @@ function companySection(): Html {
 
 const saveCompany = (): void =>
   changeSettings('company', L('تم حفظ بيانات الشركة', 'Company details saved'), () => {
-    const vat = v('c_vat').replace(/\s/g, '').toUpperCase();
+    const vat = vatNumber(v('c_vat'));
     vatCheck(vat, v('c_country'));
     if (v('c_cur') !== S.settings.currency && hasPosted())
       fail(

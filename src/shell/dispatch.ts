@@ -14,6 +14,7 @@ import { isDark, isMobile, LAST_M, savePrefs } from './preferences.ts';
 import { ACT, type Field, ON } from './registries.ts';
 import { drawnTable, showAll, watchTables } from './tables.ts';
 import { watchTyping } from './type-ahead.ts';
+import { watchSettings } from './unsaved-settings.ts';
 
 const text = (value: string | undefined): string => value ?? '';
 
@@ -178,6 +179,8 @@ export function listen(): void {
   watchFigures();
   watchChoices();
   watchTyping();
+  // Before the account picker, which shows the choice.
+  watchSettings();
   watchAccountLists();
   watchTips();
 }

@@ -11,6 +11,7 @@ import { errorBox } from './messages.ts';
 import { savePrefs } from './preferences.ts';
 import { ACT, VIEWS, type ViewResult } from './registries.ts';
 import { seg } from './tables.ts';
+import { rememberEdited } from './unsaved-settings.ts';
 
 declare module '../kernel/state.ts' {
   interface UiState {
@@ -55,6 +56,7 @@ export const button = (action: string, caption: Piece, classes = ''): Html =>
   html`<button class="${`btn ${classes}`.trim()}" data-a="${action}">${caption}</button>`;
 
 function settingsView(): ViewResult {
+  rememberEdited();
   const open = SETS.find((section) => section.key === UI.set);
   return {
     acts: html`${SETTINGS_BUTTONS()}`,

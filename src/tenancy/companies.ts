@@ -7,7 +7,7 @@ import { CO_ID, type CompanyData, CURU, S, TEN, type TenantRecord, TREC } from '
 import { fail, isolated, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { emptyCompany } from '../ledger/company.ts';
-import { CC, ctyApply, vatCheck } from '../ledger/countries.ts';
+import { CC, ctyApply, vatCheck, vatNumber } from '../ledger/countries.ts';
 import type { CompanyIdentity } from '../ledger/records.ts';
 import { D, pill } from '../shell/cells.ts';
 import { ctyOpts } from '../shell/countries.ts';
@@ -167,7 +167,7 @@ function createCompany(): void {
   const tenant = TREC as TenantRecord;
   const names = { ar: v('nc_ar'), en: v('nc_en') };
   if (!names.ar) fail('اسم الشركة مطلوب', 'Company name is required');
-  const identity = { ...names, vat: v('nc_vat'), cr: v('nc_cr'), country: v('nc_cty') };
+  const identity = { ...names, vat: vatNumber(v('nc_vat')), cr: v('nc_cr'), country: v('nc_cty') };
   vatCheck(identity.vat, identity.country);
   const d = newBooks(identity);
   // Refuse before this line.

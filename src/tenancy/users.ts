@@ -95,7 +95,8 @@ function userForm(user?: User): void {
           sel(
             'us_role',
             S.roles.map((role) => [role.id, nm(role)]),
-            user?.role ?? 'accountant',
+            user?.role,
+            user ? {} : { ph: L('اختر الدور', 'Choose a role') },
           ),
           '',
           true,
@@ -147,6 +148,7 @@ function enteredUser(user: User | undefined): { fields: UserFields; password: st
   const active = ticked('us_active');
   if (!ar) fail('الاسم مطلوب', 'Name is required');
   emailRule(email, user?.id);
+  if (!role) fail('اختر الدور', 'Choose a role');
   if (!user) {
     if (S.users.some((user) => user.username === username)) fail('اسم المستخدم مستخدم من قبل', 'Username already exists');
     usernameRule(username);
