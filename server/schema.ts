@@ -57,8 +57,8 @@ CREATE TABLE history (
 `;
 
 /**
- * The tables, in the SQL that both engines understand. Times are BIGINT: milliseconds, or a version of a
- * document. Lists that people see in the order in which they were entered are ordered by `place`.
+ * The tables, in the SQL that both engines understand. Times are milliseconds, which need a BIGINT. Lists that
+ * people see in the order in which they were entered are ordered by `place`.
  */
 const SCHEMA = `
 -- One row: the operator's data besides accounts and subscribers.

@@ -1,0 +1,161 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import postgres, { type Sql } from 'postgres';
+import { Page } from '../server/page.ts';
+import { type seed, TENANT, visitor } from '../server/seed.ts';
+import type { User } from '../src/kernel/state.ts';
+import { usualCompany } from '../src/ledger/big-company.ts';
+import { issueSale, saveSale } from '../src/ledger/sales.ts';
+import { build } from '../tools/build.mjs';
+import { startPostgres } from '../tools/postgres.mjs';
+
+const COMPANIES = 200;
+const DOCUMENTS = 5000;
+const SECONDS = 8;
+/** 99 % of the saves must be answered in this time. */
+const LIMIT_MS = 1000;
+/** Saves of one company that are made in advance, enough for all rates that are tried. */
+const SAVES = 30;
+
+async function startServer(data: string, database: string) {
+  const env = { ...process.env, HOST: '127.0.0.1', PORT: '0', DATA: data, DATABASE_URL: database };
+  const server = spawn(process.execPath, ['dist-server/main.js'], { env, stdio: ['ignore', 'pipe', 'inherit'] });
+  const [said] = await once(server.stdout, 'data');
+  const url = /http:\S+/.exec(String(said))?.[0] as string;
+  return {
+    request: (path: string, init: RequestInit) => fetch(url + path, init),
+    async stop() {
+      server.kill();
+      await once(server, 'exit');
+    },
+  };
+}
+
+type Server = Awaited<ReturnType<typeof startServer>>;
+
+/** Makes companies C1, C2, … with the rows of one that is there. */
+async function copyCompany(sql: Sql, company: string): Promise<void> {
+  const tables = await sql<{ name: string; columns: string }[]>`
+    SELECT table_name AS name, string_agg(quote_ident(column_name), ', ') FILTER (WHERE column_name <> 'company') AS columns
+    FROM information_schema.columns WHERE table_schema = 'public'
+    GROUP BY table_name HAVING bool_or(column_name = 'company')`;
+  const copies = `generate_series(1, ${COMPANIES}) AS copy`;
+  await sql.unsafe(`
+    INSERT INTO company (id, tenant, ar, en, created, version, replaced, totals)
+    SELECT 'C' || copy, tenant, ar, en, created, version, replaced, totals FROM company, ${copies} WHERE id = '${company}'`);
+  for (const { name, columns } of tables)
+    await sql.unsafe(`
+      INSERT INTO ${name} (company, ${columns}) SELECT 'C' || copy, ${columns} FROM ${name}, ${copies} WHERE company = '${company}'`);
+  await sql`VACUUM ANALYZE`;
+}
+
+/**
+ * The uploads of a page that issues one invoice after another. All companies have the same books and save the same,
+ * so that sending takes little time from the servers.
+ */
+function uploadsOf(page: Page): string[] {
+  return Array.from({ length: SAVES }, () => {
+    const lines = [{ desc: 'x', qty: 1, price: 100, tax: 'S', acc: '4101' }];
+    page.work(() => issueSale(saveSale({ ct: 'c1', date: '2026-07-01', lines }).id));
+    const upload = JSON.stringify(page.upload());
+    page.base = structuredClone(page.books);
+    page.version++;
+    return upload;
+  });
+}
+
+/** Fills a database with all companies. Gives the cookie of their administrator and what each of them saves. */
+async function prepare(data: string, database: string): Promise<{ cookie: string; uploads: string[] }> {
+  const built = (await import(pathToFileURL(resolve('dist-server/seed.js')).href)) as { seed: typeof seed };
+  await built.seed(data, { database });
+  const server = await startServer(data, database);
+  const admin = visitor(server);
+  await admin.signIn({ username: 'admin', password: 'tarqel2026' });
+  await admin.call('PUT /api/companies/:id', { data: usualCompany(DOCUMENTS), version: 0, tenant: TENANT }, 'Cfirst');
+  const page = await new Page(admin, { id: 'admin', username: 'admin' } as User, 'Cfirst').load();
+  await server.stop();
+  const sql = postgres(database);
+  await copyCompany(sql, 'Cfirst');
+  await sql.end();
+  return { cookie: admin.cookie(), uploads: uploadsOf(page) };
+}
+
+/** How many saves a second the servers take. */
+async function savesPerSecond(
+  servers: readonly Server[],
+  { cookie, uploads }: Awaited<ReturnType<typeof prepare>>,
+): Promise<number> {
+  const companies = Array.from({ length: COMPANIES }, (_, n) => ({ id: `C${n + 1}`, saves: 0, last: Promise.resolve() }));
+  let sent = 0;
+
+  /** Saves once more for the next company, through any of the servers. Gives the time until the answer. */
+  async function save(): Promise<number> {
+    const start = performance.now();
+    const company = companies[sent % COMPANIES] as (typeof companies)[number];
+    const server = servers[(sent + Math.floor(sent / COMPANIES)) % servers.length] as Server;
+    sent++;
+    // A page sends its next change after the answer to the one before.
+    company.last = company.last.then(async () => {
+      const body = uploads[company.saves++] as string;
+      const headers = { 'X-Tarqel': '1', Cookie: cookie };
+      const reply = await (await server.request(`/api/companies/${company.id}`, { method: 'PUT', headers, body })).json();
+      if (reply.error || reply.data) throw new Error(`A save was not stored as it was sent: ${reply.error?.en}`);
+    });
+    await company.last;
+    return performance.now() - start;
+  }
+
+  /** Whether the servers keep up with so many saves a second. */
+  async function keepUp(rate: number, seconds = SECONDS): Promise<boolean> {
+    const times: Promise<number>[] = [];
+    const start = performance.now();
+    for (let n = 0; n < rate * seconds; n++) {
+      await wait(start + (1000 * n) / rate - performance.now());
+      times.push(save());
+    }
+    const sorted = (await Promise.all(times)).sort((a, b) => a - b);
+    const slow = sorted[Math.floor(sorted.length * 0.99)] as number;
+    console.info(`${servers.length} servers, ${rate.toFixed(1)} saves a second: 99 % within ${Math.round(slow)} ms`);
+    return slow <= LIMIT_MS;
+  }
+
+  // Every server has met every company before the time counts.
+  await keepUp(20, (COMPANIES * servers.length) / 20);
+  let [most, tooMany] = [0, Number.POSITIVE_INFINITY];
+  for (let rate = 20; tooMany > most * 1.15; rate = tooMany < Number.POSITIVE_INFINITY ? (most + tooMany) / 2 : rate * 2) {
+    if (await keepUp(rate)) most = rate;
+    else tooMany = rate;
+  }
+  return Math.round(most);
+}
+
+/** Saves a second that one and four servers on a PostgreSQL database take from 200 companies with 5,000 documents each. */
+export default async function measure(): Promise<Record<string, number>> {
+  await build();
+  const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
+  const database = await startPostgres({ durable: true });
+  const servers: Server[] = [];
+  try {
+    const prepared = await prepare(data, database.urlOf('postgres'));
+    const measures: Record<string, number> = {};
+    for (const count of [1, 4]) {
+      const name = `servers${count}`;
+      const sql = postgres(database.urlOf('template1'));
+      await sql.unsafe(`CREATE DATABASE ${name} TEMPLATE postgres STRATEGY FILE_COPY`);
+      await sql.end();
+      for (let n = 0; n < count; n++) servers.push(await startServer(data, database.urlOf(name)));
+      measures[`savesPerSecond${count}`] = await savesPerSecond(servers, prepared);
+      for (const server of servers.splice(0)) await server.stop();
+    }
+    return measures;
+  } finally {
+    for (const server of servers) await server.stop();
+    await database.stop();
+    rmSync(data, { recursive: true });
+  }
+}
