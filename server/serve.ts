@@ -1,14 +1,16 @@
+import type { Server, ServerResponse } from 'node:http';
 import { fileURLToPath } from 'node:url';
 import { serve } from '@hono/node-server';
 import { createApp } from './app.ts';
 import { refuse, settingsFrom } from './settings.ts';
+import { LONGEST_MS } from './threads.ts';
 
 const { port, host, ...options } = settingsFrom(process.env);
 const app = await createApp({ ...options, page: fileURLToPath(new URL('../dist', import.meta.url)) });
 
 const server = serve({ fetch: app.fetch, port, ...(host && { hostname: host }) }, (address) =>
   console.log(`Tarqel is open at http://${host ?? 'localhost'}:${address.port}`),
-);
+) as Server;
 server.on('error', (error: NodeJS.ErrnoException) => {
   if (error.code === 'EADDRINUSE') refuse(`Port ${port} is in use. Set PORT to a free one.`);
   if (error.code === 'EACCES') refuse(`This user may not open port ${port}. Set PORT to one above 1023.`);
@@ -20,7 +22,22 @@ server.on('error', (error: NodeJS.ErrnoException) => {
 // An error that no request waits for must not end the requests of everybody else.
 process.on('unhandledRejection', (error) => console.error('Unhandled rejection', error));
 
+let running = 0;
 let isStopping = false;
+server.on('request', (_request, response: ServerResponse) => {
+  running++;
+  response.once('close', () => {
+    running--;
+    closeConnections();
+  });
+});
+
+/** Browsers keep their connections open: a stopping server closes each once it has its answer. */
+function closeConnections(): void {
+  if (isStopping && running) server.closeIdleConnections();
+  else if (isStopping) server.closeAllConnections();
+}
+
 function stop(): void {
   if (isStopping) return;
   isStopping = true;
@@ -28,7 +45,8 @@ function stop(): void {
     await app.close();
     process.exit(0);
   });
-  // Running requests get three seconds to finish.
-  setTimeout(() => 'closeAllConnections' in server && server.closeAllConnections(), 3000).unref();
+  closeConnections();
+  // Who reads an answer slowly does not keep the server from stopping.
+  setTimeout(() => server.closeAllConnections(), LONGEST_MS).unref();
 }
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, stop);

@@ -15,7 +15,8 @@ import { busy, tooLarge } from './refusals.ts';
 const THREADS = Math.max(2, Math.min(4, availableParallelism() - 1));
 /** A request that needs more memory is refused, without harm to others. */
 const resourceLimits = { maxOldGenerationSizeMb: getHeapStatistics().heap_size_limit / 2 / 2 ** 20 };
-const LONGEST_MS = 120_000;
+/** The longest time that a request may take. */
+export const LONGEST_MS = 120_000;
 
 export interface ThreadWork {
   options: AppOptions;
