@@ -66,6 +66,16 @@ const checkEntry: Check = (change, { before, after, rights: { can, approves } })
     );
 };
 
+/** Receipts and payments move money in and out of cash accounts, invoices and bills never do. */
+const checkCash: Check = ({ list, was, is }, { after }) => {
+  const isCash = (account: unknown): boolean => !!after.find('accounts', String(account))?.cash;
+  if (list === 'vouchers' && is && is['method'] !== was?.['method'] && !isCash(is['method']))
+    fail('اختر الصندوق أو البنك', 'Choose a cash or bank account');
+  const isPosted = (list === 'sales' || list === 'bills') && !isValid(was) && isValid(is);
+  if (isPosted && ((is?.['lines'] ?? []) as AnyRecord[]).some((line) => isCash(line['acc'])))
+    fail('بنود الفاتورة لا تكون على صندوق أو بنك', 'The lines of an invoice cannot post to a cash or bank account');
+};
+
 /** The files of a record stay while the record does, except for the uploader and administrators. */
 const checkFile: Check = ({ list, was, is }, { after, writer: { username, role } }) => {
   const file = was as Attachment | undefined;
@@ -98,7 +108,7 @@ const checkRequest: Check = ({ list, was, is }, { before, writer: { id, role, su
 const checkDocument: Check = (change, { rights: { can } }) =>
   checkLasting(change, can(`${change.was?.['kind'] === 'pay' ? 'purch' : 'sales'}.edit`));
 
-const CHECKS: readonly Check[] = [checkPosting, checkDocument, checkEntry, checkFile, checkRequest];
+const CHECKS: readonly Check[] = [checkPosting, checkDocument, checkEntry, checkCash, checkFile, checkRequest];
 
 /** A record of an upload that can't stand, with the reason. */
 export interface Refused extends Pick<RefusedRecord, 'c' | 'id'> {

@@ -201,6 +201,10 @@ describe('what an upload may not do', () => {
     for (const line of one.lines) Object.assign(line, { dr: line.cr, cr: line.dr });
     return Object.assign(one, { src: { t, id } });
   };
+  const entryBy = ({ je }: { je?: string }) => S.entries.find((one) => one.id === je) as JournalEntry;
+  /** Makes the entry of a document take money out of the bank. */
+  const takeBy = (one: { je?: string }) =>
+    Object.assign(entryBy(one), { lines: [journalLine('5202', 9, 0), journalLine('1102', 0, 9)] });
   const issuedIn = (d: CompanyData) => d.sales.find((one) => one.je) as Sale;
   const entryOf = (d: CompanyData) => d.entries.find((one) => one.id === posted) as JournalEntry;
 
@@ -228,6 +232,12 @@ describe('what an upload may not do', () => {
     ['sales', 'an own file', set((d) => { d.attachments = []; }), [200]],
     ['sales', 'the bank by an entry that a draft names', () => { const one = takeCash('eos', 'cust'); Object.assign(S.sales.at(-1) as object, { notes: one.id }); }, unexplained],
     ['sales', 'the bank by the entry of a receipt', () => { const one = receipt(); one.je = takeCash('voucher', one.id).id; }, unexplained],
+    ['sales', 'the bank by a receipt without a method', () => { const one = receipt(); one.method = ''; takeBy(one); }, unexplained],
+    ['sales', 'the bank by a receipt below zero', () => { const one = receipt(); one.amount = -10; for (const line of entryBy(one).lines) Object.assign(line, { dr: -line.dr, cr: -line.cr }); }, [422, expect.stringMatching(/has negative amounts$/)]],
+    ['sales', 'the bank by a receipt into an expense', () => { const one = receipt(9); delete one.ct; takeBy(Object.assign(one, { method: '5202', counterAcc: '1102' })); }, [422, 'Choose a cash or bank account']],
+    ['accountant', 'the bank by a bill', () => { const id = billDraft(); Object.assign(S.bills.find((one) => one.id === id)?.lines[0] as object, { acc: '1102' }); approveBill(id); }, [422, 'The lines of an invoice cannot post to a cash or bank account']],
+    ['store', 'the bank by an adjustment without lines', () => { const one = postStockDoc({ kind: 'adj', date, wh: 'WH-01', lines: [{ item: 'PIPE', qty: 5, cost: 2 }] }); one.lines = []; takeBy(one); }, unexplained],
+    ['hr', 'an employee whose accounts are a number', set((d) => d.employees.push({ id: 'E1', code: 'E1', ar: 'x', en: 'x', accs: -1 } as never)), invalid],
     ['sales', 'the price on an issued invoice', set((d) => Object.assign(issuedIn(d).lines[0] as object, { price: 1 })), lasting],
     ['admin', 'an issued invoice back to a draft', set((d) => Object.assign(issuedIn(d), { status: 'draft', je: '' })), lasting],
     ['sales', 'the end of a draft without the right to cancel', set((d) => d.sales.splice(d.sales.findIndex((one) => !one.je), 1)), noRight],

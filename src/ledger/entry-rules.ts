@@ -22,6 +22,15 @@ addBookRule('balance', {
   },
 });
 
+addBookRule('sign', {
+  touches: { entries: ({ id }) => [id] },
+  check(id, books) {
+    const entry = books.find('entries', id);
+    if (entry?.status !== 'posted' || !entry.lines.some(({ dr, cr }) => dr < 0 || cr < 0)) return undefined;
+    return { ar: `في القيد ${entry.no} مبالغ سالبة`, en: `Entry ${entry.no} has negative amounts` };
+  },
+});
+
 addBookRule('date', {
   touches: { entries: ({ id }) => [id] },
   check(id, books) {
