@@ -20,7 +20,11 @@ const SECONDS = 8;
 /** 99 % of the saves must be answered in this time. */
 const LIMIT_MS = 1000;
 /** Saves of one company that are made in advance, enough for all rates that are tried. */
-const SAVES = 30;
+const SAVES = 80;
+/** Companies are copied by several connections at once. */
+const COPIED_AT_ONCE = 4;
+/** The server does more for some versions of a company than for others, so companies start with different ones. */
+const VERSIONS = 64;
 
 async function startServer(data: string, database: string) {
   const env = { ...process.env, HOST: '127.0.0.1', PORT: '0', DATA: data, DATABASE_URL: database };
@@ -44,33 +48,52 @@ async function copyCompany(sql: Sql, company: string): Promise<void> {
     SELECT table_name AS name, string_agg(quote_ident(column_name), ', ') FILTER (WHERE column_name <> 'company') AS columns
     FROM information_schema.columns WHERE table_schema = 'public'
     GROUP BY table_name HAVING bool_or(column_name = 'company')`;
-  const copies = `generate_series(1, ${COMPANIES}) AS copy`;
   await sql.unsafe(`
     INSERT INTO company (id, tenant, ar, en, created, version, replaced, totals)
-    SELECT 'C' || copy, tenant, ar, en, created, version, replaced, totals FROM company, ${copies} WHERE id = '${company}'`);
-  for (const { name, columns } of tables)
-    await sql.unsafe(`
-      INSERT INTO ${name} (company, ${columns}) SELECT 'C' || copy, ${columns} FROM ${name}, ${copies} WHERE company = '${company}'`);
+    SELECT 'C' || copy, tenant, ar, en, created, version + copy % ${VERSIONS}, replaced, totals
+    FROM company, generate_series(1, ${COMPANIES}) AS copy WHERE id = '${company}'`);
+  const copyPart = async (from: number): Promise<void> => {
+    const copies = `generate_series(${from}, ${COMPANIES}, ${COPIED_AT_ONCE}) AS copy`;
+    for (const { name, columns } of tables)
+      await sql.unsafe(`
+        INSERT INTO ${name} (company, ${columns})
+        SELECT 'C' || copy, ${columns} FROM ${copies}, ${name} WHERE company = '${company}'`);
+  };
+  await Promise.all(Array.from({ length: COPIED_AT_ONCE }, (_, n) => copyPart(n + 1)));
   await sql`VACUUM ANALYZE`;
 }
 
 /**
- * The uploads of a page that issues one invoice after another. All companies have the same books and save the same,
- * so that sending takes little time from the servers.
+ * The uploads of a page that issues one invoice after another, without their version. All companies have the same
+ * books and save the same, so that sending takes little time from the servers.
  */
 function uploadsOf(page: Page): string[] {
   return Array.from({ length: SAVES }, () => {
     const lines = [{ desc: 'x', qty: 1, price: 100, tax: 'S', acc: '4101' }];
     page.work(() => issueSale(saveSale({ ct: 'c1', date: '2026-07-01', lines }).id));
-    const upload = JSON.stringify(page.upload());
+    const { version: _version, ...upload } = page.upload();
     page.base = structuredClone(page.books);
-    page.version++;
-    return upload;
+    return JSON.stringify(upload);
   });
 }
 
-/** Fills a database with all companies. Gives the cookie of their administrator and what each of them saves. */
-async function prepare(data: string, database: string): Promise<{ cookie: string; uploads: string[] }> {
+interface Company {
+  id: string;
+  version: number;
+  /** The number of its uploads that were sent. */
+  saves: number;
+  last: Promise<unknown>;
+}
+
+interface Prepared {
+  /** The session of their administrator. */
+  cookie: string;
+  companies: Company[];
+  uploads: string[];
+}
+
+/** Fills a database with all companies. */
+async function prepare(data: string, database: string): Promise<Prepared> {
   const built = (await import(pathToFileURL(resolve('dist-server/seed.js')).href)) as { seed: typeof seed };
   await built.seed(data, { database });
   const server = await startServer(data, database);
@@ -81,27 +104,25 @@ async function prepare(data: string, database: string): Promise<{ cookie: string
   await server.stop();
   const sql = postgres(database);
   await copyCompany(sql, 'Cfirst');
+  const rows = await sql<Pick<Company, 'id' | 'version'>[]>`SELECT id, version FROM company WHERE id ~ '^C[0-9]+$' ORDER BY id`;
   await sql.end();
-  return { cookie: admin.cookie(), uploads: uploadsOf(page) };
+  const companies = rows.map((row) => ({ ...row, saves: 0, last: Promise.resolve() }));
+  return { cookie: admin.cookie(), companies, uploads: uploadsOf(page) };
 }
 
 /** How many saves a second the servers take. */
-async function savesPerSecond(
-  servers: readonly Server[],
-  { cookie, uploads }: Awaited<ReturnType<typeof prepare>>,
-): Promise<number> {
-  const companies = Array.from({ length: COMPANIES }, (_, n) => ({ id: `C${n + 1}`, saves: 0, last: Promise.resolve() }));
+async function savesPerSecond(servers: readonly Server[], { cookie, companies, uploads }: Prepared): Promise<number> {
   let sent = 0;
 
   /** Saves once more for the next company, through any of the servers. Gives the time until the answer. */
   async function save(): Promise<number> {
     const start = performance.now();
-    const company = companies[sent % COMPANIES] as (typeof companies)[number];
+    const company = companies[sent % COMPANIES] as Company;
     const server = servers[(sent + Math.floor(sent / COMPANIES)) % servers.length] as Server;
     sent++;
     // A page sends its next change after the answer to the one before.
     company.last = company.last.then(async () => {
-      const body = uploads[company.saves++] as string;
+      const body = `{"version":${company.version++},${uploads[company.saves++]?.slice(1)}`;
       const headers = { 'X-Tarqel': '1', Cookie: cookie };
       const reply = await (await server.request(`/api/companies/${company.id}`, { method: 'PUT', headers, body })).json();
       if (reply.error || reply.data) throw new Error(`A save was not stored as it was sent: ${reply.error?.en}`);
@@ -124,8 +145,8 @@ async function savesPerSecond(
     return slow <= LIMIT_MS;
   }
 
-  // Every server has met every company before the time counts.
-  await keepUp(20, (COMPANIES * servers.length) / 20);
+  // Programs are compiled while they run: the first saves don't count.
+  await keepUp(20);
   let [most, tooMany] = [0, Number.POSITIVE_INFINITY];
   for (let rate = 20; tooMany > most * 1.15; rate = tooMany < Number.POSITIVE_INFINITY ? (most + tooMany) / 2 : rate * 2) {
     if (await keepUp(rate)) most = rate;
@@ -141,16 +162,12 @@ export default async function measure(): Promise<Record<string, number>> {
   const database = await startPostgres({ durable: true });
   const servers: Server[] = [];
   try {
-    const prepared = await prepare(data, database.urlOf('postgres'));
+    const url = database.urlOf('postgres');
+    const prepared = await prepare(data, url);
     const measures: Record<string, number> = {};
     for (const count of [1, 4]) {
-      const name = `servers${count}`;
-      const sql = postgres(database.urlOf('template1'));
-      await sql.unsafe(`CREATE DATABASE ${name} TEMPLATE postgres STRATEGY FILE_COPY`);
-      await sql.end();
-      for (let n = 0; n < count; n++) servers.push(await startServer(data, database.urlOf(name)));
+      while (servers.length < count) servers.push(await startServer(data, url));
       measures[`savesPerSecond${count}`] = await savesPerSecond(servers, prepared);
-      for (const server of servers.splice(0)) await server.stop();
     }
     return measures;
   } finally {
