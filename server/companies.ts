@@ -1,14 +1,14 @@
 import './collections.ts';
 import '../src/ledger/rules.ts';
 import type { RecordChange } from '../src/cloud/changesets.rules.ts';
-import type { CompanyReply, CompanyUpload } from '../src/cloud/contract.ts';
+import type { BootstrapReply, CompanyReply, CompanyUpload } from '../src/cloud/contract.ts';
 import { cjs, docHashOfTexts } from '../src/cloud/hash.rules.ts';
 import type { Renumbering } from '../src/cloud/numbers.rules.ts';
 import { nowISO } from '../src/kernel/clock.ts';
 import { slot } from '../src/kernel/slot.ts';
 import type { Books } from '../src/ledger/books.ts';
 import type { CompanyData, CompanySettings } from '../src/ledger/records.ts';
-import { createCopies, documentOf, textsOf, textsOfMembers } from './company-copies.ts';
+import { type Copy, createCopies, documentOf, textsOf, textsOfMembers } from './company-copies.ts';
 import { newsSince } from './company-news.ts';
 import type { Database, Queries } from './database.ts';
 import { misshapenIn } from './forms/index.ts';
@@ -52,6 +52,14 @@ const otherBooks = (): Refusal =>
 /** Every so many versions a page's copy is compared with the stored document as a whole, in case they have come apart. */
 const COMPARED_EVERY = 32;
 
+type Documents = Pick<BootstrapReply, 'companies' | 'companyVer'>;
+
+/** Characters of documents after which a page that starts gets no further ones. */
+const MOST_AT_START = 50e6;
+
+/** The document as part of a reply. */
+const dataOf = (copy: Copy): CompanyData => new JsonText(textsOf(copy)) as unknown as CompanyData;
+
 export function createCompanies(db: Database) {
   const copies = createCopies();
   /** Rules of modules for changes by pages: they refuse by raising. They must be pure, as they may run more than once. */
@@ -64,14 +72,12 @@ export function createCompanies(db: Database) {
     return (await tx.get<CompanyRow>`SELECT id, version, replaced, totals FROM company WHERE id = ${id}`) as CompanyRow;
   }
 
-  async function document(queries: Queries, id: string): Promise<{ data: CompanyData; version: number }> {
-    const copy = await copies.read(queries, id);
-    return { data: new JsonText(textsOf(copy)) as unknown as CompanyData, version: copy.version };
-  }
-
   /** The present document. A page that names the version of its copy gets only what is new, when that is still known. */
   async function present(queries: Queries, id: string, since?: number): Promise<Omit<CompanyReply, 'renum'>> {
-    return (since !== undefined && (await newsSince(queries, id, since))) || document(queries, id);
+    const news = since !== undefined && (await newsSince(queries, id, since));
+    if (news) return news;
+    const copy = await copies.read(queries, id);
+    return { data: dataOf(copy), version: copy.version };
   }
 
   /** The list of companies shows the names that the companies have. */
@@ -185,7 +191,26 @@ export function createCompanies(db: Database) {
     replace,
     /** The whole document to read. Nobody changes it: `change` is for that. */
     read: async (id: string): Promise<CompanyData> => documentOf(await copies.read(db, id)),
-    document: (id: string): Promise<{ data: CompanyData; version: number }> => document(db, id),
+    /**
+     * The documents that a page starts with. Without a limit, many large companies would be more than a browser can
+     * read at once: the page fetches the others when it opens them. Those that were opened last come first.
+     */
+    async documents(companies: readonly { id: string }[], openedLast: readonly (string | undefined)[]): Promise<Documents> {
+      const ids = companies.map(({ id }) => id).sort((a, b) => +openedLast.includes(b) - +openedLast.includes(a));
+      const reply: Documents = { companies: {}, companyVer: {} };
+      let size = 0;
+      for (const id of ids) {
+        if (size > MOST_AT_START) {
+          reply.companies[id] = { _stub: true };
+          continue;
+        }
+        const copy = await copies.read(db, id);
+        size += copy.size;
+        reply.companies[id] = dataOf(copy);
+        reply.companyVer[id] = copy.version;
+      }
+      return reply;
+    },
     present: (id: string, since?: number): Promise<Omit<CompanyReply, 'renum'>> => present(db, id, since),
 
     /**

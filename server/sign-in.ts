@@ -40,15 +40,9 @@ const stores: Begin = async (server, account) => {
     const { store, version } = await storeOf(db, id);
     boot.stores[id] = store;
     boot.storeVer[id] = version;
-    for (const company of await companiesFor(db, account, id)) {
-      if (account.kind === 'owner') {
-        boot.companies[company.id] = { _stub: true };
-        continue;
-      }
-      const { data, version } = await server.companies.document(company.id);
-      boot.companies[company.id] = data;
-      boot.companyVer[company.id] = version;
-    }
+    const companies = await companiesFor(db, account, id);
+    if (account.kind === 'owner') for (const company of companies) boot.companies[company.id] = { _stub: true };
+    else Object.assign(boot, await server.companies.documents(companies, [seenAccount(account).lastCo]));
   }
   return boot;
 };

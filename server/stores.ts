@@ -122,19 +122,24 @@ export async function writerIn(db: Queries, { id, username, kind, tenant, profil
 export const mayIn = async (db: Queries, account: Account, tenant: string, right: string): Promise<boolean> =>
   roleCan((await writerIn(db, account, tenant)).role, right);
 
-/** The companies of a subscriber that an account may open: all of them with the right to manage users. */
+/** Tells which companies of a subscriber an account may open: all of them with the right to manage users. */
+async function companyRule(db: Queries, account: Account, tenant: string): Promise<(company: CompanyRow) => boolean> {
+  const { companies } = JSON.parse(account.profile) as { companies?: string[] };
+  if (!companies?.length || (await mayIn(db, account, tenant, 'users.manage'))) return () => true;
+  return ({ id }) => companies.includes(id);
+}
+
+/** The companies of a subscriber that an account may open. */
 export async function companiesFor(db: Queries, account: Account, tenant: string): Promise<CompanyRow[]> {
   const rows = await db.all<CompanyRow>`SELECT id, tenant, version FROM company WHERE tenant = ${tenant} ORDER BY place, id`;
-  const { companies } = JSON.parse(account.profile) as { companies?: string[] };
-  if (!companies?.length || (await mayIn(db, account, tenant, 'users.manage'))) return rows;
-  return rows.filter(({ id }) => companies.includes(id));
+  return rows.filter(await companyRule(db, account, tenant));
 }
 
 /** The company, if the account may open it. */
 export async function companyFor(db: Queries, account: Account, id: string): Promise<CompanyRow> {
   const row = await db.get<CompanyRow>`SELECT id, tenant, version FROM company WHERE id = ${id}`;
   if (!row || (account.kind === 'user' && account.tenant !== row.tenant)) throw notYours();
-  if (!(await companiesFor(db, account, row.tenant)).some((company) => company.id === id)) throw notYours();
+  if (!(await companyRule(db, account, row.tenant))(row)) throw notYours();
   return row;
 }
 

@@ -87,13 +87,7 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
     const { store, version: storeVersion } = await storeOf(db, id);
     const { code } = JSON.parse((await tenantRow(db, id)).record) as TenantRecord;
     await db.atomic((tx) => logPlatform(tx, account.username, 'open', code));
-    const rows = await companiesFor(db, account, id);
-    const documents = await Promise.all(rows.map(async ({ id }) => [id, await companies.document(id)] as const));
-    return {
-      store,
-      storeVersion,
-      companies: Object.fromEntries(documents.map(([company, { data }]) => [company, data])),
-      companyVer: Object.fromEntries(documents.map(([company, { version }]) => [company, version])),
-    };
+    const openedLast = store.users.map(({ lastCo }) => lastCo);
+    return { store, storeVersion, ...(await companies.documents(await companiesFor(db, account, id), openedLast)) };
   });
 }

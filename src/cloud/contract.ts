@@ -209,7 +209,7 @@ export interface Endpoints {
     reply: {
       store: TenantStore;
       storeVersion: number;
-      companies: Record<string, CompanyData>;
+      companies: Record<string, CompanyData | Stub>;
       companyVer: Record<string, number>;
     };
   };

@@ -43,6 +43,18 @@ export function hydCompany(id: string, doc: CompanyData | Stub, version = 0): vo
   if (!('_stub' in doc)) CLOUD.ver.set(key, version);
 }
 
+/** Fetches the present document of a company. */
+export async function loadCompany(id: string): Promise<void> {
+  const { data, version } = await call('GET /api/companies/:id', undefined, id);
+  if (data) hydCompany(id, data, version);
+}
+
+/** Fetches the books of a company if the session has begun without them, because all companies together are large. */
+async function completeCompany(id: string): Promise<void> {
+  const doc = CLOUD.cache.get(CKEY(id)) as CompanyData | Stub | undefined;
+  if (doc && '_stub' in doc) await loadCompany(id);
+}
+
 export const hydrate = operation('hydrate', (boot: BootstrapReply): void => {
   CLOUD.patchMode = boot.edition === 'cloudflare';
   CLOUD.kind = boot.kind;
@@ -67,6 +79,7 @@ async function resumeSupport(): Promise<boolean> {
   const pointer = readPointer();
   if (pointer?.k !== 'user' || !pointer.sup || !tenantRec(pointer.t)) return false;
   await supportHydrate(pointer.t);
+  await completeCompany(pointer.c);
   openTenant(pointer.t);
   const users = TEN?.users ?? [];
   const user = users.find(({ id }) => id === pointer.u) ?? users.find(({ role }) => role === 'admin');
@@ -99,6 +112,7 @@ export const afterBoot = operation('afterBoot', async (fresh: boolean): Promise<
     toast(L('لا توجد شركة مسموح لك بها', 'No company is assigned to you'), true);
     return;
   }
+  await completeCompany(company.id);
   openCompany(company.id);
   setSession(user);
   if (!canRoute(UI.route)) UI.route = firstRoute();

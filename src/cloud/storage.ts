@@ -3,10 +3,10 @@ import { fail } from '../kernel/texts.ts';
 import type { Edition } from '../tenancy/edition.ts';
 import { CKEY } from '../tenancy/storage.ts';
 import { syncOf, takeNews } from './company-sync.ts';
-import { CallError, call } from './connection.ts';
+import { CallError } from './connection.ts';
 import type { Stub } from './contract.ts';
 import { cclone } from './hash.rules.ts';
-import { hydCompany } from './hydration.ts';
+import { loadCompany } from './hydration.ts';
 import { losses } from './lost-work.ts';
 import { flushNow, schedFlush } from './queue.ts';
 import { CLOUD, keyKind, unsaved } from './state.ts';
@@ -52,8 +52,7 @@ export const storage: Edition['storage'] = {
         await takeNews(key);
         return;
       }
-      const { data, version } = await call('GET /api/companies/:id', undefined, id);
-      if (data) hydCompany(id, data, version);
+      await loadCompany(id);
     } catch (error) {
       // Without a connection the page goes on with the books that it has.
       if (!(error instanceof CallError && error.offline && isLoaded(key))) throw error;

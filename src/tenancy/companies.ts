@@ -88,7 +88,7 @@ function companiesView(): ViewResult {
   const { companies } = TREC as TenantRecord;
   const rows = companies.map((company) => {
     const d = (company.id === CO_ID ? S : EDITION.storage.look(CKEY(company.id))) as CompanyData | null;
-    return { ...company, vat: d?.settings?.company?.vat, entries: d?.entries?.length ?? 0 };
+    return { ...company, vat: d?.settings?.company?.vat, entries: d?.entries?.length ?? '—' };
   });
   const mayOpen = ({ id }: TenantCompany): number =>
     S.users.filter((user) => user.active !== false && (!user.companies?.length || user.companies.includes(id))).length;
