@@ -157,7 +157,7 @@ describe('several people at once', () => {
     admin.work(deletes('left'));
     other.work(invoices('left'));
     expect(await admin.send()).toEqual([200]);
-    const deleted = [422, 'A record that other documents use has been deleted'];
+    const deleted = [422, 'The customer or supplier was deleted, but other records use it'];
     expect(await other.send()).toEqual(deleted);
     other.work(invoices('kept'));
     admin.work(deletes('kept'));

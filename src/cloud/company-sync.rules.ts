@@ -34,10 +34,11 @@ export interface Host {
   /** Sends whole documents instead of single records. */
   readonly whole: boolean;
   readonly tenant: string | undefined;
-  tellLost(lost: readonly Lost[]): void;
+  /** Names changes that were taken back. `before` is the document that still had them. */
+  tellLost(lost: readonly Lost[], before: CompanyData): void;
   tellRenumbered(renumbered: readonly Renumbering[]): void;
   /** Tells what the server lacks since it went back to an older backup. */
-  tellMissing(missing: ReturnType<Replica['missing']>): void;
+  tellMissing(missing: ReturnType<Replica['missing']>, before: CompanyData): void;
 }
 
 /** Refusals in a row that take nothing back: other uploads keep getting there first. */
@@ -95,6 +96,7 @@ export function createCompanySync(host: Host, received: CompanyData) {
     /** Uploads all local changes. Those that are refused are taken back, and the others go up at once. */
     async put(): Promise<void> {
       const lost: Lost[] = [];
+      const before = host.saved();
       try {
         for (let attempt = 1; attempt <= ATTEMPTS; ) {
           takeSnapshot();
@@ -114,7 +116,7 @@ export function createCompanySync(host: Host, received: CompanyData) {
           else if (attempt++ === ATTEMPTS) throw new TErr(answer.refusal.ar, answer.refusal.en);
         }
       } finally {
-        if (lost.length) host.tellLost(lost);
+        if (lost.length) host.tellLost(lost, before);
       }
     },
 
@@ -124,9 +126,10 @@ export function createCompanySync(host: Host, received: CompanyData) {
       const known = host.version;
       const answer = await host.get(known);
       if (host.isOver()) return;
-      if (answer.data && answer.version < known) host.tellMissing(await host.replica('missing', answer.data));
+      const before = host.saved();
+      if (answer.data && answer.version < known) host.tellMissing(await host.replica('missing', answer.data), before);
       const lost = await take(answer);
-      if (lost.length) host.tellLost(lost);
+      if (lost.length) host.tellLost(lost, before);
     },
   };
 }

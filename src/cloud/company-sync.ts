@@ -8,7 +8,7 @@ import { type CompanySync, createCompanySync, type VersionedAnswer } from './com
 import { CallError, ofServer } from './connection.ts';
 import type { CompanyReply, Stub } from './contract.ts';
 import { cjs } from './hash.rules.ts';
-import { tellLost, tellMissing, tellRenumbered } from './lost-work.ts';
+import { tellLost, tellMissing, tellRenumbered, tellReplaced } from './lost-work.ts';
 import { dialogOpen, whenFree } from './notices.ts';
 import { type IdRecord, isRecArr } from './patch.rules.ts';
 import { replica } from './replicas.ts';
@@ -89,8 +89,11 @@ function applyCompany(id: string, doc: CompanyData): void {
   if (!TEN || id !== CO_ID) return;
   const before = S;
   attach(doc);
-  // An open dialog belongs to the former books.
-  if (before.created !== doc.created) closeModal();
+  if (before.created !== doc.created) {
+    tellReplaced(dialogOpen());
+    // An open dialog belongs to the former books.
+    closeModal();
+  }
   if (dialogOpen()) for (const name of Object.keys(doc)) markOutdated(before[name as 'sales'], doc[name as 'sales']);
   whenFree(render);
 }

@@ -2,9 +2,8 @@ import { type Html, html, type Piece } from '../kernel/html.ts';
 import { replaceWords } from '../kernel/morph.ts';
 import { errMsg, L, type Named, nm } from '../kernel/texts.ts';
 import { docTotals } from '../ledger/lines.ts';
-import { contact, employee } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
-import type { JournalLine, SaleLine } from '../ledger/records.ts';
+import type { CompanyData, JournalLine, SaleLine } from '../ledger/records.ts';
 import { M } from '../shell/cells.ts';
 import { toast } from '../shell/messages.ts';
 import { ROUTES } from '../shell/routes.ts';
@@ -40,17 +39,18 @@ function amountOf(list: string, record: AnyRecord): number | undefined {
   return undefined;
 }
 
-/** A document as people know it: number or code, party or name, amount. */
-function describe({ list, was, is }: RecordChange): Html {
+/** A document as people know it: number or code, party or name, amount. The party may be gone from the present books. */
+function describe({ list, was, is }: RecordChange, { contacts, employees }: CompanyData): Html {
   const record = (is ?? was ?? {}) as AnyRecord & Named & Record<'no' | 'code' | 'ct' | 'emp' | 'memo' | 'desc', string>;
-  const party = nm(record) || nm(contact(record.ct)) || nm(employee(record.emp)) || record.memo || record.desc;
+  const party = [...contacts, ...employees].find(({ id }) => id === record.ct || id === record.emp);
+  const name = nm(record) || nm(party) || record.memo || record.desc;
   const amount = amountOf(list, record);
-  const parts: Piece[] = [record.no || record.code, party, amount !== undefined && M(amount)].filter(Boolean);
+  const parts: Piece[] = [record.no || record.code, name, amount !== undefined && M(amount)].filter(Boolean);
   return html.join(parts, ' · ');
 }
 
-const linesOf = (changeset: Changeset): Html[] => [
-  ...documentsIn(changeset).map(describe),
+const linesOf = (changeset: Changeset, books: CompanyData): Html[] => [
+  ...documentsIn(changeset).map((change) => describe(change, books)),
   ...changeset.members.map(({ name }) => {
     const route = ROUTES.get(name) ?? ROUTES.get('setup');
     return html`${L(route?.ar ?? '', route?.en ?? '')}`;
@@ -80,10 +80,19 @@ function tell(title: string, text: string, lines: readonly Html[]): void {
   });
 }
 
-/** Names the changes that were taken back, each with its reason. */
-export function tellLost(lost: readonly Lost[]): void {
+const CONFLICT = { ar: 'عدّل مستخدم آخر السجل نفسه', en: 'Another user has changed the same record' };
+
+/** Names the changes that were taken back, each with its reason. `before` is the document that still had them. */
+export function tellLost(lost: readonly Lost[], before: CompanyData): void {
   countLoss();
   const refused = lost.some(({ reason }) => reason);
+  const lines = lost.flatMap(({ changeset, reason = CONFLICT }) =>
+    linesOf(changeset, before).map(
+      (line) => html`${line}${refused && html`<br><span class="hint">${L(reason.ar, reason.en)}</span>`}`,
+    ),
+  );
+  // Records of the audit trail alone are not work of the user.
+  if (!lines.length) return;
   tell(
     refused ? L('رفض الخادم العملية', 'The server rejected the change') : L('تعارض في الحفظ', 'Save conflict'),
     refused
@@ -95,9 +104,7 @@ export function tellLost(lost: readonly Lost[]): void {
           'عدّل مستخدم آخر السجلات نفسها في الوقت نفسه. تم تحميل أحدث نسخة، ولم يُحفظ تعديلك لما يلي. راجعه وأعد تنفيذه.',
           'Another user changed the same records at the same time. The latest version is loaded and your change of the following was not saved. Please review and redo it.',
         ),
-    lost.flatMap(({ changeset, reason }) =>
-      linesOf(changeset).map((line) => html`${line}${reason && html`<br><span class="hint">${L(reason.ar, reason.en)}</span>`}`),
-    ),
+    lines,
   );
 }
 
@@ -114,16 +121,29 @@ export function tellRefused(error: CallError): void {
 }
 
 /** Names what the server lacks since it went back to an older backup. */
-export function tellMissing(missing: readonly Changeset[]): void {
-  if (!missing.length) return;
+export function tellMissing(missing: readonly Changeset[], before: CompanyData): void {
+  const lines = missing.flatMap((changeset) => linesOf(changeset, before));
+  if (!lines.length) return;
   tell(
     L('استُعيدت نسخة أقدم', 'An earlier copy was restored'),
     L(
       'عادت دفاتر الشركة على الخادم إلى نسخة احتياطية أقدم. راجع ما لم يعد محفوظاً وأعد إدخاله إن لزم:',
       'The company’s books on the server went back to an earlier backup. Review what is no longer saved and enter it again if needed:',
     ),
-    missing.flatMap(linesOf),
+    lines,
   );
+}
+
+/** Tells that another user has put other books in the place of those on the screen, and that an open dialog was closed for that. */
+export function tellReplaced(wasOpen: boolean): void {
+  const text = L('بدأ مستخدم آخر دفاتر جديدة أو استعاد نسخة احتياطية', 'Another user has begun new books or restored a backup');
+  if (wasOpen)
+    tell(
+      L('استُبدلت دفاتر الشركة', 'The company’s books were replaced'),
+      `${text}. ${L('أُغلقت النافذة المفتوحة ولم يُحفظ ما أُدخل فيها.', 'The open window was closed, and what was entered in it is not saved.')}`,
+      [],
+    );
+  else toast(text);
 }
 
 /** Tells of documents and codes that got another number because theirs was taken, and shows it in an open dialog. */

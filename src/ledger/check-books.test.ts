@@ -77,7 +77,12 @@ test.each<[string, string[], (d: CompanyData) => void]>([
   ['a cancellation without its mirror', ['stock'], (d) => d.moves.splice(2, 1)],
 ])('%s', (_, codes, damage) => {
   damage(S);
-  expect(checkBooks(S).map((fault) => fault.code)).toEqual(codes);
+  // Rules are asked in the order in which their modules were loaded.
+  expect(
+    checkBooks(S)
+      .map((fault) => fault.code)
+      .sort(),
+  ).toEqual(codes.toSorted());
 });
 
 test('only what an upload adds is new', () => {

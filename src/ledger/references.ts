@@ -52,6 +52,16 @@ export const NAMED: Readonly<Record<string, Place[]>> = {
   itemCats: [['items', 'cat']],
 };
 
+const NOUNS: Readonly<Record<string, readonly [ar: string, en: string]>> = {
+  contacts: ['العميل أو المورد', 'customer or supplier'],
+  items: ['الصنف', 'item'],
+  warehouses: ['المستودع', 'warehouse'],
+  projects: ['المشروع', 'project'],
+  employees: ['الموظف', 'employee'],
+  assetCats: ['تصنيف الأصول', 'asset category'],
+  itemCats: ['تصنيف الأصناف', 'item category'],
+};
+
 /** Calls `take` with every value at the end of a path, also within lists. */
 function eachAt(value: unknown, path: readonly string[], at: number, take: (id: unknown) => void): void {
   if (!value) return;
@@ -96,11 +106,8 @@ addBookRule('reference', {
     const [master, id] = parted(key) as [ListName, string];
     const count = books.sum('references', key);
     if (!count || books.find(master, id)) return undefined;
-    return {
-      ar: 'حُذف سجل مستخدم في مستندات أخرى',
-      en: 'A record that other documents use has been deleted',
-      by: count,
-    };
+    const [ar, en] = NOUNS[master] ?? ['السجل', 'record'];
+    return { ar: `حُذف ${ar} مع أنه مستخدم في سجلات أخرى`, en: `The ${en} was deleted, but other records use it`, by: count };
   },
 });
 

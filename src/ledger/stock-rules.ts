@@ -22,8 +22,8 @@ addBookRule('on hand', {
     const [itemId = '', whId = ''] = parted(key);
     const [item, wh] = [books.find('items', itemId), books.find('warehouses', whId)];
     return {
-      ar: `الرصيد غير كافٍ للصنف ${item?.ar || itemId} في ${wh?.ar || whId}: ${fmtQ(qty)}`,
-      en: `Insufficient stock for ${item?.en || itemId} in ${wh?.en || whId}: ${fmtQ(qty)}`,
+      ar: `الرصيد غير كافٍ للصنف ${item?.ar || itemId} في ${wh?.ar || whId}: ينقص ${fmtQ(-qty)}`,
+      en: `Insufficient stock for ${item?.en || itemId} in ${wh?.en || whId}: short by ${fmtQ(-qty)}`,
       by: -qty,
     };
   },
