@@ -41,17 +41,21 @@ test('an ordinary user changes the company opened last and nothing else', async 
 
 test('what two administrators change at once is all kept; of the same thing the later', async () => {
   const before = await load();
+  const rightsOfSales = (store: TenantStore): string[] => store.roles.find(({ id }) => id === 'sales')?.perms ?? [];
   const one = changed(before, (store) => {
     Object.assign(user(store, 'store'), { ar: 'أمين', role: 'sales' });
+    rightsOfSales(store).splice(rightsOfSales(store).indexOf('sales.create'), 1);
     store.roles.push({ id: 'r1', ar: 'دور', en: 'Role', perms: ['dash.view'] });
   });
   const other = changed(before, (store) => {
     Object.assign(user(store, 'store'), { en: 'Keeper', role: 'accountant' });
+    rightsOfSales(store).push('hr.view');
     Object.assign(store.approvalRules[0] as object, { min: 7 });
   });
   expect([await send(one), await send(other)]).toEqual([[200], [200]]);
   const { store, version } = await load();
   expect(user(store, 'store')).toMatchObject({ ar: 'أمين', en: 'Keeper', role: 'accountant' });
+  expect(rightsOfSales(store)).toEqual(['dash.view', 'sales.view', 'inv.view', 'hr.view']);
   expect([store.roles.at(-1)?.id, store.approvalRules[0]?.min, version]).toEqual(['r1', 7, before.version + 2]);
 });
 

@@ -143,15 +143,17 @@ export async function companyFor(db: Queries, account: Account, id: string): Pro
   return row;
 }
 
-/** The part of a subscriber's store that pages can change, as it is merged: users by their ids. */
+/** The part of a subscriber's store that pages can change, as it is merged: users and roles by their ids, rights one by one. */
 interface Changeable {
-  roles: Role[];
+  roles: Record<string, Omit<Role, 'perms'> & { perms: Record<string, true> }>;
   approvalRules: ApprovalRule[];
   users: Record<string, Omit<UserFields, 'id' | 'lastCo' | 'companies'> & { companies: string }>;
 }
 
 const changeable = ({ roles, approvalRules, users }: Pick<StoreUpload, 'roles' | 'approvalRules' | 'users'>): Changeable => ({
-  roles,
+  roles: Object.fromEntries(
+    roles.map((role) => [role.id, { ...role, perms: Object.fromEntries(role.perms.map((right) => [right, true])) }]),
+  ),
   approvalRules,
   users: Object.fromEntries(
     users.map(({ id, ar, en, email, role, active, companies }) => [
@@ -160,6 +162,9 @@ const changeable = ({ roles, approvalRules, users }: Pick<StoreUpload, 'roles' |
     ]),
   ),
 });
+
+const rolesIn = ({ roles }: Changeable): Role[] =>
+  Object.values(roles).map((role) => ({ ...role, perms: Object.keys(role.perms) }));
 
 /**
  * Merges a page's changes into a subscriber's store. Every sign-in sends one, to store the company that was opened
@@ -192,7 +197,7 @@ export function changeStore(
       throw refusalOf(error, { latest: store, version }) ?? error;
     }
     await tx.run`INSERT INTO earlier (doc, member, until, text) VALUES (${tenant}, '', ${version}, ${cjs(held)})`;
-    await tx.run`UPDATE tenant SET roles = ${cjs(next.roles)}, rules = ${cjs(next.approvalRules)}, version = version + 1 WHERE id = ${tenant}`;
+    await tx.run`UPDATE tenant SET roles = ${cjs(rolesIn(next))}, rules = ${cjs(next.approvalRules)}, version = version + 1 WHERE id = ${tenant}`;
     for (const [id, user] of Object.entries(next.users)) {
       if (cjs(user) === cjs(held.users[id])) continue;
       const { email, active, companies, ...names } = user;
@@ -215,9 +220,7 @@ async function checkStore(tx: Queries, { id: self }: Account, held: Changeable, 
   const users = Object.entries(next.users);
   if (!users.some(([, user]) => user.role === 'admin' && user.active))
     throw new Refusal(422, 'يجب أن يبقى مدير نظام نشط واحد على الأقل', 'At least one active administrator must remain');
-  const had = new Set(held.roles.map((role) => role.id));
-  const has = new Set(next.roles.map((role) => role.id));
-  if (users.some(([, { role }]) => had.has(role) && !has.has(role)))
+  if (users.some(([, { role }]) => held.roles[role] && !next.roles[role]))
     throw new Refusal(422, 'الدور مسند لمستخدمين. غيّر أدوارهم أولاً', 'This role is assigned to users. Change their role first');
   for (const [id, user] of users) {
     if (!user.ar) throw badRequest();

@@ -46,6 +46,11 @@ async function pollPlatform(): Promise<void> {
 }
 
 async function pollStore(id: string): Promise<void> {
+  // An open dialog may show a user or role as it was: its changes are merged with those of others by the known version.
+  if (dialogOpen()) {
+    whenFree(pollOnce);
+    return;
+  }
   const known = CLOUD.ver.get(TKEY(id));
   const { store, version } = await call('GET /api/tenants/:id/store', undefined, id);
   if (!unsaved(TKEY(id)) && known === CLOUD.ver.get(TKEY(id))) takeStore(id, store, version);
