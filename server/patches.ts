@@ -1,5 +1,5 @@
 import type { Changeset, MemberChange, RecordChange } from '../src/cloud/changesets.rules.ts';
-import { cjs, hashOf } from '../src/cloud/hash.rules.ts';
+import { hashOf, same } from '../src/cloud/hash.rules.ts';
 import { merge3 } from '../src/cloud/merge.rules.ts';
 import type { CompanyPatch } from '../src/cloud/patch.rules.ts';
 import { type AnyRecord, joined, keyIn } from '../src/ledger/books.ts';
@@ -14,7 +14,6 @@ import type { Refused } from './upload-rules.ts';
 type Records = ReadonlyMap<string, AnyRecord>;
 
 const collectionOf = (name: string) => COLLECTIONS.find((collection) => collection.name === name);
-const same = (a: unknown, b: unknown): boolean => cjs(a) === cjs(b);
 const byKey = (list: string, records: readonly AnyRecord[]): Records =>
   new Map(records.map((record) => [keyIn(list, record), record]));
 

@@ -1,12 +1,10 @@
 import { listOf, membersOf } from '../kernel/state.ts';
 import { AUDIT_LONGEST } from '../ledger/audit.ts';
-import { keyIn } from '../ledger/books.ts';
+import { type AnyRecord, keyIn } from '../ledger/books.ts';
 import type { AuditRecord, CompanyData, NumberSeq } from '../ledger/records.ts';
-import { cjs } from './hash.rules.ts';
+import { cjs, same } from './hash.rules.ts';
 import { largest, merge3 } from './merge.rules.ts';
 import { isRecArr, TENANT_MEMBERS } from './patch.rules.ts';
-
-export type AnyRecord = Readonly<Record<string, unknown>>;
 
 /** A record that was changed: without `was` it is new, without `is` it was deleted. */
 export interface RecordChange {
@@ -34,7 +32,6 @@ export interface Changeset {
   seq: NumberSeq;
 }
 
-const same = (a: unknown, b: unknown): boolean => a === b || cjs(a) === cjs(b);
 const keyOf = ({ list, was, is }: RecordChange): string => keyIn(list, (is ?? was) as AnyRecord);
 
 /** Tells a record from those of all lists. */

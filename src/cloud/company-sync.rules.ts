@@ -69,9 +69,9 @@ export function createCompanySync(host: Host, received: CompanyData) {
   }
 
   /** Takes over the server's document with the remaining local changes on top, also those that the user makes meanwhile. */
-  async function take(answer: VersionedAnswer): Promise<Lost[]> {
+  async function take(answer: VersionedAnswer, to: 'upload' | 'question'): Promise<Lost[]> {
     takeSnapshot();
-    let taken: Taken = await host.replica('take', answer);
+    let taken: Taken = await host.replica('take', answer, to);
     while (!host.isOver() && saved !== host.saved()) {
       takeSnapshot();
       taken = await host.replica('rebase');
@@ -98,7 +98,7 @@ export function createCompanySync(host: Host, received: CompanyData) {
       const lost: Lost[] = [];
       const before = host.saved();
       try {
-        for (let attempt = 1; attempt <= ATTEMPTS; ) {
+        for (let inVain = 0; ; ) {
           takeSnapshot();
           const head = { version: host.version, upload: uuid(), ...(host.tenant && { tenant: host.tenant }) };
           upload ??= await host.replica('upload', head, host.whole);
@@ -110,10 +110,11 @@ export function createCompanySync(host: Host, received: CompanyData) {
           });
           if (host.isOver()) return;
           upload = undefined;
-          const taken = await take(answer);
+          const taken = await take(answer, 'upload');
           lost.push(...taken);
-          if (!answer.refusal || taken.length) attempt = 1;
-          else if (attempt++ === ATTEMPTS) throw new TErr(answer.refusal.ar, answer.refusal.en);
+          const { refusal } = answer;
+          inVain = refusal && !taken.length ? inVain + 1 : 0;
+          if (refusal && inVain === ATTEMPTS) throw new TErr(refusal.ar, refusal.en);
         }
       } finally {
         if (lost.length) host.tellLost(lost, before);
@@ -128,7 +129,7 @@ export function createCompanySync(host: Host, received: CompanyData) {
       if (host.isOver()) return;
       const before = host.saved();
       if (answer.data && answer.version < known) host.tellMissing(await host.replica('missing', answer.data), before);
-      const lost = await take(answer);
+      const lost = await take(answer, 'question');
       if (lost.length) host.tellLost(lost, before);
     },
   };

@@ -3,6 +3,9 @@
 /** The compact JSON text of a value; the empty text for an absent one. */
 export const cjs = (value: unknown): string => JSON.stringify(value) ?? '';
 
+/** Whether two values have the same JSON text. */
+export const same = (a: unknown, b: unknown): boolean => a === b || cjs(a) === cjs(b);
+
 /** A deep copy through JSON: members without a value are gone. */
 export const cclone = <T>(value: T): T => (value == null ? value : JSON.parse(cjs(value)));
 

@@ -1,13 +1,14 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { replaceWords } from '../kernel/morph.ts';
 import { errMsg, L, type Named, nm } from '../kernel/texts.ts';
+import type { AnyRecord } from '../ledger/books.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { sum } from '../ledger/money.ts';
 import type { CompanyData, JournalLine, SaleLine } from '../ledger/records.ts';
 import { M } from '../shell/cells.ts';
 import { toast } from '../shell/messages.ts';
 import { ROUTES } from '../shell/routes.ts';
-import type { AnyRecord, Changeset, RecordChange } from './changesets.rules.ts';
+import type { Changeset, RecordChange } from './changesets.rules.ts';
 import type { CallError } from './connection.ts';
 import { announce } from './notices.ts';
 import type { Renumbering } from './numbers.rules.ts';

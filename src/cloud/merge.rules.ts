@@ -1,4 +1,4 @@
-import { cclone, cjs } from './hash.rules.ts';
+import { cclone, cjs, same } from './hash.rules.ts';
 
 /**
  * The three-way merge: `base` is what both sides started from, `mine` and `theirs` what each made of it.
@@ -8,7 +8,6 @@ import { cclone, cjs } from './hash.rules.ts';
 type Values = Record<string, unknown>;
 
 export const isRecord = (value: unknown): value is Values => typeof value === 'object' && value !== null && !Array.isArray(value);
-const same = (a: unknown, b: unknown): boolean => a === b || cjs(a) === cjs(b);
 
 interface Merge<T> {
   out: T;

@@ -126,7 +126,7 @@ function countInvoices({ records }: Changeset, last: number, seq: NumberSeq): Ma
 }
 
 /** Every text in a value. */
-export function* textsIn(value: unknown): Generator<string> {
+function* textsIn(value: unknown): Generator<string> {
   if (typeof value === 'string') yield value;
   else if (value && typeof value === 'object') for (const part of Object.values(value)) yield* textsIn(part);
 }

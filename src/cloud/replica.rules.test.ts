@@ -58,7 +58,7 @@ function save(...changes: Change[]): void {
 const upload = () => JSON.parse(replica.upload({ version: 3, upload: 'u' }, false) ?? 'null');
 /** Takes an answer over and tells which records were lost. */
 function take(answer: Answer): string[] {
-  const { page: to, lost } = replica.take(answer);
+  const { page: to, lost } = replica.take(answer, 'upload');
   replica.adopt();
   shown = follow(shown, to);
   page = JSON.parse(textOf(shown));

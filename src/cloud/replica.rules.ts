@@ -112,12 +112,12 @@ export function createReplica() {
     },
 
     /**
-     * Takes the answer to the upload, or news without one. The page then shows the result and calls `adopt`;
+     * Takes the answer to an upload or to a question for news. The page then shows the result and calls `adopt`;
      * when it has saved again meanwhile, it asks for the result once more with `rebase`.
      */
-    take({ data, news, renum = [], refusal }: Answer): Taken {
-      const uploaded = sent?.changesets ?? [];
-      const accepted = !!sent && !refusal;
+    take({ data, news, renum = [], refusal }: Answer, to: 'upload' | 'question'): Taken {
+      const uploaded = (to === 'upload' && sent?.changesets) || [];
+      const accepted = to === 'upload' && !refusal;
       const theirs = data ? snapshotOf(data) : news ? withNews(base, news) : accepted && sent ? sent.page : base;
       const otherOrigin = !accepted && (isReplaced(theirs) || isReplaced(page));
       const lost = otherOrigin ? asLost(changesets, refusal) : refusal ? refusedIn(uploaded, refusal) : [];
