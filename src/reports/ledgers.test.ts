@@ -6,6 +6,7 @@ import type { JournalLine } from '../ledger/records.ts';
 import { issueSale, saveSale } from '../ledger/sales.ts';
 import { openCompany, post } from '../ledger/testing.ts';
 import { postVoucher } from '../ledger/vouchers.ts';
+import '../shell/contacts.ts';
 import { install as aging } from './aging.ts';
 import { install as generalLedger } from './general-ledger.ts';
 import { install as partyStatement } from './party-statement.ts';
@@ -88,5 +89,5 @@ test("an unallocated payment lowers the supplier's balance but not the aging", (
   issueSale(saveSale({ ct: 'cust', date: '2026-07-15', lines: lines.map((line) => ({ ...line, acc: '4101' })) }).id);
   expect(shown('aging', { to: '2026-07-15' }).at(-1)).toBe('Total | 115.00 | 0.00 | 0.00 | 0.00 | 0.00 | 115.00');
   S.contacts.length = 0;
-  expect(shown('stmt')).toEqual(['No parties yet']);
+  expect(shown('stmt')).toEqual(['No parties yetAdd the first customer']);
 });

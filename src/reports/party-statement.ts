@@ -1,4 +1,3 @@
-import { html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { contact } from '../ledger/lookups.ts';
@@ -7,8 +6,10 @@ import type { Contact } from '../ledger/records.ts';
 import { M } from '../shell/cells.ts';
 import { CHOICES, lazySel } from '../shell/choices.ts';
 import { fld } from '../shell/fields.ts';
+import { firstRecord } from '../shell/master.ts';
 import { codeAndName } from '../shell/options.ts';
 import { statementRows, statementTable } from '../shell/statement.ts';
+import { emptyList } from '../shell/tables.ts';
 import { type DatedOptions, dateBar, periodText, REP, type ReportResult, reportData } from './catalogue.ts';
 
 const label = (party: Contact): string =>
@@ -23,7 +24,7 @@ CHOICES['parties'] = {
 
 function partyReport(options: DatedOptions): ReportResult {
   const party = contact(options.ct) ?? S.contacts[0];
-  if (!party) return { body: html`<div class="empty"><b>${L('لا يوجد عملاء أو موردون', 'No parties yet')}</b></div>` };
+  if (!party) return { body: emptyList(L('لا يوجد عملاء أو موردون', 'No parties yet'), firstRecord('customer')) };
   const { from, to } = options;
   const { open, rows, close } = statementRows(party.id, from, to);
   const first = { date: from, ref: '', memo: L('رصيد أول المدة', 'Opening balance'), dr: 0, cr: 0, balance: open };

@@ -156,10 +156,12 @@ function alertOf(r: RatioDef, current: FinSnapshot, prior: FinSnapshot | undefin
 
 const RANK: Record<Severity, number> = { bad: 0, warn: 1, info: 2 };
 
+/** Whether the company has anything on its books at the end of the period. */
+const hasFigures = ({ c, rev, exp }: FinSnapshot): boolean => !!(c.ta || c.tl || rev || exp);
+
 /** The alerts of a period, most severe first. With a prior period they include deteriorating ratios. */
 export function ratioAlerts(current: FinSnapshot, prior?: FinSnapshot, hasPrior = false): RatioAlert[] {
-  // A company without entries has no alerts.
-  if (!current.c.ta && !current.c.tl && !current.rev && !current.exp) return [];
+  if (!hasFigures(current)) return [];
   const alerts = RATIO_DEFS.flatMap(({ ratios }) =>
     ratios.flatMap((r) => alertOf(r, current, hasPrior ? prior : undefined) ?? []),
   );
@@ -216,7 +218,17 @@ const noAlerts = (): Html => html`
 `;
 
 /** The panel above the ratios report. */
-export function alertsPanel(alerts: readonly RatioAlert[]): Html {
+export function alertsPanel(current: FinSnapshot, prior: FinSnapshot, hasPrior: boolean): Html {
+  if (!hasFigures(current))
+    return html`
+      <p class="note">
+        ${L(
+          'لا توجد قيود حتى نهاية هذه الفترة. تُحسب النسب والإنذارات من أول قيد.',
+          'Nothing is posted up to the end of this period. Ratios and alerts begin with the first entry.',
+        )}
+      </p>
+    `;
+  const alerts = ratioAlerts(current, prior, hasPrior);
   const counts = COUNTS.map(([severity, badge, ar, en]) =>
     pill(badge, `${L(ar, en)} ${alerts.filter(({ s }) => s === severity).length}`),
   );

@@ -5,7 +5,7 @@ import { kpis, M } from '../shell/cells.ts';
 import { tbl } from '../shell/tables.ts';
 import { type DatedOptions, dateBar, periodText, REP, REPORT_TOP, type ReportResult } from './catalogue.ts';
 import { priorPeriod } from './periods.ts';
-import { alertsPanel, ratioAlerts } from './ratio-alerts.ts';
+import { alertsPanel } from './ratio-alerts.ts';
 import { RATIO_DEFS, type RatioDef, type RatioGroup, type RatioUnit, ratioFmt, ratioGrade } from './ratios.ts';
 import { type FinSnapshot, finSnaps } from './snapshot.ts';
 
@@ -121,6 +121,6 @@ export function install(): void {
   REPORT_TOP.add('ratios', (id, options) => {
     if (id !== 'ratios') return undefined;
     const { current, prior, hasPrior } = snapshots(options);
-    return alertsPanel(ratioAlerts(current, prior, hasPrior));
+    return alertsPanel(current, prior, hasPrior);
   });
 }

@@ -8,6 +8,7 @@ import { cancelPayroll, postPayroll, preparePayroll } from '../ledger/payroll.ts
 import { postEntry } from '../ledger/posting.ts';
 import { addMove, cancelStockDoc, postStockDoc } from '../ledger/stock.ts';
 import { openCompany } from '../ledger/testing.ts';
+import '../shell/items.ts';
 import { install as assetRegister } from './asset-register.ts';
 import { install as payrollSummary } from './payroll-summary.ts';
 import { install as projectProfit } from './project-profit.ts';
@@ -64,9 +65,9 @@ test('a stock card continues from earlier moves, in the order they were recorded
   expect(shown('card', { ...july, wh: 'WH-02' }).slice(1)).toEqual([
     '2026-07-02 | TRF-00001 Transfer | WH-02 | 1 | | 3.00 | 1 | 3.00',
   ]);
-  expect(shown('card', { ...july, item: 'BOLT' })).toEqual(['No movements']);
+  expect(shown('card', { ...july, item: 'BOLT' })).toEqual([expect.stringMatching(/^No movements/)]);
   S.items.length = 0;
-  expect(shown('card')).toEqual(['No stock items']);
+  expect(shown('card')).toEqual(['No stock itemsAdd the first item']);
 });
 
 test('the asset register on a past date', () => {

@@ -10,9 +10,10 @@ import { type OnHand, stockMap } from '../ledger/stock.ts';
 import { M, Q, unitPrices } from '../shell/cells.ts';
 import { CHOICES, lazySel } from '../shell/choices.ts';
 import { fld, sel } from '../shell/fields.ts';
+import { firstRecord } from '../shell/master.ts';
 import { codeAndName } from '../shell/options.ts';
 import { stockCard, stockCardTable } from '../shell/stock-card.ts';
-import { tbl } from '../shell/tables.ts';
+import { emptyList, tbl } from '../shell/tables.ts';
 import { type DatedOptions, dateBar, dayText, periodText, REP, type ReportResult, reportData } from './catalogue.ts';
 import { coded, totalLabel } from './statement.ts';
 
@@ -110,7 +111,7 @@ CHOICES['cardItems'] = {
 
 function card(options: DatedOptions): ReportResult {
   const stocked = item(options.item) ?? stockItems()[0];
-  if (!stocked) return { body: html`<div class="empty"><b>${L('لا توجد أصناف مخزنية', 'No stock items')}</b></div>` };
+  if (!stocked) return { body: emptyList(L('لا توجد أصناف مخزنية', 'No stock items'), firstRecord('item')) };
   const rows = stockCard(stocked.id, options.wh).filter(({ date }) => date >= options.from && date <= options.to);
   const stores = S.warehouses.map((store) => [store.id, nm(store)] as const);
   return {

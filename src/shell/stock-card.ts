@@ -83,6 +83,12 @@ export function stockCardTable(rows: readonly StockCardRow[]): Html {
       { h: L('القيمة', 'Value'), n: true, f: (row) => M(row.total) },
     ],
     rows,
-    { emptyT: L('لا توجد حركات', 'No movements') },
+    {
+      emptyT: L('لا توجد حركات', 'No movements'),
+      empty: L(
+        'تظهر هنا كل حركة للصنف: استلام أو تسليم أو تحويل أو تسوية',
+        'Every receipt, delivery, transfer and adjustment of the item shows here',
+      ),
+    },
   );
 }
