@@ -221,7 +221,7 @@ const noAlerts = (): Html => html`
 export function alertsPanel(current: FinSnapshot, prior: FinSnapshot, hasPrior: boolean): Html {
   if (!hasFigures(current))
     return html`
-      <p class="note">
+      <p class="hint">
         ${L(
           'لا توجد قيود حتى نهاية هذه الفترة. تُحسب النسب والإنذارات من أول قيد.',
           'Nothing is posted up to the end of this period. Ratios and alerts begin with the first entry.',

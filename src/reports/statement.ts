@@ -1,6 +1,6 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { L, type Named, nm } from '../kernel/texts.ts';
-import { M } from '../shell/cells.ts';
+import { M, ownOrder } from '../shell/cells.ts';
 import { tbl } from '../shell/tables.ts';
 
 /** A line of a financial statement; without figures it is a heading. */
@@ -26,7 +26,8 @@ export const statement = (headings: readonly string[], lines: readonly Statement
   );
 
 /** A record with its code. */
-export const coded = (record: Named & { code: string }): Html => html`<span class="num">${record.code}</span> ${nm(record)}`;
+export const coded = (record: Named & { code: string }): Html =>
+  html`<span class="num">${record.code}</span> ${ownOrder(nm(record))}`;
 
 /** A share in percent with one decimal; undefined when the whole is zero. */
 export const share = (part: number, whole: number): Html | undefined =>

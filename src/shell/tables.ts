@@ -247,8 +247,9 @@ export function drawAll(within: ParentNode): void {
 
 /** Whether a table needs more room than its place has. On phones, tables shown as lists of entries always fit. */
 function isTooWide(box: HTMLElement): boolean {
-  const table = box.firstElementChild;
-  return !!table && getComputedStyle(table).display === 'table' && table.scrollWidth > box.clientWidth - 20 + 1;
+  const table = box.firstElementChild as HTMLElement | null;
+  // Not `scrollWidth`, which includes the closing brackets that hang outside.
+  return !!table && getComputedStyle(table).display === 'table' && table.offsetWidth > box.clientWidth - 20 + 1;
 }
 
 /**
