@@ -41,15 +41,15 @@ function rowsOf(status: string): Row[] {
 }
 
 /** The columns with amounts: the pay of a month, and the balances of the personal accounts. */
-function amounts(): readonly (readonly [heading: string, amount: (row: Row) => number | undefined])[] {
+function amounts(): readonly (readonly [heading: string, amount: (row: Row) => number | undefined, minor?: 1 | 2])[] {
   const balances = balMap();
   const balance = ({ accs }: Row, kind: 'cur' | 'adv' | 'cust'): number | undefined => {
     const code = accs?.[kind];
     return code ? signed(code, balances.get(code)) : undefined;
   };
   return [
-    [L('إجمالي الراتب', 'Gross pay'), (row) => row.pay.gross],
-    [L('تأمينات الشركة', 'GOSI employer'), (row) => row.pay.gosiEr],
+    [L('إجمالي الراتب', 'Gross pay'), (row) => row.pay.gross, 2],
+    [L('تأمينات الشركة', 'GOSI employer'), (row) => row.pay.gosiEr, 1],
     [L('صافي الراتب', 'Net pay'), (row) => row.pay.net],
     [L('رصيد السلفة', 'Advance balance'), (row) => balance(row, 'adv')],
     [L('رصيد العهدة', 'Custody balance'), (row) => balance(row, 'cust')],
@@ -71,17 +71,19 @@ function employeeTable(): Html {
               <span class="s">${P.lang === 'en' ? row.titleEn || row.title : row.title}</span>
             `,
       },
-      { h: L('الجنسية', 'Nationality'), f: (row) => nationality(row.nat) },
+      { h: L('الجنسية', 'Nationality'), minor: 1, f: (row) => nationality(row.nat) },
       {
         h: L('التحميل', 'Charged to'),
+        minor: 2,
         f: (row) => html`<span class="tag">${row.dept === 'project' ? projects.get(row.proj ?? '') : L('إدارة', 'Admin')}</span>`,
       },
-      ...money.map(([h, amount]) => ({
+      ...money.map(([h, amount, minor]) => ({
         h,
         n: true,
+        ...(minor && { minor }),
         f: (row: Row) => (amount(row) === undefined ? '—' : M(amount(row))),
       })),
-      { h: L('المباشرة', 'Hired'), f: (row) => D(row.hire) },
+      { h: L('المباشرة', 'Hired'), minor: 1, f: (row) => D(row.hire) },
       { h: L('الحالة', 'Status'), f: (row) => pill(row.here ? 'active' : 'inactive') },
     ],
     rows,

@@ -91,9 +91,9 @@ function itemCategoriesView(): ViewResult {
         [
           { h: L('الرمز', 'Code'), f: codeCell },
           { h: L('التصنيف', 'Category'), f: (row) => html`<b>${nm(row)}</b>` },
-          { h: L('حساب المخزون', 'Inventory account'), f: (row) => accLabel(row.invAcc) },
-          { h: L('تكلفة المبيعات', 'Cost of sales'), f: (row) => accLabel(row.cogsAcc) },
-          { h: L('إيراد المبيعات', 'Sales revenue'), f: (row) => accLabel(row.revAcc) },
+          { h: L('حساب المخزون', 'Inventory account'), minor: 2, f: (row) => accLabel(row.invAcc) },
+          { h: L('تكلفة المبيعات', 'Cost of sales'), minor: 1, f: (row) => accLabel(row.cogsAcc) },
+          { h: L('إيراد المبيعات', 'Sales revenue'), minor: 1, f: (row) => accLabel(row.revAcc) },
           { h: L('عدد الأصناف', 'Items'), n: true, f: (row) => row.items },
           { h: L('قيمة المخزون', 'Stock value'), n: true, f: (row) => M(row.value) },
           { h: L('الحالة', 'Status'), f: activePill },

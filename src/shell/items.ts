@@ -116,7 +116,7 @@ function itemTable(): Html {
     [
       { h: L('الرمز', 'Code'), f: codeCell },
       { h: L('الصنف', 'Item'), f: (row) => html`<b>${nm(row)}</b><span class="s">${typeAndUnit(row)}</span>` },
-      { h: L('التصنيف', 'Category'), f: categoryTag },
+      { h: L('التصنيف', 'Category'), minor: 1, f: categoryTag },
       { h: L('سعر البيع', 'Price'), n: true, f: unitPrices(rows, (row) => row.price) },
       { h: L('الرصيد', 'On hand'), n: true, f: (row) => (row.type === 'stock' ? Q(row.stock.qty) : '—') },
       { h: L('متوسط التكلفة', 'Avg cost'), n: true, f: stocked(unitPrices(rows, (row) => averageOf(row, row.stock))) },

@@ -91,7 +91,7 @@ function projectsView(): ViewResult {
               ${row.ct && html`<span class="s">${customers.get(row.ct)}</span>`}
             `,
           },
-          { h: L('المدة', 'Period'), f: (row) => html`${D(row.start)} ${L('←', '→')} ${D(row.end)}` },
+          { h: L('المدة', 'Period'), minor: 1, f: (row) => html`${D(row.start)} ${L('←', '→')} ${D(row.end)}` },
           { h: L('الإيرادات', 'Revenue'), n: true, f: (row) => M(row.rev) },
           { h: L('التكاليف', 'Costs'), n: true, f: (row) => M(row.cost) },
           { h: L('الهامش', 'Margin'), n: true, f: marginCell, value: (row) => row.margin },

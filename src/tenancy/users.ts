@@ -61,7 +61,7 @@ const usersTable = (): Html =>
             ? html`<span class="good">${L('مُفعّل', 'Set')}</span>`
             : html`<span class="tag gold">${L('غير مُفعّل', 'Not set')}</span>`,
       },
-      { h: L('آخر دخول', 'Last sign-in'), f: (user) => stamp(user.lastLogin) },
+      { h: L('آخر دخول', 'Last sign-in'), minor: 1, f: (user) => stamp(user.lastLogin) },
       {
         h: L('الحالة', 'Status'),
         f: (user) => html`
