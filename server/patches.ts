@@ -3,7 +3,7 @@ import { hashOf, same } from '../src/cloud/hash.rules.ts';
 import { merge3 } from '../src/cloud/merge.rules.ts';
 import type { CompanyPatch } from '../src/cloud/patch.rules.ts';
 import { type AnyRecord, joined, keyIn } from '../src/ledger/books.ts';
-import { COLLECTIONS } from '../src/ledger/collections.ts';
+import { collectionOf } from '../src/ledger/collections.ts';
 import type { Queries } from './database.ts';
 import { badRequest, conflict } from './refusals.ts';
 import { ITSELF, type StoredBooks } from './stored-books.ts';
@@ -13,7 +13,6 @@ import type { Refused } from './upload-rules.ts';
 
 type Records = ReadonlyMap<string, AnyRecord>;
 
-const collectionOf = (name: string) => COLLECTIONS.find((collection) => collection.name === name);
 const byKey = (list: string, records: readonly AnyRecord[]): Records =>
   new Map(records.map((record) => [keyIn(list, record), record]));
 

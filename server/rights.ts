@@ -2,7 +2,7 @@ import type { Changeset, MemberChange, RecordChange } from '../src/cloud/changes
 import { cclone, cjs } from '../src/cloud/hash.rules.ts';
 import { isRecord } from '../src/cloud/merge.rules.ts';
 import type { AnyRecord, Books } from '../src/ledger/books.ts';
-import { COLLECTIONS, MANAGED, SINGLE } from '../src/ledger/collections.ts';
+import { collectionOf, MANAGED, SINGLE } from '../src/ledger/collections.ts';
 import type { CompanyData, CompanySettings } from '../src/ledger/records.ts';
 import { ensureTaxes } from '../src/ledger/taxes.ts';
 import { RTYPES } from '../src/tenancy/requests.rules.ts';
@@ -58,7 +58,7 @@ function mayChangeSettings({ was, is }: MemberChange, { can }: Rights): boolean 
 function modulesOf({ list, was, is }: RecordChange): readonly string[] {
   // New accounts come with whatever needs them, and the own accounts of assets and employees go along with these.
   if (list === 'accounts') return was && !was['emp'] && !was['fa'] ? ['gl', 'assets', 'purch', 'hr'] : [];
-  const { modules = [] } = COLLECTIONS.find(({ name }) => name === list) ?? {};
+  const { modules = [] } = collectionOf(list) ?? {};
   return typeof modules === 'function' ? modules(String((was ?? is)?.['kind'])) : modules;
 }
 

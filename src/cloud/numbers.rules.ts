@@ -1,6 +1,6 @@
 import { listOf } from '../kernel/state.ts';
 import { type AnyRecord, type Books, keyIn } from '../ledger/books.ts';
-import { COLLECTIONS } from '../ledger/collections.ts';
+import { COLLECTIONS, collectionOf } from '../ledger/collections.ts';
 import { numbersOf } from '../ledger/entry-rules.ts';
 import type { CompanyData, NumberSeq } from '../ledger/records.ts';
 import type { Changeset, RecordChange } from './changesets.rules.ts';
@@ -89,7 +89,7 @@ function numberRecords({ records }: Changeset, books: Books, seq: NumberSeq): Ma
   const { prefixes } = books.settings;
   const keyOf = (list: string, record: AnyRecord | undefined): string | undefined => record && [...numbersOf(list, record)][0];
   for (const { list, was, is } of records) {
-    const field = COLLECTIONS.find(({ name }) => name === list)?.numbered;
+    const field = collectionOf(list)?.numbered;
     const key = keyOf(list, is);
     if (!is || !field || !key || key === keyOf(list, was)) continue;
     const isFree = (number: string): boolean => {

@@ -1,6 +1,6 @@
 import { faAccumAcc, faAssetAcc } from './asset-accounts.ts';
 import type { Books } from './books.ts';
-import { gather } from './gather.ts';
+import { gather } from './entry-lines.ts';
 import { role } from './lookups.ts';
 import { r2, sum } from './money.ts';
 import type { CategoryConversion, DepRun, FixedAsset, LineInput } from './records.ts';

@@ -18,14 +18,14 @@ addBookRule('asset', {
   check(id, books) {
     const depreciated = r2(books.sum('depreciation', id));
     const asset = books.find('assets', id);
-    if (!asset)
-      return depreciated
-        ? {
-            ar: 'أصل عليه إهلاك مرحّل حُذف من السجل',
-            en: 'An asset with posted depreciation has left the register',
-            by: depreciated,
-          }
-        : undefined;
+    if (!asset) {
+      if (!depreciated) return undefined;
+      return {
+        ar: 'أصل عليه إهلاك مرحّل حُذف من السجل',
+        en: 'An asset with posted depreciation has left the register',
+        by: depreciated,
+      };
+    }
     const bookValue = r2(asset.cost - asset.openAccum - depreciated);
     if (asset.status === 'disposed') {
       const by = Math.abs(bookValue - ((asset.proceeds ?? 0) - (asset.dispGain ?? 0)));

@@ -1,6 +1,6 @@
 import { faAssetAcc } from './asset-accounts.ts';
 import type { Books } from './books.ts';
-import { gather } from './gather.ts';
+import { gather } from './entry-lines.ts';
 import { docTotals, lineCalc } from './lines.ts';
 import { role } from './lookups.ts';
 import { r2 } from './money.ts';

@@ -97,6 +97,12 @@ export const COLLECTIONS: Collection[] = [
   { name: 'vatReturns', key: 'id', numbered: 'no', modules: ['gl'], posts: ['vat'], entryLines: posting(settlementLines) },
 ];
 
+export const collectionOf = (list: string): Collection | undefined => COLLECTIONS.find(({ name }) => name === list);
+
+/** The collection whose records post entries with this source. */
+export const collectionPosting = (source: string): Collection | undefined =>
+  COLLECTIONS.find(({ posts }) => posts?.includes(source));
+
 /** Modules for members of the company document that are not lists. Without an entry, any right to change something is enough. */
 export const SINGLE: Record<string, readonly string[]> = { hrSet: ['hr', 'setup'] };
 

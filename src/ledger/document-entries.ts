@@ -1,6 +1,6 @@
 import type { AnyRecord, Books, ListName } from './books.ts';
 import { withSettings } from './books.ts';
-import { COLLECTIONS, type DocumentEntry } from './collections.ts';
+import { collectionPosting, type DocumentEntry } from './collections.ts';
 import { halfUnit } from './money.ts';
 import type { JournalEntry, JournalLine, LineInput } from './records.ts';
 
@@ -8,8 +8,8 @@ import type { JournalEntry, JournalLine, LineInput } from './records.ts';
 
 /** What the entry's document would post now. `undefined` for manual entries and deleted documents. */
 export function documentEntryOf({ id, src }: Readonly<JournalEntry>, books: Books): DocumentEntry | undefined {
-  const collection = COLLECTIONS.find(({ posts }) => src && posts?.includes(src.t));
-  const record = collection && books.find(collection.name as ListName, src?.id ?? '');
+  const collection = src && collectionPosting(src.t);
+  const record = collection && books.find(collection.name as ListName, src.id ?? '');
   const entries = collection?.entryLines as ((record: AnyRecord, books: Books) => DocumentEntry[]) | undefined;
   return record && entries?.(record as AnyRecord, books).find((entry) => entry.je === id);
 }

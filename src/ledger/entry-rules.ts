@@ -1,6 +1,6 @@
 import { addBookRule } from './book-rules.ts';
 import { type AnyRecord, addSum, joined, type ListName, parted } from './books.ts';
-import { COLLECTIONS, type Collection } from './collections.ts';
+import { collectionOf, collectionPosting } from './collections.ts';
 import { halfUnit, sum } from './money.ts';
 import type { EntrySource } from './records.ts';
 
@@ -86,36 +86,39 @@ const ALWAYS_POST: Readonly<Record<string, (record: AnyRecord) => boolean>> = {
   depRuns: ({ total }) => Number(total) > 0,
 };
 
-const entryFields = ({ entries = ['je'] }: Collection): readonly string[] => entries;
+/** The fields of a list's records that store the ids of their entries. */
+function entryFields(list: string): readonly string[] {
+  const { posts, entries = ['je'] } = collectionOf(list) ?? {};
+  return posts ? entries : [];
+}
+
+/** Whether the record must have the entry that belongs in the field. */
+const needsEntry = (list: string, record: AnyRecord, field: string): boolean =>
+  field === 'dispJe' ? record['status'] === 'disposed' : field === 'je' && !!ALWAYS_POST[list]?.(record);
+
 const isCancelled = ({ status }: AnyRecord): boolean => status === 'cancelled' || status === 'void';
-/** The collection, if its records post entries. */
-const collectionOf = (list: string): Collection | undefined => COLLECTIONS.find(({ name, posts }) => posts && name === list);
-/** The collection whose records post entries with this source. */
-const sourceOf = (t: string): Collection | undefined => COLLECTIONS.find(({ posts }) => posts?.includes(t));
 
 /** A posted document has its entry, which is reversed when the document is cancelled. */
 addBookRule('entry', {
   touches(list) {
-    if (collectionOf(list)) return (record) => [joined(list, String(record['id']))];
+    if (entryFields(list).length) return (record) => [joined(list, String(record['id']))];
     if (list !== 'entries') return undefined;
     return (entry) => {
       const source = entry['src'] as EntrySource | undefined;
-      const document = source && sourceOf(source.t);
+      const document = source && collectionPosting(source.t);
       return document ? [joined(document.name, source.id ?? '')] : [];
     };
   },
   check(key, books) {
     const [list, id] = parted(key) as [ListName, string];
     const record = books.find(list, id) as AnyRecord | undefined;
-    const collection = collectionOf(list);
-    if (!record || !collection) return undefined;
+    if (!record) return undefined;
     const isSound = (field: string): boolean => {
-      if (!record[field])
-        return !(field === 'je' ? ALWAYS_POST[list]?.(record) : field === 'dispJe' && record['status'] === 'disposed');
+      if (!record[field]) return !needsEntry(list, record, field);
       const entry = books.find('entries', String(record[field]));
       return entry?.status === 'posted' && !!entry.reversedBy === isCancelled(record);
     };
-    if (entryFields(collection).every(isSound)) return undefined;
+    if (entryFields(list).every(isSound)) return undefined;
     const no = record['no'] || record['code'] || id;
     return { ar: `المستند ${no} بلا قيد`, en: `Document ${no} has no entry` };
   },
@@ -125,18 +128,18 @@ addBookRule('entry', {
 addBookRule('source', {
   touches(list) {
     if (list === 'entries') return (entry) => [String(entry['id'])];
-    const collection = collectionOf(list);
-    if (!collection) return undefined;
-    return (record) => entryFields(collection).flatMap((field) => (record[field] ? [String(record[field])] : []));
+    const fields = entryFields(list);
+    if (!fields.length) return undefined;
+    return (record) => fields.flatMap((field) => (record[field] ? [String(record[field])] : []));
   },
   check(id, books) {
     const entry = books.find('entries', id);
     if (entry?.status !== 'posted' || !entry.src || entry.reversedBy) return undefined;
     const { t, id: source = '' } = entry.src;
-    const collection = sourceOf(t);
+    const collection = collectionPosting(t);
     if (!collection) return undefined;
     const record = books.find(collection.name as ListName, source) as AnyRecord | undefined;
-    if (record && entryFields(collection).some((field) => record[field] === id)) return undefined;
+    if (record && entryFields(collection.name).some((field) => record[field] === id)) return undefined;
     return {
       ar: `القيد ${entry.no} لا يخص أي مستند قائم`,
       en: `Entry ${entry.no} belongs to no document that stands`,
@@ -147,11 +150,11 @@ addBookRule('source', {
 
 /** The document number, which must be unique by list and kind. Kinds may share a prefix. */
 export function* numbersOf(list: string, record: AnyRecord): Generator<string> {
-  const field = COLLECTIONS.find(({ name }) => name === list)?.numbered;
+  const field = collectionOf(list)?.numbered;
   if (field && record[field]) yield joined(list, String(record['kind'] ?? ''), String(record[field]));
 }
 
-const isNumbered = (list: string): boolean => COLLECTIONS.some(({ name, numbered }) => numbered && name === list);
+const isNumbered = (list: string): boolean => !!collectionOf(list)?.numbered;
 
 addSum('numbers', (list) =>
   isNumbered(list)

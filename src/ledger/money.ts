@@ -32,6 +32,9 @@ export const halfUnit = (): number => (curDP() === 3 ? 0.0005 : 0.005) + 1e-6;
 /** Quantities and unit costs. */
 export const r4 = (value: unknown): number => roundTo(value, 10000);
 
+/** Quantities this close count as equal. */
+export const SAME_QTY = 0.0001;
+
 const number = (value: unknown): number => {
   const n = Number(value);
   return Number.isFinite(n) ? n : 0;

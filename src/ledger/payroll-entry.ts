@@ -1,5 +1,5 @@
 import type { Books } from './books.ts';
-import { gather } from './gather.ts';
+import { gather } from './entry-lines.ts';
 import { role } from './lookups.ts';
 import { r2, sum } from './money.ts';
 import type { LineInput, PayrollRun } from './records.ts';

@@ -1,5 +1,5 @@
 import type { Books } from './books.ts';
-import { gather } from './gather.ts';
+import { gather, side } from './entry-lines.ts';
 import { docTotals, lineCalc } from './lines.ts';
 import { role } from './lookups.ts';
 import type { LineInput, Sale } from './records.ts';
@@ -7,19 +7,18 @@ import type { LineInput, Sale } from './records.ts';
 /** What an invoice posts; a credit note has every side swapped. */
 export function saleLines(d: Readonly<Sale>, books: Books): LineInput[] {
   const { total, vat } = docTotals(d);
-  const side = (amount: number, debit: boolean): { dr: number } | { cr: number } =>
-    debit === (d.kind === 'inv') ? { dr: amount } : { cr: amount };
+  const isInvoice = d.kind === 'inv';
   const revenue = d.lines.map(
     (line): LineInput => ({
       acc: line.acc,
       proj: line.proj || d.proj,
       cc: line.cc || d.cc,
-      ...side(lineCalc(line).net, false),
+      ...side(lineCalc(line).net, !isInvoice),
     }),
   );
   return [
-    { acc: role('ar', books), ...side(total, true), proj: d.proj, ct: d.ct },
+    { acc: role('ar', books), ...side(total, isInvoice), proj: d.proj, ct: d.ct },
     ...gather(revenue),
-    ...(vat ? [{ acc: role('vat_out', books), ...side(vat, false) }] : []),
+    ...(vat ? [{ acc: role('vat_out', books), ...side(vat, !isInvoice) }] : []),
   ];
 }

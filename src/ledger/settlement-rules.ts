@@ -52,11 +52,11 @@ addBookRule('allocation', {
     const voucher = books.find('vouchers', id);
     if (voucher?.status !== 'posted' || !voucher.alloc?.length) return undefined;
     const { no, kind, ct, amount, fxAdj = 0, alloc } = voucher;
-    const foreign = alloc.some(({ doc }) => {
+    const ofOtherParty = alloc.some(({ doc }) => {
       const party = books.find(kind === 'rcpt' ? 'sales' : 'bills', doc)?.ct;
       return party !== undefined && party !== ct;
     });
-    if (foreign) return { ar: `السند ${no} يسدد مستند طرف آخر`, en: `Voucher ${no} settles a document of another party` };
+    if (ofOtherParty) return { ar: `السند ${no} يسدد مستند طرف آخر`, en: `Voucher ${no} settles a document of another party` };
     const by = r2(sum(alloc, (part) => part.amt) - amount - fxAdj);
     if (by <= halfUnit()) return undefined;
     return { ar: `المبالغ الموزعة في السند ${no} أكبر من مبلغه`, en: `Amounts allocated by voucher ${no} exceed it`, by };

@@ -1,6 +1,6 @@
 import { fail } from '../kernel/texts.ts';
 import type { Books } from './books.ts';
-import { gather } from './gather.ts';
+import { gather } from './entry-lines.ts';
 import { itemAccs } from './item-accounts.ts';
 import { role } from './lookups.ts';
 import type { LineInput, StockDoc, StockDocLine } from './records.ts';

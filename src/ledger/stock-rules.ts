@@ -1,12 +1,11 @@
 import { addBookRule } from './book-rules.ts';
 import { addSum, joined, parted } from './books.ts';
-import { fmtQ } from './money.ts';
+import { fmtQ, SAME_QTY } from './money.ts';
 import type { StockDoc, StockMove } from './records.ts';
+import { comesIn } from './stock-entry.ts';
 
 /** Stock doesn't fall below zero, and stock moves match the stock documents. */
 
-/** Quantities this close count as equal. */
-const NEAR = 0.0001;
 /** The value that may remain without quantity, from rounding, when several users issue the same item at once. */
 const ROUNDING = 0.05;
 
@@ -18,7 +17,7 @@ addBookRule('on hand', {
   touches: { moves: ({ item, wh }) => [joined(item, wh)] },
   check(key, books) {
     const qty = books.sum('on hand', key);
-    if (qty >= -NEAR) return undefined;
+    if (qty >= -SAME_QTY) return undefined;
     const [itemId = '', whId = ''] = parted(key);
     const [item, wh] = [books.find('items', itemId), books.find('warehouses', whId)];
     return {
@@ -33,7 +32,7 @@ addBookRule('stock value', {
   touches: { moves: ({ item }) => [item] },
   check(id, books) {
     const value = books.sum('value', id);
-    const by = books.sum('quantity', id) > NEAR ? -value : Math.abs(value);
+    const by = books.sum('quantity', id) > SAME_QTY ? -value : Math.abs(value);
     if (by <= ROUNDING) return undefined;
     const item = books.find('items', id);
     return {
@@ -47,7 +46,7 @@ addBookRule('stock value', {
 /** The moves that belong to a document, with their reversal if it is cancelled. */
 function* movesOf(d: Readonly<StockDoc>): Generator<Pick<StockMove, 'doc' | 'item' | 'wh' | 'qty' | 'value'>> {
   for (const { item, qty, value = 0 } of d.lines) {
-    const sign = d.kind === 'grn' || (d.kind === 'adj' && qty > 0) ? 1 : -1;
+    const sign = comesIn(d, { qty }) ? 1 : -1;
     const move = { doc: d.id, item, wh: d.wh, qty: sign * Math.abs(qty), value: sign * value };
     const moves = d.kind === 'trn' ? [move, { ...move, wh: d.wh2 ?? '', qty: -move.qty, value: -move.value }] : [move];
     yield* moves;
@@ -79,7 +78,7 @@ addBookRule('stock', {
   },
   check(key, books) {
     const by = Math.max(Math.abs(books.sum('unmoved quantity', key)), Math.abs(books.sum('unmoved value', key)));
-    if (by < NEAR) return undefined;
+    if (by < SAME_QTY) return undefined;
     const [doc = ''] = parted(key);
     // Moves of other documents, such as landed costs, are not checked here.
     const d = books.find('stockDocs', doc.replace(/:x$/, ''));

@@ -6,7 +6,7 @@ import { S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
 import { contact, item, openBooks, stockDoc, wh } from './lookups.ts';
-import { fmtQ, r2, r4, sum } from './money.ts';
+import { fmtQ, r2, r4, SAME_QTY, sum } from './money.ts';
 import { nextNo } from './numbers.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from './posting.ts';
 import type { Item, StockDoc, StockDocLine, StockMove, Tracking } from './records.ts';
@@ -16,9 +16,6 @@ import { comesIn, stockLines } from './stock-entry.ts';
  * Stock is a ledger of moves. Quantity and value on hand are sums over them. Issues are valued at the item's
  * moving average over all warehouses.
  */
-
-/** Quantities this close count as equal. */
-const NEAR = 0.0001;
 
 export interface OnHand {
   qty: number;
@@ -73,7 +70,7 @@ export const itemValue = (id: string, whId?: string, to?: string): number => onH
 
 /** The unit cost of what is on hand; the item's standard cost when there is nothing. */
 export const averageOf = (one: Pick<Item, 'cost'> | undefined, { qty, value }: OnHand): number =>
-  qty > NEAR ? r4(value / qty) : Number(one?.cost) || 0;
+  qty > SAME_QTY ? r4(value / qty) : Number(one?.cost) || 0;
 
 /** The unit cost over all warehouses. */
 export const avgCost = (id: string): number => averageOf(item(id), onHand(id));
@@ -84,7 +81,7 @@ export const avgCost = (id: string): number => averageOf(item(id), onHand(id));
  */
 export const outValue = operation('outValue', (id: string, qty: number): number => {
   const stock = onHand(id);
-  if (Math.abs(stock.qty - qty) <= NEAR) return stock.value;
+  if (Math.abs(stock.qty - qty) <= SAME_QTY) return stock.value;
   const value = r2(averageOf(item(id), stock) * qty);
   return qty < stock.qty ? Math.min(value, stock.value) : value;
 });
@@ -150,7 +147,7 @@ function checkAvailable(d: StockInput): void {
   for (const line of d.lines) if (!comesIn(d, line)) need.set(line.item, (need.get(line.item) ?? 0) + Math.abs(line.qty));
   for (const [id, qty] of need) {
     const available = itemQty(id, d.wh);
-    if (available + NEAR >= qty) continue;
+    if (available + SAME_QTY >= qty) continue;
     const [what, where] = [nm(item(id)), nm(wh(d.wh))];
     fail(
       `الرصيد غير كافٍ للصنف ${what} في ${where}: المتاح ${fmtQ(available)}`,
@@ -228,7 +225,7 @@ function checkReturnable(moves: readonly StockMove[]): void {
     received.set(key, { item, wh, qty: qty + (received.get(key)?.qty ?? 0) });
   }
   for (const { item: id, wh, qty } of received.values()) {
-    if (qty <= 0 || itemQty(id, wh) - qty >= -NEAR) continue;
+    if (qty <= 0 || itemQty(id, wh) - qty >= -SAME_QTY) continue;
     const name = nm(item(id));
     fail(
       `لا يمكن الإلغاء: تم صرف جزء من الكمية المستلمة للصنف ${name}`,
@@ -240,8 +237,8 @@ function checkReturnable(moves: readonly StockMove[]): void {
 /** The value to add when an item has value without quantity, or a negative value. Remaining stock is then worth the given average. */
 function missingValue(id: string, average: number): number {
   const { qty, value } = onHand(id);
-  if (qty > NEAR && value >= 0) return 0;
-  return r2((qty > NEAR ? qty * average : 0) - value);
+  if (qty > SAME_QTY && value >= 0) return 0;
+  return r2((qty > SAME_QTY ? qty * average : 0) - value);
 }
 
 /**

@@ -4,7 +4,7 @@ import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { invGL } from '../ledger/balances.ts';
 import { accLabel, item, itemCat, wh } from '../ledger/lookups.ts';
-import { fmt, r4, sum } from '../ledger/money.ts';
+import { fmt, r4, SAME_QTY, sum } from '../ledger/money.ts';
 import type { Item, ItemCategory, Warehouse } from '../ledger/records.ts';
 import { type OnHand, stockMap } from '../ledger/stock.ts';
 import { M, Q, unitPrices } from '../shell/cells.ts';
@@ -35,7 +35,7 @@ export function stockByCategory(to: string): { category: ItemCategory; stock: It
   const stockOf = (item: Item): ItemStock[] =>
     S.warehouses.flatMap((store) => {
       const there = onHand.get(item.id)?.at.get(store.id);
-      return there && (Math.abs(there.qty) > 0.0001 || there.value) ? { ...there, item, store } : [];
+      return there && (Math.abs(there.qty) > SAME_QTY || there.value) ? { ...there, item, store } : [];
     });
   const general = S.itemCats.find(({ id }) => id === 'GEN') ?? S.itemCats[0];
   const categoryOf = (item: Item): ItemCategory | undefined => itemCat(item.cat) ?? general;

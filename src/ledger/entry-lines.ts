@@ -1,6 +1,10 @@
 import { r2 } from './money.ts';
 import type { LineInput } from './records.ts';
 
+/** An amount on one side of an entry. */
+export const side = (amount: number, isDebit: boolean): { dr: number } | { cr: number } =>
+  isDebit ? { dr: amount } : { cr: amount };
+
 /** Combines lines with the same account, side, project, cost centre and party. Keeps the order of their first occurrence. */
 export function gather(lines: readonly LineInput[]): LineInput[] {
   const sums = new Map<string, LineInput>();
