@@ -4,7 +4,8 @@ import { errMsg, L, type Named, nm } from '../kernel/texts.ts';
 import type { AnyRecord } from '../ledger/books.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { sum } from '../ledger/money.ts';
-import type { CompanyData, JournalLine, SaleLine } from '../ledger/records.ts';
+import { payrollTotals } from '../ledger/payroll.ts';
+import type { CompanyData, JournalLine, PayrollRun, SaleLine } from '../ledger/records.ts';
 import { M } from '../shell/cells.ts';
 import { toast } from '../shell/messages.ts';
 import { ROUTES } from '../shell/routes.ts';
@@ -33,18 +34,21 @@ function documentsIn({ records }: Changeset): RecordChange[] {
 }
 
 function amountOf(list: string, record: AnyRecord): number | undefined {
-  const known = record['amount'] ?? record['total'];
+  const known = record['amount'] ?? record['total'] ?? record['net'];
   if (typeof known === 'number') return known;
   if (list === 'sales' || list === 'bills') return docTotals(record as unknown as { lines: SaleLine[] }).total;
+  if (list === 'payrolls') return payrollTotals(record as unknown as PayrollRun).net;
   if (list === 'entries') return sum(record['lines'] as JournalLine[], (line) => line.dr);
   return undefined;
 }
 
 /** A document as people know it: number or code, party or name, amount. The party may be gone from the present books. */
 function describe({ list, was, is }: RecordChange, { contacts, employees }: CompanyData): Html {
-  const record = (is ?? was ?? {}) as AnyRecord & Named & Record<'no' | 'code' | 'ct' | 'emp' | 'memo' | 'desc', string>;
+  const record = (is ?? was ?? {}) as AnyRecord &
+    Named &
+    Record<'no' | 'code' | 'ct' | 'emp' | 'memo' | 'desc' | 'period', string>;
   const party = [...contacts, ...employees].find(({ id }) => id === record.ct || id === record.emp);
-  const name = nm(record) || nm(party) || record.memo || record.desc;
+  const name = nm(record) || nm(party) || record.memo || record.desc || record.period;
   const amount = amountOf(list, record);
   const parts: Piece[] = [record.no || record.code, name, amount !== undefined && M(amount)].filter(Boolean);
   return html.join(parts, ' · ');
