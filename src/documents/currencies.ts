@@ -1,7 +1,7 @@
 import { type Html, html } from '../kernel/html.ts';
 import { redraw } from '../kernel/morph.ts';
 import { DOC, type EditedDocument } from '../kernel/state.ts';
-import { fail, L, nm } from '../kernel/texts.ts';
+import { fail, L, ltr, nm } from '../kernel/texts.ts';
 import { billBalance, saveBill } from '../ledger/bills.ts';
 import { bookedAmount, bookedPrice, foreignAmount, foreignPrice, isFx } from '../ledger/exchange.ts';
 import { fmt, halfUnit } from '../ledger/money.ts';
@@ -11,7 +11,7 @@ import { cur, fact, M } from '../shell/cells.ts';
 import { figure, fld, inp, type Option, sel } from '../shell/fields.ts';
 import { ON } from '../shell/registries.ts';
 import { ROW_MARKS } from '../shell/tables.ts';
-import { fxList, fxOn, fxRate } from './currency-settings.ts';
+import { fxList, fxOn, fxRate, inOwnCurrency } from './currency-settings.ts';
 import { type GridLine, linesTotal } from './line-columns.ts';
 import { LCOLS, moneyTotals } from './line-kinds.ts';
 import { cleanLines, redrawTotals } from './lines.ts';
@@ -83,7 +83,7 @@ function fxHead(): Html {
   const rate = inp('s_rate', DOC?.fc?.rate || '', { type: 'number', on: 'fxrate' });
   return html`
     ${fld(L('العملة', 'Currency'), sel('s_cur', currencyOptions(chosen), chosen, { on: 'fxcur' }))}
-    ${chosen !== cur() && fld(L('سعر الصرف (ريال لكل وحدة)', 'Rate (SAR per unit)'), rate, '', true)}
+    ${chosen !== cur() && fld(L(`سعر الصرف (${cur() === 'SAR' ? 'ريال' : ltr(cur())} لكل وحدة)`, `Rate (${cur()} per unit)`), rate, '', true)}
   `;
 }
 
@@ -95,7 +95,7 @@ function documentTotals(doc: EditedDocument): Html {
   return html`
     ${moneyTotals(doc, currency.cur)}
     <dd class="full hint">
-      ${L('بالريال حسب سعر ', 'In riyals at ')}<span class="num">${fmt(currency.rate, 4)}</span>: ${html.join(
+      ${L(`${inOwnCurrency()} حسب سعر `, `In ${cur() === 'SAR' ? 'riyals' : cur()} at `)}<span class="num">${fmt(currency.rate, 4)}</span>: ${html.join(
         [
           html`${L('قبل الضريبة ', 'net ')}${booked(net)}`,
           html`${L('الضريبة ', 'VAT ')}${booked(vat)}`,

@@ -2,7 +2,7 @@ import { keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { slot } from '../kernel/slot.ts';
 import { S } from '../kernel/state.ts';
-import { fail, L, nm } from '../kernel/texts.ts';
+import { fail, L, ltr, nm } from '../kernel/texts.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { fxEnsureAcc } from '../ledger/exchange.ts';
 import { cur } from '../shell/cells.ts';
@@ -33,6 +33,7 @@ export const CURRENCY_BUTTONS = slot<[], Html>();
 
 /** The currencies offered, with their usual rates in riyals. */
 export const FX_DEF: readonly Omit<Currency, 'on'>[] = [
+  { code: 'SAR', ar: 'ريال سعودي', en: 'Saudi riyal', rate: 1 },
   { code: 'USD', ar: 'دولار أمريكي', en: 'US dollar', rate: 3.75 },
   { code: 'EUR', ar: 'يورو', en: 'Euro', rate: 4.05 },
   { code: 'GBP', ar: 'جنيه إسترليني', en: 'Pound sterling', rate: 4.75 },
@@ -65,10 +66,16 @@ function settingsRows(): Currency[] {
   return [...offered, ...others];
 }
 
+/** "In riyals", or with the code of another currency, as the books are kept. */
+export const inOwnCurrency = (): string =>
+  cur() === 'SAR' ? L('بالريال', 'in riyals') : L(`بعملة ${ltr(cur())}`, `in ${cur()}`);
+
+const rateHeading = (): string => L(`السعر ${inOwnCurrency()}`, `Rate in ${cur()}`);
+
 function currencyRow(currency: Currency, ro: boolean): Html {
   const { code, rate, on } = currency;
   const state = html`${on && html` checked`}${ro && html` disabled`}`;
-  const label = (): string => `${L('السعر بالريال', 'Rate in SAR')} ${code}`;
+  const label = (): string => `${rateHeading()} ${code}`;
   return html`
     <tr class="ctl" data-key="${code}">
       <td>
@@ -91,8 +98,8 @@ const saveButtons = (): Html => html`
 function currencySettings(): Html {
   const ro = !can('setup.manage');
   const hint = L(
-    'فعّل العملات التي تتعامل بها وحدّث أسعارها. الدفاتر والضريبة تبقى بالريال، والفاتورة تُطبع بالعملتين. عند التحصيل أو السداد بسعر مختلف يُسجل ربح أو خسارة فروق العملة تلقائياً.',
-    'Switch on the currencies you deal in and keep their rates current. The books and VAT stay in riyals; documents print both. Settling at a different rate posts the exchange gain or loss automatically.',
+    `فعّل العملات التي تتعامل بها وحدّث أسعارها. الدفاتر والضريبة تبقى ${inOwnCurrency()}، والفاتورة تُطبع بالعملتين. عند التحصيل أو السداد بسعر مختلف يُسجل ربح أو خسارة فروق العملة تلقائياً.`,
+    `Switch on the currencies you deal in and keep their rates current. The books and VAT stay ${inOwnCurrency()}; documents print both. Settling at a different rate posts the exchange gain or loss automatically.`,
   );
   return html`
     <p class="hint">${hint}</p>
@@ -102,7 +109,7 @@ function currencySettings(): Html {
           <tr>
             <th>${L('مفعّلة', 'On')}</th>
             <th>${L('العملة', 'Currency')}</th>
-            <th class="n">${L('السعر بالريال', 'Rate in SAR')}</th>
+            <th class="n">${rateHeading()}</th>
           </tr>
         </thead>
         <tbody>${settingsRows().map((currency) => currencyRow(currency, ro))}</tbody>

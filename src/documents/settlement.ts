@@ -31,7 +31,7 @@ import { tbl } from '../shell/tables.ts';
 import { gate } from '../tenancy/approvals.ts';
 import { can } from '../tenancy/rights.ts';
 import { fxAmt } from './currencies.ts';
-import { CURRENCY_BUTTONS, fxList, fxOn, fxRate } from './currency-settings.ts';
+import { CURRENCY_BUTTONS, fxList, fxOn, fxRate, inOwnCurrency } from './currency-settings.ts';
 import { VIEW_BUTTONS } from './places.ts';
 
 /** Settling documents at the day's rate, and revaluing what is open at a month's end. */
@@ -74,7 +74,7 @@ function drawCalculation(): void {
     'fscalc',
     html`
       ${fact(L('يُقفل من رصيد الفاتورة (بسعرها)', 'Clears from the invoice (at its rate)'), M(cleared))}
-      ${fact(L('المبلغ بالريال اليوم', 'Riyals today'), M(cash))}
+      ${fact(L(`المبلغ ${inOwnCurrency()} اليوم`, cur() === 'SAR' ? 'Riyals today' : `${cur()} today`), M(cash))}
       ${
         difference !== 0 &&
         fact(

@@ -10,6 +10,7 @@ import { halfUnit, r2, sum } from '../ledger/money.ts';
 import { billBalAsOf, type SettledAsOf, settledAsOf } from '../ledger/past-balances.ts';
 import { empActiveIn, payrollTotals } from '../ledger/payroll.ts';
 import { projectMap } from '../ledger/projects.ts';
+import { tax } from '../ledger/taxes.ts';
 import { D, kpis, M } from '../shell/cells.ts';
 import { type BarRow, barChart, chCard, hbars, lg, lineChart } from '../shell/charts.ts';
 import { ico } from '../shell/icons.ts';
@@ -133,10 +134,9 @@ function projects(period: Period): Html {
   );
 }
 
-/** Receivables include VAT, so revenue is grossed up before comparing them. */
-const WITH_VAT = 1.15;
-
 function glance(period: Period, { end, result }: Books): Html {
+  // Receivables include VAT, so VAT is added to the revenue.
+  const billed = result.rev * (1 + tax('S').rate / 100);
   const { ca, cl, ar, fa } = end;
   const runs = dated(S.payrolls, period).filter((run) => run.status === 'posted');
   const issued = dated(S.sales, period).filter((invoice) => invoice.kind === 'inv' && invoice.status === 'issued');
@@ -159,7 +159,7 @@ function glance(period: Period, { end, result }: Books): Html {
     [L('نسبة التداول', 'Current ratio'), cl ? count((ca / cl).toFixed(2)) : '—'],
     [
       L('متوسط فترة التحصيل', 'Days sales outstanding'),
-      result.rev ? html`${count(Math.round((ar / (result.rev * WITH_VAT)) * days))} ${L('يوم', 'days')}` : '—',
+      result.rev ? html`${count(Math.round((ar / billed) * days))} ${L('يوم', 'days')}` : '—',
     ],
   ]);
 }
