@@ -24,7 +24,7 @@ import { trialBalance } from './trial-balance.ts';
 const unallocated = (kind: 'rcpt' | 'pay'): number =>
   sum(S.vouchers, (voucher) =>
     voucher.kind === kind && voucher.ct && voucher.status === 'posted'
-      ? voucher.amount - sum(voucher.alloc ?? [], (part) => part.amt)
+      ? voucher.amount + (voucher.fxAdj ?? 0) - sum(voucher.alloc ?? [], (part) => part.amt)
       : 0,
   );
 
