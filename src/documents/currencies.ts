@@ -3,7 +3,7 @@ import { redraw } from '../kernel/morph.ts';
 import { DOC, type EditedDocument } from '../kernel/state.ts';
 import { fail, L, ltr, nm } from '../kernel/texts.ts';
 import { billBalance, saveBill } from '../ledger/bills.ts';
-import { bookedAmount, bookedPrice, foreignAmount, foreignPrice, isFx } from '../ledger/exchange.ts';
+import { bookedAmount, bookedPrice, foreignAmount, foreignPrice, inCurrency, isFx } from '../ledger/exchange.ts';
 import { fmt, halfUnit } from '../ledger/money.ts';
 import type { Bill, DocCurrency, DocTotals, Sale } from '../ledger/records.ts';
 import { saleBalance, saveSale } from '../ledger/sales.ts';
@@ -30,9 +30,9 @@ type WithCurrency = { fc?: DocCurrency | null };
 
 /** The totals of a document in its own currency. */
 export const fxTotals = (document: WithCurrency): DocTotals | undefined =>
-  isFx(document) ? linesTotal(document.fc.lines) : undefined;
+  isFx(document) ? inCurrency(document.fc.cur, () => linesTotal(document.fc.lines)) : undefined;
 
-export const fxAmt = (amount: number, code: string): Html => html`${M(amount)} <small>${code}</small>`;
+export const fxAmt = (amount: number, code: string): Html => html`${inCurrency(code, () => M(amount))} <small>${code}</small>`;
 
 const enteredCurrency = (doc: EditedDocument | null): { cur: string; rate: number } | undefined =>
   doc?.fc && doc.fc.cur !== cur() ? doc.fc : undefined;
@@ -90,10 +90,10 @@ function fxHead(): Html {
 function documentTotals(doc: EditedDocument): Html {
   const currency = enteredCurrency(doc);
   if (!currency) return moneyTotals(doc, cur());
-  const { net, vat, total } = linesTotal(doc.lines);
+  const { net, vat, total } = inCurrency(currency.cur, () => linesTotal(doc.lines));
   const booked = (amount: number): Html => html`<span class="num">${fmt(bookedAmount(amount, currency.rate))}</span>`;
   return html`
-    ${moneyTotals(doc, currency.cur)}
+    ${inCurrency(currency.cur, () => moneyTotals(doc, currency.cur))}
     <dd class="full hint">
       ${L(`${inOwnCurrency()} حسب سعر `, `In ${cur() === 'SAR' ? 'riyals' : cur()} at `)}<span class="num">${fmt(currency.rate, 4)}</span>: ${html.join(
         [
@@ -117,7 +117,7 @@ function fxPanel(document: Sale | Bill, balance: number): Html | undefined {
     <dl class="facts">
       ${fact(L('العملة', 'Currency'), currency)}
       ${fact(L('الإجمالي', 'Total'), fxAmt(total.total, code))}
-      ${balance > halfUnit() && fact(L('المتبقي', 'Outstanding'), fxAmt(foreignAmount(balance, rate), code))}
+      ${balance > halfUnit() && fact(L('المتبقي', 'Outstanding'), fxAmt(foreignAmount(balance, document.fc), code))}
     </dl>
   `;
 }

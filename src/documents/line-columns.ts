@@ -1,6 +1,7 @@
 import { type Html, html, NONE } from '../kernel/html.ts';
 import { DOC, type EditedDocument } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
+import { inCurrency } from '../ledger/exchange.ts';
 import { stockLineValue } from '../ledger/line-totals.ts';
 import { type CountedLine, docTotals, lineCalc } from '../ledger/lines.ts';
 import { fmt } from '../ledger/money.ts';
@@ -152,7 +153,10 @@ export const LH: Record<string, LineColumn> = {
     h: ['الإجمالي', 'Total'],
     n: true,
     w: 'var(--tot)',
-    cell: (line, at) => html`<span class="num" id="${at.field('tot').id}">${fmt(lineTotals(line).total)}</span>`,
+    cell(line, at) {
+      const total = inCurrency(at.doc.fc?.cur, () => fmt(lineTotals(line).total));
+      return html`<span class="num" id="${at.field('tot').id}">${total}</span>`;
+    },
   },
   val: {
     h: ['القيمة', 'Value'],

@@ -9,6 +9,7 @@ import {
   foreignAmount,
   fxEnsureAcc,
   fxRevalRows,
+  inCurrency,
   isFx,
   type OpenForeign,
   type Revalued,
@@ -54,7 +55,7 @@ function openDocument(kind: string, id: string): OpenDocument | undefined {
   const document = receipt ? sale(id) : bill(id);
   if (!isFx(document)) return undefined;
   const balance = receipt ? saleBalance(document as Sale) : billBalance(document as Bill);
-  return { document, balance, rate: document.fc.rate, receipt };
+  return { document, balance, cur: document.fc.cur, rate: document.fc.rate, receipt };
 }
 
 /** The document of the open dialog. */
@@ -88,7 +89,7 @@ function drawCalculation(): void {
 
 function settlementFields({ document, balance, rate, receipt }: OpenDocument): Html {
   const { cur: code } = document.fc;
-  const amount = inp('fs_amt', foreignAmount(balance, rate), { type: 'number', on: 'fscalc' });
+  const amount = inp('fs_amt', foreignAmount(balance, document.fc), { type: 'number', on: 'fscalc' });
   const dayRate = inp('fs_rate', fxRate(code) || rate, { type: 'number', on: 'fscalc' });
   return html`
     <div class="fgrid">
@@ -132,7 +133,7 @@ function settlementVoucher({ document, receipt }: OpenDocument, { cleared, cash,
     amount: cash,
     ct: document.ct,
     alloc: [{ doc: document.id, amt: cleared }],
-    memo: `${receipt ? L('تحصيل', 'Collection') : L('سداد', 'Payment')} ${fmt(amount)} ${code} @ ${v('fs_rate')}`,
+    memo: `${receipt ? L('تحصيل', 'Collection') : L('سداد', 'Payment')} ${inCurrency(code, () => fmt(amount))} ${code} @ ${v('fs_rate')}`,
     fxAdj: difference,
     fc: { cur: code, rate, amount },
   };

@@ -37,6 +37,14 @@ describe('settling a document in its currency', () => {
       3.75,
       [86.19, 86.18, 0.01, false],
     ],
+    // Dinars have three decimals, whatever those of the books.
+    [
+      'a total in dinars',
+      { balance: 150.61, cur: 'KWD', rate: 12.2, receipt: true },
+      12.345,
+      12.3,
+      [150.61, 151.84, -1.23, true],
+    ],
   ])('%s', (_, open, amount, rate, [cleared, cash, difference, gain]) => {
     expect(settlementOf(open, amount, rate)).toEqual({ cleared, cash, difference, gain });
   });

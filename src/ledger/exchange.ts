@@ -3,6 +3,7 @@ import { operation } from '../kernel/operation.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
+import { withSettings } from './books.ts';
 import { addDays } from './dates.ts';
 import { acc, role } from './lookups.ts';
 import { halfUnit, r2, r4 } from './money.ts';
@@ -24,9 +25,14 @@ export const isFx = (document: WithCurrency | null | undefined): document is { f
 export const bookedPrice = (price: number, rate: number): number => r4(price * rate);
 export const foreignPrice = (price: number, rate: number): number => r4(price / rate);
 
+/** Rounds and formats with the decimals of a document's currency. */
+export const inCurrency = <R>(code: string | undefined, run: () => R): R =>
+  code ? withSettings({ ...S.settings, currency: code }, run) : run();
+
 /** A total or a balance in a document's currency as an amount of the books, and back. */
 export const bookedAmount = (amount: number, rate: number): number => r2(amount * rate);
-export const foreignAmount = (amount: number, rate: number): number => r2(amount / rate);
+export const foreignAmount = (amount: number, { cur, rate }: { cur?: string; rate: number }): number =>
+  inCurrency(cur, () => r2(amount / rate));
 
 /** Opens the account for exchange differences when the company has none; gives its code. */
 export function fxEnsureAcc(): string {
@@ -51,6 +57,8 @@ export function fxEnsureAcc(): string {
 export interface OpenForeign {
   /** What is open on it in the books. */
   balance: number;
+  /** Its currency; the books' own when missing. */
+  cur?: string;
   /** The rate at which it was booked. */
   rate: number;
   /** A collection; else a payment. */
@@ -68,9 +76,10 @@ export interface Settlement {
 }
 
 /** What settling an amount in the document's currency does at the day's rate. */
-export function settlementOf({ balance, rate, receipt }: OpenForeign, amount: number, dayRate: number): Settlement {
+export function settlementOf(open: OpenForeign, amount: number, dayRate: number): Settlement {
+  const { balance, rate, receipt } = open;
   // Paying all that is open clears the document, whatever the rounding of the currency leaves.
-  const all = amount === foreignAmount(balance, rate);
+  const all = amount === foreignAmount(balance, open);
   const cleared = all ? balance : Math.min(balance, bookedAmount(amount, rate));
   const cash = bookedAmount(amount, dayRate);
   const exact = r2(cleared - cash);
@@ -79,9 +88,9 @@ export function settlementOf({ balance, rate, receipt }: OpenForeign, amount: nu
 }
 
 /** Refuses an amount that is none, or more than is open on the document. */
-export function checkSettlement({ balance, rate }: OpenForeign, amount: number, dayRate: number): void {
+export function checkSettlement(open: OpenForeign, amount: number, dayRate: number): void {
   if (!(amount > 0) || !(dayRate > 0)) fail('أدخل المبلغ وسعر الصرف', 'Enter the amount and the rate');
-  if (amount > foreignAmount(balance, rate) + halfUnit())
+  if (amount > foreignAmount(open.balance, open) + inCurrency(open.cur, halfUnit))
     fail('المبلغ أكبر من المتبقي على المستند', 'The amount is more than the outstanding balance');
 }
 
@@ -111,7 +120,7 @@ export function fxRevalRows(date: string, rates: Readonly<Record<string, number>
     const closing = r2((book / document.fc.rate) * rate);
     const diff = r2(closing - book);
     if (book <= halfUnit() || Math.abs(diff) <= halfUnit()) return;
-    const foreign = foreignAmount(book, document.fc.rate);
+    const foreign = foreignAmount(book, document.fc);
     rows.push({ document, receivable, foreign, book, closing, diff, effect: receivable ? diff : -diff });
   };
   for (const sale of S.sales) add(sale, true, () => saleBalAsOf(sale, date, settled));

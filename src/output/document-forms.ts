@@ -1,7 +1,7 @@
 import { fxTotals } from '../documents/currencies.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { L } from '../kernel/texts.ts';
-import { isFx } from '../ledger/exchange.ts';
+import { inCurrency, isFx } from '../ledger/exchange.ts';
 import { bill, sale } from '../ledger/lookups.ts';
 import { fmt } from '../ledger/money.ts';
 import { cur, M } from '../shell/cells.ts';
@@ -19,7 +19,7 @@ function currencyBlock(kind: string, id: string): Html | undefined {
   const doc = kind === 'sale' ? sale(id) : kind === 'bill' ? bill(id) : undefined;
   const total = doc && fxTotals(doc);
   if (!total || !isFx(doc)) return undefined;
-  const amount = (value: number): Html => html`${M(value)} ${latin(doc.fc.cur)}`;
+  const amount = (value: number): Html => html`${inCurrency(doc.fc.cur, () => M(value))} ${latin(doc.fc.cur)}`;
   return html`
     ${boxes(
       pfBox(L('عملة المستند', 'Document currency'), latin(doc.fc.cur)),
