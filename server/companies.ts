@@ -49,8 +49,11 @@ const otherBooks = (): Refusal =>
     { code: 'replaced' },
   );
 
-/** Every so many versions a page's copy is compared with the stored document as a whole, in case they have come apart. */
-const COMPARED_EVERY = 32;
+/**
+ * Every so many versions a page's copy is compared with the stored document as a whole, in case they have come apart.
+ * That reads all of the books: more often it would take most of the server's time.
+ */
+const COMPARED_EVERY = 256;
 
 type Documents = Pick<BootstrapReply, 'companies' | 'companyVer'>;
 

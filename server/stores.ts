@@ -135,12 +135,20 @@ export async function companiesFor(db: Queries, account: Account, tenant: string
   return rows.filter(await companyRule(db, account, tenant));
 }
 
-/** The company, if the account may open it. */
-export async function companyFor(db: Queries, account: Account, id: string): Promise<CompanyRow> {
+/** The company with this id, if there is one. Refuses a company that the account may not open. */
+export async function findCompany(db: Queries, account: Account, id: string): Promise<CompanyRow | undefined> {
   const row = await db.get<CompanyRow>`SELECT id, tenant, version FROM company WHERE id = ${id}`;
-  if (!row || (account.kind === 'user' && account.tenant !== row.tenant)) throw notYours();
+  if (!row) return undefined;
+  if (account.kind === 'user' && account.tenant !== row.tenant) throw notYours();
   if (!(await companyRule(db, account, row.tenant))(row)) throw notYours();
   return row;
+}
+
+/** The company, if the account may open it. */
+export async function companyFor(db: Queries, account: Account, id: string): Promise<CompanyRow> {
+  const company = await findCompany(db, account, id);
+  if (!company) throw notYours();
+  return company;
 }
 
 /** The part of a subscriber's store that pages can change, as it is merged: users and roles by their ids, rights one by one. */

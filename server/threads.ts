@@ -31,7 +31,8 @@ export interface ThreadAnswer {
 
 /** The build has the thread's file beside this one. Sources need a hook that translates them. */
 function startThread(workerData: ThreadWork): Worker {
-  const options = { workerData, resourceLimits };
+  // The body is handed over: copying it would hold up the main thread.
+  const options = { workerData, resourceLimits, transferList: [workerData.request.body.buffer] };
   if (!import.meta.url.endsWith('.ts')) return new Worker(new URL('./thread.js', import.meta.url), options);
   const hook = new URL('../tools/typescript.mjs', import.meta.url);
   const register = `data:text/javascript,import { register } from 'node:module'; register('${hook}')`;

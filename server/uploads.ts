@@ -10,6 +10,7 @@ import {
   changeStore,
   companiesFor,
   companyFor,
+  findCompany,
   mayIn,
   platformFor,
   storeOf,
@@ -114,8 +115,7 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   /** Whole documents are for those who may restore a backup or begin a company. Who may only read sends little. */
   async function largestUpload({ account, id }: Head<Account>): Promise<number> {
-    const company = await db.get<{ tenant: string }>`SELECT tenant FROM company WHERE id = ${id}`;
-    if (company) await companyFor(db, account, id);
+    const company = await findCompany(db, account, id);
     // The subscriber of a new company stands in the body; only the operator's people choose it.
     const { can, worksAtAll } = rightsOf(await writerIn(db, account, company?.tenant ?? account.tenant ?? ''));
     if (can(company ? 'setup.manage' : 'users.manage')) return LARGEST.document;
@@ -125,8 +125,8 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   endpoint('PUT /api/companies/:id', { for: SIGNED_IN, most: largestUpload, body: uploadForm }, async ({ account, body, id }) => {
     const sent = body as CompanyUpload;
-    const isNew = !(await db.get`SELECT 1 FROM company WHERE id = ${id}`);
-    if (isNew && 'data' in sent && sent.tenant && newId.safeParse(id).success) {
+    const company = await findCompany(db, account, id);
+    if (!company && 'data' in sent && sent.tenant && newId.safeParse(id).success) {
       // An id that nobody has yet is a further company of the subscriber.
       const { id: tenant } = await tenantRow(db, sent.tenant);
       if (!(await mayIn(db, account, tenant, 'users.manage'))) throw notYours();
@@ -135,8 +135,7 @@ export function install(endpoint: Endpoint, server: Server): void {
         return companies.upload(tx, id, { ...sent, version: 0 }, await writerIn(tx, account, tenant));
       });
     }
-    const company = await companyFor(db, account, id);
-    if (sent.tenant && sent.tenant !== company.tenant) throw notYours();
+    if (!company || (sent.tenant && sent.tenant !== company.tenant)) throw notYours();
     return db.atomic(async (tx) => companies.upload(tx, id, sent, await writerIn(tx, account, company.tenant)));
   });
 }

@@ -24,7 +24,7 @@ const SAVES = 80;
 /** Companies are copied by several connections at once. */
 const COPIED_AT_ONCE = 4;
 /** The server does more for some versions of a company than for others, so companies start with different ones. */
-const VERSIONS = 64;
+const VERSIONS = 256;
 
 async function startServer(data: string, database: string) {
   const env = { ...process.env, HOST: '127.0.0.1', PORT: '0', DATA: data, DATABASE_URL: database };
