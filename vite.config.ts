@@ -67,6 +67,8 @@ function devApi(): Plugin {
     name: 'dev-api',
     apply: 'serve',
     configureServer(server) {
+      // Modules that register something would do so twice if only some were loaded anew.
+      server.watcher.on('change', () => server.environments.ssr.moduleGraph.invalidateAll());
       server.middlewares.use(async (req, res, next) => {
         if (!req.url?.startsWith('/api/')) return next();
         try {
