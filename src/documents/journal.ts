@@ -1,8 +1,8 @@
 import { html } from '../kernel/html.ts';
 import { L } from '../kernel/texts.ts';
-import { todayISO } from '../ledger/dates.ts';
 import { entry } from '../ledger/lookups.ts';
-import { deleteDraft, reverseEntry } from '../ledger/posting.ts';
+import { cancelDate, deleteDraft, reverseEntry } from '../ledger/posting.ts';
+import type { JournalEntry } from '../ledger/records.ts';
 import { askWith } from '../shell/dialog.ts';
 import { fld, inp, v } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
@@ -14,10 +14,10 @@ import { toOpen } from './places.ts';
 
 /** What can be done with journal entries. */
 
-const askReversalDate = (id: string): void =>
+const askReversalDate = (reversed: Readonly<JournalEntry>): void =>
   askWith(html`
-    ${fld(L('تاريخ القيد العكسي', 'Reversal date'), inp('j_rev', todayISO(), { type: 'date' }))}
-    <button class="btn primary" data-a="jerev" data-id="${id}">${L('ترحيل العكس', 'Post reversal')}</button>
+    ${fld(L('تاريخ القيد العكسي', 'Reversal date'), inp('j_rev', cancelDate(reversed), { type: 'date' }))}
+    <button class="btn primary" data-a="jerev" data-id="${reversed.id}">${L('ترحيل العكس', 'Post reversal')}</button>
   `);
 
 export function install(): void {
@@ -39,7 +39,10 @@ export function install(): void {
   });
   ACT.add('gl.cancel', {
     jedel: (element) => finish(() => deleteDraft(idOf(element)), L('تم الحذف', 'Deleted')),
-    jerevask: (element) => askReversalDate(idOf(element)),
+    jerevask(element) {
+      const reversed = entry(idOf(element));
+      if (reversed) askReversalDate(reversed);
+    },
     jerev: (element) => finish(() => reverseEntry(idOf(element), v('j_rev') || undefined), L('تم عكس القيد', 'Entry reversed')),
   });
 }
