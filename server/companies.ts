@@ -121,13 +121,13 @@ export function createCompanies(db: Database) {
   async function uploadPatch(
     tx: Queries,
     row: CompanyRow,
+    books: StoredBooks,
     sent: Extract<CompanyUpload, { patch: unknown }>,
     writer: Writer,
   ): Promise<CompanyReply> {
     const { id } = row;
     const known = Math.max(row.replaced, row.version - REMEMBERED);
     if (sent.version > row.version || (sent.patch.keys.length && sent.version < known)) throw conflict();
-    const books = new StoredBooks(tx, id);
     const settings = await books.ask(() => books.settings);
     await updateTotals(tx, row, settings, async () => documentOf(await copies.read(tx, id)));
 
@@ -179,7 +179,9 @@ export function createCompanies(db: Database) {
       // Pages of an earlier release do not name their books.
       const isFormer = sent.books === undefined ? sent.version < row.replaced : sent.books !== origin;
       if (row.version && isFormer) throw otherBooks();
-      return 'patch' in sent ? await uploadPatch(tx, row, sent, writer) : await uploadDocument(tx, row, sent, origin, writer);
+      return 'patch' in sent
+        ? await uploadPatch(tx, row, books, sent, writer)
+        : await uploadDocument(tx, row, sent, origin, writer);
     } catch (error) {
       if (!refusalOf(error) || !row.version) throw error;
       const { data, ...rest } = await present(tx, id, since);

@@ -197,12 +197,15 @@ test('a company created or started over by another user opens with its current b
     await button(cfo, 'New project').click();
     await cfo.getByLabel('Project name (Arabic)').fill('ثاني مشروع');
     await button(cfo, 'Save').click();
+    await button(cfo, 'New project').click();
     await goTo(admin, 'setup');
     await button(admin, 'Data & backup').click();
     await button(admin, 'Start new company').click();
     await button(admin, 'Yes, continue').click();
     await saved(admin);
     await cfo.context().setOffline(false);
+    await expect(cfo.locator('#notice')).toContainText('The open window was closed');
+    await button(cfo, 'OK').click();
     await expect(cfo.locator('#notice').getByRole('listitem')).toContainText('ثاني مشروع');
     await button(cfo, 'OK').click();
     await expect(cfo.locator('#view tbody tr')).toHaveCount(0);
