@@ -346,6 +346,7 @@ test('a new user gets a recovery code; a forgotten password is reset by code or 
   await page.getByLabel('اسم المستخدم').fill('hind');
   await page.getByLabel('البريد الإلكتروني').fill('OPERATOR@example.com');
   await page.getByLabel('كلمة المرور *').fill('hind-2026');
+  await page.getByLabel('الدور').selectOption('محاسب');
   await button(page, 'حفظ').click();
   // Only the server knows the operator's accounts.
   await expect(page.getByRole('alert')).toHaveText('البريد الإلكتروني مرتبط بمستخدم آخر');
