@@ -10,6 +10,7 @@ import { r2, sum } from '../ledger/money.ts';
 import { anything, openBusyCompany } from '../ledger/random-operations.ts';
 import { post } from '../ledger/testing.ts';
 import { statementRows } from '../shell/statement.ts';
+import { assetRegister } from './asset-register.ts';
 import { cashDays, cashWithin } from './cash-days.ts';
 import { cashFlow } from './cash-flow.ts';
 import { payrollMonths } from './payroll-summary.ts';
@@ -120,8 +121,10 @@ test.each([
   setS(demoCompany());
   const map = balMap({ to });
   expect(differences(from, to)).toEqual({});
-  expect([agingSum(aging('ar', to), 'total'), agingSum(aging('ap', to), 'total')]).toEqual([
-    signed('1103', map.get('1103')),
-    signed('2101', map.get('2101')),
-  ]);
+  const registers = [
+    agingSum(aging('ar', to), 'total'),
+    agingSum(aging('ap', to), 'total'),
+    sum(assetRegister(to), (row) => row.book),
+  ];
+  expect(registers).toEqual(['1103', '2101', '12'].map((code) => signed(code, map.get(code))));
 });
