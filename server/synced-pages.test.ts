@@ -6,7 +6,7 @@ import { listOf, S, type User } from '../src/kernel/state.ts';
 import { TErr } from '../src/kernel/texts.ts';
 import { checkBooks } from '../src/ledger/check-books.ts';
 import { inCodeOrder } from '../src/ledger/lookups.ts';
-import { anything, openBusyCompany } from '../src/ledger/random-operations.ts';
+import { anything, masterData, openBusyCompany } from '../src/ledger/random-operations.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
 import { SyncedPage } from './synced-page.ts';
 import { demo } from './testing.ts';
@@ -17,7 +17,19 @@ const server = await demo();
 const STEPS = Number(process.env['STEPS'] ?? 150);
 const SEEDS = (process.env['SEEDS'] ?? '1,2').split(',').map(Number);
 
-const LISTS = ['sales', 'bills', 'vouchers', 'stockDocs', 'entries', 'payrolls', 'depRuns', 'assets'];
+const LISTS = [
+  'sales',
+  'bills',
+  'vouchers',
+  'stockDocs',
+  'entries',
+  'payrolls',
+  'depRuns',
+  'assets',
+  'contacts',
+  'items',
+  'employees',
+];
 const idsIn = (books: CompanyData): Set<string> =>
   new Set(LISTS.flatMap((list) => listOf<{ id: string }>(books, list).map(({ id }) => id)));
 
@@ -57,7 +69,7 @@ test.each(SEEDS)(
       const page = pages[Math.floor(random() * pages.length)] as SyncedPage;
       const before = idsIn(page.books);
       try {
-        page.work(anything(random));
+        page.work(random() < 0.2 ? masterData(random) : anything(random));
       } catch (error) {
         if (!(error instanceof TErr)) throw error;
       }

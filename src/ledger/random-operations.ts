@@ -1,17 +1,20 @@
+import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { faConvertCat } from './asset-category.ts';
 import { addAsset, deleteAsset, updateAsset } from './assets.ts';
 import { approveBill, deleteBill, saveBill, voidBill } from './bills.ts';
-import { ensureAllEmpAccounts } from './chart.ts';
+import { ensureAllEmpAccounts, ensureEmpAccounts } from './chart.ts';
 import { addDays } from './dates.ts';
 import { cancelLastDep, nextDepPeriod, runDepreciation } from './depreciation.ts';
 import { disposeAsset } from './disposal.ts';
 import { DUES } from './dues.ts';
 import { fxEnsureAcc, revalueBalances } from './exchange.ts';
 import { role } from './lookups.ts';
+import { nextCode } from './numbers.ts';
 import { cancelPayroll, deletePayroll, postPayroll, preparePayroll } from './payroll.ts';
 import { deleteDraft, postDraft, reverseEntry, saveJournalDraft } from './posting.ts';
 import type { CompanyData, JournalLine, StockKind } from './records.ts';
+import { isNamed } from './references.ts';
 import { deleteSale, issueSale, newCreditNoteFrom, saveSale } from './sales.ts';
 import { cancelStockDoc, postStockDoc } from './stock.ts';
 import { openCompany } from './testing.ts';
@@ -198,5 +201,38 @@ export function anything(random: () => number): () => unknown {
     () => reverseEntry(id(S.entries.filter((entry) => !entry.src || entry.src.t === 'manual'))),
     () => settleVat(pick(['2026-01-01', '2026-04-01']), pick(['2026-03-31', '2026-06-30'])),
     settings,
+  ]);
+}
+
+/** Creates, changes and deletes master records, as their forms do, and uses them at once. */
+export function masterData(random: () => number): () => unknown {
+  const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)] as T;
+  const date = '2026-03-01';
+  const added = (list: readonly { code?: string }[], prefix: string) => ({
+    id: uid(),
+    code: nextCode(list, prefix),
+    ar: 'مضاف',
+    en: 'Added',
+  });
+  const customer = (): string => {
+    S.contacts.push({ ...added(S.contacts, 'C-'), kind: 'customer' });
+    return S.contacts.at(-1)?.id ?? '';
+  };
+  return pick<() => unknown>([
+    customer,
+    () => issueSale(saveSale({ ct: customer(), date, lines: [{ desc: 'x', qty: 1, price: 10, tax: 'S', acc: '4101' }] }).id),
+    () => S.items.push({ ...added(S.items, 'ITM-'), type: 'stock' }),
+    () => postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: pick(S.items).id, qty: 2, cost: 3 }] }),
+    () => {
+      const employee = { ...added(S.employees, 'E-'), basic: 3000, housing: 500, nat: 'SA' };
+      S.employees.push(employee);
+      ensureEmpAccounts(S, employee);
+    },
+    () => Object.assign(pick(S.contacts), { [pick(['phone', 'email'])]: String(random()) }),
+    () => {
+      const list = pick(['contacts', 'items'] as const);
+      const last = S[list].at(-1);
+      if (last?.en === 'Added' && !isNamed(list, last.id)) S[list].pop();
+    },
   ]);
 }
