@@ -1,6 +1,6 @@
 import { OWNER, type PlatformStore, setPLAT, setTREC, TEN, type TenantStore, TREC } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
-import { renderPlatform } from '../shell/frame.ts';
+import { render, renderPlatform } from '../shell/frame.ts';
 import { toast } from '../shell/messages.ts';
 import { PK, TKEY } from '../tenancy/storage.ts';
 import { tenantRec } from '../tenancy/stores.ts';
@@ -8,6 +8,7 @@ import { CallError, call } from './connection.ts';
 import type { StoreUpload } from './contract.ts';
 import { cclone, cjs } from './hash.rules.ts';
 import { countLoss, tellRefused } from './lost-work.ts';
+import { whenFree } from './notices.ts';
 import { CLOUD, keyId } from './state.ts';
 
 /** The platform store and the stores of subscribers. They are small: each upload sends all that the page may change. */
@@ -98,7 +99,10 @@ export async function putStore(key: string): Promise<void> {
   try {
     const reply = await call('PUT /api/tenants/:id/store', { ...payload, version: CLOUD.ver.get(key) ?? 0 }, id);
     // Changes made meanwhile are based on the old version and are uploaded with it.
-    if (me === CLOUD.me && !CLOUD.dirty.has(key)) takeStore(id, reply.store, reply.version);
+    if (me !== CLOUD.me || CLOUD.dirty.has(key)) return;
+    takeStore(id, reply.store, reply.version);
+    // Others have changed users or roles as well.
+    if (CLOUD.sent.get(key) !== cjs(payload)) whenFree(render);
   } catch (error) {
     if (!(error instanceof CallError && error.data.latest)) throw error;
     if (me !== CLOUD.me) return;
