@@ -58,7 +58,7 @@ const COMPARED_EVERY = 256;
 type Documents = Pick<BootstrapReply, 'companies' | 'companyVer'>;
 
 /** Characters of documents after which a page that starts gets no further ones. */
-const MOST_AT_START = 50e6;
+const MOST_AT_START = 20e6;
 
 /** The document as part of a reply. */
 const dataOf = (copy: Copy): CompanyData => new JsonText(textsOf(copy)) as unknown as CompanyData;
