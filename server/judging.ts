@@ -1,6 +1,6 @@
 import type { Changeset, RecordChange } from '../src/cloud/changesets.rules.ts';
 import { type Renumbering, renumber } from '../src/cloud/numbers.rules.ts';
-import { BOOK_RULES, type Broken, judge } from '../src/ledger/book-rules.ts';
+import { BOOK_RULES, type BookRule, type Broken, judge } from '../src/ledger/book-rules.ts';
 import { type Books, type Change, withChanges, withSettings } from '../src/ledger/books.ts';
 import type { CompanySettings, NumberSeq } from '../src/ledger/records.ts';
 import { misshapen } from './forms/index.ts';
@@ -30,30 +30,41 @@ const after = (books: Books, changes: Changeset): Books => ({
   settings: newSettings(changes) ?? books.settings,
 });
 
+const undone = (changes: readonly RecordChange[]): Change[] =>
+  changes.map(({ list, was, is }) => ({ list, was: is, is: was }) as Change);
+
 /**
  * Of the changes that break a rule together, the newest without which it holds: when the stock is enough for two of
  * three deliveries, one is refused.
  */
-function culprits(books: Books, records: readonly RecordChange[], { rule, key, by = 0, changes }: Broken): RecordChange[] {
-  const before = BOOK_RULES.get(rule)?.check(key, books);
-  const isBroken = (rest: readonly RecordChange[]): boolean => {
-    const wrong = BOOK_RULES.get(rule)?.check(key, withChanges(books, rest as Change[]));
-    return !!wrong && (!before || (wrong.by ?? by) > (before.by ?? 0));
-  };
+function culprits(before: Books, after: Books, { rule, key, by = 0, changes }: Broken): RecordChange[] {
+  const { check } = BOOK_RULES.get(rule) as BookRule;
+  const fault = check(key, before);
   const causes = changes as RecordChange[];
-  for (let count = 1; count < causes.length; count++) {
-    const removed = new Set(causes.slice(-count));
-    if (!isBroken(records.filter((change) => !removed.has(change)))) return [...removed];
+  const holdsWithout = (count: number): boolean => {
+    const wrong = check(key, withChanges(after, undone(causes.slice(-count))));
+    return !wrong || (!!fault && (wrong.by ?? by) <= (fault.by ?? 0));
+  };
+  // An upload can have thousands of them: not every number is tried.
+  let [tooFew, enough] = [0, 1];
+  while (enough < causes.length && !holdsWithout(enough)) [tooFew, enough] = [enough, Math.min(2 * enough, causes.length)];
+  while (enough - tooFew > 1) {
+    const middle = (tooFew + enough) >> 1;
+    if (holdsWithout(middle)) enough = middle;
+    else tooFew = middle;
   }
-  return causes;
+  return causes.slice(-enough);
 }
 
 function brokenRules(books: Books, { records }: Changeset): Refused[] {
-  const refused = judge(books, records as Change[]).flatMap((broken) =>
-    withSettings(books.settings, () => culprits(books, records, broken)).map((change) =>
-      refusedChange(change, new Refusal(422, broken.ar, broken.en)),
-    ),
-  );
+  const broken = judge(books, records as Change[]);
+  if (!broken.length) return [];
+  const refused = withSettings(books.settings, () => {
+    const changed = withChanges(books, records as Change[]);
+    return broken.flatMap((one) =>
+      culprits(books, changed, one).map((change) => refusedChange(change, new Refusal(422, one.ar, one.en))),
+    );
+  });
   // Several rules may name the same record: the first reason counts.
   return [...new Map(refused.toReversed().map((record) => [`${record.c} ${record.id}`, record])).values()].reverse();
 }

@@ -92,9 +92,12 @@ export async function storeChanges(tx: Queries, row: CompanyRow, books: StoredBo
   const place = { tx, company, version };
   const surplus = unexplained(changes);
   await addToTotals(tx, company, books, changes.records, surplus ? [[UNEXPLAINED_TOTAL, ...surplus]] : []);
-  const lists = new Map<string, RecordChange[]>();
-  for (const record of changes.records) lists.set(record.list, [...(lists.get(record.list) ?? []), record]);
-  for (const [list, records] of lists) await storeRecords(place, list, records);
+  for (const list of new Set(changes.records.map((record) => record.list)))
+    await storeRecords(
+      place,
+      list,
+      changes.records.filter((record) => record.list === list),
+    );
   for (const member of changes.members) await storeMember(place, member);
   const counters = await books.ask(() => books.member('seq'));
   if (cjs(counters) !== cjs(seq)) await put(place, 'seq', ITSELF, seq, PLACE_OF_MEMBER);
