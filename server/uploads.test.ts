@@ -166,6 +166,23 @@ describe('several people at once', () => {
     expect(admin.refused).toMatchObject([{ c: 'contacts', id: 'kept' }]);
   });
 
+  test('deliver what is there: of several deliveries the newest is refused', async () => {
+    const admin = await open('admin');
+    admin.work(() => {
+      S.items.push({ id: 'ROD', code: 'ROD', ar: 'قضيب', en: 'Rod', type: 'stock' });
+      postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'ROD', qty: 8, cost: 2 }] });
+    });
+    await admin.send();
+    const deliver = () => postStockDoc({ kind: 'dn', date, wh: 'WH-01', ct: 'cust', lines: [{ item: 'ROD', qty: 2 }] }).id;
+    const other = await open('cfo');
+    other.work(deliver);
+    const [, , , last] = admin.work(() => [deliver(), deliver(), deliver(), deliver()]);
+    const move = admin.books.moves.find((one) => one.doc === last);
+    expect(await other.send()).toEqual([200]);
+    expect(await admin.send()).toEqual([422, 'Insufficient stock for Rod in Main warehouse: short by 2']);
+    expect(admin.refused).toMatchObject([{ c: 'moves', id: move?.id }]);
+  });
+
   test('run the depreciation or settle the VAT of a period once', async () => {
     const [one, other] = [await open('admin'), await open('cfo')];
     for (const page of [one, other]) page.work(() => settleVat('2026-07-01', '2026-09-30'));
