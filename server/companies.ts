@@ -6,6 +6,7 @@ import { cjs, docHashOfTexts } from '../src/cloud/hash.rules.ts';
 import type { Renumbering } from '../src/cloud/numbers.rules.ts';
 import { nowISO } from '../src/kernel/clock.ts';
 import { slot } from '../src/kernel/slot.ts';
+import type { User } from '../src/kernel/state.ts';
 import type { Books } from '../src/ledger/books.ts';
 import type { CompanyData, CompanySettings } from '../src/ledger/records.ts';
 import { type Copy, createCopies, documentOf, textsOf, textsOfMembers } from './company-copies.ts';
@@ -197,11 +198,13 @@ export function createCompanies(db: Database) {
     /** The whole document to read. Nobody changes it: `change` is for that. */
     read: async (id: string): Promise<CompanyData> => documentOf(await copies.read(db, id)),
     /**
-     * The documents that a page starts with. Without a limit, many large companies would be more than a browser can
-     * read at once: the page fetches the others when it opens them. Those that were opened last come first.
+     * The documents that a user's page starts with. Without a limit, many large companies would be more than a browser
+     * can read at once: the page fetches the others when it opens them. The one that it opens first is always there.
      */
-    async documents(companies: readonly { id: string }[], openedLast: readonly (string | undefined)[]): Promise<Documents> {
-      const ids = companies.map(({ id }) => id).sort((a, b) => +openedLast.includes(b) - +openedLast.includes(a));
+    async documents(companies: readonly { id: string }[], user: User | undefined): Promise<Documents> {
+      const allowed = companies.filter(({ id }) => !user?.companies?.length || user.companies.includes(id));
+      const first = allowed.find(({ id }) => id === user?.lastCo) ?? allowed[0];
+      const ids = new Set([...(first ? [first] : []), ...companies].map(({ id }) => id));
       const reply: Documents = { companies: {}, companyVer: {} };
       let size = 0;
       for (const id of ids) {

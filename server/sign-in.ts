@@ -42,7 +42,7 @@ const stores: Begin = async (server, account) => {
     boot.storeVer[id] = version;
     const companies = await companiesFor(db, account, id);
     if (account.kind === 'owner') for (const company of companies) boot.companies[company.id] = { _stub: true };
-    else Object.assign(boot, await server.companies.documents(companies, [seenAccount(account).lastCo]));
+    else Object.assign(boot, await server.companies.documents(companies, seenAccount(account)));
   }
   return boot;
 };

@@ -87,7 +87,8 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
     const { store, version: storeVersion } = await storeOf(db, id);
     const { code } = JSON.parse((await tenantRow(db, id)).record) as TenantRecord;
     await db.atomic((tx) => logPlatform(tx, account.username, 'open', code));
-    const openedLast = store.users.map(({ lastCo }) => lastCo);
-    return { store, storeVersion, ...(await companies.documents(await companiesFor(db, account, id), openedLast)) };
+    // The operator opens the companies in the place of this user.
+    const admin = store.users.find((user) => user.role === 'admin' && user.active !== false);
+    return { store, storeVersion, ...(await companies.documents(await companiesFor(db, account, id), admin)) };
   });
 }

@@ -32,7 +32,8 @@ async function startServer(data: string, database: string) {
   const [said] = await once(server.stdout, 'data');
   const url = /http:\S+/.exec(String(said))?.[0] as string;
   return {
-    request: (path: string, init: RequestInit) => fetch(url + path, init),
+    // As pages do, it sends once more what met a connection that the server was just closing.
+    request: (path: string, init: RequestInit) => fetch(url + path, init).catch(() => fetch(url + path, init)),
     async stop() {
       server.kill();
       await once(server, 'exit');
