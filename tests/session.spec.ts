@@ -111,6 +111,29 @@ test('changes that the server refuses are kept, reported and retried', async ({ 
   await expect(page.locator('#view')).toContainText('Theirs');
 });
 
+test('a file that is still being uploaded counts as unsaved', async ({ page }) => {
+  await enter(page, 'accountant', 'bills');
+  await saved(page);
+  let release = () => {};
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  await page.route('**/api/files/*', async (route) => {
+    await released;
+    await route.continue();
+  });
+  await page.locator('#view tbody tr').nth(1).click();
+  const file = { name: 'receipt.pdf', mimeType: 'application/pdf', buffer: Buffer.from('%PDF-1.4') };
+  await page.locator('[data-attin]').first().setInputFiles(file);
+  await expect(page.locator('#sync')).toHaveClass('sync saving');
+  const asked = page.waitForEvent('dialog');
+  await page.close({ runBeforeUnload: true });
+  expect((await asked).type()).toBe('beforeunload');
+  await (await asked).dismiss();
+  release();
+  await saved(page);
+});
+
 test('when two users change the same record, the second is told; their other changes are saved', async ({ page, browser }) => {
   test.slow();
   const other = await browser.newPage();
@@ -345,6 +368,7 @@ test('a new user gets a recovery code; a forgotten password is reset by code or 
   await page.getByLabel('الاسم بالعربية').fill('هند الشهري');
   await page.getByLabel('اسم المستخدم').fill('hind');
   await page.getByLabel('البريد الإلكتروني').fill('OPERATOR@example.com');
+  await page.getByLabel('الدور').selectOption('auditor');
   await page.getByLabel('كلمة المرور *').fill('hind-2026');
   await page.getByLabel('الدور').selectOption('محاسب');
   await button(page, 'حفظ').click();

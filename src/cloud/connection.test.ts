@@ -4,6 +4,7 @@ import { call, install } from './connection.ts';
 import { files } from './files.ts';
 
 test('a page that a proxy sends in the place of the server is no success', async () => {
+  vi.stubGlobal('document', { getElementById: () => null });
   install();
   setCO_ID('C1');
   const put = () => files.put('A1', new Blob(['receipt']));

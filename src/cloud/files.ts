@@ -3,6 +3,7 @@ import { fail } from '../kernel/texts.ts';
 import type { Edition } from '../tenancy/edition.ts';
 import { api } from '../tenancy/server-calls.ts';
 import { ofServer } from './connection.ts';
+import { syncChip } from './indicator.ts';
 import { CLOUD } from './state.ts';
 
 /** The contents of attachments on the server. Files that were sent or fetched stay in memory for the session. */
@@ -12,15 +13,22 @@ const address = (id: string): string => `/api/files/${encodeURIComponent(id)}`;
 export const files: Edition['files'] = {
   async put(id, file) {
     if (!CO_ID) fail('لا توجد شركة مفتوحة', 'No company is open');
-    const reply = await api('PUT', `${address(id)}?company=${encodeURIComponent(CO_ID)}`, file, {
-      raw: true,
-      headers: {
-        'Content-Type': file.type || 'application/octet-stream',
-        'X-File-Name': encodeURIComponent((file as File).name || 'file'),
-      },
-    });
-    ofServer(reply);
-    CLOUD.files.set(id, file);
+    CLOUD.uploads++;
+    syncChip();
+    try {
+      const reply = await api('PUT', `${address(id)}?company=${encodeURIComponent(CO_ID)}`, file, {
+        raw: true,
+        headers: {
+          'Content-Type': file.type || 'application/octet-stream',
+          'X-File-Name': encodeURIComponent((file as File).name || 'file'),
+        },
+      });
+      ofServer(reply);
+      CLOUD.files.set(id, file);
+    } finally {
+      CLOUD.uploads--;
+      syncChip();
+    }
   },
   async get(id) {
     const held = CLOUD.files.get(id);

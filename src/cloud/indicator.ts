@@ -1,7 +1,7 @@
 import { html } from '../kernel/html.ts';
 import { DRAWN, elementOf, setHtml } from '../kernel/morph.ts';
 import { L } from '../kernel/texts.ts';
-import { CLOUD, unsaved } from './state.ts';
+import { CLOUD, hasUnsent } from './state.ts';
 
 const STATES = {
   off: () => L('غير متصل · سيُحفظ عند عودة الاتصال', 'Offline · will save when back online'),
@@ -17,7 +17,7 @@ export function syncChip(): void {
     drawn?.remove();
     return;
   }
-  const state = CLOUD.offline ? 'off' : CLOUD.err ? 'err' : unsaved() ? 'saving' : 'ok';
+  const state = CLOUD.offline ? 'off' : CLOUD.err ? 'err' : hasUnsent() ? 'saving' : 'ok';
   const [classes, text] = [`sync ${state}`, STATES[state]()];
   const chip = drawn ?? elementOf(html`<div id="sync" role="status"></div>`);
   if (!drawn) document.body.append(chip);

@@ -4,7 +4,7 @@ import { toast } from '../shell/messages.ts';
 import { putCompany } from './company-sync.ts';
 import { CallError } from './connection.ts';
 import { syncChip } from './indicator.ts';
-import { CLOUD, keyKind, unsaved } from './state.ts';
+import { CLOUD, hasUnsent, keyKind, unsaved } from './state.ts';
 import { putPlatform, putStore } from './stores.ts';
 
 /** The upload queue: stores with local changes go to the server one after the other, and none is forgotten. */
@@ -81,7 +81,7 @@ export async function flushNow(): Promise<void> {
 /** Called once, when the page starts: the browser asks before it leaves a page with unsaved changes. */
 export function watchLeaving(): void {
   addEventListener('beforeunload', (event) => {
-    if (unsaved()) event.preventDefault();
+    if (hasUnsent()) event.preventDefault();
   });
   addEventListener('online', () => {
     CLOUD.offline = false;

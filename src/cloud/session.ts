@@ -18,7 +18,7 @@ import type { BootstrapReply, Reply } from './contract.ts';
 import { afterBoot, hydrate, prepLogin } from './hydration.ts';
 import { announce, whenFree } from './notices.ts';
 import { flushNow, schedFlush, sessionLost } from './queue.ts';
-import { CLOUD, clearCloud, SESSION_LOST, setSessionLost, unsaved } from './state.ts';
+import { CLOUD, clearCloud, hasUnsent, SESSION_LOST, setSessionLost, unsaved } from './state.ts';
 
 /** A session with the server: signing in and out, and what happens when the session ends by itself. */
 
@@ -118,7 +118,7 @@ export async function signOut(then: () => void): Promise<void> {
     await leave();
     then();
   };
-  if (!unsaved()) return go();
+  if (!hasUnsent()) return go();
   continueSignOut = go;
   announce({
     title: L('تغييرات لم تُحفظ بعد', 'Changes not saved yet'),

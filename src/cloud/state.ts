@@ -32,6 +32,8 @@ interface CloudState {
   hasOwner: boolean;
   /** Attachments of this session. */
   files: Map<string, Blob>;
+  /** Number of files that are being uploaded. */
+  uploads: number;
   /** Changes are uploaded record by record. */
   patchMode: boolean;
 }
@@ -53,6 +55,7 @@ const empty = () => ({
 export const CLOUD: CloudState = {
   ...empty(),
   busy: false,
+  uploads: 0,
   timer: undefined,
   offline: false,
   hasOwner: true,
@@ -76,6 +79,9 @@ export const unsaved = (key?: string): boolean =>
   key === undefined
     ? !!CLOUD.going || CLOUD.dirty.size + CLOUD.failed.size > 0
     : CLOUD.going === key || CLOUD.dirty.has(key) || CLOUD.failed.has(key);
+
+/** Whether leaving the page would lose work: unsaved changes, or a file that is still being uploaded. */
+export const hasUnsent = (): boolean => unsaved() || CLOUD.uploads > 0;
 
 type KeyKind = 'plat' | 'store' | 'company' | 'other';
 
