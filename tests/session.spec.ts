@@ -368,7 +368,6 @@ test('a new user gets a recovery code; a forgotten password is reset by code or 
   await page.getByLabel('الاسم بالعربية').fill('هند الشهري');
   await page.getByLabel('اسم المستخدم').fill('hind');
   await page.getByLabel('البريد الإلكتروني').fill('OPERATOR@example.com');
-  await page.getByLabel('الدور').selectOption('auditor');
   await page.getByLabel('كلمة المرور *').fill('hind-2026');
   await page.getByLabel('الدور').selectOption('محاسب');
   await button(page, 'حفظ').click();
