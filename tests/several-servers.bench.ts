@@ -138,7 +138,10 @@ async function savesPerSecond(servers: readonly Server[], { cookie, companies, u
     const start = performance.now();
     for (let n = 0; n < rate * seconds; n++) {
       await wait(start + (1000 * n) / rate - performance.now());
-      times.push(save());
+      const time = save();
+      // A failure is reported once all have ended, so that the servers are stopped.
+      time.catch(() => {});
+      times.push(time);
     }
     const sorted = (await Promise.all(times)).sort((a, b) => a - b);
     const slow = sorted[Math.floor(sorted.length * 0.99)] as number;
