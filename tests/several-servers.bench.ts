@@ -16,11 +16,11 @@ import { startPostgres } from '../tools/postgres.mjs';
 
 const COMPANIES = 200;
 const DOCUMENTS = 5000;
-const SECONDS = 8;
+const SECONDS = 5;
 /** 99 % of the saves must be answered in this time. */
 const LIMIT_MS = 1000;
 /** Saves of one company that are made in advance, enough for all rates that are tried. */
-const SAVES = 80;
+const SAVES = 250;
 /** Companies are copied by several connections at once. */
 const COPIED_AT_ONCE = 4;
 /** The server does more for some versions of a company than for others, so companies start with different ones. */
@@ -111,8 +111,12 @@ async function prepare(data: string, database: string): Promise<Prepared> {
   return { cookie: admin.cookie(), companies, uploads: uploadsOf(page) };
 }
 
-/** How many saves a second the servers take. */
-async function savesPerSecond(servers: readonly Server[], { cookie, companies, uploads }: Prepared): Promise<number> {
+/** How many saves a second the servers take. The search begins with a rate that they should manage. */
+async function savesPerSecond(
+  servers: readonly Server[],
+  { cookie, companies, uploads }: Prepared,
+  first: number,
+): Promise<number> {
   let sent = 0;
 
   /** Saves once more for the next company, through any of the servers. Gives the time until the answer. */
@@ -123,7 +127,9 @@ async function savesPerSecond(servers: readonly Server[], { cookie, companies, u
     sent++;
     // A page sends its next change after the answer to the one before.
     company.last = company.last.then(async () => {
-      const body = `{"version":${company.version++},${uploads[company.saves++]?.slice(1)}`;
+      const upload = uploads[company.saves++];
+      if (!upload) throw new Error('The servers take more saves than were made in advance');
+      const body = `{"version":${company.version++},${upload.slice(1)}`;
       const headers = { 'X-Tarqel': '1', Cookie: cookie };
       const reply = await (await server.request(`/api/companies/${company.id}`, { method: 'PUT', headers, body })).json();
       if (reply.error || reply.data) throw new Error(`A save was not stored as it was sent: ${reply.error?.en}`);
@@ -152,7 +158,7 @@ async function savesPerSecond(servers: readonly Server[], { cookie, companies, u
   // Programs are compiled while they run: the first saves don't count.
   await keepUp(20);
   let [most, tooMany] = [0, Number.POSITIVE_INFINITY];
-  for (let rate = 20; tooMany > most * 1.15; rate = tooMany < Number.POSITIVE_INFINITY ? (most + tooMany) / 2 : rate * 2) {
+  for (let rate = first; tooMany > most * 1.15; rate = tooMany < Number.POSITIVE_INFINITY ? (most + tooMany) / 2 : rate * 2) {
     if (await keepUp(rate)) most = rate;
     else tooMany = rate;
   }
@@ -168,12 +174,12 @@ export default async function measure(): Promise<Record<string, number>> {
   try {
     const url = database.urlOf('postgres');
     const prepared = await prepare(data, url);
-    const measures: Record<string, number> = {};
-    for (const count of [1, 4]) {
+    const measure = async (count: number, first: number): Promise<number> => {
       while (servers.length < count) servers.push(await startServer(data, url));
-      measures[`savesPerSecond${count}`] = await savesPerSecond(servers, prepared);
-    }
-    return measures;
+      return savesPerSecond(servers, prepared, first);
+    };
+    const savesPerSecond1 = await measure(1, 20);
+    return { savesPerSecond1, savesPerSecond4: await measure(4, savesPerSecond1) };
   } finally {
     for (const server of servers) await server.stop();
     await database.stop();
