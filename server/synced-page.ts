@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import type { Changeset } from '../src/cloud/changesets.rules.ts';
 import { createCompanySync, type Host, type VersionedAnswer } from '../src/cloud/company-sync.rules.ts';
 import { createReplica, type Lost } from '../src/cloud/replica.rules.ts';
@@ -36,9 +37,12 @@ export class SyncedPage {
         this.books = doc;
         this.saved = { ...doc };
       },
-      // A worker gets copies of everything, later.
-      replica: (async (method: string, ...args: unknown[]) =>
-        structuredClone(replica[method]?.(...structuredClone(args)))) as Host['replica'],
+      // A worker gets copies of everything, and its answer comes later: the user goes on meanwhile.
+      replica: (async (method: string, ...args: unknown[]) => {
+        const result = structuredClone(replica[method]?.(...structuredClone(args)));
+        await setImmediate();
+        return result;
+      }) as Host['replica'],
       put: (body) => this.request('PUT', '', new TextEncoder().encode(body)),
       get: (since) => this.request('GET', `?since=${since}`),
       isAnswer: (error) => !(error instanceof Unreachable),

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { dupNumbers } from '../src/cloud/numbers.rules.ts';
 import { setClock } from '../src/kernel/clock.ts';
@@ -67,16 +68,25 @@ test.each(SEEDS)(
     const deleted = new Set<string>();
     for (let step = 0; step < STEPS; step++) {
       const page = pages[Math.floor(random() * pages.length)] as SyncedPage;
-      const before = idsIn(page.books);
-      try {
-        page.work(random() < 0.2 ? masterData(random) : anything(random));
-      } catch (error) {
-        if (!(error instanceof TErr)) throw error;
+      const work = (): void => {
+        const before = idsIn(page.books);
+        try {
+          page.work(random() < 0.2 ? masterData(random) : anything(random));
+        } catch (error) {
+          if (!(error instanceof TErr)) throw error;
+        }
+        const after = idsIn(page.books);
+        for (const id of after) if (!before.has(id)) made.get(page)?.add(id);
+        for (const id of before) if (!after.has(id)) deleted.add(id);
+      };
+      work();
+      if (random() < 0.4) {
+        const exchange = page.exchange();
+        // The user doesn't wait for the server.
+        for (let turns = Math.floor(random() * 20); turns > 0; turns--) await setImmediate();
+        work();
+        await exchange;
       }
-      const after = idsIn(page.books);
-      for (const id of after) if (!before.has(id)) made.get(page)?.add(id);
-      for (const id of before) if (!after.has(id)) deleted.add(id);
-      if (random() < 0.4) await page.exchange();
       if (random() < 0.02) await server.restart();
     }
     for (const page of pages) page.loses = () => undefined;

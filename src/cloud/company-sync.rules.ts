@@ -71,9 +71,13 @@ export function createCompanySync(host: Host, received: CompanyData) {
   /** Takes over the server's document with the remaining local changes on top, also those that the user makes meanwhile. */
   async function take(answer: VersionedAnswer, to: 'upload' | 'question'): Promise<Lost[]> {
     takeSnapshot();
+    let rebased = snapshot;
     let taken: Taken = await host.replica('take', answer, to);
-    while (!host.isOver() && saved !== host.saved()) {
+    while (!host.isOver()) {
       takeSnapshot();
+      // Also a snapshot that was taken while the replica was at work has to be rebased.
+      if (snapshot === rebased) break;
+      rebased = snapshot;
       taken = await host.replica('rebase');
     }
     if (host.isOver()) return [];
