@@ -156,7 +156,7 @@ async function savesPerSecond(
   }
 
   // Programs are compiled while they run: the first saves don't count.
-  await keepUp(20);
+  await keepUp(first);
   let [most, tooMany] = [0, Number.POSITIVE_INFINITY];
   for (let rate = first; tooMany > most * 1.15; rate = tooMany < Number.POSITIVE_INFINITY ? (most + tooMany) / 2 : rate * 2) {
     if (await keepUp(rate)) most = rate;
