@@ -59,7 +59,7 @@ export function buildForm(kind: string, id: string, screen = false): PrintedForm
   );
 }
 
-/** A bilingual label. */
+/** A label or a record's name in both languages. */
 export const bl = (ar: string, en: string): Html => html`${ar}${en && html`<small lang="en">${en}</small>`}`;
 
 /** Numbers, codes and other Latin text within Arabic. */

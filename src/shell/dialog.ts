@@ -192,10 +192,10 @@ export const closeButton = (caption = L('إلغاء', 'Cancel')): Html =>
 /** The place in a dialog for a confirmation. */
 export const askPlace = html`<div id="ask"></div>`;
 
-/** Shows a question or a small form in a place of the dialog and focuses it. */
+/** Shows a question or a small form in a place of the dialog, such as `askPlace`, and focuses it. */
 export function askWith(form: Html, at = 'ask'): void {
   const place = document.getElementById(at);
-  if (!place) return;
+  if (!place) throw new Error(`The question has no place: put \${askPlace} into the dialog, or an element with the id "${at}"`);
   morph(place, html`<div class="warn row">${form}</div>`, true);
   applyPerms(place);
   place.querySelector<HTMLElement>('input, select, button')?.focus();
