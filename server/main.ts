@@ -6,6 +6,8 @@ import { fileURLToPath } from 'node:url';
 const LONG_ENOUGH_MS = 10_000;
 const PAUSE_MS = 1000;
 
+// The server accepts its connections itself. Accepted here, one that arrives while the server dies would never get an answer.
+cluster.schedulingPolicy = cluster.SCHED_NONE;
 cluster.setupPrimary({ exec: fileURLToPath(new URL('./serve.js', import.meta.url)), args: [] });
 
 /** The port once it is open: with PORT=0 the system chooses one, and the next process takes the same. */

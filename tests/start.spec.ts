@@ -66,6 +66,8 @@ test('a crashed server process is restarted, and ends with the command that star
     );
   const first = process();
   kill(first, 'SIGKILL');
+  // Requests that arrive while the process dies end, too.
+  await Promise.all(Array.from({ length: 20 }, isOpen));
   await expect.poll(isOpen, { timeout: 25_000 }).toBe(true);
   expect(process()).not.toBe(first);
   await server.end();
