@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
+import { setImmediate as others, setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import postgres, { type Sql } from 'postgres';
 import { Page } from '../server/page.ts';
@@ -119,9 +119,8 @@ async function savesPerSecond(
 ): Promise<number> {
   let sent = 0;
 
-  /** Saves once more for the next company, through any of the servers. Gives the time until the answer. */
-  async function save(): Promise<number> {
-    const start = performance.now();
+  /** Saves once more for the next company, through any of the servers. Gives the time from when it was due until the answer. */
+  async function save(due: number): Promise<number> {
     const company = companies[sent % COMPANIES] as Company;
     const server = servers[(sent + Math.floor(sent / COMPANIES)) % servers.length] as Server;
     sent++;
@@ -135,7 +134,7 @@ async function savesPerSecond(
       if (reply.error || reply.data) throw new Error(`A save was not stored as it was sent: ${reply.error?.en}`);
     });
     await company.last;
-    return performance.now() - start;
+    return performance.now() - due;
   }
 
   /** Whether the servers keep up with so many saves a second. */
@@ -143,8 +142,10 @@ async function savesPerSecond(
     const times: Promise<number>[] = [];
     const start = performance.now();
     for (let n = 0; n < rate * seconds; n++) {
-      await wait(start + (1000 * n) / rate - performance.now());
-      const time = save();
+      const due = start + (1000 * n) / rate;
+      const early = due - performance.now();
+      await (early > 0 ? wait(early) : others());
+      const time = save(due);
       // A failure is reported once all have ended, so that the servers are stopped.
       time.catch(() => {});
       times.push(time);
