@@ -33,7 +33,7 @@ export interface Account {
 }
 
 /** The account as pages see it, without hashes and keys. */
-export const seenAccount = (account: Account): User & PlatformOwner => ({
+export const seenAccount = <A extends { id: string } = User & PlatformOwner>(account: Account): A => ({
   id: account.id,
   username: account.username,
   ...JSON.parse(account.profile),
@@ -135,14 +135,15 @@ export async function prepareAccount(
 ): Promise<{ code: string; enter: (tx: Queries) => Promise<string> }> {
   const [username, email] = [account.username.trim().toLowerCase(), account.email.trim().toLowerCase()];
   usernameForm(username);
-  emailForm(email);
+  // Employees can do without an e-mail address.
+  if (email || account.kind !== 'emp') emailForm(email);
   const password = await makePassword(account.password, cost, account.tenant);
   const { code, recovery } = await makeRecovery(cost, account.tenant);
   const enter = async (tx: Queries): Promise<string> => {
     await tx.lock('', 'platform');
     if (await tx.get`SELECT 1 FROM account WHERE username = ${username}`)
       throw new Refusal(422, 'اسم المستخدم مستخدم من قبل على المنصة', 'This username is already taken on the platform');
-    await emailRule(tx, email);
+    if (email) await emailRule(tx, email);
     const tenant = account.tenant ?? '';
     const id = (account.kind === 'owner' ? 'O' : '') + uid();
     const profile = JSON.stringify({ ...account.profile, created: nowISO() });

@@ -14,6 +14,8 @@ import { install as files } from './files.ts';
 import { textOfReply } from './json.ts';
 import { createMail, type MailOptions } from './mail.ts';
 import { install as ownAccount } from './own-account.ts';
+import { install as portal } from './portal.ts';
+import { install as portalAccounts } from './portal-accounts.ts';
 import { Refusal, refusalOf } from './refusals.ts';
 import { createSchedule } from './schedule.ts';
 import { callerOf } from './sessions.ts';
@@ -92,7 +94,8 @@ export async function createApp({ data, database, page, isThread, hashCost = 15,
   app.use(headers);
 
   const endpoint = endpoints(app, server);
-  for (const install of [signIn, ownAccount, users, uploads, subscribers, files]) install(endpoint, server);
+  for (const install of [signIn, ownAccount, users, uploads, subscribers, files, portal, portalAccounts])
+    install(endpoint, server);
   errorEndpoints(endpoint, db, errors);
   cleanUp(server);
   app.all('/api/*', () => {

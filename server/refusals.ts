@@ -1,7 +1,8 @@
 import type { Failure } from '../src/cloud/contract.ts';
+import { HCErr } from '../src/hr/basics.rules.ts';
 import { TErr } from '../src/kernel/texts.ts';
 
-type Status = 401 | 403 | 404 | 409 | 413 | 422 | 429 | 503;
+type Status = 400 | 401 | 403 | 404 | 409 | 413 | 422 | 429 | 503;
 
 /** A refused request: the reason for the user, and data for the page. */
 export class Refusal extends TErr {
@@ -17,7 +18,8 @@ export class Refusal extends TErr {
 /** The refusal that an error stands for, with what the server holds; none when it is a fault. */
 export function refusalOf(error: unknown, held: Refusal['more'] = {}): Refusal | undefined {
   if (error instanceof Refusal) return new Refusal(error.status, error.ar, error.en, { ...error.more, ...held });
-  return error instanceof TErr ? new Refusal(422, error.ar, error.en, held) : undefined;
+  if (!(error instanceof TErr)) return undefined;
+  return new Refusal(error instanceof HCErr ? error.status : 422, error.ar, error.en, held);
 }
 
 /** The same answer for records that don't exist and records of others, so that nobody learns which ids exist. */

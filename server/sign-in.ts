@@ -162,7 +162,7 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   async function sendReset({ id, username, email }: Account): Promise<void> {
     try {
-      if ((await countTokens(db, 'reset', id)) >= RESET_LINKS) return;
+      if (!email || (await countTokens(db, 'reset', id)) >= RESET_LINKS) return;
       const link = `${server.url}${RESET}${await issueToken(db, 'reset', id)}`;
       await server.mail(
         email,

@@ -1,6 +1,7 @@
-import type { StoreUpload, UserFields } from '../src/cloud/contract.ts';
+import type { SessionKind, StoreUpload, UserFields } from '../src/cloud/contract.ts';
 import { cjs } from '../src/cloud/hash.rules.ts';
 import { largest, merge3 } from '../src/cloud/merge.rules.ts';
+import type { PortalAccount } from '../src/hr/portal-calls.rules.ts';
 import { nowISO } from '../src/kernel/clock.ts';
 import type { PlatformStore, TenantRecord, TenantStore } from '../src/kernel/state.ts';
 import { type ApprovalRule, type Role, roleCan } from '../src/tenancy/roles.rules.ts';
@@ -101,14 +102,19 @@ export async function tenantRow(db: Queries, id: string): Promise<TenantRow> {
   return row;
 }
 
-const usersOf = (db: Queries, tenant: string): Promise<Account[]> =>
-  db.all<Account>`SELECT * FROM account WHERE tenant = ${tenant} AND kind = 'user' ORDER BY place, id`;
+const accountsOf = (db: Queries, tenant: string, kind: SessionKind): Promise<Account[]> =>
+  db.all<Account>`SELECT * FROM account WHERE tenant = ${tenant} AND kind = ${kind} ORDER BY place, id`;
 
 export async function storeOf(db: Queries, tenant: string): Promise<{ store: TenantStore; version: number }> {
   const { roles, rules, version } = await tenantRow(db, tenant);
-  const users = (await usersOf(db, tenant)).map(seenAccount);
-  return { store: { id: tenant, users, roles: JSON.parse(roles), approvalRules: JSON.parse(rules) }, version };
+  const users = (await accountsOf(db, tenant, 'user')).map((user) => seenAccount(user));
+  const ess = await portalAccountsOf(db, tenant);
+  return { store: { id: tenant, users, roles: JSON.parse(roles), approvalRules: JSON.parse(rules), ess }, version };
 }
+
+/** The employees of a subscriber who can sign in to the portal. */
+export const portalAccountsOf = async (db: Queries, tenant: string): Promise<PortalAccount[]> =>
+  (await accountsOf(db, tenant, 'emp')).map((account) => seenAccount<PortalAccount>(account));
 
 /** The role and rules that apply to an account in a subscriber's companies. The operator works there as an administrator. */
 export async function writerIn(db: Queries, { id, username, kind, tenant, profile }: Account, of: string): Promise<Writer> {

@@ -3,7 +3,7 @@ import { AUDIT_LONGEST } from '../ledger/audit.ts';
 import { type AnyRecord, keyIn } from '../ledger/books.ts';
 import type { AuditRecord, CompanyData, NumberSeq } from '../ledger/records.ts';
 import { cjs, same } from './hash.rules.ts';
-import { largest, merge3 } from './merge.rules.ts';
+import { isRecord, largest, merge3 } from './merge.rules.ts';
 import { isRecArr, TENANT_MEMBERS } from './patch.rules.ts';
 
 /** A record that was changed: without `was` it is new, without `is` it was deleted. */
@@ -146,7 +146,7 @@ export function rebase(
     const records = set.records.map((change): RecordChange | undefined => {
       const now = indexOf(change.list).get(keyOf(change));
       if (same(now, change.was) || same(now, change.is)) return { ...change, was: now };
-      const merged = merges(change) && mergeFields(change, now);
+      const merged = merges(change) && mergeFields(change.was, change.is, now);
       return merged ? { ...change, was: now, is: merged } : undefined;
     });
     const members = set.members.map(({ name, was, is }) => {
@@ -173,15 +173,27 @@ export function rebase(
   return { doc: doc as unknown as CompanyData, changesets: rebased, conflicts };
 }
 
-/** The record with the fields that were changed here and those that others have changed; nothing when they are the same ones. */
-function mergeFields({ was, is }: RecordChange, theirs: AnyRecord | undefined): AnyRecord | undefined {
-  if (!was || !is || !theirs) return undefined;
-  const merged = { ...theirs };
+type Fields = Readonly<Record<string, unknown>>;
+
+/**
+ * The record with the fields that were changed here and those that others have changed; nothing when they are the same
+ * ones. Fields within fields are merged alike: the days of an attendance month belong to different people. Both sides
+ * may have begun such a month.
+ */
+function mergeFields(was: Fields = {}, is: Fields | undefined, theirs: Fields | undefined): AnyRecord | undefined {
+  if (!is || !theirs) return undefined;
+  const merged: Record<string, unknown> = { ...theirs };
   for (const name of Object.keys({ ...was, ...is })) {
-    if (same(was[name], is[name])) continue;
-    if (!same(theirs[name], was[name]) && !same(theirs[name], is[name])) return undefined;
-    if (name in is) merged[name] = is[name];
-    else delete merged[name];
+    const [before, mine, other] = [was[name], is[name], theirs[name]];
+    if (same(before, mine)) continue;
+    if (same(other, before) || same(other, mine)) {
+      if (name in is) merged[name] = mine;
+      else delete merged[name];
+      continue;
+    }
+    const both = isRecord(mine) && isRecord(other) && mergeFields(isRecord(before) ? before : {}, mine, other);
+    if (!both) return undefined;
+    merged[name] = both;
   }
-  return merged;
+  return merged as AnyRecord;
 }

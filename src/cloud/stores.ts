@@ -53,7 +53,8 @@ export function hydStore(id: string, store: TenantStore, version = 0): void {
 export function takeStore(id: string, store: TenantStore, version: number): void {
   hydStore(id, store, version);
   if (TEN?.id !== id) return;
-  const { roles, approvalRules, users } = cclone(store);
+  const { roles, approvalRules, users, ...rest } = cclone(store);
+  Object.assign(TEN, rest);
   TEN.roles.splice(0, TEN.roles.length, ...roles);
   TEN.approvalRules.splice(0, TEN.approvalRules.length, ...approvalRules);
   for (const user of users) {

@@ -9,16 +9,18 @@ import type { Department } from './records.rules.ts';
  * read nothing else, neither the open company nor who is signed in.
  */
 
+type Status = 400 | 403 | 404 | 422;
+
 /** A refusal of the HR rules, with the status that the server answers with. */
 export class HCErr extends TErr {
-  readonly status: number;
-  constructor(ar: string, en: string, status = 422) {
+  readonly status: Status;
+  constructor(ar: string, en: string, status: Status = 422) {
     super(ar, en);
     this.status = status;
   }
 }
 
-export function hcFail(ar: string, en: string, status?: number): never {
+export function hcFail(ar: string, en: string, status?: Status): never {
   throw new HCErr(ar, en, status);
 }
 

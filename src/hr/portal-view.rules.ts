@@ -20,12 +20,12 @@ export const sitesFor = (d: CompanyData, { site }: Employee): WorkSite[] =>
   );
 
 /** The fields of a record that hold something. */
-const present = <T extends object, K extends keyof T>(record: T, names: readonly K[]): Partial<Pick<T, K>> =>
+const present = <T extends object, K extends keyof T>(record: T, names: readonly K[]): Pick<T, K> =>
   Object.fromEntries(
     names
       .filter((name) => record[name] !== undefined && record[name] !== null && record[name] !== '')
       .map((name) => [name, record[name]]),
-  ) as Partial<Pick<T, K>>;
+  ) as Pick<T, K>;
 
 const PERSONAL = [
   ...(['id', 'code', 'ar', 'en', 'title', 'titleEn', 'nat', 'hire', 'idNo', 'idExpiry', 'passportNo'] as const),
@@ -115,6 +115,7 @@ export function essView(d: CompanyData, employeeId: string, moment?: string) {
       cr: cr || '',
       city: city || '',
       address: address || '',
+      currency: d.settings.currency,
       logo: (d.settings as { brand?: { logo?: string } }).brand?.logo || '',
     },
     emp: personal(d, employee, date),
