@@ -7,7 +7,7 @@ export default defineConfig({
     ssr: true,
     outDir: 'dist-server',
     rolldownOptions: {
-      input: ['main', 'serve', 'thread', 'seed', 'transfer'].map((name) => `server/${name}.ts`),
+      input: ['main', 'serve', 'thread', 'seed', 'transfer', 'stand-in-model'].map((name) => `server/${name}.ts`),
       // The server looks for `thread.js` in its own folder.
       output: { chunkFileNames: '[name]-[hash].js' },
     },

@@ -4,6 +4,7 @@ import { type Context, Hono } from 'hono';
 import { etag } from 'hono/etag';
 import { secureHeaders } from 'hono/secure-headers';
 import type { Account } from './accounts.ts';
+import { install as ai, createAi } from './ai.ts';
 import { createAttempts } from './attempts.ts';
 import { install as cleanUp } from './clean-up.ts';
 import { createCompanies } from './companies.ts';
@@ -13,6 +14,7 @@ import { createErrorLog, install as errorEndpoints } from './errors.ts';
 import { install as files } from './files.ts';
 import { textOfReply } from './json.ts';
 import { createMail, type MailOptions } from './mail.ts';
+import type { ModelSettings } from './model.ts';
 import { install as ownAccount } from './own-account.ts';
 import { install as portal } from './portal.ts';
 import { install as portalAccounts } from './portal-accounts.ts';
@@ -51,6 +53,8 @@ export interface AppOptions extends MailOptions, Partial<Pick<Server, 'hashCost'
   data: string;
   /** The address of a PostgreSQL database; without one, the data folder holds a SQLite file. */
   database?: string | undefined;
+  /** The AI model; without one, AI is off. */
+  ai?: ModelSettings | undefined;
   /** The folder of the built page; without one, only the API answers. */
   page?: string;
   /** Answers one request for another server: it has no threads of its own and does no scheduled work. */
@@ -58,7 +62,7 @@ export interface AppOptions extends MailOptions, Partial<Pick<Server, 'hashCost'
 }
 
 /** The whole server without its port: tests call `request` on it. `close` ends its work with the data folder. */
-export async function createApp({ data, database, page, isThread, hashCost = 15, ...options }: AppOptions) {
+export async function createApp({ data, database, page, isThread, hashCost = 15, ai: model, ...options }: AppOptions) {
   const db = await openDatabase(data, database);
   const mail = createMail(data, options);
   const schedule = createSchedule(db, (job, error) => logError(job, error as Error));
@@ -68,12 +72,13 @@ export async function createApp({ data, database, page, isThread, hashCost = 15,
     companies: createCompanies(db),
     attempts: createAttempts(db),
     mail,
+    ai: createAi(db, model),
     schedule,
     hashCost,
     url: 'http://localhost/',
     proxies: new BlockList(),
     ...options,
-    ...(!isThread && { threads: createThreads(db, { data, database, hashCost, ...options }) }),
+    ...(!isThread && { threads: createThreads(db, { data, database, hashCost, ai: model, ...options }) }),
   };
   async function logError(path: string, error: Error, callerOf?: () => Promise<Account | undefined>): Promise<void> {
     console.error(path, error);
@@ -96,6 +101,7 @@ export async function createApp({ data, database, page, isThread, hashCost = 15,
   const endpoint = endpoints(app, server);
   for (const install of [signIn, ownAccount, users, uploads, subscribers, files, portal, portalAccounts])
     install(endpoint, server);
+  for (const install of [signIn, ownAccount, users, uploads, subscribers, files, ai]) install(endpoint, server);
   errorEndpoints(endpoint, db, errors);
   cleanUp(server);
   app.all('/api/*', () => {

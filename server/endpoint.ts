@@ -6,6 +6,7 @@ import type { Context, Hono } from 'hono';
 import { type ZodType, z } from 'zod';
 import type { Body, Endpoints, Reply, SessionKind } from '../src/cloud/contract.ts';
 import type { Account } from './accounts.ts';
+import type { Ai } from './ai.ts';
 import type { Attempts } from './attempts.ts';
 import type { Companies } from './companies.ts';
 import type { Database } from './database.ts';
@@ -26,6 +27,7 @@ export interface Server {
   companies: Companies;
   attempts: Attempts;
   mail: Mail;
+  ai: Ai;
   schedule: Schedule;
   /** The cost of hashing a password, see `hashSecret`. */
   hashCost: number;

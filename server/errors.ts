@@ -3,6 +3,7 @@ import { z } from 'zod';
 import type { LoggedError } from '../src/cloud/contract.ts';
 import { withoutToken } from '../src/cloud/reset-links.rules.ts';
 import { nowISO, nowMs } from '../src/kernel/clock.ts';
+import { countWithin } from './count-within.ts';
 import type { Database } from './database.ts';
 import type { Endpoint, Server } from './endpoint.ts';
 
@@ -28,16 +29,7 @@ export function createErrorLog({ db, mail, schedule }: Pick<Server, 'db' | 'mail
   });
 
   /** Anybody may report errors of a page; those of the server are never lost among them. */
-  async function isFlood(): Promise<boolean> {
-    const now = nowMs();
-    const row = await db.get<{ n: number }>`
-      INSERT INTO attempt (id, n, until) VALUES ('errors of pages', 1, ${now + 60_000})
-      ON CONFLICT (id) DO UPDATE SET
-        n = CASE WHEN attempt.until > ${now} THEN attempt.n + 1 ELSE 1 END,
-        until = CASE WHEN attempt.until > ${now} THEN attempt.until ELSE excluded.until END
-      RETURNING n`;
-    return (row?.n ?? 0) > MOST_A_MINUTE;
-  }
+  const isFlood = async (): Promise<boolean> => (await countWithin(db, 'errors of pages', 60_000)) > MOST_A_MINUTE;
 
   return {
     async add(error: Pick<LoggedError, 'src' | 'msg' | 'path' | 'who' | 'stack'>): Promise<void> {

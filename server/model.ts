@@ -69,9 +69,17 @@ function parse(text: string): unknown {
   }
 }
 
-export function createModel(settings: ModelSettings | undefined, timeLimit = 120_000) {
+interface ModelOptions {
+  /** Milliseconds that one request may take. */
+  timeLimit?: number;
+  /** Runs before every request and can refuse it. */
+  admit?: () => Promise<void>;
+}
+
+export function createModel(settings: ModelSettings | undefined, { timeLimit = 120_000, admit }: ModelOptions = {}) {
   async function request(body: object): Promise<Answer> {
     if (!settings) throw aiOff();
+    await admit?.();
     const { url, model, key } = settings;
     let reply: unknown;
     try {

@@ -43,6 +43,7 @@ const TABLE: [endpoint: keyof Endpoints, id: string, body: unknown, nobody: numb
   ['PUT /api/files/:id', 'Afile01?company=Cother1', {}, 401, 403, 403, 403, 403],
   ['GET /api/files/:id', 'Afile01', undefined, 401, 403, 200, 200, 200],
   ['DELETE /api/files/:id', 'Afile02', undefined, 401, 403, 200, 200, 200],
+  ['GET /api/ai/status', '', undefined, 401, 403, 403, 403, 403],
   ['POST /api/owner/tenants', '', {}, 401, 403, 403, 403, 422],
   ['GET /api/owner/tenants/:id/full', TENANT, undefined, 401, 403, 403, 403, 200],
   ['DELETE /api/owner/tenants/:id', 'Tnobody', undefined, 401, 403, 403, 403, 403],

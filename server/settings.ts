@@ -2,6 +2,7 @@ import { accessSync, chmodSync, constants, mkdirSync, readdirSync } from 'node:f
 import type { BlockList } from 'node:net';
 import { join, resolve } from 'node:path';
 import { networksFrom } from './addresses.ts';
+import type { ModelSettings } from './model.ts';
 
 /** What can be set from outside, through the environment. The README lists every one. */
 export interface Settings {
@@ -18,6 +19,8 @@ export interface Settings {
   from: string | undefined;
   /** The address at which people open the page; links in mails lead there. */
   url: string;
+  /** The AI model; without one, AI is off. */
+  ai: ModelSettings | undefined;
   /** The proxies that are believed when they name the address of a client. */
   proxies: BlockList;
   /** For trials: the operator's people may work without two-step verification. */
@@ -56,6 +59,15 @@ function prepareFolder(data: string): void {
 
 const isAddress = (text: string, schemes: RegExp): boolean => URL.canParse(text) && schemes.test(text);
 
+function modelFrom(env: NodeJS.ProcessEnv): ModelSettings | undefined {
+  const [url, model] = [env['AI_URL'], env['AI_MODEL']];
+  if (!url && !model) return undefined;
+  // It can hold a key, so it is not repeated.
+  if (!url || !isAddress(url, /^https?:/i)) refuse('AI_URL must be an address such as https://ai.example.com/v1.');
+  if (!model) refuse('Set AI_MODEL as well: the name of a model that AI_URL offers.');
+  return { url, model, key: env['AI_KEY'] || undefined };
+}
+
 export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
   const port = Number(env['PORT'] || 8080);
   if (!Number.isInteger(port) || port < 0 || port > 65535) refuse(`PORT must be a number from 0 to 65535, not "${env['PORT']}".`);
@@ -86,6 +98,7 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
     smtp,
     from: env['MAIL_FROM'] || undefined,
     url: url ? new URL(url).href : `http://${host ?? 'localhost'}:${port}/`,
+    ai: modelFrom(env),
     proxies,
     twoStepOptional: env['TWO_STEP'] === 'optional',
   };

@@ -19,4 +19,9 @@ const load = (name) => import(pathToFileURL(`${folder}/dist-server/${name}.js`).
 const { seed } = await load('seed');
 const signIns = await seed(process.env.DATA);
 if (signIns.length) console.table(signIns);
+if (!process.env.AI_URL) {
+  const { demoModel } = await load('stand-in-model');
+  process.env.AI_URL = await demoModel();
+  process.env.AI_MODEL = 'stand-in';
+}
 await load('main');

@@ -43,19 +43,23 @@ const TQ_NATIVE_BRIDGE: Promise<Bridge | undefined> = TQ_NATIVE_APP
 const unreachable = (): CallError =>
   new CallError({ ar: 'تعذر الاتصال بالخادم. تحقق من الإنترنت', en: 'Cannot reach the server. Check your connection' });
 
-/** Time limit of a transfer: a minute, and what a slow network of 10 kB/s needs for its size. */
-const limitFor = (bytes: number): number => 60_000 + bytes / 10;
+/** Time limit of a transfer: what the server may need, and what a slow network of 10 kB/s needs for its size. */
+const limitFor = (bytes: number, patience = 60_000): number => patience + bytes / 10;
 
 /** For answers that don't say how long they are: those that are compressed on the way. */
 const LARGE = 20e6;
 
 /** The answer with its body. An answer that breaks off or doesn't come in time is none. */
-async function fetchWhole(url: string, request: RequestInit, blob: boolean): Promise<[response: Response, body: string | Blob]> {
+async function fetchWhole(
+  url: string,
+  request: RequestInit,
+  { blob, patience }: CallOptions,
+): Promise<[response: Response, body: string | Blob]> {
   const control = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
   const limit = (bytes: number): void => {
     clearTimeout(timer);
-    timer = setTimeout(() => control.abort(), limitFor(bytes));
+    timer = setTimeout(() => control.abort(), limitFor(bytes, patience));
   };
   const { body } = request;
   limit(body instanceof Blob ? body.size : String(body ?? '').length);
@@ -70,7 +74,8 @@ async function fetchWhole(url: string, request: RequestInit, blob: boolean): Pro
   }
 }
 
-async function send(method: string, url: string, body?: unknown, { raw, headers, blob }: CallOptions = {}): Promise<unknown> {
+async function send(method: string, url: string, body?: unknown, options: CallOptions = {}): Promise<unknown> {
+  const { raw, headers } = options;
   const bridge = await TQ_NATIVE_BRIDGE;
   const request: RequestInit = {
     method,
@@ -84,7 +89,7 @@ async function send(method: string, url: string, body?: unknown, { raw, headers,
     credentials: TQ_NATIVE_APP ? 'omit' : 'same-origin',
     ...(body !== undefined && { body: raw ? (body as BodyInit) : JSON.stringify(body) }),
   };
-  const [{ ok, status }, answer] = await fetchWhole(url, request, !!blob);
+  const [{ ok, status }, answer] = await fetchWhole(url, request, options);
   if (typeof answer !== 'string') return answer;
   const reply = parsed(answer);
   if (!ok) {
@@ -117,9 +122,14 @@ export function ofServer(reply: unknown): unknown {
 }
 
 /** Calls an endpoint by its name; the id goes into its address. Files are sent and fetched with `api`. */
-export async function call<E extends keyof Endpoints>(endpoint: E, body?: Body<E>, id = ''): Promise<Reply<E>> {
+export async function call<E extends keyof Endpoints>(
+  endpoint: E,
+  body?: Body<E>,
+  id = '',
+  options?: CallOptions,
+): Promise<Reply<E>> {
   const [method, path] = endpoint.split(' ') as [string, string];
-  return ofServer(await api(method, path.replace(':id', encodeURIComponent(id)), body)) as Reply<E>;
+  return ofServer(await api(method, path.replace(':id', encodeURIComponent(id)), body, options)) as Reply<E>;
 }
 
 export function install(): void {

@@ -218,6 +218,8 @@ export interface Endpoints {
   /** Answers with the file. */
   'GET /api/files/:id': { reply: never };
   'DELETE /api/files/:id': { reply: Nothing };
+  /** With `?company=` and the id of the company: whether its users can use AI. */
+  'GET /api/ai/status': { reply: { on: boolean } };
   /** Sent by a page whatever its session, or without one. */
   'POST /api/client-error': { body: { msg: string; stack: string; url: string; ver: string }; reply: Nothing };
   'GET /api/owner/errors': { reply: LoggedError[] };

@@ -8,6 +8,8 @@ export interface CallOptions {
   headers?: Record<string, string>;
   /** Returns the reply as a file. */
   blob?: boolean;
+  /** Milliseconds that the server may work on the answer; a minute without it. */
+  patience?: number;
 }
 
 /** Calls the server. A refusal is a `TErr` with the `status` of the reply. */

@@ -1,0 +1,41 @@
+import { countWithin } from './count-within.ts';
+import type { Queries } from './database.ts';
+import { type Endpoint, type Server, SIGNED_IN } from './endpoint.ts';
+import { createModel, type Model, type ModelSettings } from './model.ts';
+import { Refusal } from './refusals.ts';
+import { companyFor } from './stores.ts';
+
+/** The AI model as the endpoints use it, with limits that keep the operator's costs in bounds. */
+
+const DAY = 24 * 3_600_000;
+/** Requests of one company. Reading a long document takes several. */
+const MOST_A_DAY = 500;
+
+const usedUp = (): Refusal =>
+  new Refusal(
+    429,
+    'بلغت شركتك حد اليوم لاستخدام الذكاء الاصطناعي. حاول غداً',
+    'Your company has reached its AI limit for today. Try again tomorrow',
+  );
+
+export function createAi(db: Queries, settings: ModelSettings | undefined, most = MOST_A_DAY) {
+  return {
+    on: !!settings,
+    /** The model for the work of one company. Every request counts toward the company's limit for the day. */
+    forCompany: (company: string): Model =>
+      createModel(settings, {
+        async admit() {
+          if ((await countWithin(db, `ai of ${company}`, DAY)) > most) throw usedUp();
+        },
+      }),
+  };
+}
+
+export type Ai = ReturnType<typeof createAi>;
+
+export function install(endpoint: Endpoint, { db, ai }: Server): void {
+  endpoint('GET /api/ai/status', { for: SIGNED_IN }, async ({ account, c }) => {
+    await companyFor(db, account, c.req.query('company') ?? '');
+    return { on: ai.on };
+  });
+}
