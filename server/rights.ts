@@ -19,10 +19,12 @@ export interface Writer {
   rules: readonly ApprovalRule[];
   /** One of the operator's people, in the subscriber's books for support. */
   support?: true;
+  /** Only the operator switches the subscriber's add-ons. */
+  fixedAddons?: boolean;
 }
 
 /** What a role may do, and what it may approve because a rule names it. */
-export function rightsOf({ role, rules }: Pick<Writer, 'role' | 'rules'>) {
+export function rightsOf({ role, rules, fixedAddons = false }: Pick<Writer, 'role' | 'rules' | 'fixedAddons'>) {
   const can = (right: string): boolean => roleCan(role, right);
   const approves = (module: string): boolean =>
     rules.some((rule) => RTYPES[rule.type]?.module === module && rule.roles.includes(role?.id ?? ''));
@@ -32,7 +34,7 @@ export function rightsOf({ role, rules }: Pick<Writer, 'role' | 'rules'>) {
     !!role?.perms.some((right) => right.startsWith(`${module}.`) && !right.endsWith('.view'));
   // Production takes back its stock documents with the right to post them.
   const cancels = (module: string): boolean => can(`${module}.cancel`) || (module === 'inv' && can('inv.post'));
-  return { can, approves, works, cancels, worksAtAll: MODS.some((module) => works(module.k)) };
+  return { can, approves, works, cancels, fixedAddons, worksAtAll: MODS.some((module) => works(module.k)) };
 }
 
 export type Rights = ReturnType<typeof rightsOf>;
@@ -41,7 +43,7 @@ export type Rights = ReturnType<typeof rightsOf>;
 const completes = (was: unknown, is: unknown): boolean =>
   cjs(was) === cjs(is) || (isRecord(was) && isRecord(is) && Object.keys(was).every((name) => completes(was[name], is[name])));
 
-function mayChangeSettings({ was, is }: MemberChange, { can }: Rights): boolean {
+function mayChangeSettings({ was, is }: MemberChange, { can, fixedAddons }: Rights): boolean {
   // The rate of imported services follows the standard rate when a document is opened.
   const before = ensureTaxes({ settings: cclone(was) } as CompanyData).settings as CompanySettings & AnyRecord;
   const after = is as AnyRecord;
@@ -50,6 +52,7 @@ function mayChangeSettings({ was, is }: MemberChange, { can }: Rights): boolean 
     name === 'prefixes' ? completes(before[name], after[name]) : cjs(before[name]) === cjs(after[name]);
   return (
     (can('setup.manage') || MANAGED.every(isFree)) &&
+    (!fixedAddons || ['activity', 'addons'].every(isFree)) &&
     (can('users.manage') || !before['allowAdminSelf'] === !after['allowAdminSelf'])
   );
 }

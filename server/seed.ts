@@ -103,15 +103,19 @@ export async function fill(
   const operator = visitor(app);
   await operator.call('POST /api/setup/owner', { ...person('operator'), name: 'Operator' });
   const { ar, en } = company.settings.company;
-  const tenant = newTenant(TENANT, COMPANY, { ar, en }, 'admin', company);
-  const { password } = tenant.admin;
-  await operator.call('POST /api/owner/tenants', { ...tenant, admin: { ...tenant.admin, password: `${password}-first` } });
+  const { tenant, ...rest } = newTenant(TENANT, COMPANY, { ar, en }, 'admin', company);
+  const { password } = rest.admin;
+  await operator.call('POST /api/owner/tenants', {
+    ...rest,
+    tenant: { ...tenant, allowModules: true },
+    admin: { ...rest.admin, password: `${password}-first` },
+  });
 
   // The first password is for one sign-in only.
   const admin = visitor(app);
   await admin.signIn({ username: 'admin', password: `${password}-first` });
   await admin.call('POST /api/auth/password', { current: `${password}-first`, next: password });
-  for (const { id, ar, en } of tenant.roles)
+  for (const { id, ar, en } of rest.roles)
     if (id !== 'admin') await admin.call('POST /api/users', { ...person(id), ar, en, active: true, tenant: TENANT });
   return signIns();
 }

@@ -122,7 +122,14 @@ export async function writerIn(db: Queries, { id, username, kind, tenant, profil
   if (tenant !== of) throw notYours();
   const row = await tenantRow(db, of);
   const roles: Role[] = JSON.parse(row.roles);
-  return { id, username, role: roles.find((role) => role.id === JSON.parse(profile).role), rules: JSON.parse(row.rules) };
+  const { allowModules } = JSON.parse(row.record) as TenantRecord;
+  return {
+    id,
+    username,
+    role: roles.find((role) => role.id === JSON.parse(profile).role),
+    rules: JSON.parse(row.rules),
+    fixedAddons: !allowModules,
+  };
 }
 
 export const mayIn = async (db: Queries, account: Account, tenant: string, right: string): Promise<boolean> =>

@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { merge3 } from '../src/cloud/merge.rules.ts';
 import { dupNumbers } from '../src/cloud/numbers.rules.ts';
+import { applyAddon } from '../src/industries/ind.rules.ts';
 import { nowISO, setClock } from '../src/kernel/clock.ts';
 import { S, setP, type User } from '../src/kernel/state.ts';
 import { audit } from '../src/ledger/audit.ts';
@@ -244,6 +245,8 @@ describe('what an upload may not do', () => {
     ['accountant', 'a journal posted without the right to', () => postDraft(journalDraft()), noRight],
     ['accountant', 'self-approval by administrators', set((d) => Object.assign(d.settings, { allowAdminSelf: true })), noRight],
     ['cfo', 'the lock date', set((d) => Object.assign(d.settings, { lockDate: '2025-12-31' })), [200]],
+    ['sales', 'the add-ons', () => applyAddon(S, 'contracts'), noRight],
+    ['cfo', 'the add-ons', () => applyAddon(S, 'wms'), [200]],
     ['sales', 'the files of an invoice', set((d) => { d.attachments = [file(d.sales[0]?.id ?? '')]; }), [200]],
     ['cfo', 'the files of somebody else', set((d) => { d.attachments = []; }), [422, 'Only the uploader or an administrator can delete this attachment']],
     ['sales', 'an own file', set((d) => { d.attachments = []; }), [200]],
@@ -276,6 +279,23 @@ describe('what an upload may not do', () => {
     // A refusal brings the page what holds.
     if (expected[0] !== 200) expect([page.books, await held()]).toEqual([before, before]);
   });
+});
+
+test('only the operator switches the add-ons of a subscriber who may not', async () => {
+  const operator = await server.as('operator');
+  const subscriber = newTenant('Tfixed01', 'Cfixed01', { ar: 'مشترك', en: 'Subscriber' }, 'fixed');
+  await operator.call('POST /api/owner/tenants', subscriber);
+  const admin = server.visitor();
+  await admin.signIn(subscriber.admin);
+  const { me } = await admin.call('GET /api/bootstrap');
+  for (const [somebody, status] of [
+    [admin, 403],
+    [operator, 200],
+  ] as const) {
+    const page = await new Page(somebody, me as User, 'Cfixed01').load();
+    page.work(() => applyAddon(S, 'club'));
+    expect((await page.send())[0]).toBe(status);
+  }
 });
 
 describe('a module enters what is its own', () => {

@@ -92,6 +92,8 @@ export const sale = formOf<Sale>()({
   uuid: maybe.text,
   ext: maybe.text,
   rep: maybe.text,
+  contract: maybe.text,
+  period: maybe.text,
 });
 
 export const bill = formOf<Bill>()({

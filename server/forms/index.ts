@@ -23,6 +23,7 @@ import {
   shift,
   workSite,
 } from './hr.ts';
+import { clubPlan, serviceContract, storageZone } from './industries.ts';
 import { account, assetCategory, contact, employee, item, itemCategory, project, warehouse } from './master-data.ts';
 import { budget, settings } from './settings.ts';
 import { approvalRequest, attachment } from './workflow.ts';
@@ -66,6 +67,9 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   hrReqs: hrRequest,
   eosRuns: endOfServiceRun,
   settlements: finalSettlement,
+  wmsZones: storageZone,
+  clubPlans: clubPlan,
+  contracts: serviceContract,
   attachments: attachment,
   requests: approvalRequest,
 };

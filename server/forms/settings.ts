@@ -8,6 +8,7 @@ import type {
   TaxCode,
 } from '../../src/ledger/records.ts';
 import { flag, formOf, maybe, number, text } from './form.ts';
+import { clubSettings, storageSettings } from './industries.ts';
 
 type Part<K extends keyof CompanySettings> = NonNullable<CompanySettings[K]>;
 
@@ -72,6 +73,11 @@ export const settings = formOf<CompanySettings>()({
   permVEdit: z.literal(1).nullish(),
   brand: branding.nullish(),
   fx: formOf<Part<'fx'>>()({ list: z.array(currency), at: text }).nullish(),
+  activity: maybe.text,
+  addons: z.array(text).nullish(),
+  lowStockAlert: maybe.flag,
+  wms: storageSettings.nullish(),
+  club: clubSettings.nullish(),
   bc: formOf<Part<'bc'>>()({ auto: maybe.flag }).nullish(),
 });
 

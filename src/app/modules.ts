@@ -22,6 +22,9 @@ import { install as settlement } from '../documents/settlement.ts';
 import { install as stock } from '../documents/stock.ts';
 import { install as vat } from '../documents/vat.ts';
 import { install as vouchers } from '../documents/vouchers.ts';
+import { install as activityChoice } from '../industries/activity-choice.ts';
+import { install as addOnSettings } from '../industries/add-on-settings.ts';
+import { install as contracts } from '../industries/contract-screens.ts';
 import { install as startOver } from '../local/start-over.ts';
 import { install as attachmentPanel } from '../output/attachment-panel.ts';
 import { install as attachmentRegister } from '../output/attachment-register.ts';
@@ -162,6 +165,9 @@ export const MODULES: readonly (() => void)[] = [
   statementsPack,
   exports,
   dataImport,
+  activityChoice,
+  addOnSettings,
+  contracts,
   operatorConsole,
   subscriberForm,
   subscriberCard,

@@ -58,7 +58,7 @@ export const COLLECTIONS: Collection[] = [
   { name: 'contacts', key: 'id', numbered: 'code', modules: (kind) => [kind === 'supplier' ? 'purch' : 'sales'] },
   { name: 'employees', key: 'id', numbered: 'code', modules: ['hr'] },
   { name: 'projects', key: 'id', numbered: 'code', modules: ['gl'] },
-  { name: 'items', key: 'id', numbered: 'code', modules: ['inv'] },
+  { name: 'items', key: 'id', numbered: 'code', modules: ['inv', 'setup'] },
   { name: 'warehouses', key: 'id', numbered: 'code', modules: ['inv'] },
   { name: 'assetCats', key: 'id', numbered: 'code', modules: ['assets', 'purch'] },
   { name: 'itemCats', key: 'id', numbered: 'code', modules: ['inv'] },

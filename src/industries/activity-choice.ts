@@ -1,0 +1,70 @@
+import { type Html, html } from '../kernel/html.ts';
+import { redraw } from '../kernel/morph.ts';
+import { SUPPORT, type TenantRecord, TREC } from '../kernel/state.ts';
+import { L, nm } from '../kernel/texts.ts';
+import { FORM_FIELDS, FORM_SAVED, fld, sel, v } from '../shell/fields.ts';
+import { ico } from '../shell/icons.ts';
+import { ON } from '../shell/registries.ts';
+import { NEW_COMPANY } from '../tenancy/companies.ts';
+import { ADDONS } from './add-ons.rules.ts';
+import * as IND from './ind.rules.ts';
+
+/** The choice of the business activity when a company is created. */
+
+declare module '../kernel/state.ts' {
+  interface TenantRecord {
+    /** The business activity of the subscriber's first company. */
+    activity?: string;
+  }
+}
+
+/** Whether only the operator may choose the activity and switch add-ons. */
+export const indLocked = (): boolean => !!TREC && !SUPPORT && !TREC.allowModules;
+
+export const addonName = (addon: IND.AddOn): string => L(ADDONS[addon][0], ADDONS[addon][1]);
+
+const indSel = (id: string, activity: string): Html =>
+  sel(
+    id,
+    IND.ACTS.map((activity) => [activity.id, nm(activity)]),
+    IND.act(activity).id,
+    { on: 'indhint' },
+  );
+
+/** What an activity brings: its description and its add-ons. */
+function indHint(id: string): Html {
+  const { d, addons } = IND.act(id);
+  return html`
+    <b>${L(...d)}</b>
+    ${addons.map((addon) => html` <span class="tag">${ico('check', 14)}${addonName(addon)}</span>`)}
+  `;
+}
+
+const activityField = (id: string, activity = ''): Html => html`
+  <div class="full">
+    ${fld(L('نشاط الشركة', 'Business activity'), indSel(id, activity))}
+    <div class="hint" id="${id}_hint">${indHint(activity)}</div>
+  </div>
+`;
+
+/** The field's id in the forms that create a company. */
+const FIELDS = { subnew: 'ts_act', conew: 'nc_act' };
+
+/** The chosen activity, if the open form asks for one. */
+const chosenActivity = (): string => v(FIELDS.subnew) || v(FIELDS.conew);
+
+export function install(): void {
+  FORM_FIELDS.add('activity', (form) => {
+    if (form === 'subnew') return activityField(FIELDS.subnew);
+    return form === 'conew' && !indLocked() ? activityField(FIELDS.conew) : undefined;
+  });
+  ON.add({ indhint: (field) => redraw(`${field.id}_hint`, indHint(field.value)) });
+  NEW_COMPANY.add('activity', (d) => {
+    const activity = chosenActivity();
+    if (activity) IND.indPrep(d, activity);
+  });
+  FORM_SAVED.add('activity', (form, record) => {
+    const activity = chosenActivity();
+    if (form === 'subscription' && activity) (record as TenantRecord).activity = activity;
+  });
+}

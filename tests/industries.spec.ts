@@ -1,0 +1,50 @@
+import { expect, test } from '@playwright/test';
+import { openBooks } from './books.ts';
+import { button } from './steps.ts';
+
+test('contracts are switched on, and their invoices issued when they fall due', async ({ page }) => {
+  await openBooks(page, 'setup', {
+    tenant: { allowModules: true },
+    change: ({ contacts }) => {
+      contacts.push({ id: 'cust', kind: 'customer', code: 'C-001', ar: 'برج الخليج', en: 'Gulf Tower', terms: 30 });
+    },
+  });
+  await button(page, 'Activity & modules').click();
+  const contracts = page.getByRole('row', { name: /Contracts & recurring billing/ });
+  await contracts.getByRole('button', { name: 'Switch on' }).click();
+  await expect(page.getByText('Switched on: Contracts & recurring billing')).toBeVisible();
+
+  await page.goto('/local.html#contracts');
+  await button(page, 'New contract').click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByLabel('Client').selectOption('cust');
+  await dialog.getByLabel('Contract title').fill('HVAC maintenance');
+  await page.getByLabel('Line, line 1').fill('Maintenance');
+  await page.getByLabel('Price, line 1').fill('1000');
+  await button(page, 'Save contract').click();
+  await expect(dialog).toContainText('No invoices yet');
+
+  await button(page, 'Issue what is due').click();
+  await expect(page.getByText('Issued 1 invoice(s)')).toBeVisible();
+  await page.getByRole('row', { name: /HVAC maintenance/ }).click();
+  await expect(dialog.getByRole('row', { name: /INV-00001/ })).toContainText('1,150.00');
+  await page.keyboard.press('Escape');
+
+  await page.goto('/local.html#setup');
+  await contracts.getByRole('button', { name: 'Hide' }).click();
+  await page.goto('/local.html#contracts');
+  await expect(page.getByRole('heading', { name: 'Dashboard' })).toBeVisible();
+});
+
+test('a new company is prepared for its activity', async ({ page }) => {
+  await openBooks(page, 'companies', { tenant: { allowModules: true } });
+  await button(page, 'New company').click();
+  await page.getByLabel('Company name (Arabic)').fill('نادي الخليج');
+  await page.getByLabel('Country').selectOption('OM');
+  await page.getByLabel('Business activity').selectOption('club');
+  await expect(page.getByText('Club & memberships')).toBeVisible();
+  await button(page, 'Create company').click();
+  await page.getByRole('row', { name: /نادي الخليج/ }).click();
+  await page.goto('/local.html#accounts');
+  await expect(page.getByText('Membership revenue')).toBeVisible();
+});
