@@ -1,6 +1,7 @@
 /** What modules say of their lists in company documents, for the server to know them: every such file of rules has its line here. */
 import '../src/hr/records.rules.ts';
 import '../src/industries/contracts.rules.ts';
+import '../src/industries/custody.rules.ts';
 import '../src/industries/ind.rules.ts';
 import '../src/output/attachments.rules.ts';
 import '../src/tenancy/requests.rules.ts';

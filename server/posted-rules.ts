@@ -14,10 +14,10 @@ export const isCancellation = (was: AnyRecord | undefined, is: AnyRecord | undef
   !!was && !isOver(was) && isOver(is);
 
 /** Documents that are only ever cancelled once they are posted. */
-const LASTING = ['sales', 'bills', 'vouchers', 'stockDocs', 'payrolls', 'depRuns', 'vatReturns'];
+const LASTING = ['sales', 'bills', 'vouchers', 'stockDocs', 'payrolls', 'depRuns', 'vatReturns', 'wmsDocs'];
 
-const FIELDS = ['no', 'kind', 'date', 'ct', 'je', 'method', 'amount', 'counterAcc', 'period', 'from', 'to'];
-const LINE_FIELDS = ['acc', 'item', 'qty', 'price', 'disc', 'tax', 'amt', 'emp', 'net'];
+const FIELDS = ['no', 'kind', 'date', 'ct', 'je', 'method', 'amount', 'counterAcc', 'period', 'from', 'to', 'zone'];
+const LINE_FIELDS = ['acc', 'item', 'qty', 'price', 'disc', 'tax', 'amt', 'emp', 'net', 'sku', 'pallets', 'lot', 'exp'];
 
 /** What a posted document says in the books. */
 const core = (record: AnyRecord): string => {

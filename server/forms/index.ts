@@ -23,7 +23,7 @@ import {
   shift,
   workSite,
 } from './hr.ts';
-import { clubPlan, serviceContract, storageZone } from './industries.ts';
+import { clubPlan, serviceContract, storageBill, storageDocument, storageRates, storageSku, storageZone } from './industries.ts';
 import { account, assetCategory, contact, employee, item, itemCategory, project, warehouse } from './master-data.ts';
 import { budget, settings } from './settings.ts';
 import { approvalRequest, attachment } from './workflow.ts';
@@ -68,6 +68,10 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   eosRuns: endOfServiceRun,
   settlements: finalSettlement,
   wmsZones: storageZone,
+  wmsSkus: storageSku,
+  wmsDocs: storageDocument,
+  wmsRates: storageRates,
+  wmsBills: storageBill,
   clubPlans: clubPlan,
   contracts: serviceContract,
   attachments: attachment,

@@ -1,23 +1,75 @@
 import { z } from 'zod';
 import type { ClubPlan, ClubSettings } from '../../src/industries/club-plans.rules.ts';
 import type { ServiceContract, ServiceContractLine } from '../../src/industries/contracts.rules.ts';
-import type { StorageRates, StorageSettings, StorageZone } from '../../src/industries/storage.rules.ts';
+import type { ByTemperature, StorageSettings, StorageZone } from '../../src/industries/storage.rules.ts';
+import type {
+  StorageBill,
+  StorageDoc,
+  StorageDocLine,
+  StorageRates,
+  StorageSku,
+} from '../../src/industries/storage-records.rules.ts';
 import { flag, formOf, maybe, number, text } from './form.ts';
 
 const named = { id: text.min(1), code: text, ar: text, en: text, active: flag };
 
-export const storageZone = formOf<StorageZone>()({
+const temperature = z.enum(['ambient', 'chilled', 'frozen']);
+const byTemperature = formOf<ByTemperature>()({ ambient: number, chilled: number, frozen: number });
+
+export const storageZone = formOf<StorageZone>()({ ...named, temp: temperature, range: text, cap: number });
+
+const prices = { rates: byTemperature, handIn: number, handOut: number, min: number };
+
+export const storageSettings = formOf<StorageSettings>()(prices);
+
+export const storageRates = formOf<StorageRates>()({ id: text.min(1), ct: text, ...prices });
+
+export const storageSku = formOf<StorageSku>()({
   ...named,
-  temp: z.enum(['ambient', 'chilled', 'frozen']),
-  range: text,
-  cap: number,
+  ct: text,
+  barcode: text,
+  unit: text,
+  perPallet: number,
+  temp: temperature,
+  expiry: flag,
 });
 
-export const storageSettings = formOf<StorageSettings>()({
-  rates: formOf<StorageRates>()({ ambient: number, chilled: number, frozen: number }),
-  handIn: number,
-  handOut: number,
-  min: number,
+export const storageDocument = formOf<StorageDoc>()({
+  id: text.min(1),
+  no: text,
+  kind: z.enum(['in', 'out']),
+  status: z.enum(['draft', 'posted', 'cancelled']),
+  ct: text,
+  date: text,
+  zone: text,
+  ref: text,
+  plate: text,
+  driver: text,
+  tempC: text,
+  notes: text,
+  lines: z.array(formOf<StorageDocLine>()({ sku: text, qty: number, pallets: number, lot: text, exp: text })),
+  created: text,
+  postedAt: maybe.text,
+  by: maybe.text,
+  byName: maybe.text,
+  cancelNote: maybe.text,
+  billed: maybe.flag,
+});
+
+export const storageBill = formOf<StorageBill>()({
+  id: text.min(1),
+  no: text,
+  ct: text,
+  ym: text,
+  pd: byTemperature,
+  inP: number,
+  outP: number,
+  total: number,
+  sale: text,
+  status: z.enum(['open', 'void']),
+  at: text,
+  by: text,
+  after: maybe.text,
 });
 
 export const clubPlan = formOf<ClubPlan>()({

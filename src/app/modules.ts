@@ -25,6 +25,7 @@ import { install as vouchers } from '../documents/vouchers.ts';
 import { install as activityChoice } from '../industries/activity-choice.ts';
 import { install as addOnSettings } from '../industries/add-on-settings.ts';
 import { install as contracts } from '../industries/contract-screens.ts';
+import { install as storage } from '../industries/storage.ts';
 import { install as startOver } from '../local/start-over.ts';
 import { install as attachmentPanel } from '../output/attachment-panel.ts';
 import { install as attachmentRegister } from '../output/attachment-register.ts';
@@ -168,6 +169,7 @@ export const MODULES: readonly (() => void)[] = [
   activityChoice,
   addOnSettings,
   contracts,
+  storage,
   operatorConsole,
   subscriberForm,
   subscriberCard,

@@ -14,10 +14,10 @@ export const TEMPS = {
 export type Temperature = keyof typeof TEMPS;
 
 /** Prices for a pallet and day. */
-export type StorageRates = Record<Temperature, number>;
+export type ByTemperature = Record<Temperature, number>;
 
 export interface StorageSettings {
-  rates: StorageRates;
+  rates: ByTemperature;
   /** Prices for a pallet that is received or dispatched. */
   handIn: number;
   handOut: number;

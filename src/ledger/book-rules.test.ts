@@ -1,62 +1,22 @@
 import { expect, test } from 'vitest';
-import { seeded, setRandom } from '../kernel/random.ts';
-import { listOf, S, setS } from '../kernel/state.ts';
+import { S } from '../kernel/state.ts';
 import { addAsset } from './assets.ts';
 import { approveBill, saveBill, voidBill } from './bills.ts';
 import { judge } from './book-rules.ts';
-import { type AnyRecord, booksOf, type Change, keyIn } from './books.ts';
-import { checkBooks } from './check-books.ts';
+import { booksOf } from './books.ts';
 import { cancelLastDep, runDepreciation } from './depreciation.ts';
 import { disposeAsset } from './disposal.ts';
 import type { Due } from './dues.ts';
 import { cancelPayroll, postPayroll, preparePayroll } from './payroll.ts';
 import { reverseEntry } from './posting.ts';
 import { openBusyCompany } from './random-operations.ts';
-import type { CompanyData } from './records.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from './sales.ts';
 import { cancelStockDoc, postStockDoc } from './stock.ts';
-import { post } from './testing.ts';
+import { post, refusedAfter } from './testing.ts';
 import { settleVat } from './vat.ts';
 import { cancelVoucher, postVoucher } from './vouchers.ts';
 
 const date = '2026-03-10';
-
-/** The records that differ, without those that somebody else has changed as well: there the first change holds. */
-function changesOf(before: CompanyData, after: CompanyData, theirs: CompanyData): Change[] {
-  const recordsIn = (d: CompanyData, list: string) =>
-    new Map(listOf<AnyRecord>(d, list).map((record) => [keyIn(list, record), record]));
-  const same = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
-  return Object.keys(after)
-    .filter((list) => Array.isArray(after[list as 'sales']) && list !== 'audit')
-    .flatMap((list) => {
-      const [was, is, other] = [recordsIn(before, list), recordsIn(after, list), recordsIn(theirs, list)];
-      const keys = [...new Set([...was.keys(), ...is.keys()])];
-      return keys
-        .filter((key) => !same(was.get(key), is.get(key)) && same(was.get(key), other.get(key)))
-        .map((key) => ({ list, was: was.get(key), is: is.get(key) }) as Change);
-    });
-}
-
-/** Two people start from the same books; gives the rules that refuse the second one's work after the first one's. */
-function refusedAfter(first: () => unknown, second: () => unknown): string[] {
-  const base = structuredClone(S);
-  const workOf = (run: () => unknown, seed: number): CompanyData => {
-    setS(structuredClone(base));
-    setRandom(seeded(seed));
-    run();
-    expect(checkBooks(S)).toEqual([]);
-    return S;
-  };
-  const [theirs, mine] = [workOf(first, 2), workOf(second, 3)];
-  // Each document has its number at the server.
-  const changes = changesOf(base, mine, theirs).map((change) => {
-    const record = change.is as { no?: string } | undefined;
-    if (record?.no && !change.was) record.no += 'b';
-    return change;
-  });
-  setS(null);
-  return [...new Set(judge(booksOf(theirs), changes).map((broken) => broken.rule))];
-}
 
 const line = { desc: 'x', qty: 1, price: 100, tax: 'S' };
 const invoice = (more = {}) => issueSale(saveSale({ ct: 'cust', date, lines: [{ ...line, acc: '4101' }], ...more }).id).id;

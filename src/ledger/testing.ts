@@ -2,8 +2,11 @@ import { onKeep } from '../kernel/atomic.ts';
 import { setClock } from '../kernel/clock.ts';
 import { operations } from '../kernel/operation.ts';
 import { seeded, setRandom } from '../kernel/random.ts';
-import { S, setP, setS } from '../kernel/state.ts';
+import { listOf, S, setP, setS } from '../kernel/state.ts';
 import { TErr } from '../kernel/texts.ts';
+import { judge } from './book-rules.ts';
+import { type AnyRecord, booksOf, type Change, keyIn } from './books.ts';
+import { checkBooks } from './check-books.ts';
 import { emptyCompany } from './company.ts';
 import { acc, entry } from './lookups.ts';
 import { fmt } from './money.ts';
@@ -117,4 +120,47 @@ export function refusal(run: () => unknown): string {
     return JSON.stringify(S) === before ? error.en : `${error.en} (but the books have changed)`;
   }
   return 'not refused';
+}
+
+/** The records that differ, without those that somebody else has changed as well: there the first change holds. */
+function changesOf(before: CompanyData, after: CompanyData, theirs: CompanyData): Change[] {
+  const recordsIn = (d: CompanyData, list: string) =>
+    new Map(listOf<AnyRecord>(d, list).map((record) => [keyIn(list, record), record]));
+  const same = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
+  return Object.keys(after)
+    .filter((list) => Array.isArray(after[list as 'sales']) && list !== 'audit')
+    .flatMap((list) => {
+      const [was, is, other] = [recordsIn(before, list), recordsIn(after, list), recordsIn(theirs, list)];
+      const keys = [...new Set([...was.keys(), ...is.keys()])];
+      return keys
+        .filter((key) => !same(was.get(key), is.get(key)) && same(was.get(key), other.get(key)))
+        .map((key) => ({ list, was: was.get(key), is: is.get(key) }) as Change);
+    });
+}
+
+/** Everybody's records get ids of their own. */
+let seeds = 1;
+
+/** Two people start from the same books; gives the rules that refuse the second one's work after the first one's. */
+export function refusedAfter(first: () => unknown, second: () => unknown): string[] {
+  const base = structuredClone(S);
+  const workOf = (run: () => unknown, seed: number): CompanyData => {
+    setS(structuredClone(base));
+    setRandom(seeded(seed));
+    run();
+    const [fault] = checkBooks(S);
+    if (fault) throw new Error(`The books of one person alone are wrong: ${fault.en}`);
+    return S;
+  };
+  const [theirs, mine] = [workOf(first, ++seeds), workOf(second, ++seeds)];
+  // Each document has its number at the server.
+  const changes = changesOf(base, mine, theirs).map((change) => {
+    const record = change.is as { no?: string } | undefined;
+    if (record?.no && !change.was) record.no += 'b';
+    return change;
+  });
+  setS(null);
+  const broken = judge(booksOf(theirs), changes);
+  setS(base);
+  return [...new Set(broken.map(({ rule }) => rule))];
 }

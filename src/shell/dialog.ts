@@ -208,3 +208,11 @@ export const ask = (question: string, action: string, id: string, yes: string): 
     <span>${question}</span>
     <button class="btn sm danger" data-a="${action}" data-id="${id}">${yes}</button>
   `);
+
+/** For buttons that act on their second click: the first one only puts the question in place of the caption. */
+export function confirmed(button: HTMLElement, question: string): boolean {
+  if (button.dataset['asked'] !== undefined) return true;
+  button.dataset['asked'] = '';
+  button.textContent = question;
+  return false;
+}

@@ -1,0 +1,107 @@
+import { COLLECTIONS } from '../ledger/collections.ts';
+import { NAMED } from '../ledger/references.ts';
+import type { ByTemperature, StorageSettings, Temperature } from './storage.rules.ts';
+
+/**
+ * The records of contract warehousing: goods that the company stores for its customers, here called clients. They
+ * are apart from the company's own items, warehouses and stock. Dates are YYYY-MM-DD, months YYYY-MM.
+ */
+
+declare module '../kernel/state.ts' {
+  interface CompanyData {
+    wmsSkus: StorageSku[];
+    wmsDocs: StorageDoc[];
+    wmsRates: StorageRates[];
+    wmsBills: StorageBill[];
+  }
+}
+
+/** An item of one client. */
+export interface StorageSku {
+  id: string;
+  ct: string;
+  /** The client's own code for it. */
+  code: string;
+  ar: string;
+  en: string;
+  barcode: string;
+  unit: string;
+  /** Units on a full pallet; 0: unknown. */
+  perPallet: number;
+  /** The class that the goods require. */
+  temp: Temperature;
+  /** Receipts must give an expiry date. */
+  expiry: boolean;
+  active: boolean;
+}
+
+export interface StorageDocLine {
+  sku: string;
+  qty: number;
+  pallets: number;
+  lot: string;
+  exp: string;
+}
+
+/** A receipt of client goods into a zone, or a dispatch out of it. */
+export interface StorageDoc {
+  id: string;
+  no: string;
+  kind: 'in' | 'out';
+  status: 'draft' | 'posted' | 'cancelled';
+  ct: string;
+  date: string;
+  zone: string;
+  /** The client's reference or order number. */
+  ref: string;
+  plate: string;
+  driver: string;
+  /** Temperature of the goods in °C, as typed. */
+  tempC: string;
+  notes: string;
+  lines: StorageDocLine[];
+  created: string;
+  postedAt?: string;
+  /** Who posted it: user name and display name. */
+  by?: string;
+  byName?: string;
+  cancelNote?: string;
+  /** Cancelled after the invoice for its month had been taken back: that bill still counts its pallets. */
+  billed?: boolean;
+}
+
+/** A client's own prices. Its id is the client's. */
+export interface StorageRates extends StorageSettings {
+  id: string;
+  ct: string;
+}
+
+/** The storage invoice of a client for a month. */
+export interface StorageBill {
+  id: string;
+  no: string;
+  ct: string;
+  ym: string;
+  /** Pallet-days. */
+  pd: ByTemperature;
+  /** Pallets received and dispatched. */
+  inP: number;
+  outP: number;
+  /** Before VAT. */
+  total: number;
+  sale: string;
+  status: 'open' | 'void';
+  at: string;
+  by: string;
+  /** The earlier bill for this month, whose invoice was deleted as a draft or credited in full. */
+  after?: string;
+}
+
+COLLECTIONS.push(
+  { name: 'wmsSkus', key: 'id', modules: ['inv'] },
+  { name: 'wmsDocs', key: 'id', numbered: 'no', modules: ['inv'] },
+  { name: 'wmsRates', key: 'id', modules: ['inv'] },
+  { name: 'wmsBills', key: 'id', numbered: 'no', modules: ['sales'] },
+);
+
+NAMED['contacts']?.push(['wmsSkus', 'ct'], ['wmsDocs', 'ct'], ['wmsRates', 'ct'], ['wmsBills', 'ct']);
