@@ -143,9 +143,10 @@ let seeds = 1;
 
 /** Two people start from the same books; gives the rules that refuse the second one's work after the first one's. */
 export function refusedAfter(first: () => unknown, second: () => unknown): string[] {
-  const base = structuredClone(S);
+  const copyOf = (d: CompanyData): CompanyData => JSON.parse(JSON.stringify(d));
+  const base = copyOf(S);
   const workOf = (run: () => unknown, seed: number): CompanyData => {
-    setS(structuredClone(base));
+    setS(copyOf(base));
     setRandom(seeded(seed));
     run();
     const [fault] = checkBooks(S);
