@@ -125,8 +125,9 @@ export const item = formOf<Item>()({
   expAcc: maybe.text,
   reorder: maybe.number,
   barcode: maybe.text,
-  packs: z.array(formOf<NonNullable<Item['packs']>[number]>()({ code: text, qty: z.number() })).nullish(),
+  packs: z.array(formOf<NonNullable<Item['packs']>[number]>()({ code: text, qty: z.number(), name: maybe.text })).nullish(),
   track: maybe.text,
+  shelf: maybe.number,
 });
 
 export const warehouse = formOf<Warehouse>()({ ...names, city: maybe.text });

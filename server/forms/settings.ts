@@ -78,7 +78,14 @@ export const settings = formOf<CompanySettings>()({
   lowStockAlert: maybe.flag,
   wms: storageSettings.nullish(),
   club: clubSettings.nullish(),
-  bc: formOf<Part<'bc'>>()({ auto: maybe.flag }).nullish(),
+  bc: formOf<Part<'bc'>>()({
+    auto: maybe.flag,
+    beep: maybe.flag,
+    tpl: maybe.text,
+    price: maybe.flag,
+    company: maybe.flag,
+    locs: z.array(text).nullish(),
+  }).nullish(),
 });
 
 type Budget = NonNullable<CompanyData['budgets']>[string];

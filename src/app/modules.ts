@@ -87,6 +87,14 @@ import { install as support } from '../tenancy/support.ts';
 import { install as twoStep } from '../tenancy/two-step.ts';
 import { install as userBox } from '../tenancy/user-box.ts';
 import { install as users } from '../tenancy/users.ts';
+import { install as barcodeSettings } from '../warehouse/barcode-settings.ts';
+import { install as camera } from '../warehouse/camera.ts';
+import { install as itemBarcodes } from '../warehouse/item-barcodes.ts';
+import { install as labels } from '../warehouse/label-dialog.ts';
+import { install as lookupCard } from '../warehouse/lookup-card.ts';
+import { install as scanButtons } from '../warehouse/scan-buttons.ts';
+import { install as scanStation } from '../warehouse/scan-station.ts';
+import { install as scanner } from '../warehouse/scanner.ts';
 
 /**
  * All modules in order. A module wraps what the modules above it define. A new screen is one file with an
@@ -170,6 +178,14 @@ export const MODULES: readonly (() => void)[] = [
   addOnSettings,
   contracts,
   storage,
+  scanner,
+  scanButtons,
+  camera,
+  labels,
+  itemBarcodes,
+  lookupCard,
+  scanStation,
+  barcodeSettings,
   operatorConsole,
   subscriberForm,
   subscriberCard,

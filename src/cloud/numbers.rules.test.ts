@@ -85,6 +85,13 @@ const sale = (id: string, no: string, icv: number) => ({ id, no, kind: 'inv', ic
 test.each<[what: string, list: string, theirs: object, mine: object, expected: object]>([
   ['a customer the next code', 'contacts', contact('a', 'C-009'), contact('b', 'C-009'), contact('b', 'C-010')],
   ['a code without digits a number', 'contacts', contact('a', 'OASIS'), contact('b', 'OASIS'), contact('b', 'OASIS-2')],
+  [
+    'an item the next generated barcode',
+    'items',
+    { id: 'a', code: 'A', barcode: '2000000000015' },
+    { id: 'b', code: 'B', barcode: '2000000000015', packs: [{ code: '2000000000022', qty: 6 }] },
+    { id: 'b', code: 'B', barcode: '2000000000039', packs: [{ code: '2000000000022', qty: 6 }] },
+  ],
   ['an invoice its own count', 'sales', sale('a', 'INV-00001', 1), sale('b', 'INV-00001', 1), sale('b', 'INV-00002', 2)],
 ])('the second gives %s', (_, list, theirs, mine, expected) => {
   const books = booksOf({ ...base, [list]: [theirs] });

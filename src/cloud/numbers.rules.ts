@@ -3,6 +3,7 @@ import { type AnyRecord, type Books, keyIn } from '../ledger/books.ts';
 import { COLLECTIONS, collectionOf } from '../ledger/collections.ts';
 import { numbersOf } from '../ledger/entry-rules.ts';
 import type { CompanyData, NumberSeq } from '../ledger/records.ts';
+import { codesOf, followingBarcode, isInternal, mapBarcodes } from '../output/item-barcodes.rules.ts';
 import type { Changeset, RecordChange } from './changesets.rules.ts';
 import { cjs } from './hash.rules.ts';
 
@@ -43,11 +44,11 @@ export function renumber(changes: Changeset, books: Books, counters: NumberSeq):
   const seq = advance(counters, changes);
   const numbers = numberRecords(accounts.changes, books, seq);
   const counts = countInvoices(accounts.changes, counters['icv'] ?? 0, seq);
-  const renumbered = rename(accounts.changes, numbers, counts);
+  const barcodes = renewBarcodes(rename(accounts.changes, numbers, counts), books);
   return {
-    changes: renumbered,
+    changes: barcodes.changes,
     seq,
-    renum: [...accounts.renum, ...[...numbers.values()].map(({ field: _, ...renum }) => renum)],
+    renum: [...accounts.renum, ...[...numbers.values()].map(({ field: _, ...renum }) => renum), ...barcodes.renum],
   };
 }
 
@@ -123,6 +124,27 @@ function countInvoices({ records }: Changeset, last: number, seq: NumberSeq): Ma
   }
   if (issued.length) seq['icv'] = Math.max(seq['icv'] ?? 0, count);
   return counts;
+}
+
+/** Gives items other barcodes where generated ones were given to items of other people, too. */
+function renewBarcodes(changes: Changeset, books: Books): Pick<Renumbered, 'changes' | 'renum'> {
+  const renum: Renumbering[] = [];
+  const items = changes.records.filter(({ list }) => list === 'items');
+  const before = new Set(items.flatMap(({ was }) => (was ? codesOf(was) : [])));
+  const claimed = new Set(items.flatMap(({ is }) => (is ? codesOf(is) : [])));
+  const isTaken = (code: string): boolean => !before.has(code) && books.sum('barcodes', code) > 0;
+  const renewed = (from: string): string => {
+    if (!isInternal(from) || !isTaken(from)) return from;
+    const to = followingBarcode(from, (code) => !isTaken(code) && !claimed.has(code));
+    claimed.add(to);
+    renum.push({ c: 'items', from, to });
+    return to;
+  };
+  if (![...claimed].some((code) => isInternal(code) && isTaken(code))) return { changes, renum };
+  const records = changes.records.map((change) =>
+    change.list === 'items' && change.is ? { ...change, is: mapBarcodes(change.is, renewed) } : change,
+  );
+  return { changes: { ...changes, records }, renum };
 }
 
 /** Every text in a value. */

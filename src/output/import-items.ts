@@ -13,13 +13,6 @@ import { type ImportedRow, importTemplate, numbering, postOpening } from './impo
 import { byCodeOrName } from './import-rows.ts';
 import { bcNextItemCode, bcTaken } from './item-barcodes.rules.ts';
 
-declare module '../ledger/records.ts' {
-  interface Item {
-    /** How stock is tracked: by lot, by serial number, or not at all. */
-    track?: string;
-  }
-}
-
 interface NewItem
   extends ImportedRow,
     Required<Pick<Item, 'code' | 'ar' | 'en' | 'type' | 'unit' | 'price' | 'cost' | 'barcode' | 'cat'>> {

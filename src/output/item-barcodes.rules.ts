@@ -1,22 +1,41 @@
 import { S } from '../kernel/state.ts';
+import { addBookRule } from '../ledger/book-rules.ts';
+import { addSum } from '../ledger/books.ts';
 import type { Item } from '../ledger/records.ts';
 
 /** Item barcodes: unique in the company, generated for items without one. */
 
+/** A barcode that stands for several units of an item, such as that of a carton. */
 export interface ItemPack {
   code: string;
   qty: number;
+  name?: string;
 }
 
+/** Settings for barcodes and labels. All switches are on unless they are false. */
 export interface BarcodeSettings {
-  /** False disables generated barcodes. */
+  /** Generates a barcode for new items without one. */
   auto?: boolean;
+  /** Sound and vibration on scans. */
+  beep?: boolean;
+  /** The default label size, a key of `LBL`. */
+  tpl?: string;
+  /** Prints the price on item labels. */
+  price?: boolean;
+  /** Prints the company name on labels. */
+  company?: boolean;
+  /** Names for location labels, besides those of the fixed assets. */
+  locs?: string[];
 }
 
 declare module '../ledger/records.ts' {
   interface Item {
     barcode?: string;
     packs?: ItemPack[];
+    /** How stock is tracked: `lot`, `serial` or not at all. */
+    track?: string;
+    /** Shelf life in days. */
+    shelf?: number;
   }
   interface CompanySettings {
     bc?: BarcodeSettings;
@@ -25,7 +44,10 @@ declare module '../ledger/records.ts' {
 
 type Barcoded = Pick<Item, 'barcode' | 'packs'>;
 
-const codesOf = ({ barcode, packs = [] }: Barcoded): string[] => [barcode ?? '', ...packs.map((pack) => pack.code)];
+/** The barcodes of an item and its packs, each once. */
+export const codesOf = ({ barcode, packs }: Barcoded): string[] => [
+  ...new Set([barcode ?? '', ...(packs ?? []).map((pack) => pack.code)].filter(Boolean)),
+];
 
 /** Another item that uses the barcode, for itself or for a pack. */
 export const bcTaken = (code: string, except?: string): Item | undefined =>
@@ -35,10 +57,47 @@ export const bcTaken = (code: string, except?: string): Item | undefined =>
 export const eanCheck = (digits: string): number =>
   (10 - ([...digits].reduce((all, digit, i) => all + Number(digit) * (i % 2 ? 3 : 1), 0) % 10)) % 10;
 
-/** The next generated EAN-13 code: prefix "20", a counter and the check digit. */
-export function bcNextItemCode(items: readonly Barcoded[] = S.items): string {
-  const own = items.flatMap(codesOf).filter((code) => /^20\d{11}$/.test(code));
-  const last = own.reduce((largest, code) => Math.max(largest, Number(code.slice(2, 12))), 0);
-  const digits = `20${String(last + 1).padStart(10, '0')}`;
+/** Whether a code looks like a generated one. */
+export const isInternal = (code: string): boolean => /^20\d{11}$/.test(code);
+const counterOf = (code: string): number => Number(code.slice(2, 12));
+
+/** A generated EAN-13 code: prefix "20", a counter and the check digit. */
+function internalCode(counter: number): string {
+  const digits = `20${String(counter).padStart(10, '0')}`;
   return digits + eanCheck(digits);
 }
+
+/** The next generated code. */
+export const bcNextItemCode = (items: readonly Barcoded[] = S.items): string =>
+  internalCode(
+    items
+      .flatMap(codesOf)
+      .filter(isInternal)
+      .reduce((largest, code) => Math.max(largest, counterOf(code)), 0) + 1,
+  );
+
+/** The next free generated barcode after one that is taken. */
+export function followingBarcode(code: string, isFree: (code: string) => boolean): string {
+  let counter = counterOf(code) + 1;
+  while (!isFree(internalCode(counter))) counter++;
+  return internalCode(counter);
+}
+
+/** The item with other codes for itself and its packs. */
+export const mapBarcodes = <T extends Barcoded>(item: T, map: (code: string) => string): T => ({
+  ...item,
+  ...(item.barcode && { barcode: map(item.barcode) }),
+  ...(item.packs && { packs: item.packs.map((pack) => ({ ...pack, code: map(pack.code) })) }),
+});
+
+addSum('barcodes', {
+  items: (item) => codesOf(item).map((code) => [code, 1]),
+});
+
+addBookRule('barcode', {
+  touches: { items: codesOf },
+  check(code, books) {
+    const by = books.sum('barcodes', code);
+    return by > 1 ? { ar: `الباركود مستخدم لأكثر من صنف: ${code}`, en: `Several items have the barcode ${code}`, by } : undefined;
+  },
+});

@@ -1,15 +1,13 @@
-import plex400 from '@fontsource/ibm-plex-sans-arabic/400.css?inline';
-import plex600 from '@fontsource/ibm-plex-sans-arabic/600.css?inline';
-import sora400 from '@fontsource/sora/400.css?inline';
-import sora600 from '@fontsource/sora/600.css?inline';
 import { type Html, html } from '../kernel/html.ts';
 import { elementOf } from '../kernel/morph.ts';
 import { P } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
+import { FONT_FACES } from './font-faces.ts';
 import forms from './forms.css?inline';
 import { paginate, WIDTH } from './paginate.ts';
 import { PAGE, type PdfPage, writePDF } from './pdf.ts';
 import { dataAddress } from './pictures.ts';
+import { printFrame } from './print-frame.ts';
 import statements from './statements.css?inline';
 
 export { fsBuild } from './statements.ts';
@@ -28,7 +26,7 @@ let style: Promise<string> | undefined;
 
 /** The form styles with embedded fonts, because an SVG image can't load files. */
 async function styleSheet(): Promise<string> {
-  const faces = [plex400, plex600, sora400, sora600].join('\n').replace(/,\s*url\([^)]+\)\s*format\(["']?woff["']?\)/g, '');
+  const faces = FONT_FACES.replace(/,\s*url\([^)]+\)\s*format\(["']?woff["']?\)/g, '');
   const urls = [...faces.matchAll(/url\(["']?([^)"']+)["']?\)/g)].map(([, url]) => url as string);
   const data = await Promise.all(urls.map(embedded));
   return urls.reduce((css, url, i) => css.replace(url, data[i] as string), faces) + LOOK;
@@ -117,24 +115,9 @@ export async function pdfOf(sheets: readonly HTMLElement[], css: string, title: 
   return writePDF(pages, title, numbered);
 }
 
-/** Opens the print dialog for pages, in a frame of their own. */
-export async function printSheets(sheets: readonly HTMLElement[], css: string, title: string): Promise<void> {
-  const frame = elementOf<HTMLIFrameElement>(
-    html`
-      <iframe
-        data-own
-        aria-hidden="true"
-        style="position:fixed;left:-9999px;width:0;height:0;border:0"
-        srcdoc="<!doctype html>"
-      ></iframe>
-    `,
-  );
-  const ready = new Promise((done) => frame.addEventListener('load', done, { once: true }));
-  const from = document.activeElement as HTMLElement | null;
-  document.body.append(frame);
-  try {
-    await ready;
-    const page = frame.contentDocument as Document;
+/** Opens the print dialog for pages. */
+export const printSheets = (sheets: readonly HTMLElement[], css: string, title: string): Promise<void> =>
+  printFrame(html`<!doctype html>`, (page) => {
     const look = page.createElement('style');
     look.textContent = `${css}@page { size: A4; margin: 0; } body { margin: 0; }`;
     page.title = title;
@@ -142,14 +125,4 @@ export async function printSheets(sheets: readonly HTMLElement[], css: string, t
     page.documentElement.dir = L('rtl', 'ltr');
     page.head.append(look);
     page.body.append(...sheets.map((sheet) => page.importNode(sheet, true)));
-    page.body.getBoundingClientRect();
-    await page.fonts.ready;
-    await Promise.all([...page.images].map((image) => image.decode().catch(() => {})));
-    frame.contentWindow?.focus();
-    frame.contentWindow?.print();
-  } finally {
-    from?.focus();
-    // Some browsers still read the frame after `print` has returned.
-    setTimeout(() => frame.remove(), 2000);
-  }
-}
+  });

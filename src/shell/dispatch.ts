@@ -36,6 +36,12 @@ function click(event: MouseEvent): void {
     closeDrawer();
     return;
   }
+  if (element.getAttribute('href') === '#') event.preventDefault();
+  runAction(name, element, event);
+}
+
+/** Runs an action unless the user lacks its right. */
+function runAction(name: string, element: HTMLElement, event: Event): void {
   const action = ACT.get(name);
   if (!action) return;
   if (CURU && element.tagName !== 'TR') {
@@ -45,7 +51,6 @@ function click(event: MouseEvent): void {
       return;
     }
   }
-  if (element.getAttribute('href') === '#') event.preventDefault();
   const work = action(element, event);
   if (work instanceof Promise) showWaiting(element, work);
 }
@@ -90,10 +95,12 @@ function key(event: KeyboardEvent): void {
     event.preventDefault();
     return;
   }
-  const button = event.key === 'Enter' && element.dataset['enter'];
-  if (button) {
+  const entered = event.key === 'Enter' && element.dataset['enter'];
+  if (entered) {
     event.preventDefault();
-    document.querySelector<HTMLElement>(`[data-a="${button}"]`)?.click();
+    const button = document.querySelector<HTMLElement>(`[data-a="${entered}"]`);
+    if (button) button.click();
+    else runAction(entered, element, event);
     return;
   }
   const row = element.tagName === 'TR' && element.dataset['a'] !== undefined;

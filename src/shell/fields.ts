@@ -17,7 +17,7 @@ export interface FieldOptions {
   on?: string;
   /** The `autocomplete` attribute, such as `one-time-code`. */
   auto?: string;
-  /** The action whose button Enter presses. */
+  /** The action that Enter runs, by its button if there is one. */
   enter?: string;
   /** Keeps the account picker off lists whose values only look like account codes. */
   plain?: boolean;

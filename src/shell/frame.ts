@@ -115,8 +115,8 @@ export function go(name: string): void {
 const SEEN = 'seen';
 export const markSeen = (): void => history.replaceState(SEEN, '');
 
-/** Everything that can lie above a screen: dialogs, the menu, the photo viewer, the account picker. */
-const ABOVE = '#notice, #ov, .navopen, .viewer, .ap';
+/** Everything that can lie above a screen: dialogs, the menu, the photo viewer, the account picker, the camera. */
+const ABOVE = '#notice, #ov, .navopen, .viewer, .ap, .camera';
 
 /** Follows a change of the address: `go`, a link, Back, Forward or typing. */
 export function followAddress(): void {

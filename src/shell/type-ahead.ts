@@ -16,8 +16,10 @@ function find(event: KeyboardEvent): void {
   last = { list, at: timeStamp };
   const text = searchText(typed);
   const labels = [...list.options].map((option) => searchText(option.text));
-  if (!text || labels.some((label) => label.startsWith(text))) return;
-  const at = labels.findIndex((label) => label.includes(text));
+  const beginsAt = labels.findIndex((label) => label.startsWith(text));
+  // The browser finds beginnings itself, but only for real keys.
+  if (!text || (beginsAt >= 0 && event.isTrusted)) return;
+  const at = beginsAt < 0 ? labels.findIndex((label) => label.includes(text)) : beginsAt;
   if (at < 0) return;
   event.preventDefault();
   if (at === list.selectedIndex) return;

@@ -1,0 +1,101 @@
+import { readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { expect, type Page, test } from '@playwright/test';
+import { prepareZXingModule, readBarcodes } from 'zxing-wasm/reader';
+import type { CompanyData } from '../src/ledger/records.ts';
+import { SCAN_KEYS } from '../src/warehouse/scan-keys.rules.ts';
+import { openBooks } from './books.ts';
+import { button } from './steps.ts';
+
+/** Scanners, which type like very fast keyboards, and the labels that they read. */
+
+prepareZXingModule({
+  overrides: { wasmBinary: readFileSync(createRequire(import.meta.url).resolve('zxing-wasm/reader/zxing_reader.wasm')).buffer },
+});
+
+function books(d: CompanyData): void {
+  const stock = { type: 'stock', cat: 'GEN', price: 5, active: true } as const;
+  d.items.push(
+    {
+      id: 'i1',
+      code: 'CUP-8',
+      ar: 'أكواب',
+      en: 'Cups',
+      barcode: '2000000000015',
+      packs: [{ code: 'BOX-12', qty: 12 }],
+      ...stock,
+    },
+    { id: 'i2', code: 'LID-8', ar: 'أغطية', en: 'Lids', ...stock },
+  );
+  d.contacts.push(
+    { id: 's1', kind: 'supplier', code: 'S-001', ar: 'مورد أول', en: 'First supplier' },
+    { id: 's2', kind: 'supplier', code: 'S-002', ar: 'مورد ثانٍ', en: 'Second supplier' },
+  );
+}
+
+/** Presses keys with given gaps in milliseconds. The times go along, so that a slow machine changes nothing. */
+async function press(page: Page, keys: readonly string[], gaps: readonly number[] = [8]): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  let at = Date.now() / 1000;
+  for (const [n, key] of keys.entries()) {
+    at += (gaps[Math.min(n, gaps.length - 1)] ?? 0) / 1000;
+    const code = Object.keys(SCAN_KEYS).find((code) => SCAN_KEYS[code]?.includes(key)) ?? key;
+    const text = key === 'Enter' ? '\r' : key;
+    const windowsVirtualKeyCode = key === 'Enter' ? 13 : 0;
+    await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key, code, text, timestamp: at, windowsVirtualKeyCode });
+    await session.send('Input.dispatchKeyEvent', { type: 'keyUp', key, code, timestamp: at, windowsVirtualKeyCode });
+  }
+  await session.detach();
+}
+
+const scan = (page: Page, code: string): Promise<void> => press(page, [...code, 'Enter']);
+
+test('scans fill the lines of a receipt and leave the focused field alone', async ({ page }) => {
+  await openBooks(page, 'grn', { change: books });
+  await button(page, /New/).first().click();
+  const supplier = page.getByLabel('Supplier');
+  await supplier.selectOption({ label: 'S-001 · First supplier' });
+  await supplier.focus();
+  await scan(page, '2000000000015');
+  await expect(supplier.locator('option:checked')).toHaveText('S-001 · First supplier');
+  const quantity = page.locator('#l_0_qty');
+  await expect(quantity).toHaveValue('1');
+
+  await quantity.fill('3');
+  await scan(page, 'BOX-12');
+  await expect(quantity).toHaveValue('15');
+  await page.getByLabel('Memo').focus();
+  await press(page, [...'the'], [0, 30, 45]);
+  await scan(page, 'lid-8');
+  await expect(page.getByLabel('Memo')).toHaveValue('the');
+  await expect(page.locator('#l_1_qty')).toHaveValue('1');
+  await expect(quantity).toHaveValue('15');
+});
+
+test('an unknown code is linked to an item, whose printed labels can be read', async ({ page }) => {
+  await openBooks(page, 'scan', { change: books });
+  await scan(page, 'NEW-77');
+  await page.getByLabel('Link it to an item').selectOption({ label: 'LID-8 · Lids' });
+  await button(page, 'Link').click();
+  await button(page, 'Labels').last().click();
+  await page.getByLabel('Copies').fill('2');
+  await page.evaluate(() => {
+    const get = Object.getOwnPropertyDescriptor(HTMLIFrameElement.prototype, 'contentWindow')?.get as () => Window;
+    Object.defineProperty(HTMLIFrameElement.prototype, 'contentWindow', {
+      get(this: HTMLIFrameElement) {
+        const frame = get.call(this);
+        frame.print = () => {
+          document.title = 'printed';
+        };
+        return frame;
+      },
+    });
+  });
+  await button(page, /^Print/).click();
+  await expect(page).toHaveTitle('printed');
+  const paper = await page.context().newPage();
+  await paper.setContent(await page.evaluate(() => globalThis.__lastLabels ?? ''));
+  const picture = await paper.screenshot({ scale: 'css' });
+  const found = await readBarcodes(new Blob([new Uint8Array(picture)]), { formats: ['Code128'] });
+  expect(found.map(({ text }) => text)).toEqual(['NEW-77', 'NEW-77']);
+});
