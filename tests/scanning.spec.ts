@@ -52,7 +52,7 @@ const scan = (page: Page, code: string): Promise<void> => press(page, [...code, 
 
 test('scans fill the lines of a receipt and leave the focused field alone', async ({ page }) => {
   await openBooks(page, 'grn', { change: books });
-  await button(page, /New/).first().click();
+  await page.locator('[data-a="newsd"]').first().click();
   const supplier = page.getByLabel('Supplier');
   await supplier.selectOption({ label: 'S-001 · First supplier' });
   await supplier.focus();
