@@ -1,4 +1,5 @@
 /** What modules say of their lists in company documents, for the server to know them: every such file of rules has its line here. */
+import '../src/hr/books.rules.ts';
 import '../src/hr/records.rules.ts';
 import '../src/industries/contracts.rules.ts';
 import '../src/industries/custody.rules.ts';

@@ -7,3 +7,4 @@ import '../shell/look/tokens.css';
 import '../shell/look/app.css';
 import '../shell/look/desk.css';
 import '../shell/look/field.css';
+import '../shell/look/people.css';

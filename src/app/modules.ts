@@ -22,6 +22,21 @@ import { install as settlement } from '../documents/settlement.ts';
 import { install as stock } from '../documents/stock.ts';
 import { install as vat } from '../documents/vat.ts';
 import { install as vouchers } from '../documents/vouchers.ts';
+import { install as hrDashboard } from '../hr/dashboard.ts';
+import { install as departments } from '../hr/departments.ts';
+import { install as employeeAccounts } from '../hr/employee-accounts.ts';
+import { install as employeeDocuments } from '../hr/employee-documents.ts';
+import { install as employeeFile } from '../hr/employee-file.ts';
+import { install as employees } from '../hr/employee-list.ts';
+import { install as payslips } from '../hr/employee-payslips.ts';
+import { install as employeeProfile } from '../hr/employee-profile.ts';
+import { install as leaveForm } from '../hr/leave-form.ts';
+import { install as leaves } from '../hr/leave-register.ts';
+import { install as hrMenu } from '../hr/menu.ts';
+import { install as organisation } from '../hr/organisation.ts';
+import { install as hrSettings } from '../hr/settings.ts';
+import { install as shifts } from '../hr/shifts.ts';
+import { install as workSites } from '../hr/work-sites.ts';
 import { install as activityChoice } from '../industries/activity-choice.ts';
 import { install as addOnSettings } from '../industries/add-on-settings.ts';
 import { install as contracts } from '../industries/contract-screens.ts';
@@ -68,7 +83,6 @@ import { install as companySettings } from '../shell/company-settings.ts';
 import { install as contacts } from '../shell/contacts.ts';
 import { install as countries } from '../shell/countries.ts';
 import { install as dispatch } from '../shell/dispatch.ts';
-import { install as employees } from '../shell/employees.ts';
 import { install as itemCategories } from '../shell/item-categories.ts';
 import { install as items } from '../shell/items.ts';
 import { install as master } from '../shell/master.ts';
@@ -108,7 +122,6 @@ export const MODULES: readonly (() => void)[] = [
   navigation,
   master,
   contacts,
-  employees,
   items,
   warehouses,
   itemCategories,
@@ -186,6 +199,21 @@ export const MODULES: readonly (() => void)[] = [
   lookupCard,
   scanStation,
   barcodeSettings,
+  hrMenu,
+  hrDashboard,
+  employees,
+  employeeAccounts,
+  employeeFile,
+  employeeProfile,
+  payslips,
+  employeeDocuments,
+  departments,
+  organisation,
+  leaveForm,
+  leaves,
+  shifts,
+  workSites,
+  hrSettings,
   operatorConsole,
   subscriberForm,
   subscriberCard,

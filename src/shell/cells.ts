@@ -89,12 +89,12 @@ export const fact = (label: string, value: Piece, classes = ''): Html | false =>
     </div>
   `;
 
-/** Key figures in a row: name, figure, and optionally a line beneath. */
-export const kpis = (figures: readonly (readonly [name: Piece, figure: Piece, more?: Piece])[]): Html => html`
+/** Key figures in a row: name, figure, and optionally a line beneath and the route that a click opens. */
+export const kpis = (figures: readonly (readonly [name: Piece, figure: Piece, more?: Piece, route?: string])[]): Html => html`
   <div class="kpis">
     ${figures.map(
-      ([name, figure, more]) => html`
-        <div class="kpi">
+      ([name, figure, more, route]) => html`
+        <div class="kpi"${route && html` data-a="go" data-r="${route}" role="button" tabindex="0"`}>
           ${name}
           <b>${figure}</b>
           ${more}

@@ -76,11 +76,16 @@ export const IC: Record<string, string> = {
     'M5 7.5h14A1.5 1.5 0 0 1 20.5 9v9.5A1.5 1.5 0 0 1 19 20H5a1.5 1.5 0 0 1-1.5-1.5V9A1.5 1.5 0 0 1 5 7.5zM8.5 7.5V5A1.5 1.5 0 0 1 10 3.5h4A1.5 1.5 0 0 1 15.5 5v2.5M3.5 12.5c5.5 2.6 11.5 2.6 17 0',
   coins:
     'M9 4a5.5 2.5 0 1 1 0 5 5.5 2.5 0 0 1 0-5zM3.5 6.5v8c0 1.4 2.5 2.5 5.5 2.5M3.5 10.5c0 1.4 2.5 2.5 5.5 2.5M15 11.5a5.5 2.5 0 1 1 0 5 5.5 2.5 0 0 1 0-5zM9.5 14v4c0 1.4 2.5 2.5 5.5 2.5s5.5-1.1 5.5-2.5v-4',
+  cal: 'M5 5h14a1.5 1.5 0 0 1 1.5 1.5V19a1.5 1.5 0 0 1-1.5 1.5H5A1.5 1.5 0 0 1 3.5 19V6.5A1.5 1.5 0 0 1 5 5zM3.5 10h17M8 3v4M16 3v4',
+  user: 'M12 4a4 4 0 1 1 0 8 4 4 0 0 1 0-8zM4.5 20.5a7.5 7.5 0 0 1 15 0',
+  pin: 'M12 21c4.3-4 6.5-7.7 6.5-11a6.5 6.5 0 0 0-13 0c0 3.3 2.2 7 6.5 11zM12 7.5a2.5 2.5 0 1 1 0 5 2.5 2.5 0 0 1 0-5z',
+  org: 'M8.5 3.5h7v5h-7zM3.5 15.5h7v5h-7zM13.5 15.5h7v5h-7zM12 8.5V12M7 15.5V12h10v3.5',
+  exit: 'M15 8V5a1.5 1.5 0 0 0-1.5-1.5H6A1.5 1.5 0 0 0 4.5 5v14A1.5 1.5 0 0 0 6 20.5h7.5A1.5 1.5 0 0 0 15 19v-3M10 12h11M17.5 8.5 21 12l-3.5 3.5',
   receipt: 'M6 3.5h12v17l-2.4-1.6-1.8 1.6-1.8-1.6-1.8 1.6-1.8-1.6L6 20.5zM9 8h6M9 12h6',
 };
 
 /** Icons with a reading direction turn round on right-to-left pages. */
-const MIRRORED = ['undo', 'in', 'out', 'truck', 'cart', 'rail'];
+const MIRRORED = ['undo', 'in', 'out', 'exit', 'truck', 'cart', 'rail'];
 
 /** A line icon in the current text colour. */
 export const ico = (name: string, size = 18): Html => html`

@@ -1,16 +1,15 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
 import { addAsset } from '../ledger/assets.ts';
-import { acc, assetCat, employee, item, project } from '../ledger/lookups.ts';
+import { assetCat, item, project } from '../ledger/lookups.ts';
 import { postEntry } from '../ledger/posting.ts';
 import type { LineInput } from '../ledger/records.ts';
 import { cancelStockDoc, postStockDoc } from '../ledger/stock.ts';
-import { openCompany, post, refusal } from '../ledger/testing.ts';
+import { openCompany, refusal } from '../ledger/testing.ts';
 import './asset-categories.ts';
 import './item-categories.ts';
 import './contacts.ts';
 import { statementRows } from './statement.ts';
-import './employees.ts';
 import './items.ts';
 import { deleteMaster, fieldsHTML, MASTER, type MasterKinds, type Shown, saveMaster } from './master.ts';
 import { stockCard } from './stock-card.ts';
@@ -43,9 +42,6 @@ test('a form with several faults is refused for the first: required fields, the 
     ['customer', { ...ADDRESS, naPostal: '1271', naAdditional: '1' }, 'Postal code must be 5 digits'],
     ['customer', { ...ADDRESS, naAdditional: '1' }, 'Additional number must be 4 digits'],
     ['customer', { ...ADDRESS, naShort: 'RRR2929' }, 'Short address is 4 letters then 4 digits, e.g. RRRD2929'],
-    ['employee', { dept: 'project', basic: 0 }, 'Basic salary must be greater than zero'],
-    ['employee', { dept: 'project', basic: 5000 }, 'Choose the project to charge'],
-    ['employee', { basic: 5000, end: '2020-01-01' }, 'End date is before hire date'],
     ['itemcat', { code: 'TOO-LONG-CODE' }, 'Code: latin letters or digits (up to 12)'],
     ['assetcat', { code: 'TLS', life: 0 }, 'Life must be at least 1 month'],
     ['assetcat', { code: 'TLS', assetAcc: '1201', accAcc: '1201' }, 'Asset and accumulated depreciation accounts must differ'],
@@ -121,20 +117,6 @@ test('a stored choice that is no longer offered stays chosen; a new record does 
   const form = (record: Shown) => fieldsHTML(MASTER.project.fields(), record).text;
   expect(form(project as unknown as Shown)).toContain('<option value="cust" selected>C-001 · Customer (Inactive)</option>');
   expect(form({ ct: 'cust' })).not.toContain('cust');
-});
-
-test('an employee gets personal accounts, which go with a record that nothing refers to', () => {
-  const e = create('employee', { basic: 5000, en: 'Huda' });
-  const codes = Object.values(employee(e.id)?.accs ?? {});
-  expect(codes.map((code) => acc(code)?.en)).toEqual(['Current account - Huda', 'Advance - Huda', 'Custody - Huda']);
-  saveMaster('employee', e.id, typed('employee', { code: e.code, basic: 5000, en: 'Huda Ali' }));
-  expect(codes.map((code) => acc(code)?.en)).toEqual(['Current account - Huda Ali', 'Advance - Huda Ali', 'Custody - Huda Ali']);
-
-  const paid = create('employee', { basic: 5000 });
-  post('2026-07-01', employee(paid.id)?.accs?.adv ?? '', '1101', 5);
-  for (const record of [e, paid]) deleteMaster('employee', record.id);
-  expect(S.employees.map((employee) => [employee.id, employee.active])).toEqual([[paid.id, false]]);
-  expect(S.accounts.filter((account) => account.emp).map((account) => account.emp)).toEqual([paid.id, paid.id, paid.id]);
 });
 
 test('an asset category opens, renames and takes away its accounts, and keeps them once assets stand on them', () => {

@@ -63,8 +63,8 @@ export const navGroups = (): NavGroup[] =>
 
 const badge = (count: number | undefined): Html | false => !!count && html`<b class="ct">${count}</b>`;
 
-/** The collapsed menu shows icons only, so links need a title. */
-const link = ([route, ar, en, icon]: NavItem, size: number, count?: number, title = ''): Html => html`
+/** A link of the menu or the tab bar. The collapsed menu shows icons only, so links there need a title. */
+export const navLink = ([route, ar, en, icon]: NavItem, size: number, count?: number, title = ''): Html => html`
   <a
     href="#${route}"
     data-a="nav"
@@ -82,7 +82,7 @@ export function navHTML(counts = navCounts()): Html {
   return html`${navGroups().map(({ g, k, ic, items }) => {
     if (!g || !k)
       return html`
-        <div class="top" data-key="top">${items.map((item) => link(item, 17, counts[item[0]], L(item[1], item[2])))}</div>
+        <div class="top" data-key="top">${items.map((item) => navLink(item, 17, counts[item[0]], L(item[1], item[2])))}</div>
       `;
     const open = !!UI.navOpen[k];
     const total = items.reduce((n, [route]) => n + (counts[route] ?? 0), 0);
@@ -103,7 +103,7 @@ export function navHTML(counts = navCounts()): Html {
         <div class="gb">
           <div>
             <h4>${L(...g)}</h4>
-            ${items.map((item) => link(item, 16, counts[item[0]]))}
+            ${items.map((item) => navLink(item, 16, counts[item[0]]))}
           </div>
         </div>
       </div>
@@ -208,13 +208,13 @@ export const tabBar = operation('tabBar', (counts: Record<string, number>): Html
   ];
   return html`
     <nav class="tabbar" aria-label="${L('التنقل السريع', 'Quick navigation')}">
-      ${canRoute('dash') && link(['dash', 'الرئيسية', 'Home', 'dash'], 21)}
+      ${canRoute('dash') && navLink(['dash', 'الرئيسية', 'Home', 'dash'], 21)}
       ${work
         .filter(([route]) => canRoute(route))
         .slice(0, 1)
-        .map((item) => link(item, 21))}
+        .map((item) => navLink(item, 21))}
       <button class="new" data-a="quick" aria-label="${L('إنشاء', 'Create')}">${ico('plus', 24)}</button>
-      ${link(['approvals', 'الاعتمادات', 'Approvals', 'check'], 21, counts['approvals'])}
+      ${navLink(['approvals', 'الاعتمادات', 'Approvals', 'check'], 21, counts['approvals'])}
       <button data-a="navopen">
         ${ico('menu', 21)}
         <span>${L('القائمة', 'Menu')}</span>

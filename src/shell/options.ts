@@ -13,7 +13,7 @@ interface Coded extends Named {
 }
 
 /** The label of a record in choice lists. */
-export const codeAndName = (record: Named & { code?: string }): string => `${record.code ?? ''} · ${nm(record)}`;
+export const codeAndName = (record: Named & { code?: string }): string => [record.code, nm(record)].filter(Boolean).join(' · ');
 
 /** The active records as options. */
 export const choices = (records: readonly Coded[]): Option[] =>

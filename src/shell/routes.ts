@@ -55,7 +55,7 @@ export const NAV: NavGroup[] = [
     ],
   },
   {
-    g: ['الموارد البشرية', 'People'],
+    g: ['الموارد البشرية', 'Human resources'],
     k: 'hr',
     ic: 'id',
     items: [

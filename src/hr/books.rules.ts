@@ -1,0 +1,56 @@
+import { addBookRule } from '../ledger/book-rules.ts';
+import { addSum, joined, parted } from '../ledger/books.ts';
+import { daysBetween } from '../ledger/dates.ts';
+import { NAMED } from '../ledger/references.ts';
+import { isDate } from './basics.rules.ts';
+import { datesFrom } from './leave.rules.ts';
+import type { Leave } from './records.rules.ts';
+import './records.rules.ts';
+
+/** References between HR records, and rules for what two users do at the same time. */
+
+Object.assign(NAMED, {
+  departments: [
+    ['employees', 'deptId'],
+    ['departments', 'parent'],
+  ],
+  shifts: [['employees', 'shift']],
+  workSites: [['employees', 'site']],
+});
+NAMED['employees']?.push(
+  ['employees', 'mgr'],
+  ['departments', 'manager'],
+  ['leaves', 'emp'],
+  ['attendance', 'emp'],
+  ['payItems', 'emp'],
+  ['loans', 'emp'],
+  ['hrReqs', 'emp'],
+  ['settlements', 'emp'],
+);
+
+/** The longest leave that can be recorded, in days. */
+const LONGEST = 366;
+
+/** One key for each day of an approved leave. */
+function daysOff({ emp, status, from, to }: Readonly<Leave>): string[] {
+  if (status !== 'approved' || !isDate(from) || !isDate(to) || daysBetween(from, to) >= LONGEST) return [];
+  return [...datesFrom(from, to)].map((date) => joined(emp, date));
+}
+
+addSum('days off', { leaves: (leave) => daysOff(leave).map((key) => [key, 1] as const) });
+
+addBookRule('leave', {
+  touches: { leaves: daysOff },
+  check(key, books) {
+    const by = books.sum('days off', key) - 1;
+    const [employeeId = '', date = ''] = parted(key);
+    const employee = books.find('employees', employeeId);
+    return by > 0
+      ? {
+          ar: `توجد إجازة أخرى للموظف ${employee?.ar ?? ''} في ${date}`,
+          en: `${employee?.en || employee?.ar || 'The employee'} already has leave on ${date}`,
+          by,
+        }
+      : undefined;
+  },
+});

@@ -1,0 +1,166 @@
+import { type Html, html } from '../kernel/html.ts';
+import { S } from '../kernel/state.ts';
+import { L, ltr, nm } from '../kernel/texts.ts';
+import { monLabel, todayISO } from '../ledger/dates.ts';
+import { sum } from '../ledger/money.ts';
+import { calcPayLine } from '../ledger/payroll.ts';
+import type { Employee } from '../ledger/records.ts';
+import { D, kpis, M } from '../shell/cells.ts';
+import { chCard, donut, hbars, lineChart } from '../shell/charts.ts';
+import { newButton } from '../shell/master.ts';
+import { nationality } from '../shell/nationalities.ts';
+import { VIEWS, type ViewResult } from '../shell/registries.ts';
+import { addRoute, ROUTES } from '../shell/routes.ts';
+import { tbl } from '../shell/tables.ts';
+import { ROUTE_PERM } from '../tenancy/rights.ts';
+import { countBy, leavesAround, payrollCosts } from './dashboard.rules.ts';
+import * as HC from './hc.rules.ts';
+import { activeEmps, documentName, type ExpiryRow, empCell, expPill, HS, hrAlerts, ltName } from './module-kit.ts';
+import type { Leave } from './records.rules.ts';
+
+/** The HR overview. */
+
+/** The share of Saudi employees in percent. */
+function saudiShare(employees: readonly Employee[]): string {
+  const saudis = employees.filter(({ nat }) => nat === 'SA').length;
+  return ltr(`${employees.length ? Math.round((100 * saudis) / employees.length) : 0}%`);
+}
+
+function tiles(employees: readonly Employee[], leaves: { now: Leave[]; next: Leave[] }, alerts: number): Html {
+  const waiting = (state: string): number => S.hrReqs.filter(({ status }) => status === state).length;
+  const route = (name: string): string => (ROUTES.has(name) ? name : '');
+  const { alertDays } = HS();
+  return kpis([
+    [
+      L('الموظفون النشطون', 'Active employees'),
+      M(employees.length, 0),
+      `${L('السعوديون ', 'Saudis ')}${saudiShare(employees)}`,
+      'employees',
+    ],
+    [
+      L('في إجازة اليوم', 'On leave today'),
+      M(leaves.now.length, 0),
+      `${L('خلال 30 يوماً: ', 'Next 30 days: ')}${leaves.next.length}`,
+      route('leaves'),
+    ],
+    [
+      L('طلبات بانتظار الموارد البشرية', 'Requests awaiting HR'),
+      M(waiting('hr'), 0),
+      `${L('لدى المديرين: ', 'With managers: ')}${waiting('mgr')}`,
+      route('hrreqs'),
+    ],
+    [
+      L('مستندات قاربت الانتهاء', 'Documents expiring'),
+      M(alerts, 0),
+      L(`خلال ${alertDays} يوم أو منتهية`, `Within ${alertDays} days or expired`),
+    ],
+  ]);
+}
+
+function costPanel(employees: readonly Employee[], today: string): Html {
+  const months = payrollCosts(S, today);
+  const title = L('تكلفة الرواتب الشهرية', 'Monthly payroll cost');
+  const monthly = sum(employees, (employee) => {
+    const { gross, gosiEr } = calcPayLine(employee);
+    return gross + gosiEr;
+  });
+  const awards = sum(employees, (employee) => HC.eosb(S, employee, today, 'end').amount);
+  const paidOut = S.loans.filter(({ disb, status }) => disb && status !== 'cancelled');
+  return chCard(
+    title,
+    L('الإجمالي مع حصة المنشأة في التأمينات', 'Gross plus employer GOSI'),
+    html`
+      ${lineChart(
+        months.map(({ month }) => monLabel(month)),
+        months.map(({ cost }) => cost),
+        { label: title },
+      )}
+      ${kpis([
+        [L('التكلفة الشهرية الحالية', 'Current monthly cost'), M(monthly, 0)],
+        [L('مكافآت نهاية الخدمة المستحقة', 'Accrued end of service'), M(awards, 0)],
+        [
+          L('سلف قائمة', 'Outstanding advances'),
+          M(
+            sum(paidOut, (loan) => HC.loanLeft(S, loan)),
+            0,
+          ),
+        ],
+      ])}
+    `,
+    'span2',
+  );
+}
+
+const alertsPanel = (alerts: readonly ExpiryRow[]): Html =>
+  chCard(
+    L('تنبيهات المستندات والعقود', 'Document & contract alerts'),
+    html`<span class="tag">${alerts.length}</span>`,
+    tbl(
+      [
+        { h: L('الموظف', 'Employee'), f: ({ id }) => empCell(id) },
+        {
+          h: L('المستند', 'Document'),
+          f: ({ k, no }) => html`
+            ${documentName(k)}
+            ${no && html`<span class="s num">${no}</span>`}
+          `,
+        },
+        { h: L('الانتهاء', 'Expiry'), f: ({ exp }) => D(exp) },
+        { h: L('الحالة', 'Status'), f: ({ left }) => expPill(left) },
+      ],
+      alerts.slice(0, 12).map((alert) => ({ ...alert, id: alert.e.id })),
+      { click: 'hprof', emptyT: L('لا شيء ينتهي قريباً', 'Nothing expiring soon') },
+    ),
+  );
+
+const leavesPanel = (leaves: readonly Leave[]): Html =>
+  chCard(
+    L('الإجازات الحالية والقادمة', 'On leave now & upcoming'),
+    '',
+    tbl(
+      [
+        { h: L('الموظف', 'Employee'), f: ({ id }) => empCell(id) },
+        { h: L('النوع', 'Type'), f: ({ type }) => ltName(type) },
+        { h: L('من', 'From'), f: ({ from }) => D(from) },
+        { h: L('إلى', 'To'), f: ({ to }) => D(to) },
+      ],
+      leaves.slice(0, 10).map((leave) => ({ ...leave, id: leave.emp })),
+      { click: 'hprof', emptyT: L('لا توجد إجازات', 'No leaves') },
+    ),
+  );
+
+function dashboardView(): ViewResult {
+  const today = todayISO();
+  const employees = activeEmps(today);
+  const leaves = leavesAround(S, today);
+  const alerts = hrAlerts(today);
+  const nationalities = countBy(employees, ({ nat }) => nationality(nat) || '—');
+  const departments = countBy(employees, ({ deptId }) => nm(HC.dept(S, deptId)) || L('غير موزعين', 'Unassigned'));
+  return {
+    acts: newButton('employee', L('موظف جديد', 'New employee')),
+    body: html`
+      ${tiles(employees, leaves, alerts.length)}
+      <div class="charts g3">
+        ${costPanel(employees, today)}
+        ${chCard(
+          L('الجنسيات', 'Nationalities'),
+          `${L('السعودة', 'Saudisation')} ${saudiShare(employees)}`,
+          donut(nationalities, L('موظف', 'staff')),
+        )}
+      </div>
+      <div class="cols">
+        ${alertsPanel(alerts)}
+        <div class="stackv">
+          ${chCard(L('الموظفون حسب الإدارة', 'Headcount by department'), '', hbars(departments))}
+          ${leavesPanel([...leaves.now, ...leaves.next])}
+        </div>
+      </div>
+    `,
+  };
+}
+
+export function install(): void {
+  addRoute('hr', ['hrdash', 'لوحة الموارد البشرية', 'HR overview', 'dash'], '');
+  ROUTE_PERM['hrdash'] = 'hr.view';
+  VIEWS.add({ hrdash: dashboardView });
+}

@@ -1,0 +1,109 @@
+import { keep } from '../kernel/atomic.ts';
+import { type Html, html } from '../kernel/html.ts';
+import { P, S } from '../kernel/state.ts';
+import { L, ltr, nm } from '../kernel/texts.ts';
+import { audit } from '../ledger/audit.ts';
+import { todayISO, ymOf } from '../ledger/dates.ts';
+import { acc, employee } from '../ledger/lookups.ts';
+import type { Employee, HrSettings } from '../ledger/records.ts';
+import { pill } from '../shell/cells.ts';
+import type { Option } from '../shell/fields.ts';
+import { choices } from '../shell/options.ts';
+import './books.rules.ts';
+import * as HC from './hc.rules.ts';
+import type { HrRequest } from './records.rules.ts';
+
+/** What the screens of human resources are built from. */
+
+/** The HR settings in force in the open company. */
+export const HS = (): Required<HrSettings> => HC.set(S);
+
+export const ltName = (type: string): string => nm(HC.own(HC.LT, type)) || type;
+
+export const empNm = (id: string | undefined): string => nm(employee(id)) || '—';
+
+/** The job title in the viewer's language. */
+export const jobTitle = ({ title = '', titleEn }: Employee): string => (P.lang === 'en' && titleEn) || title;
+
+/** A table cell: the employee's name over number and job title. */
+export function empCell(id: string | undefined): Html {
+  const found = employee(id);
+  return html`
+    <b>${nm(found)}</b>
+    ${found && html`<span class="s">${[found.code, jobTitle(found)].filter(Boolean).join(' · ')}</span>`}
+  `;
+}
+
+export const deptOpts = (): Option[] => choices(S.departments);
+
+/** The employees who work here on a date. */
+export const activeEmps = (date = todayISO()): Employee[] => S.employees.filter((person) => HC.activeOn(person, date));
+
+export const ymNow = (): string => ymOf(todayISO());
+
+/** The name of a kind of document. */
+export const documentName = (kind: string): string => nm(HC.own(HC.DOCS, kind) ?? HC.DOCS['other']);
+
+/** Whether somebody who works here is on leave today. */
+export function statusPill({ id }: Employee, isHere: boolean): Html {
+  if (!isHere) return pill('inactive');
+  return HC.leaveOn(S, id, todayISO()) ? pill('partial', L('في إجازة', 'On leave')) : pill('active');
+}
+
+const REQUEST_BADGES: Readonly<Record<string, string>> = {
+  mgr: 'partial',
+  hr: 'open',
+  approved: 'paid',
+  done: 'paid',
+  rejected: 'void',
+  cancelled: 'draft',
+};
+
+/** The badge of a request's state. */
+export const reqPill = (state: HrRequest['status']): Html =>
+  pill(REQUEST_BADGES[state] ?? 'closed', nm(HC.own(HC.RST, state)) || state);
+
+/** The badge of a document by the days until it expires. */
+export function expPill(left: number): Html {
+  if (left < 0) return pill('void', L('منتهي', 'Expired'));
+  if (left > HS().alertDays) return pill('paid', L('ساري', 'Valid'));
+  return pill('partial', L(`ينتهي خلال ${ltr(left)} يوم`, `In ${left} days`));
+}
+
+/** A document that expires, with its employee and the days that are left. */
+export interface ExpiryRow extends HC.ExpiryAlert {
+  e: Employee;
+  left: number;
+}
+
+/** The documents of employees that have expired or soon will, the most urgent first. */
+export function hrAlerts(day = todayISO()): ExpiryRow[] {
+  const { alertDays } = HS();
+  return activeEmps(day)
+    .flatMap((e) => HC.expiries(e).map((document) => ({ ...document, e, left: HC.diff(day, document.exp) })))
+    .filter(({ left }) => left <= alertDays)
+    .sort((a, b) => a.left - b.left);
+}
+
+/** The account of end-of-service expenses; opens it on first use. Call it from operations, not from views. */
+export function eosAcc(): string {
+  const found = S.accounts.find(({ role }) => role === 'eos_exp');
+  if (found) return found.code;
+
+  let number = 5212;
+  while (acc(String(number))) number++;
+  const code = String(number);
+  keep(S.accounts).push({
+    code,
+    parent: acc('52') ? '52' : '',
+    type: 'expense',
+    ar: 'مكافأة نهاية الخدمة',
+    en: 'End-of-service benefits',
+    postable: true,
+    active: true,
+    role: 'eos_exp',
+    hr: 1,
+  });
+  audit('create', 'account', code);
+  return code;
+}
