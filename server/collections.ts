@@ -4,5 +4,6 @@ import '../src/hr/records.rules.ts';
 import '../src/industries/contracts.rules.ts';
 import '../src/industries/custody.rules.ts';
 import '../src/industries/ind.rules.ts';
+import '../src/intake/bank.rules.ts';
 import '../src/output/attachments.rules.ts';
 import '../src/tenancy/requests.rules.ts';

@@ -8,6 +8,7 @@ import type { CompanyData } from '../../src/ledger/records.ts';
 import { badRequest } from '../refusals.ts';
 import { type Refused, refusedChange } from '../upload-rules.ts';
 import { categoryConversion, depreciationRun, fixedAsset, payrollRun } from './assets-and-payroll.ts';
+import { bankLine, bankRule, bankStatement } from './bank.ts';
 import { auditRecord, bill, journalEntry, sale, stockDocument, stockMove, vatSettlement, voucher } from './documents.ts';
 import { flag, text } from './form.ts';
 import {
@@ -76,6 +77,9 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   contracts: serviceContract,
   attachments: attachment,
   requests: approvalRequest,
+  bankStmts: bankStatement,
+  bankLines: bankLine,
+  bankRules: bankRule,
 };
 
 /** The last counter value of each numbering key. */

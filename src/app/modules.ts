@@ -41,6 +41,7 @@ import { install as activityChoice } from '../industries/activity-choice.ts';
 import { install as addOnSettings } from '../industries/add-on-settings.ts';
 import { install as contracts } from '../industries/contract-screens.ts';
 import { install as storage } from '../industries/storage.ts';
+import { install as bank } from '../intake/bank.ts';
 import { install as startOver } from '../local/start-over.ts';
 import { install as attachmentPanel } from '../output/attachment-panel.ts';
 import { install as attachmentRegister } from '../output/attachment-register.ts';
@@ -214,6 +215,7 @@ export const MODULES: readonly (() => void)[] = [
   shifts,
   workSites,
   hrSettings,
+  bank,
   operatorConsole,
   subscriberForm,
   subscriberCard,

@@ -17,12 +17,19 @@ export const bNorm = (value: unknown): string =>
     .replace(/\s+/g, ' ')
     .trim();
 
+/** Without the invisible marks that set the direction of a text. */
+const withoutMarks = (text: string): string => text.replace(/[\u200E\u200F\u202A-\u202E\u2066-\u2069]/g, '');
+
 /** The signed amount in a cell; null when there is none. */
 export function bAmt(value: unknown): number | null {
   if (typeof value === 'number') return Number.isFinite(value) ? value : null;
   if (value instanceof Date) return null;
-  const text = bDigits(value).replace(/[٬،]/g, ',').replace(/٫/g, '.').trim();
-  const negative = /^\(.*\)$|^-|-$|\bDR\b|مدين/is.test(text);
+  const text = withoutMarks(bDigits(value))
+    .replace(/[٬،]/g, ',')
+    .replace(/٫/g, '.')
+    .replace(/\u2212/g, '-')
+    .trim();
+  const negative = /^\(.*\)$|^-|^\D*-\d|-$|\bDR\b|مدين/is.test(text);
   // The points in "ر.س" belong to the currency.
   let digits = text.replace(/(?<=\p{L}\s*)[.,]|[^\d.,]/gu, '');
   const comma = digits.lastIndexOf(',');
@@ -54,7 +61,8 @@ function dateParts(text: string, order: 'dmy' | 'mdy'): [year: string, month: st
 /** The date in a cell; null when there is none. The day may not exist in its month. */
 export function bDate(value: unknown, order: 'dmy' | 'mdy' = 'dmy'): string | null {
   const date = typeof value === 'number' && value > 20_000 && value < 80_000 ? serialDay(value) : value;
-  const text = date instanceof Date ? (Number.isNaN(date.getTime()) ? '' : date.toISOString()) : bDigits(date).trim();
+  const text =
+    date instanceof Date ? (Number.isNaN(date.getTime()) ? '' : date.toISOString()) : withoutMarks(bDigits(date)).trim();
   const parts = dateParts(text, order)?.map(Number);
   if (!parts) return null;
   const [written = 0, month = 0, day = 0] = parts;

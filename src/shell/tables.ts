@@ -27,6 +27,8 @@ export interface TableColumn<T> {
   n?: boolean;
   /** Centred. */
   c?: boolean;
+  /** A class for its cells. */
+  cls?: string;
   /** Left out when the table doesn't fit: first the columns with 1, then those with 2. */
   minor?: 1 | 2;
   /** The value for exports, when the cell shows more than it. A number is an amount. */
@@ -39,6 +41,8 @@ export interface TableOptions<T> {
   rowCls?: (row: T) => string;
   /** Keeps its columns on phones, for statements; other tables become a list of cards. */
   grid?: boolean;
+  /** A layout of its own in the style sheet, in place of the cards. */
+  cls?: string;
   /** How many columns the first cell takes, for headings. */
   span?: (row: T) => number;
   /** Indentation level of the first cell. */
@@ -99,7 +103,7 @@ const cell = (content: Piece, classes: string, label?: string, span = 1, indent 
 };
 
 const classOf = (column: TableColumn<never>, first: boolean): string =>
-  [first && 'k1', column.n && 'n', column.c && 'c', column.minor && `minor${column.minor}`].filter(Boolean).join(' ');
+  [first && 'k1', column.n && 'n', column.c && 'c', column.cls, column.minor && `minor${column.minor}`].filter(Boolean).join(' ');
 
 function rowsOf(table: DrawnTable, from: number, to: number): Html[] {
   const { columns, options, labels } = table;
@@ -183,7 +187,7 @@ export function tbl<T>(columns: readonly TableColumn<T>[], rows: readonly T[], o
   drawn.set(id, table);
   return html`
     <div class="tw" data-keep="data-fits data-narrow">
-      <table class="t${!o.grid && ' cards'}${labels.length > 11 && ' many'}" data-table="${id}">
+      <table class="t${o.cls ? ` ${o.cls}` : !o.grid && ' cards'}${labels.length > 11 && ' many'}" data-table="${id}">
         ${
           labels.some(Boolean) &&
           html`

@@ -1,0 +1,115 @@
+import { type Html, html, type Piece } from '../kernel/html.ts';
+import { L } from '../kernel/texts.ts';
+import { D, M, pill } from '../shell/cells.ts';
+import { ico } from '../shell/icons.ts';
+import { match, searchBox, type TableColumn, tbl } from '../shell/tables.ts';
+import type { BankLine } from './bank.rules.ts';
+import { signedAmount } from './bank-cells.ts';
+import { bReady, isConfident, sugText } from './bank-suggestion.ts';
+
+/** The statement lines of an account, as a table for each state. */
+
+type Line = Readonly<BankLine>;
+
+const iconButton = (action: string, { id }: Line, icon: string, name: string): Html => html`
+  <button class="btn sm ghost icon" data-a="${action}" data-id="${id}" aria-label="${name}" title="${name}">${ico(icon, 15)}</button>
+`;
+
+const textButton = (action: string, id: string, icon: string, name: string): Html => html`
+  <button class="btn sm" data-a="${action}" data-id="${id}">${ico(icon, 14)}${name}</button>
+`;
+
+function openActions(line: Line): Piece {
+  if (line.status !== 'open') return '';
+  const edit = L('تعديل', 'Edit');
+  return html`
+    ${
+      bReady(line.sug)
+        ? html`${textButton('bkok', line.id, 'check', L('اعتماد', 'Approve'))}${iconButton('bkedit', line, 'edit', edit)}`
+        : textButton('bkedit', line.id, 'edit', edit)
+    }
+    ${iconButton('bkign', line, 'x', L('تجاهل', 'Ignore'))}
+  `;
+}
+
+function actions(line: Line): Piece {
+  const { status, how } = line;
+  if (status === 'ignored') return textButton('bkunign', line.id, 'undo', L('إرجاع', 'Restore'));
+  if (status === 'done' && how?.t === 'voucher') return textButton('vview', how.id, 'eye', L('فتح السند', 'Open voucher'));
+  return openActions(line);
+}
+
+function postedAs({ how }: Line): Piece {
+  if (!how || how.t === 'request') return '';
+  return html`
+    <span class="num code">${how.no}</span>
+    <span class="s">
+      ${how.t === 'match' ? L('مطابق لقيد موجود', 'Matched to an existing entry') : L('سند من الكشف', 'Voucher from the statement')}
+    </span>
+  `;
+}
+
+const columns = (tab: BankLine['status']): TableColumn<Line>[] => [
+  { h: L('التاريخ', 'Date'), cls: 'when', f: ({ date }) => D(date) },
+  {
+    h: L('البيان', 'Narrative'),
+    cls: 'text',
+    f: ({ desc, ref }) => html`
+      <span class="what" dir="auto">${desc}</span>
+      ${ref && html`<span class="s"><span class="num">${ref}</span></span>`}
+    `,
+  },
+  { h: L('وارد', 'In'), n: true, value: ({ amt }) => Math.max(amt, 0), f: ({ amt }) => amt > 0 && signedAmount(amt) },
+  { h: L('صادر', 'Out'), n: true, value: ({ amt }) => Math.max(-amt, 0), f: ({ amt }) => amt < 0 && M(-amt) },
+  tab === 'open'
+    ? {
+        h: L('المقترح', 'Suggestion'),
+        cls: 'to',
+        f: (line) => (line.status === 'pending' ? pill('pending') : sugText(line)),
+      }
+    : { h: L('الترحيل', 'Posted as'), cls: 'to', f: postedAs },
+  { h: '', cls: 'go', f: actions },
+];
+
+function toolbar(lines: readonly Line[]): Html {
+  const ready = lines.filter(isConfident).length;
+  const open = lines.some(({ status }) => status === 'open');
+  return html`
+    <div class="toolbar">
+      ${
+        ready > 0 &&
+        html`
+          <button class="btn primary" data-a="bkpostready">
+            ${ico('check', 16)}${L('اعتماد الواثقة', 'Approve confident lines')} (${ready})
+          </button>
+        `
+      }
+      ${open && html`<button class="btn ghost" data-a="bkrerun">${L('إعادة المطابقة', 'Re-run matching')}</button>`}
+      <span class="sp"></span>
+      ${searchBox('bkl', L('ابحث في البيان أو المبلغ', 'Search narrative or amount'))}
+    </div>
+  `;
+}
+
+/** The lines of a state; those that wait for approval follow the open ones. */
+export function lineTable(lines: readonly Line[], tab: BankLine['status']): Html {
+  const states: BankLine['status'][] = tab === 'open' ? ['open', 'pending'] : [tab];
+  const shown = states
+    .flatMap((state) => lines.filter(({ status }) => status === state))
+    .filter(({ desc, ref, amt }) => match('bkl', desc, ref, amt));
+  return html`
+    ${toolbar(tab === 'open' ? lines : [])}
+    ${tbl(columns(tab), shown, {
+      cls: 'match',
+      ...(tab === 'open'
+        ? {
+            emptyT: L('لا توجد حركات للمراجعة', 'Nothing to review'),
+            empty: L(
+              'استورد كشف الحساب من البنك (Excel أو CSV) لتبدأ.',
+              'Import a statement from your bank (Excel or CSV) to begin.',
+            ),
+          }
+        : { emptyT: L('لا توجد', 'None') }),
+    })}
+  `;
+}

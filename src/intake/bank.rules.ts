@@ -1,0 +1,165 @@
+import { addBookRule } from '../ledger/book-rules.ts';
+import { addSum, joined, parted } from '../ledger/books.ts';
+import { COLLECTIONS } from '../ledger/collections.ts';
+import type { VoucherAlloc } from '../ledger/records.ts';
+import { ACCOUNTS_IN } from '../ledger/references.ts';
+
+/** Bank statements: what the bank says about an account, and how its lines enter the books. */
+
+/** One import of a statement. */
+export interface BankStatement {
+  id: string;
+  /** The code of the bank account. */
+  acc: string;
+  /** The name of the imported file. */
+  name: string;
+  at: string;
+  by: string;
+  /** How many lines the import added, and their first and last date. */
+  n: number;
+  from: string;
+  to: string;
+  /** Balances that a PDF statement states. */
+  open?: number | null;
+  close?: number | null;
+}
+
+/** A line as it is read from a statement. */
+export interface StatementLineDraft {
+  date: string;
+  /** The bank's narrative. */
+  desc: string;
+  /** The bank's reference. */
+  ref: string;
+  /** In the company's currency: positive for money in, negative for money out. */
+  amt: number;
+  /** The running balance after this line. */
+  bal?: number | null;
+}
+
+/** One transaction on a statement. What the bank says of it never changes. */
+export interface BankLine extends StatementLineDraft {
+  id: string;
+  /** Its statement. */
+  st: string;
+  acc: string;
+  /** `open`: to be routed; `pending`: its voucher waits for approval; `done`: in the books; `ignored`: set aside. */
+  status: 'open' | 'pending' | 'done' | 'ignored';
+  /** Lines with the same key are the same transaction, see `bHash`. */
+  h: string;
+  sug: BankSuggestion | null;
+  how?: BankLineLink | null;
+}
+
+/** How a line could enter the books. */
+export interface BankSuggestion {
+  /** A key of `KIND_T`. */
+  kind?: string;
+  /** For `match`: the entry that the line matches. */
+  je?: string;
+  /** The customer who pays, or the supplier who is paid. */
+  ct?: string;
+  /** The counter account, when there is no party. */
+  acc?: string;
+  /** What is applied to the party's invoices or bills. */
+  alloc?: VoucherAlloc[];
+  /** Confidence from 0 to 1. */
+  conf?: number;
+  /** Where it comes from, a key of `SRC_T`. */
+  src?: string;
+  /** The reason, in the language of the user at that time. */
+  why?: string;
+  /** The saved rule that it follows. */
+  rule?: string;
+  /** The document to which the amount is applied first. */
+  prefer?: string;
+}
+
+/** What a line has become. */
+export type BankLineLink =
+  { t: 'match'; je: string; no: string } | { t: 'voucher'; id: string; no: string; je: string } | { t: 'request'; id: string };
+
+/** A routing that a user has saved for lines whose narrative contains a keyword. */
+export interface BankRule {
+  id: string;
+  /** How many times it was used. */
+  n: number;
+  kw: string;
+  /** Without a direction it applies to money in and out. */
+  dir?: 'in' | 'out';
+  kind: string;
+  ct: string;
+  acc: string;
+  at: string;
+  by: string;
+}
+
+declare module '../kernel/state.ts' {
+  interface CompanyData {
+    bankStmts: BankStatement[];
+    bankLines: BankLine[];
+    bankRules: BankRule[];
+  }
+}
+
+COLLECTIONS.push(
+  { name: 'bankStmts', key: 'id', modules: ['gl'] },
+  // Whoever cancels or approves a voucher changes the line that it belongs to.
+  { name: 'bankLines', key: 'id' },
+  { name: 'bankRules', key: 'id', modules: ['gl'] },
+);
+
+ACCOUNTS_IN.push(['bankLines', 'acc']);
+
+/** The entry that a line was matched with or that its voucher has posted. */
+export const entryOf = ({ status, how }: Readonly<BankLine>): string | undefined =>
+  status === 'done' && how && how.t !== 'request' ? how.je : undefined;
+
+const isMatched = (line: Readonly<BankLine>): boolean => line.status === 'done' && line.how?.t === 'match';
+
+addSum('bankPostings', {
+  *vouchers({ status, bankLine }) {
+    if (status === 'posted' && bankLine) yield [bankLine, 1];
+  },
+  *bankLines(line) {
+    if (isMatched(line)) yield [line.id, 1];
+  },
+});
+
+/** Two users can't post the same line. */
+addBookRule('bank line', {
+  touches: { vouchers: ({ bankLine }) => (bankLine ? [bankLine] : []), bankLines: ({ id }) => [id] },
+  check(id, books) {
+    const by = books.sum('bankPostings', id) - 1;
+    return by > 0 ? { ar: 'الحركة مرحّلة من قبل', en: 'The line is already done', by } : undefined;
+  },
+});
+
+const matchKey = (line: Readonly<BankLine>): string[] => {
+  const entry = entryOf(line);
+  return entry ? [joined(line.acc, entry)] : [];
+};
+
+addSum('bankMatches', { bankLines: (line) => matchKey(line).map((key) => [key, 1] as const) });
+
+/** An entry stands for one line of a bank account. A transfer between two accounts stands for one of each. */
+addBookRule('bank entry', {
+  touches: { bankLines: matchKey },
+  check(key, books) {
+    const by = books.sum('bankMatches', key) - 1;
+    if (by <= 0) return undefined;
+    const no = books.find('entries', parted(key)[1] ?? '')?.no ?? '';
+    return { ar: `القيد ${no} مرتبط بحركة بنكية أخرى`, en: `Entry ${no} is linked to another bank line`, by };
+  },
+});
+
+addSum('bankKeys', { bankLines: ({ h }) => [[h, 1]] });
+
+/** Two users can't import the same transaction. */
+addBookRule('bank import', {
+  touches: { bankLines: ({ h }) => [h] },
+  check(key, books) {
+    const by = books.sum('bankKeys', key) - 1;
+    return by > 0 ? { ar: 'الحركة مستوردة من قبل', en: 'The line has already been imported', by } : undefined;
+  },
+});

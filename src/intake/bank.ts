@@ -1,0 +1,81 @@
+import './bank.rules.ts';
+import { S, UI } from '../kernel/state.ts';
+import { fail, L } from '../kernel/texts.ts';
+import { fmt, sum } from '../ledger/money.ts';
+import { FORMS } from '../output/form.ts';
+import { addAlerts } from '../reports/alerts.ts';
+import { refresh } from '../shell/frame.ts';
+import { attempt, guard } from '../shell/guard.ts';
+import { toast } from '../shell/messages.ts';
+import { xNav } from '../shell/module-kit.ts';
+import { ACT, idOf, ON, VIEWS } from '../shell/registries.ts';
+import { bankForm } from './bank-form.ts';
+import { install as importDialog } from './bank-import-dialog.ts';
+import { approveConfident, approveLine, bLine, install as posting, setIgnored } from './bank-posting.ts';
+import { rematch } from './bank-rematch.ts';
+import { install as routeDialog } from './bank-route-dialog.ts';
+import { deleteRule } from './bank-rules.ts';
+import { bAccCur, bankView } from './bank-view.ts';
+
+/** Bank reconciliation: statements are imported, their lines are matched and posted. */
+
+/** Runs an operation on the line behind a button and draws the screen again. */
+function withLine(button: HTMLElement, run: (line: NonNullable<ReturnType<typeof bLine>>) => void, done?: string): void {
+  guard(() => run(bLine(idOf(button)) ?? fail('الحركة غير موجودة', 'The line does not exist')), done);
+  refresh();
+}
+
+function postConfident(): void {
+  const result = guard(() => approveConfident(bAccCur() ?? ''));
+  if (!result) return;
+  refresh();
+  const { posted, refused } = result;
+  const failures = refused.length
+    ? L(` · تعذر ${refused.length}: ${refused[0]}`, ` · failed ${refused.length}: ${refused[0]}`)
+    : '';
+  toast(L(`رُحّلت ${posted}`, `Posted ${posted}`) + failures, refused.length > 0);
+}
+
+/** Lines that nobody has looked at, for the dashboard. */
+function alert() {
+  const open = S.bankLines.filter(({ status }) => status === 'open');
+  if (!open.length) return undefined;
+  const received = fmt(sum(open, ({ amt }) => Math.max(amt, 0)));
+  const paid = fmt(sum(open, ({ amt }) => Math.max(-amt, 0)));
+  return {
+    s: 'warn',
+    ic: 'bank',
+    t: L(`${open.length} حركات بنكية بانتظار المطابقة`, `${open.length} bank lines waiting to be matched`),
+    d: L(`وارد ${received} · صادر ${paid}`, `In ${received} · Out ${paid}`),
+    go: 'bankrec',
+  } as const;
+}
+
+export function install(): void {
+  posting();
+  importDialog();
+  routeDialog();
+  xNav('gl', 'journal', ['bankrec', 'البنك والتسوية', 'Bank & reconciliation', 'bank'], 'gl.view');
+  VIEWS.add({ bankrec: bankView });
+  FORMS.add({ bankrec: bankForm });
+  addAlerts('bank', alert);
+  ACT.add('gl.create', {
+    bkok: (button) => withLine(button, approveLine, L('تم الترحيل', 'Posted')),
+    bkpostready: postConfident,
+    bkign: (button) => withLine(button, (line) => setIgnored(line, true)),
+    bkunign: (button) => withLine(button, (line) => setIgnored(line, false)),
+    bkruledel(button) {
+      guard(() => deleteRule(idOf(button)));
+      refresh();
+    },
+  });
+  ACT.add(null, {
+    bkrerun: (button) => attempt(button, () => rematch(bAccCur() ?? '', L('أُعيدت المطابقة', 'Matching refreshed'))),
+  });
+  ON.add({
+    bkasof(field) {
+      UI.f['bkasof'] = field.value;
+      refresh();
+    },
+  });
+}

@@ -1,0 +1,39 @@
+/** The shortest phrase that is looked for: shorter ones are in almost any text. */
+const SHORTEST = 3;
+
+/** Finds which of many phrases a text contains, in a time that does not depend on their number. */
+export class Phrases<T> {
+  /** Values by the first letters of their phrase, its length and the phrase itself. */
+  readonly #byStart = new Map<string, Map<number, Map<string, T[]>>>();
+
+  add(phrase: string, value: T): void {
+    if (phrase.length < SHORTEST) return;
+    const start = phrase.slice(0, SHORTEST);
+    const byLength = this.#byStart.get(start) ?? new Map<number, Map<string, T[]>>();
+    this.#byStart.set(start, byLength);
+    const phrases = byLength.get(phrase.length) ?? new Map<string, T[]>();
+    byLength.set(phrase.length, phrases);
+    const values = phrases.get(phrase);
+    if (values) values.push(value);
+    else phrases.set(phrase, [value]);
+  }
+
+  /** The values of every phrase in the text, each phrase once. `accepts` can refuse a place where one stands. */
+  in(text: string, accepts: (text: string, from: number, to: number) => boolean = () => true): T[] {
+    const found = new Map<string, T[]>();
+    for (let from = 0; from + SHORTEST <= text.length; from++) {
+      for (const [length, phrases] of this.#byStart.get(text.slice(from, from + SHORTEST)) ?? []) {
+        const phrase = text.slice(from, from + length);
+        const values = phrases.get(phrase);
+        if (values && accepts(text, from, from + length)) found.set(phrase, values);
+      }
+    }
+    return [...found.values()].flat();
+  }
+}
+
+const isDigit = (sign: string | undefined): boolean => !!sign && sign >= '0' && sign <= '9';
+
+/** Whether the part of a text is a number of its own: INV-0012 is not in INV-00125. */
+export const isWholeNumber = (text: string, from: number, to: number): boolean =>
+  !(isDigit(text[from]) && isDigit(text[from - 1])) && !(isDigit(text[to - 1]) && isDigit(text[to]));
