@@ -1,7 +1,7 @@
 import { S } from '../kernel/state.ts';
 import { r2 } from '../ledger/money.ts';
 import type { JournalEntry } from '../ledger/records.ts';
-import { type BankLine, entryOf } from './bank.rules.ts';
+import { amountKey, type BankLine, entryOf } from './bank.rules.ts';
 
 /** Sorts by date. Records of one day keep their order. */
 export const inDateOrder = (a: { date: string }, b: { date: string }): number => (a.date < b.date ? -1 : a.date > b.date ? 1 : 0);
@@ -22,12 +22,12 @@ export function* itemsOn(account: string): Generator<BankBookItem> {
 
 export const bookOn = (account: string): BankBookItem[] => [...itemsOn(account)];
 
-/** The entries that stand for a statement line of an account. */
-export function bLinked(account: string, lines: readonly Readonly<BankLine>[] = S.bankLines): Set<string> {
+/** The amounts of entries that stand for statement lines, by `amountKey`. */
+export function bLinked(lines: readonly Readonly<BankLine>[] = S.bankLines): Set<string> {
   const linked = new Set<string>();
   for (const line of lines) {
-    const entry = line.acc === account && entryOf(line);
-    if (entry) linked.add(entry);
+    const entry = entryOf(line);
+    if (entry) linked.add(amountKey(line.acc, entry, line.amt));
   }
   return linked;
 }

@@ -8,7 +8,7 @@ import type { Contact } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { settled } from '../ledger/settled.ts';
 import { bNorm } from '../output/written-values.rules.ts';
-import type { BankLine, BankSuggestion } from './bank.rules.ts';
+import { amountKey, type BankLine, type BankSuggestion } from './bank.rules.ts';
 import { type BankBookItem, bLinked, inDateOrder, itemsOn } from './bank-book.ts';
 import { type Keyword, keywordsOf, ruleFor } from './bank-keywords.ts';
 import { fromNarrative } from './bank-patterns.ts';
@@ -39,8 +39,8 @@ interface Context {
   sideOf: (amount: number) => Side;
   /** What the books hold on each account and no line stands for yet, by amount. */
   books: Map<string, Map<number, BankBookItem[]>>;
-  /** Entries that this run has suggested already. */
-  taken: Set<string>;
+  /** What this run has suggested already. */
+  taken: Set<BankBookItem>;
 }
 
 function addTo<K, V>(map: Map<K, V[]>, key: K, value: V): void {
@@ -100,12 +100,12 @@ function* sideFor(received: boolean): Generator<void, Side> {
 
 /** The posted amounts of an account that wait for the bank. What was cancelled is not suggested. */
 function* itemsToMatch(account: string): Generator<void, Map<number, BankBookItem[]>> {
-  const linked = bLinked(account);
+  const linked = bLinked();
   const items = new Map<number, BankBookItem[]>();
   for (const item of itemsOn(account)) {
     yield;
     const { id, reversedBy, reversalOf } = item.entry;
-    if (!linked.has(id) && !reversedBy && !reversalOf) addTo(items, item.amt, item);
+    if (!linked.has(amountKey(account, id, item.amt)) && !reversedBy && !reversalOf) addTo(items, item.amt, item);
   }
   return items;
 }
@@ -129,7 +129,7 @@ function fromBooks({ acc, amt, date }: Readonly<BankLine>, { books, taken }: Con
   let nearest: BankBookItem | undefined;
   let distance = 6;
   for (const item of books.get(acc)?.get(r2(amt)) ?? []) {
-    if (taken.has(item.entry.id)) continue;
+    if (taken.has(item)) continue;
     const days = daysBetween(item.entry.date, date);
     if (days >= distance) continue;
     nearest = item;
@@ -138,7 +138,7 @@ function fromBooks({ acc, amt, date }: Readonly<BankLine>, { books, taken }: Con
   }
   if (!nearest) return undefined;
   const { id, no, date: posted } = nearest.entry;
-  taken.add(id);
+  taken.add(nearest);
   return {
     kind: 'match',
     je: id,

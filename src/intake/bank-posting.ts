@@ -10,7 +10,7 @@ import { saleBalance } from '../ledger/sales.ts';
 import { editVoucher, postVoucher, type VoucherInput } from '../ledger/vouchers.ts';
 import { type Filed, gate, rejectRequest, withdrawRequest } from '../tenancy/approvals.ts';
 import type { ApprovalRequest } from '../tenancy/requests.rules.ts';
-import { type BankLine, type BankLineLink, type BankSuggestion, entryOf } from './bank.rules.ts';
+import { amountKey, type BankLine, type BankLineLink, type BankSuggestion, entryOf } from './bank.rules.ts';
 import { bLinked, inDateOrder } from './bank-book.ts';
 import { bReady, isConfident } from './bank-suggestion.ts';
 
@@ -30,7 +30,8 @@ function setDone(line: Readonly<BankLine>, how: BankLineLink): void {
 function matchEntry(line: Readonly<BankLine>, id: string | undefined): Readonly<BankLine> {
   const found = entry(id);
   if (found?.status !== 'posted') fail('القيد غير موجود', 'Entry not found');
-  if (bLinked(line.acc).has(found.id)) fail('القيد مرتبط بحركة بنكية أخرى', 'The entry is linked to another bank line');
+  if (bLinked().has(amountKey(line.acc, found.id, line.amt)))
+    fail('القيد مرتبط بحركة بنكية أخرى', 'The entry is linked to another bank line');
   setDone(line, { t: 'match', je: found.id, no: found.no });
   return line;
 }
@@ -137,9 +138,9 @@ function reopenAsked(request: ApprovalRequest): ApprovalRequest {
 const linesWith = (entry: string | undefined): Readonly<BankLine>[] =>
   entry ? S.bankLines.filter((line) => entryOf(line) === entry) : [];
 
-/** What an entry moves on an account. */
-const movedBy = (id: string, account: string): number =>
-  r2((entry(id)?.lines ?? []).reduce((total, { acc, dr, cr }) => (acc === account ? total + dr - cr : total), 0));
+/** Whether an entry holds the amount of a line. */
+const holds = (id: string, line: Readonly<BankLine>): boolean =>
+  !!entry(id)?.lines.some(({ acc, dr, cr }) => acc === line.acc && r2(dr - cr) === r2(line.amt));
 
 export function install(): void {
   postVoucher.wrap('bank', (earlier) => (input) => {
@@ -162,8 +163,7 @@ export function install(): void {
     const matched = linesWith(voucher(id)?.je);
     const edited = earlier(id, input);
     for (const line of matched)
-      if (movedBy(edited.je, line.acc) === r2(line.amt))
-        setDone(line, { t: 'match', je: edited.je, no: entry(edited.je)?.no ?? '' });
+      if (holds(edited.je, line)) setDone(line, { t: 'match', je: edited.je, no: entry(edited.je)?.no ?? '' });
     return edited;
   });
 }

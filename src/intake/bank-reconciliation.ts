@@ -3,7 +3,7 @@ import { todayISO } from '../ledger/dates.ts';
 import { entry } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
 import type { JournalEntry } from '../ledger/records.ts';
-import { type BankLine, entryOf } from './bank.rules.ts';
+import { amountKey, type BankLine, entryOf } from './bank.rules.ts';
 import { type BankBookItem, bLinked, bookOn } from './bank-book.ts';
 import { linesOf } from './bank-posting.ts';
 
@@ -44,13 +44,15 @@ export function bRecData(account: string, date = ''): BankReconciliation {
   const stBal = lastBalance(lines)?.bal ?? null;
 
   // Statement lines after this date have not cleared anything yet.
-  const cleared = bLinked(account, lines);
+  const cleared = bLinked(lines);
   // A transfer that was posted from the statement of another account is not expected here again.
-  for (const line of S.bankLines) if (line.how?.t === 'voucher' && line.date <= asOf) cleared.add(line.how.je);
+  const transfers = new Set(S.bankLines.map(({ how, date }) => (how?.t === 'voucher' && date <= asOf ? how.je : undefined)));
+  const isCleared = ({ entry, amt }: BankBookItem): boolean =>
+    transfers.has(entry.id) || cleared.has(amountKey(account, entry.id, amt));
 
   const posted = bookOn(account).filter((item) => item.entry.date <= asOf);
   const book = sum(posted, (item) => item.amt);
-  const waiting = posted.filter((item) => item.entry.date >= start && !cleared.has(item.entry.id) && !isUndone(item.entry, asOf));
+  const waiting = posted.filter((item) => item.entry.date >= start && !isCleared(item) && !isUndone(item.entry, asOf));
   const isPosted = (line: Readonly<BankLine>): boolean => (entry(entryOf(line))?.date ?? '~') <= asOf;
   const unposted = lines.filter((line) => !isPosted(line));
   const adjusted = r2(book - sum(waiting, (item) => item.amt) + sum(unposted, (line) => line.amt));

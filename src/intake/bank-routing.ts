@@ -2,7 +2,7 @@ import { fail } from '../kernel/texts.ts';
 import { type OpenDocument, openDocuments } from '../ledger/allocation.ts';
 import { acc as account } from '../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../ledger/money.ts';
-import type { BankLine, BankSuggestion } from './bank.rules.ts';
+import { amountKey, type BankLine, type BankSuggestion } from './bank.rules.ts';
 import { type BankBookItem, bLinked, bookOn } from './bank-book.ts';
 
 /** The routing that a user chooses for a bank line. */
@@ -37,9 +37,9 @@ export const documentsFor = ({ amt }: Readonly<BankLine>, party: string): OpenDo
 
 /** Entries of the same amount that no line of the account stands for. */
 export function candidatesFor({ acc, amt }: Readonly<BankLine>): BankBookItem[] {
-  const linked = bLinked(acc);
+  const linked = bLinked();
   return bookOn(acc)
-    .filter((item) => item.amt === r2(amt) && !linked.has(item.entry.id))
+    .filter((item) => item.amt === r2(amt) && !linked.has(amountKey(acc, item.entry.id, item.amt)))
     .slice(0, 10);
 }
 

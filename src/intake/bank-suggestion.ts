@@ -73,13 +73,17 @@ function source({ src, conf = 0 }: BankSuggestion): Html {
   return html`<span class="src${level}" style="--p:${percent}">${name} · <span class="num">${percent}</span></span>`;
 }
 
+/** A reason whose dates and numbers are not broken at their hyphens. */
+const reason = (text: string): Piece =>
+  text.split(/([\w-]*\d[\w-]*)/).map((part, at) => (at % 2 ? html`<span class="num">${part}</span>` : part));
+
 /** The suggestion of a line, as it is shown. */
 export function sugText({ sug }: Readonly<BankLine>): Html {
   if (!sug) return html`<span class="muted">${L('غير معروف بعد', 'Not known yet')}</span>`;
   return html`
     <div class="sug">
       <div>${kindName(sug.kind)} · ${target(sug)}</div>
-      <div>${source(sug)}${sug.why && html`<small>${sug.why}</small>`}</div>
+      <div>${source(sug)}${sug.why && html`<small>${reason(sug.why)}</small>`}</div>
     </div>
   `;
 }

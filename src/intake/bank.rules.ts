@@ -135,16 +135,19 @@ addBookRule('bank line', {
   },
 });
 
-const matchKey = (line: Readonly<BankLine>): string[] => {
+/** An amount that an entry moves on an account. A payment and its bank fee are two amounts of one entry. */
+export const amountKey = (account: string, entry: string, amount: number): string => joined(account, entry, String(amount));
+
+const matchKeys = (line: Readonly<BankLine>): string[] => {
   const entry = entryOf(line);
-  return entry ? [joined(line.acc, entry)] : [];
+  return entry ? [amountKey(line.acc, entry, line.amt)] : [];
 };
 
-addSum('bankMatches', { bankLines: (line) => matchKey(line).map((key) => [key, 1] as const) });
+addSum('bankMatches', { bankLines: (line) => matchKeys(line).map((key) => [key, 1] as const) });
 
-/** An entry stands for one line of a bank account. A transfer between two accounts stands for one of each. */
+/** An amount of an entry stands for one statement line. A transfer moves two accounts, so it stands for a line of each. */
 addBookRule('bank entry', {
-  touches: { bankLines: matchKey },
+  touches: { bankLines: matchKeys },
   check(key, books) {
     const by = books.sum('bankMatches', key) - 1;
     if (by <= 0) return undefined;

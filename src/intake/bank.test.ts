@@ -227,6 +227,13 @@ describe('posting', () => {
     expect(checkBooks(S)).toEqual([]);
   });
 
+  test('a payment and its bank fee are two amounts of one entry', () => {
+    postVoucher({ kind: 'pay', date: '2026-07-01', method: BANK, amount: 90, fee: 15, counterAcc: '5202' });
+    const lines = imported([{ amt: -90 }, { amt: -15, desc: 'TRF FEE' }]);
+    for (const line of lines) bPost(line);
+    expect([S.vouchers.length, bRecData(BANK).cheques]).toEqual([1, []]);
+  });
+
   test('what needs an approval waits for it, and is open again when it is turned down', () => {
     const line = route(imported([{ amt: -60_000 }])[0], { kind: 'expense', acc: '5202' });
     const file = (): string => {

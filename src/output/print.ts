@@ -56,7 +56,7 @@ export async function pdfForm(kind: string, id: string): Promise<void> {
 
 const buttons = (kind: string, id: string): Html => {
   const button = (action: string, icon: string, caption: string): Html =>
-    html`<button class="btn" data-a="${action}" data-k="${kind}" data-id="${id}">${ico(icon, 16)}${caption}</button>`;
+    html`<button class="btn" data-a="${action}" data-k="${kind}" data-id="${id}">${ico(icon, 16)}<span class="lbl">${caption}</span></button>`;
   return html`${!IN_FRAME && button('pfprint', 'print', L('طباعة', 'Print'))}${button('pfpdf', 'dl', 'PDF')}`;
 };
 
