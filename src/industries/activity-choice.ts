@@ -3,7 +3,6 @@ import { redraw } from '../kernel/morph.ts';
 import { SUPPORT, type TenantRecord, TREC } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { FORM_FIELDS, FORM_SAVED, fld, sel, v } from '../shell/fields.ts';
-import { ico } from '../shell/icons.ts';
 import { ON } from '../shell/registries.ts';
 import { NEW_COMPANY } from '../tenancy/companies.ts';
 import { ADDONS } from './add-ons.rules.ts';
@@ -36,15 +35,13 @@ function indHint(id: string): Html {
   const { d, addons } = IND.act(id);
   return html`
     <b>${L(...d)}</b>
-    ${addons.map((addon) => html` <span class="tag">${ico('check', 14)}${addonName(addon)}</span>`)}
+    ${addons.map((addon) => html` <span class="tag">✓ ${addonName(addon)}</span>`)}
   `;
 }
 
 const activityField = (id: string, activity = ''): Html => html`
-  <div class="full">
-    ${fld(L('نشاط الشركة', 'Business activity'), indSel(id, activity))}
-    <div class="hint" id="${id}_hint">${indHint(activity)}</div>
-  </div>
+  ${fld(L('نشاط الشركة', 'Business activity'), indSel(id, activity), 'full')}
+  <div class="full hint" id="${id}_hint">${indHint(activity)}</div>
 `;
 
 /** The field's id in the forms that create a company. */

@@ -50,7 +50,12 @@ const switchButton = (action: string, addon: string, caption: string): Html =>
 
 function addonState(addon: IND.AddOn, maySwitch: boolean): Html {
   if (IND.has(S, addon))
-    return html`${pill('ok', L('مفعّلة', 'On'))}${maySwitch && switchButton('indoff', addon, L('إخفاء', 'Hide'))}`;
+    return html`
+      <div class="row">
+        ${pill('ok', L('مفعّلة', 'On'))}
+        ${maySwitch && switchButton('indoff', addon, L('إخفاء', 'Hide'))}
+      </div>
+    `;
   return maySwitch ? switchButton('indon', addon, L('تفعيل', 'Switch on')) : pill('inactive', L('غير مفعّلة', 'Off'));
 }
 

@@ -31,13 +31,12 @@ export function addContractLines(): void {
     salesTax: { ...tax, cell: (line, at) => lazySel(at.field('tax'), 'taxes', line.tax) },
     revenue: {
       h: ['حساب الإيراد', 'Revenue account'],
-      w: '24%',
       cell: (line, at) => lazySel(at.field('acc'), 'revenueAccounts', line.acc),
     },
   } satisfies typeof LH);
   LCOLS['contract'] = {
     columns: () => ['service', 'qty', 'price', 'salesTax', 'revenue', 'tot'],
-    widths: { qty: '8%', price: '11%' },
+    widths: { qty: '8%', price: '11%', salesTax: '19%', revenue: '22%' },
     blank: () => ({ desc: '', qty: 1, price: 0, disc: 0, tax: 'S', acc: DOC?.lines?.[0]?.acc || revenueAccount() }),
     keeps: (line) => !!line.desc?.trim() || !!line.price,
     totals: (doc) => moneyTotals(doc, cur()),

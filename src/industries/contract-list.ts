@@ -45,12 +45,12 @@ function figures(due: readonly Readonly<ServiceContract>[]): Html {
     [
       L('الإيراد الشهري المتكرر من العقود', 'Monthly recurring revenue from contracts'),
       html`${M(monthlyRevenue(active), 0)} ${cur()}`,
-      html`${L('قبل الضريبة · ', 'Excl. VAT · ')}${count(active.length)} ${L('عقد ساري', 'active contracts')}`,
+      html`<span>${L('قبل الضريبة · ', 'Excl. VAT · ')}${count(active.length)} ${L('عقد ساري', 'active contracts')}</span>`,
     ],
     [
       L('فواتير مستحقة الإصدار', 'Invoices due to issue'),
       count(due.length, due.length ? ' neg' : ''),
-      html`${M(sum(due, conTotal))} ${L('شامل الضريبة', 'incl. VAT')}`,
+      html`<span>${M(sum(due, conTotal))} ${L('شامل الضريبة', 'incl. VAT')}</span>`,
     ],
     [L('تنتهي خلال 60 يوماً', 'Ending within 60 days'), count(ending), L('للتجديد مع العميل', 'To renew with the client')],
     [L('صدر هذا الشهر', 'Issued this month'), count(issued), L('فاتورة من العقود', 'contract invoices')],
