@@ -2,6 +2,8 @@ import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { merge3 } from '../src/cloud/merge.rules.ts';
 import { dupNumbers } from '../src/cloud/numbers.rules.ts';
 import { applyAddon } from '../src/industries/ind.rules.ts';
+import { saveStorageDoc, wPost } from '../src/industries/storage-documents.ts';
+import { saveSku } from '../src/industries/storage-master.ts';
 import { nowISO, setClock } from '../src/kernel/clock.ts';
 import { S, setP, type User } from '../src/kernel/state.ts';
 import { audit } from '../src/ledger/audit.ts';
@@ -74,6 +76,15 @@ const request = (by: string, ref: string, roles: string[] | null): ApprovalReque
   reason: 'rule',
 });
 const receive = () => postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 5, cost: 2 }] });
+
+/** Takes a client's goods into the first storage zone. */
+function storeGoods() {
+  const named = { code: 'BOX', ar: 'صندوق', en: 'Box', barcode: '', unit: 'box' };
+  const sku = saveSku('', { ...named, ct: 'cust', perPallet: 40, temp: 'ambient', expiry: false }).id;
+  const texts = { ref: '', plate: '', driver: '', tempC: '', notes: '' };
+  const lines = [{ sku, qty: 40, pallets: 1, lot: '', exp: '' }];
+  return wPost(saveStorageDoc({ kind: 'in', ct: 'cust', date, zone: S.wmsZones[0]?.id ?? '', ...texts, lines }));
+}
 
 // The company has a customer, a supplier, an item, and of each kind of draft one that waits.
 const first = await open('admin');
@@ -247,6 +258,9 @@ describe('what an upload may not do', () => {
     ['cfo', 'the lock date', set((d) => Object.assign(d.settings, { lockDate: '2025-12-31' })), [200]],
     ['sales', 'the add-ons', () => applyAddon(S, 'contracts'), noRight],
     ['cfo', 'the add-ons', () => applyAddon(S, 'wms'), [200]],
+    ['sales', "a client's goods in store", storeGoods, noRight],
+    ['store', "a client's goods in store", storeGoods, [200]],
+    ['store', 'the pallets on a posted receipt', set((d) => Object.assign(d.wmsDocs[0]?.lines[0] as object, { pallets: 9 })), lasting],
     ['sales', 'the files of an invoice', set((d) => { d.attachments = [file(d.sales[0]?.id ?? '')]; }), [200]],
     ['cfo', 'the files of somebody else', set((d) => { d.attachments = []; }), [422, 'Only the uploader or an administrator can delete this attachment']],
     ['sales', 'an own file', set((d) => { d.attachments = []; }), [200]],

@@ -8,6 +8,7 @@ import { M, Q } from '../shell/cells.ts';
 import { fld, inp } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
+import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT, type ViewResult } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
@@ -58,7 +59,7 @@ export function storageBilling(): ViewResult {
           { h: L('منصة/يوم جاف', 'Ambient pallet-days'), ...ambient },
           { h: L('دخول / خروج', 'In / out'), n: true, f: ({ inP, outP }) => pair(fmtQ(inP), fmtQ(outP)) },
           { h: L('المبلغ قبل الضريبة', 'Amount excl. VAT'), n: true, f: ({ total }) => M(total) },
-          { h: L('الفاتورة', 'Invoice'), f: invoiceCell },
+          { h: L('الفاتورة', 'Invoice'), c: true, f: invoiceCell },
         ],
         charges,
         {
@@ -78,7 +79,8 @@ export function storageBilling(): ViewResult {
     ...(unbilled && {
       acts: html`
         <button class="btn primary" data-a="wmsbillall" data-ym="${ym}">
-          ${L('إصدار كل الفواتير', 'Issue all invoices')} (${unbilled})
+          ${ico('doc', 16)}
+          <span class="lbl">${L('إصدار كل الفواتير', 'Issue all invoices')} (${unbilled})</span>
         </button>
       `,
     }),

@@ -1,7 +1,7 @@
 import { type Html, html } from '../kernel/html.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { contact } from '../ledger/lookups.ts';
-import { D, Q } from '../shell/cells.ts';
+import { D, ownOrder, Q } from '../shell/cells.ts';
 import { ico } from '../shell/icons.ts';
 import { wSku, wTemp, wZone } from './custody.ts';
 import type { StorageDoc } from './storage-records.rules.ts';
@@ -22,7 +22,7 @@ export const skuCell = (id: string): Html => html`
 `;
 
 /** A quantity with its unit. */
-export const skuQty = (id: string, qty: number): Html => html`${Q(qty)} ${wSku(id)?.unit}`;
+export const skuQty = (id: string, qty: number): Html => html`${Q(qty)} ${ownOrder(wSku(id)?.unit)}`;
 
 /** The lot of a line, or a dash. */
 export const lotCell = (lot: string): Html => (lot ? html`<span class="num">${lot}</span>` : D(''));

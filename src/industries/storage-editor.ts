@@ -1,4 +1,4 @@
-import { gridCell, removeLineButton } from '../documents/lines.ts';
+import { focusLine, gridCell, removeLineButton } from '../documents/lines.ts';
 import { EDITOR_FIELDS, finishDraft } from '../documents/places.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { redraw } from '../kernel/morph.ts';
@@ -297,12 +297,17 @@ export function install(): void {
     },
   });
   ACT.add(null, {
-    wladd: () => change(({ lines }) => lines.push(wBlankLine())),
-    wlrm: (button) =>
+    wladd() {
+      change(({ lines }) => lines.push(wBlankLine()));
+      focusLine();
+    },
+    wlrm(button) {
       change(({ lines }) => {
         lines.splice(Number(button.dataset['i']), 1);
         if (!lines.length) lines.push(wBlankLine());
-      }),
+      });
+      focusLine();
+    },
     wmsback: () => (UI.wd ? wEditor() : closeModal()),
   });
   const onChange = (run: (entered: EnteredDoc, index: number) => void) => (_: Field, index: string, kind: string) => {

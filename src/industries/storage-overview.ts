@@ -5,6 +5,7 @@ import { L, nm } from '../kernel/texts.ts';
 import { addDays, monLabel, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
 import { fmtQ } from '../ledger/money.ts';
 import { D, kpis, pill, Q } from '../shell/cells.ts';
+import { ico } from '../shell/icons.ts';
 import type { ViewResult } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import { expiringBy, type Occupancy, occupancy, palletsIn, type StorageBalance, wSku, wStock, wTemp } from './custody.ts';
@@ -114,7 +115,10 @@ export function storageOverview(): ViewResult {
       ${panel(L('آخر الحركات', 'Latest movements'), wDocTable(latestFirst(S.wmsDocs).slice(0, 8)))}
     `,
     acts: html`
-      <button class="btn" data-a="wmsnew" data-k="out">${storageDocName({ kind: 'out' })}</button>
+      <button class="btn" data-a="wmsnew" data-k="out">
+        ${ico('up', 16)}
+        <span class="lbl">${storageDocName({ kind: 'out' })}</span>
+      </button>
       ${newButton('wmsnew', storageDocName({ kind: 'in' }), 'in')}
     `,
   };

@@ -6,7 +6,7 @@ import { sale } from '../ledger/lookups.ts';
 import { deleteSale, issueSale, newCreditNoteFrom, saveSale } from '../ledger/sales.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter } from '../ledger/testing.ts';
 import { defaultRoles } from '../tenancy/roles.rules.ts';
-import { wAvail, wDoc, wPalletDays, wStock } from './custody.ts';
+import { expiringBy, occupancy, wAvail, wDoc, wPalletDays, wStock } from './custody.ts';
 import * as IND from './ind.rules.ts';
 import { issueAllBills, isUnbilled, saveStorageRates, wCharge, wCharges, wIssueBill, wRates } from './storage-billing.ts';
 import {
@@ -340,6 +340,22 @@ describe('two people at the same time', () => {
     const add = () => saveSku('', { ...(S.wmsSkus[0] as (typeof S.wmsSkus)[0]), code: 'NEW', barcode: '123' });
     expect(twice(add)).toEqual(['client item']);
   });
+});
+
+test('how full the zones are, and what expires', () => {
+  posted('in', 'dates', '2026-06-01', 'Z1', { pallets: 30, exp: '2026-07-01' }, { pallets: 90, exp: '2026-09-01' });
+  move('in', 'fish', '2026-06-01', 'Z2', 10);
+  Object.assign(S.wmsZones[1] as object, { active: false });
+  const { pallets, capacity, percent, zones } = occupancy(wStock());
+  expect([pallets, capacity, percent]).toEqual([130, 300, 43]);
+  expect(zones.map((one) => [one.zone.id, one.pallets, one.percent])).toEqual([
+    ['Z1', 120, 120],
+    ['Z3', 0, 0],
+    ['Z4', 0, 0],
+  ]);
+  for (const zone of S.wmsZones) zone.cap = 0;
+  expect(occupancy(wStock()).percent).toBe(0);
+  expect(expiringBy('2026-08-14', wStock()).map(({ exp }) => exp)).toEqual(['2026-07-01']);
 });
 
 describe('zones and items', () => {
