@@ -70,11 +70,15 @@ function costPanel(employees: readonly Employee[], today: string): Html {
     title,
     L('الإجمالي مع حصة المنشأة في التأمينات', 'Gross plus employer GOSI'),
     html`
-      ${lineChart(
-        months.map(({ month }) => monLabel(month)),
-        months.map(({ cost }) => cost),
-        { label: title },
-      )}
+      ${
+        months.some(({ cost }) => cost)
+          ? lineChart(
+              months.map(({ month }) => monLabel(month)),
+              months.map(({ cost }) => cost),
+              { label: title },
+            )
+          : hbars([])
+      }
       ${kpis([
         [L('التكلفة الشهرية الحالية', 'Current monthly cost'), M(monthly, 0)],
         [L('مكافآت نهاية الخدمة المستحقة', 'Accrued end of service'), M(awards, 0)],
@@ -87,7 +91,6 @@ function costPanel(employees: readonly Employee[], today: string): Html {
         ],
       ])}
     `,
-    'span2',
   );
 }
 
@@ -140,7 +143,7 @@ function dashboardView(): ViewResult {
     acts: newButton('employee', L('موظف جديد', 'New employee')),
     body: html`
       ${tiles(employees, leaves, alerts.length)}
-      <div class="charts g3">
+      <div class="cols main-side">
         ${costPanel(employees, today)}
         ${chCard(
           L('الجنسيات', 'Nationalities'),
@@ -150,7 +153,7 @@ function dashboardView(): ViewResult {
       </div>
       <div class="cols">
         ${alertsPanel(alerts)}
-        <div class="stackv">
+        <div class="pile">
           ${chCard(L('الموظفون حسب الإدارة', 'Headcount by department'), '', hbars(departments))}
           ${leavesPanel([...leaves.now, ...leaves.next])}
         </div>

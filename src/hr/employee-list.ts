@@ -6,7 +6,7 @@ import { todayISO } from '../ledger/dates.ts';
 import { fmt, sum } from '../ledger/money.ts';
 import type { Employee } from '../ledger/records.ts';
 import { D, M } from '../shell/cells.ts';
-import { sel } from '../shell/fields.ts';
+import { fld, sel } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { codeCell, firstRecord, newButton } from '../shell/master.ts';
 import { nationality } from '../shell/nationalities.ts';
@@ -41,7 +41,12 @@ function departmentCell(employee: Employee): Html {
 }
 
 const idCell = ({ idExpiry }: Employee, today: string): Piece =>
-  HC.isDate(idExpiry) ? html`${D(idExpiry)} ${expPill(HC.diff(today, idExpiry))}` : '—';
+  HC.isDate(idExpiry)
+    ? html`
+      ${D(idExpiry)}
+      <span class="s">${expPill(HC.diff(today, idExpiry))}</span>
+    `
+    : '—';
 
 function columnsOf(today: string): TableColumn<Employee>[] {
   const balances = balMap();
@@ -77,8 +82,9 @@ function columnsOf(today: string): TableColumn<Employee>[] {
 /** The choice of a department; nothing while there are none. */
 function departmentFilter(): Html | false {
   const departments = deptOpts();
+  if (!departments.length) return false;
   const all = L('كل الإدارات', 'All departments');
-  return departments.length > 0 && sel('empdept', departments, UI.f['empdept'], { ph: all, on: 'hdept' });
+  return fld(L('الإدارة', 'Department'), sel('empdept', departments, UI.f['empdept'], { ph: all, on: 'hdept' }));
 }
 
 function employeesView(): ViewResult {

@@ -32,7 +32,7 @@ function facts(employee: Employee, today: string): Html {
       ${fact(L('الخدمة', 'Service'), html`${M(HC.service(employee, today))} ${L('سنة', 'yrs')}`)}
       ${fact(L('العقد', 'Contract'), contract)}
       ${fact(L('نهاية فترة التجربة', 'Probation ends'), D(employee.probationEnd))}
-      ${fact(L('الآيبان', 'IBAN'), figure(employee.iban))}
+      ${fact(L('الآيبان', 'IBAN'), figure(employee.iban), 'span2')}
       ${fact(L('التأمينات', 'GOSI'), gosi === false ? L('غير مسجل', 'Not registered') : L('مسجل', 'Registered'))}
     </dl>
   `;

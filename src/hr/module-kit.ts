@@ -65,7 +65,7 @@ export const reqPill = (state: HrRequest['status']): Html =>
 
 /** The badge of a document by the days until it expires. */
 export function expPill(left: number): Html {
-  if (left < 0) return pill('void', L('منتهي', 'Expired'));
+  if (left < 0) return pill('overdue', L('منتهي', 'Expired'));
   if (left > HS().alertDays) return pill('paid', L('ساري', 'Valid'));
   return pill('partial', L(`ينتهي خلال ${ltr(left)} يوم`, `In ${left} days`));
 }

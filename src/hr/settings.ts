@@ -44,7 +44,7 @@ const workingTime = (set: Settings): Html =>
         ${fld(L('دقائق السماح للتأخير', 'Late grace minutes'), figure('hs_grace', set.grace))}
         ${fld(L('معامل العمل الإضافي', 'Overtime factor'), figure('hs_otRate', set.otRate))}
         ${fld(L('المنطقة الزمنية', 'Time zone'), sel('hs_tz', ZONES(), set.tz))}
-        <div class="full">
+        <div class="full row">
           ${chk('hs_punch', set.punch, L('السماح بالبصمة من بوابة الموظف', 'Allow clocking in from the employee portal'))}
           ${chk(
             'hs_absentNoPunch',
@@ -116,7 +116,7 @@ const sites = (set: Settings): Html =>
     '',
     html`
       <div class="fgrid">
-        <div class="full">
+        <div class="full row">
           ${chk('hs_geo', set.geo, L('إلزام البصمة داخل موقع العمل', 'Require clocking in inside a work site'))}
           ${chk('hs_offDayPunch', set.offDayPunch, L('السماح بالبصمة في أيام الراحة', 'Allow clocking in on rest days'))}
         </div>

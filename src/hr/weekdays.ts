@@ -15,10 +15,10 @@ export const DAYN = (): readonly string[] => [
 
 /** A checkbox for each weekday. Read them with `tickedDays`. */
 export const dayBoxes = (id: string, caption: string, days: readonly number[]): Html => html`
-  <fieldset class="fld full">
+  <div class="fld full" role="group" aria-label="${caption}">
     <span>${caption}</span>
     <div class="row">${DAYN().map((name, day) => chk(`${id}${day}`, days.includes(day), name))}</div>
-  </fieldset>
+  </div>
 `;
 
 export const tickedDays = (id: string): number[] => [0, 1, 2, 3, 4, 5, 6].filter((day) => ticked(`${id}${day}`));
