@@ -1,6 +1,7 @@
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L, ltr, nm } from '../kernel/texts.ts';
+import { CC } from '../ledger/countries.ts';
 import { monLabel, todayISO } from '../ledger/dates.ts';
 import { sum } from '../ledger/money.ts';
 import { calcPayLine } from '../ledger/payroll.ts';
@@ -20,10 +21,10 @@ import type { Leave } from './records.rules.ts';
 
 /** The HR overview. */
 
-/** The share of Saudi employees in percent. */
-function saudiShare(employees: readonly Employee[]): string {
-  const saudis = employees.filter(({ nat }) => nat === 'SA').length;
-  return ltr(`${employees.length ? Math.round((100 * saudis) / employees.length) : 0}%`);
+/** The share of employees with the nationality of the company's country, in percent. */
+function nationalShare(employees: readonly Employee[]): string {
+  const nationals = employees.filter(({ nat }) => nat === CC()).length;
+  return ltr(`${employees.length ? Math.round((100 * nationals) / employees.length) : 0}%`);
 }
 
 function tiles(employees: readonly Employee[], leaves: { now: Leave[]; next: Leave[] }, alerts: number): Html {
@@ -34,7 +35,7 @@ function tiles(employees: readonly Employee[], leaves: { now: Leave[]; next: Lea
     [
       L('الموظفون النشطون', 'Active employees'),
       M(employees.length, 0),
-      `${L('السعوديون ', 'Saudis ')}${saudiShare(employees)}`,
+      `${CC() === 'SA' ? L('السعوديون', 'Saudis') : L('المواطنون', 'Nationals')} ${nationalShare(employees)}`,
       'employees',
     ],
     [
@@ -147,7 +148,7 @@ function dashboardView(): ViewResult {
         ${costPanel(employees, today)}
         ${chCard(
           L('الجنسيات', 'Nationalities'),
-          `${L('السعودة', 'Saudisation')} ${saudiShare(employees)}`,
+          `${CC() === 'SA' ? L('السعودة', 'Saudisation') : L('التوطين', 'Nationalisation')} ${nationalShare(employees)}`,
           donut(nationalities, L('موظف', 'staff')),
         )}
       </div>
