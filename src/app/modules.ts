@@ -42,6 +42,7 @@ import { install as addOnSettings } from '../industries/add-on-settings.ts';
 import { install as contracts } from '../industries/contract-screens.ts';
 import { install as storage } from '../industries/storage.ts';
 import { install as bank } from '../intake/bank.ts';
+import { install as portal } from '../hr/portal.ts';
 import { install as startOver } from '../local/start-over.ts';
 import { install as attachmentPanel } from '../output/attachment-panel.ts';
 import { install as attachmentRegister } from '../output/attachment-register.ts';
@@ -229,6 +230,7 @@ const SERVER_MODULES: readonly (() => void)[] = [
   session,
   resetLinks,
   liveUpdates,
+  portal,
   requiredTwoStep,
   installable,
   start,

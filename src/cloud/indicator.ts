@@ -13,7 +13,8 @@ const STATES = {
 /** Updates the save indicator in the corner of the page. */
 export function syncChip(): void {
   const drawn = document.getElementById('sync');
-  if (!CLOUD.kind) {
+  // The portal of employees has nothing that waits for an upload.
+  if (!CLOUD.kind || CLOUD.kind === 'emp') {
     drawn?.remove();
     return;
   }

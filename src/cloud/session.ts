@@ -72,7 +72,8 @@ export async function signInAtServer(login: string, password: string): Promise<v
   if (boot) await begin(boot);
 }
 
-async function endServerSession(): Promise<void> {
+/** Ends the server's session. When the server can't be reached, that follows at the next start of the page. */
+export async function endServerSession(): Promise<void> {
   rememberSignOut(true);
   try {
     await call('POST /api/auth/logout', {});

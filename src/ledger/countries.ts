@@ -26,6 +26,8 @@ export interface SocialInsurance {
 export interface CountryProfile {
   ar: string;
   en: string;
+  /** The code before its phone numbers when they are dialled from abroad. */
+  dial: string;
   cur: string;
   /** The standard rate in percent; 0: the country has no VAT. */
   vat: number;
@@ -61,6 +63,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
   SA: {
     ar: 'المملكة العربية السعودية',
     en: 'Saudi Arabia',
+    dial: '966',
     cur: 'SAR',
     vat: 15,
     vatRe: /^3\d{13}3$/,
@@ -81,6 +84,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
   AE: {
     ar: 'الإمارات العربية المتحدة',
     en: 'United Arab Emirates',
+    dial: '971',
     cur: 'AED',
     vat: 5,
     vatRe: /^100\d{12}$/,
@@ -101,6 +105,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
   OM: {
     ar: 'سلطنة عُمان',
     en: 'Sultanate of Oman',
+    dial: '968',
     cur: 'OMR',
     vat: 5,
     vatRe: /^OM\d{10}$/,
@@ -121,6 +126,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
   QA: {
     ar: 'قطر',
     en: 'Qatar',
+    dial: '974',
     cur: 'QAR',
     vat: 0,
     vatRe: null,
@@ -141,6 +147,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
   BH: {
     ar: 'البحرين',
     en: 'Bahrain',
+    dial: '973',
     cur: 'BHD',
     vat: 10,
     vatRe: /^\d{15}$/,
@@ -161,6 +168,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
   KW: {
     ar: 'الكويت',
     en: 'Kuwait',
+    dial: '965',
     cur: 'KWD',
     vat: 0,
     vatRe: null,
@@ -181,6 +189,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
   JO: {
     ar: 'الأردن',
     en: 'Jordan',
+    dial: '962',
     cur: 'JOD',
     vat: 16,
     vatRe: /^\d{6,12}$/,
@@ -210,6 +219,7 @@ export const CTY: Readonly<Record<string, CountryProfile>> = {
   EG: {
     ar: 'مصر',
     en: 'Egypt',
+    dial: '20',
     cur: 'EGP',
     vat: 14,
     vatRe: /^\d{9}$/,
