@@ -34,6 +34,8 @@ import { install as leaveForm } from '../hr/leave-form.ts';
 import { install as leaves } from '../hr/leave-register.ts';
 import { install as hrMenu } from '../hr/menu.ts';
 import { install as organisation } from '../hr/organisation.ts';
+import { install as portal, install as portal } from '../hr/portal.ts';
+import { install as portalAccounts } from '../hr/portal-accounts.ts';
 import { install as hrSettings } from '../hr/settings.ts';
 import { install as shifts } from '../hr/shifts.ts';
 import { install as workSites } from '../hr/work-sites.ts';
@@ -42,7 +44,6 @@ import { install as addOnSettings } from '../industries/add-on-settings.ts';
 import { install as contracts } from '../industries/contract-screens.ts';
 import { install as storage } from '../industries/storage.ts';
 import { install as bank } from '../intake/bank.ts';
-import { install as portal } from '../hr/portal.ts';
 import { install as startOver } from '../local/start-over.ts';
 import { install as attachmentPanel } from '../output/attachment-panel.ts';
 import { install as attachmentRegister } from '../output/attachment-register.ts';
@@ -231,6 +232,7 @@ const SERVER_MODULES: readonly (() => void)[] = [
   resetLinks,
   liveUpdates,
   portal,
+  portalAccounts,
   requiredTwoStep,
   installable,
   start,

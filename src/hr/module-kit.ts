@@ -23,7 +23,8 @@ export const ltName = (type: string): string => nm(HC.own(HC.LT, type)) || type;
 export const empNm = (id: string | undefined): string => nm(employee(id)) || '—';
 
 /** The job title in the viewer's language. */
-export const jobTitle = ({ title = '', titleEn }: Employee): string => (P.lang === 'en' && titleEn) || title;
+export const jobTitle = ({ title = '', titleEn }: Pick<Employee, 'title' | 'titleEn'>): string =>
+  (P.lang === 'en' && titleEn) || title;
 
 /** A table cell: the employee's name over number and job title. */
 export function empCell(id: string | undefined): Html {

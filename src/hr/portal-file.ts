@@ -3,7 +3,7 @@ import { type Html, html } from '../kernel/html.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { D, M, pill } from '../shell/cells.ts';
 import { ico } from '../shell/icons.ts';
-import { NATS } from '../shell/nationalities.ts';
+import { nationality } from '../shell/nationalities.ts';
 import { isDark } from '../shell/preferences.ts';
 import type * as HC from './hc.rules.ts';
 import { documentName, jobTitle } from './module-kit.ts';
@@ -66,7 +66,7 @@ const expiry = (left: number): Html | false => {
 
 const documents = ({ emp, expiries }: HC.PortalView): Html => html`
   <dl class="kv">
-    ${fact(L('الجنسية', 'Nationality'), NATS().find(([code]) => code === emp.nat)?.[1] ?? emp.nat)}
+    ${fact(L('الجنسية', 'Nationality'), nationality(emp.nat))}
     ${fact(L('الهوية / الإقامة', 'ID / Iqama'), emp.idNo && html`<span class="num">${emp.idNo}</span>`)}
     ${expiries.map(({ k, exp, left }) => fact(documentName(k), html`${D(exp)} ${expiry(left)}`))}
   </dl>
