@@ -34,7 +34,7 @@ import { install as leaveForm } from '../hr/leave-form.ts';
 import { install as leaves } from '../hr/leave-register.ts';
 import { install as hrMenu } from '../hr/menu.ts';
 import { install as organisation } from '../hr/organisation.ts';
-import { install as portal, install as portal } from '../hr/portal.ts';
+import { install as portal } from '../hr/portal.ts';
 import { install as portalAccounts } from '../hr/portal-accounts.ts';
 import { install as hrSettings } from '../hr/settings.ts';
 import { install as shifts } from '../hr/shifts.ts';

@@ -55,14 +55,18 @@ export function essAdminTab(employee: Employee): Html {
   const left = !HC.activeOn(employee, todayISO());
   return html`
     <div class="note">
-      ${L(
-        'بوابة الموظف تعمل من الجوال أو الكمبيوتر بنفس رابط النظام.',
-        'The employee portal works on phone or computer at the same address.',
-      )}
-      ${L(
-        'يرى الموظف بياناته فقط: رصيد الإجازات، قسائم الراتب، طلباته، وتسجيل الحضور.',
-        'Employees see only their own data: leave balance, payslips, requests and clock in/out.',
-      )}
+      <p>
+        ${L(
+          'بوابة الموظف تعمل من الجوال أو الكمبيوتر بنفس رابط النظام.',
+          'The employee portal works on phone or computer at the same address.',
+        )}
+      </p>
+      <p>
+        ${L(
+          'يرى الموظف بياناته فقط: رصيد الإجازات، قسائم الراتب، طلباته، وتسجيل الحضور.',
+          'Employees see only their own data: leave balance, payslips, requests and clock in/out.',
+        )}
+      </p>
     </div>
     ${
       !HC.mgrOf(S, employee) &&
