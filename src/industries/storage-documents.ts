@@ -3,7 +3,7 @@ import { nowISO } from '../kernel/clock.ts';
 import { operation } from '../kernel/operation.ts';
 import { uid } from '../kernel/random.ts';
 import { CURU, S } from '../kernel/state.ts';
-import { fail, L, nm } from '../kernel/texts.ts';
+import { fail, L, ltr, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { booksOf } from '../ledger/books.ts';
 import { todayISO, ymOf } from '../ledger/dates.ts';
@@ -167,7 +167,7 @@ export const cancelStorageDoc = operation(
 
       const cancelled = keep(posted as StorageDoc);
       cancelled.status = 'cancelled';
-      cancelled.cancelNote = `${L('أُلغي بواسطة ', 'Cancelled by ')}${nm(CURU)} · ${todayISO()}`;
+      cancelled.cancelNote = `${L('أُلغي بواسطة ', 'Cancelled by ')}${nm(CURU)} · ${ltr(todayISO())}`;
       if (bills.some(({ ym }) => ym === month)) cancelled.billed = true;
       audit('cancel', 'storage document', cancelled.no);
       return cancelled;

@@ -4,7 +4,7 @@ import { type Html, html } from '../kernel/html.ts';
 import { redraw } from '../kernel/morph.ts';
 import { operation } from '../kernel/operation.ts';
 import { S, setDOC, UI } from '../kernel/state.ts';
-import { L, nm } from '../kernel/texts.ts';
+import { L, ltr, nm } from '../kernel/texts.ts';
 import { joined, parted } from '../ledger/books.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { contact } from '../ledger/lookups.ts';
@@ -37,8 +37,8 @@ const choiceOf = ({ sku, lot, exp }: Pick<EnteredLine, 'sku' | 'lot' | 'exp'>): 
 const balanceLabel = ({ sku, lot, exp, qty, pal }: Omit<StorageBalance, 'ct' | 'zone' | 'first'>): string =>
   [
     codeAndName(wSku(sku) ?? {}),
-    lot && L('دفعة ', 'lot ') + lot,
-    exp,
+    lot && L('دفعة ', 'lot ') + ltr(lot),
+    exp && ltr(exp),
     `${L('متاح ', 'available ')}${fmtQ(qty)} / ${fmtQ(pal)}${L(' منصة', ' pal')}`,
   ]
     .filter(Boolean)
@@ -159,7 +159,7 @@ function temperatureField({ kind, zone, tempC }: EnteredDoc): Html | false {
   const event = kind === 'in' ? 'الاستلام' : 'الصرف';
   return (
     temp !== 'ambient' &&
-    fld(L(`حرارة البضاعة عند ${event} °C`, 'Product temperature °C'), inp('w_temp', tempC, { type: 'number' }))
+    fld(L(`حرارة البضاعة عند ${event} ${ltr('°C')}`, 'Product temperature °C'), inp('w_temp', tempC, { type: 'number' }))
   );
 }
 

@@ -1,6 +1,6 @@
 import { type Html, html } from '../kernel/html.ts';
 import { S, UI } from '../kernel/state.ts';
-import { L, nm } from '../kernel/texts.ts';
+import { L, ltr, nm } from '../kernel/texts.ts';
 import { contact } from '../ledger/lookups.ts';
 import { nextCode } from '../ledger/numbers.ts';
 import { D, Q } from '../shell/cells.ts';
@@ -113,7 +113,7 @@ const newZone = (): Omit<StorageZone, 'id'> => ({
 export function wZoneForm(id = ''): void {
   const stored = wZone(id);
   const zone = stored ?? newZone();
-  const classes = CLASSES.map((temp): Option => [temp, `${wTemp(temp)} · ${TEMPS[temp][2]}`]);
+  const classes = CLASSES.map((temp): Option => [temp, `${wTemp(temp)} · ${ltr(TEMPS[temp][2])}`]);
   openModal({
     title: stored ? L('تعديل منطقة', 'Edit zone') : L('منطقة تخزين جديدة', 'New storage zone'),
     body: html`

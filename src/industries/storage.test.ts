@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { S, setCURU } from '../kernel/state.ts';
+import { ltr } from '../kernel/texts.ts';
 import { checkBooks } from '../ledger/check-books.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { sale } from '../ledger/lookups.ts';
@@ -290,7 +291,7 @@ describe('receipts and dispatches', () => {
     );
     cancelStorageDoc(dispatch.id);
     cancelStorageDoc(second.id);
-    expect([wStock(), wDoc(first.id)?.cancelNote]).toEqual([[], 'Cancelled by Manager · 2026-07-15']);
+    expect([wStock(), wDoc(first.id)?.cancelNote]).toEqual([[], `Cancelled by Manager · ${ltr('2026-07-15')}`]);
   });
 
   test('only drafts are deleted', () => {
