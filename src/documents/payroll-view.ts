@@ -101,8 +101,11 @@ function payColumns(run: Readonly<PayrollRun>, total: Totals): SummedColumn[] {
   ];
 }
 
-const draftButtons = (id: string): Html => html`
+const postButton = (id: string): Html => html`
   <button class="btn primary" data-a="prpost" data-id="${id}">${L('اعتماد وترحيل', 'Approve & post')}</button>
+`;
+
+const deleteButton = (id: string): Html => html`
   <button class="btn danger" data-a="prdel" data-id="${id}">${L('حذف المسودة', 'Delete draft')}</button>
 `;
 
@@ -157,10 +160,10 @@ export function runView(id: string): void {
   ];
   const buttons = html`
     ${withdrawBtn(run)}
-    ${isOpenDraft(run) && draftButtons(id)}
+    ${isOpenDraft(run) && postButton(id)}
     ${payButtons(run, total)}
-    ${run.status === 'posted' && !prPaid(run) && cancelButton(id)}
   `;
+  const undo = isOpenDraft(run) ? deleteButton(id) : run.status === 'posted' && !prPaid(run) && cancelButton(id);
   openModal({
     cls: 'wide',
     att: ['payroll', id],
@@ -172,6 +175,6 @@ export function runView(id: string): void {
       ${postingHint()}
       ${askPlace}
     `,
-    foot: viewFoot('payroll', run, buttons, jeLink(run.je)),
+    foot: viewFoot('payroll', run, buttons, jeLink(run.je), undo),
   });
 }

@@ -1,4 +1,5 @@
 import { daysBetween, monthEnd } from '../ledger/dates.ts';
+import { DP3, roundTo } from '../ledger/money.ts';
 import type { CompanyData, Employee, LoanAllocation, PayAdjustments, PayLine, PayrollRun } from '../ledger/records.ts';
 import { type AttendanceSummary, attSum } from './attendance.rules.ts';
 import { emp, hcSum, isDate, number, r2, set, wage } from './basics.rules.ts';
@@ -77,26 +78,22 @@ export function payAdj(d: CompanyData, employee: Employee, period: string, flags
   return pay;
 }
 
+/** Advances keep the decimals of the company's currency, so that the employee's account ends at zero. */
+const inCurrency = (d: CompanyData, amount: number): number => roundTo(amount, DP3.includes(d.settings.currency) ? 1000 : 100);
+
 /** What posted payrolls and settlements have recovered of an advance. */
 export function loanRecovered(d: CompanyData, loan: Pick<Loan, 'id'>): number {
-  const ofLoan = (allocations: readonly LoanAllocation[] | undefined): number =>
-    hcSum(
-      (allocations ?? []).filter(({ id }) => id === loan.id),
-      ({ amt }) => amt,
-    );
-  const inRuns = hcSum(
-    (d.payrolls ?? []).filter(({ status }) => status === 'posted'),
-    ({ lines }) => hcSum(lines, (line) => ofLoan(line.loans)),
-  );
-  const inSettlements = hcSum(
-    (d.settlements ?? []).filter(({ status }) => status === 'posted'),
-    ({ loans }) => ofLoan(loans),
-  );
-  return r2(inRuns + inSettlements);
+  let total = 0;
+  const count = ({ loans }: { loans?: readonly LoanAllocation[] }): void => {
+    for (const { id, amt } of loans ?? []) if (id === loan.id) total += amt;
+  };
+  for (const { status, lines } of d.payrolls ?? []) if (status === 'posted') lines.forEach(count);
+  for (const settlement of d.settlements ?? []) if (settlement.status === 'posted') count(settlement);
+  return inCurrency(d, total);
 }
 
 export const loanLeft = (d: CompanyData, loan: Pick<Loan, 'id' | 'amount'>): number =>
-  r2(Math.max(0, number(loan.amount) - loanRecovered(d, loan)));
+  inCurrency(d, Math.max(0, number(loan.amount) - loanRecovered(d, loan)));
 
 /** The employee's advances that payrolls of the month may recover. */
 const recoverable = (d: CompanyData, employeeId: string, period: string): Loan[] =>
@@ -104,19 +101,30 @@ const recoverable = (d: CompanyData, employeeId: string, period: string): Loan[]
     ({ emp, disb, status, start }) => emp === employeeId && !!disb && status !== 'cancelled' && start <= period,
   );
 
+/** The most by which rounding an instalment changes it. */
+const ROUNDING = 0.005;
+
+/** The next instalment of an advance. The last one includes what rounding the others has left. */
+function instalment(d: CompanyData, loan: Loan): number {
+  const left = loanLeft(d, loan);
+  const months = number(loan.months) || 1;
+  const share = loan.amount / months;
+  return left - share <= ROUNDING * months ? left : inCurrency(d, share);
+}
+
 /** The instalments due in a month. */
 export const loansDue = (d: CompanyData, employeeId: string, period: string): LoanAllocation[] =>
   recoverable(d, employeeId, period)
-    .map((loan) => ({ id: loan.id, amt: r2(Math.min(loanLeft(d, loan), loan.amount / (number(loan.months) || 1))) }))
-    .filter(({ amt }) => amt > 0.004);
+    .map((loan) => ({ id: loan.id, amt: instalment(d, loan) }))
+    .filter(({ amt }) => amt > 0);
 
 /** Spreads a deduction over the employee's advances, one after the other. */
 export function allocLoans(d: CompanyData, employeeId: string, period: string, amount: number): LoanAllocation[] {
-  let left = r2(amount);
+  let left = inCurrency(d, amount);
   return recoverable(d, employeeId, period).flatMap((loan) => {
-    const amt = r2(Math.min(left, loanLeft(d, loan)));
-    if (!(amt > 0.004)) return [];
-    left = r2(left - amt);
+    const amt = inCurrency(d, Math.min(left, loanLeft(d, loan)));
+    if (!(amt > 0)) return [];
+    left = inCurrency(d, left - amt);
     return { id: loan.id, amt };
   });
 }

@@ -84,6 +84,7 @@ const ALWAYS_POST: Readonly<Record<string, (record: AnyRecord) => boolean>> = {
   payrolls: ({ status }) => status !== 'draft',
   vatReturns: () => true,
   depRuns: ({ total }) => Number(total) > 0,
+  settlements: ({ status }) => status !== 'draft',
 };
 
 /** The fields of a list's records that store the ids of their entries. */

@@ -108,7 +108,8 @@ export const calcPayLine = operation('calcPayLine', (e: Employee, ded?: number |
 });
 
 /** The lines of a month: everybody employed in it, with the instalments due. */
-const payLines = (ym: string): PayLine[] => S.employees.filter((e) => empActiveIn(e, ym)).map((e) => calcPayLine(e, null, ym));
+export const payLines = (ym: string): PayLine[] =>
+  S.employees.filter((e) => empActiveIn(e, ym)).map((e) => calcPayLine(e, null, ym));
 
 export const preparePayroll = operation('preparePayroll', (ym: string): PayrollRun => {
   if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(ym)) fail('اختر الشهر', 'Choose the month');

@@ -138,7 +138,7 @@ function replaceVoucher(edited: Readonly<Voucher>, corrected: Voucher): Voucher 
 }
 
 /** Why a posted voucher cannot be edited, in the viewer's language; nothing when it can. */
-export function voucherEditBlock(v: Voucher | undefined): string {
+export const voucherEditBlock = operation('voucherEditBlock', (v: Voucher | undefined): string => {
   const lock = S.settings.lockDate;
   if (v?.status !== 'posted') return L('يُعدّل السند المرحّل فقط', 'Only a posted voucher can be edited');
   if (lock && v.date <= lock) return L('تاريخ السند داخل فترة مقفلة', 'The voucher date is in a locked period');
@@ -152,7 +152,7 @@ export function voucherEditBlock(v: Voucher | undefined): string {
   if (v.fxAdj || v.fc)
     return L('سند بعملة أجنبية: ألغه وأنشئ سنداً جديداً', 'A foreign-currency voucher: cancel it and create a new one');
   return '';
-}
+});
 
 /**
  * Corrects a posted voucher and keeps its number: reverses the old entry on its own date and posts the

@@ -1,0 +1,66 @@
+import { PAY_COLUMNS } from '../documents/payroll-view.ts';
+import { VIEW_MORE } from '../documents/places.ts';
+import { type Html, html } from '../kernel/html.ts';
+import { L } from '../kernel/texts.ts';
+import { payrollRun } from '../ledger/lookups.ts';
+import { isOpenDraft } from '../ledger/payroll-run.ts';
+import type { PayLine, PayrollRun } from '../ledger/records.ts';
+import { FORMS } from '../output/form.ts';
+import { exportExcel } from '../output/workbook.ts';
+import { refresh } from '../shell/frame.ts';
+import { guard } from '../shell/guard.ts';
+import { ico } from '../shell/icons.ts';
+import { toast } from '../shell/messages.ts';
+import { ACT, act, idOf } from '../shell/registries.ts';
+import { recalcPayroll } from './payroll-link.ts';
+import { wageFile } from './wage-file.ts';
+
+/** What human resources add to the view of a payroll run. */
+
+const payslipButton = (run: PayrollRun, line: PayLine): Html => html`
+  <button
+    class="btn ghost icon sm"
+    data-a="pfpdf"
+    data-k="payslip"
+    data-id="${run.id}|${line.emp}"
+    title="${L('قسيمة الراتب', 'Payslip')}"
+    aria-label="${L('قسيمة الراتب', 'Payslip')}"
+  >${ico('receipt', 16)}</button>
+`;
+
+function runButtons(run: PayrollRun): Html | undefined {
+  if (isOpenDraft(run))
+    return html`<button class="btn" data-a="hprrecalc" data-id="${run.id}">${L('إعادة الاحتساب', 'Recalculate')}</button>`;
+  if (run.status !== 'posted') return undefined;
+  return html`<button class="btn" data-a="hwps" data-id="${run.id}">${ico('sheet', 16)}${L('ملف حماية الأجور', 'WPS file')}</button>`;
+}
+
+function recalculate(id: string): void {
+  if (!guard(() => recalcPayroll(id), L('تمت إعادة احتساب المسير', 'Payroll recalculated'))) return;
+  refresh();
+  act('prview', { id });
+}
+
+/** How many names the message about missing data has room for. */
+const NAMED = 5;
+
+/** Saves the salary file; returns whether it was delivered. */
+async function exportWages(id: string): Promise<boolean> {
+  const run = payrollRun(id);
+  if (run?.status !== 'posted') return false;
+  const { sheet, missing } = wageFile(run);
+  const delivered = await exportExcel(() => sheet);
+  // Last, so that no other message takes its place.
+  if (delivered && missing.length)
+    toast(L('بيانات ناقصة (الهوية أو الآيبان): ', 'Missing ID or IBAN: ') + missing.slice(0, NAMED).join(L('، ', ', ')), true);
+  return delivered;
+}
+
+export function install(): void {
+  PAY_COLUMNS.add('payslips', (run) =>
+    run.status === 'posted' && FORMS.has('payslip') ? { h: '', f: (line) => payslipButton(run, line) } : undefined,
+  );
+  VIEW_MORE.add('hr', (kind, record) => (kind === 'payroll' ? runButtons(record as PayrollRun) : undefined));
+  ACT.add('hr.create', { hprrecalc: (button) => recalculate(idOf(button)) });
+  ACT.add('hr.view', { hwps: (button) => exportWages(idOf(button)) });
+}

@@ -1,0 +1,33 @@
+import { keep } from '../kernel/atomic.ts';
+import { operation } from '../kernel/operation.ts';
+import { S } from '../kernel/state.ts';
+import { fail } from '../kernel/texts.ts';
+import { audit } from '../ledger/audit.ts';
+import { payrollRun } from '../ledger/lookups.ts';
+import { allocLoans, loansDue, payAdj, payLines } from '../ledger/payroll.ts';
+import { isOpenDraft, setDeduction } from '../ledger/payroll-run.ts';
+import type { PayrollRun } from '../ledger/records.ts';
+import * as HC from './hc.rules.ts';
+
+/** Payroll follows attendance, leave, pay items and advances. */
+
+/** Calculates a draft again from today's data. Deductions typed by hand are lost. */
+export const recalcPayroll = operation('recalcPayroll', (id: string): PayrollRun => {
+  const run = payrollRun(id);
+  if (!run || !isOpenDraft(run)) fail('المسير ليس مسودة', 'Payroll is not a draft');
+
+  const lines = payLines(run.period);
+  audit('recalc', 'payroll', run.period);
+  return Object.assign(keep(run), { lines });
+});
+
+export function install(): void {
+  payAdj.wrap('hr', () => HC.payAdj);
+  loansDue.wrap('hr', () => HC.loansDue);
+  allocLoans.wrap('hr', () => HC.allocLoans);
+  setDeduction.wrap('hr', (earlier) => (runId, employee, amount) => {
+    const line = earlier(runId, employee, amount);
+    line.loans = HC.allocLoans(S, employee, payrollRun(runId)?.period ?? '', line.ded);
+    return line;
+  });
+}
