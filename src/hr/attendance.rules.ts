@@ -6,12 +6,17 @@ import type { AttendanceMonth, Leave } from './records.rules.ts';
 
 export const attId = (period: string, employeeId: string): string => `${period}|${employeeId}`;
 
-export const attRec = (d: CompanyData, employeeId: string, period: string): AttendanceMonth | undefined =>
-  d.attendance?.find(({ id }) => id === attId(period, employeeId));
+export function attRec(d: CompanyData, employeeId: string, period: string): AttendanceMonth | undefined {
+  const wanted = attId(period, employeeId);
+  return d.attendance?.find(({ id }) => id === wanted);
+}
+
+const covering = (leaves: readonly Leave[], date: string): Leave | undefined =>
+  leaves.find(({ from, to }) => from <= date && to >= date);
 
 /** The approved leave that covers a date. */
 export const leaveOn = (d: CompanyData, employeeId: string, date: string): Leave | undefined =>
-  leavesOf(d, employeeId).find(({ from, to }) => from <= date && to >= date);
+  covering(leavesOf(d, employeeId), date);
 
 export type DayStatus =
   /** Not employed; public holiday; rest day; nothing recorded. */
@@ -21,17 +26,21 @@ export type DayStatus =
   | { st: 'A'; auto?: 1 }
   | { st: 'P'; in: string; out: string; late: number; early: number; ot: number; site: string };
 
-/** What an employee's day was. Without `today` every unrecorded working day may count as absent. */
+/**
+ * What an employee's day was. Without `today` every unrecorded working day may count as absent. For many days,
+ * find the employee's leaves once and pass them.
+ */
 export function attDay(
   d: CompanyData,
   employee: Employee,
   date: string,
   month: AttendanceMonth | undefined,
   today?: string,
+  leaves: readonly Leave[] = leavesOf(d, employee.id),
 ): DayStatus {
   const day = month?.days[date.slice(8)] ?? {};
   if (!activeOn(employee, date)) return { st: '-' };
-  const leave = leaveOn(d, employee.id, date);
+  const leave = covering(leaves, date);
   if (leave) return { st: 'L', lt: leave.type };
   if (day.st === 'H') return { st: 'H' };
   const off = isOff(d, date, employee);
@@ -62,11 +71,24 @@ export interface AttendanceSummary {
   marked: boolean;
 }
 
-export function attSum(d: CompanyData, employee: Employee, period: string, today?: string): AttendanceSummary {
+/** What each day of an employee's month was, by date. */
+export function attDays(d: CompanyData, employee: Employee, period: string, today?: string): Map<string, DayStatus> {
+  const month = attRec(d, employee.id, period);
+  const leaves = leavesOf(d, employee.id);
+  const dates = [...datesFrom(`${period}-01`, monthEnd(period))];
+  return new Map(dates.map((date) => [date, attDay(d, employee, date, month, today, leaves)]));
+}
+
+export function attSum(
+  d: CompanyData,
+  employee: Employee,
+  period: string,
+  today?: string,
+  days: ReadonlyMap<string, DayStatus> = attDays(d, employee, period, today),
+): AttendanceSummary {
   const month = attRec(d, employee.id, period);
   const sums = { present: 0, absent: 0, late: 0, lateDays: 0, early: 0, ot: 0, leave: 0, off: 0, marked: !!month };
-  for (const date of datesFrom(`${period}-01`, monthEnd(period))) {
-    const day = attDay(d, employee, date, month, today);
+  for (const day of days.values()) {
     if (day.st === 'P') {
       sums.present++;
       sums.late += day.late;
