@@ -1,5 +1,7 @@
 /** What modules say of their lists in company documents, for the server to know them: every such file of rules has its line here. */
 import '../src/hr/books.rules.ts';
+import '../src/hr/advance-limits.rules.ts';
+import '../src/hr/end-of-service-limits.rules.ts';
 import '../src/hr/records.rules.ts';
 import '../src/industries/contracts.rules.ts';
 import '../src/industries/custody.rules.ts';

@@ -165,6 +165,7 @@ export const endOfServiceRun = formOf<EosRun>()({
   amount: number,
   lines: z.array(formOf<EosRun['lines'][number]>()({ emp: text, amt: number })),
   status: z.enum(['posted', 'cancelled']),
+  after: maybe.text,
   je: maybe.text,
 });
 
@@ -177,6 +178,7 @@ export const finalSettlement = formOf<FinalSettlement>()({
   years: number,
   wage: number,
   eos: number,
+  covered: maybe.number,
   leaveDays: number,
   leaveAmt: number,
   salDays: number,
@@ -187,9 +189,10 @@ export const finalSettlement = formOf<FinalSettlement>()({
   loanAmt: number,
   net: number,
   note: maybe.text,
-  status: z.enum(['draft', 'posted']),
+  status: z.enum(['draft', 'posted', 'cancelled']),
   at: text,
   je: maybe.text,
+  endBefore: maybe.text,
 });
 
 export const hrSettings = formOf<HrSettings>()({

@@ -22,18 +22,27 @@ import { install as settlement } from '../documents/settlement.ts';
 import { install as stock } from '../documents/stock.ts';
 import { install as vat } from '../documents/vat.ts';
 import { install as vouchers } from '../documents/vouchers.ts';
+import { install as advances } from '../hr/advances.ts';
+import { install as attendance } from '../hr/attendance-screen.ts';
+import { install as countryLabels } from '../hr/country-labels.ts';
 import { install as hrDashboard } from '../hr/dashboard.ts';
 import { install as departments } from '../hr/departments.ts';
 import { install as employeeAccounts } from '../hr/employee-accounts.ts';
+import { install as employeeAdvances } from '../hr/employee-advances.ts';
+import { install as employeeAttendance } from '../hr/employee-attendance.ts';
 import { install as employeeDocuments } from '../hr/employee-documents.ts';
 import { install as employeeFile } from '../hr/employee-file.ts';
 import { install as employees } from '../hr/employee-list.ts';
 import { install as payslips } from '../hr/employee-payslips.ts';
 import { install as employeeProfile } from '../hr/employee-profile.ts';
+import { install as endOfService } from '../hr/end-of-service-screen.ts';
 import { install as leaveForm } from '../hr/leave-form.ts';
 import { install as leaves } from '../hr/leave-register.ts';
 import { install as hrMenu } from '../hr/menu.ts';
 import { install as organisation } from '../hr/organisation.ts';
+import { install as payItems } from '../hr/pay-items-screen.ts';
+import { install as payrollButtons } from '../hr/payroll-buttons.ts';
+import { install as payrollLink } from '../hr/payroll-link.ts';
 import { install as portal } from '../hr/portal.ts';
 import { install as portalAccounts } from '../hr/portal-accounts.ts';
 import { install as hrSettings } from '../hr/settings.ts';
@@ -218,6 +227,15 @@ export const MODULES: readonly (() => void)[] = [
   workSites,
   hrSettings,
   bank,
+  payrollLink,
+  payrollButtons,
+  attendance,
+  advances,
+  payItems,
+  endOfService,
+  employeeAttendance,
+  employeeAdvances,
+  countryLabels,
   operatorConsole,
   subscriberForm,
   subscriberCard,

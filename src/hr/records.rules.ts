@@ -1,5 +1,6 @@
 import { COLLECTIONS } from '../ledger/collections.ts';
 import type { LoanAllocation } from '../ledger/records.ts';
+import { provisionLines, settlementLines } from './end-of-service-entry.rules.ts';
 
 /** The records of human resources. Dates are YYYY-MM-DD, months YYYY-MM, clock times HH:MM in the company's time zone. */
 
@@ -249,6 +250,9 @@ export interface EosRun {
   amount: number;
   lines: { emp: string; amt: number }[];
   status: 'posted' | 'cancelled';
+  /** The latest posted run before this one. */
+  after?: string;
+  /** None when the provision was already right. */
   je?: string;
 }
 
@@ -256,24 +260,33 @@ export interface FinalSettlement {
   id: string;
   no: string;
   emp: string;
+  /** The last working day. */
   date: string;
   reason: string;
   years: number;
+  /** The wage behind the award. */
   wage: number;
+  /** The end-of-service award. */
   eos: number;
+  /** How much of the award the provision covered at posting. */
+  covered?: number;
   leaveDays: number;
   leaveAmt: number;
   salDays: number;
   salAmt: number;
   add: number;
   ded: number;
+  /** The advances deducted. */
   loans: LoanAllocation[];
   loanAmt: number;
+  /** Negative when the employee owes the company. */
   net: number;
   note?: string;
-  status: 'draft' | 'posted';
+  status: 'draft' | 'posted' | 'cancelled';
   at: string;
   je?: string;
+  /** The employee's end date before posting, for a cancellation. */
+  endBefore?: string;
 }
 
 const modules = ['hr'];
@@ -286,6 +299,21 @@ COLLECTIONS.push(
   { name: 'payItems', key: 'id', modules },
   { name: 'loans', key: 'id', numbered: 'no', modules },
   { name: 'hrReqs', key: 'id', numbered: 'no', modules },
-  { name: 'eosRuns', key: 'id', numbered: 'no', modules },
-  { name: 'settlements', key: 'id', numbered: 'no', modules },
+  {
+    name: 'eosRuns',
+    key: 'id',
+    numbered: 'no',
+    modules,
+    posts: ['eos'],
+    entryLines: (run: EosRun, books) => (run.je ? [{ je: run.je, date: run.date, lines: provisionLines(run, books) }] : []),
+  },
+  {
+    name: 'settlements',
+    key: 'id',
+    numbered: 'no',
+    modules,
+    posts: ['settlement'],
+    entryLines: (settlement: FinalSettlement, books) =>
+      settlement.je ? [{ je: settlement.je, date: settlement.date, lines: settlementLines(settlement, books) }] : [],
+  },
 );

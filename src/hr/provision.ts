@@ -1,0 +1,78 @@
+import { atomic, keep } from '../kernel/atomic.ts';
+import { operation } from '../kernel/operation.ts';
+import { uid } from '../kernel/random.ts';
+import { S } from '../kernel/state.ts';
+import { fail, L } from '../kernel/texts.ts';
+import { audit } from '../ledger/audit.ts';
+import { bal } from '../ledger/balances.ts';
+import { monLabel, monthEnd } from '../ledger/dates.ts';
+import { openBooks, role } from '../ledger/lookups.ts';
+import { halfUnit, r2, sum } from '../ledger/money.ts';
+import { nextNo } from '../ledger/numbers.ts';
+import { postEntry, reverseEntry } from '../ledger/posting.ts';
+import { provisionLines } from './end-of-service-entry.rules.ts';
+import './end-of-service-limits.rules.ts';
+import * as HC from './hc.rules.ts';
+import { activeEmps, eosAcc } from './module-kit.ts';
+import { isMonth } from './pay-items.ts';
+import type { EosRun } from './records.rules.ts';
+
+/** The end-of-service provision: every month it is brought to what all awards would come to. */
+
+/** The award of every employee, as if employment ended on that day. */
+export const awardsAt = (date: string): EosRun['lines'] =>
+  activeEmps(date).map((person) => ({ emp: person.id, amt: HC.eosb(S, person, date, 'end').amount }));
+
+/** The provision in the books, up to a date. */
+export const provisionAt = (date?: string): number => bal(role('eosb'), { to: date });
+
+/** The posted run of the latest month: the only one that can be cancelled. */
+export const lastProvision = (): EosRun | undefined =>
+  S.eosRuns.reduce<EosRun | undefined>(
+    (last, run) => (run.status === 'posted' && (!last || run.period > last.period) ? run : last),
+    undefined,
+  );
+
+export const runProvision = operation('runProvision', (period: string): EosRun => {
+  if (!isMonth(period)) fail('اختر الشهر', 'Choose the month');
+  const last = lastProvision();
+  if (S.eosRuns.some((run) => run.status === 'posted' && run.period === period))
+    fail('تم ترحيل مخصص هذا الشهر', "This month's provision is already posted");
+  if (last && last.period > period) fail('يوجد مخصص مرحّل لشهر لاحق', 'A later month is already posted');
+
+  return atomic(() => {
+    const date = monthEnd(period);
+    const lines = awardsAt(date);
+    const target = sum(lines, ({ amt }) => amt);
+    const prev = provisionAt(date);
+    const run: EosRun = {
+      id: uid(),
+      no: nextNo('eos'),
+      period,
+      date,
+      target,
+      prev,
+      amount: r2(target - prev),
+      lines,
+      status: 'posted',
+      after: last?.id ?? '',
+    };
+    if (Math.abs(run.amount) > halfUnit()) {
+      eosAcc();
+      const memo = L('مخصص مكافأة نهاية الخدمة ', 'End-of-service provision ') + monLabel(period, true);
+      run.je = postEntry({ date, memo, ref: run.no, src: { t: 'eos', id: run.id }, lines: provisionLines(run, openBooks) }).id;
+    }
+    keep(S.eosRuns).push(run);
+    audit('post', 'eos provision', run.no);
+    return run;
+  });
+});
+
+export const cancelProvision = operation('cancelProvision', (id: string): void => {
+  const run = lastProvision();
+  if (!run || run.id !== id) fail('يُلغى آخر مخصص مرحّل فقط', 'Only the latest posted provision can be cancelled');
+
+  if (run.je) reverseEntry(run.je, run.date, L('إلغاء ', 'Cancel ') + run.no);
+  keep(run).status = 'cancelled';
+  audit('cancel', 'eos provision', run.no);
+});
