@@ -1,5 +1,6 @@
 import { expect, test } from '@playwright/test';
 import { openBooks } from './books.ts';
+import { typeText } from './steps.ts';
 
 test('an account is found and picked by keyboard alone', async ({ page }) => {
   await openBooks(page, 'accounts', { lang: 'ar' });
@@ -10,7 +11,7 @@ test('an account is found and picked by keyboard alone', async ({ page }) => {
   await expect(parent).toBeFocused();
   await page.keyboard.press('Enter');
   // The search folds Arabic letters and also matches the names of parent accounts.
-  await page.keyboard.type('غير المتداوله اهلاك');
+  await typeText(page, 'غير المتداوله اهلاك');
   const accounts = page.locator('.ap').getByRole('option');
   await expect(accounts).toHaveText([/^129مجمع الإهلاك/]);
   await page.keyboard.press('Escape');

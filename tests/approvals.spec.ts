@@ -3,7 +3,7 @@ import { setS } from '../src/kernel/state.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
 import { saveSale } from '../src/ledger/sales.ts';
 import { openBooks } from './books.ts';
-import { button, takeOver } from './steps.ts';
+import { button, takeOver, typeText } from './steps.ts';
 
 /** One customer and the draft of an invoice. */
 function invoice(d: CompanyData): void {
@@ -59,7 +59,7 @@ test('a rejected payment is corrected and sent again with its fields filled in',
   await page.locator('#v_payee').fill('Landlord');
   await page.locator('#vlines .pick').first().click();
   // "Current assets" and "Partners current account" hold these letters too.
-  await page.keyboard.type('rent');
+  await typeText(page, 'rent');
   await page.keyboard.press('Enter');
   await expect(page.locator('#vlines .pick').first()).toContainText('Rent');
   await page.locator('#vl_0_amt').fill('20,000');

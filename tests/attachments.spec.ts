@@ -1,7 +1,7 @@
 import { expect, type Page, test } from '@playwright/test';
 import type { CompanyData } from '../src/ledger/records.ts';
 import { openBooks } from './books.ts';
-import { button, takeOver } from './steps.ts';
+import { button, takeOver, typeText } from './steps.ts';
 
 /** Attachments, from the editor of a document to the register of files. */
 
@@ -56,7 +56,7 @@ async function newBill(page: Page): Promise<void> {
   await page.locator('#b_ct').selectOption('s1');
   await page.locator('#l_0_desc').fill('ضاغط تبريد');
   await page.keyboard.press('Tab');
-  await page.keyboard.type('5202');
+  await typeText(page, '5202');
   await page.keyboard.press('Enter');
 }
 

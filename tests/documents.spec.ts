@@ -9,7 +9,7 @@ import { issueSale, saveSale } from '../src/ledger/sales.ts';
 import { settleVat } from '../src/ledger/vat.ts';
 import { postVoucher } from '../src/ledger/vouchers.ts';
 import { openBooks } from './books.ts';
-import { button, takeOver } from './steps.ts';
+import { button, takeOver, typeText } from './steps.ts';
 
 /** The document screens as accountants use them. */
 
@@ -34,7 +34,7 @@ async function tabTo(page: Page, control: Locator): Promise<void> {
 test('an invoice is entered and issued by keyboard alone, with totals updated on every key', async ({ page }) => {
   await openBooks(page, 'sales', { lang: 'ar', change: books });
   const total = page.locator('#ltot .sum').last();
-  const type = page.keyboard.type.bind(page.keyboard);
+  const type = (text: string) => typeText(page, text);
   await tabTo(page, button(page, 'فاتورة جديدة'));
   await page.keyboard.press('Enter');
   await expect(page.locator('#s_ct')).toBeFocused();
@@ -127,7 +127,7 @@ test('a small screen shows the total, balance and status of every invoice', asyn
 /** Picks the account of the only line that has none yet. */
 async function pickAccount(page: Page, code: string): Promise<void> {
   await page.locator('#lines .pick').last().focus();
-  await page.keyboard.type(code);
+  await typeText(page, code);
   await page.keyboard.press('Enter');
 }
 
@@ -422,6 +422,6 @@ test('outside Saudi Arabia exchange rates start empty; a date counts only when f
   await button(page, 'Month-end revaluation').click();
   const date = page.getByLabel('As of');
   await date.focus();
-  await page.keyboard.type('09302025');
+  await typeText(page, '09302025');
   await expect(date).toHaveValue('2025-09-30');
 });

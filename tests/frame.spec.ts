@@ -1,17 +1,17 @@
 import { expect, test } from '@playwright/test';
 import { demoCompany } from '../src/assistant/demo-company.rules.ts';
 import { openBooks } from './books.ts';
-import { takeOver } from './steps.ts';
+import { takeOver, typeText } from './steps.ts';
 
 test('text being typed and its caret survive a redraw', async ({ page }) => {
   await openBooks(page, 'accounts');
   await page.getByLabel('Search code or name').click();
-  await page.keyboard.type('11');
+  await typeText(page, '11');
   await page.keyboard.press('ArrowLeft');
   // A change of the window's width redraws the page.
   await page.setViewportSize({ width: 700, height: 900 });
   await expect(page.locator('body')).toHaveClass(/\bm\b/);
-  await page.keyboard.type('20');
+  await typeText(page, '20');
   await expect(page.getByLabel('Search code or name')).toHaveValue('1201');
   await expect(page.locator('tbody tr')).toHaveCount(1);
 });
@@ -41,7 +41,7 @@ test('typing replaces the number in a field focused by mouse, touch or keyboard'
   await debit.fill('12');
   await page.getByLabel('Debit, line 2').focus();
   await debit.click();
-  await page.keyboard.type('500');
+  await typeText(page, '500');
   await expect(debit).toHaveValue('500');
   // A second click places the caret.
   await debit.click();
@@ -169,7 +169,7 @@ test('closing an editor with unsaved lines asks first', async ({ page }) => {
   await newEntry.click();
   await page.getByRole('button', { name: 'Add line' }).press('Enter');
   // The focus moves to the account of the new line.
-  await page.keyboard.type('5202');
+  await typeText(page, '5202');
   await page.keyboard.press('Enter');
   await expect(page.locator('#l_2_acc')).toHaveValue('5202');
   await page.keyboard.press('Escape');

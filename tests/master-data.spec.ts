@@ -1,5 +1,6 @@
 import { expect, test } from '@playwright/test';
 import { openBooks } from './books.ts';
+import { typeText } from './steps.ts';
 
 test('a customer is created by keyboard alone, corrected after a refusal and found again', async ({ page }) => {
   await openBooks(page, 'customers', { lang: 'ar' });
@@ -7,7 +8,7 @@ test('a customer is created by keyboard alone, corrected after a refusal and fou
   /** Types from field to field, as the form orders them; an empty text leaves a field as it is. */
   const fill = async (...texts: string[]) => {
     for (const text of texts) {
-      if (text) await keyboard.type(text);
+      if (text) await typeText(page, text);
       await keyboard.press('Tab');
     }
   };

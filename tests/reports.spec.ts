@@ -2,6 +2,7 @@ import { expect, test } from '@playwright/test';
 import { setS } from '../src/kernel/state.ts';
 import { postEntry } from '../src/ledger/posting.ts';
 import { openBooks } from './books.ts';
+import { typeText } from './steps.ts';
 
 test('an account is opened from the trial balance, and an expense moves to another category', async ({ page }) => {
   await openBooks(page, 'reports', {
@@ -26,7 +27,7 @@ test('an account is opened from the trial balance, and an expense moves to anoth
   /** Types a date digit by digit: month, day, year. */
   const type = async (label: string, digits: string) => {
     await page.getByLabel(label, { exact: true }).focus();
-    await page.keyboard.type(digits);
+    await typeText(page, digits);
     await expect(page.getByLabel(label, { exact: true })).toHaveValue(digits.replace(/(..)(..)(....)/, '$3-$1-$2'));
   };
   await page.getByRole('button', { name: 'ميزان المراجعة' }).press('Enter');
@@ -39,7 +40,7 @@ test('an account is opened from the trial balance, and an expense moves to anoth
   await expect(heading).toContainText('2025-01-01');
   await expect(row('الإجمالي')).toContainText('1,000,250.00');
   await page.getByRole('button', { name: 'الحساب' }).click();
-  await page.keyboard.type('1102');
+  await typeText(page, '1102');
   await page.keyboard.press('Enter');
   await expect(heading).toContainText('1102');
   await expect(row('الإجمالي')).toContainText('(1,000,250.00)');

@@ -4,7 +4,7 @@ import { expect, type Page, test } from '@playwright/test';
 import { codeAt } from '../server/two-step.ts';
 import type { User } from '../src/kernel/state.ts';
 import { ownServer } from './own-server.ts';
-import { button, signIn } from './steps.ts';
+import { button, signIn, typeText } from './steps.ts';
 
 /** Sessions with the server: expiry, two-step verification, failed uploads and conflicts. */
 
@@ -330,7 +330,7 @@ test('required two-step verification is set up before anything else', async ({ p
   await gated.keyboard.press('Enter');
   await expect(gate.getByRole('alert')).toHaveText('الرمز غير صحيح');
   // The next code replaces the wrong one.
-  await gated.keyboard.type(codeAt(key, Date.now()));
+  await typeText(gated, codeAt(key, Date.now()));
   await gated.keyboard.press('Enter');
   await expect(gate).toHaveCount(0);
   await expect(gated.locator('#view')).toBeVisible();

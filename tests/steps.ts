@@ -4,6 +4,9 @@ import type { Page } from '@playwright/test';
 
 export const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 
+/** Types as fast as a person: the page takes faster keys for a scan. */
+export const typeText = (page: Page, text: string): Promise<void> => page.keyboard.type(text, { delay: 40 });
+
 /** Fills in the sign-in card, in Arabic. */
 export async function signIn(page: Page, login: string, password: string): Promise<void> {
   await page.getByLabel('اسم المستخدم أو البريد الإلكتروني').fill(login);

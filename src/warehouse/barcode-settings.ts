@@ -5,7 +5,7 @@ import { S } from '../kernel/state.ts';
 import { fail, L, ltr } from '../kernel/texts.ts';
 import { chk, fld, sel, ticked, v } from '../shell/fields.ts';
 import { ACT } from '../shell/registries.ts';
-import { addSection, button, changeSettings, row } from '../shell/settings.ts';
+import { addSection, button, changeSettings, hint, row } from '../shell/settings.ts';
 import { can } from '../tenancy/rights.ts';
 import { bcResolve } from './code-resolver.ts';
 import { sizes } from './label-dialog.ts';
@@ -35,9 +35,11 @@ function testScanner(code: string): true {
   redraw(
     'bctest',
     html`
-      ${L('القارئ يعمل. قُرئ: ', 'The scanner works. Read: ')}
-      <b class="num">${ltr(code)}</b>
-      ${name && html` · <bdi>${name}</bdi>`}
+      <p class="note">
+        ${L('القارئ يعمل. قُرئ: ', 'The scanner works. Read: ')}
+        <b class="num">${ltr(code)}</b>
+        ${name && html` · <bdi>${name}</bdi>`}
+      </p>
     `,
   );
   return scanOk();
@@ -55,12 +57,12 @@ function barcodeSection(): Html {
     </div>
     ${can('setup.manage') && row(button('bcsetsave', L('حفظ', 'Save'), 'primary'))}
     <div class="sec"><b>${L('اختبار القارئ', 'Test the scanner')}</b></div>
-    <p class="note" id="bctest">
-      ${L(
+    <div id="bctest">
+      ${hint(
         'امسح أي باركود الآن للتأكد من أن القارئ متصل. يعمل القارئ مع لوحة المفاتيح العربية أو الإنجليزية، ويجب أن يُنهي المسح بـ Enter.',
         'Scan any barcode now to check the scanner. It works with an Arabic or English keyboard layout and must end each scan with Enter.',
       )}
-    </p>
+    </div>
   `;
 }
 

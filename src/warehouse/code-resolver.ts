@@ -1,3 +1,5 @@
+import '../industries/storage-records.rules.ts';
+import type { StorageSku } from '../industries/storage-records.rules.ts';
 import { listOf, S } from '../kernel/state.ts';
 import { item as itemById } from '../ledger/lookups.ts';
 import type { FixedAsset, Item, StockDoc } from '../ledger/records.ts';
@@ -22,19 +24,10 @@ export interface ScannedItem {
   snAt?: SerialLocation;
 }
 
-/** An item of a client whose goods the company stores. */
-export interface ClientItem {
-  id: string;
-  ct: string;
-  code: string;
-  ar: string;
-  en: string;
-  barcode: string;
-}
-
 export type ScanResult =
   | ScannedItem
-  | { t: 'wsku'; sku: Readonly<ClientItem>; qty: 1 }
+  /** An item of a client whose goods the company stores. */
+  | { t: 'wsku'; sku: Readonly<StorageSku>; qty: 1 }
   | { t: 'asset'; asset: Readonly<FixedAsset> }
   | { t: 'pallet'; pallet: Readonly<Pallet> }
   | { t: 'bin'; bin: Readonly<Bin> }
@@ -83,9 +76,7 @@ function bySerial(sn: string): ScannedItem | undefined {
 
 /** Finds an item of one client, or of any. */
 function findClientItem(code: string, client?: string): ScanResult | undefined {
-  const sku = listOf<ClientItem>(S, 'wmsSkus').find(
-    (sku) => (!client || sku.ct === client) && (sku.barcode === code || sameLetters(sku.code, code)),
-  );
+  const sku = S.wmsSkus.find((sku) => (!client || sku.ct === client) && (sku.barcode === code || sameLetters(sku.code, code)));
   return sku && { t: 'wsku', sku, qty: 1 };
 }
 

@@ -131,7 +131,7 @@ const palletLabel = (row: LabelRow, size: LabelTemplate, qr: string): Html =>
       </header>
       <aside>
         ${captioned(L('الصنف', 'Item'), row.title)}
-        <small dir="ltr">${row.sku}</small>
+        <small><bdi>${row.sku}</bdi></small>
       </aside>
       <section>
         ${captioned(L('الكمية', 'Quantity'), row.qty)}

@@ -12,6 +12,7 @@ import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT, act } from '../shell/registries.ts';
 import { can, canRoute } from '../tenancy/rights.ts';
+import { clientItemCard } from './client-item-card.ts';
 import { bcResolve, type ScannedItem, type ScanResult } from './code-resolver.ts';
 import { isPrintable, linkCode } from './item-codes.ts';
 import { bcBinCode } from './printed-codes.ts';
@@ -89,6 +90,7 @@ function showResult(result: ScanResult): void {
   else if (result.t === 'pallet') palCard(result.pallet);
   else if (result.t === 'bin') binCard(result.bin);
   else if (result.t === 'sdoc') act('sdview', { id: result.doc.id });
+  else clientItemCard(result.sku);
 }
 
 const linkFields = (): Html => html`
