@@ -33,17 +33,21 @@ function books(d: CompanyData): void {
   );
 }
 
+/** The time of the last key, in milliseconds. */
+let clock = 0;
+
 /** Presses keys with given gaps in milliseconds. The times go along, so that a slow machine changes nothing. */
 async function press(page: Page, keys: readonly string[], gaps: readonly number[] = [8]): Promise<void> {
   const session = await page.context().newCDPSession(page);
-  let at = Date.now() / 1000;
+  clock = Math.max(Date.now(), clock + 500);
   for (const [n, key] of keys.entries()) {
-    at += (gaps[Math.min(n, gaps.length - 1)] ?? 0) / 1000;
+    clock += gaps[Math.min(n, gaps.length - 1)] ?? 0;
+    const timestamp = clock / 1000;
     const code = Object.keys(SCAN_KEYS).find((code) => SCAN_KEYS[code]?.includes(key)) ?? key;
     const text = key === 'Enter' ? '\r' : key;
     const windowsVirtualKeyCode = key === 'Enter' ? 13 : 0;
-    await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key, code, text, timestamp: at, windowsVirtualKeyCode });
-    await session.send('Input.dispatchKeyEvent', { type: 'keyUp', key, code, timestamp: at, windowsVirtualKeyCode });
+    await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key, code, text, timestamp, windowsVirtualKeyCode });
+    await session.send('Input.dispatchKeyEvent', { type: 'keyUp', key, code, timestamp, windowsVirtualKeyCode });
   }
   await session.detach();
 }
@@ -70,6 +74,19 @@ test('scans fill the lines of a receipt and leave the focused field alone', asyn
   await expect(page.getByLabel('Memo')).toHaveValue('the');
   await expect(page.locator('#l_1_qty')).toHaveValue('1');
   await expect(quantity).toHaveValue('15');
+});
+
+test('what is typed on a list of accounts arrives in its search in order', async ({ page }) => {
+  await openBooks(page, 'journal');
+  await button(page, 'New journal').click();
+  for (const [line, gaps] of [[80], [45], [10, 80]].entries()) {
+    const account = page.locator('#lines .pick').nth(line % 2);
+    await account.focus();
+    await press(page, [...'5202'], gaps);
+    await expect(page.locator('.ap input')).toHaveValue('5202');
+    await press(page, ['Enter']);
+    await expect(account).toContainText('5202');
+  }
 });
 
 test('an unknown code is linked to an item, whose printed labels can be read', async ({ page }) => {

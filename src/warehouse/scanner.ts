@@ -57,20 +57,26 @@ function focused(): KeyTarget {
 
 const detector = createDetector(focused, (code) => scanHandle(code, 'hid'));
 
-function keyPressed(event: KeyboardEvent): void {
-  if (!event.isTrusted || !CURU) return;
+/** Gives a key to the detector and tells whether to hold it back. */
+function detect(event: KeyboardEvent): boolean {
   if (event.ctrlKey || event.altKey || event.metaKey) {
     detector.putBack();
-    return;
+    return false;
   }
   const { code, key, shiftKey: shift, repeat, timeStamp: at } = event;
-  const isHeld =
-    key === 'Enter' || key === 'Tab'
-      ? detector.end()
-      : detector.press({ code, key, shift, caps: event.getModifierState('CapsLock'), repeat, at });
-  if (!isHeld) return;
-  event.preventDefault();
+  if (key === 'Enter' || key === 'Tab') return detector.end();
+  return detector.press({ code, key, shift, caps: event.getModifierState('CapsLock'), repeat, at });
+}
+
+function keyPressed(event: KeyboardEvent): void {
+  if (!event.isTrusted || !CURU) return;
+  const from = document.activeElement;
+  const isHeld = detect(event);
+  const to = document.activeElement;
+  if (!isHeld && to === from) return;
   event.stopImmediatePropagation();
+  // Keys that were held back have moved the focus, as into the search of a list. This key belongs there, too.
+  if (isHeld || !to?.dispatchEvent(new KeyboardEvent('keydown', event))) event.preventDefault();
 }
 
 export function install(): void {
