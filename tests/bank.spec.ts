@@ -1,0 +1,54 @@
+import { expect, test } from '@playwright/test';
+import type { CompanyData, JournalEntry } from '../src/ledger/records.ts';
+import { openBooks } from './books.ts';
+import { button } from './steps.ts';
+
+const received = (id: string, date: string, amount: number): JournalEntry => {
+  const side = { proj: '', cc: '', ct: '', note: '' };
+  const lines = [
+    { acc: '1102', dr: amount, cr: 0, ...side },
+    { acc: '4101', dr: 0, cr: amount, ...side },
+  ];
+  return { id, no: `JV-${id}`, date, memo: 'Cash sales', ref: '', src: { t: 'manual' }, status: 'posted', lines, at: '' };
+};
+
+const books = (d: CompanyData): void => {
+  d.entries.push(received('1', '2026-09-15', 1000), received('2', '2026-10-01', 500));
+};
+
+const statement = `Date,Details,Debit,Credit,Balance
+2026-10-02,CASH DEPOSIT,,500.00,"1,500.00"
+2026-10-03,TRF FEE,5.75,,"1,494.25"
+2026-10-04,ATM WDL 0442,100.00,,"1,394.25"
+Total,,105.75,500.00,`;
+
+test('a bank statement is imported, approved and reconciled', async ({ page }) => {
+  await openBooks(page, 'bankrec', { change: books });
+  const choose = async (): Promise<void> => {
+    await button(page, 'Import statement').click();
+    await page
+      .locator('.dlg input[type=file]')
+      .setInputFiles({ name: 'october.csv', mimeType: 'text/csv', buffer: Buffer.from(statement) });
+  };
+  await choose();
+  await button(page, 'Import 3 lines').click();
+  await expect(page.getByText('Imported 3 lines; recognised 2')).toBeVisible();
+  await button(page, 'Approve confident lines (2)').click();
+
+  // Cash from a machine is a transfer to the cash box, from now on.
+  const line = page.getByRole('row', { name: 'ATM WDL 0442' });
+  await line.getByRole('button', { name: 'Edit' }).click();
+  await page.locator('#be_acc').selectOption('1101', { force: true });
+  await page.getByLabel('Save a rule').check();
+  await button(page, 'Save & post').click();
+  await expect(page.getByText('Nothing to review')).toBeVisible();
+
+  await page.getByRole('tab', { name: 'Reconciliation' }).click();
+  await expect(page.locator('.recon')).toContainText(/Adjusted balance1,394.25.*Reconciled0.00/);
+  await page.getByRole('tab', { name: 'Rules (1)' }).click();
+  await expect(page.getByRole('row', { name: 'atm wdl' })).toContainText('Transfer between my accounts · 1101');
+
+  await choose();
+  await expect(page.getByRole('dialog')).toContainText('Already imported:3');
+  await expect(page.getByRole('button', { name: /^Import \d/ })).toHaveCount(0);
+});
