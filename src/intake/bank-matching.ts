@@ -218,11 +218,10 @@ function fromNameOrAmount(text: string, amount: number, side: Side): BankSuggest
   };
 }
 
-/** Applies the amount of a line to the documents of its party: the preferred one first, then the oldest. */
-function withDocuments(suggestion: BankSuggestion, amount: number, { byParty }: Side): BankSuggestion {
+/** Applies the amount of a line to the open documents of its party: the preferred one first, then the oldest. */
+export function bWithDocs(suggestion: BankSuggestion, amount: number, open: readonly OpenDocument[]): BankSuggestion {
   const { kind = '', ct, prefer } = suggestion;
   if (!ct || !['customer_receipt', 'supplier_payment'].includes(kind)) return suggestion;
-  const open = byParty.get(ct) ?? [];
   const isPreferred = ({ document }: OpenDocument): boolean => document.id === prefer;
   const ordered = [...open.filter(isPreferred), ...open.filter((document) => !isPreferred(document))];
   return { ...suggestion, alloc: [...applyInOrder(ordered, amount)].map(([doc, amt]) => ({ doc, amt })) };
@@ -239,7 +238,7 @@ function bSuggest(line: Readonly<BankLine>, context: Context): BankSuggestion | 
     fromNumber(text, side) ??
     fromNameOrAmount(text, amount, side) ??
     (received ? undefined : fromNarrative(text, amount));
-  return suggestion && withDocuments(suggestion, amount, side);
+  return suggestion && bWithDocs(suggestion, amount, side.byParty.get(suggestion.ct ?? '') ?? []);
 }
 
 /** Whether matching may replace the suggestion of a line: never one that the user has chosen. */

@@ -16,10 +16,10 @@ import type { BankLine } from './bank.rules.ts';
 import type { BankBookItem } from './bank-book.ts';
 import { signedAmount } from './bank-cells.ts';
 import { bKw } from './bank-keywords.ts';
-import { bLine, bPost } from './bank-posting.ts';
-import { rematch } from './bank-rematch.ts';
+import { bLine, bPost, linesOf } from './bank-posting.ts';
 import { type BankRouteDraft, candidatesFor, documentsFor, draftOf, routingOf } from './bank-routing.ts';
 import { saveRule } from './bank-rules.ts';
+import { bRunSuggest } from './bank-run-suggest.ts';
 import { numberOf } from './bank-suggestion.ts';
 
 /** The dialog in which a user chooses how a bank line enters the books. */
@@ -198,7 +198,7 @@ function saveRouting(post: boolean): void {
   const ended = !post || !!guard(() => bPost(line), L('تم الترحيل', 'Posted'));
   if (ended) closeModal();
   refresh();
-  if (ended && withRule) void rematch(line.acc);
+  if (ended && withRule) void bRunSuggest(linesOf(line.acc));
 }
 
 export function install(): void {

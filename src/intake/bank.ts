@@ -11,10 +11,10 @@ import { xNav } from '../shell/module-kit.ts';
 import { ACT, idOf, ON, VIEWS } from '../shell/registries.ts';
 import { bankForm } from './bank-form.ts';
 import { install as importDialog } from './bank-import-dialog.ts';
-import { approveConfident, approveLine, bLine, install as posting, setIgnored } from './bank-posting.ts';
-import { rematch } from './bank-rematch.ts';
+import { approveConfident, approveLine, bLine, linesOf, install as posting, setIgnored } from './bank-posting.ts';
 import { install as routeDialog } from './bank-route-dialog.ts';
 import { deleteRule } from './bank-rules.ts';
+import { bRunSuggest } from './bank-run-suggest.ts';
 import { bAccCur, bankView } from './bank-view.ts';
 
 /** Bank reconciliation: statements are imported, their lines are matched and posted. */
@@ -64,13 +64,11 @@ export function install(): void {
     bkpostready: postConfident,
     bkign: (button) => withLine(button, (line) => setIgnored(line, true)),
     bkunign: (button) => withLine(button, (line) => setIgnored(line, false)),
+    bkrerun: (button) => attempt(button, () => bRunSuggest(linesOf(bAccCur() ?? ''), L('أُعيدت المطابقة', 'Matching refreshed'))),
     bkruledel(button) {
       guard(() => deleteRule(idOf(button)));
       refresh();
     },
-  });
-  ACT.add(null, {
-    bkrerun: (button) => attempt(button, () => rematch(bAccCur() ?? '', L('أُعيدت المطابقة', 'Matching refreshed'))),
   });
   ON.add({
     bkasof(field) {
