@@ -159,6 +159,15 @@ test('a refused issue leaves a draft, and the next run goes on with the followin
   expect(billed).toMatchObject({ billed: 0, next: '2025-01-01' });
 });
 
+test('without the right to post, the invoice waits for approval and its period counts as billed', () => {
+  const billed = contract();
+  setCURU({ id: 'U2', username: 'sales', role: 'sales' } as User);
+  expect(bill(billed, '2025-01-01')).toHaveLength(1);
+  expect(S.sales).toMatchObject([{ status: 'draft', pending: S.requests[0]?.id }]);
+  expect(S.requests).toMatchObject([{ type: 'sale', amount: 1150, desc: 'Contract invoice CON-00001' }]);
+  expect(conDue()).toEqual([]);
+});
+
 test('a contract is refused without client, title, dates and lines', () => {
   const line = { desc: 'x', qty: 1, price: 1, tax: 'S', acc: '4101' };
   const cases: [Partial<ContractInput>, string][] = [
