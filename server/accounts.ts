@@ -139,8 +139,7 @@ export async function prepareAccount(
   if (email || account.kind !== 'emp') emailForm(email);
   const password = await makePassword(account.password, cost, account.tenant);
   // Employees get a new password from human resources, or by e-mail.
-  const { code, recovery } =
-    account.kind === 'emp' ? { code: '', recovery: null } : await makeRecovery(cost, account.tenant);
+  const { code, recovery } = account.kind === 'emp' ? { code: '', recovery: null } : await makeRecovery(cost, account.tenant);
   const enter = async (tx: Queries): Promise<string> => {
     await tx.lock('', 'platform');
     if (await tx.get`SELECT 1 FROM account WHERE username = ${username}`)
