@@ -3,6 +3,7 @@ import { newLoan, payOutLoan } from '../src/hr/advances.ts';
 import { saveDay } from '../src/hr/attendance.ts';
 import { addPayItem } from '../src/hr/pay-items.ts';
 import { cancelProvision, runProvision } from '../src/hr/provision.ts';
+import type { FinalSettlement } from '../src/hr/records.rules.ts';
 import { cancelSettlement, postSettlement, saveSettlement } from '../src/hr/settlements.ts';
 import { S, setP, type User } from '../src/kernel/state.ts';
 import { checkBooks } from '../src/ledger/check-books.ts';
@@ -46,6 +47,12 @@ test('the rights of human resources cover pay, advances and end of service, with
   await taken(() => cancelProvision(S.eosRuns.at(-1)?.id ?? ''));
   const input = { emp: 'new', date: '2026-07-31', reason: 'end', salDays: 3, add: 0, ded: 0 };
   await taken(() => postSettlement(saveSettlement(input).id));
+  const other = await open('hr');
+  other.work(() => {
+    (S.settlements.at(-1) as FinalSettlement).net = 1;
+  });
+  await other.send();
+  expect(other.refused).toMatchObject([{ c: 'settlements', en: 'A posted document cannot be changed or deleted' }]);
   await taken(() => cancelSettlement(S.settlements.at(-1)?.id ?? ''));
   expect(checkBooks((await open('admin')).books)).toEqual([]);
 });

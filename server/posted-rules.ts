@@ -14,9 +14,20 @@ export const isCancellation = (was: AnyRecord | undefined, is: AnyRecord | undef
   !!was && !isOver(was) && isOver(is);
 
 /** Documents that are only ever cancelled once they are posted. */
-const LASTING = ['sales', 'bills', 'vouchers', 'stockDocs', 'payrolls', 'depRuns', 'vatReturns', 'wmsDocs'];
+const LASTING = [
+  'sales',
+  'bills',
+  'vouchers',
+  'stockDocs',
+  'payrolls',
+  'depRuns',
+  'vatReturns',
+  'eosRuns',
+  'settlements',
+  'wmsDocs',
+];
 
-const FIELDS = ['no', 'kind', 'date', 'ct', 'je', 'method', 'amount', 'counterAcc', 'period', 'from', 'to', 'zone'];
+const FIELDS = ['no', 'kind', 'date', 'ct', 'je', 'method', 'amount', 'counterAcc', 'period', 'from', 'to', 'net', 'zone'];
 const LINE_FIELDS = ['acc', 'item', 'qty', 'price', 'disc', 'tax', 'amt', 'emp', 'net', 'sku', 'pallets', 'lot', 'exp'];
 
 /** What a posted document says in the books. */

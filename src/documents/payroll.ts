@@ -3,7 +3,7 @@ import { L } from '../kernel/texts.ts';
 import { monLabel } from '../ledger/dates.ts';
 import { payrollRun } from '../ledger/lookups.ts';
 import { cancelPayroll, deletePayroll, payrollTotals, postPayroll, preparePayroll } from '../ledger/payroll.ts';
-import { isOpenDraft, setDeduction } from '../ledger/payroll-run.ts';
+import { setDeduction } from '../ledger/payroll-run.ts';
 import { M } from '../shell/cells.ts';
 import { ask } from '../shell/dialog.ts';
 import { figure, v } from '../shell/fields.ts';
@@ -40,7 +40,7 @@ function postRun(id: string): void {
 function deductionChanged(field: Field, argument: string): void {
   const [runId = '', employee = ''] = argument.split('.');
   const run = payrollRun(runId);
-  if (!run || !isOpenDraft(run) || !can('hr.create')) return;
+  if (!run || !can('hr.create')) return;
   const line = guard(() => setDeduction(runId, employee, figure(field.value)));
   if (!line) return;
   const total = payrollTotals(run);
