@@ -262,7 +262,16 @@ async function runImport(button: HTMLElement): Promise<void> {
   go('bankrec');
 }
 
+/** Files can be dropped on the zone as well. */
+function dropped(event: DragEvent): void {
+  if (!(event.target as Element).closest?.('#bi_file')) return;
+  event.preventDefault();
+  const [file] = event.type === 'drop' ? (event.dataTransfer?.files ?? []) : [];
+  if (file) readFile(file);
+}
+
 export function install(): void {
+  for (const kind of ['dragover', 'drop'] as const) document.addEventListener(kind, dropped);
   ACT.add('gl.create', {
     bkimp: (button) => openImport(idOf(button)),
     bigo: (button) => attempt(button, () => runImport(button)),

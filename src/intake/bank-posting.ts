@@ -7,11 +7,12 @@ import { halfUnit, r2 } from '../ledger/money.ts';
 import { reverseEntry } from '../ledger/posting.ts';
 import type { Bill, Sale, VoucherAlloc } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
+import { settled } from '../ledger/settled.ts';
 import { editVoucher, postVoucher, type VoucherInput } from '../ledger/vouchers.ts';
 import { type Filed, gate, rejectRequest, withdrawRequest } from '../tenancy/approvals.ts';
 import type { ApprovalRequest } from '../tenancy/requests.rules.ts';
-import { amountKey, type BankLine, type BankLineLink, type BankSuggestion, entryOf } from './bank.rules.ts';
-import { bLinked, inDateOrder } from './bank-book.ts';
+import { type BankLine, type BankLineLink, type BankSuggestion, entryOf } from './bank.rules.ts';
+import { inDateOrder } from './bank-book.ts';
 import { bReady, isConfident } from './bank-suggestion.ts';
 
 /** How bank lines enter the books, and leave them again. */
@@ -26,23 +27,29 @@ function setDone(line: Readonly<BankLine>, how: BankLineLink): void {
   Object.assign(keep(line), { status: 'done', how });
 }
 
+/** The lines that an entry stands for. */
+const linesWith = (entry: string | undefined): Readonly<BankLine>[] =>
+  entry ? S.bankLines.filter((line) => entryOf(line) === entry) : [];
+
 /** Links a line with an entry that is in the books already. */
 function matchEntry(line: Readonly<BankLine>, id: string | undefined): Readonly<BankLine> {
   const found = entry(id);
   if (found?.status !== 'posted') fail('القيد غير موجود', 'Entry not found');
-  if (bLinked().has(amountKey(line.acc, found.id, line.amt)))
-    fail('القيد مرتبط بحركة بنكية أخرى', 'The entry is linked to another bank line');
+  const isSame = (other: Readonly<BankLine>): boolean => other.acc === line.acc && r2(other.amt) === r2(line.amt);
+  if (linesWith(found.id).some(isSame)) fail('القيد مرتبط بحركة بنكية أخرى', 'The entry is linked to another bank line');
   setDone(line, { t: 'match', je: found.id, no: found.no });
   return line;
 }
 
 /** What is applied to documents that still wait for money. */
-const standing = (alloc: readonly VoucherAlloc[], received: boolean): VoucherAlloc[] =>
-  alloc.filter(({ doc }) => {
+function standing(alloc: readonly VoucherAlloc[], received: boolean): VoucherAlloc[] {
+  const paid = settled();
+  return alloc.filter(({ doc }) => {
     const document = received ? sale(doc) : bill(doc);
-    const balance = document && (received ? saleBalance(document as Sale) : billBalance(document as Bill));
+    const balance = document && (received ? saleBalance(document as Sale, paid) : billBalance(document as Bill, paid));
     return (balance ?? 0) > halfUnit();
   });
+}
 
 /** Where the money of a line comes from or goes to, as the fields of its voucher. */
 function counterpart(line: Readonly<BankLine>, { kind = '', ct, acc = '', alloc = [] }: BankSuggestion): Partial<VoucherInput> {
@@ -134,9 +141,6 @@ function reopenAsked(request: ApprovalRequest): ApprovalRequest {
   if (line?.status === 'pending') reopen(line);
   return request;
 }
-
-const linesWith = (entry: string | undefined): Readonly<BankLine>[] =>
-  entry ? S.bankLines.filter((line) => entryOf(line) === entry) : [];
 
 /** Whether an entry holds the amount of a line. */
 const holds = (id: string, line: Readonly<BankLine>): boolean =>

@@ -43,18 +43,18 @@ export function bRecData(account: string, date = ''): BankReconciliation {
   const start = all[0]?.date ?? asOf;
   const stBal = lastBalance(lines)?.bal ?? null;
 
+  const isPosted = (line: Readonly<BankLine>): boolean => (entry(entryOf(line))?.date ?? '~') <= asOf;
+  const unposted = lines.filter((line) => !isPosted(line));
   // Statement lines after this date have not cleared anything yet.
   const cleared = bLinked(lines);
-  // A transfer that was posted from the statement of another account is not expected here again.
+  // A transfer that was posted from the statement of another account is expected here only while its line waits, too.
   const transfers = new Set(S.bankLines.map(({ how, date }) => (how?.t === 'voucher' && date <= asOf ? how.je : undefined)));
   const isCleared = ({ entry, amt }: BankBookItem): boolean =>
-    transfers.has(entry.id) || cleared.has(amountKey(account, entry.id, amt));
+    cleared.has(amountKey(account, entry.id, amt)) || (transfers.has(entry.id) && !unposted.some((line) => r2(line.amt) === amt));
 
   const posted = bookOn(account).filter((item) => item.entry.date <= asOf);
   const book = sum(posted, (item) => item.amt);
   const waiting = posted.filter((item) => item.entry.date >= start && !isCleared(item) && !isUndone(item.entry, asOf));
-  const isPosted = (line: Readonly<BankLine>): boolean => (entry(entryOf(line))?.date ?? '~') <= asOf;
-  const unposted = lines.filter((line) => !isPosted(line));
   const adjusted = r2(book - sum(waiting, (item) => item.amt) + sum(unposted, (line) => line.amt));
   return {
     asOf,

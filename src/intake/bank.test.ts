@@ -361,6 +361,20 @@ describe('reconciliation', () => {
   });
 });
 
+test('a transfer between two accounts explains itself on both, before and after its second line is posted', () => {
+  const [out] = imported([{ amt: -100, bal: 900 }]);
+  post('2026-06-01', BANK, '4101', 1000);
+  bPost(route(out, { kind: 'transfer', acc: CASH }));
+  expect([bRecData(BANK).diff, bRecData(CASH)]).toMatchObject([0, { deposits: [], adjusted: 100 }]);
+  const [arrived] = imported([{ amt: 100, bal: 100 }], CASH);
+  expect(bRecData(CASH).diff).toBe(0);
+  setIgnored(arrived as BankLine, true);
+  expect(bRecData(CASH).adjusted).toBe(100);
+  setIgnored(arrived as BankLine, false);
+  bPost(arrived as BankLine);
+  expect([bRecData(CASH).diff, S.vouchers.length]).toEqual([0, 1]);
+});
+
 describe('two users at once', () => {
   /** The rules for bank lines that refuse the second user's work after the first one's. */
   function refusedAfter(first: () => unknown, second: () => unknown): string[] {

@@ -39,8 +39,11 @@ const HEADER_ROWS = 40;
 const HEADER_LENGTH = 40;
 const GUESS_ROWS = 30;
 
+/** Words that keep a header from a column: the date of a balance is no date of a line, and a value date is no value. */
+const NOT_FOR: Partial<Record<StatementColumn, RegExp>> = { date: /balance|رصيد/, amount: /date|تاريخ/ };
+
 const isFor = (column: StatementColumn, header: string): boolean =>
-  BK_KW[column].some((word) => header.includes(bNorm(word))) && !(column === 'date' && /balance|رصيد/.test(header));
+  BK_KW[column].some((word) => header.includes(bNorm(word))) && !NOT_FOR[column]?.test(header);
 
 function columnsNamed(row: readonly CellContent[]): StatementColumnMap {
   const map: StatementColumnMap = {};

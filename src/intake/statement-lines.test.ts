@@ -71,6 +71,7 @@ test('the columns of a header are found by its words', () => {
     credit: 3,
     amount: 4,
   });
+  expect(roles(['تاريخ العملية', 'تاريخ القيمة', 'البيان', 'المبلغ'])).toEqual({ date: 0, desc: 2, amount: 3 });
 });
 
 test('statements of one day that run newest first are told by their balances; equal debit and credit give zero', () => {
