@@ -79,6 +79,7 @@ function documentsTab(employee: Employee): Html {
               { h: '', f: editButton },
             ],
             documents,
+            { rowCls: () => 'ctl' },
           )
         : emptyList(
             L('لا توجد مستندات إضافية', 'No extra documents yet'),

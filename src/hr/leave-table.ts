@@ -1,7 +1,7 @@
-import { printBtns } from '../documents/places.ts';
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { L } from '../kernel/texts.ts';
 import { todayISO } from '../ledger/dates.ts';
+import { FORMS } from '../output/form.ts';
 import { D, docNo, pill } from '../shell/cells.ts';
 import { type TableColumn, tbl } from '../shell/tables.ts';
 import { empCell, ltName } from './module-kit.ts';
@@ -17,7 +17,10 @@ function leavePill({ status, from, to }: Leave): Html {
 
 const buttonsOf = ({ id, status }: Leave): Piece => html`
   <div class="row">
-    ${printBtns('leave', id)}
+    ${
+      FORMS.has('leave') &&
+      html`<button class="btn sm" data-a="pfpdf" data-k="leave" data-id="${id}">${L('نموذج الإجازة', 'Leave form')}</button>`
+    }
     ${
       status === 'approved' &&
       html`<button class="btn sm danger" data-a="hlvcancel" data-id="${id}">${L('إلغاء', 'Cancel')}</button>`
@@ -51,6 +54,6 @@ export function lvTable(leaves: readonly Leave[], inFile = false): Html {
       { h: '', f: buttonsOf },
     ],
     leaves,
-    { emptyT: L('لا توجد إجازات', 'No leaves') },
+    { rowCls: () => 'ctl', emptyT: L('لا توجد إجازات', 'No leaves') },
   );
 }
