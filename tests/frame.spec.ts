@@ -193,6 +193,8 @@ test.describe('on a small phone', () => {
   test.use({ viewport: { width: 360, height: 640 }, hasTouch: true, isMobile: true });
 
   test("every screen fits a phone, and opening a dialog doesn't open the keyboard", async ({ page }) => {
+    // It opens all screens.
+    test.slow();
     await openBooks(page, 'customers', {
       lang: 'ar',
       change: (d) => Object.assign(d, { ...demoCompany(), users: d.users, roles: d.roles }),

@@ -1,11 +1,12 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { setHtml } from '../kernel/morph.ts';
-import { errMsg, fail, L, nm, TErr } from '../kernel/texts.ts';
+import { errMsg, L, nm, TErr } from '../kernel/texts.ts';
 import { monLabel } from '../ledger/dates.ts';
 import { M } from '../shell/cells.ts';
 import { render } from '../shell/frame.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT } from '../shell/registries.ts';
+import { essLocate } from './device-position.ts';
 import type * as HC from './hc.rules.ts';
 import { documentName, jobTitle, ltName } from './module-kit.ts';
 import type { PortalActs, PortalReply } from './portal-calls.rules.ts';
@@ -218,24 +219,6 @@ export function essHome(view: HC.PortalView): Html {
       ${leaves.length > 0 && essCard(L('إجازاتي القادمة', 'My upcoming leave'), upcoming(leaves))}
     </div>
   `;
-}
-
-/** The present place of the device. */
-export async function essLocate(): Promise<{ lat: number; lng: number; acc: number }> {
-  if (!navigator.geolocation) fail('جهازك لا يدعم تحديد الموقع', 'This device cannot share its location');
-  try {
-    const { coords } = await new Promise<GeolocationPosition>((found, failed) =>
-      navigator.geolocation.getCurrentPosition(found, failed, { enableHighAccuracy: true, timeout: 20_000, maximumAge: 0 }),
-    );
-    return { lat: coords.latitude, lng: coords.longitude, acc: Math.round(coords.accuracy || 0) };
-  } catch (error) {
-    if ((error as GeolocationPositionError).code === 1)
-      fail(
-        'لم يُسمح باستخدام الموقع. اسمح للموقع أو التطبيق بالوصول لموقعك من إعدادات المتصفح أو الجوال ثم حاول مرة أخرى',
-        'Location access was denied. Allow location for this site or app in your browser or phone settings, then try again',
-      );
-    return fail('تعذر تحديد موقعك. فعّل GPS وحاول مرة أخرى', 'Could not get your location. Turn on GPS and try again');
-  }
 }
 
 /** What a recorded clock-in or clock-out is answered with. */

@@ -2,7 +2,7 @@ import { keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
-import { fail, L, nm } from '../kernel/texts.ts';
+import { errMsg, fail, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { isNamed } from '../ledger/references.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
@@ -12,6 +12,7 @@ import { ico } from '../shell/icons.ts';
 import { activePill } from '../shell/master.ts';
 import { ACT, idOf, ON } from '../shell/registries.ts';
 import { emptyList, tbl } from '../shell/tables.ts';
+import { essLocate } from './device-position.ts';
 import { coordinatesIn } from './map-link.rules.ts';
 import { activeEmps } from './module-kit.ts';
 import type { WorkSite } from './records.rules.ts';
@@ -163,6 +164,17 @@ function readLink(link: string): void {
   );
 }
 
+async function fillPresentPosition(): Promise<void> {
+  inform(L('جارٍ تحديد موقعك…', 'Finding your location…'));
+  try {
+    const { lat, lng, acc } = await essLocate();
+    fillPosition(lat, lng);
+    inform(L(`تم تحديد موقعك بدقة ${acc} م`, `Location found, accuracy ${acc} m`));
+  } catch (error) {
+    inform(errMsg(error));
+  }
+}
+
 const degrees = (field: string): number => (v(field) ? Number(v(field)) : Number.NaN);
 
 const entered = (): Omit<WorkSite, 'id'> => ({
@@ -183,6 +195,7 @@ export function install(): void {
     },
   });
   ACT.add('hr.create', {
+    hsitehere: fillPresentPosition,
     hsitesave: (button) => finish(() => saveSite(idOf(button), entered()), L('تم حفظ الموقع', 'Site saved')),
   });
   ACT.add('hr.cancel', { hsitedel: (button) => finish(() => deleteSite(idOf(button))) });
