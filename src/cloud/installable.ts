@@ -1,6 +1,5 @@
 import { type Html, html } from '../kernel/html.ts';
 import { elementOf } from '../kernel/morph.ts';
-import { CURU, OWNER } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { openModal } from '../shell/dialog.ts';
 import { render } from '../shell/frame.ts';
@@ -11,6 +10,7 @@ import { OPERATOR_BUTTONS } from '../tenancy/console.ts';
 import { LOGIN_BLOCKS } from '../tenancy/sign-in.ts';
 import { FOOT_BUTTONS, tool } from '../tenancy/user-box.ts';
 import { flushNow } from './queue.ts';
+import { CLOUD } from './state.ts';
 
 /** Installing the page as an app. A service worker keeps its files, so that it opens at once, also without a network. */
 
@@ -59,7 +59,7 @@ const pwaBtn = (classes = 'btn'): Html | undefined =>
 
 /** Draws the screens with install buttons again. */
 function pwaRefresh(): void {
-  if (CURU || OWNER || document.getElementById('lform')) render();
+  if (CLOUD.kind || document.getElementById('lform')) render();
 }
 
 const b = (ar: string, en = ar): Html => html`<b>${L(ar, en)}</b>`;

@@ -10,7 +10,7 @@ import { mark } from '../shell/cells.ts';
 import { render } from '../shell/frame.ts';
 import { IC, ico } from '../shell/icons.ts';
 import { langSwitch } from '../shell/navigation.ts';
-import { applyLangTheme } from '../shell/preferences.ts';
+import { applyLangTheme, isMobile, LAST_M } from '../shell/preferences.ts';
 import { ACT } from '../shell/registries.ts';
 import { writePointer } from '../tenancy/stores.ts';
 import type { PortalView } from './hc.rules.ts';
@@ -115,6 +115,8 @@ function begin(): void {
   writePointer({ k: 'emp' });
   render();
   document.addEventListener('visibilitychange', refreshShown);
+  // A turned phone may be as wide as a desktop page.
+  addEventListener('resize', () => isMobile() !== LAST_M && render());
   const { me } = CLOUD;
   if (me && 'mustChange' in me && me.mustChange) setTimeout(() => essPwForm(true), 300);
 }

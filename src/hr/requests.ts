@@ -107,7 +107,7 @@ function requestView(id: string): void {
           L('الموظف', 'Employee'),
           html`<button class="link" data-a="hprof" data-id="${request.emp}">${empNm(request.emp)}</button>`,
         )}
-        ${fact(L('التفاصيل', 'Details'), reqSummary(request))}
+        ${fact(L('التفاصيل', 'Details'), reqSummary(request), 'span2')}
         ${measure(request)}
       </dl>
       ${request.data.note && html`<p>${request.data.note}</p>`}
