@@ -3,6 +3,7 @@ import '../src/hr/books.rules.ts';
 import '../src/hr/advance-limits.rules.ts';
 import '../src/hr/end-of-service-limits.rules.ts';
 import '../src/hr/records.rules.ts';
+import '../src/industries/club-records.rules.ts';
 import '../src/industries/contracts.rules.ts';
 import '../src/industries/custody.rules.ts';
 import '../src/industries/ind.rules.ts';

@@ -25,6 +25,8 @@ const LASTING = [
   'eosRuns',
   'settlements',
   'wmsDocs',
+  'clubSubs',
+  'clubRecs',
 ];
 
 const FIELDS = ['no', 'kind', 'date', 'ct', 'je', 'method', 'amount', 'counterAcc', 'period', 'from', 'to', 'net', 'zone'];

@@ -30,7 +30,14 @@ const isValid = (record: AnyRecord | undefined): boolean =>
  * Drafts that the approval gate lets become valid, and the module whose right to post they need. Receipts,
  * payments and stock documents are never drafts, and other documents post them without the gate.
  */
-const GATED: Record<string, string> = { sales: 'sales', bills: 'purch', payrolls: 'hr', entries: 'gl', wmsDocs: 'inv' };
+const GATED: Record<string, string> = {
+  sales: 'sales',
+  bills: 'purch',
+  payrolls: 'hr',
+  entries: 'gl',
+  wmsDocs: 'inv',
+  clubRecs: 'gl',
+};
 
 const checkPosting: Check = ({ list, was, is }, { rights: { can, approves } }) => {
   const module = GATED[list];

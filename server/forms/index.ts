@@ -24,7 +24,19 @@ import {
   shift,
   workSite,
 } from './hr.ts';
-import { clubPlan, serviceContract, storageBill, storageDocument, storageRates, storageSku, storageZone } from './industries.ts';
+import {
+  clubMember,
+  clubPlan,
+  clubRecognition,
+  clubSubscription,
+  clubVisit,
+  serviceContract,
+  storageBill,
+  storageDocument,
+  storageRates,
+  storageSku,
+  storageZone,
+} from './industries.ts';
 import { account, assetCategory, contact, employee, item, itemCategory, project, warehouse } from './master-data.ts';
 import { budget, settings } from './settings.ts';
 import { approvalRequest, attachment } from './workflow.ts';
@@ -74,6 +86,10 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   wmsRates: storageRates,
   wmsBills: storageBill,
   clubPlans: clubPlan,
+  clubMembers: clubMember,
+  clubSubs: clubSubscription,
+  clubVisits: clubVisit,
+  clubRecs: clubRecognition,
   contracts: serviceContract,
   attachments: attachment,
   requests: approvalRequest,

@@ -1,5 +1,13 @@
 import { z } from 'zod';
 import type { ClubPlan, ClubSettings } from '../../src/industries/club-plans.rules.ts';
+import type {
+  ClubFreeze,
+  ClubMember,
+  ClubRecognition,
+  ClubSubscription,
+  ClubVisit,
+  RecognisedShare,
+} from '../../src/industries/club-records.rules.ts';
 import type { ServiceContract, ServiceContractLine } from '../../src/industries/contracts.rules.ts';
 import type { ByTemperature, StorageSettings, StorageZone } from '../../src/industries/storage.rules.ts';
 import type {
@@ -83,6 +91,54 @@ export const clubPlan = formOf<ClubPlan>()({
 });
 
 export const clubSettings = formOf<ClubSettings>()({ deferred: maybe.flag });
+
+export const clubMember = formOf<ClubMember>()({
+  ...named,
+  phone: text,
+  gender: z.enum(['m', 'f']),
+  birth: text,
+  idNo: text,
+  email: text,
+  notes: text,
+  ct: text,
+  joined: text,
+});
+
+export const clubSubscription = formOf<ClubSubscription>()({
+  id: text.min(1),
+  no: text,
+  member: text,
+  plan: text,
+  start: text,
+  baseEnd: text,
+  price: number,
+  disc: number,
+  tax: text,
+  status: z.enum(['active', 'cancelled']),
+  freezes: z.array(formOf<ClubFreeze>()({ from: text, to: text, days: number, by: text })),
+  def: flag,
+  renewOf: text,
+  sale: text,
+  nth: number,
+  at: text,
+  by: text,
+  cancelled: maybe.text,
+});
+
+export const clubVisit = formOf<ClubVisit>()({ id: text.min(1), member: text, sub: text, at: text, by: text });
+
+export const clubRecognition = formOf<ClubRecognition>()({
+  id: text.min(1),
+  ym: text,
+  date: text,
+  amount: number,
+  je: text,
+  lines: z.array(formOf<RecognisedShare>()({ sub: text, amt: number })),
+  status: z.literal('posted'),
+  nth: number,
+  at: text,
+  by: text,
+});
 
 const contractLine = formOf<ServiceContractLine>()({
   desc: text,

@@ -57,6 +57,8 @@ export const contact = formOf<Contact>()({
   rep: maybe.text,
   storeDefault: maybe.flag,
   src: maybe.text,
+  member: maybe.flag,
+  memberId: maybe.text,
 });
 
 export const employee = formOf<Employee>()({

@@ -1,0 +1,158 @@
+import { addBookRule } from '../ledger/book-rules.ts';
+import { addSum, joined, type ListName, type RecordOf } from '../ledger/books.ts';
+import { COLLECTIONS } from '../ledger/collections.ts';
+import { NAMED } from '../ledger/references.ts';
+import { recognitionEntry } from './club-revenue.rules.ts';
+
+/** Members of a club, their subscriptions and visits, and the revenue recognised so far. */
+
+export interface ClubMember {
+  id: string;
+  /** The member number. */
+  code: string;
+  ar: string;
+  en: string;
+  /** Digits with an optional plus sign in front. */
+  phone: string;
+  gender: 'm' | 'f';
+  birth: string;
+  /** National ID or residence permit. */
+  idNo: string;
+  email: string;
+  notes: string;
+  /** The customer who is invoiced. */
+  ct: string;
+  joined: string;
+  active: boolean;
+}
+
+export interface ClubFreeze {
+  from: string;
+  to: string;
+  days: number;
+  by: string;
+}
+
+export interface ClubSubscription {
+  id: string;
+  no: string;
+  member: string;
+  plan: string;
+  start: string;
+  /** The last day before any freeze. */
+  baseEnd: string;
+  /** Before VAT and discount. */
+  price: number;
+  /** Discount percent. */
+  disc: number;
+  tax: string;
+  /** All other states follow from the dates. */
+  status: 'active' | 'cancelled';
+  freezes: ClubFreeze[];
+  /** The revenue is deferred and recognised month by month. */
+  def: boolean;
+  renewOf: string;
+  sale: string;
+  /** Counts the member's subscriptions, so that two people can't sell one at the same time. */
+  nth: number;
+  at: string;
+  by: string;
+  /** The day of the cancellation. */
+  cancelled?: string;
+}
+
+export interface ClubVisit {
+  id: string;
+  member: string;
+  sub: string;
+  at: string;
+  by: string;
+}
+
+/** A subscription's share of a recognition run. */
+export interface RecognisedShare {
+  sub: string;
+  amt: number;
+}
+
+/** A recognition run: one journal entry for all subscriptions. */
+export interface ClubRecognition {
+  id: string;
+  ym: string;
+  date: string;
+  /** Negative when the run takes revenue back. */
+  amount: number;
+  je: string;
+  lines: RecognisedShare[];
+  status: 'posted';
+  /** Counts the runs, so that two people can't recognise the same revenue. */
+  nth: number;
+  at: string;
+  by: string;
+}
+
+declare module '../kernel/state.ts' {
+  interface CompanyData {
+    clubMembers: ClubMember[];
+    clubSubs: ClubSubscription[];
+    clubVisits: ClubVisit[];
+    clubRecs: ClubRecognition[];
+  }
+}
+
+declare module '../ledger/records.ts' {
+  interface Contact {
+    /** The customer is a member of the club. */
+    member?: boolean;
+    memberId?: string;
+  }
+}
+
+COLLECTIONS.push(
+  { name: 'clubMembers', key: 'id', numbered: 'code', modules: ['sales'] },
+  { name: 'clubSubs', key: 'id', numbered: 'no', modules: ['sales'] },
+  { name: 'clubVisits', key: 'id', modules: ['sales'] },
+  { name: 'clubRecs', key: 'id', modules: ['gl'], posts: ['club'], entryLines: recognitionEntry },
+);
+
+NAMED['contacts']?.push(['clubMembers', 'ct']);
+
+/** Refuses a second record with the same key, also when two people add one each at the same time. */
+function addUnique<L extends ListName>(
+  name: string,
+  list: L,
+  keysOf: (record: Readonly<RecordOf<L>>) => string[],
+  ar: string,
+  en: string,
+): void {
+  addSum(name, { [list]: (record: Readonly<RecordOf<L>>) => keysOf(record).map((key) => [key, 1]) });
+  addBookRule(name, {
+    touches: { [list]: keysOf },
+    check(key, books) {
+      const by = books.sum(name, key) - 1;
+      return by > 0 ? { ar, en, by } : undefined;
+    },
+  });
+}
+
+addUnique(
+  'member mobile',
+  'clubMembers',
+  ({ active, phone }) => (active ? [phone] : []),
+  'هذا الجوال مسجل لعضو آخر',
+  'This mobile belongs to another member',
+);
+addUnique(
+  'membership',
+  'clubSubs',
+  ({ member, nth }) => [joined(member, String(nth))],
+  'باع مستخدم آخر اشتراكاً لهذا العضو في الوقت نفسه',
+  'Somebody else has sold this member a subscription at the same time',
+);
+addUnique(
+  'recognition',
+  'clubRecs',
+  ({ nth }) => [String(nth)],
+  'أثبت مستخدم آخر إيراد الاشتراكات في الوقت نفسه',
+  'Somebody else has recognised membership revenue at the same time',
+);
