@@ -35,7 +35,7 @@ const openLine = (): Readonly<BankLine> => bLine(UI.bked?.id) ?? fail('الحر�
 
 const strip = ({ date, desc, amt }: Readonly<BankLine>): Html => html`
   <div class="strip">
-    ${D(date)}
+    <span>${D(date)}</span>
     <b dir="auto">${desc}</b>
     ${signedAmount(amt)}
   </div>
