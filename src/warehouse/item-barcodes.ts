@@ -1,7 +1,6 @@
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
-import { fail, L, ltr, nm } from '../kernel/texts.ts';
-import { item as itemById } from '../ledger/lookups.ts';
+import { L, ltr, nm } from '../kernel/texts.ts';
 import { fmtQ, r2 } from '../ledger/money.ts';
 import type { Item } from '../ledger/records.ts';
 import type { ItemPack } from '../output/item-barcodes.rules.ts';
@@ -14,7 +13,7 @@ import { toast } from '../shell/messages.ts';
 import { ACT, act, idOf, VIEWS } from '../shell/registries.ts';
 import { match } from '../shell/tables.ts';
 import { barcode } from './barcode.ts';
-import { addPack, checkItemCodes, completeBarcode, generateBarcode, hasMoves, removePack } from './item-codes.ts';
+import { addPack, checkItemCodes, completeBarcode, existingItem, generateBarcode, hasMoves, removePack } from './item-codes.ts';
 import { labelsDialog } from './label-dialog.ts';
 import { type LabelRow, lblItem } from './labels.ts';
 import { scanHook } from './scan-dispatch.ts';
@@ -95,11 +94,9 @@ export const bcItemPanel = (item: Readonly<Item>): Html => html`
   </section>
 `;
 
-const existing = (id: string): Readonly<Item> => itemById(id) ?? fail('الصنف غير موجود', 'Item not found');
-
 function packDialog(id: string): void {
   openModal({
-    title: L('باركود عبوة · ', 'Pack barcode · ') + nm(existing(id)),
+    title: L('باركود عبوة · ', 'Pack barcode · ') + nm(existingItem(id)),
     body: html`
       <div class="fgrid">
         ${fld(L('اسم العبوة', 'Pack name'), inp('bp_name', L('كرتونة', 'Carton')))}
@@ -177,7 +174,7 @@ export function install(): void {
   });
   ACT.add(null, {
     bclblitem(button) {
-      const item = existing(idOf(button));
+      const item = existingItem(idOf(button));
       labelsDialog(itemLabels(item), { title: L('ملصقات ', 'Labels · ') + nm(item) });
     },
     bclblitems: listLabels,

@@ -35,10 +35,10 @@ export function completeBarcode(item: Item): void {
   if (!item.barcode && S.settings.bc?.auto !== false) keep(item).barcode = bcNextItemCode();
 }
 
-const existing = (id: string): Readonly<Item> => itemById(id) ?? fail('الصنف غير موجود', 'Item not found');
+export const existingItem = (id: string): Readonly<Item> => itemById(id) ?? fail('الصنف غير موجود', 'Item not found');
 
 export function generateBarcode(id: string): void {
-  const item = existing(id);
+  const item = existingItem(id);
   if (item.barcode) fail('للصنف باركود بالفعل', 'The item already has a barcode');
   keep(item).barcode = bcNextItemCode();
   audit('edit', 'item barcode', item.code);
@@ -50,7 +50,7 @@ const pushPack = (item: Readonly<Item>, pack: ItemPack): void => {
 
 /** Adds a pack; without a code it gets a generated one. */
 export function addPack(id: string, { code, qty, name }: ItemPack): void {
-  const item = existing(id);
+  const item = existingItem(id);
   if (!(qty > 0)) fail('عدد القطع يجب أن يكون أكبر من صفر', 'Units must be greater than zero');
   if (!isPrintable(code)) fail('الباركود حروف لاتينية وأرقام فقط', 'Latin letters and digits only');
   checkFree(code);
@@ -59,7 +59,7 @@ export function addPack(id: string, { code, qty, name }: ItemPack): void {
 }
 
 export function removePack(id: string, code: string): void {
-  const item = existing(id);
+  const item = existingItem(id);
   keep(item).packs = item.packs?.filter((pack) => pack.code !== code) ?? [];
   audit('edit', 'item pack barcode', item.code);
 }

@@ -69,8 +69,9 @@ function detect(event: KeyboardEvent): boolean {
 }
 
 function keyPressed(event: KeyboardEvent): void {
-  if (!event.isTrusted || !CURU) return;
   const from = document.activeElement;
+  // Password managers type fast, too, and a code that is unknown is shown.
+  if (!event.isTrusted || !CURU || (from instanceof HTMLInputElement && from.type === 'password')) return;
   const isHeld = detect(event);
   const to = document.activeElement;
   if (!isHeld && to === from) return;
