@@ -11,7 +11,7 @@ import { chCard, donut, hbars, lineChart } from '../shell/charts.ts';
 import { newButton } from '../shell/master.ts';
 import { nationality } from '../shell/nationalities.ts';
 import { VIEWS, type ViewResult } from '../shell/registries.ts';
-import { addRoute, ROUTES } from '../shell/routes.ts';
+import { addRoute } from '../shell/routes.ts';
 import { tbl } from '../shell/tables.ts';
 import { ROUTE_PERM } from '../tenancy/rights.ts';
 import { countBy, leavesAround, payrollCosts } from './dashboard.rules.ts';
@@ -29,7 +29,6 @@ function nationalShare(employees: readonly Employee[]): string {
 
 function tiles(employees: readonly Employee[], leaves: { now: Leave[]; next: Leave[] }, alerts: number): Html {
   const waiting = (state: string): number => S.hrReqs.filter(({ status }) => status === state).length;
-  const route = (name: string): string => (ROUTES.has(name) ? name : '');
   const { alertDays } = HS();
   return kpis([
     [
@@ -42,13 +41,13 @@ function tiles(employees: readonly Employee[], leaves: { now: Leave[]; next: Lea
       L('في إجازة اليوم', 'On leave today'),
       M(leaves.now.length, 0),
       `${L('خلال 30 يوماً: ', 'Next 30 days: ')}${leaves.next.length}`,
-      route('leaves'),
+      'leaves',
     ],
     [
       L('طلبات بانتظار الموارد البشرية', 'Requests awaiting HR'),
       M(waiting('hr'), 0),
       `${L('لدى المديرين: ', 'With managers: ')}${waiting('mgr')}`,
-      route('hrreqs'),
+      'hrreqs',
     ],
     [
       L('مستندات قاربت الانتهاء', 'Documents expiring'),

@@ -9,7 +9,7 @@ import { go } from '../shell/frame.ts';
 import { ACT, idOf, ON } from '../shell/registries.ts';
 import { canRoute } from '../tenancy/rights.ts';
 import { attLab, dayClass, dayTip } from './attendance-day.ts';
-import { FILE_TABS, hrProfile } from './employee-file.ts';
+import { FILE_TABS, showTab } from './employee-file.ts';
 import * as HC from './hc.rules.ts';
 import { ymNow } from './module-kit.ts';
 
@@ -56,7 +56,7 @@ export function install(): void {
     hempatt(field, employee) {
       if (!field.value || field.value === UI.f['empatt']) return;
       UI.f['empatt'] = field.value;
-      hrProfile(employee, 'att');
+      showTab(employee, 'att');
     },
   });
   ACT.add('hr.view', {

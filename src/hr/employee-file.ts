@@ -1,4 +1,5 @@
 import { type Html, html } from '../kernel/html.ts';
+import { morph } from '../kernel/morph.ts';
 import { type Registry, registry } from '../kernel/registry.ts';
 import { slot } from '../kernel/slot.ts';
 import { S, UI } from '../kernel/state.ts';
@@ -10,6 +11,8 @@ import { ATT_KIND } from '../output/attachments.ts';
 import { kpis, M } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { ACT, idOf } from '../shell/registries.ts';
+import { fitTables } from '../shell/tables.ts';
+import { applyPerms } from '../tenancy/rights.ts';
 import * as HC from './hc.rules.ts';
 import { empNm, jobTitle, statusPill } from './module-kit.ts';
 
@@ -53,6 +56,8 @@ function head(employee: Employee, today: string): Html {
   `;
 }
 
+const chosenTab = (): string => UI.tab['emp'] ?? 'ov';
+
 const tabBar = ({ id }: Employee, chosen: string): Html => html`
   <div class="tabs" role="tablist">
     ${TABS.filter(([key]) => FILE_TABS.has(key)).map(
@@ -71,12 +76,26 @@ const tabBar = ({ id }: Employee, chosen: string): Html => html`
   </div>
 `;
 
+const tabsAndContent = (employee: Employee): Html => html`
+  ${tabBar(employee, chosenTab())}
+  ${FILE_TABS.get(chosenTab())?.(employee)}
+`;
+
+/** Draws a tab in the open file. */
+export function showTab(id: string, tab: FileTab): void {
+  const [employee, place] = [employeeOf(id), document.getElementById('empfile')];
+  if (!employee || !place) return;
+  UI.tab['emp'] = tab;
+  morph(place, tabsAndContent(employee), true);
+  applyPerms(place);
+  fitTables();
+}
+
 /** Opens the file of an employee, on the tab given or on the one shown last. */
 export function hrProfile(id: string, tab?: FileTab): void {
   const employee = employeeOf(id);
   if (!employee) return;
   if (tab) UI.tab['emp'] = tab;
-  const chosen = UI.tab['emp'] ?? 'ov';
   const today = todayISO();
   openModal({
     title: html`
@@ -86,8 +105,7 @@ export function hrProfile(id: string, tab?: FileTab): void {
     att: ['emp', id],
     body: html`
       ${head(employee, today)}
-      ${tabBar(employee, chosen)}
-      ${FILE_TABS.get(chosen)?.(employee)}
+      <div id="empfile">${tabsAndContent(employee)}</div>
     `,
     foot: html`
       <button class="btn primary" data-a="medit" data-k="employee" data-id="${id}">${L('تعديل البيانات', 'Edit details')}</button>
@@ -109,6 +127,6 @@ export function install(): void {
   };
   ACT.add('hr.view', {
     hprof: (row) => hrProfile(idOf(row)),
-    hptab: (tab) => hrProfile(idOf(tab), tab.dataset['k'] as FileTab),
+    hptab: (tab) => showTab(idOf(tab), tab.dataset['k'] as FileTab),
   });
 }

@@ -3,7 +3,6 @@ import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { navLink, tabBar } from '../shell/navigation.ts';
 import { NAV_COUNTS, type NavItem } from '../shell/registries.ts';
-import { ROUTES } from '../shell/routes.ts';
 import { canRoute } from '../tenancy/rights.ts';
 
 /** Counts in the menu, and the phone's tab bar of users who work in human resources only. */
@@ -20,9 +19,7 @@ const worksInHrOnly = (): boolean => canRoute('employees') && !['sales', 'stock'
 
 const hrTabBar = ({ hrreqs }: Record<string, number>): Html => html`
   <nav class="tabbar" aria-label="${L('التنقل السريع', 'Quick navigation')}">
-    ${LINKS.filter(([route]) => ROUTES.has(route) && canRoute(route)).map((item) =>
-      navLink(item, 21, item[0] === 'hrreqs' ? hrreqs : 0),
-    )}
+    ${LINKS.filter(([route]) => canRoute(route)).map((item) => navLink(item, 21, item[0] === 'hrreqs' ? hrreqs : 0))}
   </nav>
 `;
 
