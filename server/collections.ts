@@ -10,3 +10,5 @@ import '../src/industries/ind.rules.ts';
 import '../src/intake/bank.rules.ts';
 import '../src/output/attachments.rules.ts';
 import '../src/tenancy/requests.rules.ts';
+import '../src/warehouse/bins.rules.ts';
+import '../src/warehouse/tracking.rules.ts';

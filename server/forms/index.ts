@@ -39,6 +39,7 @@ import {
 } from './industries.ts';
 import { account, assetCategory, contact, employee, item, itemCategory, project, warehouse } from './master-data.ts';
 import { budget, settings } from './settings.ts';
+import { storageBin } from './warehouse.ts';
 import { approvalRequest, attachment } from './workflow.ts';
 
 /**
@@ -96,6 +97,7 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   bankStmts: bankStatement,
   bankLines: bankLine,
   bankRules: bankRule,
+  bins: storageBin,
 };
 
 /** The last counter value of each numbering key. */

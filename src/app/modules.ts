@@ -115,6 +115,7 @@ import { install as twoStep } from '../tenancy/two-step.ts';
 import { install as userBox } from '../tenancy/user-box.ts';
 import { install as users } from '../tenancy/users.ts';
 import { install as barcodeSettings } from '../warehouse/barcode-settings.ts';
+import { install as bins } from '../warehouse/bin-screens.ts';
 import { install as camera } from '../warehouse/camera.ts';
 import { install as itemBarcodes } from '../warehouse/item-barcodes.ts';
 import { install as labels } from '../warehouse/label-dialog.ts';
@@ -122,6 +123,8 @@ import { install as lookupCard } from '../warehouse/lookup-card.ts';
 import { install as scanButtons } from '../warehouse/scan-buttons.ts';
 import { install as scanStation } from '../warehouse/scan-station.ts';
 import { install as scanner } from '../warehouse/scanner.ts';
+import { install as tracking } from '../warehouse/tracking.ts';
+import { install as trackingColumns } from '../warehouse/tracking-columns.ts';
 
 /**
  * All modules in order. A module wraps what the modules above it define. A new screen is one file with an
@@ -212,6 +215,9 @@ export const MODULES: readonly (() => void)[] = [
   lookupCard,
   scanStation,
   barcodeSettings,
+  tracking,
+  trackingColumns,
+  bins,
   hrMenu,
   hrDashboard,
   employees,

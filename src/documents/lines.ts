@@ -23,6 +23,8 @@ declare module '../kernel/state.ts' {
     lines: GridLine[];
     ct?: string;
     wh?: string;
+    /** The destination of a transfer. */
+    wh2?: string;
     dn?: string;
     grn?: string;
   }

@@ -53,14 +53,13 @@ function partyField(kind: StockKind, seed: StockSeed): Html {
   return fld(partyName(kind), party, 'span2', true);
 }
 
-function warehouseFields(kind: StockKind, seed: StockSeed, from: string): Html {
+function warehouseFields({ kind, wh, wh2 }: EditedDocument): Html {
   const warehouses = OPT.whs();
-  const source = sel('s_wh', warehouses, from, { on: 'sdwh' });
+  const source = sel('s_wh', warehouses, wh, { on: 'sdwh' });
   if (kind !== 'trn') return fld(L('المستودع', 'Warehouse'), source, '', true);
-  const to = seed.wh2 ?? warehouses.find(([id]) => id !== from)?.[0];
   return html`
     ${fld(L('من مستودع', 'From warehouse'), source, '', true)}
-    ${fld(L('إلى مستودع', 'To warehouse'), sel('s_wh2', warehouses, to, { on: 'sdwh2', ph: '—' }), '', true)}
+    ${fld(L('إلى مستودع', 'To warehouse'), sel('s_wh2', warehouses, wh2, { on: 'sdwh2', ph: '—' }), '', true)}
   `;
 }
 
@@ -71,8 +70,12 @@ function offsetField(seed: StockSeed): Html {
 
 /** Opens the editor of a new document. */
 export const stockEditor = operation('stockEditor', (kind: StockKind, seed: StockSeed = {}): void => {
-  const from = seed.wh ?? String(OPT.whs()[0]?.[0] ?? '');
-  setDOC({ kind, lk: kind, date: todayISO(), wh: from, ...seed, lines: seed.lines?.length ? seed.lines : [blankLine(kind)] });
+  const warehouses = OPT.whs().map(([id]) => String(id));
+  const wh = seed.wh ?? warehouses[0] ?? '';
+  const wh2 = kind === 'trn' && warehouses.find((id) => id !== wh);
+  const lines = seed.lines?.length ? seed.lines : [blankLine(kind)];
+  const doc: EditedDocument = { kind, lk: kind, date: todayISO(), wh, ...(wh2 && { wh2 }), ...seed, lines };
+  setDOC(doc);
   openModal({
     cls: 'wide',
     att: ['stock', null],
@@ -80,12 +83,12 @@ export const stockEditor = operation('stockEditor', (kind: StockKind, seed: Stoc
     body: html`
       <div class="fgrid">
         ${withParty(kind) && partyField(kind, seed)}
-        ${fld(L('التاريخ', 'Date'), inp('s_date', DOC?.date, { type: 'date' }), '', true)}
-        ${warehouseFields(kind, seed, from)}
+        ${fld(L('التاريخ', 'Date'), inp('s_date', doc.date, { type: 'date' }), '', true)}
+        ${warehouseFields(doc)}
         ${kind === 'dn' && fld(L('المشروع', 'Project'), sel('s_proj', OPT.projects(), seed.proj, { ph: '—' }))}
         ${kind === 'adj' && offsetField(seed)}
         ${fld(L('البيان', 'Memo'), inp('s_memo', seed.memo), 'span2')}
-        ${EDITOR_FIELDS('stock', DOC)}
+        ${EDITOR_FIELDS('stock', doc)}
       </div>
       ${linesBox()}
       <p class="hint">${HINTS[kind]()}</p>

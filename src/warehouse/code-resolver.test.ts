@@ -6,7 +6,6 @@ import { bcTaken } from '../output/item-barcodes.rules.ts';
 import { bcResolve } from './code-resolver.ts';
 import { bcParseGS1 } from './gs1.rules.ts';
 import { bcLocCode, bcLotCode } from './printed-codes.ts';
-import { snWhere } from './tracked-stock.ts';
 
 const item = (id: string, more: Partial<Item> = {}): Item => ({ id, code: id, ar: id, en: id, type: 'stock', ...more });
 
@@ -22,6 +21,7 @@ beforeEach(() => {
     item('ITM-001'),
   ];
   S.assets = [{ id: 'a', code: 'FA-00001', serial: 'X9', location: 'Room 1' } as FixedAsset];
+  S.moves = [{ id: 'm', doc: 'd', date: '2026-01-01', item: 'CUPS', wh: 'WH-01', qty: 1, value: 0, lot: 'L2', sns: ['SN5'] }];
   S.stockDocs = [{ id: 'd', no: 'GRN-00001' } as StockDoc];
   Object.assign(S, {
     bins: [{ id: 'b', wh: 'WH-01', code: 'A-01-1' }],
@@ -61,12 +61,7 @@ test.each([
   ['grn-00001', 'sdoc'],
   ['unknown', ''],
 ])('%s stands for %s', (code, expected) => {
-  const remove = snWhere.wrap(
-    'test',
-    () => (sn) => (sn === 'SN5' ? { item: 'CUPS', wh: 'WH-01', bin: '', lot: 'L2' } : undefined),
-  );
   expect(found(code)).toBe(expected);
-  remove();
 });
 
 test('the goods of a client come before the own ones', () => {

@@ -4,9 +4,11 @@ import { listOf, S } from '../kernel/state.ts';
 import { item as itemById } from '../ledger/lookups.ts';
 import type { FixedAsset, Item, StockDoc } from '../ledger/records.ts';
 import type { ItemPack } from '../output/item-barcodes.rules.ts';
+import type { Bin } from './bins.rules.ts';
 import { bcParseGS1 } from './gs1.rules.ts';
+import type { Pallet } from './pallets.ts';
 import { bcBinCode, bcLocations, bcLocCode } from './printed-codes.ts';
-import { type Bin, type Pallet, type SerialLocation, snWhere } from './tracked-stock.ts';
+import { type SerialLocation, snWhere } from './slots.ts';
 
 /** Finds what a scanned or typed code stands for. */
 
@@ -91,7 +93,7 @@ function findPallet(code: string): ScanResult | undefined {
 }
 
 function findBin(code: string): ScanResult | undefined {
-  const bin = listOf<Bin>(S, 'bins').find((bin) => sameLetters(bcBinCode(bin), code));
+  const bin = S.bins.find((bin) => sameLetters(bcBinCode(bin), code));
   return bin && { t: 'bin', bin };
 }
 

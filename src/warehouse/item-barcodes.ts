@@ -18,7 +18,7 @@ import { labelsDialog } from './label-dialog.ts';
 import { type LabelRow, lblItem } from './labels.ts';
 import { scanHook } from './scan-dispatch.ts';
 import { scanOk } from './scan-feedback.ts';
-import { slotPanel } from './tracked-stock.ts';
+import { slotPanel } from './stock-locations.ts';
 
 /** Barcodes on the item form, the item card and the list of items. */
 

@@ -1,12 +1,13 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
-import { assetCat, employee } from '../ledger/lookups.ts';
+import { assetCat, employee, wh } from '../ledger/lookups.ts';
 import { fmt } from '../ledger/money.ts';
 import type { FixedAsset, Item } from '../ledger/records.ts';
 import { cur } from '../shell/cells.ts';
 import { barcode } from './barcode.ts';
-import { bcLotCode } from './printed-codes.ts';
+import type { Bin } from './bins.rules.ts';
+import { bcBinCode, bcLotCode } from './printed-codes.ts';
 import './sticker.css';
 
 /** Labels: their sizes, what stands on them, and how one is drawn. */
@@ -102,6 +103,15 @@ export const lblAsset = (asset: Readonly<FixedAsset>): LabelRow => ({
   sub: [asset.location, nm(employee(asset.custodian))].filter(Boolean).join(' · '),
   code: asset.code,
   right: asset.serial ? `S/N ${asset.serial}` : nm(assetCat(asset.cat)),
+  n: 1,
+});
+
+/** The label of a storage bin. */
+export const lblBin = (bin: Readonly<Bin>): LabelRow => ({
+  title: L('موقع ', 'Bin ') + bin.code,
+  sub: nm(wh(bin.wh)),
+  code: bcBinCode(bin),
+  right: bin.note ?? '',
   n: 1,
 });
 

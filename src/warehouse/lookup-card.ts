@@ -12,12 +12,14 @@ import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT, act } from '../shell/registries.ts';
 import { can, canRoute } from '../tenancy/rights.ts';
+import { binCard } from './bin-card.ts';
 import { clientItemCard } from './client-item-card.ts';
 import { bcResolve, type ScannedItem, type ScanResult } from './code-resolver.ts';
 import { isPrintable, linkCode } from './item-codes.ts';
+import { palCard } from './pallets.ts';
 import { bcBinCode } from './printed-codes.ts';
 import { bcBeep, scanOk } from './scan-feedback.ts';
-import { binCard, palCard, slotPanel } from './tracked-stock.ts';
+import { slotPanel } from './stock-locations.ts';
 
 /** Shows what a scanned code is when no screen waits for it. */
 

@@ -1,7 +1,7 @@
 import { S } from '../kernel/state.ts';
 import { wh } from '../ledger/lookups.ts';
 import type { Item } from '../ledger/records.ts';
-import type { Bin } from './tracked-stock.ts';
+import type { Bin } from './bins.rules.ts';
 
 /** The codes printed on labels of lots, locations and bins. `bcResolve` reads them back. */
 

@@ -3,9 +3,9 @@ import { DOC } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { closeAfterScan } from './camera-overlay.ts';
 import { scanLookup } from './lookup-card.ts';
+import { wScan } from './pallets.ts';
 import { scanErr } from './scan-feedback.ts';
 import { scanToLines } from './scan-lines.ts';
-import { wScan } from './tracked-stock.ts';
 
 /** Hands every scanned code to the one place that should take it. */
 

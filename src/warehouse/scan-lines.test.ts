@@ -2,10 +2,10 @@ import { beforeEach, expect, test } from 'vitest';
 import { blankLine } from '../documents/line-kinds.ts';
 import { DOC, S, setDOC } from '../kernel/state.ts';
 import type { Item } from '../ledger/records.ts';
-import { openCompany } from '../ledger/testing.ts';
+import { addMove } from '../ledger/stock.ts';
+import { openCompany, TODAY } from '../ledger/testing.ts';
 import { bcResolve, type ScannedItem } from './code-resolver.ts';
 import { countScan } from './scan-lines.ts';
-import { snWhere } from './tracked-stock.ts';
 
 const item = (id: string, more: Partial<Item> = {}): Item => ({
   id,
@@ -53,10 +53,7 @@ test('a line without an item that has been filled in stays', () => {
 });
 
 test('units with serial numbers are counted once', () => {
-  const remove = snWhere.wrap(
-    'test',
-    () => (sn) => (sn.startsWith('SN') ? { item: 'PUMP', wh: 'WH-01', bin: '', lot: '' } : undefined),
-  );
+  addMove('receipt', TODAY, 'PUMP', 'WH-01', 2, 0, { sns: ['SN1', 'SN2'] });
   edit('dn');
   scan('SN1');
   expect(scan('SN2')).toMatchObject({ sns: ['SN1', 'SN2'], qty: 2 });
@@ -64,5 +61,4 @@ test('units with serial numbers are counted once', () => {
   expect(() => scan('PUMP')).toThrow('serial number');
   expect(() => scan('VISIT')).toThrow('service');
   expect(quantities()).toEqual(['PUMP 2']);
-  remove();
 });

@@ -7,21 +7,30 @@ import { fmtQ, r4 } from '../ledger/money.ts';
 import type { Item, Tracking } from '../ledger/records.ts';
 import { bcResolve, type ScannedItem } from './code-resolver.ts';
 import { scanErr, scanOk } from './scan-feedback.ts';
-import { lastBin } from './tracked-stock.ts';
+import { lastBin } from './slots.ts';
 
 /** Scans into the lines of the document that is being edited. */
 
 declare module '../documents/line-columns.ts' {
-  interface GridLine extends Tracking {}
+  interface GridLine extends Tracking {
+    /** The destination bin of a transfer. */
+    bin2?: string;
+  }
 }
 
-/** Fills in what choosing the item by hand would, and the bin into which it was received last. */
-export function lineDefaults(line: GridLine, item: Readonly<Item>): void {
+/** Suggests the bin into which the item came last, for what is received or adjusted. True when there is one. */
+export function suggestBin(line: GridLine): boolean {
   const { lk = '', wh } = DOC as EditedDocument;
-  lineKind(lk).fill?.(line, item);
-  if (!['grn', 'adj'].includes(lk) || line.bin || !wh) return;
-  const bin = lastBin(item.id, wh);
+  if (!['grn', 'adj'].includes(lk) || line.bin || !line.item || !wh) return false;
+  const bin = lastBin(line.item, wh);
   if (bin) line.bin = bin;
+  return !!bin;
+}
+
+/** Fills in what choosing the item by hand would. */
+export function lineDefaults(line: GridLine, item: Readonly<Item>): void {
+  lineKind(DOC?.lk ?? '').fill?.(line, item);
+  suggestBin(line);
 }
 
 /** The line for an item and a lot: its own, an empty one or a new one. */

@@ -1,0 +1,52 @@
+import { addBookRule } from '../ledger/book-rules.ts';
+import { addSum, joined, parted } from '../ledger/books.ts';
+import { COLLECTIONS } from '../ledger/collections.ts';
+import { SAME_QTY } from '../ledger/money.ts';
+import { NAMED } from '../ledger/references.ts';
+
+/** Storage bins: the places within a warehouse. */
+
+export interface Bin {
+  id: string;
+  wh: string;
+  /** Unique within the warehouse. Stock moves name a bin by its code. */
+  code: string;
+  note?: string;
+  /** A bin without the field is active. */
+  active?: boolean;
+}
+
+declare module '../kernel/state.ts' {
+  interface CompanyData {
+    bins: Bin[];
+  }
+}
+
+COLLECTIONS.push({ name: 'bins', key: 'id', modules: ['inv'] });
+NAMED['warehouses']?.push(['bins', 'wh']);
+
+/** By warehouse and code. */
+addSum('bins', { bins: ({ wh, code }) => [[joined(wh, code), 1]] });
+addSum('inactive bins', { bins: ({ wh, code, active }) => (active === false ? [[joined(wh, code), 1]] : []) });
+addSum('bin moves', { moves: ({ wh, bin }) => (bin ? [[joined(wh, bin), 1]] : []) });
+addSum('in bin', { moves: ({ wh, bin, qty }) => (bin ? [[joined(wh, bin), qty]] : []) });
+
+addBookRule('bin', {
+  touches: { bins: ({ wh, code }) => [joined(wh, code)], moves: ({ wh, bin }) => (bin ? [joined(wh, bin)] : []) },
+  check(key, books) {
+    const count = books.sum('bins', key);
+    const code = parted(key)[1] ?? '';
+    if (count > 1) return { ar: `الموقع ${code} موجود`, en: `Bin ${code} already exists` };
+    if (!count && books.sum('bin moves', key)) return { ar: `الموقع ${code} غير موجود`, en: `Bin ${code} does not exist` };
+    return undefined;
+  },
+});
+
+// Stock may come back into an inactive bin: a cancelled delivery returns to where it was taken from.
+addBookRule('inactive bin', {
+  touches: { bins: ({ wh, code }) => [joined(wh, code)] },
+  check: (key, books) =>
+    books.sum('inactive bins', key) && books.sum('in bin', key) > SAME_QTY
+      ? { ar: 'الموقع به رصيد. انقل الرصيد أولاً', en: 'The bin holds stock. Move it first' }
+      : undefined,
+});
