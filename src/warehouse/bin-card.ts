@@ -9,6 +9,7 @@ import { barcode } from './barcode.ts';
 import type { Bin } from './bins.rules.ts';
 import { bcBinCode } from './printed-codes.ts';
 import { binContents, binUsed } from './slots.ts';
+import './tracking.css';
 import { codeOr, expiryDate } from './stock-locations.ts';
 
 /** Opens the card of a storage bin: its label and what lies in it. */

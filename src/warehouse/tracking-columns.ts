@@ -17,6 +17,7 @@ import { suggestBin } from './scan-lines.ts';
 import { binsOf, byCode, slotBal } from './slots.ts';
 import { serialsIn } from './tracking.ts';
 import { trkTxt, trkTxtP } from './tracking-notes.ts';
+import './tracking.css';
 
 /** Bins, lots and serial numbers in the line grid of stock documents. */
 
@@ -82,7 +83,7 @@ const serialBox = ({ sns = [] }: GridLine, { index, field }: CellPlace): Html =>
 function trackingCell(line: GridLine, at: CellPlace): Html {
   const item = itemById(line.item);
   if (item?.track === 'serial') return serialBox(line, at);
-  if (item?.track !== 'lot') return html`<span class="muted">—</span>`;
+  if (item?.track !== 'lot') return html`<p class="muted">—</p>`;
   return isIncoming(line, at.doc) ? newLot(line, at) : lotChoice(line, item.id, at);
 }
 
