@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PortalRequest } from '../src/hr/hc.rules.ts';
 import type { PortalAccount, PortalReply } from '../src/hr/portal-calls.rules.ts';
+import { approveHrRequest } from '../src/hr/request-decisions.ts';
 import { setClock } from '../src/kernel/clock.ts';
 import type { User } from '../src/kernel/state.ts';
 import { COMPANY, TENANT, type Visitor } from './seed.ts';
@@ -117,6 +118,20 @@ test('employees clock in while human resources fills the same month: nothing is 
       { '01': { st: 'P' }, '15': { in: '09:00', src: 'ess' } },
     ]);
   expect(page.lost).toEqual([]);
+});
+
+test('a request that its employee has just cancelled can no longer be approved', async () => {
+  const ali = await employee('e3');
+  const id = await request(ali, { type: 'leave', lt: 'annual', from: '2026-08-02', to: '2026-08-04' });
+  const page = await hrPage();
+  expect(await told(ask(ali, 'cancel', { id }))).toEqual([200]);
+  page.work(() => approveHrRequest(id, ''));
+  expect(page.books.leaves).toHaveLength(1);
+  await page.exchange();
+  await page.exchange();
+  expect(page.books.leaves).toEqual([]);
+  expect(page.books.hrReqs.find((asked) => asked.id === id)?.status).toBe('cancelled');
+  expect(page.lost).toHaveLength(1);
 });
 
 test('human resources gives, resets and takes back access; each employee has one account', async () => {

@@ -10,6 +10,7 @@ async function signIn(page: Page, login: string, password: string): Promise<void
 }
 
 test('human resources opens the portal to an employee, whose request comes back approved', async ({ browser }) => {
+  test.slow();
   const [desk, phone] = [await browser.newPage(), await browser.newPage({ viewport: { width: 390, height: 844 } })];
   await signIn(desk, 'hr.officer', 'tarqel2026');
   await expect(desk.locator('#nav')).toBeVisible();

@@ -2,6 +2,7 @@ import { CallError, call } from '../cloud/connection.ts';
 import type { Body, Reply } from '../cloud/contract.ts';
 import { type CompanyData, setS } from '../kernel/state.ts';
 import { TErr } from '../kernel/texts.ts';
+import { ensureCollections } from '../ledger/collections.ts';
 import { defaultSettings } from '../ledger/company.ts';
 import type { Employee, PayLine } from '../ledger/records.ts';
 import { clearError, merr, toast } from '../shell/messages.ts';
@@ -46,11 +47,9 @@ function essPseudoDoc({ company, emp, slips }: PortalView): CompanyData {
     })),
     users: [],
     audit: [],
-    accounts: [],
-    requests: [],
     seq: {},
   };
-  return books as CompanyData;
+  return ensureCollections(books as CompanyData);
 }
 
 export function showView(view: PortalView | undefined): void {
