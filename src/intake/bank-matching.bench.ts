@@ -1,4 +1,4 @@
-import { median } from '../../tools/median.ts';
+import { median, medianOf } from '../../tools/median.ts';
 import { S, setS } from '../kernel/state.ts';
 import { emptyCompany } from '../ledger/company.ts';
 import type { Contact, JournalEntry, Sale } from '../ledger/records.ts';
@@ -53,7 +53,7 @@ function line(at: number): BankLine {
 
 const many = <T>(count: number, make: (at: number) => T): T[] => Array.from({ length: count }, (_, at) => make(at));
 
-/** Statement lines matched against open invoices and entries, and the longest time for which that holds up the page. */
+/** Statement lines matched against open invoices and entries, and the longest hold of the page in a run: the median of all runs. */
 export default async function bankMatch(): Promise<Record<string, number>> {
   setS(emptyCompany());
   Object.assign(S, {
@@ -62,13 +62,19 @@ export default async function bankMatch(): Promise<Record<string, number>> {
     entries: many(20_000, entry),
     bankLines: many(2000, line),
   });
-  let longest = 0;
-  let last = performance.now();
-  const timer = setInterval(() => {
-    longest = Math.max(longest, performance.now() - last);
-    last = performance.now();
+  const holds: number[] = [];
+  const bankMatch = await median(9, async () => {
+    let longest = 0;
+    let last = performance.now();
+    const look = (): void => {
+      longest = Math.max(longest, performance.now() - last);
+      last = performance.now();
+    };
+    const timer = setInterval(look);
+    await inSlices(suggestionsFor(S.bankLines));
+    look();
+    clearInterval(timer);
+    holds.push(longest);
   });
-  const bankMatch = await median(5, () => inSlices(suggestionsFor(S.bankLines)));
-  clearInterval(timer);
-  return { bankMatch, bankMatchHold: Number(longest.toFixed(3)) };
+  return { bankMatch, bankMatchHold: medianOf(holds) };
 }
