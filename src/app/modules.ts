@@ -45,6 +45,7 @@ import { install as payrollButtons } from '../hr/payroll-buttons.ts';
 import { install as payrollLink } from '../hr/payroll-link.ts';
 import { install as portal } from '../hr/portal.ts';
 import { install as portalAccounts } from '../hr/portal-accounts.ts';
+import { install as hrForms } from '../hr/printed-forms.ts';
 import { install as employeeRequests } from '../hr/requests.ts';
 import { install as hrSettings } from '../hr/settings.ts';
 import { install as shifts } from '../hr/shifts.ts';
@@ -241,6 +242,7 @@ export const MODULES: readonly (() => void)[] = [
   payItems,
   endOfService,
   employeeRequests,
+  hrForms,
   employeeAttendance,
   employeeAdvances,
   countryLabels,
