@@ -7,6 +7,9 @@ import type { JournalEntry } from '../src/ledger/records.ts';
 
 /** What has been posted stays as it is, and an entry does what its document says. */
 
+/** Whether a document is not valid yet: a draft, or a claim that awaits approval. */
+export const isDraft = (record: AnyRecord): boolean => ['draft', 'sub'].includes(String(record['status']));
+
 const isOver = (record: AnyRecord | undefined): boolean => !record || ['cancelled', 'void'].includes(String(record['status']));
 
 /** Whether the change takes a record out of the books: it is deleted or cancelled. */
@@ -20,6 +23,8 @@ const LASTING = [
   'vouchers',
   'stockDocs',
   'payrolls',
+  'claims',
+  'prodOrders',
   'depRuns',
   'vatReturns',
   'eosRuns',
@@ -29,8 +34,24 @@ const LASTING = [
   'clubRecs',
 ];
 
-const FIELDS = ['no', 'kind', 'date', 'ct', 'je', 'method', 'amount', 'counterAcc', 'period', 'from', 'to', 'net', 'zone'];
-const LINE_FIELDS = ['acc', 'item', 'qty', 'price', 'disc', 'tax', 'amt', 'emp', 'net', 'sku', 'pallets', 'lot', 'exp'];
+const FIELDS = [
+  'no',
+  'kind',
+  'date',
+  'ct',
+  'emp',
+  'via',
+  'je',
+  'method',
+  'amount',
+  'counterAcc',
+  'period',
+  'from',
+  'to',
+  'net',
+  'zone',
+];
+const LINE_FIELDS = ['acc', 'item', 'qty', 'price', 'disc', 'tax', 'amt', 'vat', 'emp', 'net', 'sku', 'pallets', 'lot', 'exp'];
 
 /** What a posted document says in the books. */
 const core = (record: AnyRecord): string => {
@@ -40,8 +61,8 @@ const core = (record: AnyRecord): string => {
 
 /** Refuses to change what a posted document says. A receipt or payment is corrected by those who may. */
 export function checkLasting({ list, was, is }: RecordChange, mayCorrect: boolean): void {
-  if (!LASTING.includes(list) || !was || was['status'] === 'draft') return;
-  const stays = !!is && is['status'] !== 'draft' && !(isOver(was) && !isOver(is));
+  if (!LASTING.includes(list) || !was || isDraft(was)) return;
+  const stays = !!is && !isDraft(is) && !(isOver(was) && !isOver(is));
   if (!stays || (core(is) !== core(was) && !(list === 'vouchers' && mayCorrect)))
     fail('لا يمكن تعديل مستند مرحّل أو حذفه', 'A posted document cannot be changed or deleted');
 }

@@ -71,7 +71,7 @@ async function storeRecords(place: Place, list: string, changes: readonly Record
 }
 
 async function storeMember(place: Place, { name, was, is }: MemberChange): Promise<void> {
-  if (was !== undefined) await remember(place, name, ITSELF, was);
+  await remember(place, name, ITSELF, was);
   await put(place, name, ITSELF, is, PLACE_OF_MEMBER);
 }
 

@@ -8,7 +8,7 @@ import { originOf } from '../src/ledger/document-entries.ts';
 import type { JournalEntry } from '../src/ledger/records.ts';
 import type { Attachment } from '../src/output/attachments.rules.ts';
 import { type ApprovalRequest, mayDecide, RTYPES } from '../src/tenancy/requests.rules.ts';
-import { checkLasting } from './posted-rules.ts';
+import { checkLasting, isDraft } from './posted-rules.ts';
 import { notYours } from './refusals.ts';
 import { coveredBy, type Rights, rightsOf, type Writer } from './rights.ts';
 
@@ -23,8 +23,7 @@ interface Context {
 
 type Check = (change: RecordChange, context: Context) => void;
 
-const isValid = (record: AnyRecord | undefined): boolean =>
-  !!record && !['draft', undefined].includes(record['status'] as string);
+const isValid = (record: AnyRecord | undefined): boolean => !!record?.['status'] && !isDraft(record);
 
 /**
  * Drafts that the approval gate lets become valid, and the module whose right to post they need. Receipts,
@@ -34,6 +33,8 @@ const GATED: Record<string, string> = {
   sales: 'sales',
   bills: 'purch',
   payrolls: 'hr',
+  claims: 'hr',
+  prodOrders: 'inv',
   entries: 'gl',
   wmsDocs: 'inv',
   clubRecs: 'gl',

@@ -41,6 +41,7 @@ export const journalEntry = formOf<JournalEntry>()({
   at: text,
   reversedBy: maybe.text,
   reversalOf: maybe.text,
+  payrollMonth: maybe.text,
 });
 
 const currency = formOf<DocCurrency>()({
@@ -150,6 +151,7 @@ export const voucher = formOf<Voucher>()({
   payroll: maybe.text,
   gosiFor: maybe.text,
   vatFor: maybe.text,
+  spentBy: maybe.text,
   bankLine: maybe.text,
   pos: maybe.text,
   payFor: maybe.text,

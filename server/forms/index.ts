@@ -37,6 +37,7 @@ import {
   storageSku,
   storageZone,
 } from './industries.ts';
+import { billOfMaterials, expenseClaim, productionOrder, timesheetEntry } from './management.ts';
 import { account, assetCategory, contact, employee, item, itemCategory, project, warehouse } from './master-data.ts';
 import { budget, settings } from './settings.ts';
 import { storageBin } from './warehouse.ts';
@@ -98,6 +99,10 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   bankLines: bankLine,
   bankRules: bankRule,
   bins: storageBin,
+  timesheets: timesheetEntry,
+  boms: billOfMaterials,
+  prodOrders: productionOrder,
+  claims: expenseClaim,
 };
 
 /** The last counter value of each numbering key. */
@@ -111,6 +116,7 @@ const MEMBERS: { [K in Exclude<keyof CompanyData, ListName>]-?: z.ZodType<Compan
   demo: flag,
   hrSet: hrSettings.optional(),
   budgets: z.record(text, budget).optional(),
+  tsAlloc: z.record(text, text).optional(),
 };
 
 const formFor = (forms: object, name: string): z.ZodType | undefined =>

@@ -90,4 +90,4 @@ export const settings = formOf<CompanySettings>()({
 
 type Budget = NonNullable<CompanyData['budgets']>[string];
 
-export const budget = formOf<Budget>()({ fy: text, lines: z.record(text, z.array(number)), at: text, cc: maybe.text });
+export const budget = formOf<Budget>()({ fy: text, lines: z.record(text, z.array(number).length(12)), at: text, cc: maybe.text });

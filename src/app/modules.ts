@@ -56,6 +56,11 @@ import { install as contracts } from '../industries/contract-screens.ts';
 import { install as storage } from '../industries/storage.ts';
 import { install as bank } from '../intake/bank.ts';
 import { install as startOver } from '../local/start-over.ts';
+import { install as boms } from '../management/boms.ts';
+import { install as budgets } from '../management/budgets.ts';
+import { install as expenseClaims } from '../management/claims.ts';
+import { install as production } from '../management/production.ts';
+import { install as timesheets } from '../management/timesheets.ts';
 import { install as attachmentPanel } from '../output/attachment-panel.ts';
 import { install as attachmentRegister } from '../output/attachment-register.ts';
 import { install as attachmentViewer } from '../output/attachment-viewer.ts';
@@ -246,6 +251,11 @@ export const MODULES: readonly (() => void)[] = [
   employeeAttendance,
   employeeAdvances,
   countryLabels,
+  budgets,
+  timesheets,
+  production,
+  boms,
+  expenseClaims,
   operatorConsole,
   subscriberForm,
   subscriberCard,

@@ -22,6 +22,7 @@ describe('three-way merge', () => {
     ['a record is edited both ways', { l: [one] }, { l: [edited] }, { l: [{ id: '1', ar: 'y' }] }, { l: [{ id: '1', ar: 'y' }] }, 1],
     ['counters never go back', { seq: { a: 1 } }, { seq: { a: 3, b: 1 } }, { seq: { a: 2, c: 9 } }, { seq: { a: 3, c: 9, b: 1 } }, 0],
     ['a list without keys is added to', { l: ['a'] }, { l: ['a', 'b', 'c'] }, { l: ['a', 'c', 'd'] }, { l: ['a', 'c', 'd', 'b'] }, 0],
+    ['a row of figures is one value', { l: [1, 2] }, { l: [1, 3] }, { l: [4, 2] }, { l: [4, 2] }, 1],
     ['accounts are told apart by their codes', { l: [{ code: '1' }] }, { l: [{ code: '1', ar: 'x' }, { code: '2' }] }, { l: [{ code: '1' }, { code: '3' }] }, { l: [{ code: '1', ar: 'x' }, { code: '3' }, { code: '2' }] }, 0],
     ['so are tax codes in the settings', { s: { taxes: [{ code: 'S' }, { code: 'Z' }] } }, { s: { taxes: [{ code: 'S', rate: 5 }, { code: 'Z' }] } }, { s: { taxes: [{ code: 'S' }, { code: 'Z', ar: 'x' }] } }, { s: { taxes: [{ code: 'S', rate: 5 }, { code: 'Z', ar: 'x' }] } }, 0],
     ['one code comes to mean two accounts', { l: [] }, { l: [{ code: '1', ar: 'x' }] }, { l: [{ code: '1', ar: 'y' }] }, { l: [{ code: '1', ar: 'y' }] }, 1],

@@ -40,11 +40,15 @@ function mergeRecords(base: object, mine: object, theirs: object): Merge<Values>
 
 type Side = Map<string, unknown>;
 
+/** Figures in a list belong together, such as the twelve months of a budget. */
+const areFigures = (list: readonly unknown[]): boolean => list.some((value) => typeof value === 'number');
+
 function mergeValues(name: string, b: unknown, m: unknown, t: unknown): Merge<unknown> {
   if (same(m, b)) return { out: t, conflicts: 0 };
   if (same(t, b) || same(t, m)) return { out: m, conflicts: 0 };
   if (name === 'seq' && isRecord(m) && isRecord(t)) return { out: largest(t, m), conflicts: 0 };
-  if (Array.isArray(m) && Array.isArray(t) && (Array.isArray(b) || b === undefined)) return mergeLists(b ?? [], m, t);
+  const areLists = Array.isArray(m) && Array.isArray(t) && (Array.isArray(b) || b === undefined);
+  if (areLists && !areFigures([...m, ...t])) return mergeLists(b ?? [], m, t);
   if (isRecord(m) && isRecord(t)) return mergeRecords(isRecord(b) ? b : {}, m, t);
   return { out: t, conflicts: 1 };
 }

@@ -42,6 +42,9 @@ export interface Taken {
   lost: Lost[];
 }
 
+/** Whether the record can be posted or approved: then the whole of it is decided on, and its fields are not merged. */
+const hasState = ({ is = {} }: RecordChange): boolean => 'status' in is || 'st' in is;
+
 /**
  * One company's document as the server has it (the base) and as the page has it, with the changesets that lie
  * between them. It runs in a worker: comparing large documents would hold up the page.
@@ -130,7 +133,7 @@ export function createReplica() {
         settled,
         lost,
         renum,
-        merges: (change) => own.has(recordKey(change)) || !('status' in (change.is ?? {})),
+        merges: (change) => own.has(recordKey(change)) || !hasState(change),
       };
       return rebaseOnAnswer();
     },

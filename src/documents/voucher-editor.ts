@@ -39,6 +39,7 @@ declare module '../kernel/state.ts' {
     payroll?: string;
     gosiFor?: string;
     vatFor?: string;
+    spentBy?: string;
   }
 }
 

@@ -1,10 +1,13 @@
 import { addSum, type Books, joined } from './books.ts';
-import { openBooks, role } from './lookups.ts';
+import { openBooks } from './lookups.ts';
 import { r2, sum } from './money.ts';
 import type { PayLine, Voucher, VoucherLine } from './records.ts';
 
-/** What a payment can settle besides supplier bills: salaries and social insurance of a payroll, a VAT settlement. */
-export type Due = 'payroll' | 'gosiFor' | 'vatFor';
+/**
+ * What a payment can settle besides supplier bills: salaries and social insurance of a payroll, a VAT settlement, what
+ * an employee has spent for the company.
+ */
+export type Due = 'payroll' | 'gosiFor' | 'vatFor' | 'spentBy';
 
 const ofPayroll =
   (amount: (line: PayLine) => number) =>
@@ -13,11 +16,35 @@ const ofPayroll =
     return run?.status === 'posted' ? sum(run.lines, amount) : 0;
   };
 
+type Read<R> = (id: string, books: Books) => R;
+
+/** The account of a system role; empty when the chart lacks it. */
+const ofRole =
+  (name: string): Read<string> =>
+  (_id, books) =>
+    books.role(name) ?? '';
+
+const currentAccount: Read<string> = (id, books) => books.find('employees', id)?.accs?.cur ?? '';
+
+/** Credits less debits by account. */
+addSum('credit balance', {
+  *entries({ status, lines }) {
+    if (status === 'posted') for (const { acc, dr, cr } of lines) yield [acc, cr - dr];
+  },
+});
+
+/** What an employee's current account shows, before the payments for it. */
+function spentBy(id: string, books: Books): number {
+  const account = currentAccount(id, books);
+  return books.sum('credit balance', account) + books.sum('paid', joined('spentBy', id, account));
+}
+
 /** For each due: the account on which it is owed, and the amount. */
-export const DUES: Readonly<Record<Due, { role: string; owed: (id: string, books: Books) => number }>> = {
-  payroll: { role: 'sal_pay', owed: ofPayroll((line) => line.net) },
-  gosiFor: { role: 'gosi_pay', owed: ofPayroll((line) => line.gosiEe + line.gosiEr) },
-  vatFor: { role: 'vat_pay', owed: (id, books) => Math.max(0, books.find('vatReturns', id)?.net ?? 0) },
+export const DUES: Readonly<Record<Due, { account: Read<string>; owed: Read<number> }>> = {
+  payroll: { account: ofRole('sal_pay'), owed: ofPayroll((line) => line.net) },
+  gosiFor: { account: ofRole('gosi_pay'), owed: ofPayroll((line) => line.gosiEe + line.gosiEr) },
+  vatFor: { account: ofRole('vat_pay'), owed: (id, books) => Math.max(0, books.find('vatReturns', id)?.net ?? 0) },
+  spentBy: { account: currentAccount, owed: spentBy },
 };
 
 type DueLinks = Partial<Pick<Voucher, Due>>;
@@ -44,4 +71,5 @@ export function* paidParts(voucher: Voucher): Generator<[key: string, amount: nu
 addSum('paid', { vouchers: paidParts });
 
 /** What has been paid of a due. */
-export const paidOf = (due: Due, id: string): number => r2(openBooks.sum('paid', joined(due, id, role(DUES[due].role))));
+export const paidOf = (due: Due, id: string): number =>
+  r2(openBooks.sum('paid', joined(due, id, DUES[due].account(id, openBooks))));

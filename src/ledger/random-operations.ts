@@ -9,7 +9,7 @@ import { cancelLastDep, nextDepPeriod, runDepreciation } from './depreciation.ts
 import { disposeAsset } from './disposal.ts';
 import { DUES } from './dues.ts';
 import { fxEnsureAcc, revalueBalances } from './exchange.ts';
-import { role } from './lookups.ts';
+import { openBooks, role } from './lookups.ts';
 import { nextCode } from './numbers.ts';
 import { cancelPayroll, deletePayroll, postPayroll, preparePayroll } from './payroll.ts';
 import { deleteDraft, postDraft, reverseEntry, saveJournalDraft } from './posting.ts';
@@ -97,7 +97,7 @@ export function anything(random: () => number): () => unknown {
       date: date(),
       method: '1102',
       amount: 0,
-      lines: [{ acc: role(DUES[due].role), amt }, ...(random() < 0.2 ? [{ acc: '5210', amt: 5 }] : [])],
+      lines: [{ acc: DUES[due].account('', openBooks), amt }, ...(random() < 0.2 ? [{ acc: '5210', amt: 5 }] : [])],
       [due]: id(due === 'vatFor' ? S.vatReturns : S.payrolls, 'posted'),
     };
   };

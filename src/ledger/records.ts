@@ -475,6 +475,8 @@ export interface Voucher {
   payroll?: string;
   gosiFor?: string;
   vatFor?: string;
+  /** The employee whose expenses it reimburses. */
+  spentBy?: string;
   bankLine?: string;
   pos?: string;
   payFor?: string;

@@ -63,7 +63,7 @@ addBookRule('allocation', {
   },
 });
 
-/** Salaries, social insurance and VAT are paid up to what is owed. */
+/** Salaries, social insurance, VAT and expenses of employees are paid up to what is owed. */
 addBookRule('due', {
   touches: {
     vouchers: (voucher) => duesOf(voucher).map(([due, id]) => joined(due, id)),
@@ -72,13 +72,14 @@ addBookRule('due', {
   },
   check(key, books) {
     const [due, id] = parted(key) as [Due, string];
-    const account = books.role(DUES[due].role) ?? '';
+    const account = DUES[due].account(id, books);
     const by = r2(books.sum('paid', joined(due, id, account)) - DUES[due].owed(id, books));
     if (by <= halfUnit()) return undefined;
-    const no = (books.find('payrolls', id) ?? books.find('vatReturns', id))?.no ?? '';
+    const no = (books.find('payrolls', id) ?? books.find('vatReturns', id))?.no;
+    const { ar = '', en = ar } = books.find('employees', id) ?? {};
     return {
-      ar: `المدفوع عن ${no} يتجاوز المستحق بمقدار ${fmt(by)}`,
-      en: `Payments for ${no} exceed what is owed by ${fmt(by)}`,
+      ar: `المدفوع عن ${no ?? ar} يتجاوز المستحق بمقدار ${fmt(by)}`,
+      en: `Payments for ${no ?? en} exceed what is owed by ${fmt(by)}`,
       by,
     };
   },

@@ -8,7 +8,7 @@ import { audit } from './audit.ts';
 import { billBalance } from './bills.ts';
 import { joined } from './books.ts';
 import { DUES, duesOf, linksOf, paidOf, paidParts } from './dues.ts';
-import { acc, accLabel, bill, contact, openBooks, role, sale, voucher } from './lookups.ts';
+import { acc, accLabel, bill, contact, openBooks, sale, voucher } from './lookups.ts';
 import { fmt, halfUnit, r2, sum } from './money.ts';
 import { nextNo } from './numbers.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from './posting.ts';
@@ -63,7 +63,7 @@ function checkAlloc(v: VoucherInput, alloc: readonly VoucherAlloc[], most: numbe
 /** Refuses to pay more for a payroll or a VAT settlement than is still owed. */
 function checkDues(v: Voucher): void {
   for (const [due, id] of duesOf(v)) {
-    const account = role(DUES[due].role);
+    const account = DUES[due].account(id, openBooks);
     const owed = r2(DUES[due].owed(id, openBooks) - paidOf(due, id));
     const paying = sum([...paidParts(v)], ([key, amount]) => (key === joined(due, id, account) ? amount : 0));
     if (paying > owed + halfUnit())

@@ -1,3 +1,5 @@
+import { SINGLE } from '../ledger/collections.ts';
+
 /** What a company means to earn and spend in a fiscal year, month by month, without VAT. */
 export interface Budget {
   /** The first day of the fiscal year. */
@@ -16,3 +18,5 @@ declare module '../kernel/state.ts' {
     budgets?: Record<string, Budget>;
   }
 }
+
+SINGLE['budgets'] = ['gl'];

@@ -89,20 +89,26 @@ export const fact = (label: string, value: Piece, classes = ''): Html | false =>
     </div>
   `;
 
-/** Key figures in a row: name, figure, and optionally a line beneath and the route that a click opens. */
-export const kpis = (figures: readonly (readonly [name: Piece, figure: Piece, more?: Piece, route?: string])[]): Html => html`
-  <div class="kpis">
-    ${figures.map(
-      ([name, figure, more, route]) => html`
-        <div class="kpi"${route && html` data-a="go" data-r="${route}" role="button" tabindex="0"`}>
-          ${name}
-          <b>${figure}</b>
-          ${more}
-        </div>
-      `,
-    )}
-  </div>
-`;
+/**
+ * Key figures in a row: name, figure, and optionally a line beneath and the route that a click opens. When one figure has
+ * a line beneath, the others keep its place, so that all figures stand in line.
+ */
+export function kpis(figures: readonly (readonly [name: Piece, figure: Piece, more?: Piece, route?: string])[]): Html {
+  const hasMore = figures.some(([, , more]) => more);
+  return html`
+    <div class="kpis">
+      ${figures.map(
+        ([name, figure, more, route]) => html`
+          <div class="kpi"${route && html` data-a="go" data-r="${route}" role="button" tabindex="0"`}>
+            ${name}
+            <b>${figure}</b>
+            ${hasMore && html`<span>${more || '\u00a0'}</span>`}
+          </div>
+        `,
+      )}
+    </div>
+  `;
+}
 
 /** The number of a document; drafts have none. */
 export const docNo = (no: string): Html =>

@@ -36,6 +36,7 @@ export const CHOICES: Record<string, ChoiceList> = {
   buyTaxes: { all: () => OPT.taxes('buy'), label: taxLabel },
   accounts: accountList(() => true),
   revenueAccounts: accountList((account) => account.type === 'revenue'),
+  expenseAccounts: accountList((account) => account.type === 'expense'),
   counterAccounts: accountList((account) => !account.cash),
   projects: { all: () => OPT.projects(), label: (id) => coded(project(id)) },
   contacts: { all: () => choices(S.contacts), label: (id) => coded(contact(id)) },
@@ -43,12 +44,11 @@ export const CHOICES: Record<string, ChoiceList> = {
 };
 
 /** A choice list over one of `CHOICES`; only the chosen option is drawn until it is used. */
-export function lazySel({ id, on }: { id: string; on?: string }, list: string, value = '', placeholder?: string): Html {
+export function lazySel({ id, on }: { id?: string; on?: string }, list: string, value = '', placeholder?: string): Html {
   const label = value ? (CHOICES[list]?.label(value) ?? value) : (placeholder ?? '');
   return html`
     <select
-      class="in"
-      id="${id}"${on && html` data-on="${on}"`}
+      class="in"${id && html` id="${id}"`}${on && html` data-on="${on}"`}
       data-list="${list}"${placeholder !== undefined && html` data-ph="${placeholder}"`}${cellName()}
     >
       <option value="${value}" selected>${label}</option>

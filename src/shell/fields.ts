@@ -55,11 +55,10 @@ export const fld = (caption: Piece, control: Piece, classes = '', required = fal
   </label>
 `;
 
-/** A text field. Number fields accept separators and Arabic digits; read them with `vn`. */
+/** A text field; without an id in a row of an editor. Number fields accept separators and Arabic digits; read them with `vn`. */
 export const inp = (id: string, value: Piece = '', o: FieldOptions = {}): Html => html`
   <input
-    class="in"
-    id="${id}"
+    class="in"${id && html` id="${id}"`}
     value="${value}"${attrs({
       type: o.type === 'number' ? 'text' : (o.type ?? 'text'),
       inputmode: o.type === 'number' && 'decimal',
@@ -96,7 +95,7 @@ export const opt = (options: readonly Option[], selected: unknown = '', placehol
 };
 
 export const sel = (id: string, options: readonly Option[], selected: unknown = '', o: FieldOptions = {}): Html => html`
-  <select class="in" id="${id}"${attrs({ disabled: o.ro, 'data-on': o.on, 'data-plain': o.plain })}${cellName()}>
+  <select class="in"${id && html` id="${id}"`}${attrs({ disabled: o.ro, 'data-on': o.on, 'data-plain': o.plain })}${cellName()}>
     ${opt(options, selected, o.ph)}
   </select>
 `;

@@ -30,8 +30,8 @@ Object.assign(UI, { q: {}, f: {}, tab: {}, navOpen: {}, fresh: false });
 export const renderLogin = optional<[], void>('renderLogin');
 export const renderPlatform = optional<[], void>('renderPlatform');
 
-/** Screens without an Excel button, though they may contain tables. */
-const NO_EXPORT = ['dash', 'reports', 'setup', 'users'];
+/** Screens without an Excel button in the bar, though they may contain tables. */
+const NO_EXPORT = ['dash', 'reports', 'setup', 'users', 'budget'];
 
 const excelButton = (): Html => html`
   <button class="btn" data-a="xlview" data-key="excel" title="${L('تصدير إلى Excel', 'Export to Excel')}">

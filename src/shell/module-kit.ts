@@ -5,8 +5,9 @@ import { addDays } from '../ledger/dates.ts';
 import { fmt } from '../ledger/money.ts';
 import { ROUTE_PERM } from '../tenancy/rights.ts';
 import { closeButton } from './dialog.ts';
+import { inCell } from './fields.ts';
 import { ico } from './icons.ts';
-import { ACT, type NavItem } from './registries.ts';
+import { ACT, type Field, type NavItem } from './registries.ts';
 import { addRoute, NAV } from './routes.ts';
 
 /** What the screens of most modules are built from. Figures at the head of a screen: `kpis` in `cells.ts`. */
@@ -48,13 +49,72 @@ export function pmbar(done: number | null | undefined, planned?: number | null, 
 
 /** A button that adds a row to the table of an editor. The blank row is markup made by `html`. */
 export const addRowButton = (table: string, blankRow: Html, caption = L('إضافة سطر', 'Add line')): Html => html`
-  <button class="btn" data-a="rowadd" data-t="${table}" data-row="${blankRow.text}">${ico('plus')}${caption}</button>
+  <button class="btn sm" type="button" data-a="rowadd" data-t="${table}" data-row="${blankRow.text}">${ico('plus', 15)}${caption}</button>
 `;
 
 /** The button that removes its row. */
 export const removeRowButton = (): Html => html`
-  <button class="btn ghost" data-a="rowrm" aria-label="${L('حذف السطر', 'Remove line')}">${ico('x')}</button>
+  <button class="btn ghost icon sm" data-a="rowrm" aria-label="${L('حذف السطر', 'Remove line')}">${ico('x', 15)}</button>
 `;
+
+/** A column of the rows in an editor. */
+export interface RowField<T> {
+  /** Under this name `readRows` gives what was entered. */
+  key: keyof T & string;
+  h: string;
+  /** Figures, units under units. */
+  n?: boolean;
+  /** Share of the width; the column without one takes what the others leave. */
+  w?: string;
+  control: (row: Partial<T>) => Html;
+}
+
+const editorRow = <T>(fields: readonly RowField<T>[], row: Partial<T>): Html => html`
+  <tr>
+    <td class="k1" data-label="${L('سطر', 'Line')}"></td>
+    ${fields.map(({ key, h, n, control }) => {
+      const cell = inCell(
+        () => h,
+        () => control(row),
+      );
+      return html`<td data-field="${key}"${n && html` class="n"`} data-label="${h}">${cell}</td>`;
+    })}
+    <td class="rm">${removeRowButton()}</td>
+  </tr>
+`;
+
+/** The rows of an editor, with the button that adds a blank one. */
+export const rowTable = <T>(
+  id: string,
+  fields: readonly RowField<T>[],
+  rows: readonly Partial<T>[],
+  blank: Partial<T>,
+  caption: string,
+): Html => html`
+  <div>
+  <div class="tw">
+    <table class="t cards lines${fields.length < 5 && ' few'}" id="${id}">
+      <thead>
+        <tr>
+          <th class="k1">#</th>
+          ${fields.map(({ h, n, w }) => html`<th${n && html` class="n"`}${w && html` style="inline-size:${w}"`}>${h}</th>`)}
+          <th class="rm"></th>
+        </tr>
+      </thead>
+      <tbody>${rows.map((row) => editorRow(fields, row))}</tbody>
+    </table>
+  </div>
+  <div class="lfoot">${addRowButton(`#${id}`, editorRow(fields, blank), caption)}</div>
+  </div>
+`;
+
+/** What stands in the rows of such a table, by the keys of its fields. */
+export const readRows = <T>(id: string): Record<keyof T & string, string>[] =>
+  [...document.querySelectorAll(`#${id} tbody tr`)].map((row) => {
+    const cells = [...row.querySelectorAll<HTMLElement>('[data-field]')];
+    const entered = cells.map((cell) => [cell.dataset['field'], cell.querySelector<Field>('input, select')?.value.trim() ?? '']);
+    return Object.fromEntries(entered) as Record<keyof T & string, string>;
+  });
 
 export function install(): void {
   ACT.add(null, {

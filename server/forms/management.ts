@@ -1,0 +1,71 @@
+import { z } from 'zod';
+import type { ExpenseClaim, ExpenseClaimLine } from '../../src/management/claims.rules.ts';
+import type { BillOfMaterials, BillOfMaterialsLine, ProductionOrder } from '../../src/management/production.rules.ts';
+import type { TimesheetEntry } from '../../src/management/timesheets.rules.ts';
+import { flag, formOf, maybe, number, text } from './form.ts';
+
+const id = text.min(1);
+
+export const timesheetEntry = formOf<TimesheetEntry>()({
+  id,
+  emp: text,
+  date: text,
+  proj: text,
+  hrs: number.min(0).max(24),
+  st: z.enum(['draft', 'ok']),
+  by: maybe.text,
+});
+
+export const billOfMaterials = formOf<BillOfMaterials>()({
+  id,
+  code: text,
+  item: text,
+  out: number,
+  labour: number,
+  ovh: number,
+  lines: z.array(formOf<BillOfMaterialsLine>()({ item: text, qty: number })),
+  active: flag,
+});
+
+export const productionOrder = formOf<ProductionOrder>()({
+  id,
+  no: text,
+  bom: text,
+  qty: number,
+  wh: text,
+  date: text,
+  status: z.enum(['draft', 'posted', 'cancelled']),
+  item: maybe.text,
+  mat: maybe.number,
+  conv: maybe.number,
+  ovh: maybe.number,
+  total: maybe.number,
+  iss: maybe.text,
+  rcv: maybe.text,
+  cj: maybe.text,
+  rj: maybe.text,
+});
+
+const claimLine = formOf<ExpenseClaimLine>()({
+  date: text,
+  desc: text,
+  acc: text,
+  amt: number,
+  vat: number,
+  proj: text,
+  cc: maybe.text,
+});
+
+export const expenseClaim = formOf<ExpenseClaim>()({
+  id,
+  no: text,
+  emp: text,
+  date: text,
+  via: z.enum(['cur', 'cust']),
+  note: text,
+  lines: z.array(claimLine),
+  status: z.enum(['draft', 'sub', 'ok', 'rej']),
+  je: maybe.text,
+  at: maybe.text,
+  by: maybe.text,
+});

@@ -1,0 +1,31 @@
+import { S, UI } from '../kernel/state.ts';
+import { nm } from '../kernel/texts.ts';
+import { fyStartFor, todayISO, ymOf } from '../ledger/dates.ts';
+import { bgMonths } from './budget-figures.ts';
+import { ccList } from './cost-centres.ts';
+
+/** The fiscal year, cost centre and month that the budget screen shows. */
+
+/** The fiscal year that begins so many years after another one. */
+export const yearsOn = (fy: string, years: number): string => String(Number(fy.slice(0, 4)) + years) + fy.slice(4);
+
+export const bgFy = (): string => UI.f['bgfy'] || fyStartFor(todayISO());
+
+/** The chosen cost centre while it is active; empty for the whole company. */
+export const bgCc = (): string => (ccList() ?? []).find(({ id }) => id === UI.f['bgcc'])?.id ?? '';
+
+export const centreName = (): string => nm((ccList() ?? []).find(({ id }) => id === bgCc()));
+
+/** A fiscal year as people call it: 2026, or 2026 / 2027. */
+export function yearLabel(fy: string): string {
+  const year = fy.slice(0, 4);
+  return S.settings.fyStart === '01-01' ? year : `${year} / ${Number(year) + 1}`;
+}
+
+/** The last month of the comparison: by default the present one, as far as the year goes. */
+export function bgTo(): string {
+  const months = bgMonths(bgFy());
+  const [first, last] = [months[0] as string, months[11] as string];
+  const present = ymOf(todayISO());
+  return UI.f['bgto'] || (present < first ? first : present > last ? last : present);
+}

@@ -1,0 +1,101 @@
+import { type Html, html } from '../kernel/html.ts';
+import { UI } from '../kernel/state.ts';
+import { L, nm } from '../kernel/texts.ts';
+import { fyStartFor, todayISO, ymOf } from '../ledger/dates.ts';
+import { fmt, r2 } from '../ledger/money.ts';
+import { addAlerts, type DashboardAlert } from '../reports/alerts.ts';
+import { fld, type Option, sel } from '../shell/fields.ts';
+import { refresh } from '../shell/frame.ts';
+import { finish } from '../shell/guard.ts';
+import { IC } from '../shell/icons.ts';
+import { xNav } from '../shell/module-kit.ts';
+import { ACT, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
+import { tabs } from '../shell/tables.ts';
+import { canRoute } from '../tenancy/rights.ts';
+import { bgCc, bgFy, yearLabel, yearsOn } from './budget-choice.ts';
+import { budgetComparison, exportComparison } from './budget-comparison.ts';
+import { bgCompare, bgOf, saveBudget } from './budget-figures.ts';
+import { askRate, budgetGrid, exportBudget, fillGrid, monthTyped, typedBudget, yearTyped } from './budget-grid.ts';
+import { ccList } from './cost-centres.ts';
+
+/** Budgets of a fiscal year, for the company and its cost centres: set in a grid, then compared with what was posted. */
+
+function choices(): Html {
+  const present = fyStartFor(todayISO());
+  const years = [-1, 0, 1].map((n): Option => [yearsOn(present, n), yearLabel(yearsOn(present, n))]);
+  const centres = (ccList() ?? []).map((centre): Option => [centre.id, nm(centre)]);
+  const whole = L('الشركة كلها', 'Whole company');
+  return html`
+    <div class="toolbar">
+      ${fld(L('السنة المالية', 'Fiscal year'), sel('bgfy', years, bgFy(), { on: 'bgfy' }))}
+      ${centres.length > 0 && fld(L('مركز التكلفة', 'Cost centre'), sel('bgcc', centres, bgCc(), { on: 'bgcc', ph: whole }))}
+    </div>
+  `;
+}
+
+function budgetView(): ViewResult {
+  const preset = bgOf(bgFy(), bgCc()) ? 'cmp' : 'edit';
+  const options = [
+    ['cmp', L('الفعلي مقابل الموازنة', 'Actual vs budget')],
+    ['edit', L('إعداد الموازنة', 'Set the budget')],
+  ] as const;
+  return {
+    body: html`
+      ${choices()}
+      ${tabs('bgt', options, preset)}
+      ${(UI.tab['bgt'] ?? preset) === 'edit' ? budgetGrid() : budgetComparison()}
+    `,
+  };
+}
+
+/** Chooses what is shown. Figures that were typed for another year or centre are dropped. */
+function choose(key: 'bgfy' | 'bgcc' | 'bgto', value: string): void {
+  UI.f[key] = value;
+  if (key === 'bgfy') delete UI.f['bgto'];
+  if (key === 'bgcc') UI.tab['bgt'] = 'cmp';
+  UI.fresh = true;
+  refresh();
+}
+
+function save(): void {
+  const save = (): void => {
+    saveBudget(bgFy(), bgCc(), typedBudget());
+    UI.tab['bgt'] = 'cmp';
+  };
+  finish(save, L('تم حفظ الموازنة', 'Budget saved'));
+}
+
+/** Expense accounts that are more than a tenth over the company's budget. */
+function overBudget(asOf: string): DashboardAlert | undefined {
+  const fy = fyStartFor(asOf);
+  if (!bgOf(fy) || !canRoute('budget')) return undefined;
+  const over = bgCompare(fy, ymOf(asOf)).filter(({ a, bud, act }) => a.type === 'expense' && bud > 0 && act > r2(1.1 * bud));
+  if (!over.length) return undefined;
+  const names = over.slice(0, 3).map(({ a, pct = 0 }) => `${nm(a)} +${fmt(pct, 0)}%`);
+  return {
+    s: 'warn',
+    ic: 'target',
+    t: L(
+      `${over.length} حسابات مصروفات تجاوزت الموازنة بأكثر من 10%`,
+      `${over.length} expense accounts are over budget by more than 10%`,
+    ),
+    d: names.join(L('، ', ', ')),
+    go: 'budget',
+  };
+}
+
+export function install(): void {
+  IC['target'] = 'M12 3a9 9 0 1 1 0 18 9 9 0 0 1 0-18zM12 7.5a4.5 4.5 0 1 1 0 9 4.5 4.5 0 0 1 0-9zM12 12h.01';
+  xNav('gl', 'projects', ['budget', 'الموازنة التقديرية', 'Budgets', 'target'], 'gl.view');
+  VIEWS.add({ budget: budgetView });
+  addAlerts('budgets', overBudget);
+  ON.add({
+    bgfy: (field) => choose('bgfy', field.value),
+    bgcc: (field) => choose('bgcc', field.value),
+    bgto: (field) => choose('bgto', field.value),
+    bgann: yearTyped,
+    bgcell: monthTyped,
+  });
+  ACT.add('gl.create', { bgsave: save, bgfill: askRate, bgfillgo: fillGrid });
+  ACT.add(null, { bgcsv: exportBudget, bgcmpcsv: exportComparison });
+}

@@ -1,0 +1,67 @@
+import { addBookRule } from '../ledger/book-rules.ts';
+import { addSum, joined, parted } from '../ledger/books.ts';
+import { COLLECTIONS, SINGLE } from '../ledger/collections.ts';
+import { NAMED } from '../ledger/references.ts';
+
+/** The hours of an employee on one project and day. Days that have no hours have no record. */
+export interface TimesheetEntry {
+  id: string;
+  emp: string;
+  date: string;
+  /** Empty: internal and administrative work. */
+  proj: string;
+  hrs: number;
+  /** `ok`: approved. */
+  st: 'draft' | 'ok';
+  /** The user who last approved the week or opened it again. */
+  by?: string;
+}
+
+declare module '../kernel/state.ts' {
+  interface CompanyData {
+    timesheets: TimesheetEntry[];
+    /** The entry that spreads a month's payroll over the projects, by month. */
+    tsAlloc?: Record<string, string>;
+  }
+}
+
+declare module '../ledger/records.ts' {
+  interface JournalEntry {
+    /** The month whose payroll this entry spreads over the projects. */
+    payrollMonth?: string;
+  }
+}
+
+COLLECTIONS.push({ name: 'timesheets', key: 'id', modules: ['hr'] });
+SINGLE['tsAlloc'] = ['gl'];
+NAMED['employees']?.push(['timesheets', 'emp']);
+NAMED['projects']?.push(['timesheets', 'proj']);
+
+addSum('timesheet', { timesheets: ({ emp, date, proj }) => [[joined(emp, date, proj), 1]] });
+
+addBookRule('timesheet', {
+  touches: { timesheets: ({ emp, date, proj }) => [joined(emp, date, proj)] },
+  check(key, books) {
+    const by = books.sum('timesheet', key) - 1;
+    const [, date = ''] = parted(key);
+    return by > 0
+      ? {
+          ar: `سجّل مستخدم آخر ساعات هذا الموظف على المشروع نفسه في ${date}`,
+          en: `Another user has entered this employee's hours on the same project for ${date}`,
+          by,
+        }
+      : undefined;
+  },
+});
+
+addSum('payroll spread', { entries: ({ payrollMonth }) => (payrollMonth ? [[payrollMonth, 1]] : []) });
+
+addBookRule('payroll spread', {
+  touches: { entries: ({ payrollMonth }) => (payrollMonth ? [payrollMonth] : []) },
+  check(month, books) {
+    const by = books.sum('payroll spread', month) - 1;
+    return by > 0
+      ? { ar: `رواتب ${month} موزعة على المشاريع من قبل`, en: `The payroll of ${month} is already spread over projects`, by }
+      : undefined;
+  },
+});
