@@ -1,4 +1,6 @@
 import { expect, test } from '@playwright/test';
+import { applyAddon } from '../src/industries/ind.rules.ts';
+import { todayISO } from '../src/ledger/dates.ts';
 import { openBooks } from './books.ts';
 import { button } from './steps.ts';
 
@@ -47,4 +49,37 @@ test('a new company is prepared for its activity', async ({ page }) => {
   await page.getByRole('row', { name: /نادي الخليج/ }).click();
   await page.goto('/local.html#accounts');
   await expect(page.getByText('Membership revenue')).toBeVisible();
+});
+
+test('the front desk registers a member, sells a subscription and lets them in', async ({ page }) => {
+  await openBooks(page, 'clubdesk', { change: (d) => applyAddon(d, 'club') });
+  const dialog = page.getByRole('dialog');
+  const search = page.getByPlaceholder('Member name, mobile or member number');
+  await search.fill('0501234567');
+  await button(page, 'Register a new member').click();
+  await dialog.getByLabel('Name *', { exact: true }).fill('نورة');
+  await dialog.getByLabel('Mobile').fill('050 123 4567');
+  await button(page, 'Save & choose plan').click();
+  await dialog.getByLabel('Plan').selectOption({ label: 'Three months · 800 SAR' });
+  await dialog.getByLabel('Start date').fill('2026-01-01');
+  await expect(dialog.getByLabel('Ends')).toHaveValue('2026-03-31');
+  await dialog.getByLabel('Discount').fill('10');
+  await expect(dialog).toContainText('828.00');
+  await dialog.getByLabel('Start date').fill(todayISO());
+  await button(page, 'Issue subscription & invoice').click();
+  await expect(dialog.getByRole('row', { name: /MS-00001/ })).toContainText('INV-00001');
+
+  await dialog.getByRole('button', { name: 'Check in' }).click();
+  await expect(page.getByRole('row', { name: /نورة/ })).toContainText('Three months');
+  await expect(search).toBeFocused();
+  await expect(search).toHaveValue('');
+
+  await page.goto('/local.html#clubsubs');
+  await page.getByLabel('Through').fill(todayISO().slice(0, 7));
+  await button(page, 'Post entry').click();
+  await expect(page.getByText('To recognise: 0.00 from 0 subscriptions')).toBeVisible();
+  await page.getByRole('row', { name: /MS-00001/ }).click();
+  await button(page, 'Cancel subscription').click();
+  await button(page, 'Confirm cancel').click();
+  await expect(page.getByText('To refund the member, issue a credit note on the invoice')).toBeVisible();
 });

@@ -52,6 +52,7 @@ import { install as shifts } from '../hr/shifts.ts';
 import { install as workSites } from '../hr/work-sites.ts';
 import { install as activityChoice } from '../industries/activity-choice.ts';
 import { install as addOnSettings } from '../industries/add-on-settings.ts';
+import { install as club } from '../industries/club-screens.ts';
 import { install as contracts } from '../industries/contract-screens.ts';
 import { install as storage } from '../industries/storage.ts';
 import { install as bank } from '../intake/bank.ts';
@@ -211,6 +212,7 @@ export const MODULES: readonly (() => void)[] = [
   dataImport,
   activityChoice,
   addOnSettings,
+  club,
   contracts,
   storage,
   scanner,

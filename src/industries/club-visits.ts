@@ -4,6 +4,7 @@ import { uid } from '../kernel/random.ts';
 import { CURU, S } from '../kernel/state.ts';
 import { fail } from '../kernel/texts.ts';
 import { cCurrent, cPlan, cState, type Subscription } from './club.ts';
+import type { ClubVisit } from './club-records.rules.ts';
 
 /** Checks members in at the front desk. */
 
@@ -14,6 +15,12 @@ export const VISITS_LONGEST = 20_000;
 const AGAIN_AFTER = 10 * 60_000;
 
 export const cVisits = (subscription: string): number => S.clubVisits.filter(({ sub }) => sub === subscription).length;
+
+/** The visits from a day on, which begins at midnight by the clock of the device. The latest come last. */
+export function visitsSince(day: string): ClubVisit[] {
+  const midnight = new Date(`${day}T00:00`).toISOString();
+  return S.clubVisits.filter(({ at }) => at >= midnight);
+}
 
 /** The visits that are left in a subscription; none is given when the plan doesn't limit them. */
 export function visitsLeft({ id, plan }: Subscription): number | undefined {

@@ -28,6 +28,12 @@ export function todayISO(): string {
   return `${now.getFullYear()}-${two(now.getMonth() + 1)}-${two(now.getDate())}`;
 }
 
+/** A timestamp by the device's own clock and time zone: date, `T`, hour and minute. */
+export function localTime(at: string): string {
+  const time = new Date(at);
+  return new Date(time.getTime() - time.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
+}
+
 export const addDays = (date: string, days: number): string => {
   const at = new Date(utc(date) + days * DAY);
   return Number.isNaN(at.getTime()) ? date : at.toISOString().slice(0, 10);
