@@ -127,8 +127,8 @@ function freezeDialog(id: string): void {
     title: html`${L('تجميد الاشتراك ', 'Freeze subscription ')}<span class="num">${subscription.no}</span>`,
     body: html`
       <p class="hint">
-        ${L('الباقة تسمح بتجميد ', 'The plan allows ')}${allowed}
-        ${L(' يوم، استُخدم منها ', ' freeze days; used ')}${used}.
+        ${L('الباقة تسمح بتجميد ', 'The plan allows ')}${allowed}${L(' يوم، استُخدم منها ', ' freeze days; used ')}${used}.
+        <br>
         ${L('يُمدد تاريخ الانتهاء بعدد أيام التجميد.', 'The end date is extended by the frozen days.')}
       </p>
       <div class="fgrid">
