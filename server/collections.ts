@@ -14,5 +14,6 @@ import '../src/management/production.rules.ts';
 import '../src/management/timesheets.rules.ts';
 import '../src/output/attachments.rules.ts';
 import '../src/tenancy/requests.rules.ts';
+import '../src/trading/price-lists.rules.ts';
 import '../src/warehouse/bins.rules.ts';
 import '../src/warehouse/tracking.rules.ts';

@@ -40,6 +40,7 @@ import {
 import { billOfMaterials, expenseClaim, productionOrder, timesheetEntry } from './management.ts';
 import { account, assetCategory, contact, employee, item, itemCategory, project, warehouse } from './master-data.ts';
 import { budget, settings } from './settings.ts';
+import { priceList } from './trading.ts';
 import { storageBin } from './warehouse.ts';
 import { approvalRequest, attachment } from './workflow.ts';
 
@@ -103,6 +104,7 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   boms: billOfMaterials,
   prodOrders: productionOrder,
   claims: expenseClaim,
+  priceLists: priceList,
 };
 
 /** The last counter value of each numbering key. */

@@ -55,6 +55,7 @@ export const contact = formOf<Contact>()({
   limit: maybe.number,
   iban: maybe.text,
   rep: maybe.text,
+  pl: maybe.text,
   storeDefault: maybe.flag,
   src: maybe.text,
   member: maybe.flag,

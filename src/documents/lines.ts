@@ -203,7 +203,7 @@ export function cleanLines(kind: string): GridLine[] {
 /** Enter goes to the next line. On the last one it adds another, once that one holds something. */
 function enterPressed(event: KeyboardEvent): void {
   const target = event.target as Element;
-  const row = target.closest?.('.lines tbody tr');
+  const row = target.closest?.('.lines:not([id]) tbody tr');
   if (event.key !== 'Enter' || !row || target.tagName !== 'INPUT' || !DOC) return;
   event.preventDefault();
   const index = [...(row.parentElement?.children ?? [])].indexOf(row);
