@@ -9,7 +9,7 @@ import { finish } from '../shell/guard.ts';
 import { ACT, idOf, type ViewResult } from '../shell/registries.ts';
 import { searchText } from '../shell/search-text.ts';
 import { emptyList, searchBox, tbl } from '../shell/tables.ts';
-import { cCurrent, cMem, cState, cSub, type Member, registeredMembers } from './club.ts';
+import { cCurrent, cMem, cMemState, cSub, type Member, registeredMembers } from './club.ts';
 import { checkInButton, cPill, memberName, planName, renewCaption, sellButton } from './club-cells.ts';
 import { cEnd } from './club-periods.rules.ts';
 import { checkIn, visitsLeft, visitsSince } from './club-visits.ts';
@@ -24,7 +24,7 @@ const found = (wanted: string): Member[] =>
 
 function arrival(member: Member): Html {
   const current = cCurrent(member.id);
-  const state = current ? cState(current) : 'none';
+  const state = cMemState(member.id);
   const left = current && visitsLeft(current);
   const isAdmitted = state === 'active' && (left ?? 1) > 0;
   const visits = left !== undefined && html` · ${L('زيارات متبقية ', 'visits left ')}${Q(left)}`;

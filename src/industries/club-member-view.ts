@@ -10,7 +10,7 @@ import { fld, inp, v, vn } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
 import { ACT, idOf } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
-import { cCurrent, cMem, cPlan, cState, cSub, cSubsOf, type Member, type Subscription } from './club.ts';
+import { cCurrent, cMem, cMemState, cPlan, cState, cSub, cSubsOf, type Member, type Subscription } from './club.ts';
 import { checkInButton, cPill, period, planName, renewCaption, sellButton } from './club-cells.ts';
 import { cFrozenDays } from './club-periods.rules.ts';
 import { cancelSubscription, freezeSubscription } from './club-subscriptions.ts';
@@ -29,7 +29,7 @@ function currentPlan(current: Subscription): Html {
   `;
 }
 
-const facts = (member: Member, current: Subscription | undefined): Html => html`
+const facts = (member: Member, current = cCurrent(member.id)): Html => html`
   <dl class="facts">
     ${fact(L('رقم العضوية', 'Member no.'), html`<span class="num">${member.code}</span>`)}
     ${fact(L('الجوال', 'Mobile'), html`<span class="num">${member.phone}</span>`)}
@@ -78,8 +78,9 @@ function visits({ id }: Member): Html {
   `;
 }
 
-function buttons(member: Member, current: Subscription | undefined): Html {
-  const state = current && cState(current);
+function buttons(member: Member): Html {
+  const current = cCurrent(member.id);
+  const state = cMemState(member.id);
   const isActive = state === 'active';
   const mayFreeze = isActive && (cPlan(current?.plan)?.freeze ?? 0) > 0;
   return html`
@@ -104,17 +105,16 @@ function buttons(member: Member, current: Subscription | undefined): Html {
 export function memberFile(id: string): void {
   const member = cMem(id);
   if (!member) return;
-  const current = cCurrent(id);
   openModal({
     cls: 'wide',
-    title: html`${nm(member)} ${cPill(current ? cState(current) : 'none')}`,
+    title: html`${nm(member)} ${cPill(cMemState(id))}`,
     body: html`
-      ${facts(member, current)}
+      ${facts(member)}
       ${member.notes && html`<p class="note">${ownOrder(member.notes)}</p>`}
       ${subscriptions(member)}
       ${visits(member)}
     `,
-    foot: buttons(member, current),
+    foot: buttons(member),
   });
 }
 

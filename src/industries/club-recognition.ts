@@ -42,8 +42,6 @@ function recognised(): Map<string, number> {
   return amounts;
 }
 
-export const cRecognised = (subscription: string): number => recognised().get(subscription) ?? 0;
-
 /** The last day that a run for the month covers, which is also the date of its entry. */
 const lastDay = (ym: string): string => (monthEnd(ym) < todayISO() ? monthEnd(ym) : todayISO());
 

@@ -14,7 +14,7 @@ import { cCurrent, cDefAcc, cMemState, cRevAcc, cState, cSub, cSubsOf, type Subs
 import { type EnteredMember, nextMemberNo, saveMember } from './club-members.ts';
 import { cBaseEnd, cEnd } from './club-periods.rules.ts';
 import { savePlan } from './club-plans.ts';
-import { cRecognised, cRecPreview, recogniseRevenue } from './club-recognition.ts';
+import { cRecPreview, recogniseRevenue } from './club-recognition.ts';
 import {
   cancelSubscription,
   freezeSubscription,
@@ -208,7 +208,7 @@ describe('recognised revenue', () => {
         }
       onDay(day);
       if (cRecPreview(day.slice(0, 7)).length) recogniseRevenue(day.slice(0, 7));
-      return cRecognised(id);
+      return bal(cRevAcc());
     });
     expect([through, deferred()]).toEqual([earned, 0]);
   });

@@ -5,7 +5,6 @@ import { currentOf, latestStart, type SubscriptionState, stateOn } from './club-
 import type { ClubPlan } from './club-plans.rules.ts';
 import type { ClubMember, ClubSubscription } from './club-records.rules.ts';
 import { revenueAccount } from './club-revenue.rules.ts';
-import * as IND from './ind.rules.ts';
 import './club-records.rules.ts';
 
 /** Reads the records of the club. */
@@ -13,8 +12,6 @@ import './club-records.rules.ts';
 export type Member = Readonly<ClubMember>;
 export type Subscription = Readonly<ClubSubscription>;
 export type MemberState = SubscriptionState | 'none';
-
-export const clubOn = (): boolean => IND.has(S, 'club');
 
 export const cPlan = (id: string | undefined): Readonly<ClubPlan> | undefined => openBooks.find('clubPlans', id ?? '');
 export const cMem = (id: string | undefined): Member | undefined => openBooks.find('clubMembers', id ?? '');
