@@ -15,7 +15,7 @@ const MORNING = Date.parse('2026-07-15T06:00:00Z');
 const TEMPORARY = 'Welcome2026';
 
 const hrPage = async (): Promise<SyncedPage> =>
-  new SyncedPage(await server.as('hr'), { id: 'hr', username: 'hr' } as User).load();
+  new SyncedPage(await server.as('hr'), { id: 'hr', username: 'hr.officer' } as User).load();
 
 const accountOf = (emp: string) => ({
   ...{ emp, company: COMPANY, username: `emp.${emp}`, email: '', password: TEMPORARY },
@@ -131,7 +131,9 @@ test('a request that its employee has just cancelled can no longer be approved',
   await page.exchange();
   expect(page.books.leaves).toEqual([]);
   expect(page.books.hrReqs.find((asked) => asked.id === id)?.status).toBe('cancelled');
-  expect(page.lost).toHaveLength(1);
+  // A conflict, not a refusal for another reason.
+  expect(page.lost).toMatchObject([{ changeset: { records: [{ list: 'hrReqs' }, { list: 'leaves' }] } }]);
+  expect(page.lost[0]?.reason).toBeUndefined();
 });
 
 test('human resources gives, resets and takes back access; each employee has one account', async () => {
