@@ -14,6 +14,7 @@ import '../src/management/production.rules.ts';
 import '../src/management/timesheets.rules.ts';
 import '../src/output/attachments.rules.ts';
 import '../src/tenancy/requests.rules.ts';
+import '../src/trading/landed-costs.rules.ts';
 import '../src/trading/price-lists.rules.ts';
 import '../src/warehouse/bins.rules.ts';
 import '../src/warehouse/tracking.rules.ts';

@@ -32,6 +32,7 @@ const LASTING = [
   'wmsDocs',
   'clubSubs',
   'clubRecs',
+  'landed',
 ];
 
 const FIELDS = [
@@ -50,8 +51,27 @@ const FIELDS = [
   'to',
   'net',
   'zone',
+  'grns',
+  'costs',
 ];
-const LINE_FIELDS = ['acc', 'item', 'qty', 'price', 'disc', 'tax', 'amt', 'vat', 'emp', 'net', 'sku', 'pallets', 'lot', 'exp'];
+const LINE_FIELDS = [
+  'acc',
+  'item',
+  'qty',
+  'price',
+  'disc',
+  'tax',
+  'amt',
+  'vat',
+  'emp',
+  'net',
+  'sku',
+  'pallets',
+  'lot',
+  'exp',
+  'stock',
+  'sold',
+];
 
 /** What a posted document says in the books. */
 const core = (record: AnyRecord): string => {

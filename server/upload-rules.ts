@@ -38,6 +38,7 @@ const GATED: Record<string, string> = {
   entries: 'gl',
   wmsDocs: 'inv',
   clubRecs: 'gl',
+  landed: 'inv',
 };
 
 const checkPosting: Check = ({ list, was, is }, { rights: { can, approves } }) => {

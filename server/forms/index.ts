@@ -40,7 +40,7 @@ import {
 import { billOfMaterials, expenseClaim, productionOrder, timesheetEntry } from './management.ts';
 import { account, assetCategory, contact, employee, item, itemCategory, project, warehouse } from './master-data.ts';
 import { budget, settings } from './settings.ts';
-import { priceList } from './trading.ts';
+import { landedCost, priceList } from './trading.ts';
 import { storageBin } from './warehouse.ts';
 import { approvalRequest, attachment } from './workflow.ts';
 
@@ -105,6 +105,7 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   prodOrders: productionOrder,
   claims: expenseClaim,
   priceLists: priceList,
+  landed: landedCost,
 };
 
 /** The last counter value of each numbering key. */

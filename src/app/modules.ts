@@ -121,6 +121,7 @@ import { install as support } from '../tenancy/support.ts';
 import { install as twoStep } from '../tenancy/two-step.ts';
 import { install as userBox } from '../tenancy/user-box.ts';
 import { install as users } from '../tenancy/users.ts';
+import { install as landedCosts } from '../trading/landed-cost-screen.ts';
 import { install as priceLists } from '../trading/price-list-screen.ts';
 import { install as barcodeSettings } from '../warehouse/barcode-settings.ts';
 import { install as bins } from '../warehouse/bin-screens.ts';
@@ -260,6 +261,7 @@ export const MODULES: readonly (() => void)[] = [
   boms,
   expenseClaims,
   priceLists,
+  landedCosts,
   operatorConsole,
   subscriberForm,
   subscriberCard,

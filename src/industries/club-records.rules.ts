@@ -1,7 +1,7 @@
-import { addBookRule } from '../ledger/book-rules.ts';
-import { addSum, joined, type ListName, type RecordOf } from '../ledger/books.ts';
+import { joined } from '../ledger/books.ts';
 import { COLLECTIONS } from '../ledger/collections.ts';
 import { NAMED } from '../ledger/references.ts';
+import { addUnique } from '../ledger/unique-keys.ts';
 import { recognitionEntry } from './club-revenue.rules.ts';
 
 /** Members of a club, their subscriptions and visits, and the revenue recognised so far. */
@@ -116,24 +116,6 @@ COLLECTIONS.push(
 );
 
 NAMED['contacts']?.push(['clubMembers', 'ct']);
-
-/** Refuses a second record with the same key, also when two people add one each at the same time. */
-function addUnique<L extends ListName>(
-  name: string,
-  list: L,
-  keysOf: (record: Readonly<RecordOf<L>>) => string[],
-  ar: string,
-  en: string,
-): void {
-  addSum(name, { [list]: (record: Readonly<RecordOf<L>>) => keysOf(record).map((key) => [key, 1]) });
-  addBookRule(name, {
-    touches: { [list]: keysOf },
-    check(key, books) {
-      const by = books.sum(name, key) - 1;
-      return by > 0 ? { ar, en, by } : undefined;
-    },
-  });
-}
 
 addUnique(
   'member mobile',

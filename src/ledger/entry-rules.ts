@@ -86,6 +86,7 @@ const ALWAYS_POST: Readonly<Record<string, (record: AnyRecord) => boolean>> = {
   depRuns: ({ total }) => Number(total) > 0,
   settlements: ({ status }) => status !== 'draft',
   clubRecs: () => true,
+  landed: () => true,
 };
 
 /** The fields of a list's records that store the ids of their entries. */

@@ -242,9 +242,26 @@ function missingValue(id: string, average: number): number {
 }
 
 /**
- * Cancels a posted document: reverses its moves at their own values, and its entry. Goods may have been issued
- * at an average that included this document; the difference is posted as a stock adjustment.
+ * Reverses the moves of a document at their own values. Goods may have been issued since at an average that included
+ * them: what is missing, or left without goods, is posted as a stock adjustment in each warehouse.
  */
+export function reverseMoves({ id, no }: Pick<StockDoc, 'id' | 'no'>, on: string): void {
+  const moves = S.moves.filter((move) => move.doc === id);
+  const places = new Map<string, { wh: string; average: number }>();
+  for (const { item, wh } of moves) if (!places.has(item)) places.set(item, { wh, average: avgCost(item) });
+  for (const move of moves) addMove(`${id}:x`, on, move.item, move.wh, -move.qty, -move.value, mvx(move));
+
+  const missing = [...places]
+    .map(([item, { wh, average }]) => ({ wh, line: { item, qty: 0, value: -missingValue(item, average) } }))
+    .filter(({ line }) => line.value);
+  const memo = L('فرق القيمة بعد إلغاء ', 'Value difference after cancelling ') + no;
+  for (const warehouse of new Set(missing.map(({ wh }) => wh))) {
+    const lines = missing.filter(({ wh }) => wh === warehouse).map(({ line }) => line);
+    storeStockDoc({ kind: 'adj', date: on, wh: warehouse, memo, lines });
+  }
+}
+
+/** Cancels a posted document: reverses its entry and its moves. */
 export const cancelStockDoc = operation('cancelStockDoc', (id: string, date?: string): void => {
   const d = stockDoc(id);
   if (d?.status !== 'posted') fail('المستند غير مرحّل', 'Document is not posted');
@@ -256,15 +273,9 @@ export const cancelStockDoc = operation('cancelStockDoc', (id: string, date?: st
   checkDate(on);
 
   atomic(() => {
-    const averages = new Map(moves.map((move) => [move.item, avgCost(move.item)]));
-    for (const move of moves) addMove(`${id}:x`, on, move.item, move.wh, -move.qty, -move.value, mvx(move));
     if (d.je) reverseEntry(d.je, on, L('إلغاء ', 'Cancel ') + d.no);
     keep(d).status = 'cancelled';
     audit('cancel', `stock ${d.kind}`, d.no);
-    const lines = [...averages]
-      .map(([item, average]): StockDocLine => ({ item, qty: 0, value: -missingValue(item, average) }))
-      .filter((line) => line.value);
-    const memo = L('فرق القيمة بعد إلغاء ', 'Value difference after cancelling ') + d.no;
-    if (lines.length) storeStockDoc({ kind: 'adj', date: on, wh: d.wh, memo, lines });
+    reverseMoves(d, on);
   });
 });

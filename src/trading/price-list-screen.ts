@@ -21,7 +21,7 @@ import { plist, savePriceList } from './price-lists.ts';
 function adjustment({ adj }: PriceList): Html | string {
   if (!adj) return '—';
   if (adj > 0) return html`<span class="num good">+${fmt(adj, 1)}%</span>`;
-  return html`<span class="num neg">${fmt(adj, 1)}%</span>`;
+  return html`<span class="num neg">(${fmt(-adj, 1)}%)</span>`;
 }
 
 const validity = ({ from, to }: PriceList): Html => html`${from ? D(from) : '…'} ${L('←', '→')} ${to ? D(to) : '…'}`;
