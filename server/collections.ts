@@ -16,5 +16,7 @@ import '../src/output/attachments.rules.ts';
 import '../src/tenancy/requests.rules.ts';
 import '../src/trading/landed-costs.rules.ts';
 import '../src/trading/price-lists.rules.ts';
+import '../src/trading/orders.rules.ts';
+import '../src/trading/till.rules.ts';
 import '../src/warehouse/bins.rules.ts';
 import '../src/warehouse/tracking.rules.ts';

@@ -43,13 +43,16 @@ export type Rights = ReturnType<typeof rightsOf>;
 const completes = (was: unknown, is: unknown): boolean =>
   cjs(was) === cjs(is) || (isRecord(was) && isRecord(is) && Object.keys(was).every((name) => completes(was[name], is[name])));
 
+const withoutEmpty = (texts: unknown): unknown =>
+  isRecord(texts) ? Object.fromEntries(Object.entries(texts).filter(([, text]) => text !== '')) : texts;
+
 function mayChangeSettings({ was, is }: MemberChange, { can, fixedAddons }: Rights): boolean {
   // The rate of imported services follows the standard rate when a document is opened.
   const before = ensureTaxes({ settings: cclone(was) } as CompanyData).settings as CompanySettings & AnyRecord;
   const after = is as AnyRecord;
   const isFree = (name: string): boolean =>
-    // The first document of a kind brings the prefix of its numbers.
-    name === 'prefixes' ? completes(before[name], after[name]) : cjs(before[name]) === cjs(after[name]);
+    // The first document of a kind brings the prefix of its numbers, also in place of an empty one.
+    name === 'prefixes' ? completes(withoutEmpty(before[name]), after[name]) : cjs(before[name]) === cjs(after[name]);
   return (
     (can('setup.manage') || MANAGED.every(isFree)) &&
     (!fixedAddons || ['activity', 'addons'].every(isFree)) &&
@@ -77,7 +80,8 @@ function beyond(
   const covers = (change: RecordChange): boolean => {
     const { list, was, is } = change;
     const modules = modulesOf(change);
-    if (!modules.length || modules.some(isCancellation(was, is) ? rights.cancels : rights.works)) return true;
+    const takesBack = isCancellation(was, is) && !collectionOf(list)?.unposted;
+    if (!modules.length || modules.some(takesBack ? rights.cancels : rights.works)) return true;
     const record = (is ?? was) as AnyRecord;
     if (list === 'moves') return stockDocs.has(String(record['doc']).replace(/:x$/, ''));
     return list === 'entries' && followsDocument(change, before, after);

@@ -19,6 +19,7 @@ import type {
   VoucherLine,
 } from '../../src/ledger/records.ts';
 import { formOf, maybe, number, text } from './form.ts';
+import { tillPayment } from './trading.ts';
 
 /** What the approval workflow leaves on a draft. */
 const approvable = { pending: maybe.text, rejectNote: maybe.text, approvedBy: maybe.text };
@@ -95,6 +96,9 @@ export const sale = formOf<Sale>()({
   rep: maybe.text,
   contract: maybe.text,
   period: maybe.text,
+  order: maybe.text,
+  pos: maybe.flag,
+  posPay: tillPayment.nullish(),
 });
 
 export const bill = formOf<Bill>()({
@@ -102,6 +106,7 @@ export const bill = formOf<Bill>()({
   status: z.enum(['draft', 'approved', 'void']),
   supRef: maybe.text,
   grn: maybe.text,
+  order: maybe.text,
   lines: z.array(
     formOf<BillLine>()({ ...line, asset: maybe.flag, assetCat: maybe.text, life: maybe.number, assets: z.array(text).nullish() }),
   ),
@@ -183,6 +188,7 @@ export const stockDocument = formOf<StockDoc>()({
   invoiced: maybe.text,
   countId: maybe.text,
   mfg: maybe.text,
+  order: maybe.text,
 });
 
 export const stockMove = formOf<StockMove>()({

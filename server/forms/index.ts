@@ -41,6 +41,8 @@ import { billOfMaterials, expenseClaim, productionOrder, timesheetEntry } from '
 import { account, assetCategory, contact, employee, item, itemCategory, project, warehouse } from './master-data.ts';
 import { budget, settings } from './settings.ts';
 import { landedCost, priceList } from './trading.ts';
+import { priceList } from './trading.ts';
+import { order } from './trading.ts';
 import { storageBin } from './warehouse.ts';
 import { approvalRequest, attachment } from './workflow.ts';
 
@@ -106,6 +108,7 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   claims: expenseClaim,
   priceLists: priceList,
   landed: landedCost,
+  orders: order,
 };
 
 /** The last counter value of each numbering key. */

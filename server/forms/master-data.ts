@@ -60,6 +60,7 @@ export const contact = formOf<Contact>()({
   src: maybe.text,
   member: maybe.flag,
   memberId: maybe.text,
+  walkin: maybe.flag,
 });
 
 export const employee = formOf<Employee>()({

@@ -9,6 +9,7 @@ import type {
 } from '../../src/ledger/records.ts';
 import { flag, formOf, maybe, number, text } from './form.ts';
 import { clubSettings, storageSettings } from './industries.ts';
+import { tillSettings } from './trading.ts';
 
 type Part<K extends keyof CompanySettings> = NonNullable<CompanySettings[K]>;
 
@@ -78,6 +79,9 @@ export const settings = formOf<CompanySettings>()({
   lowStockAlert: maybe.flag,
   wms: storageSettings.nullish(),
   club: clubSettings.nullish(),
+  qtDays: maybe.number,
+  qtTerms: maybe.text,
+  pos: tillSettings.nullish(),
   bc: formOf<Part<'bc'>>()({
     auto: maybe.flag,
     beep: maybe.flag,

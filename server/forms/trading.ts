@@ -1,7 +1,9 @@
 import { z } from 'zod';
 import type { ImportCost, LandedCost, LandedLine } from '../../src/trading/landed-costs.rules.ts';
+import type { Order, OrderLine } from '../../src/trading/orders.rules.ts';
 import type { PriceList, PriceListRow } from '../../src/trading/price-lists.rules.ts';
-import { flag, formOf, number, text } from './form.ts';
+import type { PosPayment, PosSettings } from '../../src/trading/till.rules.ts';
+import { flag, formOf, maybe, number, text } from './form.ts';
 
 export const priceList = formOf<PriceList>()({
   id: text.min(1),
@@ -27,4 +29,59 @@ export const landedCost = formOf<LandedCost>()({
   lines: z.array(formOf<LandedLine>()({ item: text, wh: text, share: number, stock: number, sold: number })),
   je: text,
   status: z.enum(['posted', 'cancelled']),
+});
+
+const orderLine = formOf<OrderLine>()({
+  item: text,
+  desc: text,
+  qty: number,
+  price: number,
+  disc: number,
+  tax: text,
+  acc: maybe.text,
+  proj: maybe.text,
+});
+
+export const order = formOf<Order>()({
+  id: text.min(1),
+  no: text,
+  kind: z.enum(['qt', 'so', 'po']),
+  status: z.enum([
+    'draft',
+    'sent',
+    'accepted',
+    'rejected',
+    'ordered',
+    'received',
+    'invoiced',
+    'billed',
+    'closed',
+    'cancelled',
+  ]),
+  at: text,
+  by: text,
+  ct: text,
+  date: text,
+  valid: text,
+  proj: text,
+  ref: text,
+  notes: text,
+  wh: maybe.text,
+  lines: z.array(orderLine),
+  from: maybe.text,
+  so: maybe.text,
+  inv: maybe.text,
+  grn: maybe.text,
+  bill: maybe.text,
+});
+
+export const tillPayment = formOf<PosPayment>()({ cash: number, card: number, recv: number, change: number, by: text });
+
+export const tillSettings = formOf<Partial<PosSettings>>()({
+  wh: maybe.text,
+  cash: maybe.text,
+  card: maybe.text,
+  width: maybe.number,
+  neg: maybe.flag,
+  footer: maybe.text,
 });

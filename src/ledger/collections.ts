@@ -27,6 +27,8 @@ export interface Collection {
    * of them may change these records. Without modules, any right to change something is enough.
    */
   modules?: readonly string[] | ((kind: string) => readonly string[]);
+  /** Its records are never in the books: cancelling one takes no more than the right to create it. */
+  unposted?: true;
   /**
    * The sources (`src.t`) of the entries that these records post. Users who may change the records may post
    * such entries. All other entries need rights in the ledger.
