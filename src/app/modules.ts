@@ -122,6 +122,7 @@ import { install as twoStep } from '../tenancy/two-step.ts';
 import { install as userBox } from '../tenancy/user-box.ts';
 import { install as users } from '../tenancy/users.ts';
 import { install as landedCosts } from '../trading/landed-cost-screen.ts';
+import { install as orders } from '../trading/order-screens.ts';
 import { install as priceLists } from '../trading/price-list-screen.ts';
 import { install as barcodeSettings } from '../warehouse/barcode-settings.ts';
 import { install as bins } from '../warehouse/bin-screens.ts';
@@ -260,6 +261,7 @@ export const MODULES: readonly (() => void)[] = [
   production,
   boms,
   expenseClaims,
+  orders,
   priceLists,
   landedCosts,
   operatorConsole,

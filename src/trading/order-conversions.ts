@@ -11,8 +11,8 @@ import type { Bill, BillLine, Sale } from '../ledger/records.ts';
 import { guard } from '../shell/guard.ts';
 import { merr } from '../shell/messages.ts';
 import { ACT } from '../shell/registries.ts';
-import { checkFollower, type Document, linkOrder, order, storedOrder } from './orders.ts';
 import type { Follower, Order } from './orders.rules.ts';
+import { checkFollower, type Document, linkOrder, order, storedOrder } from './orders.ts';
 
 /** Opens the editors of invoices, receipts and bills on what an order says, and links the order to what they save. */
 

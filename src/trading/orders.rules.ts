@@ -12,16 +12,7 @@ import { ACCOUNTS_IN, NAMED } from '../ledger/references.ts';
 export type OrderKind = 'qt' | 'so' | 'po';
 
 export type OrderStatus =
-  | 'draft'
-  | 'sent'
-  | 'accepted'
-  | 'rejected'
-  | 'ordered'
-  | 'received'
-  | 'invoiced'
-  | 'billed'
-  | 'closed'
-  | 'cancelled';
+  'draft' | 'sent' | 'accepted' | 'rejected' | 'ordered' | 'received' | 'invoiced' | 'billed' | 'closed' | 'cancelled';
 
 export interface OrderLine extends Pick<SaleLine, 'desc' | 'qty' | 'price' | 'tax'> {
   item: string;

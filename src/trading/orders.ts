@@ -7,7 +7,16 @@ import { audit } from '../ledger/audit.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { contact, item } from '../ledger/lookups.ts';
 import { nextNo } from '../ledger/numbers.ts';
-import { canBecome, canMoveTo, type Follower, isEditable, ORD, type Order, type OrderKind, type OrderStatus } from './orders.rules.ts';
+import {
+  canBecome,
+  canMoveTo,
+  type Follower,
+  isEditable,
+  ORD,
+  type Order,
+  type OrderKind,
+  type OrderStatus,
+} from './orders.rules.ts';
 
 /** Saving quotations and orders, their status, and the links to what is made from them. */
 

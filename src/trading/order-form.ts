@@ -1,0 +1,82 @@
+import { html } from '../kernel/html.ts';
+import { nm } from '../kernel/texts.ts';
+import { docTotals, lineCalc } from '../ledger/lines.ts';
+import { contact, project } from '../ledger/lookups.ts';
+import { tax } from '../ledger/taxes.ts';
+import { bl, boxes, docPeople, type Form, latin, linesTable, partyBox, pfBox, pfDate, typed, wordsBox } from '../output/form.ts';
+import { asTyped, CANCELLED, code, found, grandRow, note, numbered, sumRow } from '../output/form-parts.ts';
+import { M, Q, unitPrices } from '../shell/cells.ts';
+import type { OrderKind } from './orders.rules.ts';
+import { order } from './orders.ts';
+
+/** The printed form of quotations and orders. */
+
+const TITLES: Readonly<Record<OrderKind, Form['t']>> = {
+  qt: ['عرض سعر', 'Quotation'],
+  so: ['أمر بيع', 'Sales Order'],
+  po: ['أمر شراء', 'Purchase Order'],
+};
+
+export function orderForm(id: string): Form {
+  const stored = found(order(id));
+  const { kind, valid } = stored;
+  const total = docTotals(stored);
+  const priceCell = unitPrices(stored.lines, (line) => line.price);
+  const isPurchase = kind === 'po';
+  const party = contact(stored.ct);
+  return {
+    t: TITLES[kind],
+    ...numbered(stored),
+    stamp: stored.status === 'cancelled' && CANCELLED(),
+    body: html`
+      ${boxes(
+        isPurchase ? partyBox(party, 'المورد', 'Supplier') : partyBox(party, 'العميل', 'Customer'),
+        pfBox(bl('التاريخ', 'Date'), pfDate(stored.date)),
+        valid && pfBox(kind === 'qt' ? bl('صالح حتى', 'Valid until') : bl('التسليم المتوقع', 'Expected delivery'), pfDate(valid)),
+        stored.proj && pfBox(bl('المشروع', 'Project'), nm(project(stored.proj))),
+        stored.ref && pfBox(bl('المرجع', 'Reference'), code(stored.ref)),
+      )}
+      ${linesTable(
+        [
+          ['#', ''],
+          ['الوصف', 'Description'],
+          ['الكمية', 'Qty', true],
+          ['السعر', 'Unit price', true],
+          ['الخصم', 'Discount', true],
+          ['النسبة', 'Rate', true],
+          ['الضريبة', 'VAT', true],
+          ['الإجمالي', 'Total', true],
+        ],
+        stored.lines.map((line, i) => {
+          const amounts = lineCalc(line);
+          return [
+            latin(i + 1),
+            typed(line.desc),
+            Q(line.qty),
+            priceCell(line),
+            amounts.disc ? M(amounts.disc) : '—',
+            latin(`${tax(line.tax).rate}%`),
+            M(amounts.vat),
+            M(amounts.total),
+          ];
+        }),
+      )}
+      <div class="pf-tot">
+        <dl class="pf-sum">
+          ${sumRow('الإجمالي غير شامل الضريبة', 'Total excl. VAT', total.net)}
+          ${total.disc !== 0 && sumRow('الخصم', 'Discount', total.disc)}
+          ${sumRow('ضريبة القيمة المضافة', 'VAT', total.vat)}
+          ${grandRow(total.total)}
+        </dl>
+      </div>
+      ${wordsBox(total.total)}
+      ${stored.notes && note(asTyped(stored.notes))}
+    `,
+    sig: [
+      ['أعدّه', 'Prepared by', docPeople(stored).prepared],
+      ['اعتمده', 'Approved by'],
+      ['ختم الشركة', 'Company stamp'],
+      isPurchase ? ['توقيع المورد', 'Supplier acceptance'] : ['موافقة العميل', 'Customer acceptance'],
+    ],
+  };
+}

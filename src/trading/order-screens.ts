@@ -1,0 +1,84 @@
+import { L } from '../kernel/texts.ts';
+import { FORMS } from '../output/form.ts';
+import { closeModal } from '../shell/dialog.ts';
+import { finish } from '../shell/guard.ts';
+import { IC } from '../shell/icons.ts';
+import { xNav } from '../shell/module-kit.ts';
+import { ACT, idOf, ON, VIEWS } from '../shell/registries.ts';
+import { linkConversions, openFollower } from './order-conversions.ts';
+import { dateChosen, duplicateOrder, enteredOrder, newOrder, orderEditor, partyChosen } from './order-editor.ts';
+import { orderForm } from './order-form.ts';
+import { addPurchaseLines } from './order-lines.ts';
+import { orderList } from './order-list.ts';
+import { orderView, shareOrder } from './order-view.ts';
+import { ORD, type Order, type OrderKind, type OrderStatus } from './orders.rules.ts';
+import { moveOrder, order, orderQuotation, saveOrder } from './orders.ts';
+
+/** The screens of quotations, sales orders and purchase orders with their actions. */
+
+/** Runs an operation that gives an order, then shows that order. */
+function showAfter(run: () => Pick<Order, 'id'>, done: string): void {
+  let shown = '';
+  const ended = finish(() => {
+    shown = run().id;
+  }, done);
+  if (ended) orderView(shown);
+}
+
+const rightFor = (kind: string | undefined): string => (kind === 'po' ? 'purch.create' : 'sales.create');
+const ofKind = ({ dataset }: HTMLElement): string => rightFor(dataset['k']);
+const ofOrder = (element: HTMLElement): string => rightFor(order(idOf(element))?.kind);
+
+function addRoutes(): void {
+  IC['quote'] = 'M13.5 3h-7A1.5 1.5 0 0 0 5 4.5v15A1.5 1.5 0 0 0 6.5 21h11a1.5 1.5 0 0 0 1.5-1.5v-11zM13.5 3v5.5H19';
+  const add = (group: string, after: string, kind: OrderKind, icon: string): void => {
+    const { route, plural, module } = ORD[kind];
+    xNav(group, after, [route, ...plural, icon], `${module}.view`);
+    VIEWS.add({ [route]: () => orderList(kind) });
+  };
+  add('sales', 'customers', 'qt', 'quote');
+  add('sales', 'quotes', 'so', 'swap');
+  add('purch', 'suppliers', 'po', 'cart');
+}
+
+export function install(): void {
+  addRoutes();
+  addPurchaseLines();
+  linkConversions();
+  FORMS.add({ order: orderForm });
+  ON.add({ ordct: partyChosen, orddate: dateChosen });
+  ACT.add(null, {
+    ordview: (element) => orderView(idOf(element)),
+    ordwa: (button) => shareOrder(idOf(button)),
+  });
+  ACT.add(ofKind, {
+    ordnew: ({ dataset }) => newOrder(dataset['k'] as OrderKind, dataset['ct']),
+    ordsave: () => showAfter(() => saveOrder(enteredOrder()), L('تم الحفظ', 'Saved')),
+  });
+  ACT.add(ofOrder, {
+    ordedit(button) {
+      const stored = order(idOf(button));
+      closeModal();
+      if (stored) orderEditor(stored);
+    },
+    orddup(button) {
+      const stored = order(idOf(button));
+      closeModal();
+      if (stored) duplicateOrder(stored);
+    },
+    ordst: (button) =>
+      showAfter(
+        () => {
+          moveOrder(idOf(button), button.dataset['st'] as OrderStatus);
+          return { id: idOf(button) };
+        },
+        L('تم التحديث', 'Updated'),
+      ),
+  });
+  ACT.add('sales.create', {
+    ordtoso: (button) => showAfter(() => orderQuotation(idOf(button)), L('تم إنشاء أمر البيع', 'Sales order created')),
+    ordtoinv: (button) => openFollower(idOf(button), 'sale'),
+  });
+  ACT.add('inv.create', { ordtogrn: (button) => openFollower(idOf(button), 'stock') });
+  ACT.add('purch.create', { ordtobill: (button) => openFollower(idOf(button), 'bill') });
+}
