@@ -41,6 +41,8 @@ import { billOfMaterials, expenseClaim, productionOrder, timesheetEntry } from '
 import { account, assetCategory, contact, employee, item, itemCategory, project, warehouse } from './master-data.ts';
 import { budget, settings } from './settings.ts';
 import { landedCost, order, priceList } from './trading.ts';
+import { storageBin } from './warehouse.ts';
+import { approvalRequest, attachment } from './workflow.ts';
 
 /**
  * The form of everything in a company document. Pages and rules rely on it, so it is asked before anything is
