@@ -7,8 +7,8 @@ export default defineConfig({
     ssr: true,
     outDir: 'dist-server',
     rolldownOptions: {
-      input: ['main', 'serve', 'thread', 'seed', 'transfer', 'stand-in-model'].map((name) => `server/${name}.ts`),
-      // The server looks for `thread.js` in its own folder.
+      input: ['main', 'serve', 'thread', 'pdf-thread', 'seed', 'transfer', 'stand-in-model'].map((name) => `server/${name}.ts`),
+      // The server looks for the files of its threads in its own folder.
       output: { chunkFileNames: '[name]-[hash].js' },
     },
   },

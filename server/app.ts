@@ -5,6 +5,8 @@ import { etag } from 'hono/etag';
 import { secureHeaders } from 'hono/secure-headers';
 import type { Account } from './accounts.ts';
 import { install as ai, createAi } from './ai.ts';
+import { install as aiBankLines } from './ai-bank-lines.ts';
+import { install as aiReading } from './ai-reading.ts';
 import { createAttempts } from './attempts.ts';
 import { install as cleanUp } from './clean-up.ts';
 import { createCompanies } from './companies.ts';
@@ -99,9 +101,20 @@ export async function createApp({ data, database, page, isThread, hashCost = 15,
   app.use(headers);
 
   const endpoint = endpoints(app, server);
-  for (const install of [signIn, ownAccount, users, uploads, subscribers, files, portal, portalAccounts])
+  for (const install of [
+    signIn,
+    ownAccount,
+    users,
+    uploads,
+    subscribers,
+    files,
+    portal,
+    portalAccounts,
+    ai,
+    aiReading,
+    aiBankLines,
+  ])
     install(endpoint, server);
-  for (const install of [signIn, ownAccount, users, uploads, subscribers, files, ai]) install(endpoint, server);
   errorEndpoints(endpoint, db, errors);
   cleanUp(server);
   app.all('/api/*', () => {

@@ -12,6 +12,7 @@ import '../src/management/budgets.rules.ts';
 import '../src/management/claims.rules.ts';
 import '../src/management/production.rules.ts';
 import '../src/management/timesheets.rules.ts';
+import '../src/intake/reader.rules.ts';
 import '../src/output/attachments.rules.ts';
 import '../src/tenancy/requests.rules.ts';
 import '../src/trading/landed-costs.rules.ts';

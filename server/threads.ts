@@ -1,11 +1,11 @@
 import { availableParallelism } from 'node:os';
 import { getHeapStatistics } from 'node:v8';
-import { Worker } from 'node:worker_threads';
 import type { Context } from 'hono';
 import type { AppOptions } from './app.ts';
 import type { Database } from './database.ts';
 import { createQueue } from './queue.ts';
 import { busy, tooLarge } from './refusals.ts';
+import { startThread } from './start-thread.ts';
 
 /**
  * Threads that answer requests with large bodies: restored backups, imports of many records. Each runs a server of its own
@@ -29,18 +29,10 @@ export interface ThreadAnswer {
   body: ArrayBuffer;
 }
 
-/** The build has the thread's file beside this one. Sources need a hook that translates them. */
-function startThread(workerData: ThreadWork): Worker {
-  // The body is handed over: copying it would hold up the main thread.
-  const options = { workerData, resourceLimits, transferList: [workerData.request.body.buffer] };
-  if (!import.meta.url.endsWith('.ts')) return new Worker(new URL('./thread.js', import.meta.url), options);
-  const hook = new URL('../tools/typescript.mjs', import.meta.url);
-  const register = `data:text/javascript,import { register } from 'node:module'; register('${hook}')`;
-  return new Worker(new URL('./thread.ts', import.meta.url), { ...options, execArgv: ['--import', register] });
-}
-
 async function answerOf(work: ThreadWork): Promise<Response> {
-  const thread = startThread(work);
+  // The body is handed over: copying it would hold up the main thread.
+  const transferList = [work.request.body.buffer];
+  const thread = startThread('thread', { workerData: work, resourceLimits, transferList });
   let timer: NodeJS.Timeout | undefined;
   try {
     const { status, headers, body } = await new Promise<ThreadAnswer>((resolve, reject) => {

@@ -84,6 +84,7 @@ const document = {
 
 export const sale = formOf<Sale>()({
   ...document,
+  aiDoc: maybe.text,
   kind: z.enum(['inv', 'cn']),
   status: z.enum(['draft', 'issued']),
   orig: maybe.text,
@@ -103,6 +104,7 @@ export const sale = formOf<Sale>()({
 
 export const bill = formOf<Bill>()({
   ...document,
+  aiDoc: maybe.text,
   status: z.enum(['draft', 'approved', 'void']),
   supRef: maybe.text,
   grn: maybe.text,

@@ -39,6 +39,7 @@ import {
 } from './industries.ts';
 import { billOfMaterials, expenseClaim, productionOrder, timesheetEntry } from './management.ts';
 import { account, assetCategory, contact, employee, item, itemCategory, project, warehouse } from './master-data.ts';
+import { aiDocument } from './reader.ts';
 import { budget, settings } from './settings.ts';
 import { landedCost, order, priceList } from './trading.ts';
 import { storageBin } from './warehouse.ts';
@@ -99,6 +100,7 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   bankStmts: bankStatement,
   bankLines: bankLine,
   bankRules: bankRule,
+  aiDocs: aiDocument,
   bins: storageBin,
   timesheets: timesheetEntry,
   boms: billOfMaterials,

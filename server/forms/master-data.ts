@@ -36,6 +36,7 @@ export const account = formOf<Account>()({
 
 export const contact = formOf<Contact>()({
   ...names,
+  aiNew: maybe.flag,
   kind: z.enum(['customer', 'supplier']),
   country: maybe.text,
   vat: maybe.text,

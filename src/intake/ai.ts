@@ -5,6 +5,7 @@ import { CO_ID, S } from '../kernel/state.ts';
 import { errMsg, L, nm } from '../kernel/texts.ts';
 import type { AccountType } from '../ledger/records.ts';
 import { api, CLOUD_ON } from '../tenancy/server-calls.ts';
+import type { AiContext } from './ai-calls.rules.ts';
 
 /** The page's way to the server's AI model. */
 
@@ -57,17 +58,9 @@ export function aiAvailText(status: AiStatus | undefined): string {
     : L('الذكاء الاصطناعي غير مفعّل على المنصة بعد.', 'AI is not switched on for the platform yet.');
 }
 
-/** What the model is told about the company. */
-export interface AiContext {
-  company: { name: string; vat: string; country: string };
-  accounts: [code: string, name: string, type: AccountType][];
-  contacts: [id: string, name: string, kind: 'customer' | 'supplier', vat: string][];
-  /** The bank account that a question is about. */
-  bank?: string;
-}
-
 const TOLD: readonly AccountType[] = ['expense', 'asset', 'revenue', 'liability'];
 
+/** What the model is told about the open company. */
 export function aiCtx(): AiContext {
   const { ar, en, vat, country } = S.settings.company;
   return {
