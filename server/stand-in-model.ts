@@ -46,7 +46,54 @@ export async function startStandIn(reply: (asked: Asked) => StandInReply | Promi
 }
 
 /** Prepared answers of the demonstration, by the name of the schema that an answer has to fit. */
-const PREPARED: Record<string, object> = {};
+const PREPARED: Record<string, object> = {
+  invoice: {
+    direction: 'purchase',
+    doc_type: 'tax_invoice',
+    seller_name: 'مؤسسة ركن العِدد للتجارة',
+    seller_vat: '311904562800003',
+    invoice_no: '4471',
+    date: '2026-10-24',
+    due_date: '2026-11-23',
+    currency: 'SAR',
+    subtotal: 6200,
+    vat_amount: 930,
+    vat_rate: 15,
+    total: 7130,
+    lines: [
+      { desc: 'صمام غاز كهربائي 1 بوصة', qty: 4, unit_price: 620, total: 2480 },
+      { desc: 'كاشف تسرب غاز', qty: 6, unit_price: 385, total: 2310 },
+      { desc: 'خرطوم مرن ستانلس 1.5 م', qty: 10, unit_price: 96, total: 960 },
+      { desc: 'تركيب واختبار', qty: 1, unit_price: 450, total: 450 },
+    ],
+    account_code: '5103',
+    summary_ar: 'فاتورة مستلزمات غاز وكاشفات تسرب مع التركيب، من مورد جديد.',
+    questions_ar: ['هل الكاشفات لمشروع أم للورشة؟ اختر الحساب المناسب إن كانت للورشة.'],
+    confidence: 0.91,
+  },
+  statement: {
+    opening_balance: 50_000,
+    closing_balance: 56_540,
+    lines: [
+      { date: '2026-10-20', desc: 'تحويل وارد من عميل', ref: 'TR-9081', credit: 9300, balance: 59_300 },
+      { date: '2026-10-24', desc: 'POS 4417 RUKN TOOLS JEDDAH', ref: '4417-260133', debit: 2760, balance: 56_540 },
+    ],
+  },
+  bank_lines: {
+    items: [
+      {
+        i: 0,
+        kind: 'expense',
+        confidence: 0.55,
+        question_ar: 'هل هذه مواد لمشروع أم صيانة للورشة؟',
+        options: [
+          { account_code: '5103', label_ar: 'مواد المشروع' },
+          { account_code: '5204', label_ar: 'صيانة الورشة' },
+        ],
+      },
+    ],
+  },
+};
 
 /** Starts the model of the demonstration and gives its address. */
 export async function demoModel(): Promise<string> {

@@ -56,6 +56,7 @@ import { install as club } from '../industries/club-screens.ts';
 import { install as contracts } from '../industries/contract-screens.ts';
 import { install as storage } from '../industries/storage.ts';
 import { install as bank } from '../intake/bank.ts';
+import { install as reader } from '../intake/reader.ts';
 import { install as startOver } from '../local/start-over.ts';
 import { install as boms } from '../management/boms.ts';
 import { install as budgets } from '../management/budgets.ts';
@@ -245,6 +246,7 @@ export const MODULES: readonly (() => void)[] = [
   workSites,
   hrSettings,
   bank,
+  reader,
   payrollLink,
   payrollButtons,
   attendance,

@@ -3,6 +3,7 @@ import { L, nm } from '../kernel/texts.ts';
 import { acc, bill, contact, entry, sale } from '../ledger/lookups.ts';
 import type { Bill, Sale } from '../ledger/records.ts';
 import type { BankLine, BankSuggestion } from './bank.rules.ts';
+import { withFigures } from './figures-in-text.ts';
 
 /** What is suggested for a bank line: names, confidence, and how it is shown. */
 
@@ -73,17 +74,13 @@ function source({ src, conf = 0 }: BankSuggestion): Html {
   return html`<span class="src${level}" style="--p:${percent}">${name} · <span class="num">${percent}</span></span>`;
 }
 
-/** A reason whose dates and numbers are not broken at their hyphens. */
-const reason = (text: string): Piece =>
-  text.split(/([\w-]*\d[\w-]*)/).map((part, at) => (at % 2 ? html`<span class="num">${part}</span>` : part));
-
 /** The suggestion of a line, as it is shown. */
 export function sugText({ sug }: Readonly<BankLine>): Html {
   if (!sug) return html`<span class="muted">${L('غير معروف بعد', 'Not known yet')}</span>`;
   return html`
     <div class="sug">
       <div>${kindName(sug.kind)} · ${target(sug)}</div>
-      <div>${source(sug)}${sug.why && html`<small>${reason(sug.why)}</small>`}</div>
+      <div>${source(sug)}${sug.why && html`<small>${withFigures(sug.why)}</small>`}</div>
     </div>
   `;
 }

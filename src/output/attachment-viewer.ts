@@ -27,11 +27,11 @@ export function attCloseViewer(): void {
 
 const isPdf = async (file: Blob): Promise<boolean> => (await file.slice(0, 1024).text()).includes('%PDF-');
 
-const downloadButton = (attachment: Attachment): Html =>
+const downloadButton = (attachment: Readonly<Attachment>): Html =>
   html`<button class="btn" data-a="attdl" data-id="${attachment.id}">${ico('dl', 16)}${L('تنزيل', 'Download')}</button>`;
 
 const noPreview = (
-  attachment: Attachment,
+  attachment: Readonly<Attachment>,
   why = L('لا تتوفر معاينة لهذا النوع. نزّل الملف لفتحه.', 'No preview for this file type. Download it to open.'),
 ) =>
   elementOf(html`
@@ -80,8 +80,22 @@ function head(attachment: Attachment, all: readonly Attachment[]): Html {
   `;
 }
 
-/** The element that displays the file. Uploaded content must never run as a page of this site. */
-async function shownAs(attachment: Attachment, file: Blob): Promise<HTMLElement> {
+/** The element that displays a file, and what frees the file once the element is gone. */
+export interface AttachmentPreview {
+  element: HTMLElement;
+  release: () => void;
+}
+
+/** Displays a file. Uploaded content must never run as a page of this site. */
+export async function attPreview(attachment: Readonly<Attachment>, file: Blob): Promise<AttachmentPreview> {
+  const element = await shownAs(attachment, file);
+  const release = (): void => {
+    if (element instanceof HTMLIFrameElement) URL.revokeObjectURL(element.src);
+  };
+  return { element, release };
+}
+
+async function shownAs(attachment: Readonly<Attachment>, file: Blob): Promise<HTMLElement> {
   const fileClass = attType(attachment);
   if (fileClass === 'img') {
     const picture = new Image();
@@ -128,7 +142,7 @@ export async function attOpen(id: string | undefined): Promise<void> {
       L('. المرفقات تُحفظ في المتصفح الذي رُفعت منه', '. Attachments are stored in the browser they were uploaded from'),
     ));
   if (!file) return;
-  const shown = await shownAs(attachment, file);
+  const shown = await attPreview(attachment, file);
   attCloseViewer();
   const from = document.activeElement;
   const viewer = elementOf(
@@ -139,7 +153,7 @@ export async function attOpen(id: string | undefined): Promise<void> {
       </div>
     `,
   );
-  viewer.lastElementChild?.append(shown);
+  viewer.lastElementChild?.append(shown.element);
   viewer.addEventListener('mousedown', ({ target }) => {
     if (target === viewer || target === viewer.lastElementChild) attCloseViewer();
   });
@@ -148,7 +162,7 @@ export async function attOpen(id: string | undefined): Promise<void> {
   document.body.append(viewer);
   viewer.querySelector<HTMLElement>('[data-a="attx"]')?.focus();
   release = () => {
-    if (shown instanceof HTMLIFrameElement) URL.revokeObjectURL(shown.src);
+    shown.release();
     for (const element of beneath) element.inert = false;
     if (from instanceof HTMLElement) from.focus({ preventScroll: true });
   };
