@@ -62,7 +62,7 @@ const listed = (): string[] => register().match(/[\w-]+\.(?:pdf|csv|jpg)/gi) ?? 
 test('the register lists files of existing records, newest first, to users with the right to view them', () => {
   as('admin');
   expect(listed()).toEqual(['scan.jpg', 'salaries.csv', 'Quote.PDF']);
-  expect(register()).toContain('On 2 documents Storage used3 KB');
+  expect(register()).toMatch(/On 2 documents\s+Storage used3 KB/);
   as('hr');
   expect(listed()).toEqual(['salaries.csv']);
   expect(register()).not.toContain('Supplier bill');
