@@ -93,6 +93,7 @@ export const payrollRun = formOf<PayrollRun>()({
   lines: z.array(payLine),
   status: z.enum(['draft', 'posted', 'cancelled']),
   je: maybe.text,
+  items: z.array(text).nullish(),
   pending: maybe.text,
   rejectNote: maybe.text,
   approvedBy: maybe.text,

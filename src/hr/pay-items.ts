@@ -1,11 +1,13 @@
 import { keep } from '../kernel/atomic.ts';
 import { operation } from '../kernel/operation.ts';
 import { uid } from '../kernel/random.ts';
-import { CURU, S } from '../kernel/state.ts';
-import { fail } from '../kernel/texts.ts';
+import { CURU, GATE, S } from '../kernel/state.ts';
+import { fail, L } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { employee } from '../ledger/lookups.ts';
 import { r2 } from '../ledger/money.ts';
+import type { PayrollRun } from '../ledger/records.ts';
+import { hasItem } from './payroll-gaps.rules.ts';
 import type { PayItem } from './records.rules.ts';
 import type { Label } from './tables.rules.ts';
 
@@ -24,9 +26,21 @@ export const PI_T: Readonly<Record<string, Label>> = {
 
 export const isMonth = (text: string): boolean => /^\d{4}-(0[1-9]|1[0-2])$/.test(text);
 
-/** Whether the month's payroll is posted for the employee: its items can't change any more. */
-export const piLocked = ({ emp, period }: Pick<PayItem, 'emp' | 'period'>): boolean =>
-  S.payrolls.some((run) => run.status === 'posted' && run.period === period && run.lines.some((line) => line.emp === emp));
+/** The payroll run of a month. */
+const runOf = (period: string): Readonly<PayrollRun> | undefined =>
+  S.payrolls.find((run) => run.status !== 'cancelled' && run.period === period);
+
+/** Whether the item is in a posted payroll and can't change any more. */
+export function piLocked(item: PayItem): boolean {
+  const run = runOf(item.period);
+  return run?.status === 'posted' && hasItem(run, item);
+}
+
+/** The payroll run of the month when it was prepared without the item. */
+export function missedBy(item: PayItem): Readonly<PayrollRun> | undefined {
+  const run = runOf(item.period);
+  return run && !hasItem(run, item) ? run : undefined;
+}
 
 export type PayItemInput = Pick<PayItem, 'emp' | 'period' | 'kind' | 'type' | 'amount' | 'note'>;
 
@@ -35,11 +49,18 @@ export const addPayItem = operation('addPayItem', (input: PayItemInput): PayItem
   if (!isMonth(input.period)) fail('اختر الشهر', 'Choose the month');
   const amount = r2(input.amount);
   if (!(amount > 0)) fail('المبلغ يجب أن يكون أكبر من صفر', 'Amount must be greater than zero');
-  if (piLocked(input)) fail('مسير هذا الشهر مرحّل للموظف', "This month's payroll is already posted for the employee");
+  const run = runOf(input.period);
+  if (run?.status === 'posted' && run.lines.some(({ emp }) => emp === input.emp))
+    fail('مسير هذا الشهر مرحّل للموظف', "This month's payroll is already posted for the employee");
 
   const item: PayItem = { ...input, id: uid(), amount, by: CURU?.username ?? '' };
   keep(S.payItems).push(item);
   audit('create', 'pay item', `${item.period} ${person.code}`);
+  if (run?.status === 'draft')
+    GATE.msg = L(
+      'تمت الإضافة. مسير هذا الشهر مُعد من قبل: أعد احتسابه ليشمل البند',
+      "Added. This month's payroll is already prepared: recalculate it to include the item",
+    );
   return item;
 });
 

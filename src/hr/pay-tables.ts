@@ -9,7 +9,7 @@ import { ico } from '../shell/icons.ts';
 import { type TableColumn, tbl } from '../shell/tables.ts';
 import * as HC from './hc.rules.ts';
 import { empCell } from './module-kit.ts';
-import { PI_T, piLocked } from './pay-items.ts';
+import { missedBy, PI_T, piLocked } from './pay-items.ts';
 import type { Loan, PayItem } from './records.rules.ts';
 
 /** The tables of pay items and advances, on their screen and in the employee file. */
@@ -21,13 +21,25 @@ const itemLabel = ({ type, note }: PayItem): Html => html`
   ${note && html`<span class="s">${note}</span>`}
 `;
 
+/** Says so when the month's payroll was prepared without the item. */
+function missedPill(item: PayItem): Html | undefined {
+  const run = missedBy(item);
+  if (!run) return undefined;
+  return run.status === 'posted'
+    ? pill('overdue', L('خارج المسير المرحّل', 'Not in posted payroll'))
+    : pill('partial', L('ليس في مسودة المسير', 'Not in payroll draft'));
+}
+
 const itemEnd = (item: PayItem): Html =>
   piLocked(item)
     ? html`<span class="tag">${L('ضمن مسير مرحّل', 'In posted payroll')}</span>`
     : html`
-        <button class="btn ghost icon sm" data-a="hpidel" data-id="${item.id}" aria-label="${L('حذف البند', 'Delete item')}">
-          ${ico('trash', 16)}
-        </button>
+        <div class="row">
+          ${missedPill(item)}
+          <button class="btn ghost icon sm" data-a="hpidel" data-id="${item.id}" aria-label="${L('حذف البند', 'Delete item')}">
+            ${ico('trash', 16)}
+          </button>
+        </div>
       `;
 
 export function piTable(items: readonly PayItem[], withEmployee: boolean): Html {

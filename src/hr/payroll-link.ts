@@ -1,13 +1,15 @@
 import { keep } from '../kernel/atomic.ts';
 import { operation } from '../kernel/operation.ts';
-import { S } from '../kernel/state.ts';
-import { fail } from '../kernel/texts.ts';
+import { GATE, S } from '../kernel/state.ts';
+import { fail, L } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { payrollRun } from '../ledger/lookups.ts';
-import { allocLoans, loansDue, payAdj, payLines } from '../ledger/payroll.ts';
+import { allocLoans, loansDue, payAdj, payLines, postPayroll, preparePayroll } from '../ledger/payroll.ts';
 import { isOpenDraft, setDeduction } from '../ledger/payroll-run.ts';
 import type { PayrollRun } from '../ledger/records.ts';
 import * as HC from './hc.rules.ts';
+import { itemsTaken } from './payroll-gaps.rules.ts';
+import { gapsText } from './payroll-gaps.ts';
 
 /** Payroll follows attendance, leave, pay items and advances. */
 
@@ -18,13 +20,23 @@ export const recalcPayroll = operation('recalcPayroll', (id: string): PayrollRun
 
   const lines = payLines(run.period);
   audit('recalc', 'payroll', run.period);
-  return Object.assign(keep(run), { lines });
+  return Object.assign(keep(run), { lines, items: itemsTaken(S, { ...run, lines }) });
 });
 
 export function install(): void {
   payAdj.wrap('hr', () => HC.payAdj);
   loansDue.wrap('hr', () => HC.loansDue);
   allocLoans.wrap('hr', () => HC.allocLoans);
+  preparePayroll.wrap('hr', (earlier) => (period) => {
+    const run = earlier(period);
+    return Object.assign(keep(run), { items: itemsTaken(S, run) });
+  });
+  postPayroll.wrap('hr', (earlier) => (id) => {
+    const gaps = gapsText(payrollRun(id));
+    const posted = earlier(id);
+    if (gaps) GATE.msg = `${L('تم ترحيل المسير.', 'Payroll posted.')} ${gaps}`;
+    return posted;
+  });
   setDeduction.wrap('hr', (earlier) => (runId, employee, amount) => {
     const line = earlier(runId, employee, amount);
     line.loans = HC.allocLoans(S, employee, payrollRun(runId)?.period ?? '', line.ded);

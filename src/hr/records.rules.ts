@@ -77,6 +77,11 @@ declare module '../ledger/records.ts' {
     payAcct?: string;
   }
 
+  interface PayrollRun {
+    /** The pay items that its lines include. */
+    items?: string[];
+  }
+
   interface Voucher {
     /** The advance that this payment paid out. */
     loan?: string;
