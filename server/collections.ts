@@ -19,5 +19,6 @@ import '../src/trading/landed-costs.rules.ts';
 import '../src/trading/price-lists.rules.ts';
 import '../src/trading/orders.rules.ts';
 import '../src/trading/till.rules.ts';
+import '../src/trading/sales-reps.rules.ts';
 import '../src/warehouse/bins.rules.ts';
 import '../src/warehouse/tracking.rules.ts';

@@ -41,7 +41,7 @@ import { billOfMaterials, expenseClaim, productionOrder, timesheetEntry } from '
 import { account, assetCategory, contact, employee, item, itemCategory, project, warehouse } from './master-data.ts';
 import { aiDocument } from './reader.ts';
 import { budget, settings } from './settings.ts';
-import { landedCost, order, priceList } from './trading.ts';
+import { landedCost, landedCost, order, priceList, priceList, salesRep } from './trading.ts';
 import { storageBin } from './warehouse.ts';
 import { approvalRequest, attachment } from './workflow.ts';
 
@@ -109,6 +109,7 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   priceLists: priceList,
   landed: landedCost,
   orders: order,
+  reps: salesRep,
 };
 
 /** The last counter value of each numbering key. */
@@ -122,6 +123,7 @@ const MEMBERS: { [K in Exclude<keyof CompanyData, ListName>]-?: z.ZodType<Compan
   demo: flag,
   hrSet: hrSettings.optional(),
   budgets: z.record(text, budget).optional(),
+  repTargets: z.record(text, z.record(text, z.number())).optional(),
   tsAlloc: z.record(text, text).optional(),
 };
 

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { ImportCost, LandedCost, LandedLine } from '../../src/trading/landed-costs.rules.ts';
 import type { Order, OrderLine } from '../../src/trading/orders.rules.ts';
 import type { PriceList, PriceListRow } from '../../src/trading/price-lists.rules.ts';
+import type { SalesRep } from '../../src/trading/sales-reps.rules.ts';
 import type { PosPayment, PosSettings } from '../../src/trading/till.rules.ts';
 import { flag, formOf, maybe, number, text } from './form.ts';
 
@@ -73,4 +74,17 @@ export const tillSettings = formOf<Partial<PosSettings>>()({
   width: maybe.number,
   neg: maybe.flag,
   footer: maybe.text,
+});
+
+export const salesRep = formOf<SalesRep>()({
+  id: text.min(1),
+  code: text,
+  ar: text,
+  en: text,
+  phone: text,
+  email: text,
+  region: text,
+  emp: text,
+  comm: number,
+  active: flag,
 });

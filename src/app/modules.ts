@@ -125,6 +125,9 @@ import { install as users } from '../tenancy/users.ts';
 import { install as landedCosts } from '../trading/landed-cost-screen.ts';
 import { install as orders } from '../trading/order-screens.ts';
 import { install as priceLists } from '../trading/price-list-screen.ts';
+import { install as repReport } from '../trading/rep-report.ts';
+import { install as salesReps } from '../trading/sales-reps-screen.ts';
+import { install as salesTargets } from '../trading/targets-grid.ts';
 import { install as barcodeSettings } from '../warehouse/barcode-settings.ts';
 import { install as bins } from '../warehouse/bin-screens.ts';
 import { install as camera } from '../warehouse/camera.ts';
@@ -264,6 +267,9 @@ export const MODULES: readonly (() => void)[] = [
   boms,
   expenseClaims,
   orders,
+  salesReps,
+  salesTargets,
+  repReport,
   priceLists,
   landedCosts,
   operatorConsole,
