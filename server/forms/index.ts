@@ -41,7 +41,7 @@ import { billOfMaterials, expenseClaim, productionOrder, timesheetEntry } from '
 import { account, assetCategory, contact, employee, item, itemCategory, project, warehouse } from './master-data.ts';
 import { aiDocument } from './reader.ts';
 import { budget, settings } from './settings.ts';
-import { landedCost, landedCost, order, priceList, priceList, salesRep } from './trading.ts';
+import { landedCost, order, priceList, salesRep } from './trading.ts';
 import { storageBin } from './warehouse.ts';
 import { approvalRequest, attachment } from './workflow.ts';
 
