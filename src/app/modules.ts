@@ -62,6 +62,7 @@ import { install as boms } from '../management/boms.ts';
 import { install as budgets } from '../management/budgets.ts';
 import { install as expenseClaims } from '../management/claims.ts';
 import { install as production } from '../management/production.ts';
+import { install as projectsMenu } from '../management/projects-menu.ts';
 import { install as timesheets } from '../management/timesheets.ts';
 import { install as attachmentPanel } from '../output/attachment-panel.ts';
 import { install as attachmentRegister } from '../output/attachment-register.ts';
@@ -262,6 +263,7 @@ export const MODULES: readonly (() => void)[] = [
   employeeAdvances,
   countryLabels,
   budgets,
+  projectsMenu,
   timesheets,
   production,
   boms,

@@ -272,7 +272,7 @@ function addProject(field: Field, _argument: string, kind: string): void {
 
 export function install(): void {
   AUD['reopen'] = ['إعادة فتح', 'Reopened'];
-  xNav('gl', 'projects', ['timesheets', 'جداول الساعات', 'Timesheets', 'clock'], 'hr.view');
+  xNav('pm', 'projects', ['timesheets', 'جداول الساعات', 'Timesheets', 'clock'], 'hr.view');
   VIEWS.add({ timesheets: timesheetsView });
   ON.add({
     tsemp: (field) => show('tse', field.value),
