@@ -129,6 +129,7 @@ import { install as priceLists } from '../trading/price-list-screen.ts';
 import { install as repReport } from '../trading/rep-report.ts';
 import { install as salesReps } from '../trading/sales-reps-screen.ts';
 import { install as salesTargets } from '../trading/targets-grid.ts';
+import { install as till } from '../trading/till.ts';
 import { install as barcodeSettings } from '../warehouse/barcode-settings.ts';
 import { install as bins } from '../warehouse/bin-screens.ts';
 import { install as camera } from '../warehouse/camera.ts';
@@ -272,6 +273,7 @@ export const MODULES: readonly (() => void)[] = [
   salesReps,
   salesTargets,
   repReport,
+  till,
   priceLists,
   landedCosts,
   operatorConsole,

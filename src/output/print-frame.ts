@@ -2,7 +2,7 @@ import { type Html, html } from '../kernel/html.ts';
 import { elementOf } from '../kernel/morph.ts';
 
 /** Opens the print dialog for a document, in a hidden frame. `fill` may complete the document first. */
-export async function printFrame(content: Html, fill: (page: Document) => void = () => {}): Promise<void> {
+export async function printFrame(content: Html, fill: (page: Document) => unknown = () => {}): Promise<void> {
   const frame = elementOf<HTMLIFrameElement>(
     html`
       <iframe
@@ -19,7 +19,7 @@ export async function printFrame(content: Html, fill: (page: Document) => void =
   try {
     await ready;
     const page = frame.contentDocument as Document;
-    fill(page);
+    await fill(page);
     page.body.getBoundingClientRect();
     await page.fonts.ready;
     await Promise.all([...page.images].map((image) => image.decode().catch(() => {})));

@@ -12,7 +12,8 @@ import { bl, boxes, docPeople, type Form, latin, linesTable, partyBox, pfBox, pf
 import { asTyped, code, DRAFT, found, grandRow, note, numbered, sumRow } from './form-parts.ts';
 import { qrImage } from './qr.ts';
 
-function titleOf(invoice: Sale): Form['t'] {
+/** The title that the tax authority asks for. */
+export function saleTitle(invoice: Readonly<Sale>): Form['t'] {
   if (invoice.kind === 'cn') return ['إشعار دائن', 'Credit Note'];
   if (!ctyP().vat) return ['فاتورة', 'Invoice'];
   return contact(invoice.ct)?.vat ? ['فاتورة ضريبية', 'Tax Invoice'] : ['فاتورة ضريبية مبسطة', 'Simplified Tax Invoice'];
@@ -26,7 +27,7 @@ export function saleForm(id: string, screen: boolean): Form {
   const { prepared, approved } = docPeople(invoice);
   const balance = screen && issued && invoice.kind === 'inv' && sumRow('المتبقي', 'Balance due', saleBalance(invoice));
   return {
-    t: titleOf(invoice),
+    t: saleTitle(invoice),
     ...numbered(invoice),
     stamp: !issued && DRAFT(),
     body: html`

@@ -1,4 +1,4 @@
-import { UNGATED } from '../ledger/collections.ts';
+import { MANAGED, UNGATED } from '../ledger/collections.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { curDP, halfUnit, r2 } from '../ledger/money.ts';
 import type { DocTotals, Sale, SaleLine } from '../ledger/records.ts';
@@ -53,6 +53,9 @@ declare module '../ledger/records.ts' {
     pos?: Partial<PosSettings>;
   }
 }
+
+// They say where the money goes.
+MANAGED.push('pos');
 
 // A sale at the till is issued at once, without approval.
 UNGATED.push((list, record) => list === 'sales' && record['kind'] === 'inv' && record['pos'] === true && !!record['posPay']);

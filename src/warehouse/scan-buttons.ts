@@ -36,6 +36,8 @@ export function install(): void {
   Object.assign(IC, ICONS);
   // Another module may have drawn it already.
   IC['back'] ??= 'M4 7h16M4 12h10M4 17h16';
-  BAR_BUTTONS.add('scan', () => (isMobile() && UI.route !== 'scan' && canRoute('scan') ? barButton() : undefined));
+  BAR_BUTTONS.add('scan', () =>
+    isMobile() && !['scan', 'pos'].includes(UI.route) && canRoute('scan') ? barButton() : undefined,
+  );
   LINE_BUTTONS.add('scan', (doc) => (doc.lk && lineKind(doc.lk).columns(doc).includes('item') ? lineButton() : undefined));
 }
