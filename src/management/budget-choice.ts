@@ -1,4 +1,4 @@
-import { S, UI } from '../kernel/state.ts';
+import { UI } from '../kernel/state.ts';
 import { nm } from '../kernel/texts.ts';
 import { fyStartFor, todayISO, ymOf } from '../ledger/dates.ts';
 import { bgMonths } from './budget-figures.ts';
@@ -9,7 +9,12 @@ import { ccList } from './cost-centres.ts';
 /** The fiscal year that begins so many years after another one. */
 export const yearsOn = (fy: string, years: number): string => String(Number(fy.slice(0, 4)) + years) + fy.slice(4);
 
-export const bgFy = (): string => UI.f['bgfy'] || fyStartFor(todayISO());
+/** The chosen fiscal year, else the present one: the choice may be of a company whose year begins on another day. */
+export function bgFy(): string {
+  const present = fyStartFor(todayISO());
+  const chosen = UI.f['bgfy'] ?? '';
+  return chosen.endsWith(present.slice(4)) ? chosen : present;
+}
 
 /** The chosen cost centre while it is active; empty for the whole company. */
 export const bgCc = (): string => (ccList() ?? []).find(({ id }) => id === UI.f['bgcc'])?.id ?? '';
@@ -19,7 +24,7 @@ export const centreName = (): string => nm((ccList() ?? []).find(({ id }) => id 
 /** A fiscal year as people call it: 2026, or 2026 / 2027. */
 export function yearLabel(fy: string): string {
   const year = fy.slice(0, 4);
-  return S.settings.fyStart === '01-01' ? year : `${year} / ${Number(year) + 1}`;
+  return fy.endsWith('-01-01') ? year : `${year} / ${Number(year) + 1}`;
 }
 
 /** The last month of the comparison: by default the present one, as far as the year goes. */

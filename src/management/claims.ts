@@ -24,21 +24,18 @@ import { canRoute } from '../tenancy/rights.ts';
 import { claimTot, type ExpenseClaim, type ExpenseClaimLine } from './claims.rules.ts';
 import { ccList } from './cost-centres.ts';
 import { approveClaim, type ClaimInput, claim, isOpenClaim, rejectClaim, saveClaim } from './expense-claim.ts';
-import { statusDot } from './status-dot.ts';
+import { type StatusText, statusDot } from './status-dot.ts';
 
 /** What employees have spent for the company: entered with the receipts, approved, and reimbursed or taken off their custody. */
 
-const CLST = {
+const CLST: Record<ExpenseClaim['status'], StatusText> = {
   draft: ['مسودة', 'Draft'],
   sub: ['بانتظار الاعتماد', 'Awaiting approval', 'a'],
   ok: ['معتمدة ومرحّلة', 'Approved & posted', 'g'],
   rej: ['مرفوضة', 'Rejected', 'r'],
-} as const;
+};
 
-function claimState({ status }: ExpenseClaim): Html {
-  const [ar, en, tone] = CLST[status];
-  return statusDot(L(ar, en), tone);
-}
+const claimState = ({ status }: ExpenseClaim): Html => statusDot(CLST[status]);
 
 const submittedClaims = (): ExpenseClaim[] => S.claims.filter(({ status }) => status === 'sub');
 const totalOf = (claims: readonly ExpenseClaim[]): number => sum(claims, (claim) => claimTot(claim).total);

@@ -33,7 +33,8 @@ export const tsHours = ({ emp, proj, from, to, ok }: TimesheetFilter): Timesheet
   );
 
 /** The entries of an employee in the week that begins on that Monday. */
-export const weekOf = (emp: string, monday: string): TimesheetEntry[] => tsHours({ emp, from: monday, to: addDays(monday, 6) });
+export const weekOf = (emp: string, monday: string): TimesheetEntry[] =>
+  emp ? tsHours({ emp, from: monday, to: addDays(monday, 6) }) : [];
 
 /** An approved week can't be edited. */
 export const isApproved = (week: readonly TimesheetEntry[]): boolean => week.length > 0 && week.every(({ st }) => st === 'ok');

@@ -21,20 +21,17 @@ import { tbl } from '../shell/tables.ts';
 import { bom, bomCost } from './bill-of-materials.ts';
 import type { ProductionOrder } from './production.rules.ts';
 import { cancelProduction, type OrderInput, pord, produce, saveOrder } from './production-order.ts';
-import { statusDot } from './status-dot.ts';
+import { type StatusText, statusDot } from './status-dot.ts';
 
 /** Orders that make products in a warehouse, from materials by a bill of materials. */
 
-const STATES = {
+const STATES: Record<ProductionOrder['status'], StatusText> = {
   draft: ['مسودة', 'Draft'],
   posted: ['منفّذ', 'Produced', 'g'],
   cancelled: ['ملغى', 'Cancelled', 'r'],
-} as const;
+};
 
-function orderState({ status }: ProductionOrder): Html {
-  const [ar, en, tone] = STATES[status];
-  return statusDot(L(ar, en), tone);
-}
+const orderState = ({ status }: ProductionOrder): Html => statusDot(STATES[status]);
 
 /** The product of an order. A draft follows its bill of materials. */
 const productOf = (order: Readonly<ProductionOrder>): string => nm(item(order.item ?? bom(order.bom)?.item)) || '—';

@@ -2,7 +2,7 @@ import { type Html, html, type Piece } from '../kernel/html.ts';
 import { CO_ID, P, S, UI } from '../kernel/state.ts';
 import { L, ltr, nm } from '../kernel/texts.ts';
 import { addDays, monthEnd, todayISO, ymOf } from '../ledger/dates.ts';
-import { project } from '../ledger/lookups.ts';
+import { employee, project } from '../ledger/lookups.ts';
 import { fmt } from '../ledger/money.ts';
 import { AUD } from '../shell/audit-view.ts';
 import { chCard, donut } from '../shell/charts.ts';
@@ -33,7 +33,7 @@ declare module '../kernel/state.ts' {
 const INTERNAL = '__int';
 
 const tsWeek = (): string => UI.f['tsw'] || xMonday(todayISO());
-const tsEmp = (): string => UI.f['tse'] || (S.employees.find(({ active }) => active !== false)?.id ?? '');
+const tsEmp = (): string => (employee(UI.f['tse']) ?? S.employees.find(({ active }) => active !== false))?.id ?? '';
 const tsDays = (): string[] => Array.from({ length: 7 }, (_, day) => addDays(tsWeek(), day));
 
 /** The month of the summary: in its first ten days still the one before. */
@@ -63,7 +63,7 @@ function dayHeading(date: string): Html {
 }
 
 function weekTable(week: readonly TimesheetEntry[]): Html {
-  const isLocked = isApproved(week) || !can('hr.create');
+  const isLocked = isApproved(week) || !tsEmp() || !can('hr.create');
   const of = (day: string): TimesheetEntry[] => week.filter(({ date }) => date === day);
   const dayColumn = (day: string): TableColumn<string> => ({
     h: dayHeading(day),
@@ -98,7 +98,7 @@ function addList(shown: readonly string[]): Html {
 function weekPanel(): Html {
   const week = weekOf(tsEmp(), tsWeek());
   const isLocked = isApproved(week);
-  const state = isLocked ? statusDot(L('معتمدة', 'Approved'), 'g') : statusDot(L('بانتظار الاعتماد', 'Awaiting approval'), 'a');
+  const state = statusDot(isLocked ? ['معتمدة', 'Approved', 'g'] : ['بانتظار الاعتماد', 'Awaiting approval', 'a']);
   return html`
     <section class="panel">
       <header class="ph">
