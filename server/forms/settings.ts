@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { CustomObligation } from '../../src/hr/obligations.rules.ts';
 import type {
   CompanyData,
   CompanyIdentity,
@@ -69,7 +70,14 @@ export const settings = formOf<CompanySettings>()({
   taxes: z.array(taxCode),
   gosi,
   prefixes: z.record(text, text),
-  comp: formOf<ComplianceSettings>()({ vatFreq: z.enum(['q', 'm']).nullish() }).nullish(),
+  comp: formOf<ComplianceSettings>()({
+    vatFreq: z.enum(['q', 'm']).nullish(),
+    target: z.union([number, z.literal('')]).nullish(),
+    custom: z
+      .array(formOf<CustomObligation>()({ id: text.min(1), ar: text, en: text, due: text, repeat: z.enum(['', 'm', 'y']) }))
+      .nullish(),
+    done: z.record(text, text).nullish(),
+  }).nullish(),
   allowAdminSelf: maybe.flag,
   permVEdit: z.literal(1).nullish(),
   brand: branding.nullish(),

@@ -24,12 +24,14 @@ import { install as vat } from '../documents/vat.ts';
 import { install as vouchers } from '../documents/vouchers.ts';
 import { install as advances } from '../hr/advances.ts';
 import { install as attendance } from '../hr/attendance-screen.ts';
+import { install as compliance } from '../hr/compliance.ts';
 import { install as countryLabels } from '../hr/country-labels.ts';
 import { install as hrDashboard } from '../hr/dashboard.ts';
 import { install as departments } from '../hr/departments.ts';
 import { install as employeeAccounts } from '../hr/employee-accounts.ts';
 import { install as employeeAdvances } from '../hr/employee-advances.ts';
 import { install as employeeAttendance } from '../hr/employee-attendance.ts';
+import { install as employeeChecks } from '../hr/employee-checks.ts';
 import { install as employeeDocuments } from '../hr/employee-documents.ts';
 import { install as employeeFile } from '../hr/employee-file.ts';
 import { install as employees } from '../hr/employee-list.ts';
@@ -49,6 +51,7 @@ import { install as hrForms } from '../hr/printed-forms.ts';
 import { install as employeeRequests } from '../hr/requests.ts';
 import { install as hrSettings } from '../hr/settings.ts';
 import { install as shifts } from '../hr/shifts.ts';
+import { install as wageFileCheck } from '../hr/wage-file-check.ts';
 import { install as workSites } from '../hr/work-sites.ts';
 import { install as activityChoice } from '../industries/activity-choice.ts';
 import { install as addOnSettings } from '../industries/add-on-settings.ts';
@@ -260,6 +263,9 @@ export const MODULES: readonly (() => void)[] = [
   endOfService,
   employeeRequests,
   hrForms,
+  employeeChecks,
+  compliance,
+  wageFileCheck,
   employeeAttendance,
   employeeAdvances,
   countryLabels,
