@@ -8,8 +8,11 @@ import type { seed } from '../server/seed.ts';
 
 const BUILD = resolve(`.out/${process.env['PORT']}/dist-server`);
 
-/** A server for one test that can be killed and restarted. It starts with the demo's users, or empty without `people`. */
-export async function ownServer({ people = true, twoStep = 'optional', database = '' } = {}) {
+/**
+ * A server for one test that can be killed and restarted. It starts with the demo's users, or empty without `people`.
+ * `ai` is the address of a model server.
+ */
+export async function ownServer({ people = true, twoStep = 'optional', database = '', ai = '' } = {}) {
   const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
   const built = (await import(pathToFileURL(`${BUILD}/seed.js`).href)) as { seed: typeof seed };
   if (people) await built.seed(data, { database });
@@ -17,7 +20,16 @@ export async function ownServer({ people = true, twoStep = 'optional', database 
   let port = '0';
   async function start(): Promise<void> {
     running = spawn(process.execPath, [`${BUILD}/main.js`], {
-      env: { ...process.env, HOST: '127.0.0.1', PORT: port, DATA: data, DATABASE_URL: database, TWO_STEP: twoStep },
+      env: {
+        ...process.env,
+        HOST: '127.0.0.1',
+        PORT: port,
+        DATA: data,
+        DATABASE_URL: database,
+        TWO_STEP: twoStep,
+        AI_URL: ai,
+        AI_MODEL: ai && 'stand-in',
+      },
       stdio: ['ignore', 'pipe', 'inherit'],
     });
     for await (const said of running.stdout ?? []) {

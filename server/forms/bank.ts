@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { BankLine, BankLineLink, BankRule, BankStatement, BankSuggestion } from '../../src/intake/bank.rules.ts';
+import type { BankLine, BankLineLink, BankOption, BankRule, BankStatement, BankSuggestion } from '../../src/intake/bank.rules.ts';
 import type { VoucherAlloc } from '../../src/ledger/records.ts';
 import { formOf, maybe, number, text } from './form.ts';
 
@@ -27,6 +27,8 @@ const suggestion = formOf<BankSuggestion>()({
   why: maybe.text,
   rule: maybe.text,
   prefer: maybe.text,
+  q: maybe.text,
+  opts: z.array(formOf<BankOption>()({ contact_id: text, account_code: text, label_ar: text })).nullish(),
 });
 
 const link: z.ZodType<BankLineLink> = z.discriminatedUnion('t', [

@@ -1,7 +1,7 @@
 import { type Html, html, NONE } from '../kernel/html.ts';
 import { redraw } from '../kernel/morph.ts';
 import { CO_ID, UI } from '../kernel/state.ts';
-import { errMsg, fail, L } from '../kernel/texts.ts';
+import { errMsg, L } from '../kernel/texts.ts';
 import { sum } from '../ledger/money.ts';
 import { bCSV, bReadFile } from '../output/table-file.ts';
 import { D, M } from '../shell/cells.ts';
@@ -10,11 +10,12 @@ import { area, fld, type Option, raw, sel, v } from '../shell/fields.ts';
 import { go } from '../shell/frame.ts';
 import { attempt, guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
-import { showWaiting } from '../shell/messages.ts';
+import { showWaiting, toast } from '../shell/messages.ts';
 import { OPT } from '../shell/options.ts';
 import { ACT, idOf, ON } from '../shell/registries.ts';
 import { inSlices } from '../shell/slices.ts';
 import { tbl } from '../shell/tables.ts';
+import { aiCanUse, aiStatus } from './ai.ts';
 import type { StatementLineDraft } from './bank.rules.ts';
 import { signedAmount } from './bank-cells.ts';
 import { addStatement, newLines, sortOut } from './bank-import.ts';
@@ -22,6 +23,7 @@ import { suggestionsFor } from './bank-matching.ts';
 import { bReady } from './bank-suggestion.ts';
 import { bDetect, type Rows, type StatementColumn, type StatementColumnMap } from './statement-columns.ts';
 import { bBuild, type DateOrder } from './statement-lines.ts';
+import { bPdf, type PdfStatement } from './statement-pdf.ts';
 
 /** The dialog that imports a bank statement: file, columns, preview. */
 
@@ -35,6 +37,8 @@ interface BankImportState {
   map: StatementColumnMap;
   order: DateOrder;
   parsed: StatementLineDraft[];
+  /** What a PDF file says besides its lines. */
+  pdf?: Omit<PdfStatement, 'lines'> | undefined;
 }
 
 declare module '../kernel/state.ts' {
@@ -43,14 +47,19 @@ declare module '../kernel/state.ts' {
   }
 }
 
-const FILES = '.xlsx,.csv,.txt';
+const FILES = '.xlsx,.csv,.txt,.pdf,application/pdf';
 const SHOWN = 8;
 
 const fileZone = (name = L('اختر ملف الكشف', 'Choose the statement file')): Html => html`
   ${ico('upload', 24)}
   <div>
     <b><bdi>${name}</bdi></b>
-    <small>${L('Excel (xlsx) أو CSV كما ينزل من البنك.', 'Excel (xlsx) or CSV as downloaded from the bank.')}</small>
+    <small>
+      ${L(
+        'Excel (xlsx) أو CSV كما ينزل من البنك. ملف PDF يُقرأ بالذكاء الاصطناعي في النسخة السحابية.',
+        'Excel (xlsx) or CSV as downloaded from the bank. A PDF is read by AI in the cloud edition.',
+      )}
+    </small>
   </div>
 `;
 
@@ -78,20 +87,31 @@ function openImport(acc: string): void {
   UI.bimp = { acc, name: '', rows: [], hdr: -1, map: {}, order: 'dmy', parsed: [] };
 }
 
-/** Starts afresh with another table. */
-async function read(name: string, rowsOf: () => Rows | Promise<Rows>): Promise<void> {
+/** Starts afresh with another file or table. */
+async function read(
+  name: string,
+  load: () => Rows | Promise<Rows | PdfStatement>,
+  waiting = L('جارٍ قراءة الملف…', 'Reading the file…'),
+): Promise<void> {
   const state = UI.bimp;
   if (!state) return;
-  Object.assign(state, { acc: v('bi_acc'), name, rows: [], parsed: [] });
-  redraw('bi_map', html`<p class="hint">${L('جارٍ قراءة الملف…', 'Reading the file…')}</p>`);
+  Object.assign(state, { acc: v('bi_acc'), name, rows: [], parsed: [], pdf: undefined });
+  redraw('bi_map', html`<p class="hint">${waiting}</p>`);
   redraw('bi_lines', NONE);
   redraw('bi_foot', NONE);
   try {
-    const rows = await rowsOf();
+    const loaded = await load();
     // Another file was chosen meanwhile.
     if (UI.bimp !== state || state.name !== name) return;
-    state.rows = rows;
-    bMapUI(state);
+    if ('lines' in loaded) {
+      const { lines, ...pdf } = loaded;
+      Object.assign(state, { parsed: lines, pdf });
+      redraw('bi_map', pdfNotes(pdf));
+      bPreview(state);
+    } else {
+      state.rows = loaded;
+      bMapUI(state);
+    }
   } catch (error) {
     redraw('bi_map', html`<p class="err">${errMsg(error)}</p>`);
   }
@@ -99,12 +119,38 @@ async function read(name: string, rowsOf: () => Rows | Promise<Rows>): Promise<v
 
 function readFile(file: File): void {
   redraw('bi_file', fileZone(file.name));
-  void read(file.name, () => {
-    if (/\.pdf$/i.test(file.name) || file.type === 'application/pdf')
-      fail('استخدم ملف Excel أو CSV من البنك.', 'Use the Excel or CSV file from the bank.');
-    return bReadFile(file);
-  });
+  const isPdf = /\.pdf$/i.test(file.name) || file.type === 'application/pdf';
+  if (isPdf) void read(file.name, () => bPdf(file), readingPdf());
+  else void read(file.name, () => bReadFile(file));
 }
+
+const readingPdf = (): string =>
+  L(
+    'يقرأ الذكاء الاصطناعي الكشف… قد يستغرق دقيقة للكشوف الطويلة',
+    'AI is reading the statement… long statements can take a minute',
+  );
+
+const pdfNotes = ({ truncated, undated }: Omit<PdfStatement, 'lines'>): Html => html`
+  ${
+    truncated &&
+    html`
+      <p class="warn">
+        ${L(
+          'الكشف طويل وقد لا تكون كل الحركات قُرئت. قسّمه أو استخدم ملف Excel.',
+          'The statement is long and some lines may be missing. Split it or use an Excel file.',
+        )}
+      </p>
+    `
+  }
+  ${
+    undated > 0 &&
+    html`
+      <p class="warn">
+        ${L(`حركات تُركت لأن تاريخها لم يُقرأ: ${undated}`, `Lines left out because their date could not be read: ${undated}`)}
+      </p>
+    `
+  }
+`;
 
 const COLUMNS: readonly [StatementColumn, ar: string, en: string][] = [
   ['date', 'التاريخ', 'Date'],
@@ -253,13 +299,15 @@ async function runImport(button: HTMLElement): Promise<void> {
   const known = lines.filter((line) => bReady(line.sug)).length;
   const done = L(`استُوردت ${lines.length} حركة، تعرّف النظام على ${known}`, `Imported ${lines.length} lines; recognised ${known}`);
   const imported = guard(() => {
-    addStatement(lines, state);
+    addStatement(lines, { name: state.name, ...state.pdf });
     return true;
   }, done);
   if (!imported) return;
   UI.f['bkacc'] = state.acc;
   UI.tab['bank'] = 'open';
   go('bankrec');
+  if (known < lines.length && aiCanUse(await aiStatus()))
+    toast(done + L('. اضغط «اسأل الذكاء الاصطناعي» للباقي', '. Press “Ask AI” for the rest'));
 }
 
 /** Files can be dropped on the zone as well. */
@@ -294,7 +342,7 @@ export function install(): void {
       const state = UI.bimp;
       if (!state || kind !== 'change') return;
       state.acc = field.value;
-      if (state.rows.length) bPreview(state);
+      if (state.rows.length || state.pdf) bPreview(state);
     },
     bimap(field, column, kind) {
       const state = UI.bimp;

@@ -5,7 +5,7 @@ import { ico } from '../shell/icons.ts';
 import { match, searchBox, type TableColumn, tbl } from '../shell/tables.ts';
 import type { BankLine } from './bank.rules.ts';
 import { signedAmount } from './bank-cells.ts';
-import { bReady, isConfident, sugText } from './bank-suggestion.ts';
+import { bReady, isConfident, isUnknown, sugText } from './bank-suggestion.ts';
 
 /** The statement lines of an account, as a table for each state. */
 
@@ -22,11 +22,13 @@ const textButton = (action: string, id: string, icon: string, name: string): Htm
 function openActions(line: Line): Piece {
   if (line.status !== 'open') return '';
   const edit = L('تعديل', 'Edit');
+  // A question has a button of its own for it.
+  const isAsked = !!line.sug?.q;
   return html`
     ${
       bReady(line.sug)
         ? html`${textButton('bkok', line.id, 'check', L('اعتماد', 'Approve'))}${iconButton('bkedit', line, 'edit', edit)}`
-        : textButton('bkedit', line.id, 'edit', edit)
+        : !isAsked && textButton('bkedit', line.id, 'edit', edit)
     }
     ${iconButton('bkign', line, 'x', L('تجاهل', 'Ignore'))}
   `;
@@ -37,6 +39,25 @@ function actions(line: Line): Piece {
   if (status === 'ignored') return textButton('bkunign', line.id, 'undo', L('إرجاع', 'Restore'));
   if (status === 'done' && how?.t === 'voucher') return textButton('vview', how.id, 'eye', L('فتح السند', 'Open voucher'));
   return openActions(line);
+}
+
+/** The suggestion of an open line, or the question that the AI model has about it. */
+function proposal(line: Line): Html {
+  const { id, sug, status } = line;
+  if (status === 'pending') return pill('pending');
+  if (!sug?.q) return sugText(line);
+  return html`
+    ${bReady(sug) && sugText(line)}
+    <div class="quest">
+      <b>${ico('chat', 16)}<span dir="auto">${sug.q}</span></b>
+      <div class="row">
+        ${sug.opts?.map(
+          ({ label_ar }, at) => html`<button class="btn sm" data-a="bkopt" data-id="${id}" data-v="${at}">${label_ar}</button>`,
+        )}
+        <button class="btn sm ghost" data-a="bkedit" data-id="${id}">${L('غير ذلك', 'Other')}</button>
+      </div>
+    </div>
+  `;
 }
 
 function postedAs({ how }: Line): Piece {
@@ -65,7 +86,7 @@ const columns = (tab: BankLine['status']): TableColumn<Line>[] => [
     ? {
         h: L('المقترح', 'Suggestion'),
         cls: 'to',
-        f: (line) => (line.status === 'pending' ? pill('pending') : sugText(line)),
+        f: proposal,
       }
     : { h: L('الترحيل', 'Posted as'), cls: 'to', f: postedAs },
   { h: '', cls: 'go', f: actions },
@@ -74,6 +95,7 @@ const columns = (tab: BankLine['status']): TableColumn<Line>[] => [
 function toolbar(lines: readonly Line[]): Html {
   const ready = lines.filter(isConfident).length;
   const open = lines.some(({ status }) => status === 'open');
+  const unknown = lines.filter(isUnknown).length;
   return html`
     <div class="toolbar">
       ${
@@ -81,6 +103,14 @@ function toolbar(lines: readonly Line[]): Html {
         html`
           <button class="btn primary" data-a="bkpostready">
             ${ico('check', 16)}${L('اعتماد الواثقة', 'Approve confident lines')} (${ready})
+          </button>
+        `
+      }
+      ${
+        unknown > 0 &&
+        html`
+          <button class="btn" data-a="bkai">
+            ${ico('spark', 16)}${L('اسأل الذكاء الاصطناعي عن غير المعروف', 'Ask AI about unknown lines')} (${unknown})
           </button>
         `
       }
@@ -101,6 +131,7 @@ export function lineTable(lines: readonly Line[], tab: BankLine['status']): Html
     ${toolbar(tab === 'open' ? lines : [])}
     ${tbl(columns(tab), shown, {
       cls: 'match',
+      rowCls: ({ status, sug }) => (status === 'open' && sug?.q ? 'ask' : ''),
       ...(tab === 'open'
         ? {
             emptyT: L('لا توجد حركات للمراجعة', 'Nothing to review'),

@@ -132,10 +132,10 @@ function routeFields(line: Readonly<BankLine>, draft: BankRouteDraft): Html {
 }
 
 /** Offers to route lines like this one in the same way from now on. */
-const ruleFields = ({ desc, amt }: Readonly<BankLine>): Html => html`
+const ruleFields = ({ desc, amt }: Readonly<BankLine>, isTicked = false): Html => html`
   <div class="rule">
     <label class="chk">
-      <input type="checkbox" id="be_rule">
+      <input type="checkbox" id="be_rule"${isTicked && html` checked`}>
       ${L('احفظ قاعدة: وجّه الحركات التي تحتوي على', 'Save a rule: route lines that contain')}
     </label>
     <input class="in" id="be_kw" value="${bKw(desc)}" dir="auto" aria-label="${L('الكلمة المفتاحية', 'Keyword')}" autocomplete="off">
@@ -151,16 +151,17 @@ function bEditRender(): void {
   redraw('be_ruled', draft.mode === 'match' ? NONE : ruleFields(line));
 }
 
-function bEdit(line: Readonly<BankLine>): void {
+/** Opens the dialog. After the answer to a question it offers to save a rule. */
+export function bEdit(line: Readonly<BankLine>, isAnswer = false): void {
   const draft = draftOf(line);
   openModal({
     cls: 'mid',
     title: L('توجيه حركة بنكية', 'Route a bank line'),
     body: html`
       ${strip(line)}
-      ${line.sug?.why && html`<p class="note">${line.sug.why}</p>`}
+      ${!isAnswer && line.sug?.why && html`<p class="note">${line.sug.why}</p>`}
       <div class="dx" id="be_route">${routeFields(line, draft)}</div>
-      <div class="dx" id="be_ruled">${draft.mode !== 'match' && ruleFields(line)}</div>
+      <div class="dx" id="be_ruled">${draft.mode !== 'match' && ruleFields(line, isAnswer)}</div>
     `,
     foot: html`
       <button class="btn primary" data-a="besave" data-v="post">${L('حفظ وترحيل', 'Save & post')}</button>

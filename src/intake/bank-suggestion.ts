@@ -47,7 +47,10 @@ export function bReady(suggestion: BankSuggestion | null | undefined): suggestio
 const confidence = ({ status, sug }: Readonly<BankLine>): number => (status === 'open' && bReady(sug) ? (sug.conf ?? 0) : 0);
 
 /** Lines that are approved together. */
-export const isConfident = (line: Readonly<BankLine>): boolean => confidence(line) >= 0.85;
+export const isConfident = (line: Readonly<BankLine>): boolean => confidence(line) >= 0.85 && !line.sug?.q;
+
+/** Open lines that the AI model can be asked about. */
+export const isUnknown = (line: Readonly<BankLine>): boolean => line.status === 'open' && confidence(line) < 0.7;
 
 /** The number of an invoice or bill, or what the supplier calls it. */
 export const numberOf = (document: Readonly<Sale | Bill> | undefined): string =>

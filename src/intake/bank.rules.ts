@@ -73,6 +73,16 @@ export interface BankSuggestion {
   rule?: string;
   /** The document to which the amount is applied first. */
   prefer?: string;
+  /** A question of the AI model, with possible answers: parties or accounts. */
+  q?: string;
+  opts?: BankOption[];
+}
+
+/** A possible answer to a question about a line. */
+export interface BankOption {
+  contact_id: string;
+  account_code: string;
+  label_ar: string;
 }
 
 /** What a line has become. */

@@ -2,6 +2,7 @@ import './bank.rules.ts';
 import { S, UI } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { fmt, sum } from '../ledger/money.ts';
+import { ATT_KIND } from '../output/attachments.ts';
 import { FORMS } from '../output/form.ts';
 import { addAlerts } from '../reports/alerts.ts';
 import { refresh } from '../shell/frame.ts';
@@ -9,6 +10,7 @@ import { attempt, guard } from '../shell/guard.ts';
 import { toast } from '../shell/messages.ts';
 import { xNav } from '../shell/module-kit.ts';
 import { ACT, idOf, ON, VIEWS } from '../shell/registries.ts';
+import { install as ai } from './bank-ai.ts';
 import { bankForm } from './bank-form.ts';
 import { install as importDialog } from './bank-import-dialog.ts';
 import { approveConfident, approveLine, bLine, linesOf, install as posting, setIgnored } from './bank-posting.ts';
@@ -55,6 +57,9 @@ export function install(): void {
   posting();
   importDialog();
   routeDialog();
+  ai();
+  // Statements that were read from a PDF file. They belong to no record.
+  ATT_KIND['bankst'] = { ar: 'كشف بنك', en: 'Bank statement', find: () => undefined };
   xNav('gl', 'journal', ['bankrec', 'البنك والتسوية', 'Bank & reconciliation', 'bank'], 'gl.view');
   VIEWS.add({ bankrec: bankView });
   FORMS.add({ bankrec: bankForm });

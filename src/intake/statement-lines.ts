@@ -9,7 +9,7 @@ import { isUsable, type Rows, type StatementColumnMap } from './statement-column
 export type DateOrder = 'dmy' | 'mdy';
 
 /** The text of a cell in one line. */
-const textOf = (cell: CellContent | undefined, longest: number): string =>
+export const lineText = (cell: CellContent | null | undefined, longest: number): string =>
   String(cell ?? '')
     .replace(/\p{Cc}+/gu, ' ')
     .trim()
@@ -37,6 +37,10 @@ function isNewestFirst(lines: readonly StatementLineDraft[]): boolean {
   return direction > 0;
 }
 
+/** Statements run in either direction. */
+export const oldestFirst = (lines: StatementLineDraft[]): StatementLineDraft[] =>
+  isNewestFirst(lines) ? lines.reverse() : lines;
+
 /** The lines of a statement, oldest first. Rows without a date or an amount are titles and totals. */
 export function bBuild(
   rows: Rows,
@@ -52,14 +56,14 @@ export function bBuild(
     return [
       {
         date,
-        desc: textOf(row[map.desc ?? -1], 300),
-        ref: textOf(row[map.ref ?? -1], 60),
+        desc: lineText(row[map.desc ?? -1], 300),
+        ref: lineText(row[map.ref ?? -1], 60),
         amt: r2(amount),
         bal: bAmt(row[map.balance ?? -1]),
       },
     ];
   });
-  return isNewestFirst(lines) ? lines.reverse() : lines;
+  return oldestFirst(lines);
 }
 
 /** The key by which a line is recognised when it is imported again. */
