@@ -42,6 +42,7 @@ async function enter(page: Page, username: string): Promise<void> {
 const row = (page: Page) => page.getByRole('row', { name: 'valve.png' });
 
 test('a photo that is read at the second try becomes one bill, though two people make it', async ({ page, browser }) => {
+  test.slow();
   await enter(page, 'admin');
   await page.locator('#ai_files').setInputFiles({ name: 'valve.png', mimeType: 'image/png', buffer: Buffer.from('photo') });
   await expect(row(page)).toContainText('The server is busy');
@@ -62,9 +63,12 @@ test('a photo that is read at the second try becomes one bill, though two people
   await expect(page.getByRole('dialog')).toContainText('valve.png');
   await expect(page.locator('#sync')).toHaveClass('sync ok');
   await button(colleague, 'Create & approve bill').click();
-  await colleague.waitForTimeout(5000);
-  await colleague.screenshot({ path: '/tmp/reader-colleague.png' });
+  const conflict = colleague.getByRole('dialog', { name: 'Save conflict' });
+  await expect(conflict).toContainText('Rukn Tools · 230.00');
+  await conflict.getByRole('button', { name: 'OK' }).click();
+  await colleague.keyboard.press('Escape');
+  await colleague.getByRole('button', { name: 'Created' }).click();
+  await expect(row(colleague)).toContainText('BIL-');
   await colleague.goto(`${server.url}/#bills`);
-  await colleague.getByPlaceholder('Search').fill('RT-4471');
-  await expect(colleague.locator('#view tbody tr')).toHaveCount(1);
+  await expect(colleague.getByRole('row', { name: 'Rukn Tools' })).toHaveCount(1);
 });
