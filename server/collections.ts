@@ -16,6 +16,7 @@ import '../src/intake/reader.rules.ts';
 import '../src/output/attachments.rules.ts';
 import '../src/tenancy/requests.rules.ts';
 import '../src/trading/landed-costs.rules.ts';
+import '../src/trading/leads.rules.ts';
 import '../src/trading/price-lists.rules.ts';
 import '../src/trading/orders.rules.ts';
 import '../src/trading/till.rules.ts';

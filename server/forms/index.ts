@@ -41,7 +41,7 @@ import { billOfMaterials, expenseClaim, productionOrder, timesheetEntry } from '
 import { account, assetCategory, contact, employee, item, itemCategory, project, warehouse } from './master-data.ts';
 import { aiDocument } from './reader.ts';
 import { budget, settings } from './settings.ts';
-import { landedCost, order, priceList, salesRep } from './trading.ts';
+import { landedCost, opportunity, order, priceList, salesRep } from './trading.ts';
 import { storageBin } from './warehouse.ts';
 import { approvalRequest, attachment } from './workflow.ts';
 
@@ -110,6 +110,7 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   landed: landedCost,
   orders: order,
   reps: salesRep,
+  leads: opportunity,
 };
 
 /** The last counter value of each numbering key. */

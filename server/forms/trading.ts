@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { ImportCost, LandedCost, LandedLine } from '../../src/trading/landed-costs.rules.ts';
+import type { LeadNote, Opportunity } from '../../src/trading/leads.rules.ts';
 import type { Order, OrderLine } from '../../src/trading/orders.rules.ts';
 import type { PriceList, PriceListRow } from '../../src/trading/price-lists.rules.ts';
 import type { SalesRep } from '../../src/trading/sales-reps.rules.ts';
@@ -87,4 +88,24 @@ export const salesRep = formOf<SalesRep>()({
   emp: text,
   comm: number,
   active: flag,
+});
+
+export const opportunity = formOf<Opportunity>()({
+  id: text.min(1),
+  co: text,
+  name: text,
+  phone: text,
+  email: text,
+  src: z.enum(['ref', 'web', 'social', 'event', 'call', 'tender', 'other']),
+  stage: z.enum(['new', 'contact', 'qual', 'prop', 'nego', 'won', 'lost']),
+  value: number,
+  prob: z.union([number, z.literal('')]),
+  nextAct: text,
+  nextDate: text,
+  lostWhy: text,
+  created: text,
+  owner: text,
+  notes: z.array(formOf<LeadNote>()({ at: text, by: text, t: text })),
+  closed: maybe.text,
+  ct: maybe.text,
 });

@@ -128,6 +128,7 @@ import { install as userBox } from '../tenancy/user-box.ts';
 import { install as users } from '../tenancy/users.ts';
 import { install as landedCosts } from '../trading/landed-cost-screen.ts';
 import { install as orders } from '../trading/order-screens.ts';
+import { install as pipeline } from '../trading/pipeline.ts';
 import { install as priceLists } from '../trading/price-list-screen.ts';
 import { install as repReport } from '../trading/rep-report.ts';
 import { install as salesReps } from '../trading/sales-reps-screen.ts';
@@ -281,6 +282,7 @@ export const MODULES: readonly (() => void)[] = [
   repReport,
   till,
   priceLists,
+  pipeline,
   landedCosts,
   operatorConsole,
   subscriberForm,

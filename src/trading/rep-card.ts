@@ -61,6 +61,8 @@ function monthlyChart(id: string, year: string, today: string): Html {
     comboChart(
       months.map((ym) => monLabel(ym)),
       series,
+      null,
+      { w: 1030, h: 230 },
     ),
   );
 }

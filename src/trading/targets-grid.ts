@@ -37,18 +37,15 @@ function monthCell({ id, ...names }: SalesRep, ym: string): Html {
   `;
 }
 
-const spreadCell = ({ id, ...names }: SalesRep, year: string): Html => html`
-  <td class="n" data-label="${L('المبلغ السنوي', 'Annual')}">
-    <div class="cv">
-      ${inCell(
-        () => `${L('المبلغ السنوي، ', 'Annual, ')}${nm(names)}`,
-        () => inp(`tgy_${id}`, '', { type: 'number', ph: L('المبلغ السنوي', 'Annual') }),
-      )}
-    </div>
-  </td>
-  <td>
+/** The field and the button that spread an annual amount. */
+const spreadField = ({ id, ...names }: SalesRep, year: string): Html => html`
+  <span class="spread">
+    ${inCell(
+      () => `${L('المبلغ السنوي، ', 'Annual, ')}${nm(names)}`,
+      () => inp(`tgy_${id}`, '', { type: 'number', ph: L('المبلغ السنوي', 'Annual') }),
+    )}
     <button class="btn sm" data-a="tgspread" data-id="${id}" data-y="${year}" title="${L('توزيع على 12 شهر', 'Spread over 12 months')}">÷12</button>
-  </td>
+  </span>
 `;
 
 const repRow = (record: SalesRep, year: string): Html => html`
@@ -59,9 +56,11 @@ const repRow = (record: SalesRep, year: string): Html => html`
     </td>
     ${monthsOfYear(year).map((ym) => monthCell(record, ym))}
     <td class="n" data-label="${L('السنة', 'Year')}">
-      <div class="cv"><b class="num" id="tgt_${record.id}">${fmt(yearTarget(record.id, year), 0)}</b></div>
+      <div class="cv">
+        <b class="num" id="tgt_${record.id}">${fmt(yearTarget(record.id, year), 0)}</b>
+        ${mayEdit() && spreadField(record, year)}
+      </div>
     </td>
-    ${mayEdit() && spreadCell(record, year)}
   </tr>
 `;
 
@@ -69,19 +68,12 @@ function grid(reps: readonly SalesRep[], year: string): Html {
   const months = monthsOfYear(year);
   return html`
     <div class="tw typed">
-      <table class="t cards many">
+      <table class="t cards many targets">
         <thead>
           <tr>
             <th class="k1">${L('المندوب', 'Rep')}</th>
             ${months.map((ym) => html`<th class="n">${monLabel(ym)}</th>`)}
             <th class="n">${L('السنة', 'Year')}</th>
-            ${
-              mayEdit() &&
-              html`
-                <th class="n">${L('توزيع سنوي', 'Spread')}</th>
-                <th></th>
-              `
-            }
           </tr>
         </thead>
         <tbody>${reps.map((record) => repRow(record, year))}</tbody>
@@ -104,13 +96,6 @@ function grid(reps: readonly SalesRep[], year: string): Html {
                 0,
               )}
             </td>
-            ${
-              mayEdit() &&
-              html`
-                <td></td>
-                <td></td>
-              `
-            }
           </tr>
         </tfoot>
       </table>
