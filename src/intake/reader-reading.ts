@@ -73,20 +73,22 @@ export async function aiRead(id: string): Promise<boolean> {
   return result.status === 'ready';
 }
 
+export const newDocument = ({ id, size }: Readonly<Attachment>, name: string): AiDocument => ({
+  id: `AI${uid()}`,
+  at: nowISO(),
+  by: CURU?.username ?? '',
+  byName: nm(CURU),
+  name,
+  status: 'new',
+  att: id,
+  size,
+});
+
 /** Stores a file as a new document. */
 async function takeIn(file: File, company: string): Promise<string | undefined> {
   const attachment = await attStore('aidoc', file);
   if (!attachment) return undefined;
-  const document: AiDocument = {
-    id: `AI${uid()}`,
-    at: nowISO(),
-    by: CURU?.username ?? '',
-    byName: nm(CURU),
-    name: file.name || 'document',
-    status: 'new',
-    att: attachment.id,
-    size: attachment.size,
-  };
+  const document = newDocument(attachment, file.name || 'document');
   atomic(() => {
     keep(S.aiDocs).push(document);
     attEnter([attachment], company, 'aidoc', document.id);
@@ -96,7 +98,7 @@ async function takeIn(file: File, company: string): Promise<string | undefined> 
 
 /** Reads documents one after the other. */
 export async function readAll(ids: readonly string[]): Promise<void> {
-  for (const id of ids) await aiRead(id);
+  for (const id of ids) await aiRead(id).catch(tell);
 }
 
 /** Takes files into the reader, and has them read when AI can be used. */

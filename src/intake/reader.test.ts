@@ -7,10 +7,13 @@ import { booksOf } from '../ledger/books.ts';
 import { bill, contact, sale } from '../ledger/lookups.ts';
 import type { Bill } from '../ledger/records.ts';
 import { openCompany, refusal, TODAY } from '../ledger/testing.ts';
+import type { Attachment } from '../output/attachments.rules.ts';
+import { plainText } from '../shell/tables.ts';
 import { defaultRoles, defaultRules } from '../tenancy/roles.rules.ts';
 import type { AiReadResult } from './ai-calls.rules.ts';
 import type { AiDocument, AiDraft } from './reader.rules.ts';
 import { aiChecks } from './reader-checks.ts';
+import { clientFilesPanel, documentFrom } from './reader-client-files.ts';
 import { aiDraft, aiTaxFor, turned } from './reader-draft.ts';
 import { finishMade, saveMade } from './reader-making.ts';
 import { aiFindContact } from './reader-party.ts';
@@ -234,4 +237,16 @@ describe('making a bill or an invoice', () => {
     const theirs = { ...(bill(read.out?.id) as Bill), id: 'theirs', no: 'BILL-9' };
     expect(judge(booksOf(S), [{ list: 'bills', is: theirs }]).map(({ rule }) => rule)).toContain('read document');
   });
+});
+
+test('files of a bookkeeping client are read where they are, each as one document', () => {
+  const file = (id: string, type: string): Attachment =>
+    ({ id, k: 'bkdoc', ref: 'BK1', name: `${id}.x`, type, size: 5 }) as Attachment;
+  S.attachments = [file('photo', 'image/png'), file('letter', 'application/msword')];
+  expect(plainText(clientFilesPanel('BK1'))).toMatch(/photo\.x\s*Read & create$/);
+  const made = documentFrom('photo');
+  expect(documentFrom('photo')).toBe(made);
+  expect(made).toMatchObject({ name: 'photo.x', att: 'photo', status: 'new', src: { k: 'bkdoc', ref: 'BK1' } });
+  expect(plainText(clientFilesPanel('BK1'))).toMatch(/photo\.x\s*Waiting\s*Open$/);
+  expect(clientFilesPanel('BK2')).toBeUndefined();
 });

@@ -13,39 +13,21 @@ import { closeModal } from '../shell/dialog.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
 import { IC } from '../shell/icons.ts';
-import { tell, toast } from '../shell/messages.ts';
+import { toast } from '../shell/messages.ts';
 import { xNav } from '../shell/module-kit.ts';
 import { QUICK } from '../shell/navigation.ts';
 import { ACT, act, idOf, ON, VIEWS } from '../shell/registries.ts';
 import { can, NO_RIGHT } from '../tenancy/rights.ts';
 import { aiAvailText, aiCanUse, aiStatus } from './ai.ts';
 import type { AiDocument, AiDraft } from './reader.rules.ts';
+import { install as clientFiles } from './reader-client-files.ts';
 import { aiDoc, finishMade, madeText, saveMade } from './reader-making.ts';
-import { aiAtt, aiRead, aiUpload, isUnread, readAll, statusOf } from './reader-reading.ts';
-import { addLine, aiReview, headerEdited, lineEdited, redrawReview, removeLine, turn, unreadDialog } from './reader-review.ts';
+import { openDocument, readAndOpen } from './reader-opening.ts';
+import { aiAtt, aiUpload, isUnread, readAll } from './reader-reading.ts';
+import { addLine, headerEdited, lineEdited, redrawReview, removeLine, turn } from './reader-review.ts';
 import { inboxView } from './reader-view.ts';
 
 /** The document reader: invoices and receipts are uploaded, read by the AI model, reviewed, and become bills and invoices. */
-
-function openDocument(id: string): unknown {
-  const document = aiDoc(id);
-  if (!document) return undefined;
-  if (statusOf(document) === 'reading') return toast(L('جارٍ القراءة…', 'Reading…'));
-  return isUnread(document) ? unreadDialog(document) : aiReview(document);
-}
-
-async function readAgain(id: string): Promise<void> {
-  closeModal();
-  toast(L('جارٍ قراءة المستند…', 'Reading the document…'));
-  try {
-    const isRead = await aiRead(id);
-    if (!isRead) fail(aiDoc(id)?.err || 'تعذرت القراءة', aiDoc(id)?.err || 'Could not read');
-    // Another dialog that was opened meanwhile stays.
-    if (!document.getElementById('ov')) openDocument(id);
-  } catch (error) {
-    tell(error);
-  }
-}
 
 async function readPending(): Promise<void> {
   const status = await aiStatus(true);
@@ -153,6 +135,7 @@ export function install(): void {
   QUICK.push(['go', 'aidocs', 'قراءة فاتورة', 'Read an invoice', 'spark', 'purch.create']);
   VIEWS.add({ aidocs: inboxView });
   addAlerts('reader', alert);
+  clientFiles();
   for (const kind of ['dragover', 'dragleave', 'drop'] as const) document.addEventListener(kind, dropped);
   ACT.add(null, {
     aiview: (row) => openDocument(idOf(row)),
@@ -164,7 +147,7 @@ export function install(): void {
     aipick: press('ai_files'),
     aicam: press('ai_photo'),
     aireadall: readPending,
-    airead: (button) => readAgain(idOf(button)),
+    airead: (button) => readAndOpen(idOf(button)),
     aidismiss: (button) => finish(() => dismiss(idOf(button))),
     aimake: ({ dataset }) => make(dataset['v'] === 'ok'),
   });
