@@ -9,7 +9,9 @@ import { attPreview } from '../output/attachment-viewer.ts';
 import { M } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { chk, figure, fld, inCell, inp, type Option, sel } from '../shell/fields.ts';
+import { saved } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
+import { merr } from '../shell/messages.ts';
 import { accountsOfType, OPT } from '../shell/options.ts';
 import type { Field } from '../shell/registries.ts';
 import { seg } from '../shell/tables.ts';
@@ -44,6 +46,8 @@ export async function aiPreview(document: Document): Promise<void> {
   const preview = file ? await attPreview(attachment, file) : undefined;
   release();
   release = preview?.release ?? (() => {});
+  // The page takes the whole width, without the list of pages beside it.
+  if (preview?.element instanceof HTMLIFrameElement) preview.element.src += '#navpanes=0&view=FitH';
   const none = html`<p class="muted">${L('تعذر عرض الملف', 'Cannot show the file')}</p>`;
   window.document.querySelector(`.sheet[data-id="${document.id}"]`)?.replaceChildren(preview?.element ?? elementOf(none));
 }
@@ -272,13 +276,25 @@ export function redrawReview(): void {
   redraw('ai_foot', html`${buttons(document, UI.aid.d)}`);
 }
 
-/** Changes the proposal. It is stored with the next change to the books. */
-function edit(change: (draft: AiDraft, document: Document) => AiDraft): AiDraft | undefined {
+/** Stores the proposal with its document, so that closing the dialog loses nothing. */
+function keepDraft(document: Document, draft: AiDraft, isTyping: boolean): void {
+  if (!can('purch.create')) return;
+  try {
+    keep(document).dr = draft;
+  } catch (error) {
+    merr(error);
+    return;
+  }
+  if (!isTyping) saved();
+  delete window.document.getElementById('ov')?.dataset['typed'];
+}
+
+function edit(change: (draft: AiDraft, document: Document) => AiDraft, isTyping = false): AiDraft | undefined {
   const document = aiDoc(UI.aid?.id);
   if (!document || !UI.aid || document.status === 'done') return undefined;
   const draft = change(UI.aid.d, document);
   UI.aid.d = draft;
-  if (can('purch.create')) keep(document).dr = draft;
+  keepDraft(document, draft, isTyping);
   return draft;
 }
 
@@ -292,7 +308,7 @@ function recount(draft: AiDraft | undefined): void {
 }
 
 export function headerEdited(field: Field, name: string, kind: string): void {
-  const draft = edit((before) => ({ ...before, [name]: field.value }));
+  const draft = edit((before) => ({ ...before, [name]: field.value }), kind === 'input');
   if (name === 'ct') kind === 'change' && redrawReview();
   else recount(draft);
 }
@@ -305,10 +321,9 @@ export function lineEdited(field: Field, argument: string, kind: string): void {
       : name === 'qty' || name === 'price'
         ? figure(field.value)
         : field.value;
-  const draft = edit((before) => ({
-    ...before,
-    lines: before.lines.map((line, place) => (place === Number(at) ? { ...line, [name ?? '']: value } : line)),
-  }));
+  const withValue = (line: AiDraftLine, place: number): AiDraftLine =>
+    place === Number(at) ? { ...line, [name ?? '']: value } : line;
+  const draft = edit((before) => ({ ...before, lines: before.lines.map(withValue) }), kind === 'input');
   if (name === 'asset') kind === 'change' && redrawReview();
   else recount(draft);
 }

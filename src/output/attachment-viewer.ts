@@ -89,10 +89,8 @@ export interface AttachmentPreview {
 /** Displays a file. Uploaded content must never run as a page of this site. */
 export async function attPreview(attachment: Readonly<Attachment>, file: Blob): Promise<AttachmentPreview> {
   const element = await shownAs(attachment, file);
-  const release = (): void => {
-    if (element instanceof HTMLIFrameElement) URL.revokeObjectURL(element.src);
-  };
-  return { element, release };
+  const address = element instanceof HTMLIFrameElement ? element.src : '';
+  return { element, release: () => URL.revokeObjectURL(address) };
 }
 
 async function shownAs(attachment: Readonly<Attachment>, file: Blob): Promise<HTMLElement> {
