@@ -313,16 +313,15 @@ export function headerEdited(field: Field, name: string, kind: string): void {
   else recount(draft);
 }
 
+function entered(field: Field, name: string): string | number | boolean {
+  if (name === 'asset') return (field as HTMLInputElement).checked;
+  return ['qty', 'price'].includes(name) ? figure(field.value) : field.value;
+}
+
 export function lineEdited(field: Field, argument: string, kind: string): void {
-  const [at, name] = argument.split(':');
-  const value =
-    name === 'asset'
-      ? (field as HTMLInputElement).checked
-      : name === 'qty' || name === 'price'
-        ? figure(field.value)
-        : field.value;
-  const withValue = (line: AiDraftLine, place: number): AiDraftLine =>
-    place === Number(at) ? { ...line, [name ?? '']: value } : line;
+  const [at, name = ''] = argument.split(':');
+  const value = entered(field, name);
+  const withValue = (line: AiDraftLine, place: number): AiDraftLine => (place === Number(at) ? { ...line, [name]: value } : line);
   const draft = edit((before) => ({ ...before, lines: before.lines.map(withValue) }), kind === 'input');
   if (name === 'asset') kind === 'change' && redrawReview();
   else recount(draft);
