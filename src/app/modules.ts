@@ -126,6 +126,7 @@ import { install as support } from '../tenancy/support.ts';
 import { install as twoStep } from '../tenancy/two-step.ts';
 import { install as userBox } from '../tenancy/user-box.ts';
 import { install as users } from '../tenancy/users.ts';
+import { install as demoReps } from '../trading/demo-reps.ts';
 import { install as landedCosts } from '../trading/landed-cost-screen.ts';
 import { install as orders } from '../trading/order-screens.ts';
 import { install as pipeline } from '../trading/pipeline.ts';
@@ -279,6 +280,7 @@ export const MODULES: readonly (() => void)[] = [
   orders,
   salesReps,
   salesTargets,
+  demoReps,
   repReport,
   till,
   priceLists,

@@ -40,9 +40,12 @@ const costFields = (): RowField<ImportCost>[] => {
 };
 
 const receiptBox = ({ id, no, ct, date, total }: StockDoc): Html =>
-  chk(`ld_grn_${id}`, false, html`<span class="num">${no}</span> · ${nm(contact(ct))} · ${D(date)} · ${M(total, 0)}`, {
-    on: 'ldpv',
-  });
+  chk(
+    `ld_grn_${id}`,
+    false,
+    html`<span><span class="num">${no}</span> · ${nm(contact(ct))} · ${D(date)} · ${M(total, 0)}</span>`,
+    { on: 'ldpv' },
+  );
 
 /** What the editor holds. */
 export const ldRead = (): LandedInput => ({

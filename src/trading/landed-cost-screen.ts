@@ -56,8 +56,9 @@ const landedView = (): ViewResult => ({
           click: 'ldview',
           emptyT: L('لا توجد تكاليف استيراد', 'No landed costs'),
           empty: html`
-            ${L('رصيد التكاليف تحت التوزيع الآن: ', 'Costs awaiting allocation now: ')}
-            ${M(bal(openBooks.role('landed_clr') ?? ''))}
+            <span>
+              ${L('رصيد التكاليف تحت التوزيع الآن: ', 'Costs awaiting allocation now: ')}${M(bal(openBooks.role('landed_clr') ?? ''))}
+            </span>
           `,
         },
       )}

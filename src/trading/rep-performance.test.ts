@@ -4,6 +4,7 @@ import type { Sale } from '../ledger/records.ts';
 import { issueSale, saveSale } from '../ledger/sales.ts';
 import { openCompany, refusal, refusedAfter } from '../ledger/testing.ts';
 import { postVoucher } from '../ledger/vouchers.ts';
+import { addDemoReps } from './demo-reps.ts';
 import { type Basis, performanceIn } from './rep-performance.ts';
 import { behindTarget } from './rep-report.ts';
 import type { SalesRep } from './sales-reps.rules.ts';
@@ -108,4 +109,12 @@ test('two people: a representative is not deleted while somebody else sells for 
     },
   );
   expect(broken).toEqual(['reference']);
+});
+
+test('the demo company gets its representatives once', () => {
+  const d = openCompany();
+  addDemoReps(d);
+  addDemoReps(d);
+  expect(d.reps.map(({ code }) => code)).toEqual(['R-001', 'R-002', 'R-003']);
+  expect([d.contacts[0]?.rep, targetFor('R2', '2026-01-01', '2026-12-31')]).toEqual(['R1', 1080000]);
 });

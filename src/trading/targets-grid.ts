@@ -44,7 +44,7 @@ const spreadField = ({ id, ...names }: SalesRep, year: string): Html => html`
       () => `${L('المبلغ السنوي، ', 'Annual, ')}${nm(names)}`,
       () => inp(`tgy_${id}`, '', { type: 'number', ph: L('المبلغ السنوي', 'Annual') }),
     )}
-    <button class="btn sm" data-a="tgspread" data-id="${id}" data-y="${year}" title="${L('توزيع على 12 شهر', 'Spread over 12 months')}">÷12</button>
+    <button class="btn sm" data-a="tgspread" data-id="${id}" data-y="${year}" title="${L('توزيع على 12 شهر', 'Spread over 12 months')}"><span class="num">÷12</span></button>
   </span>
 `;
 
