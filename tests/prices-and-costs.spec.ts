@@ -1,0 +1,68 @@
+import { expect, type Locator, test } from '@playwright/test';
+import type { CompanyData } from '../src/ledger/records.ts';
+import { openBooks } from './books.ts';
+import { button } from './steps.ts';
+
+const change = ({ contacts, items }: CompanyData): void => {
+  contacts.push(
+    { id: 'cust', kind: 'customer', code: 'C-001', ar: 'برج الخليج', en: 'Gulf Tower', terms: 30 },
+    { id: 'sup', kind: 'supplier', code: 'S-001', ar: 'مصنع الأنابيب', en: 'Pipe Works' },
+  );
+  items.push({ id: 'PIPE', code: 'PIPE', ar: 'أنبوب', en: 'Pipe', type: 'stock', active: true, price: 10, tax: 'S' });
+};
+
+/** The list of items is filled when it gets the focus. */
+async function chooseItem(list: Locator): Promise<void> {
+  await list.focus();
+  await list.selectOption('PIPE');
+}
+
+test('an invoice takes its prices from the list of the customer', async ({ page }) => {
+  await openBooks(page, 'pricelists', { change });
+  await button(page, 'Price list').click();
+  await page.getByLabel('Name', { exact: false }).first().fill('جملة');
+  await chooseItem(page.getByLabel('Item', { exact: true }));
+  await page.getByLabel('Price', { exact: true }).fill('9');
+  await button(page, 'Item price').click();
+  await chooseItem(page.getByLabel('Item', { exact: true }).last());
+  await page.getByLabel('From qty').last().fill('100');
+  await page.getByLabel('Price', { exact: true }).last().fill('8');
+  await page.getByLabel('Gulf Tower').check();
+  await button(page, 'Save').click();
+  await expect(page.getByRole('row', { name: /PL-001/ })).toContainText('Live');
+
+  await page.goto('/local.html#sales');
+  await button(page, 'New invoice').click();
+  await page.getByRole('dialog').getByLabel('Customer').first().selectOption('cust');
+  await chooseItem(page.getByLabel('Item, line 1'));
+  await expect(page.getByLabel('Price, line 1')).toHaveValue('9');
+  await page.getByLabel('Qty, line 1').fill('100');
+  await page.getByLabel('Qty, line 1').blur();
+  await expect(page.getByText("Price from the customer's price list")).toBeVisible();
+  await expect(page.getByLabel('Price, line 1')).toHaveValue('8');
+  await expect(page.locator('#ltot')).toContainText('920.00');
+});
+
+test('freight is added to the cost of received goods, and taken back', async ({ page }) => {
+  await openBooks(page, 'grn', { change });
+  await button(page, 'Goods receipt').click();
+  await page.getByLabel('Supplier').selectOption('sup');
+  await chooseItem(page.getByLabel('Item, line 1'));
+  await page.getByLabel('Qty, line 1').fill('100');
+  await page.getByLabel('Unit cost, line 1').fill('6');
+  await page.locator('[data-a=sdsave]').click();
+  await page.keyboard.press('Escape');
+
+  await page.goto('/local.html#landed');
+  await button(page, 'Allocate landed costs').click();
+  await page.getByLabel(/GRN-00001/).check();
+  await page.getByLabel('Amount').fill('150');
+  await expect(page.locator('#ldpv')).toContainText('7.50');
+  await button(page, 'Allocate and post').click();
+  await page.getByRole('row', { name: /LC-00001/ }).click();
+  await button(page, 'Cancel').click();
+  await button(page, 'Yes, cancel it').click();
+  await expect(page.getByRole('row', { name: /LC-00001/ })).toContainText('Cancelled');
+  await page.goto('/local.html#stock');
+  await expect(page.getByRole('row', { name: /PIPE/ })).toContainText('600.00');
+});
