@@ -174,6 +174,10 @@ export function watchFigures(): void {
   selectFigures();
 }
 
+/** What follows the prefix in the ids of the ticked boxes of the page. */
+export const tickedAfter = (prefix: string): string[] =>
+  [...document.querySelectorAll(`input[id^="${prefix}"]:checked`)].map(({ id }) => id.slice(prefix.length));
+
 /** The number that a control of the page holds. */
 export const vn = (id: string): number => figure(v(id));
 

@@ -8,7 +8,7 @@ import { contact, item } from '../ledger/lookups.ts';
 import type { StockDoc } from '../ledger/records.ts';
 import { D, M, Q, unitPrice } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
-import { chk, figure, fld, inp, sel, ticked, v } from '../shell/fields.ts';
+import { chk, figure, fld, inp, sel, tickedAfter, v } from '../shell/fields.ts';
 import { type RowField, readRows, rowTable } from '../shell/module-kit.ts';
 import { OPT } from '../shell/options.ts';
 import { tbl } from '../shell/tables.ts';
@@ -51,7 +51,7 @@ const receiptBox = ({ id, no, ct, date, total }: StockDoc): Html =>
 export const ldRead = (): LandedInput => ({
   date: v('ld_date'),
   basis: v('ld_basis') as CostBasis,
-  grns: offeredReceipts().flatMap(({ id }) => (ticked(`ld_grn_${id}`) ? [id] : [])),
+  grns: tickedAfter('ld_grn_'),
   costs: readRows<ImportCost>('ld_costs').map(({ d, acc, amt }) => ({ d, acc, amt: figure(amt) })),
 });
 

@@ -98,9 +98,12 @@ function overdueFollowUps(asOf: string): DashboardAlert | undefined {
   };
 }
 
-/** Opens a new quotation for the opportunity's customer, who is made first when there is none. */
+/** Saves the opportunity and opens a new quotation for its customer, who is made first when there is none. */
 function quote(id: string): void {
-  const customer = guard(() => customerForQuotation(id));
+  const customer = guard(() => {
+    saveLead(...enteredLead(), id);
+    return customerForQuotation(id);
+  });
   if (!customer) return;
   closeModal();
   refresh();

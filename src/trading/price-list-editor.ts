@@ -4,14 +4,12 @@ import { L, nm } from '../kernel/texts.ts';
 import { nextCode } from '../ledger/numbers.ts';
 import { lazySel } from '../shell/choices.ts';
 import { openModal } from '../shell/dialog.ts';
-import { chk, fld, inp, plainFigure, ticked, v, vn } from '../shell/fields.ts';
+import { chk, fld, inp, plainFigure, ticked, tickedAfter, v, vn } from '../shell/fields.ts';
 import { type RowField, readRows, rowTable, xFoot } from '../shell/module-kit.ts';
 import type { PriceList, PriceListRow } from './price-lists.rules.ts';
 import { plist } from './price-lists.ts';
 
 /** The editor of price lists. */
-
-const customers = () => S.contacts.filter(({ kind, active }) => kind === 'customer' && active !== false);
 
 const priceFields = (): RowField<PriceListRow>[] => [
   { key: 'item', h: L('الصنف', 'Item'), control: (row) => lazySel({ id: '' }, 'items', row.item, '—') },
@@ -41,7 +39,7 @@ const head = (list: PriceList): Html => html`
 `;
 
 function linkedCustomers(list: PriceList): Html {
-  const offered = customers();
+  const offered = S.contacts.filter(({ kind, active }) => kind === 'customer' && active !== false);
   return html`
     <div>
     <b>${L('العملاء المرتبطون', 'Linked customers')}</b>
@@ -92,5 +90,5 @@ export const enteredPriceList = (): [list: Omit<PriceList, 'id'>, customers: str
     active: ticked('pl_active'),
     rows: readRows<PriceListRow>('pl_rows').map(({ item, min, price }) => ({ item, min: numberIn(min), price: numberIn(price) })),
   },
-  customers().flatMap(({ id }) => (ticked(`pl_ct_${id}`) ? [id] : [])),
+  tickedAfter('pl_ct_'),
 ];

@@ -1,3 +1,4 @@
+import { newButton } from '../documents/document-list.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
@@ -5,7 +6,7 @@ import { todayISO } from '../ledger/dates.ts';
 import { fmt } from '../ledger/money.ts';
 import { D, pill } from '../shell/cells.ts';
 import { finish } from '../shell/guard.ts';
-import { IC, ico } from '../shell/icons.ts';
+import { IC } from '../shell/icons.ts';
 import { codeCell, F, fieldsBefore, MASTER } from '../shell/master.ts';
 import { xNav } from '../shell/module-kit.ts';
 import { choices } from '../shell/options.ts';
@@ -30,12 +31,7 @@ function priceListsView(): ViewResult {
   const today = todayISO();
   const linked = (list: PriceList): number => S.contacts.filter(({ pl }) => pl === list.id).length;
   return {
-    acts: html`
-      <button class="btn primary" data-a="pledit">
-        ${ico('plus', 16)}
-        <span class="lbl">${L('قائمة أسعار', 'Price list')}</span>
-      </button>
-    `,
+    acts: newButton('pledit', L('قائمة أسعار', 'Price list')),
     body: html`
       <section class="panel">
         <header class="ph">
@@ -79,9 +75,8 @@ const listField = () =>
   F('pl', 'قائمة الأسعار', 'Price list', 'sel', { opts: () => choices(S.priceLists), find: plist, ph: '—' });
 
 export function install(): void {
-  Object.assign(IC, {
-    tags: 'M3 6v5a1.5 1.5 0 0 0 .4 1l6.7 6.7a1.5 1.5 0 0 0 2.1 0l4.9-4.9a1.5 1.5 0 0 0 0-2.1L10.5 5a1.5 1.5 0 0 0-1-.4H4.5A1.5 1.5 0 0 0 3 6zM7 8.6h.01M14 4.6l6.2 6.3a2.5 2.5 0 0 1 0 3.5l-4.7 4.8',
-  });
+  IC['tags'] =
+    'M3 6v5a1.5 1.5 0 0 0 .4 1l6.7 6.7a1.5 1.5 0 0 0 2.1 0l4.9-4.9a1.5 1.5 0 0 0 0-2.1L10.5 5a1.5 1.5 0 0 0-1-.4H4.5A1.5 1.5 0 0 0 3 6zM7 8.6h.01M14 4.6l6.2 6.3a2.5 2.5 0 0 1 0 3.5l-4.7 4.8';
   xNav('sales', 'customers', ['pricelists', 'قوائم الأسعار', 'Price lists', 'tags'], 'sales.view');
   VIEWS.add({ pricelists: priceListsView });
   ACT.add((element) => (idOf(element) ? 'sales.view' : 'sales.create'), { pledit: (element) => editPriceList(idOf(element)) });

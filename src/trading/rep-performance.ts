@@ -46,10 +46,9 @@ interface Measured {
   collGross: number;
   n: number;
   customers: Set<string>;
-  ar: number;
 }
 
-const nothing = (): Measured => ({ sales: 0, coll: 0, collGross: 0, n: 0, customers: new Set(), ar: 0 });
+const nothing = (): Measured => ({ sales: 0, coll: 0, collGross: 0, n: 0, customers: new Set() });
 
 /** The sales and receipts of a period by representative, in one pass over the books. */
 function measure(from: string, to: string): (id: string) => Measured {
@@ -60,14 +59,11 @@ function measure(from: string, to: string): (id: string) => Measured {
     found.set(id, known);
     return known;
   };
-  const paid = settled();
   for (const document of S.sales) {
-    if (document.status !== 'issued' || document.date > to) continue;
+    if (document.status !== 'issued' || document.date < from || document.date > to) continue;
     const measured = of(document);
-    const totals = docTotals(document);
-    measured.ar += saleBalance(document, paid, totals.total);
-    if (document.date < from) continue;
-    measured.sales += document.kind === 'cn' ? -totals.net : totals.net;
+    const { net } = docTotals(document);
+    measured.sales += document.kind === 'cn' ? -net : net;
     if (document.kind === 'cn') continue;
     measured.n++;
     measured.customers.add(document.ct);
@@ -86,12 +82,25 @@ function measure(from: string, to: string): (id: string) => Measured {
   return (id) => found.get(id) ?? nothing();
 }
 
+/** What is owed on the invoices through a day, by representative. */
+function owedAt(to: string): Map<string, number> {
+  const paid = settled();
+  const owed = new Map<string, number>();
+  for (const document of S.sales) {
+    const balance = document.date <= to ? saleBalance(document, paid) : 0;
+    if (balance) owed.set(saleRep(document), (owed.get(saleRep(document)) ?? 0) + balance);
+  }
+  return owed;
+}
+
 /** The performance of any representative in a period, both days included. */
 export function performanceIn(from: string, to: string, basis = chosenBasis()): (id: string) => RepPerformance {
   const measured = measure(from, to);
+  // Charts of many periods don't ask for it.
+  let owed: Map<string, number> | undefined;
   return (id) => {
     const { n, customers, ...found } = measured(id);
-    const amounts = { sales: r2(found.sales), coll: r2(found.coll), collGross: r2(found.collGross), ar: r2(found.ar) };
+    const amounts = { sales: r2(found.sales), coll: r2(found.coll), collGross: r2(found.collGross) };
     const target = id ? targetFor(id, from, to) : 0;
     const ach = amounts[basis];
     return {
@@ -104,6 +113,10 @@ export function performanceIn(from: string, to: string, basis = chosenBasis()): 
       over: Math.max(0, r2(ach - target)),
       n,
       cust: customers.size,
+      get ar() {
+        owed ??= owedAt(to);
+        return r2(owed.get(id) ?? 0);
+      },
       comm: r2((ach * (rep(id)?.comm || 0)) / 100),
     };
   };
