@@ -18,6 +18,8 @@ import { settleVat } from '../src/ledger/vat.ts';
 import { postVoucher } from '../src/ledger/vouchers.ts';
 import type { Attachment } from '../src/output/attachments.rules.ts';
 import type { ApprovalRequest } from '../src/tenancy/requests.rules.ts';
+import { moveOrder, saveOrder } from '../src/trading/orders.ts';
+import { posSell } from '../src/trading/till-sale.ts';
 import { openDatabase } from './database.ts';
 import { Page } from './page.ts';
 import { COMPANY, newTenant, TENANT } from './seed.ts';
@@ -310,6 +312,33 @@ test('only the operator switches the add-ons of a subscriber who may not', async
     page.work(() => applyAddon(S, 'club'));
     expect((await page.send())[0]).toBe(status);
   }
+});
+
+test('two cashiers without the right to post open their tills at once and sell', async () => {
+  const stocked = await open('admin');
+  stocked.work(receive);
+  expect((await stocked.send())[0]).toBe(200);
+  const line = { item: 'PIPE', desc: 'Pipe', qty: 1, price: 10, disc: 0, tax: 'S', acc: '4101' };
+  const tills = await Promise.all([open('sales'), open('sales')]);
+  for (const till of tills) till.work(() => posSell({ cart: [line], ct: '', pay: 'cash', disc: 0 }));
+  expect(await Promise.all(tills.map(async (till) => [(await till.send())[0], till.refused]))).toEqual([
+    [200, []],
+    [200, []],
+  ]);
+  const books = await held();
+  expect(books.contacts.filter(({ walkin }) => walkin)).toHaveLength(1);
+  expect(new Set(books.sales.filter(({ pos }) => pos).map(({ no }) => no)).size).toBe(2);
+});
+
+test('a quotation is cancelled by who may write one', async () => {
+  const page = await open('sales');
+  const fields = { ct: 'cust', date, valid: '', proj: '', ref: '', notes: '' };
+  const lines = [{ item: '', desc: 'x', qty: 1, price: 10, disc: 0, tax: 'S' }];
+  const { id } = page.work(() => saveOrder({ kind: 'qt', ...fields, lines }));
+  expect((await page.send())[0]).toBe(200);
+  page.work(() => moveOrder(id, 'cancelled'));
+  expect((await page.send())[0]).toBe(200);
+  expect((await held()).orders).toMatchObject([{ no: 'QT-00001', status: 'cancelled' }]);
 });
 
 describe('a module enters what is its own', () => {

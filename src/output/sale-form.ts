@@ -1,8 +1,8 @@
-import { html } from '../kernel/html.ts';
+import { type Html, html, type Piece } from '../kernel/html.ts';
 import { P } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { ctyP } from '../ledger/countries.ts';
-import { docTotals, lineCalc, withRates } from '../ledger/lines.ts';
+import { type CountedLine, docTotals, lineCalc, withRates } from '../ledger/lines.ts';
 import { contact, item, project, sale } from '../ledger/lookups.ts';
 import type { Sale } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
@@ -19,11 +19,40 @@ export function saleTitle(invoice: Readonly<Sale>): Form['t'] {
   return contact(invoice.ct)?.vat ? ['فاتورة ضريبية', 'Tax Invoice'] : ['فاتورة ضريبية مبسطة', 'Simplified Tax Invoice'];
 }
 
+/** The lines of a sale with their discounts and VAT. */
+export function pricedLines<T extends CountedLine>(lines: readonly T[], describe: (line: T) => Piece): Html {
+  const priceCell = unitPrices(lines, (line) => line.price);
+  return linesTable(
+    [
+      ['#', ''],
+      ['الوصف', 'Description'],
+      ['الكمية', 'Qty', true],
+      ['السعر', 'Unit price', true],
+      ['الخصم', 'Discount', true],
+      ['النسبة', 'Rate', true],
+      ['الضريبة', 'VAT', true],
+      ['الإجمالي', 'Total', true],
+    ],
+    withRates(lines).map((line, i) => {
+      const amounts = lineCalc(line);
+      return [
+        latin(i + 1),
+        describe(line),
+        Q(line.qty),
+        priceCell(line),
+        amounts.disc ? M(amounts.disc) : '—',
+        latin(`${line.rate}%`),
+        M(amounts.vat),
+        M(amounts.total),
+      ];
+    }),
+  );
+}
+
 export function saleForm(id: string, screen: boolean): Form {
   const invoice = found(sale(id));
   const issued = invoice.status === 'issued';
   const total = docTotals(invoice);
-  const priceCell = unitPrices(invoice.lines, (line) => line.price);
   const { prepared, approved } = docPeople(invoice);
   const balance = screen && issued && invoice.kind === 'inv' && sumRow('المتبقي', 'Balance due', saleBalance(invoice));
   return {
@@ -40,33 +69,12 @@ export function saleForm(id: string, screen: boolean): Form {
         invoice.proj && pfBox(bl('المشروع', 'Project'), nm(project(invoice.proj))),
         invoice.ref && pfBox(bl('مرجع العميل', 'Customer ref'), code(invoice.ref)),
       )}
-      ${linesTable(
-        [
-          ['#', ''],
-          ['الوصف', 'Description'],
-          ['الكمية', 'Qty', true],
-          ['السعر', 'Unit price', true],
-          ['الخصم', 'Discount', true],
-          ['النسبة', 'Rate', true],
-          ['الضريبة', 'VAT', true],
-          ['الإجمالي', 'Total', true],
-        ],
-        withRates(invoice.lines).map((line, i) => {
-          const amounts = lineCalc(line);
-          return [
-            latin(i + 1),
-            html`
-              ${typed((P.lang === 'en' && line.descEn) || line.desc)}
-              ${screen && line.item && html`<small>${latin(item(line.item)?.code)}</small>`}
-            `,
-            Q(line.qty),
-            priceCell(line),
-            amounts.disc ? M(amounts.disc) : '—',
-            latin(`${line.rate}%`),
-            M(amounts.vat),
-            M(amounts.total),
-          ];
-        }),
+      ${pricedLines(
+        invoice.lines,
+        (line) => html`
+          ${typed((P.lang === 'en' && line.descEn) || line.desc)}
+          ${screen && line.item && html`<small>${latin(item(line.item)?.code)}</small>`}
+        `,
       )}
       <div class="pf-tot">
         ${ctyP().qr && html`<div class="pf-qr">${issued ? qrImage(zatcaTLV(invoice)) : L('مسودة', 'Draft')}</div>`}

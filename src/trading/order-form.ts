@@ -1,11 +1,10 @@
 import { html } from '../kernel/html.ts';
 import { nm } from '../kernel/texts.ts';
-import { docTotals, lineCalc } from '../ledger/lines.ts';
+import { docTotals } from '../ledger/lines.ts';
 import { contact, project } from '../ledger/lookups.ts';
-import { tax } from '../ledger/taxes.ts';
-import { bl, boxes, docPeople, type Form, latin, linesTable, partyBox, pfBox, pfDate, typed, wordsBox } from '../output/form.ts';
+import { bl, boxes, docPeople, type Form, partyBox, pfBox, pfDate, typed, wordsBox } from '../output/form.ts';
 import { asTyped, CANCELLED, code, found, grandRow, note, numbered, sumRow } from '../output/form-parts.ts';
-import { M, Q, unitPrices } from '../shell/cells.ts';
+import { pricedLines } from '../output/sale-form.ts';
 import type { OrderKind } from './orders.rules.ts';
 import { order } from './orders.ts';
 
@@ -21,7 +20,6 @@ export function orderForm(id: string): Form {
   const stored = found(order(id));
   const { kind, valid } = stored;
   const total = docTotals(stored);
-  const priceCell = unitPrices(stored.lines, (line) => line.price);
   const isPurchase = kind === 'po';
   const party = contact(stored.ct);
   return {
@@ -36,31 +34,7 @@ export function orderForm(id: string): Form {
         stored.proj && pfBox(bl('المشروع', 'Project'), nm(project(stored.proj))),
         stored.ref && pfBox(bl('المرجع', 'Reference'), code(stored.ref)),
       )}
-      ${linesTable(
-        [
-          ['#', ''],
-          ['الوصف', 'Description'],
-          ['الكمية', 'Qty', true],
-          ['السعر', 'Unit price', true],
-          ['الخصم', 'Discount', true],
-          ['النسبة', 'Rate', true],
-          ['الضريبة', 'VAT', true],
-          ['الإجمالي', 'Total', true],
-        ],
-        stored.lines.map((line, i) => {
-          const amounts = lineCalc(line);
-          return [
-            latin(i + 1),
-            typed(line.desc),
-            Q(line.qty),
-            priceCell(line),
-            amounts.disc ? M(amounts.disc) : '—',
-            latin(`${tax(line.tax).rate}%`),
-            M(amounts.vat),
-            M(amounts.total),
-          ];
-        }),
-      )}
+      ${pricedLines(stored.lines, (line) => typed(line.desc))}
       <div class="pf-tot">
         <dl class="pf-sum">
           ${sumRow('الإجمالي غير شامل الضريبة', 'Total excl. VAT', total.net)}
