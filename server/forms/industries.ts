@@ -61,7 +61,7 @@ export const storageDocument = formOf<StorageDoc>()({
   by: maybe.text,
   byName: maybe.text,
   cancelNote: maybe.text,
-  billed: maybe.flag,
+  turn: maybe.number,
 });
 
 export const storageBill = formOf<StorageBill>()({
@@ -78,6 +78,7 @@ export const storageBill = formOf<StorageBill>()({
   at: text,
   by: text,
   after: maybe.text,
+  turn: maybe.number,
 });
 
 export const clubPlan = formOf<ClubPlan>()({

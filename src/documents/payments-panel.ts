@@ -22,6 +22,7 @@ export function paymentsPanel(document: string, heading: string): Html | false {
           { h: L('الحالة', 'Status'), f: (voucher) => pill(voucher.status) },
         ],
         vouchers,
+        { click: 'vview' },
       )}
     </section>
   `;

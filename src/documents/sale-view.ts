@@ -5,7 +5,7 @@ import { docTotals } from '../ledger/lines.ts';
 import { sale } from '../ledger/lookups.ts';
 import { halfUnit } from '../ledger/money.ts';
 import type { Sale } from '../ledger/records.ts';
-import { saleBalance, saleState } from '../ledger/sales.ts';
+import { saleBalance, saleCredited, saleState } from '../ledger/sales.ts';
 import { D, docNo, M, pill } from '../shell/cells.ts';
 import { askPlace, openModal } from '../shell/dialog.ts';
 import { tbl } from '../shell/tables.ts';
@@ -44,12 +44,19 @@ const draftButtons = (id: string): Html => html`
   <button class="btn danger" data-a="saledelask" data-id="${id}">${L('حذف المسودة', 'Delete draft')}</button>
 `;
 
-const openButtons = ({ id, ct }: Readonly<Sale>): Html => html`
+const paymentButton = ({ id, ct }: Readonly<Sale>): Html => html`
   <button class="btn primary" data-a="newvoucher" data-k="rcpt" data-ct="${ct}" data-doc="${id}">
     ${L('تسجيل تحصيل', 'Record payment')}
   </button>
+`;
+
+const creditButton = (id: string): Html => html`
   <button class="btn" data-a="newcn" data-id="${id}">${L('إشعار دائن', 'Credit note')}</button>
 `;
+
+/** A paid invoice as well: the refusal then names the receipts to cancel. */
+const mayCredit = (document: Readonly<Sale>): boolean =>
+  document.kind === 'inv' && document.status === 'issued' && saleCredited(document) < docTotals(document).total - halfUnit();
 
 export function saleView(id: string): void {
   const document = sale(id);
@@ -60,7 +67,8 @@ export function saleView(id: string): void {
   const buttons = html`
     ${withdrawBtn(document)}
     ${state === 'draft' && draftButtons(id)}
-    ${saleBalance(document) > halfUnit() && openButtons(document)}
+    ${saleBalance(document) > halfUnit() && paymentButton(document)}
+    ${mayCredit(document) && creditButton(id)}
   `;
   openModal({
     cls: 'wide',

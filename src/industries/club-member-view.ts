@@ -1,9 +1,13 @@
+import { saleView } from '../documents/sale-view.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
-import { L, nm } from '../kernel/texts.ts';
+import { L, ltr, nm } from '../kernel/texts.ts';
 import { contactBal } from '../ledger/balances.ts';
 import { localTime, todayISO } from '../ledger/dates.ts';
 import { sale } from '../ledger/lookups.ts';
+import { halfUnit } from '../ledger/money.ts';
+import type { Sale } from '../ledger/records.ts';
+import { receiptsFor, saleBalance } from '../ledger/sales.ts';
 import { D, fact, M, ownOrder } from '../shell/cells.ts';
 import { closeButton, confirmed, openModal } from '../shell/dialog.ts';
 import { fld, inp, v, vn } from '../shell/fields.ts';
@@ -148,15 +152,33 @@ function freeze(id: string): void {
     memberFile(cSub(id)?.member ?? '');
 }
 
-function cancel(button: HTMLElement): void {
-  if (!confirmed(button, L('تأكيد الإلغاء', 'Confirm cancel'))) return;
-  finish(
-    () => cancelSubscription(idOf(button)),
-    L(
+/** What remains to be done with the invoice of a cancelled subscription. */
+function afterCancelling(invoice: Readonly<Sale> | undefined): string {
+  if (!invoice) return L('أُلغي الاشتراك', 'Subscription cancelled');
+  if (invoice.status !== 'issued')
+    return L(
+      'أُلغي الاشتراك. فاتورته لم تصدر بعد: احذف مسودتها',
+      'Subscription cancelled. Its invoice is not issued yet: delete the draft',
+    );
+  const receipts = receiptsFor(invoice.id).map(({ no }) => no);
+  if (!receipts.length || saleBalance(invoice) > halfUnit())
+    return L(
       'أُلغي الاشتراك. لرد مبلغ للعضو أصدر إشعاراً دائناً على فاتورته',
       'Subscription cancelled. To refund the member, issue a credit note on the invoice',
-    ),
+    );
+  // A paid invoice can't be credited until its receipt is cancelled.
+  return L(
+    `أُلغي الاشتراك. لرد مبلغ للعضو ألغِ سند القبض ${ltr(receipts.join('، '))} ثم أصدر إشعاراً دائناً على فاتورته`,
+    `Subscription cancelled. To refund the member, cancel receipt ${receipts.join(', ')}, then issue a credit note on the invoice`,
   );
+}
+
+/** Cancels a subscription and opens its invoice, on which a refund begins. */
+function cancel(button: HTMLElement): void {
+  if (!confirmed(button, L('تأكيد الإلغاء', 'Confirm cancel'))) return;
+  const id = idOf(button);
+  const invoice = sale(cSub(id)?.sale);
+  if (finish(() => cancelSubscription(id), afterCancelling(invoice)) && invoice) saleView(invoice.id);
 }
 
 export function install(): void {

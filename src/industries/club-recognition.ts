@@ -15,12 +15,12 @@ import { earnedThrough, recognitionEntry } from './club-revenue.rules.ts';
 
 /** Moves the earned part of prepaid subscriptions to the revenue, in one journal entry a run. */
 
-/** What issued invoices have put into the deferred-revenue account, less their credit notes, by invoice. */
-function deferredByInvoice(): Map<string, number> {
+/** What invoices through a day have put into the deferred-revenue account, less their credit notes, by invoice. */
+function deferredByInvoice(day: string): Map<string, number> {
   const account = cDefAcc();
   const deferred = new Map<string, number>();
-  for (const { id, kind, status, orig, lines } of S.sales) {
-    if (status !== 'issued') continue;
+  for (const { id, kind, status, date, orig, lines } of S.sales) {
+    if (status !== 'issued' || date > day) continue;
     const amount = sum(lines, (line) => (line.acc === account ? lineCalc(line).net : 0));
     const invoice = kind === 'cn' ? (orig ?? '') : id;
     if (amount) deferred.set(invoice, r2((deferred.get(invoice) ?? 0) + (kind === 'cn' ? -amount : amount)));
@@ -29,7 +29,7 @@ function deferredByInvoice(): Map<string, number> {
 }
 
 /** The revenue of a subscription earned through a day. For many subscriptions pass what their invoices have deferred. */
-export function cEarned(subscription: Subscription, day: string, deferred = deferredByInvoice()): number {
+export function cEarned(subscription: Subscription, day: string, deferred = deferredByInvoice(day)): number {
   const invoice = sale(subscription.sale);
   if (!subscription.def || invoice?.status !== 'issued') return 0;
   return earnedThrough(subscription, { net: docTotals(invoice).net, deferred: deferred.get(invoice.id) ?? 0 }, day);
@@ -48,7 +48,7 @@ const lastDay = (ym: string): string => (monthEnd(ym) < todayISO() ? monthEnd(ym
 /** What a run for the month would post for each subscription: what is earned, less what earlier runs have recognised. */
 export function cRecPreview(ym: string): RecognisedShare[] {
   const day = lastDay(ym);
-  const [deferred, before] = [deferredByInvoice(), recognised()];
+  const [deferred, before] = [deferredByInvoice(day), recognised()];
   return S.clubSubs
     .filter(({ def }) => def)
     .map((subscription) => ({

@@ -5,9 +5,9 @@ import { bal, contactBal } from '../ledger/balances.ts';
 import { checkBooks } from '../ledger/check-books.ts';
 import { monthEnd, ymAdd } from '../ledger/dates.ts';
 import { contact, sale, voucher } from '../ledger/lookups.ts';
-import { issueSale, newCreditNoteFrom, saveSale } from '../ledger/sales.ts';
+import { issueSale, newCreditNoteFrom, receiptsFor, saveSale } from '../ledger/sales.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter } from '../ledger/testing.ts';
-import { editVoucher } from '../ledger/vouchers.ts';
+import { cancelVoucher, postVoucher } from '../ledger/vouchers.ts';
 import { approveRequest } from '../tenancy/approvals.ts';
 import { defaultRoles } from '../tenancy/roles.rules.ts';
 import { cCurrent, cDefAcc, cMemState, cRevAcc, cState, cSub, cSubsOf, type Subscription } from './club.ts';
@@ -79,7 +79,7 @@ const sell = (plan: string, input: Partial<SubscriptionInput> = {}, member = reg
 
 const deferred = (to?: string): number => bal(cDefAcc() ?? '', { to });
 
-/** Credits an amount before VAT. What was paid for it is given back first. */
+/** Credits an amount before VAT. */
 function credit({ sale: id }: Subscription, amount: number): void {
   const note = newCreditNoteFrom(id);
   const lines = note.lines.map((line) => ({ ...line, price: amount, disc: 0 }));
@@ -148,10 +148,17 @@ describe('a gym of fifty members', () => {
       '2025-08'() {
         onDay('2025-08-15');
         cancelSubscription(c.id);
-        // 2,890 and VAT go back to the member.
-        const paid = S.vouchers.find(({ alloc }) => alloc?.some(({ doc }) => doc === c.sale));
-        editVoucher(paid?.id ?? '', { ...(paid as typeof paid & object), amount: 874, alloc: [{ doc: c.sale, amt: 874 }] });
+        // 2,890 and VAT go back to the member: 4,197.50 are reversed, 874.00 received again.
+        expect(refusal(() => credit(c, 2890))).toBe(
+          'The invoice has no remaining balance. To refund what is paid, first cancel receipt RV-00042',
+        );
+        const [paid] = receiptsFor(c.sale);
+        const cash = bal('1101');
+        cancelVoucher(paid?.id ?? '');
         credit(c, 2890);
+        const { ct = '', method = '' } = paid ?? {};
+        postVoucher({ kind: 'rcpt', ct, method, date: '2025-08-15', amount: 874, alloc: [{ doc: c.sale, amt: 874 }] });
+        expect([bal('1101') - cash, bal('1101', { to: '2025-08-14' })]).toEqual([-3323.5, cash]);
       },
     });
 
@@ -211,6 +218,13 @@ describe('recognised revenue', () => {
       return bal(cRevAcc());
     });
     expect([through, deferred()]).toEqual([earned, 0]);
+  });
+
+  test('is not recognised before the date of the invoice', () => {
+    onDay('2025-07-10');
+    sell('1M', { start: '2025-06-21' });
+    expect(cRecPreview('2025-06')).toEqual([]);
+    expect([recognise('2025-07-10'), deferred('2025-06-30')]).toEqual([200, 0]);
   });
 
   test('begins when the invoice is issued', () => {

@@ -1,7 +1,7 @@
 import { addBookRule } from '../ledger/book-rules.ts';
 import { addSum, type Books, joined, parted } from '../ledger/books.ts';
 import { docTotals } from '../ledger/lines.ts';
-import { fmtQ, halfUnit, r2, SAME_QTY } from '../ledger/money.ts';
+import { fmtQ, halfUnit, SAME_QTY } from '../ledger/money.ts';
 import type { StorageBill, StorageDoc, StorageDocLine } from './storage-records.rules.ts';
 import './storage-records.rules.ts';
 
@@ -72,31 +72,21 @@ addBookRule('storage month', {
   },
 });
 
-/** Pallets that documents of a month have moved, less those that its first bill charges. */
-addSum('unbilled handling', {
-  *wmsDocs({ status, billed, ct, date, kind, lines }) {
-    if (status !== 'posted' && !billed) return;
-    for (const { pallets } of lines) yield [joined(ct, date.slice(0, 7), kind), pallets];
-  },
-  *wmsBills({ status, after, ct, ym, inP, outP }) {
-    if (status === 'void' || after) return;
-    yield [joined(ct, ym, 'in'), -inP];
-    yield [joined(ct, ym, 'out'), -outP];
-  },
-});
+const turnKeys = ({ ct, turn }: Pick<StorageBill | StorageDoc, 'ct' | 'turn'>): string[] =>
+  turn ? [joined(ct, String(turn))] : [];
+const turnCounts = (record: Readonly<StorageBill | StorageDoc>): [string, number][] => turnKeys(record).map((key) => [key, 1]);
+addSum('storage turns', { wmsBills: turnCounts, wmsDocs: turnCounts });
 
-addBookRule('billed handling', {
-  touches: {
-    wmsDocs: ({ ct, date, kind }) => [joined(ct, date.slice(0, 7), kind)],
-    wmsBills: ({ ct, ym }) => [joined(ct, ym, 'in'), joined(ct, ym, 'out')],
-  },
+// A bill charges for the documents of its month and of all earlier ones, so none may be cancelled meanwhile.
+addBookRule('storage turn', {
+  touches: { wmsBills: turnKeys, wmsDocs: turnKeys },
   check(key, books) {
-    const by = -r2(books.sum('unbilled handling', key));
-    if (by <= SAME_QTY) return undefined;
-    const [, ym] = parted(key);
+    const by = books.sum('storage turns', key) - 1;
+    if (by <= 0) return undefined;
+    const party = books.find('contacts', parted(key)[0] ?? '');
     return {
-      ar: `فاتورة تخزين شهر ${ym} تشمل إذناً ملغى`,
-      en: `The storage invoice for ${ym} charges for a cancelled document`,
+      ar: `أصدر مستخدم آخر فاتورة تخزين ${party?.ar ?? ''} أو ألغى إذناً في الوقت نفسه`,
+      en: `Somebody else has billed storage of ${party?.en || party?.ar || ''} or cancelled a document at the same time`,
       by,
     };
   },

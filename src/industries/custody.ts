@@ -17,6 +17,12 @@ export const wDoc = (id: string): Readonly<StorageDoc> | undefined => S.wmsDocs.
 /** The customers for whom goods may be stored. */
 export const wClients = (): Contact[] => S.contacts.filter(({ kind, active }) => kind === 'customer' && active !== false);
 
+/** The number of the next bill or cancellation of a client. */
+export const nextTurn = (ct: string): number =>
+  1 +
+  S.wmsBills.filter((bill) => bill.ct === ct).length +
+  S.wmsDocs.filter((document) => document.ct === ct && document.status === 'cancelled').length;
+
 export const wmsOn = (): boolean => IND.has(S, 'wms');
 
 /** The name of a temperature class. */

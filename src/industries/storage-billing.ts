@@ -15,7 +15,7 @@ import type { Item, SaleLine } from '../ledger/records.ts';
 import { issueSale, saveSale } from '../ledger/sales.ts';
 import { gate } from '../tenancy/approvals.ts';
 import { isBilled } from './custody.rules.ts';
-import { wClients, wHandling, wPalletDays } from './custody.ts';
+import { nextTurn, wClients, wHandling, wPalletDays } from './custody.ts';
 import { TEMPS } from './ind.rules.ts';
 import type { ByTemperature, StorageSettings, Temperature } from './storage.rules.ts';
 import type { StorageBill, StorageDoc } from './storage-records.rules.ts';
@@ -180,6 +180,7 @@ export const wIssueBill = (ct: string, ym: string): ReturnType<typeof gate> =>
       at: nowISO(),
       by: CURU?.username ?? '',
       ...(last && { after: last.id }),
+      turn: nextTurn(ct),
     });
     audit('create', 'storage billing', `${no} ${nm(client)} ${ym}`);
     const description = `${L('فاتورة تخزين ', 'Storage invoice ')}${nm(client)} · ${ym}`;

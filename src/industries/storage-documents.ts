@@ -12,7 +12,7 @@ import { fmtQ, r2, r4, SAME_QTY } from '../ledger/money.ts';
 import { nextNo } from '../ledger/numbers.ts';
 import { checkDate } from '../ledger/posting.ts';
 import { balanceKey, isBilled } from './custody.rules.ts';
-import { type StorageBalance, wAvail, wDoc, wSku, wStock, wZone } from './custody.ts';
+import { nextTurn, type StorageBalance, wAvail, wDoc, wSku, wStock, wZone } from './custody.ts';
 import type { StorageDoc, StorageDocLine } from './storage-records.rules.ts';
 
 /** Receipts and dispatches of client goods: saved as drafts, posted, cancelled. They post nothing in the books. */
@@ -157,8 +157,7 @@ export const cancelStorageDoc = operation(
       if (posted?.status !== 'posted') fail('يمكن إلغاء الأذونات المرحّلة فقط', 'Only posted documents can be cancelled');
       const month = ymOf(posted.date);
       const books = booksOf(S);
-      const bills = S.wmsBills.filter(({ ct, ym }) => ct === posted.ct && ym >= month);
-      if (bills.some((bill) => isBilled(bill, books)))
+      if (S.wmsBills.some((bill) => bill.ct === posted.ct && bill.ym >= month && isBilled(bill, books)))
         fail(
           'صدرت فاتورة تخزين لهذا العميل عن شهر الإذن أو بعده. ألغِ الفاتورة بإشعار دائن أولاً',
           'A storage invoice was issued for this client for the document month or later. Credit it first',
@@ -166,9 +165,9 @@ export const cancelStorageDoc = operation(
       if (posted.kind === 'in') checkNotDispatched(posted);
 
       const cancelled = keep(posted as StorageDoc);
+      cancelled.turn = nextTurn(posted.ct);
       cancelled.status = 'cancelled';
       cancelled.cancelNote = `${L('أُلغي بواسطة ', 'Cancelled by ')}${nm(CURU)} · ${ltr(todayISO())}`;
-      if (bills.some(({ ym }) => ym === month)) cancelled.billed = true;
       audit('cancel', 'storage document', cancelled.no);
       return cancelled;
     }),

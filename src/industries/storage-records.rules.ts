@@ -66,8 +66,8 @@ export interface StorageDoc {
   by?: string;
   byName?: string;
   cancelNote?: string;
-  /** Cancelled after the invoice for its month had been taken back: that bill still counts its pallets. */
-  billed?: boolean;
+  /** Set when the document is cancelled. Bills and cancellations of a client are counted together. */
+  turn?: number;
 }
 
 /** A client's own prices. Its id is the client's. */
@@ -95,6 +95,8 @@ export interface StorageBill {
   by: string;
   /** The earlier bill for this month, whose invoice was deleted as a draft or credited in full. */
   after?: string;
+  /** Counts the bills and cancelled documents of the client, so that two people can't bill and cancel at the same time. */
+  turn?: number;
 }
 
 COLLECTIONS.push(

@@ -320,16 +320,16 @@ describe('two people at the same time', () => {
   test('bill the same month, also one whose invoice was credited', () => {
     move('in', 'dates', '2026-06-01', 'Z1', 1);
     const bill = () => wIssueBill('dates', JUNE);
-    expect(twice(bill)).toEqual(['storage month', 'billed handling']);
+    expect(twice(bill)).toEqual(['storage month', 'storage turn']);
     bill();
     issueSale(saveSale(newCreditNoteFrom(S.wmsBills[0]?.sale ?? '')).id);
-    expect(twice(bill)).toEqual(['storage month']);
+    expect(twice(bill)).toEqual(['storage month', 'storage turn']);
   });
 
-  test('bill a month and cancel a document in it', () => {
-    const { id } = move('in', 'dates', '2026-06-01', 'Z1', 1);
+  test.each(['2026-06-01', '2026-04-01'])('bill June and cancel a receipt of %s', (date) => {
+    const { id } = move('in', 'dates', date, 'Z1', 1);
     const [cancel, bill] = [() => cancelStorageDoc(id), () => wIssueBill('dates', JUNE)];
-    expect([refusedAfter(cancel, bill), refusedAfter(bill, cancel)]).toEqual([['billed handling'], ['billed handling']]);
+    expect([refusedAfter(cancel, bill), refusedAfter(bill, cancel)]).toEqual([['storage turn'], ['storage turn']]);
     // Once the invoice is credited, the document may go.
     bill();
     issueSale(saveSale(newCreditNoteFrom(S.wmsBills[0]?.sale ?? '')).id);

@@ -3,7 +3,7 @@ import { nowISO } from '../kernel/clock.ts';
 import { operation } from '../kernel/operation.ts';
 import { uid, uuid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
-import { fail, L, nm } from '../kernel/texts.ts';
+import { fail, L, ltr, nm } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
 import { todayISO } from './dates.ts';
 import { itemAccs } from './item-accounts.ts';
@@ -12,7 +12,7 @@ import { contact, openBooks, role, sale, stockDoc } from './lookups.ts';
 import { fmt, halfUnit, r2 } from './money.ts';
 import { nextNo } from './numbers.ts';
 import { checkDate, postEntry } from './posting.ts';
-import type { Sale, SaleLine } from './records.ts';
+import type { Sale, SaleLine, Voucher } from './records.ts';
 import { saleLines } from './sale-entry.ts';
 import { type Settled, settled } from './settled.ts';
 import { tax } from './taxes.ts';
@@ -69,11 +69,13 @@ export const issueSale = operation(
         if (credited && d.date < credited.date)
           fail('تاريخ الإشعار قبل تاريخ الفاتورة', 'The credit note is dated before its invoice');
         const balance = credited ? saleBalance(credited) : 0;
-        if (total.total > balance + halfUnit())
+        if (total.total > balance + halfUnit()) {
+          const [ar, en] = receiptsToCancel(credited);
           fail(
-            `قيمة الإشعار تتجاوز الرصيد المتبقي للفاتورة (${fmt(balance)})`,
-            `Credit note exceeds the invoice balance (${fmt(balance)})`,
+            `قيمة الإشعار تتجاوز الرصيد المتبقي للفاتورة (${fmt(balance)})${ar}`,
+            `Credit note exceeds the invoice balance (${fmt(balance)})${en}`,
           );
+        }
       }
       const delivery = note ? undefined : stockDoc(d.dn);
       if (d.dn && !note && delivery?.status !== 'posted') fail('سند التسليم غير صالح', 'Delivery note is not valid');
@@ -124,6 +126,10 @@ export const deleteSale = operation('deleteSale', (id: string): void => {
 export const saleReceived = (d: Sale, by: Settled = settled()): number => r2(by.paid.get(d.id) ?? 0);
 export const saleCredited = (d: Sale, by: Settled = settled()): number => r2(by.credited.get(d.id) ?? 0);
 
+/** The posted receipts that pay an invoice. */
+export const receiptsFor = (invoice: string | undefined): Readonly<Voucher>[] =>
+  S.vouchers.filter(({ status, alloc }) => status === 'posted' && alloc?.some(({ doc }) => doc === invoice));
+
 /** The open balance of an issued invoice. Pass its total if it is known. */
 export const saleBalance = (d: Sale, by?: Settled, total?: number): number => {
   if (d.kind !== 'inv' || d.status !== 'issued') return 0;
@@ -140,11 +146,24 @@ export function saleState(d: Sale, asOf: string = todayISO(), by?: Settled, tota
   return balance < total ? 'partial' : 'open';
 }
 
+/** The end of a refusal to credit what is paid: cancelling the receipts opens the invoice again. */
+function receiptsToCancel(invoice: Readonly<Sale> | undefined): readonly [ar: string, en: string] {
+  const numbers = receiptsFor(invoice?.id).map(({ no }) => no);
+  if (!numbers.length) return ['', ''];
+  return [
+    `. لرد المدفوع ألغِ أولاً سند القبض ${ltr(numbers.join('، '))}`,
+    `. To refund what is paid, first cancel receipt ${numbers.join(', ')}`,
+  ];
+}
+
 /** A new credit note with the lines of an invoice, for the editor. Nothing is stored. */
 export function newCreditNoteFrom(id: string): SaleInput {
   const invoice = sale(id);
   if (invoice?.kind !== 'inv' || invoice.status !== 'issued') fail('اختر فاتورة صادرة', 'Choose an issued invoice');
-  if (saleBalance(invoice) <= 0) fail('لا يوجد رصيد متبقٍ على الفاتورة', 'The invoice has no remaining balance');
+  if (saleBalance(invoice) <= 0) {
+    const [ar, en] = receiptsToCancel(invoice);
+    fail(`لا يوجد رصيد متبقٍ على الفاتورة${ar}`, `The invoice has no remaining balance${en}`);
+  }
   return {
     kind: 'cn',
     orig: invoice.id,
