@@ -11,6 +11,7 @@ import '../src/intake/bank.rules.ts';
 import '../src/management/budgets.rules.ts';
 import '../src/management/claims.rules.ts';
 import '../src/management/production.rules.ts';
+import '../src/management/projects.rules.ts';
 import '../src/management/timesheets.rules.ts';
 import '../src/intake/reader.rules.ts';
 import '../src/output/attachments.rules.ts';

@@ -43,6 +43,7 @@ export const journalEntry = formOf<JournalEntry>()({
   reversedBy: maybe.text,
   reversalOf: maybe.text,
   payrollMonth: maybe.text,
+  revenueOf: maybe.text,
 });
 
 const currency = formOf<DocCurrency>()({

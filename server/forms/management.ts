@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { ExpenseClaim, ExpenseClaimLine } from '../../src/management/claims.rules.ts';
 import type { BillOfMaterials, BillOfMaterialsLine, ProductionOrder } from '../../src/management/production.rules.ts';
+import type { ProjectBudgetLine, ProjectTask, ProjectVariation } from '../../src/management/projects.rules.ts';
 import type { TimesheetEntry } from '../../src/management/timesheets.rules.ts';
 import { flag, formOf, maybe, number, text } from './form.ts';
 
@@ -68,4 +69,28 @@ export const expenseClaim = formOf<ExpenseClaim>()({
   je: maybe.text,
   at: maybe.text,
   by: maybe.text,
+});
+
+export const projectBudgetLine = formOf<ProjectBudgetLine>()({ acc: text, amt: number });
+
+export const projectTask = formOf<ProjectTask>()({
+  id,
+  name: text,
+  owner: maybe.text,
+  start: maybe.text,
+  end: maybe.text,
+  w: maybe.number,
+  prog: maybe.number,
+  bill: maybe.number,
+  ms: maybe.flag,
+});
+
+export const projectVariation = formOf<ProjectVariation>()({
+  id,
+  no: text,
+  date: text,
+  st: z.enum(['pend', 'ok', 'rej']),
+  desc: text,
+  amt: number,
+  cost: number,
 });

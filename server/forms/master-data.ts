@@ -11,6 +11,7 @@ import type {
 } from '../../src/ledger/records.ts';
 import { flag, formOf, maybe, text } from './form.ts';
 import { employeeDocument } from './hr.ts';
+import { projectBudgetLine, projectTask, projectVariation } from './management.ts';
 
 const names = { id: text.min(1), code: text, ar: text, en: text, active: maybe.flag };
 
@@ -113,7 +114,16 @@ export const project = formOf<Project>()({
   cc: maybe.text,
   start: maybe.text,
   end: maybe.text,
+  value: maybe.number,
   budget: maybe.number,
+  kind: z.enum(['fixed', 'remeasure', 'costplus', 'internal']).nullish(),
+  mgr: maybe.text,
+  ret: maybe.number,
+  prog: maybe.number,
+  bl: z.array(projectBudgetLine).nullish(),
+  tasks: z.array(projectTask).nullish(),
+  vo: z.array(projectVariation).nullish(),
+  fs: maybe.text,
   status: z.enum(['active', 'closed']).nullish(),
 });
 

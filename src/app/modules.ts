@@ -65,6 +65,14 @@ import { install as boms } from '../management/boms.ts';
 import { install as budgets } from '../management/budgets.ts';
 import { install as expenseClaims } from '../management/claims.ts';
 import { install as production } from '../management/production.ts';
+import { install as projectAnalytics } from '../management/project-analytics.ts';
+import { install as projectBudget } from '../management/project-budget.ts';
+import { install as projectMaster } from '../management/project-master.ts';
+import { install as portfolio } from '../management/project-portfolio.ts';
+import { install as projectRevenue } from '../management/project-revenue.ts';
+import { install as projectTasks } from '../management/project-tasks.ts';
+import { install as projectVariations } from '../management/project-variations.ts';
+import { install as projectWorkspace } from '../management/project-workspace.ts';
 import { install as projectsMenu } from '../management/projects-menu.ts';
 import { install as timesheets } from '../management/timesheets.ts';
 import { install as attachmentPanel } from '../output/attachment-panel.ts';
@@ -113,7 +121,6 @@ import { install as items } from '../shell/items.ts';
 import { install as master } from '../shell/master.ts';
 import { install as moduleKit } from '../shell/module-kit.ts';
 import { install as navigation } from '../shell/navigation.ts';
-import { install as projects } from '../shell/projects.ts';
 import { install as settings } from '../shell/settings.ts';
 import { install as warehouses } from '../shell/warehouses.ts';
 import { install as approvals } from '../tenancy/approvals-inbox.ts';
@@ -163,7 +170,6 @@ export const MODULES: readonly (() => void)[] = [
   warehouses,
   itemCategories,
   assetCategories,
-  projects,
   accounts,
   settings,
   companySettings,
@@ -273,6 +279,14 @@ export const MODULES: readonly (() => void)[] = [
   countryLabels,
   budgets,
   projectsMenu,
+  projectMaster,
+  portfolio,
+  projectWorkspace,
+  projectBudget,
+  projectTasks,
+  projectVariations,
+  projectRevenue,
+  projectAnalytics,
   timesheets,
   production,
   boms,

@@ -27,7 +27,3 @@ export function projectMap(o: LedgerFilter = {}): Map<string, ProjectProfit> {
   }
   return map;
 }
-
-/** Revenue, cost and margin of one project. Walks the whole journal: `projectMap` is for many. */
-export const projectPL = (id: string, o: LedgerFilter = {}): ProjectProfit =>
-  projectMap({ ...o, proj: id }).get(id) ?? { rev: 0, cost: 0, margin: 0 };

@@ -1,5 +1,9 @@
 import { IC } from '../shell/icons.ts';
-import { addRoute, NAV } from '../shell/routes.ts';
+import type { NavItem } from '../shell/registries.ts';
+import { addRoute, NAV, ROUTES } from '../shell/routes.ts';
+import { ROUTE_PERM } from '../tenancy/rights.ts';
+
+const GROUP = ['إدارة المشاريع', 'Projects'] as const;
 
 /** The menu group of the project screens. Projects move there from the accounting group. */
 export function install(): void {
@@ -7,7 +11,17 @@ export function install(): void {
   NAV.splice(
     NAV.findIndex(({ k }) => k === 'an'),
     0,
-    { g: ['إدارة المشاريع', 'Projects'], k: 'pm', ic: 'pm', items: [] },
+    { g: GROUP, k: 'pm', ic: 'pm', items: [] },
   );
-  addRoute('pm', ['projects', 'المشاريع', 'Projects', 'folder']);
+  IC['scope'] = 'M4 3.5v17h16.5M7.5 16l4-4.5 3 2.5 5-7';
+  const screens: readonly NavItem[] = [
+    ['projects', 'المشاريع', 'Projects', 'folder'],
+    ['projanalytics', 'تحليل المشاريع', 'Project analytics', 'scope'],
+  ];
+  for (const screen of screens) {
+    addRoute('pm', screen);
+    ROUTE_PERM[screen[0]] = 'gl.view';
+  }
+  ROUTES.set('project', { ar: 'المشروع', en: 'Project', ic: 'folder', g: GROUP, k: 'pm' });
+  ROUTE_PERM['project'] = 'gl.view';
 }

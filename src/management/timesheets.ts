@@ -1,5 +1,5 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
-import { CO_ID, P, S, UI } from '../kernel/state.ts';
+import { P, S, UI } from '../kernel/state.ts';
 import { L, ltr, nm } from '../kernel/texts.ts';
 import { addDays, monthEnd, todayISO, ymOf } from '../ledger/dates.ts';
 import { employee, project } from '../ledger/lookups.ts';
@@ -17,6 +17,7 @@ import { type TableColumn, tbl } from '../shell/tables.ts';
 import { can } from '../tenancy/rights.ts';
 import { copyWeek, decideWeek, enterHours, isApproved, totalHours, tsHours, weekOf } from './hours.ts';
 import { postedRun, spreadEntry, spreadPayroll } from './payroll-by-hours.ts';
+import { redrawLater } from './redraw-later.ts';
 import { statusDot } from './status-dot.ts';
 import type { TimesheetEntry } from './timesheets.rules.ts';
 
@@ -234,19 +235,11 @@ function timesheetsView(): ViewResult {
 
 /* What is entered */
 
-let redrawing: ReturnType<typeof setTimeout> | undefined;
-
-/** Saves every keystroke, and draws the totals again once nothing has been typed for a while. */
+/** Saves every keystroke. The totals follow once nothing has been typed for a while. */
 function takeHours({ value }: Field, argument: string): void {
   const at = argument.lastIndexOf('|');
-  if (!can('hr.create') || !enterHours(tsEmp(), argument.slice(at + 1), argument.slice(0, at), figure(value)) || !saved()) return;
-  const company = CO_ID;
-  clearTimeout(redrawing);
-  redrawing = setTimeout(() => {
-    if (CO_ID !== company || UI.route !== 'timesheets') return;
-    UI.fresh = true;
-    refresh();
-  }, 900);
+  if (can('hr.create') && enterHours(tsEmp(), argument.slice(at + 1), argument.slice(0, at), figure(value)) && saved())
+    redrawLater(900);
 }
 
 /** Shows another week or employee. The projects that were added belong to the week before. */

@@ -52,6 +52,8 @@ export interface FieldOptions {
   /** Left to right, for codes, numbers and Latin names. */
   ltr?: boolean;
   req?: boolean;
+  /** A number that may be missing: an empty field is not a zero. */
+  blank?: boolean;
   cls?: 'span2' | 'full';
   /** Draws and stores the field only when true. */
   show?: (record: Shown) => boolean;
@@ -195,10 +197,10 @@ export const fieldsHTML = (fields: readonly FieldDescriptor[], record: Shown, pr
 /** The values of the controls in a form grid. */
 export function readFields(fields: readonly FieldDescriptor[], prefix = 'f_'): Record<string, unknown> {
   const entered: Record<string, unknown> = {};
-  for (const { k, t, show } of fields) {
+  for (const { k, t, show, blank } of fields) {
     const id = prefix + k;
     if (t === 'sec' || (show && !document.getElementById(id))) continue;
-    entered[k] = t === 'num' ? vn(id) : t === 'chk' ? ticked(id) : v(id);
+    entered[k] = t === 'num' ? (blank && !v(id) ? null : vn(id)) : t === 'chk' ? ticked(id) : v(id);
   }
   return entered;
 }
@@ -277,7 +279,7 @@ export function deleteMaster(name: string, id: string): void {
   keep(list).splice(list.indexOf(record), 1);
 }
 
-/** At the top of the card of a customer, supplier, item or project. */
+/** At the top of the card of a customer, supplier or item. */
 export const CARD_TOP = slot<[kind: string, record: MasterRecord], Html>();
 /** After a card's facts. */
 export const CARD_PANELS = slot<[kind: string, record: MasterRecord], Html>();

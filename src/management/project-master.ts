@@ -1,0 +1,43 @@
+import { S } from '../kernel/state.ts';
+import { L, nm } from '../kernel/texts.ts';
+import { employee } from '../ledger/lookups.ts';
+import { F, type FieldDescriptor, fieldsBefore, MASTER } from '../shell/master.ts';
+import '../shell/projects.ts';
+import { ccList } from './cost-centres.ts';
+import { showProject } from './project-display.ts';
+
+/** What the project editor asks for besides the name, customer and dates. */
+
+const controlFields = (): FieldDescriptor[] => [
+  F('value', 'قيمة العقد', 'Contract value', 'num'),
+  F('budget', 'ميزانية التكلفة الإجمالية', 'Total cost budget', 'num'),
+  F('kind', 'نوع العقد', 'Contract type', 'sel', {
+    opts: () => [
+      ['fixed', L('سعر ثابت', 'Fixed price')],
+      ['remeasure', L('إعادة قياس (كميات)', 'Re-measured')],
+      ['costplus', L('تكلفة زائد هامش', 'Cost plus')],
+      ['internal', L('مشروع داخلي', 'Internal project')],
+    ],
+  }),
+  F('mgr', 'مدير المشروع', 'Project manager', 'sel', {
+    opts: () => S.employees.filter(({ active }) => active !== false).map((person) => [person.id, nm(person)]),
+    find: employee,
+    ph: '—',
+  }),
+  F('cc', 'مركز التكلفة', 'Cost centre', 'sel', {
+    opts: () => (ccList() ?? []).map((centre) => [centre.id, nm(centre)]),
+    ph: '—',
+  }),
+  F('ret', 'المحتجزات %', 'Retention %', 'num'),
+  F('prog', 'نسبة الإنجاز الفعلية % (إن لم توجد مهام)', 'Physical progress % (when no tasks)', 'num', { blank: true }),
+];
+
+export function install(): void {
+  MASTER.project.fields.wrap('project control', (earlier) => () => fieldsBefore('status', earlier(), ...controlFields()));
+  MASTER.project.defaults.wrap('project control', (earlier) => () => ({ ...earlier(), kind: 'fixed', ret: 0 }));
+  MASTER.project.afterSave.wrap('project control', (earlier) => (record, isNew) => {
+    earlier(record, isNew);
+    // The dialog is still open.
+    if (isNew) setTimeout(() => showProject(record.id));
+  });
+}
