@@ -23,4 +23,5 @@ import '../src/trading/orders.rules.ts';
 import '../src/trading/till.rules.ts';
 import '../src/trading/sales-reps.rules.ts';
 import '../src/warehouse/bins.rules.ts';
+import '../src/warehouse/counts.rules.ts';
 import '../src/warehouse/tracking.rules.ts';

@@ -3,7 +3,7 @@ import type { RefusedRecord } from '../src/cloud/contract.ts';
 import { cjs } from '../src/cloud/hash.rules.ts';
 import { fail, ltr, TErr } from '../src/kernel/texts.ts';
 import { type AnyRecord, type Books, keyIn, type ListName } from '../src/ledger/books.ts';
-import { COLLECTIONS, UNGATED } from '../src/ledger/collections.ts';
+import { COLLECTIONS, collectionOf, UNGATED } from '../src/ledger/collections.ts';
 import { originOf } from '../src/ledger/document-entries.ts';
 import type { JournalEntry } from '../src/ledger/records.ts';
 import type { Attachment } from '../src/output/attachments.rules.ts';
@@ -93,6 +93,12 @@ const checkFile: Check = ({ list, was, is }, { after, writer: { username, role }
     fail('حذف المرفق متاح لمن رفعه أو لمدير النظام', 'Only the uploader or an administrator can delete this attachment');
 };
 
+/** Nobody deletes the scans of others. */
+const checkAuthor: Check = ({ list, was, is }, { writer: { username } }) => {
+  const author = collectionOf(list)?.author;
+  if (author && was && !is && was[author] !== username) throw notYours();
+};
+
 /** A request is filed in one's own name, stays as it was filed and is decided once, by those who may. */
 const checkRequest: Check = ({ list, was, is }, { before, writer: { id, role, support } }) => {
   if (list !== 'requests') return;
@@ -117,7 +123,7 @@ const checkRequest: Check = ({ list, was, is }, { before, writer: { id, role, su
 const checkDocument: Check = (change, { rights: { can } }) =>
   checkLasting(change, can(`${change.was?.['kind'] === 'pay' ? 'purch' : 'sales'}.edit`));
 
-const CHECKS: readonly Check[] = [checkPosting, checkDocument, checkEntry, checkCash, checkFile, checkRequest];
+const CHECKS: readonly Check[] = [checkPosting, checkDocument, checkEntry, checkCash, checkFile, checkAuthor, checkRequest];
 
 /** A record of an upload that can't stand, with the reason. */
 export interface Refused extends Pick<RefusedRecord, 'c' | 'id'> {

@@ -43,6 +43,7 @@ import { aiDocument } from './reader.ts';
 import { budget, settings } from './settings.ts';
 import { landedCost, opportunity, order, priceList, salesRep } from './trading.ts';
 import { storageBin } from './warehouse.ts';
+import { countScan, stockCount, storageBin } from './warehouse.ts';
 import { approvalRequest, attachment } from './workflow.ts';
 
 /**
@@ -111,6 +112,8 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   orders: order,
   reps: salesRep,
   leads: opportunity,
+  counts: stockCount,
+  countScans: countScan,
 };
 
 /** The last counter value of each numbering key. */

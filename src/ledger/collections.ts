@@ -29,6 +29,8 @@ export interface Collection {
   modules?: readonly string[] | ((kind: string) => readonly string[]);
   /** Its records are never in the books: cancelling one takes no more than the right to create it. */
   unposted?: true;
+  /** The field that holds the author's user name. Nobody else deletes the record. */
+  author?: string;
   /**
    * The sources (`src.t`) of the entries that these records post. Users who may change the records may post
    * such entries. All other entries need rights in the ledger.
