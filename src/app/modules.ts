@@ -145,12 +145,15 @@ import { install as till } from '../trading/till.ts';
 import { install as barcodeSettings } from '../warehouse/barcode-settings.ts';
 import { install as bins } from '../warehouse/bin-screens.ts';
 import { install as camera } from '../warehouse/camera.ts';
+import { install as countReport } from '../warehouse/count-form.ts';
+import { install as counts } from '../warehouse/count-screen.ts';
 import { install as itemBarcodes } from '../warehouse/item-barcodes.ts';
 import { install as labels } from '../warehouse/label-dialog.ts';
 import { install as lookupCard } from '../warehouse/lookup-card.ts';
 import { install as scanButtons } from '../warehouse/scan-buttons.ts';
 import { install as scanStation } from '../warehouse/scan-station.ts';
 import { install as scanner } from '../warehouse/scanner.ts';
+import { install as stockAlerts } from '../warehouse/stock-alerts.ts';
 import { install as tracking } from '../warehouse/tracking.ts';
 import { install as trackingColumns } from '../warehouse/tracking-columns.ts';
 
@@ -246,6 +249,9 @@ export const MODULES: readonly (() => void)[] = [
   tracking,
   trackingColumns,
   bins,
+  counts,
+  countReport,
+  stockAlerts,
   hrMenu,
   hrDashboard,
   employees,

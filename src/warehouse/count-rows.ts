@@ -98,12 +98,17 @@ function itemRows(item: Readonly<Item>, { byBin }: Readonly<StockCount>, { slots
 
 const textOrder = (a: string, b: string): number => (a === b ? 0 : a < b ? -1 : 1);
 
+/** What the books say of a warehouse. Lists of counts read it once for all counts of the warehouse. */
+export const warehouseBook = (whId: string) => ({
+  slots: slotMap(whId),
+  units: grouped(serialsAt(undefined, whId)),
+  stock: stockMap(),
+});
+
 /** The rows of a count by item, bin and lot. */
-export function cntRows(count: Readonly<StockCount>): CountRow[] {
+export function cntRows(count: Readonly<StockCount>, book = warehouseBook(count.wh)): CountRow[] {
+  const { slots, units, stock } = book;
   const scans = grouped(cntScans(count));
-  const slots = slotMap(count.wh);
-  const units = grouped(serialsAt(undefined, count.wh));
-  const stock = stockMap();
   const isCounted = (item: Readonly<Item>): boolean => {
     if (scans.has(item.id)) return true;
     const qty = stock.get(item.id)?.at.get(count.wh)?.qty ?? 0;

@@ -33,11 +33,11 @@ export function slotBal(itemId: string, whId?: string): SlotBalance[] {
   return [...slots.values()];
 }
 
-/** The balances of all items in a warehouse, in one pass over the moves. */
-export function slotMap(whId: string): Map<string, SlotBalance[]> {
+/** The balances of all items in one warehouse or in all, in one pass over the moves. */
+export function slotMap(whId?: string): Map<string, SlotBalance[]> {
   const items = new Map<string, Slots>();
   for (const move of S.moves) {
-    if (move.wh !== whId) continue;
+    if (whId && move.wh !== whId) continue;
     const slots: Slots = items.get(move.item) ?? new Map();
     items.set(move.item, slots);
     addToSlot(slots, move);
