@@ -42,7 +42,6 @@ import { account, assetCategory, contact, employee, item, itemCategory, project,
 import { aiDocument } from './reader.ts';
 import { budget, settings } from './settings.ts';
 import { landedCost, opportunity, order, priceList, salesRep } from './trading.ts';
-import { storageBin } from './warehouse.ts';
 import { countScan, stockCount, storageBin } from './warehouse.ts';
 import { approvalRequest, attachment } from './workflow.ts';
 
