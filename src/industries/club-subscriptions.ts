@@ -63,6 +63,9 @@ function newSubscription(member: Member, plan: Plan, { start, price, disc, renew
   };
 }
 
+/** The Arabic names of the preset plans begin with the word for a membership already. */
+const titleInArabic = ({ ar }: Plan): string => (ar.startsWith('اشتراك') ? ar : `اشتراك ${ar}`);
+
 function draftInvoice(subscription: Subscription, member: Member, plan: Plan): Sale {
   const { no, start, baseEnd, price, disc, tax, def } = subscription;
   const today = todayISO();
@@ -73,10 +76,10 @@ function draftInvoice(subscription: Subscription, member: Member, plan: Plan): S
     date: today,
     due: today,
     ref: no,
-    notes: `${L('اشتراك ', 'Membership ')}${nm(plan)} · ${L(ltr(period), period)}`,
+    notes: `${L(titleInArabic(plan), `Membership ${nm(plan)}`)} · ${L(ltr(period), period)}`,
     lines: [
       {
-        desc: `اشتراك ${plan.ar} (${ltr(`${start} - ${baseEnd}`)})`,
+        desc: `${titleInArabic(plan)} (${ltr(`${start} - ${baseEnd}`)})`,
         descEn: `Membership ${plan.en || plan.ar} (${start} - ${baseEnd})`,
         qty: 1,
         price,

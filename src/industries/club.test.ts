@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { setClock } from '../kernel/clock.ts';
 import { S, setCURU, type User } from '../kernel/state.ts';
+import { ltr } from '../kernel/texts.ts';
 import { bal, contactBal } from '../ledger/balances.ts';
 import { checkBooks } from '../ledger/check-books.ts';
 import { monthEnd, ymAdd } from '../ledger/dates.ts';
@@ -302,6 +303,14 @@ describe('subscriptions', () => {
     const { id, member } = sell('1M');
     freezeSubscription(id, '2025-06-05', 10);
     expect(refusal(() => sellSubscription(member, terms('1M', { start: '2025-08-01', ...input })))).toBe(reason);
+  });
+
+  test.each([
+    ['اشتراك شهر', 'اشتراك شهر'],
+    ['باقة شهر', 'اشتراك باقة شهر'],
+  ])('are named on the invoice: %s', (ar, title) => {
+    Object.assign(S.clubPlans[0] as object, { ar });
+    expect(sale(sell('1M').sale)?.lines[0]?.desc).toBe(`${title} (${ltr('2025-06-01 - 2025-06-30')})`);
   });
 
   test('are renewed from the day after their end', () => {
