@@ -81,5 +81,17 @@ test('the front desk registers a member, sells a subscription and lets them in',
   await page.getByRole('row', { name: /MS-00001/ }).click();
   await button(page, 'Cancel subscription').click();
   await button(page, 'Confirm cancel').click();
-  await expect(page.getByText('To refund the member, issue a credit note on the invoice')).toBeVisible();
+  await expect(page.getByText(/cancel receipt RV-00001, then issue a credit note on the invoice/)).toBeVisible();
+
+  // The refund: the invoice is credited once its receipt is cancelled.
+  await button(page, 'Credit note').click();
+  await expect(dialog).toContainText('To refund what is paid, first cancel receipt RV-00001');
+  await dialog.getByRole('row', { name: /RV-00001/ }).click();
+  await button(page, 'Cancel voucher').click();
+  await button(page, 'Yes, cancel').click();
+  await page.goto('/local.html#sales');
+  await page.getByRole('row', { name: /INV-00001/ }).click();
+  await button(page, 'Credit note').click();
+  await button(page, 'Save & issue').click();
+  await expect(page.getByText('Sent for approval')).toBeVisible();
 });
