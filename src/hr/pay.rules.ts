@@ -38,6 +38,9 @@ function leaveWithoutPay(d: CompanyData, employee: Employee, from: string, to: s
   return { unpaid, sick };
 }
 
+/** An amount with the decimals of the company's currency, so that the accounts of employees end at zero. */
+const inCurrency = (d: CompanyData, amount: number): number => roundTo(amount, DP3.includes(d.settings.currency) ? 1000 : 100);
+
 /** A month is paid as 30 days, whatever its length. */
 export function payAdj(d: CompanyData, employee: Employee, period: string, flags: AdjustmentFlags): MonthlyPay {
   const settings = set(d);
@@ -75,11 +78,16 @@ export function payAdj(d: CompanyData, employee: Employee, period: string, flags
   const cut = hcSum(DEDUCTIONS, (name) => pay[name]);
   const room = r2(gross + pay.ot + pay.add);
   if (cut > room) for (const name of DEDUCTIONS) pay[name] = r2((pay[name] * room) / cut);
+  const { basic, housing, transport, other } = employee;
+  const earned = [basic, housing, transport, other, pay.ot, pay.add].reduce<number>((total, part) => total + number(part), 0);
+  const excess = inCurrency(d, DEDUCTIONS.reduce((total, name) => total + pay[name], 0) - earned);
+  if (excess > 0) {
+    // Left by rounding: taken off the largest deduction, or the pay would be below zero.
+    const largest = DEDUCTIONS.reduce((a, b) => (pay[b] > pay[a] ? b : a));
+    pay[largest] = inCurrency(d, pay[largest] - excess);
+  }
   return pay;
 }
-
-/** Advances keep the decimals of the company's currency, so that the employee's account ends at zero. */
-const inCurrency = (d: CompanyData, amount: number): number => roundTo(amount, DP3.includes(d.settings.currency) ? 1000 : 100);
 
 /** What posted payrolls and settlements have recovered of an advance. */
 export function loanRecovered(d: CompanyData, loan: Pick<Loan, 'id'>): number {

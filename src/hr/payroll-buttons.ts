@@ -50,7 +50,7 @@ function askForGaps(id: string, gaps: string): void {
   askWith(html`
     <span>${gaps}</span>
     ${recalcButton(id)}
-    <button class="btn danger" data-a="prpost" data-id="${id}" data-anyway>${L('ترحيل دونها', 'Post without them')}</button>
+    <button class="btn danger" data-a="prpost" data-id="${id}" data-anyway>${L('ترحيل على أي حال', 'Post anyway')}</button>
   `);
 }
 

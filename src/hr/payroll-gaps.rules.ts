@@ -1,8 +1,9 @@
+import { ymOf } from '../ledger/dates.ts';
 import type { CompanyData, PayrollRun } from '../ledger/records.ts';
-import { loansDue } from './pay.rules.ts';
-import type { Loan, PayItem } from './records.rules.ts';
+import { loanLeft, loansDue } from './pay.rules.ts';
+import type { FinalSettlement, Loan, PayItem } from './records.rules.ts';
 
-/** Pay items and advances that came after a payroll draft was prepared, and are not in it. */
+/** What happened after a payroll draft was prepared, and is not in it: pay items, advances, final settlements. */
 
 type Run = Readonly<PayrollRun>;
 
@@ -22,15 +23,31 @@ export interface PayrollGaps {
   loans: Loan[];
   /** Number of items in the run that were deleted since. */
   deleted: number;
+  /** Final settlements that pay salary days of the same month. */
+  settlements: FinalSettlement[];
 }
 
+/** An advance of which the run deducts more than is owed: it was recovered since, or its payment was cancelled. */
+export const overdeducted = (d: CompanyData, run: Run): Loan | undefined => {
+  const deducted = run.lines.flatMap(({ loans = [] }) => loans);
+  return d.loans.find((loan) => deducted.some(({ id, amt }) => id === loan.id && (!loan.disb || amt > loanLeft(d, loan))));
+};
+
 export function payrollGaps(d: CompanyData, run: Run): PayrollGaps {
-  const due = run.lines.flatMap(({ emp, loans = [] }) =>
-    loansDue(d, emp, run.period).filter(({ id }) => !loans.some((loan) => loan.id === id)),
+  // Nothing can be deducted from a line without pay.
+  const due = run.lines.flatMap(({ emp, net, loans = [] }) =>
+    net <= 0 ? [] : loansDue(d, emp, run.period).filter(({ id }) => !loans.some((loan) => loan.id === id)),
   );
   return {
     items: d.payItems.filter((item) => item.period === run.period && !hasItem(run, item)),
     loans: d.loans.filter(({ id }) => due.some((loan) => loan.id === id)),
     deleted: (run.items ?? []).filter((id) => !d.payItems.some((item) => item.id === id)).length,
+    settlements: d.settlements.filter(
+      ({ emp, status, date, salDays }) =>
+        status === 'posted' &&
+        salDays > 0 &&
+        ymOf(date) === run.period &&
+        run.lines.some((line) => line.emp === emp && line.gross > 0),
+    ),
   };
 }

@@ -8,7 +8,7 @@ import { allocLoans, loansDue, payAdj, payLines, postPayroll, preparePayroll } f
 import { isOpenDraft, setDeduction } from '../ledger/payroll-run.ts';
 import type { PayrollRun } from '../ledger/records.ts';
 import * as HC from './hc.rules.ts';
-import { itemsTaken } from './payroll-gaps.rules.ts';
+import { itemsTaken, overdeducted } from './payroll-gaps.rules.ts';
 import { gapsText } from './payroll-gaps.ts';
 
 /** Payroll follows attendance, leave, pay items and advances. */
@@ -32,7 +32,14 @@ export function install(): void {
     return Object.assign(keep(run), { items: itemsTaken(S, run) });
   });
   postPayroll.wrap('hr', (earlier) => (id) => {
-    const gaps = gapsText(payrollRun(id));
+    const run = payrollRun(id);
+    const advance = run?.status === 'draft' && overdeducted(S, run);
+    if (advance)
+      fail(
+        `السلفة ${advance.no} سُددت أو أُلغي صرفها منذ إعداد المسير. أعد احتساب المسير`,
+        `Advance ${advance.no} was repaid or its payment cancelled since this payroll was prepared. Recalculate the payroll`,
+      );
+    const gaps = gapsText(run);
     const posted = earlier(id);
     if (gaps) GATE.msg = `${L('تم ترحيل المسير.', 'Payroll posted.')} ${gaps}`;
     return posted;

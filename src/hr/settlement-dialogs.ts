@@ -5,7 +5,7 @@ import { redraw } from '../kernel/morph.ts';
 import { S, UI } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { bal } from '../ledger/balances.ts';
-import { todayISO } from '../ledger/dates.ts';
+import { monLabel, todayISO, ymOf } from '../ledger/dates.ts';
 import { employee } from '../ledger/lookups.ts';
 import { halfUnit } from '../ledger/money.ts';
 import { D, fact, M } from '../shell/cells.ts';
@@ -68,11 +68,24 @@ function sumOf({ eos, leaveAmt, salAmt, add, ded, loanAmt, net }: Omit<FinalSett
 
 const leaveDays = (days: number): Html => html`(<span class="num">${days.toFixed(2)}</span> ${L('يوم', 'days')})`;
 
+/** The month's payroll still includes the employee, so the same days could be paid twice. */
+const salaryDaysNote = (date: string): Html => html`
+  <p class="warn">
+    ${L(
+      `مسير ${monLabel(ymOf(date), true)} يدفع الأيام حتى آخر يوم عمل. أدخل هنا فقط الأيام التي لا يدفعها أي مسير.`,
+      `The payroll of ${monLabel(ymOf(date), true)} pays the days up to the last working day. Enter only days that no payroll pays.`,
+    )}
+  </p>
+`;
+
 function summary(): Html {
   const figures = hrFsCalc();
   if (!figures) return html``;
   const award = html`(${years(figures.years, 2)} · ${pmPct(figures.factor)})`;
-  return sumOf({ ...figures, no: '', status: 'draft', at: '' }, award, leaveDays(figures.leaveDays));
+  return html`
+    ${sumOf({ ...figures, no: '', status: 'draft', at: '' }, award, leaveDays(figures.leaveDays))}
+    ${figures.salDays > 0 && salaryDaysNote(figures.date)}
+  `;
 }
 
 export const redrawSummary = (): void => redraw('fs_sum', summary());

@@ -1,6 +1,7 @@
 import { addSum, type Books, joined } from './books.ts';
 import { openBooks } from './lookups.ts';
 import { r2, sum } from './money.ts';
+import { payable } from './payroll-entry.ts';
 import type { PayLine, Voucher, VoucherLine } from './records.ts';
 
 /**
@@ -41,7 +42,7 @@ function spentBy(id: string, books: Books): number {
 
 /** For each due: the account on which it is owed, and the amount. */
 export const DUES: Readonly<Record<Due, { account: Read<string>; owed: Read<number> }>> = {
-  payroll: { account: ofRole('sal_pay'), owed: ofPayroll((line) => line.net) },
+  payroll: { account: ofRole('sal_pay'), owed: ofPayroll(payable) },
   gosiFor: { account: ofRole('gosi_pay'), owed: ofPayroll((line) => line.gosiEe + line.gosiEr) },
   vatFor: { account: ofRole('vat_pay'), owed: (id, books) => Math.max(0, books.find('vatReturns', id)?.net ?? 0) },
   spentBy: { account: currentAccount, owed: spentBy },

@@ -5,8 +5,9 @@ import { fail } from '../kernel/texts.ts';
 import { todayISO, ymAdd, ymOf } from './dates.ts';
 import { paidOf } from './dues.ts';
 import { payrollRun } from './lookups.ts';
-import { r2 } from './money.ts';
+import { r2, sum } from './money.ts';
 import { netPay, payrollTotals } from './payroll.ts';
+import { payable } from './payroll-entry.ts';
 import type { PayLine, PayrollRun } from './records.ts';
 
 /** What is changed on a payroll run before it is posted, and paid of it afterwards. */
@@ -47,5 +48,5 @@ export const prGosiPaid = (run: Readonly<PayrollRun>): number => paidOf('gosiFor
 /** What is still to be paid of both. */
 export function payrollOwed(run: Readonly<PayrollRun>, total = payrollTotals(run)): { salaries: number; insurance: number } {
   if (run.status !== 'posted') return { salaries: 0, insurance: 0 };
-  return { salaries: r2(total.net - prPaid(run)), insurance: r2(total.gosiEe + total.gosiEr - prGosiPaid(run)) };
+  return { salaries: r2(sum(run.lines, payable) - prPaid(run)), insurance: r2(total.gosiEe + total.gosiEr - prGosiPaid(run)) };
 }

@@ -163,7 +163,7 @@ describe('a payroll run', () => {
     staff();
     const run = preparePayroll('2026-06');
     onTestFinished(allocLoans.wrap('test', () => () => [{ id: 'loan', amt: 1 }]));
-    for (const line of run.lines) line.net = -1;
+    for (const line of run.lines) line.gosiEr = -900;
     expect(refusal(() => postPayroll(run.id))).toBe('Negative amounts are not allowed in a journal line');
     for (const line of run.lines) line.itax = 5;
     expect(refusal(() => postPayroll(run.id))).toBe('Missing system account: itax_pay');

@@ -4,6 +4,7 @@ import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
+import { ensureEmpAccounts } from './chart.ts';
 import { CC } from './countries.ts';
 import { daysBetween, monLabel, monthEnd, todayISO, ymOf } from './dates.ts';
 import { paidOf } from './dues.ts';
@@ -67,6 +68,17 @@ function insurance(e: Employee, gross: number, ym?: string): { gosiEe: number; g
   return { gosiEe: share(g.otherEe), gosiEr };
 }
 
+/** Instalments as far as the pay covers them; the rest stays on the advance. */
+function withinPay(due: readonly LoanAllocation[], pay: number): LoanAllocation[] {
+  let left = pay;
+  return due.flatMap((loan) => {
+    const amt = r2(Math.min(loan.amt, left));
+    if (!(amt > 0)) return [];
+    left = r2(left - amt);
+    return { ...loan, amt };
+  });
+}
+
 const ADDED = ['ot', 'add'] as const;
 const DEDUCTED = ['proDed', 'absDed', 'lateDed', 'lvDed', 'pen'] as const;
 
@@ -99,10 +111,11 @@ export const calcPayLine = operation('calcPayLine', (e: Employee, ded?: number |
   if (adjusted) {
     for (const part of [...ADDED, ...DEDUCTED]) if (adjusted[part]) line[part] = adjusted[part];
     line.gross = r2(gross + sum(ADDED, (part) => line[part]) - sum(DEDUCTED, (part) => line[part]));
-    const due = ded === null && loansDue(S, e.id, ym);
-    if (due && due.length > 0) Object.assign(line, { loans: due, ded: sum(due, (loan) => loan.amt) });
   }
   line.itax = payTax(e, line.gross, line.gosiEe);
+  const due = adjusted && ded === null && loansDue(S, e.id, ym);
+  const loans = due ? withinPay(due, netPay(line)) : [];
+  if (loans.length) Object.assign(line, { loans, ded: sum(loans, (loan) => loan.amt) });
   line.net = netPay(line);
   return line;
 });
@@ -152,6 +165,8 @@ export const postPayroll = operation('postPayroll', (id: string): PayrollRun => 
     for (const line of run.lines) {
       const loans = allocLoans(S, line.emp, run.period, line.ded);
       if (loans) keep(line).loans = loans;
+      const owing = line.net < 0 && S.employees.find(({ id }) => id === line.emp);
+      if (owing) ensureEmpAccounts(S, owing);
     }
     const no = nextNo('pr');
     const memo = L('مسير رواتب ', 'Payroll ') + monLabel(run.period, true);

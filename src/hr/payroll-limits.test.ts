@@ -1,0 +1,89 @@
+import { beforeAll, expect, test } from 'vitest';
+import { setClock } from '../kernel/clock.ts';
+import { S } from '../kernel/state.ts';
+import { bal } from '../ledger/balances.ts';
+import { checkBooks } from '../ledger/check-books.ts';
+import { ctyApply } from '../ledger/countries.ts';
+import { postPayroll, preparePayroll } from '../ledger/payroll.ts';
+import { payrollOwed } from '../ledger/payroll-run.ts';
+import type { Employee } from '../ledger/records.ts';
+import { ledgerOf, openCompany, refusal } from '../ledger/testing.ts';
+import { install as installAdvances, newLoan, payOutLoan } from './advances.ts';
+import { recordLeave } from './leaves.ts';
+import { gapsText } from './payroll-gaps.ts';
+import { install as installPayroll, recalcPayroll } from './payroll-link.ts';
+import { postSettlement, saveSettlement } from './settlements.ts';
+
+/** Months in which the deductions reach the pay, and payrolls that meet a final settlement. */
+
+beforeAll(() => {
+  installPayroll();
+  installAdvances();
+});
+
+const person = (): Employee => S.employees[0] as Employee;
+
+function open(country: string, basic: number, nat = 'IN'): void {
+  setClock(() => Date.parse('2026-06-20T12:00:00Z'));
+  openCompany((d) => {
+    ctyApply(d, country);
+    const fields = { hire: '2024-01-01', active: true, nat };
+    d.employees.push({ ...fields, id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', basic });
+    d.employees.push({ ...fields, id: 'e2', code: 'E-002', ar: 'منى', en: 'Mona', basic: 1000, gosi: false });
+  });
+}
+
+const unpaidJune = () => recordLeave({ emp: 'e1', type: 'unpaid', from: '2026-06-01', to: '2026-06-30', note: '' });
+const payAdvance = () => payOutLoan(newLoan(person(), 900, 3, '2026-06').id, '1102', '2026-06-01');
+const leaving = { emp: 'e1', date: '2026-06-20', reason: 'end', salDays: 0, add: 0, ded: 0 };
+
+test('a month without pay ends at zero in a currency of three decimals', () => {
+  open('KW', 350.125);
+  unpaidJune();
+  expect(preparePayroll('2026-06').lines[0]).toMatchObject({ gross: 0, net: 0 });
+});
+
+test('rounding several deductions down to the pay leaves none below zero', () => {
+  open('SA', 0);
+  S.payItems.push({ id: 'p', emp: 'e1', period: '2026-06', kind: 'ded', type: 'penalty', amount: 900 });
+  recordLeave({ emp: 'e1', type: 'unpaid', from: '2026-06-10', to: '2026-06-19', note: '' });
+  person().hire = '2026-06-08';
+  for (let basic = 100; basic < 140; basic += 0.37) {
+    person().basic = basic;
+    expect(preparePayroll('2026-06').lines[0]?.gross).toBeGreaterThanOrEqual(0);
+    S.payrolls.splice(0);
+  }
+});
+
+test('an advance waits while there is no pay, and unpaid insurance is owed by the employee, not by the others', () => {
+  open('SA', 6000, 'SA');
+  payAdvance();
+  unpaidJune();
+  const run = preparePayroll('2026-06');
+  expect([run.lines[0]?.ded, gapsText(run)]).toEqual([0, '']);
+  postPayroll(run.id);
+  expect(ledgerOf(run.je)).toContain('Dr Current account - Salem 585.00');
+  expect(payrollOwed(run).salaries).toBe(1000);
+  expect(checkBooks(S)).toEqual([]);
+});
+
+test('an advance that the settlement has recovered is not deducted again by a payroll prepared before', () => {
+  open('SA', 6000);
+  payAdvance();
+  const run = preparePayroll('2026-06');
+  const { no } = postSettlement(saveSettlement({ ...leaving, salDays: 20 }).id);
+  expect(refusal(() => postPayroll(run.id))).toMatch('LN-00001 was repaid');
+  recalcPayroll(run.id);
+  expect(gapsText(run).replace(/[\u2066\u2069]/g, '')).toBe(`Salary days of Salem are also paid in settlement ${no}.`);
+  postPayroll(run.id);
+  expect(bal(person().accs?.adv ?? '')).toBe(0);
+});
+
+test('leave that was approved for after the last working day is paid out', () => {
+  open('SA', 6000);
+  const untaken = saveSettlement(leaving);
+  S.settlements.splice(0);
+  recordLeave({ emp: 'e1', type: 'annual', from: '2026-06-18', to: '2026-06-24', note: '' });
+  recordLeave({ emp: 'e1', type: 'annual', from: '2026-08-01', to: '2026-08-10', note: '' });
+  expect(saveSettlement(leaving).leaveDays).toBe(untaken.leaveDays - 3);
+});
