@@ -9,6 +9,7 @@ const as = (role: string): void => setCURU({ id: 'u', username: 'u', ar: '', en:
 beforeAll(async () => {
   // Some modules listen to the page from the start.
   vi.stubGlobal('document', new EventTarget());
+  vi.stubGlobal('window', new EventTarget());
   const { installAll } = await import('../app/modules.ts');
   installAll({ server: false });
 });
