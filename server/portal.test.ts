@@ -113,10 +113,10 @@ test('employees clock in while human resources fills the same month: nothing is 
   await page.exchange();
   const other = await hrPage();
   for (const { books } of [page, other])
-    expect(books.attendance.map((month) => month.days)).toEqual([
-      { '01': { st: 'P' }, '15': { in: '09:00', out: '09:00', src: 'ess', ot: 2 }, '16': { st: 'H' } },
-      { '01': { st: 'P' }, '15': { in: '09:00', src: 'ess' } },
-    ]);
+    expect(Object.fromEntries(books.attendance.map(({ emp, days }) => [emp, days]))).toEqual({
+      e1: { '01': { st: 'P' }, '15': { in: '09:00', out: '09:00', src: 'ess', ot: 2 }, '16': { st: 'H' } },
+      e2: { '01': { st: 'P' }, '15': { in: '09:00', src: 'ess' } },
+    });
   expect(page.lost).toEqual([]);
 });
 
