@@ -2,6 +2,7 @@ import type { RecordChange } from '../src/cloud/changesets.rules.ts';
 import { cjs } from '../src/cloud/hash.rules.ts';
 import { fail } from '../src/kernel/texts.ts';
 import type { AnyRecord, Books } from '../src/ledger/books.ts';
+import { isManual } from '../src/ledger/collections.ts';
 import { originOf } from '../src/ledger/document-entries.ts';
 import type { JournalEntry } from '../src/ledger/records.ts';
 
@@ -94,5 +95,5 @@ export function checkLasting({ list, was, is }: RecordChange, mayCorrect: boolea
 export function followsDocument({ was, is }: RecordChange, before: Books, after: Books): boolean {
   if (!is) return false;
   const entry = is as unknown as JournalEntry;
-  return was ? (entry.src?.t ?? 'manual') !== 'manual' : originOf(entry, before, after) !== 'manual';
+  return was ? !isManual(entry) : originOf(entry, before, after) !== 'manual';
 }

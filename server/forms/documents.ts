@@ -44,6 +44,8 @@ export const journalEntry = formOf<JournalEntry>()({
   reversalOf: maybe.text,
   payrollMonth: maybe.text,
   revenueOf: maybe.text,
+  recurring: maybe.text,
+  occurrence: maybe.number,
 });
 
 const currency = formOf<DocCurrency>()({

@@ -10,6 +10,7 @@ import { type Refused, refusedChange } from '../upload-rules.ts';
 import { categoryConversion, depreciationRun, fixedAsset, payrollRun } from './assets-and-payroll.ts';
 import { bankLine, bankRule, bankStatement } from './bank.ts';
 import { auditRecord, bill, journalEntry, sale, stockDocument, stockMove, vatSettlement, voucher } from './documents.ts';
+import { recurringEntry } from './extensions.ts';
 import { flag, text } from './form.ts';
 import {
   attendanceMonth,
@@ -113,6 +114,7 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   leads: opportunity,
   counts: stockCount,
   countScans: countScan,
+  recurring: recurringEntry,
 };
 
 /** The last counter value of each numbering key. */

@@ -22,6 +22,7 @@ import { install as settlement } from '../documents/settlement.ts';
 import { install as stock } from '../documents/stock.ts';
 import { install as vat } from '../documents/vat.ts';
 import { install as vouchers } from '../documents/vouchers.ts';
+import { install as recurring } from '../extensions/recurring.ts';
 import { install as advances } from '../hr/advances.ts';
 import { install as attendance } from '../hr/attendance-screen.ts';
 import { install as compliance } from '../hr/compliance.ts';
@@ -306,6 +307,7 @@ export const MODULES: readonly (() => void)[] = [
   priceLists,
   pipeline,
   landedCosts,
+  recurring,
   operatorConsole,
   subscriberForm,
   subscriberCard,

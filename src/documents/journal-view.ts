@@ -1,5 +1,6 @@
 import { type Html, html } from '../kernel/html.ts';
 import { L, nm } from '../kernel/texts.ts';
+import { isManual } from '../ledger/collections.ts';
 import { acc, contact, entry, project } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
 import type { JournalEntry, JournalLine } from '../ledger/records.ts';
@@ -78,7 +79,7 @@ export function entryView(id: string): void {
   const document = entry(id);
   if (!document) return;
   const state = entryState(document);
-  const reversible = state === 'posted' && document.src?.t === 'manual' && !document.reversalOf;
+  const reversible = state === 'posted' && isManual(document) && !document.reversalOf;
   const buttons = html`
     ${withdrawBtn(document)}
     ${state === 'draft' && draftButtons(id)}

@@ -3,7 +3,7 @@ import { additionLines, conversionLines, depreciationLines, disposalLines } from
 import { billLines } from './bill-entry.ts';
 import type { Books } from './books.ts';
 import { payrollLines } from './payroll-entry.ts';
-import type { FixedAsset, LineInput } from './records.ts';
+import type { FixedAsset, JournalEntry, LineInput } from './records.ts';
 import { saleLines } from './sale-entry.ts';
 import { stockLines } from './stock-entry.ts';
 import { settlementLines } from './vat-entry.ts';
@@ -106,6 +106,11 @@ export const collectionOf = (list: string): Collection | undefined => COLLECTION
 /** The collection whose records post entries with this source. */
 export const collectionPosting = (source: string): Collection | undefined =>
   COLLECTIONS.find(({ posts }) => posts?.includes(source));
+
+/** Sources of entries that belong to no document: they take rights in the ledger and are reversed in the journal. */
+export const MANUAL: string[] = ['manual'];
+
+export const isManual = ({ src }: Readonly<JournalEntry>): boolean => !src || MANUAL.includes(src.t);
 
 /** Modules for members of the company document that are not lists. Without an entry, any right to change something is enough. */
 export const SINGLE: Record<string, readonly string[]> = { hrSet: ['hr', 'setup'] };

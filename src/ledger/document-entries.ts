@@ -1,6 +1,6 @@
 import type { AnyRecord, Books, ListName } from './books.ts';
 import { withSettings } from './books.ts';
-import { collectionPosting, type DocumentEntry } from './collections.ts';
+import { collectionPosting, type DocumentEntry, isManual } from './collections.ts';
 import { halfUnit } from './money.ts';
 import type { JournalEntry, JournalLine, LineInput } from './records.ts';
 
@@ -62,13 +62,13 @@ export const originOf = (entry: Readonly<JournalEntry>, before: Books, after: Bo
       role: (name) => after.role(name),
       sum: (name, key) => after.sum(name, key),
     };
-    const { src, date, lines, reversalOf } = entry;
+    const { date, lines, reversalOf } = entry;
     if (reversalOf) {
       const reversed = books.find('entries', reversalOf);
       if (!reversed || !sameLines(lines, reversalLines(reversed, books))) return 'unknown';
-      return (reversed.src?.t ?? 'manual') === 'manual' ? 'manual' : 'document';
+      return isManual(reversed) ? 'manual' : 'document';
     }
-    if (!src || src.t === 'manual') return 'manual';
+    if (isManual(entry)) return 'manual';
     const expected = documentEntryOf(entry, books);
     return expected?.date === date && sameLines(lines, expected.lines) ? 'document' : 'unknown';
   });

@@ -1,6 +1,7 @@
 import { S } from '../kernel/state.ts';
 import { accumDep } from './assets.ts';
 import { balMap, contactBal, eachLine, invGL, signed } from './balances.ts';
+import { isManual } from './collections.ts';
 import { lineCalc } from './lines.ts';
 import { bill, entry, role, sale } from './lookups.ts';
 import { r2, sum } from './money.ts';
@@ -32,7 +33,7 @@ function partyDifference(id: string, kind: 'rcpt' | 'pay', asOf: string): number
   let manual = 0;
   eachLine(
     ({ dr, cr }, posted) => {
-      if (((entry(posted.reversalOf) ?? posted).src?.t ?? 'manual') === 'manual') manual += kind === 'rcpt' ? dr - cr : cr - dr;
+      if (isManual(entry(posted.reversalOf) ?? posted)) manual += kind === 'rcpt' ? dr - cr : cr - dr;
     },
     { ct: id, to: asOf },
   );
