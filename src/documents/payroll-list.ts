@@ -3,7 +3,7 @@ import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { monLabel } from '../ledger/dates.ts';
 import { payrollTotals } from '../ledger/payroll.ts';
-import { nextPayrollMonth, prPaid } from '../ledger/payroll-run.ts';
+import { nextPayrollMonth, payrollOwed, prPaid } from '../ledger/payroll-run.ts';
 import type { PayrollRun } from '../ledger/records.ts';
 import { M, pill } from '../shell/cells.ts';
 import { fld, inp } from '../shell/fields.ts';
@@ -27,9 +27,8 @@ const monthCell = (row: Row): Html => html`
 
 function paidCell(row: Row): Html | false {
   if (row.status !== 'posted') return false;
-  const paid = prPaid(row);
-  if (paid >= row.total.net - 0.01) return pill('paid');
-  return paid > 0 ? pill('partial') : pill('open');
+  if (payrollOwed(row, row.total).salaries <= 0.01) return pill('paid');
+  return prPaid(row) > 0 ? pill('partial') : pill('open');
 }
 
 const runsTable = (rows: readonly Row[]): Html =>

@@ -13,6 +13,7 @@ import { recordLeave } from './leaves.ts';
 import { gapsText } from './payroll-gaps.ts';
 import { install as installPayroll, recalcPayroll } from './payroll-link.ts';
 import { postSettlement, saveSettlement } from './settlements.ts';
+import { wageFile } from './wage-file.ts';
 
 /** Months in which the deductions reach the pay, and payrolls that meet a final settlement. */
 
@@ -64,6 +65,7 @@ test('an advance waits while there is no pay, and unpaid insurance is owed by th
   postPayroll(run.id);
   expect(ledgerOf(run.je)).toContain('Dr Current account - Salem 585.00');
   expect(payrollOwed(run).salaries).toBe(1000);
+  expect(wageFile(run).sheet.rows.map(({ cells }) => cells.at(-1))).toEqual([0, 1000, 1000]);
   expect(checkBooks(S)).toEqual([]);
 });
 

@@ -2,6 +2,7 @@ import { L, nm } from '../kernel/texts.ts';
 import { monLabel } from '../ledger/dates.ts';
 import { employee } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
+import { payable } from '../ledger/payroll-entry.ts';
 import { daysDeducted, extraPay } from '../ledger/payroll-run.ts';
 import type { PayrollRun } from '../ledger/records.ts';
 import type { SheetRow, SheetTable } from '../output/workbook.ts';
@@ -41,7 +42,7 @@ export function wageFile(run: Readonly<PayrollRun>): { sheet: SheetTable & { fil
       line.housing,
       line.transport + line.other + extraPay(line),
       line.gosiEe + line.ded + daysDeducted(line),
-      line.net,
+      payable(line),
     ].map(r2);
     const bank = own(SA_BANKS, iban.slice(4, 6))?.[0] ?? '';
     return { texts: [person?.code ?? '', person?.idNo ?? '', nm(person), bank, iban], amounts };
