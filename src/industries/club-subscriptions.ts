@@ -4,7 +4,7 @@ import { uid } from '../kernel/random.ts';
 import { CURU, S } from '../kernel/state.ts';
 import { fail, L, ltr, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
-import { addDays, todayISO } from '../ledger/dates.ts';
+import { addDays, daysBetween, todayISO } from '../ledger/dates.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { sale } from '../ledger/lookups.ts';
 import { r2 } from '../ledger/money.ts';
@@ -139,7 +139,20 @@ const standing = (id: string): Subscription => {
   return subscription;
 };
 
-/** Freezes a subscription from a day on. Its end moves by as many days. */
+/** Moves the member's later subscriptions as far as needed to begin after this one. */
+function moveRenewals(subscription: Subscription): void {
+  const { member, start } = subscription;
+  let end = cEnd(subscription);
+  const later = cSubsOf(member).filter((other) => other.status !== 'cancelled' && other.start > start);
+  for (const renewal of later.reverse()) {
+    const days = daysBetween(renewal.start, end) + 1;
+    if (days <= 0) return;
+    Object.assign(keep(renewal), { start: addDays(renewal.start, days), baseEnd: addDays(renewal.baseEnd, days) });
+    end = cEnd(renewal);
+  }
+}
+
+/** Freezes a subscription from a day on. Its end moves by as many days, and its renewal along with it. */
 export function freezeSubscription(id: string, from: string, entered: number): void {
   const subscription = standing(id);
   checkDate(from);
@@ -152,6 +165,7 @@ export function freezeSubscription(id: string, from: string, entered: number): v
     fail('بداية التجميد خارج فترة الاشتراك', 'The freeze starts outside the subscription');
 
   keep(subscription.freezes).push({ from, to: addDays(from, days - 1), days, by: CURU?.username ?? '' });
+  moveRenewals(subscription);
   audit('edit', 'membership freeze', `${subscription.no} ${days}d`);
 }
 

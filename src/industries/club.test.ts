@@ -346,6 +346,22 @@ describe('subscriptions', () => {
     expect([cEnd(subscription), freeze('2025-06-20', 4)]).toEqual(['2025-07-07', 'Exceeds the plan freeze allowance (10)']);
   });
 
+  test('move their renewals when they are frozen', () => {
+    const { id, member } = sell('1M');
+    for (const start of ['2025-07-01', '2025-08-05', '2025-10-01']) sell('1M', { start }, member);
+    const cancelled = sell('1M', { start: '2025-12-01' }, member);
+    cancelSubscription(cancelled.id);
+    freezeSubscription(id, '2025-06-10', 7);
+    // Four days were free between the second and the third, and enough before the last.
+    expect(cSubsOf(member).map((subscription) => [subscription.start, cEnd(subscription)])).toEqual([
+      ['2025-12-01', '2025-12-31'],
+      ['2025-10-01', '2025-10-31'],
+      ['2025-08-08', '2025-09-07'],
+      ['2025-07-08', '2025-08-07'],
+      ['2025-06-01', '2025-07-07'],
+    ]);
+  });
+
   test('are cancelled once, and then block nothing', () => {
     const { id, member } = sell('1M');
     cancelSubscription(id);
