@@ -25,4 +25,5 @@ import '../src/trading/till.rules.ts';
 import '../src/trading/sales-reps.rules.ts';
 import '../src/warehouse/bins.rules.ts';
 import '../src/warehouse/counts.rules.ts';
+import '../src/warehouse/pallets.rules.ts';
 import '../src/warehouse/tracking.rules.ts';

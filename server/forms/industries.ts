@@ -55,13 +55,16 @@ export const storageDocument = formOf<StorageDoc>()({
   driver: text,
   tempC: text,
   notes: text,
-  lines: z.array(formOf<StorageDocLine>()({ sku: text, qty: number, pallets: number, lot: text, exp: text })),
+  lines: z.array(
+    formOf<StorageDocLine>()({ sku: text, qty: number, pallets: number, lot: text, exp: text, lpns: z.array(text).nullish() }),
+  ),
   created: text,
   postedAt: maybe.text,
   by: maybe.text,
   byName: maybe.text,
   cancelNote: maybe.text,
   turn: maybe.number,
+  palUndone: maybe.flag,
 });
 
 export const storageBill = formOf<StorageBill>()({

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { Bin } from '../../src/warehouse/bins.rules.ts';
 import type { CountScan, StockCount } from '../../src/warehouse/counts.rules.ts';
+import type { Pallet } from '../../src/warehouse/pallets.rules.ts';
 import { flag, formOf, maybe, number, text } from './form.ts';
 
 export const storageBin = formOf<Bin>()({ id: text.min(1), wh: text, code: text, note: maybe.text, active: maybe.flag });
@@ -37,4 +38,20 @@ export const countScan = formOf<CountScan>()({
   lot: text,
   exp: text,
   sn: maybe.text,
+});
+
+export const storagePallet = formOf<Pallet>()({
+  id: text.min(1),
+  lpn: text,
+  doc: text,
+  ct: text,
+  sku: text,
+  lot: text,
+  exp: text,
+  zone: text,
+  qty: number,
+  status: z.enum(['in', 'out', 'void']),
+  inDate: text,
+  out: maybe.text,
+  outDate: maybe.text,
 });

@@ -151,6 +151,7 @@ import { install as counts } from '../warehouse/count-screen.ts';
 import { install as itemBarcodes } from '../warehouse/item-barcodes.ts';
 import { install as labels } from '../warehouse/label-dialog.ts';
 import { install as lookupCard } from '../warehouse/lookup-card.ts';
+import { install as pallets } from '../warehouse/pallet-screens.ts';
 import { install as scanButtons } from '../warehouse/scan-buttons.ts';
 import { install as scanStation } from '../warehouse/scan-station.ts';
 import { install as scanner } from '../warehouse/scanner.ts';
@@ -253,6 +254,7 @@ export const MODULES: readonly (() => void)[] = [
   counts,
   countReport,
   stockAlerts,
+  pallets,
   hrMenu,
   hrDashboard,
   employees,

@@ -188,13 +188,14 @@ function editorBody(entered: EnteredDoc): Html {
   `;
 }
 
-const isOpen = (): boolean => !!document.getElementById('w_ct');
+/** Whether the editor is on the page. */
+export const isEditing = (): boolean => !!document.getElementById('w_ct');
 
 /** Draws the editor: in the open dialog, or in a new one. */
 export const wEditor = operation('wEditor', (): void => {
   const entered = UI.wd;
   if (!entered) return;
-  if (isOpen()) {
+  if (isEditing()) {
     redraw('mb', editorBody(entered), true);
     return;
   }
@@ -243,7 +244,7 @@ const entry = (id: string): number | '' => (v(id) ? figure(v(id)) : '');
 /** Takes what stands in the editor into the edited copy. */
 export function wRead(): void {
   const entered = UI.wd;
-  if (!entered || !isOpen()) return;
+  if (!entered || !isEditing()) return;
   Object.assign(entered, {
     ct: v('w_ct'),
     date: v('w_date'),

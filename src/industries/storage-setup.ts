@@ -1,4 +1,5 @@
 import { type Html, html } from '../kernel/html.ts';
+import { slot } from '../kernel/slot.ts';
 import { S, UI } from '../kernel/state.ts';
 import { L, ltr, nm } from '../kernel/texts.ts';
 import { contact } from '../ledger/lookups.ts';
@@ -60,13 +61,20 @@ const requirements = ({ temp, expiry }: StorageSku): Html => html`
   ${wTempTag(temp)} ${expiry && html`<span class="tag">${L('تاريخ انتهاء', 'expiry')}</span>`}
 `;
 
-function skusTab(): Html {
+/** Buttons that modules put before the search of the clients' items. */
+export const SKU_TOOLS = slot<[], Html>();
+
+/** The clients' items that the chosen client and the search leave. */
+export function shownSkus(): StorageSku[] {
   const client = fv('wkct');
-  const skus = S.wmsSkus.filter(
-    ({ ct, code, ar, en }) => (!client || ct === client) && match('wsku', code, ar, en, clientName(ct)),
-  );
+  return S.wmsSkus.filter(({ ct, code, ar, en }) => (!client || ct === client) && match('wsku', code, ar, en, clientName(ct)));
+}
+
+function skusTab(): Html {
+  const skus = shownSkus();
   return html`
     <div class="toolbar">
+      ${SKU_TOOLS()}
       ${searchBox('wsku', L('ابحث بالاسم أو الرمز', 'Search name or code'))}
       ${clientFilter('wkct')}
       ${addButton('wmsknew', L('صنف', 'Item'))}

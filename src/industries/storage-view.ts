@@ -1,5 +1,6 @@
 import { VIEW_PANELS, viewFoot, viewTitle } from '../documents/places.ts';
 import { type Html, html } from '../kernel/html.ts';
+import { slot } from '../kernel/slot.ts';
 import { L } from '../kernel/texts.ts';
 import { r2, r4 } from '../ledger/money.ts';
 import { D, fact, ownOrder, Q } from '../shell/cells.ts';
@@ -13,6 +14,9 @@ import { cancelStorageDoc, deleteStorageDraft, wPost } from './storage-documents
 import type { StorageDoc } from './storage-records.rules.ts';
 
 /** The view of a receipt or dispatch, with what can be done in its state. */
+
+/** What modules show at the end of the view. */
+export const STORAGE_VIEW_END = slot<[document: Readonly<StorageDoc>], Html>();
 
 /** Quantity and pallets of all lines. */
 export const docSums = ({ lines }: Readonly<StorageDoc>): { qty: number; pallets: number } => ({
@@ -72,6 +76,7 @@ export function storageDocView(id: string): void {
       ${linesTable(document)}
       ${notes && html`<p>${ownOrder(notes)}</p>`}
       ${cancelNote && html`<p class="warn">${cancelNote}</p>`}
+      ${STORAGE_VIEW_END(document)}
     `,
     foot: status === 'draft' ? draftFoot(id) : viewFoot('wmsdoc', document, '', '', status === 'posted' && cancelButton(id)),
   });

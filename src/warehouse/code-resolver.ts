@@ -1,12 +1,12 @@
-import '../industries/storage-records.rules.ts';
+import './pallets.rules.ts';
 import type { StorageSku } from '../industries/storage-records.rules.ts';
-import { listOf, S } from '../kernel/state.ts';
+import { S } from '../kernel/state.ts';
 import { item as itemById } from '../ledger/lookups.ts';
 import type { FixedAsset, Item, StockDoc } from '../ledger/records.ts';
 import type { ItemPack } from '../output/item-barcodes.rules.ts';
 import type { Bin } from './bins.rules.ts';
 import { bcParseGS1 } from './gs1.rules.ts';
-import type { Pallet } from './pallets.ts';
+import type { Pallet } from './pallets.rules.ts';
 import { bcBinCode, bcLocations, bcLocCode } from './printed-codes.ts';
 import { type SerialLocation, snWhere } from './slots.ts';
 
@@ -88,7 +88,7 @@ function findAsset(code: string): ScanResult | undefined {
 }
 
 function findPallet(code: string): ScanResult | undefined {
-  const pallet = listOf<Pallet>(S, 'wmsPallets').find(({ lpn }) => lpn === code.toUpperCase());
+  const pallet = S.wmsPallets.find(({ lpn }) => lpn === code.toUpperCase());
   return pallet && { t: 'pallet', pallet };
 }
 

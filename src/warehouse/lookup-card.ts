@@ -16,7 +16,7 @@ import { binCard } from './bin-card.ts';
 import { clientItemCard } from './client-item-card.ts';
 import { bcResolve, type ScannedItem, type ScanResult } from './code-resolver.ts';
 import { isPrintable, linkCode } from './item-codes.ts';
-import { palCard } from './pallets.ts';
+import { palCard } from './pallet-card.ts';
 import { bcBinCode } from './printed-codes.ts';
 import { bcBeep, scanOk } from './scan-feedback.ts';
 import { slotPanel } from './stock-locations.ts';

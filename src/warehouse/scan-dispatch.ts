@@ -3,7 +3,7 @@ import { DOC } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { closeAfterScan } from './camera-overlay.ts';
 import { scanLookup } from './lookup-card.ts';
-import { wScan } from './pallets.ts';
+import { wScan } from './pallet-scanning.ts';
 import { scanErr } from './scan-feedback.ts';
 import { scanToLines } from './scan-lines.ts';
 
