@@ -11,6 +11,18 @@ function books(d: CompanyData): void {
   d.projects.push({ id: 'P1', code: 'P-001', ar: 'برج', en: 'Tower "A" <north>', active: true });
 }
 
+/** The tower has a contract of 4,000 and has cost 900. */
+function spend(d: CompanyData): void {
+  books(d);
+  Object.assign(d.projects[0] ?? {}, { value: 4000 });
+  const line = { proj: '', cc: '', ct: '', note: '' };
+  const lines = [
+    { ...line, acc: '5102', dr: 900, cr: 0, proj: 'P1' },
+    { ...line, acc: '1102', dr: 0, cr: 900 },
+  ];
+  d.entries.push({ id: 'j1', no: 'JV-00001', date: '2026-01-05', memo: '', ref: '', status: 'posted', lines, at: '' });
+}
+
 test('an expense claim is entered, approved and reimbursed once', async ({ page }) => {
   await openBooks(page, 'claims', { change: books });
   await button(page, 'Expense claim').click();
@@ -59,4 +71,43 @@ test('hours and budgets are typed into their tables', async ({ page }) => {
   await expect(field('Year')).toHaveValue('13500.5');
   await button(page, 'Save budget').click();
   await expect(page.getByRole('row', { name: '5202 · Rent' })).toContainText('13,500.50');
+});
+
+test('a new project opens; its budget, tasks and progress give its earned revenue, which becomes a draft entry', async ({
+  page,
+}) => {
+  await openBooks(page, 'projects', { change: spend });
+  await button(page, 'New project').click();
+  await page.getByLabel('Project name (Arabic)').fill('جسر');
+  await page.getByLabel('Contract value').fill('3,000');
+  await button(page, 'Save').click();
+  await expect(page).toHaveURL(/#project$/);
+  await expect(page.getByRole('heading', { name: 'جسر' })).toBeVisible();
+
+  await button(page, 'All projects').click();
+  await page.getByRole('row', { name: /Tower "A" <north>/ }).click();
+  await page.getByRole('tab', { name: 'Budget & costs' }).click();
+  await button(page, 'Edit budget').click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByLabel(/^Amount/).fill('2,000');
+  await expect(dialog.locator('#pmbl_total')).toHaveText('2,000.00');
+  await button(page, 'Save').click();
+
+  await page.getByRole('tab', { name: 'Tasks & schedule' }).click();
+  await button(page, 'New task').click();
+  await dialog.getByLabel('Task name').fill('Piles');
+  await button(page, 'Save').click();
+  const progress = page.getByLabel(/^Done %/);
+  await progress.click();
+  await expect(dialog).toHaveCount(0);
+  await progress.fill('50');
+  await expect(page.locator('.bar-t i')).toHaveAttribute('style', /50/);
+
+  await page.getByRole('tab', { name: 'Billing & revenue' }).click();
+  await expect(page.locator('.evm')).toContainText('Revenue earned2,000');
+  await button(page, 'Prepare the adjusting entry').click();
+  await page.locator('#pmr_bal').selectOption('1106', { force: true });
+  await button(page, 'Create draft entry').click();
+  await expect(page.getByRole('status')).toHaveText('Draft entry created in Journal entries');
+  await expect(button(page, 'Prepare the adjusting entry')).toHaveCount(0);
 });

@@ -7,7 +7,7 @@ import { pmClamp } from './project-schedule.ts';
 /** Schedule performance across, cost performance upwards; one bubble for each project, as large as its budget. */
 
 const [WIDTH, HEIGHT] = [520, 300];
-const PLOT = { left: 44, right: WIDTH - 10, top: 10, bottom: HEIGHT - 40 };
+const PLOT = { left: 84, right: WIDTH - 16, top: 10, bottom: HEIGHT - 58 };
 const [LOW, HIGH] = [0.5, 1.5];
 const TICKS = [0.5, 0.75, 1, 1.25, 1.5];
 
@@ -39,8 +39,8 @@ function grid(): Html[] {
     return html`
       <path d="M${PLOT.left} ${y(tick)}H${PLOT.right}"${line}/>
       <path d="M${x(tick)} ${PLOT.top}V${PLOT.bottom}"${line}/>
-      <text x="${PLOT.left - 6}" y="${y(tick) + 4}" text-anchor="end">${tick}</text>
-      <text x="${x(tick)}" y="${PLOT.bottom + 15}" text-anchor="middle">${tick}</text>
+      <text x="${PLOT.left - 8}" y="${y(tick) + 6}" text-anchor="end">${tick}</text>
+      <text x="${x(tick)}" y="${PLOT.bottom + 22}" text-anchor="middle">${tick}</text>
     `;
   });
 }
@@ -49,7 +49,7 @@ function grid(): Html[] {
 const quadrants = (): Html => html`
   <rect x="${x(1)}" y="${PLOT.top}" width="${x(HIGH) - x(1)}" height="${y(1) - PLOT.top}" fill="var(--pos)" opacity=".07"/>
   <rect x="${PLOT.left}" y="${y(1)}" width="${x(1) - PLOT.left}" height="${PLOT.bottom - y(1)}" fill="var(--neg)" opacity=".07"/>
-  <text x="${PLOT.right - 8}" y="${PLOT.top + 17}" text-anchor="end" style="fill:var(--pos-text)">
+  <text x="${PLOT.right - 8}" y="${PLOT.top + 22}" text-anchor="end" style="fill:var(--pos-text)">
     ${L('أسرع وأوفر', 'Ahead, under cost')}
   </text>
   <text x="${PLOT.left + 8}" y="${PLOT.bottom - 9}" text-anchor="start" style="fill:var(--neg-text)">
@@ -68,8 +68,8 @@ export function scatterCS(all: readonly ProjectMetrics[]): Html {
     <svg class="chart" viewBox="0 0 ${WIDTH} ${HEIGHT}" role="img" aria-label="${upwards} × ${across}" direction="ltr">
       ${quadrants()}
       ${grid()}
-      <text x="${(PLOT.left + PLOT.right) / 2}" y="${HEIGHT - 6}" text-anchor="middle">${across}</text>
-      <text x="12" y="${middle}" text-anchor="middle" transform="rotate(-90 12 ${middle})">${upwards}</text>
+      <text x="${(PLOT.left + PLOT.right) / 2}" y="${HEIGHT - 8}" text-anchor="middle">${across}</text>
+      <text x="20" y="${middle}" text-anchor="middle" transform="rotate(-90 20 ${middle})">${upwards}</text>
       ${points.toSorted((a, b) => b.BAC - a.BAC).map((point) => bubble(point, largest))}
     </svg>
   `;

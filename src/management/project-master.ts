@@ -2,11 +2,24 @@ import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { employee } from '../ledger/lookups.ts';
 import { F, type FieldDescriptor, fieldsBefore, MASTER } from '../shell/master.ts';
+import '../hr/employee-form.ts';
 import '../shell/projects.ts';
 import { ccList } from './cost-centres.ts';
 import { showProject } from './project-display.ts';
 
 /** What the project editor asks for besides the name, customer and dates. */
+
+const costCentre = (): FieldDescriptor =>
+  F('cc', 'مركز التكلفة', 'Cost centre', 'sel', {
+    opts: () => (ccList() ?? []).map((centre) => [centre.id, nm(centre)]),
+    ph: '—',
+  });
+
+/** The cost centre of an employee, after the project, once the company has cost centres. */
+function withCentre(fields: readonly FieldDescriptor[]): FieldDescriptor[] {
+  const after = fields.findIndex(({ k }) => k === 'proj') + 1;
+  return fields.toSpliced(after, 0, { ...costCentre(), show: () => !!ccList()?.length });
+}
 
 const controlFields = (): FieldDescriptor[] => [
   F('value', 'قيمة العقد', 'Contract value', 'num'),
@@ -24,15 +37,13 @@ const controlFields = (): FieldDescriptor[] => [
     find: employee,
     ph: '—',
   }),
-  F('cc', 'مركز التكلفة', 'Cost centre', 'sel', {
-    opts: () => (ccList() ?? []).map((centre) => [centre.id, nm(centre)]),
-    ph: '—',
-  }),
+  costCentre(),
   F('ret', 'المحتجزات %', 'Retention %', 'num'),
   F('prog', 'نسبة الإنجاز الفعلية % (إن لم توجد مهام)', 'Physical progress % (when no tasks)', 'num', { blank: true }),
 ];
 
 export function install(): void {
+  MASTER.employee.fields.wrap('cost centre', (earlier) => () => withCentre(earlier()));
   MASTER.project.fields.wrap('project control', (earlier) => () => fieldsBefore('status', earlier(), ...controlFields()));
   MASTER.project.defaults.wrap('project control', (earlier) => () => ({ ...earlier(), kind: 'fixed', ret: 0 }));
   MASTER.project.afterSave.wrap('project control', (earlier) => (record, isNew) => {

@@ -5,6 +5,7 @@ import { contact } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
 import type { Project } from '../ledger/records.ts';
 import { M } from '../shell/cells.ts';
+import { ico } from '../shell/icons.ts';
 import { firstRecord, newButton } from '../shell/master.ts';
 import { pmbar, pmPct } from '../shell/module-kit.ts';
 import { VIEWS, type ViewResult } from '../shell/registries.ts';
@@ -81,7 +82,10 @@ export function portfolio(): ViewResult {
   ] as const;
   return {
     acts: html`
-      <button class="btn" data-a="go" data-r="projanalytics">${L('تحليل المشاريع', 'Project analytics')}</button>
+      <button class="btn" data-a="go" data-r="projanalytics">
+        ${ico('scope', 16)}
+        <span class="lbl">${L('تحليل المشاريع', 'Project analytics')}</span>
+      </button>
       ${newButton('project', L('مشروع جديد', 'New project'))}
     `,
     body: html`

@@ -121,6 +121,9 @@ export const billingTab = (m: ProjectMetrics): Html => html`
 
 const accountsOf = (type: AccountType): Option[] => OPT.accs((account) => account.type === type);
 
+/** The side of the difference, by which the dialog offers accounts. */
+const sideOf = (m: ProjectMetrics): string => (isAsset(m) ? 'asset' : 'liability');
+
 function adjustmentDialog(): void {
   const project = openProject();
   if (!project) return;
@@ -154,7 +157,7 @@ function adjustmentDialog(): void {
       </p>
     `,
     foot: html`
-      <button class="btn primary" data-a="pmrevgo" data-v="${isAsset(m)}">
+      <button class="btn primary" data-a="pmrevgo" data-v="${sideOf(m)}">
         ${L('إنشاء مسودة القيد', 'Create draft entry')}
       </button>
       ${closeButton()}
@@ -165,7 +168,7 @@ function adjustmentDialog(): void {
 /** When the difference has changed sides meanwhile, the chosen account is of the wrong kind: the dialog opens again. */
 function createAdjustment({ dataset }: HTMLElement): void {
   const project = openProject();
-  if (project && String(isAsset(pmMetrics(project))) !== dataset['v']) {
+  if (project && sideOf(pmMetrics(project)) !== dataset['v']) {
     adjustmentDialog();
     toast(L('تغيّر الفرق أثناء ذلك. اختر الحساب من جديد', 'The difference has changed meanwhile. Choose the account again'), true);
     return;

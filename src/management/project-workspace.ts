@@ -39,7 +39,7 @@ function head(m: ProjectMetrics): Html {
   ];
   return html`
     <header class="phead">
-      <button class="btn ghost sm back" data-a="go" data-r="projects">${L('→', '←')} ${L('كل المشاريع', 'All projects')}</button>
+      <button class="btn ghost sm back" data-a="go" data-r="projects"><span aria-hidden="true">${L('→', '←')}</span> ${L('كل المشاريع', 'All projects')}</button>
       <h2>${nm(p)}</h2>
       ${projectState(m)}
       <p>${details.filter(Boolean).map((detail, i) => [i > 0 && ' · ', ownOrder(detail)])}</p>

@@ -44,12 +44,13 @@ export function curveOf(project: Readonly<Project>, { BAC, EV }: ProjectMetrics)
 function limits({ BAC, EAC }: ProjectMetrics): ChartBand[] {
   const short = (value: number): string => `\u2066${compact(value)}\u2069`;
   const bands: ChartBand[] = [];
-  if (BAC) bands.push({ v: BAC, label: L('الميزانية ', 'Budget ') + short(BAC), color: 'var(--gold-text)' });
+  if (BAC) bands.push({ v: BAC, label: L('الميزانية ', 'Budget ') + short(BAC), color: 'var(--gold-text)', start: true });
   if (EAC && Math.abs(EAC - BAC) > 0.02 * BAC)
     bands.push({
       v: EAC,
       label: L('المتوقع عند الإنجاز ', 'Forecast ') + short(EAC),
       color: EAC > BAC ? 'var(--neg-text)' : 'var(--pos-text)',
+      start: true,
     });
   return bands;
 }
@@ -70,6 +71,6 @@ export function pmCurve(project: Readonly<Project>, metrics: ProjectMetrics): Ht
       series,
       { w: 1100, h: 320, bands: limits(metrics) },
     ),
-    'span2',
+    'wide',
   );
 }

@@ -26,7 +26,12 @@ export interface ChartBand {
   v: number;
   label: string;
   color: string;
+  /** Its label stands at the start of the line, where a growing curve is still low. */
+  start?: boolean;
 }
+
+/** How far apart two reference lines must be for both labels to stand above them. */
+const LABEL_HEIGHT = 34;
 
 /** A slice of a donut, a segment of a stacked bar. */
 export interface ChartPart {
@@ -327,14 +332,23 @@ export function multiLine(
     height,
     series.map(({ name }) => name),
     gridOf(plot, ticks, o.fmt),
-    bands.map(
-      (band) => html`
-        <path d="M${plot.left} ${at(y(band.v))}H${plot.right}" stroke="${band.color}" stroke-width="1.4" stroke-dasharray="5 4" />
-        <text class="band" x="${plot.right - 2}" y="${at(y(band.v) - 5)}" text-anchor="end" style="fill:${band.color}">
+    bands.map((band) => {
+      const height = y(band.v);
+      const isUnder = bands.some(({ v }) => v > band.v && height - y(v) < LABEL_HEIGHT);
+      const [x, anchor] = band.start ? [plot.left + 6, 'start'] : [plot.right - 2, 'end'];
+      return html`
+        <path d="M${plot.left} ${at(height)}H${plot.right}" stroke="${band.color}" stroke-width="1.4" stroke-dasharray="5 4" />
+        <text
+          class="band"
+          x="${x}"
+          y="${at(height + (isUnder ? 6 : -5))}"
+          text-anchor="${anchor}"${isUnder && html` dominant-baseline="hanging"`}
+          style="fill:${band.color}"
+        >
           ${band.label}
         </text>
-      `,
-    ),
+      `;
+    }),
     series.map(({ name, color, area }, n) => {
       const own = known[n] ?? [];
       const points = own.map(([i, value]): Point => [x(i), y(value)]);

@@ -40,7 +40,7 @@ export function pmbar(done: number | null | undefined, planned?: number | null, 
   const width = Math.min(100, Math.max(0, (done ?? 0) * 100));
   const tip = `${L('الإنجاز', 'Progress')} ${whole(done)} · ${L('المخطط', 'Planned')} ${whole(planned)}`;
   return html`
-    <span class="meter pmbar${bad && ' bad'}" title="${tip}">
+    <span class="meter goal pmbar${bad && ' bad'}" title="${tip}">
       <i style="inline-size:${width}%"></i>
       ${isFigure(planned) && html`<u style="inset-inline-start:calc(${Math.min(100, planned * 100)}% - 1px)"></u>`}
     </span>
