@@ -1,5 +1,7 @@
 /** What modules say of their lists in company documents, for the server to know them: every such file of rules has its line here. */
+import '../src/extensions/cash-forecast.rules.ts';
 import '../src/extensions/recurring.rules.ts';
+import '../src/extensions/zakat.rules.ts';
 import '../src/hr/books.rules.ts';
 import '../src/hr/advance-limits.rules.ts';
 import '../src/hr/end-of-service-limits.rules.ts';

@@ -44,8 +44,7 @@ export const journalEntry = formOf<JournalEntry>()({
   reversalOf: maybe.text,
   payrollMonth: maybe.text,
   revenueOf: maybe.text,
-  recurring: maybe.text,
-  occurrence: maybe.number,
+  once: maybe.text,
 });
 
 const currency = formOf<DocCurrency>()({

@@ -1,5 +1,7 @@
 import { z } from 'zod';
+import type { CashForecastItem } from '../../src/extensions/cash-forecast.rules.ts';
 import type { RecurringEntry, RecurringLine } from '../../src/extensions/recurring.rules.ts';
+import type { ZakatItem, ZakatWorksheet } from '../../src/extensions/zakat.rules.ts';
 import { formOf, maybe, number, text } from './form.ts';
 
 const id = text.min(1);
@@ -19,4 +21,24 @@ export const recurringEntry = formOf<RecurringEntry>()({
   done: number,
   last: maybe.text,
   lines: z.array(formOf<RecurringLine>()({ acc: text, note: text, dr: number, cr: number, proj: text })),
+});
+
+export const cashForecastItem = formOf<CashForecastItem>()({
+  id,
+  desc: text,
+  date: text,
+  rep: z.enum(['n', 'w', 'm']),
+  amt: number,
+  end: text,
+});
+
+const zakatItems = z.array(formOf<ZakatItem>()({ desc: text, amt: number }));
+
+export const zakatWorksheet = formOf<ZakatWorksheet>()({
+  adds: zakatItems,
+  deds: zakatItems,
+  own: maybe.number,
+  je: maybe.text,
+  base: maybe.number,
+  due: maybe.number,
 });

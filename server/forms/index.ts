@@ -10,7 +10,7 @@ import { type Refused, refusedChange } from '../upload-rules.ts';
 import { categoryConversion, depreciationRun, fixedAsset, payrollRun } from './assets-and-payroll.ts';
 import { bankLine, bankRule, bankStatement } from './bank.ts';
 import { auditRecord, bill, journalEntry, sale, stockDocument, stockMove, vatSettlement, voucher } from './documents.ts';
-import { recurringEntry } from './extensions.ts';
+import { cashForecastItem, recurringEntry, zakatWorksheet } from './extensions.ts';
 import { flag, text } from './form.ts';
 import {
   attendanceMonth,
@@ -116,6 +116,7 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   counts: stockCount,
   countScans: countScan,
   recurring: recurringEntry,
+  cfItems: cashForecastItem,
 };
 
 /** The last counter value of each numbering key. */
@@ -131,6 +132,7 @@ const MEMBERS: { [K in Exclude<keyof CompanyData, ListName>]-?: z.ZodType<Compan
   budgets: z.record(text, budget).optional(),
   repTargets: z.record(text, z.record(text, z.number())).optional(),
   tsAlloc: z.record(text, text).optional(),
+  zakat: z.record(text, zakatWorksheet).optional(),
 };
 
 const formFor = (forms: object, name: string): z.ZodType | undefined =>

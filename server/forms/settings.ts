@@ -90,6 +90,7 @@ export const settings = formOf<CompanySettings>()({
   qtDays: maybe.number,
   qtTerms: maybe.text,
   pos: tillSettings.nullish(),
+  cf: formOf<Part<'cf'>>()({ min: number, odue: number }).nullish(),
   bc: formOf<Part<'bc'>>()({
     auto: maybe.flag,
     beep: maybe.flag,

@@ -22,7 +22,9 @@ import { install as settlement } from '../documents/settlement.ts';
 import { install as stock } from '../documents/stock.ts';
 import { install as vat } from '../documents/vat.ts';
 import { install as vouchers } from '../documents/vouchers.ts';
+import { install as cashForecast } from '../extensions/cash-forecast-view.ts';
 import { install as recurring } from '../extensions/recurring.ts';
+import { install as zakat } from '../extensions/zakat.ts';
 import { install as advances } from '../hr/advances.ts';
 import { install as attendance } from '../hr/attendance-screen.ts';
 import { install as compliance } from '../hr/compliance.ts';
@@ -310,6 +312,8 @@ export const MODULES: readonly (() => void)[] = [
   pipeline,
   landedCosts,
   recurring,
+  zakat,
+  cashForecast,
   operatorConsole,
   subscriberForm,
   subscriberCard,

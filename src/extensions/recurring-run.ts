@@ -65,7 +65,7 @@ const makeNext = (template: Template): JournalEntry =>
     const lines = template.lines.map(({ acc, dr, cr, proj, note }) => ({ acc, dr, cr, proj, note, cc: '', ct: '' }));
     const entry = { date: next, memo: `${template.memo} · ${monLabel(ymOf(next), true)}`, ref: code, lines };
     const made = auto && can('gl.post') ? postEntry({ ...entry, src: { t: 'recur', id } }) : saveJournalDraft(entry);
-    Object.assign(keep(made), { recurring: id, occurrence: done + 1 });
+    keep(made).once = `recur ${id} ${done + 1}`;
     Object.assign(keep(template), { done: done + 1, last: next, next: dateAfter(template) });
     return made;
   });

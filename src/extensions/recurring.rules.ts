@@ -1,8 +1,5 @@
-import { addBookRule } from '../ledger/book-rules.ts';
-import { addSum, joined } from '../ledger/books.ts';
 import { COLLECTIONS, MANUAL } from '../ledger/collections.ts';
 import { monthEnd, ymAdd, ymOf } from '../ledger/dates.ts';
-import type { JournalEntry } from '../ledger/records.ts';
 import { ACCOUNTS_IN, NAMED } from '../ledger/references.ts';
 
 /** Templates of journal entries that repeat, and when their entries fall due. */
@@ -47,14 +44,6 @@ declare module '../kernel/state.ts' {
   }
 }
 
-declare module '../ledger/records.ts' {
-  interface JournalEntry {
-    /** The recurring entry that made it, and which of its entries it is, counted from 1. */
-    recurring?: string;
-    occurrence?: number;
-  }
-}
-
 COLLECTIONS.push({ name: 'recurring', key: 'id', numbered: 'code', modules: ['gl'] });
 NAMED['projects']?.push(['recurring', 'lines.proj']);
 ACCOUNTS_IN.push(['recurring', 'lines.acc']);
@@ -77,17 +66,3 @@ export function dateAfter({ next, freq, day, eom }: Pick<Template, 'next' | 'fre
   const date = `${month}-${String(day || Number(next.slice(8))).padStart(2, '0')}`;
   return eom || date > monthEnd(month) ? monthEnd(month) : date;
 }
-
-const occurrenceOf = ({ recurring, occurrence }: Readonly<JournalEntry>): string[] =>
-  recurring && occurrence ? [joined(recurring, String(occurrence))] : [];
-
-addSum('recurring occurrences', { entries: (entry) => occurrenceOf(entry).map((key) => [key, 1]) });
-
-/** Two people who create the due entries at once make each of them once. */
-addBookRule('recurring occurrence', {
-  touches: { entries: occurrenceOf },
-  check(key, books) {
-    const by = books.sum('recurring occurrences', key) - 1;
-    return by > 0 ? { ar: 'سبق إنشاء هذا القيد المتكرر', en: 'This recurring entry has already been created', by } : undefined;
-  },
-});

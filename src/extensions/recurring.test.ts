@@ -108,7 +108,7 @@ test('a refusal ends the run; what was made before stays, and the rest is still 
 test('two people who create the due entries at once make each of them once', () => {
   template({ next: '2026-07-01' });
   template({ next: '2026-07-01', auto: false });
-  expect(refusedAfter(runDue, runDue)).toEqual(['recurring occurrence']);
+  expect(refusedAfter(runDue, runDue)).toEqual(['once']);
   expect(judge(booksOf(S), [])).toEqual([]);
 });
 

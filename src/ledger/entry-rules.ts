@@ -175,3 +175,13 @@ addBookRule('number', {
     return by > 1 ? { ar: `رقم مكرر: ${no}`, en: `Duplicate number: ${no}`, by } : undefined;
   },
 });
+
+addSum('once', { entries: ({ once }) => (once ? [[once, 1]] : []) });
+
+addBookRule('once', {
+  touches: { entries: ({ once }) => (once ? [once] : []) },
+  check(key, books) {
+    const by = books.sum('once', key) - 1;
+    return by > 0 ? { ar: 'سبق إنشاء هذا القيد', en: 'This entry has already been made', by } : undefined;
+  },
+});

@@ -319,6 +319,8 @@ export interface JournalEntry extends Approvable {
   at: string;
   reversedBy?: string;
   reversalOf?: string;
+  /** What the entry was made for, such as a month of a schedule. Two people who make it at once store one entry. */
+  once?: string;
 }
 
 /** The tax rate in force when the document was issued; it counts while the line keeps that tax code. */
