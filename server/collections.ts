@@ -25,6 +25,7 @@ import '../src/trading/price-lists.rules.ts';
 import '../src/trading/orders.rules.ts';
 import '../src/trading/till.rules.ts';
 import '../src/trading/sales-reps.rules.ts';
+import '../src/warehouse/asset-audits.rules.ts';
 import '../src/warehouse/bins.rules.ts';
 import '../src/warehouse/counts.rules.ts';
 import '../src/warehouse/pallets.rules.ts';

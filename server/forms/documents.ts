@@ -20,6 +20,7 @@ import type {
 } from '../../src/ledger/records.ts';
 import { formOf, maybe, number, text } from './form.ts';
 import { tillPayment } from './trading.ts';
+import { handover, scanVerification } from './warehouse.ts';
 
 /** What the approval workflow leaves on a draft. */
 const approvable = { pending: maybe.text, rejectNote: maybe.text, approvedBy: maybe.text };
@@ -193,6 +194,8 @@ export const stockDocument = formOf<StockDoc>()({
   countId: maybe.text,
   mfg: maybe.text,
   order: maybe.text,
+  verify: scanVerification.nullish(),
+  handover: handover.nullish(),
 });
 
 export const stockMove = formOf<StockMove>()({

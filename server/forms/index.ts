@@ -43,7 +43,7 @@ import { account, assetCategory, contact, employee, item, itemCategory, project,
 import { aiDocument } from './reader.ts';
 import { budget, settings } from './settings.ts';
 import { landedCost, opportunity, order, priceList, salesRep } from './trading.ts';
-import { countScan, stockCount, storageBin, storagePallet } from './warehouse.ts';
+import { assetAudit, assetScan, countScan, stockCount, storageBin, storagePallet } from './warehouse.ts';
 import { approvalRequest, attachment } from './workflow.ts';
 
 /**
@@ -103,6 +103,8 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   bankRules: bankRule,
   aiDocs: aiDocument,
   bins: storageBin,
+  assetAudits: assetAudit,
+  assetScans: assetScan,
   wmsPallets: storagePallet,
   timesheets: timesheetEntry,
   boms: billOfMaterials,

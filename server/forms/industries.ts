@@ -18,6 +18,7 @@ import type {
   StorageSku,
 } from '../../src/industries/storage-records.rules.ts';
 import { flag, formOf, maybe, number, text } from './form.ts';
+import { handover } from './warehouse.ts';
 
 const named = { id: text.min(1), code: text, ar: text, en: text, active: flag };
 
@@ -65,6 +66,7 @@ export const storageDocument = formOf<StorageDoc>()({
   cancelNote: maybe.text,
   turn: maybe.number,
   palUndone: maybe.flag,
+  handover: handover.nullish(),
 });
 
 export const storageBill = formOf<StorageBill>()({

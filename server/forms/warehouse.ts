@@ -1,6 +1,8 @@
 import { z } from 'zod';
+import type { AssetAudit, AssetScan } from '../../src/warehouse/asset-audits.rules.ts';
 import type { Bin } from '../../src/warehouse/bins.rules.ts';
 import type { CountScan, StockCount } from '../../src/warehouse/counts.rules.ts';
+import type { Handover, ScanVerification } from '../../src/warehouse/handover.rules.ts';
 import type { Pallet } from '../../src/warehouse/pallets.rules.ts';
 import { flag, formOf, maybe, number, text } from './form.ts';
 
@@ -54,4 +56,46 @@ export const storagePallet = formOf<Pallet>()({
   inDate: text,
   out: maybe.text,
   outDate: maybe.text,
+});
+
+export const scanVerification = formOf<ScanVerification>()({
+  at: text,
+  by: text,
+  byName: text,
+  ok: flag,
+  res: z.array(z.object({ item: text, lot: text, exp: number, got: number })),
+});
+
+export const handover = formOf<Handover>()({
+  name: text,
+  idno: text,
+  mobile: text,
+  sig: text,
+  at: text,
+  by: text,
+  byName: text,
+});
+
+export const assetAudit = formOf<AssetAudit>()({
+  id: text.min(1),
+  no: text,
+  date: text,
+  loc: text,
+  note: text,
+  status: z.enum(['open', 'closed']),
+  at: text,
+  by: text,
+  byName: text,
+  closedAt: maybe.text,
+  result: z.object({ expected: number, found: number, missing: z.array(text), moved: z.array(text) }).nullish(),
+});
+
+export const assetScan = formOf<AssetScan>()({
+  id: text.min(1),
+  aud: text,
+  asset: text,
+  loc: text,
+  at: text,
+  by: text,
+  byName: text,
 });

@@ -145,11 +145,13 @@ import { install as repReport } from '../trading/rep-report.ts';
 import { install as salesReps } from '../trading/sales-reps-screen.ts';
 import { install as salesTargets } from '../trading/targets-grid.ts';
 import { install as till } from '../trading/till.ts';
+import { install as assetAudits } from '../warehouse/asset-audit-screen.ts';
 import { install as barcodeSettings } from '../warehouse/barcode-settings.ts';
 import { install as bins } from '../warehouse/bin-screens.ts';
 import { install as camera } from '../warehouse/camera.ts';
 import { install as countReport } from '../warehouse/count-form.ts';
 import { install as counts } from '../warehouse/count-screen.ts';
+import { install as handover } from '../warehouse/handover-screens.ts';
 import { install as itemBarcodes } from '../warehouse/item-barcodes.ts';
 import { install as labels } from '../warehouse/label-dialog.ts';
 import { install as lookupCard } from '../warehouse/lookup-card.ts';
@@ -257,6 +259,8 @@ export const MODULES: readonly (() => void)[] = [
   countReport,
   stockAlerts,
   pallets,
+  handover,
+  assetAudits,
   hrMenu,
   hrDashboard,
   employees,

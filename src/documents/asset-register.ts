@@ -20,17 +20,20 @@ interface Row extends FixedAsset {
   bookValue: number;
 }
 
-function registerRows(posted: Map<string, number>): Row[] {
+/** The assets that the chosen status and the search leave. */
+export function shownAssets(): FixedAsset[] {
   const filter = fv('assets', 'active');
   return S.assets
     .filter((asset) => filter === 'all' || asset.status === filter)
-    .filter((asset) => match('assets', asset.code, asset.ar, asset.en, asset.serial, asset.location))
-    .map((asset) => ({
-      ...asset,
-      accumulated: accumDep(asset, undefined, posted),
-      bookValue: nbv(asset, undefined, posted),
-    }));
+    .filter((asset) => match('assets', asset.code, asset.ar, asset.en, asset.serial, asset.location));
 }
+
+const registerRows = (posted: Map<string, number>): Row[] =>
+  shownAssets().map((asset) => ({
+    ...asset,
+    accumulated: accumDep(asset, undefined, posted),
+    bookValue: nbv(asset, undefined, posted),
+  }));
 
 /** The figures over the active assets of the list. */
 function activeTotals(rows: readonly Row[], posted: Map<string, number>): Html {

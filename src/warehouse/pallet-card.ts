@@ -1,5 +1,5 @@
 import { wDoc, wSku, wTemp, wZone } from '../industries/custody.ts';
-import { clientName, lotCell, skuCell, skuQty, zoneCell } from '../industries/storage-cells.ts';
+import { clientName, lotCell, skuQty, zoneCell } from '../industries/storage-cells.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { daysBetween, todayISO } from '../ledger/dates.ts';
@@ -52,7 +52,7 @@ export function palCard(pallet: Readonly<Pallet>): void {
     body: html`
       <dl class="facts">
         ${fact(L('العميل', 'Client'), clientName(pallet.ct))}
-        ${fact(L('الصنف', 'Item'), skuCell(pallet.sku))}
+        ${fact(L('الصنف', 'Item'), nm(wSku(pallet.sku)))}
         ${fact(L('الكمية', 'Qty'), skuQty(pallet.sku, pallet.qty))}
         ${fact(L('المنطقة', 'Zone'), zoneCell(pallet.zone))}
         ${fact(L('التشغيلة', 'Lot'), lotCell(pallet.lot))}

@@ -1,0 +1,45 @@
+import { COLLECTIONS } from '../ledger/collections.ts';
+
+/** Audits of the fixed assets, in which people scan what they find. */
+
+export interface AssetAudit {
+  id: string;
+  no: string;
+  date: string;
+  /** The only location that is audited; empty for all. */
+  loc: string;
+  note: string;
+  status: 'open' | 'closed';
+  at: string;
+  /** Who started it: user name and display name. */
+  by: string;
+  byName: string;
+  closedAt?: string;
+  /** The figures when it was closed, with the ids of missing and moved assets. */
+  result?: { expected: number; found: number; missing: string[]; moved: string[] };
+}
+
+/** An asset that was found. */
+export interface AssetScan {
+  id: string;
+  aud: string;
+  asset: string;
+  /** Where it was found; empty when no location was set. */
+  loc: string;
+  at: string;
+  by: string;
+  byName: string;
+}
+
+declare module '../kernel/state.ts' {
+  interface CompanyData {
+    assetAudits: AssetAudit[];
+    assetScans: AssetScan[];
+  }
+}
+
+COLLECTIONS.push(
+  { name: 'assetAudits', key: 'id', numbered: 'no', modules: ['assets'] },
+  // People of other departments help to scan.
+  { name: 'assetScans', key: 'id', unposted: true, author: 'by' },
+);

@@ -1,0 +1,86 @@
+import { shownAssets } from '../documents/asset-register.ts';
+import { VIEW_BUTTONS } from '../documents/places.ts';
+import { type Html, html } from '../kernel/html.ts';
+import { L } from '../kernel/texts.ts';
+import { asset } from '../ledger/lookups.ts';
+import type { FixedAsset } from '../ledger/records.ts';
+import { closeButton, openModal } from '../shell/dialog.ts';
+import { area, fld, raw } from '../shell/fields.ts';
+import { guard } from '../shell/guard.ts';
+import { ico } from '../shell/icons.ts';
+import { toast } from '../shell/messages.ts';
+import { ACT, idOf, VIEWS } from '../shell/registries.ts';
+import { addLocations } from './asset-audits.ts';
+import { labelsDialog } from './label-dialog.ts';
+import { type LabelRow, lblAsset } from './labels.ts';
+import { bcLocations, bcLocCode } from './printed-codes.ts';
+
+/** Tags for fixed assets, and labels for the rooms in which they stand. */
+
+const print = (labels: readonly LabelRow[], title: string): void =>
+  labelsDialog(labels, { title, noPrice: true, tpl: 'th-10050' });
+
+function printTags(assets: readonly Readonly<FixedAsset>[], title: string): void {
+  if (assets.length) print(assets.map(lblAsset), title);
+  else toast(L('لا توجد أصول', 'No assets'), true);
+}
+
+/** The button in the view of an asset. */
+export const bcAssetBtn = ({ id }: Readonly<FixedAsset>): Html => html`
+  <button class="btn" data-a="assetlbl" data-id="${id}">${ico('label', 16)}${L('ملصق', 'Tag')}</button>
+`;
+
+const registerButton = (): Html => html`
+  <button class="btn" data-a="assetlbls">${ico('label', 16)}<span class="lbl">${L('ملصقات', 'Tags')}</span></button>
+`;
+
+const locationsDialog = (): void =>
+  openModal({
+    title: L('ملصقات المواقع', 'Location labels'),
+    body: html`
+      ${fld(L('المواقع (سطر لكل موقع)', 'Locations (one per line)'), area('ll_names', bcLocations().join('\n')))}
+      <p class="hint">
+        ${L(
+          'ألصق ملصق الموقع على باب الغرفة. عند جرد الأصول امسحه أولاً ليُسجَّل كل ما بعده في هذا الموقع.',
+          'Stick the label on the room door. During an audit scan it first so the assets after it are recorded in that location.',
+        )}
+      </p>
+    `,
+    foot: html`
+      <button class="btn primary" data-a="loclblgo">${L('متابعة', 'Continue')}</button>
+      ${closeButton()}
+    `,
+  });
+
+const lblLocation = (name: string): LabelRow => {
+  const code = bcLocCode(name);
+  return { title: name, sub: L('موقع', 'Location'), code, human: code, n: 1 };
+};
+
+function printLocations(): void {
+  const lines = raw('ll_names').split('\n');
+  const names = [...new Set(lines.map((line) => line.trim()).filter(Boolean))];
+  if (!names.length) return;
+  const isKept = guard(() => {
+    addLocations(names);
+    return true;
+  });
+  if (isKept) print(names.map(lblLocation), L('ملصقات المواقع', 'Location labels'));
+}
+
+export function install(): void {
+  VIEW_BUTTONS.add('asset tags', (kind, record) => (kind === 'asset' ? bcAssetBtn(record as FixedAsset) : undefined));
+  VIEWS.wrap('assets', 'asset tags', (earlier) => () => {
+    const register = earlier();
+    return 'body' in register ? { ...register, acts: html`${registerButton()}${register.acts}` } : register;
+  });
+  ACT.add('assets.view', {
+    assetlbl(button) {
+      const record = asset(idOf(button));
+      if (record) printTags([record], L('ملصق أصل', 'Asset tag'));
+    },
+    assetlbls: () => printTags(shownAssets(), L('ملصقات الأصول', 'Asset tags')),
+    loclbl: locationsDialog,
+    loclblgo: printLocations,
+  });
+}
