@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { S } from '../kernel/state.ts';
+import { GATE, S } from '../kernel/state.ts';
 import { judge } from '../ledger/book-rules.ts';
 import { booksOf } from '../ledger/books.ts';
 import type { PayrollRun } from '../ledger/records.ts';
@@ -32,6 +32,9 @@ test('unpaid leave in a posted payroll stays; paid leave can be cancelled', () =
   S.payrolls.push({ id: 'r', status: 'posted', period: '2026-07', lines: [{ emp: 'e1' }] } as PayrollRun);
   expect(refusal(() => cancelLeave(unpaid.id))).toBe('This leave is in a posted payroll. Cancel the payroll first');
   expect(refusal(() => cancelLeave(annual.id))).toBe('not refused');
+
+  record('unpaid', '2026-07-20', '2026-07-21');
+  expect(GATE.msg).toMatch('already posted without deducting them');
 });
 
 test('two users cannot record leave for the same day', () => {

@@ -2,8 +2,8 @@ import { keep } from '../kernel/atomic.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { operation } from '../kernel/operation.ts';
 import { uid } from '../kernel/random.ts';
-import { CURU, S } from '../kernel/state.ts';
-import { fail } from '../kernel/texts.ts';
+import { CURU, GATE, S } from '../kernel/state.ts';
+import { fail, L } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { ymOf } from '../ledger/dates.ts';
 import { employee as employeeOf } from '../ledger/lookups.ts';
@@ -21,6 +21,13 @@ export interface LeaveEntry {
   to: string;
   note: string;
 }
+
+/** Whether a payroll with days of the leave is posted. */
+const isInPayroll = ({ emp, from, to }: Readonly<Leave>): boolean =>
+  S.payrolls.some(
+    ({ status, period, lines }) =>
+      status === 'posted' && period >= ymOf(from) && period <= ymOf(to) && lines.some((line) => line.emp === emp),
+  );
 
 /** Records an approved leave: one entered by HR, or that of an employee's request. */
 export const recordLeave = operation('recordLeave', ({ emp, type, from, to, note }: LeaveEntry, request?: string): Leave => {
@@ -44,15 +51,13 @@ export const recordLeave = operation('recordLeave', ({ emp, type, from, to, note
   };
   keep(S.leaves).push(leave);
   audit('create', 'leave', `${leave.no} ${employee.code}`);
+  if (!leave.paid && isInPayroll(leave))
+    GATE.msg = L(
+      'تم تسجيل الإجازة. مسير رواتب هذه الأيام مرحّل من قبل ولم يخصمها: أضف استقطاعاً في المسير القادم',
+      'Leave recorded. The payroll of these days is already posted without deducting them: add a deduction to the next one',
+    );
   return leave;
 });
-
-/** Whether a posted payroll has deducted the leave. */
-const isInPayroll = ({ emp, from, to }: Readonly<Leave>): boolean =>
-  S.payrolls.some(
-    ({ status, period, lines }) =>
-      status === 'posted' && period >= ymOf(from) && period <= ymOf(to) && lines.some((line) => line.emp === emp),
-  );
 
 export const cancelLeave = operation('cancelLeave', (id: string): void => {
   const leave = S.leaves.find((leave) => leave.id === id);
