@@ -11,6 +11,7 @@ import { clubOverview } from './club-overview.ts';
 import { planList, install as plans } from './club-plan-list.ts';
 import { install as sale } from './club-sale.ts';
 import { subscriptionList, install as subscriptions } from './club-subscription-list.ts';
+import { install as subscriptionInvoices } from './club-subscriptions.ts';
 import './club.css';
 
 /** The club: members with their subscriptions, the front desk and the revenue of prepaid memberships. */
@@ -46,5 +47,5 @@ export function install(): void {
     clubsubs: subscriptionList,
     clubplans: planList,
   });
-  for (const part of [desk, memberForm, memberView, sale, subscriptions, plans]) part();
+  for (const part of [desk, memberForm, memberView, sale, subscriptions, subscriptionInvoices, plans]) part();
 }

@@ -6,10 +6,10 @@ import { bal, contactBal } from '../ledger/balances.ts';
 import { checkBooks } from '../ledger/check-books.ts';
 import { monthEnd, ymAdd } from '../ledger/dates.ts';
 import { contact, sale, voucher } from '../ledger/lookups.ts';
-import { issueSale, newCreditNoteFrom, receiptsFor, saveSale } from '../ledger/sales.ts';
+import { deleteSale, issueSale, newCreditNoteFrom, receiptsFor, saveSale } from '../ledger/sales.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter } from '../ledger/testing.ts';
 import { cancelVoucher, postVoucher } from '../ledger/vouchers.ts';
-import { approveRequest } from '../tenancy/approvals.ts';
+import { approveRequest, rejectRequest } from '../tenancy/approvals.ts';
 import { defaultRoles } from '../tenancy/roles.rules.ts';
 import { cCurrent, cDefAcc, cMemState, cRevAcc, cState, cSub, cSubsOf, type Subscription } from './club.ts';
 import { type EnteredMember, nextMemberNo, saveMember } from './club-members.ts';
@@ -19,12 +19,15 @@ import { cRecPreview, recogniseRevenue } from './club-recognition.ts';
 import {
   cancelSubscription,
   freezeSubscription,
+  install,
   proposedStart,
   type SubscriptionInput,
   sellSubscription,
 } from './club-subscriptions.ts';
 import { checkIn, VISITS_LONGEST } from './club-visits.ts';
 import * as IND from './ind.rules.ts';
+
+install();
 
 const at = (time: string): void => setClock(() => Date.parse(time));
 const onDay = (date: string): void => at(`${date}T12:00:00`);
@@ -360,6 +363,19 @@ describe('subscriptions', () => {
       ['2025-07-08', '2025-08-07'],
       ['2025-06-01', '2025-07-07'],
     ]);
+  });
+
+  test('keep the draft of their invoice until they are cancelled', () => {
+    S.approvalRules = [{ type: 'sale', enabled: true, min: 0, roles: ['cfo'] }];
+    const { id, sale: invoice } = sell('1M');
+    setCURU(S.users[1] ?? null);
+    rejectRequest(S.requests[0]?.id ?? '', 'No');
+    expect(refusal(() => deleteSale(invoice))).toBe(
+      'This is the invoice of membership MS-00001: issue it, or cancel the membership before deleting it',
+    );
+    cancelSubscription(id);
+    deleteSale(invoice);
+    expect(S.sales).toEqual([]);
   });
 
   test('are cancelled once, and then block nothing', () => {
