@@ -40,7 +40,7 @@ test('several people run a club, each with their rights', async () => {
   expect(other.books.clubMembers.map(({ code }) => code)).toEqual(['M-00001', 'M-00002']);
   const subscription = desk.work(sell(member));
   other.work(sell(member));
-  const twice = [422, 'Somebody else has sold this member a subscription at the same time'];
+  const twice = [422, 'Somebody else has sold this member a subscription or frozen one at the same time'];
   expect([await desk.send(), await other.send()]).toEqual([[200], twice]);
 
   // Revenue takes the right to post in the ledger, and is recognised once.

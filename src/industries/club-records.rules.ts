@@ -53,7 +53,7 @@ export interface ClubSubscription {
   def: boolean;
   renewOf: string;
   sale: string;
-  /** Counts the member's subscriptions, so that two people can't sell one at the same time. */
+  /** Counts the sales and freezes of the member's subscriptions, so that two people can't change their periods at once. */
   nth: number;
   at: string;
   by: string;
@@ -128,8 +128,8 @@ addUnique(
   'membership',
   'clubSubs',
   ({ member, nth }) => [joined(member, String(nth))],
-  'باع مستخدم آخر اشتراكاً لهذا العضو في الوقت نفسه',
-  'Somebody else has sold this member a subscription at the same time',
+  'باع مستخدم آخر اشتراكاً لهذا العضو أو جمّده في الوقت نفسه',
+  'Somebody else has sold this member a subscription or frozen one at the same time',
 );
 addUnique(
   'recognition',

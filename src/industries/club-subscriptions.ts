@@ -37,6 +37,8 @@ export interface SubscriptionInput {
   renewOf?: string;
 }
 
+const nextTurn = (member: string): number => Math.max(0, ...cSubsOf(member).map(({ nth }) => nth)) + 1;
+
 /** The day passes of one day are earned when they are invoiced. */
 const isDeferred = ({ months, days }: Plan): boolean =>
   !!S.settings.club && S.settings.club.deferred !== false && !!cDefAcc() && (months > 0 || days > 1);
@@ -57,7 +59,7 @@ function newSubscription(member: Member, plan: Plan, { start, price, disc, renew
     def: isDeferred(plan),
     renewOf,
     sale: '',
-    nth: cSubsOf(member.id).length + 1,
+    nth: nextTurn(member.id),
     at: nowISO(),
     by: CURU?.username ?? '',
   };
@@ -165,6 +167,7 @@ export function freezeSubscription(id: string, from: string, entered: number): v
     fail('بداية التجميد خارج فترة الاشتراك', 'The freeze starts outside the subscription');
 
   keep(subscription.freezes).push({ from, to: addDays(from, days - 1), days, by: CURU?.username ?? '' });
+  keep(subscription).nth = nextTurn(subscription.member);
   moveRenewals(subscription);
   audit('edit', 'membership freeze', `${subscription.no} ${days}d`);
 }

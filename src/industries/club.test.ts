@@ -489,4 +489,14 @@ describe('two people at the same time', () => {
       ),
     ).toEqual(['membership']);
   });
+
+  test('freeze a subscription and renew it', () => {
+    const { id, member } = sell('1M');
+    expect(
+      refusedAfter(
+        () => freezeSubscription(id, '2025-06-10', 7),
+        () => sell('1M', { start: '2025-07-01' }, member),
+      ),
+    ).toEqual(['membership']);
+  });
 });
