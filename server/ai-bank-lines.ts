@@ -1,8 +1,9 @@
 import { z } from 'zod';
 import { AI_BANK_LINES, type AiBankAnswer } from '../src/intake/ai-calls.rules.ts';
-import { checkRight, contextForm, fraction, MOST_ASKED, ONLY_DATA, words } from './ai-forms.ts';
+import { contextForm, fraction, MOST_ASKED, ONLY_DATA, words } from './ai-forms.ts';
 import { type Endpoint, type Server, SIGNED_IN, text } from './endpoint.ts';
 import { number } from './forms/form.ts';
+import { checkRight } from './stores.ts';
 
 /** Asks the AI model how bank lines enter the books. */
 

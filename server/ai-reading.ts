@@ -1,10 +1,11 @@
 import { z } from 'zod';
 import { AI_FILES, type AiContext, type AiReadResult, type AiStatement } from '../src/intake/ai-calls.rules.ts';
-import { amount, checkRight, contextForm, fraction, isoDate, MOST_ASKED, ONLY_DATA, words } from './ai-forms.ts';
+import { amount, contextForm, fraction, isoDate, MOST_ASKED, ONLY_DATA, words } from './ai-forms.ts';
 import { type Endpoint, type Server, SIGNED_IN, text } from './endpoint.ts';
 import type { Content, Message, Model } from './model.ts';
 import { type PdfPage, pagesOf } from './pdf.ts';
 import { notYours, Refusal } from './refusals.ts';
+import { checkRight } from './stores.ts';
 
 /** Reads invoices, receipts and bank statements with the AI model. */
 

@@ -18,10 +18,13 @@ import { textOfReply } from './json.ts';
 import { createMail, type MailOptions } from './mail.ts';
 import type { ModelSettings } from './model.ts';
 import { install as ownAccount } from './own-account.ts';
+import { createGateway } from './payment-gateway.ts';
+import { install as payments } from './payments.ts';
 import { install as portal } from './portal.ts';
 import { install as portalAccounts } from './portal-accounts.ts';
 import { Refusal, refusalOf } from './refusals.ts';
 import { createSchedule } from './schedule.ts';
+import { createSecrets } from './secrets.ts';
 import { callerOf } from './sessions.ts';
 import { install as signIn } from './sign-in.ts';
 import { install as subscribers } from './subscribers.ts';
@@ -30,6 +33,8 @@ import { install as uploads } from './uploads.ts';
 import { install as users } from './users.ts';
 
 const SELF = "'self'";
+
+const GATEWAY = 'https://api.moyasar.com/v1';
 
 const headers = secureHeaders({
   contentSecurityPolicy: {
@@ -57,6 +62,10 @@ export interface AppOptions extends MailOptions, Partial<Pick<Server, 'hashCost'
   database?: string | undefined;
   /** The AI model; without one, AI is off. */
   ai?: ModelSettings | undefined;
+  /** The address of the payment gateway. */
+  gateway?: string | undefined;
+  /** What keys of other services are encrypted with; without it, a file in the data folder. */
+  secret?: string | undefined;
   /** The folder of the built page; without one, only the API answers. */
   page?: string;
   /** Answers one request for another server: it has no threads of its own and does no scheduled work. */
@@ -64,7 +73,17 @@ export interface AppOptions extends MailOptions, Partial<Pick<Server, 'hashCost'
 }
 
 /** The whole server without its port: tests call `request` on it. `close` ends its work with the data folder. */
-export async function createApp({ data, database, page, isThread, hashCost = 15, ai: model, ...options }: AppOptions) {
+export async function createApp({
+  data,
+  database,
+  page,
+  isThread,
+  hashCost = 15,
+  ai: model,
+  gateway = GATEWAY,
+  secret,
+  ...options
+}: AppOptions) {
   const db = await openDatabase(data, database);
   const mail = createMail(data, options);
   const schedule = createSchedule(db, (job, error) => logError(job, error as Error));
@@ -75,12 +94,14 @@ export async function createApp({ data, database, page, isThread, hashCost = 15,
     attempts: createAttempts(db),
     mail,
     ai: createAi(db, model),
+    gateway: createGateway(gateway),
+    secrets: createSecrets(data, secret),
     schedule,
     hashCost,
     url: 'http://localhost/',
     proxies: new BlockList(),
     ...options,
-    ...(!isThread && { threads: createThreads(db, { data, database, hashCost, ai: model, ...options }) }),
+    ...(!isThread && { threads: createThreads(db, { data, database, hashCost, ai: model, gateway, secret, ...options }) }),
   };
   async function logError(path: string, error: Error, callerOf?: () => Promise<Account | undefined>): Promise<void> {
     console.error(path, error);
@@ -113,6 +134,7 @@ export async function createApp({ data, database, page, isThread, hashCost = 15,
     ai,
     aiReading,
     aiBankLines,
+    payments,
   ])
     install(endpoint, server);
   errorEndpoints(endpoint, db, errors);

@@ -23,6 +23,8 @@ import '../src/trading/landed-costs.rules.ts';
 import '../src/trading/leads.rules.ts';
 import '../src/trading/price-lists.rules.ts';
 import '../src/trading/orders.rules.ts';
+import '../src/trading/messages.rules.ts';
+import '../src/trading/payment-links.rules.ts';
 import '../src/trading/till.rules.ts';
 import '../src/trading/sales-reps.rules.ts';
 import '../src/warehouse/asset-audits.rules.ts';

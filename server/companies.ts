@@ -15,7 +15,7 @@ import type { Database, Queries } from './database.ts';
 import { misshapenIn } from './forms/index.ts';
 import { JsonText } from './json.ts';
 import { beforeAndAfter, type Judged, judgeOwn, judgeUpload, newSettings, refuse } from './judging.ts';
-import { changesMadeBy } from './own-changes.ts';
+import { changesMadeBy, reading } from './own-changes.ts';
 import { memberAt, mergePatch } from './patches.ts';
 import { REMEMBERED, storeChanges, storeDocument, updateTotals } from './record-rows.ts';
 import { conflict, notYours, Refusal, refusalOf } from './refusals.ts';
@@ -197,6 +197,8 @@ export function createCompanies(db: Database) {
     replace,
     /** The whole document to read. Nobody changes it: `change` is for that. */
     read: async (id: string): Promise<CompanyData> => documentOf(await copies.read(db, id)),
+    /** The answer of operations that only read, on the open books. */
+    ask: async <T>(id: string, work: () => T): Promise<T> => reading(documentOf(await copies.read(db, id)), work),
     /**
      * The documents that a user's page starts with. Without a limit, many large companies would be more than a browser
      * can read at once: the page fetches the others when it opens them. The one that it opens first is always there.

@@ -12,10 +12,12 @@ import type { Companies } from './companies.ts';
 import type { Database } from './database.ts';
 import { textsOfReply } from './json.ts';
 import type { Mail } from './mail.ts';
+import type { Gateway } from './payment-gateway.ts';
 import { createQueue } from './queue.ts';
 import { badRequest, noSession, notYours, Refusal, switchedOff } from './refusals.ts';
 import { parseJson, withBody } from './request-body.ts';
 import type { Schedule } from './schedule.ts';
+import type { Secrets } from './secrets.ts';
 import { callerOf, tokenOf } from './sessions.ts';
 import { tenantRow } from './stores.ts';
 import type { Threads } from './threads.ts';
@@ -28,6 +30,8 @@ export interface Server {
   attempts: Attempts;
   mail: Mail;
   ai: Ai;
+  gateway: Gateway;
+  secrets: Secrets;
   schedule: Schedule;
   /** The cost of hashing a password, see `hashSecret`. */
   hashCost: number;

@@ -56,6 +56,17 @@ function changedIn(
   ];
 }
 
+/** Runs `work`, which only reads, with the books open. */
+export function reading<T>(books: CompanyData, work: () => T): T {
+  const openBooks = S;
+  setS(ensureCollections(books));
+  try {
+    return work();
+  } finally {
+    setS(openBooks);
+  }
+}
+
 /**
  * Runs `work` with the books open, and gives a copy of its result with everything that it has changed. The books
  * themselves stay as they are: others read them at the same time.

@@ -180,6 +180,21 @@ DROP TABLE piece;
 const STEPS = [
   // Whether the operator has been mailed about the error.
   'ALTER TABLE error ADD COLUMN told INTEGER NOT NULL DEFAULT 1;',
+  `
+-- The key of a company's account at the payment gateway, encrypted.
+CREATE TABLE pay_key (company TEXT PRIMARY KEY REFERENCES company ON DELETE CASCADE, sealed TEXT NOT NULL);
+-- The payment link of an invoice. Until the time in \`taken\`, a server is making one.
+CREATE TABLE pay_link (
+  company TEXT NOT NULL REFERENCES company ON DELETE CASCADE,
+  sale TEXT NOT NULL,
+  id TEXT NOT NULL,
+  url TEXT NOT NULL,
+  amount DOUBLE PRECISION NOT NULL,
+  at TEXT NOT NULL,
+  taken BIGINT NOT NULL,
+  PRIMARY KEY (company, sale)
+);
+`,
 ];
 
 const FIRST = EARLIER.length + 1;

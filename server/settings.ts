@@ -21,6 +21,10 @@ export interface Settings {
   url: string;
   /** The AI model; without one, AI is off. */
   ai: ModelSettings | undefined;
+  /** The address of the payment gateway, when it is not the usual one. */
+  gateway: string | undefined;
+  /** What keys of other services are encrypted with; without it, a file in the data folder. */
+  secret: string | undefined;
   /** The proxies that are believed when they name the address of a client. */
   proxies: BlockList;
   /** For trials: the operator's people may work without two-step verification. */
@@ -86,6 +90,11 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
     refuse('SMTP_URL must be an address such as smtps://name:password@mail.example.com.');
   // A link to set a password never follows the address in a request: anybody can invent that.
   if (smtp && !url) refuse('Set PUBLIC_URL as well: the mails that SMTP_URL sends hold links to that address.');
+  const gateway = env['PAYMENT_URL'] || undefined;
+  if (gateway && !isAddress(gateway, /^https?:/i))
+    refuse(`PAYMENT_URL must be an address such as https://api.moyasar.com/v1, not "${gateway}".`);
+  const secret = env['SECRET_KEY'] || undefined;
+  if (secret && secret.length < 32) refuse('SECRET_KEY must have at least 32 characters.');
   const proxies = networksFrom(env['TRUSTED_PROXY'] || '127.0.0.1, ::1');
   if (!proxies)
     refuse(`TRUSTED_PROXY must be addresses or networks such as "10.0.0.5, 10.1.0.0/16", not "${env['TRUSTED_PROXY']}".`);
@@ -99,6 +108,8 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
     from: env['MAIL_FROM'] || undefined,
     url: url ? new URL(url).href : `http://${host ?? 'localhost'}:${port}/`,
     ai: modelFrom(env),
+    gateway,
+    secret,
     proxies,
     twoStepOptional: env['TWO_STEP'] === 'optional',
   };

@@ -62,6 +62,8 @@ test('a database of an earlier release is brought up to date with everything in 
     DROP TABLE attempt;
     DROP TABLE job;
     DROP TABLE error;
+    DROP TABLE pay_key;
+    DROP TABLE pay_link;
     CREATE TABLE error (id INTEGER PRIMARY KEY, src TEXT, msg TEXT, path TEXT, who TEXT, stack TEXT, n INTEGER, at TEXT);
     INSERT INTO error VALUES (7, 'client', 'broken', '/', 'sales', '', 2, '${nowISO()}');
     PRAGMA user_version = 1`);

@@ -164,6 +164,12 @@ export async function companyFor(db: Queries, account: Account, id: string): Pro
   return company;
 }
 
+/** Refuses an account that lacks the right in that company. */
+export async function checkRight(db: Queries, account: Account, company: string, right: string): Promise<void> {
+  const { tenant } = await companyFor(db, account, company);
+  if (!(await mayIn(db, account, tenant, right))) throw notYours();
+}
+
 /** The part of a subscriber's store that pages can change, as it is merged: users and roles by their ids, rights one by one. */
 interface Changeable {
   roles: Record<string, Omit<Role, 'perms'> & { perms: Record<string, true> }>;

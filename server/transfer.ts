@@ -14,6 +14,8 @@ const TABLES = {
   earlier: ['doc', 'member', 'until'],
   upload: ['company', 'id'],
   file: ['id'],
+  pay_key: ['company'],
+  pay_link: ['company', 'sale'],
   error: ['id'],
 };
 /** Rows that are held in memory at a time; files are large. */

@@ -24,4 +24,8 @@ if (!process.env.AI_URL) {
   process.env.AI_URL = await demoModel();
   process.env.AI_MODEL = 'stand-in';
 }
+if (!process.env.PAYMENT_URL) {
+  const { startGateway } = await load('stand-in-gateway');
+  process.env.PAYMENT_URL = (await startGateway()).url;
+}
 await load('main');

@@ -19,7 +19,7 @@ import type {
   VoucherLine,
 } from '../../src/ledger/records.ts';
 import { formOf, maybe, number, text } from './form.ts';
-import { tillPayment } from './trading.ts';
+import { paymentLink, tillPayment } from './trading.ts';
 import { handover, scanVerification } from './warehouse.ts';
 
 /** What the approval workflow leaves on a draft. */
@@ -103,6 +103,7 @@ export const sale = formOf<Sale>()({
   order: maybe.text,
   pos: maybe.flag,
   posPay: tillPayment.nullish(),
+  pay: paymentLink.nullish(),
 });
 
 export const bill = formOf<Bill>()({

@@ -42,7 +42,7 @@ import { billOfMaterials, expenseClaim, productionOrder, timesheetEntry } from '
 import { account, assetCategory, contact, employee, item, itemCategory, project, warehouse } from './master-data.ts';
 import { aiDocument } from './reader.ts';
 import { budget, settings } from './settings.ts';
-import { landedCost, opportunity, order, priceList, salesRep } from './trading.ts';
+import { landedCost, opportunity, order, priceList, reminder, salesRep } from './trading.ts';
 import { assetAudit, assetScan, countScan, stockCount, storageBin, storagePallet } from './warehouse.ts';
 import { approvalRequest, attachment } from './workflow.ts';
 
@@ -113,6 +113,7 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   priceLists: priceList,
   landed: landedCost,
   orders: order,
+  reminders: reminder,
   reps: salesRep,
   leads: opportunity,
   counts: stockCount,

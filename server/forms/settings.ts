@@ -91,6 +91,8 @@ export const settings = formOf<CompanySettings>()({
   qtTerms: maybe.text,
   pos: tillSettings.nullish(),
   cf: formOf<Part<'cf'>>()({ min: number, odue: number }).nullish(),
+  wa: formOf<Part<'wa'>>()({ inv: maybe.text, rem: maybe.text }).nullish(),
+  pay: formOf<Part<'pay'>>()({ acc: text }).nullish(),
   bc: formOf<Part<'bc'>>()({
     auto: maybe.flag,
     beep: maybe.flag,

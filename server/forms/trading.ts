@@ -1,7 +1,9 @@
 import { z } from 'zod';
 import type { ImportCost, LandedCost, LandedLine } from '../../src/trading/landed-costs.rules.ts';
 import type { LeadNote, Opportunity } from '../../src/trading/leads.rules.ts';
+import type { Reminder } from '../../src/trading/messages.rules.ts';
 import type { Order, OrderLine } from '../../src/trading/orders.rules.ts';
+import type { PaymentLink } from '../../src/trading/payment-links.rules.ts';
 import type { PriceList, PriceListRow } from '../../src/trading/price-lists.rules.ts';
 import type { SalesRep } from '../../src/trading/sales-reps.rules.ts';
 import type { PosPayment, PosSettings } from '../../src/trading/till.rules.ts';
@@ -64,6 +66,32 @@ export const order = formOf<Order>()({
   inv: maybe.text,
   grn: maybe.text,
   bill: maybe.text,
+});
+
+export const paymentLink = formOf<PaymentLink>()({
+  provider: z.literal('moyasar'),
+  id: text,
+  url: text,
+  status: text,
+  amount: number,
+  at: text,
+  by: text,
+  paid: maybe.number,
+  fee: maybe.number,
+  paidAt: maybe.text,
+  payment: maybe.text,
+  posted: maybe.text,
+});
+
+export const reminder = formOf<Reminder>()({
+  id: text.min(1),
+  ct: text,
+  doc: maybe.text,
+  docs: z.array(text).nullish(),
+  at: text,
+  by: text,
+  via: z.literal('wa'),
+  kind: z.enum(['inv', 'rem']),
 });
 
 export const tillPayment = formOf<PosPayment>()({ cash: number, card: number, recv: number, change: number, by: text });

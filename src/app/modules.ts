@@ -137,8 +137,12 @@ import { install as twoStep } from '../tenancy/two-step.ts';
 import { install as userBox } from '../tenancy/user-box.ts';
 import { install as users } from '../tenancy/users.ts';
 import { install as demoReps } from '../trading/demo-reps.ts';
+import { install as gatewayPanel } from '../trading/gateway-panel.ts';
 import { install as landedCosts } from '../trading/landed-cost-screen.ts';
+import { install as messages } from '../trading/messages-screens.ts';
 import { install as orders } from '../trading/order-screens.ts';
+import { install as paymentLinkDialogs } from '../trading/payment-link-dialogs.ts';
+import { install as paymentLinks } from '../trading/payment-links.ts';
 import { install as pipeline } from '../trading/pipeline.ts';
 import { install as priceLists } from '../trading/price-list-screen.ts';
 import { install as repReport } from '../trading/rep-report.ts';
@@ -318,6 +322,10 @@ export const MODULES: readonly (() => void)[] = [
   recurring,
   zakat,
   cashForecast,
+  paymentLinks,
+  paymentLinkDialogs,
+  gatewayPanel,
+  messages,
   operatorConsole,
   subscriberForm,
   subscriberCard,

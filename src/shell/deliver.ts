@@ -16,7 +16,7 @@ export async function copyText(shown: HTMLElement, text = shown.textContent): Pr
   try {
     await navigator.clipboard.writeText(text);
   } catch {
-    if (shown instanceof HTMLTextAreaElement) shown.select();
+    if (shown instanceof HTMLTextAreaElement || shown instanceof HTMLInputElement) shown.select();
     else getSelection()?.selectAllChildren(shown);
     // Over plain HTTP the clipboard is only reachable through the selection.
     if (!document.execCommand('copy')) return;
