@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { ExpenseClaim, ExpenseClaimLine } from '../../src/management/claims.rules.ts';
+import type { CostCentre } from '../../src/management/cost-centres.rules.ts';
 import type { BillOfMaterials, BillOfMaterialsLine, ProductionOrder } from '../../src/management/production.rules.ts';
 import type { ProjectBudgetLine, ProjectTask, ProjectVariation } from '../../src/management/projects.rules.ts';
 import type { TimesheetEntry } from '../../src/management/timesheets.rules.ts';
@@ -93,4 +94,16 @@ export const projectVariation = formOf<ProjectVariation>()({
   desc: text,
   amt: number,
   cost: number,
+});
+
+export const costCentre = formOf<CostCentre>()({
+  id,
+  code: text,
+  ar: text,
+  en: maybe.text,
+  parent: maybe.text,
+  kind: z.enum(['dept', 'branch', 'activity', 'service', 'project']),
+  mgr: maybe.text,
+  budget: maybe.number,
+  active: maybe.flag,
 });

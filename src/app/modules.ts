@@ -67,6 +67,8 @@ import { install as startOver } from '../local/start-over.ts';
 import { install as boms } from '../management/boms.ts';
 import { install as budgets } from '../management/budgets.ts';
 import { install as expenseClaims } from '../management/claims.ts';
+import { install as costCentreEditor } from '../management/cost-centre-editor.ts';
+import { install as costCentres } from '../management/cost-centre-screen.ts';
 import { install as production } from '../management/production.ts';
 import { install as projectAnalytics } from '../management/project-analytics.ts';
 import { install as projectBudget } from '../management/project-budget.ts';
@@ -306,6 +308,8 @@ export const MODULES: readonly (() => void)[] = [
   projectVariations,
   projectRevenue,
   projectAnalytics,
+  costCentreEditor,
+  costCentres,
   timesheets,
   production,
   boms,

@@ -24,19 +24,20 @@ export type EachOf<List extends readonly unknown[], Result> = { -readonly [At in
 /** Debits and credits by account code, each with everything below the account. */
 export type BalanceMap = Map<string, Sides>;
 
-/** The line's cost centre, else that of its project. */
-export const lineCC = (line: JournalLine): string =>
-  line.cc || (line.proj && S.projects.find((project) => project.id === line.proj)?.cc) || '';
+/** A reader for the cost centre of lines: their own, else that of their project. */
+export function lineCC(): (line: JournalLine) => string {
+  const ofProject = new Map(S.projects.map((project) => [project.id, project.cc]));
+  return (line) => line.cc || ofProject.get(line.proj) || '';
+}
 
 /** Calls `fn` for every posted line that passes the filter. */
 export function eachLine(fn: (line: JournalLine, entry: JournalEntry) => void, o: LedgerFilter = {}): void {
   const { from, to, proj, ct, cc } = o;
-  const ccOf = cc ? new Map(S.projects.map((project) => [project.id, project.cc ?? ''])) : undefined;
+  const centreOf = cc ? lineCC() : undefined;
   for (const entry of S.entries) {
     if (entry.status !== 'posted' || (from && entry.date < from) || (to && entry.date > to)) continue;
     for (const line of entry.lines) {
-      if ((proj && line.proj !== proj) || (ct && line.ct !== ct) || (ccOf && (line.cc || ccOf.get(line.proj) || '') !== cc))
-        continue;
+      if ((proj && line.proj !== proj) || (ct && line.ct !== ct) || (centreOf && centreOf(line) !== cc)) continue;
       fn(line, entry);
     }
   }

@@ -2,7 +2,7 @@ import { UI } from '../kernel/state.ts';
 import { nm } from '../kernel/texts.ts';
 import { fyStartFor, todayISO, ymOf } from '../ledger/dates.ts';
 import { bgMonths } from './budget-figures.ts';
-import { ccList } from './cost-centres.ts';
+import { activeCentres, costCentre } from './cost-centres.ts';
 
 /** The fiscal year, cost centre and month that the budget screen shows. */
 
@@ -17,9 +17,9 @@ export function bgFy(): string {
 }
 
 /** The chosen cost centre while it is active; empty for the whole company. */
-export const bgCc = (): string => (ccList() ?? []).find(({ id }) => id === UI.f['bgcc'])?.id ?? '';
+export const bgCc = (): string => activeCentres().find(({ id }) => id === UI.f['bgcc'])?.id ?? '';
 
-export const centreName = (): string => nm((ccList() ?? []).find(({ id }) => id === bgCc()));
+export const centreName = (): string => nm(costCentre(bgCc()));
 
 /** A fiscal year as people call it: 2026, or 2026 / 2027. */
 export function yearLabel(fy: string): string {

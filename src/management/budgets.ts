@@ -16,14 +16,14 @@ import { bgCc, bgFy, yearLabel, yearsOn } from './budget-choice.ts';
 import { budgetComparison, exportComparison } from './budget-comparison.ts';
 import { bgCompare, bgOf, saveBudget } from './budget-figures.ts';
 import { askRate, budgetGrid, exportBudget, fillGrid, monthTyped, typedBudget, yearTyped } from './budget-grid.ts';
-import { ccList } from './cost-centres.ts';
+import { activeCentres } from './cost-centres.ts';
 
 /** Budgets of a fiscal year, for the company and its cost centres: set in a grid, then compared with what was posted. */
 
 function choices(): Html {
   const present = fyStartFor(todayISO());
   const years = [-1, 0, 1].map((n): Option => [yearsOn(present, n), yearLabel(yearsOn(present, n))]);
-  const centres = (ccList() ?? []).map((centre): Option => [centre.id, nm(centre)]);
+  const centres = activeCentres().map((centre): Option => [centre.id, nm(centre)]);
   const whole = L('الشركة كلها', 'Whole company');
   return html`
     <div class="toolbar">

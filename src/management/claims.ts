@@ -22,7 +22,7 @@ import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { canRoute } from '../tenancy/rights.ts';
 import { claimTot, type ExpenseClaim, type ExpenseClaimLine } from './claims.rules.ts';
-import { ccList } from './cost-centres.ts';
+import { ccOn } from './cost-centres.ts';
 import { approveClaim, type ClaimInput, claim, isOpenClaim, rejectClaim, saveClaim } from './expense-claim.ts';
 import { type StatusText, statusDot } from './status-dot.ts';
 
@@ -115,7 +115,6 @@ function claimsView(): ViewResult {
 /* The editor of an open claim */
 
 function claimFields(): RowField<ExpenseClaimLine>[] {
-  const centres = ccList() ?? [];
   const money = (value: number | undefined, ph = ''): Html => inp('', value || '', { type: 'number', ph });
   return [
     { key: 'date', h: L('التاريخ', 'Date'), w: '150px', control: ({ date }) => inp('', date, { type: 'date' }) },
@@ -124,19 +123,13 @@ function claimFields(): RowField<ExpenseClaimLine>[] {
     { key: 'amt', h: L('المبلغ قبل الضريبة', 'Net amount'), n: true, w: '13%', control: ({ amt }) => money(amt) },
     { key: 'vat', h: L('الضريبة', 'VAT'), n: true, w: '9%', control: ({ vat }) => money(vat, '0') },
     { key: 'proj', h: L('المشروع', 'Project'), w: '14%', control: ({ proj }) => lazySel({}, 'projects', proj, '—') },
-    ...(centres.length
+    ...(ccOn()
       ? [
           {
             key: 'cc' as const,
             h: L('مركز التكلفة', 'Cost centre'),
             w: '13%',
-            control: ({ cc }: Partial<ExpenseClaimLine>) =>
-              sel(
-                '',
-                centres.map((centre) => [centre.id, nm(centre)]),
-                cc,
-                { ph: '—' },
-              ),
+            control: ({ cc }: Partial<ExpenseClaimLine>) => lazySel({}, 'costCentres', cc ?? '', '—'),
           },
         ]
       : []),

@@ -4,21 +4,23 @@ import { employee } from '../ledger/lookups.ts';
 import { F, type FieldDescriptor, fieldsBefore, MASTER } from '../shell/master.ts';
 import '../hr/employee-form.ts';
 import '../shell/projects.ts';
-import { ccList } from './cost-centres.ts';
+import { centreOptions } from './cost-centre-editor.ts';
+import { ccOn, costCentre } from './cost-centres.ts';
 import { showProject } from './project-display.ts';
 
 /** What the project editor asks for besides the name, customer and dates. */
 
-const costCentre = (): FieldDescriptor =>
+const centreField = (): FieldDescriptor =>
   F('cc', 'مركز التكلفة', 'Cost centre', 'sel', {
-    opts: () => (ccList() ?? []).map((centre) => [centre.id, nm(centre)]),
+    opts: centreOptions,
+    find: costCentre,
     ph: '—',
   });
 
 /** The cost centre of an employee, after the project, once the company has cost centres. */
 function withCentre(fields: readonly FieldDescriptor[]): FieldDescriptor[] {
   const after = fields.findIndex(({ k }) => k === 'proj') + 1;
-  return fields.toSpliced(after, 0, { ...costCentre(), show: () => !!ccList()?.length });
+  return fields.toSpliced(after, 0, { ...centreField(), show: ccOn });
 }
 
 const controlFields = (): FieldDescriptor[] => [
@@ -37,7 +39,7 @@ const controlFields = (): FieldDescriptor[] => [
     find: employee,
     ph: '—',
   }),
-  costCentre(),
+  centreField(),
   F('ret', 'المحتجزات %', 'Retention %', 'num'),
   F('prog', 'نسبة الإنجاز الفعلية % (إن لم توجد مهام)', 'Physical progress % (when no tasks)', 'num', { blank: true }),
 ];

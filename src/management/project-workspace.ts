@@ -6,7 +6,7 @@ import { D, ownOrder } from '../shell/cells.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tabs } from '../shell/tables.ts';
-import { ccList } from './cost-centres.ts';
+import { costCentre } from './cost-centres.ts';
 import { type ProjectMetrics, pmMetrics } from './earned-value.ts';
 import { budgetTab } from './project-budget.ts';
 import { openProject, projectState, showProject } from './project-display.ts';
@@ -29,7 +29,7 @@ const TABS: readonly (readonly [key: string, ar: string, en: string, draw: (m: P
 function head(m: ProjectMetrics): Html {
   const { p } = m;
   const manager = employee(p.mgr);
-  const centre = ccList()?.find(({ id }) => id === p.cc);
+  const centre = costCentre(p.cc);
   const details: Piece[] = [
     html`<span class="num">${p.code}</span>`,
     nm(contact(p.ct)) || L('مشروع داخلي', 'Internal project'),
