@@ -14,6 +14,7 @@ import '../src/intake/bank.rules.ts';
 import '../src/management/budgets.rules.ts';
 import '../src/management/claims.rules.ts';
 import '../src/management/cost-centres.rules.ts';
+import '../src/management/feasibility.rules.ts';
 import '../src/management/production.rules.ts';
 import '../src/management/projects.rules.ts';
 import '../src/management/timesheets.rules.ts';

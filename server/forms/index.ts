@@ -38,7 +38,7 @@ import {
   storageSku,
   storageZone,
 } from './industries.ts';
-import { billOfMaterials, costCentre, expenseClaim, productionOrder, timesheetEntry } from './management.ts';
+import { billOfMaterials, costCentre, expenseClaim, feasibilityStudy, productionOrder, timesheetEntry } from './management.ts';
 import { account, assetCategory, contact, employee, item, itemCategory, project, warehouse } from './master-data.ts';
 import { aiDocument } from './reader.ts';
 import { budget, settings } from './settings.ts';
@@ -111,6 +111,7 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   prodOrders: productionOrder,
   claims: expenseClaim,
   costCentres: costCentre,
+  feasibility: feasibilityStudy,
   priceLists: priceList,
   landed: landedCost,
   orders: order,

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { ExpenseClaim, ExpenseClaimLine } from '../../src/management/claims.rules.ts';
 import type { CostCentre } from '../../src/management/cost-centres.rules.ts';
+import type { FeasibilityStudy, StudyCapexItem, StudyFixedCost, StudyProduct } from '../../src/management/feasibility.rules.ts';
 import type { BillOfMaterials, BillOfMaterialsLine, ProductionOrder } from '../../src/management/production.rules.ts';
 import type { ProjectBudgetLine, ProjectTask, ProjectVariation } from '../../src/management/projects.rules.ts';
 import type { TimesheetEntry } from '../../src/management/timesheets.rules.ts';
@@ -106,4 +107,43 @@ export const costCentre = formOf<CostCentre>()({
   mgr: maybe.text,
   budget: maybe.number,
   active: maybe.flag,
+});
+
+const studyNumber = z.union([number, z.literal('')]);
+
+export const feasibilityStudy = formOf<FeasibilityStudy>()({
+  id,
+  name: text,
+  sector: text,
+  start: z.union([text, number]),
+  years: studyNumber,
+  tax: studyNumber,
+  rmode: z.enum(['manual', 'wacc']),
+  rate: studyNumber,
+  ke: studyNumber,
+  kd: studyNumber,
+  infl: studyNumber,
+  wc: studyNumber,
+  resid: studyNumber,
+  ramp1: studyNumber,
+  ramp2: studyNumber,
+  capex: z.array(formOf<StudyCapexItem>()({ id, d: text, amt: studyNumber, life: studyNumber, y: studyNumber })),
+  prods: z.array(
+    formOf<StudyProduct>()({
+      id,
+      d: text,
+      price: studyNumber,
+      qty: studyNumber,
+      uc: studyNumber,
+      pg: studyNumber,
+      qg: studyNumber,
+    }),
+  ),
+  fixed: z.array(formOf<StudyFixedCost>()({ id, d: text, amt: studyNumber })),
+  loan: studyNumber,
+  lr: studyNumber,
+  lt: studyNumber,
+  lg: studyNumber,
+  at: text,
+  proj: maybe.text,
 });
