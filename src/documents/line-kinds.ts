@@ -14,7 +14,7 @@ export interface LineKind {
   /** The keys of its columns, in order. */
   columns: (doc: EditedDocument) => readonly string[];
   /** Columns that have another width here. */
-  widths?: Readonly<Record<string, string>>;
+  widths?: () => Readonly<Record<string, string>>;
   /** A new line. */
   blank: () => GridLine;
   /** Whether a line holds enough to be saved. */
@@ -108,7 +108,7 @@ export const LCOLS: Record<string, LineKind> = {
   },
   jv: {
     columns: () => ['acc', 'note', 'dr', 'cr', 'proj', 'ct'],
-    widths: { acc: '26%' },
+    widths: () => ({ acc: '26%' }),
     blank: () => ({ acc: '', note: '', dr: 0, cr: 0, proj: '', ct: '' }),
     keeps: hasAmount,
     totals: journalTotals,

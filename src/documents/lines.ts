@@ -70,7 +70,8 @@ export const totalsHTML = operation('totalsHTML', (): Html => (DOC?.lk && lineKi
 function headings(doc: EditedDocument): Html[] {
   const kind = lineKind(doc.lk as string);
   const columns = kind.columns(doc);
-  const widthOf = (key: string): string | undefined => kind.widths?.[key] ?? LH[key]?.w;
+  const widths = kind.widths?.();
+  const widthOf = (key: string): string | undefined => widths?.[key] ?? LH[key]?.w;
   // One column takes the width that the others leave.
   const widest = columns.find((key) => !widthOf(key)) ?? columns[0];
   return columns.map((key) => {

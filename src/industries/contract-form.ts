@@ -36,7 +36,7 @@ export function addContractLines(): void {
   } satisfies typeof LH);
   LCOLS['contract'] = {
     columns: () => ['service', 'qty', 'price', 'salesTax', 'revenue', 'tot'],
-    widths: { qty: '8%', price: '11%', salesTax: '19%', revenue: '22%' },
+    widths: () => ({ qty: '8%', price: '11%', salesTax: '19%', revenue: '22%' }),
     blank: () => ({ desc: '', qty: 1, price: 0, disc: 0, tax: 'S', acc: DOC?.lines?.[0]?.acc || revenueAccount() }),
     keeps: (line) => !!line.desc?.trim() || !!line.price,
     totals: (doc) => moneyTotals(doc, cur()),

@@ -72,4 +72,8 @@ export function install(): void {
     if (kind && own)
       kind.columns = (doc) => own(doc).flatMap((column) => (column === 'proj' && ccOn() ? ['proj', 'cc'] : [column]));
   }
+  // Leaves room for the description.
+  if (LCOLS['sale'])
+    LCOLS['sale'].widths = (): Record<string, string> =>
+      ccOn() ? { item: '10%', disc: '6%', tax: '14.5%', acc: '10%', proj: '8%', cc: '8%' } : {};
 }

@@ -18,6 +18,7 @@ import { pmbar, pmPct, xNav } from '../shell/module-kit.ts';
 import { codeAndName } from '../shell/options.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
+import { barButton } from './bar-button.ts';
 import { type Allocation, type AllocationBasis, allocateCosts } from './cost-allocation.ts';
 import { CCK, centreOptions } from './cost-centre-editor.ts';
 import {
@@ -54,7 +55,7 @@ const orDash = (value: number, decimals?: number): Piece => (value ? M(value, de
 
 const nameCell = ({ centre, depth }: Row): Html => html`
   ${depth > 0 && html`<span class="muted">└ </span>`}<span class="num code">${centre.code}</span> <b>${nm(centre)}</b>
-  ${centre.active === false && pill('cancelled')}
+  ${centre.active === false && html` ${pill('cancelled')}`}
 `;
 
 function paceCell({ pace, bud }: Row): Html {
@@ -147,7 +148,7 @@ function costCentresView(): ViewResult {
   const [revenue, costs] = [sum(all, ({ rev }) => rev), sum(all, ({ cost }) => cost)];
   return {
     acts: html`
-      ${rows.length > 0 && html`<button class="btn" data-a="ccalloc">${L('توزيع التكاليف المشتركة', 'Allocate shared costs')}</button>`}
+      ${rows.length > 0 && barButton('ccalloc', 'swap', L('توزيع التكاليف المشتركة', 'Allocate shared costs'))}
       ${newButton('cc', L('مركز تكلفة', 'Cost centre'))}
     `,
     body: html`

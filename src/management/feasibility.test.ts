@@ -1,12 +1,15 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
 import { openCompany, refusal } from '../ledger/testing.ts';
+import type { SheetTable } from '../output/workbook.ts';
 import type { FeasibilityStudy } from './feasibility.rules.ts';
 import { createStudy, duplicateStudy, editStudy, projectFromStudy } from './studies.ts';
 import { fsCalc, fsRate } from './study-figures.ts';
 import { irrOf, mirrOf, outflowValue, paybackOf, presentValue } from './study-returns.ts';
+import { driverSwings, npvGrid, priceReserve } from './study-sensitivity.rules.ts';
 import { fsBlank } from './study-templates.ts';
 import { fsVerdict } from './study-verdict.ts';
+import { studySheet } from './study-workbook.ts';
 
 beforeEach(() => void openCompany());
 
@@ -124,4 +127,30 @@ test('an approved study becomes one project, with its capital items as tasks', (
     ['Item 2', 180_000],
   ]);
   expect(refusal(() => projectFromStudy(created.id))).toBe('A project was already created from this study');
+});
+
+test('prices may fall until the net present value reaches zero', () => {
+  // Worth 150 a year for two years, after an investment of 200: viable down to two thirds of the price.
+  const viable = study({ years: 2, rate: 0, capex: [item(200, 2)], prods: [product(150)] });
+  expect(priceReserve(viable)).toBeCloseTo(1 / 3, 6);
+  expect(priceReserve({ ...viable, prods: [product(90)] })).toBeUndefined();
+  expect(npvGrid(viable).map((row) => Math.round(row[2] as number))).toEqual([40, 70, 100, 130, 160]);
+  expect(driverSwings(viable).map(({ name, values }) => [name[1], ...values.map(Math.round)])).toEqual([
+    ['Selling price', 70, 130],
+    ['Sales volume', 70, 130],
+    ['Capital investment', 120, 80],
+    ['Discount rate ±2 pts', 91, 109],
+    ['Variable cost', 100, 100],
+    ['Fixed costs', 100, 100],
+  ]);
+});
+
+test('the workbook leaves indicators empty that cannot be formed', () => {
+  const sheet = studySheet(study({ name: `A  study ${'x'.repeat(50)}`, years: 1, start: 2030 })) as SheetTable & { file: string };
+  expect(sheet.file).toBe(`feasibility-A-study-${'x'.repeat(32)}`);
+  expect(sheet.cols.map(({ h }) => h)).toEqual(['Line', 'Year 0', '2030']);
+  expect(sheet.rows.slice(-6, -4).map(({ cells }) => cells)).toEqual([
+    ['IRR %', ''],
+    ['MIRR %', ''],
+  ]);
 });

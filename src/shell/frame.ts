@@ -31,7 +31,7 @@ export const renderLogin = optional<[], void>('renderLogin');
 export const renderPlatform = optional<[], void>('renderPlatform');
 
 /** Screens without an Excel button in the bar, though they may contain tables. */
-const NO_EXPORT = ['dash', 'reports', 'setup', 'users', 'budget'];
+const NO_EXPORT = ['dash', 'reports', 'setup', 'users', 'budget', 'fstudy'];
 
 const excelButton = (): Html => html`
   <button class="btn" data-a="xlview" data-key="excel" title="${L('تصدير إلى Excel', 'Export to Excel')}">

@@ -16,7 +16,7 @@ function fillPurchase(line: GridLine, chosen: Item): void {
 export function addPurchaseLines(): void {
   LCOLS['po'] = {
     columns: () => ['item', 'desc', 'qty', 'price', 'tax', 'tot'],
-    widths: { item: '22%', qty: '9%', price: '12%' },
+    widths: () => ({ item: '22%', qty: '9%', price: '12%' }),
     blank: () => ({ item: '', desc: '', qty: 1, price: 0, disc: 0, tax: 'S' }),
     keeps: (line) => !!line.desc || !!line.item || Number(line.price) !== 0,
     fill: fillPurchase,
