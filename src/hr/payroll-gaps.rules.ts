@@ -1,6 +1,6 @@
 import { ymOf } from '../ledger/dates.ts';
 import type { CompanyData, PayrollRun } from '../ledger/records.ts';
-import { loanLeft, loansDue } from './pay.rules.ts';
+import { loanLeft, loansDue, payAdj } from './pay.rules.ts';
 import type { FinalSettlement, Loan, PayItem } from './records.rules.ts';
 
 /** What happened after a payroll draft was prepared, and is not in it: pay items, advances, final settlements. */
@@ -23,6 +23,8 @@ export interface PayrollGaps {
   loans: Loan[];
   /** Number of items in the run that were deleted since. */
   deleted: number;
+  /** Employees who are paid the whole month, though their employment now covers a part of it. */
+  partMonth: string[];
   /** Final settlements that pay salary days of the same month. */
   settlements: FinalSettlement[];
 }
@@ -42,6 +44,12 @@ export function payrollGaps(d: CompanyData, run: Run): PayrollGaps {
     items: d.payItems.filter((item) => item.period === run.period && !hasItem(run, item)),
     loans: d.loans.filter(({ id }) => due.some((loan) => loan.id === id)),
     deleted: (run.items ?? []).filter((id) => !d.payItems.some((item) => item.id === id)).length,
+    partMonth: d.employees
+      .filter(
+        (employee) =>
+          payAdj(d, employee, run.period, {}).proDed > 0 && run.lines.some(({ emp, proDed }) => emp === employee.id && !proDed),
+      )
+      .map(({ id }) => id),
     settlements: d.settlements.filter(
       ({ emp, status, date, salDays }) =>
         status === 'posted' &&

@@ -13,7 +13,7 @@ const NAMED = 5;
 /** What a payroll draft leaves out of the month's pay items and advances; empty when it is complete. */
 export function gapsText(run: Readonly<PayrollRun> | undefined): string {
   if (run?.status !== 'draft') return '';
-  const { items, loans, deleted, settlements } = payrollGaps(S, run);
+  const { items, loans, deleted, partMonth, settlements } = payrollGaps(S, run);
   const missing = [
     ...items.map(({ emp, type, amount }) => `${nm(HC.own(PI_T, type) ?? PI_T['other'])} ${ltr(fmt(amount))} (${empNm(emp)})`),
     ...loans.map(({ emp, no }) => `${L('قسط السلفة', 'instalment of advance')} ${ltr(no)} (${empNm(emp)})`),
@@ -23,6 +23,12 @@ export function gapsText(run: Readonly<PayrollRun> | undefined): string {
     missing.length &&
       `${L('لا يشمل المسير: ', 'The payroll leaves out: ')}${missing.slice(0, NAMED).join(L('، ', ', '))}${more}.`,
     deleted && L('يشمل المسير بنوداً حُذفت بعد إعداده.', 'The payroll includes pay items that were deleted since.'),
+    ...partMonth.map((id) =>
+      L(
+        `المسير يدفع شهراً كاملاً لـ ${empNm(id)}، وخدمته لا تغطي إلا جزءاً منه.`,
+        `The payroll pays ${empNm(id)} for the whole month, of which only a part is employment.`,
+      ),
+    ),
     ...settlements.map(({ emp, no }) =>
       L(
         `أيام راتب ${empNm(emp)} مدفوعة أيضاً في المخالصة ${ltr(no)}.`,

@@ -81,6 +81,15 @@ test('an advance that the settlement has recovered is not deducted again by a pa
   expect(bal(person().accs?.adv ?? '')).toBe(0);
 });
 
+test('a draft says when somebody has left since, until it is calculated again', () => {
+  open('SA', 6000);
+  const run = preparePayroll('2026-06');
+  person().end = '2026-06-20';
+  expect(gapsText(run)).toMatch('pays Salem for the whole month');
+  recalcPayroll(run.id);
+  expect([gapsText(run), run.lines[0]?.gross]).toEqual(['', 4000]);
+});
+
 test('leave that was approved for after the last working day is paid out', () => {
   open('SA', 6000);
   const untaken = saveSettlement(leaving);
