@@ -16,7 +16,7 @@ test('a customer is created by keyboard alone, corrected after a refusal and fou
   const dialog = page.getByRole('dialog', { name: 'إضافة عميل' });
   await expect(dialog.getByLabel('الرمز *', { exact: true })).toBeFocused();
   await fill('C-100', '', 'Waha Hospital', '', '123', '', '', '', '45', 'SAR 1,500');
-  await fill('', '٧٢١٤', 'التخصصي', 'المعذر', 'الرياض', '12711', '3308', '', 'rrrd 2929');
+  await fill('', '', '', '٧٢١٤', 'التخصصي', 'المعذر', 'الرياض', '12711', '3308', '', 'rrrd 2929');
   await keyboard.press('Control+Enter');
   await expect(dialog.getByRole('alert')).toHaveText('الحقل مطلوب: الاسم بالعربية');
   await expect(dialog.getByLabel('الاسم بالعربية')).toBeFocused();

@@ -134,7 +134,9 @@ const itemTable = (): Html =>
 function forecastView(): ViewResult {
   const forecast = cashForecast();
   return {
-    acts: html`<button class="btn" data-a="cfset">${ico('sliders', 16)}${L('الافتراضات', 'Assumptions')}</button>`,
+    acts: html`
+      <button class="btn" data-a="cfset">${ico('sliders', 16)}<span class="lbl">${L('الافتراضات', 'Assumptions')}</span></button>
+    `,
     body: html`
       ${figures(forecast)}
       <div class="charts">${chart(forecast)}</div>
