@@ -54,7 +54,12 @@ interface Compared {
   cost: number;
 }
 
+/** For items without serial numbers; shared, as counts can have thousands of rows. */
+const NONE = new Set<string>();
+
 function itemRows(item: Readonly<Item>, { byBin }: Readonly<StockCount>, { slots, units, scans, cost }: Compared): CountRow[] {
+  const isSerial = item.track === 'serial';
+  const serials = (): Set<string> => (isSerial ? new Set() : NONE);
   const rows = new Map<string, CountRow>();
   const rowOf = (place: { bin?: string; lot: string }): CountRow => {
     const bin = (byBin && place.bin) || '';
@@ -62,7 +67,7 @@ function itemRows(item: Readonly<Item>, { byBin }: Readonly<StockCount>, { slots
     const key = joined(bin, lot);
     const found = rows.get(key);
     if (found) return found;
-    const sets = { bsns: new Set<string>(), sns: new Set<string>(), miss: [], extra: [] };
+    const sets = { bsns: serials(), sns: serials(), miss: [], extra: [] };
     const row: CountRow = { item: item.id, bin, lot, exp: '', book: 0, cnt: 0, ...sets, diff: 0, cost, val: 0 };
     rows.set(key, row);
     return row;
@@ -73,24 +78,30 @@ function itemRows(item: Readonly<Item>, { byBin }: Readonly<StockCount>, { slots
     row.book = r4(row.book + slot.qty);
     row.exp = slot.exp || row.exp;
   }
-  for (const unit of units) rowOf(unit).bsns.add(unit.sn);
-  const counted = new Set<string>();
+  const counted = serials();
   for (const scan of scans) {
     // Two people may have scanned the same unit at once.
-    if (scan.sn && counted.has(scan.sn)) continue;
+    if (isSerial && counted.has(scan.sn ?? '')) continue;
     const row = rowOf(scan);
     row.cnt = r4(row.cnt + (Number(scan.qty) || 0));
     row.exp ||= scan.exp;
-    if (!scan.sn) continue;
+    if (!isSerial || !scan.sn) continue;
     counted.add(scan.sn);
     row.sns.add(scan.sn);
   }
 
-  const booked = new Set(units.map(({ sn }) => sn));
+  const booked = serials();
+  for (const unit of isSerial ? units : []) {
+    rowOf(unit).bsns.add(unit.sn);
+    booked.add(unit.sn);
+  }
   for (const row of rows.values()) {
-    row.miss = [...row.bsns].filter((sn) => !counted.has(sn));
-    row.extra = [...row.sns].filter((sn) => !booked.has(sn));
-    row.diff = item.track === 'serial' ? row.extra.length - row.miss.length : r4(row.cnt - row.book);
+    row.diff = r4(row.cnt - row.book);
+    if (isSerial) {
+      row.miss = [...row.bsns].filter((sn) => !counted.has(sn));
+      row.extra = [...row.sns].filter((sn) => !booked.has(sn));
+      row.diff = row.extra.length - row.miss.length;
+    }
     row.val = r2(row.diff * cost);
   }
   return [...rows.values()];

@@ -143,7 +143,8 @@ const isCounted = ({ cnt, sns }: CountRow): boolean => cnt > 0 || sns.size > 0;
 
 /** The items counted so far; when others count as zero, of how many. */
 function itemsCounted(count: Count, rows: readonly CountRow[]): Html {
-  const items = (list: readonly CountRow[]): number => new Set(list.map(({ item }) => item)).size;
+  // The rows of an item follow each other.
+  const items = (list: readonly CountRow[]): number => list.filter(({ item }, index) => item !== list[index - 1]?.item).length;
   return num(items(rows.filter(isCounted)) + (count.zero === false ? '' : `/${items(rows)}`));
 }
 
@@ -321,7 +322,7 @@ function buttons(count: Count): Html {
   `;
 }
 
-function countView(): ViewResult {
+export function countView(): ViewResult {
   const count = cntOf(UI.cnt);
   if (!count) {
     setTimeout(() => go('counts'));

@@ -20,8 +20,11 @@ type Slots = Map<string, SlotBalance>;
 
 function addToSlot(slots: Slots, { wh, bin = '', lot = '', exp = '', qty }: StockMove): void {
   const key = joined(wh, bin, lot);
-  const slot = slots.get(key) ?? { wh, bin, lot, exp, qty: 0 };
-  slots.set(key, slot);
+  let slot = slots.get(key);
+  if (!slot) {
+    slot = { wh, bin, lot, exp, qty: 0 };
+    slots.set(key, slot);
+  }
   slot.exp ||= exp;
   slot.qty = r4(slot.qty + qty);
 }
@@ -38,8 +41,11 @@ export function slotMap(whId?: string): Map<string, SlotBalance[]> {
   const items = new Map<string, Slots>();
   for (const move of S.moves) {
     if (whId && move.wh !== whId) continue;
-    const slots: Slots = items.get(move.item) ?? new Map();
-    items.set(move.item, slots);
+    let slots = items.get(move.item);
+    if (!slots) {
+      slots = new Map();
+      items.set(move.item, slots);
+    }
     addToSlot(slots, move);
   }
   return new Map([...items].map(([id, slots]) => [id, [...slots.values()]]));

@@ -1,0 +1,46 @@
+import { expect, type Page, test } from '@playwright/test';
+import type { CompanyData } from '../src/ledger/records.ts';
+import { openBooks } from './books.ts';
+import { button } from './steps.ts';
+
+/** A stock count from the first scan to its adjustment. */
+
+function books(d: CompanyData): void {
+  const stock = { type: 'stock', cat: 'GEN', active: true, cost: 10 } as const;
+  d.items.push(
+    { id: 'cups', code: 'CUP-8', ar: 'أكواب', en: 'Cups', ...stock },
+    { id: 'soap', code: 'SOAP', ar: 'صابون', en: 'Soap', track: 'lot', ...stock },
+  );
+  d.bins = [{ id: 'b', wh: 'WH-01', code: 'A-1', active: true }];
+}
+
+async function scan(page: Page, code: string): Promise<void> {
+  await page.locator('#cntq').fill(code);
+  await page.locator('#cntq').press('Enter');
+}
+
+test('people scan a bin and its items, then the differences are posted', async ({ page }) => {
+  await openBooks(page, 'counts', { change: books });
+  await button(page, 'New count').click();
+  await button(page, 'Start counting').click();
+  await scan(page, 'CUP-8');
+  await expect(page.getByText('Scan the bin label first')).toBeVisible();
+  await scan(page, 'WH-01/A-1');
+  await scan(page, 'CUP-8');
+  await scan(page, 'SOAP');
+  await page.getByLabel('Lot').fill('L1');
+  await page.getByLabel('Quantity', { exact: true }).fill('4');
+  await page.keyboard.press('Enter');
+  await expect(page.locator('.mine li')).toHaveCount(2);
+  await scan(page, 'CUP-8');
+  await expect(page.locator('.mine li')).toHaveCount(3);
+  await button(page, 'Undo').first().click();
+  await expect(page.locator('.mine li')).toHaveCount(2);
+
+  await button(page, 'Finish & review').click();
+  await expect(page.locator('.sum .net')).toHaveText('50.00 SAR');
+  await button(page, 'Post adjustment').click();
+  // Adjustments take an approval.
+  await expect(page.locator('.cstate .pill')).toHaveText('Awaiting approval');
+  await expect(button(page, 'Reopen')).toHaveCount(0);
+});
