@@ -19,7 +19,7 @@ async function scan(page: Page, code: string): Promise<void> {
   await page.locator('#cntq').press('Enter');
 }
 
-test('people scan a bin and its items, then the differences are posted', async ({ page }) => {
+test('people scan a bin and its items, then the differences go for approval', async ({ page }) => {
   await openBooks(page, 'counts', { change: books });
   await button(page, 'New count').click();
   await button(page, 'Start counting').click();
