@@ -2,7 +2,7 @@ import { expect, test } from '@playwright/test';
 import { ensureEmpAccounts } from '../src/ledger/chart.ts';
 import type { CompanyData, Employee } from '../src/ledger/records.ts';
 import { openBooks } from './books.ts';
-import { button } from './steps.ts';
+import { button, typeText } from './steps.ts';
 
 function books(d: CompanyData): void {
   const person: Employee = { id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem' };
@@ -31,7 +31,7 @@ test('an expense claim is entered, approved and reimbursed once', async ({ page 
   await button(page, 'Line').click();
   const line = dialog.locator('#clmt tbody tr').nth(2);
   await line.getByRole('button', { name: /^Account/ }).click();
-  await page.keyboard.type('5210');
+  await typeText(page, '5210');
   await page.keyboard.press('Enter');
   await line.getByLabel('Net amount').fill('1,200');
   await line.getByLabel('VAT').fill('180');
