@@ -9,7 +9,7 @@ import { sum } from '../ledger/money.ts';
 import type { FixedAsset } from '../ledger/records.ts';
 import { D, docNo, fact, kpis, M, ownOrder, pill, Q } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
-import { chk, fld, inp, raw, sel, ticked, v } from '../shell/fields.ts';
+import { chk, fld, inp, sel, ticked, v } from '../shell/fields.ts';
 import { go } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
@@ -25,6 +25,7 @@ import { aaScan } from './asset-scanning.ts';
 import { install as tags } from './asset-tags.ts';
 import { bcLocations } from './printed-codes.ts';
 import { scanHook } from './scan-dispatch.ts';
+import { enterCode, scanField } from './scan-field.ts';
 
 /** The screens of asset audits: the list, and the audit in which assets are scanned. */
 
@@ -73,7 +74,6 @@ function auditList(): ViewResult {
 function scanBar(): Html {
   scanHook('aaq', aaScan);
   const location = L('الموقع الحالي', 'Current location');
-  const prompt = L('امسح ملصق الأصل أو ملصق الموقع', 'Scan an asset tag or a location label');
   return html`
     <section class="gun">
       <label class="place">
@@ -90,18 +90,7 @@ function scanBar(): Html {
         <datalist id="aalocs">${bcLocations().map((name) => html`<option value="${name}"></option>`)}</datalist>
       </label>
       <div class="find">
-        <div class="search">
-          ${ico('scan', 18)}
-          <input
-            class="in"
-            id="aaq"
-            dir="ltr"
-            autocomplete="off"
-            placeholder="${prompt}"
-            aria-label="${prompt}"
-            data-enter="aago"
-          >
-        </div>
+        ${scanField('aaq', L('امسح ملصق الأصل أو ملصق الموقع', 'Scan an asset tag or a location label'), 'aago')}
         <button class="btn primary" data-a="camscan" data-cont>${ico('cam', 20)}<span>${L('الكاميرا', 'Camera')}</span></button>
       </div>
     </section>
@@ -268,10 +257,7 @@ export function install(): void {
   });
   ACT.add(null, {
     aaopen: (row) => open(idOf(row)),
-    aago() {
-      const code = raw('aaq').trim();
-      if (code) aaScan(code);
-    },
+    aago: enterCode,
   });
   ACT.add('assets.create', {
     aanew: newDialog,

@@ -1,6 +1,6 @@
 import { atomic } from '../kernel/atomic.ts';
 import { UI } from '../kernel/state.ts';
-import { errMsg, L, nm, TErr } from '../kernel/texts.ts';
+import { L, nm } from '../kernel/texts.ts';
 import type { FixedAsset } from '../ledger/records.ts';
 import { put } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
@@ -8,7 +8,7 @@ import { saved } from '../shell/guard.ts';
 import { toast } from '../shell/messages.ts';
 import { aaOf, recordAsset } from './asset-audits.ts';
 import { bcResolve } from './code-resolver.ts';
-import { bcBeep, scanErr, scanOk } from './scan-feedback.ts';
+import { bcBeep, scanErr, scanOk, scanRefused } from './scan-feedback.ts';
 
 /** What a scanned code does in an asset audit. */
 
@@ -31,8 +31,7 @@ function recorded(code: string, audit: string, asset: Readonly<FixedAsset>): boo
   try {
     atomic(() => recordAsset(audit, asset, loc));
   } catch (error) {
-    if (error instanceof TErr) return scanErr(code, errMsg(error));
-    throw error;
+    return scanRefused(code, error);
   }
   if (!saved()) return false;
   refresh();

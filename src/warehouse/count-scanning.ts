@@ -1,6 +1,6 @@
 import { atomic } from '../kernel/atomic.ts';
 import { UI } from '../kernel/state.ts';
-import { errMsg, fail, L, ltr, nm, TErr } from '../kernel/texts.ts';
+import { fail, L, ltr, nm } from '../kernel/texts.ts';
 import { item as itemById } from '../ledger/lookups.ts';
 import { fmtQ } from '../ledger/money.ts';
 import { put } from '../shell/fields.ts';
@@ -11,7 +11,7 @@ import { bcResolve, type ScannedItem } from './code-resolver.ts';
 import { cntScans, inScope } from './count-rows.ts';
 import type { StockCount } from './counts.rules.ts';
 import { addScan, countIn, type NewScan } from './counts.ts';
-import { scanErr, scanOk } from './scan-feedback.ts';
+import { scanErr, scanOk, scanRefused } from './scan-feedback.ts';
 import { lotExp, snWhere } from './slots.ts';
 
 /** What a scanned code does in a stock count. */
@@ -94,8 +94,7 @@ function answered(code: string, run: () => string | undefined): boolean {
   try {
     message = atomic(run);
   } catch (error) {
-    if (error instanceof TErr) return scanErr(code, errMsg(error));
-    throw error;
+    return scanRefused(code, error);
   }
   if (message === undefined) return scanErr(code);
   if (!saved()) return false;

@@ -6,7 +6,7 @@ import { item as itemById, itemCat, stockDoc, wh } from '../ledger/lookups.ts';
 import { fmtQ, sum } from '../ledger/money.ts';
 import { cur, M, ownOrder, Q } from '../shell/cells.ts';
 import { confirmed } from '../shell/dialog.ts';
-import { chk, fld, inp, raw, v, vn } from '../shell/fields.ts';
+import { chk, fld, inp, v, vn } from '../shell/fields.ts';
 import { go, refresh } from '../shell/frame.ts';
 import { finish } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
@@ -21,6 +21,7 @@ import { cntScan, recordPending } from './count-scanning.ts';
 import type { CountScan, StockCount } from './counts.rules.ts';
 import { cancelCount, cntOf, finishCount, install as operations, postCount, reopenCount, undoScan } from './counts.ts';
 import { scanHook } from './scan-dispatch.ts';
+import { enterCode, scanField } from './scan-field.ts';
 import { slotBal } from './slots.ts';
 import './counting.css';
 
@@ -77,7 +78,6 @@ const head = (count: Count): Html => html`
 
 function scanBar(count: Count): Html {
   scanHook('cntq', cntScan);
-  const prompt = L('امسح الباركود أو اكتب الرمز ثم Enter', 'Scan a barcode or type a code, then Enter');
   const bin = UI.cntBin
     ? html`<span>${L('الموقع: ', 'Bin: ')}</span><b class="num">${UI.cntBin}</b>`
     : html`<span>${L('امسح ملصق الموقع', 'Scan a bin label')}</span>`;
@@ -85,18 +85,7 @@ function scanBar(count: Count): Html {
     <section class="gun">
       ${count.byBin && html`<p class="bin">${bin}</p>`}
       <div class="find">
-        <div class="search">
-          ${ico('scan', 18)}
-          <input
-            class="in"
-            id="cntq"
-            dir="ltr"
-            autocomplete="off"
-            placeholder="${prompt}"
-            aria-label="${prompt}"
-            data-enter="cntgo"
-          >
-        </div>
+        ${scanField('cntq', L('امسح الباركود أو اكتب الرمز ثم Enter', 'Scan a barcode or type a code, then Enter'), 'cntgo')}
         <button class="btn primary" data-a="camscan" data-cont>${ico('cam', 20)}<span>${L('الكاميرا', 'Camera')}</span></button>
       </div>
       ${chk('cn_ask', !!UI.cntAsk, L('اسأل عن الكمية', 'Ask for quantity'), { on: 'cntask' })}
@@ -369,7 +358,7 @@ export function install(): void {
     },
   });
   ACT.add(null, {
-    cntgo: () => cntScan(raw('cntq').trim()),
+    cntgo: enterCode,
     cntpno() {
       UI.cntPend = undefined;
       refresh();

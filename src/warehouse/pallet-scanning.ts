@@ -3,11 +3,11 @@ import { type EnteredDoc, type EnteredLine, palletsFor } from '../industries/sto
 import { isEditing, wBlankLine, wEditor, wRead } from '../industries/storage-editor.ts';
 import type { StorageSku } from '../industries/storage-records.rules.ts';
 import { UI } from '../kernel/state.ts';
-import { errMsg, fail, ltr, nm, TErr } from '../kernel/texts.ts';
+import { fail, ltr, nm } from '../kernel/texts.ts';
 import { fmtQ, r2, r4, SAME_QTY } from '../ledger/money.ts';
 import { bcResolve } from './code-resolver.ts';
 import { isOnLine, type Pallet } from './pallets.rules.ts';
-import { scanErr, scanOk } from './scan-feedback.ts';
+import { scanErr, scanOk, scanRefused } from './scan-feedback.ts';
 
 /** Scans into the receipt or dispatch of a client's goods that is being edited. */
 
@@ -93,8 +93,7 @@ export function wScan(code: string): boolean | undefined {
   try {
     message = scanIntoStorage(UI.wd, code);
   } catch (error) {
-    if (error instanceof TErr) return scanErr(code, errMsg(error));
-    throw error;
+    return scanRefused(code, error);
   }
   if (message === undefined) return scanErr(code);
   wEditor();

@@ -1,5 +1,5 @@
 import { S } from '../kernel/state.ts';
-import { L, ltr } from '../kernel/texts.ts';
+import { errMsg, L, ltr, TErr } from '../kernel/texts.ts';
 import { toast } from '../shell/messages.ts';
 
 /** Sound, vibration and message after a scan. */
@@ -36,6 +36,12 @@ export function scanOk(message = ''): true {
   bcBeep(true);
   if (message) toast(message);
   return true;
+}
+
+/** Rejects a scan that an operation has refused. Other errors are thrown again. */
+export function scanRefused(code: string, error: unknown): false {
+  if (!(error instanceof TErr)) throw error;
+  return scanErr(code, errMsg(error));
 }
 
 /** Rejects a scan with the given reason; without one, the code is unknown. */

@@ -2,11 +2,11 @@ import { type GridLine, numberOf } from '../documents/line-columns.ts';
 import { blankLine, lineKind } from '../documents/line-kinds.ts';
 import { redrawLines } from '../documents/lines.ts';
 import { DOC, type EditedDocument } from '../kernel/state.ts';
-import { errMsg, fail, nm, TErr } from '../kernel/texts.ts';
+import { fail, nm } from '../kernel/texts.ts';
 import { fmtQ, r4 } from '../ledger/money.ts';
 import type { Item, Tracking } from '../ledger/records.ts';
 import { bcResolve, type ScannedItem } from './code-resolver.ts';
-import { scanErr, scanOk } from './scan-feedback.ts';
+import { scanErr, scanOk, scanRefused } from './scan-feedback.ts';
 import { lastBin } from './slots.ts';
 
 /** Scans into the lines of the document that is being edited. */
@@ -86,8 +86,7 @@ export function scanToLines(code: string): boolean {
   try {
     line = countScan(scan);
   } catch (error) {
-    if (error instanceof TErr) return scanErr(code, errMsg(error));
-    throw error;
+    return scanRefused(code, error);
   }
   redrawLines();
   showLine((DOC as EditedDocument).lines.indexOf(line));

@@ -2,7 +2,7 @@ import { nowMs } from '../kernel/clock.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { UI } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
-import { raw } from '../shell/fields.ts';
+import { put } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { ico } from '../shell/icons.ts';
 import { QUICK } from '../shell/navigation.ts';
@@ -12,7 +12,8 @@ import { tbl } from '../shell/tables.ts';
 import { canRoute, ROUTE_PERM } from '../tenancy/rights.ts';
 import { bcResolve } from './code-resolver.ts';
 import { scanLookup, scanName } from './lookup-card.ts';
-import { scanHandle, scanHook } from './scan-dispatch.ts';
+import { scanHook } from './scan-dispatch.ts';
+import { enterCode, scanField } from './scan-field.ts';
 import './scanning.css';
 
 /** The screen on which anything can be scanned. */
@@ -79,8 +80,7 @@ function receive(code: string): void {
   const result = bcResolve(code);
   const at = new Date(nowMs()).toTimeString().slice(0, 8);
   UI.scanLog = [{ code, at, r: result ? scanName(result) : '', ok: !!result }, ...UI.scanLog].slice(0, LOGGED);
-  const field = document.getElementById('scanq') as HTMLInputElement | null;
-  if (field) field.value = '';
+  put('scanq');
   scanLookup(code);
   if (UI.route === 'scan' && !document.getElementById('ov')) refresh();
 }
@@ -89,7 +89,6 @@ function stationView(): Html {
   scanHook('scanq', receive);
   // On arrival. On touch devices the keyboard would cover the screen.
   if (!document.getElementById('scanq') && !matchMedia('(pointer: coarse)').matches) UI.focus = 'scanq';
-  const prompt = L('امسح أو اكتب الكود ثم Enter', 'Scan or type the code, then Enter');
   return html`
     <section class="station">
       <h2>${L('امسح أي باركود', 'Scan any barcode')}</h2>
@@ -100,18 +99,7 @@ function stationView(): Html {
         )}
       </p>
       <div class="find">
-        <div class="search">
-          ${ico('scan')}
-          <input
-            class="in"
-            id="scanq"
-            dir="ltr"
-            autocomplete="off"
-            placeholder="${prompt}"
-            aria-label="${prompt}"
-            data-enter="scango"
-          >
-        </div>
+        ${scanField('scanq', L('امسح أو اكتب الكود ثم Enter', 'Scan or type the code, then Enter'), 'scango')}
         <button class="btn primary" data-a="camscan">${ico('cam')}${L('الكاميرا', 'Camera')}</button>
       </div>
     </section>
@@ -132,5 +120,5 @@ export function install(): void {
   ROUTE_PERM['scan'] = 'inv.view';
   QUICK.push(['go', 'scan', 'المسح بالباركود', 'Scan', 'scan', 'inv.view']);
   VIEWS.add({ scan: stationView });
-  ACT.add(null, { scango: () => scanHandle(raw('scanq'), 'kbd') });
+  ACT.add(null, { scango: enterCode });
 }

@@ -2,19 +2,20 @@ import { stockDocView } from '../documents/stock-view.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { redraw } from '../kernel/morph.ts';
 import { UI } from '../kernel/state.ts';
-import { errMsg, L, nm, TErr } from '../kernel/texts.ts';
+import { L, nm } from '../kernel/texts.ts';
 import { item, stockDoc } from '../ledger/lookups.ts';
 import { r4, sum } from '../ledger/money.ts';
 import { Q } from '../shell/cells.ts';
 import { openModal } from '../shell/dialog.ts';
-import { put, raw } from '../shell/fields.ts';
+import { put } from '../shell/fields.ts';
 import { guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT, idOf } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import { scanHook } from './scan-dispatch.ts';
-import { scanErr, scanOk } from './scan-feedback.ts';
+import { scanOk, scanRefused } from './scan-feedback.ts';
+import { enterCode, scanField } from './scan-field.ts';
 import { type ExpectedRow, hvExpect, isMatched, saveVerification, type VerificationScans, verifyScan } from './verification.ts';
 
 /** The dialog in which the goods of a stock document are checked by scanning. */
@@ -90,39 +91,26 @@ export function hvScan(code: string): boolean {
   put('hvq');
   try {
     verifyScan(hvExpect(document), UI.hv, code);
+    return scanOk();
   } catch (error) {
-    if (!(error instanceof TErr)) throw error;
     UI.hv.bad.push(code);
+    return scanRefused(code, error);
+  } finally {
     redraw('hvbody', hvBody());
-    return scanErr(code, errMsg(error));
   }
-  redraw('hvbody', hvBody());
-  return scanOk();
 }
 
 function openVerification(id: string): void {
   const document = stockDoc(id);
   if (!document) return;
   UI.hv = { id, got: new Map(), sns: [], bad: [] };
-  const prompt = L('امسح الأصناف واحداً تلو الآخر', 'Scan the items one by one');
   openModal({
     cls: 'mid',
     title: html`${L('مطابقة بالمسح · ', 'Verify by scanning · ')}<span class="num">${document.no}</span>`,
     body: html`
       <div class="station">
         <div class="find">
-          <div class="search">
-            ${ico('scan')}
-            <input
-              class="in"
-              id="hvq"
-              dir="ltr"
-              autocomplete="off"
-              placeholder="${prompt}"
-              aria-label="${prompt}"
-              data-enter="hvgo"
-            >
-          </div>
+          ${scanField('hvq', L('امسح الأصناف واحداً تلو الآخر', 'Scan the items one by one'), 'hvgo')}
           <button class="btn" data-a="camscan" data-cont>${ico('cam')}${L('الكاميرا', 'Camera')}</button>
         </div>
       </div>
@@ -152,11 +140,5 @@ export function install(): void {
     hvverify: (button) => openVerification(idOf(button)),
     hvsave: save,
   });
-  ACT.add(null, {
-    hvgo() {
-      const code = raw('hvq').trim();
-      put('hvq');
-      if (code) hvScan(code);
-    },
-  });
+  ACT.add(null, { hvgo: enterCode });
 }
