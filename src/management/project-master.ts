@@ -48,9 +48,10 @@ export function install(): void {
   MASTER.employee.fields.wrap('cost centre', (earlier) => () => withCentre(earlier()));
   MASTER.project.fields.wrap('project control', (earlier) => () => fieldsBefore('status', earlier(), ...controlFields()));
   MASTER.project.defaults.wrap('project control', (earlier) => () => ({ ...earlier(), kind: 'fixed', ret: 0 }));
-  MASTER.project.afterSave.wrap('project control', (earlier) => (record, isNew) => {
-    earlier(record, isNew);
-    // The dialog is still open.
-    if (isNew) setTimeout(() => showProject(record.id));
-  });
+  MASTER.project.showNew.wrap(
+    'project control',
+    () =>
+      ({ id }) =>
+        showProject(id),
+  );
 }

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
 import { addAsset } from '../ledger/assets.ts';
 import { assetCat, item, project } from '../ledger/lookups.ts';
+import { nextCode } from '../ledger/numbers.ts';
 import { postEntry } from '../ledger/posting.ts';
 import type { LineInput } from '../ledger/records.ts';
 import { cancelStockDoc, postStockDoc } from '../ledger/stock.ts';
@@ -48,6 +49,16 @@ test('a form with several faults is refused for the first: required fields, the 
   ];
   for (const [kind, changes, refused] of cases)
     expect([changes, refusal(() => create(kind, changes))]).toEqual([changes, refused]);
+});
+
+test('a proposed code that another user has taken meanwhile is replaced by the next one, a typed code is refused', () => {
+  const first = typed('project', {});
+  const second = typed('project', {});
+  expect(second['code']).toBe(first['code']);
+  saveMaster('project', '', first);
+  expect(refusal(() => saveMaster('project', '', { ...second }))).toBe('This code is already used');
+  const { code } = saveMaster('project', '', second, String(second['code']));
+  expect(code).toBe(nextCode([first as { code: string }], 'P-'));
 });
 
 test('an edit leaves alone what the form does not carry, and the id when the code changes', () => {

@@ -11,9 +11,10 @@ import { CC } from '../ledger/countries.ts';
 import { acc } from '../ledger/lookups.ts';
 import { ofMaster } from '../tenancy/rights.ts';
 import { pill } from './cells.ts';
-import { askPlace, askWith, closeButton, openModal } from './dialog.ts';
+import { askPlace, askWith, closeButton, closeModal, openModal } from './dialog.ts';
 import { area, type FieldOptions as ControlOptions, chk, fld, inp, type Option, sel, ticked, v, vn } from './fields.ts';
-import { finish } from './guard.ts';
+import { refresh } from './frame.ts';
+import { finish, guard } from './guard.ts';
 import { ico } from './icons.ts';
 import { withStored } from './options.ts';
 import { ACT, idOf, ON } from './registries.ts';
@@ -109,6 +110,8 @@ interface Parts<T> {
   validate: (entered: Entered<T>, id: string) => void;
   /** Runs after the record has been stored. */
   afterSave: (record: T, isNew: boolean) => void;
+  /** Shows a new record once its dialog has closed: in its list, unless it has a screen of its own. */
+  showNew: (record: T) => void;
 }
 
 export type MasterDescriptor<T> = Kind<T> & {
@@ -129,6 +132,7 @@ export function masterKind<T extends MasterRecord>(
     defaults = () => ({}),
     validate = () => {},
     afterSave = () => {},
+    showNew = () => refresh(),
     ...kind
   }: Kind<T> & Pick<Parts<T>, 'fields'> & Partial<Parts<T>>,
 ): MasterDescriptor<T> {
@@ -138,6 +142,7 @@ export function masterKind<T extends MasterRecord>(
     defaults: operation(`MASTER.${name}.defaults`, defaults),
     validate: operation(`MASTER.${name}.validate`, validate),
     afterSave: operation(`MASTER.${name}.afterSave`, afterSave),
+    showNew: operation(`MASTER.${name}.showNew`, showNew),
   };
 }
 
@@ -211,14 +216,15 @@ export const masterForm = operation('masterForm', (name: string, id?: string): v
   const stored = recordsOf(kind).find((record) => record.id === id);
   if (id && !stored) return;
   const used = !!stored && kind.inUse(stored.id);
+  const proposed = stored ? undefined : kind.newCode();
   const button = (action: string, classes: string, label: string): Html =>
     html`<button class="btn ${classes}" data-a="${action}" data-k="${name}" data-id="${stored?.id}">${label}</button>`;
   openModal({
     title: (stored ? L('تعديل ', 'Edit ') : L('إضافة ', 'New ')) + L(...kind.one),
     cls: kind.wide ? 'mid' : '',
     body: html`
-      <div id="masterform" data-k="${name}" data-id="${stored?.id}">
-        ${fieldsHTML(kind.fields(), (stored ?? { code: kind.newCode(), ...kind.defaults() }) as Shown)}
+      <div id="masterform" data-k="${name}" data-id="${stored?.id}" data-proposed="${proposed}">
+        ${fieldsHTML(kind.fields(), (stored ?? { code: proposed, ...kind.defaults() }) as Shown)}
       </div>
       ${stored && kind.panel?.(stored)}
       ${
@@ -242,9 +248,13 @@ export const masterForm = operation('masterForm', (name: string, id?: string): v
   });
 });
 
-/** Updates the record with the id, or creates one without an id. */
-export function saveMaster(name: string, id: string, entered: Record<string, unknown>): MasterRecord {
+/**
+ * Updates the record with the id, or creates one without an id. When its code is the proposed one and another user has
+ * taken that meanwhile, the new record gets the next.
+ */
+export function saveMaster(name: string, id: string, entered: Record<string, unknown>, proposed?: string): MasterRecord {
   const kind = kindOf(name);
+  if (!id && proposed && entered['code'] === proposed) entered['code'] = kind.newCode();
   const list = recordsOf(kind);
   const stored = list.find((record) => record.id === id);
   if (id && !stored) gone();
@@ -302,8 +312,14 @@ export function install(): void {
   ACT.add(ofMaster('create'), {
     mnew: (element) => masterForm(named(element)[0]),
     msave(element) {
-      const [kind, id] = named(element);
-      finish(() => saveMaster(kind, id, readFields(kindOf(kind).fields())), L('تم الحفظ', 'Saved'));
+      const [name, id] = named(element);
+      const kind = kindOf(name);
+      const proposed = document.getElementById('masterform')?.dataset['proposed'];
+      const record = guard(() => saveMaster(name, id, readFields(kind.fields()), proposed), L('تم الحفظ', 'Saved'));
+      if (!record) return;
+      closeModal();
+      if (id) refresh();
+      else kind.showNew(record);
     },
   });
   ACT.add(ofMaster('view'), {
