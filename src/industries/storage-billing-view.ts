@@ -14,7 +14,7 @@ import { ACT, type ViewResult } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import type { Temperature } from './storage.rules.ts';
 import { issueAllBills, isUnbilled, type StorageCharge, wCharges, wIssueBill, wRates } from './storage-billing.ts';
-import { clientName, figureOrDash, pair } from './storage-cells.ts';
+import { clientName, figureOrDash, inAndOut } from './storage-cells.ts';
 
 /** The screen on which the clients are billed for a month. */
 
@@ -57,7 +57,7 @@ export function storageBilling(): ViewResult {
           { h: L('منصة/يوم مبرد', 'Chilled pallet-days'), ...chilled },
           { h: L('منصة/يوم مجمد', 'Frozen pallet-days'), ...frozen },
           { h: L('منصة/يوم جاف', 'Ambient pallet-days'), ...ambient },
-          { h: L('دخول / خروج', 'In / out'), n: true, f: ({ inP, outP }) => pair(fmtQ(inP), fmtQ(outP)) },
+          { h: L('دخول / خروج', 'In / out'), n: true, f: ({ inP, outP }) => inAndOut(fmtQ(inP), fmtQ(outP)) },
           { h: L('المبلغ قبل الضريبة', 'Amount excl. VAT'), n: true, f: ({ total }) => M(total) },
           { h: L('الفاتورة', 'Invoice'), c: true, f: invoiceCell },
         ],

@@ -30,8 +30,9 @@ export const lotCell = (lot: string): Html => (lot ? html`<span class="num">${lo
 /** Pallets, or a dash for none. */
 export const figureOrDash = (value: number): Html => (value ? Q(value) : D(''));
 
-/** Two figures of one kind: received and dispatched, or taken and available. */
-export const pair = (one: string, other: string): Html => html`<span class="num">${one} / ${other}</span>`;
+/** Figures for received and dispatched goods, in the reading direction like their heading. */
+export const inAndOut = (received: string, dispatched: string): Html =>
+  html`<span class="num">${received}</span> / <span class="num">${dispatched}</span>`;
 
 /** The vehicle and who drove it. */
 export const vehicle = ({ plate, driver }: Readonly<StorageDoc>): string => [plate, driver].filter(Boolean).join(' · ');

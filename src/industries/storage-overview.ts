@@ -10,7 +10,7 @@ import type { ViewResult } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import { expiringBy, type Occupancy, occupancy, palletsIn, type StorageBalance, wSku, wStock, wTemp } from './custody.ts';
 import { isUnbilled, wCharges } from './storage-billing.ts';
-import { clientName, lotCell, pair, skuQty, storageDocName, wTempTag } from './storage-cells.ts';
+import { clientName, lotCell, skuQty, storageDocName, wTempTag } from './storage-cells.ts';
 import { latestFirst, wDocTable } from './storage-lists.ts';
 
 /** The first screen of the warehouse: how full it is, what expires, what is to be invoiced. */
@@ -70,7 +70,11 @@ const zoneTable = ({ zones }: Occupancy): Html =>
   tbl(
     [
       { h: L('المنطقة', 'Zone'), f: ({ zone }) => html`<b>${nm(zone)}</b> ${wTempTag(zone.temp)}` },
-      { h: L('المنصات', 'Pallets'), n: true, f: ({ zone, pallets }) => pair(fmtQ(pallets), fmtQ(zone.cap)) },
+      {
+        h: L('المنصات', 'Pallets'),
+        n: true,
+        f: ({ zone, pallets }) => html`<span class="num">${fmtQ(pallets)} / ${fmtQ(zone.cap)}</span>`,
+      },
       { h: L('الإشغال', 'Occupancy'), f: ({ percent }) => occupancyBar(percent) },
     ],
     zones,

@@ -13,7 +13,7 @@ import { wClients } from './custody.ts';
 import { TEMPS } from './ind.rules.ts';
 import type { StorageSettings, Temperature } from './storage.rules.ts';
 import { dropStorageRates, saveStorageRates, wRates } from './storage-billing.ts';
-import { clientName, pair } from './storage-cells.ts';
+import { clientName, inAndOut } from './storage-cells.ts';
 
 /** The prices of storage: the company's own, and those of single clients. */
 
@@ -70,7 +70,7 @@ export function ratesTab(): Html {
           { h: L('مبرد', 'Chilled'), n: true, f: ({ rates }) => M(rates.chilled) },
           { h: L('مجمد', 'Frozen'), n: true, f: ({ rates }) => M(rates.frozen) },
           { h: L('جاف', 'Ambient'), n: true, f: ({ rates }) => M(rates.ambient) },
-          { h: L('دخول / خروج', 'In / out'), n: true, f: ({ handIn, handOut }) => pair(fmt(handIn), fmt(handOut)) },
+          { h: L('دخول / خروج', 'In / out'), n: true, f: ({ handIn, handOut }) => inAndOut(fmt(handIn), fmt(handOut)) },
           { h: L('حد أدنى', 'Minimum'), n: true, f: ({ min }) => M(min) },
           {
             h: '',
