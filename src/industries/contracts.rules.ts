@@ -1,11 +1,11 @@
-import { addBookRule } from '../ledger/book-rules.ts';
-import { addSum, joined } from '../ledger/books.ts';
+import { joined } from '../ledger/books.ts';
 import { COLLECTIONS } from '../ledger/collections.ts';
 import { addDays, addMonths } from '../ledger/dates.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { r2 } from '../ledger/money.ts';
 import type { Sale, SaleLine } from '../ledger/records.ts';
 import { ACCOUNTS_IN, NAMED } from '../ledger/references.ts';
+import { addUnique } from '../ledger/unique-keys.ts';
 
 /** Service contracts: when they are billed, for which days, and what they bring in. */
 
@@ -148,13 +148,11 @@ export const monthlyRevenue = (contracts: readonly Contract[]): number =>
 const periodOf = ({ kind, contract, period }: Readonly<Sale>): string[] =>
   kind === 'inv' && contract && period ? [joined(contract, period)] : [];
 
-addSum('contract periods', { sales: (sale) => periodOf(sale).map((period) => [period, 1]) });
-
-/** Two people who bill a contract at once make one invoice for each period. */
-addBookRule('contract period', {
-  touches: { sales: periodOf },
-  check(period, books) {
-    const by = books.sum('contract periods', period) - 1;
-    return by > 0 ? { ar: 'سبقت فوترة هذه الفترة من العقد', en: 'This period of the contract is already billed', by } : undefined;
-  },
-});
+// Two people who bill a contract at once make one invoice for each period.
+addUnique(
+  'contract period',
+  'sales',
+  periodOf,
+  'سبقت فوترة هذه الفترة من العقد',
+  'This period of the contract is already billed',
+);

@@ -2,6 +2,7 @@ import { addBookRule } from '../ledger/book-rules.ts';
 import { addSum, type Books, joined, parted } from '../ledger/books.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { fmtQ, halfUnit, SAME_QTY } from '../ledger/money.ts';
+import { addUnique } from '../ledger/unique-keys.ts';
 import type { StorageBill, StorageDoc, StorageDocLine } from './storage-records.rules.ts';
 import './storage-records.rules.ts';
 
@@ -92,22 +93,17 @@ addBookRule('storage turn', {
   },
 });
 
-addSum('client item codes', {
-  *wmsSkus({ ct, code, barcode }) {
-    yield [joined('code', ct, code), 1];
-    if (barcode) yield [joined('barcode', barcode), 1];
-  },
-});
-
-addBookRule('client item', {
-  touches: {
-    wmsSkus: ({ ct, code, barcode }) => [joined('code', ct, code), ...(barcode ? [joined('barcode', barcode)] : [])],
-  },
-  check(key, books) {
-    const by = books.sum('client item codes', key);
-    if (by <= 1) return undefined;
-    return parted(key)[0] === 'barcode'
-      ? { ar: 'الباركود مستخدم لصنف آخر', en: 'The barcode is used by another item', by }
-      : { ar: 'الرمز مستخدم لهذا العميل', en: 'Code already used for this client', by };
-  },
-});
+addUnique(
+  'client item code',
+  'wmsSkus',
+  ({ ct, code }) => [joined(ct, code)],
+  'الرمز مستخدم لهذا العميل',
+  'Code already used for this client',
+);
+addUnique(
+  'client item barcode',
+  'wmsSkus',
+  ({ barcode }) => (barcode ? [barcode] : []),
+  'الباركود مستخدم لصنف آخر',
+  'The barcode is used by another item',
+);
