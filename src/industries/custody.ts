@@ -6,7 +6,7 @@ import type { Contact } from '../ledger/records.ts';
 import { balanceKey } from './custody.rules.ts';
 import * as IND from './ind.rules.ts';
 import type { ByTemperature, StorageZone, Temperature } from './storage.rules.ts';
-import type { StorageDoc, StorageSku } from './storage-records.rules.ts';
+import type { StorageDoc, StorageSku, StoredGoods } from './storage-records.rules.ts';
 
 /** What the company stores for its clients. Everything is computed from the posted receipts and dispatches. */
 
@@ -69,13 +69,7 @@ export function wMoves({ ct, from = '', to }: MoveFilter = {}, documents: readon
     });
 }
 
-export interface StorageBalance {
-  ct: string;
-  sku: string;
-  lot: string;
-  exp: string;
-  zone: string;
-  qty: number;
+export interface StorageBalance extends StoredGoods {
   pal: number;
   /** The date of the earliest document that moved it. */
   first: string;

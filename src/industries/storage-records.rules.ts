@@ -43,6 +43,16 @@ export interface StorageDocLine {
   exp: string;
 }
 
+/** Goods of a client in a zone: one item of one lot and expiry date. */
+export interface StoredGoods {
+  ct: string;
+  sku: string;
+  lot: string;
+  exp: string;
+  zone: string;
+  qty: number;
+}
+
 /** A receipt of client goods into a zone, or a dispatch out of it. */
 export interface StorageDoc {
   id: string;

@@ -1,27 +1,20 @@
-import type { StorageDoc, StorageDocLine } from '../industries/storage-records.rules.ts';
+import { balanceKey } from '../industries/custody.rules.ts';
+import type { StorageDoc, StorageDocLine, StoredGoods } from '../industries/storage-records.rules.ts';
 import { COLLECTIONS } from '../ledger/collections.ts';
 import { r4 } from '../ledger/money.ts';
-import '../industries/storage-records.rules.ts';
 
 /**
  * The pallets of clients' goods, each with a label of its own. They are kept beside the balances, which are
  * computed from the lines of the documents alone.
  */
 
-export interface Pallet {
+/** A pallet leaves as a whole, so its quantity never changes. */
+export interface Pallet extends StoredGoods {
   id: string;
   /** The number on its label: that of the receipt, "-" and a sequence. */
   lpn: string;
   /** The receipt that brought it. */
   doc: string;
-  /** The client. */
-  ct: string;
-  sku: string;
-  lot: string;
-  exp: string;
-  zone: string;
-  /** Never changes: a pallet leaves as a whole. */
-  qty: number;
   /** In store, dispatched, or its receipt was cancelled. */
   status: 'in' | 'out' | 'void';
   inDate: string;
@@ -68,7 +61,6 @@ export function palletQuantities({ qty, pallets }: Pick<StorageDocLine, 'qty' | 
 /** Whether a pallet holds what a line of a document names. */
 export const isOnLine = (
   pallet: Readonly<Pallet>,
-  { ct, zone }: Pick<StorageDoc, 'ct' | 'zone'>,
-  { sku, lot, exp }: Pick<StorageDocLine, 'sku' | 'lot' | 'exp'>,
-): boolean =>
-  pallet.ct === ct && pallet.zone === zone && pallet.sku === sku && pallet.lot === (lot || '') && pallet.exp === (exp || '');
+  document: Pick<StorageDoc, 'ct' | 'zone'>,
+  line: Pick<StorageDocLine, 'sku' | 'lot' | 'exp'>,
+): boolean => balanceKey(pallet, pallet) === balanceKey(document, line);
