@@ -1,8 +1,7 @@
 import { SRC } from '../documents/entry-source.ts';
 import { IC } from '../shell/icons.ts';
+import { xGroup } from '../shell/module-kit.ts';
 import { type NavItem, VIEWS } from '../shell/registries.ts';
-import { addRoute, NAV } from '../shell/routes.ts';
-import { ROUTE_PERM } from '../tenancy/rights.ts';
 import { clubDesk, install as desk } from './club-desk.ts';
 import { install as memberForm } from './club-member-form.ts';
 import { memberList } from './club-member-list.ts';
@@ -30,16 +29,7 @@ export function install(): void {
     door: 'M6 20.5V5a1.5 1.5 0 0 1 1.5-1.5h9A1.5 1.5 0 0 1 18 5v15.5M3.5 20.5h17M14.5 12h.01',
   });
   SRC['club'] = { ar: 'اشتراكات', en: 'Memberships' };
-  NAV.splice(NAV.findIndex(({ k }) => k === 'sales') + 1, 0, {
-    g: ['النادي والعضويات', 'Club & members'],
-    k: 'club',
-    ic: 'dumbbell',
-    items: [],
-  });
-  for (const screen of SCREENS) {
-    addRoute('club', screen);
-    ROUTE_PERM[screen[0]] = 'sales.view';
-  }
+  xGroup('sales', { g: ['النادي والعضويات', 'Club & members'], k: 'club', ic: 'dumbbell' }, SCREENS, 'sales.view');
   VIEWS.add({
     clubdash: clubOverview,
     clubdesk: clubDesk,

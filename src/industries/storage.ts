@@ -1,7 +1,6 @@
 import { IC } from '../shell/icons.ts';
+import { xGroup } from '../shell/module-kit.ts';
 import { type NavItem, VIEWS } from '../shell/registries.ts';
-import { addRoute, NAV } from '../shell/routes.ts';
-import { ROUTE_PERM } from '../tenancy/rights.ts';
 import './custody.rules.ts';
 import { install as billing, storageBilling } from './storage-billing-view.ts';
 import { install as editor } from './storage-editor.ts';
@@ -29,16 +28,7 @@ export function install(): void {
     snow: 'M12 3v18M4.2 7.5l15.6 9M19.8 7.5l-15.6 9M9.5 4.5 12 7l2.5-2.5M9.5 19.5 12 17l2.5 2.5',
     pallet: 'M5.5 5h13v11h-13zM10 5v4h4V5M3.5 16h17M3.5 20.5h17M5.5 16v4.5M12 16v4.5M18.5 16v4.5',
   });
-  NAV.splice(NAV.findIndex(({ k }) => k === 'inv') + 1, 0, {
-    g: ['التخزين لصالح الغير', 'Third-party storage'],
-    k: 'wms',
-    ic: 'pallet',
-    items: [],
-  });
-  for (const screen of SCREENS) {
-    addRoute('wms', screen);
-    ROUTE_PERM[screen[0]] = 'inv.view';
-  }
+  xGroup('inv', { g: ['التخزين لصالح الغير', 'Third-party storage'], k: 'wms', ic: 'pallet' }, SCREENS, 'inv.view');
   VIEWS.add({
     wmsdash: storageOverview,
     wmsin: () => wDocList('in'),

@@ -7,7 +7,7 @@ import { ROUTE_PERM } from '../tenancy/rights.ts';
 import { closeButton } from './dialog.ts';
 import { inCell } from './fields.ts';
 import { ico } from './icons.ts';
-import { ACT, type Field, type NavItem } from './registries.ts';
+import { ACT, type Field, type NavGroup, type NavItem } from './registries.ts';
 import { addRoute, NAV } from './routes.ts';
 
 /** What the screens of most modules are built from. Figures at the head of a screen: `kpis` in `cells.ts`. */
@@ -17,6 +17,17 @@ export function xNav(group: string, after: string, item: NavItem, right = ''): v
   if (!NAV.some(({ k }) => k === group)) return;
   addRoute(group, item, after || undefined);
   if (right) ROUTE_PERM[item[0]] = right;
+}
+
+/** Adds a group to the menu, after another one, with its screens and the right that they need. */
+export function xGroup(
+  after: string,
+  group: Required<Omit<NavGroup, 'items'>>,
+  screens: readonly NavItem[],
+  right: string,
+): void {
+  NAV.splice(NAV.findIndex(({ k }) => k === after) + 1, 0, { ...group, items: [] });
+  for (const screen of screens) xNav(group.k, '', screen, right);
 }
 
 /** The footer of an editor: Save, which runs the action, and Cancel. */
