@@ -26,6 +26,7 @@ import { install as tags } from './asset-tags.ts';
 import { bcLocations } from './printed-codes.ts';
 import { scanHook } from './scan-dispatch.ts';
 import { enterCode, scanField } from './scan-field.ts';
+import './counting.css';
 
 /** The screens of asset audits: the list, and the audit in which assets are scanned. */
 
@@ -150,18 +151,19 @@ function auditView(): ViewResult {
   const posted = depMap();
   const bookValue = (asset: Readonly<FixedAsset>): number => nbv(asset, undefined, posted);
   const isOpen = audit.status === 'open';
+  const body = html`
+    <p class="cstate">
+      <b class="num">${audit.no}</b>
+      <b>${ownOrder(scopeOf(audit))}</b>
+      ${stateOf(audit)}
+      ${audit.note && html`<small>${ownOrder(audit.note)}</small>`}
+    </p>
+    ${isOpen && scanBar()}
+    ${figures(result, bookValue)}
+    ${resultTable(result, bookValue)}
+  `;
   return {
-    body: html`
-      <p class="cstate">
-        <b class="num">${audit.no}</b>
-        <b>${ownOrder(scopeOf(audit))}</b>
-        ${stateOf(audit)}
-        ${audit.note && html`<small>${ownOrder(audit.note)}</small>`}
-      </p>
-      ${isOpen && scanBar()}
-      ${figures(result, bookValue)}
-      ${resultTable(result, bookValue)}
-    `,
+    body: isOpen ? html`<div class="scans">${body}</div>` : body,
     acts: html`
       <button class="btn ghost wideonly" data-a="go" data-r="asset-audit"><span class="lbl">${L('الجلسات', 'Audits')}</span></button>
       ${printBtns('aaudit', audit.id) ?? NONE}
