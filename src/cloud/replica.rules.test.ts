@@ -5,7 +5,7 @@ import { type Answer, createReplica } from './replica.rules.ts';
 import { difference, EMPTY, follow, snapshotOf, textOf } from './snapshots.rules.ts';
 
 type Doc = Record<string, unknown> &
-  Record<'accounts' | 'contacts' | 'sales' | 'entries' | 'vouchers' | 'audit', Record<string, unknown>[]>;
+  Record<'accounts' | 'contacts' | 'sales' | 'stockDocs' | 'entries' | 'vouchers' | 'audit', Record<string, unknown>[]>;
 type Change = (d: Doc) => unknown;
 
 const START: Doc = {
@@ -17,6 +17,7 @@ const START: Doc = {
     { id: 'c2', code: 'C-002', phone: '2' },
   ],
   sales: [{ id: 's1', no: '', ct: 'c1', status: 'draft', lines: [{ price: 5 }] }],
+  stockDocs: [{ id: 'grn', status: 'posted', lines: [{ qty: 5 }] }],
   entries: [],
   vouchers: [],
   seq: { inv: 4 },
@@ -32,7 +33,7 @@ const issue =
     d['seq'] = { inv: Number(no.slice(-1)) };
   };
 const set =
-  (list: 'contacts' | 'sales', id: string, fields: object): Change =>
+  (list: 'contacts' | 'sales' | 'stockDocs', id: string, fields: object): Change =>
   (d) =>
     Object.assign(d[list].find((record) => record['id'] === id) ?? {}, fields);
 
@@ -95,6 +96,20 @@ test.each<[what: string, mine: Change, theirs: Change, lost: string[], result: o
     set('contacts', 'c1', { phone: '8' }),
     ['c1'],
     { contacts: [{ phone: '8' }, {}] },
+  ],
+  [
+    'a signature joins the verification of the same receipt',
+    set('stockDocs', 'grn', { handover: { name: 'Salim' } }),
+    set('stockDocs', 'grn', { verify: { ok: true } }),
+    [],
+    { stockDocs: [{ status: 'posted', handover: { name: 'Salim' }, verify: { ok: true } }] },
+  ],
+  [
+    'of two signatures on one receipt the first stays',
+    set('stockDocs', 'grn', { handover: { name: 'Salim' } }),
+    set('stockDocs', 'grn', { handover: { name: 'Omar' } }),
+    ['grn'],
+    { stockDocs: [{ handover: { name: 'Omar' } }] },
   ],
   [
     'a draft that was changed is not issued as it was',

@@ -1,5 +1,6 @@
 import { listOf } from '../kernel/state.ts';
 import { booksOf } from '../ledger/books.ts';
+import { collectionOf } from '../ledger/collections.ts';
 import type { CompanyData } from '../ledger/records.ts';
 import { type Changeset, changesetsBetween, type RecordChange, rebase, recordKey } from './changesets.rules.ts';
 import type { RefusedRecord } from './contract.ts';
@@ -44,6 +45,13 @@ export interface Taken {
 
 /** Whether the record can be posted or approved: then the whole of it is decided on, and its fields are not merged. */
 const hasState = ({ is = {} }: RecordChange): boolean => 'status' in is || 'st' in is;
+
+/** Whether a change writes only fields that a posted record gets later. */
+function isLater({ list, was, is }: RecordChange): boolean {
+  const later = collectionOf(list)?.later;
+  if (!later || !was || !is) return false;
+  return Object.keys({ ...was, ...is }).every((name) => later.includes(name) || cjs(is[name]) === cjs(was[name]));
+}
 
 /**
  * One company's document as the server has it (the base) and as the page has it, with the changesets that lie
@@ -133,7 +141,7 @@ export function createReplica() {
         settled,
         lost,
         renum,
-        merges: (change) => own.has(recordKey(change)) || !hasState(change),
+        merges: (change) => own.has(recordKey(change)) || !hasState(change) || isLater(change),
       };
       return rebaseOnAnswer();
     },

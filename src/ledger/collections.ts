@@ -38,6 +38,11 @@ export interface Collection {
   posts?: readonly string[];
   /** The fields that hold the ids of these entries; `je` by default. */
   entries?: readonly string[];
+  /**
+   * Fields that a posted record gets later and that say nothing about the rest of it, such as a signature. Such a
+   * change is merged when others have changed the record at the same time.
+   */
+  later?: readonly string[];
   /** What the record posts. The operation posts these lines, and the server compares them with the uploaded entry. */
   entryLines?: (record: never, books: Books) => DocumentEntry[];
 }
@@ -92,6 +97,7 @@ export const COLLECTIONS: Collection[] = [
     numbered: 'no',
     modules: ['inv', 'sales', 'purch'],
     posts: ['stock'],
+    later: ['verify', 'handover'],
     entryLines: posting(stockLines),
   },
   { name: 'moves', key: 'id', modules: ['inv'] },
