@@ -46,8 +46,7 @@ const memosOf = (templates: readonly Template[], most: number): string =>
 const dueBand = (due: readonly Template[]): Html => html`
   <div class="warn row">
     <span>
-      <b>${L(`${due.length} قوالب لها قيود مستحقة`, `${due.length} templates have entries due`)}</b>
-      ${memosOf(due, 4)}
+      <b>${L(`${due.length} قوالب لها قيود مستحقة`, `${due.length} templates have entries due`)}</b> ${memosOf(due, 4)}
     </span>
     <button class="btn sm" data-a="rcrrun">${L('إنشاء القيود المستحقة', 'Create due entries')}</button>
   </div>
@@ -87,7 +86,7 @@ function recurringView(): ViewResult {
           {
             h: L('المنفذ', 'Done'),
             n: true,
-            f: ({ done, count }) => html`<span class="num">${done}${count && ` / ${count}`}</span>`,
+            f: ({ done, count }) => html`<span class="num">${done}${!!count && ` / ${count}`}</span>`,
           },
           { h: L('الحالة', 'Status'), f: (template) => stateCell(template, today) },
         ],
