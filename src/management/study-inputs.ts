@@ -166,8 +166,8 @@ export function fsInputs(study: Readonly<FeasibilityStudy>): Html {
           ${field('lt', L('مدة السداد (سنوات)', 'Term (years)'))}
           ${field('lg', L('فترة سماح (سنوات، فائدة فقط)', 'Grace (years, interest only)'))}
           ${fld(
-            L('نسبة الضريبة على الربح %', 'Tax on profit %'),
-            html`${fsIn('tax', study.tax)}${taxEn && html`<span class="hint">${L(taxAr, taxEn)}</span>`}`,
+            html`${L('نسبة الضريبة على الربح %', 'Tax on profit %')}${taxEn && html`<br>${L(taxAr, taxEn)}`}`,
+            fsIn('tax', study.tax),
           )}
           ${fld(L('طريقة معدل الخصم', 'Discount rate method'), rateMethod(study), 'span2')}
           ${
@@ -192,5 +192,5 @@ const rateMethod = ({ rmode }: Readonly<FeasibilityStudy>): Html =>
       ['wacc', L('متوسط تكلفة التمويل المرجح (WACC)', 'Weighted average cost of capital (WACC)')],
     ],
     rmode,
-    { on: 'fs:rmode' },
+    { on: 'fs:rmode', ro: !can('gl.create') },
   );
