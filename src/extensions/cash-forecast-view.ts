@@ -65,7 +65,7 @@ function chart({ W }: CashForecast): Html {
     L('المقبوضات والمدفوعات والرصيد', 'Receipts, payments and balance'),
     [...series.map(({ name, color }) => lg(name, color)), lg(balance.name, balance.color, true)],
     comboChart(W.map(dayMonth), series, balance, { w: 1100, h: 300 }),
-    'span2',
+    'span3',
   );
 }
 
@@ -140,7 +140,7 @@ function forecastView(): ViewResult {
     body: html`
       ${figures(forecast)}
       <div class="charts">${chart(forecast)}</div>
-      <section class="panel forecast">
+      <section class="panel forecast pinned">
         <header class="ph">
           <h2>${L('التوقع أسبوعاً بأسبوع', 'Week-by-week forecast')}</h2>
           <small>
@@ -161,7 +161,7 @@ function forecastView(): ViewResult {
               'Loan instalments, capital, annual rent, an asset purchase...',
             )}
           </small>
-          ${newButton('cfitem', L('بند', 'Item'))}
+          <span class="end">${newButton('cfitem', L('بند', 'Item'))}</span>
         </header>
         ${itemTable()}
       </section>

@@ -121,7 +121,7 @@ function sheet(): ViewResult {
         ${hours()}
       </div>
       ${isPosted && postedNote()}
-      <div class="attendance">
+      <div class="attendance pinned">
         ${tbl(columns, people, { grid: true, rowCls: () => 'ctl', emptyT: L('لا يوجد موظفون في هذا الشهر', 'No employees in this month') })}
       </div>
       <p class="hint">

@@ -34,7 +34,7 @@ const running = (values: readonly number[]): number[] => {
 };
 
 const statement = (title: string, headings: readonly string[], rows: readonly StatementRow[]): Html => html`
-  <section class="panel">
+  <section class="panel pinned">
     <header class="ph">
       <h2>${title}</h2>
     </header>
@@ -113,7 +113,7 @@ export function statementTables(study: Readonly<FeasibilityStudy>, figures: Stud
 
 function chart(title: string, headings: readonly string[], bars: readonly ChartSeries[], line: ChartSeries): Html {
   const legend = [...bars.map(({ name, color }) => lg(name, color)), lg(line.name, line.color, true)];
-  return chCard(title, legend, comboChart(headings, bars, line, { w: 1100, h: 300 }), 'span2');
+  return chCard(title, legend, comboChart(headings, bars, line, { w: 1100, h: 300 }), 'span3');
 }
 
 export function fsStatements(study: Readonly<FeasibilityStudy>): Html {
