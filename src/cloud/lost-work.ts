@@ -46,9 +46,9 @@ function amountOf(list: string, record: AnyRecord): number | undefined {
 function describe({ list, was, is }: RecordChange, { contacts, employees }: CompanyData): Html {
   const record = (is ?? was ?? {}) as AnyRecord &
     Named &
-    Record<'no' | 'code' | 'ct' | 'emp' | 'memo' | 'desc' | 'period', string>;
+    Record<'no' | 'code' | 'ct' | 'emp' | 'memo' | 'desc' | 'period' | 'name', string>;
   const party = [...contacts, ...employees].find(({ id }) => id === record.ct || id === record.emp);
-  const name = nm(record) || nm(party) || record.memo || record.desc || record.period;
+  const name = nm(record) || nm(party) || record.memo || record.desc || record.period || record.name;
   const amount = amountOf(list, record);
   const parts: Piece[] = [record.no || record.code, name, amount !== undefined && M(amount)].filter(Boolean);
   return html.join(parts, ' · ');

@@ -14,7 +14,7 @@ import { showWaiting, toast } from '../shell/messages.ts';
 import { OPT } from '../shell/options.ts';
 import { ACT, idOf, ON } from '../shell/registries.ts';
 import { inSlices } from '../shell/slices.ts';
-import { tbl } from '../shell/tables.ts';
+import { fitTables, tbl } from '../shell/tables.ts';
 import { aiCanUse, aiStatus } from './ai.ts';
 import type { StatementLineDraft } from './bank.rules.ts';
 import { signedAmount } from './bank-cells.ts';
@@ -283,6 +283,7 @@ function bPreview({ acc, parsed }: BankImportState): void {
       `
       : NONE,
   );
+  fitTables();
 }
 
 async function runImport(button: HTMLElement): Promise<void> {

@@ -11,7 +11,7 @@ import { refresh } from '../shell/frame.ts';
 import { guard } from '../shell/guard.ts';
 import { OPT } from '../shell/options.ts';
 import { ACT, idOf, ON } from '../shell/registries.ts';
-import { seg, tbl } from '../shell/tables.ts';
+import { fitTables, seg, tbl } from '../shell/tables.ts';
 import type { BankLine } from './bank.rules.ts';
 import type { BankBookItem } from './bank-book.ts';
 import { signedAmount } from './bank-cells.ts';
@@ -21,6 +21,7 @@ import { type BankRouteDraft, candidatesFor, documentsFor, draftOf, routingOf } 
 import { saveRule } from './bank-rules.ts';
 import { bRunSuggest } from './bank-run-suggest.ts';
 import { numberOf } from './bank-suggestion.ts';
+import { withFigures } from './figures-in-text.ts';
 
 /** The dialog in which a user chooses how a bank line enters the books. */
 
@@ -149,6 +150,7 @@ function bEditRender(): void {
   const line = openLine();
   redraw('be_route', routeFields(line, draft), true);
   redraw('be_ruled', draft.mode === 'match' ? NONE : ruleFields(line));
+  fitTables();
 }
 
 /** Opens the dialog. After the answer to a question it offers to save a rule. */
@@ -159,7 +161,7 @@ export function bEdit(line: Readonly<BankLine>, isAnswer = false): void {
     title: L('توجيه حركة بنكية', 'Route a bank line'),
     body: html`
       ${strip(line)}
-      ${!isAnswer && line.sug?.why && html`<p class="note">${line.sug.why}</p>`}
+      ${!isAnswer && line.sug?.why && html`<p class="note" dir="auto">${withFigures(line.sug.why)}</p>`}
       <div class="dx" id="be_route">${routeFields(line, draft)}</div>
       <div class="dx" id="be_ruled">${draft.mode !== 'match' && ruleFields(line, isAnswer)}</div>
     `,

@@ -83,7 +83,7 @@ export function sugText({ sug }: Readonly<BankLine>): Html {
   return html`
     <div class="sug">
       <div>${kindName(sug.kind)} · ${target(sug)}</div>
-      <div>${source(sug)}${sug.why && html`<small>${withFigures(sug.why)}</small>`}</div>
+      <div>${source(sug)}${sug.why && html`<small dir="auto">${withFigures(sug.why)}</small>`}</div>
     </div>
   `;
 }
