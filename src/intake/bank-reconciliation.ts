@@ -38,7 +38,8 @@ const isUndone = ({ reversedBy, reversalOf }: Readonly<JournalEntry>, asOf: stri
 /** The reconciliation at a date; without one, at the date of the last statement line. */
 export function bRecData(account: string, date = ''): BankReconciliation {
   const all = linesOf(account);
-  const lines = all.filter((line) => line.status !== 'ignored' && (!date || line.date <= date));
+  const counted = all.filter((line) => line.status !== 'ignored');
+  const lines = counted.filter((line) => !date || line.date <= date);
   const asOf = date || lines.at(-1)?.date || todayISO();
   const start = all[0]?.date ?? asOf;
   const stBal = lastBalance(lines)?.bal ?? null;
@@ -47,10 +48,13 @@ export function bRecData(account: string, date = ''): BankReconciliation {
   const unposted = lines.filter((line) => !isPosted(line));
   // Statement lines after this date have not cleared anything yet.
   const cleared = bLinked(lines);
-  // A transfer that was posted from the statement of another account is expected here only while its line waits, too.
+  // A transfer that was posted from the statement of another account counts as cleared, unless a line of this account stands
+  // for it or could do so: that line decides.
   const transfers = new Set(S.bankLines.map(({ how, date }) => (how?.t === 'voucher' && date <= asOf ? how.je : undefined)));
-  const isCleared = ({ entry, amt }: BankBookItem): boolean =>
-    cleared.has(amountKey(account, entry.id, amt)) || (transfers.has(entry.id) && !unposted.some((line) => r2(line.amt) === amt));
+  const hasLine = ({ entry, amt }: BankBookItem): boolean =>
+    counted.some((line) => r2(line.amt) === amt && (entryOf(line) ?? entry.id) === entry.id);
+  const isCleared = (item: BankBookItem): boolean =>
+    cleared.has(amountKey(account, item.entry.id, item.amt)) || (transfers.has(item.entry.id) && !hasLine(item));
 
   const posted = bookOn(account).filter((item) => item.entry.date <= asOf);
   const book = sum(posted, (item) => item.amt);

@@ -375,6 +375,22 @@ test('a transfer between two accounts explains itself on both, before and after 
   expect([bRecData(CASH).diff, S.vouchers.length]).toEqual([0, 1]);
 });
 
+test('a transfer that arrives some days later is on its way until then', () => {
+  const [out] = imported([{ amt: -100 }]);
+  const [, arrived] = imported(
+    [
+      { amt: 7, bal: 7 },
+      { amt: 100, bal: 107, date: '2026-07-04' },
+    ],
+    CASH,
+  );
+  bPost(route(out, { kind: 'transfer', acc: CASH }));
+  const between = () => bRecData(CASH, '2026-07-02');
+  expect(between()).toMatchObject({ deposits: [{ amt: 100 }], diff: 0 });
+  bPost(route(arrived, { kind: 'match', je: S.vouchers[0]?.je ?? '' }));
+  expect([between().diff, bRecData(CASH)]).toMatchObject([0, { deposits: [], diff: 0 }]);
+});
+
 describe('two users at once', () => {
   /** The rules for bank lines that refuse the second user's work after the first one's. */
   function refusedAfter(first: () => unknown, second: () => unknown): string[] {
