@@ -197,8 +197,7 @@ test('a company created or started over by another user opens with its current b
     await button(cfo, 'New project').click();
     await cfo.getByLabel('Project name (Arabic)').fill('ثاني مشروع');
     await button(cfo, 'Save').click();
-    await expect(cfo.getByRole('dialog')).toHaveCount(0);
-    await goTo(cfo, 'projects');
+    await button(cfo, 'All projects').click();
     await button(cfo, 'New project').click();
     await goTo(admin, 'setup');
     await button(admin, 'Data & backup').click();

@@ -6,8 +6,9 @@ import { pmClamp } from './project-schedule.ts';
 
 /** Schedule performance across, cost performance upwards; one bubble for each project, as large as its budget. */
 
-const [WIDTH, HEIGHT] = [520, 300];
-const PLOT = { left: 84, right: WIDTH - 16, top: 10, bottom: HEIGHT - 58 };
+/** As wide as the other charts, whose text sizes apply. */
+const [WIDTH, HEIGHT] = [640, 380];
+const PLOT = { left: 108, right: WIDTH - 24, top: 10, bottom: HEIGHT - 76 };
 const [LOW, HIGH] = [0.5, 1.5];
 const TICKS = [0.5, 0.75, 1, 1.25, 1.5];
 
@@ -23,13 +24,13 @@ const COLOURS: Record<string, string> = { g: 'var(--pos)', a: 'var(--gold)' };
 
 function bubble({ p, CPI, SPI, BAC, health }: Point, largest: number): Html {
   const colour = COLOURS[health] ?? 'var(--neg)';
-  const radius = 7 + 15 * Math.sqrt((BAC || 1) / largest);
+  const radius = 8.5 + 18.5 * Math.sqrt((BAC || 1) / largest);
   const tip = `${p.code} · ${nm(p)} — CPI ${CPI.toFixed(2)} · SPI ${SPI.toFixed(2)}`;
   return html`
     <circle cx="${x(SPI)}" cy="${y(CPI)}" r="${radius}" fill="${colour}" fill-opacity=".22" stroke="${colour}" stroke-width="1.6">
       <title>${tip}</title>
     </circle>
-    <text class="fig ref" x="${x(SPI)}" y="${y(CPI) + 4}" text-anchor="middle" pointer-events="none">${p.code}</text>
+    <text class="fig ref" x="${x(SPI)}" y="${y(CPI)}" dy=".35em" text-anchor="middle" pointer-events="none">${p.code}</text>
   `;
 }
 
@@ -39,8 +40,8 @@ function grid(): Html[] {
     return html`
       <path d="M${PLOT.left} ${y(tick)}H${PLOT.right}"${line}/>
       <path d="M${x(tick)} ${PLOT.top}V${PLOT.bottom}"${line}/>
-      <text x="${PLOT.left - 8}" y="${y(tick) + 6}" text-anchor="end">${tick}</text>
-      <text x="${x(tick)}" y="${PLOT.bottom + 22}" text-anchor="middle">${tick}</text>
+      <text x="${PLOT.left - 8}" y="${y(tick)}" dy=".35em" text-anchor="end">${tick}</text>
+      <text x="${x(tick)}" y="${PLOT.bottom}" dy="1.2em" text-anchor="middle">${tick}</text>
     `;
   });
 }
@@ -49,7 +50,7 @@ function grid(): Html[] {
 const quadrants = (): Html => html`
   <rect x="${x(1)}" y="${PLOT.top}" width="${x(HIGH) - x(1)}" height="${y(1) - PLOT.top}" fill="var(--pos)" opacity=".07"/>
   <rect x="${PLOT.left}" y="${y(1)}" width="${x(1) - PLOT.left}" height="${PLOT.bottom - y(1)}" fill="var(--neg)" opacity=".07"/>
-  <text x="${PLOT.right - 8}" y="${PLOT.top + 22}" text-anchor="end" style="fill:var(--pos-text)">
+  <text x="${PLOT.right - 8}" y="${PLOT.top}" dy="1.2em" text-anchor="end" style="fill:var(--pos-text)">
     ${L('أسرع وأوفر', 'Ahead, under cost')}
   </text>
   <text x="${PLOT.left + 8}" y="${PLOT.bottom - 9}" text-anchor="start" style="fill:var(--neg-text)">
@@ -69,7 +70,7 @@ export function scatterCS(all: readonly ProjectMetrics[]): Html {
       ${quadrants()}
       ${grid()}
       <text x="${(PLOT.left + PLOT.right) / 2}" y="${HEIGHT - 8}" text-anchor="middle">${across}</text>
-      <text x="20" y="${middle}" text-anchor="middle" transform="rotate(-90 20 ${middle})">${upwards}</text>
+      <text x="24" y="${middle}" text-anchor="middle" transform="rotate(-90 24 ${middle})">${upwards}</text>
       ${points.toSorted((a, b) => b.BAC - a.BAC).map((point) => bubble(point, largest))}
     </svg>
   `;
