@@ -175,10 +175,16 @@ export function rebase(
 
 type Fields = Readonly<Record<string, unknown>>;
 
+/** The fields of a value, or the records of a list by their ids. Other values have no parts. */
+function partsOf(value: unknown): Fields | undefined {
+  if (isRecArr(value)) return Object.fromEntries(value.map((record) => [record.id, record]));
+  return isRecord(value) ? value : undefined;
+}
+
 /**
  * The record with the fields that were changed here and those that others have changed; nothing when they are the same
- * ones. Fields within fields are merged alike: the days of an attendance month belong to different people. Both sides
- * may have begun such a month.
+ * ones. Fields within fields are merged alike: the days of an attendance month and the tasks of a project belong to
+ * different people. Both sides may have begun such a month.
  */
 function mergeFields(was: Fields = {}, is: Fields | undefined, theirs: Fields | undefined): AnyRecord | undefined {
   if (!is || !theirs) return undefined;
@@ -191,9 +197,9 @@ function mergeFields(was: Fields = {}, is: Fields | undefined, theirs: Fields | 
       else delete merged[name];
       continue;
     }
-    const both = isRecord(mine) && isRecord(other) && mergeFields(isRecord(before) ? before : {}, mine, other);
+    const both = mergeFields(partsOf(before), partsOf(mine), partsOf(other));
     if (!both) return undefined;
-    merged[name] = both;
+    merged[name] = Array.isArray(mine) ? Object.values(both) : both;
   }
   return merged as AnyRecord;
 }

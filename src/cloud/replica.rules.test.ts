@@ -5,7 +5,10 @@ import { type Answer, createReplica } from './replica.rules.ts';
 import { difference, EMPTY, follow, snapshotOf, textOf } from './snapshots.rules.ts';
 
 type Doc = Record<string, unknown> &
-  Record<'accounts' | 'contacts' | 'sales' | 'stockDocs' | 'entries' | 'vouchers' | 'audit', Record<string, unknown>[]>;
+  Record<
+    'accounts' | 'contacts' | 'projects' | 'sales' | 'stockDocs' | 'entries' | 'vouchers' | 'audit',
+    Record<string, unknown>[]
+  >;
 type Change = (d: Doc) => unknown;
 
 const START: Doc = {
@@ -16,6 +19,7 @@ const START: Doc = {
     { id: 'c1', code: 'C-001', phone: '1', city: 'Muscat' },
     { id: 'c2', code: 'C-002', phone: '2' },
   ],
+  projects: [{ id: 'p1', code: 'P-001', status: 'active', tasks: [{ id: 't1', prog: 0 }] }],
   sales: [{ id: 's1', no: '', ct: 'c1', status: 'draft', lines: [{ price: 5 }] }],
   stockDocs: [{ id: 'grn', status: 'posted', lines: [{ qty: 5 }] }],
   entries: [],
@@ -33,7 +37,7 @@ const issue =
     d['seq'] = { inv: Number(no.slice(-1)) };
   };
 const set =
-  (list: 'contacts' | 'sales' | 'stockDocs', id: string, fields: object): Change =>
+  (list: 'contacts' | 'projects' | 'sales' | 'stockDocs', id: string, fields: object): Change =>
   (d) =>
     Object.assign(d[list].find((record) => record['id'] === id) ?? {}, fields);
 
@@ -96,6 +100,24 @@ test.each<[what: string, mine: Change, theirs: Change, lost: string[], result: o
     set('contacts', 'c1', { phone: '8' }),
     ['c1'],
     { contacts: [{ phone: '8' }, {}] },
+  ],
+  [
+    'tasks of one project are merged',
+    set('projects', 'p1', { tasks: [{ id: 't1', prog: 50 }, { id: 'mine' }], vo: [{ id: 'v1' }] }),
+    set('projects', 'p1', { tasks: [{ id: 't1', prog: 0 }, { id: 'theirs' }], vo: [{ id: 'v2' }], value: 900 }),
+    [],
+    {
+      projects: [
+        { tasks: [{ id: 't1', prog: 50 }, { id: 'theirs' }, { id: 'mine' }], vo: [{ id: 'v2' }, { id: 'v1' }], value: 900 },
+      ],
+    },
+  ],
+  [
+    'a task that others have deleted is not changed',
+    set('projects', 'p1', { tasks: [{ id: 't1', prog: 50 }] }),
+    set('projects', 'p1', { tasks: [] }),
+    ['p1'],
+    { projects: [{ tasks: [] }] },
   ],
   [
     'a signature joins the verification of the same receipt',

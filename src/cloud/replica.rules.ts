@@ -44,7 +44,12 @@ export interface Taken {
 }
 
 /** Whether the record can be posted or approved: then the whole of it is decided on, and its fields are not merged. */
-const hasState = ({ is = {} }: RecordChange): boolean => 'status' in is || 'st' in is;
+function hasState({ list, is = {} }: RecordChange): boolean {
+  const { numbered, posts } = collectionOf(list) ?? {};
+  // Master data is never posted: the status of a project only says whether it is closed.
+  const isMaster = numbered === 'code' && !posts;
+  return !isMaster && ('status' in is || 'st' in is);
+}
 
 /** Whether a change writes only fields that a posted record gets later. */
 function isLater({ list, was, is }: RecordChange): boolean {
