@@ -36,8 +36,10 @@ test('an invoice message names amounts, dates and the link while it can be paid'
   expect(waInvText(sale)).toBe(text());
   linked(sale);
   expect(waInvText(sale)).toBe(text('Pay online: https://pay.example/x'));
-  linked(sale, 'paid');
-  expect(waInvText(sale)).toBe(text());
+  for (const status of ['paid', 'expired']) {
+    linked(sale, status);
+    expect(waInvText(sale)).toBe(text());
+  }
 });
 
 test('an invoice in another currency is announced in it, and reminded of in the currency of the books', () => {

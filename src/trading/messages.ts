@@ -14,6 +14,7 @@ import { saleBalance } from '../ledger/sales.ts';
 import { cur } from '../shell/cells.ts';
 import { roleOf } from '../tenancy/rights.ts';
 import { type MessageKind, type Reminder, WA_DEF, waFill } from './messages.rules.ts';
+import { isDead } from './payment-links.rules.ts';
 import { dueDate, openInvoices } from './payment-links.ts';
 
 /** The texts of invoice messages and reminders. */
@@ -23,7 +24,7 @@ export const waTpl = (kind: MessageKind): string => S.settings.wa?.[kind] || WA_
 const currencyWord = (): string => (cur() === 'SAR' ? L('ريال', 'SAR') : cur());
 
 /** The address at which the invoice can still be paid. */
-const payAddress = ({ pay }: Readonly<Sale>): string => (pay && pay.status !== 'paid' ? pay.url : '');
+const payAddress = ({ pay }: Readonly<Sale>): string => (pay && pay.status !== 'paid' && !isDead(pay.status) ? pay.url : '');
 
 /** The total in the currency of the invoice, with the word for that currency. */
 function totalOf(invoice: Readonly<Sale>): { total: string; cur: string } {
