@@ -74,10 +74,11 @@ export const inp = (id: string, value: Piece = '', o: FieldOptions = {}): Html =
   >
 `;
 
+/** A field for several lines. A text that it opens with sets the direction, whatever the language of the page. */
 export const area = (id: string, value: Piece = '', o: FieldOptions = {}): Html => html`
   <textarea
     class="in"
-    id="${id}"${attrs({ readonly: o.ro, placeholder: o.ph, 'data-on': o.on, dir: o.ltr && 'ltr' })}${cellName()}
+    id="${id}"${attrs({ readonly: o.ro, placeholder: o.ph, 'data-on': o.on, dir: o.ltr ? 'ltr' : !!value && 'auto' })}${cellName()}
   >
     ${value}
   </textarea>

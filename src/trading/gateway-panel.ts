@@ -43,7 +43,7 @@ function stateOf(config: GatewayConfig | undefined): Html {
   if (!config?.configured) return html`<span class="muted">${L('غير مفعّلة', 'Not connected')}</span>`;
   return html`
     <span>
-      <b class="pos">${L('مفعّلة', 'Connected')}</b> <span class="num">${config.masked}</span>${config.test && ` · ${L('وضع التجربة', 'test mode')}`}
+      <b class="good">${L('مفعّلة', 'Connected')}</b> <span class="num">${config.masked}</span>${config.test && ` · ${L('وضع التجربة', 'test mode')}`}
     </span>
   `;
 }
