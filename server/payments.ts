@@ -6,7 +6,7 @@ import { fail, nm } from '../src/kernel/texts.ts';
 import { sale } from '../src/ledger/lookups.ts';
 import { halfUnit } from '../src/ledger/money.ts';
 import { saleBalance } from '../src/ledger/sales.ts';
-import { type GatewayConfig, isDead, LINK_CURRENCY, type LinkStatus, MOST_LINKS } from '../src/trading/payment-links.rules.ts';
+import { checkCurrency, type GatewayConfig, isDead, type LinkStatus, MOST_LINKS } from '../src/trading/payment-links.rules.ts';
 import { type Endpoint, type Server, SIGNED_IN, text } from './endpoint.ts';
 import { number } from './forms/form.ts';
 import { GATEWAY_LIMIT_MS } from './payment-gateway.ts';
@@ -43,11 +43,7 @@ function checkPayable(id: string, amount: number): string {
 }
 
 function checkIssued(id: string): void {
-  if (S.settings.currency !== LINK_CURRENCY)
-    fail(
-      'روابط الدفع الإلكتروني (ميسر) متاحة للشركات بالريال السعودي فقط',
-      'Online payment links (Moyasar) are available for SAR companies only',
-    );
+  checkCurrency();
   const invoice = sale(id);
   if (invoice?.kind !== 'inv' || invoice.status !== 'issued') noInvoice();
 }

@@ -20,8 +20,8 @@ import { hint } from '../shell/settings.ts';
 import { tbl } from '../shell/tables.ts';
 import { CLOUD_ON } from '../tenancy/server-calls.ts';
 import { qrDataURL } from '../tenancy/two-step.ts';
-import { isDead, isOpenLink, type PaymentLink } from './payment-links.rules.ts';
-import { checkCurrency, payAcc, payCheck, payLink, payStatusT, postPayments, withoutLink } from './payment-links.ts';
+import { checkCurrency, isDead, isOpenLink, type PaymentLink } from './payment-links.rules.ts';
+import { payAcc, payCheck, payLink, payStatusT, postPayments, withoutLink } from './payment-links.ts';
 
 /** Payment links on invoices, and the dialog that posts what customers have paid. */
 

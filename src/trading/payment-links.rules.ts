@@ -1,3 +1,5 @@
+import { S } from '../kernel/state.ts';
+import { fail } from '../kernel/texts.ts';
 import { addBookRule } from '../ledger/book-rules.ts';
 import { addSum, joined, parted } from '../ledger/books.ts';
 import { MANAGED } from '../ledger/collections.ts';
@@ -72,8 +74,14 @@ declare module '../cloud/contract.ts' {
   }
 }
 
-/** The currency in which the gateway takes payments. */
-export const LINK_CURRENCY = 'SAR';
+/** Refuses companies whose currency the gateway doesn't take. */
+export function checkCurrency(): void {
+  if (S.settings.currency !== 'SAR')
+    fail(
+      'روابط الدفع الإلكتروني (ميسر) متاحة للشركات بالريال السعودي فقط',
+      'Online payment links (Moyasar) are available for SAR companies only',
+    );
+}
 
 /** Links that are asked about in one request. */
 export const MOST_LINKS = 500;

@@ -14,17 +14,9 @@ import { postVoucher, type VoucherInput } from '../ledger/vouchers.ts';
 import { saved } from '../shell/guard.ts';
 import { toast } from '../shell/messages.ts';
 import { gate, rejectRequest, request, withdrawRequest } from '../tenancy/approvals.ts';
-import { isDead, isOpenLink, LINK_CURRENCY, type LinkStatus, MOST_LINKS, type PaymentLink } from './payment-links.rules.ts';
+import { isDead, isOpenLink, type LinkStatus, MOST_LINKS, type PaymentLink } from './payment-links.rules.ts';
 
 /** Payment links: made and checked by the server, and what they bring is posted as receipts. */
-
-export function checkCurrency(): void {
-  if (S.settings.currency !== LINK_CURRENCY)
-    fail(
-      'روابط الدفع الإلكتروني (ميسر) متاحة للشركات بالريال السعودي فقط',
-      'Online payment links (Moyasar) are available for SAR companies only',
-    );
-}
 
 /** The answer of the server belongs to the company for which it was asked. */
 function checkStillOpen(company: string): void {

@@ -42,12 +42,12 @@ function linkedCustomers(list: PriceList): Html {
   const offered = S.contacts.filter(({ kind, active }) => kind === 'customer' && active !== false);
   return html`
     <div>
-    <b>${L('العملاء المرتبطون', 'Linked customers')}</b>
-    ${
-      offered.length
-        ? html`<div class="ticks">${offered.map(({ id, pl, ...name }) => chk(`pl_ct_${id}`, !!pl && pl === list.id, nm(name)))}</div>`
-        : html`<p class="muted">${L('لا يوجد عملاء', 'No customers')}</p>`
-    }
+      <b>${L('العملاء المرتبطون', 'Linked customers')}</b>
+      ${
+        offered.length
+          ? html`<div class="ticks">${offered.map(({ id, pl, ...name }) => chk(`pl_ct_${id}`, !!pl && pl === list.id, nm(name)))}</div>`
+          : html`<p class="muted">${L('لا يوجد عملاء', 'No customers')}</p>`
+      }
     </div>
   `;
 }
