@@ -24,7 +24,7 @@ export const countLoss = (): void => {
 };
 
 /** Records that only come along with a document. */
-const ALONG = ['entries', 'moves', 'accounts'];
+const ALONG = ['entries', 'moves', 'accounts', 'wmsPallets'];
 
 /** The documents of a changeset: what was created, deleted or changed its status, before what was merely linked to it. */
 function documentsIn({ records }: Changeset): RecordChange[] {
