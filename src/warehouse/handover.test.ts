@@ -95,7 +95,7 @@ describe('handover', () => {
     expect([received().handover, hvBadges(received()), handoverPF(received())]).toEqual([undefined, undefined, undefined]);
   });
 
-  test('the printed form has the signer, or empty boxes after a verification alone', () => {
+  test('the printed form has the one who signed first, or empty boxes after a verification alone', () => {
     saveVerification(received(), none());
     expect(handoverPF(received())).toMatchObject({
       sig: [
@@ -105,6 +105,7 @@ describe('handover', () => {
     });
     expect(String(hvBadges(received()))).toContain('Verified with differences');
     saveHandover(received(), entered);
+    expect(refusal(() => saveHandover(received(), entered))).toBe('This document is already signed');
     expect(handoverPF({ ...received(), kind: 'dn' })).toMatchObject({
       sig: [
         ['المستلم', 'Received by', 'Sami'],

@@ -20,6 +20,7 @@ export type HandedOver = Readonly<StockDoc | StorageDoc>;
 export const isGiver = ({ kind }: HandedOver): boolean => kind === 'grn' || kind === 'in';
 
 export function saveHandover(document: HandedOver, entered: Pick<Handover, 'name' | 'idno' | 'mobile' | 'sig'>): void {
+  if (document.handover) fail('وُقّع هذا المستند من قبل', 'This document is already signed');
   if (!entered.name) fail('أدخل الاسم', 'Enter the name');
   if (!entered.sig) fail('التوقيع مطلوب', 'The signature is required');
 

@@ -21,6 +21,9 @@ const ICONS = {
   grid: 'M5 4h4.5a1 1 0 0 1 1 1v4.5a1 1 0 0 1-1 1H5a1 1 0 0 1-1-1V5a1 1 0 0 1 1-1zM14.5 4H19a1 1 0 0 1 1 1v4.5a1 1 0 0 1-1 1h-4.5a1 1 0 0 1-1-1V5a1 1 0 0 1 1-1zM5 13.5h4.5a1 1 0 0 1 1 1V19a1 1 0 0 1-1 1H5a1 1 0 0 1-1-1v-4.5a1 1 0 0 1 1-1zM14.5 13.5H19a1 1 0 0 1 1 1V19a1 1 0 0 1-1 1h-4.5a1 1 0 0 1-1-1v-4.5a1 1 0 0 1 1-1z',
 };
 
+/** Screens with a camera button of their own. */
+const WITH_CAMERA = ['scan', 'pos', 'count', 'aaudit'];
+
 const barButton = (): Html => html`
   <button class="btn icon" data-a="camscan" title="${L('مسح بالكاميرا', 'Scan with the camera')}">${ico('cam')}</button>
 `;
@@ -36,8 +39,6 @@ export function install(): void {
   Object.assign(IC, ICONS);
   // Another module may have drawn it already.
   IC['back'] ??= 'M4 7h16M4 12h10M4 17h16';
-  BAR_BUTTONS.add('scan', () =>
-    isMobile() && !['scan', 'pos'].includes(UI.route) && canRoute('scan') ? barButton() : undefined,
-  );
+  BAR_BUTTONS.add('scan', () => (isMobile() && !WITH_CAMERA.includes(UI.route) && canRoute('scan') ? barButton() : undefined));
   LINE_BUTTONS.add('scan', (doc) => (doc.lk && lineKind(doc.lk).columns(doc).includes('item') ? lineButton() : undefined));
 }
