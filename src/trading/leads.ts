@@ -43,7 +43,8 @@ export function saveLead(entered: LeadInput, note = '', id = ''): Opportunity {
 }
 
 export function deleteLead(id: string): void {
-  keep(S.leads).splice(0, S.leads.length, ...S.leads.filter((record) => record.id !== id));
+  const at = S.leads.findIndex((record) => record.id === id);
+  if (at >= 0) keep(S.leads).splice(at, 1);
 }
 
 function newCustomer({ co, name, phone, email }: Opportunity): Contact {
