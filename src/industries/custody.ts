@@ -4,8 +4,7 @@ import { addDays } from '../ledger/dates.ts';
 import { r2, r4, SAME_QTY } from '../ledger/money.ts';
 import type { Contact } from '../ledger/records.ts';
 import { balanceKey } from './custody.rules.ts';
-import * as IND from './ind.rules.ts';
-import type { ByTemperature, StorageZone, Temperature } from './storage.rules.ts';
+import { type ByTemperature, type StorageZone, TEMPS, type Temperature } from './storage.rules.ts';
 import type { StorageDoc, StorageSku, StoredGoods } from './storage-records.rules.ts';
 
 /** What the company stores for its clients. Everything is computed from the posted receipts and dispatches. */
@@ -23,11 +22,9 @@ export const nextTurn = (ct: string): number =>
   S.wmsBills.filter((bill) => bill.ct === ct).length +
   S.wmsDocs.filter((document) => document.ct === ct && document.status === 'cancelled').length;
 
-export const wmsOn = (): boolean => IND.has(S, 'wms');
-
 /** The name of a temperature class. */
 export function wTemp(temp: string): string {
-  const [ar, en] = Object.hasOwn(IND.TEMPS, temp) ? IND.TEMPS[temp as Temperature] : [temp, temp];
+  const [ar, en] = Object.hasOwn(TEMPS, temp) ? TEMPS[temp as Temperature] : [temp, temp];
   return L(ar, en);
 }
 
