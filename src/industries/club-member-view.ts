@@ -8,7 +8,8 @@ import { sale } from '../ledger/lookups.ts';
 import { halfUnit } from '../ledger/money.ts';
 import type { Sale } from '../ledger/records.ts';
 import { receiptsFor, saleBalance } from '../ledger/sales.ts';
-import { D, fact, M, ownOrder } from '../shell/cells.ts';
+import { asTyped } from '../output/form-parts.ts';
+import { D, fact, M } from '../shell/cells.ts';
 import { closeButton, confirmed, openModal } from '../shell/dialog.ts';
 import { fld, inp, v, vn } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
@@ -114,7 +115,7 @@ export function memberFile(id: string): void {
     title: html`${nm(member)} ${cPill(cMemState(id))}`,
     body: html`
       ${facts(member)}
-      ${member.notes && html`<p class="note">${ownOrder(member.notes)}</p>`}
+      ${member.notes && html`<div class="note">${asTyped(member.notes)}</div>`}
       ${subscriptions(member)}
       ${visits(member)}
     `,

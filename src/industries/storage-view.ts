@@ -3,7 +3,8 @@ import { type Html, html } from '../kernel/html.ts';
 import { slot } from '../kernel/slot.ts';
 import { L } from '../kernel/texts.ts';
 import { r2, r4 } from '../ledger/money.ts';
-import { D, fact, ownOrder, Q } from '../shell/cells.ts';
+import { asTyped } from '../output/form-parts.ts';
+import { D, fact, Q } from '../shell/cells.ts';
 import { closeButton, confirmed, openModal } from '../shell/dialog.ts';
 import { finish } from '../shell/guard.ts';
 import { ACT, idOf } from '../shell/registries.ts';
@@ -74,7 +75,7 @@ export function storageDocView(id: string): void {
       ${VIEW_PANELS('wmsdoc', document)}
       ${facts(document)}
       ${linesTable(document)}
-      ${notes && html`<p>${ownOrder(notes)}</p>`}
+      ${notes && html`<div>${asTyped(notes)}</div>`}
       ${cancelNote && html`<p class="warn">${cancelNote}</p>`}
       ${STORAGE_VIEW_END(document)}
     `,
