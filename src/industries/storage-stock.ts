@@ -2,6 +2,7 @@ import { printBtns } from '../documents/places.ts';
 import { html, NONE } from '../kernel/html.ts';
 import { UI } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
+import { byExpiry } from '../ledger/dates.ts';
 import { SAME_QTY } from '../ledger/money.ts';
 import { D, Q } from '../shell/cells.ts';
 import { fld, sel } from '../shell/fields.ts';
@@ -25,7 +26,7 @@ export const stockOf = (ct?: string): StorageBalance[] =>
 
 /** By client, and of one client what expires first. */
 const inOrder = (a: StorageBalance, b: StorageBalance): number =>
-  clientName(a.ct).localeCompare(clientName(b.ct)) || (a.exp || '9').localeCompare(b.exp || '9');
+  clientName(a.ct).localeCompare(clientName(b.ct)) || byExpiry(a, b);
 
 export function clientStock(): ViewResult {
   const client = fv('wct');

@@ -42,6 +42,9 @@ export const addDays = (date: string, days: number): string => {
 /** Whole days from `from` to `to`; positive when `to` is later. */
 export const daysBetween = (from: string, to: string): number => Math.round((utc(to) - utc(from)) / DAY);
 
+/** Orders stock by its expiry date. What never expires comes last. */
+export const byExpiry = (a: { exp?: string }, b: { exp?: string }): number => (a.exp || '9').localeCompare(b.exp || '9');
+
 export const ymOf = (date: string): string => date.slice(0, 7);
 
 export function ymAdd(ym: string, months: number): string {

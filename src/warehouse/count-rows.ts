@@ -5,7 +5,7 @@ import { r2, r4, SAME_QTY } from '../ledger/money.ts';
 import type { Item, StockDocLine } from '../ledger/records.ts';
 import { averageOf, stockMap } from '../ledger/stock.ts';
 import type { CountScan, StockCount } from './counts.rules.ts';
-import { byCode, type SerialLocation, type SlotBalance, serialsAt, slotMap } from './slots.ts';
+import { byCode, type SerialLocation, type SlotBalance, serialsAt, slotMap, textOrder } from './slots.ts';
 
 /** Compares what was counted with the books, as they are now. */
 
@@ -106,8 +106,6 @@ function itemRows(item: Readonly<Item>, { byBin }: Readonly<StockCount>, { slots
   }
   return [...rows.values()];
 }
-
-const textOrder = (a: string, b: string): number => (a === b ? 0 : a < b ? -1 : 1);
 
 /** What the books say of a warehouse. Lists of counts read it once for all counts of the warehouse. */
 export const warehouseBook = (whId: string) => ({

@@ -4,6 +4,7 @@ import { isEditing, wBlankLine, wEditor, wRead } from '../industries/storage-edi
 import type { StorageSku } from '../industries/storage-records.rules.ts';
 import { UI } from '../kernel/state.ts';
 import { fail, ltr, nm } from '../kernel/texts.ts';
+import { byExpiry } from '../ledger/dates.ts';
 import { fmtQ, r2, r4, SAME_QTY } from '../ledger/money.ts';
 import { bcResolve } from './code-resolver.ts';
 import { isOnLine, type Pallet } from './pallets.rules.ts';
@@ -46,7 +47,7 @@ function dispatchUnit(dispatch: EnteredDoc, sku: Readonly<StorageSku>): string {
   const [first] = wStock({ ct: dispatch.ct })
     .filter((balance) => balance.sku === sku.id && balance.qty > SAME_QTY)
     .filter(({ zone }) => !dispatch.zone || zone === dispatch.zone)
-    .sort((a, b) => (a.exp || '9').localeCompare(b.exp || '9'));
+    .sort(byExpiry);
   if (!first) fail('لا يوجد رصيد من هذا الصنف', 'No stock of this item');
 
   dispatch.zone ||= first.zone;

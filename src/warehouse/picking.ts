@@ -1,8 +1,9 @@
 import { fail, nm } from '../kernel/texts.ts';
 import { joined } from '../ledger/books.ts';
+import { byExpiry } from '../ledger/dates.ts';
 import { fmtQ, r2, r4, SAME_QTY } from '../ledger/money.ts';
 import type { Item } from '../ledger/records.ts';
-import { byCode, type SlotBalance, slotBal } from './slots.ts';
+import { byCode, type SlotBalance, slotBal, textOrder } from './slots.ts';
 
 /** Picking: which bins and lots an issue is taken from. What expires first goes first. */
 
@@ -27,14 +28,7 @@ export interface PickOptions {
 /** What earlier lines of the same document take, by item, warehouse, bin and lot. */
 export type Taken = Map<string, number>;
 
-const LAST = '9999';
-
-const pickOrder = (a: SlotBalance, b: SlotBalance): number => {
-  const [first, second] = [a.exp || LAST, b.exp || LAST];
-  if (first !== second) return first < second ? -1 : 1;
-  if (a.lot !== b.lot) return a.lot < b.lot ? -1 : 1;
-  return byCode(a.bin, b.bin);
-};
+const pickOrder = (a: SlotBalance, b: SlotBalance): number => byExpiry(a, b) || textOrder(a.lot, b.lot) || byCode(a.bin, b.bin);
 
 /** Refuses an issue from a lot or a bin that holds less. */
 function refuseBalance(item: Readonly<Item>, { lot, bin }: PickOptions): never {

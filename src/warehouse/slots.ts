@@ -99,6 +99,9 @@ const { compare } = new Intl.Collator('en', { numeric: true });
 /** Orders codes as people count: A-2 before A-10. */
 export const byCode = compare;
 
+/** Orders texts by their characters, so that only equal ones count as equal. */
+export const textOrder = (a: string, b: string): number => (a === b ? 0 : a < b ? -1 : 1);
+
 /** The active bins of a warehouse, in order. */
 export const binsOf = (whId: string | undefined): Bin[] =>
   S.bins.filter(({ wh, active }) => wh === whId && active !== false).sort((a, b) => byCode(a.code, b.code));

@@ -1,6 +1,6 @@
 import { type Html, html } from '../kernel/html.ts';
 import { L } from '../kernel/texts.ts';
-import { addDays, todayISO } from '../ledger/dates.ts';
+import { addDays, byExpiry, todayISO } from '../ledger/dates.ts';
 import { wh } from '../ledger/lookups.ts';
 import { SAME_QTY } from '../ledger/money.ts';
 import type { Item } from '../ledger/records.ts';
@@ -43,8 +43,6 @@ const unitTable = (id: string): Html =>
     { emptyT: L('لا توجد قطع في المخزون', 'No units in stock') },
   );
 
-const LAST = '9999';
-
 const slotTable = (slots: readonly SlotBalance[], withLots: boolean): Html =>
   tbl(
     [
@@ -58,7 +56,7 @@ const slotTable = (slots: readonly SlotBalance[], withLots: boolean): Html =>
         : []),
       { h: L('الكمية', 'Qty'), n: true, f: ({ qty }) => Q(qty) },
     ],
-    slots.toSorted((a, b) => ((a.exp || LAST) < (b.exp || LAST) ? -1 : 1)),
+    slots.toSorted(byExpiry),
   );
 
 const TITLES: Record<string, () => string> = {

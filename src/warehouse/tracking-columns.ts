@@ -5,7 +5,7 @@ import { STOCK_LINE_NOTE } from '../documents/stock-view.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { DOC, type EditedDocument, S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
-import { todayISO } from '../ledger/dates.ts';
+import { byExpiry, todayISO } from '../ledger/dates.ts';
 import { item as itemById } from '../ledger/lookups.ts';
 import { fmtQ, r4, SAME_QTY } from '../ledger/money.ts';
 import type { StockDoc } from '../ledger/records.ts';
@@ -45,12 +45,10 @@ function heldBy(key: 'lot' | 'bin', itemId: string, whId: string | undefined): {
   return [...held.values()].filter(({ code, qty }) => code && qty > SAME_QTY);
 }
 
-const LAST = '9999';
-
 function lotChoice(line: GridLine, itemId: string, { doc, field }: CellPlace): Html {
   const { id, on } = field('lot');
   const today = todayISO();
-  const lots = heldBy('lot', itemId, doc.wh).sort((a, b) => ((a.exp || LAST) < (b.exp || LAST) ? -1 : 1));
+  const lots = heldBy('lot', itemId, doc.wh).sort(byExpiry);
   const options = lots.map(({ code, exp, qty }): Option => {
     const parts = [code, exp, fmtQ(qty), exp && exp < today && L('منتهية', 'expired')];
     return [code, parts.filter(Boolean).join(' · ')];
