@@ -23,11 +23,11 @@ const STATUS_MS = 60_000;
 const ANSWER_MS = 5 * 60_000;
 
 /** The last status, and for which company and when it was read. */
-let held: { status: AiStatus; company: string; at: number } | undefined;
+let lastStatus: { status: AiStatus; company: string; at: number } | undefined;
 
 /** Makes the next `aiStatus` ask the server. */
 export function forgetAiStatus(): void {
-  held = undefined;
+  lastStatus = undefined;
 }
 
 async function readStatus(company: string): Promise<AiStatus> {
@@ -42,9 +42,9 @@ async function readStatus(company: string): Promise<AiStatus> {
 /** Whether AI can be used for the open company. The answer holds for a minute, unless it is to be `fresh`. */
 export async function aiStatus(fresh = false): Promise<AiStatus> {
   const company = CO_ID;
-  if (CLOUD_ON() && !fresh && held?.company === company && nowMs() - held.at < STATUS_MS) return held.status;
+  if (CLOUD_ON() && !fresh && lastStatus?.company === company && nowMs() - lastStatus.at < STATUS_MS) return lastStatus.status;
   const status = await readStatus(company);
-  held = { status, company, at: nowMs() };
+  lastStatus = { status, company, at: nowMs() };
   return status;
 }
 

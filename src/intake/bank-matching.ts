@@ -3,6 +3,7 @@ import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { applyInOrder, type OpenDocument } from '../ledger/allocation.ts';
 import { billBalance } from '../ledger/bills.ts';
+import { daysBetween } from '../ledger/dates.ts';
 import { halfUnit, r2 } from '../ledger/money.ts';
 import type { Contact } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
@@ -121,16 +122,13 @@ function* contextFor(lines: readonly Readonly<BankLine>[]): Generator<void, Cont
   return { keywords: keywordsOf(S.bankRules), sideOf: (amount) => sides.get(amount > 0) as Side, books, taken: new Set() };
 }
 
-const DAY = 864e5;
-const daysBetween = (a: string, b: string): number => Math.round(Math.abs(Date.parse(a) - Date.parse(b)) / DAY);
-
 /** An entry of the same amount, at most five days away; the nearest one. */
 function fromBooks({ acc, amt, date }: Readonly<BankLine>, { books, taken }: Context): BankSuggestion | undefined {
   let nearest: BankBookItem | undefined;
   let distance = 6;
   for (const item of books.get(acc)?.get(r2(amt)) ?? []) {
     if (taken.has(item)) continue;
-    const days = daysBetween(item.entry.date, date);
+    const days = Math.abs(daysBetween(item.entry.date, date));
     if (days >= distance) continue;
     nearest = item;
     distance = days;

@@ -41,8 +41,8 @@ function matchEntry(line: Readonly<BankLine>, id: string | undefined): Readonly<
   return line;
 }
 
-/** What is applied to documents that still wait for money. */
-function standing(alloc: readonly VoucherAlloc[], received: boolean): VoucherAlloc[] {
+/** The allocations to documents that still have a balance. */
+function openAllocations(alloc: readonly VoucherAlloc[], received: boolean): VoucherAlloc[] {
   const paid = settled();
   return alloc.filter(({ doc }) => {
     const document = received ? sale(doc) : bill(doc);
@@ -60,7 +60,7 @@ function counterpart(line: Readonly<BankLine>, { kind = '', ct, acc = '', alloc 
       fail('مبلغ وارد: اختر عميلاً أو حساباً', 'Money in: choose a customer or an account');
     if (!received && party.kind !== 'supplier')
       fail('مبلغ صادر: اختر مورداً أو حساباً', 'Money out: choose a supplier or an account');
-    return { ct, alloc: standing(alloc, received) };
+    return { ct, alloc: openAllocations(alloc, received) };
   }
   if (acc === line.acc) fail('الحساب المقابل هو نفس حساب البنك', 'The counter account is the bank account itself');
   return { counterAcc: acc };

@@ -174,7 +174,7 @@ export function bEdit(line: Readonly<BankLine>, isAnswer = false): void {
   UI.bked = draft;
 }
 
-/** Takes over what stands in the fields of the present mode. */
+/** Copies the fields of the current mode into the draft. */
 function readFields(draft: BankRouteDraft): void {
   if (draft.mode === 'acc') draft.acc = v('be_acc');
   if (draft.mode === 'match') draft.je = v('be_je');

@@ -114,7 +114,7 @@ declare module '../kernel/state.ts' {
 
 COLLECTIONS.push(
   { name: 'bankStmts', key: 'id', modules: ['gl'] },
-  // Whoever cancels or approves a voucher changes the line that it belongs to.
+  // Users of any module change a line when they approve or cancel its voucher.
   { name: 'bankLines', key: 'id' },
   { name: 'bankRules', key: 'id', modules: ['gl'] },
 );

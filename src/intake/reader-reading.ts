@@ -17,7 +17,7 @@ import { aiDoc } from './reader-making.ts';
 
 /** Brings documents into the reader and has them read. */
 
-/** The documents that this page is having read. When it is closed meanwhile, they are offered again as they were. */
+/** Documents that this page has sent to be read. This isn't stored, so closing the page offers them again. */
 const underWay = new Set<string>();
 
 export type ShownStatus = AiDocument['status'] | 'reading';
@@ -33,7 +33,7 @@ function redrawInbox(): void {
   if (UI.route === 'aidocs') refresh();
 }
 
-/** Stores what came of a reading. */
+/** Stores the result of a reading. */
 function store(id: string, result: Partial<AiDocument>): void {
   const document = aiDoc(id);
   if (!document || document.status === 'done') return;

@@ -1,7 +1,7 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
-import { todayISO } from '../ledger/dates.ts';
+import { localTime, todayISO } from '../ledger/dates.ts';
 import { sum } from '../ledger/money.ts';
 import { attThumbnail } from '../output/attachment-panel.ts';
 import { cur, D, docNo, M, pill } from '../shell/cells.ts';
@@ -31,10 +31,6 @@ export function aiPill(document: Document): Html {
   const [badge, ar, en] = STATUS[statusOf(document)];
   return pill(badge, L(ar, en));
 }
-
-/** Date and time where the user is. */
-const localTime = (at: string): Html =>
-  html`<span class="num">${new Date(at).toLocaleString('sv-SE', { dateStyle: 'short', timeStyle: 'short' })}</span>`;
 
 const isReady = (document: Document): boolean => statusOf(document) === 'ready';
 
@@ -94,7 +90,7 @@ function documentCell(document: Document): Html {
         <b dir="auto">${document.name}</b>
         <span class="s">
           ${document.src && L('من خدمة الدفاتر · ', 'From bookkeeping · ')}
-          ${document.byName || document.by} · ${localTime(document.at)}
+          ${document.byName || document.by} · <span class="num">${localTime(document.at).replace('T', ' ')}</span>
         </span>
       </span>
     </div>

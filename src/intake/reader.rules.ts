@@ -12,7 +12,7 @@ export interface AiDocument {
   byName: string;
   /** The name of the file. */
   name: string;
-  /** `done`: a bill or invoice was made from it. Whether it is being read right now, only the page knows that reads it. */
+  /** `done`: a bill or invoice was made from it. That it is being read is known only to the page that has sent it. */
   status: 'new' | 'ready' | 'failed' | 'done' | 'dismissed';
   /** Its attachment, and the size of the stored file. */
   att: string;
