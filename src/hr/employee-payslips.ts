@@ -28,7 +28,7 @@ function payslipsTab({ id }: Employee): Html {
       { h: L('التأمينات', 'GOSI'), n: true, f: ({ line }) => M(line.gosiEe) },
       { h: L('الاستقطاعات', 'Deductions'), n: true, f: ({ line }) => M(line.ded) },
       { h: L('الصافي', 'Net'), n: true, f: ({ line }) => html`<b>${M(line.net)}</b>` },
-      { h: '', f: ({ run }) => printBtns('payslip', `${run.id}|${id}`) },
+      { h: '', f: ({ run }) => html`<div class="row">${printBtns('payslip', `${run.id}|${id}`)}</div>` },
     ],
     slips,
     { emptyT: L('لا توجد رواتب مرحّلة لهذا الموظف', 'No posted payroll for this employee') },

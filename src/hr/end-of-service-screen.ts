@@ -1,3 +1,4 @@
+import { newButton, newestFirst } from '../documents/document-list.ts';
 import { jeLink } from '../documents/lines.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { S, UI } from '../kernel/state.ts';
@@ -9,7 +10,6 @@ import { ask } from '../shell/dialog.ts';
 import { fld, inp, v } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
-import { ico } from '../shell/icons.ts';
 import { xNav } from '../shell/module-kit.ts';
 import { ACT, act, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tabs, tbl } from '../shell/tables.ts';
@@ -112,13 +112,9 @@ const settlementsTab = (): Html =>
       { h: L('الصافي', 'Net'), n: true, f: (row) => html`<b>${M(row.net)}</b>` },
       { h: L('الحالة', 'Status'), f: (row) => pill(row.status) },
     ],
-    S.settlements.toSorted((a, b) => (a.date < b.date ? 1 : a.date > b.date ? -1 : 0)),
+    newestFirst(S.settlements),
     { click: 'hfsview', emptyT: L('لا توجد مخالصات', 'No settlements') },
   );
-
-const newButton = (): Html => html`
-  <button class="btn primary" data-a="hfsnew">${ico('plus')}<span class="lbl">${L('مخالصة جديدة', 'New settlement')}</span></button>
-`;
 
 const TABS: Readonly<Record<string, () => Html>> = { prov: provisionTab, fs: settlementsTab, calc: awardCalculator };
 
@@ -133,7 +129,10 @@ function endOfServiceView(): ViewResult {
     ],
     'prov',
   );
-  return { body: html`${choice}${TABS[tab]?.()}`, acts: html`${tab === 'fs' && newButton()}` };
+  return {
+    body: html`${choice}${TABS[tab]?.()}`,
+    acts: html`${tab === 'fs' && newButton('hfsnew', L('مخالصة جديدة', 'New settlement'))}`,
+  };
 }
 
 function post(id: string): void {

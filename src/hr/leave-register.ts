@@ -1,3 +1,4 @@
+import { newButton } from '../documents/document-list.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { S, UI } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
@@ -8,7 +9,6 @@ import type { Employee } from '../ledger/records.ts';
 import { D, kpis, M } from '../shell/cells.ts';
 import { refresh } from '../shell/frame.ts';
 import { guard } from '../shell/guard.ts';
-import { ico } from '../shell/icons.ts';
 import { xNav } from '../shell/module-kit.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tabs, tbl } from '../shell/tables.ts';
@@ -99,12 +99,7 @@ const TABS: Readonly<Record<string, () => Html>> = { list: register, bal: balanc
 function leavesView(): ViewResult {
   const tab = TABS[UI.tab['leaves'] ?? 'list'] ?? register;
   return {
-    acts: html`
-      <button class="btn primary" data-a="hlvnew">
-        ${ico('plus', 16)}
-        <span class="lbl">${L('تسجيل إجازة', 'Record leave')}</span>
-      </button>
-    `,
+    acts: newButton('hlvnew', L('تسجيل إجازة', 'Record leave')),
     body: html`
       ${tabs(
         'leaves',

@@ -13,13 +13,9 @@ import { ACT } from '../shell/registries.ts';
 import { FILE_BUTTONS } from './employee-file.ts';
 import * as HC from './hc.rules.ts';
 import { hrRequest, issueLetter } from './request-decisions.ts';
+import { LANGUAGES } from './request-words.ts';
 
 /** Letters about an employee, such as a salary certificate. */
-
-const LANGUAGES: readonly Option[] = [
-  ['ar', 'العربية'],
-  ['en', 'English'],
-];
 
 /** The dialog of a new letter. A request for one fills it in. */
 export function letterDialog(employeeId: string, requestId = ''): void {

@@ -6,8 +6,10 @@ import { audit } from '../ledger/audit.ts';
 import { todayISO, ymOf } from '../ledger/dates.ts';
 import { acc, employee } from '../ledger/lookups.ts';
 import type { Employee, HrSettings } from '../ledger/records.ts';
+import { isNamed } from '../ledger/references.ts';
 import { pill } from '../shell/cells.ts';
 import type { Option } from '../shell/fields.ts';
+import { ico } from '../shell/icons.ts';
 import { choices } from '../shell/options.ts';
 import './books.rules.ts';
 import * as HC from './hc.rules.ts';
@@ -85,6 +87,11 @@ export function hrAlerts(day = todayISO()): ExpiryRow[] {
     .filter(({ left }) => left <= alertDays)
     .sort((a, b) => a.left - b.left);
 }
+
+/** Deletes a record from its editor. There is none for a record that others name. */
+export const deleteButton = (action: string, list: 'shifts' | 'workSites', id: string): Html | false =>
+  !isNamed(list, id) &&
+  html`<button class="btn danger" data-a="${action}" data-id="${id}">${ico('trash', 16)}${L('حذف', 'Delete')}</button>`;
 
 /** The account of end-of-service expenses; opens it on first use. Call it from operations, not from views. */
 export function eosAcc(): string {

@@ -1,3 +1,4 @@
+import { newButton, newestFirst } from '../documents/document-list.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { P, S, UI } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
@@ -8,7 +9,6 @@ import { cur, fact, M } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { fld, inp, sel, v, vn } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
-import { ico } from '../shell/icons.ts';
 import { xFoot, xNav } from '../shell/module-kit.ts';
 import { choices, OPT } from '../shell/options.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
@@ -23,10 +23,6 @@ import type { PayItem } from './records.rules.ts';
 /** The screen of pay items and advances. */
 
 const monthShown = (): string => UI.f['pim'] || ymNow();
-
-const newButton = (action: string, caption: string): Html => html`
-  <button class="btn primary" data-a="${action}">${ico('plus')}<span class="lbl">${caption}</span></button>
-`;
 
 const total = (caption: string, amount: number): Html => html`<span class="tag">${caption} ${M(amount)}</span>`;
 
@@ -58,9 +54,7 @@ function itemsTab(): ViewResult {
 
 function advancesTab(): ViewResult {
   const chosen = fv('lnst', 'open');
-  const loans = S.loans
-    .filter((loan) => chosen === 'all' || isOpenLoan(loan) === (chosen === 'open'))
-    .sort((a, b) => (a.date < b.date ? 1 : a.date > b.date ? -1 : 0));
+  const loans = newestFirst(S.loans.filter((loan) => chosen === 'all' || isOpenLoan(loan) === (chosen === 'open')));
   return {
     body: html`
       <div class="toolbar">

@@ -7,7 +7,7 @@ import { nationality } from '../shell/nationalities.ts';
 import { isDark } from '../shell/preferences.ts';
 import type * as HC from './hc.rules.ts';
 import { documentName, jobTitle } from './module-kit.ts';
-import { essCard, fact, tabHead } from './portal-parts.ts';
+import { EXPIRES_SOON, essCard, fact, tabHead } from './portal-parts.ts';
 
 /** What the company holds of the employee, and the employee's account. */
 
@@ -55,9 +55,6 @@ const salary = ({ emp }: HC.PortalView): Html => html`
     ${fact(L('حساب الراتب', 'Salary account'), emp.iban && html`<span class="num">${emp.iban}</span>`)}
   </dl>
 `;
-
-/** Days before its expiry from which the days are counted. */
-const EXPIRES_SOON = 60;
 
 const expiry = (left: number): Html | false => {
   if (left < 0) return pill('overdue', L('منتهي', 'Expired'));

@@ -10,7 +10,7 @@ import { essLocate } from './device-position.ts';
 import type * as HC from './hc.rules.ts';
 import { documentName, jobTitle, ltName } from './module-kit.ts';
 import type { PortalActs, PortalReply } from './portal-calls.rules.ts';
-import { essCard } from './portal-parts.ts';
+import { EXPIRES_SOON, essCard } from './portal-parts.ts';
 import { alone, ESS, leftWith, send } from './portal-session.ts';
 import { firstName } from './portal-words.rules.ts';
 import { span } from './request-words.ts';
@@ -138,9 +138,6 @@ function tiles({ balance, reqs, slips, month }: HC.PortalView): Html {
     </section>
   `;
 }
-
-/** Days before its expiry from which a document is named. */
-const EXPIRES_SOON = 60;
 
 function alerts({ teamReqs, expiries }: HC.PortalView): Html | false {
   const waiting = teamReqs.filter(({ status }) => status === 'mgr').length;

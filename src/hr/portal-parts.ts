@@ -2,6 +2,9 @@ import { type Html, html, type Piece } from '../kernel/html.ts';
 
 /** What the tabs of the portal are built from. */
 
+/** Days before its expiry from which a document is named as expiring. */
+export const EXPIRES_SOON = 60;
+
 /** A heading with what belongs under it. */
 export const essCard = (heading: Piece, content: Piece, more?: Piece): Html => html`
   <section class="panel">

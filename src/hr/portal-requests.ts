@@ -15,7 +15,7 @@ import type { PortalActs } from './portal-calls.rules.ts';
 import { tabHead } from './portal-parts.ts';
 import { ESS, essDo, essRun } from './portal-session.ts';
 import type { HrRequest } from './records.rules.ts';
-import { reqSummary, reqTitle, reqTrail } from './request-words.ts';
+import { LANGUAGES, reqSummary, reqTitle, reqTrail } from './request-words.ts';
 
 /** The employee's own requests, and the form for a new one. */
 
@@ -168,17 +168,7 @@ const FORMS: Readonly<Record<Kind, RequestForm>> = {
       <div class="fgrid">
         ${fld(L('نوع الخطاب', 'Letter type'), sel('er_kind', named(HC.LETTER), 'salary'), '', true)}
         ${fld(L('موجّه إلى', 'Addressed to'), inp('er_to', '', { ph: L('مثال: مصرف الراجحي', 'e.g. Al Rajhi Bank') }))}
-        ${fld(
-          L('اللغة', 'Language'),
-          sel(
-            'er_lang',
-            [
-              ['ar', 'العربية'],
-              ['en', 'English'],
-            ],
-            P.lang,
-          ),
-        )}
+        ${fld(L('اللغة', 'Language'), sel('er_lang', LANGUAGES, P.lang))}
       </div>
     `,
     read: () => ({ kind: v('er_kind'), to: v('er_to'), lang: v('er_lang') }),

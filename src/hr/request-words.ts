@@ -1,6 +1,7 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { D, M, stamp } from '../shell/cells.ts';
+import type { Option } from '../shell/fields.ts';
 import * as HC from './hc.rules.ts';
 import { ltName } from './module-kit.ts';
 import type { HrRequest } from './records.rules.ts';
@@ -10,6 +11,12 @@ import type { HrRequest } from './records.rules.ts';
 export const reqTitle = ({ type }: Pick<HrRequest, 'type'>): string => nm(HC.own(HC.REQ, type) ?? HC.REQ['other']);
 
 export const letterName = (kind: string | undefined): string => nm(HC.own(HC.LETTER, kind) ?? HC.LETTER['other']);
+
+/** The languages in which letters are written. */
+export const LANGUAGES: readonly Option[] = [
+  ['ar', 'العربية'],
+  ['en', 'English'],
+];
 
 /** From one date to another. */
 export const span = (from: string | undefined, to: string | undefined): Html => html`${D(from)} ${L('←', '→')} ${D(to)}`;

@@ -5,13 +5,13 @@ import { S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { isNamed } from '../ledger/references.ts';
-import { closeButton, openModal } from '../shell/dialog.ts';
+import { openModal } from '../shell/dialog.ts';
 import { chk, fld, inp, ticked, v, vn } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
-import { ico } from '../shell/icons.ts';
+import { xFoot } from '../shell/module-kit.ts';
 import { ACT, idOf } from '../shell/registries.ts';
 import { emptyList, tbl } from '../shell/tables.ts';
-import { activeEmps, HS } from './module-kit.ts';
+import { activeEmps, deleteButton, HS } from './module-kit.ts';
 import type { Shift } from './records.rules.ts';
 import { DAYN, dayBoxes, tickedDays } from './weekdays.ts';
 
@@ -89,15 +89,7 @@ function shiftForm(id: string): void {
         ${chk('sh_active', shift.active !== false, L('نشط', 'Active'))}
       </div>
     `,
-    foot: html`
-      <button class="btn primary" data-a="hshiftsave" data-id="${stored?.id}">${L('حفظ', 'Save')}</button>
-      ${
-        stored &&
-        !isNamed('shifts', stored.id) &&
-        html`<button class="btn danger" data-a="hshiftdel" data-id="${stored.id}">${ico('trash', 16)}${L('حذف', 'Delete')}</button>`
-      }
-      ${closeButton()}
-    `,
+    foot: xFoot('hshiftsave', stored?.id, stored && deleteButton('hshiftdel', 'shifts', stored.id)),
   });
 }
 

@@ -55,21 +55,21 @@ export function wageFile(run: Readonly<PayrollRun>): { sheet: SheetTable & { fil
     run.no,
     L('عدد الموظفين ', 'Employees ') + String(rows.length),
   ];
-  const sheet = {
+  const sheet: SheetTable & { file: string } = {
     title: `${L('ملف حماية الأجور', 'Wage Protection (WPS) file')} · ${monLabel(run.period, true)}`,
     sub: sub.filter(Boolean).join('   ·   '),
     file: `WPS ${run.period}`,
     cols: [
-      { h: L('الرقم الوظيفي', 'Emp. no.'), t: 'text' as const },
-      { h: L('رقم الهوية / الإقامة', 'ID / Iqama'), t: 'text' as const },
-      { h: L('الاسم', 'Name'), t: 'text' as const },
-      { h: L('رمز البنك', 'Bank'), t: 'text' as const },
-      { h: 'IBAN', t: 'text' as const },
-      { h: L('الأساسي', 'Basic'), t: 'money' as const },
-      { h: L('السكن', 'Housing'), t: 'money' as const },
-      { h: L('بدلات أخرى', 'Other earnings'), t: 'money' as const },
-      { h: L('الاستقطاعات', 'Deductions'), t: 'money' as const },
-      { h: L('الصافي', 'Net'), t: 'money' as const },
+      { h: L('الرقم الوظيفي', 'Emp. no.'), t: 'text' },
+      { h: L('رقم الهوية / الإقامة', 'ID / Iqama'), t: 'text' },
+      { h: L('الاسم', 'Name'), t: 'text' },
+      { h: L('رمز البنك', 'Bank'), t: 'text' },
+      { h: 'IBAN', t: 'text' },
+      { h: L('الأساسي', 'Basic'), t: 'money' },
+      { h: L('السكن', 'Housing'), t: 'money' },
+      { h: L('بدلات أخرى', 'Other earnings'), t: 'money' },
+      { h: L('الاستقطاعات', 'Deductions'), t: 'money' },
+      { h: L('الصافي', 'Net'), t: 'money' },
     ],
     rows: [...rows.map(({ texts, amounts }): SheetRow => ({ cells: [...texts, ...amounts] })), total],
   };

@@ -5,16 +5,17 @@ import { S } from '../kernel/state.ts';
 import { errMsg, fail, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { isNamed } from '../ledger/references.ts';
-import { closeButton, openModal } from '../shell/dialog.ts';
+import { openModal } from '../shell/dialog.ts';
 import { chk, fld, inp, put, ticked, v, vn } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { activePill } from '../shell/master.ts';
+import { xFoot } from '../shell/module-kit.ts';
 import { ACT, idOf, ON } from '../shell/registries.ts';
 import { emptyList, tbl } from '../shell/tables.ts';
 import { essLocate } from './device-position.ts';
 import { coordinatesIn } from './map-link.rules.ts';
-import { activeEmps } from './module-kit.ts';
+import { activeEmps, deleteButton } from './module-kit.ts';
 import type { WorkSite } from './records.rules.ts';
 
 /** The places where employees may clock in. */
@@ -129,15 +130,7 @@ function siteForm(id: string): void {
         )}
       </p>
     `,
-    foot: html`
-      <button class="btn primary" data-a="hsitesave" data-id="${stored?.id}">${L('حفظ', 'Save')}</button>
-      ${
-        stored &&
-        !isNamed('workSites', stored.id) &&
-        html`<button class="btn danger" data-a="hsitedel" data-id="${stored.id}">${ico('trash', 16)}${L('حذف', 'Delete')}</button>`
-      }
-      ${closeButton()}
-    `,
+    foot: xFoot('hsitesave', stored?.id, stored && deleteButton('hsitedel', 'workSites', stored.id)),
   });
 }
 

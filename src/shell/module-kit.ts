@@ -1,4 +1,4 @@
-import { type Html, html } from '../kernel/html.ts';
+import { type Html, html, type Piece } from '../kernel/html.ts';
 import { elementOf } from '../kernel/morph.ts';
 import { L } from '../kernel/texts.ts';
 import { addDays } from '../ledger/dates.ts';
@@ -30,9 +30,10 @@ export function xGroup(
   for (const screen of screens) xNav(group.k, '', screen, right);
 }
 
-/** The footer of an editor: Save, which runs the action, and Cancel. */
-export const xFoot = (action: string, id = ''): Html => html`
+/** The footer of an editor: Save, which runs the action, further buttons, and Cancel. */
+export const xFoot = (action: string, id = '', more?: Piece): Html => html`
   <button class="btn primary" data-a="${action}" data-id="${id}">${ico('check')}${L('حفظ', 'Save')}</button>
+  ${more}
   ${closeButton()}
 `;
 
