@@ -31,7 +31,7 @@ const repeats = (repeat: CustomObligation['repeat'] | undefined): string =>
 function titleCell({ kind, t, amt, note, repeat }: ComplianceObligation): Html {
   const more: Piece[] = [amt && html`${M(amt)} ${cur()}`, note, repeats(repeat)].filter(Boolean);
   return html`
-    ${ico(ICONS[kind], 16)} <b>${t}</b>
+    <span class="join">${ico(ICONS[kind], 16)}<b>${t}</b></span>
     ${more.length > 0 && html`<span class="s">${html.join(more, ' · ')}</span>`}
   `;
 }

@@ -31,7 +31,7 @@ function payslipsTab({ id }: Employee): Html {
       { h: '', f: ({ run }) => html`<div class="row">${printBtns('payslip', `${run.id}|${id}`)}</div>` },
     ],
     slips,
-    { emptyT: L('لا توجد رواتب مرحّلة لهذا الموظف', 'No posted payroll for this employee') },
+    { rowCls: () => 'ctl', emptyT: L('لا توجد رواتب مرحّلة لهذا الموظف', 'No posted payroll for this employee') },
   );
 }
 
