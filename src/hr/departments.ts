@@ -8,7 +8,7 @@ import { OPT } from '../shell/options.ts';
 import { ACT, idOf } from '../shell/registries.ts';
 import { MK } from '../tenancy/rights.ts';
 import * as HC from './hc.rules.ts';
-import { deptOpts } from './module-kit.ts';
+import { deptOpts, isAbove } from './module-kit.ts';
 import type { Department } from './records.rules.ts';
 
 /** The editor of departments. */
@@ -17,16 +17,6 @@ declare module '../shell/master.ts' {
   interface MasterKinds {
     dept: MasterDescriptor<Department>;
   }
-}
-
-/** Whether a department is above another. The number of steps is limited because merged changes can form a loop. */
-function isAbove(id: string, parent: string): boolean {
-  let above = HC.dept(S, parent);
-  for (let step = 0; above && step < 50; step++) {
-    if (above.id === id) return true;
-    above = HC.dept(S, above.parent);
-  }
-  return false;
 }
 
 MASTER.dept = masterKind<Department>('dept', {
@@ -46,7 +36,8 @@ MASTER.dept = masterKind<Department>('dept', {
   validate({ parent }, id) {
     if (!id || !parent) return;
     if (parent === id) fail('لا يمكن أن تتبع الإدارة نفسها', 'A department cannot be its own parent');
-    if (isAbove(id, parent)) fail('اختيار الإدارة الأم يسبب حلقة', 'This parent creates a loop');
+    if (isAbove(id, parent, (above) => HC.dept(S, above)?.parent))
+      fail('اختيار الإدارة الأم يسبب حلقة', 'This parent creates a loop');
   },
 });
 

@@ -15,7 +15,7 @@ import { NATS } from '../shell/nationalities.ts';
 import { choices, OPT } from '../shell/options.ts';
 import { accountsOf, accountsPanel } from './employee-accounts.ts';
 import * as HC from './hc.rules.ts';
-import { deptOpts } from './module-kit.ts';
+import { deptOpts, isAbove } from './module-kit.ts';
 
 /** The editor of employees. */
 
@@ -151,20 +151,10 @@ function checkIban(entered: Entered<Employee>): void {
   if (!ibanValid(entered.iban)) fail(ibanAr, `Invalid IBAN for ${en}`);
 }
 
-/** Whether the employee is among the managers above another employee. The number of steps is limited because merged changes can form a loop. */
-function isAbove(id: string, manager: string | undefined): boolean {
-  let above = employee(manager);
-  for (let step = 0; above && step < 50; step++) {
-    if (above.mgr === id) return true;
-    above = employee(above.mgr);
-  }
-  return false;
-}
-
 function checkManager({ mgr }: Entered<Employee>, id: string): void {
   if (!id || !mgr) return;
   if (mgr === id) fail('لا يمكن أن يكون الموظف مديراً لنفسه', 'An employee cannot be their own manager');
-  if (isAbove(id, mgr))
+  if (isAbove(id, mgr, (above) => employee(above)?.mgr))
     fail('اختيار المدير يسبب حلقة في الهيكل التنظيمي', 'This manager choice creates a loop in the reporting line');
 }
 
