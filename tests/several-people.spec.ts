@@ -218,3 +218,46 @@ test('a company created or started over by another user opens with its current b
     await server.end();
   }
 });
+
+test('tasks that two people add to one project both stay; of the hours they enter for the same day the first stay', async ({
+  browser,
+}) => {
+  test.slow();
+  const server = await ownServer();
+  try {
+    const people = await twoPeople(browser, server.url);
+    const [admin, cfo] = people;
+    for (const page of people) {
+      await goTo(page, 'projects');
+      await page.getByRole('row', { name: /P-002/ }).click();
+      await page.getByRole('tab', { name: 'Tasks & schedule' }).click();
+    }
+    await cfo.context().setOffline(true);
+    for (const [page, name] of [[admin, 'Piles'] as const, [cfo, 'Roof'] as const]) {
+      await button(page, 'New task').click();
+      await page.getByLabel('Task name').fill(name);
+      await button(page, 'Save').click();
+    }
+    await saved(admin);
+    await cfo.context().setOffline(false);
+    await saved(cfo);
+    await poll(admin);
+    for (const page of people) await expect(page.locator('.tasks')).toContainText(/Piles.*Roof/s);
+
+    const monday = (page: Page) => page.getByLabel(/^Mon .*P-002/);
+    for (const page of people) await goTo(page, 'timesheets');
+    await cfo.context().setOffline(true);
+    await monday(cfo).pressSequentially('4');
+    await expect(cfo.locator('tfoot').first()).toContainText('4.0');
+    await monday(admin).pressSequentially('3');
+    await saved(admin);
+    await cfo.context().setOffline(false);
+    await expect(cfo.locator('#notice')).toContainText("Another user has entered this employee's hours");
+    await button(cfo, 'OK').click();
+    await saved(cfo);
+    await poll(admin);
+    for (const page of people) await expect(monday(page)).toHaveValue('3');
+  } finally {
+    await server.end();
+  }
+});

@@ -22,12 +22,15 @@ const next = (node: ChildNode | null): ChildNode | null => {
 
 function attributes(into: Element, from: Element): void {
   const kept = into.getAttribute('data-keep')?.split(' ') ?? [];
+  const showsStored = into instanceof HTMLInputElement && into.value === into.defaultValue;
   for (const { name } of [...into.attributes]) {
     if (!from.hasAttribute(name) && name !== 'data-keep' && !kept.includes(name)) into.removeAttribute(name);
   }
   for (const { name, value } of from.attributes) {
     if (into.getAttribute(name) !== value && !kept.includes(name)) into.setAttribute(name, value);
   }
+  // Once something has been typed into a field, it no longer follows its attribute by itself.
+  if (showsStored && into.value !== into.defaultValue) into.value = into.defaultValue;
 }
 
 function children(into: Node, from: Node): void {

@@ -57,12 +57,9 @@ function choose(key: 'bgfy' | 'bgcc' | 'bgto', value: string): void {
   refresh();
 }
 
-function save(): void {
-  const save = (): void => {
-    saveBudget(bgFy(), bgCc(), typedBudget());
-    UI.tab['bgt'] = 'cmp';
-  };
-  finish(save, L('تم حفظ الموازنة', 'Budget saved'));
+function saveTyped(): void {
+  saveBudget(bgFy(), bgCc(), typedBudget());
+  UI.tab['bgt'] = 'cmp';
 }
 
 /** Expense accounts that are more than a tenth over the company's budget. */
@@ -96,6 +93,10 @@ export function install(): void {
     bgann: yearTyped,
     bgcell: monthTyped,
   });
-  ACT.add('gl.create', { bgsave: save, bgfill: askRate, bgfillgo: fillGrid });
+  ACT.add('gl.create', {
+    bgsave: () => finish(saveTyped, L('تم حفظ الموازنة', 'Budget saved')),
+    bgfill: askRate,
+    bgfillgo: fillGrid,
+  });
   ACT.add(null, { bgcsv: exportBudget, bgcmpcsv: exportComparison });
 }

@@ -111,9 +111,9 @@ function typedTask(id: string): ProjectTask {
   };
 }
 
-/** Saves every keystroke. The figures follow once nothing has been typed for a while. */
-function takeProgress({ value }: Field, taskId: string): void {
-  if (can('gl.create') && setTaskProgress(openId(), taskId, figure(value)) && saved()) redrawLater(700);
+/** Saves every keystroke, as for timesheets. The figures follow once nothing has been typed for a while. */
+function takeProgress({ value }: Field, taskId: string, event: string): void {
+  if (event === 'input' && can('gl.create') && setTaskProgress(openId(), taskId, figure(value)) && saved()) redrawLater(700);
 }
 
 export function install(): void {

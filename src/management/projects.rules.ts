@@ -65,22 +65,6 @@ declare module '../ledger/records.ts' {
 NAMED['employees']?.push(['projects', 'mgr']);
 ACCOUNTS_IN.push(['projects', 'bl.acc']);
 
-/** Two users who budget the same account at once would leave it in the list twice. */
-addBookRule('project budget', {
-  touches: { projects: ({ id }) => [id] },
-  check(id, books) {
-    const accounts = (books.find('projects', id)?.bl ?? []).map(({ acc }) => acc);
-    const by = accounts.length - new Set(accounts).size;
-    return by > 0
-      ? {
-          ar: 'عدّل مستخدم آخر ميزانية المشروع على الحساب نفسه',
-          en: 'Another user has changed the project budget of the same account',
-          by,
-        }
-      : undefined;
-  },
-});
-
 addSum('revenue adjustment', {
   entries: ({ revenueOf, status }) => (revenueOf && status === 'draft' ? [[revenueOf, 1]] : []),
 });

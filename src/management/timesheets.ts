@@ -235,10 +235,18 @@ function timesheetsView(): ViewResult {
 
 /* What is entered */
 
-/** Saves every keystroke. The totals follow once nothing has been typed for a while. */
-function takeHours({ value }: Field, argument: string): void {
+/**
+ * Saves every keystroke. The totals follow once nothing has been typed for a while. The change event on leaving the field
+ * brings nothing new: it would undo what another user has entered meanwhile.
+ */
+function takeHours({ value }: Field, argument: string, event: string): void {
   const at = argument.lastIndexOf('|');
-  if (can('hr.create') && enterHours(tsEmp(), argument.slice(at + 1), argument.slice(0, at), figure(value)) && saved())
+  if (
+    event === 'input' &&
+    can('hr.create') &&
+    enterHours(tsEmp(), argument.slice(at + 1), argument.slice(0, at), figure(value)) &&
+    saved()
+  )
     redrawLater(900);
 }
 
