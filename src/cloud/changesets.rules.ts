@@ -3,7 +3,7 @@ import { AUDIT_LONGEST } from '../ledger/audit.ts';
 import { type AnyRecord, keyIn } from '../ledger/books.ts';
 import type { AuditRecord, CompanyData, NumberSeq } from '../ledger/records.ts';
 import { cjs, same } from './hash.rules.ts';
-import { isRecord, largest, merge3 } from './merge.rules.ts';
+import { isRecord, largest, latestChange, merge3 } from './merge.rules.ts';
 import { isRecArr, TENANT_MEMBERS } from './patch.rules.ts';
 
 /** A record that was changed: without `was` it is new, without `is` it was deleted. */
@@ -197,7 +197,7 @@ function mergeFields(was: Fields = {}, is: Fields | undefined, theirs: Fields | 
       else delete merged[name];
       continue;
     }
-    const both = mergeFields(partsOf(before), partsOf(mine), partsOf(other));
+    const both = latestChange(name, mine, other) ?? mergeFields(partsOf(before), partsOf(mine), partsOf(other));
     if (!both) return undefined;
     merged[name] = Array.isArray(mine) ? Object.values(both) : both;
   }

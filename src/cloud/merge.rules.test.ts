@@ -27,6 +27,7 @@ describe('three-way merge', () => {
     ['so are tax codes in the settings', { s: { taxes: [{ code: 'S' }, { code: 'Z' }] } }, { s: { taxes: [{ code: 'S', rate: 5 }, { code: 'Z' }] } }, { s: { taxes: [{ code: 'S' }, { code: 'Z', ar: 'x' }] } }, { s: { taxes: [{ code: 'S', rate: 5 }, { code: 'Z', ar: 'x' }] } }, 0],
     ['one code comes to mean two accounts', { l: [] }, { l: [{ code: '1', ar: 'x' }] }, { l: [{ code: '1', ar: 'y' }] }, { l: [{ code: '1', ar: 'y' }] }, 1],
     ['the same setting, differently', { s: { x: 1, y: 1 } }, { s: { x: 2, y: 2 } }, { s: { x: 3, y: 1 } }, { s: { x: 3, y: 2 } }, 1],
+    ['the later time of change holds', { b: { at: '1', x: 1, y: 1 } }, { b: { at: '3', x: 2, y: 1 } }, { b: { at: '2', x: 1, y: 2 } }, { b: { at: '3', x: 2, y: 2 } }, 0],
     ['the same setting, alike', { s: { x: 1 } }, { s: { x: 2 } }, { s: { x: 2 } }, { s: { x: 2 } }, 0],
     ['a member goes here', { x: 1, y: 1 }, { y: 1 }, { x: 1, y: 2 }, { y: 2 }, 0],
   ])('%s', (_, base, mine, theirs, out, conflicts) => {

@@ -47,11 +47,17 @@ function mergeValues(name: string, b: unknown, m: unknown, t: unknown): Merge<un
   if (same(m, b)) return { out: t, conflicts: 0 };
   if (same(t, b) || same(t, m)) return { out: m, conflicts: 0 };
   if (name === 'seq' && isRecord(m) && isRecord(t)) return { out: largest(t, m), conflicts: 0 };
+  const time = latestChange(name, m, t);
+  if (time) return { out: time, conflicts: 0 };
   const areLists = Array.isArray(m) && Array.isArray(t) && (Array.isArray(b) || b === undefined);
   if (areLists && !areFigures([...m, ...t])) return mergeLists(b ?? [], m, t);
   if (isRecord(m) && isRecord(t)) return mergeRecords(isRecord(b) ? b : {}, m, t);
   return { out: t, conflicts: 1 };
 }
+
+/** The field `at` tells when a record was last changed: the later time holds. */
+export const latestChange = (name: string, a: unknown, b: unknown): string | undefined =>
+  name === 'at' && typeof a === 'string' && typeof b === 'string' ? (a > b ? a : b) : undefined;
 
 /** Counters never go back. */
 export function largest(a: Values, b: Values): Record<string, number> {

@@ -95,6 +95,13 @@ test.each<[what: string, mine: Change, theirs: Change, lost: string[], result: o
     { contacts: [{ phone: '9', city: 'Sohar' }, {}] },
   ],
   [
+    'the later time of change holds',
+    set('contacts', 'c1', { phone: '9', at: '2026-03-02' }),
+    set('contacts', 'c1', { city: 'Sohar', at: '2026-03-01' }),
+    [],
+    { contacts: [{ phone: '9', city: 'Sohar', at: '2026-03-02' }, {}] },
+  ],
+  [
     'the same field is a conflict',
     set('contacts', 'c1', { phone: '9' }),
     set('contacts', 'c1', { phone: '8' }),
