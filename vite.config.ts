@@ -73,8 +73,9 @@ function devApi(): Plugin {
         if (!req.url?.startsWith('/api/')) return next();
         try {
           const loaded = (await server.ssrLoadModule('/server/dev.ts'))['app'] as App;
-          if (app !== loaded) await app?.close();
+          const earlier = app;
           app = loaded;
+          if (earlier !== loaded) await earlier?.close();
           await getRequestListener(app.fetch)(req, res);
         } catch (error) {
           next(error);
