@@ -12,13 +12,21 @@ import type { StoredBooks } from './stored-books.ts';
 /** Raise it when a function that the sums call counts in another way: all totals are then counted anew. */
 const VERSION = 1;
 
-/** What stored totals rest on: the definitions of the sums, the currency and the tax rates. */
-export function basisOfTotals({ currency, taxes }: CompanySettings): string {
+/** The definitions of all sums. Modules add theirs while they are loaded, so this never changes in a running server. */
+let definitions = '';
+
+function hashOfDefinitions(): string {
   const sources = [...SUMS].map(([name, parts]) => [
     name,
     typeof parts === 'function' ? String(parts) : Object.entries(parts).map(([list, part]) => [list, String(part)]),
   ]);
-  return hashOf([VERSION, sources, currency, taxes]);
+  return hashOf([VERSION, sources]);
+}
+
+/** What stored totals rest on: the definitions of the sums, the currency and the tax rates. */
+export function basisOfTotals({ currency, taxes }: CompanySettings): string {
+  definitions ||= hashOfDefinitions();
+  return hashOf([definitions, currency, taxes]);
 }
 
 async function putTotal(tx: Queries, company: string, name: string, key: string, amount: number): Promise<void> {
