@@ -1,6 +1,7 @@
 import { addBookRule } from '../ledger/book-rules.ts';
 import { addSum } from '../ledger/books.ts';
 import { NAMED } from '../ledger/references.ts';
+import { addUnique } from '../ledger/unique-keys.ts';
 import './records.rules.ts';
 
 /** Provision runs follow one another, and an employee has one final settlement. */
@@ -26,18 +27,9 @@ addBookRule('provision', {
   },
 });
 
-addSum('settlements', {
-  *settlements({ status, emp }) {
-    if (status !== 'cancelled') yield [emp, 1];
-  },
-});
-
-addBookRule('settlement', {
-  touches: { settlements: ({ emp }) => [emp] },
-  check(emp, books) {
-    const by = books.sum('settlements', emp) - 1;
-    return by > 0 ? { ar: 'توجد مخالصة لهذا الموظف', en: 'This employee already has a settlement', by } : undefined;
-  },
-});
+addUnique('settlement', { settlements: ({ status, emp }) => (status === 'cancelled' ? [] : [emp]) }, () => ({
+  ar: 'توجد مخالصة لهذا الموظف',
+  en: 'This employee already has a settlement',
+}));
 
 NAMED['employees']?.push(['eosRuns', 'lines.emp']);

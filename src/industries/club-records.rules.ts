@@ -117,24 +117,15 @@ COLLECTIONS.push(
 
 NAMED['contacts']?.push(['clubMembers', 'ct']);
 
-addUnique(
-  'member mobile',
-  'clubMembers',
-  ({ active, phone }) => (active ? [phone] : []),
-  'هذا الجوال مسجل لعضو آخر',
-  'This mobile belongs to another member',
-);
-addUnique(
-  'membership',
-  'clubSubs',
-  ({ member, nth }) => [joined(member, String(nth))],
-  'باع مستخدم آخر اشتراكاً لهذا العضو أو جمّده في الوقت نفسه',
-  'Somebody else has sold this member a subscription or frozen one at the same time',
-);
-addUnique(
-  'recognition',
-  'clubRecs',
-  ({ nth }) => [String(nth)],
-  'أثبت مستخدم آخر إيراد الاشتراكات في الوقت نفسه',
-  'Somebody else has recognised membership revenue at the same time',
-);
+addUnique('member mobile', { clubMembers: ({ active, phone }) => (active ? [phone] : []) }, () => ({
+  ar: 'هذا الجوال مسجل لعضو آخر',
+  en: 'This mobile belongs to another member',
+}));
+addUnique('membership', { clubSubs: ({ member, nth }) => [joined(member, String(nth))] }, () => ({
+  ar: 'باع مستخدم آخر اشتراكاً لهذا العضو أو جمّده في الوقت نفسه',
+  en: 'Somebody else has sold this member a subscription or frozen one at the same time',
+}));
+addUnique('recognition', { clubRecs: ({ nth }) => [String(nth)] }, () => ({
+  ar: 'أثبت مستخدم آخر إيراد الاشتراكات في الوقت نفسه',
+  en: 'Somebody else has recognised membership revenue at the same time',
+}));

@@ -148,11 +148,8 @@ export const monthlyRevenue = (contracts: readonly Contract[]): number =>
 const periodOf = ({ kind, contract, period }: Readonly<Sale>): string[] =>
   kind === 'inv' && contract && period ? [joined(contract, period)] : [];
 
-// Two people who bill a contract at once make one invoice for each period.
-addUnique(
-  'contract period',
-  'sales',
-  periodOf,
-  'سبقت فوترة هذه الفترة من العقد',
-  'This period of the contract is already billed',
-);
+/** Two people who bill a contract at once make one invoice for each period. */
+addUnique('contract period', { sales: periodOf }, () => ({
+  ar: 'سبقت فوترة هذه الفترة من العقد',
+  en: 'This period of the contract is already billed',
+}));

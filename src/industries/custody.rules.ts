@@ -93,17 +93,11 @@ addBookRule('storage turn', {
   },
 });
 
-addUnique(
-  'client item code',
-  'wmsSkus',
-  ({ ct, code }) => [joined(ct, code)],
-  'الرمز مستخدم لهذا العميل',
-  'Code already used for this client',
-);
-addUnique(
-  'client item barcode',
-  'wmsSkus',
-  ({ barcode }) => (barcode ? [barcode] : []),
-  'الباركود مستخدم لصنف آخر',
-  'The barcode is used by another item',
-);
+addUnique('client item code', { wmsSkus: ({ ct, code }) => [joined(ct, code)] }, () => ({
+  ar: 'الرمز مستخدم لهذا العميل',
+  en: 'Code already used for this client',
+}));
+addUnique('client item barcode', { wmsSkus: ({ barcode }) => (barcode ? [barcode] : []) }, () => ({
+  ar: 'الباركود مستخدم لصنف آخر',
+  en: 'The barcode is used by another item',
+}));

@@ -1,8 +1,8 @@
-import { addBookRule } from '../ledger/book-rules.ts';
-import { addSum, joined, parted } from '../ledger/books.ts';
+import { joined, parted } from '../ledger/books.ts';
 import { COLLECTIONS } from '../ledger/collections.ts';
 import type { VoucherAlloc } from '../ledger/records.ts';
 import { ACCOUNTS_IN } from '../ledger/references.ts';
+import { addUnique } from '../ledger/unique-keys.ts';
 
 /** Bank statements: what the bank says about an account, and how its lines enter the books. */
 
@@ -127,23 +127,15 @@ export const entryOf = ({ status, how }: Readonly<BankLine>): string | undefined
 
 const isMatched = (line: Readonly<BankLine>): boolean => line.status === 'done' && line.how?.t === 'match';
 
-addSum('bankPostings', {
-  *vouchers({ status, bankLine }) {
-    if (status === 'posted' && bankLine) yield [bankLine, 1];
-  },
-  *bankLines(line) {
-    if (isMatched(line)) yield [line.id, 1];
-  },
-});
-
 /** Two users can't post the same line. */
-addBookRule('bank line', {
-  touches: { vouchers: ({ bankLine }) => (bankLine ? [bankLine] : []), bankLines: ({ id }) => [id] },
-  check(id, books) {
-    const by = books.sum('bankPostings', id) - 1;
-    return by > 0 ? { ar: 'الحركة مرحّلة من قبل', en: 'The line is already done', by } : undefined;
+addUnique(
+  'bank line',
+  {
+    vouchers: ({ status, bankLine }) => (status === 'posted' && bankLine ? [bankLine] : []),
+    bankLines: (line) => (isMatched(line) ? [line.id] : []),
   },
-});
+  () => ({ ar: 'الحركة مرحّلة من قبل', en: 'The line is already done' }),
+);
 
 /** An amount that an entry moves on an account. A payment and its bank fee are two amounts of one entry. */
 export const amountKey = (account: string, entry: string, amount: number): string => joined(account, entry, String(amount));
@@ -153,26 +145,14 @@ const matchKeys = (line: Readonly<BankLine>): string[] => {
   return entry ? [amountKey(line.acc, entry, line.amt)] : [];
 };
 
-addSum('bankMatches', { bankLines: (line) => matchKeys(line).map((key) => [key, 1] as const) });
-
 /** An amount of an entry stands for one statement line. A transfer moves two accounts, so it stands for a line of each. */
-addBookRule('bank entry', {
-  touches: { bankLines: matchKeys },
-  check(key, books) {
-    const by = books.sum('bankMatches', key) - 1;
-    if (by <= 0) return undefined;
-    const no = books.find('entries', parted(key)[1] ?? '')?.no ?? '';
-    return { ar: `القيد ${no} مرتبط بحركة بنكية أخرى`, en: `Entry ${no} is linked to another bank line`, by };
-  },
+addUnique('bank entry', { bankLines: matchKeys }, (key, books) => {
+  const no = books.find('entries', parted(key)[1] ?? '')?.no ?? '';
+  return { ar: `القيد ${no} مرتبط بحركة بنكية أخرى`, en: `Entry ${no} is linked to another bank line` };
 });
-
-addSum('bankKeys', { bankLines: ({ h }) => [[h, 1]] });
 
 /** Two users can't import the same transaction. */
-addBookRule('bank import', {
-  touches: { bankLines: ({ h }) => [h] },
-  check(key, books) {
-    const by = books.sum('bankKeys', key) - 1;
-    return by > 0 ? { ar: 'الحركة مستوردة من قبل', en: 'The line has already been imported', by } : undefined;
-  },
-});
+addUnique('bank import', { bankLines: ({ h }) => [h] }, () => ({
+  ar: 'الحركة مستوردة من قبل',
+  en: 'The line has already been imported',
+}));

@@ -1,6 +1,5 @@
-import { addBookRule } from '../ledger/book-rules.ts';
-import { addSum } from '../ledger/books.ts';
 import { COLLECTIONS } from '../ledger/collections.ts';
+import { addUnique } from '../ledger/unique-keys.ts';
 import type { AiReadResult } from './ai-calls.rules.ts';
 
 /** Documents that the AI model reads: invoices and receipts on their way into the books. */
@@ -80,16 +79,10 @@ declare module '../ledger/records.ts' {
 
 COLLECTIONS.push({ name: 'aiDocs', key: 'id', modules: ['purch'] });
 
-const made = ({ aiDoc }: { aiDoc?: string }): [string, number][] => (aiDoc ? [[aiDoc, 1]] : []);
-const keyOf = ({ aiDoc }: { aiDoc?: string }): string[] => (aiDoc ? [aiDoc] : []);
-
-addSum('madeFromDocument', { bills: made, sales: made });
+const documentsRead = ({ aiDoc }: { aiDoc?: string }): string[] => (aiDoc ? [aiDoc] : []);
 
 /** Two users can't both make a bill from the same document. */
-addBookRule('read document', {
-  touches: { aiDocs: ({ id }) => [id], bills: keyOf, sales: keyOf },
-  check(id, books) {
-    const by = books.sum('madeFromDocument', id) - 1;
-    return by > 0 ? { ar: 'أُنشئ مستند من هذا الملف من قبل', en: 'A document was already created from this file', by } : undefined;
-  },
-});
+addUnique('read document', { bills: documentsRead, sales: documentsRead }, () => ({
+  ar: 'أُنشئ مستند من هذا الملف من قبل',
+  en: 'A document was already created from this file',
+}));

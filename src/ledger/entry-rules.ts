@@ -3,6 +3,7 @@ import { type AnyRecord, addSum, joined, type ListName, parted } from './books.t
 import { collectionOf, collectionPosting } from './collections.ts';
 import { halfUnit, sum } from './money.ts';
 import type { EntrySource } from './records.ts';
+import { addUnique } from './unique-keys.ts';
 
 /** Rules for posted entries, and for entries and their documents. */
 
@@ -176,12 +177,7 @@ addBookRule('number', {
   },
 });
 
-addSum('once', { entries: ({ once }) => (once ? [[once, 1]] : []) });
-
-addBookRule('once', {
-  touches: { entries: ({ once }) => (once ? [once] : []) },
-  check(key, books) {
-    const by = books.sum('once', key) - 1;
-    return by > 0 ? { ar: 'سبق إنشاء هذا القيد', en: 'This entry has already been made', by } : undefined;
-  },
-});
+addUnique('once', { entries: ({ once }) => (once ? [once] : []) }, () => ({
+  ar: 'سبق إنشاء هذا القيد',
+  en: 'This entry has already been made',
+}));

@@ -1,7 +1,7 @@
-import { addBookRule } from '../ledger/book-rules.ts';
-import { addSum, joined, parted } from '../ledger/books.ts';
+import { joined, parted } from '../ledger/books.ts';
 import { COLLECTIONS, SINGLE } from '../ledger/collections.ts';
 import { NAMED } from '../ledger/references.ts';
+import { addUnique } from '../ledger/unique-keys.ts';
 
 /** The hours of an employee on one project and day. Days that have no hours have no record. */
 export interface TimesheetEntry {
@@ -37,31 +37,15 @@ SINGLE['tsAlloc'] = ['gl'];
 NAMED['employees']?.push(['timesheets', 'emp']);
 NAMED['projects']?.push(['timesheets', 'proj']);
 
-addSum('timesheet', { timesheets: ({ emp, date, proj }) => [[joined(emp, date, proj), 1]] });
-
-addBookRule('timesheet', {
-  touches: { timesheets: ({ emp, date, proj }) => [joined(emp, date, proj)] },
-  check(key, books) {
-    const by = books.sum('timesheet', key) - 1;
-    const [, date = ''] = parted(key);
-    return by > 0
-      ? {
-          ar: `سجّل مستخدم آخر ساعات هذا الموظف على المشروع نفسه في ${date}`,
-          en: `Another user has entered this employee's hours on the same project for ${date}`,
-          by,
-        }
-      : undefined;
-  },
+addUnique('timesheet', { timesheets: ({ emp, date, proj }) => [joined(emp, date, proj)] }, (key) => {
+  const [, date = ''] = parted(key);
+  return {
+    ar: `سجّل مستخدم آخر ساعات هذا الموظف على المشروع نفسه في ${date}`,
+    en: `Another user has entered this employee's hours on the same project for ${date}`,
+  };
 });
 
-addSum('payroll spread', { entries: ({ payrollMonth }) => (payrollMonth ? [[payrollMonth, 1]] : []) });
-
-addBookRule('payroll spread', {
-  touches: { entries: ({ payrollMonth }) => (payrollMonth ? [payrollMonth] : []) },
-  check(month, books) {
-    const by = books.sum('payroll spread', month) - 1;
-    return by > 0
-      ? { ar: `رواتب ${month} موزعة على المشاريع من قبل`, en: `The payroll of ${month} is already spread over projects`, by }
-      : undefined;
-  },
-});
+addUnique('payroll spread', { entries: ({ payrollMonth }) => (payrollMonth ? [payrollMonth] : []) }, (month) => ({
+  ar: `رواتب ${month} موزعة على المشاريع من قبل`,
+  en: `The payroll of ${month} is already spread over projects`,
+}));

@@ -78,10 +78,11 @@ ACCOUNTS_IN.push(['landed', 'costs.acc']);
 
 addUnique(
   'landed costs of a receipt',
-  'landed',
-  ({ grns, nth }) => grns.map((receipt, index) => joined(receipt, String(nth[index]))),
-  'وزّع مستخدم آخر تكاليف على سند الاستلام نفسه في الوقت نفسه',
-  'Somebody else has allocated costs to the same goods receipt at the same time',
+  { landed: ({ grns, nth }) => grns.map((receipt, index) => joined(receipt, String(nth[index]))) },
+  () => ({
+    ar: 'وزّع مستخدم آخر تكاليف على سند الاستلام نفسه في الوقت نفسه',
+    en: 'Somebody else has allocated costs to the same goods receipt at the same time',
+  }),
 );
 
 const placeOf = ({ doc, item, wh }: Pick<StockMove, 'doc' | 'item' | 'wh'>): string => joined(doc, item, wh);
