@@ -1,7 +1,7 @@
 import { withSources } from './loader.mjs';
 
 // Some modules listen to the page from the start.
-globalThis.document = new EventTarget();
+globalThis.document = globalThis.window = new EventTarget();
 
 await withSources(async (load) => {
   const { installAll } = await load('src/app/modules.ts');
