@@ -142,6 +142,14 @@ test('budgets of different years are both kept, of one year the first', async ()
   expect(theirs.lost).toHaveLength(1);
 });
 
+test('what was produced stays on the order', async () => {
+  const { id } = mine.work(() => produce('', order()));
+  await mine.exchange();
+  mine.work(() => Object.assign(S.prodOrders.find((made) => made.id === id) ?? {}, { qty: 5 }));
+  await mine.exchange();
+  expect(mine.lost.splice(0).map(({ reason }) => reason?.en)).toEqual(['A posted document cannot be changed or deleted']);
+});
+
 const NOT_YOURS = notYours().en;
 
 test.each<[role: string, what: string, work: () => unknown, refused: string[]]>([

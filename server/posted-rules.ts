@@ -2,7 +2,7 @@ import type { RecordChange } from '../src/cloud/changesets.rules.ts';
 import { cjs } from '../src/cloud/hash.rules.ts';
 import { fail } from '../src/kernel/texts.ts';
 import type { AnyRecord, Books } from '../src/ledger/books.ts';
-import { isManual } from '../src/ledger/collections.ts';
+import { type Collection, collectionOf, isManual } from '../src/ledger/collections.ts';
 import { originOf } from '../src/ledger/document-entries.ts';
 import type { JournalEntry } from '../src/ledger/records.ts';
 
@@ -17,74 +17,23 @@ const isOver = (record: AnyRecord | undefined): boolean => !record || ['cancelle
 export const isCancellation = (was: AnyRecord | undefined, is: AnyRecord | undefined): boolean =>
   !!was && !isOver(was) && isOver(is);
 
-/** Documents that are only ever cancelled once they are posted. */
-const LASTING = [
-  'sales',
-  'bills',
-  'vouchers',
-  'stockDocs',
-  'payrolls',
-  'claims',
-  'prodOrders',
-  'depRuns',
-  'vatReturns',
-  'eosRuns',
-  'settlements',
-  'wmsDocs',
-  'clubSubs',
-  'clubRecs',
-  'landed',
-];
+/** What documents of all kinds say in the books, and what their lines say. */
+const FIELDS = ['no', 'kind', 'date', 'ct', 'emp', 'je', 'method', 'amount', 'counterAcc', 'period', 'from', 'to'];
+const LINE_FIELDS = ['acc', 'item', 'qty', 'price', 'disc', 'tax', 'amt', 'emp', 'net'];
 
-const FIELDS = [
-  'no',
-  'kind',
-  'date',
-  'ct',
-  'emp',
-  'via',
-  'je',
-  'method',
-  'amount',
-  'counterAcc',
-  'period',
-  'from',
-  'to',
-  'net',
-  'zone',
-  'grns',
-  'costs',
-];
-const LINE_FIELDS = [
-  'acc',
-  'item',
-  'qty',
-  'price',
-  'disc',
-  'tax',
-  'amt',
-  'vat',
-  'emp',
-  'net',
-  'sku',
-  'pallets',
-  'lot',
-  'exp',
-  'stock',
-  'sold',
-];
-
-/** What a posted document says in the books. */
-const core = (record: AnyRecord): string => {
-  const lines = (record['lines'] ?? []) as AnyRecord[];
-  return cjs([FIELDS.map((name) => record[name]), lines.map((line) => LINE_FIELDS.map((name) => line[name]))]);
-};
+/** What a posted document says in the books, with the fields of its own kind. */
+function core(record: AnyRecord, { fields = [], lines = [] }: NonNullable<Collection['lasting']>): string {
+  const read = (from: AnyRecord, names: readonly string[]): unknown[] => names.map((name) => from[name]);
+  const documentLines = (record['lines'] ?? []) as AnyRecord[];
+  return cjs([read(record, [...FIELDS, ...fields]), documentLines.map((line) => read(line, [...LINE_FIELDS, ...lines]))]);
+}
 
 /** Refuses to change what a posted document says. A receipt or payment is corrected by those who may. */
 export function checkLasting({ list, was, is }: RecordChange, mayCorrect: boolean): void {
-  if (!LASTING.includes(list) || !was || isDraft(was)) return;
+  const lasting = collectionOf(list)?.lasting;
+  if (!lasting || !was || isDraft(was)) return;
   const stays = !!is && !isDraft(is) && !(isOver(was) && !isOver(is));
-  if (!stays || (core(is) !== core(was) && !(list === 'vouchers' && mayCorrect)))
+  if (!stays || (core(is, lasting) !== core(was, lasting) && !(list === 'vouchers' && mayCorrect)))
     fail('لا يمكن تعديل مستند مرحّل أو حذفه', 'A posted document cannot be changed or deleted');
 }
 

@@ -25,24 +25,8 @@ type Check = (change: RecordChange, context: Context) => void;
 
 const isValid = (record: AnyRecord | undefined): boolean => !!record?.['status'] && !isDraft(record);
 
-/**
- * Drafts that the approval gate lets become valid, and the module whose right to post they need. Receipts,
- * payments and stock documents are never drafts, and other documents post them without the gate.
- */
-const GATED: Record<string, string> = {
-  sales: 'sales',
-  bills: 'purch',
-  payrolls: 'hr',
-  claims: 'hr',
-  prodOrders: 'inv',
-  entries: 'gl',
-  wmsDocs: 'inv',
-  clubRecs: 'gl',
-  landed: 'inv',
-};
-
 const checkPosting: Check = ({ list, was, is }, { rights: { can, approves } }) => {
-  const module = GATED[list];
+  const module = collectionOf(list)?.gate;
   if (!module || isValid(was) || !isValid(is)) return;
   // Only manual entries are drafts of their own; the others follow their documents.
   if (list === 'entries' && (is as unknown as JournalEntry).src?.t !== 'manual') return;

@@ -309,6 +309,7 @@ COLLECTIONS.push(
     key: 'id',
     numbered: 'no',
     modules,
+    lasting: {},
     posts: ['eos'],
     entryLines: (run: EosRun, books) => (run.je ? [{ je: run.je, date: run.date, lines: provisionLines(run, books) }] : []),
   },
@@ -317,8 +318,10 @@ COLLECTIONS.push(
     key: 'id',
     numbered: 'no',
     modules,
+    lasting: { fields: ['net'] },
     posts: ['settlement'],
     entryLines: (settlement: FinalSettlement, books) =>
       settlement.je ? [{ je: settlement.je, date: settlement.date, lines: settlementLines(settlement, books) }] : [],
+    mustPost: ({ status }: FinalSettlement) => status !== 'draft',
   },
 );

@@ -110,9 +110,18 @@ declare module '../ledger/records.ts' {
 
 COLLECTIONS.push(
   { name: 'clubMembers', key: 'id', numbered: 'code', modules: ['sales'] },
-  { name: 'clubSubs', key: 'id', numbered: 'no', modules: ['sales'] },
+  { name: 'clubSubs', key: 'id', numbered: 'no', modules: ['sales'], lasting: {} },
   { name: 'clubVisits', key: 'id', modules: ['sales'] },
-  { name: 'clubRecs', key: 'id', modules: ['gl'], posts: ['club'], entryLines: recognitionEntry },
+  {
+    name: 'clubRecs',
+    key: 'id',
+    modules: ['gl'],
+    gate: 'gl',
+    lasting: {},
+    posts: ['club'],
+    entryLines: recognitionEntry,
+    mustPost: () => true,
+  },
 );
 
 NAMED['contacts']?.push(['clubMembers', 'ct']);

@@ -111,7 +111,14 @@ export interface StorageBill {
 
 COLLECTIONS.push(
   { name: 'wmsSkus', key: 'id', modules: ['inv'] },
-  { name: 'wmsDocs', key: 'id', numbered: 'no', modules: ['inv'] },
+  {
+    name: 'wmsDocs',
+    key: 'id',
+    numbered: 'no',
+    modules: ['inv'],
+    gate: 'inv',
+    lasting: { fields: ['zone'], lines: ['sku', 'pallets', 'lot', 'exp'] },
+  },
   { name: 'wmsRates', key: 'id', modules: ['inv'] },
   { name: 'wmsBills', key: 'id', numbered: 'no', modules: ['sales'] },
 );

@@ -3,7 +3,7 @@ import { additionLines, conversionLines, depreciationLines, disposalLines } from
 import { billLines } from './bill-entry.ts';
 import type { Books } from './books.ts';
 import { payrollLines } from './payroll-entry.ts';
-import type { FixedAsset, JournalEntry, LineInput } from './records.ts';
+import type { DepRun, FixedAsset, JournalEntry, LineInput } from './records.ts';
 import { saleLines } from './sale-entry.ts';
 import { stockLines } from './stock-entry.ts';
 import { settlementLines } from './vat-entry.ts';
@@ -32,6 +32,16 @@ export interface Collection {
   /** The field that holds the author's user name. Nobody else deletes the record. */
   author?: string;
   /**
+   * Its drafts go through the approval gate: the module whose right to post makes them valid. Receipts, payments and
+   * stock documents are never drafts, and other documents post them without the gate.
+   */
+  gate?: string;
+  /**
+   * Posted records are only ever cancelled, not changed or deleted. Names the fields that count besides those that all
+   * documents have, on the record and on its lines.
+   */
+  lasting?: { fields?: readonly string[]; lines?: readonly string[] };
+  /**
    * The sources (`src.t`) of the entries that these records post. Users who may change the records may post
    * such entries. All other entries need rights in the ledger.
    */
@@ -45,12 +55,16 @@ export interface Collection {
   later?: readonly string[];
   /** What the record posts. The operation posts these lines, and the server compares them with the uploaded entry. */
   entryLines?: (record: never, books: Books) => DocumentEntry[];
+  /** Records that always have their entry. Others have none when their amounts cancel out. */
+  mustPost?: (record: never) => boolean;
 }
 
 /** For documents that post one entry, on their own date. */
 const posting =
   <R extends { je?: string; date: string }>(lines: (record: R, books: Books) => LineInput[]) =>
   (record: R, books: Books): DocumentEntry[] => [{ je: record.je, date: record.date, lines: lines(record, books) }];
+
+const isPosted = ({ status }: { status: string }): boolean => status !== 'draft';
 
 function assetEntries(a: Readonly<FixedAsset>, books: Books): DocumentEntry[] {
   const entries: DocumentEntry[] = a.je ? [{ je: a.je, date: a.date, lines: additionLines(a, books) }] : [];
@@ -80,31 +94,82 @@ export const COLLECTIONS: Collection[] = [
     entries: ['je', 'dispJe'],
     entryLines: assetEntries,
   },
-  { name: 'entries', key: 'id', numbered: 'no', modules: ['gl'] },
-  { name: 'sales', key: 'id', numbered: 'no', modules: ['sales'], posts: ['sale'], entryLines: posting(saleLines) },
-  { name: 'bills', key: 'id', numbered: 'no', modules: ['purch'], posts: ['bill'], entryLines: posting(billLines) },
+  { name: 'entries', key: 'id', numbered: 'no', modules: ['gl'], gate: 'gl' },
+  {
+    name: 'sales',
+    key: 'id',
+    numbered: 'no',
+    modules: ['sales'],
+    gate: 'sales',
+    lasting: {},
+    posts: ['sale'],
+    entryLines: posting(saleLines),
+    mustPost: isPosted,
+  },
+  {
+    name: 'bills',
+    key: 'id',
+    numbered: 'no',
+    modules: ['purch'],
+    gate: 'purch',
+    lasting: {},
+    posts: ['bill'],
+    entryLines: posting(billLines),
+    mustPost: isPosted,
+  },
   {
     name: 'vouchers',
     key: 'id',
     numbered: 'no',
     modules: (kind) => [kind === 'pay' ? 'purch' : 'sales', 'hr'],
+    lasting: {},
     posts: ['voucher'],
     entryLines: posting(voucherLines),
+    mustPost: () => true,
   },
   {
     name: 'stockDocs',
     key: 'id',
     numbered: 'no',
     modules: ['inv', 'sales', 'purch'],
+    lasting: { lines: ['lot', 'exp'] },
     posts: ['stock'],
     later: ['verify', 'handover'],
     entryLines: posting(stockLines),
   },
   { name: 'moves', key: 'id', modules: ['inv'] },
-  { name: 'depRuns', key: 'id', numbered: 'no', modules: ['assets'], posts: ['dep'], entryLines: posting(depreciationLines) },
+  {
+    name: 'depRuns',
+    key: 'id',
+    numbered: 'no',
+    modules: ['assets'],
+    lasting: {},
+    posts: ['dep'],
+    entryLines: posting(depreciationLines),
+    mustPost: ({ total }: DepRun) => total > 0,
+  },
   { name: 'conversions', key: 'id', modules: ['assets'], posts: ['faconv'], entryLines: posting(conversionLines) },
-  { name: 'payrolls', key: 'id', numbered: 'no', modules: ['hr'], posts: ['payroll'], entryLines: posting(payrollLines) },
-  { name: 'vatReturns', key: 'id', numbered: 'no', modules: ['gl'], posts: ['vat'], entryLines: posting(settlementLines) },
+  {
+    name: 'payrolls',
+    key: 'id',
+    numbered: 'no',
+    modules: ['hr'],
+    gate: 'hr',
+    lasting: {},
+    posts: ['payroll'],
+    entryLines: posting(payrollLines),
+    mustPost: isPosted,
+  },
+  {
+    name: 'vatReturns',
+    key: 'id',
+    numbered: 'no',
+    modules: ['gl'],
+    lasting: { fields: ['net'] },
+    posts: ['vat'],
+    entryLines: posting(settlementLines),
+    mustPost: () => true,
+  },
 ];
 
 export const collectionOf = (list: string): Collection | undefined => COLLECTIONS.find(({ name }) => name === list);

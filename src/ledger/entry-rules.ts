@@ -77,19 +77,6 @@ addBookRule('reversal', {
   },
 });
 
-/** Documents that always have an entry once posted. Others have none when their amounts cancel out. */
-const ALWAYS_POST: Readonly<Record<string, (record: AnyRecord) => boolean>> = {
-  sales: ({ status }) => status !== 'draft',
-  bills: ({ status }) => status !== 'draft',
-  vouchers: () => true,
-  payrolls: ({ status }) => status !== 'draft',
-  vatReturns: () => true,
-  depRuns: ({ total }) => Number(total) > 0,
-  settlements: ({ status }) => status !== 'draft',
-  clubRecs: () => true,
-  landed: () => true,
-};
-
 /** The fields of a list's records that store the ids of their entries. */
 function entryFields(list: string): readonly string[] {
   const { posts, entries = ['je'] } = collectionOf(list) ?? {};
@@ -97,8 +84,11 @@ function entryFields(list: string): readonly string[] {
 }
 
 /** Whether the record must have the entry that belongs in the field. */
-const needsEntry = (list: string, record: AnyRecord, field: string): boolean =>
-  field === 'dispJe' ? record['status'] === 'disposed' : field === 'je' && !!ALWAYS_POST[list]?.(record);
+function needsEntry(list: string, record: AnyRecord, field: string): boolean {
+  if (field === 'dispJe') return record['status'] === 'disposed';
+  const mustPost = collectionOf(list)?.mustPost as ((record: AnyRecord) => boolean) | undefined;
+  return field === 'je' && !!mustPost?.(record);
+}
 
 const isCancelled = ({ status }: AnyRecord): boolean => status === 'cancelled' || status === 'void';
 

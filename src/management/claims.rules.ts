@@ -65,8 +65,11 @@ COLLECTIONS.push({
   key: 'id',
   numbered: 'no',
   modules: ['hr'],
+  gate: 'hr',
+  lasting: { fields: ['via'], lines: ['vat'] },
   posts: ['claim'],
   entryLines: (claim: ExpenseClaim, books) => [{ je: claim.je, date: claim.date, lines: claimLines(claim, books) }],
+  mustPost: ({ status }: ExpenseClaim) => status === 'ok',
 });
 NAMED['employees']?.push(['claims', 'emp']);
 NAMED['projects']?.push(['claims', 'lines.proj']);

@@ -101,6 +101,8 @@ COLLECTIONS.push(
     key: 'id',
     numbered: 'no',
     modules: ['inv'],
+    gate: 'inv',
+    lasting: { fields: ['item', 'wh', 'qty', 'mat', 'conv', 'ovh', 'total', 'iss', 'rcv', 'cj', 'rj'] },
     posts: ['mfg'],
     entries: ['cj', 'rj'],
     entryLines: orderEntries,

@@ -69,8 +69,11 @@ COLLECTIONS.push({
   key: 'id',
   numbered: 'no',
   modules: ['inv'],
+  gate: 'inv',
+  lasting: { fields: ['grns', 'costs'], lines: ['stock', 'sold'] },
   posts: ['landed'],
   entryLines: (record: LandedCost, books) => [{ je: record.je, date: record.date, lines: landedLines(record, books) }],
+  mustPost: () => true,
 });
 NAMED['items']?.push(['landed', 'lines.item']);
 NAMED['warehouses']?.push(['landed', 'lines.wh']);
