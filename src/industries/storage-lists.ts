@@ -11,7 +11,7 @@ import { docSums } from './storage-view.ts';
 
 /** The lists of receipts and of dispatches. */
 
-/** The latest date first, and of one day the highest number. */
+/** The latest date first, and of one day the highest number; unlike in `newestFirst`, drafts come last. */
 export const latestFirst = (documents: readonly StorageDoc[]): StorageDoc[] =>
   documents.toSorted((a, b) => b.date.localeCompare(a.date) || b.no.localeCompare(a.no));
 
