@@ -4,7 +4,7 @@ import { cur, D, M, pill } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { fld, inp, type Option, sel, v } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
-import { finish, guard } from '../shell/guard.ts';
+import { finish, succeeded } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT, idOf } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
@@ -168,14 +168,8 @@ function obligationDialog(): void {
 
 function saveSettings(): void {
   const target = document.getElementById('gv_target') ? v('gv_target') : undefined;
-  const saved = guard(
-    () => {
-      saveDeadlines(v('gv_vat') === 'm' ? 'm' : 'q', target ? Number(target) : (target as '' | undefined));
-      return true;
-    },
-    L('تم الحفظ', 'Saved'),
-  );
-  if (saved) refresh();
+  const save = (): void => saveDeadlines(v('gv_vat') === 'm' ? 'm' : 'q', target && Number(target));
+  if (succeeded(save, L('تم الحفظ', 'Saved'))) refresh();
 }
 
 export function install(): void {

@@ -9,7 +9,7 @@ import type { Employee } from '../ledger/records.ts';
 import { D } from '../shell/cells.ts';
 import { openModal } from '../shell/dialog.ts';
 import { area, fld, inp, sel, v } from '../shell/fields.ts';
-import { guard } from '../shell/guard.ts';
+import { succeeded } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT, idOf } from '../shell/registries.ts';
 import { emptyList, tbl } from '../shell/tables.ts';
@@ -128,11 +128,7 @@ const documentOf = ({ dataset }: HTMLElement): string => dataset['doc'] ?? '';
 
 /** Runs the operation and goes back to the file. */
 function andBack(employeeId: string, run: () => void, done?: string): void {
-  const succeeded = guard(() => {
-    run();
-    return true;
-  }, done);
-  if (succeeded) hrProfile(employeeId, 'doc');
+  if (succeeded(run, done)) hrProfile(employeeId, 'doc');
 }
 
 export function install(): void {

@@ -8,7 +8,7 @@ import { sum } from '../ledger/money.ts';
 import type { Employee } from '../ledger/records.ts';
 import { D, kpis, M } from '../shell/cells.ts';
 import { refresh } from '../shell/frame.ts';
-import { guard } from '../shell/guard.ts';
+import { succeeded } from '../shell/guard.ts';
 import { xNav } from '../shell/module-kit.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tabs, tbl } from '../shell/tables.ts';
@@ -137,14 +137,7 @@ function fileTab(employee: Employee): Html {
 function cancel(button: HTMLElement): void {
   const id = idOf(button);
   const inFile = !!button.closest('#ov');
-  const cancelled = guard(
-    () => {
-      cancelLeave(id);
-      return true;
-    },
-    L('تم إلغاء الإجازة', 'Leave cancelled'),
-  );
-  if (!cancelled) return;
+  if (!succeeded(() => cancelLeave(id), L('تم إلغاء الإجازة', 'Leave cancelled'))) return;
   refresh();
   if (inFile) hrProfile(S.leaves.find((leave) => leave.id === id)?.emp ?? '', 'lv');
 }

@@ -6,7 +6,7 @@ import { buildForm } from '../output/form.ts';
 import { pdfForm, printForm } from '../output/print.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { area, fld, inp, type Option, sel, v } from '../shell/fields.ts';
-import { guard } from '../shell/guard.ts';
+import { succeeded } from '../shell/guard.ts';
 import { IN_FRAME } from '../shell/host.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT } from '../shell/registries.ts';
@@ -57,10 +57,9 @@ async function issue({ dataset }: HTMLElement): Promise<void> {
   // Typed texts may contain the character that parts the fields.
   const texts = [v('hl_to'), v('hl_extra'), hrRequest(q)?.no ?? ''].map(encodeURIComponent);
   const form = [emp, kind, v('hl_lang'), v('hl_sal'), ...texts].join('|');
-  const issued = guard(() => {
+  const issued = succeeded(() => {
     if (!buildForm('letter', form)) fail('لا يوجد نموذج مطبوع لهذا المستند', 'This document has no printed form');
     issueLetter(emp, kind, q);
-    return true;
   });
   if (issued) await (m === 'print' ? printForm : pdfForm)('letter', form);
 }

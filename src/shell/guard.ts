@@ -29,7 +29,7 @@ function markEmpty(): void {
 
 /**
  * Runs a user's operation, all of it or nothing. On success it saves and shows the success text; a refusal is
- * shown in the dialog or as a message. Returns the operation's result, so operations without one return true.
+ * shown in the dialog or as a message. Returns the operation's result.
  */
 export function guard<R>(run: () => R, done?: string): R | undefined {
   GATE.msg = '';
@@ -67,13 +67,16 @@ export async function attempt(from: HTMLElement, run: () => Promise<unknown>): P
   }
 }
 
-/** Runs the operation of a dialog; on success the dialog closes and the screen is drawn again. */
-export function finish(run: () => unknown, done?: string): boolean {
-  const ended = guard(() => {
+/** Like `guard`, for operations without a result: returns whether the operation succeeded. */
+export const succeeded = (run: () => unknown, done?: string): boolean =>
+  guard(() => {
     run();
     return true;
-  }, done);
-  if (!ended) return false;
+  }, done) ?? false;
+
+/** Runs the operation of a dialog; on success the dialog closes and the screen is drawn again. */
+export function finish(run: () => unknown, done?: string): boolean {
+  if (!succeeded(run, done)) return false;
   closeModal();
   refresh();
   return true;
