@@ -158,10 +158,11 @@ function auditLater(id: string, ym: string): void {
   }, 800);
 }
 
-function targetTyped({ value }: Field, place: string): void {
+/** The change event on leaving the field brings nothing new: it would undo what another user has entered meanwhile. */
+function targetTyped({ value }: Field, place: string, event: string): void {
   const [id = '', ym = ''] = place.split('.');
   const amount = r2(figure(value));
-  if (!mayEdit() || amount === repTarget(id, ym)) return;
+  if (event !== 'input' || !mayEdit() || amount === repTarget(id, ym)) return;
   guard(() => setTarget(id, ym, amount));
   const total = document.getElementById(`tgt_${id}`);
   if (total) total.textContent = fmt(yearTarget(id, ym.slice(0, 4)), 0);
