@@ -31,16 +31,16 @@ declare module '../kernel/state.ts' {
 }
 
 /** Prints on the roll of the till. */
-export async function posPrint(content: Html): Promise<void> {
+export async function posPrint(content: () => Html): Promise<void> {
   try {
     const { printRoll } = await import('./till-print.ts');
-    await printRoll(content, PS().width || 80);
+    await printRoll(content(), PS().width || 80);
   } catch (error) {
     tell(error);
   }
 }
 
-export const printReceipt = (id: string): Promise<void> => posPrint(posReceiptHTML(id));
+export const printReceipt = (id: string): Promise<void> => posPrint(() => posReceiptHTML(id));
 
 /** One large figure with smaller ones under it. */
 const tally = (
@@ -164,7 +164,8 @@ export function dayChosen(): void {
 }
 
 export function printDay(): Promise<void> | undefined {
-  return UI.posZdata && posPrint(dayReportHTML(UI.posZdata));
+  const report = UI.posZdata;
+  return report && posPrint(() => dayReportHTML(report));
 }
 
 export function editSettings(): void {

@@ -8,6 +8,7 @@ import { contact, sale } from '../ledger/lookups.ts';
 import { fmt, fmtQ, unitDecimals } from '../ledger/money.ts';
 import type { Sale } from '../ledger/records.ts';
 import { zatcaTLV } from '../ledger/tax-qr.ts';
+import { found } from '../output/form-parts.ts';
 import { qrImage } from '../output/qr.ts';
 import { saleTitle } from '../output/sale-form.ts';
 import { cur } from '../shell/cells.ts';
@@ -71,9 +72,9 @@ function payment({ posPay }: Readonly<Sale>): Html | false {
   `;
 }
 
-/** The receipt of a sale. */
+/** The receipt of a sale. The server may have refused the sale since, for goods that another till has sold. */
 export function posReceiptHTML(id: string): Html {
-  const invoice = sale(id) as Readonly<Sale>;
+  const invoice = found(sale(id));
   const { net, disc, vat, total } = docTotals(invoice);
   return html`
     ${heading(invoice)}
