@@ -41,14 +41,30 @@ function type(text: string, ...gaps: number[]): void {
 test('a scan leaves the field as it was', () => {
   field = 'old';
   type('ITM-001', 10);
-  expect(detector.end()).toBe(true);
+  expect(detector.end(clock)).toBe(true);
   expect([field, scans]).toEqual(['old', ['ITM-001']]);
+});
+
+test('keys that a busy page gets late belong to their scan', () => {
+  type('N', 10);
+  vi.advanceTimersByTime(200);
+  type('EW-7', 10);
+  vi.advanceTimersByTime(200);
+  expect(detector.end(clock)).toBe(true);
+  expect([field, scans]).toEqual(['', ['NEW-7']]);
+});
+
+test('Enter long after five fast characters is typing', () => {
+  type('12345', 10);
+  vi.advanceTimersByTime(500);
+  expect(detector.end(clock + 500)).toBe(false);
+  expect([field, scans]).toEqual(['12345', []]);
 });
 
 test('a slow key within a scan is taken back too', () => {
   type('20000', 10, 10, 45, 10);
   expect(field).toBe('200');
-  expect(detector.end()).toBe(true);
+  expect(detector.end(clock)).toBe(true);
   expect([field, scans]).toEqual(['', ['20000']]);
 });
 
@@ -68,7 +84,7 @@ test.each([
   ['slowly', [80]],
 ])('"%s" typed with gaps of %j ms stays in its order', (text, gaps) => {
   type(text, ...gaps);
-  expect(detector.end()).toBe(false);
+  expect(detector.end(clock)).toBe(false);
   expect([field, scans]).toEqual([text, []]);
 });
 
@@ -78,7 +94,7 @@ test('a key that is held down is typing', () => {
     clock += 30;
     if (!detector.press({ code: 'KeyA', key: 'a', at: clock, repeat: true })) field += 'a';
   }
-  expect(detector.end()).toBe(false);
+  expect(detector.end(clock)).toBe(false);
   expect(field).toBe('a'.repeat(21));
 });
 

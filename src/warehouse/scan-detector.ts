@@ -33,8 +33,8 @@ const IDLE = 140;
 export interface Detector {
   /** Takes a key and tells whether to hold it back. */
   press(key: KeyPress): boolean;
-  /** For Enter and Tab: completes a scan, if there is one. */
-  end(): boolean;
+  /** For Enter and Tab, pressed at that time: completes a scan, if there is one. */
+  end(at: number): boolean;
   /** Types what was held back so far, before something else happens in the field. */
   putBack(): void;
 }
@@ -79,7 +79,10 @@ export function createDetector(focused: () => KeyTarget, scanned: (code: string)
 
   return {
     putBack,
-    end: () => complete(4),
+    end(at) {
+      if (at - (times.at(-1) ?? at) > IDLE) settle();
+      return complete(4);
+    },
     press(key) {
       if (key.key === 'Shift' || key.key === 'CapsLock') return false;
       const character = key.repeat ? undefined : scannedCharacter(key);
@@ -92,7 +95,8 @@ export function createDetector(focused: () => KeyTarget, scanned: (code: string)
       buf += character;
       times.push(key.at);
       clearTimeout(timer);
-      timer = setTimeout(() => complete(6), IDLE);
+      // A busy page gets keys late: by its time, the next one may still belong to this scan.
+      timer = setTimeout(() => (isBurst(times, 6) ? complete(6) : putBack()), IDLE);
       const text = typedText(key.key);
       if (text && target.holds !== 'none' && (target.holds === 'all' || gap < FAST)) {
         sup.push(text);

@@ -64,7 +64,7 @@ function detect(event: KeyboardEvent): boolean {
     return false;
   }
   const { code, key, shiftKey: shift, repeat, timeStamp: at } = event;
-  if (key === 'Enter' || key === 'Tab') return detector.end();
+  if (key === 'Enter' || key === 'Tab') return detector.end(at);
   return detector.press({ code, key, shift, caps: event.getModifierState('CapsLock'), repeat, at });
 }
 
