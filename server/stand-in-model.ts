@@ -75,7 +75,7 @@ const PREPARED: Record<string, object> = {
     opening_balance: 50_000,
     closing_balance: 56_540,
     lines: [
-      { date: '2026-10-20', desc: 'تحويل وارد من عميل', ref: 'TR-9081', credit: 9300, balance: 59_300 },
+      { date: '2026-10-20', desc: 'تحويل وارد من شركة روافد نجد للمياه', ref: 'TR-9081', credit: 9300, balance: 59_300 },
       { date: '2026-10-24', desc: 'POS 4417 RUKN TOOLS JEDDAH', ref: '4417-260133', debit: 2760, balance: 56_540 },
     ],
   },
