@@ -15,7 +15,7 @@ import { IC, ico } from '../shell/icons.ts';
 import { xFoot, xNav } from '../shell/module-kit.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { type TableColumn, tbl } from '../shell/tables.ts';
-import { canRoute } from '../tenancy/rights.ts';
+import { canRoute, mayChange } from '../tenancy/rights.ts';
 import type { CashForecastItem } from './cash-forecast.rules.ts';
 import {
   type CashForecast,
@@ -255,8 +255,11 @@ export function install(): void {
   addAlerts('cash forecast', lowCash);
   ACT.add('reports.view', {
     cfset: assumptionsDialog,
-    cfsetsave: () => finish(() => saveAssumptions(vn('cf_min'), vn('cf_od'))),
     cfitem: (element) => itemDialog(cfItem(idOf(element))),
+  });
+  // Whoever sees the forecast may change it, except users who only read.
+  ACT.add(() => (mayChange() ? 'reports.view' : 'gl.create'), {
+    cfsetsave: () => finish(() => saveAssumptions(vn('cf_min'), vn('cf_od'))),
     cfitemsave: (button) => finish(() => saveItem(typedItem(), idOf(button)), L('تم الحفظ', 'Saved')),
     cfitemdel: (button) => finish(() => deleteItem(idOf(button))),
   });

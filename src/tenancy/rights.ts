@@ -60,6 +60,12 @@ export const roleOf = (user: User | null = CURU): Role | undefined => S?.roles?.
 
 export const can = (right: string): boolean => !!CURU && roleCan(roleOf(), right);
 
+/** Whether the user has a right to change anything. The server takes no records from others. */
+export const mayChange = (): boolean => {
+  const role = roleOf();
+  return role?.id === 'admin' || !!role?.perms.some((right) => !right.endsWith('.view'));
+};
+
 export const canRoute = operation('canRoute', (route: string): boolean => {
   const right = Object.hasOwn(ROUTE_PERM, route) ? ROUTE_PERM[route] : null;
   return !right || can(right);

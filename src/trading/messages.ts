@@ -12,7 +12,7 @@ import { fmt, sum } from '../ledger/money.ts';
 import type { Sale } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { cur } from '../shell/cells.ts';
-import { roleOf } from '../tenancy/rights.ts';
+import { mayChange } from '../tenancy/rights.ts';
 import { type MessageKind, type Reminder, WA_DEF, waFill } from './messages.rules.ts';
 import { isDead } from './payment-links.rules.ts';
 import { dueDate, openInvoices } from './payment-links.ts';
@@ -66,15 +66,9 @@ export function reminderText(customer: string, invoices: readonly Open[]): strin
   });
 }
 
-/** Whether the user has a right to change anything. The server takes no records from others. */
-const mayRecord = (): boolean => {
-  const role = roleOf();
-  return role?.id === 'admin' || !!role?.perms.some((right) => !right.endsWith('.view'));
-};
-
 /** Records a message that was opened. Returns false for users who only read. */
 export function recordMessage(fields: Pick<Reminder, 'ct' | 'kind' | 'doc' | 'docs'>): boolean {
-  if (!mayRecord()) return false;
+  if (!mayChange()) return false;
   append(S.reminders, { id: uid(), ...fields, at: nowISO(), by: CURU?.username ?? '', via: 'wa' });
   return true;
 }
