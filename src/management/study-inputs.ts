@@ -1,8 +1,9 @@
 import { type Html, html } from '../kernel/html.ts';
 import { L } from '../kernel/texts.ts';
 import { CC } from '../ledger/countries.ts';
-import { fld, inCell, inp, sel } from '../shell/fields.ts';
+import { fld, inp, sel } from '../shell/fields.ts';
 import { ico } from '../shell/icons.ts';
+import { editorRow, editorTable, type RowField } from '../shell/module-kit.ts';
 import { can } from '../tenancy/rights.ts';
 import type { FeasibilityStudy } from './feasibility.rules.ts';
 import { type StudyList, TAXP } from './study-templates.ts';
@@ -17,53 +18,28 @@ function fsIn(path: string, value: string | number, isText = false): Html {
 /** A column of an editable table: the field, its heading and, for figures, its width. */
 type StudyColumn = readonly [field: string, heading: string, width?: string];
 
-const fsTable = (
-  list: StudyList,
-  columns: readonly StudyColumn[],
-  rows: readonly { id: string }[],
-  caption: string,
-): Html => html`
-  <div>
-    <div class="tw">
-      <table class="t cards lines${columns.length < 5 && ' few'}">
-        <thead>
-          <tr>
-            <th class="k1">#</th>
-            ${columns.map(([, heading, width]) => html`<th${width && html` class="n" style="inline-size:${width}"`}>${heading}</th>`)}
-            <th class="rm"></th>
-          </tr>
-        </thead>
-        <tbody>${rows.map((row) => editableRow(list, columns, row))}</tbody>
-      </table>
-    </div>
-    <div class="lfoot">
-      <button class="btn sm" data-a="fsadd" data-k="${list}">${ico('plus', 15)}${caption}</button>
-    </div>
-  </div>
-`;
+type StudyRow = Record<string, string | number>;
 
-const editableRow = (list: StudyList, columns: readonly StudyColumn[], row: { id: string }): Html => html`
-  <tr data-key="${row.id}">
-    <td class="k1" data-label="${L('سطر', 'Line')}"></td>
-    ${columns.map(([field, heading, width]) => {
-      const value = (row as unknown as Record<string, string | number>)[field] ?? '';
-      const control = inCell(
-        () => heading,
-        () => fsIn(`${list}.${row.id}.${field}`, value, !width),
-      );
-      return html`<td${width && html` class="n"`} data-label="${heading}">${control}</td>`;
-    })}
-    <td class="rm">
-      <button
-        class="btn ghost icon sm"
-        data-a="fsrm"
-        data-k="${list}"
-        data-id="${row.id}"
-        aria-label="${L('حذف', 'Remove')}"
-      >${ico('x', 15)}</button>
-    </td>
-  </tr>
-`;
+function fsTable(list: StudyList, columns: readonly StudyColumn[], rows: readonly { id: string }[], caption: string): Html {
+  const fields = columns.map(
+    ([key, h, w]): RowField<StudyRow> => ({
+      key,
+      h,
+      ...(w && { n: true, w }),
+      control: (row) => fsIn(`${list}.${row['id']}.${key}`, row[key] ?? '', !w),
+    }),
+  );
+  const removeButton = (id: string): Html => html`
+    <button class="btn ghost icon sm" data-a="fsrm" data-k="${list}" data-id="${id}" aria-label="${L('حذف', 'Remove')}">
+      ${ico('x', 15)}
+    </button>
+  `;
+  return editorTable(
+    fields,
+    rows.map((row) => editorRow(fields, row as unknown as StudyRow, removeButton(row.id), row.id)),
+    html`<button class="btn sm" data-a="fsadd" data-k="${list}">${ico('plus', 15)}${caption}</button>`,
+  );
+}
 
 const panel = (title: string, note: string, body: Html): Html => html`
   <section class="panel">

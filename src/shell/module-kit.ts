@@ -81,8 +81,14 @@ export interface RowField<T> {
   control: (row: Partial<T>) => Html;
 }
 
-const editorRow = <T>(fields: readonly RowField<T>[], row: Partial<T>): Html => html`
-  <tr>
+/** A row of an editor. The key tells rows apart when the screen is drawn again. */
+export const editorRow = <T>(
+  fields: readonly RowField<T>[],
+  row: Partial<T>,
+  removeButton = removeRowButton(),
+  rowKey = '',
+): Html => html`
+  <tr${rowKey && html` data-key="${rowKey}"`}>
     <td class="k1" data-label="${L('سطر', 'Line')}"></td>
     ${fields.map(({ key, h, n, control }) => {
       const cell = inCell(
@@ -91,34 +97,43 @@ const editorRow = <T>(fields: readonly RowField<T>[], row: Partial<T>): Html => 
       );
       return html`<td data-field="${key}"${n && html` class="n"`} data-label="${h}">${cell}</td>`;
     })}
-    <td class="rm">${removeRowButton()}</td>
+    <td class="rm">${removeButton}</td>
   </tr>
 `;
 
-/** The rows of an editor, with the button that adds a blank one. */
+/** The rows of an editor under their headings, and the button that adds one. */
+export const editorTable = <T>(fields: readonly RowField<T>[], rows: readonly Html[], addButton: Html, id = ''): Html => html`
+  <div>
+    <div class="tw">
+      <table class="t cards lines${fields.length < 5 && ' few'}"${id && html` id="${id}"`}>
+        <thead>
+          <tr>
+            <th class="k1">#</th>
+            ${fields.map(({ h, n, w }) => html`<th${n && html` class="n"`}${w && html` style="inline-size:${w}"`}>${h}</th>`)}
+            <th class="rm"></th>
+          </tr>
+        </thead>
+        <tbody>${rows}</tbody>
+      </table>
+    </div>
+    <div class="lfoot">${addButton}</div>
+  </div>
+`;
+
+/** Rows that stay in the page until the dialog is saved; `readRows` reads them. */
 export const rowTable = <T>(
   id: string,
   fields: readonly RowField<T>[],
   rows: readonly Partial<T>[],
   blank: Partial<T>,
   caption: string,
-): Html => html`
-  <div>
-  <div class="tw">
-    <table class="t cards lines${fields.length < 5 && ' few'}" id="${id}">
-      <thead>
-        <tr>
-          <th class="k1">#</th>
-          ${fields.map(({ h, n, w }) => html`<th${n && html` class="n"`}${w && html` style="inline-size:${w}"`}>${h}</th>`)}
-          <th class="rm"></th>
-        </tr>
-      </thead>
-      <tbody>${rows.map((row) => editorRow(fields, row))}</tbody>
-    </table>
-  </div>
-  <div class="lfoot">${addRowButton(`#${id}`, editorRow(fields, blank), caption)}</div>
-  </div>
-`;
+): Html =>
+  editorTable(
+    fields,
+    rows.map((row) => editorRow(fields, row)),
+    addRowButton(`#${id}`, editorRow(fields, blank), caption),
+    id,
+  );
 
 /** What stands in the rows of such a table, by the keys of its fields. */
 export const readRows = <T>(id: string): Record<keyof T & string, string>[] =>
