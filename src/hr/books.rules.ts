@@ -1,7 +1,7 @@
-import { addBookRule } from '../ledger/book-rules.ts';
-import { addSum, joined, parted } from '../ledger/books.ts';
+import { joined, parted } from '../ledger/books.ts';
 import { daysBetween } from '../ledger/dates.ts';
 import { NAMED } from '../ledger/references.ts';
+import { addUnique } from '../ledger/unique-keys.ts';
 import { isDate } from './basics.rules.ts';
 import { datesFrom } from './leave.rules.ts';
 import type { Leave } from './records.rules.ts';
@@ -37,20 +37,11 @@ function daysOff({ emp, status, from, to }: Readonly<Leave>): string[] {
   return [...datesFrom(from, to)].map((date) => joined(emp, date));
 }
 
-addSum('days off', { leaves: (leave) => daysOff(leave).map((key) => [key, 1] as const) });
-
-addBookRule('leave', {
-  touches: { leaves: daysOff },
-  check(key, books) {
-    const by = books.sum('days off', key) - 1;
-    const [employeeId = '', date = ''] = parted(key);
-    const employee = books.find('employees', employeeId);
-    return by > 0
-      ? {
-          ar: `توجد إجازة أخرى للموظف ${employee?.ar ?? ''} في ${date}`,
-          en: `${employee?.en || employee?.ar || 'The employee'} already has leave on ${date}`,
-          by,
-        }
-      : undefined;
-  },
+addUnique('leave', { leaves: daysOff }, (key, books) => {
+  const [employeeId = '', date = ''] = parted(key);
+  const employee = books.find('employees', employeeId);
+  return {
+    ar: `توجد إجازة أخرى للموظف ${employee?.ar ?? ''} في ${date}`,
+    en: `${employee?.en || employee?.ar || 'The employee'} already has leave on ${date}`,
+  };
 });

@@ -75,22 +75,14 @@ addBookRule('storage month', {
 
 const turnKeys = ({ ct, turn }: Pick<StorageBill | StorageDoc, 'ct' | 'turn'>): string[] =>
   turn ? [joined(ct, String(turn))] : [];
-const turnCounts = (record: Readonly<StorageBill | StorageDoc>): [string, number][] => turnKeys(record).map((key) => [key, 1]);
-addSum('storage turns', { wmsBills: turnCounts, wmsDocs: turnCounts });
 
 // A bill charges for the documents of its month and of all earlier ones, so none may be cancelled meanwhile.
-addBookRule('storage turn', {
-  touches: { wmsBills: turnKeys, wmsDocs: turnKeys },
-  check(key, books) {
-    const by = books.sum('storage turns', key) - 1;
-    if (by <= 0) return undefined;
-    const party = books.find('contacts', parted(key)[0] ?? '');
-    return {
-      ar: `أصدر مستخدم آخر فاتورة تخزين ${party?.ar ?? ''} أو ألغى إذناً في الوقت نفسه`,
-      en: `Somebody else has billed storage of ${party?.en || party?.ar || ''} or cancelled a document at the same time`,
-      by,
-    };
-  },
+addUnique('storage turn', { wmsBills: turnKeys, wmsDocs: turnKeys }, (key, books) => {
+  const party = books.find('contacts', parted(key)[0] ?? '');
+  return {
+    ar: `أصدر مستخدم آخر فاتورة تخزين ${party?.ar ?? ''} أو ألغى إذناً في الوقت نفسه`,
+    en: `Somebody else has billed storage of ${party?.en || party?.ar || ''} or cancelled a document at the same time`,
+  };
 });
 
 addUnique('client item code', { wmsSkus: ({ ct, code }) => [joined(ct, code)] }, () => ({

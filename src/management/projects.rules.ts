@@ -1,6 +1,5 @@
-import { addBookRule } from '../ledger/book-rules.ts';
-import { addSum } from '../ledger/books.ts';
 import { ACCOUNTS_IN, NAMED } from '../ledger/references.ts';
+import { addUnique } from '../ledger/unique-keys.ts';
 
 /** The cost budget of a project on one expense account. */
 export interface ProjectBudgetLine {
@@ -65,21 +64,12 @@ declare module '../ledger/records.ts' {
 NAMED['employees']?.push(['projects', 'mgr']);
 ACCOUNTS_IN.push(['projects', 'bl.acc']);
 
-addSum('revenue adjustment', {
-  entries: ({ revenueOf, status }) => (revenueOf && status === 'draft' ? [[revenueOf, 1]] : []),
-});
-
 /** Two drafts for the same difference would record the revenue twice. */
-addBookRule('revenue adjustment', {
-  touches: { entries: ({ revenueOf }) => (revenueOf ? [revenueOf] : []) },
-  check(id, books) {
-    const by = books.sum('revenue adjustment', id) - 1;
-    return by > 0
-      ? {
-          ar: 'أعد مستخدم آخر قيد تسوية إيراد هذا المشروع',
-          en: "Another user has prepared this project's revenue adjustment",
-          by,
-        }
-      : undefined;
-  },
-});
+addUnique(
+  'revenue adjustment',
+  { entries: ({ revenueOf, status }) => (revenueOf && status === 'draft' ? [revenueOf] : []) },
+  () => ({
+    ar: 'أعد مستخدم آخر قيد تسوية إيراد هذا المشروع',
+    en: "Another user has prepared this project's revenue adjustment",
+  }),
+);

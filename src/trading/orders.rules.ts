@@ -1,11 +1,11 @@
-import { addBookRule } from '../ledger/book-rules.ts';
-import { addSum, joined, parted } from '../ledger/books.ts';
+import { joined, parted } from '../ledger/books.ts';
 import { COLLECTIONS } from '../ledger/collections.ts';
 import { addDays } from '../ledger/dates.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { sum } from '../ledger/money.ts';
 import type { SaleLine } from '../ledger/records.ts';
 import { ACCOUNTS_IN, NAMED } from '../ledger/references.ts';
+import { addUnique } from '../ledger/unique-keys.ts';
 
 /** Quotations, sales orders and purchase orders. They post nothing; invoices, receipts and bills are made from them. */
 
@@ -187,36 +187,28 @@ export function canMoveTo(order: Stored, status: OrderStatus): boolean {
   return false;
 }
 
-/** The documents made from each order. Two people at once must not invoice, receive or bill the same order. */
-addSum('made from order', {
-  orders: ({ from }) => (from ? [[joined(from, 'sale'), 1]] : []),
-  sales: ({ order }) => (order ? [[joined(order, 'sale'), 1]] : []),
-  stockDocs: ({ order }) => (order ? [[joined(order, 'stock'), 1]] : []),
-  bills: ({ order }) => (order ? [[joined(order, 'bill'), 1]] : []),
-});
-
 const TWICE: Readonly<Record<string, readonly [ar: string, en: string]>> = {
   sale: ['حُوّل المستند من قبل: ', 'Already converted: '],
   stock: ['استُلمت بضاعة أمر الشراء من قبل: ', 'The goods of this purchase order were already received: '],
   bill: ['فُوتر أمر الشراء من قبل: ', 'This purchase order was already billed: '],
 };
 
-addBookRule('order made twice', {
-  touches: {
+/** One document of a kind is made from each order. Two people at once must not invoice, receive or bill the same one. */
+addUnique(
+  'order made twice',
+  {
     orders: ({ from }) => (from ? [joined(from, 'sale')] : []),
     sales: ({ order }) => (order ? [joined(order, 'sale')] : []),
     stockDocs: ({ order }) => (order ? [joined(order, 'stock')] : []),
     bills: ({ order }) => (order ? [joined(order, 'bill')] : []),
   },
-  check(key, books) {
-    const by = books.sum('made from order', key) - 1;
-    if (by <= 0) return undefined;
+  (key, books) => {
     const [id = '', follower = ''] = parted(key);
     const no = books.find('orders', id)?.no ?? '';
     const [ar, en] = TWICE[follower] ?? ['', ''];
-    return { ar: ar + no, en: en + no, by };
+    return { ar: ar + no, en: en + no };
   },
-});
+);
 
 export const orderTotal = (order: Pick<Order, 'lines'>): number => docTotals(order).total;
 

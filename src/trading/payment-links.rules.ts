@@ -1,9 +1,9 @@
 import { S } from '../kernel/state.ts';
 import { fail } from '../kernel/texts.ts';
-import { addBookRule } from '../ledger/book-rules.ts';
-import { addSum, joined, parted } from '../ledger/books.ts';
+import { joined, parted } from '../ledger/books.ts';
 import { MANAGED } from '../ledger/collections.ts';
 import type { Voucher } from '../ledger/records.ts';
+import { addUnique } from '../ledger/unique-keys.ts';
 
 /** Payment links: pages of the payment gateway on which customers pay invoices. */
 
@@ -99,15 +99,7 @@ MANAGED.push('pay');
 const paymentOf = ({ payFor, ref, status }: Readonly<Voucher>): string[] =>
   payFor && status === 'posted' ? [joined(payFor, ref ?? '')] : [];
 
-addSum('payment posted', { vouchers: (voucher) => paymentOf(voucher).map((key) => [key, 1]) });
-
-addBookRule('payment posted twice', {
-  touches: { vouchers: paymentOf },
-  check(key, books) {
-    const by = books.sum('payment posted', key) - 1;
-    const no = books.find('sales', parted(key)[0] ?? '')?.no ?? '';
-    return by > 0
-      ? { ar: `رُحّلت الدفعة الإلكترونية للفاتورة ${no} من قبل`, en: `The online payment of ${no} is already posted`, by }
-      : undefined;
-  },
+addUnique('payment posted twice', { vouchers: paymentOf }, (key, books) => {
+  const no = books.find('sales', parted(key)[0] ?? '')?.no ?? '';
+  return { ar: `رُحّلت الدفعة الإلكترونية للفاتورة ${no} من قبل`, en: `The online payment of ${no} is already posted` };
 });
