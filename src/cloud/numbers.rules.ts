@@ -132,7 +132,7 @@ function renewBarcodes(changes: Changeset, books: Books): Pick<Renumbered, 'chan
   const items = changes.records.filter(({ list }) => list === 'items');
   const before = new Set(items.flatMap(({ was }) => (was ? codesOf(was) : [])));
   const claimed = new Set(items.flatMap(({ is }) => (is ? codesOf(is) : [])));
-  const isTaken = (code: string): boolean => !before.has(code) && books.sum('barcodes', code) > 0;
+  const isTaken = (code: string): boolean => !before.has(code) && books.sum('barcode', code) > 0;
   const renewed = (from: string): string => {
     if (!isInternal(from) || !isTaken(from)) return from;
     const to = followingBarcode(from, (code) => !isTaken(code) && !claimed.has(code));

@@ -1,7 +1,6 @@
 import { S } from '../kernel/state.ts';
-import { addBookRule } from '../ledger/book-rules.ts';
-import { addSum } from '../ledger/books.ts';
 import type { Item } from '../ledger/records.ts';
+import { addUnique } from '../ledger/unique-keys.ts';
 
 /** Item barcodes: unique in the company, generated for items without one. */
 
@@ -90,14 +89,7 @@ export const mapBarcodes = <T extends Barcoded>(item: T, map: (code: string) => 
   ...(item.packs && { packs: item.packs.map((pack) => ({ ...pack, code: map(pack.code) })) }),
 });
 
-addSum('barcodes', {
-  items: (item) => codesOf(item).map((code) => [code, 1]),
-});
-
-addBookRule('barcode', {
-  touches: { items: codesOf },
-  check(code, books) {
-    const by = books.sum('barcodes', code);
-    return by > 1 ? { ar: `الباركود مستخدم لأكثر من صنف: ${code}`, en: `Several items have the barcode ${code}`, by } : undefined;
-  },
-});
+addUnique('barcode', { items: codesOf }, (code) => ({
+  ar: `الباركود مستخدم لأكثر من صنف: ${code}`,
+  en: `Several items have the barcode ${code}`,
+}));
