@@ -37,7 +37,7 @@ function matchEntry(line: Readonly<BankLine>, id: string | undefined): Readonly<
   if (found?.status !== 'posted') fail('القيد غير موجود', 'Entry not found');
   const isSame = (other: Readonly<BankLine>): boolean => other.acc === line.acc && r2(other.amt) === r2(line.amt);
   if (linesWith(found.id).some(isSame)) fail('القيد مرتبط بحركة بنكية أخرى', 'The entry is linked to another bank line');
-  setDone(line, { t: 'match', je: found.id, no: found.no });
+  setDone(line, { t: 'match', je: found.id, no: found.no, ...(found.reversedBy && { undone: true }) });
   return line;
 }
 

@@ -1,4 +1,5 @@
-import { joined, parted } from '../ledger/books.ts';
+import { addBookRule } from '../ledger/book-rules.ts';
+import { addSum, joined, parted } from '../ledger/books.ts';
 import { COLLECTIONS } from '../ledger/collections.ts';
 import type { VoucherAlloc } from '../ledger/records.ts';
 import { ACCOUNTS_IN } from '../ledger/references.ts';
@@ -87,7 +88,10 @@ export interface BankOption {
 
 /** What a line has become. */
 export type BankLineLink =
-  { t: 'match'; je: string; no: string } | { t: 'voucher'; id: string; no: string; je: string } | { t: 'request'; id: string };
+  // `undone`: the entry was reversed before, as for a cheque that the bank has returned.
+  | { t: 'match'; je: string; no: string; undone?: true }
+  | { t: 'voucher'; id: string; no: string; je: string }
+  | { t: 'request'; id: string };
 
 /** A routing that a user has saved for lines whose narrative contains a keyword. */
 export interface BankRule {
@@ -149,6 +153,28 @@ const matchKeys = (line: Readonly<BankLine>): string[] => {
 addUnique('bank entry', { bankLines: matchKeys }, (key, books) => {
   const no = books.find('entries', parted(key)[1] ?? '')?.no ?? '';
   return { ar: `القيد ${no} مرتبط بحركة بنكية أخرى`, en: `Entry ${no} is linked to another bank line` };
+});
+
+const standingEntry = (line: Readonly<BankLine>): string[] => {
+  const entry = entryOf(line);
+  return entry && !(line.how?.t === 'match' && line.how.undone) ? [entry] : [];
+};
+
+addSum('bankStanding', { bankLines: (line) => standingEntry(line).map((entry) => [entry, 1] as const) });
+
+/** Reversing an entry opens its lines again, also one that another user has matched with it at the same moment. */
+addBookRule('bank reversal', {
+  touches: { bankLines: standingEntry, entries: ({ id, reversedBy }) => (reversedBy ? [id] : []) },
+  check(id, books) {
+    const entry = books.find('entries', id);
+    const by = entry?.reversedBy ? books.sum('bankStanding', id) : 0;
+    if (by <= 0) return undefined;
+    return {
+      ar: `القيد ${entry?.no} مطابق لحركة بنكية وعُكس في الوقت نفسه`,
+      en: `Entry ${entry?.no} was matched with a bank line and reversed at the same time`,
+      by,
+    };
+  },
 });
 
 /** Two users can't import the same transaction. */

@@ -395,7 +395,7 @@ describe('two users at once', () => {
   /** The rules for bank lines that refuse the second user's work after the first one's. */
   function refusedAfter(first: () => unknown, second: () => unknown): string[] {
     const base = structuredClone(S);
-    const lists = ['bankLines', 'vouchers'] as const;
+    const lists = ['bankLines', 'entries', 'vouchers'] as const;
     const changes = (run: () => unknown): Change[] => {
       Object.assign(S, structuredClone(base));
       run();
@@ -415,6 +415,18 @@ describe('two users at once', () => {
     return refused;
   }
   const line = (at: number): BankLine => S.bankLines[at] as BankLine;
+
+  test('a bank line is not matched with an entry that is reversed at the same moment, but with one reversed before', () => {
+    const { id } = post('2026-07-01', BANK, '4101', 100);
+    const [line] = imported([{ amt: 100 }]);
+    const match = () => bPost(S.bankLines.find((found) => found.id === line?.id) as BankLine);
+    const reverse = () => reverseEntry(id, '2026-07-08');
+    expect(refusedAfter(reverse, match)).toEqual(['bank reversal']);
+    expect(refusedAfter(match, reverse)).toEqual(['bank reversal']);
+    reverse();
+    bPost(route(S.bankLines[0], { kind: 'match', je: id }));
+    expect(checkBooks(S)).toEqual([]);
+  });
 
   test('neither post the same line, nor match the same entry, nor import the same transaction', () => {
     const typed = post('2026-07-01', BANK, '4101', 10).id;
