@@ -136,8 +136,8 @@ export function lineTable(lines: readonly Line[], tab: BankLine['status']): Html
         ? {
             emptyT: L('لا توجد حركات للمراجعة', 'Nothing to review'),
             empty: L(
-              'استورد كشف الحساب من البنك (Excel أو CSV) لتبدأ.',
-              'Import a statement from your bank (Excel or CSV) to begin.',
+              'استورد كشف الحساب من البنك (Excel أو CSV أو PDF) لتبدأ.',
+              'Import a statement from your bank (Excel, CSV or PDF) to begin.',
             ),
           }
         : { emptyT: L('لا توجد', 'None') }),
