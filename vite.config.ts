@@ -100,6 +100,8 @@ export default defineConfig({
     chunkSizeWarningLimit: 1500,
     modulePreload: { polyfill: false },
     rolldownOptions: {
+      // Most of the time goes into compressing, as it should.
+      checks: { bundlerTimings: false },
       input: ['index.html', 'local.html', 'src/cloud/sw.ts'],
       // Its address stays, and the folder in which it lies is what it serves.
       output: { entryFileNames: ({ name }) => (name === 'sw' ? 'sw.js' : 'assets/[name]-[hash].js') },
