@@ -6,7 +6,9 @@ globalThis.document = globalThis.window = new EventTarget();
 await withSources(async (load) => {
   const { installAll } = await load('src/app/modules.ts');
   const { operations } = await load('src/kernel/operation.ts');
+  const { loadAllScreens } = await load('src/shell/on-demand.ts');
   installAll({ server: true });
+  await loadAllScreens();
   for (const [name, { layers }] of [...operations].sort(([a], [b]) => a.localeCompare(b))) {
     if (layers.size) console.log(`${name} < ${[...layers.keys()].join(' < ')}`);
   }

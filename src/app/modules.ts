@@ -79,8 +79,7 @@ import { install as projectTasks } from '../management/project-tasks.ts';
 import { install as projectVariations } from '../management/project-variations.ts';
 import { install as projectWorkspace } from '../management/project-workspace.ts';
 import { install as projectsMenu } from '../management/projects-menu.ts';
-import { install as studyReport } from '../management/study-report.ts';
-import { install as studies } from '../management/study-screens.ts';
+import { install as studies } from '../management/studies-menu.ts';
 import { install as timesheets } from '../management/timesheets.ts';
 import { install as attachmentPanel } from '../output/attachment-panel.ts';
 import { install as attachmentRegister } from '../output/attachment-register.ts';
@@ -313,7 +312,6 @@ export const MODULES: readonly (() => void)[] = [
   costCentreEditor,
   costCentres,
   studies,
-  studyReport,
   timesheets,
   production,
   boms,

@@ -1,7 +1,7 @@
 import { keep } from '../kernel/atomic.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { uid } from '../kernel/random.ts';
-import { S } from '../kernel/state.ts';
+import { S, UI } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { todayISO } from '../ledger/dates.ts';
@@ -18,6 +18,10 @@ import { BLANK_ROWS, fsBlank, type StudyList } from './study-templates.ts';
 /** Changes of feasibility studies. */
 
 export const fsStudy = (id: string): Readonly<FeasibilityStudy> | undefined => S.feasibility.find((study) => study.id === id);
+
+/** The study on the screen. */
+export const openId = (): string => UI.f['fsid'] ?? '';
+export const openStudy = (): Readonly<FeasibilityStudy> | undefined => fsStudy(openId());
 
 const found = (id: string): Readonly<FeasibilityStudy> =>
   fsStudy(id) ?? fail('الدراسة لم تعد موجودة', 'This study no longer exists');

@@ -8,11 +8,9 @@ import { closeButton, confirmed, openModal } from '../shell/dialog.ts';
 import { go, refresh } from '../shell/frame.ts';
 import { finish, guard, saved } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
-import { xNav } from '../shell/module-kit.ts';
 import { ACT, type Field, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
-import { ROUTES } from '../shell/routes.ts';
 import { emptyList, tabs, tbl } from '../shell/tables.ts';
-import { can, ROUTE_PERM } from '../tenancy/rights.ts';
+import { can } from '../tenancy/rights.ts';
 import { barButton } from './bar-button.ts';
 import type { FeasibilityStudy } from './feasibility.rules.ts';
 import { figs, showProject } from './project-display.ts';
@@ -24,21 +22,20 @@ import {
   deleteStudy,
   duplicateStudy,
   editStudy,
-  fsStudy,
+  openId,
+  openStudy,
   projectFromStudy,
   removeStudyRow,
 } from './studies.ts';
 import { fsCalc, type StudyFigures } from './study-figures.ts';
 import { fsInputs } from './study-inputs.ts';
+import { install as report } from './study-report.ts';
 import { fsSens, npvFigure } from './study-sensitivity.ts';
 import { fsStatements } from './study-statements.ts';
 import type { StudyList } from './study-templates.ts';
 import { fsP, fsVerdict, fsY, ratio } from './study-verdict.ts';
 
 /** The list of feasibility studies, and the page of one. */
-
-const openId = (): string => UI.f['fsid'] ?? '';
-export const openStudy = (): Readonly<FeasibilityStudy> | undefined => fsStudy(openId());
 
 function showStudy(id: string, tab: 'in' | 'out'): void {
   UI.f['fsid'] = id;
@@ -260,10 +257,6 @@ function approve(): void {
 }
 
 export function install(): void {
-  xNav('pm', 'costcentres', ['feasibility', 'دراسات الجدوى', 'Feasibility studies', 'trend'], 'gl.view');
-  const { g = ['', ''], k = 'pm' } = ROUTES.get('feasibility') ?? {};
-  ROUTES.set('fstudy', { ar: 'دراسة جدوى', en: 'Feasibility study', ic: 'trend', g, k });
-  ROUTE_PERM['fstudy'] = 'gl.view';
   VIEWS.add({ feasibility: studiesView, fstudy: studyView });
   ON.add({ fs: takeField });
   ACT.add(null, { fsopen: (row) => showStudy(idOf(row), 'in'), fsmore: studyOptions });
@@ -284,4 +277,5 @@ export function install(): void {
     fsdel: (button) => confirmed(button, L('تأكيد الحذف', 'Confirm')) && deleteOpen(),
     fsproj: approve,
   });
+  report();
 }

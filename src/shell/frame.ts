@@ -8,6 +8,7 @@ import { applyPerms, canRoute, firstRoute } from '../tenancy/rights.ts';
 import { closeModal, focusHeading, placeOf } from './dialog.ts';
 import { ico } from './icons.ts';
 import { closeDrawer, openCurrentGroup, shell } from './navigation.ts';
+import { waitingView } from './on-demand.ts';
 import { applyLangTheme } from './preferences.ts';
 import { VIEWS, type ViewResult } from './registries.ts';
 import { ROUTES } from './routes.ts';
@@ -42,7 +43,7 @@ const excelButton = (): Html => html`
 
 function currentView(): ViewResult {
   try {
-    const drawn = drawSound(() => (VIEWS.get(UI.route) ?? VIEWS.get('dash'))?.() ?? NONE);
+    const drawn = drawSound(() => (VIEWS.get(UI.route) ?? waitingView(UI.route, refresh) ?? VIEWS.get('dash'))?.() ?? NONE);
     const { body, acts = NONE } = drawn instanceof Html ? { body: drawn } : drawn;
     const exported = NO_EXPORT.includes(UI.route) || /data-a="(csv|xl)/.test(acts.text) || !body.text.includes('data-table=');
     return { body, acts: exported ? acts : html`${excelButton()}${acts}` };

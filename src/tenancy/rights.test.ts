@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { S, setCURU, setDOC, type User } from '../kernel/state.ts';
 import { openCompany } from '../ledger/testing.ts';
+import { loadAllScreens } from '../shell/on-demand.ts';
 import { can, canRoute, firstRoute, permForAction } from './rights.ts';
 import { defaultRoles } from './roles.rules.ts';
 
@@ -12,6 +13,7 @@ beforeAll(async () => {
   vi.stubGlobal('window', new EventTarget());
   const { installAll } = await import('../app/modules.ts');
   installAll({ server: false });
+  await loadAllScreens();
 });
 
 beforeEach(() => {

@@ -1,0 +1,74 @@
+import { type Html, html } from '../kernel/html.ts';
+import { UI } from '../kernel/state.ts';
+import { fail, L } from '../kernel/texts.ts';
+
+/** Screens and dialogs whose code is loaded when it is first needed: the page starts without it. */
+
+/** A file that adds screens, actions and forms to the registries. */
+interface Part {
+  install(): void;
+}
+
+type Load<P extends Part = Part> = () => Promise<P>;
+
+const installed = new WeakSet<Part>();
+
+/** Loads a file and installs it the first time. */
+async function arrived<P extends Part>(load: Load<P>): Promise<P> {
+  const part = await load().catch((error) => {
+    console.error(error);
+    return fail(
+      'تعذر تحميل هذه الشاشة. تحقق من الاتصال بالإنترنت ثم حدّث الصفحة',
+      'Could not load this screen. Check your internet connection, then reload the page',
+    );
+  });
+  if (!installed.has(part)) {
+    installed.add(part);
+    part.install();
+  }
+  return part;
+}
+
+const screens = new Map<string, Load>();
+
+/** Names the file that holds the screens of these routes. */
+export function onDemand(routes: readonly string[], load: Load): void {
+  for (const route of routes) screens.set(route, load);
+}
+
+/** Loads the code of all screens, for tests. */
+export const loadAllScreens = (): Promise<unknown> => Promise.all([...new Set(screens.values())].map(arrived));
+
+const loading = new Set<string>();
+const failures = new Map<string, unknown>();
+
+/** What a route shows until its code is there; `draw` then draws the screen. A failure is shown once, then tried again. */
+export function waitingView(route: string, draw: () => void): (() => Html) | undefined {
+  const load = screens.get(route);
+  return (
+    load &&
+    (() => {
+      if (failures.has(route)) {
+        const error = failures.get(route);
+        failures.delete(route);
+        throw error;
+      }
+      if (!loading.has(route)) {
+        loading.add(route);
+        arrived(load)
+          .catch((error) => failures.set(route, error))
+          .finally(() => {
+            loading.delete(route);
+            if (UI.route === route) draw();
+          });
+      }
+      return html`<div class="empty late" role="status">${L('جارٍ التحميل…', 'Loading…')}</div>`;
+    })
+  );
+}
+
+/** An action whose code is loaded at the first click. */
+export const later =
+  <P extends Part, A extends unknown[]>(load: Load<P>, run: (part: P, ...args: A) => unknown) =>
+  async (...args: A): Promise<unknown> =>
+    run(await arrived(load), ...args);
