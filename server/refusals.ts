@@ -1,3 +1,4 @@
+import { Err } from '../src/bookkeeping/write-guard.rules.ts';
 import type { Failure } from '../src/cloud/contract.ts';
 import { HCErr } from '../src/hr/basics.rules.ts';
 import { TErr } from '../src/kernel/texts.ts';
@@ -19,7 +20,7 @@ export class Refusal extends TErr {
 export function refusalOf(error: unknown, held: Refusal['more'] = {}): Refusal | undefined {
   if (error instanceof Refusal) return new Refusal(error.status, error.ar, error.en, { ...error.more, ...held });
   if (!(error instanceof TErr)) return undefined;
-  return new Refusal(error instanceof HCErr ? error.status : 422, error.ar, error.en, held);
+  return new Refusal(error instanceof HCErr || error instanceof Err ? error.status : 422, error.ar, error.en, held);
 }
 
 /** The same answer for records that don't exist and records of others, so that nobody learns which ids exist. */

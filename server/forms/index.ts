@@ -9,6 +9,7 @@ import { badRequest } from '../refusals.ts';
 import { type Refused, refusedChange } from '../upload-rules.ts';
 import { categoryConversion, depreciationRun, fixedAsset, payrollRun } from './assets-and-payroll.ts';
 import { bankLine, bankRule, bankStatement } from './bank.ts';
+import { bkClose, bkDoc, bkFiling, bkMsg, bkReport, bkSettings } from './bookkeeping.ts';
 import { auditRecord, bill, journalEntry, sale, stockDocument, stockMove, vatSettlement, voucher } from './documents.ts';
 import { cashForecastItem, recurringEntry, zakatWorksheet } from './extensions.ts';
 import { flag, text } from './form.ts';
@@ -122,6 +123,11 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   countScans: countScan,
   recurring: recurringEntry,
   cfItems: cashForecastItem,
+  bkDocs: bkDoc,
+  bkMsgs: bkMsg,
+  bkClose,
+  bkFilings: bkFiling,
+  bkReports: bkReport,
 };
 
 /** The last counter value of each numbering key. */
@@ -138,6 +144,7 @@ const MEMBERS: { [K in Exclude<keyof CompanyData, ListName>]-?: z.ZodType<Compan
   repTargets: z.record(text, z.record(text, z.number())).optional(),
   tsAlloc: z.record(text, text).optional(),
   zakat: z.record(text, zakatWorksheet).optional(),
+  bkSet: bkSettings.optional(),
 };
 
 const formFor = (forms: object, name: string): z.ZodType | undefined =>
