@@ -67,6 +67,7 @@ export const settings = formOf<CompanySettings>()({
   fyStart: text,
   lockDate: text,
   paymentTerms: number,
+  costing: z.enum(['avg', 'fifo']).nullish(),
   taxes: z.array(taxCode),
   gosi,
   prefixes: z.record(text, text),

@@ -9,10 +9,10 @@ import { accLabel, assetCat, employee, project, role } from '../ledger/lookups.t
 import type { FixedAsset } from '../ledger/records.ts';
 import { tax } from '../ledger/taxes.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
-import { chk, fld, inp, sel, ticked, v, vn } from '../shell/fields.ts';
+import { chk, fld, inp, type Option, sel, ticked, v, vn } from '../shell/fields.ts';
 import { OPT, recordSel } from '../shell/options.ts';
 import { seg } from '../shell/tables.ts';
-import { EDITOR_FIELDS, finishEditor } from './places.ts';
+import { finishEditor } from './places.ts';
 
 /** The form of a fixed asset that no supplier bill brings. */
 
@@ -130,6 +130,11 @@ function purchaseFields(asset: Readonly<FixedAsset> | undefined, category: strin
   `;
 }
 
+const DEPRECIATION_METHODS = (): Option[] => [
+  ['sl', L('القسط الثابت', 'Straight line')],
+  ['ddb', L('القسط المتناقص المضاعف', 'Double declining balance')],
+];
+
 /** What its depreciation follows from; fixed once the books rest on it. */
 function depreciationFields(asset: Readonly<FixedAsset> | undefined, life: number | undefined): Html {
   const ro = !!asset && assetLocked(asset);
@@ -138,7 +143,7 @@ function depreciationFields(asset: Readonly<FixedAsset> | undefined, life: numbe
   return html`
     ${fld(L('القيمة التخريدية', 'Salvage value'), salvage)}
     ${fld(L('العمر الإنتاجي (أشهر)', 'Useful life (months)'), inp('x_life', life, { type: 'number', ro }), '', true)}
-    ${EDITOR_FIELDS('asset', asset)}
+    ${fld(L('طريقة الإهلاك', 'Depreciation method'), sel('x_depm', DEPRECIATION_METHODS(), asset?.depMethod ?? 'sl', { ro }))}
     ${fld(L('بداية الإهلاك', 'Depreciation starts'), start)}
   `;
 }
@@ -158,9 +163,9 @@ function placeFields(asset: Readonly<FixedAsset> | undefined): Html {
 export const assetForm = operation('assetForm', (asset?: Readonly<FixedAsset>): void => {
   const category = S.assetCats.find(({ active }) => active !== false);
   setDOC({ kind: 'asset', id: asset?.id, editId: asset?.id ?? null, funding: 'cash', lines: [] });
-  const methodHint = L(
-    'طريقة الإهلاك: القسط الثابت شهرياً. يبدأ في شهر الشراء إذا كان الشراء حتى يوم 15، وإلا في الشهر التالي.',
-    'Method: straight-line, monthly. Starts in the acquisition month if bought by the 15th, otherwise the next month.',
+  const startHint = L(
+    'يبدأ الإهلاك في شهر الشراء إذا كان الشراء حتى يوم 15، وإلا في الشهر التالي.',
+    'Depreciation starts in the acquisition month if bought by the 15th, otherwise the next month.',
   );
   openModal({
     cls: 'mid',
@@ -176,7 +181,7 @@ export const assetForm = operation('assetForm', (asset?: Readonly<FixedAsset>): 
         ${placeFields(asset)}
       </div>
       ${!asset && fundingPanel()}
-      <p class="hint">${methodHint}</p>
+      <p class="hint">${startHint}</p>
     `,
     foot: html`
       <button class="btn primary" data-a="assetsave">${L('حفظ', 'Save')}</button>
@@ -197,6 +202,7 @@ export function saveForm(): void {
       proj: v('x_proj'),
       custodian: v('x_cust'),
       life: vn('x_life'),
+      depMethod: v('x_depm') === 'ddb' ? ('ddb' as const) : ('sl' as const),
       salvage: vn('x_salvage'),
       depStart: v('x_start'),
     };

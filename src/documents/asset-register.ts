@@ -1,9 +1,9 @@
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
-import { monthsLeft } from '../ledger/asset-schedule.ts';
+import { currentCharge, monthsLeft } from '../ledger/asset-schedule.ts';
 import { accumDep, depMap } from '../ledger/assets.ts';
-import { depFor, monthlyDep, nbv, nextDepPeriod } from '../ledger/depreciation.ts';
+import { depFor, nbv, nextDepPeriod } from '../ledger/depreciation.ts';
 import { assetCat } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
 import type { FixedAsset } from '../ledger/records.ts';
@@ -67,7 +67,12 @@ function registerTable(rows: readonly Row[]): Html {
       { h: L('التكلفة', 'Cost'), n: true, f: (row) => M(row.cost) },
       { h: L('مجمع الإهلاك', 'Acc. dep.'), n: true, f: (row) => M(ifActive(row, row.accumulated)) },
       { h: L('صافي القيمة', 'Net book value'), n: true, f: (row) => M(row.bookValue) },
-      { h: L('الإهلاك الشهري', 'Monthly'), n: true, minor: 1, f: (row) => M(ifActive(row, monthlyDep(row))) },
+      {
+        h: L('الإهلاك الشهري', 'Monthly'),
+        n: true,
+        minor: 1,
+        f: (row) => M(row.status === 'active' ? currentCharge(row, row.accumulated) : 0),
+      },
       { h: L('المتبقي', 'Remaining'), minor: 2, f: monthsLeftCell },
       { h: L('الحالة', 'Status'), f: (row) => pill(row.status) },
     ],

@@ -25,7 +25,7 @@ export const VIEW_BUTTONS = slot<[kind: string, record: unknown], Html>();
 /** Buttons after a document's own, before the one that cancels it and "Print". */
 export const VIEW_MORE = slot<[kind: string, record: unknown], Html>();
 
-/** Fields at the end of the first form grid of a document's editor; of an asset's after its useful life. */
+/** Fields at the end of the first form grid of a document's editor. */
 export const EDITOR_FIELDS = slot<[kind: string, record: unknown], Html>();
 
 /**

@@ -7,10 +7,6 @@ import type { FixedAsset } from './records.ts';
 
 /** Depreciation of the coming months. */
 
-/** How many months an asset still depreciates. */
-export const monthsLeft = (asset: Readonly<FixedAsset>, accumulated = accumDep(asset)): number =>
-  Math.max(0, Math.ceil(r2(asset.cost - asset.salvage - accumulated) / (monthlyDep(asset) || 1)));
-
 /** The first month, from the next run on, in which an asset can depreciate. */
 const firstMonth = (asset: Readonly<FixedAsset>, next: string): string =>
   [next, asset.depStart, ymOf(asset.date)].sort()[2] ?? next;
@@ -29,9 +25,9 @@ export interface ScheduledMonth {
 }
 
 /** The next months of an asset, as the runs will post them. */
-export function depSchedule(asset: Readonly<FixedAsset>, most = 6): ScheduledMonth[] {
+export function depSchedule(asset: Readonly<FixedAsset>, most = 6, accumulated = accumDep(asset)): ScheduledMonth[] {
   const months: ScheduledMonth[] = [];
-  const posted = depMap();
+  const posted = new Map([[asset.id, r2(accumulated - asset.openAccum)]]);
   for (let month = firstMonth(asset, nextDepPeriod()); months.length < most; month = ymAdd(month, 1)) {
     const amount = depFor(asset, month, posted);
     if (!amount) break;
@@ -40,3 +36,13 @@ export function depSchedule(asset: Readonly<FixedAsset>, most = 6): ScheduledMon
   }
   return months;
 }
+
+/** What an asset depreciates a month; by declining balance, in the next one. */
+export const currentCharge = (asset: Readonly<FixedAsset>, accumulated: number): number =>
+  asset.depMethod === 'ddb' ? (depSchedule(asset, 1, accumulated)[0]?.amount ?? 0) : monthlyDep(asset);
+
+/** How many months an asset still depreciates. */
+export const monthsLeft = (asset: Readonly<FixedAsset>, accumulated = accumDep(asset)): number =>
+  asset.depMethod === 'ddb'
+    ? depSchedule(asset, asset.life, accumulated).length
+    : Math.max(0, Math.ceil(r2(asset.cost - asset.salvage - accumulated) / (monthlyDep(asset) || 1)));

@@ -73,6 +73,7 @@ export interface NewAsset {
   cost: number;
   salvage?: number;
   life: number;
+  depMethod?: FixedAsset['depMethod'];
   depStart?: string;
   proj?: string;
   location?: string;
@@ -120,6 +121,7 @@ export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
       cat: o.cat,
       date: o.date,
       life: o.life,
+      ...(o.depMethod && { depMethod: o.depMethod }),
       // The accumulated depreciation that it comes with covers the months before.
       depStart: o.depStart || (openAccum ? [firstOpenMonth(), defaultDepStart(o.date)].sort()[1] : ''),
       cost,
@@ -147,11 +149,11 @@ export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
 
 const depreciated = (a: FixedAsset): boolean => r2(accumDep(a) - (a.openAccum || 0)) > 0;
 
-/** Whether postings already depend on the asset's life, salvage value and start month. */
+/** Whether postings already depend on how the asset depreciates. */
 export const assetLocked = (a: FixedAsset): boolean => !!a.je || a.src?.t === 'bill' || depreciated(a);
 
 export type AssetEdit = Partial<
-  Pick<FixedAsset, 'ar' | 'en' | 'location' | 'serial' | 'proj' | 'custodian' | 'life' | 'salvage' | 'depStart'>
+  Pick<FixedAsset, 'ar' | 'en' | 'location' | 'serial' | 'proj' | 'custodian' | 'life' | 'salvage' | 'depStart' | 'depMethod'>
 >;
 
 export const updateAsset = operation('updateAsset', (id: string, o: AssetEdit): FixedAsset => {
@@ -172,6 +174,7 @@ export const updateAsset = operation('updateAsset', (id: string, o: AssetEdit): 
     proj: o.proj ?? '',
     custodian: o.custodian ?? '',
     ...(free && { life: wholeMonths(o.life), salvage, depStart: o.depStart || a.depStart }),
+    ...(free && o.depMethod && { depMethod: o.depMethod }),
   });
   if (a.assetAcc || a.accAcc) faEnsure(a);
   audit('edit', 'asset', a.code);

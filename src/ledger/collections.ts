@@ -193,6 +193,7 @@ export const MANAGED: string[] = [
   'fyStart',
   'lockDate',
   'paymentTerms',
+  'costing',
   'taxes',
   'gosi',
   'prefixes',

@@ -47,8 +47,11 @@ export const byExpiry = (a: { exp?: string }, b: { exp?: string }): number => (a
 
 export const ymOf = (date: string): string => date.slice(0, 7);
 
+/** A month as a number. The difference of two counts the months between them. */
+export const ymIdx = (ym: string): number => Number(ym.slice(0, 4)) * 12 + Number(ym.slice(5, 7)) - 1;
+
 export function ymAdd(ym: string, months: number): string {
-  const at = Number(ym.slice(0, 4)) * 12 + Number(ym.slice(5, 7)) - 1 + months;
+  const at = ymIdx(ym) + months;
   return `${String(Math.floor(at / 12)).padStart(4, '0')}-${two((((at % 12) + 12) % 12) + 1)}`;
 }
 

@@ -6,7 +6,7 @@ import { fail, L, ltr } from '../kernel/texts.ts';
 import { depreciationLines } from './asset-entry.ts';
 import { accumDep, depMap } from './assets.ts';
 import { audit } from './audit.ts';
-import { monLabel, monthEnd, todayISO, ymAdd, ymOf } from './dates.ts';
+import { monLabel, monthEnd, todayISO, ymAdd, ymIdx, ymOf } from './dates.ts';
 import { asset, openBooks } from './lookups.ts';
 import { r2, sum } from './money.ts';
 import { nextNo } from './numbers.ts';
@@ -15,6 +15,7 @@ import type { DepRun, FixedAsset } from './records.ts';
 
 /** Monthly depreciation: one run a month, in the order of the calendar. */
 
+/** The straight-line charge of a month. */
 export const monthlyDep = (a: FixedAsset): number => r2((a.cost - a.salvage) / a.life);
 
 /** The book value, at the end of a month when one is given. */
@@ -24,13 +25,23 @@ export const nbv = (a: FixedAsset, toYm?: string, posted = depMap(toYm)): number
 /** A smaller remainder is depreciated with the month before. */
 const LEFTOVER = 0.5;
 
+/**
+ * The charge of a month by double declining balance: twice the straight-line rate on the book value. As soon as equal
+ * parts of what is left to depreciate are more, they are the charge.
+ */
+function decliningCharge(a: FixedAsset, ym: string, bookValue: number): number {
+  const monthsLeft = a.life - Math.max(0, ymIdx(ym) - ymIdx(a.depStart));
+  return Math.max(r2((bookValue * 2) / a.life), r2((bookValue - a.salvage) / Math.max(1, monthsLeft)));
+}
+
 /** The depreciation of an asset in a month. For many assets, build `depMap` once and pass it. */
 export const depFor = operation('depFor', (a: FixedAsset, ym: string, posted: Map<string, number> = depMap()): number => {
   if (a.status === 'disposed' && ymOf(a.dispDate ?? '') <= ym) return 0;
   if (ym < a.depStart || ym < ymOf(a.date)) return 0;
-  const left = r2(a.cost - a.salvage - accumDep(a, undefined, posted));
+  const bookValue = r2(a.cost - accumDep(a, undefined, posted));
+  const left = r2(bookValue - a.salvage);
   if (left <= 0) return 0;
-  const month = monthlyDep(a);
+  const month = a.depMethod === 'ddb' ? decliningCharge(a, ym, bookValue) : monthlyDep(a);
   return left - month < LEFTOVER ? left : month;
 });
 

@@ -165,6 +165,7 @@ export function anything(random: () => number): () => unknown {
         date: date(),
         cost: money(),
         life: rarely() ? 0 : pick([3, 12]),
+        depMethod: pick(['sl', 'ddb']),
         method: rarely() ? '5202' : '1102',
         withVat: random() < 0.5,
         funding: pick(['cash', 'opening', 'none']),

@@ -13,13 +13,13 @@ import { stockMap } from './stock.ts';
 const STEPS = 400;
 
 test.each([
-  [1, 'SAR'],
-  [2, 'SAR'],
-  [3, 'OMR'],
-])('whatever happens, the books stay sound and refusals leave no trace (seed %d, %s)', (seed, currency) => {
+  [1, 'SAR', 'avg'],
+  [2, 'SAR', 'fifo'],
+  [3, 'OMR', 'fifo'],
+] as const)('whatever happens, the books stay sound and refusals leave no trace (seed %d, %s, %s)', (seed, currency, costing) => {
   const random = seeded(seed);
   openBusyCompany((d) => {
-    d.settings.currency = currency;
+    Object.assign(d.settings, { currency, costing });
   });
   let done = 0;
   for (let step = 1; step <= STEPS; step++) {

@@ -102,6 +102,8 @@ export interface CompanySettings {
   lockDate: string;
   /** Days from invoice to due date. */
   paymentTerms: number;
+  /** How stock issues are valued: at the moving average, or first in, first out. */
+  costing?: 'avg' | 'fifo';
   taxes: TaxCode[];
   gosi: GosiSettings;
   prefixes: Record<string, string>;
@@ -570,6 +572,7 @@ export interface FixedAsset {
   dispVat?: number;
   /** The account that received the proceeds. */
   dispMethod?: string;
+  /** Straight line, or double declining balance. */
   depMethod?: 'sl' | 'ddb';
 }
 

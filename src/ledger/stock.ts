@@ -5,6 +5,7 @@ import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
+import { fifoValue, REVERSAL } from './fifo.ts';
 import { contact, item, openBooks, stockDoc, wh } from './lookups.ts';
 import { fmtQ, r2, r4, SAME_QTY, sum } from './money.ts';
 import { nextNo } from './numbers.ts';
@@ -13,8 +14,8 @@ import type { Item, StockDoc, StockDocLine, StockMove, Tracking } from './record
 import { comesIn, stockLines } from './stock-entry.ts';
 
 /**
- * Stock is a ledger of moves. Quantity and value on hand are sums over them. Issues are valued at the item's
- * moving average over all warehouses.
+ * Stock is a ledger of moves. Quantity and value on hand are sums over them. Issues are valued over all warehouses:
+ * at the item's moving average, or first in, first out when the company has chosen that.
  */
 
 export interface OnHand {
@@ -75,14 +76,23 @@ export const averageOf = (one: Pick<Item, 'cost'> | undefined, { qty, value }: O
 /** The unit cost over all warehouses. */
 export const avgCost = (id: string): number => averageOf(item(id), onHand(id));
 
+/** The value of an issue, first in, first out. Transfers neither add to the receipts nor take from them. */
+const valueByFifo = (id: string, qty: number, average: () => number): number =>
+  fifoValue(
+    S.moves.filter((move) => move.item === id && stockDoc(move.doc)?.kind !== 'trn'),
+    qty,
+    average,
+  );
+
 /**
- * The value of an issue. The last units of an item take its whole remaining value. The average cost has four
- * decimals: for cheap goods, average times quantity can exceed the value on hand.
+ * The value of an issue. The last units of an item take its whole remaining value, and no issue takes more than that:
+ * the average cost is rounded, and receipts may have cost more than earlier issues have left of them.
  */
 export const outValue = operation('outValue', (id: string, qty: number): number => {
   const stock = onHand(id);
   if (Math.abs(stock.qty - qty) <= SAME_QTY) return stock.value;
-  const value = r2(averageOf(item(id), stock) * qty);
+  const average = (): number => averageOf(item(id), stock);
+  const value = S.settings.costing === 'fifo' ? valueByFifo(id, qty, average) : r2(average() * qty);
   return qty < stock.qty ? Math.min(value, stock.value) : value;
 });
 
@@ -210,12 +220,17 @@ function storeStockDoc(given: StockInput, valued: (d: StockDoc, line: StockDocLi
   return d;
 }
 
-/** The value that a document will post: incoming lines at their cost, outgoing ones at the average cost. */
-export const expectedValue = (d: StockInput): number =>
-  sum(d.lines, (line) => {
+/** The value that a document will post: incoming lines at their cost, outgoing ones as issues. */
+export function expectedValue(d: StockInput): number {
+  const issued = new Map<string, number>();
+  let value = 0;
+  for (const line of d.lines) {
     const qty = Math.abs(Number(line.qty) || 0);
-    return comesIn(d, line) ? qty * (line.cost ?? 0) : outValue(line.item, qty);
-  });
+    if (comesIn(d, line)) value += qty * (line.cost ?? 0);
+    else issued.set(line.item, (issued.get(line.item) ?? 0) + qty);
+  }
+  return r2(value + sum([...issued], ([id, qty]) => outValue(id, qty)));
+}
 
 /** Refuses to cancel a receipt whose goods have been issued. */
 function checkReturnable(moves: readonly StockMove[]): void {
@@ -249,7 +264,7 @@ export function reverseMoves({ id, no }: Pick<StockDoc, 'id' | 'no'>, on: string
   const moves = S.moves.filter((move) => move.doc === id);
   const places = new Map<string, { wh: string; average: number }>();
   for (const { item, wh } of moves) if (!places.has(item)) places.set(item, { wh, average: avgCost(item) });
-  for (const move of moves) addMove(`${id}:x`, on, move.item, move.wh, -move.qty, -move.value, mvx(move));
+  for (const move of moves) addMove(id + REVERSAL, on, move.item, move.wh, -move.qty, -move.value, mvx(move));
 
   const missing = [...places]
     .map(([item, { wh, average }]) => ({ wh, line: { item, qty: 0, value: -missingValue(item, average) } }))
