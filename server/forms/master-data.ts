@@ -56,6 +56,7 @@ export const contact = formOf<Contact>()({
   terms: maybe.number,
   limit: maybe.number,
   iban: maybe.text,
+  whtCat: maybe.text,
   rep: maybe.text,
   pl: maybe.text,
   storeDefault: maybe.flag,

@@ -23,7 +23,9 @@ import { install as stock } from '../documents/stock.ts';
 import { install as vat } from '../documents/vat.ts';
 import { install as vouchers } from '../documents/vouchers.ts';
 import { install as cashForecast } from '../extensions/cash-forecast-view.ts';
+import { install as costing } from '../extensions/costing.ts';
 import { install as recurring } from '../extensions/recurring.ts';
+import { install as withholding } from '../extensions/withholding.ts';
 import { install as zakat } from '../extensions/zakat.ts';
 import { install as advances } from '../hr/advances.ts';
 import { install as attendance } from '../hr/attendance-screen.ts';
@@ -328,6 +330,8 @@ export const MODULES: readonly (() => void)[] = [
   recurring,
   zakat,
   cashForecast,
+  withholding,
+  costing,
   paymentLinks,
   paymentLinkDialogs,
   gatewayPanel,

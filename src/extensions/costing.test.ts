@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest';
+import { S, setCURU } from '../kernel/state.ts';
+import { invGL } from '../ledger/balances.ts';
+import { checkBooks } from '../ledger/check-books.ts';
+import { sum } from '../ledger/money.ts';
+import { reconcile } from '../ledger/reconcile.ts';
+import { itemQty, itemValue, postStockDoc } from '../ledger/stock.ts';
+import { openCompany, TODAY } from '../ledger/testing.ts';
+import { saveBom } from '../management/bill-of-materials.ts';
+import { cancelProduction, produce } from '../management/production-order.ts';
+import { defaultRoles } from '../tenancy/roles.rules.ts';
+import { ldClr, postLandedCosts } from '../trading/landed-costs.ts';
+import { addScan, createCount, finishCount, postCount } from '../warehouse/counts.ts';
+
+const date = '2026-07-01';
+
+function receive(qty: number, cost: number): string {
+  return postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty, cost }] }).id;
+}
+function issue(qty: number): void {
+  postStockDoc({ kind: 'dn', date, wh: 'WH-01', ct: 'cust', lines: [{ item: 'PIPE', qty }] });
+}
+function count(qty: number): void {
+  const { id } = createCount({ wh: 'WH-01', cat: '', note: '', blind: false, zero: false, byBin: false });
+  addScan(id, { item: 'PIPE', qty });
+  finishCount(id);
+  postCount(id);
+}
+
+test('first in, first out with landed costs, production and counts: issues and stock are worth what was paid', () => {
+  openCompany((d) => {
+    d.settings.costing = 'fifo';
+    d.items.push({ id: 'RACK', code: 'RACK', ar: 'رف', en: 'Rack', type: 'stock' });
+    Object.assign(d, { users: [{ id: 'u', username: 'admin', role: 'admin' }], roles: defaultRoles(), approvalRules: [] });
+  });
+  setCURU(S.users[0] ?? null);
+  saveBom('', { code: 'B', item: 'RACK', out: 1, labour: 3, ovh: 0, lines: [{ item: 'PIPE', qty: 12 }] });
+  const bom = S.boms[0]?.id ?? '';
+  let receipt = '';
+  let order = '';
+  // What each step pays for the pipes or takes from their value, and what is then on hand.
+  const steps: [what: string, run: () => unknown, change: number, qty: number, value: number][] = [
+    ['receive 10 at 5.00', () => receive(10, 5), 50, 10, 50],
+    ['receive 10 at 7.00', () => (receipt = receive(10, 7)), 70, 20, 120],
+    [
+      'freight of 6.00',
+      () => postLandedCosts({ date, grns: [receipt], basis: 'value', costs: [{ d: 'Freight', acc: ldClr(), amt: 6 }] }),
+      6,
+      20,
+      126,
+    ],
+    ['produce a rack: 10 × 5.00 + 2 × 7.00', () => (order = produce('', { bom, qty: 1, wh: 'WH-01', date }).id), -64, 8, 62],
+    ['the count misses one at 7.00', () => count(7), -7, 7, 55],
+    ['issue 4 at 7.00', () => issue(4), -28, 3, 27],
+    ['receive 2 at 8.00', () => receive(2, 8), 16, 5, 43],
+    ['take the rack apart: 12 pipes come back', () => cancelProduction(order), 64, 17, 107],
+    ['issue 6: 5 × 5.00 + 1 × 7.00', () => issue(6), -32, 11, 75],
+    ['issue the rest, with the freight', () => issue(11), -75, 0, 0],
+  ];
+  const found = steps.map(([what, run]) => {
+    const before = itemValue('PIPE');
+    run();
+    return [what, itemValue('PIPE') - before, itemQty('PIPE'), itemValue('PIPE')];
+  });
+  expect(found).toEqual(steps.map(([what, , ...figures]) => [what, ...figures]));
+  expect(sum(steps, ([, , change]) => change)).toBe(0);
+  expect([invGL(), checkBooks(S), reconcile(TODAY)]).toEqual([0, [], {}]);
+});
