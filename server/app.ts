@@ -31,6 +31,7 @@ import { install as subscribers } from './subscribers.ts';
 import { createThreads } from './threads.ts';
 import { install as uploads } from './uploads.ts';
 import { install as users } from './users.ts';
+import { install as websiteRequests } from './website-requests.ts';
 
 const SELF = "'self'";
 
@@ -135,6 +136,7 @@ export async function createApp({
     aiReading,
     aiBankLines,
     payments,
+    websiteRequests,
   ])
     install(endpoint, server);
   errorEndpoints(endpoint, db, errors);

@@ -28,6 +28,8 @@ export interface Database extends Queries {
    * `tx`. `work` may run again when another server was in the way, so it changes nothing but the database.
    */
   atomic<T>(work: (tx: Queries) => Promise<T>): Promise<T>;
+  /** Everything that `work` reads is of one moment. Others go on writing meanwhile. */
+  snapshot<T>(work: (queries: Queries) => Promise<T>): Promise<T>;
   /** Lets another thread write to the database while `work` runs. */
   handOver<T>(work: () => Promise<T>): Promise<T>;
   close(): Promise<void>;
@@ -36,6 +38,7 @@ export interface Database extends Queries {
 /** A database engine. Whatever both engines have in common is in `openDatabase`. */
 export interface Engine extends Statements {
   atomic<T>(work: (tx: Statements & Pick<Queries, 'lock'>) => Promise<T>): Promise<T>;
+  snapshot<T>(work: (reading: Statements) => Promise<T>): Promise<T>;
   handOver: Database['handOver'];
   close(): Promise<void>;
 }
@@ -66,10 +69,12 @@ export async function openDatabase(folder: string, url?: string): Promise<Databa
     if (current.getStore()?.open) throw new Error('A statement within a transaction must go through its tx');
   }
 
+  const lock = (): Promise<never> => Promise.reject(new Error('Only a transaction can lock a row'));
   return {
     ...checked(engine, checkOutside),
-    lock: () => Promise.reject(new Error('Only a transaction can lock a row')),
+    lock,
     afterCommit: (work) => work(),
+    snapshot: (work) => engine.snapshot((reading) => work({ ...checked(reading), lock, afterCommit: () => {} })),
     async atomic(work) {
       checkOutside();
       let committed: (() => void)[] = [];

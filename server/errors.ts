@@ -6,6 +6,7 @@ import { nowISO, nowMs } from '../src/kernel/clock.ts';
 import { countWithin } from './count-within.ts';
 import type { Database } from './database.ts';
 import type { Endpoint, Server } from './endpoint.ts';
+import { mailOperators } from './operators.ts';
 
 /** Errors of pages and of the server. Equal errors are counted together, new ones are mailed to the operator. */
 
@@ -22,8 +23,7 @@ export function createErrorLog({ db, mail, schedule }: Pick<Server, 'db' | 'mail
     const news = await db.all<LoggedError>`SELECT * FROM error WHERE told = 0 ORDER BY at, id LIMIT ${MOST_TOLD}`;
     if (!news.length) return nowMs();
     const text = news.map(({ src, msg, path, who, stack }) => [`${src}: ${msg}`, path, who, stack].filter(Boolean).join('\n'));
-    const owners = await db.all<{ email: string }>`SELECT email FROM account WHERE kind = 'owner' AND active = 1`;
-    for (const { email } of owners) await mail(email, 'ترقل: أخطاء جديدة · Tarqel: new errors', text.join('\n\n'));
+    await mailOperators({ db, mail }, 'ترقل: أخطاء جديدة · Tarqel: new errors', text.join('\n\n'));
     await db.run`UPDATE error SET told = 1 WHERE told = 0`;
     return nowMs() + HOUR;
   });

@@ -12,22 +12,28 @@ export interface MailOptions {
   from?: string;
 }
 
-export type Mail = (to: string, subject: string, text: string) => Promise<void>;
+export interface MailedFile {
+  filename: string;
+  content: Buffer;
+}
+
+export type Mail = (to: string, subject: string, text: string, files?: MailedFile[]) => Promise<void>;
 
 export function createMail(data: string, { smtp, from = 'Tarqel <no-reply@localhost>' }: MailOptions): Mail {
   if (smtp) {
     const transport = createTransport(smtp);
-    return async (to, subject, text) => {
+    return async (to, subject, text, attachments = []) => {
       // As an object, the address is not read as a list of several.
-      await transport.sendMail({ from, to: { name: '', address: to }, subject, text });
+      await transport.sendMail({ from, to: { name: '', address: to }, subject, text, attachments });
     };
   }
   const outbox = join(data, 'outbox');
-  return async (to, subject, text) => {
+  return async (to, subject, text, files = []) => {
     mkdirSync(outbox, { recursive: true });
     // The text is not encoded, so that links can be copied out of the file with any editor.
     const head = `From: ${from}\nTo: ${to}\nSubject: ${subject}\nDate: ${new Date(nowMs()).toUTCString()}\n`;
     const mail = `${head}MIME-Version: 1.0\nContent-Type: text/plain; charset=utf-8\nContent-Transfer-Encoding: 8bit\n\n${text}`;
-    await writeFile(join(outbox, `${nowMs()}-${randomUUID()}.eml`), mail);
+    const attached = files.map(({ filename, content }) => `\n\n[${filename}, ${content.length} bytes]`).join('');
+    await writeFile(join(outbox, `${nowMs()}-${randomUUID()}.eml`), mail + attached);
   };
 }

@@ -65,5 +65,10 @@ export async function openPostgres(url: string): Promise<Engine> {
     await tx`INSERT INTO release (version) VALUES (${SCHEMA_VERSION})`;
   });
 
-  return { ...statementsOn(sql), atomic, handOver: (work) => work(), close: () => sql.end({ timeout: 5 }) };
+  const snapshot: Engine['snapshot'] = async (work) =>
+    (await sql.begin('ISOLATION LEVEL REPEATABLE READ READ ONLY', (tx) => work(statementsOn(tx)))) as Awaited<
+      ReturnType<typeof work>
+    >;
+
+  return { ...statementsOn(sql), atomic, snapshot, handOver: (work) => work(), close: () => sql.end({ timeout: 5 }) };
 }

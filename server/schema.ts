@@ -195,6 +195,44 @@ CREATE TABLE pay_link (
   PRIMARY KEY (company, sale)
 );
 `,
+  `
+-- The name under which backups keep the content of the file; without one, its id.
+ALTER TABLE file ADD COLUMN content TEXT;
+-- 1 for a file of a restored backup whose content has yet to be fetched.
+ALTER TABLE file ADD COLUMN awaited INTEGER NOT NULL DEFAULT 0;
+-- Since when no record names the file.
+ALTER TABLE file ADD COLUMN unnamed BIGINT;
+-- Requests from the website: what the sender has entered is JSON text.
+CREATE TABLE lead (
+  id TEXT PRIMARY KEY,
+  created TEXT NOT NULL,
+  status TEXT NOT NULL,
+  notes TEXT NOT NULL DEFAULT '',
+  data TEXT NOT NULL
+);
+-- Job applications, each with the file of the CV.
+CREATE TABLE applicant (
+  id TEXT PRIMARY KEY,
+  created TEXT NOT NULL,
+  status TEXT NOT NULL,
+  notes TEXT NOT NULL DEFAULT '',
+  data TEXT NOT NULL,
+  bytes BYTEA NOT NULL,
+  content TEXT,
+  awaited INTEGER NOT NULL DEFAULT 0
+);
+-- What an off-site store has received.
+CREATE TABLE offsite (store TEXT NOT NULL, name TEXT NOT NULL, PRIMARY KEY (store, name));
+-- Visits are sums a day. The salt with which visitors are told apart is deleted with its day.
+CREATE TABLE visit_salt (day TEXT PRIMARY KEY, salt TEXT NOT NULL);
+CREATE TABLE visit (
+  day TEXT NOT NULL,
+  kind TEXT NOT NULL,
+  key TEXT NOT NULL,
+  n INTEGER NOT NULL,
+  PRIMARY KEY (day, kind, key)
+);
+`,
 ];
 
 const FIRST = EARLIER.length + 1;

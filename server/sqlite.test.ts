@@ -64,6 +64,14 @@ test('a database of an earlier release is brought up to date with everything in 
     DROP TABLE error;
     DROP TABLE pay_key;
     DROP TABLE pay_link;
+    ALTER TABLE file DROP COLUMN content;
+    ALTER TABLE file DROP COLUMN awaited;
+    ALTER TABLE file DROP COLUMN unnamed;
+    DROP TABLE lead;
+    DROP TABLE applicant;
+    DROP TABLE offsite;
+    DROP TABLE visit_salt;
+    DROP TABLE visit;
     CREATE TABLE error (id INTEGER PRIMARY KEY, src TEXT, msg TEXT, path TEXT, who TEXT, stack TEXT, n INTEGER, at TEXT);
     INSERT INTO error VALUES (7, 'client', 'broken', '/', 'sales', '', 2, '${nowISO()}');
     PRAGMA user_version = 1`);

@@ -68,6 +68,15 @@ export async function openSqlite(folder: string): Promise<Engine> {
     get: (text, ...values) => (isRead(text) ? reading.get(text, ...values) : queue(() => writing.get(text, ...values))),
     run: (text, ...values) => queue(() => writing.run(text, ...values)),
     atomic,
+    async snapshot(work) {
+      const connection = connect(file);
+      try {
+        connection.exec('BEGIN');
+        return await work(statementsOn(connection));
+      } finally {
+        connection.close();
+      }
+    },
     // The file takes one writer at a time.
     handOver: queue,
     async close() {

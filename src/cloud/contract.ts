@@ -151,6 +151,88 @@ export interface LoggedError {
   stack: string;
 }
 
+/** What somebody has sent from the website, or entered to try the system. */
+export interface WebsiteRequest {
+  id: string;
+  created: string;
+  company: string;
+  /** Number of staff. */
+  size?: string;
+  city?: string;
+  name: string;
+  /** The job title. */
+  role?: string;
+  email: string;
+  phone: string;
+  /** A trial without it. */
+  kind?: string;
+  /** The booked time of a demo. */
+  slot?: string;
+  /** Number of a partner's clients. */
+  clients?: string;
+  interest?: string;
+  message?: string;
+  status: string;
+  notes: string;
+}
+
+export interface JobApplication {
+  id: string;
+  created: string;
+  name: string;
+  city?: string;
+  area?: string;
+  /** Years of experience. */
+  exp?: string;
+  email: string;
+  phone: string;
+  /** A web address of the applicant. */
+  link?: string;
+  message?: string;
+  cvName?: string;
+  status: string;
+  notes: string;
+}
+
+interface Ranked {
+  k: string;
+  n: number;
+}
+
+export interface VisitStats {
+  days: number;
+  from: string;
+  visitors: number;
+  views: number;
+  logins: number;
+  daily: { day: string; visitors: number; views: number; logins: number }[];
+  countries: Ranked[];
+  cities: Ranked[];
+  pages: Ranked[];
+  refs: Ranked[];
+  devs: Ranked[];
+  loginCountries: Ranked[];
+  loginCities: Ranked[];
+}
+
+export interface BackupInfo {
+  name: string;
+  at: string;
+  companies: number;
+  size: number;
+  why: 'manual' | 'auto';
+  /** The off-site store has it as well. */
+  offsite?: true;
+}
+
+export interface BackupRunResult {
+  companies: number;
+  /** The copy in the off-site store, when there is one. */
+  offsite?: { ok: boolean; error?: string };
+  /** Attachments in the off-site store, and those left for the next run. */
+  files?: { total?: number; pending?: number; error?: string };
+}
+
 type Nothing = Record<string, never>;
 type Signed = { boot: BootstrapReply; mobileToken?: string };
 
@@ -223,6 +305,12 @@ export interface Endpoints {
   /** Sent by a page whatever its session, or without one. */
   'POST /api/client-error': { body: { msg: string; stack: string; url: string; ver: string }; reply: Nothing };
   'GET /api/owner/errors': { reply: LoggedError[] };
+  'GET /api/owner/leads': { reply: WebsiteRequest[] };
+  'PUT /api/owner/leads/:id': { body: { status: string; notes: string }; reply: Nothing };
+  'GET /api/owner/jobs': { reply: JobApplication[] };
+  'PUT /api/owner/jobs/:id': { body: { status: string; notes: string }; reply: Nothing };
+  /** Answers with the file. */
+  'GET /api/owner/jobs/:id/cv': { reply: never };
 }
 
 export type Body<E extends keyof Endpoints> = Endpoints[E] extends { body: infer B } ? B : never;
