@@ -3,6 +3,7 @@ import { serveStatic } from '@hono/node-server/serve-static';
 import { type Context, Hono } from 'hono';
 import { etag } from 'hono/etag';
 import { secureHeaders } from 'hono/secure-headers';
+import { install as accountants } from './accountants.ts';
 import type { Account } from './accounts.ts';
 import { install as ai, createAi } from './ai.ts';
 import { install as aiBankLines } from './ai-bank-lines.ts';
@@ -25,6 +26,7 @@ import { install as portalAccounts } from './portal-accounts.ts';
 import { Refusal, refusalOf } from './refusals.ts';
 import { createSchedule } from './schedule.ts';
 import { createSecrets } from './secrets.ts';
+import { install as serviceDesk } from './service-desk.ts';
 import { callerOf } from './sessions.ts';
 import { install as signIn } from './sign-in.ts';
 import { install as subscribers } from './subscribers.ts';
@@ -129,6 +131,8 @@ export async function createApp({
     users,
     uploads,
     subscribers,
+    accountants,
+    serviceDesk,
     files,
     portal,
     portalAccounts,

@@ -20,7 +20,8 @@ import { memberAt, mergePatch } from './patches.ts';
 import { REMEMBERED, storeChanges, storeDocument, updateTotals } from './record-rows.ts';
 import { conflict, notYours, Refusal, refusalOf } from './refusals.ts';
 import { rightsOf, type Writer } from './rights.ts';
-import { StoredBooks } from './stored-books.ts';
+import { guardDocument } from './service-guard.ts';
+import { ITSELF, StoredBooks } from './stored-books.ts';
 import { platformChanged } from './stores.ts';
 
 /**
@@ -61,6 +62,20 @@ type Documents = Pick<BootstrapReply, 'companies' | 'companyVer'>;
 /** Characters of documents after which a page that starts gets no further ones. */
 const MOST_AT_START = 20e6;
 
+/** The members of a document whose names begin so, without the rest of the books. */
+async function membersOf(queries: Queries, id: string, beginning: string): Promise<CompanyData> {
+  const rows = await queries.all<{ member: string; key: string; text: string }>`
+    SELECT member, key, text FROM record
+    WHERE company = ${id} AND member LIKE ${`${beginning}%`} AND text <> '' ORDER BY place`;
+  const members: Record<string, unknown> = {};
+  for (const { member, key, text } of rows) {
+    const list = members[member];
+    if (key !== ITSELF && Array.isArray(list)) list.push(JSON.parse(text));
+    else members[member] = JSON.parse(text);
+  }
+  return members as unknown as CompanyData;
+}
+
 /** The document as part of a reply. */
 const dataOf = (copy: Copy): CompanyData => new JsonText(textsOf(copy)) as unknown as CompanyData;
 
@@ -85,13 +100,13 @@ export function createCompanies(db: Database) {
   }
 
   /** The list of companies shows the names that the companies have. */
-  async function takeNames(tx: Queries, id: string, { company }: CompanySettings, { support }: Writer): Promise<void> {
+  async function takeNames(tx: Queries, id: string, { company }: CompanySettings, { operator }: Writer): Promise<void> {
     const [ar, en] = [company.ar || '', company.en || ''];
     const changed = await tx.run`
       UPDATE company SET ar = CASE WHEN ${ar} = '' THEN ar ELSE ${ar} END, en = CASE WHEN ${en} = '' THEN en ELSE ${en} END
       WHERE id = ${id} AND (${ar} NOT IN ('', ar) OR ${en} NOT IN ('', en))`;
     // The operator's page changes its own copy and sends it.
-    if (changed && !support) await platformChanged(tx);
+    if (changed && !operator) await platformChanged(tx);
   }
 
   /** Stores what has been judged as the next version. */
@@ -160,6 +175,7 @@ export function createCompanies(db: Database) {
     if (row.version && !rightsOf(writer).can('setup.manage')) throw notYours();
     // Other books take the place of these whatever their version is.
     if (row.version !== sent.version && sent.data.created === origin) throw conflict();
+    guardDocument(await membersOf(tx, row.id, 'bk'), sent.data, writer);
     return { version: await replace(tx, row.id, sent.data, writer) };
   }
 
@@ -197,6 +213,7 @@ export function createCompanies(db: Database) {
     replace,
     /** The whole document to read. Nobody changes it: `change` is for that. */
     read: async (id: string): Promise<CompanyData> => documentOf(await copies.read(db, id)),
+    members: (id: string, beginning: string): Promise<CompanyData> => membersOf(db, id, beginning),
     /** The answer of operations that only read, on the open books. */
     ask: async <T>(id: string, work: () => T): Promise<T> => reading(documentOf(await copies.read(db, id)), work),
     /**

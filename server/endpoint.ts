@@ -73,10 +73,10 @@ function send(c: Context, texts: readonly string[], lane: string): Response {
 }
 
 /** The operator's people and those of the subscribers. */
-export const SIGNED_IN = ['owner', 'user'] as const;
+export const SIGNED_IN = ['owner', 'user', 'staff'] as const;
 
 /** Everybody with an account of their own. */
-export const ANYBODY = [...SIGNED_IN, 'emp', 'staff'] as const;
+export const ANYBODY = [...SIGNED_IN, 'emp'] as const;
 
 /** A text in the body of a request, without control characters: some databases end a text at the first of them. */
 export const text = z

@@ -14,11 +14,17 @@ import { followsDocument, isCancellation } from './posted-rules.ts';
 export interface Writer {
   id: string;
   username: string;
+  ar?: string;
+  en?: string;
   /** None when the role is gone. */
   role: Role | undefined;
   rules: readonly ApprovalRule[];
-  /** One of the operator's people, in the subscriber's books for support. */
+  /** One of the operator's people, in the subscriber's books for support or to keep them. */
   support?: true;
+  /** The operator, whose page stores the platform's data. */
+  operator?: true;
+  /** The subscriber takes the bookkeeping service. */
+  client?: true;
   /** Only the operator switches the subscriber's add-ons. */
   fixedAddons?: boolean;
 }

@@ -1,9 +1,10 @@
+import { isClient, isServedBy, type PlatformAccountant } from '../src/bookkeeping/clients.rules.ts';
 import type { SessionKind, StoreUpload, UserFields } from '../src/cloud/contract.ts';
 import { cjs } from '../src/cloud/hash.rules.ts';
 import { largest, merge3 } from '../src/cloud/merge.rules.ts';
 import type { PortalAccount } from '../src/hr/portal-calls.rules.ts';
 import { nowISO } from '../src/kernel/clock.ts';
-import type { PlatformStore, TenantRecord, TenantStore } from '../src/kernel/state.ts';
+import type { PlatformStore, TenantRecord, TenantStore, User } from '../src/kernel/state.ts';
 import { type ApprovalRule, type Role, roleCan } from '../src/tenancy/roles.rules.ts';
 import { type Account, emailRule, emailTaken, seenAccount } from './accounts.ts';
 import type { Database, Queries } from './database.ts';
@@ -34,7 +35,7 @@ export const platformChanged = async (db: Queries): Promise<void> => {
   await db.run`UPDATE platform SET version = version + 1`;
 };
 
-type PlatformData = Omit<PlatformStore, 'owners' | 'tenants'>;
+type PlatformData = Omit<PlatformStore, 'owners' | 'staff' | 'tenants'>;
 
 export async function platformRow(db: Queries): Promise<{ version: number; data: PlatformData }> {
   const { version, data } = (await db.get`SELECT * FROM platform`) as { version: number; data: string };
@@ -47,22 +48,39 @@ const recordOf = async (db: Queries, { id, record }: TenantRow): Promise<TenantR
   companies: await db.all`SELECT id, ar, en, created FROM company WHERE tenant = ${id} ORDER BY place, id`,
 });
 
-/** The platform store as an account may see it. Users of a subscriber see only that subscriber, without the operator's notes. */
-export async function platformFor(db: Queries, { kind, tenant }: Account): Promise<{ data: PlatformStore; version: number }> {
+/** The subscribers that an account works for: all for the operator, the assigned clients for an accountant, the own one for others. */
+export async function tenantsFor(db: Queries, { id, kind, tenant }: Account): Promise<TenantRow[]> {
+  const rows = await db.all<TenantRow>`
+    SELECT * FROM tenant WHERE id = ${tenant} OR ${kind} IN ('owner', 'staff') ORDER BY place, id`;
+  return kind === 'staff' ? rows.filter((row) => isServedBy(JSON.parse(row.record), id)) : rows;
+}
+
+/** What an accountant sees of a client: nothing about its subscription. */
+const clientRecord = (tenant: TenantRecord): TenantRecord => {
+  const { id, code, ar, en, contact, companies, created, bkPlan = '', bkAcct = '', bkAcctName = '', bkSince = '' } = tenant;
+  return { id, code, ar, en, contact, companies, created, notes: '', bkPlan, bkAcct, bkAcctName, bkSince };
+};
+
+/** The platform store as an account may see it. Accountants see their clients, other users only their own subscriber. */
+export async function platformFor(db: Queries, account: Account): Promise<{ data: PlatformStore; version: number }> {
+  const { kind } = account;
   const { version, data } = await platformRow(db);
+  const tenants = await Promise.all((await tenantsFor(db, account)).map((row) => recordOf(db, row)));
   if (kind === 'owner') {
-    const owners = (await db.all<Account>`SELECT * FROM account WHERE kind = 'owner' ORDER BY place, id`).map(seenAccount);
-    const rows = await db.all<TenantRow>`SELECT * FROM tenant ORDER BY place, id`;
-    const tenants = await Promise.all(rows.map((row) => recordOf(db, row)));
-    return { version, data: { ...data, owners, tenants } };
+    const owners = (await accountsOf(db, null, 'owner')).map(seenAccount);
+    const staff = (await accountsOf(db, null, 'staff')).map((row) => seenAccount<PlatformAccountant>(row));
+    return { version, data: { ...data, owners, staff, tenants } };
   }
-  const own = { ...(await recordOf(db, await tenantRow(db, tenant ?? ''))), notes: '' };
-  return { version, data: { v: data.v, owners: [], tenants: [own], audit: [], seq: {}, created: data.created, migrated: true } };
+  const { v, created, plans = [] } = data;
+  const seen = { v, owners: [], audit: [], seq: {}, created, migrated: true };
+  if (kind === 'staff') return { version, data: { ...seen, plans, tenants: tenants.map(clientRecord) } };
+  const own = tenants.map((tenant) => ({ ...tenant, notes: '' }));
+  return { version, data: { ...seen, plans: plans.filter(({ id }) => id === own[0]?.bkPlan), tenants: own } };
 }
 
 /** Stores the platform data of the operator's page. Accounts, subscribers and companies have endpoints of their own. */
 export function changePlatform(db: Database, account: Account, sent: { data: PlatformStore; version: number }): Promise<number> {
-  const { owners: _owners, tenants, ...rest } = sent.data;
+  const { owners: _owners, staff: _staff, tenants, ...rest } = sent.data;
   return db.atomic(async (tx) => {
     await tx.lock('', 'platform');
     const latest = await platformFor(tx, account);
@@ -102,8 +120,10 @@ export async function tenantRow(db: Queries, id: string): Promise<TenantRow> {
   return row;
 }
 
-const accountsOf = (db: Queries, tenant: string, kind: SessionKind): Promise<Account[]> =>
-  db.all<Account>`SELECT * FROM account WHERE tenant = ${tenant} AND kind = ${kind} ORDER BY place, id`;
+/** The accounts of a subscriber, or of the operator without one. */
+const accountsOf = (db: Queries, tenant: string | null, kind: SessionKind): Promise<Account[]> =>
+  db.all<Account>`
+    SELECT * FROM account WHERE coalesce(tenant, '') = ${tenant ?? ''} AND kind = ${kind} ORDER BY place, id`;
 
 export async function storeOf(db: Queries, tenant: string): Promise<{ store: TenantStore; version: number }> {
   const { roles, rules, version } = await tenantRow(db, tenant);
@@ -116,19 +136,26 @@ export async function storeOf(db: Queries, tenant: string): Promise<{ store: Ten
 export const portalAccountsOf = async (db: Queries, tenant: string): Promise<PortalAccount[]> =>
   (await accountsOf(db, tenant, 'emp')).map((account) => seenAccount<PortalAccount>(account));
 
-/** The role and rules that apply to an account in a subscriber's companies. The operator works there as an administrator. */
-export async function writerIn(db: Queries, { id, username, kind, tenant, profile }: Account, of: string): Promise<Writer> {
-  if (kind === 'owner') return { id, username, role: { id: 'admin', perms: [] }, rules: [], support: true };
-  if (tenant !== of) throw notYours();
+/** Whether an account works for the subscriber. An accountant whose client has been given to somebody else does not. */
+const worksFor = ({ id, kind, tenant }: Account, row: TenantRow): boolean =>
+  kind === 'staff' ? isServedBy(JSON.parse(row.record), id) : kind === 'owner' || tenant === row.id;
+
+/** The role and rules that apply to an account in a subscriber's companies. The operator's people work there as administrators. */
+export async function writerIn(db: Queries, account: Account, of: string): Promise<Writer> {
   const row = await tenantRow(db, of);
+  if (!worksFor(account, row)) throw notYours();
+  const { id, username, kind } = account;
+  const { ar, en, role } = JSON.parse(account.profile) as User;
+  const record: TenantRecord = JSON.parse(row.record);
+  const person = { id, username, ar, en, ...(isClient(record) && { client: true as const }) };
+  if (kind === 'owner' || kind === 'staff')
+    return { ...person, role: { id: 'admin', perms: [] }, rules: [], support: true, ...(kind === 'owner' && { operator: true }) };
   const roles: Role[] = JSON.parse(row.roles);
-  const { allowModules } = JSON.parse(row.record) as TenantRecord;
   return {
-    id,
-    username,
-    role: roles.find((role) => role.id === JSON.parse(profile).role),
+    ...person,
+    role: roles.find(({ id }) => id === role),
     rules: JSON.parse(row.rules),
-    fixedAddons: !allowModules,
+    fixedAddons: !record.allowModules,
   };
 }
 
@@ -152,7 +179,7 @@ export async function companiesFor(db: Queries, account: Account, tenant: string
 export async function findCompany(db: Queries, account: Account, id: string): Promise<CompanyRow | undefined> {
   const row = await db.get<CompanyRow>`SELECT id, tenant, version FROM company WHERE id = ${id}`;
   if (!row) return undefined;
-  if (account.kind === 'user' && account.tenant !== row.tenant) throw notYours();
+  if (!worksFor(account, await tenantRow(db, row.tenant))) throw notYours();
   if (!(await companyRule(db, account, row.tenant))(row)) throw notYours();
   return row;
 }

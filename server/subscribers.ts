@@ -1,7 +1,8 @@
 import { z } from 'zod';
+import type { Reply } from '../src/cloud/contract.ts';
 import { cjs } from '../src/cloud/hash.rules.ts';
 import type { TenantRecord } from '../src/kernel/state.ts';
-import { prepareAccount } from './accounts.ts';
+import { type Account, prepareAccount } from './accounts.ts';
 import type { Queries } from './database.ts';
 import { type Endpoint, newId, type Server, text } from './endpoint.ts';
 import { companyForm } from './forms/index.ts';
@@ -26,7 +27,24 @@ const newTenant = z.object({
   seq: z.record(z.string(), z.number()),
 });
 
-export function install(endpoint: Endpoint, { db, companies, hashCost }: Server): void {
+/** All stores of a subscriber, for one of the operator's people who opens them. The operator's log names who did. */
+export async function openedBooks(
+  { db, companies }: Server,
+  account: Account,
+  id: string,
+): Promise<Reply<'GET /api/owner/tenants/:id/full'>> {
+  await writerIn(db, account, id);
+  const { code } = JSON.parse((await tenantRow(db, id)).record) as TenantRecord;
+  await db.atomic((tx) => logPlatform(tx, account.username, 'open', code));
+  const { store, version: storeVersion } = await storeOf(db, id);
+  // The books are opened in the place of this user.
+  const admin = store.users.find((user) => user.role === 'admin' && user.active !== false);
+  return { store, storeVersion, ...(await companies.documents(await companiesFor(db, account, id), admin)) };
+}
+
+export function install(endpoint: Endpoint, server: Server): void {
+  const { db, companies, hashCost } = server;
+
   const OPERATOR = ['owner'] as const;
 
   /** The subscriber's number, or the next free number if another operator has taken it. */
@@ -83,12 +101,5 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
     return { platVersion, plat };
   });
 
-  endpoint('GET /api/owner/tenants/:id/full', { for: OPERATOR }, async ({ account, id }) => {
-    const { store, version: storeVersion } = await storeOf(db, id);
-    const { code } = JSON.parse((await tenantRow(db, id)).record) as TenantRecord;
-    await db.atomic((tx) => logPlatform(tx, account.username, 'open', code));
-    // The operator opens the companies in the place of this user.
-    const admin = store.users.find((user) => user.role === 'admin' && user.active !== false);
-    return { store, storeVersion, ...(await companies.documents(await companiesFor(db, account, id), admin)) };
-  });
+  endpoint('GET /api/owner/tenants/:id/full', { for: OPERATOR }, ({ account, id }) => openedBooks(server, account, id));
 }

@@ -11,6 +11,7 @@ import { type ApprovalRequest, mayDecide, RTYPES } from '../src/tenancy/requests
 import { checkLasting, isDraft } from './posted-rules.ts';
 import { notYours } from './refusals.ts';
 import { coveredBy, type Rights, rightsOf, type Writer } from './rights.ts';
+import { guardMember, guardRecord } from './service-guard.ts';
 
 /** What somebody may make of a company's books, record by record. */
 
@@ -107,18 +108,30 @@ const checkRequest: Check = ({ list, was, is }, { before, writer: { id, role, su
 const checkDocument: Check = (change, { rights: { can } }) =>
   checkLasting(change, can(`${change.was?.['kind'] === 'pay' ? 'purch' : 'sales'}.edit`));
 
-const CHECKS: readonly Check[] = [checkPosting, checkDocument, checkEntry, checkCash, checkFile, checkAuthor, checkRequest];
+const checkService: Check = (change, { writer }) => guardRecord(change, writer);
+
+const CHECKS: readonly Check[] = [
+  checkPosting,
+  checkDocument,
+  checkEntry,
+  checkCash,
+  checkFile,
+  checkAuthor,
+  checkRequest,
+  checkService,
+];
 
 /** A record of an upload that can't stand, with the reason. */
 export interface Refused extends Pick<RefusedRecord, 'c' | 'id'> {
   error: TErr;
 }
 
-export const refusedChange = ({ list, was, is }: RecordChange, error: TErr): Refused => ({
+const partOf = ({ list, was, is }: RecordChange): Omit<Refused, 'error'> => ({
   c: list,
   id: keyIn(list, (is ?? was) as AnyRecord),
-  error,
 });
+
+export const refusedChange = (change: RecordChange, error: TErr): Refused => ({ ...partOf(change), error });
 
 /** What may be stored of an upload, and what the writer may not do. */
 export function permitted(
@@ -134,13 +147,18 @@ export function permitted(
     ...covered.refusedMembers.map(({ name }) => ({ c: name, id: '', error: notYours() })),
   ];
   if (refused.length) return { changes, refused };
-  for (const change of covered.changes.records) {
+  const attempt = (part: Omit<Refused, 'error'>, check: () => void): void => {
     try {
-      for (const check of CHECKS) check(change, { before, after, writer, rights });
+      check();
     } catch (error) {
       if (!(error instanceof TErr)) throw error;
-      refused.push(refusedChange(change, error));
+      refused.push({ ...part, error });
     }
-  }
+  };
+  for (const change of covered.changes.records)
+    attempt(partOf(change), () => {
+      for (const check of CHECKS) check(change, { before, after, writer, rights });
+    });
+  for (const change of covered.changes.members) attempt({ c: change.name, id: '' }, () => guardMember(change, writer));
   return { changes: covered.changes, refused };
 }

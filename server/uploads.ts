@@ -15,6 +15,7 @@ import {
   platformFor,
   storeOf,
   tenantRow,
+  tenantsFor,
   writerIn,
 } from './stores.ts';
 
@@ -80,8 +81,7 @@ export function install(endpoint: Endpoint, server: Server): void {
   const { db, companies } = server;
 
   endpoint('GET /api/versions', { for: SIGNED_IN }, async ({ account }) => {
-    const tenants = await db.all<{ id: string; version: number }>`
-      SELECT id, version FROM tenant WHERE id = ${account.tenant} OR ${account.kind} = 'owner'`;
+    const tenants = await tenantsFor(db, account);
     const documents = await Promise.all(tenants.map(({ id }) => companiesFor(db, account, id)));
     return {
       plat: (await db.get<{ version: number }>`SELECT version FROM platform`)?.version ?? 0,
@@ -116,8 +116,10 @@ export function install(endpoint: Endpoint, server: Server): void {
   /** Whole documents are for those who may restore a backup or begin a company. Who may only read sends little. */
   async function largestUpload({ account, id }: Head<Account>): Promise<number> {
     const company = await findCompany(db, account, id);
-    // The subscriber of a new company stands in the body; only the operator's people choose it.
-    const { can, worksAtAll } = rightsOf(await writerIn(db, account, company?.tenant ?? account.tenant ?? ''));
+    const tenant = company?.tenant ?? account.tenant;
+    // The operator's people name the subscriber of a new company in the body.
+    if (!tenant) return LARGEST.document;
+    const { can, worksAtAll } = rightsOf(await writerIn(db, account, tenant));
     if (can(company ? 'setup.manage' : 'users.manage')) return LARGEST.document;
     if (!company) throw notYours();
     return worksAtAll ? LARGEST.patch : LARGEST.fromReader;

@@ -63,7 +63,7 @@ export interface BootstrapReply {
   kind: SessionKind;
   /** Accounts never carry hashes; `recHash` is "1" when there is a recovery code. */
   me: PlatformOwner | User;
-  /** A company user gets the own subscriber alone. */
+  /** A company user gets the own subscriber alone, an accountant the own clients. */
   plat: PlatformStore;
   platVersion: number;
   stores: Record<string, TenantStore>;
@@ -134,7 +134,7 @@ export interface NewTenant {
 }
 
 /** The platform store after the server has changed it: it takes the place of the page's copy. */
-interface PlatformReply {
+export interface PlatformReply {
   platVersion: number;
   plat: PlatformStore;
 }
@@ -295,6 +295,8 @@ export interface Endpoints {
       companyVer: Record<string, number>;
     };
   };
+  /** The same for an accountant of the operator, who sees only the own clients. */
+  'GET /api/bk/tenants/:id/full': { reply: Endpoints['GET /api/owner/tenants/:id/full']['reply'] };
   /** The body is the file itself; `?company=` names its company, the header `X-File-Name` its name, URL-encoded. */
   'PUT /api/files/:id': { reply: Nothing };
   /** Answers with the file. */

@@ -5,6 +5,7 @@ import {
   type PlatformOwner,
   type PlatformStore,
   setPLAT,
+  setSTAFF,
   setSUPPORT,
   TEN,
   type TenantRecord,
@@ -24,6 +25,7 @@ import {
   readPointer,
   setOwnerSession,
   setSession,
+  setStaffSession,
   tenantRec,
   userCompanies,
 } from '../tenancy/stores.ts';
@@ -50,7 +52,7 @@ export async function loadCompany(id: string): Promise<void> {
 }
 
 /** Fetches the books of a company if the session has begun without them, because all companies together are large. */
-async function completeCompany(id: string): Promise<void> {
+export async function completeCompany(id: string): Promise<void> {
   const doc = CLOUD.cache.get(CKEY(id)) as CompanyData | Stub | undefined;
   if (doc && '_stub' in doc) await loadCompany(id);
 }
@@ -64,20 +66,21 @@ export const hydrate = operation('hydrate', (boot: BootstrapReply): void => {
   for (const [id, doc] of Object.entries(boot.companies)) hydCompany(id, doc, boot.companyVer[id]);
 });
 
-/** Loads all of a subscriber's data for the operator. */
+/** Loads all of a subscriber's data for one of the operator's people. */
 export async function supportHydrate(id: string): Promise<void> {
   await flushNow();
-  const full = await call('GET /api/owner/tenants/:id/full', undefined, id);
+  const books = CLOUD.kind === 'staff' ? 'GET /api/bk/tenants/:id/full' : 'GET /api/owner/tenants/:id/full';
+  const full = await call(books, undefined, id);
   // Stores with changes that could not be uploaded stay as they are.
   if (!unsaved(TKEY(id))) hydStore(id, full.store, full.storeVersion);
   for (const [company, doc] of Object.entries(full.companies))
     if (!unsaved(CKEY(company))) hydCompany(company, doc, full.companyVer[company]);
 }
 
-/** Continues the operator's support session after a reload. Tells whether there was one. */
-async function resumeSupport(): Promise<boolean> {
+/** Continues the work in a subscriber's books after a reload. Tells whether there was any. */
+async function resumeSupport(me: PlatformOwner): Promise<boolean> {
   const pointer = readPointer();
-  if (pointer?.k !== 'user' || !pointer.sup || !tenantRec(pointer.t)) return false;
+  if (pointer?.k !== 'user' || pointer.sup !== me.id || !tenantRec(pointer.t)) return false;
   await supportHydrate(pointer.t);
   await completeCompany(pointer.c);
   openTenant(pointer.t);
@@ -91,15 +94,19 @@ async function resumeSupport(): Promise<boolean> {
   return true;
 }
 
+/** Opens the console of the operator or an accountant, or the books that were open in it. */
 async function openConsole(me: PlatformOwner, fresh: boolean): Promise<void> {
-  if (!fresh && (await resumeSupport().catch(() => false))) return;
-  setOwnerSession(PLAT?.owners.find(({ id }) => id === me.id) ?? me);
+  const isAccountant = CLOUD.kind === 'staff';
+  if (isAccountant) setSTAFF(me);
+  if (!fresh && (await resumeSupport(me).catch(() => false))) return;
+  if (isAccountant) setStaffSession(me);
+  else setOwnerSession(PLAT?.owners.find(({ id }) => id === me.id) ?? me);
   render();
 }
 
 /** Opens the first screen: after a sign-in (`fresh`), or where the page was before it was reloaded. */
 export const afterBoot = operation('afterBoot', async (fresh: boolean): Promise<void> => {
-  if (CLOUD.kind === 'owner') return openConsole(CLOUD.me as PlatformOwner, fresh);
+  if (CLOUD.kind === 'owner' || CLOUD.kind === 'staff') return openConsole(CLOUD.me as PlatformOwner, fresh);
   const tenant = PLAT?.tenants[0] as TenantRecord;
   const pointer = readPointer();
   if (fresh) return enterTenant(tenant, CLOUD.me as User);

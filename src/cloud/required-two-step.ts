@@ -27,7 +27,7 @@ export function mfaGate(): void {
   if (gate()) return;
   closeModal();
   const hint =
-    CLOUD.kind === 'owner'
+    CLOUD.kind === 'owner' || CLOUD.kind === 'staff'
       ? L(
           'حسابات إدارة المنصة بتوصل لبيانات كل العملاء، فلازم يكون عليها التحقق بخطوتين. هتحتاج تطبيق Google Authenticator أو Microsoft Authenticator على موبايلك.',
           'Platform accounts reach every client’s data, so two-step verification is required. You need Google Authenticator or Microsoft Authenticator on your phone.',

@@ -13,8 +13,8 @@ import { CLOUD, keyId } from './state.ts';
 
 /** The platform store and the stores of subscribers. They are small: each upload sends all that the page may change. */
 
-/** The platform store without the operators' accounts, which are never uploaded. */
-const platformUpload = (store: PlatformStore): PlatformStore => ({ ...store, owners: [] });
+/** The platform store without the accounts of the operator's people, which are never uploaded. */
+const platformUpload = (store: PlatformStore): PlatformStore => ({ ...store, owners: [], staff: [] });
 
 /** The part of a subscriber's store that a page may change. Only the server has passwords and recovery codes. */
 const storePayload = ({ roles, approvalRules, users }: TenantStore): StoreUpload => ({

@@ -42,7 +42,7 @@ export interface User {
   en: string;
 }
 
-/** Somebody of the service's operator. */
+/** One of the operator's people. */
 export interface PlatformOwner {
   id: string;
   username: string;
@@ -75,7 +75,9 @@ export let P: ViewerPrefs = { lang: 'ar', theme: 'auto', view: 'auto' };
 export const UI = { route: 'dash' } as UiState;
 export let CURU: User | null = null;
 export let OWNER: PlatformOwner | null = null;
-/** The id of the operator who works inside a subscriber's companies; empty otherwise. */
+/** The operator's accountant who is signed in, also while inside a client's books. */
+export let STAFF: PlatformOwner | null = null;
+/** The id of the operator or accountant who works inside a subscriber's companies; empty otherwise. */
 export let SUPPORT = '';
 export let PLAT: PlatformStore | null = null;
 export let TREC: TenantRecord | null = null;
@@ -98,8 +100,11 @@ export const setCURU = (user: User | null): void => {
 export const setOWNER = (owner: PlatformOwner | null): void => {
   OWNER = owner;
 };
-export const setSUPPORT = (ownerId: string): void => {
-  SUPPORT = ownerId;
+export const setSTAFF = (accountant: PlatformOwner | null): void => {
+  STAFF = accountant;
+};
+export const setSUPPORT = (personId: string): void => {
+  SUPPORT = personId;
 };
 export const setPLAT = (store: PlatformStore | null): void => {
   PLAT = store;

@@ -33,6 +33,7 @@ import {
   tenantRec,
   userCompanies,
 } from '../tenancy/stores.ts';
+import { svcWrap } from '../tenancy/support-identity.ts';
 import { isUnreadable, markUnreadable, storage } from './storage.ts';
 
 /** Brings a reloaded page back to its session. A reload is no new sign-in: nothing is written. */
@@ -48,8 +49,9 @@ export const restoreSession = operation('restoreSession', (): void => {
   if (!user || !companies[0]) return;
   openCompany((companies.find((one) => one.id === pointer.c) ?? companies[0]).id);
   // The upgrade of the document may have replaced the list: the session's user is a record of the list in force.
-  setCURU(TEN?.users.find((one) => one.id === user.id) ?? null);
+  const current = TEN?.users.find((one) => one.id === user.id);
   setSUPPORT(pointer.sup ?? '');
+  setCURU(current ? svcWrap(current) : null);
 });
 
 const newPlatform = (): PlatformStore => ({ v: 1, owners: [], tenants: [], audit: [], seq: {}, created: nowISO() });

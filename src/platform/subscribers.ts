@@ -1,9 +1,8 @@
-import { type CompanyData, OWNER, type PlatformOwner, setOWNER, type TenantRecord } from '../kernel/state.ts';
+import type { CompanyData, TenantRecord } from '../kernel/state.ts';
 import { fail } from '../kernel/texts.ts';
-import { closeModal } from '../shell/dialog.ts';
 import { EDITION, type NewAccount } from '../tenancy/edition.ts';
-import { enterTenant } from '../tenancy/sign-in.ts';
-import { pAudit, savePlat, storedForm, tenantRec, tenantStore } from '../tenancy/stores.ts';
+import { pAudit, savePlat, storedForm, tenantRec } from '../tenancy/stores.ts';
+import { activeAdmin, openAsSupport } from '../tenancy/support.ts';
 
 /** The operator's subscribers: adding, deleting and helping them. */
 
@@ -38,18 +37,6 @@ export async function removeSubscriber(record: TenantRecord): Promise<void> {
 /** Opens the subscriber's companies for the operator, in the place of an administrator. */
 export async function helpSubscriber(id: string): Promise<void> {
   await EDITION.subscribers.fetch(id);
-  const record = tenantRec(id) as TenantRecord;
-  const admin = tenantStore(id).users.find((user) => user.role === 'admin' && user.active !== false);
-  if (!admin) fail('لا يوجد مدير نظام نشط لدى المشترك', 'The subscriber has no active administrator');
-  const operator = OWNER as PlatformOwner;
-  pAudit('support', record.code);
-  savePlat();
-  closeModal();
-  setOWNER(null);
-  try {
-    enterTenant(record, admin, operator.id);
-  } catch (error) {
-    setOWNER(operator);
-    throw error;
-  }
+  const admin = activeAdmin(id) ?? fail('لا يوجد مدير نظام نشط لدى المشترك', 'The subscriber has no active administrator');
+  openAsSupport(subscriber(id), admin, 'support');
 }

@@ -1,7 +1,7 @@
 import { Html, html, NONE } from '../kernel/html.ts';
 import { morph } from '../kernel/morph.ts';
 import { operation, optional } from '../kernel/operation.ts';
-import { CURU, OWNER, UI } from '../kernel/state.ts';
+import { CURU, OWNER, STAFF, UI } from '../kernel/state.ts';
 import { errMsg, L } from '../kernel/texts.ts';
 import { drawSound } from '../tenancy/damaged.ts';
 import { applyPerms, canRoute, firstRoute } from '../tenancy/rights.ts';
@@ -27,9 +27,10 @@ declare module '../kernel/state.ts' {
 
 Object.assign(UI, { q: {}, f: {}, tab: {}, navOpen: {}, fresh: false });
 
-/** Drawn by later modules: the sign-in screen and the operator's console. */
+/** Drawn by later modules: the sign-in screen, the operator's console and that of the accountants. */
 export const renderLogin = optional<[], void>('renderLogin');
 export const renderPlatform = optional<[], void>('renderPlatform');
+export const renderDesk = optional<[], void>('renderDesk');
 
 /** Screens without an Excel button in the bar, though they may contain tables. */
 const NO_EXPORT = ['dash', 'reports', 'setup', 'users', 'budget', 'fstudy'];
@@ -61,7 +62,8 @@ export const render = operation('render', (): void => {
     return;
   }
   if (!CURU) {
-    renderLogin();
+    if (STAFF) renderDesk();
+    else renderLogin();
     return;
   }
   if (!canRoute(UI.route)) UI.route = firstRoute();

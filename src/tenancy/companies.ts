@@ -3,7 +3,7 @@ import { nowISO } from '../kernel/clock.ts';
 import { html } from '../kernel/html.ts';
 import { uid } from '../kernel/random.ts';
 import { slot } from '../kernel/slot.ts';
-import { CO_ID, type CompanyData, CURU, S, TEN, type TenantRecord, TREC } from '../kernel/state.ts';
+import { CO_ID, type CompanyData, CURU, S, SUPPORT, TEN, type TenantRecord, TREC } from '../kernel/state.ts';
 import { fail, isolated, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { emptyCompany } from '../ledger/company.ts';
@@ -45,7 +45,7 @@ async function switchTo(id: string): Promise<void> {
   await EDITION.storage.fetch(id);
   openCompany(id);
   const user = TEN?.users.find((user) => user.id === CURU?.id) ?? null;
-  if (user) user.lastCo = CO_ID;
+  if (user && !SUPPORT) user.lastCo = CO_ID;
   setSession(user);
   saved();
   go('dash');

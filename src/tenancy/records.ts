@@ -21,6 +21,8 @@ export interface AccountRecord extends Credentials {
   /** Only `false` means deactivated. */
   active?: boolean;
   lastLogin?: string;
+  /** Somebody else chose the password: ask for a new one at the next sign-in. */
+  mustChange?: boolean;
 }
 
 export interface TenantCompany {
@@ -44,9 +46,9 @@ declare module '../kernel/state.ts' {
     companies?: string[];
     /** The company that was open last. */
     lastCo?: string;
-    /** Somebody else chose the password: ask for a new one at the next sign-in. */
-    mustChange?: boolean;
     created?: string;
+    /** In support mode: the id of the operator's person who works in the place of this user. */
+    _svc?: string;
   }
   interface PlatformOwner extends AccountRecord {
     created: string;

@@ -1,6 +1,6 @@
 import { keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
-import { CURU, OWNER, type PlatformOwner, S, type User } from '../kernel/state.ts';
+import { CURU, OWNER, type PlatformOwner, S, STAFF, type User } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { copyText } from '../shell/deliver.ts';
@@ -134,7 +134,7 @@ export function install(): void {
       attempt(button, async () => {
         // The list of users may have been replaced while the request was running.
         const find = (): User | PlatformOwner | null =>
-          CURU ? (S.users.find((user) => user.id === idOf(button)) ?? null) : OWNER;
+          CURU ? (S.users.find((user) => user.id === idOf(button)) ?? null) : (OWNER ?? STAFF);
         const user = find();
         if (!user) return;
         const { code, fields } = await EDITION.accounts.newRecoveryCode(user);

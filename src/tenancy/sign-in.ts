@@ -134,32 +134,41 @@ async function submit(): Promise<void> {
   await EDITION.accounts.createOwner({ name, username, email, password: chosenPassword('u_pw', 'u_pw2') });
 }
 
-/** Opens a subscriber's companies for one of its users. With a support id, the operator acts in that user's place. */
-export const enterTenant = operation('enterTenant', (tenant: TenantRecord, { id }: User, supportId?: string): void => {
-  openTenant(tenant.id);
-  const user = TEN?.users.find((user) => user.id === id);
-  const companies = user ? userCompanies(user) : [];
-  const company = companies.find((company) => company.id === user?.lastCo) ?? companies[0];
-  if (!user || !company) {
-    closeBooks();
-    fail('لا توجد شركة مسموح لك بها. تواصل مع مدير النظام', 'No company is assigned to you. Contact your administrator');
-  }
-  openCompany(company.id);
-  setSUPPORT(supportId ?? '');
-  if (supportId) audit('support', 'session', 'platform owner');
-  else {
-    user.lastLogin = nowISO();
-    audit('login', 'session', user.username);
-  }
-  setSession(user);
-  save();
-  if (UI.route === 'dash' || !canRoute(UI.route)) UI.route = firstRoute();
-  render();
-  if (supportId) return;
-  // Draw the first screen before a dialog opens above it.
-  const ask = user.mustChange ? () => passwordDialog(true) : securityCheck;
-  setTimeout(() => CURU?.id === id && ask(), user.mustChange ? 350 : 300);
-});
+/**
+ * Opens a subscriber's companies for one of its users. With a support id, one of the operator's people acts in that
+ * user's place, and may name the company.
+ */
+export const enterTenant = operation(
+  'enterTenant',
+  (tenant: TenantRecord, { id }: User, supportId?: string, companyId?: string): void => {
+    openTenant(tenant.id);
+    const user = TEN?.users.find((user) => user.id === id);
+    const companies = user ? userCompanies(user) : [];
+    const company =
+      tenant.companies.find((company) => company.id === companyId) ??
+      companies.find((company) => company.id === user?.lastCo) ??
+      companies[0];
+    if (!user || !company) {
+      closeBooks();
+      fail('لا توجد شركة مسموح لك بها. تواصل مع مدير النظام', 'No company is assigned to you. Contact your administrator');
+    }
+    openCompany(company.id);
+    setSUPPORT(supportId ?? '');
+    if (supportId) audit('support', 'session', 'platform owner');
+    else {
+      user.lastLogin = nowISO();
+      audit('login', 'session', user.username);
+    }
+    setSession(user);
+    save();
+    if (UI.route === 'dash' || !canRoute(UI.route)) UI.route = firstRoute();
+    render();
+    if (supportId) return;
+    // Draw the first screen before a dialog opens above it.
+    const ask = user.mustChange ? () => passwordDialog(true) : securityCheck;
+    setTimeout(() => CURU?.id === id && ask(), user.mustChange ? 350 : 300);
+  },
+);
 
 export function install(): void {
   renderLogin.wrap('tenancy', () => drawLogin);

@@ -14,6 +14,7 @@ import {
   setCURU,
   setOWNER,
   setS,
+  setSTAFF,
   setSUPPORT,
   setTEN,
   setTREC,
@@ -34,6 +35,7 @@ import { EDITION } from './edition.ts';
 import type { TenantCompany } from './records.ts';
 import { defaultRoles, defaultRules } from './roles.rules.ts';
 import { CKEY, lsGet, lsSet, PK, SKEY2, TKEY } from './storage.ts';
+import { svcWrap } from './support-identity.ts';
 
 const LOG_LONGEST = 2000;
 
@@ -170,12 +172,13 @@ export function writePointer(pointer: SessionPointer | null): void {
 
 /** Signs a user in on this page; null ends the session. The caller closes the books. */
 export function setSession(user: User | null): void {
-  setCURU(user);
+  setCURU(user && svcWrap(user));
   if (user) {
     writePointer({ k: 'user', t: TREC?.id ?? '', u: user.id, c: CO_ID, ...(SUPPORT && { sup: SUPPORT }) });
     return;
   }
   setOWNER(null);
+  setSTAFF(null);
   setSUPPORT('');
   writePointer(null);
 }
@@ -192,4 +195,11 @@ export function setOwnerSession(owner: PlatformOwner): void {
   setCURU(null);
   closeBooks();
   writePointer({ k: 'owner', id: owner.id });
+}
+
+export function setStaffSession(accountant: PlatformOwner): void {
+  setSession(null);
+  closeBooks();
+  setSTAFF(accountant);
+  writePointer({ k: 'staff', id: accountant.id });
 }

@@ -2,7 +2,7 @@ import { keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { operation } from '../kernel/operation.ts';
 import { slot } from '../kernel/slot.ts';
-import { CURU, SUPPORT } from '../kernel/state.ts';
+import { CURU, STAFF, SUPPORT } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { closeButton, closeModal, openModal } from '../shell/dialog.ts';
@@ -69,7 +69,10 @@ export function passwordDialog(temporary = false): void {
     `,
     foot: html`
       <button class="btn primary" data-a="mypwsave">${L('حفظ', 'Save')}</button>
-      <button class="btn" data-a="usernewrec" data-id="${CURU?.id}">${L('رمز استرداد جديد', 'New recovery code')}</button>
+      ${
+        !SUPPORT &&
+        html`<button class="btn" data-a="usernewrec" data-id="${CURU?.id}">${L('رمز استرداد جديد', 'New recovery code')}</button>`
+      }
       ${closeButton()}
     `,
   });
@@ -84,8 +87,9 @@ export function install(): void {
         const fields = await EDITION.accounts.changePassword(raw('p_old'), () => chosenPassword('p_new', 'p_new2'));
         const done = L('تم تغيير كلمة المرور', 'Password changed');
         const user = CURU;
-        // An operator in support mode has changed their own password: not an event of the subscriber.
+        // The operator's people have changed their own password: not an event of the subscriber.
         if (!user || SUPPORT) {
+          if (STAFF) STAFF.mustChange = false;
           closeModal();
           toast(done);
           return;

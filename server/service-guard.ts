@@ -1,0 +1,28 @@
+import { COLLS, KEYS } from '../src/bookkeeping/records.rules.ts';
+import { type BkGuardContext, checkDoc, guardKey, guardOp } from '../src/bookkeeping/write-guard.rules.ts';
+import type { MemberChange, RecordChange } from '../src/cloud/changesets.rules.ts';
+import type { CompanyData } from '../src/ledger/records.ts';
+import type { Writer } from './rights.ts';
+
+/** Applies the write guard of the bookkeeping service to everything that pages send. */
+
+const contextOf = ({ username, ar = '', en = '', role, support, client }: Writer): BkGuardContext => ({
+  svc: !!support,
+  bk: !!client,
+  canAct: role?.id === 'admin' || !!role?.perms.some((right) => right.endsWith('.create')),
+  user: { username, ar, en },
+});
+
+const includes = (names: readonly string[], name: string): boolean => names.includes(name);
+
+export function guardRecord({ list, was, is }: RecordChange, writer: Writer): void {
+  if (includes(COLLS, list)) guardOp(list, was, is, contextOf(writer));
+}
+
+export function guardMember({ name }: MemberChange, writer: Writer): void {
+  if (includes(KEYS, name)) guardKey(contextOf(writer));
+}
+
+/** For documents that are sent whole: a restored backup, new books. */
+export const guardDocument = (previous: CompanyData, next: CompanyData, writer: Writer): void =>
+  checkDoc(previous, next, contextOf(writer));
