@@ -8,6 +8,7 @@ import type { Account } from './accounts.ts';
 import { install as ai, createAi } from './ai.ts';
 import { install as aiBankLines } from './ai-bank-lines.ts';
 import { install as aiReading } from './ai-reading.ts';
+import { install as apiKeys } from './api-keys.ts';
 import { createAttempts } from './attempts.ts';
 import { install as cleanUp } from './clean-up.ts';
 import { createCompanies } from './companies.ts';
@@ -18,11 +19,13 @@ import { install as files } from './files.ts';
 import { textOfReply } from './json.ts';
 import { createMail, type MailOptions } from './mail.ts';
 import type { ModelSettings } from './model.ts';
+import { createOutside } from './outside.ts';
 import { install as ownAccount } from './own-account.ts';
 import { createGateway } from './payment-gateway.ts';
 import { install as payments } from './payments.ts';
 import { install as portal } from './portal.ts';
 import { install as portalAccounts } from './portal-accounts.ts';
+import { install as publicApi } from './public-api.ts';
 import { Refusal, refusalOf } from './refusals.ts';
 import { createSchedule } from './schedule.ts';
 import { createSecrets } from './secrets.ts';
@@ -33,6 +36,7 @@ import { install as subscribers } from './subscribers.ts';
 import { createThreads } from './threads.ts';
 import { install as uploads } from './uploads.ts';
 import { install as users } from './users.ts';
+import { install as webhooks } from './webhooks.ts';
 import { install as websiteRequests } from './website-requests.ts';
 
 const SELF = "'self'";
@@ -69,6 +73,8 @@ export interface AppOptions extends MailOptions, Partial<Pick<Server, 'hashCost'
   gateway?: string | undefined;
   /** What keys of other services are encrypted with; without it, a file in the data folder. */
   secret?: string | undefined;
+  /** Webhooks may also go to http:// and to private addresses: for tests. */
+  webhooksAnywhere?: boolean;
   /** The folder of the built page; without one, only the API answers. */
   page?: string;
   /** Answers one request for another server: it has no threads of its own and does no scheduled work. */
@@ -85,6 +91,7 @@ export async function createApp({
   ai: model,
   gateway = GATEWAY,
   secret,
+  webhooksAnywhere,
   ...options
 }: AppOptions) {
   const db = await openDatabase(data, database);
@@ -99,6 +106,7 @@ export async function createApp({
     ai: createAi(db, model),
     gateway: createGateway(gateway),
     secrets: createSecrets(data, secret),
+    outside: createOutside({ anywhere: webhooksAnywhere }),
     schedule,
     hashCost,
     url: 'http://localhost/',
@@ -141,8 +149,11 @@ export async function createApp({
     aiBankLines,
     payments,
     websiteRequests,
+    apiKeys,
+    webhooks,
   ])
     install(endpoint, server);
+  publicApi(app, server);
   errorEndpoints(endpoint, db, errors);
   cleanUp(server);
   app.all('/api/*', () => {

@@ -83,8 +83,8 @@ export function createCompanies(db: Database) {
   const copies = createCopies();
   /** Rules of modules for changes by pages: they refuse by raising. They must be pure, as they may run more than once. */
   const checks = slot<[change: Change & { writer: Writer; before: Books; after: Books }], void>();
-  /** Told of every change once it is stored. */
-  const stored = slot<[change: Change & { version: number }], void>();
+  /** Told of every change in the transaction that stores it: what is written through `tx` is stored with it, or not at all. */
+  const stored = slot<[change: Change & { version: number; tx: Queries }], Promise<void>>();
 
   async function lock(tx: Queries, id: string): Promise<CompanyRow> {
     await tx.lock(id);
@@ -114,14 +114,7 @@ export function createCompanies(db: Database) {
     const version = await storeChanges(tx, row, books, judged);
     const settings = newSettings(judged.changes);
     if (settings) await takeNames(tx, row.id, settings, writer);
-    tx.afterCommit(() => {
-      try {
-        stored({ id: row.id, changes: judged.changes.records, version });
-      } catch (error) {
-        // What follows from a change does not undo it.
-        console.error(error);
-      }
-    });
+    await Promise.all(stored({ id: row.id, changes: judged.changes.records, version, tx }));
     return version;
   }
 

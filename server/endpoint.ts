@@ -12,6 +12,7 @@ import type { Companies } from './companies.ts';
 import type { Database } from './database.ts';
 import { textsOfReply } from './json.ts';
 import type { Mail } from './mail.ts';
+import type { Outside } from './outside.ts';
 import type { Gateway } from './payment-gateway.ts';
 import { createQueue } from './queue.ts';
 import { badRequest, noSession, notYours, Refusal, switchedOff } from './refusals.ts';
@@ -32,6 +33,7 @@ export interface Server {
   ai: Ai;
   gateway: Gateway;
   secrets: Secrets;
+  outside: Outside;
   schedule: Schedule;
   /** The cost of hashing a password, see `hashSecret`. */
   hashCost: number;

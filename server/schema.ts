@@ -233,6 +233,45 @@ CREATE TABLE visit (
   PRIMARY KEY (day, kind, key)
 );
 `,
+  `
+-- Keys with which other systems work in a company's books: only their hashes. A revoked key stays in the list.
+CREATE TABLE api_key (
+  id TEXT PRIMARY KEY,
+  company TEXT NOT NULL REFERENCES company ON DELETE CASCADE,
+  hash TEXT NOT NULL UNIQUE,
+  name TEXT NOT NULL,
+  prefix TEXT NOT NULL,
+  scopes TEXT NOT NULL,
+  created TEXT NOT NULL,
+  last_used TEXT NOT NULL DEFAULT '',
+  active INTEGER NOT NULL DEFAULT 1
+);
+CREATE INDEX api_key_company ON api_key (company);
+-- Addresses that are told of events. The secret is encrypted. \`failing\` is the time of the first failure since the
+-- last success, \`next\` the time of the next try.
+CREATE TABLE webhook (
+  id TEXT PRIMARY KEY,
+  company TEXT NOT NULL REFERENCES company ON DELETE CASCADE,
+  url TEXT NOT NULL,
+  events TEXT NOT NULL,
+  secret TEXT NOT NULL,
+  created TEXT NOT NULL,
+  last_status TEXT NOT NULL DEFAULT '',
+  last_at TEXT NOT NULL DEFAULT '',
+  failing BIGINT NOT NULL DEFAULT 0,
+  next BIGINT NOT NULL DEFAULT 0,
+  active INTEGER NOT NULL DEFAULT 1
+);
+CREATE INDEX webhook_company ON webhook (company);
+-- Events that are still to be sent, in the order of the company's versions.
+CREATE TABLE webhook_event (
+  webhook TEXT NOT NULL REFERENCES webhook ON DELETE CASCADE,
+  version INTEGER NOT NULL,
+  n INTEGER NOT NULL,
+  body TEXT NOT NULL,
+  PRIMARY KEY (webhook, version, n)
+);
+`,
 ];
 
 const FIRST = EARLIER.length + 1;

@@ -27,6 +27,8 @@ export interface Settings {
   secret: string | undefined;
   /** The proxies that are believed when they name the address of a client. */
   proxies: BlockList;
+  /** For trials: webhooks may also go to http:// and to private addresses. */
+  webhooksAnywhere: boolean;
   /** For trials: the operator's people may work without two-step verification. */
   twoStepOptional: boolean;
 }
@@ -111,6 +113,7 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
     gateway,
     secret,
     proxies,
+    webhooksAnywhere: env['WEBHOOKS'] === 'anywhere',
     twoStepOptional: env['TWO_STEP'] === 'optional',
   };
 }

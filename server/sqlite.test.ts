@@ -64,6 +64,9 @@ test('a database of an earlier release is brought up to date with everything in 
     DROP TABLE error;
     DROP TABLE pay_key;
     DROP TABLE pay_link;
+    DROP TABLE webhook_event;
+    DROP TABLE webhook;
+    DROP TABLE api_key;
     ALTER TABLE file DROP COLUMN content;
     ALTER TABLE file DROP COLUMN awaited;
     ALTER TABLE file DROP COLUMN unnamed;

@@ -83,6 +83,7 @@ export async function demo(options: Partial<AppOptions> = {}) {
   const signIn = (role: string): SignIn => people.find((one) => one.role === role) as SignIn;
   return {
     storage,
+    request: running.request,
     visitor: () => visitor(running),
     /** Somebody with this role, signed in. */
     async as(role: string) {

@@ -16,6 +16,9 @@ const TABLES = {
   file: ['id'],
   pay_key: ['company'],
   pay_link: ['company', 'sale'],
+  api_key: ['id'],
+  webhook: ['id'],
+  webhook_event: ['webhook', 'version', 'n'],
   error: ['id'],
 };
 /** Rows that are held in memory at a time; files are large. */

@@ -46,6 +46,8 @@ export type FailureCode =
   | 'inactive'
   /** AI is not switched on. */
   | 'ai_off'
+  /** Another system has sent the same invoice before. */
+  | 'duplicate'
   | 'notFound'
   | 'internal';
 
