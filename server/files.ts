@@ -2,7 +2,7 @@ import type { Context } from 'hono';
 import { ATT_MAX } from '../src/output/attachments.rules.ts';
 import type { Account } from './accounts.ts';
 import { type Endpoint, type Head, newId, type Server, SIGNED_IN } from './endpoint.ts';
-import { notYours } from './refusals.ts';
+import { notYours, Refusal } from './refusals.ts';
 import { rightsOf } from './rights.ts';
 import { companyFor, writerIn } from './stores.ts';
 
@@ -75,6 +75,10 @@ export function install(endpoint: Endpoint, { db }: Server): void {
     const file = await ownedFile(id);
     if (!file) return {};
     await checkWriter(account, file.company, file);
+    // The record goes first: its removal may be refused.
+    const isAttached = await db.get`
+      SELECT 1 FROM record WHERE company = ${file.company} AND member = 'attachments' AND key = ${id} AND text <> ''`;
+    if (isAttached) throw new Refusal(409, 'الملف مرفق بمستند', 'The file is attached to a document');
     await db.run`DELETE FROM file WHERE id = ${id}`;
     return {};
   });

@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test';
-import type { TenantRecord } from '../src/kernel/state.ts';
+import type { PlatformStore, TenantRecord } from '../src/kernel/state.ts';
 import { emptyCompany } from '../src/ledger/company.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
 import { defaultRoles, defaultRules } from '../src/tenancy/roles.rules.ts';
@@ -11,7 +11,13 @@ import { defaultRoles, defaultRules } from '../src/tenancy/roles.rules.ts';
 export async function openBooks(
   page: Page,
   route: string,
-  o: { lang?: 'ar' | 'en'; role?: string; tenant?: Partial<TenantRecord>; change?: (d: CompanyData) => void } = {},
+  o: {
+    lang?: 'ar' | 'en';
+    role?: string;
+    tenant?: Partial<TenantRecord>;
+    platform?: Partial<PlatformStore>;
+    change?: (d: CompanyData) => void;
+  } = {},
 ): Promise<void> {
   const d = emptyCompany();
   d.roles = defaultRoles();
@@ -23,7 +29,7 @@ export async function openBooks(
   const tenant = { id: 'T1', code: 'SUB-0001', ...names, contact: {}, companies: [{ id: 'C1', ...names }], ...o.tenant };
   const stores = {
     'tarqel.v2.prefs': { lang: o.lang ?? 'en' },
-    'tarqel.platform.v1': { v: 1, owners: [{ id: 'O1' }], tenants: [tenant], audit: [], seq: {}, migrated: true },
+    'tarqel.platform.v1': { v: 1, owners: [{ id: 'O1' }], tenants: [tenant], audit: [], seq: {}, migrated: true, ...o.platform },
     'tarqel.tenant.T1': { id: 'T1', users, roles, approvalRules: defaultRules() },
     'tarqel.company.C1': company,
   };

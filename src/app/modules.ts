@@ -1,4 +1,5 @@
 import { install as demo } from '../assistant/demo.ts';
+import { install as bookkeeping } from '../bookkeeping/service.ts';
 import { install as start } from '../cloud/boot.ts';
 import { install as connection } from '../cloud/connection.ts';
 import { install as indicator } from '../cloud/indicator.ts';
@@ -285,6 +286,7 @@ export const MODULES: readonly (() => void)[] = [
   shifts,
   workSites,
   hrSettings,
+  bookkeeping,
   bank,
   reader,
   payrollLink,

@@ -1,6 +1,7 @@
 import { nowMs } from '../kernel/clock.ts';
 import { type CompanyData, listOf } from '../kernel/state.ts';
 import { COLLECTIONS } from '../ledger/collections.ts';
+import type { Attachment } from '../output/attachments.rules.ts';
 
 /** The records of the bookkeeping service. They are part of the client company's document. */
 
@@ -144,3 +145,14 @@ export const closeId = (ym: string): string => `CL-${ym}`;
 
 export const closeOf = (doc: Readonly<CompanyData>, ym: string): Readonly<BkClose> | undefined =>
   listOf<BkClose>(doc, 'bkClose').find(({ id }) => id === closeId(ym));
+
+/** Other books for the company, with the service's records and files of the present ones. */
+export function carriedOver(present: Readonly<CompanyData>, books: Readonly<CompanyData>): CompanyData {
+  const isOurs = ({ k }: Attachment): boolean => BK_FILES.includes(k);
+  const records = Object.fromEntries([...COLLS, ...KEYS].map((name) => [name, present[name]]));
+  const attachments = [
+    ...listOf<Attachment>(books, 'attachments').filter((file) => !isOurs(file)),
+    ...listOf<Attachment>(present, 'attachments').filter(isOurs),
+  ];
+  return { ...books, ...records, attachments };
+}

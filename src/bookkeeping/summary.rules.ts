@@ -3,18 +3,9 @@ import { ymAdd, ymOf } from '../ledger/dates.ts';
 import { closeView } from './close.rules.ts';
 import { type BkScheduledFiling, schedule } from './filings.rules.ts';
 import { type BkDoc, type BkMsg, sinceOf, today } from './records.rules.ts';
+import { type BkWaiting, waiting } from './waiting.rules.ts';
 
 /** The service's figures of a company. */
-
-/** What waits for one of the sides. */
-export interface BkWaiting {
-  docsNew: number;
-  docsWork: number;
-  docsQuery: number;
-  /** The client's messages that the service has not seen, and the service's that the client has not seen. */
-  msgsForStaff: number;
-  msgsForClient: number;
-}
 
 export interface BkSummary extends BkWaiting {
   /** Documents sent in the present month. */
@@ -29,19 +20,6 @@ export interface BkSummary extends BkWaiting {
   next: Pick<BkScheduledFiling, 'id' | 'kind' | 'due' | 'days' | 'label' | 'status'> | null;
   lastMsg: string;
   since: string;
-}
-
-export function waiting(doc: Readonly<CompanyData>): BkWaiting {
-  const docs = (status: BkDoc['status']): number => listOf<BkDoc>(doc, 'bkDocs').filter((sent) => sent.status === status).length;
-  const unseen = (side: BkMsg['side']): number =>
-    listOf<BkMsg>(doc, 'bkMsgs').filter((message) => message.side === side && !message.seen).length;
-  return {
-    docsNew: docs('new'),
-    docsWork: docs('work'),
-    docsQuery: docs('query'),
-    msgsForStaff: unseen('c'),
-    msgsForClient: unseen('s'),
-  };
 }
 
 export function summary(doc: Readonly<CompanyData> | null | undefined, services: readonly string[], day = today()): BkSummary {

@@ -60,8 +60,8 @@ export function documentFrom(fileId: string): Readonly<AiDocument> {
 }
 
 export function install(): void {
-  ACT.wrap('bkdocview', 'reader', (earlier) => (row, event) => {
-    const opened = earlier(row, event);
+  ACT.wrap('bkdocview', 'reader', (earlier) => async (row, event) => {
+    const opened = await earlier(row, event);
     const panel = bkSvc() && CLOUD_ON() && clientFilesPanel(idOf(row));
     if (panel) document.getElementById('mb')?.append(elementOf(panel));
     return opened;

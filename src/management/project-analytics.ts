@@ -7,7 +7,7 @@ import { acc, contact } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
 import { type ProjectProfit, projectMap } from '../ledger/projects.ts';
 import { monthsBetween, type Period } from '../reports/periods.ts';
-import { M } from '../shell/cells.ts';
+import { figs, M } from '../shell/cells.ts';
 import { type ChartPart, type ChartSeries, chCard, comboChart, donut, lg, multiLine, PAL } from '../shell/charts.ts';
 import { fld, inp, v } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
@@ -18,7 +18,7 @@ import { emptyList, fv, segF, tbl } from '../shell/tables.ts';
 import { metricsOf, type ProjectMetrics } from './earned-value.ts';
 import { scatterCS } from './performance-matrix.ts';
 import { costByMonth } from './project-costs.ts';
-import { figs, hdot, pmIdx } from './project-display.ts';
+import { hdot, pmIdx } from './project-display.ts';
 import { projectExceptions } from './project-exceptions.ts';
 
 /** All projects side by side: the period's revenue and cost, and earned value up to its end. */

@@ -43,23 +43,6 @@ export function pmIdx(index: number | undefined): Piece {
 /** Progress beside what was planned. */
 export const progressText = ({ phys, plan }: ProjectMetrics): Html => html`${pmPct(phys)} <small>/ ${pmPct(plan)}</small>`;
 
-export type Figure = readonly [name: Piece, value: Piece, more?: Piece];
-
-/** The figures at the head of a project screen. */
-export const figs = (figures: readonly Figure[]): Html => html`
-  <dl class="figs">
-    ${figures.map(
-      ([name, value, more], i) => html`
-        <div${i === 0 && html` class="lead"`}>
-          <dt>${name}</dt>
-          <dd>${value}</dd>
-          ${more && html`<dd class="s">${more}</dd>`}
-        </div>
-      `,
-    )}
-  </dl>
-`;
-
 /** Figures with an explanation each, four abreast. */
 export const explained = (cells: readonly (readonly [name: Piece, value: Piece, note: Piece])[]): Html => html`
   <dl class="evm">

@@ -2,13 +2,13 @@ import { type Html, html, type Piece } from '../kernel/html.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { sum } from '../ledger/money.ts';
-import { M } from '../shell/cells.ts';
+import { figs, M } from '../shell/cells.ts';
 import { chCard, donut, lg } from '../shell/charts.ts';
 import { pmPct } from '../shell/module-kit.ts';
 import { type ProjectMetrics, pmVO } from './earned-value.ts';
 import { gantt } from './gantt.ts';
 import { pmCostBy } from './project-costs.ts';
-import { explained, figs, pmIdx, progressText } from './project-display.ts';
+import { explained, pmIdx, progressText } from './project-display.ts';
 import { pmCurve } from './s-curve.ts';
 
 /** The first tab of a project: its figures, earned value, and the charts. */

@@ -4,14 +4,14 @@ import { L, nm } from '../kernel/texts.ts';
 import { contact } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
 import type { Project } from '../ledger/records.ts';
-import { M } from '../shell/cells.ts';
+import { figs, M } from '../shell/cells.ts';
 import { ico } from '../shell/icons.ts';
 import { firstRecord, newButton } from '../shell/master.ts';
 import { pmbar, pmPct } from '../shell/module-kit.ts';
 import { VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { metricsOf, type ProjectMetrics } from './earned-value.ts';
-import { figs, pmIdx, progressText, projectState } from './project-display.ts';
+import { pmIdx, progressText, projectState } from './project-display.ts';
 
 /** All projects with their earned value. */
 

@@ -8,7 +8,7 @@ import { r2 } from '../ledger/money.ts';
 import type { AccountType } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { settled } from '../ledger/settled.ts';
-import { D, docNo, fact, M } from '../shell/cells.ts';
+import { D, docNo, fact, figs, M } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { fld, inp, type Option, sel, v } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
@@ -18,7 +18,7 @@ import { OPT } from '../shell/options.ts';
 import { ACT } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import { type ProjectMetrics, pmMetrics } from './earned-value.ts';
-import { explained, figs, openId, openProject } from './project-display.ts';
+import { explained, openId, openProject } from './project-display.ts';
 import { projectInvoices } from './project-invoices.ts';
 import { adjustRevenue, isAsset, needsAdjustment, waitingAdjustment } from './revenue-adjustment.ts';
 

@@ -3,7 +3,7 @@ import { redraw } from '../kernel/morph.ts';
 import { S, UI } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { project } from '../ledger/lookups.ts';
-import { cur, M, ownOrder } from '../shell/cells.ts';
+import { cur, figs, M, ownOrder } from '../shell/cells.ts';
 import { closeButton, confirmed, openModal } from '../shell/dialog.ts';
 import { go, refresh } from '../shell/frame.ts';
 import { finish, guard, saved } from '../shell/guard.ts';
@@ -13,7 +13,7 @@ import { emptyList, tabs, tbl } from '../shell/tables.ts';
 import { can } from '../tenancy/rights.ts';
 import { barButton } from './bar-button.ts';
 import type { FeasibilityStudy } from './feasibility.rules.ts';
-import { figs, showProject } from './project-display.ts';
+import { showProject } from './project-display.ts';
 import { redrawLater } from './redraw-later.ts';
 import { type StatusText, statusDot } from './status-dot.ts';
 import {

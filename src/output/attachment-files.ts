@@ -10,6 +10,11 @@ export const attGet = (id: string): Promise<Blob | null> => EDITION.files.get(id
 /** Removes the content; a failure is ignored. */
 export const attDelFile = (id: string): Promise<void> => EDITION.files.remove(id);
 
+/** Removes the contents of deleted attachments once their records are gone for good: the server may refuse to delete these. */
+export async function removeContents(files: readonly { id: string }[]): Promise<void> {
+  if (await EDITION.storage.stored()) await Promise.all(files.map(({ id }) => attDelFile(id)));
+}
+
 const PHOTOS = ['image/jpeg', 'image/png', 'image/webp', 'image/heic', 'image/heif'];
 
 /** A large photo in the size in which it can still be read; every other file as it is. */

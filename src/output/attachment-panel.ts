@@ -151,6 +151,9 @@ const noFiles = (readOnly: boolean): Html =>
       </p>
     `;
 
+/** Whether files can neither be added to the record nor deleted. Without an id, it is the document being entered. */
+export const attPanelReadOnly = operation('attPanelReadOnly', (_kind: string, _id: string | null): boolean => READONLY_ATT());
+
 /**
  * The panel of a record or, without an id, of the document being entered. The header always has the same
  * elements: if the file input were replaced while the camera is open, its change event would be lost.
@@ -158,7 +161,7 @@ const noFiles = (readOnly: boolean): Html =>
 export const attPanelHTML = operation('attPanelHTML', (kind: string, id: string | null): Html => {
   const stage = UI.attStage?.kind === kind ? UI.attStage : undefined;
   const files = id ? attList(kind, id) : (stage?.files ?? []);
-  const readOnly = READONLY_ATT();
+  const readOnly = attPanelReadOnly(kind, id);
   return html`
     <section
       class="att"

@@ -12,7 +12,7 @@ import { toast } from '../shell/messages.ts';
 import { approveRequest, request } from '../tenancy/approvals.ts';
 import { RTYPES } from '../tenancy/requests.rules.ts';
 import { roleOf } from '../tenancy/rights.ts';
-import { attDelFile, attPut, attShrink, attThumb } from './attachment-files.ts';
+import { attDelFile, attPut, attShrink, attThumb, removeContents } from './attachment-files.ts';
 import { ATT_MAX, type Attachment } from './attachments.rules.ts';
 
 /** Supporting files of documents and other records. */
@@ -188,7 +188,7 @@ export function attRemove(id: string): void {
     if (attachment.ref) audit('delete attachment', attDocMeta(attachment).label, attachment.name);
   });
   saved();
-  void attDelFile(id);
+  void removeContents([attachment]);
 }
 
 export function install(): void {

@@ -1,6 +1,6 @@
 import { nowISO } from '../kernel/clock.ts';
 import { type Html, html } from '../kernel/html.ts';
-import { optional } from '../kernel/operation.ts';
+import { operation, optional } from '../kernel/operation.ts';
 import { CO_ID, type CompanyData, S, setS, UI } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
@@ -21,6 +21,9 @@ import { addSection, button, hint, row } from './settings.ts';
 
 /** Builds the demo company, opens it and returns it. */
 export const buildDemo = optional<[], CompanyData>('buildDemo');
+
+/** Opens other books in the place of the present ones. */
+export const replaceBooks = operation('replaceBooks', (books: CompanyData): void => attach(books));
 
 const panel = (ar: string, en: string, about: Html, controls: Html): Html => html`
   <section class="panel">
@@ -171,7 +174,7 @@ async function restore(sure: boolean): Promise<void> {
   finish(
     () => {
       // Another origin tells everybody else's pages that these are no longer the books they work on.
-      attach({ ...backup, created: nowISO() });
+      replaceBooks({ ...backup, created: nowISO() });
       audit('restore', 'backup', file.name);
     },
     L('تمت الاستعادة إلى الشركة الحالية', 'Restored into the current company'),
@@ -189,7 +192,7 @@ function reset(kind: string): void {
       try {
         const books = (demo && buildDemo()) || emptyCompany();
         // Upgrade with default roles: rights that were taken from the real roles must not come back.
-        attach(ensureSecurity(Object.assign(books, { requests: [] })));
+        replaceBooks(ensureSecurity(Object.assign(books, { requests: [] })));
         S.settings.allowAdminSelf = allowAdminSelf;
         if (!demo) UI.set = 'company';
       } catch (error) {

@@ -110,6 +110,23 @@ export function kpis(figures: readonly (readonly [name: Piece, figure: Piece, mo
   `;
 }
 
+type Figure = readonly [name: Piece, value: Piece, more?: Piece];
+
+/** The figures at the head of a screen that people work on all day; the first one leads. */
+export const figs = (figures: readonly Figure[]): Html => html`
+  <dl class="figs">
+    ${figures.map(
+      ([name, value, more], i) => html`
+        <div${i === 0 && html` class="lead"`}>
+          <dt>${name}</dt>
+          <dd>${value}</dd>
+          ${more && html`<dd class="s">${more}</dd>`}
+        </div>
+      `,
+    )}
+  </dl>
+`;
+
 /** The number of a document; drafts have none. */
 export const docNo = (no: string): Html =>
   no ? html`<span class="num code">${no}</span>` : html`<span class="muted">${L('مسودة', 'Draft')}</span>`;
