@@ -178,3 +178,53 @@ test("nobody else writes the service's records, however they arrive", async () =
   const after = (await admin.call('GET /api/companies/:id', undefined, COMPANY)).data as CompanyData;
   expect([after.bkMsgs, after.bkSet]).toEqual([before.bkMsgs, before.bkSet]);
 });
+
+test('the files of a document stay until the server has accepted its removal', async () => {
+  await serve(noura);
+  const id = 'Abook02';
+  await admin.ask('PUT', `/api/files/${id}?company=${COMPANY}`, new Uint8Array(1));
+  const status = async (method: string) => (await admin.ask(method, `/api/files/${id}`)).status;
+  const client = await pageOf(admin, 'admin');
+  const sent = { at: '2026-12-01T08:00:00.000Z', by: 'admin', byName: '' };
+  client.work(() => {
+    client.books.bkDocs.push({ ...sent, id: 'BD2', kind: 'sale', ym: '2026-11', note: '', status: 'new', side: 'c' });
+    client.books.attachments.push({
+      ...sent,
+      id,
+      k: 'bkdoc',
+      ref: 'BD2',
+      name: '',
+      type: '',
+      size: 1,
+      orig: 1,
+      note: '',
+      thumb: '',
+    });
+  });
+  await client.exchange();
+  expect([client.lost, await status('DELETE'), await status('GET')]).toEqual([[], 409, 200]);
+
+  const decide = async (to: BkDoc['status']): Promise<void> => {
+    const service = await pageOf(noura.somebody, 'noura');
+    service.work(() => {
+      service.books.bkDocs = service.books.bkDocs.map((document) =>
+        document.id === 'BD2' ? { ...document, status: to } : document,
+      );
+    });
+    await service.exchange();
+  };
+  const withdraw = async (): Promise<(string | undefined)[]> => {
+    const page = await pageOf(admin, 'admin');
+    page.work(() => {
+      page.books.attachments = page.books.attachments.filter((file) => file.id !== id);
+      page.books.bkDocs = page.books.bkDocs.filter((document) => document.id !== 'BD2');
+    });
+    await page.exchange();
+    return page.lost.map(({ reason }) => reason?.en);
+  };
+  await decide('work');
+  expect(await withdraw()).toEqual([expect.stringContaining('accountant')]);
+  expect(await status('DELETE')).toBe(409);
+  await decide('new');
+  expect([await withdraw(), await status('DELETE'), await status('GET')]).toEqual([[], 200, 403]);
+});

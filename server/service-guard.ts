@@ -1,7 +1,9 @@
 import { COLLS, KEYS } from '../src/bookkeeping/records.rules.ts';
-import { type BkGuardContext, checkDoc, guardKey, guardOp } from '../src/bookkeeping/write-guard.rules.ts';
+import { type BkGuardContext, checkDoc, guardFile, guardKey, guardOp } from '../src/bookkeeping/write-guard.rules.ts';
 import type { MemberChange, RecordChange } from '../src/cloud/changesets.rules.ts';
+import type { Books } from '../src/ledger/books.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
+import type { Attachment } from '../src/output/attachments.rules.ts';
 import type { Writer } from './rights.ts';
 
 /** Applies the write guard of the bookkeeping service to everything that pages send. */
@@ -15,8 +17,11 @@ const contextOf = ({ username, ar = '', en = '', role, support, client }: Writer
 
 const includes = (names: readonly string[], name: string): boolean => names.includes(name);
 
-export function guardRecord({ list, was, is }: RecordChange, writer: Writer): void {
+export function guardRecord({ list, was, is }: RecordChange, before: Books, writer: Writer): void {
   if (includes(COLLS, list)) guardOp(list, was, is, contextOf(writer));
+  if (list !== 'attachments' || !was) return;
+  const [file, changed] = [was, is] as unknown as [Attachment, Attachment | undefined];
+  guardFile(file, changed, before.find('bkDocs', file.ref ?? ''), contextOf(writer));
 }
 
 export function guardMember({ name }: MemberChange, writer: Writer): void {

@@ -108,7 +108,7 @@ const checkRequest: Check = ({ list, was, is }, { before, writer: { id, role, su
 const checkDocument: Check = (change, { rights: { can } }) =>
   checkLasting(change, can(`${change.was?.['kind'] === 'pay' ? 'purch' : 'sales'}.edit`));
 
-const checkService: Check = (change, { writer }) => guardRecord(change, writer);
+const checkService: Check = (change, { before, writer }) => guardRecord(change, before, writer);
 
 const CHECKS: readonly Check[] = [
   checkPosting,

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { CompanyData } from '../kernel/state.ts';
+import type { Attachment } from '../output/attachments.rules.ts';
 import * as BK from './bk.rules.ts';
 
 const at = '2025-07-01T08:00:00.000Z';
@@ -84,6 +85,16 @@ test('the accountant does everything, in the own name', () => {
   const confirmed = (by: string) => ({ ...close, steps: { docs: { ...stamp, by } } });
   expect(refusal(() => BK.guardOp('bkClose', close, confirmed('sara'), accountant))).toBeUndefined();
   expect(refusal(() => BK.guardOp('bkClose', close, confirmed('ali'), accountant))).toBe(AUTHOR);
+});
+
+test("a client's user takes files back only from documents that the accountant has not started on", () => {
+  const file = (k: string): Attachment => ({ id: 'A1', k, ref: 'BD1' }) as Attachment;
+  const take = (k: string, status: string, context = client) =>
+    refusal(() => BK.guardFile(file(k), undefined, { ...paper, status } as BK.BkDoc, context));
+  expect([take('bkdoc', 'new'), take('bkdoc', 'query'), take('bill', 'work')]).toEqual([undefined, undefined, undefined]);
+  expect([take('bkdoc', 'done'), take('bkrep', 'new')]).toEqual([expect.stringContaining('is working on'), STAFF]);
+  expect(take('bkrep', 'new', accountant)).toBeUndefined();
+  expect(refusal(() => BK.guardFile(file('bkrep'), file('bill'), undefined, client))).toBe(STAFF);
 });
 
 test('a record has at most 20,000 characters', () => {

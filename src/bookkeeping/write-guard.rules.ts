@@ -2,7 +2,8 @@ import { cjs, same } from '../cloud/hash.rules.ts';
 import { isRecord } from '../cloud/merge.rules.ts';
 import { type CompanyData, listOf, membersOf, type User } from '../kernel/state.ts';
 import { TErr } from '../kernel/texts.ts';
-import { type BkStamp, COLLS, closeId, isYm, KEYS } from './records.rules.ts';
+import type { Attachment } from '../output/attachments.rules.ts';
+import { BK_FILES, type BkDoc, type BkStamp, COLLS, closeId, isYm, KEYS } from './records.rules.ts';
 
 /**
  * Who may write which records of the service. The server asks it for every change of a company document; the page
@@ -127,6 +128,19 @@ export function guardOp(list: string, was: object | undefined, is: object | unde
   const [before, after] = [was as Existing, is as Existing];
   checkRecord(list, before, after, context);
   if (after) checkAuthors(list, before, after, context);
+}
+
+/** Refuses to take a file from a filing, a report or a document that the accountant has started on. */
+export function guardFile(
+  was: Attachment,
+  is: Attachment | undefined,
+  document: BkDoc | undefined,
+  { svc }: BkGuardContext,
+): void {
+  const stays = is?.k === was.k && is.ref === was.ref;
+  if (svc || stays || !BK_FILES.includes(was.k)) return;
+  if (was.k !== 'bkdoc') throw staffOnly();
+  if (document && document.status !== 'new' && document.status !== 'query') throw inWork();
 }
 
 /**
