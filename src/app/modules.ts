@@ -72,6 +72,7 @@ import { install as budgets } from '../management/budgets.ts';
 import { install as expenseClaims } from '../management/claims.ts';
 import { install as costCentreEditor } from '../management/cost-centre-editor.ts';
 import { install as costCentres } from '../management/cost-centre-screen.ts';
+import { install as managementDashboards } from '../management/dashboards.ts';
 import { install as production } from '../management/production.ts';
 import { install as projectAnalytics } from '../management/project-analytics.ts';
 import { install as projectBudget } from '../management/project-budget.ts';
@@ -114,7 +115,6 @@ import { install as profitCategory } from '../reports/profit-category.ts';
 import { install as projectProfit } from '../reports/project-profit.ts';
 import { install as ratios } from '../reports/ratio-report.ts';
 import { install as reportCharts } from '../reports/report-charts.ts';
-import { install as dashboardStage } from '../reports/stage.ts';
 import { install as stockReports } from '../reports/stock-reports.ts';
 import { install as trialBalance } from '../reports/trial-balance.ts';
 import { install as accounts } from '../shell/accounts.ts';
@@ -235,7 +235,6 @@ export const MODULES: readonly (() => void)[] = [
   payrollSummary,
   reportCharts,
   alerts,
-  dashboardStage,
   dashboard,
   qr,
   documentForms,
@@ -315,6 +314,7 @@ export const MODULES: readonly (() => void)[] = [
   projectAnalytics,
   costCentreEditor,
   costCentres,
+  managementDashboards,
   studies,
   timesheets,
   production,

@@ -6,6 +6,7 @@ import { L, ltr } from '../kernel/texts.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { fmt, r2 } from '../ledger/money.ts';
 import { addAlerts, type DashboardAlert } from '../reports/alerts.ts';
+import { OVERVIEW_PANELS } from '../reports/overview.ts';
 import { D, kpis, M } from '../shell/cells.ts';
 import { chCard, comboChart, lg } from '../shell/charts.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
@@ -28,6 +29,7 @@ import {
   saveAssumptions,
   saveItem,
 } from './cash-forecast.ts';
+import { dxCashFc } from './cash-forecast-panel.ts';
 
 /** The cash forecast: its figures, the weeks with their sources, and the items that users add. */
 
@@ -253,6 +255,7 @@ export function install(): void {
   xNav('an', 'reports', ['cashforecast', 'توقع السيولة', 'Cash forecast', 'wave'], 'reports.view');
   VIEWS.add({ cashforecast: forecastView });
   addAlerts('cash forecast', lowCash);
+  OVERVIEW_PANELS.add('cash forecast', dxCashFc);
   ACT.add('reports.view', {
     cfset: assumptionsDialog,
     cfitem: (element) => itemDialog(cfItem(idOf(element))),

@@ -22,10 +22,23 @@ import type { Leave } from './records.rules.ts';
 /** The HR overview. */
 
 /** The share of employees with the nationality of the company's country, in percent. */
-function nationalShare(employees: readonly Employee[]): string {
+export function nationalShare(employees: readonly Employee[]): string {
   const nationals = employees.filter(({ nat }) => nat === CC()).length;
   return ltr(`${employees.length ? Math.round((100 * nationals) / employees.length) : 0}%`);
 }
+
+export const shareName = (): string => L('التوطين', CC() === 'SA' ? 'Saudisation' : 'Nationalisation');
+
+/** What the employees cost in a usual month: gross pay and the employer's insurance. */
+export const monthlyCost = (employees: readonly Employee[]): number =>
+  sum(employees, (employee) => {
+    const { gross, gosiEr } = calcPayLine(employee);
+    return gross + gosiEr;
+  });
+
+/** What employees still owe of their advances. */
+export const openAdvances = (): number =>
+  sum(S.loans, (loan) => (loan.disb && loan.status !== 'cancelled' ? HC.loanLeft(S, loan) : 0));
 
 function tiles(employees: readonly Employee[], leaves: { now: Leave[]; next: Leave[] }, alerts: number): Html {
   const waiting = (state: string): number => S.hrReqs.filter(({ status }) => status === state).length;
@@ -60,12 +73,7 @@ function tiles(employees: readonly Employee[], leaves: { now: Leave[]; next: Lea
 function costPanel(employees: readonly Employee[], today: string): Html {
   const months = payrollCosts(S, today);
   const title = L('تكلفة الرواتب الشهرية', 'Monthly payroll cost');
-  const monthly = sum(employees, (employee) => {
-    const { gross, gosiEr } = calcPayLine(employee);
-    return gross + gosiEr;
-  });
   const awards = sum(employees, (employee) => HC.eosb(S, employee, today, 'end').amount);
-  const paidOut = S.loans.filter(({ disb, status }) => disb && status !== 'cancelled');
   return chCard(
     title,
     L('الإجمالي مع حصة المنشأة في التأمينات', 'Gross plus employer GOSI'),
@@ -80,56 +88,42 @@ function costPanel(employees: readonly Employee[], today: string): Html {
           : hbars([])
       }
       ${kpis([
-        [L('التكلفة الشهرية الحالية', 'Current monthly cost'), M(monthly, 0)],
+        [L('التكلفة الشهرية الحالية', 'Current monthly cost'), M(monthlyCost(employees), 0)],
         [L('مكافآت نهاية الخدمة المستحقة', 'Accrued end of service'), M(awards, 0)],
-        [
-          L('سلف قائمة', 'Outstanding advances'),
-          M(
-            sum(paidOut, (loan) => HC.loanLeft(S, loan)),
-            0,
-          ),
-        ],
+        [L('سلف قائمة', 'Outstanding advances'), M(openAdvances(), 0)],
       ])}
     `,
   );
 }
 
-const alertsPanel = (alerts: readonly ExpiryRow[]): Html =>
-  chCard(
-    L('تنبيهات المستندات والعقود', 'Document & contract alerts'),
-    html`<span class="tag">${alerts.length}</span>`,
-    tbl(
-      [
-        { h: L('الموظف', 'Employee'), f: ({ id }) => empCell(id) },
-        {
-          h: L('المستند', 'Document'),
-          f: ({ k, no }) => html`
-            ${documentName(k)}
-            ${no && html`<span class="s num">${no}</span>`}
-          `,
-        },
-        { h: L('الانتهاء', 'Expiry'), f: ({ exp }) => D(exp) },
-        { h: L('الحالة', 'Status'), f: ({ left }) => expPill(left) },
-      ],
-      alerts.slice(0, 12).map((alert) => ({ ...alert, id: alert.e.id })),
-      { click: 'hprof', emptyT: L('لا شيء ينتهي قريباً', 'Nothing expiring soon') },
-    ),
+export const alertsTable = (alerts: readonly ExpiryRow[]): Html =>
+  tbl(
+    [
+      { h: L('الموظف', 'Employee'), f: ({ id }) => empCell(id) },
+      {
+        h: L('المستند', 'Document'),
+        f: ({ k, no }) => html`
+          ${documentName(k)}
+          ${no && html`<span class="s num">${no}</span>`}
+        `,
+      },
+      { h: L('الانتهاء', 'Expiry'), f: ({ exp }) => D(exp) },
+      { h: L('الحالة', 'Status'), f: ({ left }) => expPill(left) },
+    ],
+    alerts.map((alert) => ({ ...alert, id: alert.e.id })),
+    { click: 'hprof', emptyT: L('لا توجد مستندات تنتهي قريباً', 'Nothing expiring soon') },
   );
 
-const leavesPanel = (leaves: readonly Leave[]): Html =>
-  chCard(
-    L('الإجازات الحالية والقادمة', 'On leave now & upcoming'),
-    '',
-    tbl(
-      [
-        { h: L('الموظف', 'Employee'), f: ({ id }) => empCell(id) },
-        { h: L('النوع', 'Type'), f: ({ type }) => ltName(type) },
-        { h: L('من', 'From'), f: ({ from }) => D(from) },
-        { h: L('إلى', 'To'), f: ({ to }) => D(to) },
-      ],
-      leaves.slice(0, 10).map((leave) => ({ ...leave, id: leave.emp })),
-      { click: 'hprof', emptyT: L('لا توجد إجازات', 'No leaves') },
-    ),
+export const leavesTable = (leaves: readonly Leave[]): Html =>
+  tbl(
+    [
+      { h: L('الموظف', 'Employee'), f: ({ id }) => empCell(id) },
+      { h: L('النوع', 'Type'), f: ({ type }) => ltName(type) },
+      { h: L('من', 'From'), f: ({ from }) => D(from) },
+      { h: L('إلى', 'To'), f: ({ to }) => D(to) },
+    ],
+    leaves.map((leave) => ({ ...leave, id: leave.emp })),
+    { click: 'hprof', emptyT: L('لا توجد إجازات', 'No leave booked') },
   );
 
 function dashboardView(): ViewResult {
@@ -152,10 +146,18 @@ function dashboardView(): ViewResult {
         )}
       </div>
       <div class="cols">
-        ${alertsPanel(alerts)}
+        ${chCard(
+          L('تنبيهات المستندات والعقود', 'Document & contract alerts'),
+          html`<span class="tag">${alerts.length}</span>`,
+          alertsTable(alerts.slice(0, 12)),
+        )}
         <div class="pile">
           ${chCard(L('الموظفون حسب الإدارة', 'Headcount by department'), '', hbars(departments))}
-          ${leavesPanel([...leaves.now, ...leaves.next])}
+          ${chCard(
+            L('الإجازات الحالية والقادمة', 'On leave now & upcoming'),
+            '',
+            leavesTable([...leaves.now, ...leaves.next].slice(0, 10)),
+          )}
         </div>
       </div>
     `,

@@ -1,11 +1,12 @@
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
+import { addTab } from '../reports/dashboard-tabs.ts';
 import { navLink, tabBar } from '../shell/navigation.ts';
 import { NAV_COUNTS, type NavItem } from '../shell/registries.ts';
 import { canRoute } from '../tenancy/rights.ts';
 
-/** Counts in the menu, and the phone's tab bar of users who work in human resources only. */
+/** Counts in the menu, the dashboard's tab, and the phone's tab bar of users who work in human resources only. */
 
 const LINKS: readonly NavItem[] = [
   ['dash', 'الرئيسية', 'Home', 'dash'],
@@ -25,5 +26,6 @@ const hrTabBar = ({ hrreqs }: Record<string, number>): Html => html`
 
 export function install(): void {
   NAV_COUNTS.add('hr', () => ({ hrreqs: S.hrReqs.filter(({ status }) => status === 'hr').length }));
+  addTab('hr', () => import('./people-tab.ts'));
   tabBar.wrap('hr', (earlier) => (counts) => (worksInHrOnly() ? hrTabBar(counts) : earlier(counts)));
 }

@@ -81,9 +81,13 @@ export function balMap(o: LedgerFilter = {}): BalanceMap {
 /**
  * The balances of several periods, which may overlap, from one pass over the journal. The first and last
  * days of all periods divide the time into stretches; each line is added to its stretch, and a period is
- * the sum of its stretches.
+ * the sum of its stretches. With a cost centre, only its lines count.
  */
-export function balMaps<const P extends readonly Pick<LedgerFilter, 'from' | 'to'>[]>(periods: P): EachOf<P, BalanceMap> {
+export function balMaps<const P extends readonly Pick<LedgerFilter, 'from' | 'to'>[]>(
+  periods: P,
+  cc = '',
+): EachOf<P, BalanceMap> {
+  const centreOf = cc ? lineCC() : undefined;
   // A period ends after the whole of its last day.
   const bounds = periods.map(({ from, to }) => [from || '', to ? `${to}~` : '~'] as const);
   const ends = [...new Set(bounds.flat())].sort();
@@ -93,7 +97,7 @@ export function balMaps<const P extends readonly Pick<LedgerFilter, 'from' | 'to
     if (status !== 'posted') continue;
     if (!byDate.has(date)) byDate.set(date, stretches[ends.findLastIndex((end) => end <= date)]);
     const own = byDate.get(date);
-    if (own) for (const line of lines) add(own, line);
+    if (own) for (const line of lines) if (!centreOf || centreOf(line) === cc) add(own, line);
   }
   return bounds.map(([from, to]) => {
     const map: BalanceMap = new Map();

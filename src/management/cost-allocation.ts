@@ -1,11 +1,12 @@
 import { S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { eachLine } from '../ledger/balances.ts';
+import { ccActuals } from '../ledger/centre-actuals.ts';
 import { acc, inCodeOrder } from '../ledger/lookups.ts';
 import { fmt, r2 } from '../ledger/money.ts';
 import { saveJournalDraft } from '../ledger/posting.ts';
 import type { JournalEntry, JournalLine } from '../ledger/records.ts';
-import { ccActuals, costCentre } from './cost-centres.ts';
+import { costCentre } from './cost-centres.ts';
 
 /** Moves the expenses of a shared-services centre to the centres that use it. */
 

@@ -2,6 +2,7 @@ import { type Html, html, type Piece } from '../kernel/html.ts';
 import { UI } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { eachLine, lineCC } from '../ledger/balances.ts';
+import { ccActuals, NO_CENTRE } from '../ledger/centre-actuals.ts';
 import { fyStartFor, monLabel, todayISO, ymOf } from '../ledger/dates.ts';
 import { acc, accLabel } from '../ledger/lookups.ts';
 import { fmt, r2, sum } from '../ledger/money.ts';
@@ -21,17 +22,7 @@ import { tbl } from '../shell/tables.ts';
 import { barButton } from './bar-button.ts';
 import { type Allocation, type AllocationBasis, allocateCosts } from './cost-allocation.ts';
 import { CCK, centreOptions } from './cost-centre-editor.ts';
-import {
-  activeCentres,
-  type CentreRow,
-  ccActuals,
-  ccList,
-  ccRoll,
-  ccTree,
-  centresWithin,
-  costCentre,
-  NO_CENTRE,
-} from './cost-centres.ts';
+import { activeCentres, type CentreRow, ccList, ccRoll, ccTree, centresWithin, costCentre } from './cost-centres.ts';
 
 /** Revenue and costs of a period by cost centre, and the allocation of shared costs. */
 

@@ -1,12 +1,13 @@
 import { beforeEach, expect, test } from 'vitest';
 import { keep } from '../kernel/atomic.ts';
 import { S } from '../kernel/state.ts';
+import { ccActuals } from '../ledger/centre-actuals.ts';
 import { checkBooks } from '../ledger/check-books.ts';
 import { postEntry } from '../ledger/posting.ts';
 import { ledgerOf, openCompany, refusal } from '../ledger/testing.ts';
 import { type Allocation, allocateCosts, divide } from './cost-allocation.ts';
 import type { CostCentre } from './cost-centres.rules.ts';
-import { ccActuals, ccRoll, ccTree, centresWithin, isAboveCentre } from './cost-centres.ts';
+import { ccRoll, ccTree, centresWithin, isAboveCentre } from './cost-centres.ts';
 
 const centre = (id: string, more: Partial<CostCentre> = {}): CostCentre => ({ id, code: id, ar: id, kind: 'dept', ...more });
 

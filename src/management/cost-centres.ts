@@ -1,6 +1,6 @@
 import { S } from '../kernel/state.ts';
-import { eachLine, type LedgerFilter, lineCC } from '../ledger/balances.ts';
-import { acc, inCodeOrder } from '../ledger/lookups.ts';
+import type { Actuals, CentreActuals } from '../ledger/centre-actuals.ts';
+import { inCodeOrder } from '../ledger/lookups.ts';
 import type { CostCentre } from './cost-centres.rules.ts';
 import './cost-centres.rules.ts';
 
@@ -57,30 +57,6 @@ export function centresWithin(id: string): Set<string> {
   if (!top) return new Set();
   const next = tree.findIndex(({ depth }, i) => i > start && depth <= top.depth);
   return new Set(tree.slice(start, next < 0 ? undefined : next).map(({ centre }) => centre.id));
-}
-
-interface Actuals {
-  rev: number;
-  cost: number;
-}
-
-/** Revenue and costs by centre; under `NO_CENTRE` what is charged to none. */
-export type CentreActuals = ReadonlyMap<string, Actuals>;
-export const NO_CENTRE = '_';
-
-export function ccActuals(filter: LedgerFilter): CentreActuals {
-  const actuals = new Map<string, Actuals>();
-  const centreOf = lineCC();
-  eachLine((line) => {
-    const type = acc(line.acc)?.type;
-    if (type !== 'revenue' && type !== 'expense') return;
-    const centre = centreOf(line) || NO_CENTRE;
-    const sums = actuals.get(centre) ?? { rev: 0, cost: 0 };
-    if (type === 'revenue') sums.rev += line.cr - line.dr;
-    else sums.cost += line.dr - line.cr;
-    actuals.set(centre, sums);
-  }, filter);
-  return actuals;
 }
 
 export interface CentreTotals extends Actuals {

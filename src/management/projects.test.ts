@@ -13,11 +13,10 @@ import { issueSale, newCreditNoteFrom, saveSale } from '../ledger/sales.ts';
 import { postStockDoc } from '../ledger/stock.ts';
 import { ledgerOf, openCompany, refusal, refusedAfter } from '../ledger/testing.ts';
 import { postVoucher } from '../ledger/vouchers.ts';
-import { install as dashboard } from '../reports/dashboard.ts';
+import { dxCtx } from '../reports/dashboard-context.ts';
 import { install as projectProfit } from '../reports/project-profit.ts';
 import { shown } from '../reports/testing.ts';
 import '../shell/projects.ts';
-import { VIEWS, type ViewResult } from '../shell/registries.ts';
 import { plainText } from '../shell/tables.ts';
 import { type ProjectMetrics, pmMetrics } from './earned-value.ts';
 import { decideWeek, enterHours } from './hours.ts';
@@ -27,9 +26,9 @@ import { nextVariationNo, saveProjectBudget, saveTask, saveVariation, setTaskPro
 import { portfolio } from './project-portfolio.ts';
 import { workspace } from './project-workspace.ts';
 import type { ProjectVariation } from './projects.rules.ts';
+import { projectsTab } from './projects-tab.ts';
 import { adjustRevenue } from './revenue-adjustment.ts';
 
-dashboard();
 projectProfit();
 
 const today = (date: string): void => setClock(() => Date.parse(`${date}T12:00:00Z`));
@@ -222,9 +221,9 @@ describe('a construction project over a year', () => {
     expect(shown('proj', { from: '2026-01-01', to: '2026-09-30' })).toContain(
       'P-001 Tower · Customer | 740,000.00 | 737,500.00 | 2,500.00 | 0.3%',
     );
-    const dash = VIEWS.get('dash') as () => ViewResult;
-    UI.dash = { per: 'ytd', from: '', to: '', anchor: '' };
-    expect(words(dash().body)).toContain('Tower Customer 740,000 737,500 2,500');
+    const { body } = projectsTab(dxCtx());
+    expect(words(body)).toContain('Tower At risk 59% / 70% 0.80 0.84 74% 50,000 4%');
+    expect(words(body)).toContain('Tower Customer 740,000 737,500 2,500');
   });
 });
 

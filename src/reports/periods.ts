@@ -16,8 +16,11 @@ export interface Period {
 
 declare module '../kernel/state.ts' {
   interface UiState {
-    /** The dashboard's period. `from` and `to` belong to `custom`; other periods end on `anchor`, or today when it is empty. */
-    dash: { per: PeriodKey; from: string; to: string; anchor: string };
+    /**
+     * The dashboards' period, tab, cost centre and split of the expenses. `from` and `to` belong to `custom`; other
+     * periods end on `anchor`, or today when it is empty.
+     */
+    dash: { per: PeriodKey; from: string; to: string; anchor: string; tab?: string; cc?: string; eby?: string };
   }
 }
 

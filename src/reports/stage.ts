@@ -1,21 +1,21 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
-import { UI } from '../kernel/state.ts';
-import { L } from '../kernel/texts.ts';
-import { fmt } from '../ledger/money.ts';
-import { cur, kpis, M } from '../shell/cells.ts';
-import { chCard, lg, spark } from '../shell/charts.ts';
-import { fld, inp } from '../shell/fields.ts';
-import { go, refresh } from '../shell/frame.ts';
+import { S, UI } from '../kernel/state.ts';
+import { L, nm } from '../kernel/texts.ts';
+import { cur, M } from '../shell/cells.ts';
+import { chCard, hbars, lg, spark } from '../shell/charts.ts';
+import { inp, opt } from '../shell/fields.ts';
 import { ico } from '../shell/icons.ts';
-import { ACT, ON } from '../shell/registries.ts';
-import { seg, showAll } from '../shell/tables.ts';
+import { ACT } from '../shell/registries.ts';
+import { plainText, seg } from '../shell/tables.ts';
 import { canRoute } from '../tenancy/rights.ts';
 import type { DashboardAlert } from './alerts.ts';
-import { openReport, periodText } from './catalogue.ts';
-import { AGE_B, AGE_COL, type AgingRow, agingSum, type Period, type PeriodKey } from './periods.ts';
+import { periodText } from './catalogue.ts';
+import type { DashContext } from './dashboard-context.ts';
+import type { DashboardTab, DashFigure } from './dashboard-tabs.ts';
+import { AGE_B, AGE_COL, type AgingRow, agingSum, type PeriodKey } from './periods.ts';
 import { SEVERITY } from './ratio-alerts.ts';
 
-/** Building blocks of the dashboards: key figures, alerts, the aging bar. */
+/** Building blocks of the dashboards: the stage with the key figures, panels, tiles, alerts, the aging bar. */
 
 const PERIODS: readonly (readonly [key: PeriodKey, ar: string, en: string])[] = [
   ['mtd', 'الشهر', 'Month'],
@@ -25,82 +25,156 @@ const PERIODS: readonly (readonly [key: PeriodKey, ar: string, en: string])[] = 
   ['custom', 'مخصص', 'Custom'],
 ];
 
-/** The period selector. */
-export const periodSeg = (): Html =>
-  seg(
-    'dper',
-    PERIODS.map(([key, ar, en]) => [key, L(ar, en)]),
-    UI.dash.per,
-    { label: L('الفترة', 'Period') },
-  );
+/** Which figures follow the chosen cost centre, by tab. The inventory tab has no such choice. */
+const DX_CCNOTE: Readonly<Record<string, readonly [ar: string, en: string]>> = {
+  ov: [
+    'الأرباح والمصروفات لمركز التكلفة المختار، والأرصدة للشركة كلها',
+    'Profit and expenses for the selected cost centre; balances for the whole company',
+  ],
+  sales: [
+    'المبيعات والعملاء لمركز التكلفة المختار، والتحصيلات والذمم للشركة كلها',
+    'Sales and customers for the selected cost centre; collections and receivables for the whole company',
+  ],
+  purch: [
+    'المشتريات والموردون لمركز التكلفة المختار، والمدفوعات والذمم للشركة كلها',
+    'Purchases and suppliers for the selected cost centre; payments and payables for the whole company',
+  ],
+  hr: ['الموظفون المرتبطون بمركز التكلفة المختار', 'Employees linked to the selected cost centre'],
+  proj: ['المشاريع التابعة لمركز التكلفة المختار', 'Projects under the selected cost centre'],
+};
 
-/** The date fields of a custom period. */
-export const customDates = ({ from, to }: Period): Html | false =>
-  UI.dash.per === 'custom' &&
-  html`
-    <div class="toolbar">
-      ${fld(L('من', 'From'), inp('d_from', from, { type: 'date', on: 'dcust:from' }))}
-      ${fld(L('إلى', 'To'), inp('d_to', to, { type: 'date', on: 'dcust:to' }))}
-    </div>
-  `;
+const tabStrip = (open: string, tabs: readonly DashboardTab[]): Html => html`
+  <div class="tabs" role="tablist" aria-label="${L('لوحات المعلومات', 'Dashboards')}">
+    ${tabs.map(
+      ({ id, ar, en, ic }) => html`
+        <button
+          type="button"
+          role="tab"
+          data-a="dxtab"
+          data-v="${id}"
+          aria-selected="${String(id === open)}"${id === open && html` class="on"`}
+        >
+          ${ico(ic, 16)}${L(ar, en)}
+        </button>
+      `,
+    )}
+  </div>
+`;
 
-/** The change against the prior period in percent; nothing when that was zero. */
-export function delta(now: number, before: number, lowerIsBetter = false): Html | false {
-  if (!before) return false;
-  const percent = Math.round(((now - before) / Math.abs(before)) * 100);
-  const good = lowerIsBetter ? percent <= 0 : percent >= 0;
+const customDates = ({ from, to }: DashContext): Html => html`
+  <div class="dxrange">
+    <label>${L('من', 'From')} ${inp('d_from', from, { type: 'date', on: 'dcust:from' })}</label>
+    <label>${L('إلى', 'To')} ${inp('d_to', to, { type: 'date', on: 'dcust:to' })}</label>
+  </div>
+`;
+
+const centreChoice = ({ ccs, cc }: DashContext): Html => html`
+  <label class="dxcc">
+    <span>${L('مركز التكلفة', 'Cost centre')}</span>
+    <select
+      class="in"
+      id="d_cc"
+      data-on="dxcc"
+      aria-label="${L('تصفية حسب مركز التكلفة أو الفرع', 'Filter by cost centre or branch')}"
+    >
+      ${opt(
+        ccs.map((centre) => [centre.id, nm(centre)]),
+        cc,
+        L('الشركة كلها', 'Whole company'),
+      )}
+    </select>
+  </label>
+`;
+
+function bar(context: DashContext, open: string, tabs: readonly DashboardTab[]): Html {
+  const note = context.cc ? DX_CCNOTE[open] : undefined;
   return html`
-    <span class="${good ? 'good' : 'worse'}">
-      ${percent > 0 ? '▲' : percent < 0 ? '▼' : '•'} <span class="num">${Math.abs(percent)}%</span>
-    </span> ${L('عن الفترة السابقة', 'vs prior period')}
+    <div class="sbar dxbar">
+      ${tabs.length > 1 && tabStrip(open, tabs)}
+      ${seg(
+        'dper',
+        PERIODS.map(([key, ar, en]) => [key, L(ar, en)]),
+        UI.dash.per,
+        { label: L('الفترة', 'Period') },
+      )}
+      ${context.per === 'custom' && customDates(context)}
+      ${open !== 'inv' && context.ccs.length > 0 && centreChoice(context)}
+      <span class="cur">
+        ${L('العملة', 'Currency')} ${cur()} ${L('(عملة الشركة الأساسية)', '(company base currency)')}
+        ${note && html` · ${L(...note)}`}
+        ${S.demo && html`<span class="tag">${L('بيانات تجريبية', 'Sample data')}</span>`}
+      </span>
+    </div>
   `;
 }
 
-export interface Figure {
-  ic: string;
-  name: string;
-  amount: number;
-  /** The line under the amount. */
-  detail?: Piece;
-  /** Monthly values for the sparkline. */
-  months?: readonly number[];
-}
+const whyButton = ({ why }: DashFigure): Html | false =>
+  !!why &&
+  ACT.has('dxwhy') &&
+  html`
+    <button
+      type="button"
+      class="why"
+      data-a="dxwhy"
+      data-m="${why}"
+      title="${L('ما الذي غيّر هذا الرقم؟', 'What changed this figure?')}"
+    >
+      ${L('لماذا؟', 'Why?')}
+    </button>
+  `;
 
-/** The main figure of a dashboard, with the period. */
-export const hero = ({ ic, name, amount, detail, months = [] }: Figure, period: Period): Html => html`
-  <div class="hero">
-    <div class="k">${ico(ic, 17)}${name}</div>
-    <div class="v" style="--n:${fmt(amount, 0).length}">
-      ${M(amount, 0)}
-      <small>${cur()}</small>
-    </div>
-    <div class="chips">${detail}</div>
-    <small>${L('الفترة', 'Period')} ${periodText(period)}</small>
-    ${spark(months, undefined, true)}
+const heroFigure = (figure: DashFigure, context: DashContext): Html => html`
+  <div class="hero"${figure.attr} style="--n:${Math.max(4, plainText(figure.v).length)}">
+    <div class="k">${figure.k}${whyButton(figure)}</div>
+    <div class="v">${figure.v}${figure.u && html`<small>${figure.u}</small>`}</div>
+    <div class="chips">${figure.chips?.map((chip) => chip && html`<span>${chip}</span>`)}</div>
+    <small>${figure.note ?? periodText(context)}</small>
+    ${figure.s && spark(figure.s, undefined, true)}
   </div>
 `;
 
-export const cell = ({ ic, name, amount, detail, months = [] }: Figure): Html => html`
-  <div class="cell">
-    <div class="k">${ico(ic, 15)}${name}</div>
-    <div class="v">
-      ${M(amount, 0)}
-      <small>${cur()}</small>
-    </div>
-    <div class="d">${detail}</div>
-    ${spark(months)}
+const cell = (figure: DashFigure): Html => html`
+  <div class="cell"${figure.attr}>
+    <div class="k">${figure.ic && ico(figure.ic, 15)}${figure.k}${whyButton(figure)}</div>
+    <div class="v">${figure.v}</div>
+    <div class="d">${figure.d}</div>
+    ${figure.s && spark(figure.s)}
   </div>
 `;
 
-export const stage = (bar: Piece, first: Html, cells: readonly Html[]): Html => html`
+/** The dark block at the top: the choices, the main figure and up to six others. */
+export const dxStage = (
+  context: DashContext,
+  open: string,
+  tabs: readonly DashboardTab[],
+  hero: DashFigure,
+  cells: readonly DashFigure[],
+): Html => html`
   <section class="stage">
-    <div class="sbar">${bar}</div>
+    ${bar(context, open, tabs)}
     <div class="smain">
-      ${first}
-      <div class="cells">${cells}</div>
+      ${heroFigure(hero, context)}
+      ${cells.length > 0 && html`<div class="cells">${cells.map(cell)}</div>`}
     </div>
   </section>
 `;
+
+/** A panel whose head ends in a link. */
+export const dxPanel = (title: string, note: Piece, link: Html | false, body: Piece): Html => chCard(title, note, body, '', link);
+
+/** Small figures in a row; those with attributes open something. */
+export const dxMini = (name: string, value: Piece, attr: Html | false = false): Html => html`
+  <div${attr}>
+    <dt>${name}</dt>
+    <dd>${value}</dd>
+  </div>
+`;
+
+export const dxNum = (figure: string | number): Html => html`<span class="num">${figure}</span>`;
+
+export const dxEmpty = (): Html => hbars([]);
+
+export const asOf = (date: string): Html => html`${L('كما في', 'as of')} ${dxNum(date)}`;
 
 /** The alerts whose screens the user may open; a click leads there. */
 export function alertsBlock(all: readonly DashboardAlert[]): Html {
@@ -134,6 +208,7 @@ export function alertsBlock(all: readonly DashboardAlert[]): Html {
           <b>${L('لا توجد تنبيهات', 'All clear')}</b>
         </div>
       `,
+    'urgent',
   );
 }
 
@@ -142,38 +217,14 @@ export function agesBlock(rows: readonly AgingRow[]): Html {
   const buckets = AGE_B.map(([key, ar, en]) => ({ name: L(ar, en), color: AGE_COL[key], amount: agingSum(rows, key) }));
   const total = agingSum(rows, 'total');
   return html`
-    <div class="age">
-      ${buckets.map(
-        ({ name, color, amount }) =>
-          amount > 0 && html`<i style="--k:${color};flex:${Math.round((amount / total) * 1000)}" title="${name}"></i>`,
-      )}
+    <div class="ages">
+      <div class="age" aria-hidden="true">
+        ${buckets.map(
+          ({ name, color, amount }) =>
+            amount > 0 && html`<i style="--k:${color};flex:${Math.round((amount / total) * 1000)}" title="${name}"></i>`,
+        )}
+      </div>
+      <dl>${buckets.map(({ name, color, amount }) => html`<div><dt>${lg(name, color)}</dt><dd>${M(amount, 0)}</dd></div>`)}</dl>
     </div>
-    ${kpis(buckets.map(({ name, color, amount }) => [lg(name, color), M(amount, 0)]))}
   `;
-}
-
-export function install(): void {
-  ACT.add(null, {
-    dper(element) {
-      UI.dash.per = element.dataset['v'] as PeriodKey;
-      refresh();
-    },
-    alertgo(element) {
-      const { r: route = '', f: filter = '', rep } = element.dataset;
-      const [key = '', value = ''] = filter.split('|');
-      // An earlier search or filter could hide what the alert is about.
-      showAll(`${route} sd_${route}`);
-      if (key) UI.f[key] = value;
-      if (rep) openReport(rep);
-      else go(route);
-    },
-  });
-  ON.add({
-    dcust(field, key) {
-      const { value } = field;
-      // The custom end date becomes the anchor, so that other periods chosen later end on it too.
-      UI.dash = { ...UI.dash, ...(key === 'from' ? { from: value } : { to: value, anchor: value }) };
-      refresh();
-    },
-  });
 }

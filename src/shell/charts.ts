@@ -562,14 +562,15 @@ export const lg = (name: string, color: string, line = false): Html =>
   html`<span class="lg${line && ' line'}" style="--k:${color}">${name}</span>`;
 
 /**
- * A panel with a title and, beside it, a note such as a legend. Put panels into `<div class="charts">` or `charts
- * g3`; `span2` and `span3` make one wider.
+ * A panel with a title and, beside it, a note such as a legend, and a link at the end. Put panels into
+ * `<div class="charts">` or `charts g3`; `span2` and `span3` make one wider.
  */
-export const chCard = (title: Piece, legend: Piece, chart: Piece, cls = ''): Html => html`
+export const chCard = (title: Piece, legend: Piece, chart: Piece, cls = '', link: Piece = ''): Html => html`
   <section class="panel${cls && ` ${cls}`}">
     <header class="ph">
       <h2>${title}</h2>
       ${legend && html`<small>${legend}</small>`}
+      ${link}
     </header>
     ${chart}
   </section>
