@@ -34,3 +34,21 @@ export const isClient = ({ internal, bkPlan }: Readonly<TenantRecord>): boolean 
 
 /** Whether this person serves the client. */
 export const isServedBy = (tenant: Readonly<TenantRecord>, id: string): boolean => isClient(tenant) && tenant.bkAcct === id;
+
+type ServiceFields = Required<Pick<TenantRecord, 'bkPlan' | 'bkAcct' | 'bkAcctName' | 'bkSince'>>;
+
+/** The service of a subscriber once the operator has chosen its package and who serves it. */
+export function serviceOf(
+  before: Readonly<TenantRecord>,
+  bkPlan: string,
+  person: { id: string; name: string } | undefined,
+  today: string,
+): ServiceFields {
+  const serves = bkPlan ? person : undefined;
+  return {
+    bkPlan,
+    bkAcct: serves?.id ?? '',
+    bkAcctName: serves?.name ?? '',
+    bkSince: before.bkSince || (bkPlan && !before.bkPlan ? today : ''),
+  };
+}

@@ -14,7 +14,7 @@ import { hydStore, takePlatform } from './stores.ts';
 /** The operator's customers on the server. */
 
 /** The server answers with its copy of the platform store, so the page's changes must be there first. */
-async function sendFirst(): Promise<void> {
+export async function sendFirst(): Promise<void> {
   await flushNow();
   if (unsaved(PK))
     fail(

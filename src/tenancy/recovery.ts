@@ -47,7 +47,13 @@ export function showRecoveryCode(code: string, account: Partial<AccountRecord>, 
 }
 
 /** Shows the sign-in details of a new account, once, to whoever hands them over. */
-export function showSignInDetails(o: { title: string; hint: string; username: string; password: string; code: string }): void {
+export function showSignInDetails(o: {
+  title: string;
+  hint: string;
+  username: string;
+  password: string;
+  code?: string | undefined;
+}): void {
   const row = (label: string, value: string, classes?: string): Html => html`
     <div>
       <dt>${label}</dt>
@@ -67,7 +73,7 @@ export function showSignInDetails(o: { title: string; hint: string; username: st
         }
         ${row(L('اسم المستخدم', 'Username'), o.username)}
         ${row(L('كلمة المرور المؤقتة', 'Temporary password'), o.password)}
-        ${row(L('رمز الاسترداد', 'Recovery code'), o.code, 'key')}
+        ${o.code && row(L('رمز الاسترداد', 'Recovery code'), o.code, 'key')}
       </dl>
     `,
     foot: html`
