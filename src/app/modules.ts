@@ -1,6 +1,6 @@
 import { install as demo } from '../assistant/demo.ts';
-import { install as bookkeeping } from '../bookkeeping/service.ts';
 import { install as platformPeople } from '../bookkeeping/platform-people.ts';
+import { install as bookkeeping } from '../bookkeeping/service.ts';
 import { install as start } from '../cloud/boot.ts';
 import { install as connection } from '../cloud/connection.ts';
 import { install as indicator } from '../cloud/indicator.ts';
