@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { CashForecastItem } from '../../src/extensions/cash-forecast.rules.ts';
+import type { ConsolidationAdjustment, ConsolidationConfig, GroupCompany } from '../../src/extensions/consolidation.rules.ts';
 import type { RecurringEntry, RecurringLine } from '../../src/extensions/recurring.rules.ts';
 import type { ZakatItem, ZakatWorksheet } from '../../src/extensions/zakat.rules.ts';
 import { formOf, maybe, number, text } from './form.ts';
@@ -41,4 +42,11 @@ export const zakatWorksheet = formOf<ZakatWorksheet>()({
   je: maybe.text,
   base: maybe.number,
   due: maybe.number,
+});
+
+const blankable = z.union([number, z.literal('')]).optional();
+
+export const consolidation = formOf<ConsolidationConfig>()({
+  cos: z.record(text, formOf<GroupCompany>()({ on: maybe.flag, own: blankable, cr: blankable, ar: blankable })),
+  adj: z.array(formOf<ConsolidationAdjustment>()({ id, note: text, code: text, dr: number, cr: number })),
 });

@@ -11,7 +11,7 @@ import { categoryConversion, depreciationRun, fixedAsset, payrollRun } from './a
 import { bankLine, bankRule, bankStatement } from './bank.ts';
 import { bkClose, bkDoc, bkFiling, bkMsg, bkReport, bkSettings } from './bookkeeping.ts';
 import { auditRecord, bill, journalEntry, sale, stockDocument, stockMove, vatSettlement, voucher } from './documents.ts';
-import { cashForecastItem, recurringEntry, zakatWorksheet } from './extensions.ts';
+import { cashForecastItem, consolidation, recurringEntry, zakatWorksheet } from './extensions.ts';
 import { flag, text } from './form.ts';
 import {
   attendanceMonth,
@@ -145,6 +145,7 @@ const MEMBERS: { [K in Exclude<keyof CompanyData, ListName>]-?: z.ZodType<Compan
   tsAlloc: z.record(text, text).optional(),
   zakat: z.record(text, zakatWorksheet).optional(),
   bkSet: bkSettings.optional(),
+  consol: consolidation.optional(),
 };
 
 const formFor = (forms: object, name: string): z.ZodType | undefined =>

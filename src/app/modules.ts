@@ -25,6 +25,7 @@ import { install as stock } from '../documents/stock.ts';
 import { install as vat } from '../documents/vat.ts';
 import { install as vouchers } from '../documents/vouchers.ts';
 import { install as cashForecast } from '../extensions/cash-forecast-view.ts';
+import { install as consolidation } from '../extensions/consolidation-menu.ts';
 import { install as costing } from '../extensions/costing.ts';
 import { install as recurring } from '../extensions/recurring.ts';
 import { install as withholding } from '../extensions/withholding.ts';
@@ -333,6 +334,7 @@ export const MODULES: readonly (() => void)[] = [
   recurring,
   zakat,
   cashForecast,
+  consolidation,
   withholding,
   costing,
   paymentLinks,
