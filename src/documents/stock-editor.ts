@@ -1,6 +1,6 @@
 import { type Html, html } from '../kernel/html.ts';
 import { operation } from '../kernel/operation.ts';
-import { DOC, type EditedDocument, setDOC } from '../kernel/state.ts';
+import { DOC, type EditedDocument, S, setDOC } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { contact, role } from '../ledger/lookups.ts';
@@ -18,6 +18,9 @@ import { partyName, stockName, withParty } from './stock-names.ts';
 
 /** The editor of stock documents. They have no draft: what is saved is posted. */
 
+const issueCost = (): string =>
+  S.settings.costing === 'fifo' ? L('بتكلفة الوارد أولاً', 'first-in, first-out cost') : L('بمتوسط التكلفة', 'average cost');
+
 const HINTS: Record<StockKind, () => string> = {
   grn: () =>
     L(
@@ -26,8 +29,8 @@ const HINTS: Record<StockKind, () => string> = {
     ),
   dn: () =>
     L(
-      'يُخرج المخزون بمتوسط التكلفة ويُحمّل تكلفة البضاعة المباعة. أصدر الفاتورة لاحقاً من خيار "من سند تسليم"',
-      'Issues stock at average cost and posts cost of goods sold. Invoice it later with "From delivery note"',
+      `يُخرج المخزون ${issueCost()} ويُحمّل تكلفة البضاعة المباعة. أصدر الفاتورة لاحقاً من خيار "من سند تسليم"`,
+      `Issues stock at ${issueCost()} and posts cost of goods sold. Invoice it later with "From delivery note"`,
     ),
   trn: () =>
     L(
@@ -36,8 +39,8 @@ const HINTS: Record<StockKind, () => string> = {
     ),
   adj: () =>
     L(
-      'أدخل الكمية بالموجب للزيادة وبالسالب للعجز. الزيادة تُقيّم بالتكلفة المدخلة والعجز بمتوسط التكلفة.',
-      'Enter positive quantities for surplus and negative for shortage. Surplus uses the cost you enter; shortage uses average cost.',
+      `أدخل الكمية بالموجب للزيادة وبالسالب للعجز. الزيادة تُقيّم بالتكلفة المدخلة والعجز ${issueCost()}.`,
+      `Enter positive quantities for surplus and negative for shortage. Surplus uses the cost you enter; shortage uses ${issueCost()}.`,
     ),
 };
 

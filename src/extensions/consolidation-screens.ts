@@ -6,7 +6,6 @@ import type { Period } from '../reports/periods.ts';
 import { figure, fld, inp, v } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish } from '../shell/guard.ts';
-import { ico } from '../shell/icons.ts';
 import { ACT, type Field, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { emptyList, fv, segF } from '../shell/tables.ts';
 import { mayChange } from '../tenancy/rights.ts';
@@ -48,8 +47,7 @@ const toolbar = ({ from, to }: Period) => html`
       ],
       'st',
     )}
-    <span class="sp"></span>
-    <button class="btn" data-a="cnreload">${ico('refresh', 16)}${L('تحديث البيانات', 'Reload data')}</button>
+    <button class="btn" data-a="cnreload">${L('تحديث البيانات', 'Reload data')}</button>
   </div>
 `;
 

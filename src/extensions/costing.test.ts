@@ -1,16 +1,17 @@
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { S, setCURU } from '../kernel/state.ts';
 import { invGL } from '../ledger/balances.ts';
 import { checkBooks } from '../ledger/check-books.ts';
 import { sum } from '../ledger/money.ts';
 import { reconcile } from '../ledger/reconcile.ts';
 import { itemQty, itemValue, postStockDoc } from '../ledger/stock.ts';
-import { openCompany, TODAY } from '../ledger/testing.ts';
+import { openCompany, refusal, TODAY } from '../ledger/testing.ts';
 import { saveBom } from '../management/bill-of-materials.ts';
 import { cancelProduction, produce } from '../management/production-order.ts';
 import { defaultRoles } from '../tenancy/roles.rules.ts';
 import { ldClr, postLandedCosts } from '../trading/landed-costs.ts';
 import { addScan, createCount, finishCount, postCount } from '../warehouse/counts.ts';
+import { setCosting } from './costing.ts';
 
 const date = '2026-07-01';
 
@@ -27,13 +28,24 @@ function count(qty: number): void {
   postCount(id);
 }
 
-test('first in, first out with landed costs, production and counts: issues and stock are worth what was paid', () => {
+beforeEach(() => {
   openCompany((d) => {
-    d.settings.costing = 'fifo';
     d.items.push({ id: 'RACK', code: 'RACK', ar: 'رف', en: 'Rack', type: 'stock' });
-    Object.assign(d, { users: [{ id: 'u', username: 'admin', role: 'admin' }], roles: defaultRoles(), approvalRules: [] });
+    const users = ['admin', 'store'].map((role) => ({ id: role, username: role, role }));
+    Object.assign(d, { users, roles: defaultRoles(), approvalRules: [] });
   });
   setCURU(S.users[0] ?? null);
+});
+
+test('who manages the settings chooses the method; each change is recorded', () => {
+  for (const method of ['fifo', 'fifo', 'avg', 'avg'] as const) setCosting(method);
+  expect(S.audit.map(({ ref }) => ref)).toEqual(['costing fifo', 'costing avg']);
+  setCURU(S.users[1] ?? null);
+  expect(refusal(() => setCosting('fifo'))).toBe('You cannot change settings');
+});
+
+test('first in, first out with landed costs, production and counts: issues and stock are worth what was paid', () => {
+  setCosting('fifo');
   saveBom('', { code: 'B', item: 'RACK', out: 1, labour: 3, ovh: 0, lines: [{ item: 'PIPE', qty: 12 }] });
   const bom = S.boms[0]?.id ?? '';
   let receipt = '';

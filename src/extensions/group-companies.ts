@@ -50,7 +50,7 @@ export async function cnLoad(force = false): Promise<void> {
   CONSOL.err = '';
   try {
     for (const { id } of cnCos()) {
-      if (!force && groupBooks(id)) continue;
+      if (id === CO_ID || (!force && CONSOL.docs.has(id))) continue;
       await EDITION.storage.fetch(id);
       CONSOL.docs.set(id, loadedBooks(id));
     }
@@ -70,6 +70,8 @@ function redraw(): void {
 
 /** Loads missing books for the screen, which asks at every drawing. After a failure it waits before it tries again. */
 export function loadMissing(): void {
+  // What is changed in the open company must be loaded once another one is the parent.
+  CONSOL.docs.delete(CO_ID);
   if (isIncomplete() && nowMs() >= CONSOL.retryAt) cnLoad();
 }
 

@@ -66,12 +66,11 @@ function withholdingReport(options: DatedOptions): ReportResult {
           { h: L('المستقطع', 'Withheld'), n: true, f: (tax) => M(tax.amount) },
         ],
         taxes,
-        { grid: true, foot: [...total, M(sum(taxes, (tax) => tax.amount))] },
+        { foot: [...total, M(sum(taxes, (tax) => tax.amount))] },
       )}
       <div class="note">
         ${L('رصيد حساب ضريبة الاستقطاع المستحقة في نهاية الفترة: ', 'Withholding tax payable at period end: ')}
-        <b>${M(account ? bal(account, { to: options.to }) : 0)}</b>.
-        ${L(
+        <b>${M(account ? bal(account, { to: options.to }) : 0)}</b>. ${L(
           'سدّده بسند صرف على هذا الحساب بعد تقديم النموذج للجهة الضريبية.',
           'Pay it with a payment voucher on this account after filing the return.',
         )}
