@@ -32,11 +32,13 @@ import { createSecrets } from './secrets.ts';
 import { install as serviceDesk } from './service-desk.ts';
 import { callerOf } from './sessions.ts';
 import { install as signIn } from './sign-in.ts';
+import { install as signUp } from './sign-up.ts';
 import { install as subscribers } from './subscribers.ts';
 import { createThreads } from './threads.ts';
 import { install as uploads } from './uploads.ts';
 import { install as users } from './users.ts';
 import { install as webhooks } from './webhooks.ts';
+import { install as websiteForms } from './website-forms.ts';
 import { install as websiteRequests } from './website-requests.ts';
 
 const SELF = "'self'";
@@ -62,7 +64,9 @@ const headers = secureHeaders({
   strictTransportSecurity: false,
 });
 
-export interface AppOptions extends MailOptions, Partial<Pick<Server, 'hashCost' | 'url' | 'proxies' | 'twoStepOptional'>> {
+export interface AppOptions
+  extends MailOptions,
+    Partial<Pick<Server, 'hashCost' | 'url' | 'proxies' | 'whatsapp' | 'signUpOff' | 'twoStepOptional'>> {
   /** The data folder; it must be there. */
   data: string;
   /** The address of a PostgreSQL database; without one, the data folder holds a SQLite file. */
@@ -149,6 +153,8 @@ export async function createApp({
     aiBankLines,
     payments,
     websiteRequests,
+    signUp,
+    websiteForms,
     apiKeys,
     webhooks,
   ])

@@ -43,6 +43,10 @@ export interface Server {
   proxies: BlockList;
   /** Answers requests with large bodies in threads of their own; without it, the main thread answers them. */
   threads?: Threads;
+  /** The number for chats with visitors of the website. */
+  whatsapp?: string | undefined;
+  /** Companies can't sign themselves up. */
+  signUpOff?: boolean;
   /** Lets the operator's people work without two-step verification: for trials and tests. */
   twoStepOptional?: boolean;
 }

@@ -27,6 +27,10 @@ export interface Settings {
   secret: string | undefined;
   /** The proxies that are believed when they name the address of a client. */
   proxies: BlockList;
+  /** The number for chats with visitors of the website, with the country's code. */
+  whatsapp: string | undefined;
+  /** Companies can't sign themselves up. */
+  signUpOff: boolean;
   /** For trials: webhooks may also go to http:// and to private addresses. */
   webhooksAnywhere: boolean;
   /** For trials: the operator's people may work without two-step verification. */
@@ -113,6 +117,8 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
     gateway,
     secret,
     proxies,
+    whatsapp: env['WHATSAPP']?.replace(/\D/g, '') || undefined,
+    signUpOff: env['SIGN_UP'] === 'off',
     webhooksAnywhere: env['WEBHOOKS'] === 'anywhere',
     twoStepOptional: env['TWO_STEP'] === 'optional',
   };

@@ -108,7 +108,7 @@ test('of two who set up the platform at once, one becomes its owner', async () =
         password: 'tarqel2026',
       }),
     );
-  expect(await visitor(app).call('GET /api/setup/status')).toEqual({ hasOwner: false });
+  expect(await visitor(app).call('GET /api/setup/status')).toEqual({ hasOwner: false, signUp: false });
   const refused = [403, 'The platform already has an owner. Please sign in'];
   expect((await Promise.all([setUp('one'), setUp('two')])).sort()).toEqual([[200], refused]);
   expect(await setUp('three')).toEqual(refused);

@@ -63,12 +63,14 @@ async function bootstrap(server: Server, account: Account): Promise<BootstrapRep
 }
 
 /** Starts a session. */
-async function welcome(server: Server, c: Context, id: string) {
+export async function welcome(server: Server, c: Context, id: string) {
   await server.db.run`UPDATE account SET last_login = ${nowISO()} WHERE id = ${id}`;
   const account = (await accountById(server.db, id)) as Account;
   if (account.kind === 'owner') await server.db.atomic((tx) => logPlatform(tx, account.username, 'login', 'owner'));
   return { ...(await signIn(server.db, c, account)), boot: await bootstrap(server, account) };
 }
+
+export const hasOwner = async (db: Queries): Promise<boolean> => !!(await db.get`SELECT 1 FROM account WHERE kind = 'owner'`);
 
 export const wrongCode = (): Refusal => new Refusal(422, 'الرمز غير صحيح', 'The code is incorrect');
 
@@ -93,12 +95,15 @@ export function install(endpoint: Endpoint, server: Server): void {
     });
   }
 
-  endpoint('GET /api/setup/status', {}, async () => ({ hasOwner: !!(await db.get`SELECT 1 FROM account WHERE kind = 'owner'`) }));
+  endpoint('GET /api/setup/status', {}, async () => {
+    const isReady = await hasOwner(db);
+    return { hasOwner: isReady, signUp: isReady && !server.signUpOff };
+  });
 
   const newOwner = z.object({ name: text.trim().min(1), username: text, email: text, password: text });
   endpoint('POST /api/setup/owner', { body: newOwner }, async ({ body, c }) => {
     const checkFirst = async (queries: Queries): Promise<void> => {
-      if (await queries.get`SELECT 1 FROM account WHERE kind = 'owner'`)
+      if (await hasOwner(queries))
         throw new Refusal(403, 'للمنصة مالك بالفعل. سجّل الدخول', 'The platform already has an owner. Please sign in');
     };
     await checkFirst(db);

@@ -25,14 +25,21 @@ async function tell(server: Pick<Server, 'db' | 'mail'>, subject: string, sent: 
   await mailOperators(server, subject, described(sent), files).catch((error) => console.error('Request mail', error));
 }
 
-/** Enters a request from the website or a self-service trial, and mails it to the operators. */
+/**
+ * Enters a request from the website or a self-service trial, and mails it to the operators. `check` can refuse it in the
+ * transaction that stores it.
+ */
 export async function addLead(
   server: Pick<Server, 'db' | 'mail'>,
   sent: Sent<WebsiteRequest>,
   status: LeadState = 'new',
+  check?: (tx: Queries) => Promise<void>,
 ): Promise<void> {
-  await server.db.run`
-    INSERT INTO lead (id, created, status, data) VALUES (${randomUUID()}, ${nowISO()}, ${status}, ${JSON.stringify(sent)})`;
+  await server.db.atomic(async (tx) => {
+    await check?.(tx);
+    await tx.run`
+      INSERT INTO lead (id, created, status, data) VALUES (${randomUUID()}, ${nowISO()}, ${status}, ${JSON.stringify(sent)})`;
+  });
   await tell(server, 'ترقل: طلب جديد من الموقع · Tarqel: new website request', sent);
 }
 

@@ -100,6 +100,8 @@ import { install as qr } from '../output/qr.ts';
 import { install as reportForm } from '../output/report-form.ts';
 import { install as statementsPack } from '../output/statements-pack.ts';
 import { install as operatorConsole } from '../platform/console.ts';
+import { install as developers } from '../platform/developers.ts';
+import { install as signUp } from '../platform/sign-up.ts';
 import { install as subscriberCard } from '../platform/subscriber-card.ts';
 import { install as subscriberForm } from '../platform/subscriber-form.ts';
 import { install as agingReport } from '../reports/aging.ts';
@@ -359,6 +361,8 @@ const SERVER_MODULES: readonly (() => void)[] = [
   platformPeople,
   requiredTwoStep,
   installable,
+  signUp,
+  developers,
   start,
 ];
 

@@ -154,6 +154,39 @@ export interface LoggedError {
 }
 
 /** What somebody has sent from the website, or entered to try the system. */
+/** What a visitor of the website sends with every form. */
+interface VisitorForm {
+  name?: string;
+  email?: string;
+  phone?: string;
+  city?: string;
+  message?: string;
+  /** A field that people don't see. */
+  website?: string;
+  /** Milliseconds between the start of the page and the submission. */
+  t: number;
+  lang: 'ar' | 'en';
+}
+
+interface LeadForm extends VisitorForm {
+  company?: string;
+  size?: string;
+  role?: string;
+  country?: string;
+  kind?: string;
+  slot?: string;
+  clients?: string;
+  interest?: string;
+}
+
+interface ApplicantForm extends VisitorForm {
+  area?: string;
+  exp?: string;
+  link?: string;
+  /** The file is Base64. */
+  cv?: { name: string; type: string; data: string };
+}
+
 export interface WebsiteRequest {
   id: string;
   created: string;
@@ -241,7 +274,8 @@ type Signed = { boot: BootstrapReply; mobileToken?: string };
 /** Every endpoint: what is sent as JSON, if anything, and what comes back. */
 export interface Endpoints {
   'GET /api/bootstrap': { reply: BootstrapReply };
-  'GET /api/setup/status': { reply: { hasOwner: boolean } };
+  /** `signUp`: companies can sign themselves up. */
+  'GET /api/setup/status': { reply: { hasOwner: boolean; signUp: boolean } };
   'POST /api/setup/owner': {
     body: { name: string; username: string; email: string; password: string };
     reply: Signed & { recoveryCode: string };
@@ -309,6 +343,13 @@ export interface Endpoints {
   /** Sent by a page whatever its session, or without one. */
   'POST /api/client-error': { body: { msg: string; stack: string; url: string; ver: string }; reply: Nothing };
   'GET /api/owner/errors': { reply: LoggedError[] };
+  /** From the forms of the website and the assistant; `kind` is "demo", "partner" or missing. */
+  'POST /api/lead': { body: LeadForm; reply: Nothing };
+  /** The booked times of demos, such as 2026-11-22T13:00 in Riyadh. */
+  'GET /api/demo/taken': { reply: { taken: string[] } };
+  'POST /api/careers': { body: ApplicantForm; reply: Nothing };
+  /** `whatsapp`: the number for chats, if there is one. */
+  'GET /api/public/config': { reply: { whatsapp?: string } };
   'GET /api/owner/leads': { reply: WebsiteRequest[] };
   'PUT /api/owner/leads/:id': { body: { status: string; notes: string }; reply: Nothing };
   'GET /api/owner/jobs': { reply: JobApplication[] };

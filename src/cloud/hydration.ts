@@ -129,7 +129,7 @@ export const afterBoot = operation('afterBoot', async (fresh: boolean): Promise<
 /** Prepares the sign-in card, which becomes the first-run form while the server has no operator. */
 export async function prepLogin(): Promise<void> {
   try {
-    CLOUD.hasOwner = (await call('GET /api/setup/status')).hasOwner;
+    Object.assign(CLOUD, await call('GET /api/setup/status'));
   } catch {}
   const owners = CLOUD.hasOwner ? [{ id: '_' } as PlatformOwner] : [];
   setPLAT({ v: 1, owners, tenants: [], audit: [], seq: {}, created: '', migrated: true } satisfies PlatformStore);

@@ -30,6 +30,8 @@ interface CloudState {
   err: string | null;
   /** The server has an operator's account. */
   hasOwner: boolean;
+  /** Companies can sign themselves up. */
+  signUp: boolean;
   /** Attachments of this session. */
   files: Map<string, Blob>;
   /** Number of files that are being uploaded. */
@@ -59,6 +61,7 @@ export const CLOUD: CloudState = {
   timer: undefined,
   offline: false,
   hasOwner: true,
+  signUp: false,
   patchMode: false,
 };
 
