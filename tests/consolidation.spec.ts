@@ -11,7 +11,8 @@ import { button, typeText } from './steps.ts';
 
 const PARENT = { ar: 'رواق الخليج', en: 'Riwaq Gulf' };
 const SUBSIDIARY = { ar: 'رواق للصيانة', en: 'Riwaq Maintenance' };
-const date = `${new Date().getFullYear()}-01-01`;
+const year = new Date().getFullYear();
+const date = `${year}-01-01`;
 const line = { desc: 'x', qty: 10, price: 100, tax: 'Z' };
 
 /** The parent sells to its subsidiary, which keeps its books in dollars. */
@@ -40,6 +41,11 @@ test('a group is consolidated: rates are entered, trade within the group disappe
   await openBooks(page, 'consol', { change: parentBooks, tenant: { companies } });
   const row = (text: string) => page.getByRole('row', { name: text });
   await expect(row('Consolidated profit')).toContainText('0.00');
+
+  // The figures follow every key, and the date stays as it is typed.
+  await page.getByLabel('From').focus();
+  await typeText(page, `0101${year - 1}`);
+  await expect(page.getByLabel('From')).toHaveValue(`${year - 1}-01-01`);
 
   await button(page, 'Companies & eliminations').click();
   const eliminated = page.locator('section', { hasText: 'Automatic eliminations' }).getByRole('row');

@@ -7,7 +7,7 @@ import { figure, fld, inp, v } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish } from '../shell/guard.ts';
 import { ACT, type Field, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
-import { emptyList, fv, segF } from '../shell/tables.ts';
+import { emptyList, seg } from '../shell/tables.ts';
 import { mayChange } from '../tenancy/rights.ts';
 import { statementsTab } from './consolidated-statements.ts';
 import { consolidate } from './consolidation.ts';
@@ -32,20 +32,24 @@ function chosenPeriod(): Period {
   return { from: UI.f['cnfrom'] || fyStartFor(to), to };
 }
 
+/** The chosen tab. It filters nothing, so an empty table doesn't offer to clear it. */
+const chosenTab = (): string => UI.f['cnt'] ?? 'st';
+
 const TABS = { st: statementsTab, ws: worksheetTab, set: settingsTab };
 
 const toolbar = ({ from, to }: Period) => html`
   <div class="toolbar">
     ${fld(L('من', 'From'), inp('cn_from', from, { type: 'date', on: 'cnper' }))}
     ${fld(L('إلى', 'To'), inp('cn_to', to, { type: 'date', on: 'cnper' }))}
-    ${segF(
-      'cnt',
+    ${seg(
+      'filt',
       [
         ['st', L('القوائم الموحدة', 'Consolidated statements')],
         ['ws', L('ورقة التوحيد', 'Worksheet')],
         ['set', L('الشركات والاستبعادات', 'Companies & eliminations')],
       ],
-      'st',
+      chosenTab(),
+      { key: 'cnt' },
     )}
     <button class="btn" data-a="cnreload">${L('تحديث البيانات', 'Reload data')}</button>
   </div>
@@ -75,7 +79,7 @@ function consolidationView(): ViewResult {
   loadMissing();
   if (CONSOL.loading || isIncomplete()) return { body: loadingPanel() };
   const { from, to } = chosenPeriod();
-  const tab = TABS[fv('cnt', 'st') as keyof typeof TABS] ?? statementsTab;
+  const tab = TABS[chosenTab() as keyof typeof TABS] ?? statementsTab;
   return { body: html`${toolbar({ from, to })}${tab(consolidate(from, to))}` };
 }
 

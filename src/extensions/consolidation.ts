@@ -4,7 +4,7 @@ import type { Account, JournalLine } from '../ledger/records.ts';
 import type { Period } from '../reports/periods.ts';
 import type { TenantCompany } from '../tenancy/records.ts';
 import type { GroupCompany } from './consolidation.rules.ts';
-import { CONSOL, cnCfg, cnCos, groupBooks } from './group-companies.ts';
+import { cnCfg, cnCos, groupBooks } from './group-companies.ts';
 
 /** The books of a group of companies as if they were one. Debits are positive, credits negative. */
 
@@ -113,7 +113,7 @@ export function cnIC(doc: CompanyData, groupIds: readonly string[]): Set<string>
 /** The first finding of a code holds for all companies, so that each classifies it alike. */
 function accountFinder(): FindAccount {
   const chartOf = (doc: CompanyData): Map<string, Account> => new Map(doc.accounts.map((account) => [account.code, account]));
-  const charts = new Map([S, ...CONSOL.docs.values()].map((doc) => [doc, chartOf(doc)]));
+  const charts = new Map([S, ...cnCos().flatMap(({ id }) => groupBooks(id) ?? [])].map((doc) => [doc, chartOf(doc)]));
   const found = new Map<string, AccountInfo>();
   return (code, doc = S) => {
     const known = found.get(code);
