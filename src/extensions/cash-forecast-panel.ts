@@ -1,9 +1,8 @@
 import { type Html, html } from '../kernel/html.ts';
 import { L } from '../kernel/texts.ts';
 import type { DashContext } from '../reports/dashboard-context.ts';
-import { dxNum, dxPanel } from '../reports/stage.ts';
+import { dxNum, dxPanel, flowChart, flowLegend } from '../reports/stage.ts';
 import { M } from '../shell/cells.ts';
-import { comboChart, lg } from '../shell/charts.ts';
 import { ico } from '../shell/icons.ts';
 import { type CashForecast, cashForecast } from './cash-forecast.ts';
 
@@ -46,11 +45,11 @@ function panel(forecast: CashForecast, { list }: DashContext): Html {
   const balance = { name: L('الرصيد المتوقع', 'Projected balance'), color: 'var(--c3)', data: W.map(({ close }) => close) };
   return dxPanel(
     L('توقع النقدية لـ 13 أسبوعاً', '13-week cash forecast'),
-    [...flows.map(({ name, color }) => lg(name, color)), lg(balance.name, balance.color, true)],
+    flowLegend(flows, balance),
     list('cashforecast', L('فتح التوقع', 'Open forecast')),
     html`
       ${summary(forecast)}
-      ${comboChart(
+      ${flowChart(
         W.map(({ from }) => dayMonth(from)),
         flows,
         balance,

@@ -1,7 +1,14 @@
 import { beforeEach, expect, test } from 'vitest';
-import { S } from '../kernel/state.ts';
+import { html } from '../kernel/html.ts';
+import { S, UI } from '../kernel/state.ts';
 import { openCompany, post, refusal } from '../ledger/testing.ts';
+import { dxCtx } from '../reports/dashboard-context.ts';
+import { plainText } from '../shell/tables.ts';
 import { bgCompare, bgMonths, bgOf, lastYear, saveBudget, spreadYear } from './budget-figures.ts';
+import { dxBudget } from './budget-panel.ts';
+import { install as dashboards } from './dashboards.ts';
+
+dashboards();
 
 const fy = '2026-01-01';
 const year = (amount: number): number[] => Array<number>(12).fill(amount);
@@ -62,4 +69,26 @@ test('months are whole from the start of the fiscal year on, and an empty budget
   expect(bgMonths('2026-04-01')).toEqual(expect.arrayContaining(['2026-04', '2026-12', '2027-03']));
   expect(refusal(() => saveBudget(fy, '', new Map([['4101', year(0)]])))).toBe('Enter at least one figure');
   expect(S.budgets).toBeUndefined();
+});
+
+test('the dashboard shows the budget of the cost centre, else that of the company', () => {
+  S.costCentres.push(
+    { id: 'CC1', code: 'CC1', ar: 'North', kind: 'branch' },
+    { id: 'CC2', code: 'CC2', ar: 'South', kind: 'branch' },
+  );
+  const shown = (cc: string): string => {
+    UI.dash = { per: 'ytd', from: '', to: '', anchor: '2026-02-28', cc };
+    return plainText(html.trusted(dxBudget(dxCtx()).text.replace(/>/g, '> '))).replace(/\s+/g, ' ');
+  };
+  expect(shown('')).toContain('There is no budget for this financial year.');
+  post('2026-01-31', '1101', '4101', 120);
+  post('2026-02-10', '5202', '1101', 30);
+  saveBudget(fy, '', new Map([['4101', year(50)]]));
+  saveBudget(fy, 'CC2', new Map([['4101', year(7)]]));
+  expect(shown('CC1')).toContain('to Feb · no centre budget, showing the whole company');
+  expect(shown('CC1')).toContain(
+    'Revenue ▲ 20% better than budget Actual 120 Budget 100 To target 0 Expenses worse than budget Actual 30 Budget 0 Remaining (30)',
+  );
+  expect(shown('CC1')).toContain('Largest unfavourable variances Rent 30');
+  expect(shown('CC2')).toContain('to Feb · South Open budget Revenue ▼ 100% worse than budget');
 });

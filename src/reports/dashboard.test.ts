@@ -19,6 +19,7 @@ import { dxEby, dxExpenses } from './expense-split.ts';
 import { daysOutstanding, profitBridge, readLedger } from './overview.ts';
 import { aging, agingSum, cashBal } from './periods.ts';
 import { profitStatement } from './profit.ts';
+import { turnoverOf } from './stock-tab.ts';
 
 dashboard();
 refresh.wrap('test', () => () => {});
@@ -209,7 +210,7 @@ describe('the overview', () => {
   });
 });
 
-describe('sales and purchases', () => {
+describe('sales, purchases and stock', () => {
   const draw = async (tab: string): Promise<string> => {
     setCURU({ id: 'u', role: 'admin' } as User);
     await loadTab(tab);
@@ -254,5 +255,19 @@ describe('sales and purchases', () => {
     expect(screen).toContain('Paid to suppliers 8 ');
     expect(screen).toContain('Due within 7 days 30 2 bills');
     expect(screen).toMatch(/Bills to pay .* 2026-07-12 Late 3 days 10 .* 2026-07-20 5 days 20/);
+  });
+
+  test('stock at its reorder level is listed, the emptiest first; empty items without a level are only counted', async () => {
+    const move = (item: string, qty: number, value: number) =>
+      S.moves.push({ id: item, date: '2026-07-01', item, wh: 'WH-02', qty, value } as (typeof S.moves)[number]);
+    move('PIPE', 10, 80);
+    move('BOLT', 1, 5);
+    for (const item of S.items) item.reorder = 10;
+    S.items.push({ id: 'NUT', code: 'NUT', ar: '', en: 'Nut', type: 'stock', active: true });
+    UI.dash.cc = 'north';
+    const screen = await draw('inv');
+    expect(screen).toContain('At reorder level 2 need a purchase order Out of stock 1 of 3');
+    expect(screen).toMatch(/Items to reorder .* Bolt 1 10 .*Pipe 10 10/);
+    expect([turnoverOf(100, 25, 365), turnoverOf(0, 25, 365), turnoverOf(100, 0, 365)]).toEqual([4, undefined, undefined]);
   });
 });

@@ -10,16 +10,17 @@ import { billBalAsOf, type SettledAsOf, settledAsOf } from '../ledger/past-balan
 import { payrollTotals } from '../ledger/payroll.ts';
 import { tax } from '../ledger/taxes.ts';
 import { cur, M } from '../shell/cells.ts';
-import { comboChart, lg, lineChart, type WaterfallStep, waterfall } from '../shell/charts.ts';
+import { lineChart, type WaterfallStep, waterfall } from '../shell/charts.ts';
 import { ico } from '../shell/icons.ts';
 import { tbl } from '../shell/tables.ts';
+import { canRoute } from '../tenancy/rights.ts';
 import { alertsList } from './alerts.ts';
 import type { DashContext } from './dashboard-context.ts';
 import type { DashFigure, DashTabResult } from './dashboard-tabs.ts';
 import { dxEby, dxEbySw, expensePie } from './expense-split.ts';
 import { type AgingRow, aging, agingSum, monthPeriod, type Period } from './periods.ts';
 import { type DayFigures, dayFigures, rb } from './snapshot.ts';
-import { agesBlock, alertsBlock, asOf, dxEmpty, dxMini, dxNum, dxPanel } from './stage.ts';
+import { agesBlock, alertsBlock, asOf, dxEmpty, dxMini, dxNum, dxPanel, flowChart, flowLegend } from './stage.ts';
 
 /** The first tab: profit, cash, what is owed, and what needs attention. */
 
@@ -164,7 +165,10 @@ const nothingYet = (): Html => html`
   <div class="empty">
     <b>${L('هنا ستظهر إيراداتك ومصروفاتك', 'Your revenue and expenses will show here')}</b>
     ${L('شهراً بشهر، من أول فاتورة تصدرها.', 'Month by month, from the first invoice you issue.')}
-    <button class="btn" data-a="newsale">${ico('plus', 16)}${L('فاتورة مبيعات', 'New invoice')}</button>
+    ${
+      canRoute('sales') &&
+      html`<button class="btn" data-a="newsale">${ico('plus', 16)}${L('فاتورة مبيعات', 'New invoice')}</button>`
+    }
   </div>
 `;
 
@@ -176,9 +180,9 @@ function profitPanel({ months }: OverviewFigures, { labels, link }: DashContext)
   const net = { name: L('صافي الربح', 'Net profit'), color: 'var(--c3)', data: months.map(({ result }) => result.net) };
   return dxPanel(
     L('الإيرادات والمصروفات وصافي الربح', 'Revenue, expenses and net profit'),
-    [...bars.map(({ name, color }) => lg(name, color)), lg(net.name, net.color, true)],
+    flowLegend(bars, net),
     link('is'),
-    months.some(({ result }) => result.rev || result.exp) ? comboChart(labels, bars, net) : nothingYet(),
+    flowChart(labels, bars, net, nothingYet),
   );
 }
 

@@ -9,14 +9,14 @@ import { halfUnit, sum } from '../ledger/money.ts';
 import type { Bill } from '../ledger/records.ts';
 import { settled } from '../ledger/settled.ts';
 import { cur, D, M } from '../shell/cells.ts';
-import { comboChart, hbars, lg } from '../shell/charts.ts';
+import { hbars } from '../shell/charts.ts';
 import { tbl } from '../shell/tables.ts';
 import { type Counted, dxDocs, isWithin, overTime, totalsBy, vAmt } from './centre-documents.ts';
 import type { DashContext } from './dashboard-context.ts';
 import { type DashTabResult, DX } from './dashboard-tabs.ts';
 import { aging } from './periods.ts';
 import { rb } from './snapshot.ts';
-import { agesBlock, asOf, dxNum, dxPanel } from './stage.ts';
+import { agesBlock, asOf, dxNum, dxPanel, flowChart, flowLegend } from './stage.ts';
 
 /** Purchases, payments and the bills that are due. */
 
@@ -94,10 +94,11 @@ export function purchasesTab(context: DashContext): DashTabResult {
     ({ whole }) => whole.ct,
     ({ net }) => net,
   );
-  const [bought, spent] = [L('المشتريات', 'Purchases'), L('المدفوعات', 'Payments')];
+  const bars = { name: L('المشتريات', 'Purchases'), color: 'var(--exp)', data: purchases.monthly };
+  const line = { name: L('المدفوعات', 'Payments'), color: 'var(--c3)', data: payments.monthly };
   return {
     hero: {
-      k: bought,
+      k: bars.name,
       v: M(purchases.now, 0),
       u: cur(),
       chips: [html`${dxNum(here.length)} ${L('فاتورة مورد', 'supplier bills')}`, dl(purchases.now, purchases.prior, true)],
@@ -161,13 +162,9 @@ export function purchasesTab(context: DashContext): DashTabResult {
       <div class="cols main-side">
         ${dxPanel(
           L('المشتريات والمدفوعات شهرياً', 'Monthly purchases and payments'),
-          [lg(bought, 'var(--exp)'), lg(spent, 'var(--c3)', true)],
+          flowLegend([bars], line),
           false,
-          comboChart(labels, [{ name: bought, color: 'var(--exp)', data: purchases.monthly }], {
-            name: spent,
-            color: 'var(--c3)',
-            data: payments.monthly,
-          }),
+          flowChart(labels, [bars], line),
         )}
         ${dxPanel(
           L('أكبر الموردين', 'Top suppliers'),

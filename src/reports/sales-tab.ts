@@ -9,7 +9,7 @@ import { halfUnit, r2, sum } from '../ledger/money.ts';
 import { type SettledAsOf, saleBalAsOf, settledAsOf } from '../ledger/past-balances.ts';
 import type { Sale } from '../ledger/records.ts';
 import { cur, docNo, M } from '../shell/cells.ts';
-import { type ChartPart, comboChart, donut, hbars, lg } from '../shell/charts.ts';
+import { type ChartPart, donut, hbars } from '../shell/charts.ts';
 import { tbl } from '../shell/tables.ts';
 import { type Counted, dxDocs, isWithin, overTime, totalsBy, vAmt } from './centre-documents.ts';
 import type { DashContext } from './dashboard-context.ts';
@@ -17,7 +17,7 @@ import { type DashTabResult, DX } from './dashboard-tabs.ts';
 import { dxPal, largestParts } from './expense-split.ts';
 import { aging, agingSum } from './periods.ts';
 import { rb } from './snapshot.ts';
-import { asOf, dxEmpty, dxNum, dxPanel } from './stage.ts';
+import { asOf, dxEmpty, dxNum, dxPanel, flowChart, flowLegend } from './stage.ts';
 
 /** Sales, collections and unpaid invoices. */
 
@@ -79,10 +79,10 @@ export function salesTab(context: DashContext): DashTabResult {
   const { from, to, labels, rp, rt, dl, link, list } = context;
   const settled = settledAsOf(to);
   const documents = dxDocs(
-    // Opening invoices carry balances of an earlier system.
     S.sales.filter((sale) => sale.status === 'issued'),
     context,
   );
+  // Opening invoices carry balances of an earlier system.
   const issued = documents.filter(({ whole }) => !whole.opening);
   const here = issued.filter(({ whole }) => isWithin({ from, to })(whole));
   const invoices = here.filter(({ whole }) => whole.kind === 'inv');
@@ -97,6 +97,8 @@ export function salesTab(context: DashContext): DashTabResult {
   const lines = largestParts(salesByLine(here));
   const netSales = L('صافي المبيعات', 'Net sales');
   const collected = L('التحصيلات', 'Collections');
+  const bars = { name: netSales, color: 'var(--rev)', data: sales.monthly };
+  const line = { name: collected, color: 'var(--c3)', data: collections.monthly };
   return {
     hero: {
       k: netSales,
@@ -160,13 +162,9 @@ export function salesTab(context: DashContext): DashTabResult {
       <div class="cols main-side">
         ${dxPanel(
           L('المبيعات والتحصيلات شهرياً', 'Monthly sales and collections'),
-          [lg(netSales, 'var(--rev)'), lg(collected, 'var(--c3)', true)],
+          flowLegend([bars], line),
           link('is'),
-          comboChart(labels, [{ name: netSales, color: 'var(--rev)', data: sales.monthly }], {
-            name: collected,
-            color: 'var(--c3)',
-            data: collections.monthly,
-          }),
+          flowChart(labels, [bars], line),
         )}
         ${dxPanel(
           L('أكبر العملاء', 'Top customers'),

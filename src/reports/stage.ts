@@ -2,7 +2,7 @@ import { type Html, html, type Piece } from '../kernel/html.ts';
 import { S, UI } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { cur, M } from '../shell/cells.ts';
-import { chCard, hbars, lg, spark } from '../shell/charts.ts';
+import { type ChartSeries, chCard, comboChart, hbars, lg, spark } from '../shell/charts.ts';
 import { inp, opt } from '../shell/fields.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT } from '../shell/registries.ts';
@@ -173,6 +173,18 @@ export const dxMini = (name: string, value: Piece, attr: Html | false = false): 
 export const dxNum = (figure: string | number): Html => html`<span class="num">${figure}</span>`;
 
 export const dxEmpty = (): Html => hbars([]);
+
+/** The legend of bars with a line over them, and their chart. */
+export const flowLegend = (bars: readonly ChartSeries[], line: ChartSeries): Html[] => [
+  ...bars.map(({ name, color }) => lg(name, color)),
+  lg(line.name, line.color, true),
+];
+export const flowChart = (
+  labels: readonly string[],
+  bars: readonly ChartSeries[],
+  line: ChartSeries,
+  empty: () => Html = dxEmpty,
+): Html => ([...bars, line].some(({ data }) => data.some(Boolean)) ? comboChart(labels, bars, line) : empty());
 
 export const asOf = (date: string): Html => html`${L('كما في', 'as of')} ${dxNum(date)}`;
 
