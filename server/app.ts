@@ -1,4 +1,5 @@
 import { BlockList } from 'node:net';
+import { join } from 'node:path';
 import { serveStatic } from '@hono/node-server/serve-static';
 import { type Context, Hono } from 'hono';
 import { etag } from 'hono/etag';
@@ -10,6 +11,8 @@ import { install as aiBankLines } from './ai-bank-lines.ts';
 import { install as aiReading } from './ai-reading.ts';
 import { install as apiKeys } from './api-keys.ts';
 import { createAttempts } from './attempts.ts';
+import { install as awaitedFiles } from './awaited-files.ts';
+import { install as backups } from './backups.ts';
 import { install as cleanUp } from './clean-up.ts';
 import { createCompanies } from './companies.ts';
 import { openDatabase } from './database.ts';
@@ -19,6 +22,7 @@ import { install as files } from './files.ts';
 import { textOfReply } from './json.ts';
 import { createMail, type MailOptions } from './mail.ts';
 import type { ModelSettings } from './model.ts';
+import { createOffsite, type OffsiteSettings } from './offsite.ts';
 import { createOutside } from './outside.ts';
 import { install as ownAccount } from './own-account.ts';
 import { createGateway } from './payment-gateway.ts';
@@ -27,6 +31,7 @@ import { install as portal } from './portal.ts';
 import { install as portalAccounts } from './portal-accounts.ts';
 import { install as publicApi } from './public-api.ts';
 import { Refusal, refusalOf } from './refusals.ts';
+import { install as restore } from './restore.ts';
 import { createSchedule } from './schedule.ts';
 import { createSecrets } from './secrets.ts';
 import { install as serviceDesk } from './service-desk.ts';
@@ -37,12 +42,14 @@ import { install as subscribers } from './subscribers.ts';
 import { createThreads } from './threads.ts';
 import { install as uploads } from './uploads.ts';
 import { install as users } from './users.ts';
+import { countVisits, install as visits } from './visits.ts';
 import { install as webhooks } from './webhooks.ts';
 import { install as websiteForms } from './website-forms.ts';
 import { install as websiteRequests } from './website-requests.ts';
 
 const SELF = "'self'";
 
+const PLACE_HEADERS = ['CF-IPCountry', 'CF-IPCity'] as const;
 const GATEWAY = 'https://api.moyasar.com/v1';
 
 const headers = secureHeaders({
@@ -66,11 +73,15 @@ const headers = secureHeaders({
 
 export interface AppOptions
   extends MailOptions,
-    Partial<Pick<Server, 'hashCost' | 'url' | 'proxies' | 'whatsapp' | 'signUpOff' | 'twoStepOptional'>> {
+    Partial<Pick<Server, 'hashCost' | 'url' | 'proxies' | 'placeHeaders' | 'whatsapp' | 'signUpOff' | 'twoStepOptional'>> {
   /** The data folder; it must be there. */
   data: string;
   /** The address of a PostgreSQL database; without one, the data folder holds a SQLite file. */
   database?: string | undefined;
+  /** The folder of the backups; without one, it lies in the data folder. */
+  backups?: string | undefined;
+  /** The store that gets a copy of each backup. */
+  offsite?: OffsiteSettings | undefined;
   /** The AI model; without one, AI is off. */
   ai?: ModelSettings | undefined;
   /** The address of the payment gateway. */
@@ -89,6 +100,8 @@ export interface AppOptions
 export async function createApp({
   data,
   database,
+  backups: folder = join(data, 'backups'),
+  offsite: store,
   page,
   isThread,
   hashCost = 15,
@@ -115,6 +128,7 @@ export async function createApp({
     hashCost,
     url: 'http://localhost/',
     proxies: new BlockList(),
+    placeHeaders: PLACE_HEADERS,
     ...options,
     ...(!isThread && { threads: createThreads(db, { data, database, hashCost, ai: model, gateway, secret, ...options }) }),
   };
@@ -157,9 +171,15 @@ export async function createApp({
     websiteForms,
     apiKeys,
     webhooks,
+    restore,
+    visits,
   ])
     install(endpoint, server);
   publicApi(app, server);
+  const offsite = store && createOffsite(db, store);
+  const report = (error: Error): Promise<void> => logError('backup', error);
+  backups(endpoint, server, { data, database, folder, offsite, report });
+  awaitedFiles(server, folder, offsite);
   errorEndpoints(endpoint, db, errors);
   cleanUp(server);
   app.all('/api/*', () => {
@@ -170,6 +190,7 @@ export async function createApp({
     // File names in /assets/ change with their content, so browsers keep these files. All others are revalidated.
     const onFound = (_file: string, c: { req: { path: string }; header(name: string, value: string): void }): void =>
       c.header('Cache-Control', c.req.path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache');
+    app.use(countVisits(server));
     app.get('*', etag(), serveStatic({ root: page, precompressed: true, onFound }));
   }
 

@@ -41,6 +41,10 @@ export interface Server {
   url: string;
   /** The proxies that are believed when they name the address of a client. */
   proxies: BlockList;
+  /** The headers in which the proxy in front names the country of a visitor, as two letters, and the city. */
+  placeHeaders: readonly [country: string, city: string];
+  /** The mail server; without one, mails only reach a folder. */
+  smtp?: string | undefined;
   /** Answers requests with large bodies in threads of their own; without it, the main thread answers them. */
   threads?: Threads;
   /** The number for chats with visitors of the website. */

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { Context } from 'hono';
 import { ATT_MAX } from '../src/output/attachments.rules.ts';
 import type { Account } from './accounts.ts';
@@ -50,9 +51,12 @@ export function install(endpoint: Endpoint, { db }: Server): void {
     const type = c.req.header('Content-Type') ?? '';
     const held = await ownedFile(id);
     const stored = await db.run`
-      INSERT INTO file (id, company, name, type, bytes, account) VALUES (${id}, ${companyOf(c)}, ${plainName(c.req.header('X-File-Name'))},
-        ${/^[\w.+-]+\/[\w.+-]+$/.test(type) ? type : 'application/octet-stream'}, ${bytes}, ${held?.account ?? account.id})
-      ON CONFLICT (id) DO UPDATE SET name = excluded.name, type = excluded.type, bytes = excluded.bytes
+      INSERT INTO file (id, company, name, type, bytes, account, content)
+      VALUES (${id}, ${companyOf(c)}, ${plainName(c.req.header('X-File-Name'))},
+        ${/^[\w.+-]+\/[\w.+-]+$/.test(type) ? type : 'application/octet-stream'},
+        ${bytes}, ${held?.account ?? account.id}, ${randomUUID()})
+      ON CONFLICT (id) DO UPDATE SET name = excluded.name, type = excluded.type, bytes = excluded.bytes,
+        content = excluded.content, awaited = 0
       WHERE file.company = excluded.company AND coalesce(file.account, excluded.account) = excluded.account`;
     // Somebody else has taken the id since it was checked.
     if (!stored) throw notYours();
@@ -60,7 +64,7 @@ export function install(endpoint: Endpoint, { db }: Server): void {
   });
 
   endpoint('GET /api/files/:id', { for: SIGNED_IN }, async ({ account, id }) => {
-    const file = await db.get<StoredFile>`SELECT * FROM file WHERE id = ${id}`;
+    const file = await db.get<StoredFile>`SELECT * FROM file WHERE id = ${id} AND awaited = 0`;
     if (!file) throw notYours();
     await companyFor(db, account, file.company);
     return new Response(file.bytes, {

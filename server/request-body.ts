@@ -35,7 +35,7 @@ async function readBody(c: Context, most: number): Promise<Uint8Array<ArrayBuffe
     length += chunk.length;
     if (length <= most) chunks.push(chunk);
     else chunks.length = 0;
-    if (length > DROPPED) break;
+    if (length > Math.max(DROPPED, most)) break;
   }
   if (length > most) throw tooLarge();
   return Buffer.concat(chunks);

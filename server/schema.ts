@@ -272,6 +272,11 @@ CREATE TABLE webhook_event (
   PRIMARY KEY (webhook, version, n)
 );
 `,
+  // What is asked of all files is answered without reading their contents.
+  `
+CREATE INDEX file_facts ON file (id, company, name, type, account, content, awaited, unnamed);
+CREATE INDEX file_awaited ON file (id, content) WHERE awaited = 1;
+`,
 ];
 
 const FIRST = EARLIER.length + 1;

@@ -3,6 +3,7 @@ import type { BlockList } from 'node:net';
 import { join, resolve } from 'node:path';
 import { networksFrom } from './addresses.ts';
 import type { ModelSettings } from './model.ts';
+import type { OffsiteSettings } from './offsite.ts';
 
 /** What can be set from outside, through the environment. The README lists every one. */
 export interface Settings {
@@ -11,6 +12,10 @@ export interface Settings {
   host: string | undefined;
   /** The folder that holds everything there is to back up. */
   data: string;
+  /** The folder of the backups. */
+  backups: string | undefined;
+  /** The store that gets a copy of each backup. */
+  offsite: OffsiteSettings | undefined;
   /** The PostgreSQL database that several servers share; without one, the data folder holds a SQLite file. */
   database: string | undefined;
   /** The mail server: smtps://name:password@host. Without one, mails are files in the data folder's `outbox`. */
@@ -33,6 +38,8 @@ export interface Settings {
   signUpOff: boolean;
   /** For trials: webhooks may also go to http:// and to private addresses. */
   webhooksAnywhere: boolean;
+  /** The headers in which they name the country and the city of a visitor. */
+  placeHeaders: readonly [country: string, city: string];
   /** For trials: the operator's people may work without two-step verification. */
   twoStepOptional: boolean;
 }
@@ -78,6 +85,15 @@ function modelFrom(env: NodeJS.ProcessEnv): ModelSettings | undefined {
   return { url, model, key: env['AI_KEY'] || undefined };
 }
 
+function offsiteFrom(env: NodeJS.ProcessEnv): OffsiteSettings | undefined {
+  const [url, key, secret] = [env['OFFSITE_URL'], env['OFFSITE_KEY'], env['OFFSITE_SECRET']];
+  if (!url && !key && !secret) return undefined;
+  if (!url || !isAddress(url, /^https?:/i))
+    refuse('OFFSITE_URL must be the address of a bucket such as https://s3.example.com/backups.');
+  if (!key || !secret) refuse('Set OFFSITE_KEY and OFFSITE_SECRET as well: the access key of the store in OFFSITE_URL.');
+  return { url, key, secret, region: env['OFFSITE_REGION'] || undefined };
+}
+
 export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
   const port = Number(env['PORT'] || 8080);
   if (!Number.isInteger(port) || port < 0 || port > 65535) refuse(`PORT must be a number from 0 to 65535, not "${env['PORT']}".`);
@@ -109,6 +125,8 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
     port,
     host,
     data,
+    backups: env['BACKUPS'] ? resolve(env['BACKUPS']) : undefined,
+    offsite: offsiteFrom(env),
     database,
     smtp,
     from: env['MAIL_FROM'] || undefined,
@@ -120,6 +138,7 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
     whatsapp: env['WHATSAPP']?.replace(/\D/g, '') || undefined,
     signUpOff: env['SIGN_UP'] === 'off',
     webhooksAnywhere: env['WEBHOOKS'] === 'anywhere',
+    placeHeaders: [env['COUNTRY_HEADER'] || 'CF-IPCountry', env['CITY_HEADER'] || 'CF-IPCity'],
     twoStepOptional: env['TWO_STEP'] === 'optional',
   };
 }

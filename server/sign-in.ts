@@ -23,6 +23,7 @@ import { notYours, Refusal } from './refusals.ts';
 import { knownBrowser, signIn, signOut } from './sessions.ts';
 import { companiesFor, logPlatform, platformFor, storeOf } from './stores.ts';
 import { countTokens, countTry, endToken, issueToken } from './tokens.ts';
+import { countSignIn } from './visits.ts';
 
 /** Tries with one ticket. */
 const TRIES = 5;
@@ -67,6 +68,7 @@ export async function welcome(server: Server, c: Context, id: string) {
   await server.db.run`UPDATE account SET last_login = ${nowISO()} WHERE id = ${id}`;
   const account = (await accountById(server.db, id)) as Account;
   if (account.kind === 'owner') await server.db.atomic((tx) => logPlatform(tx, account.username, 'login', 'owner'));
+  await countSignIn(server, c);
   return { ...(await signIn(server.db, c, account)), boot: await bootstrap(server, account) };
 }
 

@@ -50,6 +50,8 @@ test('a database of an earlier release is brought up to date with everything in 
   const database = new DatabaseSync(join(data, 'tarqel.db'));
   for (const table of ['tenant', 'account', 'company']) database.exec(`ALTER TABLE ${table} DROP COLUMN place`);
   database.exec(`
+    DROP INDEX file_facts;
+    DROP INDEX file_awaited;
     ALTER TABLE file DROP COLUMN account;
     ALTER TABLE company DROP COLUMN replaced;
     ALTER TABLE company DROP COLUMN totals;

@@ -51,15 +51,20 @@ export async function openSqlite(folder: string): Promise<Engine> {
       }
     });
 
-  await atomic(async (tx) => {
-    const { version } = (await tx.get`SELECT user_version AS version FROM pragma_user_version`) as { version: number };
-    // Its steps would be taken a second time once the newer release is back.
-    if (version > SCHEMA_VERSION) refuse(`The data folder ${folder} was last used by a newer release of Tarqel. Start that one.`);
-    // Without a step nothing is written: also on a full disk the books can be read.
-    if (version === SCHEMA_VERSION) return;
-    await migrate(tx, version, async (script) => writer.exec(script));
-    writer.exec(`PRAGMA user_version = ${SCHEMA_VERSION}`);
-  });
+  const versionIn = async (tx: Statements): Promise<number> =>
+    ((await tx.get`SELECT user_version AS version FROM pragma_user_version`) as { version: number }).version;
+  // A thread that only reads doesn't wait for whoever is writing.
+  if ((await versionIn(writing)) !== SCHEMA_VERSION)
+    await atomic(async (tx) => {
+      const version = await versionIn(tx);
+      // Its steps would be taken a second time once the newer release is back.
+      if (version > SCHEMA_VERSION)
+        refuse(`The data folder ${folder} was last used by a newer release of Tarqel. Start that one.`);
+      // Without a step nothing is written: also on a full disk the books can be read.
+      if (version === SCHEMA_VERSION) return;
+      await migrate(tx, version, async (script) => writer.exec(script));
+      writer.exec(`PRAGMA user_version = ${SCHEMA_VERSION}`);
+    });
   const reader = connect(file);
   const reading = statementsOn(reader);
 

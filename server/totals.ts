@@ -56,13 +56,18 @@ export async function addToTotals(
   await Promise.all(differences.map(([name, key], n) => putTotal(tx, company, name, key, amounts[n] as number)));
 }
 
-/** Counts all totals of a company from its document. */
-export async function countTotals(tx: Queries, company: string, doc: CompanyData): Promise<void> {
+/** All totals of a document. */
+export function totalsOf(doc: CompanyData): Difference[] {
   const index = new BookIndex();
   for (const { name } of COLLECTIONS)
     for (const is of listOf<AnyRecord>(doc, name)) index.change({ list: name, is } as unknown as Change, doc.settings);
+  return [...index.totals()];
+}
+
+/** Counts all totals of a company from its document. */
+export async function countTotals(tx: Queries, company: string, doc: CompanyData): Promise<void> {
   await tx.run`DELETE FROM total WHERE company = ${company}`;
-  await inBatches([...index.totals()], ([name, key, amount]) => putTotal(tx, company, name, key, amount));
+  await inBatches(totalsOf(doc), ([name, key, amount]) => putTotal(tx, company, name, key, amount));
   await tx.run`UPDATE company SET totals = ${basisOfTotals(doc.settings)} WHERE id = ${company}`;
 }
 

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { createApp } from './app.ts';
+import { ARCHIVED } from './archive.ts';
 import { type Database, openDatabase } from './database.ts';
 import { COMPANY, visitor } from './seed.ts';
 import { demo, newStorage } from './testing.ts';
-import { copyDatabase } from './transfer.ts';
+import { copyDatabase, TABLES } from './transfer.ts';
 
 const server = await demo();
 
@@ -29,4 +30,27 @@ test('everything moves into an empty database of either engine, where people go 
   const file = await again.ask('GET', '/api/files/file49', undefined, headers);
   expect([...new Uint8Array(await file.arrayBuffer())]).toEqual([0, 49, 255]);
   await app.close();
+});
+
+test('every table moves along and is in backups, or is known to be left out', async () => {
+  const { data } = await newStorage();
+  const db = await openDatabase(data);
+  const tables = (await db.all<{ name: string }>`SELECT name FROM sqlite_schema WHERE type = 'table'`).map(({ name }) => name);
+  await db.close();
+  const passing = ['attempt', 'job', 'visit_salt'];
+  expect(tables.filter((name) => !(name in TABLES)).sort()).toEqual(passing);
+  // Companies are in backups as documents; nobody stays signed in.
+  const notRestored = [
+    'record',
+    'total',
+    'history',
+    'earlier',
+    'upload',
+    'token',
+    'error',
+    'offsite',
+    'webhook_event',
+    ...passing,
+  ];
+  expect(tables.filter((name) => !(name in ARCHIVED)).sort()).toEqual(notRestored.sort());
 });

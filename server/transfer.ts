@@ -2,7 +2,7 @@ import { type Database, openDatabase, type Queries, type Value } from './databas
 import { refuse, settingsFrom } from './settings.ts';
 
 /** The tables with their keys. Rows that others refer to come first. */
-const TABLES = {
+export const TABLES = {
   platform: [],
   tenant: ['id'],
   account: ['id'],
@@ -19,12 +19,17 @@ const TABLES = {
   api_key: ['id'],
   webhook: ['id'],
   webhook_event: ['webhook', 'version', 'n'],
+  lead: ['id'],
+  applicant: ['id'],
+  visit: ['day', 'kind', 'key'],
+  offsite: ['store', 'name'],
   error: ['id'],
 };
+export type Table = keyof typeof TABLES;
 /** Rows that are held in memory at a time; files are large. */
-const rowsAtOnce = (table: string): number => (table === 'file' ? 20 : 1000);
+const rowsAtOnce = (table: Table): number => (['file', 'applicant'].includes(table) ? 20 : 1000);
 
-type Row = Record<string, Value>;
+export type Row = Record<string, Value>;
 
 /** A statement whose texts are put together from the names of tables and columns. */
 const textOf = (texts: readonly string[]): TemplateStringsArray => Object.assign([...texts], { raw: texts });
@@ -32,18 +37,47 @@ const textOf = (texts: readonly string[]): TemplateStringsArray => Object.assign
 const aroundValues = (before: string, count: number, after: string): TemplateStringsArray =>
   textOf([`${before} (`, ...Array<string>(count - 1).fill(', '), `)${after}`]);
 
-async function copyTable(from: Queries, to: Queries, table: string, key: readonly string[]): Promise<void> {
-  const most = rowsAtOnce(table);
+/** The rows of a table, some at a time. */
+export async function* pagesOf(from: Queries, table: Table, most: number, columns = '*'): AsyncGenerator<Row[]> {
+  const key: readonly string[] = TABLES[table];
+  const select = `SELECT ${columns} FROM ${table}`;
   const order = key.length ? ` ORDER BY ${key} LIMIT ${most}` : '';
-  let rows = await from.all<Row>(textOf([`SELECT * FROM ${table}${order}`]));
+  let rows = await from.all<Row>(textOf([`${select}${order}`]));
   for (let last = rows.at(-1); last; last = rows.at(-1)) {
-    const columns = Object.keys(last);
-    const insert = aroundValues(`INSERT INTO ${table} (${columns}) VALUES`, columns.length, '');
-    await Promise.all(rows.map((row) => to.run(insert, ...Object.values(row))));
+    yield rows;
     if (rows.length < most) return;
     const after = key.map((column) => last?.[column] as Value);
-    rows = await from.all<Row>(aroundValues(`SELECT * FROM ${table} WHERE (${key}) >`, key.length, order), ...after);
+    rows = await from.all<Row>(aroundValues(`${select} WHERE (${key}) >`, key.length, order), ...after);
   }
+}
+
+const insert = (to: Queries, table: Table, row: Row, onConflict = ''): Promise<number> =>
+  to.run(
+    aroundValues(`INSERT INTO ${table} (${Object.keys(row)}) VALUES`, Object.keys(row).length, onConflict),
+    ...Object.values(row),
+  );
+
+/** Adds a row unless there is one with its key. */
+export const addRow = (to: Queries, table: Table, row: Row): Promise<number> => insert(to, table, row, ' ON CONFLICT DO NOTHING');
+
+/** Stores a row in the place of the one with its key. */
+export function putRow(to: Queries, table: Table, row: Row): Promise<number> {
+  const key: readonly string[] = TABLES[table];
+  const others = Object.keys(row).filter((column) => !key.includes(column));
+  return insert(
+    to,
+    table,
+    row,
+    ` ON CONFLICT (${key}) DO UPDATE SET ${others.map((column) => `${column} = excluded.${column}`)}`,
+  );
+}
+
+/** Deletes the rows with this value. */
+export const dropRows = (from: Queries, table: Table, column: string, value: Value): Promise<number> =>
+  from.run(textOf([`DELETE FROM ${table} WHERE ${column} = `, '']), value);
+
+async function copyTable(from: Queries, to: Queries, table: Table): Promise<void> {
+  for await (const rows of pagesOf(from, table, rowsAtOnce(table))) await Promise.all(rows.map((row) => insert(to, table, row)));
 }
 
 /** Copies everything into an empty database. Tells whether it was empty. */
@@ -52,7 +86,7 @@ export const copyDatabase = (from: Database, to: Database): Promise<boolean> =>
     to.atomic(async (target) => {
       if (await target.get`SELECT 1 FROM account`) return false;
       await target.run`DELETE FROM platform`;
-      for (const [table, key] of Object.entries(TABLES)) await copyTable(source, target, table, key);
+      for (const table of Object.keys(TABLES) as Table[]) await copyTable(source, target, table);
       return true;
     }),
   );

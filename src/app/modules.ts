@@ -101,6 +101,7 @@ import { install as reportForm } from '../output/report-form.ts';
 import { install as statementsPack } from '../output/statements-pack.ts';
 import { install as operatorConsole } from '../platform/console.ts';
 import { install as developers } from '../platform/developers.ts';
+import { install as operations } from '../platform/operations.ts';
 import { install as signUp } from '../platform/sign-up.ts';
 import { install as subscriberCard } from '../platform/subscriber-card.ts';
 import { install as subscriberForm } from '../platform/subscriber-form.ts';
@@ -363,6 +364,7 @@ const SERVER_MODULES: readonly (() => void)[] = [
   installable,
   signUp,
   developers,
+  operations,
   start,
 ];
 

@@ -350,6 +350,22 @@ export interface Endpoints {
   'POST /api/careers': { body: ApplicantForm; reply: Nothing };
   /** `whatsapp`: the number for chats, if there is one. */
   'GET /api/public/config': { reply: { whatsapp?: string } };
+  /** Answers with an archive: a JSON document with `format`, `exportedAt`, `tables` and `companies`. */
+  'GET /api/owner/export': { reply: never };
+  /** The body is an archive with `confirm`. */
+  'POST /api/owner/import': {
+    body: { format: 'tarqel-export'; exportedAt: string; confirm: 'RESTORE'; tables: object; companies: object };
+    /** `failed` has the ids of companies whose books could not be restored. */
+    reply: { companies: number; failed: string[] };
+  };
+  'GET /api/owner/backups': { reply: BackupInfo[] };
+  'POST /api/owner/backups/run': { body: Nothing; reply: BackupRunResult };
+  /** Answers with the archive of that name. */
+  'GET /api/owner/backups/:id': { reply: never };
+  /** With `?days=`: 7, 30, 90 or 365. */
+  'GET /api/owner/visits': { reply: VisitStats };
+  /** Tells whether the report went out. */
+  'POST /api/owner/visits/report': { body: Nothing; reply: { mail: boolean } };
   'GET /api/owner/leads': { reply: WebsiteRequest[] };
   'PUT /api/owner/leads/:id': { body: { status: string; notes: string }; reply: Nothing };
   'GET /api/owner/jobs': { reply: JobApplication[] };

@@ -1,6 +1,6 @@
 import type { PlatformOwner, User } from '../kernel/state.ts';
 import type { CompanySync } from './company-sync.rules.ts';
-import type { SessionKind } from './contract.ts';
+import type { BackupInfo, JobApplication, LoggedError, SessionKind, VisitStats, WebsiteRequest } from './contract.ts';
 
 /** What the page knows of the server's stores: emptied when somebody signs out. */
 interface CloudState {
@@ -38,6 +38,12 @@ interface CloudState {
   uploads: number;
   /** Changes are uploaded record by record. */
   patchMode: boolean;
+  /** What the tabs of the operator's console have loaded; null before that. */
+  leads: WebsiteRequest[] | null;
+  jobs: JobApplication[] | null;
+  errs: LoggedError[] | null;
+  visits: VisitStats | null;
+  backups: BackupInfo[] | null;
 }
 
 const empty = () => ({
@@ -52,6 +58,7 @@ const empty = () => ({
   kind: null,
   me: null,
   err: null,
+  ...{ leads: null, jobs: null, errs: null, visits: null, backups: null },
 });
 
 export const CLOUD: CloudState = {

@@ -42,29 +42,45 @@ export const loadAllScreens = (): Promise<unknown> => Promise.all([...new Set(sc
 const loading = new Set<string>();
 const failures = new Map<string, unknown>();
 
-/** What a route shows until its code is there; `draw` then draws the screen. A failure is shown once, then tried again. */
+/** Loads a file, unless that is under way, and gives what is shown until then. A failure is shown once, then tried again. */
+function waiting<P extends Part>(name: string, load: Load<P>, then: (part?: P) => void): Html {
+  if (failures.has(name)) {
+    const error = failures.get(name);
+    failures.delete(name);
+    throw error;
+  }
+  if (!loading.has(name)) {
+    loading.add(name);
+    arrived(load)
+      .catch((error) => {
+        failures.set(name, error);
+        return undefined;
+      })
+      .then((part) => {
+        loading.delete(name);
+        then(part);
+      });
+  }
+  return html`<div class="empty late" role="status">${L('جارٍ التحميل…', 'Loading…')}</div>`;
+}
+
+/** What a route shows until its code is there; `draw` then draws the screen. */
 export function waitingView(route: string, draw: () => void): (() => Html) | undefined {
   const load = screens.get(route);
-  return (
-    load &&
-    (() => {
-      if (failures.has(route)) {
-        const error = failures.get(route);
-        failures.delete(route);
-        throw error;
-      }
-      if (!loading.has(route)) {
-        loading.add(route);
-        arrived(load)
-          .catch((error) => failures.set(route, error))
-          .finally(() => {
-            loading.delete(route);
-            if (UI.route === route) draw();
-          });
-      }
-      return html`<div class="empty late" role="status">${L('جارٍ التحميل…', 'Loading…')}</div>`;
-    })
-  );
+  return load && (() => waiting(route, load, () => UI.route === route && draw()));
+}
+
+/** The body of a console tab whose code is loaded when the tab is first opened; `draw` then draws the console again. */
+export function lateTab<P extends Part>(name: string, load: Load<P>, body: (part: P) => Html, draw: () => void): () => Html {
+  screens.set(`tab ${name}`, load);
+  let loaded: P | undefined;
+  return () =>
+    loaded
+      ? body(loaded)
+      : waiting(`tab ${name}`, load, (part) => {
+          loaded = part;
+          draw();
+        });
 }
 
 /** An action whose code is loaded at the first click. */

@@ -1,0 +1,180 @@
+import { createHash, randomBytes } from 'node:crypto';
+import type { Context, MiddlewareHandler } from 'hono';
+import { isbot } from 'isbot';
+import type { VisitStats } from '../src/cloud/contract.ts';
+import { nowMs } from '../src/kernel/clock.ts';
+import { addressOf } from './addresses.ts';
+import { countWithin } from './count-within.ts';
+import type { Database, Queries } from './database.ts';
+import type { Endpoint, Server } from './endpoint.ts';
+import { mailOperators } from './operators.ts';
+import { badRequest } from './refusals.ts';
+import { dayOf, nextTime, startOf } from './riyadh.ts';
+import { tokenOf } from './sessions.ts';
+
+/**
+ * Counts visits without cookies or stored addresses. Only sums a day are kept. Visitors are told apart by a hash of
+ * address and browser with a random salt; both are deleted with the day, so that nobody can be recognised later.
+ */
+
+const DAY = 24 * 3_600_000;
+const PERIODS = [7, 30, 90, 365];
+/** Entries of a ranked list. */
+const LONGEST_LIST = 20;
+/** New visitors a minute: somebody who invents more can't fill the database. */
+const MOST_A_MINUTE = 300;
+/** Hour in Riyadh, on Sundays. */
+const REPORTED = 7;
+
+type Kind = 'visitor' | 'view' | 'login' | 'country' | 'city' | 'page' | 'ref' | 'dev' | 'loginCountry' | 'loginCity';
+type Counted = readonly [kind: Kind, key: string];
+
+async function count(db: Database, counted: readonly Counted[]): Promise<void> {
+  const day = dayOf(nowMs());
+  await db.atomic(async (tx) => {
+    for (const [kind, key] of counted)
+      await tx.run`
+        INSERT INTO visit (day, kind, key, n) VALUES (${day}, ${kind}, ${key.slice(0, 100)}, 1)
+        ON CONFLICT (day, kind, key) DO UPDATE SET n = visit.n + 1`;
+  });
+}
+
+/** Country and city as the proxy names them. */
+function placeOf(c: Context, [countryHeader, cityHeader]: Server['placeHeaders']): { country: string; city: string } {
+  // Node.js reads headers as Latin-1; cities come in UTF-8.
+  const textOf = (name: string): string => Buffer.from(c.req.header(name) ?? '', 'latin1').toString();
+  const country = textOf(countryHeader).toUpperCase();
+  if (!/^[A-Z][A-Z\d]$/.test(country)) return { country: '??', city: '' };
+  const city = textOf(cityHeader).replace(/\p{Cc}/gu, '');
+  return { country, city: city && `${city}، ${country}` };
+}
+
+const deviceOf = (browser: string): string => {
+  if (/iPad|Tablet|Android(?!.*Mobile)/.test(browser)) return 'tablet';
+  return /Mobi/.test(browser) ? 'mobile' : 'desktop';
+};
+
+/** The site that a visitor comes from; empty for a link within this one. */
+function sourceOf(c: Context): string {
+  const address = c.req.header('Referer') ?? '';
+  const host = URL.canParse(address) ? new URL(address).host : '';
+  return host === (c.req.header('Host') ?? new URL(c.req.url).host) ? '' : host.replace(/^www\./, '');
+}
+
+async function saltOf(db: Queries, day: string): Promise<string> {
+  const read = () => db.get<{ salt: string }>`SELECT salt FROM visit_salt WHERE day = ${day}`;
+  const held = await read();
+  if (held) return held.salt;
+  // Of several servers, the first one decides.
+  await db.run`INSERT INTO visit_salt (day, salt) VALUES (${day}, ${randomBytes(16).toString('base64url')}) ON CONFLICT DO NOTHING`;
+  return (await read())?.salt ?? '';
+}
+
+async function isNew(db: Database, address: string, browser: string): Promise<boolean> {
+  const day = dayOf(nowMs());
+  const hash = createHash('sha256')
+    .update(JSON.stringify([await saltOf(db, day), address, browser]))
+    .digest('base64url');
+  if ((await countWithin(db, `visitor ${hash}`, startOf(day) + DAY - nowMs())) > 1) return false;
+  return (await countWithin(db, 'visitors', 60_000)) <= MOST_A_MINUTE;
+}
+
+async function countView({ db, proxies, placeHeaders }: Server, c: Context, browser: string): Promise<void> {
+  const { country, city } = placeOf(c, placeHeaders);
+  const counted: Counted[] = [
+    ['view', ''],
+    ['page', c.req.path],
+  ];
+  if (await isNew(db, addressOf(c, proxies), browser))
+    counted.push(['visitor', ''], ['country', country], ['ref', sourceOf(c)], ['dev', deviceOf(browser)]);
+  if (counted.length > 2 && city) counted.push(['city', city]);
+  await count(db, counted);
+}
+
+/** Counts the pages that people open. Those who are signed in are at work, not on a visit. */
+export const countVisits =
+  (server: Server): MiddlewareHandler =>
+  async (c, next) => {
+    await next();
+    const browser = c.req.header('User-Agent') ?? '';
+    const isPage = c.req.method === 'GET' && /^[^.]*(\.html)?$/.test(c.req.path) && [200, 304].includes(c.res.status);
+    const isRead = c.req.header('Accept')?.includes('text/html') && !c.req.header('Sec-Purpose');
+    if (!isPage || !isRead || !browser || isbot(browser) || tokenOf(c)) return;
+    // Nobody waits for it, and a page is there also when it can't be counted.
+    countView(server, c, browser).catch((error) => console.error('Visit', error));
+  };
+
+export async function countSignIn({ db, placeHeaders }: Server, c: Context): Promise<void> {
+  const { country, city } = placeOf(c, placeHeaders);
+  await count(db, [['login', ''], ['loginCountry', country], ...(city ? ([['loginCity', city]] as const) : [])]);
+}
+
+async function statsOf(db: Database, days: number): Promise<VisitStats> {
+  const today = nowMs();
+  const from = dayOf(today - (days - 1) * DAY);
+  const top = (kind: Kind) => db.all<{ k: string; n: number }>`
+    SELECT key AS k, sum(n) AS n FROM visit WHERE kind = ${kind} AND day >= ${from}
+    GROUP BY key ORDER BY sum(n) DESC, key LIMIT ${LONGEST_LIST}`;
+  const sums = await db.all<{ day: string; kind: Kind; n: number }>`
+    SELECT day, kind, n FROM visit WHERE kind IN ('visitor', 'view', 'login') AND day >= ${from} ORDER BY day`;
+
+  const daily: VisitStats['daily'] = [];
+  for (let time = startOf(sums[0]?.day ?? '9999-01-01'); time <= today; time += DAY) {
+    const day = dayOf(time);
+    const of = (kind: Kind): number => sums.find((sum) => sum.day === day && sum.kind === kind)?.n ?? 0;
+    daily.push({ day, visitors: of('visitor'), views: of('view'), logins: of('login') });
+  }
+  const total = (field: 'visitors' | 'views' | 'logins'): number => daily.reduce((sum, day) => sum + day[field], 0);
+  return {
+    ...{ days, from, daily },
+    ...{ visitors: total('visitors'), views: total('views'), logins: total('logins') },
+    countries: await top('country'),
+    cities: await top('city'),
+    pages: await top('page'),
+    refs: await top('ref'),
+    devs: await top('dev'),
+    loginCountries: await top('loginCountry'),
+    loginCities: await top('loginCity'),
+  };
+}
+
+function reportOf({ from, visitors, views, logins, countries, pages, refs }: VisitStats): string {
+  const lines = (rows: VisitStats['pages'], otherwise = ''): string =>
+    rows
+      .slice(0, 5)
+      .map(({ k, n }) => `  ${k || otherwise}: ${n}`)
+      .join('\n');
+  return [
+    `منذ ${from} · Since ${from}`,
+    `الزوار · Visitors: ${visitors}\nالصفحات · Page views: ${views}\nمرات الدخول للنظام · App sign-ins: ${logins}`,
+    `الدول · Countries\n${lines(countries)}`,
+    `الصفحات الأكثر زيارة · Top pages\n${lines(pages)}`,
+    `مصادر الزيارات · Traffic sources\n${lines(refs, 'مباشر · Direct')}`,
+  ].join('\n\n');
+}
+
+export function install(endpoint: Endpoint, server: Server): void {
+  const { db, schedule, smtp } = server;
+  const report = async (): Promise<void> =>
+    mailOperators(server, 'ترقل: زيارات الأسبوع · Tarqel: visits of the week', reportOf(await statsOf(db, 7)));
+
+  schedule.add(
+    'visits report',
+    async () => {
+      await report();
+      return nextTime(nowMs(), REPORTED, 0);
+    },
+    nextTime(nowMs(), REPORTED, 0),
+  );
+
+  const OPERATOR = ['owner'] as const;
+  endpoint('GET /api/owner/visits', { for: OPERATOR }, ({ c }) => {
+    const days = Number(c.req.query('days'));
+    if (!PERIODS.includes(days)) throw badRequest();
+    return statsOf(db, days);
+  });
+  endpoint('POST /api/owner/visits/report', { for: OPERATOR }, async () => {
+    if (smtp) await report();
+    return { mail: !!smtp };
+  });
+}
