@@ -1,7 +1,7 @@
 import { createReadStream } from 'node:fs';
 import { mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { Readable } from 'node:stream';
+import { pipeline, Readable } from 'node:stream';
 import { constants, createGunzip, gunzipSync } from 'node:zlib';
 import type { Context } from 'hono';
 import type { BackupInfo, BackupRunResult } from '../src/cloud/contract.ts';
@@ -43,7 +43,9 @@ function download(c: Context, path: string, onEnd: () => void = () => {}): Respo
   const file = createReadStream(path);
   file.once('close', onEnd);
   const isPacked = /\bgzip\b/.test(c.req.header('Accept-Encoding') ?? '');
-  return new Response(Readable.toWeb(isPacked ? file : file.pipe(createGunzip())) as ReadableStream, {
+  // A client that disconnects in the middle is not an error.
+  const sent = isPacked ? file : pipeline(file, createGunzip(), () => {});
+  return new Response(Readable.toWeb(sent) as ReadableStream, {
     headers: {
       'Content-Type': 'application/json',
       'Content-Disposition': 'attachment',
@@ -123,7 +125,7 @@ export function install(endpoint: Endpoint, { schedule }: Server, { folder, offs
     try {
       const names = (await readdir(join(folder, CONTENTS))).filter((name) => !name.endsWith(PART));
       const contents = names.map((name) => `${CONTENTS}/${name}`);
-      const pending = await offsite.send(folder, contents, enough);
+      const pending = await offsite.send(folder, contents, stop, enough);
       return { offsite: { ok: true }, files: { total: contents.length - pending, pending } };
     } catch (error) {
       return { offsite: { ok: true }, files: { error: textOf(error) } };

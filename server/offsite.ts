@@ -47,14 +47,18 @@ export function createOffsite(db: Database, { url, key, secret, region }: Offsit
 
   return {
     sentNames,
-    /** Sends the files of a folder that the store doesn't have, until the signal is aborted, and tells how many are left. */
-    async send(folder: string, names: readonly string[], signal: AbortSignal): Promise<number> {
+    /**
+     * Sends the files of a folder that the store doesn't have, and tells how many are left. `stop` also interrupts the
+     * file that is on its way; after `enough` no further one is begun.
+     */
+    async send(folder: string, names: readonly string[], stop: AbortSignal, enough = stop): Promise<number> {
       const sent = await sentNames();
       const missing = names.filter((name) => !sent.has(name));
       for (const [n, name] of missing.entries()) {
-        if (signal.aborted) return missing.length - n;
+        if (enough.aborted) return missing.length - n;
         const path = join(folder, name);
-        await request('PUT', name, { body: await openAsBlob(path), headers: { 'Content-MD5': await checksumOf(path) } });
+        const headers = { 'Content-MD5': await checksumOf(path) };
+        await request('PUT', name, { body: await openAsBlob(path), headers, signal: stop });
         await db.run`INSERT INTO offsite (store, name) VALUES (${store}, ${name}) ON CONFLICT DO NOTHING`;
       }
       return 0;

@@ -7,5 +7,4 @@ export const chatAddress = (phone: string): string =>
   `https://wa.me/${encodeURIComponent(phone.replace(/^\+/, '').replace(/^0/, '966'))}`;
 
 /** The web address in a text, if it is one that a browser opens as a page. */
-export const webAddress = (text: string): string | undefined =>
-  /^https?:\/\//i.test(text) && URL.canParse(text) ? text : undefined;
+export const webAddress = (text: string): string | undefined => (/^https?:\/\/\S+$/i.test(text) ? text : undefined);
