@@ -22,6 +22,7 @@ export function createSchedule(db: Database, report: (job: string, error: unknow
   const jobs = new Map<string, { work: Job; due: number }>();
   const running = new Map<string, Promise<void>>();
   const stopping = new AbortController();
+  let timer: NodeJS.Timeout | undefined;
 
   const take = async (name: string): Promise<boolean> =>
     (await db.run`UPDATE job SET holder = ${server}, until = ${nowMs() + LEASE}
@@ -52,10 +53,10 @@ export function createSchedule(db: Database, report: (job: string, error: unknow
     }
   }
 
-  /** Runs a job now if it is due. */
+  /** Runs a job now if it is due. Without `start`, as in a thread for one request, another server does it soon. */
   function look(name: string): Promise<void> {
     const job = jobs.get(name);
-    if (!job || stopping.signal.aborted) return Promise.resolve();
+    if (!job || !timer || stopping.signal.aborted) return Promise.resolve();
     const current =
       running.get(name) ??
       run(name, job.work)
@@ -68,7 +69,6 @@ export function createSchedule(db: Database, report: (job: string, error: unknow
   const lookAtAll = (): void => {
     for (const name of jobs.keys()) void look(name);
   };
-  let timer: NodeJS.Timeout | undefined;
 
   return {
     /** Adds a job before the start. A job that no server has known before is due at the given time, or at once. */
