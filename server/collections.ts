@@ -21,6 +21,7 @@ import '../src/management/projects.rules.ts';
 import '../src/management/timesheets.rules.ts';
 import '../src/intake/reader.rules.ts';
 import '../src/output/attachments.rules.ts';
+import '../src/platform/own-books.rules.ts';
 import '../src/tenancy/requests.rules.ts';
 import '../src/trading/landed-costs.rules.ts';
 import '../src/trading/leads.rules.ts';

@@ -1,12 +1,17 @@
 import { z } from 'zod';
-import type { Reply } from '../src/cloud/contract.ts';
+import type { NewTenant, OwnBooks, Reply } from '../src/cloud/contract.ts';
 import { cjs } from '../src/cloud/hash.rules.ts';
+import { nowISO } from '../src/kernel/clock.ts';
+import { uid } from '../src/kernel/random.ts';
 import type { TenantRecord } from '../src/kernel/state.ts';
+import type {} from '../src/platform/billing.rules.ts';
+import { BOOKS_ADMIN } from '../src/tenancy/roles.rules.ts';
 import { type Account, prepareAccount } from './accounts.ts';
 import type { Queries } from './database.ts';
 import { type Endpoint, newId, type Server, text } from './endpoint.ts';
 import { companyForm } from './forms/index.ts';
-import { badRequest } from './refusals.ts';
+import { hashOfNothing } from './passwords.ts';
+import { badRequest, Refusal } from './refusals.ts';
 import { companiesFor, logPlatform, platformChanged, platformFor, platformRow, storeOf, tenantRow, writerIn } from './stores.ts';
 import { storeForm } from './uploads.ts';
 
@@ -18,13 +23,21 @@ const tenantForm = z.looseObject({
   ar: text.min(1),
   companies: z.array(z.looseObject({ id: newId })).length(1),
 });
-const newTenant = z.object({
+const start = {
   tenant: tenantForm,
-  admin: z.object({ name: text.trim().min(1), username: text, email: text, password: text }),
   company: companyForm,
   roles: storeForm.shape.roles,
   approvalRules: storeForm.shape.approvalRules,
+};
+const newTenant = z.object({
+  ...start,
+  admin: z.object({ name: text.trim().min(1), username: text, email: text, password: text }),
   seq: z.record(z.string(), z.number()),
+});
+const ownBooks = z.object({
+  ...start,
+  admin: z.object({ linkOwner: z.literal(true) }),
+  billing: z.object({ books: z.object({ tid: newId, cid: newId }) }),
 });
 
 /** All stores of a subscriber, for one of the operator's people who opens them. The operator's log names who did. */
@@ -56,37 +69,74 @@ export function install(endpoint: Endpoint, server: Server): void {
     return free;
   }
 
-  endpoint('POST /api/owner/tenants', { for: OPERATOR, most: 5e6, body: newTenant }, async ({ account, body }) => {
+  /** Stores a subscriber and the books of its company; gives their version. The caller has locked the platform store. */
+  async function enterTenant(
+    tx: Queries,
+    account: Account,
+    { tenant, company: books, roles, approvalRules }: NewTenant | OwnBooks,
+    code: string,
+  ): Promise<number> {
     const {
       id,
       companies: [company],
       ...record
-    } = body.tenant;
-    const { admin } = body;
+    } = tenant;
+    if (!company || (await tx.get`SELECT 1 FROM tenant WHERE id = ${id}`)) throw badRequest();
+    if (await tx.get`SELECT 1 FROM company WHERE id = ${company.id}`) throw badRequest();
+    await tx.run`INSERT INTO tenant (id, record, roles, rules, place) VALUES (${id}, ${cjs({ ...record, code })},
+      ${cjs(roles)}, ${cjs(approvalRules)}, (SELECT coalesce(max(place), 0) + 1 FROM tenant))`;
+    await companies.enter(tx, company.id, id);
+    return companies.replace(tx, company.id, books, await writerIn(tx, account, id));
+  }
+
+  async function addSubscriber(account: Account, body: NewTenant): Promise<{ companyVersion: number; recoveryCode: string }> {
+    const { admin, tenant } = body;
     const name = admin.name.trim();
     const profile = { ar: name, en: name, role: 'admin', companies: [] };
     const { code: recoveryCode, enter } = await prepareAccount(
-      { ...admin, kind: 'user', tenant: id, profile, mustChange: true },
+      { ...admin, kind: 'user', tenant: tenant.id, profile, mustChange: true },
       hashCost,
     );
     const companyVersion = await db.atomic(async (tx) => {
-      if (!company || (await tx.get`SELECT 1 FROM tenant WHERE id = ${id}`)) throw badRequest();
-      if (await tx.get`SELECT 1 FROM company WHERE id = ${company.id}`) throw badRequest();
       await tx.lock('', 'platform');
       const { data } = await platformRow(tx);
-      const code = await freeCode(tx, record.code, body.seq);
+      const code = await freeCode(tx, tenant.code, body.seq);
       const t = Math.max(Number(/\d+$/.exec(code)?.[0]), data.seq['t'] ?? 0);
-      await tx.run`INSERT INTO tenant (id, record, roles, rules, place) VALUES (${id}, ${cjs({ ...record, code })},
-        ${cjs(body.roles)}, ${cjs(body.approvalRules)}, (SELECT coalesce(max(place), 0) + 1 FROM tenant))`;
-      await companies.enter(tx, company.id, id);
-      const version = await companies.replace(tx, company.id, body.company, await writerIn(tx, account, id));
+      const version = await enterTenant(tx, account, { ...body, tenant: { ...tenant, internal: undefined } }, code);
       await enter(tx);
       await tx.run`UPDATE platform SET version = version + 1, data = ${cjs({ ...data, seq: { ...data.seq, t } })}`;
       return version;
     });
+    return { companyVersion, recoveryCode };
+  }
+
+  /** Adds the operator's own books, once. Their administrator can't sign in: the operator opens them from the console. */
+  const addOwnBooks = (account: Account, body: OwnBooks): Promise<number> =>
+    db.atomic(async (tx) => {
+      const { tenant, billing } = body;
+      const { tid, cid } = billing.books;
+      if (tid !== tenant.id || cid !== tenant.companies[0]?.id) throw badRequest();
+      await tx.lock('', 'platform');
+      const records = await tx.all<{ record: string }>`SELECT record FROM tenant`;
+      if (records.some(({ record }) => (JSON.parse(record) as TenantRecord).internal))
+        throw new Refusal(409, 'حسابات شركتك موجودة', 'Your company books already exist');
+      const version = await enterTenant(tx, account, { ...body, tenant: { ...tenant, internal: true } }, tenant.code);
+      const { ar, en } = JSON.parse(account.profile);
+      const profile = cjs({ ar, en, role: 'admin', companies: [], owner: account.id, created: nowISO() });
+      await tx.run`INSERT INTO account (id, kind, tenant, username, email, profile, password, place)
+        VALUES (${uid()}, 'user', ${tid}, ${BOOKS_ADMIN}, '', ${profile}, ${hashOfNothing(hashCost)}, 1)`;
+      const { data } = await platformRow(tx);
+      const linked = { ...data, billing: { ...data.billing, books: { tid, cid } } };
+      await tx.run`UPDATE platform SET version = version + 1, data = ${cjs(linked)}`;
+      return version;
+    });
+
+  const newSubscriber = { for: OPERATOR, most: 5e6, body: z.union([newTenant, ownBooks]) };
+  endpoint('POST /api/owner/tenants', newSubscriber, async ({ account, body }) => {
+    const added = 'billing' in body ? { companyVersion: await addOwnBooks(account, body) } : await addSubscriber(account, body);
     const { data: plat, version: platVersion } = await platformFor(db, account);
-    const { store, version: storeVersion } = await storeOf(db, id);
-    return { platVersion, plat, store, storeVersion, companyVersion, recoveryCode };
+    const { store, version: storeVersion } = await storeOf(db, body.tenant.id);
+    return { platVersion, plat, store, storeVersion, ...added };
   });
 
   endpoint('DELETE /api/owner/tenants/:id', { for: OPERATOR }, async ({ account, id }) => {

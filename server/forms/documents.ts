@@ -18,6 +18,7 @@ import type {
   VoucherEdit,
   VoucherLine,
 } from '../../src/ledger/records.ts';
+import type { RecognisedRevenue } from '../../src/platform/own-books.rules.ts';
 import { formOf, maybe, number, text } from './form.ts';
 import { paymentLink, tillPayment } from './trading.ts';
 import { handover, scanVerification } from './warehouse.ts';
@@ -46,6 +47,7 @@ export const journalEntry = formOf<JournalEntry>()({
   payrollMonth: maybe.text,
   revenueOf: maybe.text,
   once: maybe.text,
+  subRevenue: z.array(formOf<RecognisedRevenue>()({ inv: text, month: text, amt: number })).nullish(),
 });
 
 const currency = formOf<DocCurrency>()({
@@ -103,6 +105,7 @@ export const sale = formOf<Sale>()({
   order: maybe.text,
   pos: maybe.flag,
   posPay: tillPayment.nullish(),
+  subInvoice: maybe.text,
   pay: paymentLink.nullish(),
 });
 
@@ -167,6 +170,7 @@ export const voucher = formOf<Voucher>()({
   pos: maybe.text,
   payFor: maybe.text,
   loan: maybe.text,
+  subReceipt: maybe.text,
 });
 
 const tracking = { bin: maybe.text, lot: maybe.text, exp: maybe.text, sns: z.array(text).nullish() };

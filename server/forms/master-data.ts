@@ -59,6 +59,7 @@ export const contact = formOf<Contact>()({
   whtCat: maybe.text,
   rep: maybe.text,
   pl: maybe.text,
+  platTid: maybe.text,
   storeDefault: maybe.flag,
   src: maybe.text,
   member: maybe.flag,

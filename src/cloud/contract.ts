@@ -135,6 +135,12 @@ export interface NewTenant {
   seq: Record<string, number>;
 }
 
+/** The operator's own books: the operator's account administers them, and no password travels. */
+export interface OwnBooks extends Omit<NewTenant, 'admin' | 'seq'> {
+  admin: { linkOwner: true };
+  billing: { books: { tid: string; cid: string } };
+}
+
 /** The platform store after the server has changed it: it takes the place of the page's copy. */
 export interface PlatformReply {
   platVersion: number;
@@ -318,9 +324,9 @@ export interface Endpoints {
   'GET /api/companies/:id': { reply: CompanyReply };
   'PUT /api/companies/:id': { body: CompanyUpload; reply: CompanyReply };
   'POST /api/owner/tenants': {
-    body: NewTenant;
+    body: NewTenant | OwnBooks;
     /** The subscriber's record is in `plat`; its number is another one when the one sent was taken. */
-    reply: PlatformReply & { store: TenantStore; storeVersion: number; companyVersion: number; recoveryCode: string };
+    reply: PlatformReply & { store: TenantStore; storeVersion: number; companyVersion: number; recoveryCode?: string };
   };
   'DELETE /api/owner/tenants/:id': { reply: PlatformReply };
   'GET /api/owner/tenants/:id/full': {

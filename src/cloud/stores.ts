@@ -1,15 +1,16 @@
-import { OWNER, type PlatformStore, setPLAT, setTREC, TEN, type TenantStore, TREC } from '../kernel/state.ts';
-import { L } from '../kernel/texts.ts';
+import { atomic } from '../kernel/atomic.ts';
+import { OWNER, PLAT, type PlatformStore, setPLAT, setTREC, TEN, type TenantStore, TREC } from '../kernel/state.ts';
+import { fail, L } from '../kernel/texts.ts';
 import { render, renderPlatform } from '../shell/frame.ts';
 import { toast } from '../shell/messages.ts';
 import { PK, TKEY } from '../tenancy/storage.ts';
-import { tenantRec } from '../tenancy/stores.ts';
+import { savePlat, tenantRec } from '../tenancy/stores.ts';
 import { CallError, call } from './connection.ts';
 import type { StoreUpload } from './contract.ts';
 import { cclone, cjs } from './hash.rules.ts';
 import { countLoss, tellRefused } from './lost-work.ts';
 import { whenFree } from './notices.ts';
-import { CLOUD, keyId } from './state.ts';
+import { CLOUD, keyId, unsaved } from './state.ts';
 
 /** The platform store and the stores of subscribers. They are small: each upload sends all that the page may change. */
 
@@ -64,6 +65,50 @@ export function takeStore(id: string, store: TenantStore, version: number): void
   }
 }
 
+/** The change that is on its way to the server alone. */
+interface Repeatable {
+  /** The record that it added to the log, as text; it tells whether the change has arrived. */
+  logged: string | undefined;
+  run: () => void;
+}
+let repeatable: Repeatable | undefined;
+
+/** See `Edition`. One change at a time, and only when the page's other changes of the store have arrived. */
+export async function changePlatform<T>(work: () => T, upload: () => Promise<void>): Promise<T> {
+  const { me } = CLOUD;
+  let done = (): T => fail('انتهت الجلسة قبل الحفظ', 'The session ended before the change was saved');
+  const run = (): void => {
+    const last = PLAT?.audit.at(-1);
+    const result = atomic(work);
+    savePlat();
+    const record = PLAT?.audit.at(-1);
+    repeatable = { logged: record === last ? undefined : cjs(record), run: repeat };
+    done = () => result;
+  };
+  const repeat = (): void => {
+    try {
+      run();
+    } catch (error) {
+      done = () => {
+        throw error;
+      };
+    }
+  };
+  run();
+  try {
+    // Without a connection the change waits in the queue, and the caller with it.
+    for (await upload(); unsaved(PK) && me === CLOUD.me; await upload()) await new Promise((next) => setTimeout(next, 1000));
+  } finally {
+    repeatable = undefined;
+  }
+  return done();
+}
+
+/** Makes the change again on the server's newer store, unless it is in there: then only the answer was lost. */
+function repeatOn({ audit }: PlatformStore, { logged, run }: Repeatable): void {
+  if (!logged || !audit.some((record) => cjs(record) === logged)) run();
+}
+
 export async function putPlatform(): Promise<void> {
   if (CLOUD.kind !== 'owner') return;
   const { me } = CLOUD;
@@ -78,8 +123,13 @@ export async function putPlatform(): Promise<void> {
   } catch (error) {
     if (!(error instanceof CallError && error.status === 409 && error.data.latest)) throw error;
     if (me !== CLOUD.me) return;
+    const latest = error.data.latest as PlatformStore;
     CLOUD.dirty.delete(PK);
-    takePlatform(error.data.latest as PlatformStore, error.data.version ?? 0);
+    takePlatform(latest, error.data.version ?? 0);
+    if (repeatable) {
+      repeatOn(latest, repeatable);
+      return;
+    }
     countLoss();
     toast(
       L(

@@ -1,7 +1,7 @@
 import { PLAT, type PlatformStore } from '../kernel/state.ts';
 import { fail } from '../kernel/texts.ts';
 import type { Edition } from '../tenancy/edition.ts';
-import { defaultRoles, defaultRules } from '../tenancy/roles.rules.ts';
+import { defaultRoles, defaultRules, rulesOff } from '../tenancy/roles.rules.ts';
 import { CKEY, PK, TKEY } from '../tenancy/storage.ts';
 import { nextPlatCode } from '../tenancy/stores.ts';
 import { call } from './connection.ts';
@@ -9,7 +9,7 @@ import { hydCompany, supportHydrate } from './hydration.ts';
 import { flushNow } from './queue.ts';
 import { unsaved } from './state.ts';
 import { storage } from './storage.ts';
-import { hydStore, takePlatform } from './stores.ts';
+import { changePlatform, hydStore, takePlatform } from './stores.ts';
 
 /** The operator's customers on the server. */
 
@@ -21,6 +21,14 @@ export async function sendFirst(): Promise<void> {
       'لم تصل آخر تغييراتك إلى الخادم بعد. حاول بعد قليل',
       'Your last changes have not reached the server yet. Try again in a moment',
     );
+}
+
+/** Changes of the platform store that wait for each other. */
+let last: Promise<unknown> = Promise.resolve();
+function inTurn<T>(run: () => Promise<T>): Promise<T> {
+  const turn = last.then(run);
+  last = turn.catch(() => {});
+  return turn;
 }
 
 export const subscribers: Edition['subscribers'] = {
@@ -39,7 +47,7 @@ export const subscribers: Edition['subscribers'] = {
     takePlatform(reply.plat, reply.platVersion);
     hydStore(record.id, reply.store, reply.storeVersion);
     for (const { id } of record.companies) hydCompany(id, company, reply.companyVersion);
-    return reply.recoveryCode;
+    return reply.recoveryCode ?? '';
   },
 
   async remove({ id, companies }) {
@@ -48,6 +56,28 @@ export const subscribers: Edition['subscribers'] = {
     takePlatform(plat, platVersion);
     for (const key of [TKEY(id), ...companies.map((company) => CKEY(company.id))]) storage.drop(key);
   },
+
+  async addBooks(record, company) {
+    await sendFirst();
+    const books = { tid: record.id, cid: record.companies[0]?.id ?? '' };
+    const reply = await call('POST /api/owner/tenants', {
+      tenant: record,
+      admin: { linkOwner: true },
+      company,
+      roles: defaultRoles(),
+      approvalRules: rulesOff(),
+      billing: { books },
+    });
+    takePlatform(reply.plat, reply.platVersion);
+    hydStore(record.id, reply.store, reply.storeVersion);
+    for (const { id } of record.companies) hydCompany(id, company, reply.companyVersion);
+  },
+
+  change: (work) =>
+    inTurn(async () => {
+      await sendFirst();
+      return changePlatform(work, flushNow);
+    }),
 
   fetch: supportHydrate,
 };

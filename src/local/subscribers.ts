@@ -1,11 +1,20 @@
+import { atomic } from '../kernel/atomic.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { uid } from '../kernel/random.ts';
-import { PLAT, type PlatformStore, type TenantRecord, type User } from '../kernel/state.ts';
+import {
+  type CompanyData,
+  OWNER,
+  PLAT,
+  type PlatformOwner,
+  type PlatformStore,
+  type TenantRecord,
+  type User,
+} from '../kernel/state.ts';
 import { STORAGE_FULL } from '../shell/guard.ts';
 import type { Edition } from '../tenancy/edition.ts';
-import { defaultRoles, defaultRules } from '../tenancy/roles.rules.ts';
+import { type ApprovalRule, BOOKS_ADMIN, defaultRoles, defaultRules, rulesOff } from '../tenancy/roles.rules.ts';
 import { CKEY, TKEY } from '../tenancy/storage.ts';
-import { nextPlatCode, saveTenantStore } from '../tenancy/stores.ts';
+import { nextPlatCode, savePlat, saveTenantStore } from '../tenancy/stores.ts';
 import { newPassword, newRecovery } from './credentials.ts';
 import { storage } from './storage.ts';
 
@@ -13,6 +22,16 @@ import { storage } from './storage.ts';
 
 function dropStores({ id, companies }: TenantRecord): void {
   for (const key of [TKEY(id), ...companies.map((company) => CKEY(company.id))]) storage.drop(key);
+}
+
+/** Writes the stores of a new subscriber. */
+function writeStores(record: TenantRecord, admin: User, books: CompanyData, approvalRules: ApprovalRule[]): void {
+  for (const { id } of record.companies) storage.set(CKEY(id), books);
+  saveTenantStore({ id: record.id, users: [admin], roles: defaultRoles(), approvalRules });
+  if (!storage.allWritten()) {
+    dropStores(record);
+    throw STORAGE_FULL;
+  }
 }
 
 export const subscribers: Edition['subscribers'] = {
@@ -31,12 +50,7 @@ export const subscribers: Edition['subscribers'] = {
       ...(await newPassword(password)),
       ...fields,
     };
-    for (const { id } of record.companies) storage.set(CKEY(id), books);
-    saveTenantStore({ id: record.id, users: [admin], roles: defaultRoles(), approvalRules: defaultRules() });
-    if (!storage.allWritten()) {
-      dropStores(record);
-      throw STORAGE_FULL;
-    }
+    writeStores(record, admin, books, defaultRules());
     (PLAT as PlatformStore).tenants.push({ ...record, code: nextPlatCode() });
     return code;
   },
@@ -45,6 +59,20 @@ export const subscribers: Edition['subscribers'] = {
     const platform = PLAT as PlatformStore;
     platform.tenants = platform.tenants.filter((tenant) => tenant.id !== record.id);
     dropStores(record);
+  },
+
+  async addBooks(record, books) {
+    const { ar, en } = OWNER as PlatformOwner;
+    const admin: User = { id: uid(), username: BOOKS_ADMIN, ar, en, email: '', role: 'admin', active: true, created: nowISO() };
+    writeStores(record, admin, books, rulesOff());
+    (PLAT as PlatformStore).tenants.push(record);
+  },
+
+  async change(work) {
+    const result = atomic(work);
+    savePlat();
+    if (!storage.allWritten()) throw STORAGE_FULL;
+    return result;
   },
 
   fetch: async () => {},

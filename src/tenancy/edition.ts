@@ -77,6 +77,13 @@ interface Subscribers {
   /** Stores a new subscriber with its first books and its administrator, whose recovery code it gives. */
   add(record: TenantRecord, admin: NewAccount, books: CompanyData): Promise<string>;
   remove(record: TenantRecord): Promise<void>;
+  /** Stores the operator's own books, as those of an internal subscriber without a password. */
+  addBooks(record: TenantRecord, books: CompanyData): Promise<void>;
+  /**
+   * Changes the platform store, all of it or nothing, and waits until the change is stored. When another operator has
+   * changed the store meanwhile, `work` runs again on the newer one.
+   */
+  change<T>(work: () => T): Promise<T>;
   /** Brings all of a subscriber's stores to this page. */
   fetch(id: string): Promise<void>;
 }

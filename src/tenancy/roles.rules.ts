@@ -116,3 +116,9 @@ export const defaultRules = (): ApprovalRule[] =>
       ['payroll', true, 0],
     ] as const
   ).map(([type, enabled, min]) => ({ type, enabled, min, roles: ['cfo', 'admin'] }));
+
+/** Rules for books in which nothing waits for approval. */
+export const rulesOff = (): ApprovalRule[] => defaultRules().map((rule) => ({ ...rule, enabled: false }));
+
+/** The user name of whoever administers the operator's own books. No other account can take it. */
+export const BOOKS_ADMIN = '@books';

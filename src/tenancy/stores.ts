@@ -1,3 +1,4 @@
+import { keep } from '../kernel/atomic.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { operation } from '../kernel/operation.ts';
 import {
@@ -46,8 +47,9 @@ export function savePlat(): void {
 /** Adds a record to the platform's log; the caller saves. */
 export function pAudit(act: string, what: string): void {
   if (!PLAT) return;
-  PLAT.audit.push({ at: nowISO(), user: OWNER?.username ?? CURU?.username ?? 'system', act, what });
-  if (PLAT.audit.length > LOG_LONGEST) PLAT.audit.splice(0, PLAT.audit.length - LOG_LONGEST);
+  const log = keep(PLAT.audit);
+  log.push({ at: nowISO(), user: OWNER?.username ?? CURU?.username ?? 'system', act, what });
+  if (log.length > LOG_LONGEST) log.splice(0, log.length - LOG_LONGEST);
 }
 
 export const tenantRec = (id: string): TenantRecord | undefined => PLAT?.tenants.find((tenant) => tenant.id === id);
