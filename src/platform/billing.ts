@@ -1,3 +1,4 @@
+import { isDate } from '../hr/basics.rules.ts';
 import { keep } from '../kernel/atomic.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { uid } from '../kernel/random.ts';
@@ -184,9 +185,6 @@ export function bNo(kind: 'inv' | 'rv'): string {
   seq[kind]++;
   return PREFIX[kind] + String(seq[kind]).padStart(5, '0');
 }
-
-const isDate = (text: string | undefined): text is string =>
-  /^\d{4}-\d{2}-\d{2}$/.test(text ?? '') && addDays(text as string, 0) === text && !Number.isNaN(Date.parse(text as string));
 
 const operator = (): string => OWNER?.username ?? 'system';
 

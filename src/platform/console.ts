@@ -4,12 +4,15 @@ import { L, nm } from '../kernel/texts.ts';
 import { stamp } from '../shell/cells.ts';
 import { refresh, renderPlatform } from '../shell/frame.ts';
 import { ico } from '../shell/icons.ts';
+import { lateTab } from '../shell/on-demand.ts';
 import { ACT } from '../shell/registries.ts';
 import { match, searchBox, tbl } from '../shell/tables.ts';
 import { type ConsoleTab, drawConsole, OPERATOR_BUTTONS, OPERATOR_SETTINGS, PTAB_X } from '../tenancy/console.ts';
 import type { AccountRecord } from '../tenancy/records.ts';
 import { hasServer } from '../tenancy/server-calls.ts';
-import { tenantStore } from '../tenancy/stores.ts';
+import { tenantRec, tenantStore } from '../tenancy/stores.ts';
+import type {} from './billing.rules.ts';
+import './own-books.rules.ts';
 import { subForm } from './subscriber-form.ts';
 
 /** The operator's console: the subscribers and the tabs of modules. */
@@ -123,13 +126,31 @@ const settings = (): Html => html`
   ${OPERATOR_SETTINGS()}
 `;
 
+const billing = (tab: string, body: (screens: typeof import('./billing-screens.ts')) => Html): (() => Html) =>
+  lateTab(tab, () => import('./billing-screens.ts'), body, refresh);
+
 const OWN_TABS: ConsoleTab[] = [
+  {
+    id: 'rev',
+    label: () => L('الإيرادات', 'Revenue'),
+    body: billing('rev', ({ platDash }) => platDash()),
+    acts: () =>
+      !!tenantRec(PLAT?.billing?.books?.tid ?? '') &&
+      html`<button class="btn" data-a="pbopen">${L('القوائم المالية للمنصة', 'Platform financial statements')}</button>`,
+  },
   {
     id: 'subs',
     label: () => L('المشتركون', 'Subscribers'),
     body: subscriberList,
     // The empty list has its own button.
     acts: () => subscribers().length > 0 && newButton(),
+  },
+  { id: 'invs', label: () => L('الفواتير', 'Invoices'), body: billing('invs', ({ platInvoices }) => platInvoices()) },
+  { id: 'pays', label: () => L('التحصيلات', 'Collections'), body: billing('pays', ({ platPayments }) => platPayments()) },
+  {
+    id: 'books',
+    label: () => L('الفوترة والدفاتر', 'Billing setup'),
+    body: billing('books', ({ platBooksPanel }) => platBooksPanel()),
   },
   { id: 'audit', label: () => L('السجل', 'Log'), body: log },
   { id: 'set', label: () => L('الإعدادات', 'Settings'), body: settings },
@@ -149,7 +170,10 @@ export function install(): void {
       tabs: allTabs(),
       current: UI.pt,
       action: 'ptab',
-      buttons: OPERATOR_BUTTONS(),
+      buttons: html`
+        ${OPERATOR_BUTTONS()}
+        <button class="btn sm" data-a="pmyco">${ico('book', 15)}${L('حسابات شركتي', 'My company books')}</button>
+      `,
       who: nm(OWNER as AccountRecord),
     });
   });

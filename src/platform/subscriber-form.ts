@@ -1,15 +1,17 @@
+import { isDate } from '../hr/basics.rules.ts';
 import { keep } from '../kernel/atomic.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { uid } from '../kernel/random.ts';
 import type { TenantRecord } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
+import { addDays, todayISO } from '../ledger/dates.ts';
 import { ctyOpts } from '../shell/countries.ts';
 import { closeButton, closeModal, openModal } from '../shell/dialog.ts';
 import { area, chk, type FieldOptions, FORM_FIELDS, FORM_SAVED, fld, inp, raw, sel, ticked, v, vn } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { attempt, finish } from '../shell/guard.ts';
-import { toast } from '../shell/messages.ts';
+import { tell, toast } from '../shell/messages.ts';
 import { ACT, idOf } from '../shell/registries.ts';
 import { emailRule, usernameRule } from '../tenancy/accounts.ts';
 import { newBooks } from '../tenancy/companies.ts';
@@ -53,6 +55,9 @@ export function subForm(tenant?: TenantRecord): void {
         ${
           !tenant &&
           html`
+            ${chk('ts_inv', true, L('إصدار أول فاتورة اشتراك', 'Issue the first subscription invoice'))}
+            ${field('ts_from', L('تاريخ البداية', 'Start date'), todayISO(), { type: 'date' }, true)}
+            ${field('ts_to', L('تاريخ النهاية', 'End date'), addDays(todayISO(), 30), { type: 'date' }, true)}
             ${heading(L('حساب مدير النظام لدى المشترك', 'Subscriber administrator account'))}
             ${field('ts_an', L('الاسم', 'Full name'), '', {}, true)}
             ${field('ts_au', L('اسم المستخدم', 'Username'), '', LATIN, true)}
@@ -73,6 +78,30 @@ export function subForm(tenant?: TenantRecord): void {
 }
 
 type SubscriberFields = Pick<TenantRecord, 'ar' | 'en' | 'contact' | 'notes' | 'allowModules' | 'price'>;
+
+interface Term {
+  from: string;
+  to: string;
+}
+
+/** The first period of service, or nothing when it isn't to be invoiced. */
+function enteredTerm(): Term | undefined {
+  const [from, to] = [v('ts_from'), v('ts_to')];
+  if (!isDate(from) || !isDate(to) || to < from) fail('حدد تاريخ بداية ونهاية صحيحين', 'Enter a valid start and end date');
+  return ticked('ts_inv') ? { from, to } : undefined;
+}
+
+/** Issues the first invoice of a subscriber that has just been created. A failure is shown: the subscriber is there. */
+async function invoiceTerm(id: string, term: Term): Promise<void> {
+  try {
+    const { issueSubInvoice } = await import('./billing.ts');
+    await EDITION.subscribers.change(() => issueSubInvoice(subscriber(id), { ...term, kind: 'new' }));
+    const { autoSync } = await import('./own-books-sync.ts');
+    await autoSync();
+  } catch (error) {
+    tell(error);
+  }
+}
 
 function enteredSubscriber(): SubscriberFields {
   const ar = v('ts_ar');
@@ -103,12 +132,13 @@ function enteredAdmin(): NewAccount {
 
 async function create(): Promise<void> {
   const fields = enteredSubscriber();
+  const term = enteredTerm();
   const admin = enteredAdmin();
   const { ar, en } = fields;
   const created = nowISO();
-  const id = uid().slice(0, 7);
+  const id = `T${uid().slice(0, 7)}`;
   const record: TenantRecord = {
-    id: `T${id}`,
+    id,
     code: '',
     ...fields,
     companies: [{ id: `C${uid().slice(0, 7)}`, ar, en, created }],
@@ -128,6 +158,7 @@ async function create(): Promise<void> {
     password: admin.password,
     code,
   });
+  if (term && fields.price) await invoiceTerm(id, term);
 }
 
 async function edit(id: string): Promise<void> {
