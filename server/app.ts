@@ -13,6 +13,7 @@ import { install as apiKeys } from './api-keys.ts';
 import { createAttempts } from './attempts.ts';
 import { install as awaitedFiles } from './awaited-files.ts';
 import { install as backups } from './backups.ts';
+import { install as billing } from './billing.ts';
 import { install as cleanUp } from './clean-up.ts';
 import { createCompanies } from './companies.ts';
 import { openDatabase } from './database.ts';
@@ -159,6 +160,7 @@ export async function createApp({
     subscribers,
     accountants,
     serviceDesk,
+    billing,
     files,
     portal,
     portalAccounts,

@@ -105,6 +105,7 @@ import { install as operations } from '../platform/operations.ts';
 import { install as signUp } from '../platform/sign-up.ts';
 import { install as subscriberCard } from '../platform/subscriber-card.ts';
 import { install as subscriberForm } from '../platform/subscriber-form.ts';
+import { install as subscriptionButton } from '../platform/subscription-button.ts';
 import { install as agingReport } from '../reports/aging.ts';
 import { install as alerts } from '../reports/alerts.ts';
 import { install as assetRegister } from '../reports/asset-register.ts';
@@ -347,6 +348,7 @@ export const MODULES: readonly (() => void)[] = [
   operatorConsole,
   subscriberForm,
   subscriberCard,
+  subscriptionButton,
 ];
 
 /** Added in the server edition. */

@@ -33,22 +33,24 @@ function base64(data: string): string {
 }
 
 /** Two decimals whatever the currency, halves away from zero. */
-const amount = (value: number): string => {
+export const qrAmount = (value: number): string => {
   const text = (Math.round((Math.abs(value) + 1e-9) * 100) / 100).toFixed(2);
   return value < 0 && text !== '0.00' ? `-${text}` : text;
 };
+
+/** The text of a tax QR code: seller, VAT number, time, total and VAT. */
+export const taxQrText = (values: readonly string[]): string => base64(values.map((value, i) => record(i + 1, value)).join(''));
 
 /** The text of the QR code that the tax authority asks for on an invoice. */
 export function zatcaTLV(d: Sale): string {
   const { company } = S.settings;
   const total = docTotals(d);
   const sign = d.kind === 'cn' ? -1 : 1;
-  const values = [
+  return taxQrText([
     company.ar || company.en || 'Company',
     company.vat,
     `${d.date}T12:00:00Z`,
-    amount(sign * total.total),
-    amount(sign * total.vat),
-  ];
-  return base64(values.map((value, i) => record(i + 1, value)).join(''));
+    qrAmount(sign * total.total),
+    qrAmount(sign * total.vat),
+  ]);
 }

@@ -5,13 +5,12 @@ import { todayISO } from '../ledger/dates.ts';
 import { D, fact, M } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { chk, fld, inp, sel, ticked, v, vn } from '../shell/fields.ts';
-import { bTotals, type InvoiceTotals, type SubscriptionInvoice, type SubscriptionPayment } from './billing.rules.ts';
+import { bTotals, curAr, type InvoiceTotals, type SubscriptionInvoice, type SubscriptionPayment } from './billing.rules.ts';
 import {
   BIL,
   BKIND,
   bBal,
   billCur,
-  curAr,
   type InvoiceOptions,
   issueSubInvoice,
   PAYM,
@@ -49,9 +48,14 @@ function rnCalc(): RenewalCalculation {
 
 function summary(): Html {
   const { rule, totals, ...term } = rnCalc();
+  const parts = [
+    html`${L('الفترة', 'Period')}: ${period(term)}`,
+    html`${L('قبل الضريبة', 'Excl. VAT')} ${M(totals.sub)}`,
+    html`${L('الضريبة', 'VAT')} ${M(totals.vat)}`,
+    html`<b>${L('الإجمالي', 'Total')} ${M(totals.total)} ${curAr(billCur())}</b>`,
+  ];
   return html`
-    ${L('الفترة', 'Period')}: ${period(term)} · ${L('قبل الضريبة', 'Excl. VAT')} ${M(totals.sub)} ·
-    ${L('الضريبة', 'VAT')} ${M(totals.vat)} · <b>${L('الإجمالي', 'Total')} ${M(totals.total)} ${curAr(billCur())}</b>
+    ${html.join(parts, ' · ')}
     ${
       rule.ar &&
       html`

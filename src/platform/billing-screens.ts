@@ -19,13 +19,13 @@ export { platInvoices, platPayments } from './billing-lists.ts';
 export { platBooksPanel } from './billing-setup.ts';
 export { platDash } from './revenue-tab.ts';
 
-/** Stores a change of the billing and shows it; the operator's own books follow in the background. */
+/** Stores a change of the billing, posts it in the operator's own books and shows the console as it is now. */
 async function changeBilling<T>(work: () => T, told: (result: T) => string): Promise<T> {
   const result = await EDITION.subscribers.change(work);
+  toast(told(result));
+  await autoSync();
   closeModal();
   refresh();
-  toast(told(result));
-  void autoSync().then(() => refresh());
   return result;
 }
 

@@ -57,7 +57,7 @@ function sellerPanel(): Html {
           </p>
         `
       }
-      <button class="btn primary" data-a="pbsave">${L('حفظ', 'Save')}</button>
+      <div class="row"><button class="btn primary" data-a="pbsave">${L('حفظ', 'Save')}</button></div>
     </section>
   `;
 }

@@ -1,3 +1,4 @@
+import { L } from '../kernel/texts.ts';
 import { addDays, daysBetween, monthEnd, ymOf } from '../ledger/dates.ts';
 import { roundTo } from '../ledger/money.ts';
 
@@ -93,6 +94,20 @@ export interface PlatformBilling {
   books?: { tid: string; cid: string } | null;
 }
 
+/** What a subscriber sees of its subscription. */
+export interface OwnInvoices {
+  invoices: SubscriptionInvoice[];
+  payments: SubscriptionPayment[];
+  seller: SellerIdentity;
+  buyer: { ar: string; code: string };
+}
+
+declare module '../cloud/contract.ts' {
+  interface Endpoints {
+    'GET /api/billing/mine': { reply: OwnInvoices };
+  }
+}
+
 declare module '../kernel/state.ts' {
   interface PlatformStore {
     billing?: PlatformBilling;
@@ -104,6 +119,22 @@ declare module '../kernel/state.ts' {
     country?: string;
   }
 }
+
+export const newSeller = (): SellerIdentity => ({
+  ar: 'ترقل للحلول السحابية',
+  en: 'Tarqel Cloud Solutions',
+  vat: '',
+  cr: '',
+  city: 'الرياض',
+  address: '',
+  email: '',
+  iban: '',
+  country: 'SA',
+});
+
+/** The word for a currency beside amounts. */
+export const curAr = (code: string): string =>
+  code === 'USD' ? L('دولار', 'USD') : code === 'AED' ? L('درهم', 'AED') : L('ريال', 'SAR');
 
 /** Rounds to cents, whatever the currency of the company that is open. */
 export const cents = (value: number): number => roundTo(value, 100);

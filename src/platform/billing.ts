@@ -12,6 +12,7 @@ import {
   deferredAt,
   HALF_CENT,
   monthsOf,
+  newSeller,
   type PlatformBilling,
   paidAmounts,
   type SubscriptionInvoice,
@@ -40,17 +41,7 @@ export const BKIND = {
 export function BIL(): PlatformBilling {
   const platform = PLAT as PlatformStore;
   const billing: Partial<PlatformBilling> = platform.billing ?? {};
-  billing.seller ??= {
-    ar: 'ترقل للحلول السحابية',
-    en: 'Tarqel Cloud Solutions',
-    vat: '',
-    cr: '',
-    city: 'الرياض',
-    address: '',
-    email: '',
-    iban: '',
-    country: 'SA',
-  };
+  billing.seller ??= newSeller();
   billing.seller.country ||= 'SA';
   billing.vat ??= 15;
   billing.dueDays ??= 7;
@@ -76,10 +67,6 @@ export const sellerAE = (): boolean => BIL().seller.country === 'AE';
 /** The currency of new invoices. */
 export const billCur = (): string => (sellerAE() ? PLAT_CUR() : 'SAR');
 export const toBill = (amount: number): number => (billCur() === 'SAR' ? toSAR(amount) : Number(amount) || 0);
-
-/** The word for a currency beside amounts. */
-export const curAr = (code: string): string =>
-  code === 'USD' ? L('دولار', 'USD') : code === 'AED' ? L('درهم', 'AED') : L('ريال', 'SAR');
 
 /* Tax treatment */
 

@@ -3,8 +3,8 @@ import { L, nm } from '../kernel/texts.ts';
 import { D, fact, M, Q } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { tbl } from '../shell/tables.ts';
-import { bTotals, HALF_CENT, type SubscriptionInvoice, total } from './billing.rules.ts';
-import { BIL, bBal, bPaid, curAr, PAYM } from './billing.ts';
+import { bTotals, curAr, HALF_CENT, type SubscriptionInvoice, total } from './billing.rules.ts';
+import { BIL, bBal, bPaid, PAYM } from './billing.ts';
 import { bPill, labelOf, period, subscriberOf } from './billing-parts.ts';
 
 /** The view of a subscription invoice. */
@@ -65,6 +65,7 @@ function amounts(invoice: SubscriptionInvoice): Html {
       [invoice],
     )}
     <div class="lfoot">
+      <div>${notes(invoice)}</div>
       <dl class="ltot">
         ${row(L('الإجمالي قبل الضريبة', 'Subtotal'), sub)}
         ${row(`${L('ضريبة القيمة المضافة ', 'VAT ')}${invoice.vatRate}%`, vat)}
@@ -131,7 +132,6 @@ export function invView(id: string): void {
       ${parties(invoice)}
       ${amounts(invoice)}
       ${receipts(invoice)}
-      ${notes(invoice)}
     `,
     foot: html`
       ${
