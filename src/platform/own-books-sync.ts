@@ -2,7 +2,7 @@ import { keep, tryOut } from '../kernel/atomic.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { uid } from '../kernel/random.ts';
 import { OWNER, type PlatformOwner, S, type TenantRecord } from '../kernel/state.ts';
-import { L } from '../kernel/texts.ts';
+import { fail, L } from '../kernel/texts.ts';
 import type { CompanyData } from '../ledger/records.ts';
 import { openReport } from '../reports/catalogue.ts';
 import { go } from '../shell/frame.ts';
@@ -10,10 +10,11 @@ import { toast } from '../shell/messages.ts';
 import { newBooks } from '../tenancy/companies.ts';
 import { EDITION } from '../tenancy/edition.ts';
 import { pAudit, storedForm } from '../tenancy/stores.ts';
+import { activeAdmin, openAsSupport } from '../tenancy/support.ts';
 import { BIL, billCur } from './billing.ts';
 import { booksLink, withBooks } from './own-books.ts';
 import { type Posted, postingMarks, postPending, writeMarks } from './postings.ts';
-import { helpSubscriber } from './subscribers.ts';
+import { subscriber } from './subscribers.ts';
 
 /** Keeps the operator's own books in step with the billing of subscribers. */
 
@@ -114,7 +115,10 @@ export async function openMyCompany(report?: string): Promise<void> {
   const created = await createBooks();
   if (created) toast(L('أُنشئت حسابات شركتك', 'Your company books were created') + (created.n ? ` · ${created.n}` : ''));
   else await autoSync();
-  await helpSubscriber(BIL().books?.tid ?? '', 'open my company');
+  const { id } = subscriber(BIL().books?.tid);
+  await EDITION.subscribers.fetch(id);
+  const admin = activeAdmin(id) ?? fail('لا يوجد مستخدم مدير', 'No admin user');
+  openAsSupport(subscriber(id), admin, 'open my company');
   if (report) openReport(report);
   else go('dash');
 }
