@@ -22,6 +22,8 @@ async function firstDay(page: Page, address: string): Promise<void> {
   await firstRun(page, address);
   await button(page, 'حفظته، متابعة').click();
 
+  const subscribers = button(page, 'المشتركون');
+  await subscribers.click();
   await button(page, 'مشترك جديد').click();
   await page.getByLabel('اسم الشركة').fill('مسقط للتجارة');
   await page.getByLabel('الدولة').selectOption('OM');
@@ -58,11 +60,13 @@ async function firstDay(page: Page, address: string): Promise<void> {
 
   // Support mode survives a reload and can be left.
   await signIn(page, 'salman', 'salman-2026');
+  await subscribers.click();
   await subscriber.click();
   await button(page, 'دخول كدعم فني').click();
   await expect(page.getByTitle('تبديل الشركة')).toContainText('مسقط للتجارة');
   await page.reload();
   await button(page, 'عودة للمنصة').click();
+  await subscribers.click();
 
   await subscriber.click();
   await button(page, 'تعديل الاشتراك').click();
@@ -84,6 +88,7 @@ async function firstDay(page: Page, address: string): Promise<void> {
   // The log names the operator, not the subscriber's user.
   await expect(page.getByRole('row', { name: 'support-exit' })).toContainText('salman');
   await page.reload();
+  await subscribers.click();
   await expect(page.getByRole('main')).toContainText('لا يوجد مشتركون بعد');
   await button(page, 'خروج').click();
   await signIn(page, 'hind', 'hind-2026');
@@ -145,6 +150,7 @@ test('a subscriber created in another tab survives when an open company saves', 
   const operator = await context.newPage();
   await operator.addInitScript(() => sessionStorage.setItem('tarqel.session2', '{"k":"owner","id":"O1"}'));
   await operator.goto('/local.html');
+  await button(operator, 'المشتركون').click();
   await button(operator, 'مشترك جديد').click();
   await operator.getByLabel('اسم الشركة').fill('مسقط للتجارة');
   await operator.getByLabel('الاسم *', { exact: true }).fill('هند الشهري');
@@ -154,5 +160,6 @@ test('a subscriber created in another tab survives when an open company saves', 
   await button(operator, 'تم').click();
   await button(page, 'تسجيل الخروج').click();
   await operator.reload();
+  await button(operator, 'المشتركون').click();
   await expect(operator.getByRole('row', { name: 'مسقط للتجارة' })).toHaveCount(1);
 });

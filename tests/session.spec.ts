@@ -279,6 +279,7 @@ test('changes by another operator are shown once the open dialog is closed', asy
   for (const one of [page, other]) {
     await one.goto(server.url);
     await signIn(one, 'operator', PASSWORD);
+    await button(one, 'المشتركون').click();
     await one.getByRole('row', { name: 'SUB-0001' }).click();
   }
   await button(other, 'تعديل الاشتراك').click();

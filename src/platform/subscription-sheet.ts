@@ -92,7 +92,7 @@ function table(invoice: SubscriptionInvoice): Html {
     <table class="pf-t">
       <thead>
         <tr>
-          <th>الوصف</th>
+          <th style="width:auto">الوصف</th>
           <th class="n">الكمية</th>
           <th class="n">السعر</th>
           <th class="n">قبل الضريبة</th>

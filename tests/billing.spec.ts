@@ -1,0 +1,63 @@
+import { expect, type Page, test } from '@playwright/test';
+import { ownServer } from './own-server.ts';
+import { button, signIn } from './steps.ts';
+
+/** The operator bills its subscribers, and its own books follow. */
+
+const PASSWORD = 'tarqel2026';
+const message = (page: Page) => page.locator('#toast');
+
+async function fillInvoice(page: Page, price: string): Promise<void> {
+  await button(page, 'المشتركون').click();
+  await page.getByRole('row', { name: 'SUB-0001' }).click();
+  await button(page, 'فوترة / تجديد').click();
+  await page.getByLabel('السعر الشهري').fill(price);
+  await page.getByLabel('تم استلام المبلغ الآن').check();
+}
+
+test('two operators bill at the same moment; the subscriber gets both invoices, and the books have them once', async ({
+  page,
+  browser,
+}) => {
+  test.skip(!!process.env['BASE_URL'], 'needs the server that the tests have built');
+  test.slow();
+  const server = await ownServer();
+  try {
+    const other = await browser.newPage();
+    await page.goto(server.url);
+    await signIn(page, 'operator', PASSWORD);
+    await button(page, 'إنشاء حسابات شركتي').click();
+    await expect(message(page)).toContainText('أُنشئت حسابات شركتك');
+    await other.goto(server.url);
+    await signIn(other, 'operator', PASSWORD);
+
+    await fillInvoice(page, '100');
+    await fillInvoice(other, '200');
+    await Promise.all([page, other].map((one) => button(one, 'إصدار الفاتورة').click()));
+    const views = [page, other].map((one) => one.getByRole('dialog', { name: 'فاتورة ضريبية' }));
+    for (const view of views) await expect(view).toContainText('مُرحّلة');
+    const numbers = await Promise.all(views.map(async (view) => /TINV-\d+/.exec((await view.textContent()) ?? '')?.[0]));
+    expect(numbers.sort()).toEqual(['TINV-00001', 'TINV-00002']);
+
+    await page.reload();
+    await expect(page.getByRole('main')).toContainText('المبيعات منذ بداية السنة3,600');
+    await button(page, 'حسابات شركتي').click();
+    await expect(button(page, 'لوحة المنصة')).toBeVisible();
+    await page.evaluate(() => {
+      location.hash = 'sales';
+    });
+    await expect(page.locator('#view tbody tr')).toHaveCount(2);
+    await expect(page.locator('#view tbody')).toContainText('مسددة');
+
+    const admin = await browser.newPage();
+    await admin.goto(`${server.url}/#setup`);
+    await signIn(admin, 'admin', PASSWORD);
+    await button(admin, 'فواتير الاشتراك').click();
+    await expect(admin.getByRole('dialog').locator('tbody tr')).toHaveCount(2);
+    const download = admin.waitForEvent('download');
+    await button(admin, 'PDF').first().click();
+    expect((await download).suggestedFilename()).toBe('Tarqel TINV-00002.pdf');
+  } finally {
+    await server.end();
+  }
+});
