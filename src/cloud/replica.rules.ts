@@ -43,9 +43,10 @@ export interface Taken {
   lost: Lost[];
 }
 
-/** Whether the record can be posted or approved: then the whole of it is decided on, and its fields are not merged. */
+/** Whether the record is decided on as a whole, such as one that can be posted or approved: its fields are not merged. */
 function hasState({ list, is = {} }: RecordChange): boolean {
-  const { numbered, posts } = collectionOf(list) ?? {};
+  const { numbered, posts, whole } = collectionOf(list) ?? {};
+  if (whole) return true;
   // Master data is never posted: the status of a project only says whether it is closed.
   const isMaster = numbered === 'code' && !posts;
   return !isMaster && ('status' in is || 'st' in is);

@@ -1,7 +1,7 @@
 import { atomic, keep } from '../kernel/atomic.ts';
 import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
-import { fail, TErr } from '../kernel/texts.ts';
+import { fail, type TErr } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { monLabel, monthEnd, todayISO, ymOf } from '../ledger/dates.ts';
 import { halfUnit, sum } from '../ledger/money.ts';
@@ -10,6 +10,7 @@ import { postEntry, saveJournalDraft } from '../ledger/posting.ts';
 import type { JournalEntry } from '../ledger/records.ts';
 import { can } from '../tenancy/rights.ts';
 import { dateAfter, isDue, type RecurringEntry } from './recurring.rules.ts';
+import { untilRefused } from './until-refused.ts';
 
 /** Saving and deleting templates of recurring entries, and creating the entries that are due. */
 
@@ -82,13 +83,10 @@ export interface Run {
 /** Makes the entries of a template that have fallen due, each on its own date. */
 export function rcrRun(template: Template, date: string = todayISO()): Run {
   const entries: JournalEntry[] = [];
-  try {
+  const refusal = untilRefused(() => {
     while (entries.length < MOST && isDue(template, date)) entries.push(makeNext(template));
-    return { entries };
-  } catch (error) {
-    if (!(error instanceof TErr)) throw error;
-    return { entries, refusal: error };
-  }
+  });
+  return { entries, ...(refusal && { refusal }) };
 }
 
 /** Makes all entries that have fallen due. A refusal ends the run. */

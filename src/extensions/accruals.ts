@@ -1,0 +1,52 @@
+import { atomic, keep } from '../kernel/atomic.ts';
+import { L } from '../kernel/texts.ts';
+import { EDITOR_FIELDS } from '../documents/places.ts';
+import { ymAdd, ymOf } from '../ledger/dates.ts';
+import { postDraft, reverseEntry, saveJournalDraft } from '../ledger/posting.ts';
+import type { JournalEntry } from '../ledger/records.ts';
+import { chk, ticked } from '../shell/fields.ts';
+
+/** Accruals: manual entries that are reversed on the first day of the next month. */
+
+declare module '../ledger/records.ts' {
+  interface JournalEntry {
+    /** The entry is an accrual: posting it posts its reversal, too. */
+    autoRev?: boolean;
+  }
+}
+
+const FIELD = 'j_autorev';
+
+const accrualField = (entry: JournalEntry | undefined) =>
+  chk(
+    FIELD,
+    !!entry?.autoRev,
+    L(
+      'قيد استحقاق: يُعكس تلقائياً في أول يوم من الشهر التالي',
+      'Accrual: reverse automatically on the first day of next month',
+    ),
+  );
+
+export const nextMonth1 = (date: string): string => `${ymAdd(ymOf(date), 1)}-01`;
+
+export function install(): void {
+  EDITOR_FIELDS.add('accruals', (kind, entry) => (kind === 'je' ? accrualField(entry as JournalEntry | undefined) : undefined));
+  // Drafts that are saved without the editor keep their mark.
+  saveJournalDraft.wrap('accruals', (earlier) => (input) => {
+    const draft = earlier(input);
+    if (document.getElementById(FIELD) && ticked(FIELD) !== !!draft.autoRev) keep(draft).autoRev = ticked(FIELD);
+    return draft;
+  });
+  postDraft.wrap('accruals', (earlier) => (id) =>
+    atomic(() => {
+      const posted = earlier(id);
+      if (posted.autoRev && !posted.reversedBy)
+        reverseEntry(
+          id,
+          nextMonth1(posted.date),
+          L('عكس تلقائي لقيد الاستحقاق ', 'Automatic reversal of accrual ') + posted.no,
+        );
+      return posted;
+    }),
+  );
+}

@@ -1,0 +1,7 @@
+import { r2 } from '../ledger/money.ts';
+
+/** Equal shares of an amount, one for each month; the last one takes the difference, so that they add up to it. */
+export function instalments(amount: number, count: number): number[] {
+  const share = r2(amount / count);
+  return Array.from({ length: count }, (_, month) => (month < count - 1 ? share : r2(amount - share * (count - 1))));
+}
