@@ -46,6 +46,7 @@ export const journalEntry = formOf<JournalEntry>()({
   reversalOf: maybe.text,
   payrollMonth: maybe.text,
   revenueOf: maybe.text,
+  autoRev: maybe.flag,
   once: maybe.text,
   subRevenue: z.array(formOf<RecognisedRevenue>()({ inv: text, month: text, amt: number })).nullish(),
 });

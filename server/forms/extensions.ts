@@ -1,6 +1,8 @@
 import { z } from 'zod';
 import type { CashForecastItem } from '../../src/extensions/cash-forecast.rules.ts';
 import type { ConsolidationAdjustment, ConsolidationConfig, GroupCompany } from '../../src/extensions/consolidation.rules.ts';
+import { type Lease, LONGEST_TERM } from '../../src/extensions/leases.rules.ts';
+import { LONGEST_SCHEDULE, type PrepaidSchedule } from '../../src/extensions/prepaid.rules.ts';
 import type { RecurringEntry, RecurringLine } from '../../src/extensions/recurring.rules.ts';
 import type { ZakatItem, ZakatWorksheet } from '../../src/extensions/zakat.rules.ts';
 import { formOf, maybe, number, text } from './form.ts';
@@ -33,7 +35,7 @@ export const cashForecastItem = formOf<CashForecastItem>()({
   end: text,
 });
 
-const zakatItems = z.array(formOf<ZakatItem>()({ desc: text, amt: number }));
+const zakatItems = z.array(formOf<ZakatItem>()({ id, desc: text, amt: number }));
 
 export const zakatWorksheet = formOf<ZakatWorksheet>()({
   adds: zakatItems,
@@ -49,4 +51,44 @@ const blankable = z.union([number, z.literal('')]).optional();
 export const consolidation = formOf<ConsolidationConfig>()({
   cos: z.record(text, formOf<GroupCompany>()({ on: maybe.flag, own: blankable, cr: blankable, ar: blankable })),
   adj: z.array(formOf<ConsolidationAdjustment>()({ id, note: text, code: text, dr: number, cr: number })),
+});
+
+const entriesByMonth = z.record(text, text);
+
+export const lease = formOf<Lease>()({
+  id,
+  code: text,
+  desc: text,
+  ct: text,
+  start: text,
+  months: number.int().min(1).max(LONGEST_TERM),
+  pay: number,
+  freq: z.enum(['m', 'q', 'y']),
+  timing: z.enum(['begin', 'end']),
+  rate: number,
+  exempt: z.enum(['', 'short', 'low']),
+  idc: number,
+  prepaid: number,
+  cash: text,
+  expAcc: text,
+  cc: text,
+  proj: text,
+  status: z.enum(['draft', 'active', 'ended']),
+  posted: entriesByMonth.nullish(),
+  initE: maybe.text,
+});
+
+export const prepaidSchedule = formOf<PrepaidSchedule>()({
+  id,
+  no: text,
+  ar: text,
+  pacc: text,
+  eacc: text,
+  amount: number,
+  start: text,
+  months: number.int().min(1).max(LONGEST_SCHEDULE),
+  proj: text,
+  done: entriesByMonth,
+  status: z.enum(['active', 'void']),
+  created: text,
 });

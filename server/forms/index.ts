@@ -12,6 +12,7 @@ import { bankLine, bankRule, bankStatement } from './bank.ts';
 import { bkClose, bkDoc, bkFiling, bkMsg, bkReport, bkSettings } from './bookkeeping.ts';
 import { auditRecord, bill, journalEntry, sale, stockDocument, stockMove, vatSettlement, voucher } from './documents.ts';
 import { cashForecastItem, consolidation, recurringEntry, zakatWorksheet } from './extensions.ts';
+import { cashForecastItem, lease, prepaidSchedule, recurringEntry, zakatWorksheet } from './extensions.ts';
 import { flag, text } from './form.ts';
 import {
   attendanceMonth,
@@ -128,6 +129,8 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   bkClose,
   bkFilings: bkFiling,
   bkReports: bkReport,
+  leases: lease,
+  prepaids: prepaidSchedule,
 };
 
 /** The last counter value of each numbering key. */

@@ -24,9 +24,12 @@ import { install as settlement } from '../documents/settlement.ts';
 import { install as stock } from '../documents/stock.ts';
 import { install as vat } from '../documents/vat.ts';
 import { install as vouchers } from '../documents/vouchers.ts';
+import { install as accruals } from '../extensions/accruals.ts';
 import { install as cashForecast } from '../extensions/cash-forecast-view.ts';
 import { install as consolidation } from '../extensions/consolidation-menu.ts';
 import { install as costing } from '../extensions/costing.ts';
+import { install as leases } from '../extensions/leases.ts';
+import { install as prepaid } from '../extensions/prepaid.ts';
 import { install as recurring } from '../extensions/recurring.ts';
 import { install as withholding } from '../extensions/withholding.ts';
 import { install as zakat } from '../extensions/zakat.ts';
@@ -336,6 +339,9 @@ export const MODULES: readonly (() => void)[] = [
   pipeline,
   landedCosts,
   recurring,
+  accruals,
+  leases,
+  prepaid,
   zakat,
   cashForecast,
   consolidation,

@@ -2,6 +2,7 @@ import { listOf } from '../kernel/state.ts';
 import { booksOf } from '../ledger/books.ts';
 import { collectionOf } from '../ledger/collections.ts';
 import type { CompanyData } from '../ledger/records.ts';
+import { NAMED } from '../ledger/references.ts';
 import { type Changeset, changesetsBetween, type RecordChange, rebase, recordKey } from './changesets.rules.ts';
 import type { RefusedRecord } from './contract.ts';
 import { cjs, docHashOfTexts } from './hash.rules.ts';
@@ -43,13 +44,10 @@ export interface Taken {
   lost: Lost[];
 }
 
-/** Whether the record is decided on as a whole, such as one that can be posted or approved: its fields are not merged. */
+/** Whether the record can be posted or approved: then the whole of it is decided on, and its fields are not merged. */
 function hasState({ list, is = {} }: RecordChange): boolean {
-  const { numbered, posts, whole } = collectionOf(list) ?? {};
-  if (whole) return true;
   // Master data is never posted: the status of a project only says whether it is closed.
-  const isMaster = numbered === 'code' && !posts;
-  return !isMaster && ('status' in is || 'st' in is);
+  return !Object.hasOwn(NAMED, list) && ('status' in is || 'st' in is);
 }
 
 /** Whether a change writes only fields that a posted record gets later. */

@@ -1,6 +1,6 @@
+import { EDITOR_FIELDS } from '../documents/places.ts';
 import { atomic, keep } from '../kernel/atomic.ts';
 import { L } from '../kernel/texts.ts';
-import { EDITOR_FIELDS } from '../documents/places.ts';
 import { ymAdd, ymOf } from '../ledger/dates.ts';
 import { postDraft, reverseEntry, saveJournalDraft } from '../ledger/posting.ts';
 import type { JournalEntry } from '../ledger/records.ts';
@@ -21,10 +21,7 @@ const accrualField = (entry: JournalEntry | undefined) =>
   chk(
     FIELD,
     !!entry?.autoRev,
-    L(
-      'قيد استحقاق: يُعكس تلقائياً في أول يوم من الشهر التالي',
-      'Accrual: reverse automatically on the first day of next month',
-    ),
+    L('قيد استحقاق: يُعكس تلقائياً في أول يوم من الشهر التالي', 'Accrual: reverse automatically on the first day of next month'),
   );
 
 export const nextMonth1 = (date: string): string => `${ymAdd(ymOf(date), 1)}-01`;
@@ -37,16 +34,18 @@ export function install(): void {
     if (document.getElementById(FIELD) && ticked(FIELD) !== !!draft.autoRev) keep(draft).autoRev = ticked(FIELD);
     return draft;
   });
-  postDraft.wrap('accruals', (earlier) => (id) =>
-    atomic(() => {
-      const posted = earlier(id);
-      if (posted.autoRev && !posted.reversedBy)
-        reverseEntry(
-          id,
-          nextMonth1(posted.date),
-          L('عكس تلقائي لقيد الاستحقاق ', 'Automatic reversal of accrual ') + posted.no,
-        );
-      return posted;
-    }),
+  postDraft.wrap(
+    'accruals',
+    (earlier) => (id) =>
+      atomic(() => {
+        const posted = earlier(id);
+        if (posted.autoRev && !posted.reversedBy)
+          reverseEntry(
+            id,
+            nextMonth1(posted.date),
+            L('عكس تلقائي لقيد الاستحقاق ', 'Automatic reversal of accrual ') + posted.no,
+          );
+        return posted;
+      }),
   );
 }

@@ -3,30 +3,18 @@ import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, type TErr } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
-import { monLabel, monthEnd, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
+import { monLabel, monthEnd } from '../ledger/dates.ts';
 import { acc } from '../ledger/lookups.ts';
 import { r2 } from '../ledger/money.ts';
 import { postEntry } from '../ledger/posting.ts';
 import type { JournalEntry, LineInput } from '../ledger/records.ts';
 import { xAcc } from '../ledger/role-account.ts';
 import type {} from '../reports/profit-category.ts';
-import {
-  isBooked,
-  isRunning,
-  type Lease,
-  type LeaseSchedule,
-  type LeaseScheduleRow,
-  LFQ,
-  LONGEST_TERM,
-  lsPosted,
-  lsSchedule,
-  openMonths,
-} from './leases.rules.ts';
-import { untilRefused } from './until-refused.ts';
+import { type LeaseScheduleRow, lsSchedule, openMonths } from './lease-schedule.rules.ts';
+import { isBooked, type Lease, LFQ, LONGEST_TERM, lease, lsPosted } from './leases.rules.ts';
+import { isLockedMonth, untilRefused } from './month-run.ts';
 
 /** Saving leases, and posting their commencement and their months. */
-
-export const lease = (id: string | undefined): Readonly<Lease> | undefined => S.leases.find((lease) => lease.id === id);
 
 const stored = (id: string): Readonly<Lease> => lease(id) ?? fail('العقد غير موجود', 'Lease not found');
 
@@ -40,10 +28,7 @@ function checkTerms({ code, desc, start, months, pay, freq, exempt, rate }: Leas
   if (months % LFQ[freq])
     fail('المدة يجب أن تكون من مضاعفات دورية الدفع', 'The term must be a multiple of the payment frequency');
   if (exempt === 'short' && months > 12)
-    fail(
-      'إعفاء الإيجار قصير الأجل لعقد مدته 12 شهراً أو أقل',
-      'The short-term exemption is for a lease of 12 months or less',
-    );
+    fail('إعفاء الإيجار قصير الأجل لعقد مدته 12 شهراً أو أقل', 'The short-term exemption is for a lease of 12 months or less');
   if (!exempt && !(rate >= 0)) fail('أدخل معدل الخصم', 'Enter the discount rate');
 }
 
@@ -64,10 +49,9 @@ export function saveLease(input: LeaseInput, id = ''): Readonly<Lease> {
   return created;
 }
 
-/** Deletes a lease, unless something was posted for it. */
 export function deleteLease(id: string): void {
-  const known = lease(id);
-  if (!known || isBooked(known)) return;
+  const known = stored(id);
+  if (isBooked(known)) fail('لا يمكن حذف عقد له قيود مرحّلة', 'A lease with posted entries cannot be deleted');
 
   keep(S.leases).splice(S.leases.indexOf(known), 1);
   audit('delete', 'lease', known.code);
@@ -97,24 +81,6 @@ export function lsAccs(): LeaseAccounts {
   const interest = acc(accounts.int);
   if (interest && !interest.cat18) keep(interest).cat18 = 'fin';
   return accounts;
-}
-
-export interface LeasePosition {
-  s: LeaseSchedule;
-  /** The liability on the date. */
-  liab: number;
-  /** Months that have ended by the date and are not posted. */
-  due: number;
-}
-
-export function lsNow(lease: Readonly<Lease>, date: string = todayISO()): LeasePosition {
-  const s = lsSchedule(lease);
-  const ended = s.rows.filter(({ ym }) => monthEnd(ym) <= date);
-  return {
-    s,
-    liab: lease.initE ? (ended.at(-1)?.close ?? s.pv) : 0,
-    due: ended.filter(({ ym }) => !lsPosted(lease)[ym]).length,
-  };
 }
 
 /** An amount on the debit side; a negative one stands on the credit side. */
@@ -208,24 +174,14 @@ export interface LeaseRun {
 /** Posts every open month of a lease up to the given one, each on its last day. */
 export function lsPostTo(id: string, last: string): LeaseRun {
   const known = stored(id);
-  if (!known.exempt && !known.initE)
-    fail('فعّل العقد أولاً بقيد البداية', 'Activate the lease with its commencement entry first');
+  if (!known.exempt && !known.initE) fail('فعّل العقد أولاً بقيد البداية', 'Activate the lease with its commencement entry first');
 
-  const lock = S.settings.lockDate || '';
   const rows = openMonths(known, last);
-  const isLocked = ({ ym }: LeaseScheduleRow): boolean => monthEnd(ym) <= lock;
   let n = 0;
   const refusal = untilRefused(() => {
-    for (const row of rows) if (!isLocked(row) && postMonth(known, row)) n++;
+    for (const row of rows) if (!isLockedMonth(row.ym) && postMonth(known, row)) n++;
   });
   if (lsSchedule(known).rows.every(({ ym }) => lsPosted(known)[ym])) keep(known).status = 'ended';
   if (n) audit('post', 'lease months', `${known.code} ×${n}`);
-  return { n, skipped: rows.filter(isLocked).map(({ ym }) => ym), ...(refusal && { refusal }) };
+  return { n, skipped: rows.map(({ ym }) => ym).filter(isLockedMonth), ...(refusal && { refusal }) };
 }
-
-/** The month before the current one. */
-export const lastMonth = (date: string = todayISO()): string => ymAdd(ymOf(date), -1);
-
-/** The leases with months to post up to the given one. */
-export const leasesDue = (last: string): Readonly<Lease>[] =>
-  S.leases.filter((lease) => isRunning(lease) && openMonths(lease, last).length > 0);

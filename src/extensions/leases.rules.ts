@@ -1,11 +1,9 @@
+import { S } from '../kernel/state.ts';
 import { COLLECTIONS, MANUAL } from '../ledger/collections.ts';
-import { monthEnd, ymAdd, ymOf } from '../ledger/dates.ts';
-import { r2, sum } from '../ledger/money.ts';
 import { ACCOUNTS_IN, NAMED } from '../ledger/references.ts';
 import '../management/cost-centres.rules.ts';
-import { instalments } from './instalments.ts';
 
-/** Leases held as lessee, and their schedules under IFRS 16. A schedule is never stored, only computed. */
+/** Leases held as lessee. */
 
 /** The longest term in months. */
 export const LONGEST_TERM = 1200;
@@ -52,82 +50,14 @@ declare module '../kernel/state.ts' {
   }
 }
 
-COLLECTIONS.push({ name: 'leases', key: 'id', numbered: 'code', whole: true, modules: ['gl'] });
+COLLECTIONS.push({ name: 'leases', key: 'id', numbered: 'code', modules: ['gl'] });
 NAMED['contacts']?.push(['leases', 'ct']);
 NAMED['projects']?.push(['leases', 'proj']);
 NAMED['costCentres']?.push(['leases', 'cc']);
 ACCOUNTS_IN.push(['leases', 'cash'], ['leases', 'expAcc']);
 MANUAL.push('lease');
 
-export interface LeaseScheduleRow {
-  /** Index of the month, from 0, and the month. */
-  k: number;
-  ym: string;
-  /** The liability at the start and at the end of the month. */
-  open: number;
-  int: number;
-  pay: number;
-  close: number;
-  dep: number;
-  /** Rent expense of an exempt lease. */
-  exp: number;
-}
-
-export interface LeaseSchedule {
-  n: number;
-  /** Monthly discount rate. */
-  rm: number;
-  /** The initial liability and the initial right-of-use asset. */
-  pv: number;
-  rou: number;
-  /** All payments. */
-  total: number;
-  rows: LeaseScheduleRow[];
-  exempt: boolean;
-}
-
-export type LeaseTerms = Pick<
-  Lease,
-  'start' | 'months' | 'pay' | 'freq' | 'timing' | 'rate' | 'exempt' | 'idc' | 'prepaid'
->;
-
-const termOf = ({ months }: Pick<Lease, 'months'>): number => Math.max(1, Math.round(months) || 1);
-
-/** The last day of the term. */
-export const lsEnd = (lease: Pick<Lease, 'start' | 'months'>): string => monthEnd(ymAdd(ymOf(lease.start), termOf(lease) - 1));
-
-export function lsSchedule(lease: Readonly<LeaseTerms>): LeaseSchedule {
-  const n = termOf(lease);
-  const rm = (1 + lease.rate / 100) ** (1 / 12) - 1;
-  const inAdvance = lease.timing === 'begin';
-  const period = LFQ[lease.freq] ?? 1;
-  const payments = Array.from({ length: n }, (_, k) => ((inAdvance ? k : k + 1) % period === 0 ? lease.pay : 0));
-  const total = sum(payments);
-  const rowOf = (k: number, figures: Partial<LeaseScheduleRow>): LeaseScheduleRow => ({
-    ...{ k, ym: ymAdd(ymOf(lease.start), k), pay: payments[k] ?? 0 },
-    ...{ open: 0, int: 0, close: 0, dep: 0, exp: 0 },
-    ...figures,
-  });
-  if (lease.exempt) {
-    const rows = instalments(total, n).map((exp, k) => rowOf(k, { exp }));
-    return { n, rm, pv: 0, rou: 0, total, rows, exempt: true };
-  }
-
-  const pv = r2(payments.reduce((value, payment, k) => value + payment / (1 + rm) ** (inAdvance ? k : k + 1), 0));
-  const rou = r2(pv + lease.idc + lease.prepaid);
-  let balance = pv;
-  const rows = instalments(rou, n).map((dep, k) => {
-    const open = balance;
-    const payment = payments[k] ?? 0;
-    const unpaid = r2(open - payment);
-    const accrued = r2((inAdvance ? unpaid : open) * rm);
-    // What the rounding of all months has left over goes into the last month's interest.
-    const int = k === n - 1 ? r2(-unpaid) : accrued;
-    balance = r2(unpaid + int);
-    return rowOf(k, { open, int, close: balance, dep });
-  });
-  return { n, rm, pv, rou, total, rows, exempt: false };
-}
+export const lease = (id: string | undefined): Readonly<Lease> | undefined => S.leases.find((lease) => lease.id === id);
 
 export const lsPosted = (lease: Readonly<Lease>): Readonly<Record<string, string>> => lease.posted ?? {};
 
@@ -136,7 +66,3 @@ export const isBooked = (lease: Readonly<Lease>): boolean => !!lease.initE || Ob
 
 /** Whether months of the lease can be posted. */
 export const isRunning = ({ status, exempt, initE }: Readonly<Lease>): boolean => status !== 'ended' && !!(exempt || initE);
-
-/** The months up to the given one that are not posted yet. */
-export const openMonths = (lease: Readonly<Lease>, last: string): LeaseScheduleRow[] =>
-  lsSchedule(lease).rows.filter(({ ym }) => ym <= last && !lsPosted(lease)[ym]);

@@ -8,15 +8,12 @@ import { monLabel, monthEnd } from '../ledger/dates.ts';
 import { acc } from '../ledger/lookups.ts';
 import { nextCode } from '../ledger/numbers.ts';
 import { postEntry } from '../ledger/posting.ts';
-import { type Instalment, type PrepaidSchedule, ppAmt, ppDue, ppPosted } from './prepaid.rules.ts';
-import { untilRefused } from './until-refused.ts';
+import { isLockedMonth, untilRefused } from './month-run.ts';
+import { type Instalment, LONGEST_SCHEDULE, type PrepaidSchedule, ppAmt, ppDue, ppPosted } from './prepaid.rules.ts';
 
 /** Creating schedules of prepaid costs, and posting their instalments. */
 
 export type PrepaidInput = Pick<PrepaidSchedule, 'ar' | 'pacc' | 'eacc' | 'amount' | 'start' | 'months' | 'proj'>;
-
-/** The longest schedule in months. */
-const LONGEST = 120;
 
 export function createPrepaid(input: PrepaidInput): Readonly<PrepaidSchedule> {
   const { ar, amount, pacc, eacc, start, months } = input;
@@ -26,7 +23,7 @@ export function createPrepaid(input: PrepaidInput): Readonly<PrepaidSchedule> {
   if (!acc(pacc)?.postable) fail('اختر حساب المصروفات المقدمة', 'Choose the prepaid account');
   if (!expense?.postable || expense.type !== 'expense') fail('اختر حساب المصروف', 'Choose the expense account');
   if (!/^(19|[2-9]\d)\d\d-(0[1-9]|1[0-2])$/.test(start)) fail('اختر أول شهر', 'Choose the first month');
-  if (!(months >= 1 && months <= LONGEST)) fail('عدد الأشهر بين 1 و120', 'Months must be 1 to 120');
+  if (!(months >= 1 && months <= LONGEST_SCHEDULE)) fail('عدد الأشهر بين 1 و120', 'Months must be 1 to 120');
   if (!(ppAmt(input, 0) > 0 && ppAmt(input, months - 1) > 0))
     fail('المبلغ أصغر من أن يوزع على هذه الأشهر', 'The amount is too small for so many months');
 
@@ -74,25 +71,23 @@ const postInstalment = ({ schedule, ym, amount }: Instalment): void =>
 
 export interface PrepaidRun {
   posted: number;
-  /** Those in the locked period, which stay due. */
-  skipped: Instalment[];
+  /** How many lie in the locked period and stay due. */
+  skipped: number;
   /** Why the run ended early. The instalments posted before it stay. */
   refusal?: TErr;
 }
 
 /** Posts the instalments due up to a month, each on the last day of its month. */
 export function postPrepaids(last: string): PrepaidRun {
-  const lock = S.settings.lockDate || '';
   const due = ppDue(S.prepaids, last);
-  const isLocked = ({ ym }: Instalment): boolean => monthEnd(ym) <= lock;
   let posted = 0;
   const refusal = untilRefused(() => {
     for (const instalment of due) {
-      if (isLocked(instalment)) continue;
+      if (isLockedMonth(instalment.ym)) continue;
       postInstalment(instalment);
       posted++;
     }
   });
   if (posted) audit('post', 'prepaid amortisation', String(posted));
-  return { posted, skipped: due.filter(isLocked), ...(refusal && { refusal }) };
+  return { posted, skipped: due.filter(({ ym }) => isLockedMonth(ym)).length, ...(refusal && { refusal }) };
 }

@@ -6,6 +6,9 @@ import { instalments } from './instalments.ts';
 
 /** Prepaid costs that are charged to an expense account month by month. */
 
+/** The longest schedule in months. */
+export const LONGEST_SCHEDULE = 120;
+
 export interface PrepaidSchedule {
   id: string;
   no: string;
@@ -33,7 +36,7 @@ declare module '../kernel/state.ts' {
   }
 }
 
-COLLECTIONS.push({ name: 'prepaids', key: 'id', numbered: 'no', whole: true, modules: ['gl'] });
+COLLECTIONS.push({ name: 'prepaids', key: 'id', numbered: 'no', modules: ['gl'] });
 NAMED['projects']?.push(['prepaids', 'proj']);
 ACCOUNTS_IN.push(['prepaids', 'pacc'], ['prepaids', 'eacc']);
 MANUAL.push('prepaid');

@@ -9,8 +9,8 @@ import { nextCode } from '../ledger/numbers.ts';
 import { postEntry, saveJournalDraft } from '../ledger/posting.ts';
 import type { JournalEntry } from '../ledger/records.ts';
 import { can } from '../tenancy/rights.ts';
+import { untilRefused } from './month-run.ts';
 import { dateAfter, isDue, type RecurringEntry } from './recurring.rules.ts';
-import { untilRefused } from './until-refused.ts';
 
 /** Saving and deleting templates of recurring entries, and creating the entries that are due. */
 

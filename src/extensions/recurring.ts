@@ -2,7 +2,7 @@ import { newButton } from '../documents/document-list.ts';
 import { SRC } from '../documents/entry-source.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
-import { errMsg, L } from '../kernel/texts.ts';
+import { L } from '../kernel/texts.ts';
 import { monthEnd, todayISO, ymOf } from '../ledger/dates.ts';
 import { r2, sum } from '../ledger/money.ts';
 import { statusDot } from '../management/status-dot.ts';
@@ -14,13 +14,13 @@ import { chk, figure, fld, inp, sel, ticked, v, vn } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
 import { IC, ico } from '../shell/icons.ts';
-import { toast } from '../shell/messages.ts';
 import { type RowField, readRows, rowTable, xNav } from '../shell/module-kit.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import { canRoute } from '../tenancy/rights.ts';
 import { isActive, isDue, isRunning, type RecurringEntry, type RecurringLine } from './recurring.rules.ts';
 import { deleteRecurring, type RecurringInput, rcr, rcrDue, runDue, saveRecurring } from './recurring-run.ts';
+import { tellRun } from './run-result.ts';
 
 /** Journal entries that repeat: their templates, and the entries that are due. */
 
@@ -167,11 +167,8 @@ function createDue(): void {
   if (!run) return;
   refresh();
   const { entries, refusal } = run;
-  const made = entries.length ? [L(`أُنشئ ${entries.length} قيد`, `${entries.length} entries created`)] : [];
-  if (refusal) {
-    const left = L('ما زال مستحقاً: ', 'Still due: ') + memosOf(rcrDue(), 4);
-    toast([...made, errMsg(refusal), left].join(' · '), true);
-  } else if (made[0]) toast(made[0]);
+  const made = entries.length ? L(`أُنشئ ${entries.length} قيد`, `${entries.length} entries created`) : '';
+  tellRun(made, refusal, memosOf(rcrDue(), 4));
 }
 
 function dueEntries(asOf: string): DashboardAlert | undefined {

@@ -1,4 +1,5 @@
 import { atomic, keep } from '../kernel/atomic.ts';
+import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, ltr } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
@@ -103,13 +104,13 @@ export function addZakatItem(to: string, list: ZakatList, desc: string, amount: 
   if (!desc) fail('اكتب البيان', 'Enter a description');
   if (!(amt > 0)) fail('أدخل مبلغاً موجباً', 'Enter a positive amount');
 
-  change(to, { [list]: [...(S.zakat?.[to]?.[list] ?? []), { desc, amt }] });
+  change(to, { [list]: [...(S.zakat?.[to]?.[list] ?? []), { id: uid(), desc, amt }] });
   audit('edit', 'zakat', `${to} ${desc}`);
 }
 
-export function removeZakatItem(to: string, list: ZakatList, position: number): void {
+export function removeZakatItem(to: string, list: ZakatList, id: string): void {
   const items = S.zakat?.[to]?.[list];
-  if (items) change(to, { [list]: items.filter((_, index) => index !== position) });
+  if (items) change(to, { [list]: items.filter((item) => item.id !== id) });
 }
 
 /** Whether the difference is worth an entry. */

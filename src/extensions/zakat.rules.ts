@@ -3,6 +3,7 @@ import { SINGLE } from '../ledger/collections.ts';
 /** What the accountant adds to the zakat estimate of a fiscal year, and what was posted for it. */
 
 export interface ZakatItem {
+  id: string;
   desc: string;
   amt: number;
 }

@@ -58,7 +58,7 @@ test('the base is never below the adjusted profit, nor below zero', () => {
   trade();
   addZakatItem(YEAR, 'deds', 'Investments', 900_000);
   expect(zakatCalc(YEAR)).toMatchObject({ base: 200_000, floor: true });
-  removeZakatItem(YEAR, 'deds', 0);
+  removeZakatItem(YEAR, 'deds', S.zakat?.[YEAR]?.deds[0]?.id ?? '');
   post('2025-12-31', '5210', '1101', 2_000_000);
   expect(zakatCalc(YEAR)).toMatchObject({ adj: -1_800_000, base: 0, due: 0 });
 });

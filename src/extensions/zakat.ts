@@ -11,8 +11,9 @@ import { figure, fld, inp, v, vn } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
-import { ACT, ON } from '../shell/registries.ts';
+import { ACT, idOf, ON } from '../shell/registries.ts';
 import { can } from '../tenancy/rights.ts';
+import type { ZakatItem } from './zakat.rules.ts';
 import {
   addZakatItem,
   isToPost,
@@ -43,11 +44,11 @@ const withNote = (label: string, note: string): Html => html`
   <span class="s">${note}</span>
 `;
 
-const itemLine = (list: ZakatList, { desc, amt }: { desc: string; amt: number }, position: number): StatementLine =>
+const itemLine = (list: ZakatList, { id, desc, amt }: ZakatItem): StatementLine =>
   amountLine(
     html`
       ${desc}
-      <button class="btn ghost icon sm" data-a="zkdel" data-k="${list}" data-i="${position}" aria-label="${L('حذف', 'Delete')}">
+      <button class="btn ghost icon sm" data-a="zkdel" data-k="${list}" data-id="${id}" aria-label="${L('حذف', 'Delete')}">
         ${ico('x', 14)}
       </button>
     `,
@@ -87,7 +88,7 @@ function additions({ to, z, eqOpen, prov, ncl, pf, zkExp, adj }: ZakatComputatio
       ncl,
     ),
     amountLine(withNote(L('صافي الربح المعدّل', 'Adjusted net profit'), profitNote), Math.max(adj, 0)),
-    ...z.adds.map((item, position) => itemLine('adds', item, position)),
+    ...z.adds.map((item) => itemLine('adds', item)),
     addLine('adds', L('إضافة أخرى', 'Other addition')),
   ];
 }
@@ -98,7 +99,7 @@ function deductions({ to, z, nfa, adj }: ZakatComputation): StatementLine[] {
     { label: L('الحسميات من الوعاء', 'Deductions from the base'), cls: 'hdr' },
     amountLine(withNote(L('صافي الأصول الثابتة', 'Net fixed assets'), assetsNote), -nfa),
     ...(adj < 0 ? [amountLine(L('خسارة السنة المعدّلة', 'Adjusted loss for the year'), adj)] : []),
-    ...z.deds.map((item, position) => itemLine('deds', item, position)),
+    ...z.deds.map((item) => itemLine('deds', item)),
     addLine(
       'deds',
       L('حسم آخر (استثمارات طويلة الأجل، عقارات للاستخدام...)', 'Other deduction (long-term investments, property in use…)'),
@@ -231,7 +232,7 @@ export function install(): void {
   ACT.add('gl.create', {
     zkadd: (button) => itemDialog(listOf(button)),
     zkaddgo: (button) => finish(() => addZakatItem(chosenYear(), listOf(button), v('zk_d'), vn('zk_a'))),
-    zkdel: (button) => finish(() => removeZakatItem(chosenYear(), listOf(button), Number(button.dataset['i']))),
+    zkdel: (button) => finish(() => removeZakatItem(chosenYear(), listOf(button), idOf(button))),
   });
   ACT.add('gl.post', {
     zkpost: () => finish(() => postZakat(chosenYear()), L('تم قيد الزكاة', 'Zakat posted')),

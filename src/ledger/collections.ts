@@ -27,8 +27,6 @@ export interface Collection {
    * of them may change these records. Without modules, any right to change something is enough.
    */
   modules?: readonly string[] | ((kind: string) => readonly string[]);
-  /** The fields of its records only fit together: of two changes to a record at once the first counts, they are not merged. */
-  whole?: true;
   /** Its records are never in the books: cancelling one takes no more than the right to create it. */
   unposted?: true;
   /** The field that holds the author's user name. Nobody else deletes the record. */

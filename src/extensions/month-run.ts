@@ -1,4 +1,11 @@
+import { S } from '../kernel/state.ts';
 import { TErr } from '../kernel/texts.ts';
+import { monthEnd } from '../ledger/dates.ts';
+
+/** What runs that post several months have in common. */
+
+/** Whether the last day of a month lies in the locked period. */
+export const isLockedMonth = (month: string): boolean => monthEnd(month) <= (S.settings.lockDate || '');
 
 /** Runs steps that each stand alone. A refusal ends the run and is returned; what was done before it stays. */
 export function untilRefused(run: () => void): TErr | undefined {
