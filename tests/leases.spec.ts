@@ -1,0 +1,61 @@
+import { expect, test } from '@playwright/test';
+import type { CompanyData } from '../src/ledger/records.ts';
+import { openBooks } from './books.ts';
+import { button, typeText } from './steps.ts';
+
+function withDraft(d: CompanyData): void {
+  const line = { proj: '', cc: '', ct: '', note: '' };
+  const lines = [
+    { ...line, acc: '5203', dr: 900, cr: 0 },
+    { ...line, acc: '2108', dr: 0, cr: 900 },
+  ];
+  const src = { t: 'manual' };
+  d.entries.push({ id: 'j1', no: '', date: '2026-06-14', memo: 'Electricity', ref: '', src, status: 'draft', lines, at: '' });
+}
+
+test('a lease is entered, activated and posted; the months are marked on its card', async ({ page }) => {
+  await page.clock.setFixedTime('2026-06-15T12:00:00');
+  await openBooks(page, 'leases');
+  await button(page, 'New lease').click();
+  await page.getByLabel('Description').fill('Head office');
+  await page.getByLabel('Commencement date').fill('2026-03-01');
+  await page.getByLabel('Payment amount').fill('10,000');
+  await page.getByLabel('Payment account').selectOption({ index: 2 });
+  await button(page, 'Save').click();
+
+  await expect(page.getByRole('heading', { name: 'LS-001 · Head office' })).toBeVisible();
+  await button(page, 'Activate and post the commencement entry').click();
+  await button(page, 'Post through May').click();
+  await expect(page.getByRole('status')).toHaveText('Posted 3 entries');
+  await expect(page.getByRole('cell', { name: 'Posted', exact: true })).toHaveCount(3);
+
+  await page.goto('/local.html#journal');
+  await page.getByRole('row', { name: 'Lease entry for May' }).click();
+  await button(page, 'Open lease').click();
+  await button(page, 'All leases').click();
+  await expect(page.locator('.kpi', { hasText: 'Months not posted' })).toContainText('All posted');
+});
+
+test('a prepaid expense is charged month by month, and an accrual is reversed', async ({ page }) => {
+  await page.clock.setFixedTime('2026-06-15T12:00:00');
+  await openBooks(page, 'prepaid', { change: withDraft });
+  await button(page, 'New schedule').click();
+  await page.getByLabel('Description').fill('Insurance');
+  await page.getByRole('button', { name: /^Expense account/ }).click();
+  await typeText(page, '5210');
+  await page.keyboard.press('Enter');
+  await page.getByLabel('Amount').fill('1200');
+  await page.getByLabel('First month').fill('2026-05');
+  await button(page, 'Save').click();
+  await button(page, 'Post due instalments (2)').click();
+  await expect(page.getByRole('status')).toHaveText('Posted 2 instalments');
+  await expect(page.getByRole('row', { name: 'Insurance' })).toContainText('2/12');
+
+  await page.goto('/local.html#journal');
+  await page.getByRole('row', { name: 'Electricity' }).click();
+  await button(page, 'Edit').click();
+  await page.getByLabel('Accrual: reverse automatically').check();
+  await button(page, 'Post').click();
+  const reversal = page.getByRole('row', { name: 'Automatic reversal of accrual JV-00003' });
+  await expect(reversal).toContainText('2026-07-01');
+});
