@@ -1,7 +1,7 @@
 import { expect, test } from '@playwright/test';
 import type { CompanyData } from '../src/ledger/records.ts';
 import { openBooks } from './books.ts';
-import { button, typeText } from './steps.ts';
+import { button, takeOver, typeText } from './steps.ts';
 
 function withDraft(d: CompanyData): void {
   const line = { proj: '', cc: '', ct: '', note: '' };
@@ -56,6 +56,11 @@ test('a prepaid expense is charged month by month, and an accrual is reversed', 
   await button(page, 'Edit').click();
   await page.getByLabel('Accrual: reverse automatically').check();
   await button(page, 'Post').click();
+  // Postings of accruals are reversed by whoever approves them.
+  await takeOver(page, 'cfo', 'approvals');
+  await page.getByRole('row', { name: 'APR-00001' }).click();
+  await button(page, 'Approve & post').click();
+  await page.goto('/local.html#journal');
   const reversal = page.getByRole('row', { name: 'Automatic reversal of accrual JV-00003' });
   await expect(reversal).toContainText('2026-07-01');
 });

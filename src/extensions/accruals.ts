@@ -1,5 +1,6 @@
 import { EDITOR_FIELDS } from '../documents/places.ts';
 import { atomic, keep } from '../kernel/atomic.ts';
+import { type Html, html } from '../kernel/html.ts';
 import { L } from '../kernel/texts.ts';
 import { ymAdd, ymOf } from '../ledger/dates.ts';
 import { postDraft, reverseEntry, saveJournalDraft } from '../ledger/posting.ts';
@@ -17,12 +18,15 @@ declare module '../ledger/records.ts' {
 
 const FIELD = 'j_autorev';
 
-const accrualField = (entry: JournalEntry | undefined) =>
-  chk(
-    FIELD,
-    !!entry?.autoRev,
-    L('قيد استحقاق: يُعكس تلقائياً في أول يوم من الشهر التالي', 'Accrual: reverse automatically on the first day of next month'),
-  );
+const accrualField = (entry: JournalEntry | undefined): Html => html`
+  <div class="full">
+    ${chk(
+      FIELD,
+      !!entry?.autoRev,
+      L('قيد استحقاق: يُعكس تلقائياً في أول يوم من الشهر التالي', 'Accrual: reverse automatically on the first day of next month'),
+    )}
+  </div>
+`;
 
 export const nextMonth1 = (date: string): string => `${ymAdd(ymOf(date), 1)}-01`;
 

@@ -165,7 +165,8 @@ function buttons(known: Readonly<Lease>): Html {
       !initE &&
       html`
         <button class="btn primary" data-a="lsact" data-id="${id}">
-          ${L('تفعيل وترحيل قيد البداية', 'Activate and post the commencement entry')}
+          ${ico('check', 16)}
+          <span class="lbl">${L('تفعيل وترحيل قيد البداية', 'Activate and post the commencement entry')}</span>
         </button>
       `
     }
@@ -173,18 +174,16 @@ function buttons(known: Readonly<Lease>): Html {
       isRunning(known) &&
       html`
         <button class="btn primary" data-a="lsrun" data-id="${id}" data-m="${month}">
-          ${L('ترحيل حتى ', 'Post through ')}${monLabel(month)}
+          ${ico('check', 16)}
+          <span class="lbl">${L('ترحيل حتى ', 'Post through ')}${monLabel(month)}</span>
         </button>
       `
     }
-    <button class="btn" data-a="lsxls" data-id="${id}">
-      ${ico('sheet', 16)}<span class="lbl">${L('جدول العقد Excel', 'Schedule to Excel')}</span>
-    </button>
     ${
       !isBooked(known) &&
       html`
         <button class="btn" data-a="lsedit" data-id="${id}">${ico('edit', 16)}<span class="lbl">${L('تعديل', 'Edit')}</span></button>
-        <button class="btn danger" data-a="lsdel" data-id="${id}">${L('حذف', 'Delete')}</button>
+        <button class="btn danger" data-a="lsdel" data-id="${id}">${ico('trash', 16)}<span class="lbl">${L('حذف', 'Delete')}</span></button>
       `
     }
   `;
@@ -209,7 +208,14 @@ export function leaseCard(): ViewResult {
         ${yearTable(rows, exempt)}
       </section>
       <section class="panel">
-        <header class="ph"><h2>${L('الجدول الشهري', 'Monthly schedule')}</h2></header>
+        <header class="ph">
+          <h2>${L('الجدول الشهري', 'Monthly schedule')}</h2>
+          <span class="end">
+            <button class="btn sm" data-a="lsxls" data-id="${known.id}">
+              ${ico('sheet', 15)}${L('جدول العقد Excel', 'Schedule to Excel')}
+            </button>
+          </span>
+        </header>
         ${monthTable(known, rows)}
       </section>
     `,

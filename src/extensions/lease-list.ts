@@ -7,6 +7,7 @@ import { fyStartFor, todayISO } from '../ledger/dates.ts';
 import { contact, openBooks } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
 import { kpis, M } from '../shell/cells.ts';
+import { ico } from '../shell/icons.ts';
 import type { ViewResult } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import { LFQN, leaseTerm, lsStatus, monthsToPost } from './lease-cells.ts';
@@ -47,7 +48,15 @@ export function leaseList(): ViewResult {
   const open = sum(rows, ({ due }) => due);
   return {
     acts: html`
-      ${open > 0 && html`<button class="btn" data-a="lsrunall">${L('ترحيل الأشهر المستحقة', 'Post months due')}</button>`}
+      ${
+        open > 0 &&
+        html`
+          <button class="btn" data-a="lsrunall">
+            ${ico('check', 16)}
+            <span class="lbl">${L('ترحيل الأشهر المستحقة', 'Post months due')}</span>
+          </button>
+        `
+      }
       ${newButton('lsedit', L('عقد إيجار جديد', 'New lease'))}
     `,
     body: html`

@@ -44,7 +44,8 @@ const scheduleTable = (): Html =>
       {
         h: L('المطفأ', 'Amortised'),
         n: true,
-        f: (schedule) => html`${M(ppDone(schedule))}<span class="s num">${ppPosted(schedule)}/${schedule.months}</span>`,
+        f: (schedule) =>
+          html`${M(ppDone(schedule))}<span class="s"><span class="num">${ppPosted(schedule)}/${schedule.months}</span></span>`,
         value: ppDone,
       },
       {
@@ -95,7 +96,7 @@ function scheduleDialog(): void {
         ${fld(
           L('البيان', 'Description'),
           inp('pp_d', '', { ph: L('مثلاً: إيجار المكتب لسنة', 'e.g. office rent for one year') }),
-          'wide',
+          'full',
           true,
         )}
         ${fld(
