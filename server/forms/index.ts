@@ -11,8 +11,7 @@ import { categoryConversion, depreciationRun, fixedAsset, payrollRun } from './a
 import { bankLine, bankRule, bankStatement } from './bank.ts';
 import { bkClose, bkDoc, bkFiling, bkMsg, bkReport, bkSettings } from './bookkeeping.ts';
 import { auditRecord, bill, journalEntry, sale, stockDocument, stockMove, vatSettlement, voucher } from './documents.ts';
-import { cashForecastItem, consolidation, recurringEntry, zakatWorksheet } from './extensions.ts';
-import { cashForecastItem, lease, prepaidSchedule, recurringEntry, zakatWorksheet } from './extensions.ts';
+import { cashForecastItem, consolidation, lease, prepaidSchedule, recurringEntry, zakatWorksheet } from './extensions.ts';
 import { flag, text } from './form.ts';
 import {
   attendanceMonth,
