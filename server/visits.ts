@@ -5,6 +5,7 @@ import type { VisitStats } from '../src/cloud/contract.ts';
 import { nowMs } from '../src/kernel/clock.ts';
 import { addressOf } from './addresses.ts';
 import { countWithin } from './count-within.ts';
+import { countryOf } from './countries.ts';
 import type { Database, Queries } from './database.ts';
 import type { Endpoint, Server } from './endpoint.ts';
 import { mailOperators } from './operators.ts';
@@ -39,14 +40,13 @@ async function count(db: Database, counted: readonly Counted[]): Promise<void> {
   });
 }
 
-/** Country and city as the proxy names them. */
-function placeOf(c: Context, [countryHeader, cityHeader]: Server['placeHeaders']): { country: string; city: string } {
+/** Country and city as the proxy names them; without one that does, the country of the address. */
+function placeOf({ proxies, placeHeaders }: Server, c: Context): { country: string; city: string } {
   // Node.js reads headers as Latin-1; cities come in UTF-8.
-  const textOf = (name: string): string => Buffer.from(c.req.header(name) ?? '', 'latin1').toString();
-  const country = textOf(countryHeader).toUpperCase();
-  if (!/^[A-Z][A-Z\d]$/.test(country)) return { country: '??', city: '' };
-  const city = textOf(cityHeader).replace(/\p{Cc}/gu, '');
-  return { country, city: city && `${city}، ${country}` };
+  const [named = '', city = ''] = placeHeaders.map((name) => Buffer.from(c.req.header(name) ?? '', 'latin1').toString());
+  if (!/^[A-Z][A-Z\d]$/i.test(named)) return { country: countryOf(addressOf(c, proxies)) ?? '??', city: '' };
+  const country = named.toUpperCase();
+  return { country, city: city && `${city.replace(/\p{Cc}/gu, '')}، ${country}` };
 }
 
 const deviceOf = (browser: string): string => {
@@ -79,8 +79,9 @@ async function isNew(db: Database, address: string, browser: string): Promise<bo
   return (await countWithin(db, 'visitors', 60_000)) <= MOST_A_MINUTE;
 }
 
-async function countView({ db, proxies, placeHeaders }: Server, c: Context, browser: string): Promise<void> {
-  const { country, city } = placeOf(c, placeHeaders);
+async function countView(server: Server, c: Context, browser: string): Promise<void> {
+  const { db, proxies } = server;
+  const { country, city } = placeOf(server, c);
   const counted: Counted[] = [
     ['view', ''],
     ['page', c.req.path],
@@ -104,9 +105,14 @@ export const countVisits =
     countView(server, c, browser).catch((error) => console.error('Visit', error));
   };
 
-export async function countSignIn({ db, placeHeaders }: Server, c: Context): Promise<void> {
-  const { country, city } = placeOf(c, placeHeaders);
-  await count(db, [['login', ''], ['loginCountry', country], ...(city ? ([['loginCity', city]] as const) : [])]);
+/** Nobody is kept from signing in because it can't be counted. */
+export async function countSignIn(server: Server, c: Context): Promise<void> {
+  try {
+    const { country, city } = placeOf(server, c);
+    await count(server.db, [['login', ''], ['loginCountry', country], ...(city ? ([['loginCity', city]] as const) : [])]);
+  } catch (error) {
+    console.error('Sign-in count', error);
+  }
 }
 
 async function statsOf(db: Database, days: number): Promise<VisitStats> {
