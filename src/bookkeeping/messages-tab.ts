@@ -4,7 +4,7 @@ import { L, nm } from '../kernel/texts.ts';
 import { stamp } from '../shell/cells.ts';
 import { area, inCell, put, v } from '../shell/fields.ts';
 import { refresh, render } from '../shell/frame.ts';
-import { guard, saved } from '../shell/guard.ts';
+import { saved, succeeded } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT } from '../shell/registries.ts';
 import { bkAccountantName, side } from './client.ts';
@@ -83,7 +83,8 @@ function threadDrawn(): void {
   last = newest;
   if (newest === undefined || !bkCanAct() || !hasUnseen()) return;
   setTimeout(() => {
-    if (!isShown() || !hasUnseen()) return;
+    // An open dialog may show records of an earlier state, which can't be changed.
+    if (!isShown() || document.getElementById('ov') || !hasUnseen()) return;
     markSeen();
     saved();
     refresh();
@@ -93,7 +94,7 @@ function threadDrawn(): void {
 function send(): void {
   const text = v('bk_text');
   if (!text || !bkCanAct()) return;
-  guard(() => postMessage(text));
+  if (!succeeded(() => postMessage(text))) return;
   put('bk_text');
   refresh();
   setTimeout(() => document.getElementById('bk_text')?.focus(), 30);
