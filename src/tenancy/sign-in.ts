@@ -154,12 +154,12 @@ export const enterTenant = operation(
     }
     openCompany(company.id);
     setSUPPORT(supportId ?? '');
-    if (supportId) audit('support', 'session', 'platform owner');
-    else {
+    if (!supportId) {
       user.lastLogin = nowISO();
       audit('login', 'session', user.username);
     }
     setSession(user);
+    if (supportId) audit('support', 'session', 'platform owner');
     save();
     if (UI.route === 'dash' || !canRoute(UI.route)) UI.route = firstRoute();
     render();
