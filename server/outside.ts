@@ -1,4 +1,5 @@
-import { type LookupAddress, lookup } from 'node:dns';
+import type { LookupAddress } from 'node:dns';
+import { lookup, Resolver } from 'node:dns/promises';
 import { request as plainRequest } from 'node:http';
 import { request as secureRequest } from 'node:https';
 import { isIP, type LookupFunction } from 'node:net';
@@ -25,13 +26,29 @@ export function isPublicAddress(address: string): boolean {
   return !!GLOBAL_IPV6?.check(address, 'ipv6') && !SPECIAL?.check(address, 'ipv6');
 }
 
-class NotPublic extends Error {
-  readonly code = 'PRIVATE';
+/** Names that only mean something within a network. */
+const LOCAL_NAME = /^[^.:]+\.?$|\.(local|localhost|internal)\.?$/;
+
+/** Why a request was not sent, in the place where network errors have their code. */
+class NotSent extends Error {
+  readonly code: 'PRIVATE' | 'ENOTFOUND';
+  constructor(code: NotSent['code'], address: string) {
+    super(`${code} ${address}`);
+    this.code = code;
+  }
 }
 
-type Resolve = (name: string, done: (error: NodeJS.ErrnoException | null, addresses: LookupAddress[]) => void) => void;
+type Resolve = (name: string) => Promise<LookupAddress[]>;
 
-const resolveName: Resolve = (name, done) => lookup(name, { all: true }, done);
+const nameServers = new Resolver({ timeout: 3000, tries: 2 });
+
+/** Asks the name servers directly: a system call would occupy a thread for as long as the slowest of them takes. */
+const resolvePublic: Resolve = async (name) => {
+  const answers = await Promise.allSettled([nameServers.resolve4(name), nameServers.resolve6(name)]);
+  return answers.flatMap((answer, index) =>
+    answer.status === 'fulfilled' ? answer.value.map((address) => ({ address, family: index ? 6 : 4 })) : [],
+  );
+};
 
 interface OutsideOptions {
   /** Also takes http:// and private addresses: for tests. */
@@ -39,16 +56,28 @@ interface OutsideOptions {
   resolve?: Resolve;
 }
 
-export function createOutside({ anywhere = false, resolve = resolveName }: OutsideOptions = {}) {
+export function createOutside({
+  anywhere = false,
+  resolve = anywhere ? (name) => lookup(name, { all: true }) : resolvePublic,
+}: OutsideOptions = {}) {
+  async function addressesOf(name: string): Promise<LookupAddress[]> {
+    const addresses = await resolve(name);
+    if (!addresses.length) throw new NotSent('ENOTFOUND', name);
+    if (!anywhere && !addresses.every(({ address }) => isPublicAddress(address))) throw new NotSent('PRIVATE', name);
+    return addresses;
+  }
+
   /** Resolves the name for the connection itself, so that a name can't lead elsewhere after it was checked. */
-  const publicLookup: LookupFunction = (name, { all }, done) =>
-    resolve(name, (error, addresses) => {
-      const [first] = addresses ?? [];
-      if (error || !first) done(error ?? new Error('No address'), '', 0);
-      else if (!anywhere && !addresses.every(({ address }) => isPublicAddress(address))) done(new NotPublic(name), '', 0);
-      else if (all) done(null, addresses);
-      else done(null, first.address, first.family);
-    });
+  const publicLookup: LookupFunction = (name, { all }, done) => {
+    addressesOf(name).then(
+      (addresses) => {
+        const [{ address, family }] = addresses as [LookupAddress];
+        if (all) done(null, addresses);
+        else done(null, address, family);
+      },
+      (error) => done(error, '', 0),
+    );
+  };
 
   /** Refuses what is no address of a public server. */
   async function check(text: string): Promise<void> {
@@ -57,13 +86,9 @@ export function createOutside({ anywhere = false, resolve = resolveName }: Outsi
       throw new Refusal(422, 'أدخل رابطاً يبدأ بـ https://', 'Enter an address that begins with https://');
     if (anywhere) return;
     const host = hostOf(url);
-    const addresses = isIP(host)
-      ? [host]
-      : // A name that can't be resolved now may be entered before its server is there.
-        await new Promise<string[]>((done) =>
-          resolve(host, (_error, found) => done((found ?? []).map(({ address }) => address))),
-        );
-    if (!addresses.every(isPublicAddress))
+    // A name that can't be resolved now may be entered before its server is there.
+    const addresses = isIP(host) ? [host] : (await resolve(host).catch(() => [])).map(({ address }) => address);
+    if (LOCAL_NAME.test(host) || !addresses.every(isPublicAddress))
       throw new Refusal(422, 'هذا العنوان داخل شبكة خاصة', 'This address is in a private network');
   }
 
@@ -71,7 +96,7 @@ export function createOutside({ anywhere = false, resolve = resolveName }: Outsi
   async function post(address: string, headers: Record<string, string>, body: string): Promise<number> {
     const url = new URL(address);
     // No name is resolved for a plain IP address.
-    if (!anywhere && isIP(hostOf(url)) && !isPublicAddress(hostOf(url))) throw new NotPublic(address);
+    if (!anywhere && isIP(hostOf(url)) && !isPublicAddress(hostOf(url))) throw new NotSent('PRIVATE', address);
     const request = url.protocol === 'https:' ? secureRequest : plainRequest;
     return new Promise((resolve, reject) => {
       const options = {

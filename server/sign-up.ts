@@ -14,6 +14,7 @@ import { companyForm } from './forms/index.ts';
 import { badRequest, Refusal } from './refusals.ts';
 import { hasOwner, welcome } from './sign-in.ts';
 import { platformRow } from './stores.ts';
+import { enterTenant } from './subscribers.ts';
 import { storeForm } from './uploads.ts';
 import { checkVisitor, visitorFields } from './visitors.ts';
 import { addLead } from './website-requests.ts';
@@ -53,7 +54,7 @@ async function usernameFor(db: Queries, email: string): Promise<string> {
 }
 
 export function install(endpoint: Endpoint, server: Server): void {
-  const { db, companies, hashCost } = server;
+  const { db, hashCost } = server;
 
   endpoint('POST /api/signup', { body: signUpForm, most: 300_000 }, async ({ body, c }) => {
     if (server.signUpOff || !(await hasOwner(db)))
@@ -70,24 +71,26 @@ export function install(endpoint: Endpoint, server: Server): void {
       { kind: 'user', tenant, username, email, password: body.password, profile },
       hashCost,
     );
+    const created = nowISO();
     const record = {
+      id: tenant,
+      code: '',
       ar: company,
       en: '',
+      country,
       contact: { name, email, phone },
-      created: nowISO(),
+      companies: [{ id: `C${uid().slice(0, 7)}`, ar: company, en: '', created }],
+      created,
       notes: '',
     };
     const id = await db.atomic(async (tx) => {
       await tx.lock('', 'platform');
       const { data: platform } = await platformRow(tx);
       const t = (platform.seq['t'] ?? 0) + 1;
-      const code = `SUB-${String(t).padStart(4, '0')}`;
-      await tx.run`INSERT INTO tenant (id, record, roles, rules, place) VALUES (${tenant}, ${cjs({ code, ...record })},
-        ${cjs(roles)}, ${cjs(approvalRules)}, (SELECT coalesce(max(place), 0) + 1 FROM tenant))`;
+      const writer = async () => ({ id: '', username, role: undefined, rules: [] });
+      const start = { tenant: record, company: data, roles, approvalRules };
+      await enterTenant(server, tx, start, `SUB-${String(t).padStart(4, '0')}`, writer);
       await tx.run`UPDATE platform SET version = version + 1, data = ${cjs({ ...platform, seq: { ...platform.seq, t } })}`;
-      const books = `C${uid().slice(0, 7)}`;
-      await companies.enter(tx, books, tenant);
-      await companies.replace(tx, books, data, { id: '', username, role: undefined, rules: [] });
       return enter(tx);
     });
     // The visitor doesn't wait for the mail to the operators.

@@ -12,6 +12,7 @@ import { type Endpoint, newId, type Server, text } from './endpoint.ts';
 import { companyForm } from './forms/index.ts';
 import { hashOfNothing } from './passwords.ts';
 import { badRequest, Refusal } from './refusals.ts';
+import type { Writer } from './rights.ts';
 import { companiesFor, logPlatform, platformChanged, platformFor, platformRow, storeOf, tenantRow, writerIn } from './stores.ts';
 import { storeForm } from './uploads.ts';
 
@@ -55,8 +56,29 @@ export async function openedBooks(
   return { store, storeVersion, ...(await companies.documents(await companiesFor(db, account, id), admin)) };
 }
 
+/** Stores a subscriber and the books of its company; gives their version. The caller has locked the platform store. */
+export async function enterTenant(
+  { companies }: Server,
+  tx: Queries,
+  { tenant, company: books, roles, approvalRules }: Pick<NewTenant, 'tenant' | 'company' | 'roles' | 'approvalRules'>,
+  code: string,
+  writer: () => Promise<Writer>,
+): Promise<number> {
+  const {
+    id,
+    companies: [company],
+    ...record
+  } = tenant;
+  if (!company || (await tx.get`SELECT 1 FROM tenant WHERE id = ${id}`)) throw badRequest();
+  if (await tx.get`SELECT 1 FROM company WHERE id = ${company.id}`) throw badRequest();
+  await tx.run`INSERT INTO tenant (id, record, roles, rules, place) VALUES (${id}, ${cjs({ ...record, code })},
+    ${cjs(roles)}, ${cjs(approvalRules)}, (SELECT coalesce(max(place), 0) + 1 FROM tenant))`;
+  await companies.enter(tx, company.id, id);
+  return companies.replace(tx, company.id, books, await writer());
+}
+
 export function install(endpoint: Endpoint, server: Server): void {
-  const { db, companies, hashCost } = server;
+  const { db, hashCost } = server;
 
   const OPERATOR = ['owner'] as const;
 
@@ -67,26 +89,6 @@ export function install(endpoint: Endpoint, server: Server): void {
     let free = code;
     for (let n = counters['t'] ?? 0; taken.has(free); n++) free = `SUB-${String(n + 1).padStart(4, '0')}`;
     return free;
-  }
-
-  /** Stores a subscriber and the books of its company; gives their version. The caller has locked the platform store. */
-  async function enterTenant(
-    tx: Queries,
-    account: Account,
-    { tenant, company: books, roles, approvalRules }: NewTenant | OwnBooks,
-    code: string,
-  ): Promise<number> {
-    const {
-      id,
-      companies: [company],
-      ...record
-    } = tenant;
-    if (!company || (await tx.get`SELECT 1 FROM tenant WHERE id = ${id}`)) throw badRequest();
-    if (await tx.get`SELECT 1 FROM company WHERE id = ${company.id}`) throw badRequest();
-    await tx.run`INSERT INTO tenant (id, record, roles, rules, place) VALUES (${id}, ${cjs({ ...record, code })},
-      ${cjs(roles)}, ${cjs(approvalRules)}, (SELECT coalesce(max(place), 0) + 1 FROM tenant))`;
-    await companies.enter(tx, company.id, id);
-    return companies.replace(tx, company.id, books, await writerIn(tx, account, id));
   }
 
   async function addSubscriber(account: Account, body: NewTenant): Promise<{ companyVersion: number; recoveryCode: string }> {
@@ -102,7 +104,8 @@ export function install(endpoint: Endpoint, server: Server): void {
       const { data } = await platformRow(tx);
       const code = await freeCode(tx, tenant.code, body.seq);
       const t = Math.max(Number(/\d+$/.exec(code)?.[0]), data.seq['t'] ?? 0);
-      const version = await enterTenant(tx, account, { ...body, tenant: { ...tenant, internal: undefined } }, code);
+      const writer = () => writerIn(tx, account, tenant.id);
+      const version = await enterTenant(server, tx, { ...body, tenant: { ...tenant, internal: undefined } }, code, writer);
       await enter(tx);
       await tx.run`UPDATE platform SET version = version + 1, data = ${cjs({ ...data, seq: { ...data.seq, t } })}`;
       return version;
@@ -120,7 +123,8 @@ export function install(endpoint: Endpoint, server: Server): void {
       const records = await tx.all<{ record: string }>`SELECT record FROM tenant`;
       if (records.some(({ record }) => (JSON.parse(record) as TenantRecord).internal))
         throw new Refusal(409, 'حسابات شركتك موجودة', 'Your company books already exist');
-      const version = await enterTenant(tx, account, { ...body, tenant: { ...tenant, internal: true } }, tenant.code);
+      const writer = () => writerIn(tx, account, tid);
+      const version = await enterTenant(server, tx, { ...body, tenant: { ...tenant, internal: true } }, tenant.code, writer);
       const { ar, en } = JSON.parse(account.profile);
       const profile = cjs({ ar, en, role: 'admin', companies: [], owner: account.id, created: nowISO() });
       await tx.run`INSERT INTO account (id, kind, tenant, username, email, profile, password, place)

@@ -109,7 +109,7 @@ test('webhooks reach public addresses alone, whatever a name leads to when they 
   ];
   expect(addresses.filter(isPublicAddress)).toEqual(['8.8.8.8', '2606:4700::1']);
 
-  const strict = createOutside({ resolve: (_name, done) => done(null, [{ address: '127.0.0.1', family: 4 }]) });
+  const strict = createOutside({ resolve: async () => [{ address: '127.0.0.1', family: 4 }] });
   const port = new URL(url).port;
   for (const refused of [
     'http://example.com/',
@@ -123,6 +123,9 @@ test('webhooks reach public addresses alone, whatever a name leads to when they 
   for (const host of ['books.test', '127.0.0.1']) {
     await expect(strict.post(`http://${host}:${port}/`, {}, '{}')).rejects.toMatchObject({ code: 'PRIVATE' });
   }
+  const offline = createOutside({ resolve: async () => [] });
+  await offline.check('https://store.example/');
+  await expect(offline.check('https://localhost/')).rejects.toThrow();
   expect(received).toEqual([]);
   expect(await told(admin.ask('POST', '/api/webhooks', { company, url, events: [] }))).toEqual([
     422,

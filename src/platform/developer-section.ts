@@ -11,7 +11,7 @@ import { refresh } from '../shell/frame.ts';
 import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT, idOf } from '../shell/registries.ts';
-import { button, hint } from '../shell/settings.ts';
+import { button } from '../shell/settings.ts';
 import { tbl } from '../shell/tables.ts';
 import { api } from '../tenancy/server-calls.ts';
 import { type ApiKey, type DeveloperLists, WEBHOOK_EVENTS, type Webhook } from './developers.rules.ts';
@@ -158,10 +158,12 @@ export function developerSection(): Html {
     ${hooksTable(hooks)}
     ${heading('doc', 'أمثلة', 'Examples')}
     <pre class="examples" dir="ltr">${examples()}</pre>
-    ${hint(
-      'المسارات: /api/v1/company · accounts · contacts · items · invoices · bills. إنشاء فاتورة يكون مسودة تُراجع وتُصدر من ترقل، والحقل ext يمنع التكرار. توقيع الإشعارات: X-Tarqel-Signature = sha256 HMAC للنص بالمفتاح السري.',
-      'Endpoints: /api/v1/company · accounts · contacts · items · invoices · bills. New invoices are drafts to review and issue in Tarqel; ext prevents duplicates. Webhook signature: X-Tarqel-Signature = sha256 HMAC of the body with the secret.',
-    )}
+    <p class="hint">
+      ${L('المسارات: ', 'Endpoints: ')}<bdi dir="ltr">/api/v1/company · accounts · contacts · items · invoices · bills</bdi>${L(
+        '. إنشاء فاتورة يكون مسودة تُراجع وتُصدر من ترقل، والحقل ext يمنع التكرار. توقيع الإشعارات: ',
+        '. New invoices are drafts to review and issue in Tarqel; ext prevents duplicates. Webhook signature: ',
+      )}<bdi dir="ltr">X-Tarqel-Signature = sha256 HMAC</bdi>${L(' للنص بالمفتاح السري.', ' of the body with the secret.')}
+    </p>
   `;
 }
 
