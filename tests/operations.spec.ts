@@ -39,6 +39,7 @@ test('a downloaded backup takes back the loss of a subscriber', async ({ page })
     await button(page, 'استعادة').click();
 
     await signIn(page, 'operator', 'tarqel2026');
+    await tab('المشتركون');
     await expect(subscriber).toHaveCount(1);
     await tab('زيارات الموقع');
     await expect(page.getByText('مشاهدات الصفحات')).toBeVisible();
