@@ -56,6 +56,7 @@ test('a client and two accountants close a month, while the operator hands the c
   const server = await ownServer();
   try {
     const operator = await signIn(browser, server.url, 'operator');
+    await button(operator, 'Subscribers').click();
     await row(operator, 'SUB-0001').click();
     await button(operator, 'Edit subscription').click();
     await operator.getByLabel('Bookkeeping service').selectOption({ label: 'Bookkeeping · Essentials' });

@@ -1,6 +1,7 @@
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { PLAT, type PlatformStore, type TenantRecord } from '../kernel/state.ts';
-import { bEarned, bTotals, monthRevenue, monthsBetween, monthsOf, total } from './billing.rules.ts';
+import { defaultSettings } from '../ledger/company.ts';
+import { bEarned, bTotals, monthRevenue, monthsBetween, monthsOf, newSeller, total } from './billing.rules.ts';
 import {
   BIL,
   bBal,
@@ -16,6 +17,8 @@ import {
   voidSubInvoice,
   voidSubPayment,
 } from './billing.ts';
+import { nextTerm, termEnd } from './renewal.rules.ts';
+import { subInvTLV, subscriptionSheet } from './subscription-sheet.ts';
 import { openPlatform, SUBSCRIBER } from './testing.ts';
 
 const tenant = (): TenantRecord => PLAT?.tenants[0] as TenantRecord;
@@ -94,6 +97,45 @@ test('a receipt pays the chosen invoice, then the oldest; the rest is credit', (
   ]);
   expect([bBal(january), tenantBal(SUBSCRIBER)]).toEqual([0, -200]);
   expect(() => pay(0)).toThrow('Amount must be greater than zero');
+});
+
+test.each([
+  ['2026-01-31', 1, '2026-02-27'],
+  ['2026-01-01', 12, '2026-12-31'],
+  ['2026-03-15', 3, '2026-06-14'],
+])('a term that starts on %s for %i months ends on %s', (from, months, end) => {
+  expect(termEnd(from, months)).toBe(end);
+});
+
+test('the next term follows the one that is billed, or starts today', () => {
+  const next = () => nextTerm(BIL().invoices, '2026-07-15');
+  expect(next()).toEqual({ kind: 'new', from: '2026-07-15', ends: undefined });
+  issue({ from: '2026-01-01', to: '2026-06-30' });
+  expect(next()).toEqual({ kind: 'renew', from: '2026-07-15', ends: '2026-06-30' });
+  const { id } = issue({ from: '2026-07-01', to: '2026-07-31' });
+  expect(next().from).toBe('2026-08-01');
+  voidSubInvoice(id);
+  expect(next().from).toBe('2026-07-15');
+});
+
+test.each([
+  ['a Saudi seller without a VAT number', { country: 'SA' }, 15, 'INVOICE', false],
+  ['a Saudi seller with one', { country: 'SA', vat: '300000000000003' }, 15, 'TAX INVOICE', true],
+  ['an export from the Emirates', { country: 'AE', vat: '100000000000003' }, 0, 'TAX INVOICE', false],
+])('the printed invoice of %s', (_, seller, vatRate, title, hasCode) => {
+  vi.stubGlobal('location', { host: 'tarqel.example' });
+  const invoice = issue({ vatRate, date: '2025-03-01' });
+  const reply = {
+    invoices: [invoice],
+    payments: [],
+    seller: { ...newSeller(), ...seller },
+    buyer: { ar: 'رواق', code: 'SUB-0001' },
+  };
+  const { company } = defaultSettings();
+  const sheet = subscriptionSheet(reply, invoice, { company, paid: 0, isPaid: false, qr: null });
+  expect(String(sheet)).toContain(`>${title}<`);
+  const code = subInvTLV(reply.seller, invoice);
+  expect([!!code, code ? atob(code).includes('2025-03-01T12:00:00Z') : false]).toEqual([hasCode, hasCode]);
 });
 
 test('the country of the seller decides on tax and currency', () => {
