@@ -16,7 +16,7 @@ import { cancelLoan, install as installAdvances, newLoan, payOutLoan } from './a
 import { importClockFile } from './attendance.ts';
 import { addPayItem } from './pay-items.ts';
 import { install as installPayroll, recalcPayroll } from './payroll-link.ts';
-import { cancelProvision, provisionAt, runProvision } from './provision.ts';
+import { awardsAt, cancelProvision, provisionAt, runProvision } from './provision.ts';
 import { cancelSettlement, postSettlement, saveSettlement } from './settlements.ts';
 
 /** A year of one employee, from the ordinary month to the final settlement. */
@@ -206,6 +206,50 @@ test('provisions are posted month by month, and only the last one can be cancell
   expect(ledgerOf(released.je)[0]).toMatch('Dr End-of-service provision');
   expect(provisionAt('2026-06-30')).toBe(released.target);
   expectSoundBooks();
+});
+
+describe('the provision', () => {
+  beforeEach(() => {
+    open('SA', 9000);
+    S.employees.push({ ...person(), id: 'e2', code: 'E-002', ar: 'منى', en: 'Mona', accs: {} });
+  });
+
+  test('of somebody who has left stays until the settlement', () => {
+    runProvision('2026-06');
+    person().end = '2026-06-30';
+    const share = awardsAt('2026-06-30')[0]?.amt;
+    expect(runProvision('2026-07').lines[0]).toEqual({ emp: 'e1', amt: share });
+
+    expect(postSettlement(saveSettlement({ ...resignation, date: '2026-06-30', reason: 'end' }).id).covered).toBe(share);
+    const { lines, amount } = runProvision('2026-08');
+    expect([lines.map(({ emp }) => emp), amount > 0]).toEqual([['e2'], true]);
+    expectSoundBooks();
+  });
+
+  test('of somebody who never gets a settlement is released with the deactivation', () => {
+    runProvision('2026-06');
+    Object.assign(person(), { end: '2026-06-30', active: false });
+    expect(runProvision('2026-07').lines).toHaveLength(1);
+  });
+
+  test('is not used twice by a settlement with an earlier date', () => {
+    const { target } = runProvision('2026-06');
+    const later = postSettlement(saveSettlement({ ...resignation, emp: 'e2', date: '2026-12-31', reason: 'end' }).id);
+    const earlier = postSettlement(saveSettlement({ ...resignation, date: '2026-07-31', reason: 'end' }).id);
+    expect((later.covered ?? 0) + (earlier.covered ?? 0)).toBeCloseTo(target, 2);
+    expect(provisionAt()).toBe(0);
+    expectSoundBooks();
+  });
+});
+
+test('somebody who is owed nothing is settled without an entry', () => {
+  open('SA', 9000);
+  Object.assign(person(), { hire: '2026-07-01', leaveOpenDate: '2026-07-01', leaveOpen: -1 });
+  const posted = postSettlement(saveSettlement({ ...resignation, date: '2026-07-05' }).id);
+  expect([posted.je, person().settled]).toEqual([undefined, posted.id]);
+  expectSoundBooks();
+  cancelSettlement(posted.id);
+  expect(person().settled).toBe('');
 });
 
 describe('two people at once', () => {

@@ -18,6 +18,10 @@ export function provisionLines({ amount }: Readonly<EosRun>, books: Books): Line
       ];
 }
 
+/** Whether a final settlement has anything to post. Somebody who is owed nothing and owes nothing is settled without an entry. */
+export const hasAmounts = ({ eos, leaveAmt, salAmt, add, ded, loanAmt }: Readonly<FinalSettlement>): boolean =>
+  [eos, leaveAmt, salAmt, add, ded, loanAmt].some(Boolean);
+
 /** What a final settlement posts. Advances and the net amount go to the employee's own accounts. */
 export function settlementLines(settlement: Readonly<FinalSettlement>, books: Books): LineInput[] {
   const { emp, eos, covered = 0, leaveAmt, salAmt, add, ded, loanAmt, net } = settlement;

@@ -1,10 +1,11 @@
-import { daysBetween, monthEnd } from '../ledger/dates.ts';
+import { monthEnd } from '../ledger/dates.ts';
 import { DP3, roundTo } from '../ledger/money.ts';
 import type { CompanyData, Employee, LoanAllocation, PayAdjustments, PayLine, PayrollRun } from '../ledger/records.ts';
 import { type AttendanceSummary, attSum } from './attendance.rules.ts';
 import { emp, hcSum, isDate, number, r2, set, wage } from './basics.rules.ts';
 import { datesFrom, leavesOf, sickRates } from './leave.rules.ts';
 import type { HrRequest, Loan } from './records.rules.ts';
+import { daysEmployed, daysForPayroll } from './salary-days.rules.ts';
 import { LT, own } from './tables.rules.ts';
 
 /** What a month's attendance, leave and pay items change in the pay, and what payrolls recover of advances. */
@@ -50,10 +51,11 @@ export function payAdj(d: CompanyData, employee: Employee, period: string, flags
   const [first, last] = [`${period}-01`, monthEnd(period)];
   const from = employee.hire && employee.hire > first ? employee.hire : first;
   const to = employee.end && employee.end < last ? employee.end : last;
-  const worked = to < from ? 0 : daysBetween(from, to) + 1;
+  const worked = daysEmployed(employee, period);
   const pay: MonthlyPay = { ot: 0, add: 0, proDed: 0, absDed: 0, lateDed: 0, lvDed: 0, pen: 0, info: { worked } };
 
-  if (worked < daysBetween(first, last) + 1) pay.proDed = r2(gross - dayPay * Math.min(30, worked));
+  const payable = daysForPayroll(d, employee, period);
+  if (payable < 30) pay.proDed = r2(gross - dayPay * payable);
   if (flags.att) {
     const month = attSum(d, employee, period, flags.today);
     const hourPay = dayPay / hours;

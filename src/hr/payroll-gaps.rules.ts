@@ -1,7 +1,7 @@
-import { ymOf } from '../ledger/dates.ts';
 import type { CompanyData, PayrollRun } from '../ledger/records.ts';
 import { loanLeft, loansDue, payAdj } from './pay.rules.ts';
 import type { FinalSettlement, Loan, PayItem } from './records.rules.ts';
+import { daysForPayroll, daysPaid } from './salary-days.rules.ts';
 
 /** What happened after a payroll draft was prepared, and is not in it: pay items, advances, final settlements. */
 
@@ -25,9 +25,17 @@ export interface PayrollGaps {
   deleted: number;
   /** Employees who are paid the whole month, though their employment now covers a part of it. */
   partMonth: string[];
-  /** Final settlements that pay salary days of the same month. */
+  /** Final settlements that pay the same salary days. */
   settlements: FinalSettlement[];
 }
+
+/** The posted settlements whose salary days a run pays again: it was prepared before them. */
+export const paidTwice = (d: CompanyData, { period, lines }: Run): FinalSettlement[] =>
+  d.settlements.filter(({ emp, status, salDays }) => {
+    if (status !== 'posted' || !(salDays > 0)) return false;
+    const employee = d.employees.find(({ id }) => id === emp);
+    return !!employee && lines.some((line) => line.emp === emp && daysPaid(line) > daysForPayroll(d, employee, period));
+  });
 
 /** An advance of which the run deducts more than is owed: it was recovered since, or its payment was cancelled. */
 export const overdeducted = (d: CompanyData, run: Run): Loan | undefined => {
@@ -50,12 +58,6 @@ export function payrollGaps(d: CompanyData, run: Run): PayrollGaps {
           payAdj(d, employee, run.period, {}).proDed > 0 && run.lines.some(({ emp, proDed }) => emp === employee.id && !proDed),
       )
       .map(({ id }) => id),
-    settlements: d.settlements.filter(
-      ({ emp, status, date, salDays }) =>
-        status === 'posted' &&
-        salDays > 0 &&
-        ymOf(date) === run.period &&
-        run.lines.some((line) => line.emp === emp && line.gross > 0),
-    ),
+    settlements: paidTwice(d, run),
   };
 }

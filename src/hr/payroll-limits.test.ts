@@ -1,4 +1,4 @@
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { setClock } from '../kernel/clock.ts';
 import { S } from '../kernel/state.ts';
 import { bal } from '../ledger/balances.ts';
@@ -7,7 +7,7 @@ import { ctyApply } from '../ledger/countries.ts';
 import { postPayroll, preparePayroll } from '../ledger/payroll.ts';
 import { payrollOwed } from '../ledger/payroll-run.ts';
 import type { Employee } from '../ledger/records.ts';
-import { ledgerOf, openCompany, refusal } from '../ledger/testing.ts';
+import { ledgerOf, openCompany, refusal, refusedAfter } from '../ledger/testing.ts';
 import { install as installAdvances, newLoan, payOutLoan } from './advances.ts';
 import { recordLeave } from './leaves.ts';
 import { gapsText } from './payroll-gaps.ts';
@@ -73,12 +73,54 @@ test('an advance that the settlement has recovered is not deducted again by a pa
   open('SA', 6000);
   payAdvance();
   const run = preparePayroll('2026-06');
-  const { no } = postSettlement(saveSettlement({ ...leaving, salDays: 20 }).id);
+  postSettlement(saveSettlement({ ...leaving, salDays: 20 }).id);
   expect(refusal(() => postPayroll(run.id))).toMatch('LN-00001 was repaid');
+  expect(gapsText(run)).toMatch('Salary days of Salem are also paid in settlement');
   recalcPayroll(run.id);
-  expect(gapsText(run).replace(/[\u2066\u2069]/g, '')).toBe(`Salary days of Salem are also paid in settlement ${no}.`);
+  expect([gapsText(run), run.lines[0]?.gross]).toEqual(['', 0]);
   postPayroll(run.id);
   expect(bal(person().accs?.adv ?? '')).toBe(0);
+});
+
+describe('salary days are paid once', () => {
+  beforeEach(() => open('SA', 6000));
+  const settle = (changes: object = {}) => postSettlement(saveSettlement({ ...leaving, salDays: 20, ...changes }).id);
+  const pay = (period = '2026-06') => postPayroll(preparePayroll(period).id);
+
+  test('a payroll pays what a settlement leaves, also of the month before', () => {
+    settle({ salDays: 25 });
+    expect(['2026-05', '2026-06'].map((period) => preparePayroll(period).lines[0]?.gross)).toEqual([5000, 0]);
+  });
+
+  test('a payroll prepared before the settlement is refused', () => {
+    person().end = leaving.date;
+    const run = preparePayroll('2026-06');
+    settle({ salDays: 5 });
+    expect(refusal(() => postPayroll(run.id))).toMatch('pays again');
+    recalcPayroll(run.id);
+    expect(postPayroll(run.id).lines[0]?.gross).toBe(3000);
+    expect(checkBooks(S)).toEqual([]);
+  });
+
+  test('a settlement pays only days that the posted payroll left', () => {
+    person().end = '2026-06-15';
+    pay();
+    expect(refusal(() => settle({ salDays: 6 }))).toMatch('5 salary days of that month are still unpaid');
+    expect(settle({ salDays: 5 }).salAmt).toBe(1000);
+  });
+
+  test('two people cannot pay them at once', () => {
+    expect(refusedAfter(settle, pay)).toEqual(['salary days']);
+    expect(refusedAfter(() => settle({ salDays: 0 }), pay)).toEqual([]);
+  });
+});
+
+test('a payroll in which nobody earns anything says so', () => {
+  open('SA', 6000);
+  S.employees.pop();
+  person().gosi = false;
+  unpaidJune();
+  expect(refusal(() => postPayroll(preparePayroll('2026-06').id))).toMatch('Nobody earns anything');
 });
 
 test('a draft says when somebody has left since, until it is calculated again', () => {

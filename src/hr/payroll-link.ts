@@ -8,7 +8,7 @@ import { allocLoans, loansDue, payAdj, payLines, postPayroll, preparePayroll } f
 import { isOpenDraft, setDeduction } from '../ledger/payroll-run.ts';
 import type { PayrollRun } from '../ledger/records.ts';
 import * as HC from './hc.rules.ts';
-import { itemsTaken, overdeducted } from './payroll-gaps.rules.ts';
+import { itemsTaken, overdeducted, paidTwice } from './payroll-gaps.rules.ts';
 import { gapsText } from './payroll-gaps.ts';
 
 /** Payroll follows attendance, leave, pay items and advances. */
@@ -38,6 +38,12 @@ export function install(): void {
       fail(
         `السلفة ${advance.no} سُددت أو أُلغي صرفها منذ إعداد المسير. أعد احتساب المسير`,
         `Advance ${advance.no} was repaid or its payment cancelled since this payroll was prepared. Recalculate the payroll`,
+      );
+    const settlement = run?.status === 'draft' && paidTwice(S, run)[0];
+    if (settlement)
+      fail(
+        `المخالصة ${settlement.no} دفعت أيام راتب يدفعها هذا المسير. أعد احتساب المسير`,
+        `Settlement ${settlement.no} has paid salary days that this payroll pays again. Recalculate the payroll`,
       );
     const gaps = gapsText(run);
     const posted = earlier(id);

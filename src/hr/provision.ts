@@ -4,27 +4,59 @@ import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
-import { bal } from '../ledger/balances.ts';
-import { monLabel, monthEnd } from '../ledger/dates.ts';
+import { bal, eachLine } from '../ledger/balances.ts';
+import { addDays, monLabel, monthEnd } from '../ledger/dates.ts';
 import { openBooks, role } from '../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../ledger/money.ts';
 import { nextNo } from '../ledger/numbers.ts';
 import { postEntry, reverseEntry } from '../ledger/posting.ts';
+import type { Employee } from '../ledger/records.ts';
 import { provisionLines } from './end-of-service-entry.rules.ts';
 import './end-of-service-limits.rules.ts';
 import * as HC from './hc.rules.ts';
-import { activeEmps, eosAcc } from './module-kit.ts';
+import { eosAcc } from './module-kit.ts';
 import { isMonth } from './pay-items.ts';
 import type { EosRun } from './records.rules.ts';
 
 /** The end-of-service provision: every month it is brought to what all awards would come to. */
 
-/** The award of every employee, as if employment ended on that day. */
-export const awardsAt = (date: string): EosRun['lines'] =>
-  activeEmps(date).map((person) => ({ emp: person.id, amt: HC.eosb(S, person, date, 'end').amount }));
+/**
+ * The award of every employee, as if employment ended on that day. Who has left keeps their share of the latest
+ * provision until the final settlement; without one, it is released when the employee is deactivated.
+ */
+export function awardsAt(date: string): EosRun['lines'] {
+  const provided = new Set(lastProvision()?.lines.map(({ emp }) => emp));
+  const awaitsSettlement = ({ id, active, end, settled }: Employee): boolean =>
+    provided.has(id) && active !== false && !!end && end < date && !settled;
+  return S.employees
+    .filter((person) => HC.activeOn(person, date) || awaitsSettlement(person))
+    .map((person) => {
+      const lastDay = person.end && person.end < date ? person.end : date;
+      return { emp: person.id, amt: HC.eosb(S, person, lastDay, 'end').amount };
+    });
+}
 
 /** The provision in the books, up to a date. */
 export const provisionAt = (date?: string): number => bal(role('eosb'), { to: date });
+
+/** What is left of the provision of a date: later settlements may have used some of it. */
+export function provisionLeft(date: string): number {
+  const account = role('eosb');
+  const later = new Map<string, number>();
+  eachLine(
+    ({ acc, dr, cr }, entry) => {
+      if (acc === account) later.set(entry.date, (later.get(entry.date) ?? 0) + cr - dr);
+    },
+    { from: addDays(date, 1) },
+  );
+  let balance = provisionAt(date);
+  let lowest = balance;
+  for (const day of [...later.keys()].sort()) {
+    balance += later.get(day) ?? 0;
+    lowest = Math.min(lowest, balance);
+  }
+  return lowest;
+}
 
 /** The posted run of the latest month: the only one that can be cancelled. */
 export const lastProvision = (): EosRun | undefined =>

@@ -1,6 +1,6 @@
 import { COLLECTIONS } from '../ledger/collections.ts';
 import type { LoanAllocation } from '../ledger/records.ts';
-import { provisionLines, settlementLines } from './end-of-service-entry.rules.ts';
+import { hasAmounts, provisionLines, settlementLines } from './end-of-service-entry.rules.ts';
 
 /** The records of human resources. Dates are YYYY-MM-DD, months YYYY-MM, clock times HH:MM in the company's time zone. */
 
@@ -322,6 +322,6 @@ COLLECTIONS.push(
     posts: ['settlement'],
     entryLines: (settlement: FinalSettlement, books) =>
       settlement.je ? [{ je: settlement.je, date: settlement.date, lines: settlementLines(settlement, books) }] : [],
-    mustPost: ({ status }: FinalSettlement) => status !== 'draft',
+    mustPost: (settlement: FinalSettlement) => settlement.status !== 'draft' && hasAmounts(settlement),
   },
 );

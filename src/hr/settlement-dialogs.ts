@@ -68,12 +68,12 @@ function sumOf({ eos, leaveAmt, salAmt, add, ded, loanAmt, net }: Omit<FinalSett
 
 const leaveDays = (days: number): Html => html`(<span class="num">${days.toFixed(2)}</span> ${L('يوم', 'days')})`;
 
-/** The month's payroll still includes the employee, so the same days could be paid twice. */
+/** How the month's payroll goes on from the salary days entered. */
 const salaryDaysNote = (date: string): Html => html`
   <p class="warn">
     ${L(
-      `مسير ${monLabel(ymOf(date), true)} يدفع الأيام حتى آخر يوم عمل. أدخل هنا فقط الأيام التي لا يدفعها أي مسير.`,
-      `The payroll of ${monLabel(ymOf(date), true)} pays the days up to the last working day. Enter only days that no payroll pays.`,
+      `مسير ${monLabel(ymOf(date), true)} لن يدفع هذه الأيام، لكنه يحمّل الموظف حصته في التأمينات. اصرف المخالصة بعد ترحيله.`,
+      `The payroll of ${monLabel(ymOf(date), true)} won't pay these days, but it charges the employee's share of social insurance. Pay the settlement out after it is posted.`,
     )}
   </p>
 `;

@@ -6,22 +6,40 @@ import { S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { ensureEmpAccounts } from '../ledger/chart.ts';
+import { monLabel } from '../ledger/dates.ts';
 import { employee, openBooks } from '../ledger/lookups.ts';
 import { r2 } from '../ledger/money.ts';
 import { nextNo } from '../ledger/numbers.ts';
 import { checkDate, postEntry, reverseEntry } from '../ledger/posting.ts';
-import { settlementLines } from './end-of-service-entry.rules.ts';
+import type { Employee } from '../ledger/records.ts';
+import { hasAmounts, settlementLines } from './end-of-service-entry.rules.ts';
 import './end-of-service-limits.rules.ts';
 import * as HC from './hc.rules.ts';
 import { eosAcc } from './module-kit.ts';
-import { provisionAt } from './provision.ts';
+import { provisionLeft } from './provision.ts';
 import type { FinalSettlement } from './records.rules.ts';
+import { daysPaid, payDays, settledDays } from './salary-days.rules.ts';
 import { advancesOwed, type SettlementInput, settlementFigures } from './settlement-figures.rules.ts';
 
 /** Final settlements: what an employee gets when the employment ends. */
 
 export const settlement = (id: string | undefined): Readonly<FinalSettlement> | undefined =>
   S.settlements.find((settlement) => settlement.id === id);
+
+/** Refuses salary days that a posted payroll has paid. */
+function checkSalaryDays({ id, hire }: Readonly<Employee>, settlement: Pick<FinalSettlement, 'date' | 'salDays'>): void {
+  for (const [period, days] of settledDays(settlement)) {
+    const run = S.payrolls.find((run) => run.status === 'posted' && run.period === period);
+    const line = run?.lines.find(({ emp }) => emp === id);
+    if (!line) continue;
+    const left = Math.max(0, payDays({ hire: hire ?? '', end: settlement.date }, period) - daysPaid(line));
+    if (days > left)
+      fail(
+        `مسير ${monLabel(period, true)} مرحّل، والمتبقي من أيام راتب الشهر ${left}`,
+        `The payroll of ${monLabel(period, true)} is posted: ${left} salary days of that month are still unpaid`,
+      );
+  }
+}
 
 /** Saves a draft with its figures; posting takes them as they are. */
 export const saveSettlement = operation('saveSettlement', (input: SettlementInput, note: string = ''): FinalSettlement => {
@@ -32,6 +50,8 @@ export const saveSettlement = operation('saveSettlement', (input: SettlementInpu
     fail('توجد مخالصة لهذا الموظف', 'This employee already has a settlement');
 
   const { factor: _, ...figures } = settlementFigures(S, person, input);
+  checkSalaryDays(person, figures);
+
   const draft: FinalSettlement = { ...figures, id: uid(), no: '', note, status: 'draft', at: nowISO() };
   keep(S.settlements).push(draft);
   audit('create', 'settlement draft', person.code);
@@ -51,21 +71,23 @@ export const postSettlement = operation('postSettlement', (id: string): FinalSet
       "The employee's advances have changed since the draft was saved. Delete it and prepare the settlement again",
     );
   const { date, eos } = draft;
+  checkSalaryDays(person, draft);
   checkDate(date);
 
   return atomic(() => {
     ensureEmpAccounts(S, person);
-    const covered = r2(Math.min(eos, Math.max(0, provisionAt(date))));
+    const covered = r2(Math.min(eos, Math.max(0, provisionLeft(date))));
     if (eos > covered) eosAcc();
     const no = nextNo('fs');
     const posted = Object.assign(keep(draft), { no, covered, endBefore: person.end ?? '', status: 'posted' as const });
-    posted.je = postEntry({
-      date,
-      memo: `${L('مخالصة نهائية ', 'Final settlement ')}${no} · ${nm(person)}`,
-      ref: no,
-      src: { t: 'settlement', id },
-      lines: settlementLines(posted, openBooks),
-    }).id;
+    if (hasAmounts(posted))
+      posted.je = postEntry({
+        date,
+        memo: `${L('مخالصة نهائية ', 'Final settlement ')}${no} · ${nm(person)}`,
+        ref: no,
+        src: { t: 'settlement', id },
+        lines: settlementLines(posted, openBooks),
+      }).id;
     Object.assign(keep(person), { end: date, settled: id });
     audit('post', 'settlement', no);
     return posted;
@@ -75,10 +97,10 @@ export const postSettlement = operation('postSettlement', (id: string): FinalSet
 /** Takes a posted settlement back, so that a corrected one can be made. What was paid out stays on the employee's account. */
 export const cancelSettlement = operation('cancelSettlement', (id: string): void => {
   const posted = settlement(id);
-  if (posted?.status !== 'posted' || !posted.je) fail('المخالصة غير مرحّلة', 'The settlement is not posted');
+  if (posted?.status !== 'posted') fail('المخالصة غير مرحّلة', 'The settlement is not posted');
   const person = employee(posted.emp);
 
-  reverseEntry(posted.je, posted.date, L('إلغاء ', 'Cancel ') + posted.no);
+  if (posted.je) reverseEntry(posted.je, posted.date, L('إلغاء ', 'Cancel ') + posted.no);
   keep(posted).status = 'cancelled';
   if (person) Object.assign(keep(person), { end: posted.endBefore ?? '', settled: '' });
   audit('cancel', 'settlement', posted.no);

@@ -160,6 +160,11 @@ export const payrollTotals = (run: Pick<PayrollRun, 'lines'>): Record<(typeof TO
 export const postPayroll = operation('postPayroll', (id: string): PayrollRun => {
   const run = payrollRun(id);
   if (run?.status !== 'draft') fail('المسير ليس مسودة', 'Payroll is not a draft');
+  if (run.lines.every(({ gross, gosiEe, gosiEr, ded }) => !gross && !gosiEe && !gosiEr && !ded))
+    fail(
+      'لا يستحق أحد راتباً في هذا المسير، فلا يوجد ما يُرحّل. احذف المسودة',
+      'Nobody earns anything in this payroll, so there is nothing to post. Delete the draft',
+    );
   checkDate(run.date);
   return atomic(() => {
     for (const line of run.lines) {

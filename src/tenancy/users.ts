@@ -8,7 +8,7 @@ import { pill, stamp } from '../shell/cells.ts';
 import { openModal } from '../shell/dialog.ts';
 import { chk, type FieldOptions, FORM_BUTTONS, fld, inp, raw, sel, ticked, v, vn } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
-import { attempt, finish, guard } from '../shell/guard.ts';
+import { attempt, finish, succeeded } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
@@ -193,11 +193,10 @@ async function saveUser(id: string | undefined): Promise<void> {
     return;
   }
   const { user, code } = await EDITION.accounts.createUser(fields, password);
-  const added = guard(
+  const added = succeeded(
     () => {
       keep(S.users).push(user);
       audit('create', 'user', user.username);
-      return true;
     },
     L('سلّم رمز الاسترداد للمستخدم مع بيانات الدخول', 'Hand the recovery code to the user with their sign-in details'),
   );
