@@ -120,6 +120,8 @@ interface Rule<A> {
   body?: ZodType;
   /** The largest body in bytes; 100 kB without it. A function can refuse the call before its body is read. */
   most?: number | ((head: Head<A>) => Promise<number>);
+  /** The milliseconds that a large body may take; without it, `LONGEST_MS`. */
+  longest?: number;
 }
 
 type KindRule = Pick<Rule<unknown>, 'for' | 'early'>;
@@ -163,7 +165,7 @@ export function endpoints(app: Hono, server: Server) {
       const most = typeof rule.most === 'function' ? await rule.most(head) : (rule.most ?? 100_000);
       const lane = account?.tenant ?? account?.id ?? '';
       return withBody(c, { most, lane }, async (bytes) => {
-        if (rule.body && server.threads && bytes.length > QUICK) return server.threads(c, bytes, lane);
+        if (rule.body && server.threads && bytes.length > QUICK) return server.threads(c, bytes, lane, rule.longest);
         // The parsed body goes on, not the copy that zod makes: the order of its members counts.
         const body = rule.body && parseJson(bytes);
         if (rule.body && !rule.body.safeParse(body).success) throw badRequest();

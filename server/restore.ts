@@ -17,6 +17,7 @@ import { addRow, dropRows, putRow, type Row } from './transfer.ts';
 /** Restores an archive: the platform, its subscribers and the books of their companies. What it doesn't hold stays. */
 
 const LARGEST = 500e6;
+const LONGEST_MS = 30 * 60_000;
 
 const row = z.record(z.string().regex(/^[a-z_]+$/), z.union([z.string(), z.number(), z.null()]));
 /** Contents are files on the disk. */
@@ -129,24 +130,27 @@ async function restoreRows(tx: Queries, tables: Tables, companies: ReadonlySet<s
   }
 }
 
-export function install(endpoint: Endpoint, { db, schedule, threads }: Server): void {
-  endpoint('POST /api/owner/import', { for: ['owner'], most: LARGEST, body: archive }, async ({ account, body }) => {
-    const { tables, companies: documents, exportedAt } = body as unknown as { tables: Tables } & z.infer<typeof archive>;
-    const { platform = [], tenant = [], account: accounts = [], company = [] } = tables;
-    if (!accounts.some(({ kind, active }) => kind === 'owner' && active))
-      throw new Refusal(422, 'لا يوجد في الملف مالك نشط للمنصة', 'The file holds no active owner of the platform');
+export function install(endpoint: Endpoint, { db, schedule }: Server): void {
+  endpoint(
+    'POST /api/owner/import',
+    { for: ['owner'], most: LARGEST, longest: LONGEST_MS, body: archive },
+    async ({ account, body }) => {
+      const { tables, companies: documents, exportedAt } = body as unknown as { tables: Tables } & z.infer<typeof archive>;
+      const { platform = [], tenant = [], account: accounts = [], company = [] } = tables;
+      if (!accounts.some(({ kind, active }) => kind === 'owner' && active))
+        throw new Refusal(422, 'لا يوجد في الملف مالك نشط للمنصة', 'The file holds no active owner of the platform');
 
-    const result = await db.atomic(async (tx) => {
-      await restorePlatform(tx, String(platform[0]?.['data']));
-      await restoreTenants(tx, tenant);
-      await restoreAccounts(tx, tenant, accounts);
-      const restored = await restoreCompanies(tx, company, documents);
-      await restoreRows(tx, tables, restored);
-      await logPlatform(tx, account.username, 'restore', exportedAt);
-      return { companies: restored.size, failed: Object.keys(documents).filter((id) => !restored.has(id)) };
-    });
-    // In a thread, the main one finds the work within a minute.
-    if (threads) void schedule.look(RESTORED_FILES);
-    return result;
-  });
+      const result = await db.atomic(async (tx) => {
+        await restorePlatform(tx, String(platform[0]?.['data']));
+        await restoreTenants(tx, tenant);
+        await restoreAccounts(tx, tenant, accounts);
+        const restored = await restoreCompanies(tx, company, documents);
+        await restoreRows(tx, tables, restored);
+        await logPlatform(tx, account.username, 'restore', exportedAt);
+        return { companies: restored.size, failed: Object.keys(documents).filter((id) => !restored.has(id)) };
+      });
+      void schedule.look(RESTORED_FILES);
+      return result;
+    },
+  );
 }

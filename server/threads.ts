@@ -15,7 +15,7 @@ import { startThread } from './start-thread.ts';
 const THREADS = Math.max(2, Math.min(4, availableParallelism() - 1));
 /** A request that needs more memory is refused, without harm to others. */
 const resourceLimits = { maxOldGenerationSizeMb: getHeapStatistics().heap_size_limit / 2 / 2 ** 20 };
-/** The longest time that a request may take. */
+/** The longest time that a request may take, unless its endpoint allows more. */
 export const LONGEST_MS = 120_000;
 
 export interface ThreadWork {
@@ -29,14 +29,14 @@ export interface ThreadAnswer {
   body: ArrayBuffer;
 }
 
-async function answerOf(work: ThreadWork): Promise<Response> {
+async function answerOf(work: ThreadWork, longest: number): Promise<Response> {
   // The body is handed over: copying it would hold up the main thread.
   const transferList = [work.request.body.buffer];
   const thread = startThread('thread', { workerData: work, resourceLimits, transferList });
   let timer: NodeJS.Timeout | undefined;
   try {
     const { status, headers, body } = await new Promise<ThreadAnswer>((resolve, reject) => {
-      timer = setTimeout(() => reject(busy()), LONGEST_MS);
+      timer = setTimeout(() => reject(busy()), longest);
       thread.once('message', resolve);
       thread.once('error', (error: NodeJS.ErrnoException) =>
         reject(error.code === 'ERR_WORKER_OUT_OF_MEMORY' ? tooLarge() : error),
@@ -52,9 +52,9 @@ async function answerOf(work: ThreadWork): Promise<Response> {
 export function createThreads(db: Database, options: AppOptions) {
   /** Lanes are subscribers. One that sends large bodies again and again leaves the database to others in between. */
   const threadTurn = createQueue({ atOnce: THREADS, perLane: 1, rest: 2, waiting: 50 });
-  return ({ req }: Context, body: Uint8Array<ArrayBuffer>, lane: string): Promise<Response> => {
+  return ({ req }: Context, body: Uint8Array<ArrayBuffer>, lane: string, longest = LONGEST_MS): Promise<Response> => {
     const request = { url: req.url, method: req.method, headers: req.header(), body };
-    return threadTurn(lane, () => db.handOver(() => answerOf({ options, request })));
+    return threadTurn(lane, () => db.handOver(() => answerOf({ options, request }, longest)));
   };
 }
 

@@ -20,7 +20,7 @@ import { riyadhTime, shortName, sizeText } from './backups.rules.ts';
 /** Full export, restore and the automatic backups, on the settings tab of the console. */
 
 /** Milliseconds that the server may take for the whole platform. */
-const PATIENCE = 600_000;
+const PATIENCE = 30 * 60_000;
 
 const exportPanel = (): Html => html`
   <section class="panel">
