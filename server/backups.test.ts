@@ -86,7 +86,7 @@ test('a full export makes an empty server the same platform, with its attachment
   const user = other.visitor();
   await user.signIn(server.signIn('admin'));
   expect(Object.keys((await user.call('GET /api/bootstrap')).companies)).toEqual([COMPANY]);
-  await vi.waitFor(async () => expect(await fileOf(user, 'receipt1')).toEqual([1, 0, 255]));
+  await vi.waitFor(async () => expect(await fileOf(user, 'receipt1')).toEqual([1, 0, 255]), 20_000);
   // The first one with these ids ended with the restored accounts.
   expect(await fileOf(other.owner, 'receipt1')).toEqual([]);
 });

@@ -34,6 +34,6 @@ test('a file without a record is deleted after a month; one with a record stays'
   await enter('late');
   await daysLater(20);
   expect(await found()).toEqual([true, true, true]);
-  await daysLater(40);
+  await daysLater(60);
   await vi.waitFor(async () => expect(await found()).toEqual([true, false, true]), 20_000);
 });

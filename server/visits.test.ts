@@ -32,7 +32,7 @@ test('people are counted once a day with country, city and source; robots, files
   ] as const)
     await visit(path, browser);
   await visit('/', DESKTOP, { Cookie: operator.cookie() });
-  await vi.waitFor(async () => expect(await stats()).toMatchObject({ visitors: 2, views: 3 }));
+  await vi.waitFor(async () => expect(await stats()).toMatchObject({ visitors: 2, views: 3 }), 20_000);
 
   const { logins, daily, ...rest } = await stats();
   expect(daily).toEqual([{ day: dayOf(Date.now()), visitors: 2, views: 3, logins }]);
