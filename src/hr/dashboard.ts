@@ -114,7 +114,7 @@ export const alertsTable = (alerts: readonly ExpiryRow[]): Html =>
     { click: 'hprof', emptyT: L('لا توجد مستندات تنتهي قريباً', 'Nothing expiring soon') },
   );
 
-export const leavesTable = (leaves: readonly Leave[]): Html =>
+export const leavesTable = (leaves: readonly Leave[], none = L('لا توجد إجازات', 'No leaves')): Html =>
   tbl(
     [
       { h: L('الموظف', 'Employee'), f: ({ id }) => empCell(id) },
@@ -123,7 +123,7 @@ export const leavesTable = (leaves: readonly Leave[]): Html =>
       { h: L('إلى', 'To'), f: ({ to }) => D(to) },
     ],
     leaves.map((leave) => ({ ...leave, id: leave.emp })),
-    { click: 'hprof', emptyT: L('لا توجد إجازات', 'No leave booked') },
+    { click: 'hprof', emptyT: none },
   );
 
 function dashboardView(): ViewResult {

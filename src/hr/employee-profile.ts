@@ -29,7 +29,7 @@ function facts(employee: Employee, today: string): Html {
       ${fact(L('الجوال', 'Mobile'), figure(employee.phone))}
       ${fact(L('البريد الإلكتروني', 'Email'), figure(employee.email))}
       ${fact(L('تاريخ المباشرة', 'Hire date'), D(employee.hire))}
-      ${fact(L('الخدمة', 'Service'), html`${M(HC.service(employee, today))} ${L('سنة', 'yrs')}`)}
+      ${fact(L('الخدمة', 'Service'), html`${M(HC.service(employee, today), 2)} ${L('سنة', 'yrs')}`)}
       ${fact(L('العقد', 'Contract'), contract)}
       ${fact(L('نهاية فترة التجربة', 'Probation ends'), D(employee.probationEnd))}
       ${fact(L('الآيبان', 'IBAN'), figure(employee.iban), 'span2')}
@@ -79,7 +79,7 @@ function awardPanel(employee: Employee, today: string): Html {
         <div class="net">
           <dt>
             <small>
-              ${L('أساس الأجر', 'Wage basis')} <span class="num">${fmt(wage)}</span> · <span class="num">${fmt(years)}</span> ${L('سنة', 'yrs')}
+              ${L('أساس الأجر', 'Wage basis')} <span class="num">${fmt(wage)}</span> · <span class="num">${fmt(years, 2)}</span> ${L('سنة', 'yrs')}
             </small>
           </dt>
           <dd>${M(amount)}</dd>

@@ -92,8 +92,8 @@ function provisionTab(): Html {
       ${runsTable()}
       <p class="hint">
         ${L(
-          'يرفع القيد الشهري المخصص إلى التزام نهاية الخدمة لكل الموظفين في نهاية الشهر: من مصروف نهاية الخدمة إلى مخصص نهاية الخدمة.',
-          'The monthly entry brings the provision up to the end-of-service liability for all employees at month end: Dr end-of-service expense, Cr end-of-service provision.',
+          'يرفع القيد الشهري المخصص إلى التزام نهاية الخدمة لكل الموظفين في نهاية الشهر: من مصروف نهاية الخدمة إلى مخصص نهاية الخدمة. ويبقى نصيب من ترك العمل حتى ترحيل مخالصته.',
+          'The monthly entry brings the provision up to the end-of-service liability for all employees at month end: Dr end-of-service expense, Cr end-of-service provision. The share of employees who have left stays until their final settlement.',
         )}
       </p>
     </section>

@@ -12,6 +12,7 @@ import { install as installAdvances, newLoan, payOutLoan } from './advances.ts';
 import { recordLeave } from './leaves.ts';
 import { gapsText } from './payroll-gaps.ts';
 import { install as installPayroll, recalcPayroll } from './payroll-link.ts';
+import { daysOverpaid } from './salary-days.rules.ts';
 import { postSettlement, saveSettlement } from './settlements.ts';
 import { wageFile } from './wage-file.ts';
 
@@ -107,6 +108,7 @@ describe('salary days are paid once', () => {
     pay();
     expect(refusal(() => settle({ salDays: 6 }))).toMatch('5 salary days of that month are still unpaid');
     expect(settle({ salDays: 5 }).salAmt).toBe(1000);
+    expect(['2026-05-31', '2026-06-05', '2026-06-20'].map((date) => daysOverpaid(S, person(), date))).toEqual([15, 10, 0]);
   });
 
   test('two people cannot pay them at once', () => {

@@ -131,7 +131,7 @@ export function peopleTab(context: DashContext): DashTabResult {
           L('في إجازة الآن والقادمة', 'On leave now and upcoming'),
           '',
           list('leaves', L('الإجازات', 'Leave')),
-          leavesTable([...leaves.now, ...leaves.next].slice(0, 6)),
+          leavesTable([...leaves.now, ...leaves.next].slice(0, 6), L('لا توجد إجازات', 'No leave booked')),
         )}
       </div>
       ${dxPanel(

@@ -28,6 +28,7 @@ export function payrollForm(id: string): Form {
   const run = found(payrollRun(id));
   const total = payrollTotals(run);
   const isAdjusted = run.lines.some(adjustment);
+  const isTaxed = run.lines.some(({ itax }) => itax);
   const { prepared, approved } = docPeople(run);
   const adjusted = <T>(part: T): T[] => (isAdjusted ? [part] : []);
   const figures = (line: Omit<PayLine, 'emp' | 'dept' | 'proj' | 'cc'>): Html[] => [
@@ -37,6 +38,7 @@ export function payrollForm(id: string): Form {
     ...adjusted(M(adjustment(line))),
     M(line.gross),
     M(line.gosiEe),
+    ...(isTaxed ? [M(line.itax)] : []),
     M(line.ded),
     html`<b>${M(line.net)}</b>`,
   ];
@@ -49,6 +51,7 @@ export function payrollForm(id: string): Form {
     ...adjusted<FormColumn>(['إضافي / خصم', 'Adj.', true]),
     ['المستحق', 'Earned', true],
     ['التأمينات', 'GOSI', true],
+    ...(isTaxed ? [['الضريبة', 'Tax', true] as const] : []),
     ['السلف', 'Adv.', true],
     ['الصافي', 'Net', true],
     ['التوقيع', 'Signature'],

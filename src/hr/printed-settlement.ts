@@ -5,7 +5,7 @@ import { employee } from '../ledger/lookups.ts';
 import { fmt, r2, roundTo } from '../ledger/money.ts';
 import type { Employee } from '../ledger/records.ts';
 import { bl, boxes, type Form, latin, linesTable, pfBox, pfDate, wordsBox } from '../output/form.ts';
-import { DRAFT, found, numbered } from '../output/form-parts.ts';
+import { CANCELLED, DRAFT, found, numbered } from '../output/form-parts.ts';
 import { M } from '../shell/cells.ts';
 import { eosCalcText } from '../shell/end-of-service.ts';
 import * as HC from './hc.rules.ts';
@@ -71,7 +71,7 @@ export function settlementForm(id: string): Form {
     t: ['مخالصة نهائية', 'Final Settlement'],
     ...numbered(doc),
     name: `${L('مخالصة', 'Settlement')} ${person.code}`,
-    stamp: doc.status === 'draft' && DRAFT(),
+    stamp: doc.status === 'draft' ? DRAFT() : doc.status === 'cancelled' && CANCELLED(),
     body: html`
       ${boxes(
         employeeBox(person),

@@ -54,6 +54,17 @@ export function daysForPayroll(d: CompanyData, employee: Employee, period: strin
   return settled >= daysEmployed(employee, period) ? 0 : payDays(employee, period) - settled;
 }
 
+/** The salary days after a last working day that posted payrolls have paid already. */
+export const daysOverpaid = (d: CompanyData, { id, hire }: Employee, lastDay: string): number =>
+  d.payrolls
+    .filter(({ status, period }) => status === 'posted' && period >= ymOf(lastDay))
+    .flatMap(({ period, lines }) =>
+      lines
+        .filter(({ emp }) => emp === id)
+        .map((line) => Math.max(0, daysPaid(line) - payDays({ hire: hire ?? '', end: lastDay }, period))),
+    )
+    .reduce((total, days) => total + days, 0);
+
 addSum('salary days settled', {
   *settlements(settlement) {
     if (settlement.status !== 'posted') return;

@@ -19,6 +19,7 @@ import { reasonOptions, years } from './award-calculator.ts';
 import * as HC from './hc.rules.ts';
 import { empNm } from './module-kit.ts';
 import type { FinalSettlement } from './records.rules.ts';
+import { daysOverpaid } from './salary-days.rules.ts';
 import { type SettlementInput, settlementFigures } from './settlement-figures.rules.ts';
 import { saveSettlement, settlement } from './settlements.ts';
 
@@ -78,13 +79,25 @@ const salaryDaysNote = (date: string): Html => html`
   </p>
 `;
 
+const overpaidNote = (days: number): Html => html`
+  <p class="warn">
+    ${L(
+      `دفعت المسيرات ${days} يوماً بعد آخر يوم عمل. أدخل قيمتها في «استقطاعات أخرى».`,
+      `Payrolls have paid ${days} days after the last working day. Enter their pay under “Other deductions”.`,
+    )}
+  </p>
+`;
+
 function summary(): Html {
   const figures = hrFsCalc();
-  if (!figures) return html``;
+  const person = employee(figures?.emp);
+  if (!figures || !person) return html``;
+  const overpaid = daysOverpaid(S, person, figures.date);
   const award = html`(${years(figures.years, 2)} · ${pmPct(figures.factor)})`;
   return html`
     ${sumOf({ ...figures, no: '', status: 'draft', at: '' }, award, leaveDays(figures.leaveDays))}
     ${figures.salDays > 0 && salaryDaysNote(figures.date)}
+    ${overpaid > 0 && overpaidNote(overpaid)}
   `;
 }
 
