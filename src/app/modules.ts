@@ -34,36 +34,16 @@ import { install as recurring } from '../extensions/recurring.ts';
 import { install as withholding } from '../extensions/withholding.ts';
 import { install as zakat } from '../extensions/zakat.ts';
 import { install as advances } from '../hr/advances.ts';
-import { install as attendance } from '../hr/attendance-screen.ts';
-import { install as compliance } from '../hr/compliance.ts';
+import { install as complianceAlert } from '../hr/compliance-alert.ts';
 import { install as countryLabels } from '../hr/country-labels.ts';
-import { install as hrDashboard } from '../hr/dashboard.ts';
 import { install as departments } from '../hr/departments.ts';
 import { install as employeeAccounts } from '../hr/employee-accounts.ts';
-import { install as employeeAdvances } from '../hr/employee-advances.ts';
-import { install as employeeAttendance } from '../hr/employee-attendance.ts';
 import { install as employeeChecks } from '../hr/employee-checks.ts';
-import { install as employeeDocuments } from '../hr/employee-documents.ts';
-import { install as employeeFile } from '../hr/employee-file.ts';
-import { install as employees } from '../hr/employee-list.ts';
-import { install as payslips } from '../hr/employee-payslips.ts';
-import { install as employeeProfile } from '../hr/employee-profile.ts';
-import { install as endOfService } from '../hr/end-of-service-screen.ts';
-import { install as leaveForm } from '../hr/leave-form.ts';
-import { install as leaves } from '../hr/leave-register.ts';
 import { install as hrMenu } from '../hr/menu.ts';
-import { install as organisation } from '../hr/organisation.ts';
-import { install as payItems } from '../hr/pay-items-screen.ts';
 import { install as payrollButtons } from '../hr/payroll-buttons.ts';
 import { install as payrollLink } from '../hr/payroll-link.ts';
-import { install as portal } from '../hr/portal.ts';
-import { install as portalAccounts } from '../hr/portal-accounts.ts';
+import { install as portal } from '../hr/portal-start.ts';
 import { install as hrForms } from '../hr/printed-forms.ts';
-import { install as employeeRequests } from '../hr/requests.ts';
-import { install as hrSettings } from '../hr/settings.ts';
-import { install as shifts } from '../hr/shifts.ts';
-import { install as wageFileCheck } from '../hr/wage-file-check.ts';
-import { install as workSites } from '../hr/work-sites.ts';
 import { install as activityChoice } from '../industries/activity-choice.ts';
 import { install as addOnSettings } from '../industries/add-on-settings.ts';
 import { install as club } from '../industries/club-screens.ts';
@@ -280,36 +260,17 @@ export const MODULES: readonly (() => void)[] = [
   handover,
   assetAudits,
   hrMenu,
-  hrDashboard,
-  employees,
   employeeAccounts,
-  employeeFile,
-  employeeProfile,
-  payslips,
-  employeeDocuments,
   departments,
-  organisation,
-  leaveForm,
-  leaves,
-  shifts,
-  workSites,
-  hrSettings,
   bookkeeping,
   bank,
   reader,
   payrollLink,
   payrollButtons,
-  attendance,
   advances,
-  payItems,
-  endOfService,
-  employeeRequests,
   hrForms,
   employeeChecks,
-  compliance,
-  wageFileCheck,
-  employeeAttendance,
-  employeeAdvances,
+  complianceAlert,
   countryLabels,
   budgets,
   projectsMenu,
@@ -366,7 +327,6 @@ const SERVER_MODULES: readonly (() => void)[] = [
   resetLinks,
   liveUpdates,
   portal,
-  portalAccounts,
   platformPeople,
   requiredTwoStep,
   installable,

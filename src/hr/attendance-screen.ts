@@ -12,7 +12,7 @@ import { refresh } from '../shell/frame.ts';
 import { attempt, finish, guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
-import { xFoot, xNav } from '../shell/module-kit.ts';
+import { xFoot } from '../shell/module-kit.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { match, searchBox, type TableColumn, tbl } from '../shell/tables.ts';
 import { fillPresent, importClockFile, recordHoliday, saveDay } from './attendance.ts';
@@ -294,7 +294,6 @@ async function importTimes(): Promise<void> {
 }
 
 export function install(): void {
-  xNav('hr', 'leaves', ['attendance', 'الحضور والانصراف', 'Attendance', 'clock'], 'hr.view');
   VIEWS.add({ attendance: sheet });
   ACT.add('hr.view', { hattcell: dayDialog });
   ACT.add('hr.create', {

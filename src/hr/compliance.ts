@@ -4,13 +4,10 @@ import { L, ltr } from '../kernel/texts.ts';
 import { CC } from '../ledger/countries.ts';
 import { todayISO } from '../ledger/dates.ts';
 import type { Employee } from '../ledger/records.ts';
-import { addAlerts, type DashboardAlert } from '../reports/alerts.ts';
 import { pill } from '../shell/cells.ts';
-import { IC } from '../shell/icons.ts';
-import { pmPct, xNav } from '../shell/module-kit.ts';
+import { pmPct } from '../shell/module-kit.ts';
 import { VIEWS } from '../shell/registries.ts';
 import { tabs } from '../shell/tables.ts';
-import { canRoute } from '../tenancy/rights.ts';
 import { deadlinesTab, install as installDeadlines } from './compliance-deadlines.ts';
 import {
   blocking,
@@ -111,31 +108,8 @@ function complianceView(): Html {
   `;
 }
 
-/** Government obligations that are overdue or due within two weeks, as one alert. */
-function obligationsAlert(asOf: string): DashboardAlert | undefined {
-  if (!canRoute('comply')) return undefined;
-  const open = gvObligations(asOf, 14).filter(({ done, kind }) => !done && kind !== 'doc');
-  if (!open.length) return undefined;
-  const overdue = open.filter(({ left }) => left < 0).length;
-  return {
-    s: overdue ? 'bad' : 'warn',
-    ic: 'gov',
-    t: overdue
-      ? L(`${overdue} التزامات حكومية متأخرة`, `${overdue} government obligations overdue`)
-      : L(`${open.length} التزامات حكومية خلال 14 يوماً`, `${open.length} government obligations within 14 days`),
-    d: open
-      .slice(0, 3)
-      .map(({ t, due }) => `${t} · ${ltr(due)}`)
-      .join(L('، ', ', ')),
-    go: 'comply',
-  };
-}
-
 export function install(): void {
-  IC['gov'] = 'M3.5 20.5h17M5.5 17.5v-7M9.8 17.5v-7M14.2 17.5v-7M18.5 17.5v-7M3.5 8 12 3.5 20.5 8z';
-  xNav('hr', 'eos', ['comply', 'الامتثال والمواعيد الحكومية', 'Compliance & deadlines', 'gov'], 'hr.view');
   VIEWS.add({ comply: complianceView });
-  addAlerts('compliance', obligationsAlert);
   installDeadlines();
   installInsurance();
 }

@@ -11,9 +11,7 @@ import { chCard, donut, hbars, lineChart } from '../shell/charts.ts';
 import { newButton } from '../shell/master.ts';
 import { nationality } from '../shell/nationalities.ts';
 import { VIEWS, type ViewResult } from '../shell/registries.ts';
-import { addRoute } from '../shell/routes.ts';
 import { tbl } from '../shell/tables.ts';
-import { ROUTE_PERM } from '../tenancy/rights.ts';
 import { countBy, leavesAround, payrollCosts } from './dashboard.rules.ts';
 import * as HC from './hc.rules.ts';
 import { activeEmps, documentName, type ExpiryRow, empCell, expPill, HS, hrAlerts, ltName } from './module-kit.ts';
@@ -165,7 +163,5 @@ function dashboardView(): ViewResult {
 }
 
 export function install(): void {
-  addRoute('hr', ['hrdash', 'لوحة الموارد البشرية', 'HR overview', 'dash'], '');
-  ROUTE_PERM['hrdash'] = 'hr.view';
   VIEWS.add({ hrdash: dashboardView });
 }

@@ -7,7 +7,6 @@ import { L, nm } from '../kernel/texts.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { employee as employeeOf } from '../ledger/lookups.ts';
 import type { Employee } from '../ledger/records.ts';
-import { ATT_KIND } from '../output/attachments.ts';
 import { kpis, M } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { ACT, idOf } from '../shell/registries.ts';
@@ -116,15 +115,6 @@ export function hrProfile(id: string, tab?: FileTab): void {
 }
 
 export function install(): void {
-  ATT_KIND['emp'] = {
-    ar: 'ملف موظف',
-    en: 'Employee file',
-    find(id) {
-      const employee = employeeOf(id);
-      return employee && { no: employee.code, module: 'hr' };
-    },
-    open: 'hprof',
-  };
   ACT.add('hr.view', {
     hprof: (row) => hrProfile(idOf(row)),
     hptab: (tab) => showTab(idOf(tab), tab.dataset['k'] as FileTab),

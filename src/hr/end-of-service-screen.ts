@@ -10,7 +10,6 @@ import { ask } from '../shell/dialog.ts';
 import { fld, inp, v } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
-import { xNav } from '../shell/module-kit.ts';
 import { ACT, act, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tabs, tbl } from '../shell/tables.ts';
 import { awardCalculator, calculatorChanged } from './award-calculator.ts';
@@ -146,7 +145,6 @@ const settlementButton = (id: string): Html => html`
 `;
 
 export function install(): void {
-  xNav('hr', 'payroll', ['eos', 'نهاية الخدمة', 'End of service', 'exit'], 'hr.view');
   VIEWS.add({ eos: endOfServiceView });
   FILE_BUTTONS.add('settlement', ({ id, settled }) => (settled ? undefined : settlementButton(id)));
   ON.add({ heosc: calculatorChanged, hfscalc: redrawSummary });

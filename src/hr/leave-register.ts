@@ -9,7 +9,6 @@ import type { Employee } from '../ledger/records.ts';
 import { D, kpis, M } from '../shell/cells.ts';
 import { refresh } from '../shell/frame.ts';
 import { succeeded } from '../shell/guard.ts';
-import { xNav } from '../shell/module-kit.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tabs, tbl } from '../shell/tables.ts';
 import { FILE_BUTTONS, FILE_TABS, hrProfile } from './employee-file.ts';
@@ -143,7 +142,6 @@ function cancel(button: HTMLElement): void {
 }
 
 export function install(): void {
-  xNav('hr', 'org', ['leaves', 'الإجازات', 'Leaves', 'cal'], 'hr.view');
   VIEWS.add({ leaves: leavesView });
   ACT.add('hr.cancel', { hlvcancel: cancel });
   FILE_TABS.add({ lv: fileTab });

@@ -8,7 +8,6 @@ import { M } from '../shell/cells.ts';
 import { chCard } from '../shell/charts.ts';
 import { ico } from '../shell/icons.ts';
 import { activePill, codeCell, firstRecord, newButton } from '../shell/master.ts';
-import { xNav } from '../shell/module-kit.ts';
 import { VIEWS, type ViewResult } from '../shell/registries.ts';
 import { emptyList, tbl } from '../shell/tables.ts';
 import * as HC from './hc.rules.ts';
@@ -137,6 +136,5 @@ function organisationView(): ViewResult {
 }
 
 export function install(): void {
-  xNav('hr', 'employees', ['org', 'الهيكل التنظيمي', 'Organisation', 'org'], 'hr.view');
   VIEWS.add({ org: organisationView });
 }

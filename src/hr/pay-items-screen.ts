@@ -9,7 +9,7 @@ import { cur, fact, M } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { fld, inp, sel, v, vn } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
-import { xFoot, xNav } from '../shell/module-kit.ts';
+import { xFoot } from '../shell/module-kit.ts';
 import { choices, OPT } from '../shell/options.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tabs } from '../shell/tables.ts';
@@ -191,7 +191,6 @@ function payoutDialog(id: string): void {
 }
 
 export function install(): void {
-  xNav('hr', 'attendance', ['payitems', 'المؤثرات والسلف', 'Pay items & advances', 'coins'], 'hr.view');
   VIEWS.add({ payitems: payItemsView });
   ACT.add('hr.create', {
     hpinew: ({ dataset }) => itemDialog(dataset['emp']),

@@ -6,16 +6,13 @@ import { payrollRun } from '../ledger/lookups.ts';
 import { isOpenDraft } from '../ledger/payroll-run.ts';
 import type { PayLine, PayrollRun } from '../ledger/records.ts';
 import { FORMS } from '../output/form.ts';
-import { exportExcel } from '../output/workbook.ts';
 import { askWith } from '../shell/dialog.ts';
 import { refresh } from '../shell/frame.ts';
 import { guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
-import { toast } from '../shell/messages.ts';
 import { ACT, act, idOf } from '../shell/registries.ts';
 import { gapsText } from './payroll-gaps.ts';
 import { recalcPayroll } from './payroll-link.ts';
-import { wageFile } from './wage-file.ts';
 
 /** What human resources add to the view of a payroll run. */
 
@@ -60,21 +57,6 @@ function recalculate(id: string): void {
   act('prview', { id });
 }
 
-/** How many names the message about missing data has room for. */
-const NAMED = 5;
-
-/** Saves the salary file; returns whether it was delivered. */
-async function exportWages(id: string): Promise<boolean> {
-  const run = payrollRun(id);
-  if (run?.status !== 'posted') return false;
-  const { sheet, missing } = wageFile(run);
-  const delivered = await exportExcel(() => sheet);
-  // Last, so that no other message takes its place.
-  if (delivered && missing.length)
-    toast(L('بيانات ناقصة (الهوية أو الآيبان): ', 'Missing ID or IBAN: ') + missing.slice(0, NAMED).join(L('، ', ', ')), true);
-  return delivered;
-}
-
 export function install(): void {
   PAY_COLUMNS.add('payslips', (run) =>
     run.status === 'posted' && FORMS.has('payslip') ? { h: '', f: (line) => payslipButton(run, line) } : undefined,
@@ -86,5 +68,4 @@ export function install(): void {
     return gaps ? askForGaps(idOf(button), gaps) : earlier(button, event);
   });
   ACT.add('hr.create', { hprrecalc: (button) => recalculate(idOf(button)) });
-  ACT.add('hr.view', { hwps: (button) => exportWages(idOf(button)) });
 }

@@ -1,6 +1,6 @@
 import { call } from '../cloud/connection.ts';
 import { type Html, html } from '../kernel/html.ts';
-import { CO_ID, PLAT, S, TEN } from '../kernel/state.ts';
+import { CO_ID, S, TEN } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { CTY } from '../ledger/countries.ts';
@@ -14,9 +14,8 @@ import { attempt, guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT, idOf } from '../shell/registries.ts';
-import { allAccounts, emailRule, usernameRule } from '../tenancy/accounts.ts';
+import { emailRule, usernameRule } from '../tenancy/accounts.ts';
 import { pwRule } from '../tenancy/passwords.rules.ts';
-import { tenantStore } from '../tenancy/stores.ts';
 import { FILE_TABS, hrProfile } from './employee-file.ts';
 import * as HC from './hc.rules.ts';
 import { chatNumber, essTempPw, suggestedUsername } from './portal-accounts.rules.ts';
@@ -212,11 +211,4 @@ export function install(): void {
     hessreset: (button) => attempt(button, () => resetPassword(employeeAt(button), accountAt(button))),
     hesstoggle: (button) => attempt(button, () => toggle(employeeAt(button), accountAt(button))),
   });
-  allAccounts.wrap('portal', (earlier) => () => [
-    ...earlier(),
-    ...(PLAT?.tenants ?? []).flatMap((t) => {
-      const store = TEN?.id === t.id ? TEN : tenantStore(t.id);
-      return (store.ess ?? []).map((u) => ({ kind: 'emp' as const, u, t, store }));
-    }),
-  ]);
 }

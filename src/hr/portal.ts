@@ -1,5 +1,3 @@
-import { afterBoot, hydrate } from '../cloud/hydration.ts';
-import { pollOnce } from '../cloud/live-updates.ts';
 import { dialogOpen } from '../cloud/notices.ts';
 import { endServerSession } from '../cloud/session.ts';
 import { CLOUD } from '../cloud/state.ts';
@@ -8,7 +6,7 @@ import { morph } from '../kernel/morph.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { mark } from '../shell/cells.ts';
 import { render } from '../shell/frame.ts';
-import { IC, ico } from '../shell/icons.ts';
+import { ico } from '../shell/icons.ts';
 import { langSwitch } from '../shell/navigation.ts';
 import { applyLangTheme, isMobile, LAST_M } from '../shell/preferences.ts';
 import { ACT } from '../shell/registries.ts';
@@ -19,7 +17,7 @@ import { essHome, install as home } from './portal-home.ts';
 import { essPwForm, install as password } from './portal-password.ts';
 import { essPay, install as payslips } from './portal-pay.ts';
 import { essReqs, install as requests } from './portal-requests.ts';
-import { ESS, essLoad, type PortalTab, showView } from './portal-session.ts';
+import { ESS, essLoad, type PortalTab } from './portal-session.ts';
 import { essTeam, install as team } from './portal-team.ts';
 
 /** The employee portal: a page of its own, which takes the place of the application when an employee signs in. */
@@ -83,7 +81,7 @@ function tabBar(view: PortalView): Html {
   `;
 }
 
-function renderEss(): void {
+export function renderEss(): void {
   applyLangTheme();
   const { view } = ESS;
   if (view && !essTabs(view).includes(ESS.tab)) ESS.tab = 'home';
@@ -110,7 +108,7 @@ async function refreshShown(): Promise<void> {
   } catch {}
 }
 
-function begin(): void {
+export function begin(): void {
   Object.assign(ESS, { on: true, tab: 'home' });
   writePointer({ k: 'emp' });
   render();
@@ -136,21 +134,6 @@ async function signOut(): Promise<void> {
 }
 
 export function install(): void {
-  IC['pin'] = 'M12 21c4.3-4 6.5-7.7 6.5-11a6.5 6.5 0 0 0-13 0c0 3.3 2.2 7 6.5 11zM12 7.5a2.5 2.5 0 1 1 0 5 2.5 2.5 0 0 1 0-5z';
   for (const installTab of [home, requests, payslips, team, password]) installTab();
   ACT.add(null, { esstab: (button) => openTab(button.dataset['v']), esslogout: signOut });
-
-  hydrate.wrap('portal', (earlier) => (boot) => {
-    ESS.on = false;
-    if (boot.kind !== 'emp') {
-      earlier(boot);
-      return;
-    }
-    // An employee gets no stores.
-    Object.assign(CLOUD, { kind: boot.kind, me: boot.me });
-    showView(boot.ess);
-  });
-  afterBoot.wrap('portal', (earlier) => async (fresh) => (CLOUD.kind === 'emp' ? begin() : earlier(fresh)));
-  render.wrap('portal', (earlier) => () => (ESS.on ? renderEss() : earlier()));
-  pollOnce.wrap('portal', (earlier) => async () => (ESS.on ? undefined : earlier()));
 }

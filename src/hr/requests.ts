@@ -6,7 +6,7 @@ import { D, fact, M } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { area, fld, v } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
-import { pmPct, xNav } from '../shell/module-kit.ts';
+import { pmPct } from '../shell/module-kit.ts';
 import { ACT, idOf, VIEWS } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import * as HC from './hc.rules.ts';
@@ -137,7 +137,6 @@ function approve(id: string): void {
 }
 
 export function install(): void {
-  xNav('hr', 'payroll', ['hrreqs', 'طلبات الموظفين', 'Employee requests', 'inbox'], 'hr.view');
   letters();
   VIEWS.add({ hrreqs: inbox });
   ACT.add('hr.view', { hrqview: (row) => requestView(idOf(row)) });

@@ -8,7 +8,6 @@ import { chCard } from '../shell/charts.ts';
 import { chk, fld, inp, type Option, sel, ticked, v, vn } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
-import { xNav } from '../shell/module-kit.ts';
 import { ACT, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { checkedSettings } from './hr-settings.rules.ts';
 import { HS } from './module-kit.ts';
@@ -190,7 +189,6 @@ export function saveSettings(entered: Settings): void {
 }
 
 export function install(): void {
-  xNav('hr', 'payroll', ['hrset', 'إعدادات الموارد البشرية', 'HR settings', 'gear'], 'hr.view');
   VIEWS.add({ hrset: settingsView });
   ACT.add('hr.create', {
     hsetsave: () => finish(() => saveSettings(entered()), L('تم حفظ إعدادات الموارد البشرية', 'HR settings saved')),

@@ -1,6 +1,7 @@
 import { type Html, html } from '../kernel/html.ts';
 import { UI } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
+import { ACT, type ActionRight } from './registries.ts';
 
 /** Screens and dialogs whose code is loaded when it is first needed: the page starts without it. */
 
@@ -34,6 +35,15 @@ const screens = new Map<string, Load>();
 /** Names the file that holds the screens of these routes. */
 export function onDemand(routes: readonly string[], load: Load): void {
   for (const route of routes) screens.set(route, load);
+}
+
+/** Names actions of such a file that other screens call, too: the first click loads it. */
+export function actionsOnDemand(right: ActionRight, names: readonly string[], load: Load): void {
+  for (const name of names)
+    ACT.announce(right, name, async (element, event) => {
+      await arrived(load);
+      return ACT.has(name) && ACT.get(name)?.(element, event);
+    });
 }
 
 /** Loads the code of all screens, for tests. */

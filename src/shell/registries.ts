@@ -22,13 +22,30 @@ const actions: Actions = registry('ACT');
 /** The rights of all actions, filled by `ACT.add`. */
 export const ACT_PERM: Record<string, ActionRight> = {};
 
+type Action = (element: HTMLElement, event?: Event) => unknown;
+
+/** What stands for actions that are added later. */
+const awaited = new Map<string, Action>();
+
 /** The actions by name, as written in `data-a`. Each is registered with the right that it needs. */
 export const ACT = {
   ...actions,
+  get: (name: string): Action | undefined => actions.get(name) ?? awaited.get(name),
   add(right: ActionRight, members: Parameters<Actions['add']>[0]): void {
+    for (const name of Object.keys(members)) {
+      if (awaited.has(name) && ACT_PERM[name] !== right) throw new Error(`ACT.${name} was announced with another right`);
+      ACT_PERM[name] = right;
+    }
     actions.add(members);
-    for (const name of Object.keys(members)) ACT_PERM[name] = right;
   },
+  /** Announces an action that is added later. Until then `first` runs in its place. */
+  announce(right: ActionRight, name: string, first: Action): void {
+    if (ACT.get(name)) throw new Error(`ACT.${name} is already there`);
+    awaited.set(name, first);
+    ACT_PERM[name] = right;
+  },
+  /** Announced actions that were never added, for tests. */
+  missing: (): string[] => [...awaited.keys()].filter((name) => !actions.has(name)),
 };
 
 /** The handlers of form fields, by the key before the colon in `data-on`. */

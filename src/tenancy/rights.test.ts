@@ -1,7 +1,10 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { S, setCURU, setDOC, type User } from '../kernel/state.ts';
 import { openCompany } from '../ledger/testing.ts';
+import { LOCAL } from '../local/edition.ts';
 import { loadAllScreens } from '../shell/on-demand.ts';
+import { ACT } from '../shell/registries.ts';
+import { setEdition } from './edition.ts';
 import { can, canRoute, firstRoute, permForAction } from './rights.ts';
 import { defaultRoles } from './roles.rules.ts';
 
@@ -12,7 +15,8 @@ beforeAll(async () => {
   vi.stubGlobal('document', new EventTarget());
   vi.stubGlobal('window', new EventTarget());
   const { installAll } = await import('../app/modules.ts');
-  installAll({ server: false });
+  setEdition(LOCAL);
+  installAll(LOCAL);
   await loadAllScreens();
 });
 
@@ -21,6 +25,10 @@ beforeEach(() => {
     d.roles = defaultRoles();
     d.vouchers = [{ id: 'in', kind: 'rcpt' }] as typeof d.vouchers;
   });
+});
+
+test('every action that is announced is in the file that is loaded for it', () => {
+  expect(ACT.missing()).toEqual([]);
 });
 
 test.each([
