@@ -41,9 +41,9 @@ import { install as employeeAccounts } from '../hr/employee-accounts.ts';
 import { install as employeeChecks } from '../hr/employee-checks.ts';
 import { install as hrMenu } from '../hr/menu.ts';
 import { install as payrollButtons } from '../hr/payroll-buttons.ts';
+import { install as payrollForms } from '../hr/payroll-forms.ts';
 import { install as payrollLink } from '../hr/payroll-link.ts';
 import { install as portal } from '../hr/portal-start.ts';
-import { install as hrForms } from '../hr/printed-forms.ts';
 import { install as activityChoice } from '../industries/activity-choice.ts';
 import { install as addOnSettings } from '../industries/add-on-settings.ts';
 import { install as club } from '../industries/club-screens.ts';
@@ -268,7 +268,7 @@ export const MODULES: readonly (() => void)[] = [
   payrollLink,
   payrollButtons,
   advances,
-  hrForms,
+  payrollForms,
   employeeChecks,
   complianceAlert,
   countryLabels,

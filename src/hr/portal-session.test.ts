@@ -4,10 +4,10 @@ import type { PayrollRun } from '../ledger/records.ts';
 import { openCompany } from '../ledger/testing.ts';
 import { buildForm } from '../output/form.ts';
 import { essView } from './hc.rules.ts';
+import { install as payrollForms } from './payroll-forms.ts';
 import { showView } from './portal-session.ts';
-import { install as printedForms } from './printed-forms.ts';
 
-printedForms();
+payrollForms();
 
 test("the portal prints the payslip from the employee's own data, in the company's currency", () => {
   openCompany((d) => {

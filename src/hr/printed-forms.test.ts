@@ -7,12 +7,14 @@ import { buildForm } from '../output/form.ts';
 import { plainText } from '../shell/tables.ts';
 import { newLoan, payOutLoan } from './advances.ts';
 import { addPayItem } from './pay-items.ts';
+import { install as installPayrollForms } from './payroll-forms.ts';
 import { install as installPayroll } from './payroll-link.ts';
 import { install } from './printed-forms.ts';
 import { saveSettlement } from './settlements.ts';
 
 beforeAll(() => {
   installPayroll();
+  installPayrollForms();
   install();
 });
 

@@ -15,6 +15,7 @@ import { install as leaves } from './leave-register.ts';
 import { install as organisation } from './organisation.ts';
 import { install as payItems } from './pay-items-screen.ts';
 import { install as portalAccounts } from './portal-accounts.ts';
+import { install as printedForms } from './printed-forms.ts';
 import { install as employeeRequests } from './requests.ts';
 import { install as hrSettings } from './settings.ts';
 import { install as shifts } from './shifts.ts';
@@ -41,6 +42,7 @@ const SCREENS: readonly (() => void)[] = [
   endOfService,
   employeeRequests,
   compliance,
+  printedForms,
   wageFile,
   wageFileCheck,
   employeeAttendance,
