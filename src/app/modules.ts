@@ -48,7 +48,7 @@ import { install as activityChoice } from '../industries/activity-choice.ts';
 import { install as addOnSettings } from '../industries/add-on-settings.ts';
 import { install as club } from '../industries/club-screens.ts';
 import { install as contracts } from '../industries/contract-screens.ts';
-import { install as storage } from '../industries/storage.ts';
+import { install as storageMenu } from '../industries/storage-menu.ts';
 import { install as bank } from '../intake/bank.ts';
 import { install as reader } from '../intake/reader.ts';
 import { install as startOver } from '../local/start-over.ts';
@@ -144,19 +144,12 @@ import { install as repReport } from '../trading/rep-report.ts';
 import { install as salesReps } from '../trading/sales-reps-screen.ts';
 import { install as salesTargets } from '../trading/targets-grid.ts';
 import { install as till } from '../trading/till.ts';
-import { install as assetAudits } from '../warehouse/asset-audit-screen.ts';
-import { install as barcodeSettings } from '../warehouse/barcode-settings.ts';
-import { install as bins } from '../warehouse/bin-screens.ts';
-import { install as camera } from '../warehouse/camera.ts';
-import { install as countReport } from '../warehouse/count-form.ts';
-import { install as counts } from '../warehouse/count-screen.ts';
-import { install as handover } from '../warehouse/handover-screens.ts';
+import { install as assetTags } from '../warehouse/asset-tag-buttons.ts';
+import { install as stockCounts } from '../warehouse/counts.ts';
+import { install as handoverButtons } from '../warehouse/handover-buttons.ts';
 import { install as itemBarcodes } from '../warehouse/item-barcodes.ts';
-import { install as labels } from '../warehouse/label-dialog.ts';
-import { install as lookupCard } from '../warehouse/lookup-card.ts';
-import { install as pallets } from '../warehouse/pallet-screens.ts';
+import { install as warehouseMenu } from '../warehouse/menu.ts';
 import { install as scanButtons } from '../warehouse/scan-buttons.ts';
-import { install as scanStation } from '../warehouse/scan-station.ts';
 import { install as scanner } from '../warehouse/scanner.ts';
 import { install as stockAlerts } from '../warehouse/stock-alerts.ts';
 import { install as tracking } from '../warehouse/tracking.ts';
@@ -241,24 +234,17 @@ export const MODULES: readonly (() => void)[] = [
   addOnSettings,
   club,
   contracts,
-  storage,
+  storageMenu,
   scanner,
   scanButtons,
-  camera,
-  labels,
   itemBarcodes,
-  lookupCard,
-  scanStation,
-  barcodeSettings,
   tracking,
   trackingColumns,
-  bins,
-  counts,
-  countReport,
+  stockCounts,
   stockAlerts,
-  pallets,
-  handover,
-  assetAudits,
+  handoverButtons,
+  assetTags,
+  warehouseMenu,
   hrMenu,
   employeeAccounts,
   departments,

@@ -13,11 +13,8 @@ import { chk, fld, inp, sel, ticked, v } from '../shell/fields.ts';
 import { go } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
-import { xNav } from '../shell/module-kit.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
-import { ROUTES } from '../shell/routes.ts';
 import { tabs, tbl } from '../shell/tables.ts';
-import { ROUTE_PERM } from '../tenancy/rights.ts';
 import { install as report } from './asset-audit-form.ts';
 import type { AssetAudit } from './asset-audits.rules.ts';
 import { type AuditResult, aaOf, aaResult, closeAudit, startAudit } from './asset-audits.ts';
@@ -242,15 +239,6 @@ function closeDialog(id: string): void {
 export function install(): void {
   tags();
   report();
-  xNav('assets', 'assets', ['asset-audit', 'جرد الأصول', 'Asset audit', 'scan'], 'assets.view');
-  ROUTES.set('aaudit', {
-    ar: 'جرد الأصول',
-    en: 'Asset audit',
-    ic: 'building',
-    g: ['الأصول الثابتة', 'Fixed assets'],
-    k: 'assets',
-  });
-  ROUTE_PERM['aaudit'] = 'assets.view';
   VIEWS.add({ 'asset-audit': auditList, aaudit: auditView });
   ON.add({
     aaloc(field) {

@@ -1,15 +1,13 @@
 import { shownAssets } from '../documents/asset-register.ts';
-import { VIEW_BUTTONS } from '../documents/places.ts';
-import { type Html, html } from '../kernel/html.ts';
+import { html } from '../kernel/html.ts';
 import { L } from '../kernel/texts.ts';
 import { asset } from '../ledger/lookups.ts';
 import type { FixedAsset } from '../ledger/records.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { area, fld, raw } from '../shell/fields.ts';
 import { guard } from '../shell/guard.ts';
-import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
-import { ACT, idOf, VIEWS } from '../shell/registries.ts';
+import { ACT, idOf } from '../shell/registries.ts';
 import { addLocations } from './asset-audits.ts';
 import { labelsDialog } from './label-dialog.ts';
 import { type LabelRow, lblAsset } from './labels.ts';
@@ -24,15 +22,6 @@ function printTags(assets: readonly Readonly<FixedAsset>[], title: string): void
   if (assets.length) print(assets.map(lblAsset), title);
   else toast(L('لا توجد أصول', 'No assets'), true);
 }
-
-/** The button in the view of an asset. */
-export const bcAssetBtn = ({ id }: Readonly<FixedAsset>): Html => html`
-  <button class="btn" data-a="assetlbl" data-id="${id}">${ico('label', 16)}${L('ملصق', 'Tag')}</button>
-`;
-
-const registerButton = (): Html => html`
-  <button class="btn" data-a="assetlbls">${ico('label', 16)}<span class="lbl">${L('ملصقات', 'Tags')}</span></button>
-`;
 
 const locationsDialog = (): void =>
   openModal({
@@ -69,11 +58,6 @@ function printLocations(): void {
 }
 
 export function install(): void {
-  VIEW_BUTTONS.add('asset tags', (kind, record) => (kind === 'asset' ? bcAssetBtn(record as FixedAsset) : undefined));
-  VIEWS.wrap('assets', 'asset tags', (earlier) => () => {
-    const register = earlier();
-    return 'body' in register ? { ...register, acts: html`${registerButton()}${register.acts}` } : register;
-  });
   ACT.add('assets.view', {
     assetlbl(button) {
       const record = asset(idOf(button));

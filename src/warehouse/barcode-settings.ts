@@ -5,7 +5,7 @@ import { S } from '../kernel/state.ts';
 import { fail, L, ltr } from '../kernel/texts.ts';
 import { chk, fld, sel, ticked, v } from '../shell/fields.ts';
 import { ACT } from '../shell/registries.ts';
-import { addSection, button, changeSettings, hint, row } from '../shell/settings.ts';
+import { button, changeSettings, hint, row } from '../shell/settings.ts';
 import { can } from '../tenancy/rights.ts';
 import { bcResolve } from './code-resolver.ts';
 import { sizes } from './label-dialog.ts';
@@ -45,7 +45,7 @@ function testScanner(code: string): true {
   return scanOk();
 }
 
-function barcodeSection(): Html {
+export function barcodeSection(): Html {
   scanHook('bctest', testScanner);
   return html`
     <div class="fgrid">
@@ -80,6 +80,5 @@ const saveSettings = (): void =>
   });
 
 export function install(): void {
-  addSection({ key: 'barcode', ar: 'الباركود والملصقات', en: 'Barcode & labels', body: barcodeSection });
   ACT.add('setup.manage', { bcsetsave: saveSettings });
 }

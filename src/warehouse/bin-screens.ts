@@ -10,7 +10,6 @@ import { fld, inp, sel, v, vn } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
-import { xNav } from '../shell/module-kit.ts';
 import { OPT } from '../shell/options.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { match, searchBox, seg, tbl } from '../shell/tables.ts';
@@ -173,7 +172,6 @@ function printLabels(bins: readonly Bin[], title: string): void {
 const named = (element: HTMLElement): Bin[] => S.bins.filter(({ id }) => id === idOf(element));
 
 export function install(): void {
-  xNav('inv', 'warehouses', ['bins', 'مواقع التخزين', 'Storage bins', 'grid'], 'inv.view');
   VIEWS.add({ bins: binsView });
   ON.add({ bgprev: () => redraw('bg_prev', preview(entered())) });
   ACT.add(null, {

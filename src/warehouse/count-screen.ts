@@ -10,16 +10,14 @@ import { chk, fld, inp, v, vn } from '../shell/fields.ts';
 import { go, refresh } from '../shell/frame.ts';
 import { finish } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
-import { xNav } from '../shell/module-kit.ts';
 import { ACT, type Field, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
-import { ROUTES } from '../shell/routes.ts';
 import { type TableColumn, tbl } from '../shell/tables.ts';
-import { can, ROUTE_PERM } from '../tenancy/rights.ts';
+import { can } from '../tenancy/rights.ts';
 import { countList, countState, install as list } from './count-list.ts';
 import { type CountRow, cntRows, cntScans, isOff } from './count-rows.ts';
 import { cntScan, recordPending } from './count-scanning.ts';
 import type { CountScan, StockCount } from './counts.rules.ts';
-import { cancelCount, cntOf, finishCount, install as operations, postCount, reopenCount, undoScan } from './counts.ts';
+import { cancelCount, cntOf, finishCount, postCount, reopenCount, undoScan } from './counts.ts';
 import { scanHook } from './scan-dispatch.ts';
 import { enterCode, scanField } from './scan-field.ts';
 import { slotBal } from './slots.ts';
@@ -338,11 +336,7 @@ export function countView(): ViewResult {
 const tick = (field: Field): boolean => (field as HTMLInputElement).checked;
 
 export function install(): void {
-  operations();
   list();
-  xNav('inv', 'adjust', ['counts', 'جلسات الجرد', 'Stock counts', 'count'], 'inv.view');
-  ROUTES.set('count', { ar: 'جلسة جرد', en: 'Stock count', ic: 'count', g: ['المخزون', 'Inventory'], k: 'inv' });
-  ROUTE_PERM['count'] = 'inv.view';
   VIEWS.add({ counts: countList, count: countView });
   ON.add({
     cntask(field) {

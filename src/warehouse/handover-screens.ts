@@ -1,21 +1,19 @@
-import { VIEW_BUTTONS, VIEW_MORE, VIEW_PANELS } from '../documents/places.ts';
+import { VIEW_BUTTONS } from '../documents/places.ts';
 import { stockDocView } from '../documents/stock-view.ts';
 import { wDoc } from '../industries/custody.ts';
 import type { StorageDoc } from '../industries/storage-records.rules.ts';
 import { storageDocView } from '../industries/storage-view.ts';
-import { type Html, html } from '../kernel/html.ts';
+import { html } from '../kernel/html.ts';
 import { L } from '../kernel/texts.ts';
 import { item, stockDoc } from '../ledger/lookups.ts';
-import type { StockDoc } from '../ledger/records.ts';
 import { FORM_BLOCKS } from '../output/form.ts';
-import { handoverPF as printedHandover } from '../output/stock-form.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { fld, inp, v } from '../shell/fields.ts';
 import { guard } from '../shell/guard.ts';
-import { ico } from '../shell/icons.ts';
 import { ACT, idOf } from '../shell/registries.ts';
-import { type HandedOver, handoverPF, hvBadges, isGiver, saveHandover } from './handover.ts';
+import { type HandedOver, handoverPF, isGiver, saveHandover } from './handover.ts';
 import './handover.css';
+import { type Context, signatureName, signButton } from './handover-buttons.ts';
 import { labelsDialog } from './label-dialog.ts';
 import { lblItem } from './labels.ts';
 import { clearPad, PAD, signatureOn, sigPadInit } from './signature-pad.ts';
@@ -23,39 +21,8 @@ import { install as verification } from './verification-dialog.ts';
 
 /** Signatures on the screen, and what the views of documents show of a handover. */
 
-/** Where the document is: a stock document of the company, or one of contract warehousing. */
-type Context = 'stock' | 'wms';
-
 const contextOf = ({ dataset }: HTMLElement): Context => (dataset['k'] === 'wms' ? 'wms' : 'stock');
 const documentOf = (context: Context, id: string): HandedOver | undefined => (context === 'wms' ? wDoc(id) : stockDoc(id));
-
-const signatureName = (document: HandedOver): string =>
-  isGiver(document) ? L('توقيع المسلِّم', 'Deliverer signature') : L('توقيع المستلم', 'Receiver signature');
-
-const signButton = (document: HandedOver, context: Context): Html | undefined =>
-  document.status === 'posted' && !document.handover
-    ? html`
-      <button class="btn" data-a="hvsign" data-k="${context}" data-id="${document.id}">
-        ${ico('sign', 16)}${signatureName(document)}
-      </button>
-    `
-    : undefined;
-
-/** The buttons of a posted receipt, delivery or transfer. */
-export function sdExtraActs(document: Readonly<StockDoc>): Html | undefined {
-  const { id, kind, status, verify } = document;
-  if (status !== 'posted' || kind === 'adj') return undefined;
-  return html`
-    ${
-      !verify &&
-      html`
-        <button class="btn" data-a="hvverify" data-id="${id}">${ico('scan', 16)}${L('مطابقة بالمسح', 'Verify by scanning')}</button>
-      `
-    }
-    ${signButton(document, 'stock')}
-    <button class="btn" data-a="sdlbl" data-id="${id}">${ico('label', 16)}${L('ملصقات', 'Labels')}</button>
-  `;
-}
 
 function signDialog(context: Context, id: string): void {
   const document = documentOf(context, id);
@@ -126,12 +93,7 @@ function printLabels(id: string): void {
 
 export function install(): void {
   verification();
-  VIEW_PANELS.add('handover', (kind, record) =>
-    kind === 'stock' || kind === 'wmsdoc' ? hvBadges(record as HandedOver) : undefined,
-  );
-  VIEW_MORE.add('handover', (kind, record) => (kind === 'stock' ? sdExtraActs(record as StockDoc) : undefined));
   VIEW_BUTTONS.add('handover', (kind, record) => (kind === 'wmsdoc' ? signButton(record as StorageDoc, 'wms') : undefined));
-  printedHandover.wrap('handover', () => handoverPF);
   FORM_BLOCKS.add('handover', (kind, id) => {
     const document = kind === 'wmsdoc' ? wDoc(id) : undefined;
     return document && handoverPF(document)?.block;

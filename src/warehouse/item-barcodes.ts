@@ -1,23 +1,13 @@
 import { type Html, html } from '../kernel/html.ts';
-import { S } from '../kernel/state.ts';
-import { L, ltr, nm } from '../kernel/texts.ts';
-import { fmtQ, r2 } from '../ledger/money.ts';
+import { L, ltr } from '../kernel/texts.ts';
+import { fmtQ } from '../ledger/money.ts';
 import type { Item } from '../ledger/records.ts';
 import type { ItemPack } from '../output/item-barcodes.rules.ts';
-import { closeButton, openModal } from '../shell/dialog.ts';
-import { fld, inp, put, v, vn } from '../shell/fields.ts';
-import { guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { CARD_BUTTONS, CARD_PANELS, CARD_TOP, F, fieldsBefore, MASTER } from '../shell/master.ts';
-import { toast } from '../shell/messages.ts';
-import { ACT, act, idOf, VIEWS } from '../shell/registries.ts';
-import { match } from '../shell/tables.ts';
+import { VIEWS } from '../shell/registries.ts';
 import { barcode } from './barcode.ts';
-import { addPack, checkItemCodes, completeBarcode, existingItem, generateBarcode, hasMoves, removePack } from './item-codes.ts';
-import { labelsDialog } from './label-dialog.ts';
-import { type LabelRow, lblItem } from './labels.ts';
-import { scanHook } from './scan-dispatch.ts';
-import { scanOk } from './scan-feedback.ts';
+import { checkItemCodes, completeBarcode, hasMoves } from './item-codes.ts';
 import { slotPanel } from './stock-locations.ts';
 
 /** Barcodes on the item form, the item card and the list of items. */
@@ -94,60 +84,6 @@ export const bcItemPanel = (item: Readonly<Item>): Html => html`
   </section>
 `;
 
-function packDialog(id: string): void {
-  openModal({
-    title: L('باركود عبوة · ', 'Pack barcode · ') + nm(existingItem(id)),
-    body: html`
-      <div class="fgrid">
-        ${fld(L('اسم العبوة', 'Pack name'), inp('bp_name', L('كرتونة', 'Carton')))}
-        ${fld(L('عدد القطع', 'Units'), inp('bp_qty', 12, { type: 'number' }), '', true)}
-        ${fld(L('الباركود (امسحه أو اكتبه)', 'Barcode (scan or type)'), inp('bp_code', '', { ltr: true }), 'span2')}
-      </div>
-      <p class="hint">${L('اتركه فارغاً لتوليد باركود داخلي.', 'Leave it empty to generate an internal barcode.')}</p>
-    `,
-    foot: html`
-      <button class="btn primary" data-a="bcpacksave" data-id="${id}">${L('حفظ', 'Save')}</button>
-      ${closeButton()}
-    `,
-  });
-  scanHook('bp_code', (code) => {
-    put('bp_code', code);
-    return scanOk();
-  });
-}
-
-/** Runs a change of an item and opens its card again. */
-function changeItem(id: string, run: () => void, done?: string): void {
-  const isDone = guard(() => {
-    run();
-    return true;
-  }, done);
-  if (isDone) act('itemcard', { id });
-}
-
-/** The labels of an item and its packs, which are printed only when asked for. */
-const itemLabels = (item: Readonly<Item>): LabelRow[] => [
-  lblItem(item),
-  ...(item.packs ?? []).map((pack) => ({
-    title: `${nm(item)} · ${packName(pack)}`,
-    code: pack.code,
-    price: r2((item.price || 0) * pack.qty),
-    n: 0,
-  })),
-];
-
-function listLabels(): void {
-  const items = S.items.filter(
-    (item) => item.active !== false && item.type === 'stock' && match('items', item.code, item.ar, item.en),
-  );
-  if (items.length)
-    labelsDialog(
-      items.map((item) => lblItem(item)),
-      { title: L('ملصقات الأصناف', 'Item labels') },
-    );
-  else toast(L('لا توجد أصناف', 'No items'), true);
-}
-
 const labelsButton = (action: string, id = ''): Html => html`
   <button class="btn" data-a="${action}"${id && html` data-id="${id}"`}>
     ${ico('label', 16)}
@@ -171,28 +107,5 @@ export function install(): void {
   VIEWS.wrap('items', 'barcodes', (earlier) => () => {
     const view = earlier();
     return 'body' in view ? { ...view, acts: html`${labelsButton('bclblitems')}${view.acts}` } : view;
-  });
-  ACT.add(null, {
-    bclblitem(button) {
-      const item = existingItem(idOf(button));
-      labelsDialog(itemLabels(item), { title: L('ملصقات ', 'Labels · ') + nm(item) });
-    },
-    bclblitems: listLabels,
-  });
-  ACT.add('inv.create', {
-    bcgen(button) {
-      const id = idOf(button);
-      changeItem(id, () => generateBarcode(id), L('تم توليد الباركود', 'Barcode generated'));
-    },
-    bcpacknew: (button) => packDialog(idOf(button)),
-    bcpacksave(button) {
-      const id = idOf(button);
-      const pack = { name: v('bp_name'), qty: vn('bp_qty'), code: v('bp_code') };
-      changeItem(id, () => addPack(id, pack), L('تمت إضافة العبوة', 'Pack added'));
-    },
-    bcpackdel(button) {
-      const id = idOf(button);
-      changeItem(id, () => removePack(id, button.dataset['k'] ?? ''));
-    },
   });
 }

@@ -1,17 +1,18 @@
-import { lineKind } from '../documents/line-kinds.ts';
-import { DOC } from '../kernel/state.ts';
-import { L } from '../kernel/texts.ts';
+import { optional } from '../kernel/operation.ts';
+import { tell } from '../shell/messages.ts';
 import { closeAfterScan } from './camera-overlay.ts';
-import { scanLookup } from './lookup-card.ts';
-import { wScan } from './pallet-scanning.ts';
-import { scanErr } from './scan-feedback.ts';
-import { scanToLines } from './scan-lines.ts';
 
 /** Hands every scanned code to the one place that should take it. */
 
 /** Scanner, camera, or typed by hand. */
 export type ScanSource = 'hid' | 'cam' | 'kbd';
 export type ScanReceiver = (code: string, source: ScanSource) => unknown;
+
+/** Whether the element with this id is there and not covered by a dialog. */
+export type IsOpen = (id: string) => boolean;
+
+/** Takes a code that no element waits for. The screens of the warehouse supply it. */
+export const takeScan = optional<[code: string, isOpen: IsOpen, inDialog: boolean], Promise<unknown>>('takeScan');
 
 /** Receivers by the id of their element, the newest last. */
 export const SCAN_HOOKS = new Map<string, ScanReceiver>();
@@ -37,9 +38,5 @@ export function scanHandle(scanned: string, source: ScanSource): unknown {
   };
   const receiver = [...SCAN_HOOKS].findLast(([id]) => isOpen(id))?.[1];
   if (receiver) return receiver(code, source);
-  if (DOC?.lk && isOpen('lines') && lineKind(DOC.lk).columns(DOC).includes('item')) return scanToLines(code);
-  const taken = wScan(code);
-  if (taken !== undefined) return taken;
-  if (dialog) return scanErr(code, L('أغلق النافذة الحالية أولاً ثم امسح', 'Close the current dialog first, then scan'));
-  return scanLookup(code);
+  return takeScan(code, isOpen, !!dialog)?.catch(tell);
 }

@@ -4,28 +4,12 @@ import { redrawLines } from '../documents/lines.ts';
 import { DOC, type EditedDocument } from '../kernel/state.ts';
 import { fail, nm } from '../kernel/texts.ts';
 import { fmtQ, r4 } from '../ledger/money.ts';
-import type { Item, Tracking } from '../ledger/records.ts';
+import type { Item } from '../ledger/records.ts';
 import { bcResolve, type ScannedItem } from './code-resolver.ts';
 import { scanErr, scanOk, scanRefused } from './scan-feedback.ts';
-import { lastBin } from './slots.ts';
+import { suggestBin } from './tracking-columns.ts';
 
 /** Scans into the lines of the document that is being edited. */
-
-declare module '../documents/line-columns.ts' {
-  interface GridLine extends Tracking {
-    /** The destination bin of a transfer. */
-    bin2?: string;
-  }
-}
-
-/** Suggests the bin into which the item came last, for what is received or adjusted. True when there is one. */
-export function suggestBin(line: GridLine): boolean {
-  const { lk = '', wh } = DOC as EditedDocument;
-  if (!['grn', 'adj'].includes(lk) || line.bin || !line.item || !wh) return false;
-  const bin = lastBin(line.item, wh);
-  if (bin) line.bin = bin;
-  return !!bin;
-}
 
 /** Fills in what choosing the item by hand would. */
 export function lineDefaults(line: GridLine, item: Readonly<Item>): void {

@@ -5,11 +5,10 @@ import { L } from '../kernel/texts.ts';
 import { put } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { ico } from '../shell/icons.ts';
-import { QUICK } from '../shell/navigation.ts';
 import { ACT, VIEWS } from '../shell/registries.ts';
-import { addRoute, ROUTES } from '../shell/routes.ts';
+import { ROUTES } from '../shell/routes.ts';
 import { tbl } from '../shell/tables.ts';
-import { canRoute, ROUTE_PERM } from '../tenancy/rights.ts';
+import { canRoute } from '../tenancy/rights.ts';
 import { bcResolve } from './code-resolver.ts';
 import { scanLookup, scanName } from './lookup-card.ts';
 import { scanHook } from './scan-dispatch.ts';
@@ -116,9 +115,6 @@ function stationView(): Html {
 }
 
 export function install(): void {
-  addRoute('inv', ['scan', 'المسح بالباركود', 'Barcode scanning', 'scan'], '');
-  ROUTE_PERM['scan'] = 'inv.view';
-  QUICK.push(['go', 'scan', 'المسح بالباركود', 'Scan', 'scan', 'inv.view']);
   VIEWS.add({ scan: stationView });
   ACT.add(null, { scango: enterCode });
 }

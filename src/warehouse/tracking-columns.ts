@@ -8,18 +8,33 @@ import { L } from '../kernel/texts.ts';
 import { byExpiry, todayISO } from '../ledger/dates.ts';
 import { item as itemById } from '../ledger/lookups.ts';
 import { fmtQ, r4, SAME_QTY } from '../ledger/money.ts';
-import type { StockDoc } from '../ledger/records.ts';
+import type { StockDoc, Tracking } from '../ledger/records.ts';
 import { comesIn } from '../ledger/stock-entry.ts';
 import { trkTxtP as printedNote } from '../output/stock-form.ts';
 import { cellName, inp, type Option, sel } from '../shell/fields.ts';
 import { ON } from '../shell/registries.ts';
-import { suggestBin } from './scan-lines.ts';
-import { binsOf, byCode, slotBal } from './slots.ts';
+import { binsOf, byCode, lastBin, slotBal } from './slots.ts';
 import { serialsIn } from './tracking.ts';
 import { trkTxt, trkTxtP } from './tracking-notes.ts';
 import './tracking.css';
 
 /** Bins, lots and serial numbers in the line grid of stock documents. */
+
+declare module '../documents/line-columns.ts' {
+  interface GridLine extends Tracking {
+    /** The destination bin of a transfer. */
+    bin2?: string;
+  }
+}
+
+/** Suggests the bin into which the item came last, for what is received or adjusted. True when there is one. */
+export function suggestBin(line: GridLine): boolean {
+  const { lk = '', wh } = DOC as EditedDocument;
+  if (!['grn', 'adj'].includes(lk) || line.bin || !line.item || !wh) return false;
+  const bin = lastBin(line.item, wh);
+  if (bin) line.bin = bin;
+  return !!bin;
+}
 
 const KINDS = ['grn', 'dn', 'trn', 'adj'] as const;
 
