@@ -46,8 +46,9 @@ import { install as payrollLink } from '../hr/payroll-link.ts';
 import { install as portal } from '../hr/portal-start.ts';
 import { install as activityChoice } from '../industries/activity-choice.ts';
 import { install as addOnSettings } from '../industries/add-on-settings.ts';
-import { install as club } from '../industries/club-screens.ts';
-import { install as contracts } from '../industries/contract-screens.ts';
+import { install as clubInvoices } from '../industries/club-invoices.ts';
+import { install as club } from '../industries/club-menu.ts';
+import { install as contracts } from '../industries/contract-menu.ts';
 import { install as storageMenu } from '../industries/storage-menu.ts';
 import { install as bank } from '../intake/bank.ts';
 import { install as reader } from '../intake/reader.ts';
@@ -233,6 +234,7 @@ export const MODULES: readonly (() => void)[] = [
   activityChoice,
   addOnSettings,
   club,
+  clubInvoices,
   contracts,
   storageMenu,
   scanner,

@@ -11,7 +11,7 @@ import { r2 } from '../ledger/money.ts';
 import { nextNo } from '../ledger/numbers.ts';
 import { checkDate } from '../ledger/posting.ts';
 import type { Sale } from '../ledger/records.ts';
-import { deleteSale, issueSale, saveSale } from '../ledger/sales.ts';
+import { issueSale, saveSale } from '../ledger/sales.ts';
 import { postVoucher } from '../ledger/vouchers.ts';
 import { gate } from '../tenancy/approvals.ts';
 import { cDefAcc, cMem, cPlan, cRevAcc, cSub, cSubsOf, type Member, type Subscription } from './club.ts';
@@ -178,17 +178,4 @@ export function cancelSubscription(id: string): void {
 
   Object.assign(keep(subscription), { status: 'cancelled', cancelled: todayISO() });
   audit('cancel', 'membership', subscription.no);
-}
-
-export function install(): void {
-  // Without its invoice the subscription would go on for nothing.
-  deleteSale.wrap('club', (earlier) => (id) => {
-    const subscription = S.clubSubs.find((other) => other.sale === id && other.status !== 'cancelled');
-    if (subscription && sale(id)?.status === 'draft')
-      fail(
-        `هذه فاتورة الاشتراك ${ltr(subscription.no)}: أصدرها، أو ألغِ الاشتراك قبل حذفها`,
-        `This is the invoice of membership ${subscription.no}: issue it, or cancel the membership before deleting it`,
-      );
-    earlier(id);
-  });
 }

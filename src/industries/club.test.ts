@@ -12,6 +12,7 @@ import { cancelVoucher, postVoucher } from '../ledger/vouchers.ts';
 import { approveRequest, rejectRequest } from '../tenancy/approvals.ts';
 import { defaultRoles } from '../tenancy/roles.rules.ts';
 import { cCurrent, cDefAcc, cMemState, cRevAcc, cState, cSub, cSubsOf, type Subscription } from './club.ts';
+import { install } from './club-invoices.ts';
 import { type EnteredMember, nextMemberNo, saveMember } from './club-members.ts';
 import { cBaseEnd, cEnd } from './club-periods.rules.ts';
 import { savePlan } from './club-plans.ts';
@@ -19,7 +20,6 @@ import { cRecPreview, recogniseRevenue } from './club-recognition.ts';
 import {
   cancelSubscription,
   freezeSubscription,
-  install,
   proposedStart,
   type SubscriptionInput,
   sellSubscription,

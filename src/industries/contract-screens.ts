@@ -1,18 +1,15 @@
-import { GATE, S } from '../kernel/state.ts';
+import { GATE } from '../kernel/state.ts';
 import { errMsg, fail, L } from '../kernel/texts.ts';
 import { closeModal } from '../shell/dialog.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
-import { IC } from '../shell/icons.ts';
 import { merr, toast } from '../shell/messages.ts';
-import { xNav } from '../shell/module-kit.ts';
-import { ACT, idOf, NAV_COUNTS, VIEWS } from '../shell/registries.ts';
+import { ACT, idOf, VIEWS } from '../shell/registries.ts';
 import { addContractLines, conRead, editContract, newContract } from './contract-form.ts';
 import { contractsView } from './contract-list.ts';
 import { viewContract } from './contract-view.ts';
 import type { ServiceContract } from './contracts.rules.ts';
 import { type Billed, conBillDue, conDue, conRec, saveContract, setStatus } from './contracts.ts';
-import * as IND from './ind.rules.ts';
 
 /** The screens of service contracts with their actions. */
 
@@ -65,9 +62,6 @@ function save(id: string): void {
 }
 
 export function install(): void {
-  IC['repeat'] = 'M17 2.5 20.5 6 17 9.5M3.5 11.5V9a3 3 0 0 1 3-3h14M7 21.5 3.5 18 7 14.5M20.5 12.5V15a3 3 0 0 1-3 3h-14';
-  xNav('sales', 'sales', ['contracts', 'العقود والفوترة الدورية', 'Contracts & recurring billing', 'repeat'], 'sales.view');
-  NAV_COUNTS.add('contracts', () => (IND.has(S, 'contracts') ? { contracts: conDue().length } : undefined));
   addContractLines();
   VIEWS.add({ contracts: contractsView });
   ACT.add('sales.view', {

@@ -42,9 +42,15 @@ const excelButton = (): Html => html`
   </button>
 `;
 
+/** Draws a screen whose code has arrived as one that has just been opened. */
+function openAgain(): void {
+  delete UI.lastRoute;
+  refresh();
+}
+
 function currentView(): ViewResult {
   try {
-    const drawn = drawSound(() => (VIEWS.get(UI.route) ?? waitingView(UI.route, refresh) ?? VIEWS.get('dash'))?.() ?? NONE);
+    const drawn = drawSound(() => (VIEWS.get(UI.route) ?? waitingView(UI.route, openAgain) ?? VIEWS.get('dash'))?.() ?? NONE);
     const { body, acts = NONE } = drawn instanceof Html ? { body: drawn } : drawn;
     const exported = NO_EXPORT.includes(UI.route) || /data-a="(csv|xl)/.test(acts.text) || !body.text.includes('data-table=');
     return { body, acts: exported ? acts : html`${excelButton()}${acts}` };
