@@ -102,7 +102,7 @@ export default defineConfig({
     rolldownOptions: {
       // Most of the time goes into compressing, as it should.
       checks: { bundlerTimings: false },
-      input: ['index.html', 'local.html', 'src/cloud/sw.ts'],
+      input: ['index.html', 'local.html', 'site/portal/index.html', 'src/cloud/sw.ts'],
       // Its address stays, and the folder in which it lies is what it serves.
       output: { entryFileNames: ({ name }) => (name === 'sw' ? 'sw.js' : 'assets/[name]-[hash].js') },
     },

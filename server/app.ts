@@ -16,6 +16,7 @@ import { install as backups } from './backups.ts';
 import { install as billing } from './billing.ts';
 import { install as cleanUp } from './clean-up.ts';
 import { createCompanies } from './companies.ts';
+import { install as customerPortal, withoutPortalToken } from './customer-portal.ts';
 import { openDatabase } from './database.ts';
 import { endpoints, type Server } from './endpoint.ts';
 import { createErrorLog, install as errorEndpoints } from './errors.ts';
@@ -168,6 +169,7 @@ export async function createApp({
     aiReading,
     aiBankLines,
     payments,
+    customerPortal,
     websiteRequests,
     signUp,
     websiteForms,
@@ -199,7 +201,7 @@ export async function createApp({
   app.onError(async (error, c) => {
     const refused = refusalOf(error);
     if (refused) return answer(c, refused.status, refused, refused.more);
-    await logError(`${c.req.method} ${c.req.path}`, error, () => callerOf(db, c));
+    await logError(`${c.req.method} ${withoutPortalToken(c.req.path)}`, error, () => callerOf(db, c));
     return answer(
       c,
       500,

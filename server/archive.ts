@@ -39,6 +39,8 @@ export const ARCHIVED = {
   visit: { columns: '*' },
   pay_key: { columns: '*', of: 'company' },
   pay_link: { columns: '*', of: 'company' },
+  // Links that are there stay: a renewed one would give way to the one that it has ended.
+  portal_link: { columns: '*' },
   api_key: { columns: '*', of: 'company' },
   webhook: { columns: '*', of: 'company' },
 } satisfies Record<string, Archived>;

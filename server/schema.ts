@@ -277,6 +277,16 @@ CREATE TABLE webhook_event (
 CREATE INDEX file_facts ON file (id, company, name, type, account, content, awaited, unnamed);
 CREATE INDEX file_awaited ON file (id, content) WHERE awaited = 1;
 `,
+  `
+-- Links with which customers see their statement. The token is found by its hash and encrypted in \`sealed\`.
+CREATE TABLE portal_link (
+  company TEXT NOT NULL REFERENCES company ON DELETE CASCADE,
+  contact TEXT NOT NULL,
+  hash TEXT NOT NULL UNIQUE,
+  sealed TEXT NOT NULL,
+  PRIMARY KEY (company, contact)
+);
+`,
 ];
 
 const FIRST = EARLIER.length + 1;

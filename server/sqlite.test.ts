@@ -66,6 +66,7 @@ test('a database of an earlier release is brought up to date with everything in 
     DROP TABLE error;
     DROP TABLE pay_key;
     DROP TABLE pay_link;
+    DROP TABLE portal_link;
     DROP TABLE webhook_event;
     DROP TABLE webhook;
     DROP TABLE api_key;

@@ -16,6 +16,7 @@ export const TABLES = {
   file: ['id'],
   pay_key: ['company'],
   pay_link: ['company', 'sale'],
+  portal_link: ['company', 'contact'],
   api_key: ['id'],
   webhook: ['id'],
   webhook_event: ['webhook', 'version', 'n'],

@@ -6,6 +6,7 @@ import { build as bundle } from 'vite';
 const SOURCES = [
   'src',
   'server',
+  'site',
   'public',
   'index.html',
   'local.html',

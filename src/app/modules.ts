@@ -132,6 +132,7 @@ import { install as support } from '../tenancy/support.ts';
 import { install as twoStep } from '../tenancy/two-step.ts';
 import { install as userBox } from '../tenancy/user-box.ts';
 import { install as users } from '../tenancy/users.ts';
+import { install as customerPortal } from '../trading/customer-portal.ts';
 import { install as demoReps } from '../trading/demo-reps.ts';
 import { install as gatewayPanel } from '../trading/gateway-panel.ts';
 import { install as landedCosts } from '../trading/landed-cost-screen.ts';
@@ -298,6 +299,7 @@ export const MODULES: readonly (() => void)[] = [
   costing,
   paymentLinks,
   paymentLinkDialogs,
+  customerPortal,
   gatewayPanel,
   messages,
   operatorConsole,

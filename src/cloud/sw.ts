@@ -1,6 +1,7 @@
 /**
  * The service worker caches the files of one release, so that the page opens at once and also without a
- * network. The page itself comes from the network when there is one. Answers under /api/ are never cached.
+ * network. The page itself comes from the network when there is one. Answers under /api/ are never cached, nor are the
+ * public pages under /site/.
  */
 export {};
 
@@ -53,6 +54,6 @@ self.addEventListener('message', ({ data }) => {
 self.addEventListener('fetch', (event) => {
   const { request } = event;
   const { origin, pathname } = new URL(request.url);
-  if (request.method !== 'GET' || origin !== self.location.origin || pathname.startsWith('/api/')) return;
+  if (request.method !== 'GET' || origin !== self.location.origin || /^\/(api|site)\//.test(pathname)) return;
   event.respondWith(request.mode === 'navigate' ? page(request) : file(request));
 });
