@@ -10,9 +10,9 @@ const BUILD = resolve(`.out/${process.env['PORT']}/dist-server`);
 
 /**
  * A server for one test that can be killed and restarted. It starts with the demo's users, or empty without `people`.
- * `ai` is the address of a model server.
+ * `ai` and `gateway` are the addresses of a model server and of a payment gateway.
  */
-export async function ownServer({ people = true, twoStep = 'optional', database = '', ai = '' } = {}) {
+export async function ownServer({ people = true, twoStep = 'optional', database = '', ai = '', gateway = '' } = {}) {
   const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
   const built = (await import(pathToFileURL(`${BUILD}/seed.js`).href)) as { seed: typeof seed };
   if (people) await built.seed(data, { database });
@@ -29,6 +29,7 @@ export async function ownServer({ people = true, twoStep = 'optional', database 
         TWO_STEP: twoStep,
         AI_URL: ai,
         AI_MODEL: ai && 'stand-in',
+        PAYMENT_URL: gateway,
       },
       stdio: ['ignore', 'pipe', 'inherit'],
     });

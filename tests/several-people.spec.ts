@@ -1,7 +1,12 @@
 import { type Browser, type BrowserContext, expect, type Page, test } from '@playwright/test';
+import { Page as BooksPage } from '../server/page.ts';
+import { visitor } from '../server/seed.ts';
 import { dupNumbers } from '../src/cloud/numbers.rules.ts';
+import { S, type User } from '../src/kernel/state.ts';
 import { checkBooks } from '../src/ledger/check-books.ts';
+import { todayISO } from '../src/ledger/dates.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
+import { postStockDoc } from '../src/ledger/stock.ts';
 import { ownServer } from './own-server.ts';
 import { button } from './steps.ts';
 
@@ -158,6 +163,43 @@ test('of two payments for one invoice the second is cancelled and reported; othe
       await expect(page.locator('#view tbody tr', { hasText: no })).toContainText('Paid');
       await expect(newest(page)).not.toContainText(no);
     }
+  } finally {
+    await server.end();
+  }
+});
+
+test('of two tills that sell the last goods, the second gets its cart back', async ({ browser }) => {
+  test.slow();
+  const server = await ownServer();
+  try {
+    const somebody = visitor({ request: (path, init) => fetch(server.url + path, init) });
+    await somebody.signIn({ username: 'admin', password: 'tarqel2026' });
+    const books = await new BooksPage(somebody, { id: 'admin', username: 'admin' } as User).load();
+    books.work(() => {
+      S.items.push({ id: 'CUP', code: 'CUP', ar: 'أكواب', en: 'Cups', type: 'stock', price: 50, active: true });
+      const wh = S.warehouses[0]?.id ?? '';
+      const ct = S.contacts.find(({ kind }) => kind === 'supplier')?.id ?? '';
+      postStockDoc({ kind: 'grn', date: todayISO(), wh, ct, memo: '', lines: [{ item: 'CUP', qty: 1, cost: 30 }] });
+    });
+    expect(await books.send()).toEqual([200]);
+
+    const [first, second] = await twoPeople(browser, server.url);
+    await second.context().setOffline(true);
+    for (const till of [first, second]) {
+      await goTo(till, 'pos');
+      await till.locator('#posq').fill('CUP');
+      await till.keyboard.press('Enter');
+      await till.keyboard.press('F9');
+      await expect(till.locator('#ov')).toContainText('Sale completed');
+    }
+    await saved(first);
+    await second.context().setOffline(false);
+    await expect(second.locator('#notice')).toContainText('The server rejected the change');
+    await expect(second.locator('#ov')).toHaveCount(0);
+    await button(second, 'OK').click();
+    await expect(second.locator('#postk li')).toContainText('Cups');
+    await expect(second.locator('#posq')).toBeFocused();
+    await expect(first.locator('#ov')).toContainText('Sale completed');
   } finally {
     await server.end();
   }

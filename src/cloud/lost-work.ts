@@ -1,5 +1,6 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { replaceWords } from '../kernel/morph.ts';
+import { slot } from '../kernel/slot.ts';
 import { errMsg, L, type Named, nm } from '../kernel/texts.ts';
 import type { AnyRecord } from '../ledger/books.ts';
 import { docTotals } from '../ledger/lines.ts';
@@ -16,6 +17,9 @@ import type { Renumbering } from './numbers.rules.ts';
 import type { Lost } from './replica.rules.ts';
 
 /** Tells the user about work that was not saved, document by document. */
+
+/** Asked before the user is told: a screen that shows the work as done takes that back. */
+export const LOST = slot<[], void>();
 
 /** How often work has been lost since the page was opened. */
 export let losses = 0;
@@ -90,6 +94,7 @@ const CONFLICT = { ar: 'عدّل مستخدم آخر السجل نفسه', en: '
 /** Names the changes that were taken back, each with its reason. `before` is the document that still had them. */
 export function tellLost(lost: readonly Lost[], before: CompanyData): void {
   countLoss();
+  LOST();
   const refused = lost.some(({ reason }) => reason);
   const lines = lost.flatMap(({ changeset, reason = CONFLICT }) =>
     linesOf(changeset, before).map(

@@ -1,7 +1,7 @@
 import { CO_ID, S } from '../kernel/state.ts';
 import { nm } from '../kernel/texts.ts';
 import { itemAccs } from '../ledger/item-accounts.ts';
-import { contact } from '../ledger/lookups.ts';
+import { contact, sale } from '../ledger/lookups.ts';
 import { r4 } from '../ledger/money.ts';
 import type { DocTotals, Item } from '../ledger/records.ts';
 import { figure, plainFigure } from '../shell/fields.ts';
@@ -29,6 +29,8 @@ interface PosState {
   q: string;
   /** The invoice of the last sale. */
   last: string;
+  /** What was entered for the last sale, and the invoice before it. */
+  sold?: Pick<PosState, 'cart' | 'now' | 'ct' | 'pay' | 'cash' | 'disc' | 'last'> | undefined;
   /** On phones: the cart lies over the goods. */
   isCart: boolean;
   /** The keypad for touch is open. */
@@ -50,7 +52,20 @@ export function tidyTill(): void {
 
 /** After a sale. How it was paid and the category stay. */
 export function nextCustomer(last: string): void {
+  const { cart, now, ct, pay, cash, disc, last: earlier } = POS;
+  POS.sold = { cart, now, ct, pay, cash, disc, last: earlier };
   Object.assign(POS, { cart: [], now: '', ct: walkIn()?.id ?? '', cash: '', disc: 0, last, isCart: false, isPad: false });
+}
+
+/**
+ * Brings back the cart of the last sale when the server has refused it, unless the next one has been begun. Tells
+ * whether it was refused.
+ */
+export function takeBackSale(): boolean {
+  const { sold, cart } = POS;
+  if (!sold || POS.co !== CO_ID || sale(POS.last)) return false;
+  Object.assign(POS, cart.length ? { last: sold.last } : sold, { sold: undefined });
+  return true;
 }
 
 const posLine = (chosen: Readonly<Item>, qty: number): CartLine => ({

@@ -1,3 +1,4 @@
+import { LOST } from '../cloud/lost-work.ts';
 import { UI } from '../kernel/state.ts';
 import { L, ltr } from '../kernel/texts.ts';
 import { item } from '../ledger/lookups.ts';
@@ -15,7 +16,7 @@ import { camScan } from '../warehouse/camera.ts';
 import { bcResolve } from '../warehouse/code-resolver.ts';
 import { scanHook } from '../warehouse/scan-dispatch.ts';
 import type { PayMode } from './till.rules.ts';
-import { addToCart, clampedPercent, nextCustomer, POS, posItems, setQuantity, tillSale } from './till-cart.ts';
+import { addToCart, clampedPercent, nextCustomer, POS, posItems, setQuantity, takeBackSale, tillSale } from './till-cart.ts';
 import { dayChosen, editSettings, enteredSettings, posReceipt, printDay, printReceipt, showDay } from './till-dialogs.ts';
 import { posSell } from './till-sale.ts';
 import { posWalkIn, savePosSettings } from './till-settings.ts';
@@ -81,6 +82,16 @@ function checkout(): void {
   // Closing the dialog gives the focus back to the search.
   toSearch();
   posReceipt(invoice.id);
+}
+
+/** The server refuses a sale whose last goods another till has sold at the same moment. */
+function saleLost(): void {
+  if (!takeBackSale()) return;
+  if (document.getElementById('posnext')) closeModal();
+  if (UI.route !== 'pos') return;
+  UI.fresh = true;
+  refresh();
+  redrawCart(true);
 }
 
 function addActions(): void {
@@ -223,6 +234,7 @@ export function install(): void {
     });
     if (from !== 'pos') toSearch();
   });
+  LOST.add('till', saleLost);
   document.addEventListener('keydown', keyPressed);
   const [pressed, clicked] = keypadListeners();
   document.addEventListener('pointerdown', pressed);
