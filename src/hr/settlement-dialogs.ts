@@ -45,12 +45,15 @@ export function hrFsCalc(): ReturnType<typeof settlementFigures> | undefined {
 
 type Row = readonly [label: string, amount: number, more?: Html];
 
-/** The parts of a settlement as a sum. Parts without an amount are left out, except award and leave. */
-function sumOf({ eos, leaveAmt, salAmt, add, ded, loanAmt, net }: Omit<FinalSettlement, 'id'>, award: Html, leave: Html): Html {
+/**
+ * The parts of a settlement as a sum; `award` says how it was calculated while it is prepared. Parts without an amount
+ * are left out, except award and leave.
+ */
+function sumOf({ eos, leaveAmt, salAmt, add, ded, loanAmt, net }: Omit<FinalSettlement, 'id'>, leave: Html, award?: Html): Html {
   const optional: Row[] = [
     [L('أيام راتب غير مدفوعة', 'Unpaid salary days'), salAmt],
     [L('مستحقات أخرى', 'Other dues'), add],
-    [L('سلف مستردة', 'Advances recovered'), -loanAmt],
+    [award ? L('سلف قائمة مستردة', 'Outstanding advances recovered') : L('سلف مستردة', 'Advances recovered'), -loanAmt],
     [L('استقطاعات أخرى', 'Other deductions'), -ded],
   ];
   const rows: Row[] = [
@@ -61,7 +64,7 @@ function sumOf({ eos, leaveAmt, salAmt, add, ded, loanAmt, net }: Omit<FinalSett
   return html`
     <dl class="ltot">
       ${rows.map(([label, amount, more]) => html`<dt>${label} ${more}</dt><dd>${M(amount)}</dd>`)}
-      <dt class="sum">${L('صافي المستحق', 'Net due')}</dt>
+      <dt class="sum">${award ? L('صافي المستحق', 'Net due') : L('صافي المستحق للموظف', 'Net due to employee')}</dt>
       <dd class="sum">${M(net)}</dd>
     </dl>
   `;
@@ -95,7 +98,7 @@ function summary(): Html {
   const overpaid = daysOverpaid(S, person, figures.date);
   const award = html`(${years(figures.years, 2)} · ${pmPct(figures.factor)})`;
   return html`
-    ${sumOf({ ...figures, no: '', status: 'draft', at: '' }, award, leaveDays(figures.leaveDays))}
+    ${sumOf({ ...figures, no: '', status: 'draft', at: '' }, leaveDays(figures.leaveDays), award)}
     ${figures.salDays > 0 && salaryDaysNote(figures.date)}
     ${overpaid > 0 && overpaidNote(overpaid)}
   `;
@@ -176,7 +179,7 @@ export function settlementView(id: string): void {
         ${fact(L('مدة الخدمة', 'Service'), years(found.years, 3))}
         ${fact(L('السبب', 'Reason'), reasonName(found.reason))}
       </dl>
-      ${sumOf(found, html``, leaveDays(found.leaveDays))}
+      ${sumOf(found, leaveDays(found.leaveDays))}
       ${found.note && html`<p class="hint">${found.note}</p>`}
       ${askPlace}
     `,
