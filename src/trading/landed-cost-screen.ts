@@ -124,7 +124,7 @@ export function install(): void {
     earlier(button, event);
     showPreview();
   });
-  ACT.add('inv.view', { ldview: (row) => viewAllocation(idOf(row)) });
+  ACT.add(null, { ldview: (row) => viewAllocation(idOf(row)) });
   ACT.add('inv.post', {
     ldnew() {
       const clearing = guard(ldClr);

@@ -29,6 +29,8 @@ const facts = (stored: Stored): Html => html`
   </dl>
 `;
 
+const capital = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
+
 /** Buttons that open the documents to which the order is tied. */
 function links(stored: Stored): Html | false {
   const source = order(stored.from);
@@ -38,7 +40,9 @@ function links(stored: Stored): Html | false {
     <div class="row">
       ${all.map(
         (link) => html`
-          <button class="btn sm" data-a="${link.action}" data-id="${link.id}">${ico('doc', 15)}${linkName(link)}</button>
+          <button class="btn sm" data-a="${link.action}" data-id="${link.id}">
+            ${ico('doc', 15)}${linkName({ ...link, draft: capital(link.draft) })}
+          </button>
         `,
       )}
     </div>

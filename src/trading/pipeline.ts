@@ -115,7 +115,7 @@ export function install(): void {
   xNav('sales', 'customers', ['pipeline', 'فرص البيع', 'Sales pipeline', 'funnel'], 'sales.view');
   VIEWS.add({ pipeline: pipelineView });
   addAlerts('sales pipeline', overdueFollowUps);
-  ACT.add((element) => (idOf(element) ? 'sales.view' : 'sales.create'), { ldedit: (element) => editLead(idOf(element)) });
+  ACT.add(null, { ldedit: (element) => editLead(idOf(element)) });
   ACT.add('sales.create', {
     ldsave: (button) => finish(() => saveLead(...enteredLead(), idOf(button)), L('تم الحفظ', 'Saved')),
     lddel: (button) => finish(() => deleteLead(idOf(button))),

@@ -79,7 +79,7 @@ export function install(): void {
     'M3 6v5a1.5 1.5 0 0 0 .4 1l6.7 6.7a1.5 1.5 0 0 0 2.1 0l4.9-4.9a1.5 1.5 0 0 0 0-2.1L10.5 5a1.5 1.5 0 0 0-1-.4H4.5A1.5 1.5 0 0 0 3 6zM7 8.6h.01M14 4.6l6.2 6.3a2.5 2.5 0 0 1 0 3.5l-4.7 4.8';
   xNav('sales', 'customers', ['pricelists', 'قوائم الأسعار', 'Price lists', 'tags'], 'sales.view');
   VIEWS.add({ pricelists: priceListsView });
-  ACT.add((element) => (idOf(element) ? 'sales.view' : 'sales.create'), { pledit: (element) => editPriceList(idOf(element)) });
+  ACT.add(null, { pledit: (element) => editPriceList(idOf(element)) });
   ACT.add('sales.create', {
     plsave: (button) => finish(() => savePriceList(...enteredPriceList(), idOf(button)), L('تم الحفظ', 'Saved')),
   });

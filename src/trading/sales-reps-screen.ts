@@ -132,7 +132,7 @@ function repsView(): ViewResult {
 export function install(): void {
   xNav('sales', '', ['reps', 'مناديب المبيعات', 'Sales reps', 'id'], 'sales.view');
   VIEWS.add({ reps: repsView });
-  ACT.add('sales.view', { repcard: (row) => repCard(idOf(row)) });
+  ACT.add(null, { repcard: (row) => repCard(idOf(row)) });
   MASTER.customer.fields.wrap('reps', (earlier) => () => {
     const field = F('rep', 'المندوب المسؤول', 'Account sales rep', 'sel', { opts: repOptions, find: rep, ph: '—' });
     return fieldsBefore('_na', earlier(), field);

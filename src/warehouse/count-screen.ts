@@ -61,7 +61,6 @@ const head = (count: Count): Html => html`
     ${count.note && html`<small>${ownOrder(count.note)}</small>`}
   </p>
   ${
-    !['posted', 'cancelled'].includes(count.status) &&
     hasMoved(count) &&
     html`
       <p class="warn">
