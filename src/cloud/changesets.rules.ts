@@ -124,15 +124,11 @@ interface Rebased {
   conflicts: Changeset[];
 }
 
-/**
- * Puts local changesets on top of a newer document. `merges` tells of which records the fields are merged one
- * by one; of all others the whole record is either mine or theirs.
- */
-export function rebase(
-  theirs: CompanyData,
-  changesets: readonly Changeset[],
-  merges: (change: RecordChange) => boolean,
-): Rebased {
+/** Tells whether the fields of a record are merged one by one. `now` is the record as others have left it. */
+export type Merges = (change: RecordChange, now: AnyRecord | undefined) => boolean;
+
+/** Puts local changesets on top of a newer document. Where fields aren't merged, the whole record is either mine or theirs. */
+export function rebase(theirs: CompanyData, changesets: readonly Changeset[], merges: Merges): Rebased {
   const doc = { ...membersOf(theirs) };
   const lists = new Map<string, Map<string, AnyRecord>>();
   const indexOf = (name: string): Map<string, AnyRecord> => {
@@ -146,7 +142,7 @@ export function rebase(
     const records = set.records.map((change): RecordChange | undefined => {
       const now = indexOf(change.list).get(keyOf(change));
       if (same(now, change.was) || same(now, change.is)) return { ...change, was: now };
-      const merged = merges(change) && mergeFields(change.was, change.is, now);
+      const merged = merges(change, now) && mergeFields(change.was, change.is, now);
       return merged ? { ...change, was: now, is: merged } : undefined;
     });
     const members = set.members.map(({ name, was, is }) => {

@@ -134,6 +134,13 @@ test.each<[what: string, mine: Change, theirs: Change, lost: string[], result: o
     { stockDocs: [{ status: 'posted', handover: { name: 'Salim' }, verify: { ok: true } }] },
   ],
   [
+    'a delivery that was signed meanwhile can be invoiced',
+    set('stockDocs', 'grn', { invoiced: 's1' }),
+    set('stockDocs', 'grn', { handover: { name: 'Salim' } }),
+    [],
+    { stockDocs: [{ invoiced: 's1', handover: { name: 'Salim' } }] },
+  ],
+  [
     'of two signatures on one receipt the first stays',
     set('stockDocs', 'grn', { handover: { name: 'Salim' } }),
     set('stockDocs', 'grn', { handover: { name: 'Omar' } }),

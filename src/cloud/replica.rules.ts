@@ -1,9 +1,8 @@
 import { listOf } from '../kernel/state.ts';
-import { booksOf } from '../ledger/books.ts';
-import { collectionOf } from '../ledger/collections.ts';
+import { type AnyRecord, booksOf } from '../ledger/books.ts';
 import type { CompanyData } from '../ledger/records.ts';
 import { NAMED } from '../ledger/references.ts';
-import { type Changeset, changesetsBetween, type RecordChange, rebase, recordKey } from './changesets.rules.ts';
+import { type Changeset, changesetsBetween, type Merges, type RecordChange, rebase, recordKey } from './changesets.rules.ts';
 import type { RefusedRecord } from './contract.ts';
 import { cjs, docHashOfTexts } from './hash.rules.ts';
 import { type Renumbering, recode, renumber } from './numbers.rules.ts';
@@ -50,12 +49,14 @@ function hasState({ list, is = {} }: RecordChange): boolean {
   return !Object.hasOwn(NAMED, list) && ('status' in is || 'st' in is);
 }
 
-/** Whether a change writes only fields that a posted record gets later. */
-function isLater({ list, was, is }: RecordChange): boolean {
-  const later = collectionOf(list)?.later;
-  if (!later || !was || !is) return false;
-  return Object.keys({ ...was, ...is }).every((name) => later.includes(name) || cjs(is[name]) === cjs(was[name]));
-}
+/**
+ * What a posted document gets later and what says nothing about the rest of it: the check of its goods, and the
+ * signature. Whatever else happens to the document at the same time stands beside it.
+ */
+const LATER = ['verify', 'handover'];
+
+const isLater = (was: AnyRecord | undefined, is: AnyRecord | undefined): boolean =>
+  !!was && !!is && Object.keys({ ...was, ...is }).every((name) => LATER.includes(name) || cjs(is[name]) === cjs(was[name]));
 
 /**
  * One company's document as the server has it (the base) and as the page has it, with the changesets that lie
@@ -73,7 +74,7 @@ export function createReplica() {
         theirs: Snapshot;
         settled: Set<Changeset>;
         lost: Lost[];
-        merges: (change: RecordChange) => boolean;
+        merges: Merges;
         renum: readonly Renumbering[];
       }
     | undefined;
@@ -145,7 +146,8 @@ export function createReplica() {
         settled,
         lost,
         renum,
-        merges: (change) => own.has(recordKey(change)) || !hasState(change) || isLater(change),
+        merges: (change, now) =>
+          own.has(recordKey(change)) || !hasState(change) || isLater(change.was, change.is) || isLater(change.was, now),
       };
       return rebaseOnAnswer();
     },
@@ -189,7 +191,7 @@ function replaceMembers(snapshot: Snapshot, names: readonly string[], doc: objec
 }
 
 /** The snapshot with changesets on top of it. */
-function onTopOf(snapshot: Snapshot, changesets: readonly Changeset[], merges: (change: RecordChange) => boolean = () => false) {
+function onTopOf(snapshot: Snapshot, changesets: readonly Changeset[], merges: Merges = () => false) {
   const names = changesets.length ? ['audit', 'seq', 'settings', 'accounts'] : [];
   for (const { records, members } of changesets)
     names.push(...records.map(({ list }) => list), ...members.map(({ name }) => name));

@@ -8,7 +8,7 @@ import { D, M } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { area, fld, type Option, raw, sel, v } from '../shell/fields.ts';
 import { go } from '../shell/frame.ts';
-import { attempt, guard } from '../shell/guard.ts';
+import { attempt, succeeded } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { showWaiting, toast } from '../shell/messages.ts';
 import { OPT } from '../shell/options.ts';
@@ -299,11 +299,7 @@ async function runImport(button: HTMLElement): Promise<void> {
   for (const line of lines) line.sug = found.get(line.id) ?? null;
   const known = lines.filter((line) => bReady(line.sug)).length;
   const done = L(`استُوردت ${lines.length} حركة، تعرّف النظام على ${known}`, `Imported ${lines.length} lines; recognised ${known}`);
-  const imported = guard(() => {
-    addStatement(lines, { name: state.name, ...state.pdf });
-    return true;
-  }, done);
-  if (!imported) return;
+  if (!succeeded(() => addStatement(lines, { name: state.name, ...state.pdf }), done)) return;
   UI.f['bkacc'] = state.acc;
   UI.tab['bank'] = 'open';
   go('bankrec');

@@ -48,11 +48,6 @@ export interface Collection {
   posts?: readonly string[];
   /** The fields that hold the ids of these entries; `je` by default. */
   entries?: readonly string[];
-  /**
-   * Fields that a posted record gets later and that say nothing about the rest of it, such as a signature. Such a
-   * change is merged when others have changed the record at the same time.
-   */
-  later?: readonly string[];
   /** What the record posts. The operation posts these lines, and the server compares them with the uploaded entry. */
   entryLines?: (record: never, books: Books) => DocumentEntry[];
   /** Records that always have their entry. Others have none when their amounts cancel out. */
@@ -134,7 +129,6 @@ export const COLLECTIONS: Collection[] = [
     modules: ['inv', 'sales', 'purch'],
     lasting: { lines: ['lot', 'exp'] },
     posts: ['stock'],
-    later: ['verify', 'handover'],
     entryLines: posting(stockLines),
   },
   { name: 'moves', key: 'id', modules: ['inv'] },

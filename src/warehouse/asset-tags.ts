@@ -5,7 +5,7 @@ import { asset } from '../ledger/lookups.ts';
 import type { FixedAsset } from '../ledger/records.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { area, fld, raw } from '../shell/fields.ts';
-import { guard } from '../shell/guard.ts';
+import { succeeded } from '../shell/guard.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT, idOf } from '../shell/registries.ts';
 import { addLocations } from './asset-audits.ts';
@@ -50,11 +50,7 @@ function printLocations(): void {
   const lines = raw('ll_names').split('\n');
   const names = [...new Set(lines.map((line) => line.trim()).filter(Boolean))];
   if (!names.length) return;
-  const isKept = guard(() => {
-    addLocations(names);
-    return true;
-  });
-  if (isKept) print(names.map(lblLocation), L('ملصقات المواقع', 'Location labels'));
+  if (succeeded(() => addLocations(names))) print(names.map(lblLocation), L('ملصقات المواقع', 'Location labels'));
 }
 
 export function install(): void {

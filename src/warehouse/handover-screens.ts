@@ -9,7 +9,7 @@ import { item, stockDoc } from '../ledger/lookups.ts';
 import { FORM_BLOCKS } from '../output/form.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { fld, inp, v } from '../shell/fields.ts';
-import { guard } from '../shell/guard.ts';
+import { succeeded } from '../shell/guard.ts';
 import { ACT, idOf } from '../shell/registries.ts';
 import { type HandedOver, handoverPF, isGiver, saveHandover } from './handover.ts';
 import './handover.css';
@@ -66,14 +66,7 @@ function saveSignature(context: Context, id: string): void {
   const document = documentOf(context, id);
   if (!document) return;
   const entered = { name: v('hs_name'), idno: v('hs_id'), mobile: v('hs_mobile'), sig: signatureOn('hs_pad') };
-  const isSaved = guard(
-    () => {
-      saveHandover(document, entered);
-      return true;
-    },
-    L('حُفظ التوقيع', 'Signature saved'),
-  );
-  if (!isSaved) return;
+  if (!succeeded(() => saveHandover(document, entered), L('حُفظ التوقيع', 'Signature saved'))) return;
   if (context === 'wms') storageDocView(id);
   else stockDocView(id);
 }

@@ -5,7 +5,7 @@ import { r2 } from '../ledger/money.ts';
 import type { Item } from '../ledger/records.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { fld, inp, put, v, vn } from '../shell/fields.ts';
-import { guard } from '../shell/guard.ts';
+import { succeeded } from '../shell/guard.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT, act, idOf } from '../shell/registries.ts';
 import { match } from '../shell/tables.ts';
@@ -42,11 +42,7 @@ function packDialog(id: string): void {
 
 /** Runs a change of an item and opens its card again. */
 function changeItem(id: string, run: () => void, done?: string): void {
-  const isDone = guard(() => {
-    run();
-    return true;
-  }, done);
-  if (isDone) act('itemcard', { id });
+  if (succeeded(run, done)) act('itemcard', { id });
 }
 
 /** The labels of an item and its packs, which are printed only when asked for. */
