@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { basename, join } from 'node:path';
-import { brotliCompressSync, constants } from 'node:zlib';
+import { readFileSync } from 'node:fs';
+import { basename } from 'node:path';
 import { getRequestListener } from '@hono/node-server';
 import { defineConfig, type Plugin } from 'vite';
+import { precompress } from './tools/precompress.ts';
+import { siteInDevelopment } from './tools/site-in-development.ts';
 
 /** Writes into the service worker which files the page needs, and a stamp that changes with them. */
 function serviceWorker(): Plugin {
@@ -40,25 +41,6 @@ function serviceWorker(): Plugin {
   };
 }
 
-/** Lays a .br file beside every text file of the build. */
-function precompress(): Plugin {
-  let folder = '';
-  return {
-    name: 'precompress',
-    apply: 'build',
-    configResolved(config) {
-      folder = config.build.outDir;
-    },
-    writeBundle() {
-      for (const name of readdirSync(folder, { recursive: true, encoding: 'utf8' })) {
-        if (!/\.(js|css|html|svg|wasm|webmanifest)$/.test(name)) continue;
-        const file = join(folder, name);
-        writeFileSync(`${file}.br`, brotliCompressSync(readFileSync(file), { params: { [constants.BROTLI_PARAM_QUALITY]: 10 } }));
-      }
-    },
-  };
-}
-
 /** In development the API runs inside the dev server and is loaded anew when its sources change. */
 function devApi(): Plugin {
   type App = typeof import('./server/dev.ts').app;
@@ -88,7 +70,7 @@ function devApi(): Plugin {
 const port = Number(process.env['PORT'] || 5173);
 
 export default defineConfig({
-  plugins: [serviceWorker(), precompress(), devApi()],
+  plugins: [serviceWorker(), precompress(), devApi(), siteInDevelopment()],
   cacheDir: `node_modules/.vite-${port}`,
   server: { port, strictPort: true, watch: { ignored: ['**/.out/**', '**/dist/**'] } },
   build: {

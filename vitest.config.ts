@@ -12,7 +12,13 @@ export default defineConfig({
     projects: [
       { test: { name: 'pure', include: pure, pool: 'threads', isolate: false, ...patient } },
       {
-        test: { name: 'isolated', include: ['{src,server}/**/*.test.ts'], exclude: pure, provide: { postgres: '' }, ...patient },
+        test: {
+          name: 'isolated',
+          include: ['{src,server,site}/**/*.test.ts'],
+          exclude: pure,
+          provide: { postgres: '' },
+          ...patient,
+        },
       },
       // The server again, on its other database engine.
       {

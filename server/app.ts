@@ -40,6 +40,7 @@ import { install as serviceDesk } from './service-desk.ts';
 import { callerOf } from './sessions.ts';
 import { install as signIn } from './sign-in.ts';
 import { install as signUp } from './sign-up.ts';
+import { type SiteSettings, serveSite } from './site.ts';
 import { install as subscribers } from './subscribers.ts';
 import { createThreads } from './threads.ts';
 import { install as uploads } from './uploads.ts';
@@ -94,6 +95,8 @@ export interface AppOptions
   webhooksAnywhere?: boolean;
   /** The folder of the built page; without one, only the API answers. */
   page?: string;
+  /** The public website. */
+  site?: SiteSettings;
   /** Answers one request for another server: it has no threads of its own and does no scheduled work. */
   isThread?: boolean;
 }
@@ -105,6 +108,7 @@ export async function createApp({
   backups: folder = join(data, 'backups'),
   offsite: store,
   page,
+  site,
   isThread,
   hashCost = 15,
   ai: model,
@@ -195,6 +199,7 @@ export async function createApp({
     const onFound = (_file: string, c: { req: { path: string }; header(name: string, value: string): void }): void =>
       c.header('Cache-Control', c.req.path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache');
     app.use(countVisits(server));
+    if (site) serveSite(app, site, server.url);
     app.get('*', etag(), serveStatic({ root: page, precompressed: true, onFound }));
   }
 

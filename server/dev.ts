@@ -5,7 +5,7 @@ import { settingsFrom } from './settings.ts';
 
 // Development has data of its own, so that its well-known passwords never open anything else.
 const DATA = `node_modules/.dev-data-${process.env['PORT'] || 5173}`;
-const settings = settingsFrom({ DATA, TWO_STEP: 'optional', ...process.env });
+const { site: _site, ...settings } = settingsFrom({ DATA, TWO_STEP: 'optional', ...process.env });
 
 /** The API inside the dev server, which serves the page itself. */
 export const app = await createApp({ ...settings, hashCost: 10 });

@@ -43,7 +43,7 @@ test.each([
 test('what the server stores is for its own user alone, also after an earlier release', async () => {
   const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
   writeFileSync(join(data, 'tarqel.db'), '', { mode: 0o644 });
-  const { port: _port, host: _host, ...settings } = settingsFrom({ DATA: data });
+  const { port: _port, host: _host, site: _site, ...settings } = settingsFrom({ DATA: data });
   const app = await createApp({ ...settings, hashCost: 2 });
   const owner = { name: 'A', username: 'one', email: 'one@example.com', password: 'tarqel2026' };
   await visitor(app).call('POST /api/setup/owner', owner);

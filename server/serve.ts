@@ -5,8 +5,9 @@ import { createApp } from './app.ts';
 import { refuse, settingsFrom } from './settings.ts';
 import { LONGEST_MS } from './threads.ts';
 
-const { port, host, ...options } = settingsFrom(process.env);
-const app = await createApp({ ...options, page: fileURLToPath(new URL('../dist', import.meta.url)) });
+const { port, host, site, ...options } = settingsFrom(process.env);
+const built = (folder: string): string => fileURLToPath(new URL(`../${folder}`, import.meta.url));
+const app = await createApp({ ...options, page: built('dist'), site: { ...site, folder: built('dist-site') } });
 
 const server = serve({ fetch: app.fetch, port, ...(host && { hostname: host }) }, (address) =>
   console.log(`Tarqel is open at http://${host ?? 'localhost'}:${address.port}`),

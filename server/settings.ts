@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path';
 import { networksFrom } from './addresses.ts';
 import type { ModelSettings } from './model.ts';
 import type { OffsiteSettings } from './offsite.ts';
+import type { SiteSettings } from './site.ts';
 
 /** What can be set from outside, through the environment. The README lists every one. */
 export interface Settings {
@@ -24,6 +25,8 @@ export interface Settings {
   from: string | undefined;
   /** The address at which people open the page; links in mails lead there. */
   url: string;
+  /** What the pages of the public website say about this server. */
+  site: Omit<SiteSettings, 'folder'>;
   /** The AI model; without one, AI is off. */
   ai: ModelSettings | undefined;
   /** The address of the payment gateway, when it is not the usual one. */
@@ -94,6 +97,25 @@ function offsiteFrom(env: NodeJS.ProcessEnv): OffsiteSettings | undefined {
   return { url, key, secret, region: env['OFFSITE_REGION'] || undefined };
 }
 
+function siteFrom(env: NodeJS.ProcessEnv): Settings['site'] {
+  const [url, application] = [env['SITE_URL'] || undefined, env['PUBLIC_URL'] || undefined];
+  if (url && !isAddress(url, /^https?:/i)) refuse(`SITE_URL must be an address such as https://www.example.com, not "${url}".`);
+  if (url && !application) refuse('Set PUBLIC_URL as well: links from the website in SITE_URL lead to the application there.');
+  if (url && application && new URL(url).host === new URL(application).host)
+    refuse('SITE_URL and PUBLIC_URL need a host each: "/" shows the website on one and the application on the other.');
+  const name = env['OPERATOR_NAME'] || 'ترقل';
+  const address = env['OPERATOR_ADDRESS'] || '';
+  return {
+    url: url && new URL(url).href,
+    application: application && new URL(application).href,
+    operator: {
+      ar: { name, address },
+      en: { name: env['OPERATOR_NAME_EN'] || env['OPERATOR_NAME'] || 'Tarqel', address: env['OPERATOR_ADDRESS_EN'] || address },
+    },
+    support: env['SUPPORT_EMAIL'] || `support@${new URL(url ?? application ?? 'http://localhost').hostname}`,
+  };
+}
+
 export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
   const port = Number(env['PORT'] || 8080);
   if (!Number.isInteger(port) || port < 0 || port > 65535) refuse(`PORT must be a number from 0 to 65535, not "${env['PORT']}".`);
@@ -131,6 +153,7 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
     smtp,
     from: env['MAIL_FROM'] || undefined,
     url: url ? new URL(url).href : `http://${host ?? 'localhost'}:${port}/`,
+    site: siteFrom(env),
     ai: modelFrom(env),
     gateway,
     secret,

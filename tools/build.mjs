@@ -13,6 +13,7 @@ const SOURCES = [
   'package-lock.json',
   'vite.config.ts',
   'vite.server.config.ts',
+  'vite.site.config.ts',
 ];
 
 function digest() {
@@ -27,7 +28,7 @@ function digest() {
   return hash.digest('hex');
 }
 
-/** Builds page and server into `dist` and `dist-server` of a folder, unless they already stand for the present sources. */
+/** Builds page, server and website into `dist`, `dist-server` and `dist-site` of a folder, unless they already stand for the present sources. */
 export async function build(folder = '.') {
   const stamp = join(folder, 'dist-server/.sources');
   const sources = digest();
@@ -39,6 +40,11 @@ export async function build(folder = '.') {
     ...common,
     configFile: 'vite.server.config.ts',
     build: { outDir: join(folder, 'dist-server'), emptyOutDir: true },
+  });
+  await bundle({
+    ...common,
+    configFile: 'vite.site.config.ts',
+    build: { outDir: join(folder, 'dist-site'), emptyOutDir: true },
   });
   writeFileSync(stamp, sources);
 }

@@ -1,0 +1,69 @@
+import { ADDRESSES, isShared } from './addresses.ts';
+import { article } from './article.ts';
+import { englishEntry } from './entry.ts';
+import { home } from './home.ts';
+import { canonical, type Drawn, layout } from './layout.ts';
+import { checkLinks } from './links.ts';
+import { type Kind, type Page, readPages } from './page.ts';
+import { plain } from './plain.ts';
+import { type Assets, Site } from './site.ts';
+
+type Template<K extends Kind> = (page: Page<K>, site: Site) => Drawn;
+
+const TEMPLATES: { readonly [K in Kind]: Template<K> } = {
+  article,
+  help: plain,
+  feature: plain,
+  sector: plain,
+  legal: plain,
+  other: plain,
+};
+
+/** The markup of a page; undefined when there is none at this address. */
+export function drawPage(site: Site, address: string): string | undefined {
+  if (address === '/home') return layout(site, address, home(site));
+  if (address === '/en/') return englishEntry(site);
+  const page = site.pages.get(address);
+  // The English half of a shared page has no address of its own.
+  if (!page || isShared(address.replace(/^\/en\//, '/')) !== isShared(address)) return undefined;
+  const template = TEMPLATES[page.kind] as Template<Kind>;
+  try {
+    return layout(site, address, template(page, site));
+  } catch (error) {
+    throw new Error(`${address}: ${(error as Error).message}`);
+  }
+}
+
+const sitemap = (addresses: readonly string[]): string =>
+  [
+    '<?xml version="1.0" encoding="UTF-8"?>',
+    '<urlset xmlns="http://www.sitemaps.org/schemas/sitemap/0.9">',
+    ...addresses.map((address) => `<url><loc>${canonical(address)}</loc></url>`),
+    '</urlset>\n',
+  ].join('\n');
+
+export interface BuiltSite {
+  /** The text of every file by its path. */
+  files: ReadonlyMap<string, string>;
+  /** Addresses whose pages are not written yet. */
+  missing: readonly string[];
+}
+
+export const fileOf = (address: string): string => `${address.slice(1)}${address.endsWith('/') ? 'index' : ''}.html`;
+
+/** Builds all pages. A dead link, an unknown figure or a sum that doesn't add up stops the build. */
+export function buildSite(assets: Assets): BuiltSite {
+  const site = new Site(readPages(), assets);
+  const pages = new Map<string, string>();
+  for (const address of ['/home', '/en/', ...site.pages.keys()]) {
+    const page = drawPage(site, address);
+    if (page) pages.set(address, page);
+  }
+  checkLinks(pages);
+  const addresses = [...pages.keys()].filter((address) => address !== '/en/');
+  const files = new Map([...pages].map(([address, text]) => [fileOf(address), text]));
+  files.set('sitemap.xml', sitemap(addresses));
+  files.set('robots.txt', 'User-agent: *\nDisallow: /api/\nSitemap: {{site}}/sitemap.xml\n');
+  const missing = new Set([...ADDRESSES.filter((address) => !pages.has(address)), ...site.missing]);
+  return { files, missing: [...missing].sort() };
+}
