@@ -44,13 +44,14 @@ function pages(): Plugin {
 const scripts = readdirSync('site/scripts').filter((name) => name.endsWith('.ts'));
 
 export default defineConfig({
-  publicDir: false,
   // The server fills in its settings and compresses the pages itself.
   plugins: [pages(), precompress(/\.(js|css)$/), siteInDevelopment()],
   build: {
     target: 'es2023',
     cssTarget: ['chrome123', 'firefox120', 'safari17.5'],
     outDir: 'dist-site',
+    // The application's build holds the icons.
+    copyPublicDir: false,
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
     rolldownOptions: {

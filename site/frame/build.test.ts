@@ -29,8 +29,8 @@ function draw(body: string, fields = FIELDS): string {
 }
 
 test('texts name figures of the application, and links to missing pages are left out', () => {
-  expect(draw('بنسبة {{vat.SA}}، [العائد](/blog/roi) و[الإقرار](app:vat)')).toBe(
-    '<p>بنسبة 15%، العائد و<a href="{{app}}#vat">الإقرار</a></p>\n',
+  expect(draw('بنسبة {{vat.SA}} أي {{vat.SA of 1,000}}، [العائد](/blog/roi) و[الإقرار](app:vat)')).toBe(
+    '<p>بنسبة 15% أي 150.00، العائد و<a href="{{app}}#vat">الإقرار</a></p>\n',
   );
 });
 
@@ -43,14 +43,16 @@ const entry = (credit: string, total: string): string => `
 `;
 
 test('a table is drawn as a ledger when it adds up', () => {
-  expect(draw(entry('1,200.50', '1,200.50'))).toContain('<td class="n"><span class="num sum">1,200.50</span></td>');
+  const total = '<td class="n"><span class="num sum">1,200.50</span></td>';
+  expect(draw(entry('1,200.50', '1,200.50'))).toContain(total);
+  expect(draw(entry('1,200.50', '{{sum}}'))).toContain(total + total);
 });
 
 test.each([
   ['an unknown figure', '{{vat.XX}}', 'no figure {{vat.XX}}'],
   ['an unknown page', '[x](/blog/nothing)', 'no page /blog/nothing'],
   ['markup', 'a <b>c</b>', 'Markup is not allowed'],
-  ['a wrong sum', entry('1,200.50', '1,200.00'), 'adds up to 1200.50, not to 1,200.00'],
+  ['a wrong sum', entry('1,200.50', '1,200.00'), 'adds up to 1,200.50, not to 1,200.00'],
   ['an entry that does not balance', entry('1,200.00', '1,200.00'), 'Debits of 1200.5'],
 ])('%s stops the build', (_, body, reason) => {
   expect(() => draw(body)).toThrow(reason);

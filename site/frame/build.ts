@@ -6,6 +6,7 @@ import { canonical, type Drawn, layout } from './layout.ts';
 import { checkLinks } from './links.ts';
 import { type Kind, type Page, readPages } from './page.ts';
 import { plain } from './plain.ts';
+import { shared } from './shared.ts';
 import { type Assets, Site } from './site.ts';
 
 type Template<K extends Kind> = (page: Page<K>, site: Site) => Drawn;
@@ -15,7 +16,7 @@ const TEMPLATES: { readonly [K in Kind]: Template<K> } = {
   help: plain,
   feature: plain,
   sector: plain,
-  legal: plain,
+  legal: shared,
   other: plain,
 };
 
@@ -26,7 +27,7 @@ export function drawPage(site: Site, address: string): string | undefined {
   const page = site.pages.get(address);
   // The English half of a shared page has no address of its own.
   if (!page || isShared(address.replace(/^\/en\//, '/')) !== isShared(address)) return undefined;
-  const template = TEMPLATES[page.kind] as Template<Kind>;
+  const template = isShared(address) ? shared : (TEMPLATES[page.kind] as Template<Kind>);
   try {
     return layout(site, address, template(page, site));
   } catch (error) {

@@ -1,4 +1,5 @@
 import { type CountryProfile, CTY } from '../../src/ledger/countries.ts';
+import { DP3, roundTo } from '../../src/ledger/money.ts';
 import type { Language } from './addresses.ts';
 
 /**
@@ -6,43 +7,63 @@ import type { Language } from './addresses.ts';
  * calculates, so that both always agree.
  */
 
-const amount = (value: number): string => value.toLocaleString('en-US');
-const percent = (value: number): string => `${amount(value)}%`;
+interface Figure {
+  shown: string;
+  /** A rate in percent can be applied to an amount. */
+  rate?: number;
+  decimals: number;
+}
 
-const ofCountry: Readonly<Record<string, (country: CountryProfile) => string>> = {
+const plainNumber = (value: number): Omit<Figure, 'decimals'> => ({ shown: value.toLocaleString('en-US') });
+const percent = (rate: number): Omit<Figure, 'decimals'> => ({ shown: `${rate}%`, rate });
+
+const OF_COUNTRY: Readonly<Record<string, (country: CountryProfile) => Omit<Figure, 'decimals'>>> = {
   vat: ({ vat }) => percent(vat),
-  currency: ({ cur }) => cur,
+  currency: ({ cur }) => ({ shown: cur }),
   'insurance.employee': ({ ss }) => percent(ss.ee),
   'insurance.employer': ({ ss }) => percent(ss.er),
   'insurance.foreigner.employee': ({ ss }) => percent(ss.otherEe ?? 0),
   'insurance.foreigner.employer': ({ ss }) => percent(ss.other),
-  'insurance.cap': ({ ss }) => amount(ss.cap),
-  'insurance.least': ({ ss }) => amount(ss.min ?? 0),
-  leave: ({ leave }) => amount(leave[0]),
-  'leave.later': ({ leave }) => amount(leave[1]),
-  overtime: ({ otRate }) => amount(otRate),
-  'tax-return.days': ({ cit }) => amount(cit?.[1] ?? 0),
+  'insurance.cap': ({ ss }) => plainNumber(ss.cap),
+  'insurance.least': ({ ss }) => plainNumber(ss.min ?? 0),
+  leave: ({ leave }) => plainNumber(leave[0]),
+  'leave.later': ({ leave }) => plainNumber(leave[1]),
+  overtime: ({ otRate }) => plainNumber(otRate),
+  'tax-return.days': ({ cit }) => plainNumber(cit?.[1] ?? 0),
 };
+
+const figures = new Map<string, Figure>();
+for (const [code, profile] of Object.entries(CTY))
+  for (const [name, read] of Object.entries(OF_COUNTRY)) {
+    const [first, ...rest] = name.split('.');
+    figures.set([first, code, ...rest].join('.'), { ...read(profile), decimals: DP3.includes(profile.cur) ? 3 : 2 });
+  }
+
+export const figureNames = (): string[] => [...figures.keys()];
 
 /** Names that stay in the built page: the server fills them in when it starts. */
 const SETTINGS = ['site', 'home', 'app', 'support'];
 const SETTINGS_BY_LANGUAGE = ['operator', 'operator.address'];
 
-const figures = new Map<string, string>();
-for (const [code, profile] of Object.entries(CTY))
-  for (const [name, read] of Object.entries(ofCountry)) {
-    const [first, ...rest] = name.split('.');
-    figures.set([first, code, ...rest].join('.'), read(profile));
-  }
+export const money = (amount: number, decimals: number): string =>
+  amount.toLocaleString('en-US', { minimumFractionDigits: decimals, maximumFractionDigits: decimals });
 
-export const figureNames = (): string[] => [...figures.keys()];
+/** "vat.SA of 1,000" is the tax on an amount, "vat.SA on 1,000" the amount with its tax. */
+function figureOf(name: string): string {
+  const [, key = '', how, typed = ''] = /^(\S+)(?: (of|on) ([\d,.]+))?$/.exec(name) ?? [];
+  const figure = figures.get(key);
+  if (!figure || (how && figure.rate === undefined)) throw new Error(`There is no figure {{${name}}}`);
+  if (!how) return figure.shown;
+  const { rate = 0, decimals } = figure;
+  const amount = Number(typed.replaceAll(',', ''));
+  const share = roundTo((amount * rate) / 100, 10 ** decimals);
+  return money(how === 'of' ? share : amount + share, decimals);
+}
 
 /** A text with its figures filled in. */
 export const withFigures = (text: string, language: Language): string =>
-  text.replace(/\{\{\s*(.*?)\s*\}\}/g, (_match, name: string) => {
-    if (SETTINGS.includes(name)) return `{{${name}}}`;
-    if (SETTINGS_BY_LANGUAGE.includes(name)) return `{{${name}.${language}}}`;
-    const figure = figures.get(name);
-    if (figure === undefined) throw new Error(`There is no figure {{${name}}}`);
-    return figure;
+  text.replace(/\{\{\s*(.*?)\s*\}\}/g, (match, name: string) => {
+    // Tables add up by themselves.
+    if (name === 'sum' || SETTINGS.includes(name)) return match;
+    return SETTINGS_BY_LANGUAGE.includes(name) ? `{{${name}.${language}}}` : figureOf(name);
   });

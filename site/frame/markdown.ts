@@ -1,5 +1,5 @@
 import { Marked, type Token, type Tokens } from 'marked';
-import { type Html, html } from '../../src/kernel/html.ts';
+import { esc, type Html, html } from '../../src/kernel/html.ts';
 import { picture } from './pictures.ts';
 import { ledgerTable } from './tables.ts';
 
@@ -21,9 +21,15 @@ export type LinkTo = (address: string, text: Html) => Html;
 /** A heading may end with its anchor: "Worked example {#example}". */
 const ANCHOR = /\s*\{#([\w-]+)\}$/;
 
+/** A calculation such as 90,000 ÷ 6 = 15,000 reads from left to right also within Arabic text. */
+const CALCULATION = /[\d(][\d,.%()]*(?: ?[÷×+−=/-] ?[\d(][\d,.%()]*)+/g;
+
+const isolated = (text: string): string => text.replace(CALCULATION, (found) => `<bdi dir="ltr">${found}</bdi>`);
+
 const isSpace = ({ type }: Token): boolean => type === 'space';
 
-export function renderMarkdown(body: string, linkTo: LinkTo): Markdown {
+/** `prefix` tells the anchors of two texts on one page apart. */
+export function renderMarkdown(body: string, linkTo: LinkTo, prefix = ''): Markdown {
   const sections: Section[] = [];
   const marked = new Marked();
   const inline = (tokens: Token[]): Html => html.trusted(marked.Parser.parseInline(tokens, marked.defaults));
@@ -47,7 +53,8 @@ export function renderMarkdown(body: string, linkTo: LinkTo): Markdown {
 
   function heading({ tokens, depth }: Tokens.Heading): Html {
     const shown = inline(tokens).text;
-    const id = ANCHOR.exec(shown)?.[1] ?? (depth === 2 ? `part-${sections.length + 1}` : '');
+    const anchor = ANCHOR.exec(shown)?.[1] ?? (depth === 2 ? `part-${sections.length + 1}` : '');
+    const id = anchor && prefix + anchor;
     const title = html.trusted(shown.replace(ANCHOR, ''));
     if (depth === 1) throw new Error('The title of the page is its only heading with one #');
     if (depth === 2) sections.push({ id, title });
@@ -61,6 +68,7 @@ export function renderMarkdown(body: string, linkTo: LinkTo): Markdown {
       table: (token) => example([token]).text,
       blockquote: ({ tokens }) => example(tokens).text,
       link: ({ href, tokens }) => linkTo(href, inline(tokens)).text,
+      text: (token) => ('tokens' in token && token.tokens ? inline(token.tokens).text : isolated(esc(token.text))),
       image: ({ href, text }) => picture(href, text).text,
       html: ({ text }) => {
         throw new Error(`Markup is not allowed in texts: ${text.trim()}`);

@@ -4,7 +4,7 @@ import { z } from 'zod';
 import { CTY } from '../../src/ledger/countries.ts';
 import { isKnown, isShared, type Language, languageOf } from './addresses.ts';
 import { withFigures } from './figures.ts';
-import { LEVELS, TOPICS } from './topics.ts';
+import { HELP_GROUPS, LEVELS, TOPICS } from './topics.ts';
 
 /** Pages as they are written: Markdown with a few fields on top. The path of a file is the address of its page. */
 
@@ -28,7 +28,7 @@ const FIELDS = {
     country: oneOf(Object.keys(CTY)).optional(),
     related: addresses,
   }),
-  help: z.strictObject({ ...common, group: text, words: text, related }),
+  help: z.strictObject({ ...common, group: oneOf(Object.keys(HELP_GROUPS)), words: text, related }),
   feature: z.strictObject({ ...common, related }),
   sector: z.strictObject({ ...common, related }),
   legal: z.strictObject({ ...common, date: day }),

@@ -1,14 +1,25 @@
-import { html } from '../../src/kernel/html.ts';
+import { type Html, html } from '../../src/kernel/html.ts';
 import { contents, recommended } from './article.ts';
 import type { Drawn } from './layout.ts';
 import type { Page } from './page.ts';
+import { partOf } from './parts.ts';
 import type { Site } from './site.ts';
 import { wordsOf } from './words.ts';
 
-/** A page with a title, a summary and a text. */
+const text = (content: Html, toc: Html | false): Html => html`
+  <div class="in-w">
+    <div class="art">
+      ${toc || html`<div></div>`}
+      <article class="prose">${content}</article>
+    </div>
+  </div>
+`;
+
+/** A page with a title, a summary, perhaps a form or a calculator, and a text. */
 export function plain(page: Page, site: Site): Drawn {
   const { fields, language } = page;
   const words = wordsOf(language);
+  const part = partOf(page);
   const { content, sections } = site.markdown(page);
   const related = 'related' in fields ? fields.related : undefined;
   const main = html`
@@ -16,13 +27,9 @@ export function plain(page: Page, site: Site): Drawn {
       <h1>${fields.title}</h1>
       <p class="lead">${fields.summary}</p>
     </header>
-    <div class="in-w">
-      <div class="art">
-        ${contents(sections, words('في هذه الصفحة', 'On this page').text)}
-        <article class="prose">${content}</article>
-      </div>
-    </div>
+    ${part && html`<div class="in-w">${part.draw(page, site)}</div>`}
+    ${!content.empty && text(content, sections.length > 1 && contents(sections, words('في هذه الصفحة', 'On this page').text))}
     ${related && recommended(site, page, related, words('اقرأ أيضاً', 'See also').text)}
   `;
-  return { title: fields.title, description: fields.summary, main };
+  return { title: fields.title, description: fields.summary, main, scripts: part?.scripts ?? [] };
 }

@@ -62,7 +62,10 @@ export class Site {
     const known = this.rendered.get(page);
     if (known) return known;
     try {
-      const made = renderMarkdown(page.body, (target, text) => this.linkFromText(target, text));
+      const prefix = page.language === 'en' && isShared(page.address.slice(3)) ? 'en-' : '';
+      const linkTo = (target: string, text: Html): Html =>
+        this.linkFromText(prefix && target.startsWith('#') ? `#${prefix}${target.slice(1)}` : target, text);
+      const made = renderMarkdown(page.body, linkTo, prefix);
       this.rendered.set(page, made);
       return made;
     } catch (error) {

@@ -1,5 +1,6 @@
 import type { Token, Tokens } from 'marked';
 import { type Html, html } from '../../src/kernel/html.ts';
+import { money } from './figures.ts';
 
 /** Tables look like ledgers. A last row that begins with a bold cell is the total, with the double rule under its figures. */
 
@@ -17,17 +18,24 @@ function amountIn(cell: Tokens.TableCell | undefined): number | undefined {
   return /^[(−-]/.test(shown) ? -amount : amount;
 }
 
-/** Examples must add up: a total that isn't the sum of its column stops the build. */
-function checkSums({ header, rows }: Tokens.Table): void {
+const decimalsOf = (cell: Tokens.TableCell | undefined): number => plain(cell).replace(')', '').split('.')[1]?.length ?? 0;
+
+/**
+ * Examples must add up: a total that isn't the sum of its column stops the build, and so do debits that don't equal
+ * credits. {{sum}} stands for the right total.
+ */
+function addUp({ header, rows }: Tokens.Table): void {
   const total = rows.at(-1);
   if (!total || !SUM.test(plain(total[0]))) return;
-  const sums = header.map((_cell, column) => {
-    const expected = amountIn(total[column]);
-    if (column === 0 || expected === undefined) return undefined;
-    const sum = rows.slice(0, -1).reduce((sum, row) => sum + (isBold(row[0]) ? 0 : (amountIn(row[column]) ?? 0)), 0);
-    if (Math.abs(sum - expected) > 0.0005)
-      throw new Error(`The column "${plain(header[column])}" adds up to ${sum.toFixed(2)}, not to ${plain(total[column])}`);
-    return expected;
+  const entries = rows.slice(0, -1).filter((row) => !isBold(row[0]));
+  const sums = total.map((cell, column) => {
+    const cells = entries.map((row) => row[column]);
+    const sum = cells.reduce((sum, cell) => sum + (amountIn(cell) ?? 0), 0);
+    if (plain(cell) === '{{sum}}') cell.text = money(sum, Math.max(...cells.map(decimalsOf)));
+    const shown = amountIn(cell);
+    if (column > 0 && shown !== undefined && Math.abs(sum - shown) > 0.0005)
+      throw new Error(`The column "${plain(header[column])}" adds up to ${money(sum, 2)}, not to ${plain(cell)}`);
+    return shown;
   });
   const [debit, credit] = [/^(مدين|Debit)$/i, /^(دائن|Credit)$/i].map(
     (name) => sums[header.findIndex((cell) => name.test(plain(cell)))],
@@ -36,7 +44,7 @@ function checkSums({ header, rows }: Tokens.Table): void {
 }
 
 export function ledgerTable(table: Tokens.Table, inline: (tokens: Token[]) => Html, caption?: Html): Html {
-  checkSums(table);
+  addUp(table);
   const cell = (cell: Tokens.TableCell): Html => {
     if (cell.align !== 'right') return html`<td>${inline(cell.tokens)}</td>`;
     const isFigure = /\d/.test(cell.text) && !/\p{Script=Arabic}/u.test(cell.text);

@@ -18,3 +18,14 @@ export const LEVELS: Readonly<Record<string, Name>> = {
   intermediate: ['مستوى متوسط', 'Intermediate'],
   advanced: ['مستوى متقدم', 'Advanced'],
 };
+
+/** The groups of the help centre. */
+export const HELP_GROUPS: Readonly<Record<string, Name>> = {
+  start: ['البداية', 'Getting started'],
+  sales: ['المبيعات والتحصيل', 'Sales and receipts'],
+  purchases: ['المشتريات والمخزون', 'Purchases and stock'],
+  people: ['الموظفون والرواتب', 'People and payroll'],
+  books: ['المحاسبة والإقفال', 'Accounting and closing'],
+  projects: ['المشاريع والتكاليف', 'Projects and costs'],
+  system: ['النظام والأمان', 'System and security'],
+};
