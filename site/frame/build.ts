@@ -1,7 +1,7 @@
 import { ADDRESSES, isShared } from './addresses.ts';
 import { article } from './article.ts';
 import { englishEntry } from './entry.ts';
-import { home } from './home.ts';
+import { home } from './home/page.ts';
 import { canonical, type Drawn, layout } from './layout.ts';
 import { checkLinks } from './links.ts';
 import { type Kind, type Page, readPages } from './page.ts';

@@ -1,6 +1,7 @@
 import { type Html, html, type Piece } from '../../src/kernel/html.ts';
 import { isShared, languageOf } from './addresses.ts';
 import { ico, seal } from './icons.ts';
+import { partOf } from './parts.ts';
 import { type Site, textsOf } from './site.ts';
 import { type Words, wordsOf } from './words.ts';
 
@@ -19,7 +20,6 @@ export interface Drawn {
   actions?: Html;
   /** The header is transparent as long as the page isn't scrolled. */
   overPicture?: boolean;
-  beforeMain?: Html;
 }
 
 const NAME = { ar: 'ترقل', en: 'Tarqel' };
@@ -185,7 +185,7 @@ const FOOTER: readonly (readonly [ar: string, en: string, links: readonly Footer
     'Company',
     [
       ['/demo', 'احجز عرضاً', 'Book a demo', '/en/demo'],
-      ['/home#careers', 'الوظائف', 'Careers'],
+      ...(partOf('/home') ? [['/home#careers', 'الوظائف', 'Careers'] as const] : []),
       ['/privacy', 'الخصوصية', 'Privacy'],
       ['/terms', 'شروط الاستخدام', 'Terms of use'],
       ['/subscription', 'اتفاقية الاشتراك', 'Subscription agreement'],
@@ -234,7 +234,6 @@ export function layout(site: Site, address: string, drawn: Drawn): string {
       <body>
         <a class="skip" href="#main">${words('انتقل إلى المحتوى', 'Skip to the content')}</a>
         ${header(site, address, drawn, words)}
-        ${drawn.beforeMain}
         <main id="main"${!drawn.overPicture && html` class="page"`}>${drawn.main}</main>
         ${footer(site, address, words)}
         ${scripts.map((file) => html`<script type="module" src="${file}"></script>`)}

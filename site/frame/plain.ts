@@ -19,7 +19,7 @@ const text = (content: Html, toc: Html | false): Html => html`
 export function plain(page: Page, site: Site): Drawn {
   const { fields, language } = page;
   const words = wordsOf(language);
-  const part = partOf(page);
+  const part = partOf(page.address);
   const { content, sections } = site.markdown(page);
   const related = 'related' in fields ? fields.related : undefined;
   const main = html`
@@ -27,7 +27,7 @@ export function plain(page: Page, site: Site): Drawn {
       <h1>${fields.title}</h1>
       <p class="lead">${fields.summary}</p>
     </header>
-    ${part && html`<div class="in-w">${part.draw(page, site)}</div>`}
+    ${part && html`<div class="in-w">${part.draw(words, site)}</div>`}
     ${!content.empty && text(content, sections.length > 1 && contents(sections, words('في هذه الصفحة', 'On this page').text))}
     ${related && recommended(site, page, related, words('اقرأ أيضاً', 'See also').text)}
   `;

@@ -4,12 +4,13 @@ import type { Drawn } from './layout.ts';
 import type { Page } from './page.ts';
 import { partOf } from './parts.ts';
 import type { Site } from './site.ts';
+import { wordsOf } from './words.ts';
 
 /** A page that holds both languages and switches in place. Its English text is the file of the same name under en. */
 export function shared(page: Page, site: Site): Drawn {
   const english = site.pages.get(`/en${page.address}`);
   if (!english) throw new Error(`The English text is missing: site/content/en${page.address}.md`);
-  const part = partOf(page);
+  const part = partOf(page.address);
 
   const half = (half: Page, draw: (half: Page) => Html): Html => html`<div class="${half.language}">${draw(half)}</div>`;
   const both = (draw: (half: Page) => Html): Html => html`${half(page, draw)}${half(english, draw)}`;
@@ -28,7 +29,7 @@ export function shared(page: Page, site: Site): Drawn {
     >
       ${both(heading)}
     </header>
-    ${part && html`<div class="in-w">${part.draw(page, site)}</div>`}
+    ${part && html`<div class="in-w">${part.draw(wordsOf('both'), site)}</div>`}
     <div class="in-w">
       <div class="art">
         <div></div>

@@ -1,0 +1,9 @@
+import './home/showcase.ts';
+import './home/countries.ts';
+import './home/language.ts';
+import './home/closing-ledger.ts';
+import './home/tour.ts';
+import './home/seal.ts';
+import './home/sections.ts';
+import './home/assistant-button.ts';
+import './home/chat.ts';
