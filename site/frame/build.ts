@@ -1,6 +1,11 @@
 import { ADDRESSES, isShared } from './addresses.ts';
 import { article } from './article.ts';
+import { blogIndex } from './blog-index.ts';
 import { englishEntry } from './entry.ts';
+import { feature } from './feature.ts';
+import { folderIndex } from './folder-index.ts';
+import { glossary } from './glossary.ts';
+import { helpIndex } from './help-index.ts';
 import { home } from './home/page.ts';
 import { canonical, type Drawn, layout } from './layout.ts';
 import { checkLinks } from './links.ts';
@@ -14,11 +19,24 @@ type Template<K extends Kind> = (page: Page<K>, site: Site) => Drawn;
 const TEMPLATES: { readonly [K in Kind]: Template<K> } = {
   article,
   help: plain,
-  feature: plain,
-  sector: plain,
+  feature,
+  sector: feature,
   legal: shared,
   other: plain,
 };
+
+/** Pages that list others have templates of their own. English pages share those of their Arabic twins. */
+const INDEXES: Readonly<Record<string, Template<Kind>>> = {
+  '/blog/': blogIndex,
+  '/glossary/': glossary,
+  '/help/': helpIndex,
+  '/sectors/': folderIndex,
+  '/tools/': folderIndex,
+};
+
+function templateOf({ address, kind }: Page): Template<Kind> {
+  return INDEXES[address.replace(/^\/en\//, '/')] ?? (isShared(address) ? shared : (TEMPLATES[kind] as Template<Kind>));
+}
 
 /** The markup of a page; undefined when there is none at this address. */
 export function drawPage(site: Site, address: string): string | undefined {
@@ -27,9 +45,8 @@ export function drawPage(site: Site, address: string): string | undefined {
   const page = site.pages.get(address);
   // The English half of a shared page has no address of its own.
   if (!page || isShared(address.replace(/^\/en\//, '/')) !== isShared(address)) return undefined;
-  const template = isShared(address) ? shared : (TEMPLATES[page.kind] as Template<Kind>);
   try {
-    return layout(site, address, template(page, site));
+    return layout(site, address, templateOf(page)(page, site));
   } catch (error) {
     throw new Error(`${address}: ${(error as Error).message}`);
   }

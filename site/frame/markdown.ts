@@ -1,25 +1,35 @@
 import { Marked, type Token, type Tokens } from 'marked';
-import { esc, type Html, html } from '../../src/kernel/html.ts';
+import { esc, type Html, html, NONE } from '../../src/kernel/html.ts';
 import { picture } from './pictures.ts';
 import { ledgerTable } from './tables.ts';
 
 /** Turns the Markdown of a page into markup in the look of the site. */
 
+/** A heading of the second level, and what follows it. */
 export interface Section {
   id: string;
   title: Html;
+  content: Html;
+  /** The four steps of a figure, when the heading says ".steps". */
+  steps?: Step[];
+}
+
+/** A heading of the third level with a sentence, and the paper that belongs to it. */
+export interface Step {
+  title: Html;
+  text: Html;
+  paper: Html;
 }
 
 export interface Markdown {
   content: Html;
-  /** The headings of the second level, for the table of contents. */
   sections: Section[];
 }
 
 export type LinkTo = (address: string, text: Html) => Html;
 
 /** A heading may end with its anchor: "Worked example {#example}". */
-const ANCHOR = /\s*\{#([\w-]+)\}$/;
+const ANCHOR = /\s*\{#([\w-]+)( \.steps)?\}$/;
 
 /** A calculation such as 90,000 ÷ 6 = 15,000 reads from left to right also within Arabic text. */
 const CALCULATION = /[\d(][\d,.%()]*(?: ?[÷×+−=/-] ?[\d(][\d,.%()]*)+/g;
@@ -51,15 +61,31 @@ export function renderMarkdown(body: string, linkTo: LinkTo, prefix = ''): Markd
     `;
   }
 
-  function heading({ tokens, depth }: Tokens.Heading): Html {
-    const shown = inline(tokens).text;
-    const anchor = ANCHOR.exec(shown)?.[1] ?? (depth === 2 ? `part-${sections.length + 1}` : '');
-    const id = anchor && prefix + anchor;
-    const title = html.trusted(shown.replace(ANCHOR, ''));
+  function anchorOf({ tokens, depth }: Tokens.Heading): readonly [id: string, isSteps: boolean] {
     if (depth === 1) throw new Error('The title of the page is its only heading with one #');
-    if (depth === 2) sections.push({ id, title });
-    const name = html.trusted(`h${depth}`);
-    return html`<${name}${id && html` id="${id}"`}>${title}</${name}>`;
+    const last = tokens.at(-1) as Tokens.Text | undefined;
+    const [ending = '', anchor = depth === 2 ? `part-${sections.length + 1}` : '', steps] = ANCHOR.exec(last?.text ?? '') ?? [];
+    if (last && ending) last.text = last.text.slice(0, -ending.length);
+    return [anchor && prefix + anchor, !!steps];
+  }
+
+  function heading(token: Tokens.Heading): Html {
+    const [id] = anchorOf(token);
+    const name = html.trusted(`h${token.depth}`);
+    return html`<${name}${id && html` id="${id}"`}>${inline(token.tokens)}</${name}>`;
+  }
+
+  function stepsOf(tokens: readonly Token[]): Step[] {
+    const starts = tokens.flatMap((token, at) => (token.type === 'heading' ? [at] : []));
+    return starts.map((start, at) => {
+      const [title, ...rest] = tokens.slice(start, starts[at + 1]);
+      const paper = rest.filter(({ type }) => type === 'blockquote');
+      return {
+        title: inline((title as Tokens.Heading).tokens),
+        text: inline(rest.flatMap((token) => (token.type === 'paragraph' ? (token.tokens ?? []) : []))),
+        paper: blocks(paper),
+      };
+    });
   }
 
   marked.use({
@@ -75,5 +101,19 @@ export function renderMarkdown(body: string, linkTo: LinkTo, prefix = ''): Markd
       },
     },
   });
-  return { content: html.trusted(marked.parse(body, { async: false })), sections };
+
+  const tokens = marked.lexer(body);
+  const starts = tokens.flatMap((token, at) => (token.type === 'heading' && token['depth'] === 2 ? [at] : []));
+  const introduction = blocks(tokens.slice(0, starts[0]));
+  starts.forEach((start, at) => {
+    const title = tokens[start] as Tokens.Heading;
+    const rest = tokens.slice(start + 1, starts[at + 1]);
+    const [id, isSteps] = anchorOf(title);
+    const steps = isSteps ? stepsOf(rest) : undefined;
+    if (steps && (steps.length !== 4 || steps.some(({ paper }) => paper.empty)))
+      throw new Error(`A figure has four steps, each with a paper: ${title.text}`);
+    sections.push({ id, title: inline(title.tokens), content: steps ? NONE : blocks(rest), ...(steps && { steps }) });
+  });
+  const drawn = sections.map(({ id, title, content }) => html`<h2 id="${id}">${title}</h2>${content}`);
+  return { content: html`${introduction}${drawn}`, sections };
 }

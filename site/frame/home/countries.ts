@@ -1,6 +1,7 @@
 import { type Html, html } from '../../../src/kernel/html.ts';
 import { type CountryProfile, CTY } from '../../../src/ledger/countries.ts';
 import { DP3 } from '../../../src/ledger/money.ts';
+import { COUNTRY_NAMES } from '../country-names.ts';
 import { heading, words } from './ledger.ts';
 
 /** The rules of each country. All figures come from the profiles with which the application calculates. */
@@ -8,7 +9,6 @@ import { heading, words } from './ledger.ts';
 type Pair = readonly [ar: string, en: string];
 
 interface Country {
-  name: Pair;
   currency: Pair;
   endOfService: Pair;
   more: Pair;
@@ -18,7 +18,6 @@ interface Country {
 
 const COUNTRIES: Readonly<Record<string, Country>> = {
   SA: {
-    name: ['السعودية', 'Saudi Arabia'],
     currency: ['ريال سعودي', 'Saudi riyal'],
     endOfService: [
       'نصف أجر شهري عن كل سنة من الخمس الأولى، ثم أجر كامل',
@@ -27,25 +26,21 @@ const COUNTRIES: Readonly<Record<string, Country>> = {
     more: ['فاتورة برمز QR، وإقرار الزكاة أو ضريبة الدخل', 'Invoices with a QR code; the zakat or income tax return'],
   },
   AE: {
-    name: ['الإمارات', 'UAE'],
     currency: ['درهم إماراتي', 'UAE dirham'],
     endOfService: ['21 يوماً عن كل سنة من الخمس الأولى، ثم 30 يوماً', '21 days for each of the first five years, then 30 days'],
     more: ['إقرار ضريبة الشركات', 'The corporate tax return'],
   },
   OM: {
-    name: ['عُمان', 'Oman'],
     currency: ['ريال عُماني', 'Omani rial'],
     endOfService: ['أجر أساسي شهر عن كل سنة', 'One month’s basic wage for each year'],
     more: ['إقرار ضريبة الدخل', 'The income tax return'],
   },
   QA: {
-    name: ['قطر', 'Qatar'],
     currency: ['ريال قطري', 'Qatari riyal'],
     endOfService: ['21 يوماً من الأجر الأساسي عن كل سنة', '21 days of basic wage for each year'],
     more: ['إقرار ضريبة الدخل', 'The income tax return'],
   },
   BH: {
-    name: ['البحرين', 'Bahrain'],
     currency: ['دينار بحريني', 'Bahraini dinar'],
     endOfService: [
       'تُدفع عبر الهيئة منذ مارس 2024، وما قبلها محسوب في ملف الموظف',
@@ -54,20 +49,17 @@ const COUNTRIES: Readonly<Record<string, Country>> = {
     more: ['اشتراكات غير البحرينيين كذلك', 'Contributions for non-Bahrainis as well'],
   },
   KW: {
-    name: ['الكويت', 'Kuwait'],
     currency: ['دينار كويتي', 'Kuwaiti dinar'],
     endOfService: ['15 يوماً عن كل سنة من الخمس الأولى، ثم 30 يوماً', '15 days for each of the first five years, then 30 days'],
     more: ['القوائم المالية وفق المعايير الدولية', 'Financial statements under IFRS'],
   },
   JO: {
-    name: ['الأردن', 'Jordan'],
     currency: ['دينار أردني', 'Jordanian dinar'],
     endOfService: ['مشمول بالضمان الاجتماعي', 'Covered by social security'],
     more: ['ضريبة الدخل على الرواتب، وإقرار ضريبة الدخل', 'Income tax on salaries; the income tax return'],
     tax: ['الضريبة العامة على المبيعات', 'General sales tax'],
   },
   EG: {
-    name: ['مصر', 'Egypt'],
     currency: ['جنيه مصري', 'Egyptian pound'],
     endOfService: ['مشمول بالتأمينات الاجتماعية', 'Covered by social insurance'],
     more: ['ضريبة كسب العمل، وإقرار ضريبة الدخل', 'Salary tax; the income tax return'],
@@ -131,7 +123,7 @@ const tab = (code: string, isFirst: boolean): Html => html`
     aria-selected="${String(isFirst)}"
     tabindex="${isFirst ? 0 : -1}"
   >
-    ${words(...(COUNTRIES[code] as Country).name)}
+    ${words(...(COUNTRY_NAMES[code] as Pair))}
   </button>
 `;
 
