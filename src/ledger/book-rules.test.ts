@@ -113,7 +113,7 @@ test.each<[string, string[], () => Pair]>([
   ],
   [
     'an asset is bought on a bill that is cancelled, and depreciated',
-    ['asset', 'account'],
+    ['account', 'asset'],
     () => {
       const id = bill({ lines: [{ ...line, acc: '', asset: true, assetCat: 'FUR', life: 3 }] });
       return [() => voidBill(id), () => runDepreciation('2026-03')];

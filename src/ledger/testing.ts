@@ -163,5 +163,5 @@ export function refusedAfter(first: () => unknown, second: () => unknown): strin
   setS(null);
   const broken = judge(booksOf(theirs), changes);
   setS(base);
-  return [...new Set(broken.map(({ rule }) => rule))];
+  return [...new Set(broken.map(({ rule }) => rule))].sort();
 }
