@@ -1,0 +1,30 @@
+/** Screens with a help text, see `help.rules.ts`. The top bar knows them without loading the texts. */
+export const HELP_ROUTES = [
+  'dash',
+  'sales',
+  'quotes',
+  'porders',
+  'pos',
+  'bills',
+  'journal',
+  'asset-cats',
+  'leases',
+  'budget',
+  'reports',
+  'vat',
+  'bankrec',
+  'employees',
+  'payroll',
+  'comply',
+  'items',
+  'setup',
+  'sorders',
+  'wmsdash',
+  'wmsin',
+  'wmsout',
+  'wmsstock',
+  'wmsbill',
+  'wmsset',
+] as const;
+
+export type HelpRoute = (typeof HELP_ROUTES)[number];
