@@ -1,6 +1,7 @@
 import { type Html, html } from '../../src/kernel/html.ts';
 import { minutesOf, topicOf } from './article.ts';
 import { COUNTRY_NAMES } from './country-names.ts';
+import { ico } from './icons.ts';
 import type { Drawn } from './layout.ts';
 import type { Page } from './page.ts';
 import type { Site } from './site.ts';
@@ -54,7 +55,7 @@ export function blogIndex(page: Page, site: Site): Drawn {
     <header class="head in-w">
       <h1>${fields.title}</h1>
       <p class="lead">${fields.summary}</p>
-      <div class="find">
+      <div class="find">${ico('search', 24)}
         <input class="in-f" id="q" type="search" placeholder="${words('ابحث في المقالات', 'Search the articles')}" aria-label="${words('ابحث في المقالات', 'Search the articles')}">
       </div>
     </header>

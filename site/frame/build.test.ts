@@ -34,6 +34,11 @@ test('texts name figures of the application, and links to missing pages are left
   );
 });
 
+test('whole tables of rates come from the application', () => {
+  expect(draw('{{salary-tax.EG}}')).toContain('<td>من 40,000 إلى 55,000</td><td class="n"><span class="num">10%</span></td>');
+  expect(draw('{{withholding.SA}}')).toContain('<td>أتعاب الإدارة</td><td class="n"><span class="num">20%</span></td>');
+});
+
 const entry = (credit: string, total: string): string => `
 | Account | Debit | Credit |
 | --- | ---: | ---: |

@@ -1,4 +1,7 @@
+import { WHT_CATS } from '../../src/extensions/withholding.rules.ts';
+import { ZAKAT_RATE } from '../../src/extensions/zakat.rules.ts';
 import { type CountryProfile, CTY } from '../../src/ledger/countries.ts';
+import { SALARY_TAX } from '../../src/ledger/income-tax.ts';
 import { DP3, roundTo } from '../../src/ledger/money.ts';
 import type { Language } from './addresses.ts';
 
@@ -39,7 +42,41 @@ for (const [code, profile] of Object.entries(CTY))
     figures.set([first, code, ...rest].join('.'), { ...read(profile), decimals: DP3.includes(profile.cur) ? 3 : 2 });
   }
 
-export const figureNames = (): string[] => [...figures.keys()];
+figures.set('zakat', { ...percent(ZAKAT_RATE), decimals: 2 });
+for (const [code, categories] of Object.entries(WHT_CATS))
+  for (const { key, rate } of categories) figures.set(`withholding.${code}.${key}`, { ...percent(rate), decimals: 2 });
+for (const [code, { free }] of Object.entries(SALARY_TAX))
+  figures.set(`salary-tax.${code}.free`, { ...plainNumber(free), decimals: 2 });
+
+const table = (head: readonly string[], rows: readonly (readonly string[])[]): string =>
+  [head, head.map((_, at) => (at === head.length - 1 ? '---:' : '---')), ...rows]
+    .map((row) => `| ${row.join(' | ')} |`)
+    .join('\n');
+
+/** Whole tables, which stand in a paragraph of their own. */
+const TABLES: Readonly<Record<string, (english: boolean) => string>> = Object.fromEntries([
+  ...Object.entries(WHT_CATS).map(([code, categories]) => [
+    `withholding.${code}`,
+    (english: boolean) =>
+      table(
+        english ? ['Payment', 'Rate'] : ['نوع الدفعة', 'النسبة'],
+        categories.map(({ ar, en, rate }) => [english ? en : ar, `${rate}%`]),
+      ),
+  ]),
+  ...Object.entries(SALARY_TAX).map(([code, { bands }]) => [
+    `salary-tax.${code}`,
+    (english: boolean) =>
+      table(
+        english ? ['Taxable amount of the year', 'Rate'] : ['الوعاء السنوي', 'النسبة'],
+        bands.map(([upTo, rate], at) => {
+          const from = (bands[at - 1]?.[0] ?? 0).toLocaleString('en-US');
+          const to = upTo.toLocaleString('en-US');
+          if (upTo === Number.POSITIVE_INFINITY) return [english ? `Above ${from}` : `أكثر من ${from}`, `${rate}%`];
+          return [english ? `${from} to ${to}` : `من ${from} إلى ${to}`, `${rate}%`];
+        }),
+      ),
+  ]),
+]);
 
 /** Names that stay in the built page: the server fills them in when it starts. */
 const SETTINGS = ['site', 'home', 'app', 'support'];
@@ -65,5 +102,7 @@ export const withFigures = (text: string, language: Language): string =>
   text.replace(/\{\{\s*(.*?)\s*\}\}/g, (match, name: string) => {
     // Tables add up by themselves.
     if (name === 'sum' || SETTINGS.includes(name)) return match;
+    const table = TABLES[name];
+    if (table) return table(language === 'en');
     return SETTINGS_BY_LANGUAGE.includes(name) ? `{{${name}.${language}}}` : figureOf(name);
   });

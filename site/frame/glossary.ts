@@ -1,4 +1,5 @@
 import { html } from '../../src/kernel/html.ts';
+import { ico } from './icons.ts';
 import type { Drawn } from './layout.ts';
 import type { Page } from './page.ts';
 import type { Site } from './site.ts';
@@ -21,7 +22,7 @@ export function glossary(page: Page, site: Site): Drawn {
     <header class="head in-w">
       <h1>${fields.title}</h1>
       <p class="lead">${fields.summary}</p>
-      <div class="find"><input class="in-f" id="gq" type="search" placeholder="${search.text}" aria-label="${search.text}"></div>
+      <div class="find">${ico('search', 24)}<input class="in-f" id="gq" type="search" placeholder="${search.text}" aria-label="${search.text}"></div>
     </header>
     <div class="in-w"><dl class="gl">${terms}</dl></div>
   `;

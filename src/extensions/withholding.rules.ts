@@ -22,7 +22,8 @@ declare module '../ledger/records.ts' {
 
 const category = (key: string, ar: string, en: string, rate: number): WithholdingCategory => ({ key, ar, en, rate });
 
-const WHT_CATS: Readonly<Record<string, readonly WithholdingCategory[]>> = {
+/** By country. */
+export const WHT_CATS: Readonly<Record<string, readonly WithholdingCategory[]>> = {
   SA: [
     category('mgmt', 'أتعاب الإدارة', 'Management fees', 20),
     category('roy', 'الإتاوات والعوائد', 'Royalties', 15),

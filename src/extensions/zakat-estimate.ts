@@ -9,12 +9,11 @@ import { acc, descendants, openBooks, role } from '../ledger/lookups.ts';
 import { r2, r4, sum } from '../ledger/money.ts';
 import { postEntry } from '../ledger/posting.ts';
 import type { JournalEntry } from '../ledger/records.ts';
-import type { ZakatWorksheet } from './zakat.rules.ts';
+import { ZAKAT_RATE, type ZakatWorksheet } from './zakat.rules.ts';
 
 /** The zakat that a company owes for a fiscal year, estimated from its books by the equity method. */
 
 /** Percent for a Hijri year, and its days. */
-const RATE = 2.5;
 const HIJRI_YEAR = 354;
 
 export interface ZakatComputation {
@@ -83,7 +82,7 @@ export function zakatCalc(to: string): ZakatComputation {
   const floor = computed < adj;
   const base = Math.max(0, floor ? adj : computed);
   const days = daysBetween(from, to) + 1;
-  const rate = r4((RATE * days) / HIJRI_YEAR);
+  const rate = r4((ZAKAT_RATE * days) / HIJRI_YEAR);
   const own = percent(z.own ?? 100);
   const due = r2((base * rate * own) / 10_000);
   const amounts = { eqOpen, prov, ncl, pf, zkExp, adj, nfa, mAdd, mDed };

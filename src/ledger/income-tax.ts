@@ -26,6 +26,9 @@ const JORDAN: readonly Band[] = [
   [Number.POSITIVE_INFINITY, 30],
 ];
 
+/** What of a year's wage is free of tax, and the bands above it. In Jordan, dependants double the free amount. */
+export const SALARY_TAX = { EG: { free: 20_000, bands: EGYPT }, JO: { free: 9_000, bands: JORDAN } } as const;
+
 /** Taxes the part of the amount in each band at the band's rate. */
 function progressive(amount: number, bands: readonly Band[]): number {
   let from = 0;
@@ -40,11 +43,12 @@ function progressive(amount: number, bands: readonly Band[]): number {
 /** The tax of a year on the wage after social insurance. */
 export const PTAX: Readonly<Record<'EG' | 'JO', (annual: number, e: Employee) => number>> = {
   EG: (annual) => {
-    const taxable = Math.max(0, annual - 20_000);
+    const taxable = Math.max(0, annual - SALARY_TAX.EG.free);
     return progressive(taxable, EGYPT.slice(EGYPT_STEPS.filter((step) => taxable > step).length));
   },
   JO: (annual, e) => {
-    const taxable = Math.max(0, annual - 9_000 - (e.dependants ? 9_000 : 0));
+    const { free } = SALARY_TAX.JO;
+    const taxable = Math.max(0, annual - free - (e.dependants ? free : 0));
     return progressive(taxable, JORDAN) + Math.max(0, taxable - 200_000) / 100;
   },
 };
