@@ -73,12 +73,25 @@ test('a customer sees the own balance, what is overdue, and where each invoice c
   expect(seen.open.map(({ due, balance, pay }) => [due, balance, pay])).toEqual(open);
   expect(seen.paid.map(({ date, total }) => [date, total])).toEqual([['2026-01-05', 115]]);
 
+  const payAddresses = async () => (await statement(token)).open.map(({ pay }) => pay);
+  const setStatus = async (status: string): Promise<void> => {
+    page.work(() => {
+      const invoice = sale(payable);
+      if (invoice) keep(invoice).pay = { ...forged, id, status };
+    });
+    await page.exchange();
+  };
+  await setStatus('paid');
+  expect(await payAddresses()).toEqual([undefined, undefined]);
+  await setStatus('initiated');
+  expect(await payAddresses()).toEqual([undefined, url]);
+  // The link still asks for the whole amount.
   page.work(() => {
-    const invoice = sale(payable);
-    if (invoice) keep(invoice).pay = { ...forged, id, status: 'paid' };
+    const alloc = [{ doc: payable, amt: 15 }];
+    postVoucher({ kind: 'rcpt', date: '2026-01-09', method: '1101', amount: 15, ct: 'cust', alloc });
   });
   await page.exchange();
-  expect((await statement(token)).open.map(({ pay }) => pay)).toEqual([undefined, undefined]);
+  expect(await payAddresses()).toEqual([undefined, undefined]);
 });
 
 test('a link stays until it is renewed, which ends it at once', async () => {

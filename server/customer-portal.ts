@@ -68,8 +68,8 @@ export function install(endpoint: Endpoint, { db, companies, secrets, proxies, u
     if (!link) throw endedLink();
     const { company, contact } = link;
     // Pages can write any address into an invoice; these come from the payment gateway.
-    const pages = await db.all<{ sale: string; id: string; url: string }>`
-      SELECT sale, id, url FROM pay_link WHERE company = ${company} AND id <> ''`;
+    const pages = await db.all<{ sale: string; id: string; url: string; amount: number }>`
+      SELECT sale, id, url, amount FROM pay_link WHERE company = ${company} AND id <> ''`;
     const bySale = new Map(pages.map((page) => [page.sale, page]));
     return statementTurn(company, () => companies.ask(company, () => customerStatement(contact, dayOf(nowMs()), bySale)));
   });

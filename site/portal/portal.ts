@@ -102,7 +102,9 @@ function draw(shown: CustomerStatement): void {
   document.title = L('كشف حساب ', 'Statement · ') + nameOf(customer);
   byId('company').textContent = nameOf(company);
   const details = [company.vat && L('الرقم الضريبي ', 'VAT ') + company.vat, company.phone, company.email].filter(Boolean);
-  byId('details').replaceChildren(...details.flatMap((detail, place) => [...(place ? [' · '] : []), element('bdi', {}, detail)]));
+  byId('details').replaceChildren(
+    ...details.flatMap((detail, place) => [...(place ? ['\u00a0· '] : []), element('bdi', {}, detail)]),
+  );
   byId('statement').replaceChildren(
     element(
       'div',

@@ -62,11 +62,13 @@ const MOST_PAID = 10;
 interface PaymentPage {
   id: string;
   url: string;
+  /** What it asks for: the balance at the time when it was made. */
+  amount: number;
 }
 
-/** The address at which the invoice can still be paid. */
-function payAddress({ pay }: Readonly<Sale>, page: PaymentPage | undefined): string | undefined {
-  if (!page || !/^https:\/\//i.test(page.url)) return undefined;
+/** The address at which the invoice can still be paid. A page that asks for more than is owed is left out. */
+function payAddress({ pay }: Readonly<Sale>, balance: number, page: PaymentPage | undefined): string | undefined {
+  if (!page || !/^https:\/\//i.test(page.url) || page.amount > balance + halfUnit()) return undefined;
   const isOver = pay?.id === page.id && (pay.status === 'paid' || isDead(pay.status));
   return isOver ? undefined : page.url;
 }
@@ -84,7 +86,7 @@ export function customerStatement(id: string, today: string, pages: ReadonlyMap<
     const { total } = docTotals(invoice);
     const balance = saleBalance(invoice, payments, total);
     const facts = { no, date, due: due || date, total };
-    const pay = payAddress(invoice, pages.get(invoice.id));
+    const pay = payAddress(invoice, balance, pages.get(invoice.id));
     if (balance > halfUnit()) open.push({ ...facts, balance, ...(pay && { pay }) });
     // An invoice that was credited in full was not paid.
     else if (saleReceived(invoice, payments) > 0) paid.push(facts);
