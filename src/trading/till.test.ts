@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { keep } from '../kernel/atomic.ts';
-import { S } from '../kernel/state.ts';
+import { CO_ID, S } from '../kernel/state.ts';
 import { bal } from '../ledger/balances.ts';
 import { checkBooks } from '../ledger/check-books.ts';
 import { role, stockDoc } from '../ledger/lookups.ts';
@@ -11,6 +11,7 @@ import { openCompany, refusal, refusedAfter, TODAY } from '../ledger/testing.ts'
 import { cancelVoucher, postVoucher } from '../ledger/vouchers.ts';
 import { install } from '../warehouse/tracking.ts';
 import { type CartLine, paymentOf, readyAmounts } from './till.rules.ts';
+import { nextCustomer, POS, takeBackSale } from './till-cart.ts';
 import { dayReport } from './till-report.ts';
 import { posSell, type TillSale } from './till-sale.ts';
 
@@ -69,6 +70,19 @@ describe('a sale', () => {
     const run = () => sell({ cart: [line('PIPE', 6)] });
     expect(refusedAfter(run, run)).toContain('on hand');
   });
+});
+
+test.each([
+  ['comes back', [], 'PIPE'],
+  ['does not mix with the next one', [line('CUT')], 'CUT'],
+])('the cart of a sale that the server refuses %s', (_, begun, shown) => {
+  Object.assign(POS, { co: CO_ID, cart: [line('PIPE')], last: '' });
+  nextCustomer(sell().id);
+  POS.cart = begun;
+  expect(takeBackSale()).toBe(false);
+  keep(S.sales).pop();
+  expect([takeBackSale(), takeBackSale()]).toEqual([true, false]);
+  expect([POS.cart.map(({ item }) => item), POS.last]).toEqual([[shown], '']);
 });
 
 test.each([
