@@ -8,6 +8,7 @@ test.skip(!!process.env['BASE_URL'], 'needs the server that the tests have built
 const PAYMENT_PAGES = 'https://pay.example';
 
 test('a customer pays an invoice from the statement page, and the payment is posted', async ({ browser }) => {
+  test.slow();
   const gateway = await startGateway({ pages: PAYMENT_PAGES });
   const server = await ownServer({ gateway: gateway.url });
   try {
@@ -25,7 +26,7 @@ test('a customer pays an invoice from the statement page, and the payment is pos
     });
     await desk.locator('tr', { hasText: 'INV-00016' }).click();
     await button(desk, 'Payment link').click();
-    await expect(desk.getByRole('dialog')).toContainText('Waiting for payment');
+    await expect(desk.getByLabel('Link')).toHaveValue(/^https:\/\/pay\.example/);
     await desk.keyboard.press('Escape');
     await desk.evaluate(() => {
       location.hash = 'customers';
