@@ -59,6 +59,7 @@ import { install as expenseClaims } from '../management/claims.ts';
 import { install as costCentreEditor } from '../management/cost-centre-editor.ts';
 import { install as costCentres } from '../management/cost-centre-screen.ts';
 import { install as managementDashboards } from '../management/dashboards.ts';
+import { install as payrollSpread } from '../management/payroll-spread.ts';
 import { install as production } from '../management/production.ts';
 import { install as projectAnalytics } from '../management/project-analytics.ts';
 import { install as projectBudget } from '../management/project-budget.ts';
@@ -275,6 +276,7 @@ export const MODULES: readonly (() => void)[] = [
   costCentres,
   managementDashboards,
   studies,
+  payrollSpread,
   timesheets,
   production,
   boms,

@@ -4,6 +4,7 @@ import { type AnyRecord, keyIn } from '../ledger/books.ts';
 import type { AuditRecord, CompanyData, NumberSeq } from '../ledger/records.ts';
 import { cjs, same } from './hash.rules.ts';
 import { isRecord, largest, latestChange, merge3 } from './merge.rules.ts';
+import { nextFree } from './numbers.rules.ts';
 import { isRecArr, TENANT_MEMBERS } from './patch.rules.ts';
 
 /** A record that was changed: without `was` it is new, without `is` it was deleted. */
@@ -195,7 +196,23 @@ function mergeFields(was: Fields = {}, is: Fields | undefined, theirs: Fields | 
     }
     const both = latestChange(name, mine, other) ?? mergeFields(partsOf(before), partsOf(mine), partsOf(other));
     if (!both) return undefined;
-    merged[name] = Array.isArray(mine) ? Object.values(both) : both;
+    merged[name] = Array.isArray(mine) ? renumbered(Object.values(both) as AnyRecord[], before, other) : both;
   }
   return merged as AnyRecord;
+}
+
+/** Both sides may have added a record under one number, such as a variation of a project: mine gets the next free one. */
+function renumbered(records: readonly AnyRecord[], before: unknown, theirs: unknown): AnyRecord[] {
+  const isIn = (list: unknown, { id }: AnyRecord): boolean => Object.hasOwn(partsOf(list) ?? {}, String(id));
+  const added = records.filter((record) => !isIn(before, record));
+  const theirNumbers = new Set(added.filter((record) => isIn(theirs, record)).map(({ no }) => no));
+  const taken = new Set(records.map(({ no }) => no));
+  const isTaken = (record: AnyRecord): boolean =>
+    !!record['no'] && theirNumbers.has(record['no']) && added.includes(record) && !isIn(theirs, record);
+  return records.map((record) => {
+    if (!isTaken(record)) return record;
+    const { code: no } = nextFree(String(record['no']), (code) => !taken.has(code));
+    taken.add(no);
+    return { ...record, no };
+  });
 }

@@ -71,7 +71,7 @@ function split(code: string): { prefix: string; digits: string } {
 }
 
 /** The first of the codes after `code` that is free. */
-function nextFree(code: string, isFree: (code: string) => boolean, from = 0): { code: string; n: number } {
+export function nextFree(code: string, isFree: (code: string) => boolean, from = 0): { code: string; n: number } {
   const { prefix, digits } = split(code);
   for (let n = Math.max(Number(digits), from) + 1; ; n++) {
     const next = prefix + String(n).padStart(digits.length, '0');

@@ -120,6 +120,28 @@ test.each<[what: string, mine: Change, theirs: Change, lost: string[], result: o
     },
   ],
   [
+    'of two variations added under one number, mine gets the next free one',
+    set('projects', 'p1', { vo: [{ id: 'v2', no: 'VO-01' }] }),
+    set('projects', 'p1', {
+      vo: [
+        { id: 'v1', no: 'VO-01' },
+        { id: 'v3', no: 'VO-02' },
+      ],
+    }),
+    [],
+    {
+      projects: [
+        {
+          vo: [
+            { id: 'v1', no: 'VO-01' },
+            { id: 'v3', no: 'VO-02' },
+            { id: 'v2', no: 'VO-03' },
+          ],
+        },
+      ],
+    },
+  ],
+  [
     'a task that others have deleted is not changed',
     set('projects', 'p1', { tasks: [{ id: 't1', prog: 50 }] }),
     set('projects', 'p1', { tasks: [] }),

@@ -1,5 +1,5 @@
 import { type Html, html } from '../kernel/html.ts';
-import { L } from '../kernel/texts.ts';
+import { L, nm } from '../kernel/texts.ts';
 import { monLabel } from '../ledger/dates.ts';
 import { accLabel } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
@@ -187,7 +187,7 @@ function budgetSheet(): SheetSpec {
       .filter(({ code }) => planned?.lines[code])
       .map((account) => {
         const amounts = monthsOf(account.code);
-        return { cells: [account.code, L(account.ar, account.en), sum(amounts), ...amounts] };
+        return { cells: [account.code, nm(account), sum(amounts), ...amounts] };
       }),
   };
 }

@@ -2,19 +2,17 @@ import { atomic, keep } from '../kernel/atomic.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { monthEnd } from '../ledger/dates.ts';
-import { employee, entry, project, role } from '../ledger/lookups.ts';
+import { employee, project, role } from '../ledger/lookups.ts';
 import { fmt, r2 } from '../ledger/money.ts';
 import { saveJournalDraft } from '../ledger/posting.ts';
 import type { JournalEntry, JournalLine, PayLine, PayrollRun } from '../ledger/records.ts';
 import { totalHours, tsHours } from './hours.ts';
+import { spreadEntry } from './payroll-spread.ts';
 
 /** Spreads the gross pay of a month over the projects by approved hours. */
 
 export const postedRun = (month: string): PayrollRun | undefined =>
   S.payrolls.find(({ period, status }) => period === month && status === 'posted');
-
-/** The entry that spreads the month's payroll, as long as it exists. */
-export const spreadEntry = (month: string): Readonly<JournalEntry> | undefined => entry(S.tsAlloc?.[month]);
 
 /**
  * What one employee's hours move: a debit for each project but the employee's own, and one credit where the payroll

@@ -91,9 +91,16 @@ function variationEditor(id: string): void {
   });
 }
 
+/** The number as typed. The proposed one of a new variation may have been taken since the dialog was opened. */
+function typedNo(id: string): string {
+  const project = openProject();
+  const field = document.getElementById('pmv_no') as HTMLInputElement | null;
+  return !id && project && field?.value === field?.defaultValue ? nextVariationNo(project) : v('pmv_no');
+}
+
 const typedVariation = (id: string): ProjectVariation => ({
   id,
-  no: v('pmv_no'),
+  no: typedNo(id),
   date: v('pmv_date'),
   st: v('pmv_st') as ProjectVariation['st'],
   desc: v('pmv_desc'),

@@ -1,5 +1,7 @@
-import { joined, parted } from '../ledger/books.ts';
+import { addBookRule } from '../ledger/book-rules.ts';
+import { addSum, joined, parted } from '../ledger/books.ts';
 import { COLLECTIONS, SINGLE } from '../ledger/collections.ts';
+import type { JournalEntry } from '../ledger/records.ts';
 import { NAMED } from '../ledger/references.ts';
 import { addUnique } from '../ledger/unique-keys.ts';
 
@@ -45,7 +47,24 @@ addUnique('timesheet', { timesheets: ({ emp, date, proj }) => [joined(emp, date,
   };
 });
 
-addUnique('payroll spread', { entries: ({ payrollMonth }) => (payrollMonth ? [payrollMonth] : []) }, (month) => ({
+const spreadMonth = ({ payrollMonth, reversedBy }: Readonly<JournalEntry>): string[] =>
+  payrollMonth && !reversedBy ? [payrollMonth] : [];
+
+addUnique('payroll spread', { entries: spreadMonth }, (month) => ({
   ar: `رواتب ${month} موزعة على المشاريع من قبل`,
   en: `The payroll of ${month} is already spread over projects`,
 }));
+
+/** Why a payroll can't be cancelled: the entry would leave salaries on the projects that are no longer in the books. */
+export const SPREAD = {
+  ar: 'رواتب هذا الشهر موزعة على المشاريع. اعكس قيد التوزيع أو احذف مسودته أولاً',
+  en: "This month's payroll is spread over projects. Reverse the allocation entry or delete its draft first",
+};
+
+addSum('posted payrolls', { payrolls: ({ status, period }) => (status === 'posted' ? [[period, 1]] : []) });
+
+addBookRule('payroll of a spread', {
+  touches: { payrolls: ({ period }) => [period], entries: spreadMonth },
+  check: (month, books) =>
+    books.sum('payroll spread', month) && !books.sum('posted payrolls', month) ? { ...SPREAD, by: 1 } : undefined,
+});

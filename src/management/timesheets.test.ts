@@ -1,12 +1,16 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
+import { bal } from '../ledger/balances.ts';
 import { checkBooks } from '../ledger/check-books.ts';
-import { postPayroll, preparePayroll } from '../ledger/payroll.ts';
-import { deleteDraft, postDraft } from '../ledger/posting.ts';
+import { cancelPayroll, postPayroll, preparePayroll } from '../ledger/payroll.ts';
+import { deleteDraft, postDraft, reverseEntry } from '../ledger/posting.ts';
 import type { Employee } from '../ledger/records.ts';
-import { ledgerOf, openCompany, refusal } from '../ledger/testing.ts';
+import { ledgerOf, openCompany, refusal, refusedAfter } from '../ledger/testing.ts';
 import { copyWeek, decideWeek, enterHours, isApproved, weekOf } from './hours.ts';
-import { spreadEntry, spreadPayroll } from './payroll-by-hours.ts';
+import { spreadPayroll } from './payroll-by-hours.ts';
+import { install, spreadEntry } from './payroll-spread.ts';
+
+install();
 
 const person = (id: string, more: Partial<Employee>): Employee => ({ id, code: id, ar: id, en: id, gosi: false, ...more });
 
@@ -78,6 +82,26 @@ describe('payroll by hours', () => {
     deleteDraft(draft.id);
     postDraft(spreadPayroll('2026-06').id);
     expect([spreadEntry('2026-06')?.status, checkBooks(S)]).toEqual(['posted', []]);
+  });
+
+  test('can be done again after a reversal; until then the payroll stands', () => {
+    work('Admin', { P1: 15 });
+    const { id } = postPayroll(preparePayroll('2026-06').id);
+    expect(
+      refusedAfter(
+        () => cancelPayroll(id),
+        () => spreadPayroll('2026-06'),
+      ),
+    ).toEqual(['payroll of a spread']);
+    const spread = postDraft(spreadPayroll('2026-06').id);
+    const reason = expect.stringMatching('payroll is spread over projects');
+    expect(refusal(() => cancelPayroll(id))).toEqual(reason);
+    reverseEntry(spread.id);
+    const again = spreadPayroll('2026-06');
+    expect([refusal(() => cancelPayroll(id)), checkBooks(S)]).toEqual([reason, []]);
+    deleteDraft(again.id);
+    cancelPayroll(id);
+    expect([bal('5101', { proj: 'P1' }), bal('5201'), checkBooks(S)]).toEqual([0, 0, []]);
   });
 
   test('is refused when all hours belong where the payroll has posted them', () => {

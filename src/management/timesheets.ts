@@ -16,7 +16,8 @@ import { ACT, type Field, ON, VIEWS, type ViewResult } from '../shell/registries
 import { type TableColumn, tbl } from '../shell/tables.ts';
 import { can } from '../tenancy/rights.ts';
 import { copyWeek, decideWeek, enterHours, isApproved, totalHours, tsHours, weekOf } from './hours.ts';
-import { postedRun, spreadEntry, spreadPayroll } from './payroll-by-hours.ts';
+import { postedRun, spreadPayroll } from './payroll-by-hours.ts';
+import { spreadEntry } from './payroll-spread.ts';
 import { redrawLater } from './redraw-later.ts';
 import { statusDot } from './status-dot.ts';
 import type { TimesheetEntry } from './timesheets.rules.ts';
