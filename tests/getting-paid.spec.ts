@@ -26,7 +26,7 @@ test('a customer pays an invoice from the statement page, and the payment is pos
     });
     await desk.locator('tr', { hasText: 'INV-00016' }).click();
     await button(desk, 'Payment link').click();
-    await expect(desk.getByLabel('Link')).toHaveValue(/^https:\/\/pay\.example/);
+    await expect(desk.getByLabel('Link', { exact: true })).toHaveValue(/^https:\/\/pay\.example/);
     await desk.keyboard.press('Escape');
     await desk.evaluate(() => {
       location.hash = 'customers';
@@ -34,7 +34,7 @@ test('a customer pays an invoice from the statement page, and the payment is pos
     await desk.locator('tr', { hasText: 'C-001' }).click();
     await button(desk, 'Customer portal').click();
     // The server that the test has started on a free port knows itself by port 0.
-    const { pathname, hash } = new URL(await desk.getByLabel('Link').inputValue());
+    const { pathname, hash } = new URL(await desk.getByLabel('Link', { exact: true }).inputValue());
     await desk.keyboard.press('Escape');
 
     const phone = await browser.newContext({ viewport: { width: 390, height: 844 } });
