@@ -8,6 +8,20 @@ import { flag, formOf, maybe, number, text } from './form.ts';
 
 export const storageBin = formOf<Bin>()({ id: text.min(1), wh: text, code: text, note: maybe.text, active: maybe.flag });
 
+const countRow = z.object({
+  item: text,
+  bin: text,
+  lot: text,
+  exp: text,
+  book: number,
+  cnt: number,
+  miss: z.array(text),
+  extra: z.array(text),
+  diff: number,
+  cost: number,
+  val: number,
+});
+
 export const stockCount = formOf<StockCount>()({
   id: text.min(1),
   no: text,
@@ -25,6 +39,7 @@ export const stockCount = formOf<StockCount>()({
   closedAt: maybe.text,
   postedAt: maybe.text,
   scans: maybe.number,
+  differences: z.array(countRow).nullish(),
   adj: maybe.text,
 });
 

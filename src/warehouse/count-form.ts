@@ -5,8 +5,8 @@ import { sum } from '../ledger/money.ts';
 import { bl, boxes, FORMS, type Form, latin, linesTable, pfBox, pfDate, typed } from '../output/form.ts';
 import { CANCELLED, code, found, note, numbered, TOTAL } from '../output/form-parts.ts';
 import { cur, M, Q } from '../shell/cells.ts';
-import { type CountRow, cntRows, cntScans } from './count-rows.ts';
-import type { StockCount } from './counts.rules.ts';
+import { cntRows, cntScans } from './count-rows.ts';
+import type { CountRow, StockCount } from './counts.rules.ts';
 import { cntOf } from './counts.ts';
 
 /** The printed report of a stock count. */

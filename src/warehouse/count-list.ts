@@ -30,11 +30,14 @@ export function countState({ status }: Readonly<StockCount>): Html {
 /** The value of the differences of each count; a dash where the user may not see the book quantities. */
 function differences(): (count: Readonly<StockCount>) => Html {
   const books = new Map<string, ReturnType<typeof warehouseBook>>();
+  const bookOf: typeof warehouseBook = (whId) => {
+    const book = books.get(whId) ?? warehouseBook(whId);
+    books.set(whId, book);
+    return book;
+  };
   return (count) => {
     if (count.status === 'open' && count.blind && !can('inv.post')) return html`<span class="muted">—</span>`;
-    const book = books.get(count.wh) ?? warehouseBook(count.wh);
-    books.set(count.wh, book);
-    return M(sum(cntRows(count, book), ({ val }) => val));
+    return M(sum(cntRows(count, bookOf), ({ val }) => val));
   };
 }
 

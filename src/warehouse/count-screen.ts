@@ -14,9 +14,9 @@ import { ACT, type Field, idOf, ON, VIEWS, type ViewResult } from '../shell/regi
 import { type TableColumn, tbl } from '../shell/tables.ts';
 import { can } from '../tenancy/rights.ts';
 import { countList, countState, install as list } from './count-list.ts';
-import { type CountRow, cntRows, cntScans, isOff } from './count-rows.ts';
+import { cntRows, cntScans, isOff } from './count-rows.ts';
 import { cntScan, recordPending } from './count-scanning.ts';
-import type { CountScan, StockCount } from './counts.rules.ts';
+import type { CountRow, CountScan, StockCount } from './counts.rules.ts';
 import { cancelCount, cntOf, finishCount, postCount, reopenCount, undoScan } from './counts.ts';
 import { scanHook } from './scan-dispatch.ts';
 import { enterCode, scanField } from './scan-field.ts';
@@ -125,7 +125,7 @@ function pendingScan(count: Count): Html | false {
   );
 }
 
-const isCounted = ({ cnt, sns }: CountRow): boolean => cnt > 0 || sns.size > 0;
+const isCounted = ({ cnt }: CountRow): boolean => cnt > 0;
 
 /** The items counted so far; when others count as zero, of how many. */
 function itemsCounted(count: Count, rows: readonly CountRow[]): Html {

@@ -6,6 +6,23 @@ import type { StockInput } from '../ledger/stock.ts';
 
 /** Stock counts: sessions in which one or several people scan what a warehouse holds. */
 
+/** What the books expect and what was counted, of one item, bin and lot. */
+export interface CountRow {
+  item: string;
+  /** In counts by bin. */
+  bin: string;
+  lot: string;
+  exp: string;
+  book: number;
+  cnt: number;
+  /** Serial numbers that were counted nowhere, and those that are nowhere in stock. */
+  miss: string[];
+  extra: string[];
+  diff: number;
+  cost: number;
+  val: number;
+}
+
 export interface StockCount {
   id: string;
   no: string;
@@ -29,6 +46,8 @@ export interface StockCount {
   postedAt?: string;
   /** The number of scans from which its adjustment was made. */
   scans?: number;
+  /** The rows in which it differed from the books then. In all others the books held what was counted. */
+  differences?: CountRow[];
   /** The stock adjustment that it has posted. */
   adj?: string;
 }

@@ -2,6 +2,9 @@ import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { append } from '../kernel/atomic.ts';
 import { uid } from '../kernel/random.ts';
 import { S, setCURU, UI } from '../kernel/state.ts';
+import { invGL } from '../ledger/balances.ts';
+import { checkBooks } from '../ledger/check-books.ts';
+import { sum } from '../ledger/money.ts';
 import type { Item, StockDocLine } from '../ledger/records.ts';
 import { postStockDoc } from '../ledger/stock.ts';
 import { openCompany, refusal, refusedAfter, TODAY } from '../ledger/testing.ts';
@@ -171,7 +174,43 @@ describe('posting', () => {
       { item: 'BOLT', qty: 7, value: 70 },
       { item: 'PIPE', qty: -4, lot: 'L1', bin: 'A-1' },
     ]);
-    expect([count.status, rows(count)]).toEqual(['posted', ['BOLT 12/12', 'PUMP 2/2']]);
+    expect(count.status).toBe('posted');
+  });
+
+  test.each(['avg', 'fifo'] as const)('what a posted count shows is what it has posted (%s)', (costing) => {
+    S.settings.costing = costing;
+    const receive = (qty: number, cost: number) =>
+      postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines: [{ item: 'BOLT', qty, cost, bin: 'A-1' }] });
+    receive(5, 30);
+    const count = start({ zero: true, byBin: true });
+    for (const code of ['WH-01/A-2', 'S1', 'S2', 'BOLT', 'BOLT', 'WH-01/A-1', 'BOLT']) takeCode(code);
+    finishCount(count.id);
+    postCount(count.id);
+    const then = rows(count);
+    expect(then).toEqual([
+      'BOLT A-1 1/10 diff -9',
+      'BOLT A-2 2/0 diff 2',
+      'PIPE A-1 L1 0/4 diff -4',
+      'PUMP A-1 0/1',
+      'PUMP A-2 2/1',
+    ]);
+    const posted = S.stockDocs.find(({ id }) => id === count.adj);
+    expect(sum(cntRows(count), ({ val }) => val)).toBe(posted?.total);
+
+    receive(100, 1);
+    expect(rows(count)).toEqual(then);
+    expect([checkBooks(S), invGL()]).toEqual([[], sum(S.moves, ({ value }) => value)]);
+  });
+
+  test('goods that lie on another shelf are worth what they were', () => {
+    S.settings.costing = 'fifo';
+    const lines = [{ item: 'BOLT', qty: 5, cost: 30, bin: 'A-1' }];
+    postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines });
+    const count = start({ byBin: true });
+    for (const code of ['WH-01/A-1', ...Array(7).fill('BOLT'), 'WH-01/A-2', ...Array(3).fill('BOLT')]) takeCode(code);
+    finishCount(count.id);
+    postCount(count.id);
+    expect(S.stockDocs.find(({ id }) => id === count.adj)).toMatchObject({ total: 0, lines: [{ qty: -3 }, { qty: 3 }] });
   });
 
   test('without differences nothing is posted', () => {

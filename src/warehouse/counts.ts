@@ -12,7 +12,7 @@ import type { StockDocLine } from '../ledger/records.ts';
 import { postStockDoc, type StockInput } from '../ledger/stock.ts';
 import { gate, rejectRequest, withdrawRequest } from '../tenancy/approvals.ts';
 import type { ApprovalRequest } from '../tenancy/requests.rules.ts';
-import { cntLines, cntScans } from './count-rows.ts';
+import { cntLines, cntRows, cntScans, isDifferent, postedDifferences } from './count-rows.ts';
 import type { CountScan, StockCount } from './counts.rules.ts';
 import './counts.rules.ts';
 
@@ -109,8 +109,10 @@ const adjustmentOf = (count: Readonly<StockCount>, lines: StockDocLine[]): Stock
 export const postCount = (id: string): void =>
   atomic(() => {
     const count = keep(countIn('review', id, NOT_FINISHED));
-    const lines = cntLines(count);
+    const rows = cntRows(count);
+    const lines = cntLines(rows);
     count.scans = cntScans(count).length;
+    count.differences = rows.filter(isDifferent);
     if (!lines.length) {
       Object.assign(count, { status: 'posted', postedAt: nowISO() });
       audit('post', 'stock count (no differences)', count.no);
@@ -130,6 +132,7 @@ function cntUnpend({ status, payload }: ApprovalRequest): void {
   const reviewed = keep(count);
   reviewed.status = 'review';
   delete reviewed.scans;
+  delete reviewed.differences;
 }
 
 const thenUnpend =
@@ -150,7 +153,10 @@ export function install(): void {
         const count = cntOf(input.countId);
         if (count?.status === 'posted') fail('رُحّلت تسوية هذه الجلسة من قبل', 'This count has already been posted');
         const posted = earlier(input);
-        if (count) Object.assign(keep(count), { status: 'posted', adj: posted.id, postedAt: nowISO() });
+        if (count) {
+          const differences = postedDifferences(count, posted);
+          Object.assign(keep(count), { status: 'posted', adj: posted.id, postedAt: nowISO(), differences });
+        }
         return posted;
       }),
   );
