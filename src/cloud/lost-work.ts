@@ -1,6 +1,8 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { replaceWords } from '../kernel/morph.ts';
+import { operation } from '../kernel/operation.ts';
 import { slot } from '../kernel/slot.ts';
+import { S } from '../kernel/state.ts';
 import { errMsg, L, type Named, nm } from '../kernel/texts.ts';
 import type { AnyRecord } from '../ledger/books.ts';
 import { docTotals } from '../ledger/lines.ts';
@@ -91,8 +93,16 @@ function tell(title: string, text: string, lines: readonly Html[]): void {
 
 const CONFLICT = { ar: 'عدّل مستخدم آخر السجل نفسه', en: 'Another user has changed the same record' };
 
+/**
+ * Does lost work again where that takes no decision of the user. Gives what stays lost: modules may add the reason.
+ * The open books are those in which it was done.
+ */
+export const redoLost = operation('redoLost', (lost: Lost): Lost | undefined => lost);
+
 /** Names the changes that were taken back, each with its reason. `before` is the document that still had them. */
-export function tellLost(lost: readonly Lost[], before: CompanyData): void {
+export function tellLost(all: readonly Lost[], before: CompanyData): void {
+  const lost = before.created === S.created ? all.flatMap((changes) => redoLost(changes) ?? []) : all;
+  if (!lost.length) return;
   countLoss();
   LOST();
   const refused = lost.some(({ reason }) => reason);

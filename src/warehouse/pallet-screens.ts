@@ -14,6 +14,7 @@ import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT, idOf, VIEWS } from '../shell/registries.ts';
 import { fv, match, searchBox, seg, tbl } from '../shell/tables.ts';
+import { install as dispatchAgain } from './dispatch-again.ts';
 import { labelsDialog } from './label-dialog.ts';
 import type { LabelRow } from './labels.ts';
 import { daysStored, lblPallet, palCard, palletState } from './pallet-card.ts';
@@ -127,6 +128,7 @@ function printSkus(): void {
 
 export function install(): void {
   operations();
+  dispatchAgain();
   VIEW_BUTTONS.add('pallets', (kind, record) => (kind === 'wmsdoc' ? palletLabelsButton(record as StorageDoc) : undefined));
   STORAGE_VIEW_END.add('pallets', documentPallets);
   EDITOR_FIELDS.add('pallets', (kind, record) => (kind === 'wmsdoc' ? scanBar(record as EnteredDoc) : undefined));
