@@ -154,7 +154,11 @@ function checkLine(d: StockInput, line: StockDocLine, n: number): void {
 
 function checkAvailable(d: StockInput): void {
   const need = new Map<string, number>();
-  for (const line of d.lines) if (!comesIn(d, line)) need.set(line.item, (need.get(line.item) ?? 0) + Math.abs(line.qty));
+  for (const line of d.lines) {
+    const comes = comesIn(d, line);
+    // What a stock count finds in another bin is not missing.
+    if (!comes || d.countId) need.set(line.item, (need.get(line.item) ?? 0) + (comes ? -1 : 1) * Math.abs(line.qty));
+  }
   for (const [id, qty] of need) {
     const available = itemQty(id, d.wh);
     if (available + SAME_QTY >= qty) continue;

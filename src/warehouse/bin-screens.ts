@@ -16,7 +16,7 @@ import { match, searchBox, seg, tbl } from '../shell/tables.ts';
 import { binCard } from './bin-card.ts';
 import type { Bin } from './bins.rules.ts';
 import { type BinRange, binGenCodes, createBin, createBins, deactivateBin, deleteBin } from './bins.ts';
-import { labelsDialog } from './label-dialog.ts';
+import { type LabelOptions, labelsDialog } from './label-dialog.ts';
 import { lblBin } from './labels.ts';
 import { bcBinCode } from './printed-codes.ts';
 import { binMap, binsOf } from './slots.ts';
@@ -164,8 +164,8 @@ const create = (run: (whId: string) => void, done: string): void => {
   }, done);
 };
 
-function printLabels(bins: readonly Bin[], title: string): void {
-  if (bins.length) labelsDialog(bins.map(lblBin), { title, noPrice: true, ...(bins.length === 1 && { tpl: 'th-10050' }) });
+function printLabels(bins: readonly Bin[], more: LabelOptions = {}): void {
+  if (bins.length) labelsDialog(bins.map(lblBin), { title: L('ملصقات المواقع', 'Bin labels'), noPrice: true, ...more });
   else toast(L('لا توجد مواقع', 'No bins'), true);
 }
 
@@ -176,8 +176,8 @@ export function install(): void {
   ON.add({ bgprev: () => redraw('bg_prev', preview(entered())) });
   ACT.add(null, {
     bincard: (row) => named(row).forEach(binCard),
-    binlbl1: (button) => printLabels(named(button), L('ملصقات المواقع', 'Bin labels')),
-    binlbl: ({ dataset }) => printLabels(foundBins(dataset['wh'] ?? ''), L('ملصقات المواقع', 'Bin labels')),
+    binlbl1: (button) => printLabels(named(button), { tpl: 'th-10050' }),
+    binlbl: ({ dataset }) => printLabels(foundBins(dataset['wh'] ?? '')),
   });
   ACT.add('inv.create', {
     binone: ({ dataset }) => oneDialog(dataset['wh']),

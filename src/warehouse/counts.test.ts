@@ -6,7 +6,7 @@ import { invGL } from '../ledger/balances.ts';
 import { checkBooks } from '../ledger/check-books.ts';
 import { sum } from '../ledger/money.ts';
 import type { Item, StockDocLine } from '../ledger/records.ts';
-import { postStockDoc } from '../ledger/stock.ts';
+import { cancelStockDoc, postStockDoc } from '../ledger/stock.ts';
 import { openCompany, refusal, refusedAfter, TODAY } from '../ledger/testing.ts';
 import { approveRequest, rejectRequest, withdrawRequest } from '../tenancy/approvals.ts';
 import { defaultRoles } from '../tenancy/roles.rules.ts';
@@ -24,6 +24,7 @@ import {
   reopenCount,
   undoScan,
 } from './counts.ts';
+import { slotBal } from './slots.ts';
 import { install as tracking } from './tracking.ts';
 
 /** In WH-01: 5 bolts in A-1, lot L1 of pipes in A-1, pumps S1 in A-1 and S2 in A-2. */
@@ -211,6 +212,27 @@ describe('posting', () => {
     finishCount(count.id);
     postCount(count.id);
     expect(S.stockDocs.find(({ id }) => id === count.adj)).toMatchObject({ total: 0, lines: [{ qty: -3 }, { qty: 3 }] });
+  });
+
+  test('a count by bin puts right what a cancelled receipt has left below zero', () => {
+    const line = { item: 'BOLT', cost: 10 };
+    const post = (kind: 'grn' | 'dn', qty: number, bin: string) =>
+      postStockDoc({ kind, date: TODAY, wh: 'WH-01', ct: kind === 'grn' ? 'sup' : 'cust', lines: [{ ...line, qty, bin }] });
+    const receipt = post('grn', 8, 'A-2');
+    post('grn', 10, 'A-1');
+    post('dn', 8, 'A-2');
+    cancelStockDoc(receipt.id);
+    expect(slotBal('BOLT').map(({ bin, qty }) => [bin, qty])).toEqual([
+      ['A-1', 15],
+      ['A-2', -8],
+    ]);
+    const count = start({ byBin: true });
+    takeCode('WH-01/A-2');
+    for (let bolts = 0; bolts < 7; bolts++) takeCode('BOLT');
+    finishCount(count.id);
+    postCount(count.id);
+    expect(slotBal('BOLT').map(({ qty }) => qty)).toEqual([0, 7]);
+    expect(S.stockDocs.at(-1)?.total).toBe(0);
   });
 
   test('without differences nothing is posted', () => {

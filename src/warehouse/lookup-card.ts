@@ -23,11 +23,11 @@ import { slotPanel } from './stock-locations.ts';
 
 /** Shows what a scanned code is when no screen waits for it. */
 
-/** What a code stands for, in a few words. */
+/** What a code stands for. */
 export function scanName(result: ScanResult): string {
   switch (result.t) {
     case 'item':
-      return [nm(result.item), result.lot, result.sn].filter(Boolean).join(' · ');
+      return nm(result.item);
     case 'asset':
       return nm(result.asset);
     case 'pallet':

@@ -98,5 +98,7 @@ export function wScan(code: string): boolean | undefined {
   }
   if (message === undefined) return scanErr(code);
   wEditor();
+  // Closing the dialog now asks first.
+  document.querySelector('#mb .lines')?.dispatchEvent(new Event('change', { bubbles: true }));
   return scanOk(message);
 }

@@ -9,7 +9,7 @@ import { ACT, VIEWS } from '../shell/registries.ts';
 import { ROUTES } from '../shell/routes.ts';
 import { tbl } from '../shell/tables.ts';
 import { canRoute } from '../tenancy/rights.ts';
-import { bcResolve } from './code-resolver.ts';
+import { bcResolve, type ScanResult } from './code-resolver.ts';
 import { scanLookup, scanName } from './lookup-card.ts';
 import { scanHook } from './scan-dispatch.ts';
 import { enterCode, scanField } from './scan-field.ts';
@@ -74,11 +74,15 @@ const scanTable = (): Html =>
     { emptyT: L('لم يُمسح شيء بعد', 'Nothing scanned yet') },
   );
 
+/** What was scanned, with the lot or the serial number of its code. */
+const described = (result: ScanResult): string =>
+  [scanName(result), ...(result.t === 'item' ? [result.lot, result.sn] : [])].filter(Boolean).join(' · ');
+
 /** Logs a scan and shows what it is. */
 function receive(code: string): void {
   const result = bcResolve(code);
   const at = new Date(nowMs()).toTimeString().slice(0, 8);
-  UI.scanLog = [{ code, at, r: result ? scanName(result) : '', ok: !!result }, ...UI.scanLog].slice(0, LOGGED);
+  UI.scanLog = [{ code, at, r: result ? described(result) : '', ok: !!result }, ...UI.scanLog].slice(0, LOGGED);
   put('scanq');
   scanLookup(code);
   if (UI.route === 'scan' && !document.getElementById('ov')) refresh();
