@@ -477,7 +477,7 @@ describe('two people at the same time', () => {
     const [first, second] = [entered(), entered()].map((member) => () => saveMember({ ...member, code: 'M-00001' }));
     // The server gives the second member the next number.
     expect(refusedAfter(first as () => void, second as () => void)).toEqual(['number']);
-    expect(twice(first as () => void)).toEqual(['number', 'member mobile']);
+    expect(twice(first as () => void)).toEqual(['member mobile', 'number']);
   });
 
   test('sell one member a subscription', () => {

@@ -339,7 +339,7 @@ describe('two people at the same time', () => {
 
   test('give two items of a client the same code', () => {
     const add = () => saveSku('', { ...(S.wmsSkus[0] as (typeof S.wmsSkus)[0]), code: 'NEW', barcode: '123' });
-    expect(twice(add)).toEqual(['client item code', 'client item barcode']);
+    expect(twice(add)).toEqual(['client item barcode', 'client item code']);
   });
 });
 
