@@ -111,3 +111,41 @@ test('a new project opens; its budget, tasks and progress give its earned revenu
   await expect(page.getByRole('status')).toHaveText('Draft entry created in Journal entries');
   await expect(button(page, 'Prepare the adjusting entry')).toHaveCount(0);
 });
+
+test('shared costs are allocated between cost centres, and a feasibility study becomes a project', async ({ page }) => {
+  await openBooks(page, 'costcentres', {
+    change(d) {
+      spend(d);
+      d.costCentres = [{ id: 'HQ', code: 'CC-001', ar: 'الإدارة', en: 'Head office', kind: 'service', active: true }];
+      for (const line of d.entries[0]?.lines ?? []) Object.assign(line, { proj: '', cc: 'HQ' });
+    },
+  });
+  await button(page, 'Cost centre').click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByLabel('Name (Arabic)').fill('المبيعات');
+  await button(page, 'Save').click();
+  await button(page, 'Allocate shared costs').click();
+  await dialog.getByLabel('From').fill('2026-01-01');
+  await dialog.getByLabel('Allocation basis').selectOption('eq', { force: true });
+  await button(page, 'Prepare draft entry').click();
+  await expect(page.getByRole('status')).toHaveText('Allocation draft created in Journal entries');
+  await page.goto('/local.html#journal');
+  await expect(page.getByRole('row', { name: /Cost allocation · Head office/ })).toContainText('900.00');
+
+  await page.goto('/local.html#feasibility');
+  await button(page, 'Start from an example').click();
+  await expect(page.getByRole('heading', { name: 'Projected cash flows' })).toBeVisible();
+  await page.getByRole('tab', { name: 'Assumptions' }).click();
+  const verdict = page.locator('#fskpis');
+  await expect(verdict).toContainText('Viable');
+  await page
+    .getByLabel(/^Unit price/)
+    .first()
+    .fill('65');
+  await expect(verdict).toContainText('Not viable');
+  await button(page, 'More').click();
+  await button(page, 'Approve and create a project').click();
+  await expect(page).toHaveURL(/#project$/);
+  await expect(page.getByRole('heading', { name: 'Water and soil testing laboratory' })).toBeVisible();
+  await expect(page.locator('main')).toContainText('2,310,000');
+});
