@@ -1,0 +1,96 @@
+import { type BrowserContext, expect, test } from '@playwright/test';
+
+/** The public website, as visitors find it: without an account. */
+
+const prefer = (context: BrowserContext, language: string): Promise<unknown> =>
+  context.addInitScript(
+    (language) => localStorage.getItem('tq.site.lang') ?? localStorage.setItem('tq.site.lang', language),
+    language,
+  );
+
+test('every page opens without an error', async ({ context, request }) => {
+  test.setTimeout(180_000);
+  const map = await (await request.get('/sitemap.xml')).text();
+  const addresses = [...map.matchAll(/<loc>(.*?)<\/loc>/g)].map(([, address = '']) => new URL(address).pathname);
+  expect(addresses).toContain('/blog/adjusting-entries');
+  const errors: string[] = [];
+  const openAll = async (): Promise<void> => {
+    const page = await context.newPage();
+    page.on('console', (message) => message.type() === 'error' && errors.push(`${page.url()}: ${message.text()}`));
+    page.on('pageerror', (error) => errors.push(`${page.url()}: ${error.message}`));
+    for (let address = addresses.pop(); address; address = addresses.pop()) await page.goto(address);
+    await page.close();
+  };
+  await Promise.all([openAll(), openAll(), openAll()]);
+  expect(errors).toEqual([]);
+});
+
+test('visitors who chose English get English pages, and a notice where there are none', async ({ page, context }) => {
+  await prefer(context, 'en');
+  for (const [address, shown] of [
+    ['/blog/adjusting-entries', '/en/blog/adjusting-entries'],
+    ['/blog/adjusting-entries?arabic', '/en/blog/adjusting-entries'],
+    ['/blog/adjusting-entries?x=1&ar=1', '/blog/adjusting-entries?x=1&ar=1'],
+  ] as const) {
+    await page.goto(address);
+    await expect(page).toHaveURL(shown);
+  }
+  await page.goto('/help/');
+  await expect(page.locator('body > :first-child')).toHaveText('This page is available in Arabic only. Back to the English site');
+
+  await page.goto('/en/blog/adjusting-entries');
+  await page.getByRole('link', { name: 'AR', exact: true }).click();
+  await expect(page).toHaveURL('/blog/adjusting-entries');
+  await page.goto('/en/');
+  await expect(page).toHaveURL('/home');
+  await expect(page.locator('#lang')).toHaveText('AR');
+  await expect(page).toHaveTitle('Tarqel | Cloud ERP for business management and financial analytics');
+  await expect(page.locator('#nav')).toHaveAccessibleName('Sections');
+  await page.locator('#lang').click();
+  await expect(page.locator('html')).toHaveAttribute('dir', 'rtl');
+  await expect(page.locator('#nav')).toHaveAccessibleName('الأقسام');
+
+  await page.goto('/terms');
+  await expect(page).toHaveTitle('شروط الاستخدام · ترقل');
+  await page.locator('#lang').click();
+  await expect(page).toHaveTitle('Terms of use · Tarqel');
+  await expect(page.getByRole('heading', { level: 1 })).toHaveText('Terms of use', { useInnerText: true });
+});
+
+test('the home page shows the rules of the visitor’s country, and closes the month', async ({ browser }) => {
+  const context = await browser.newContext({ timezoneId: 'Asia/Dubai' });
+  const page = await context.newPage();
+  await page.goto('/home');
+  const chosen = page.getByRole('tablist', { name: 'الدولة' }).getByRole('tab', { selected: true });
+  await expect(chosen).toHaveAttribute('data-c', 'AE');
+  await page.goto('/home#c-eg');
+  await page.reload();
+  await expect(chosen).toHaveAttribute('data-c', 'EG');
+  // In Arabic the next tab is on the left; after the last comes the first.
+  await chosen.press('ArrowLeft');
+  await expect(chosen).toHaveAttribute('data-c', 'SA');
+  await page.goto('/home#c-fr');
+  await page.reload();
+  await expect(chosen).toHaveAttribute('data-c', 'SA');
+  await expect(page.locator('#ledger')).toHaveClass(/done/);
+  await expect(page.locator('#ledger .sum').first()).toHaveText('631,300.00');
+  await context.close();
+});
+
+test('the glossary finds a term by its definition', async ({ page }) => {
+  await page.goto('/en/glossary/');
+  await page.getByRole('searchbox').fill('Freight');
+  await expect(page.locator('.gl dt:visible')).toHaveText(['Landed cost · تكلفة الاستيراد']);
+  await page.getByRole('searchbox').fill('  ');
+  await expect(page.locator('.gl dt').first()).toBeVisible();
+});
+
+test('figures show all steps to visitors who want less motion, one to the others', async ({ page }) => {
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  await page.goto('/features/accounting');
+  await expect(page.locator('.kv .sheet:visible')).toHaveCount(4);
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
+  await page.reload();
+  await page.getByRole('button', { name: 'يصل المبلغ' }).click();
+  await expect(page.locator('.kv .sheet:visible')).toHaveText([/سند قبض/]);
+});
