@@ -1,5 +1,5 @@
 import { WHT_CATS } from '../../src/extensions/withholding.rules.ts';
-import { ZAKAT_RATE } from '../../src/extensions/zakat.rules.ts';
+import { ZAKAT_RATE } from '../../src/extensions/zakat-base.rules.ts';
 import { type CountryProfile, CTY } from '../../src/ledger/countries.ts';
 import { SALARY_TAX } from '../../src/ledger/income-tax.ts';
 import { DP3, roundTo } from '../../src/ledger/money.ts';

@@ -6,15 +6,13 @@ import { audit } from '../ledger/audit.ts';
 import { balMaps, profitFor, signed } from '../ledger/balances.ts';
 import { addDays, daysBetween, fyStartFor, todayISO } from '../ledger/dates.ts';
 import { acc, descendants, openBooks, role } from '../ledger/lookups.ts';
-import { r2, r4, sum } from '../ledger/money.ts';
+import { r2, sum } from '../ledger/money.ts';
 import { postEntry } from '../ledger/posting.ts';
 import type { JournalEntry } from '../ledger/records.ts';
-import { ZAKAT_RATE, type ZakatWorksheet } from './zakat.rules.ts';
+import type { ZakatWorksheet } from './zakat.rules.ts';
+import { zakatBase, zakatDue, zakatRate, zakatShare } from './zakat-base.rules.ts';
 
 /** The zakat that a company owes for a fiscal year, estimated from its books by the equity method. */
-
-/** Percent for a Hijri year, and its days. */
-const HIJRI_YEAR = 354;
 
 export interface ZakatComputation {
   from: string;
@@ -52,8 +50,6 @@ export interface ZakatComputation {
 
 const EMPTY: Readonly<ZakatWorksheet> = { adds: [], deds: [], own: 100 };
 
-const percent = (share: number): number => Math.min(100, Math.max(0, share));
-
 /** The end of the last fiscal year that is over. */
 export const lastYearEnd = (): string => addDays(fyStartFor(todayISO()), -1);
 
@@ -79,12 +75,12 @@ export function zakatCalc(to: string): ZakatComputation {
 
   // A loss lowers the base by itself, a profit raises it.
   const computed = r2(eqOpen + prov + ncl + adj + mAdd - nfa - mDed);
-  const floor = computed < adj;
-  const base = Math.max(0, floor ? adj : computed);
   const days = daysBetween(from, to) + 1;
-  const rate = r4((ZAKAT_RATE * days) / HIJRI_YEAR);
-  const own = percent(z.own ?? 100);
-  const due = r2((base * rate * own) / 10_000);
+  const rate = zakatRate(days);
+  const own = zakatShare(z.own ?? 100);
+  const floor = computed < adj;
+  const base = zakatBase(computed, adj);
+  const due = r2(zakatDue(base, rate, own));
   const amounts = { eqOpen, prov, ncl, pf, zkExp, adj, nfa, mAdd, mDed };
   return { from, to, prev, z, ...amounts, base, floor, days, rate, own, due, booked: zkExp, diff: r2(due - zkExp) };
 }
@@ -94,7 +90,7 @@ function change(to: string, values: Partial<ZakatWorksheet>): void {
   keep(S).zakat = { ...S.zakat, [to]: { ...EMPTY, ...S.zakat?.[to], ...values } };
 }
 
-export const setOwnership = (to: string, share: number): void => change(to, { own: percent(share) });
+export const setOwnership = (to: string, share: number): void => change(to, { own: zakatShare(share) });
 
 export type ZakatList = 'adds' | 'deds';
 

@@ -1,8 +1,5 @@
 import { SINGLE } from '../ledger/collections.ts';
 
-/** In percent of the zakat base, for a Hijri year. */
-export const ZAKAT_RATE = 2.5;
-
 /** What the accountant adds to the zakat estimate of a fiscal year, and what was posted for it. */
 
 export interface ZakatItem {

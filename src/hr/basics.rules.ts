@@ -1,7 +1,8 @@
 import { TErr } from '../kernel/texts.ts';
-import { addDays, daysBetween } from '../ledger/dates.ts';
+import { addDays } from '../ledger/dates.ts';
 import { roundTo } from '../ledger/money.ts';
 import type { CompanyData, Employee, HrSettings } from '../ledger/records.ts';
+import { serviceDays } from './award.rules.ts';
 import type { Department } from './records.rules.ts';
 
 /**
@@ -111,8 +112,7 @@ export const activeOn = ({ active, hire, end }: Employee, date: string): boolean
   active !== false && (!hire || hire <= date) && (!end || end >= date);
 
 /** Years of service, first and last day included. */
-export const service = ({ hire }: Employee, date: string): number =>
-  hire && date >= hire ? (daysBetween(hire, date) + 1) / 365 : 0;
+export const service = ({ hire }: Employee, date: string): number => serviceDays(hire, date) / 365;
 
 /** The id of the direct manager, else of the department's; empty when there is none. */
 export function mgrOf(d: CompanyData, employee: Employee): string {

@@ -40,12 +40,15 @@ function progressive(amount: number, bands: readonly Band[]): number {
   return total;
 }
 
+/** The Egyptian tax of a year on the wage after social insurance. */
+export function egyptianTax(annual: number): number {
+  const taxable = Math.max(0, annual - SALARY_TAX.EG.free);
+  return progressive(taxable, EGYPT.slice(EGYPT_STEPS.filter((step) => taxable > step).length));
+}
+
 /** The tax of a year on the wage after social insurance. */
 export const PTAX: Readonly<Record<'EG' | 'JO', (annual: number, e: Employee) => number>> = {
-  EG: (annual) => {
-    const taxable = Math.max(0, annual - SALARY_TAX.EG.free);
-    return progressive(taxable, EGYPT.slice(EGYPT_STEPS.filter((step) => taxable > step).length));
-  },
+  EG: egyptianTax,
   JO: (annual, e) => {
     const { free } = SALARY_TAX.JO;
     const taxable = Math.max(0, annual - free - (e.dependants ? free : 0));

@@ -15,6 +15,7 @@ import { nextNo } from './numbers.ts';
 import { payrollLines } from './payroll-entry.ts';
 import { checkDate, postEntry, reverseEntry } from './posting.ts';
 import type { CompanyData, Employee, LoanAllocation, PayAdjustments, PayLine, PayrollRun } from './records.ts';
+import { insuredWage, newSchemePoints } from './social-insurance.ts';
 
 /** What to include in the month's adjustments, and the day up to which attendance is read. */
 export interface AdjustmentFlags {
@@ -34,23 +35,15 @@ export const allocLoans = optional<[d: CompanyData, emp: string, ym: string, ded
 export const empActiveIn = (e: Employee, ym: string): boolean =>
   e.active !== false && (!e.hire || e.hire <= monthEnd(ym)) && (!e.end || e.end >= `${ym}-01`);
 
-/** Points that the new Saudi scheme adds to both shares, by the month from which they apply. */
-const STEPS = [
-  ['2028-07', 2],
-  ['2027-07', 1.5],
-  ['2026-07', 1],
-  ['2025-07', 0.5],
-] as const;
-
 export const gosiNewAdd = (e: Employee, ym: string = ymOf(todayISO())): number =>
-  e.gosiNew && CC() === 'SA' ? (STEPS.find(([from]) => ym >= from)?.[1] ?? 0) : 0;
+  e.gosiNew && CC() === 'SA' ? newSchemePoints(ym) : 0;
 
 /** The employee's and the employer's share of a month's social insurance, by the pay in the contract. */
 function insurance(e: Employee, gross: number, ym?: string): { gosiEe: number; gosiEr: number } {
   const g = S.settings.gosi;
   const basic = e.basic || 0;
   const wage = g.base === 'gross' ? gross : g.base === 'basic' ? basic : basic + (e.housing || 0);
-  const base = wage && Math.max(g.cap ? Math.min(wage, g.cap) : wage, g.min || 0);
+  const base = insuredWage(wage, g);
   const share = (rate: number | undefined): number => (e.gosi === false ? 0 : r2((base * (rate || 0)) / 100));
   if (e.nat === CC()) {
     const step = gosiNewAdd(e, ym);
