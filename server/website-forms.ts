@@ -1,7 +1,9 @@
 import { z } from 'zod';
 import { nowMs } from '../src/kernel/clock.ts';
 import { fail } from '../src/kernel/texts.ts';
+import { DEMO_HOURS, demoSlot, demoStart, inRiyadh, isInTime, isWorkday } from '../src/platform/demo-slots.rules.ts';
 import { INTERESTS, JOB_AR, LEAD_KINDS } from '../src/platform/request-states.rules.ts';
+import { CV_NAME_RE, LARGEST_CV, PHONE_RE, plainPhone } from '../src/platform/visitor-forms.rules.ts';
 import { EMAIL_RE } from '../src/tenancy/passwords.rules.ts';
 import type { Queries } from './database.ts';
 import { type Endpoint, type Server, text } from './endpoint.ts';
@@ -10,12 +12,9 @@ import { addApplicant, addLead } from './website-requests.ts';
 
 /** What the public website sends and asks for. Nobody is signed in there. */
 
-const HOUR = 3_600_000;
-const RIYADH = 3 * HOUR;
-/** Demos are booked so long ahead. */
-const NOTICE = 12 * HOUR;
-const FURTHEST = 30 * 24 * HOUR;
-const [FRIDAY, SATURDAY] = [5, 6];
+const DAY = 24 * 3_600_000;
+/** Demos are booked at most so long ahead. */
+const FURTHEST = 30 * DAY;
 
 const maybe = text.optional();
 const person = {
@@ -32,7 +31,6 @@ const leadForm = z.object({
   ...{ company: maybe, size: maybe, role: maybe, country: maybe, kind: maybe, slot: maybe, clients: maybe, interest: maybe },
 });
 
-const LARGEST_CV = 5 * 2 ** 20;
 const applicantForm = z.object({
   ...person,
   ...{ area: maybe, exp: maybe, link: maybe },
@@ -44,10 +42,10 @@ type Person = Record<'name' | 'email' | 'phone', string>;
 /** The fields with which somebody can be answered. */
 function reachable(sent: Partial<Record<keyof Person, string | undefined>>): Person {
   const [name = '', email = ''] = [sent.name?.trim(), sent.email?.trim()];
-  const phone = sent.phone?.replace(/[\s-]/g, '') ?? '';
+  const phone = plainPhone(sent.phone ?? '');
   if (!name) fail('اكتب اسمك', 'Enter your name');
   if (!EMAIL_RE.test(email)) fail('اكتب بريداً إلكترونياً صحيحاً', 'Enter a valid email address');
-  if (!/^\+?\d{8,15}$/.test(phone)) fail('اكتب رقم جوال صحيحاً', 'Enter a valid mobile number');
+  if (!PHONE_RE.test(phone)) fail('اكتب رقم جوال صحيحاً', 'Enter a valid mobile number');
   return { name, email, phone };
 }
 
@@ -55,22 +53,20 @@ function reachable(sent: Partial<Record<keyof Person, string | undefined>>): Per
 const filled = <T extends object>(fields: T): { [K in keyof T]?: NonNullable<T[K]> } =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value)) as { [K in keyof T]?: NonNullable<T[K]> };
 
-/** The start of a demo; refuses hours at which there are none. */
-function startOf(slot: string): number {
-  const hour = /^\d{4}-\d\d-\d\dT(1[0-6]):00$/.test(slot) ? Date.parse(`${slot}Z`) : Number.NaN;
-  const start = hour - RIYADH;
-  const isWorkday = ![FRIDAY, SATURDAY].includes(new Date(hour).getUTCDay());
-  if (!(isWorkday && start >= nowMs() + NOTICE && start <= nowMs() + FURTHEST))
+/** Refuses hours at which there are no demos. */
+function checkSlot(slot: string): void {
+  const day = slot.slice(0, 10);
+  const isHour = /^\d{4}-\d\d-\d\d$/.test(day) && DEMO_HOURS.some((hour) => slot === demoSlot(day, hour));
+  if (!(isHour && isWorkday(day) && isInTime(slot, nowMs()) && demoStart(slot) <= nowMs() + FURTHEST))
     fail('اختر اليوم والوقت أولاً', 'Pick a day and time first');
-  return start;
 }
 
 /** The booked demos that are still to come. The operator frees one by closing its request. */
 async function takenSlots(db: Queries): Promise<string[]> {
-  const since = new Date(nowMs() - FURTHEST - 24 * HOUR).toISOString();
+  const since = new Date(nowMs() - FURTHEST - DAY).toISOString();
   const rows = await db.all<{ data: string }>`
     SELECT data FROM lead WHERE created > ${since} AND status <> 'lost' AND data LIKE '%"slot":%'`;
-  const now = new Date(nowMs() + RIYADH).toISOString();
+  const now = inRiyadh(nowMs());
   return rows.map(({ data }) => String(JSON.parse(data).slot)).filter((slot) => slot > now);
 }
 
@@ -97,7 +93,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     const company = body.company?.trim() ?? '';
     if (!company && kind !== 'partner') fail('اكتب اسم الشركة', 'Enter your company name');
     const slot = kind === 'demo' ? (body.slot ?? '') : '';
-    if (kind === 'demo') startOf(slot);
+    if (kind === 'demo') checkSlot(slot);
     const message = [body.message, country && `${lang === 'ar' ? 'الدولة' : 'Country'}: ${country}`].filter(Boolean).join('\n');
     const interest = body.interest && Object.hasOwn(INTERESTS, body.interest) ? body.interest : '';
     const { size, city, role, clients } = body;
@@ -125,7 +121,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     const bytes = Buffer.from(cv?.data ?? '', 'base64');
     if (!cv || !bytes.length) fail('أرفق سيرتك الذاتية', 'Attach your CV');
     if (bytes.length > LARGEST_CV) fail('حجم السيرة أكبر من 5 ميجا', 'The CV is larger than 5 MB');
-    if (!/\.(pdf|docx?)$/i.test(cv.name)) fail('أرفق ملف PDF أو Word', 'Attach a PDF or Word file');
+    if (!CV_NAME_RE.test(cv.name)) fail('أرفق ملف PDF أو Word', 'Attach a PDF or Word file');
     const area = body.area && Object.hasOwn(JOB_AR, body.area) ? body.area : 'other';
     await addApplicant(server, { ...contact, area, cvName: cv.name, ...filled({ city, exp, link, message }) }, bytes);
     await confirm(

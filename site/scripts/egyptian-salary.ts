@@ -1,0 +1,11 @@
+import { egyptianSalary } from '../calculators/egyptian-salary.ts';
+import { byId } from './shared/elements.ts';
+import { amount, calculator, textIn } from './shared/calculator.ts';
+
+calculator(() =>
+  egyptianSalary({
+    gross: amount('gr'),
+    insuranceWage: textIn('iw').trim() ? amount('iw') : undefined,
+    isInsured: (byId('ins') as HTMLInputElement).checked,
+  }),
+);
