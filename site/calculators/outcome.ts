@@ -1,4 +1,5 @@
 import { type Html, html, type Piece } from '../../src/kernel/html.ts';
+import { westernDigits } from '../../src/kernel/texts.ts';
 import { roundTo } from '../../src/ledger/money.ts';
 
 /** What a calculator shows. The build draws it for the first values, the page again after every input. */
@@ -11,9 +12,9 @@ export interface Outcome {
   rows: readonly Row[];
 }
 
-/** A typed amount, with or without commas. Anything that is no number counts as 0. */
+/** A typed amount, with or without commas, also in Arabic digits. Anything that is no number counts as 0. */
 export function amountIn(text: string): number {
-  const amount = Number(text.replaceAll(',', ''));
+  const amount = Number(westernDigits(text).replace(/[,٬]/g, '').replace('٫', '.'));
   return Number.isFinite(amount) ? amount : 0;
 }
 

@@ -6,6 +6,9 @@ import { partOf } from './parts.ts';
 import type { Site } from './site.ts';
 import { wordsOf } from './words.ts';
 
+/** The window's title may add to the heading after a dot. */
+const headingOf = (title: string): string => title.split(' · ')[0] ?? title;
+
 /** A page that holds both languages and switches in place. Its English text is the file of the same name under en. */
 export function shared(page: Page, site: Site): Drawn {
   const english = site.pages.get(`/en${page.address}`);
@@ -17,7 +20,7 @@ export function shared(page: Page, site: Site): Drawn {
 
   const heading = ({ fields, language }: Page): Html => html`
     ${'date' in fields && html`<p class="crumb"><time datetime="${fields.date}">${dateInWords(fields.date, language)}</time></p>`}
-    <h1>${fields.title}</h1>
+    <h1>${headingOf(fields.title)}</h1>
     <p class="lead">${fields.summary}</p>
   `;
   const main = html`

@@ -45,7 +45,10 @@ checkedForm({
 
 // Each language has its own list of areas; both hold the same choice.
 const areas = ['area', 'area_en'].flatMap((name) => document.querySelector<HTMLSelectElement>(`#job [name="${name}"]`) ?? []);
-for (const list of areas) list.addEventListener('change', () => areas.forEach((other) => (other.value = list.value)));
+for (const list of areas)
+  list.addEventListener('change', () => {
+    for (const other of areas) other.value = list.value;
+  });
 
 picker?.addEventListener('change', () => {
   byId('cvbox')?.classList.toggle('on', !!chosen());

@@ -24,7 +24,12 @@ let taken: string[] = [];
 const slot = document.querySelector<HTMLInputElement>('#dm [name="slot"]');
 
 /** Fills a container with buttons, of which at most one is chosen. */
-function drawButtons(id: string, values: readonly string[], chosen: string, draw: (button: HTMLButtonElement, value: string) => void) {
+function drawButtons(
+  id: string,
+  values: readonly string[],
+  chosen: string,
+  draw: (button: HTMLButtonElement, value: string) => void,
+) {
   const buttons = values.map((value) => {
     const button = document.createElement('button');
     button.type = 'button';

@@ -1,6 +1,6 @@
 import { egyptianSalary } from '../calculators/egyptian-salary.ts';
-import { byId } from './shared/elements.ts';
 import { amount, calculator, textIn } from './shared/calculator.ts';
+import { byId } from './shared/elements.ts';
 
 calculator(() =>
   egyptianSalary({

@@ -1,6 +1,6 @@
+import { html } from '../../src/kernel/html.ts';
 import { type AwardCountry, explainAward, reasonName, reasonsIn, wageName } from '../calculators/end-of-service.ts';
 import { ledgerRow } from '../calculators/outcome.ts';
-import { html } from '../../src/kernel/html.ts';
 import { amount, onInput, textIn } from './shared/calculator.ts';
 import { byId, root } from './shared/elements.ts';
 

@@ -45,11 +45,12 @@ export function fullAward(country: string, wage: number, service: number): FullA
   const law = own(LAWS, country) ?? SAUDI;
   const years = service < (law.least ?? 0) ? 0 : service;
   const [first, later] = [Math.min(years, law.firstYears), Math.max(years - law.firstYears, 0)];
-  const amounts = [wage * law.first * first, wage * law.later * later] as const;
+  const [firstAmount, laterAmount] = [wage * law.first * first, wage * law.later * later];
+  const amount = firstAmount + laterAmount;
   return {
-    first: { years: first, amount: amounts[0] },
-    later: { years: later, amount: amounts[1] },
-    amount: Math.min(amounts[0] + amounts[1], (law.most ?? Number.POSITIVE_INFINITY) * wage),
+    first: { years: first, amount: firstAmount },
+    later: { years: later, amount: laterAmount },
+    amount: law.most ? Math.min(amount, law.most * wage) : amount,
   };
 }
 

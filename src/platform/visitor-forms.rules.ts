@@ -1,7 +1,9 @@
+import { westernDigits } from '../kernel/texts.ts';
+
 /** What the forms of the website and the server both check. */
 
-/** A phone number without blanks and hyphens. */
-export const plainPhone = (typed: string): string => typed.replace(/[\s-]/g, '');
+/** A phone number in Western digits, without blanks and hyphens. */
+export const plainPhone = (typed: string): string => westernDigits(typed).replace(/[\s-]/g, '');
 
 export const PHONE_RE = /^\+?\d{8,15}$/;
 
