@@ -59,7 +59,7 @@ export const contactFields = (words: Words): Html => html`
 
 /** A form that is answered in a line below it. The server fills in the address for questions. */
 export const statusForm = (id: string, fields: Html, send: Piece): Html => html`
-  <form id="${id}" class="fgrid ask-form" novalidate data-support="{{support}}">
+  <form id="${id}" class="fgrid form-page" novalidate data-support="{{support}}">
     ${fields}
     <p class="msg full" id="${id}-m" role="status" hidden></p>
     <div class="send full">
