@@ -76,7 +76,9 @@ const headers = secureHeaders({
 
 export interface AppOptions
   extends MailOptions,
-    Partial<Pick<Server, 'hashCost' | 'url' | 'proxies' | 'placeHeaders' | 'whatsapp' | 'signUpOff' | 'twoStepOptional'>> {
+    Partial<
+      Pick<Server, 'hashCost' | 'url' | 'proxies' | 'placeHeaders' | 'whatsapp' | 'support' | 'signUpOff' | 'twoStepOptional'>
+    > {
   /** The data folder; it must be there. */
   data: string;
   /** The address of a PostgreSQL database; without one, the data folder holds a SQLite file. */

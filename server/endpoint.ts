@@ -49,6 +49,8 @@ export interface Server {
   threads?: Threads;
   /** The number for chats with visitors of the website. */
   whatsapp?: string | undefined;
+  /** The mailbox of the support team, which the help names. */
+  support?: string | undefined;
   /** Companies can't sign themselves up. */
   signUpOff?: boolean;
   /** Lets the operator's people work without two-step verification: for trials and tests. */

@@ -37,6 +37,8 @@ export interface Settings {
   proxies: BlockList;
   /** The number for chats with visitors of the website, with the country's code. */
   whatsapp: string | undefined;
+  /** The mailbox of the support team, which the help names. */
+  support: string | undefined;
   /** Companies can't sign themselves up. */
   signUpOff: boolean;
   /** For trials: webhooks may also go to http:// and to private addresses. */
@@ -159,6 +161,7 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
     secret,
     proxies,
     whatsapp: env['WHATSAPP']?.replace(/\D/g, '') || undefined,
+    support: env['SUPPORT_EMAIL'] || undefined,
     signUpOff: env['SIGN_UP'] === 'off',
     webhooksAnywhere: env['WEBHOOKS'] === 'anywhere',
     placeHeaders: [env['COUNTRY_HEADER'] || 'CF-IPCountry', env['CITY_HEADER'] || 'CF-IPCity'],

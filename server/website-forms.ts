@@ -133,5 +133,5 @@ export function install(endpoint: Endpoint, server: Server): void {
     return {};
   });
 
-  endpoint('GET /api/public/config', {}, () => (server.whatsapp ? { whatsapp: server.whatsapp } : {}));
+  endpoint('GET /api/public/config', {}, () => filled({ whatsapp: server.whatsapp, support: server.support }));
 }

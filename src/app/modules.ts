@@ -1,4 +1,5 @@
 import { install as demo } from '../assistant/demo.ts';
+import { install as help } from '../assistant/help.ts';
 import { install as platformPeople } from '../bookkeeping/platform-people.ts';
 import { install as bookkeeping } from '../bookkeeping/service.ts';
 import { install as start } from '../cloud/boot.ts';
@@ -308,6 +309,7 @@ export const MODULES: readonly (() => void)[] = [
   subscriberForm,
   subscriberCard,
   subscriptionButton,
+  help,
 ];
 
 /** Added in the server edition. */

@@ -354,8 +354,8 @@ export interface Endpoints {
   /** The booked times of demos, such as 2026-11-22T13:00 in Riyadh. */
   'GET /api/demo/taken': { reply: { taken: string[] } };
   'POST /api/careers': { body: ApplicantForm; reply: Nothing };
-  /** `whatsapp`: the number for chats, if there is one. */
-  'GET /api/public/config': { reply: { whatsapp?: string } };
+  /** The number for chats and the mailbox of the support team, if there are any. */
+  'GET /api/public/config': { reply: { whatsapp?: string; support?: string } };
   /** Answers with an archive: a JSON document with `format`, `exportedAt`, `tables` and `companies`. */
   'GET /api/owner/export': { reply: never };
   /** The body is an archive with `confirm`. */
