@@ -7,6 +7,7 @@ import { secureHeaders } from 'hono/secure-headers';
 import { install as accountants } from './accountants.ts';
 import type { Account } from './accounts.ts';
 import { install as ai, createAi } from './ai.ts';
+import { install as aiAnalysis } from './ai-analysis.ts';
 import { install as aiBankLines } from './ai-bank-lines.ts';
 import { install as aiReading } from './ai-reading.ts';
 import { install as apiKeys } from './api-keys.ts';
@@ -174,6 +175,7 @@ export async function createApp({
     ai,
     aiReading,
     aiBankLines,
+    aiAnalysis,
     payments,
     customerPortal,
     websiteRequests,

@@ -68,6 +68,7 @@ export const settings = formOf<CompanySettings>()({
   lockDate: text,
   paymentTerms: number,
   costing: z.enum(['avg', 'fifo']).nullish(),
+  onboardDone: flag.nullish(),
   taxes: z.array(taxCode),
   gosi,
   prefixes: z.record(text, text),

@@ -1,5 +1,6 @@
 import { install as demo } from '../assistant/demo.ts';
-import { install as help } from '../assistant/help.ts';
+import { install as gettingStarted } from '../assistant/getting-started.ts';
+import { install as guidance } from '../assistant/guidance.ts';
 import { install as platformPeople } from '../bookkeeping/platform-people.ts';
 import { install as bookkeeping } from '../bookkeeping/service.ts';
 import { install as start } from '../cloud/boot.ts';
@@ -135,7 +136,6 @@ import { install as twoStep } from '../tenancy/two-step.ts';
 import { install as userBox } from '../tenancy/user-box.ts';
 import { install as users } from '../tenancy/users.ts';
 import { install as customerPortal } from '../trading/customer-portal.ts';
-import { install as demoReps } from '../trading/demo-reps.ts';
 import { install as gatewayPanel } from '../trading/gateway-panel.ts';
 import { install as landedCosts } from '../trading/landed-cost-screen.ts';
 import { install as messages } from '../trading/messages-screens.ts';
@@ -285,7 +285,6 @@ export const MODULES: readonly (() => void)[] = [
   orders,
   salesReps,
   salesTargets,
-  demoReps,
   repReport,
   till,
   priceLists,
@@ -309,7 +308,8 @@ export const MODULES: readonly (() => void)[] = [
   subscriberForm,
   subscriberCard,
   subscriptionButton,
-  help,
+  guidance,
+  gettingStarted,
 ];
 
 /** Added in the server edition. */

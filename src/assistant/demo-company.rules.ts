@@ -1,5 +1,6 @@
+import { atomic } from '../kernel/atomic.ts';
 import { nowISO } from '../kernel/clock.ts';
-import { S, setS } from '../kernel/state.ts';
+import { P, S, setS } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { balMap, signed } from '../ledger/balances.ts';
 import { saveBill } from '../ledger/bills.ts';
@@ -9,7 +10,11 @@ import { role } from '../ledger/lookups.ts';
 import { normLines, saveJournalDraft } from '../ledger/posting.ts';
 import type { CompanyData } from '../ledger/records.ts';
 import type { Budget } from '../management/budgets.rules.ts';
+import * as accounting from './demo-accounting.rules.ts';
 import { demoMasterData } from './demo-master.rules.ts';
+import * as people from './demo-people.rules.ts';
+import * as projects from './demo-projects.rules.ts';
+import * as trade from './demo-trade.rules.ts';
 import { demoYear } from './demo-year.rules.ts';
 
 /** Drafts at the end of October: a bill to approve and an accrual to post. */
@@ -57,7 +62,50 @@ function budget(): Budget {
   return { fy, lines, at: '2026-01-05T08:00:00.000Z' };
 }
 
-/** Builds the books of the demo company. The open company is not changed. */
+/** Records of the other subsystems, in this order: projects take their budgets from all costs before them. */
+const SAMPLES: readonly (() => void)[] = [
+  trade.reps,
+  trade.priceList,
+  trade.pipeline,
+  trade.orders,
+  trade.landedCosts,
+  trade.production,
+  trade.bins,
+  trade.stockCount,
+  accounting.leases,
+  accounting.prepaidCosts,
+  accounting.recurringEntry,
+  accounting.cashForecast,
+  accounting.bankStatement,
+  people.departments,
+  people.leave,
+  people.attendance,
+  people.payItems,
+  people.expenseClaim,
+  people.timesheets,
+  projects.costCentres,
+  projects.projectControl,
+  projects.study,
+];
+
+/** Adds the samples. The company is usable without one that fails. */
+function addSamples(): void {
+  for (const sample of SAMPLES)
+    try {
+      atomic(sample);
+    } catch (error) {
+      console.error(error);
+    }
+}
+
+/** Documents and job titles have one text beside their English one: it follows the user's language. */
+function translate(company: CompanyData): void {
+  if (P.lang !== 'en') return;
+  for (const { lines } of [...company.sales, ...company.bills]) for (const line of lines) line.desc = line.descEn || line.desc;
+  for (const employee of company.employees) employee.title = employee.titleEn || employee.title;
+}
+
+/** Builds the books of the demo company in the user's language. The open company is not changed. */
 export function demoCompany(): CompanyData {
   const open = S;
   const company = demoMasterData();
@@ -69,6 +117,8 @@ export function demoCompany(): CompanyData {
     company.settings.lockDate = '2026-09-30';
     const planned = budget();
     company.budgets = { [planned.fy]: planned };
+    addSamples();
+    translate(company);
     company.audit.push({ at: nowISO(), user: 'admin', act: 'lock', what: 'period', ref: company.settings.lockDate });
     return company;
   } finally {

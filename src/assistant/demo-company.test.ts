@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
-import { S, setS } from '../kernel/state.ts';
+import { expect, test, vi } from 'vitest';
+import { setClock } from '../kernel/clock.ts';
+import { P, S, setP, setS } from '../kernel/state.ts';
 import { fail } from '../kernel/texts.ts';
 import { balMap, invGL, profitFor, signed } from '../ledger/balances.ts';
 import { checkBooks } from '../ledger/check-books.ts';
@@ -81,13 +82,13 @@ test('the demo year has the expected figures at the end of each quarter', () => 
     },
     {
       ...even,
-      bank: 516931.79,
+      bank: 488731.79,
       receivable: 516250,
-      payable: 32200,
-      stock: 154744.35,
+      payable: 34270,
+      stock: 157744.35,
       vat: undefined,
       vatOwed: 0,
-      profit: 70835,
+      profit: 65493.1,
       imprest: 1800,
     },
   ]);
@@ -116,4 +117,32 @@ test('building the demo company is repeatable and leaves the open company unchan
   unwrap();
   expect(S).toBe(open);
   expect(JSON.stringify(S)).toBe(before);
+});
+
+test.each([
+  ['2026-07-15', 'ar'],
+  ['2027-03-02', 'en'],
+] as const)('all samples find their place on %s in %s, and the books stay sound', (day, lang) => {
+  const failures = vi.spyOn(console, 'error');
+  openCompany();
+  setClock(() => Date.parse(`${day}T09:00:00Z`));
+  setP({ ...P, lang });
+  const books = demoCompany();
+  expect(failures.mock.calls).toEqual([]);
+  expect(checkBooks(books)).toEqual([]);
+  const lists = [
+    'orders',
+    'leads',
+    'leases',
+    'prepaids',
+    'bankLines',
+    'leaves',
+    'timesheets',
+    'costCentres',
+    'prodOrders',
+  ] as const;
+  expect(lists.filter((list) => !books[list].length)).toEqual([]);
+  expect(books.bills.flatMap(({ lines }) => lines).every(({ desc }) => /[\u0600-\u06ff]/.test(desc) === (lang === 'ar'))).toBe(
+    true,
+  );
 });

@@ -1,10 +1,6 @@
-import { S, setS } from '../kernel/state.ts';
 import { buildDemo } from '../shell/backup.ts';
-import { demoCompany } from './demo-company.rules.ts';
 
+/** The demo company is built by code that the page loads when somebody asks for it. */
 export function install(): void {
-  buildDemo.wrap('demo', () => () => {
-    setS(demoCompany());
-    return S;
-  });
+  buildDemo.wrap('demo', () => async () => (await import('./demo-company.rules.ts')).demoCompany());
 }

@@ -6,7 +6,6 @@ import { L } from '../kernel/texts.ts';
 import { mailAddress } from '../platform/contact-links.rules.ts';
 import { openModal } from '../shell/dialog.ts';
 import { ico } from '../shell/icons.ts';
-import { ACT } from '../shell/registries.ts';
 import { hasServer } from '../tenancy/server-calls.ts';
 import { HELP, type HelpEntry } from './help.rules.ts';
 
@@ -38,14 +37,11 @@ function helpDialog({ title, summary, steps }: HelpEntry): void {
   });
 }
 
-export function install(): void {
-  ACT.add(null, {
-    helpopen() {
-      const entry = entries.get(UI.route);
-      if (!entry) return;
-      helpDialog(entry);
-      // The help is complete without the address.
-      if (hasServer()) showMailbox().catch(() => undefined);
-    },
-  });
+/** Opens the help of the current screen. */
+export function openHelp(): void {
+  const entry = entries.get(UI.route);
+  if (!entry) return;
+  helpDialog(entry);
+  // The help is complete without the address.
+  if (hasServer()) showMailbox().catch(() => undefined);
 }

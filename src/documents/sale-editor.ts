@@ -29,9 +29,6 @@ declare module '../ledger/records.ts' {
     /** The sales representative. */
     rep?: string;
   }
-  interface Contact {
-    rep?: string;
-  }
 }
 
 declare module '../kernel/state.ts' {

@@ -1,5 +1,5 @@
 import { type Html, html } from '../kernel/html.ts';
-import { L } from '../kernel/texts.ts';
+import { counted, L } from '../kernel/texts.ts';
 import { monLabel } from '../ledger/dates.ts';
 import { D, pill } from '../shell/cells.ts';
 import type { Option } from '../shell/fields.ts';
@@ -33,7 +33,8 @@ export function lsStatus({ status, exempt, initE }: Readonly<Lease>): Html {
 export const leaseTerm = (lease: Readonly<Lease>): Html => html`${D(lease.start)} ${L('←', '→')} ${D(lsEnd(lease))}`;
 
 export const monthsToPost = (count: number): Html | false =>
-  count > 0 && html`<span class="worse">${L(`${count} شهر لم يُرحّل`, `${count} months to post`)}</span>`;
+  count > 0 &&
+  html`<span class="worse">${counted(count, ['شهر لم يُرحّل', 'شهران لم يُرحّلا', '# أشهر لم تُرحّل', '# شهراً لم يُرحّل'], ['1 month to post', '# months to post'])}</span>`;
 
 /** Months in a message: all of a few, else the first and the last. */
 export function monthNames(months: readonly string[]): string {

@@ -9,7 +9,7 @@ import { r2 } from '../ledger/money.ts';
 import { postEntry } from '../ledger/posting.ts';
 import type { JournalEntry, LineInput } from '../ledger/records.ts';
 import { xAcc } from '../ledger/role-account.ts';
-import type {} from '../reports/profit-category.ts';
+import type {} from '../reports/profit-category.rules.ts';
 import { type LeaseScheduleRow, lsSchedule, openMonths } from './lease-schedule.rules.ts';
 import { isBooked, type Lease, LFQ, LONGEST_TERM, lease, lsPosted } from './leases.rules.ts';
 import { isLockedMonth, untilRefused } from './month-run.ts';

@@ -1,6 +1,6 @@
 import { SRC } from '../documents/entry-source.ts';
 import { S } from '../kernel/state.ts';
-import { L } from '../kernel/texts.ts';
+import { counted, L } from '../kernel/texts.ts';
 import { sum } from '../ledger/money.ts';
 import { addAlerts, type DashboardAlert } from '../reports/alerts.ts';
 import { IC } from '../shell/icons.ts';
@@ -21,7 +21,16 @@ function unposted(asOf: string): DashboardAlert | undefined {
   return {
     s: 'warn',
     ic: 'lease',
-    t: L(`${months} شهر من قيود الإيجار لم يُرحّل`, `${months} months of lease entries not posted`),
+    t: counted(
+      months,
+      [
+        'شهر من قيود الإيجار لم يُرحّل',
+        'شهران من قيود الإيجار لم يُرحّلا',
+        '# أشهر من قيود الإيجار لم تُرحّل',
+        '# شهراً من قيود الإيجار لم يُرحّل',
+      ],
+      ['1 month of lease entries not posted', '# months of lease entries not posted'],
+    ),
     d: L('افتح عقود الإيجار واضغط «ترحيل الأشهر المستحقة»', 'Open Leases and press "Post months due"'),
     go: 'leases',
   };

@@ -2,7 +2,7 @@ import { newButton } from '../documents/document-list.ts';
 import { SRC } from '../documents/entry-source.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
-import { L } from '../kernel/texts.ts';
+import { counted, L } from '../kernel/texts.ts';
 import { monthEnd, todayISO, ymOf } from '../ledger/dates.ts';
 import { r2, sum } from '../ledger/money.ts';
 import { statusDot } from '../management/status-dot.ts';
@@ -46,7 +46,7 @@ const memosOf = (templates: readonly Template[], most: number): string =>
 const dueBand = (due: readonly Template[]): Html => html`
   <div class="warn row">
     <span>
-      <b>${L(`${due.length} قوالب لها قيود مستحقة`, `${due.length} templates have entries due`)}</b> ${memosOf(due, 4)}
+      <b>${counted(due.length, ['قالب له قيود مستحقة', 'قالبان لهما قيود مستحقة', '# قوالب لها قيود مستحقة', '# قالباً لها قيود مستحقة'], ['1 template has entries due', '# templates have entries due'])}</b> ${memosOf(due, 4)}
     </span>
     <button class="btn sm" data-a="rcrrun">${L('إنشاء القيود المستحقة', 'Create due entries')}</button>
   </div>
@@ -174,7 +174,11 @@ function createDue(): void {
 function dueEntries(asOf: string): DashboardAlert | undefined {
   const due = rcrDue(asOf);
   if (!due.length || !canRoute('recurring')) return undefined;
-  const t = L(`${due.length} قيود متكررة مستحقة`, `${due.length} recurring entries are due`);
+  const t = counted(
+    due.length,
+    ['قيد متكرر مستحق', 'قيدان متكرران مستحقان', '# قيود متكررة مستحقة', '# قيداً متكرراً مستحقاً'],
+    ['1 recurring entry is due', '# recurring entries are due'],
+  );
   return { s: 'warn', ic: 'repeat2', t, d: memosOf(due, 3), go: 'recurring' };
 }
 

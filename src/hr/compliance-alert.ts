@@ -1,4 +1,4 @@
-import { L, ltr } from '../kernel/texts.ts';
+import { counted, L, ltr } from '../kernel/texts.ts';
 import { addAlerts, type DashboardAlert } from '../reports/alerts.ts';
 import { canRoute } from '../tenancy/rights.ts';
 import { gvObligations } from './obligations.ts';
@@ -13,8 +13,21 @@ function obligationsAlert(asOf: string): DashboardAlert | undefined {
     s: overdue ? 'bad' : 'warn',
     ic: 'gov',
     t: overdue
-      ? L(`${overdue} التزامات حكومية متأخرة`, `${overdue} government obligations overdue`)
-      : L(`${open.length} التزامات حكومية خلال 14 يوماً`, `${open.length} government obligations within 14 days`),
+      ? counted(
+          overdue,
+          ['التزام حكومي متأخر', 'التزامان حكوميان متأخران', '# التزامات حكومية متأخرة', '# التزاماً حكومياً متأخراً'],
+          ['1 government obligation overdue', '# government obligations overdue'],
+        )
+      : counted(
+          open.length,
+          [
+            'التزام حكومي خلال 14 يوماً',
+            'التزامان حكوميان خلال 14 يوماً',
+            '# التزامات حكومية خلال 14 يوماً',
+            '# التزاماً حكومياً خلال 14 يوماً',
+          ],
+          ['1 government obligation within 14 days', '# government obligations within 14 days'],
+        ),
     d: open
       .slice(0, 3)
       .map(({ t, due }) => `${t} · ${ltr(due)}`)

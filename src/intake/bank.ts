@@ -1,6 +1,6 @@
 import './bank.rules.ts';
 import { S, UI } from '../kernel/state.ts';
-import { fail, L } from '../kernel/texts.ts';
+import { counted, fail, L } from '../kernel/texts.ts';
 import { fmt, sum } from '../ledger/money.ts';
 import { ATT_KIND } from '../output/attachments.ts';
 import { FORMS } from '../output/form.ts';
@@ -47,7 +47,16 @@ function alert() {
   return {
     s: 'warn',
     ic: 'bank',
-    t: L(`${open.length} حركات بنكية بانتظار المطابقة`, `${open.length} bank lines waiting to be matched`),
+    t: counted(
+      open.length,
+      [
+        'حركة بنكية بانتظار المطابقة',
+        'حركتان بنكيتان بانتظار المطابقة',
+        '# حركات بنكية بانتظار المطابقة',
+        '# حركة بنكية بانتظار المطابقة',
+      ],
+      ['1 bank line waiting to be matched', '# bank lines waiting to be matched'],
+    ),
     d: L(`وارد ${received} · صادر ${paid}`, `In ${received} · Out ${paid}`),
     go: 'bankrec',
   } as const;

@@ -1,7 +1,7 @@
 import './reader.rules.ts';
 import { keep } from '../kernel/atomic.ts';
 import { S, UI } from '../kernel/state.ts';
-import { fail, L } from '../kernel/texts.ts';
+import { counted, fail, L } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { fmt, sum } from '../ledger/money.ts';
 import { attGet } from '../output/attachment-files.ts';
@@ -103,7 +103,16 @@ function alert() {
   return {
     s: 'info',
     ic: 'spark',
-    t: L(`${ready.length} مستندات مقروءة بانتظار المراجعة`, `${ready.length} read documents waiting for review`),
+    t: counted(
+      ready.length,
+      [
+        'مستند مقروء بانتظار المراجعة',
+        'مستندان مقروءان بانتظار المراجعة',
+        '# مستندات مقروءة بانتظار المراجعة',
+        '# مستنداً مقروءاً بانتظار المراجعة',
+      ],
+      ['1 read document waiting for review', '# read documents waiting for review'],
+    ),
     d: L(`قيمتها ${value} ${cur()}`, `Value ${value} ${cur()}`),
     go: 'aidocs',
   } as const;

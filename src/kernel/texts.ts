@@ -9,6 +9,20 @@ export interface Named {
 /** The text in the viewer's language. */
 export const L = (ar: string, en: string): string => (P.lang === 'en' ? en : ar);
 
+/**
+ * A count with its noun; `#` stands for the figure. Arabic has forms for one, two, 3 to 10, and more; English for one and
+ * for all others.
+ */
+export function counted(
+  count: number,
+  [one, two, few, many]: readonly [one: string, two: string, few: string, many: string],
+  [single, plural]: readonly [single: string, plural: string],
+): string {
+  const rest = count % 100;
+  const arabic = count === 1 ? one : count === 2 ? two : rest >= 3 && rest <= 10 ? few : many;
+  return L(arabic, count === 1 ? single : plural).replace('#', String(count));
+}
+
 /** A figure within a text of either direction: without it, its sign, unit or hyphens change sides between Arabic words. */
 export const ltr = (figure: string | number): string => `\u2066${figure}\u2069`;
 

@@ -174,6 +174,8 @@ export interface Contact {
   terms?: number;
   /** Credit limit of a customer; 0: none. */
   limit?: number;
+  /** The sales representative of a customer. */
+  rep?: string;
   iban?: string;
   active?: boolean;
 }

@@ -1,6 +1,6 @@
 import { type Html, html } from '../kernel/html.ts';
 import { UI } from '../kernel/state.ts';
-import { L, nm } from '../kernel/texts.ts';
+import { counted, L, nm } from '../kernel/texts.ts';
 import { fyStartFor, todayISO, ymOf } from '../ledger/dates.ts';
 import { fmt, r2 } from '../ledger/money.ts';
 import { addAlerts, type DashboardAlert } from '../reports/alerts.ts';
@@ -72,9 +72,15 @@ function overBudget(asOf: string): DashboardAlert | undefined {
   return {
     s: 'warn',
     ic: 'target',
-    t: L(
-      `${over.length} حسابات مصروفات تجاوزت الموازنة بأكثر من 10%`,
-      `${over.length} expense accounts are over budget by more than 10%`,
+    t: counted(
+      over.length,
+      [
+        'حساب مصروفات تجاوز الموازنة بأكثر من 10%',
+        'حسابا مصروفات تجاوزا الموازنة بأكثر من 10%',
+        '# حسابات مصروفات تجاوزت الموازنة بأكثر من 10%',
+        '# حساب مصروفات تجاوز الموازنة بأكثر من 10%',
+      ],
+      ['1 expense account is over budget by more than 10%', '# expense accounts are over budget by more than 10%'],
     ),
     d: names.join(L('، ', ', ')),
     go: 'budget',

@@ -4,7 +4,7 @@ import { jeLink } from '../documents/lines.ts';
 import { voucherEditor } from '../documents/voucher-editor.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
-import { L, nm } from '../kernel/texts.ts';
+import { counted, L, nm } from '../kernel/texts.ts';
 import { balMap, signed } from '../ledger/balances.ts';
 import { todayISO, ymOf } from '../ledger/dates.ts';
 import { accLabel, employee } from '../ledger/lookups.ts';
@@ -260,7 +260,16 @@ function payClaim(id: string): void {
 function waitingClaims(): DashboardAlert | undefined {
   const n = submittedClaims().length;
   if (!n || !canRoute('claims')) return undefined;
-  const t = L(`${n} مطالبات مصروفات بانتظار الاعتماد`, `${n} expense claims awaiting approval`);
+  const t = counted(
+    n,
+    [
+      'مطالبة مصروفات بانتظار الاعتماد',
+      'مطالبتا مصروفات بانتظار الاعتماد',
+      '# مطالبات مصروفات بانتظار الاعتماد',
+      '# مطالبة مصروفات بانتظار الاعتماد',
+    ],
+    ['1 expense claim awaiting approval', '# expense claims awaiting approval'],
+  );
   return { s: 'warn', ic: 'receipt', t, d: '', go: 'claims' };
 }
 

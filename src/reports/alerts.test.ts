@@ -36,15 +36,15 @@ test('all alerts appear in order', () => {
   bill('2026-05-17', { proj: 'P1' });
   invoice('2026-03-31', '2026-05-10');
   expect(alertsList('2026-05-10').map(({ s, t, d, go }) => `${s} ${t}: ${d} > ${go}`.replace(/[\u2066\u2069]/g, ''))).toEqual([
-    'bad 1 overdue sales invoices: Overdue total 115.00 SAR > sales',
+    'bad 1 overdue sales invoice: Overdue total 115.00 SAR > sales',
     'bad Credit limit exceeded: Customer: Balance 230.00 / limit 114.99 > customers',
-    'warn 1 items at or below reorder level: Pipe (5) > stock',
-    'warn 1 goods receipts not yet billed: Value 6.00 SAR > grn',
-    'warn 1 deliveries not yet invoiced: DN-00001 · Customer > dn',
+    'warn 1 item at or below reorder level: Pipe (5) > stock',
+    'warn 1 goods receipt not yet billed: Value 6.00 SAR > grn',
+    'warn 1 delivery not yet invoiced: DN-00001 · Customer > dn',
     'info Depreciation for Apr 2026 is due: Expected 30.00 > depreciation',
     'info Payroll awaiting approval: May 2026 > payroll',
     'info Unposted drafts: 1 sales > sales',
-    'warn 1 supplier bills due within 7 days or overdue: 115.00 SAR > bills',
+    'warn 1 supplier bill due within 7 days or overdue: 115.00 SAR > bills',
     'warn VAT return for quarter ending 2026-03-31 is not settled: Due by the end of the month after the quarter > vat',
     'bad Project over budget: Project: 100.00 / 99.00 > projects',
   ]);
@@ -57,7 +57,7 @@ test('alerts appear only when due and disappear when done', () => {
   expect(titles('2026-03-31')).toEqual([]);
   settleVat('2026-01-01', '2026-03-31');
   expect(titles('2026-05-10')).toEqual([]);
-  expect(titles('2026-05-19')).toEqual(['1 overdue sales invoices', '1 supplier bills due within 7 days or overdue']);
+  expect(titles('2026-05-19')).toEqual(['1 overdue sales invoice', '1 supplier bill due within 7 days or overdue']);
   expect(alertsList('2026-05-19').map(({ s }) => s)).toEqual(['bad', 'bad']);
 });
 

@@ -1,5 +1,5 @@
 import { S } from '../kernel/state.ts';
-import { L, ltr, nm } from '../kernel/texts.ts';
+import { counted, L, ltr, nm } from '../kernel/texts.ts';
 import { balMap, contactBals } from '../ledger/balances.ts';
 import { billBalance } from '../ledger/bills.ts';
 import { ctyP } from '../ledger/countries.ts';
@@ -94,7 +94,16 @@ function overdueSales(asOf: string, paid: Settled): Alerts {
     ? {
         s: 'bad',
         ic: 'clock',
-        t: L(`${late.length} فواتير مبيعات متأخرة السداد`, `${late.length} overdue sales invoices`),
+        t: counted(
+          late.length,
+          [
+            'فاتورة مبيعات متأخرة السداد',
+            'فاتورتا مبيعات متأخرتا السداد',
+            '# فواتير مبيعات متأخرة السداد',
+            '# فاتورة مبيعات متأخرة السداد',
+          ],
+          ['1 overdue sales invoice', '# overdue sales invoices'],
+        ),
         d: L('إجمالي متأخر ', 'Overdue total ') + money(sum(late, ({ balance }) => balance)),
         go: 'sales',
         f: ['sales', 'overdue'],
@@ -129,7 +138,16 @@ function reorderLevels(): Alerts {
     ? {
         s: 'warn',
         ic: 'box',
-        t: L(`${low.length} أصناف عند حد إعادة الطلب أو أقل`, `${low.length} items at or below reorder level`),
+        t: counted(
+          low.length,
+          [
+            'صنف عند حد إعادة الطلب أو أقل',
+            'صنفان عند حد إعادة الطلب أو أقل',
+            '# أصناف عند حد إعادة الطلب أو أقل',
+            '# صنفاً عند حد إعادة الطلب أو أقل',
+          ],
+          ['1 item at or below reorder level', '# items at or below reorder level'],
+        ),
         d: list(low, ({ item, qty }) => `${nm(item)} (${fmtQ(qty)})`),
         go: 'stock',
       }
@@ -145,7 +163,16 @@ function unbilledStock(): Alerts {
     alerts.push({
       s: 'warn',
       ic: 'down',
-      t: L(`${received.length} سندات استلام لم تُفوتر من المورد`, `${received.length} goods receipts not yet billed`),
+      t: counted(
+        received.length,
+        [
+          'سند استلام لم يُفوتر من المورد',
+          'سندا استلام لم يُفوترا من المورد',
+          '# سندات استلام لم تُفوتر من المورد',
+          '# سند استلام لم يُفوتر من المورد',
+        ],
+        ['1 goods receipt not yet billed', '# goods receipts not yet billed'],
+      ),
       d: L('قيمة ', 'Value ') + money(sum(received, (doc) => doc.total)),
       go: 'grn',
     });
@@ -153,7 +180,16 @@ function unbilledStock(): Alerts {
     alerts.push({
       s: 'warn',
       ic: 'up',
-      t: L(`${delivered.length} سندات تسليم لم تُصدر لها فاتورة`, `${delivered.length} deliveries not yet invoiced`),
+      t: counted(
+        delivered.length,
+        [
+          'سند تسليم لم تصدر له فاتورة',
+          'سندا تسليم لم تصدر لهما فاتورة',
+          '# سندات تسليم لم تُصدر لها فاتورة',
+          '# سند تسليم لم تصدر له فاتورة',
+        ],
+        ['1 delivery not yet invoiced', '# deliveries not yet invoiced'],
+      ),
       d: list(delivered, (doc) => `${doc.no} · ${nm(contact(doc.ct))}`),
       go: 'dn',
     });
@@ -219,9 +255,15 @@ function billsDue(asOf: string, paid: Settled): Alerts {
     ? {
         s: due.some(({ document }) => dueOf(document) < asOf) ? 'bad' : 'warn',
         ic: 'out',
-        t: L(
-          `${due.length} فواتير موردين مستحقة خلال 7 أيام أو متأخرة`,
-          `${due.length} supplier bills due within 7 days or overdue`,
+        t: counted(
+          due.length,
+          [
+            'فاتورة مورد مستحقة خلال 7 أيام أو متأخرة',
+            'فاتورتا موردين مستحقتان خلال 7 أيام أو متأخرتان',
+            '# فواتير موردين مستحقة خلال 7 أيام أو متأخرة',
+            '# فاتورة مورد مستحقة خلال 7 أيام أو متأخرة',
+          ],
+          ['1 supplier bill due within 7 days or overdue', '# supplier bills due within 7 days or overdue'],
         ),
         d: money(sum(due, ({ balance }) => balance)),
         go: 'bills',

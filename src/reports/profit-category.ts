@@ -5,16 +5,7 @@ import { acc } from '../ledger/lookups.ts';
 import type { Account } from '../ledger/records.ts';
 import { lineage } from '../shell/account-categories.ts';
 import { FORM_FIELDS, FORM_SAVED, fld, sel, v } from '../shell/fields.ts';
-
-/** The categories of income and expenses in IFRS 18. */
-export type Ifrs18Category = 'op' | 'inv' | 'fin' | 'tax' | 'disc';
-
-declare module '../ledger/records.ts' {
-  interface Account {
-    /** The chosen category, which also applies to the accounts below. Absent means automatic. */
-    cat18?: Ifrs18Category;
-  }
-}
+import type { Ifrs18Category } from './profit-category.rules.ts';
 
 export const C18: Record<Ifrs18Category, readonly [ar: string, en: string]> = {
   op: ['تشغيلية', 'Operating'],

@@ -119,12 +119,18 @@ test.each([
   ['2026-01-01', '2026-10-31'],
 ])('the statements of the demo company agree with its books from %s to %s', (from, to) => {
   setS(demoCompany());
-  const map = balMap({ to });
   expect(differences(from, to)).toEqual({});
   const registers = [
     agingSum(aging('ar', to), 'total'),
     agingSum(aging('ap', to), 'total'),
     sum(assetRegister(to), (row) => row.book),
   ];
-  expect(registers).toEqual(['1103', '2101', '12'].map((code) => signed(code, map.get(code))));
+  const closing = balMap({ to });
+  const of = (code: string): number => signed(code, closing.get(code));
+  // Leased assets are not in the register.
+  const leased = sum(S.accounts, ({ type, role, code }) => {
+    const { dr, cr } = closing.get(code) ?? { dr: 0, cr: 0 };
+    return type === 'asset' && role?.startsWith('rou_') && dr - cr;
+  });
+  expect(registers).toEqual([of('1103'), of('2101'), r2(of('12') - leased)]);
 });

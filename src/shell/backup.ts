@@ -11,7 +11,7 @@ import { attach, ensureSecurity } from '../tenancy/stores.ts';
 import { kpis } from './cells.ts';
 import { askWith } from './dialog.ts';
 import { exportText } from './export-text.ts';
-import { finish } from './guard.ts';
+import { attempt, finish } from './guard.ts';
 import { ico } from './icons.ts';
 import { toast } from './messages.ts';
 import { ACT } from './registries.ts';
@@ -20,7 +20,7 @@ import { addSection, button, hint, row } from './settings.ts';
 /** Backup, restore and reset of a company's books. */
 
 /** Builds the demo company, opens it and returns it. */
-export const buildDemo = optional<[], CompanyData>('buildDemo');
+export const buildDemo = optional<[], Promise<CompanyData>>('buildDemo');
 
 /** Opens other books in the place of the present ones. */
 export const replaceBooks = operation('replaceBooks', (books: CompanyData): void => attach(books));
@@ -182,15 +182,16 @@ async function restore(sure: boolean): Promise<void> {
 }
 
 /** Replaces the books by an empty or a demo company; users and roles stay. */
-function reset(kind: string): void {
+async function reset(kind: string): Promise<void> {
   const demo = kind === 'demo';
-  if (demo && !buildDemo.layers.size) return;
+  const sample = demo ? await buildDemo() : undefined;
+  if (demo && !sample) return;
   const before = S;
   const { allowAdminSelf } = S.settings;
   finish(
     () => {
       try {
-        const books = (demo && buildDemo()) || emptyCompany();
+        const books = sample ?? emptyCompany();
         // Upgrade with default roles: rights that were taken from the real roles must not come back.
         replaceBooks(ensureSecurity(Object.assign(books, { requests: [] })));
         S.settings.allowAdminSelf = allowAdminSelf;
@@ -221,7 +222,7 @@ export function install(): void {
         kind === 'demo' ? 'cfdemo' : 'cfnew',
       );
     },
-    doreset: (element) => reset(element.dataset['k'] ?? ''),
+    doreset: (element) => attempt(element, () => reset(element.dataset['k'] ?? '')),
   });
   addSection({ key: 'data', ar: 'البيانات والنسخ الاحتياطي', en: 'Data & backup', body: dataSection }, 'about');
 }

@@ -1,7 +1,7 @@
 import { newButton } from '../documents/document-list.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
-import { L, nm } from '../kernel/texts.ts';
+import { counted, L, nm } from '../kernel/texts.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { compact, sum } from '../ledger/money.ts';
 import { addAlerts, type DashboardAlert } from '../reports/alerts.ts';
@@ -92,7 +92,11 @@ function overdueFollowUps(asOf: string): DashboardAlert | undefined {
   return {
     s: 'warn',
     ic: 'funnel',
-    t: L(`${count} متابعات بيع متأخرة`, `${count} sales follow-ups are overdue`),
+    t: counted(
+      count,
+      ['متابعة بيع متأخرة', 'متابعتا بيع متأخرتان', '# متابعات بيع متأخرة', '# متابعة بيع متأخرة'],
+      ['1 sales follow-up is overdue', '# sales follow-ups are overdue'],
+    ),
     d: '',
     go: 'pipeline',
   };

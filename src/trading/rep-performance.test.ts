@@ -4,7 +4,7 @@ import type { Sale } from '../ledger/records.ts';
 import { issueSale, saveSale } from '../ledger/sales.ts';
 import { openCompany, refusal, refusedAfter } from '../ledger/testing.ts';
 import { postVoucher } from '../ledger/vouchers.ts';
-import { addDemoReps } from './demo-reps.ts';
+import { addDemoReps } from './demo-reps.rules.ts';
 import { type Basis, performanceIn } from './rep-performance.ts';
 import { behindTarget } from './rep-report.ts';
 import type { SalesRep } from './sales-reps.rules.ts';
@@ -98,7 +98,7 @@ test('the alert names who is behind the pace of the month, from the tenth on', (
   issue(390, { date: '2026-06-02' });
   issue(400, { date: '2026-06-02', rep: 'R2' });
   expect(behindTarget('2026-06-09')).toBeUndefined();
-  expect(behindTarget('2026-06-15')).toMatchObject({ t: "1 sales reps behind this month's target", d: 'Rep R1 39%' });
+  expect(behindTarget('2026-06-15')).toMatchObject({ t: "1 sales rep behind this month's target", d: 'Rep R1 39%' });
 });
 
 test('two people: a representative is not deleted while somebody else sells for them', () => {

@@ -1,6 +1,6 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { S, UI } from '../kernel/state.ts';
-import { L, nm } from '../kernel/texts.ts';
+import { counted, L, nm } from '../kernel/texts.ts';
 import { daysBetween, monLabel, monthEnd, ymOf } from '../ledger/dates.ts';
 import { halfUnit, r2, sum } from '../ledger/money.ts';
 import { addAlerts, type DashboardAlert } from '../reports/alerts.ts';
@@ -239,7 +239,16 @@ export function behindTarget(asOf: string): DashboardAlert | undefined {
   return {
     s: 'warn',
     ic: 'id',
-    t: L(`${behind.length} مناديب متأخرون عن تارجت الشهر`, `${behind.length} sales reps behind this month's target`),
+    t: counted(
+      behind.length,
+      [
+        'مندوب متأخر عن تارجت الشهر',
+        'مندوبان متأخران عن تارجت الشهر',
+        '# مناديب متأخرون عن تارجت الشهر',
+        '# مندوباً متأخرون عن تارجت الشهر',
+      ],
+      ["1 sales rep behind this month's target", "# sales reps behind this month's target"],
+    ),
     d: behind.map(({ rep, pace }) => `${nm(rep)} ${Math.round(pace * 100)}%`).join(L('، ', ', ')),
     go: 'reports',
     rep: 'reps',

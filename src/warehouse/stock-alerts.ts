@@ -1,5 +1,5 @@
 import { S } from '../kernel/state.ts';
-import { L, ltr, nm } from '../kernel/texts.ts';
+import { counted, L, ltr, nm } from '../kernel/texts.ts';
 import { addDays } from '../ledger/dates.ts';
 import { wh } from '../ledger/lookups.ts';
 import { fmtQ, SAME_QTY } from '../ledger/money.ts';
@@ -25,8 +25,26 @@ export function lotAlert(asOf: string): DashboardAlert | undefined {
     s: expired ? 'bad' : 'warn',
     ic: 'clock',
     t: expired
-      ? L(`${expired} تشغيلات منتهية الصلاحية في المخزون`, `${expired} expired lots in stock`)
-      : L(`${lots.length} تشغيلات تنتهي خلال 30 يوماً`, `${lots.length} lots expire within 30 days`),
+      ? counted(
+          expired,
+          [
+            'تشغيلة منتهية الصلاحية في المخزون',
+            'تشغيلتان منتهيتا الصلاحية في المخزون',
+            '# تشغيلات منتهية الصلاحية في المخزون',
+            '# تشغيلة منتهية الصلاحية في المخزون',
+          ],
+          ['1 expired lot in stock', '# expired lots in stock'],
+        )
+      : counted(
+          lots.length,
+          [
+            'تشغيلة تنتهي خلال 30 يوماً',
+            'تشغيلتان تنتهيان خلال 30 يوماً',
+            '# تشغيلات تنتهي خلال 30 يوماً',
+            '# تشغيلة تنتهي خلال 30 يوماً',
+          ],
+          ['1 lot expires within 30 days', '# lots expire within 30 days'],
+        ),
     d: lots
       .slice(0, NAMED)
       .map(({ name, lot, exp, qty }) => `${name} · ${ltr(lot)} · ${ltr(exp)} (${fmtQ(qty)})`)
@@ -41,7 +59,11 @@ function countAlert(): DashboardAlert | undefined {
     ? {
         s: 'info',
         ic: 'count',
-        t: L(`${counts.length} جلسات جرد مفتوحة`, `${counts.length} stock counts open`),
+        t: counted(
+          counts.length,
+          ['جلسة جرد مفتوحة', 'جلستا جرد مفتوحتان', '# جلسات جرد مفتوحة', '# جلسة جرد مفتوحة'],
+          ['1 stock count open', '# stock counts open'],
+        ),
         d: counts.map((count) => `${ltr(count.no)} · ${nm(wh(count.wh))}`).join(L('، ', ', ')),
         go: 'counts',
       }

@@ -1,0 +1,7 @@
+/** The assistant's widget, a script of its own that may be missing. */
+export interface Chat {
+  ask(question: string): void;
+  greet(text: string): void;
+}
+
+export const chat = (): Chat | undefined => (globalThis as { TQ_CHAT?: Chat }).TQ_CHAT;
