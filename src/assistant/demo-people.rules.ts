@@ -54,13 +54,15 @@ export function leave(): void {
   record('E-003', 'sick', -33, -32, L('تقرير طبي مرفق بالملف', 'Medical report in the file'));
   record('E-006', 'annual', -2, 4);
   record('E-005', 'annual', 18, 24);
-  essApply(S, 'E-007', 'req', {
+  const { req } = essApply(S, 'E-007', 'req', {
     type: 'leave',
     lt: 'annual',
     from: addDays(today, 30),
     to: addDays(today, 34),
     note: L('إجازة عائلية', 'Family holiday'),
   });
+  // The manager has agreed; human resources decide.
+  essApply(S, 'E-002', 'decide', { id: req.id, ok: true });
   essApply(S, 'E-003', 'req', { type: 'letter', kind: 'salary', lang: 'ar', to: L('البنك', 'The bank') });
 }
 

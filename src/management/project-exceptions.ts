@@ -1,4 +1,4 @@
-import { L, nm } from '../kernel/texts.ts';
+import { counted, L, nm } from '../kernel/texts.ts';
 import { fmt } from '../ledger/money.ts';
 import type { ProjectMetrics } from './earned-value.ts';
 
@@ -30,7 +30,14 @@ function ofProject({ p, CV, CPI, SPI, phys, plan, fMargin, late, adj, bill }: Pr
       `متأخر عن الجدول: أُنجز ${percent(phys)} مقابل ${percent(plan)} مخطط`,
       `Behind schedule: ${percent(phys)} done vs ${percent(plan)} planned`,
     ]);
-  if (late) found.push([false, `${late} مهام تجاوزت موعدها`, `${late} tasks past their end date`]);
+  if (late) {
+    const text = counted(
+      late,
+      ['مهمة تجاوزت موعدها', 'مهمتان تجاوزتا موعدهما', '# مهام تجاوزت موعدها', '# مهمة تجاوزت موعدها'],
+      ['1 task past its end date', '# tasks past their end date'],
+    );
+    found.push([false, text, text]);
+  }
   if (CV && adj > 0.1 * CV)
     found.push([
       false,

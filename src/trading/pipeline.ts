@@ -24,9 +24,17 @@ import { customerForQuotation, deleteLead, isOverdue, pipelineFigures, saveLead 
 function figures(shown: readonly Opportunity[]): Html {
   const { open, openValue, weighted, won, wonValue, rate, overdue } = pipelineFigures(shown);
   return kpis([
-    [L('قيمة الفرص المفتوحة', 'Open pipeline'), M(openValue, 0), L(`${open} فرصة`, `${open} opportunities`)],
+    [
+      L('قيمة الفرص المفتوحة', 'Open pipeline'),
+      M(openValue, 0),
+      counted(open, ['فرصة واحدة', 'فرصتان', '# فرص', '# فرصة'], ['1 opportunity', '# opportunities']),
+    ],
     [L('القيمة المرجحة', 'Weighted value'), M(weighted, 0), L('القيمة × احتمال الفوز', 'Value × win probability')],
-    [L('فزنا هذا الشهر', 'Won this month'), M(wonValue, 0), L(`${won} فرصة`, `${won} deals`)],
+    [
+      L('فزنا هذا الشهر', 'Won this month'),
+      M(wonValue, 0),
+      counted(won, ['فرصة واحدة', 'فرصتان', '# فرص', '# فرصة'], ['1 deal', '# deals']),
+    ],
     [
       L('نسبة الفوز', 'Win rate'),
       rate === undefined ? '—' : html`<span class="num">${rate}%</span>`,
