@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { PlatformAccountant } from '../src/bookkeeping/clients.rules.ts';
 import type { PlatformReply } from '../src/cloud/contract.ts';
-import { type Account, accountById, prepareAccount, seenAccount, setPassword } from './accounts.ts';
+import { type Account, accountById, prepareAccount, resetTwoStep, seenAccount, setPassword } from './accounts.ts';
 import type { Queries } from './database.ts';
 import { type Endpoint, mustSwitchOn, type Server, text } from './endpoint.ts';
 import { notYours } from './refusals.ts';
@@ -54,6 +54,12 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
     };
     await setPassword(db, id, body.password, hashCost, { temporary: true, check });
     return platformNow(account);
+  });
+
+  endpoint('POST /api/owner/staff/:id/mfa-reset', { for: OPERATOR }, async ({ id }) => {
+    await checkAccountant(db, id);
+    await resetTwoStep(db, id);
+    return {};
   });
 
   const activity = z.object({ active: z.boolean() });

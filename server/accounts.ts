@@ -125,6 +125,11 @@ export async function newRecovery(db: Queries, id: string, cost: number): Promis
   return code;
 }
 
+/** Switches two-step verification off for somebody who has lost the authenticator app. */
+export async function resetTwoStep(db: Queries, id: string): Promise<void> {
+  await db.run`UPDATE account SET two_step = NULL, two_step_new = NULL WHERE id = ${id}`;
+}
+
 /**
  * Hashes the secrets of a new account. `enter` then adds the account in the caller's transaction, when its names are
  * still free, and gives its id.

@@ -8,7 +8,7 @@ import type { ApiKey, Webhook } from '../src/platform/developers.rules.ts';
 import type { Database } from './database.ts';
 import { type Endpoint, type Server, SIGNED_IN, text } from './endpoint.ts';
 import { notYours, Refusal } from './refusals.ts';
-import { checkRight } from './stores.ts';
+import { checkMayConnect, checkRight } from './stores.ts';
 import { hashOf } from './tokens.ts';
 
 /** Keys with which other systems work in a company's books. A key is shown once; only its hash is stored. */
@@ -55,7 +55,7 @@ export function install(endpoint: Endpoint, { db }: Server): void {
   const newKey = z.object({ company: text, name: text.max(100), scope: z.enum(['read', 'write']) });
   endpoint('POST /api/devkeys', { for: SIGNED_IN, body: newKey }, async ({ account, body }) => {
     const { company, name, scope } = body;
-    await checkRight(db, account, company, 'setup.manage');
+    await checkMayConnect(db, account, company);
     const row = await db.get<{ n: number }>`SELECT count(*) AS n FROM api_key WHERE company = ${company} AND active = 1`;
     if ((row?.n ?? 0) >= MOST_KEYS) fail('ألغِ مفتاحاً لا تستخدمه أولاً', 'First revoke a key that you no longer use');
 

@@ -2,11 +2,13 @@ import { expect, test } from 'vitest';
 import { defaultPlans } from '../src/bookkeeping/packages.rules.ts';
 import type { BkDoc, BkMsg } from '../src/bookkeeping/records.rules.ts';
 import type { Endpoints } from '../src/cloud/contract.ts';
+import { nowMs } from '../src/kernel/clock.ts';
 import type { CompanyData, TenantRecord, User } from '../src/kernel/state.ts';
 import { createApp } from './app.ts';
 import { COMPANY, TENANT, type Visitor, visitor } from './seed.ts';
 import { SyncedPage } from './synced-page.ts';
 import { demo, told } from './testing.ts';
+import { codeAt } from './two-step.ts';
 
 const server = await demo();
 const [operator, admin, reader] = [await server.as('operator'), await server.as('admin'), await server.as('auditor')];
@@ -82,6 +84,26 @@ test('accountants work in the books of their own clients, until these are given 
     expect([path, (await sami.somebody.ask(method, path)).status]).toEqual([path, 403]);
 });
 
+test("an accountant gives nobody access to a client's books", async () => {
+  await serve(noura);
+  const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
+  const [user] = store.users as [User];
+  const newUser = { ar: 'x', en: 'x', username: 'friend', email: 'friend@example.com', role: 'admin', active: true };
+  const REFUSED: [path: string, body: object][] = [
+    ['/api/users', { ...newUser, password: PASSWORD, tenant: TENANT }],
+    [`/api/users/${user.id}/password`, { password: PASSWORD }],
+    [`/api/users/${user.id}/recovery-code`, {}],
+    [`/api/users/${user.id}/mfa-reset`, {}],
+    ['/api/devkeys', { company: COMPANY, name: 'x', scope: 'read' }],
+    ['/api/webhooks', { company: COMPANY, url: 'https://example.com', events: ['invoice.issued'] }],
+  ];
+  for (const [path, body] of REFUSED) expect([path, (await noura.somebody.ask('POST', path, body)).status]).toEqual([path, 403]);
+
+  const users = store.users.map((known) => ({ ...known, email: `noura-${known.id}@example.com`.toLowerCase() }));
+  await noura.somebody.ask('PUT', `/api/tenants/${TENANT}/store`, { ...store, users });
+  expect((await admin.call('GET /api/tenants/:id/store', undefined, TENANT)).store.users).toEqual(store.users);
+});
+
 test('an accountant begins with a temporary password, and sees clients only with two-step verification', async () => {
   const layla = await accountant('layla');
   await serve(layla);
@@ -95,6 +117,11 @@ test('an accountant begins with a temporary password, and sees clients only with
   expect((await layla.somebody.call('GET /api/bootstrap')).me).toMatchObject({ username: 'layla', mustChange: true });
   await layla.somebody.call('POST /api/auth/password', { current: PASSWORD, next: 'own-secret-2026' });
   expect((await layla.somebody.call('GET /api/bootstrap')).me).not.toHaveProperty('mustChange');
+
+  const { secret } = await layla.somebody.call('POST /api/auth/mfa/setup');
+  await layla.somebody.call('POST /api/auth/mfa/enable', { code: codeAt(secret, nowMs()) });
+  await operator.call('POST /api/owner/staff/:id/mfa-reset', {}, layla.id);
+  expect(await layla.somebody.call('GET /api/auth/mfa')).toMatchObject({ enabled: false });
 
   await operator.call('POST /api/owner/staff/:id/password', { password: PASSWORD }, layla.id);
   expect((await layla.somebody.ask('GET', '/api/bootstrap')).status).toBe(401);

@@ -159,8 +159,11 @@ export async function writerIn(db: Queries, account: Account, of: string): Promi
   };
 }
 
-export const mayIn = async (db: Queries, account: Account, tenant: string, right: string): Promise<boolean> =>
-  roleCan((await writerIn(db, account, tenant)).role, right);
+/** Accountants don't manage users: an account they create would still work after the client was given to somebody else. */
+export async function mayIn(db: Queries, account: Account, tenant: string, right: string): Promise<boolean> {
+  const { role } = await writerIn(db, account, tenant);
+  return roleCan(role, right) && !(account.kind === 'staff' && right === 'users.manage');
+}
 
 /** Tells which companies of a subscriber an account may open: all of them with the right to manage users. */
 async function companyRule(db: Queries, account: Account, tenant: string): Promise<(company: CompanyRow) => boolean> {
@@ -195,6 +198,12 @@ export async function companyFor(db: Queries, account: Account, id: string): Pro
 export async function checkRight(db: Queries, account: Account, company: string, right: string): Promise<void> {
   const { tenant } = await companyFor(db, account, company);
   if (!(await mayIn(db, account, tenant, right))) throw notYours();
+}
+
+/** Refuses an account that may not give other systems access to that company. Like users, that is not for accountants. */
+export async function checkMayConnect(db: Queries, account: Account, company: string): Promise<void> {
+  await checkRight(db, account, company, 'setup.manage');
+  if (account.kind === 'staff') throw notYours();
 }
 
 /** The part of a subscriber's store that pages can change, as it is merged: users and roles by their ids, rights one by one. */

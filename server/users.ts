@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { type Account, accountById, newRecovery, prepareAccount, seenAccount, setPassword } from './accounts.ts';
+import { type Account, accountById, newRecovery, prepareAccount, resetTwoStep, seenAccount, setPassword } from './accounts.ts';
 import { type Endpoint, type Server, SIGNED_IN, text } from './endpoint.ts';
 import { badRequest, notYours } from './refusals.ts';
 import { tokenOf } from './sessions.ts';
@@ -58,7 +58,7 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
   }));
 
   endpoint('POST /api/users/:id/mfa-reset', { for: SIGNED_IN }, async ({ account, id }) => {
-    await db.run`UPDATE account SET two_step = NULL, two_step_new = NULL WHERE id = ${(await managed(account, id)).id}`;
+    await resetTwoStep(db, (await managed(account, id)).id);
     return {};
   });
 }

@@ -11,7 +11,7 @@ import { type Endpoint, type Server, SIGNED_IN, text } from './endpoint.ts';
 import { billOut, contactOut, invoiceOut, voucherOut } from './public-records.ts';
 import { notYours } from './refusals.ts';
 import { StoredBooks } from './stored-books.ts';
-import { checkRight } from './stores.ts';
+import { checkMayConnect, checkRight } from './stores.ts';
 
 /**
  * Webhooks tell other systems what happens in a company's books. Events are stored together with the change that they
@@ -128,7 +128,7 @@ export function install(endpoint: Endpoint, { db, companies, schedule, secrets, 
   const newHook = z.object({ company: text, url: text, events: z.array(text).max(50) });
   endpoint('POST /api/webhooks', { for: SIGNED_IN, body: newHook }, async ({ account, body }) => {
     const { company } = body;
-    await checkRight(db, account, company, 'setup.manage');
+    await checkMayConnect(db, account, company);
     const events = WEBHOOK_EVENTS.map(({ key }) => key).filter((key) => body.events.includes(key));
     if (!events.length || events.length < new Set(body.events).size)
       fail('اختر حدثاً واحداً على الأقل', 'Choose at least one event');

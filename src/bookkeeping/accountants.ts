@@ -145,6 +145,9 @@ function accountantCard(id: string): void {
     `,
     foot: html`
       <button class="btn" data-a="bkstaffpw" data-id="${id}">${L('تعيين كلمة المرور', 'Set password')}</button>
+      <button class="btn" data-a="bkstaffmfa" data-id="${id}" title="${L('إذا فقد المحاسب جواله', 'If the accountant lost their phone')}">
+        ${L('إعادة تعيين التحقق بخطوتين', 'Reset two-step verification')}
+      </button>
       ${
         person.active === false
           ? html`<button class="btn" data-a="bkstaffon" data-id="${id}" data-v="1">${L('إعادة التفعيل', 'Reactivate')}</button>`
@@ -166,6 +169,17 @@ async function setPassword(id: string): Promise<void> {
   bkCredBox(accountant(id), password);
 }
 
+async function resetTwoStep(id: string): Promise<void> {
+  await call('POST /api/owner/staff/:id/mfa-reset', {}, id);
+  closeModal();
+  toast(
+    L(
+      'أُلغي التحقق بخطوتين لهذا المحاسب، ويفعّله من جديد عند الدخول',
+      'Two-step verification was reset; the accountant sets it up again at sign-in',
+    ),
+  );
+}
+
 async function setActive(id: string, active: boolean): Promise<void> {
   await sendFirst();
   take(await call('POST /api/owner/staff/:id/active', { active }, id));
@@ -184,6 +198,7 @@ export function install(): void {
     bkstaffsave: (button) => attempt(button, create),
     bkstaffview: (row) => accountantCard(idOf(row)),
     bkstaffpw: (button) => attempt(button, () => setPassword(idOf(button))),
+    bkstaffmfa: (button) => attempt(button, () => resetTwoStep(idOf(button))),
     bkstaffon: (button) => attempt(button, () => setActive(idOf(button), button.dataset['v'] === '1')),
   });
 }

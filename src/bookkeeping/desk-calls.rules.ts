@@ -14,6 +14,7 @@ declare module '../cloud/contract.ts' {
       reply: PlatformReply & { account: PlatformAccountant; code: string };
     };
     'POST /api/owner/staff/:id/password': { body: { password: string }; reply: PlatformReply };
+    'POST /api/owner/staff/:id/mfa-reset': { body: Record<string, never>; reply: Record<string, never> };
     'POST /api/owner/staff/:id/active': { body: { active: boolean }; reply: PlatformReply };
   }
 }

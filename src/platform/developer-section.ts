@@ -1,7 +1,7 @@
 import './developers.css';
 import { call, ofServer } from '../cloud/connection.ts';
 import { type Html, html } from '../kernel/html.ts';
-import { CO_ID, UI } from '../kernel/state.ts';
+import { CO_ID, STAFF, UI } from '../kernel/state.ts';
 import { errMsg, L, nm } from '../kernel/texts.ts';
 import { pill, stamp } from '../shell/cells.ts';
 import { copyText } from '../shell/deliver.ts';
@@ -150,11 +150,19 @@ export function developerSection(): Html {
   const { keys = [], hooks = [], error } = UI.dev ?? {};
   return html`
     ${error && html`<div class="err" role="alert">${error}</div>`}
+    ${
+      STAFF &&
+      html`
+        <p class="hint">
+          ${L('المفاتيح والإشعارات الجديدة يضيفها العميل بنفسه.', 'Only the client can add keys and webhooks.')}
+        </p>
+      `
+    }
     ${heading('key', 'مفاتيح الربط', 'API keys')}
-    ${newKeyForm()}
+    ${!STAFF && newKeyForm()}
     ${keysTable(keys)}
     ${heading('link', 'إشعارات الأحداث (Webhooks)', 'Webhooks')}
-    ${newHookForm()}
+    ${!STAFF && newHookForm()}
     ${hooksTable(hooks)}
     ${heading('doc', 'أمثلة', 'Examples')}
     <pre class="examples" dir="ltr">${examples()}</pre>

@@ -1,5 +1,5 @@
 import { operation } from '../kernel/operation.ts';
-import { CURU, S, type User } from '../kernel/state.ts';
+import { CURU, S, STAFF, type User } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { voucher } from '../ledger/lookups.ts';
 import { ACT_PERM, type ActionRight } from '../shell/registries.ts';
@@ -58,7 +58,8 @@ export const curUser = (): User | null => CURU;
 
 export const roleOf = (user: User | null = CURU): Role | undefined => S?.roles?.find((role) => role.id === user?.role);
 
-export const can = (right: string): boolean => !!CURU && roleCan(roleOf(), right);
+/** Accountants work as administrators, but the client manages its own users. */
+export const can = (right: string): boolean => !!CURU && roleCan(roleOf(), right) && !(STAFF && right === 'users.manage');
 
 /** Whether the user has a right to change anything. The server takes no records from others. */
 export const mayChange = (): boolean => {
