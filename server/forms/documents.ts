@@ -213,6 +213,7 @@ export const stockMove = formOf<StockMove>()({
   wh: text,
   qty: number,
   value: number,
+  receipt: maybe.text,
 });
 
 export const vatSettlement = formOf<VatSettlement>()({

@@ -2,14 +2,14 @@ import { beforeEach, expect, test } from 'vitest';
 import { S, setCURU } from '../kernel/state.ts';
 import { invGL } from '../ledger/balances.ts';
 import { checkBooks } from '../ledger/check-books.ts';
-import { sum } from '../ledger/money.ts';
+import { r2, sum } from '../ledger/money.ts';
 import { reconcile } from '../ledger/reconcile.ts';
 import { itemQty, itemValue, postStockDoc } from '../ledger/stock.ts';
 import { openCompany, refusal, TODAY } from '../ledger/testing.ts';
 import { saveBom } from '../management/bill-of-materials.ts';
 import { cancelProduction, produce } from '../management/production-order.ts';
 import { defaultRoles } from '../tenancy/roles.rules.ts';
-import { ldClr, postLandedCosts } from '../trading/landed-costs.ts';
+import { cancelLandedCosts, ldClr, postLandedCosts } from '../trading/landed-costs.ts';
 import { addScan, createCount, finishCount, postCount } from '../warehouse/counts.ts';
 import { setCosting } from './costing.ts';
 
@@ -61,20 +61,39 @@ test('first in, first out with landed costs, production and counts: issues and s
       20,
       126,
     ],
-    ['produce a rack: 10 × 5.00 + 2 × 7.00', () => (order = produce('', { bom, qty: 1, wh: 'WH-01', date }).id), -64, 8, 62],
-    ['the count misses one at 7.00', () => count(7), -7, 7, 55],
-    ['issue 4 at 7.00', () => issue(4), -28, 3, 27],
-    ['receive 2 at 8.00', () => receive(2, 8), 16, 5, 43],
-    ['take the rack apart: 12 pipes come back', () => cancelProduction(order), 64, 17, 107],
-    ['issue 6: 5 × 5.00 + 1 × 7.00', () => issue(6), -32, 11, 75],
-    ['issue the rest, with the freight', () => issue(11), -75, 0, 0],
+    ['produce a rack: 10 × 5.00 + 2 × 7.60', () => (order = produce('', { bom, qty: 1, wh: 'WH-01', date }).id), -65.2, 8, 60.8],
+    ['the count misses one at 7.60', () => count(7), -7.6, 7, 53.2],
+    ['issue 4 at 7.60', () => issue(4), -30.4, 3, 22.8],
+    ['receive 2 at 8.00', () => receive(2, 8), 16, 5, 38.8],
+    ['take the rack apart: 12 pipes come back', () => cancelProduction(order), 65.2, 17, 104],
+    ['issue 6: 5 × 5.00 + 1 × 7.60', () => issue(6), -32.6, 11, 71.4],
+    ['issue the rest', () => issue(11), -71.4, 0, 0],
   ];
   const found = steps.map(([what, run]) => {
     const before = itemValue('PIPE');
     run();
-    return [what, itemValue('PIPE') - before, itemQty('PIPE'), itemValue('PIPE')];
+    return [what, r2(itemValue('PIPE') - before), itemQty('PIPE'), itemValue('PIPE')];
   });
   expect(found).toEqual(steps.map(([what, , ...figures]) => [what, ...figures]));
   expect(sum(steps, ([, , change]) => change)).toBe(0);
   expect([invGL(), checkBooks(S), reconcile(TODAY)]).toEqual([0, [], {}]);
+});
+
+test('landed costs go out with the units of their receipt; when these are issued, with all that is on hand', () => {
+  setCosting('fifo');
+  const [first = '', second = ''] = [receive(10, 5), receive(10, 7)];
+  const allocate = (receipt: string) =>
+    postLandedCosts({ date, grns: [receipt], basis: 'qty', costs: [{ d: 'Freight', acc: ldClr(), amt: 10 }] }).id;
+  const cancelled = allocate(second);
+  allocate(second);
+  cancelLandedCosts(cancelled);
+  issue(4);
+  expect(itemValue('PIPE')).toBe(6 * 5 + 10 * 8);
+  allocate(first);
+  issue(6);
+  expect(itemValue('PIPE')).toBe(10 * 8);
+  allocate(first);
+  issue(5);
+  expect(itemValue('PIPE')).toBe(5 * 9);
+  expect([invGL(), checkBooks(S), reconcile(TODAY)]).toEqual([45, [], {}]);
 });

@@ -1,7 +1,7 @@
 import { r2 } from './money.ts';
 import type { StockMove } from './records.ts';
 
-/** First in, first out: an issue is valued at the cost of the oldest receipts that earlier issues have left. */
+/** First in, first out: an issue is valued at the cost of the oldest units that earlier issues have left. */
 
 /** What follows the id of a cancelled document in the moves that reverse it. */
 export const REVERSAL = ':x';
@@ -14,26 +14,43 @@ function standingMoves(moves: readonly StockMove[]): StockMove[] {
   return moves.filter(({ doc }) => !cancelled.has(doc));
 }
 
+/** A range of an item's units, counted in the order received, and what these units cost together. */
+interface UnitCost {
+  receipt: string;
+  from: number;
+  to: number;
+  value: number;
+}
+
+/** The units of a receipt that are still on hand; when all are issued, all units on hand. */
+function unitsLeft(receipt: string, costs: readonly UnitCost[], issued: number, received: number): [from: number, to: number] {
+  const left = costs.filter((cost) => cost.receipt === receipt && cost.to - issued > 1e-6);
+  return [Math.max(issued, left[0]?.from ?? 0), left.at(-1)?.to ?? received];
+}
+
 /**
  * The value of an issue, from the moves of one item in the order in which they were recorded, without transfers.
- * What exceeds all receipts is valued at the average cost.
+ * Landed costs go out with the units of their receipt. What exceeds all receipts is valued at the average cost.
  */
 export function fifoValue(moves: readonly StockMove[], qty: number, average: () => number): number {
-  const standing = standingMoves(moves);
-  let issued = standing.reduce((total, move) => total + Math.max(0, -move.qty), 0);
-  let needed = qty;
-  let value = 0;
-  for (const layer of standing) {
-    if (layer.qty <= 0) continue;
-    if (issued >= layer.qty - 1e-9) {
-      issued -= layer.qty;
-      continue;
+  const costs: UnitCost[] = [];
+  let received = 0;
+  let issued = 0;
+  for (const { doc, qty, value, receipt } of standingMoves(moves)) {
+    if (qty > 0) {
+      costs.push({ receipt: doc, from: received, to: received + qty, value });
+      received += qty;
+    } else if (qty < 0) issued -= qty;
+    else if (receipt) {
+      const [from, to] = unitsLeft(receipt, costs, issued, received);
+      if (to > from) costs.push({ receipt: '', from, to, value });
     }
-    const taken = Math.min(layer.qty - issued, needed);
-    issued = 0;
-    value += (taken * layer.value) / layer.qty;
-    needed -= taken;
-    if (needed <= 1e-6) return r2(value);
   }
-  return r2(value + needed * average());
+  const last = issued + qty;
+  const value = costs.reduce((total, cost) => {
+    const taken = Math.min(cost.to, last) - Math.max(cost.from, issued);
+    return taken > 0 ? total + (taken * cost.value) / (cost.to - cost.from) : total;
+  }, 0);
+  const missing = last - Math.max(received, issued);
+  return r2(missing > 1e-6 ? value + missing * average() : value);
 }

@@ -538,6 +538,8 @@ export interface StockMove extends Tracking {
   wh: string;
   qty: number;
   value: number;
+  /** Landed costs: the goods receipt whose units they belong to. */
+  receipt?: string;
 }
 
 export interface FixedAsset {

@@ -112,7 +112,8 @@ export function postLandedCosts({ date, grns, basis, costs: entered }: LandedInp
       je: '',
       status: 'posted',
     };
-    for (const { item, wh, stock } of record.lines) if (stock) addMove(record.id, date, item, wh, 0, stock);
+    for (const { item, wh, stockPart, grn } of lines)
+      if (stockPart) addMove(record.id, date, item, wh, 0, stockPart, { receipt: grn.id });
     record.je = postEntry({
       date,
       memo: L('توزيع تكاليف استيراد ', 'Landed cost allocation ') + record.no,
