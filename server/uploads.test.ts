@@ -255,6 +255,7 @@ describe('what an upload may not do', () => {
     ['store', 'an employee', set((d) => d.employees.push({ id: 'E1', code: 'E1', ar: 'x', en: 'x' })), noRight],
     ['auditor', 'a customer', set((d) => { Object.assign(d.contacts[0] as object, { phone: '2' }); audit('edit', 'customer'); }), noRight],
     ['accountant', 'a bill', () => approveBill(billDraft()), [200]],
+    ['accountant', 'the tax withheld from an approved bill', set((d) => Object.assign(d.bills.at(-1) as object, { wht: 1 })), lasting],
     ['accountant', 'a journal posted without the right to', () => postDraft(journalDraft()), noRight],
     ['accountant', 'self-approval by administrators', set((d) => Object.assign(d.settings, { allowAdminSelf: true })), noRight],
     ['cfo', 'the lock date', set((d) => Object.assign(d.settings, { lockDate: '2025-12-31' })), [200]],

@@ -107,7 +107,7 @@ export const COLLECTIONS: Collection[] = [
     numbered: 'no',
     modules: ['purch'],
     gate: 'purch',
-    lasting: {},
+    lasting: { fields: ['wht'] },
     posts: ['bill'],
     entryLines: posting(billLines),
     mustPost: isPosted,
