@@ -55,25 +55,16 @@ import { install as storageMenu } from '../industries/storage-menu.ts';
 import { install as bank } from '../intake/bank.ts';
 import { install as reader } from '../intake/reader.ts';
 import { install as startOver } from '../local/start-over.ts';
-import { install as boms } from '../management/boms.ts';
-import { install as budgets } from '../management/budgets.ts';
-import { install as expenseClaims } from '../management/claims.ts';
+import { install as managementAlerts } from '../management/alerts.ts';
 import { install as costCentreEditor } from '../management/cost-centre-editor.ts';
-import { install as costCentres } from '../management/cost-centre-screen.ts';
 import { install as managementDashboards } from '../management/dashboards.ts';
 import { install as payrollSpread } from '../management/payroll-spread.ts';
 import { install as production } from '../management/production.ts';
 import { install as projectAnalytics } from '../management/project-analytics.ts';
 import { install as projectBudget } from '../management/project-budget.ts';
+import { install as managementMenu } from '../management/menu.ts';
 import { install as projectMaster } from '../management/project-master.ts';
-import { install as portfolio } from '../management/project-portfolio.ts';
-import { install as projectRevenue } from '../management/project-revenue.ts';
-import { install as projectTasks } from '../management/project-tasks.ts';
-import { install as projectVariations } from '../management/project-variations.ts';
-import { install as projectWorkspace } from '../management/project-workspace.ts';
-import { install as projectsMenu } from '../management/projects-menu.ts';
 import { install as studies } from '../management/studies-menu.ts';
-import { install as timesheets } from '../management/timesheets.ts';
 import { install as attachmentPanel } from '../output/attachment-panel.ts';
 import { install as attachmentRegister } from '../output/attachment-register.ts';
 import { install as attachmentViewer } from '../output/attachment-viewer.ts';
@@ -263,18 +254,10 @@ export const MODULES: readonly (() => void)[] = [
   employeeChecks,
   complianceAlert,
   countryLabels,
-  budgets,
-  projectsMenu,
+  managementMenu,
+  managementAlerts,
   projectMaster,
-  portfolio,
-  projectWorkspace,
-  projectBudget,
-  projectTasks,
-  projectVariations,
-  projectRevenue,
-  projectAnalytics,
   costCentreEditor,
-  costCentres,
   managementDashboards,
   studies,
   payrollSpread,

@@ -12,7 +12,7 @@ import { openModal } from '../shell/dialog.ts';
 import { figure, fld, inp, v, vn } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
 import { codeCell } from '../shell/master.ts';
-import { type RowField, readRows, rowTable, xFoot, xNav } from '../shell/module-kit.ts';
+import { type RowField, readRows, rowTable, xFoot } from '../shell/module-kit.ts';
 import { OPT, recordSel } from '../shell/options.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { match, searchBox, tbl } from '../shell/tables.ts';
@@ -133,7 +133,6 @@ const typedBom = (): BomInput => ({
 });
 
 export function install(): void {
-  xNav('inv', 'production', ['boms', 'قوائم المواد', 'Bills of materials', 'layers'], 'inv.view');
   VIEWS.add({ boms: bomsView });
   ACT.add('inv.view', { bomedit: (element) => bomEditor(bom(idOf(element))) });
   ACT.add('inv.create', {

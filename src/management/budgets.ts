@@ -1,20 +1,15 @@
 import { type Html, html } from '../kernel/html.ts';
 import { UI } from '../kernel/state.ts';
-import { counted, L, nm } from '../kernel/texts.ts';
-import { fyStartFor, todayISO, ymOf } from '../ledger/dates.ts';
-import { fmt, r2 } from '../ledger/money.ts';
-import { addAlerts, type DashboardAlert } from '../reports/alerts.ts';
+import { L, nm } from '../kernel/texts.ts';
+import { fyStartFor, todayISO } from '../ledger/dates.ts';
 import { fld, type Option, sel } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish } from '../shell/guard.ts';
-import { IC } from '../shell/icons.ts';
-import { xNav } from '../shell/module-kit.ts';
 import { ACT, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tabs } from '../shell/tables.ts';
-import { canRoute } from '../tenancy/rights.ts';
 import { bgCc, bgFy, yearLabel, yearsOn } from './budget-choice.ts';
 import { budgetComparison, exportComparison } from './budget-comparison.ts';
-import { bgCompare, bgOf, saveBudget } from './budget-figures.ts';
+import { bgOf, saveBudget } from './budget-figures.ts';
 import { askRate, budgetGrid, exportBudget, fillGrid, monthTyped, typedBudget, yearTyped } from './budget-grid.ts';
 import { activeCentres } from './cost-centres.ts';
 
@@ -62,36 +57,8 @@ function saveTyped(): void {
   UI.tab['bgt'] = 'cmp';
 }
 
-/** Expense accounts that are more than a tenth over the company's budget. */
-function overBudget(asOf: string): DashboardAlert | undefined {
-  const fy = fyStartFor(asOf);
-  if (!bgOf(fy) || !canRoute('budget')) return undefined;
-  const over = bgCompare(fy, ymOf(asOf)).filter(({ a, bud, act }) => a.type === 'expense' && bud > 0 && act > r2(1.1 * bud));
-  if (!over.length) return undefined;
-  const names = over.slice(0, 3).map(({ a, pct = 0 }) => `${nm(a)} +${fmt(pct, 0)}%`);
-  return {
-    s: 'warn',
-    ic: 'target',
-    t: counted(
-      over.length,
-      [
-        'حساب مصروفات تجاوز الموازنة بأكثر من 10%',
-        'حسابا مصروفات تجاوزا الموازنة بأكثر من 10%',
-        '# حسابات مصروفات تجاوزت الموازنة بأكثر من 10%',
-        '# حساب مصروفات تجاوز الموازنة بأكثر من 10%',
-      ],
-      ['1 expense account is over budget by more than 10%', '# expense accounts are over budget by more than 10%'],
-    ),
-    d: names.join(L('، ', ', ')),
-    go: 'budget',
-  };
-}
-
 export function install(): void {
-  IC['target'] = 'M12 3a9 9 0 1 1 0 18 9 9 0 0 1 0-18zM12 7.5a4.5 4.5 0 1 1 0 9 4.5 4.5 0 0 1 0-9zM12 12h.01';
-  xNav('gl', 'projects', ['budget', 'الموازنة التقديرية', 'Budgets', 'target'], 'gl.view');
   VIEWS.add({ budget: budgetView });
-  addAlerts('budgets', overBudget);
   ON.add({
     bgfy: (field) => choose('bgfy', field.value),
     bgcc: (field) => choose('bgcc', field.value),

@@ -1,5 +1,4 @@
 import { newButton, newestFirst } from '../documents/document-list.ts';
-import { SRC } from '../documents/entry-source.ts';
 import { jeLink } from '../documents/lines.ts';
 import { voucherEditor } from '../documents/voucher-editor.ts';
 import { type Html, html } from '../kernel/html.ts';
@@ -9,18 +8,16 @@ import { balMap, signed } from '../ledger/balances.ts';
 import { todayISO, ymOf } from '../ledger/dates.ts';
 import { accLabel, employee } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
-import { addAlerts, type DashboardAlert } from '../reports/alerts.ts';
 import { D, docNo, fact, kpis, M } from '../shell/cells.ts';
 import { lazySel } from '../shell/choices.ts';
 import { closeButton, closeModal, openModal } from '../shell/dialog.ts';
 import { area, figure, fld, inp, sel, v } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
-import { type RowField, readRows, rowTable, xNav } from '../shell/module-kit.ts';
+import { type RowField, readRows, rowTable } from '../shell/module-kit.ts';
 import { OPT, recordSel } from '../shell/options.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
-import { canRoute } from '../tenancy/rights.ts';
 import { claimTot, type ExpenseClaim, type ExpenseClaimLine } from './claims.rules.ts';
 import { ccOn } from './cost-centres.ts';
 import { approveClaim, type ClaimInput, claim, isOpenClaim, rejectClaim, saveClaim } from './expense-claim.ts';
@@ -257,27 +254,8 @@ function payClaim(id: string): void {
   });
 }
 
-function waitingClaims(): DashboardAlert | undefined {
-  const n = submittedClaims().length;
-  if (!n || !canRoute('claims')) return undefined;
-  const t = counted(
-    n,
-    [
-      'مطالبة مصروفات بانتظار الاعتماد',
-      'مطالبتا مصروفات بانتظار الاعتماد',
-      '# مطالبات مصروفات بانتظار الاعتماد',
-      '# مطالبة مصروفات بانتظار الاعتماد',
-    ],
-    ['1 expense claim awaiting approval', '# expense claims awaiting approval'],
-  );
-  return { s: 'warn', ic: 'receipt', t, d: '', go: 'claims' };
-}
-
 export function install(): void {
-  xNav('hr', 'payroll', ['claims', 'مطالبات المصروفات والعهد', 'Expense claims & custody', 'receipt'], 'hr.view');
   VIEWS.add({ claims: claimsView });
-  SRC['claim'] = { ar: 'مصروفات', en: 'Expenses', open: ['clmedit', 'فتح المطالبة', 'Open claim'], find: claim };
-  addAlerts('expense claims', waitingClaims);
   ACT.add('hr.view', { clmedit: (element) => openClaim(idOf(element)) });
   ACT.add('hr.create', {
     clmsave(button) {

@@ -13,9 +13,8 @@ import { askPlace, closeButton, openModal } from '../shell/dialog.ts';
 import { chk, fld, inCell, inp, type Option, sel, ticked, v, vn } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish } from '../shell/guard.ts';
-import { IC } from '../shell/icons.ts';
 import { firstRecord, newButton } from '../shell/master.ts';
-import { pmbar, pmPct, xNav } from '../shell/module-kit.ts';
+import { pmbar, pmPct } from '../shell/module-kit.ts';
 import { codeAndName } from '../shell/options.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
@@ -285,8 +284,6 @@ const typedAllocation = (): Allocation => ({
 });
 
 export function install(): void {
-  IC['cc'] = 'M11 4.5A8 8 0 1 0 19.5 13H11zM14.5 3.5V9.5h6a6 6 0 0 0-6-6z';
-  xNav('pm', 'projanalytics', ['costcentres', 'مراكز التكلفة', 'Cost centres', 'cc'], 'gl.view');
   VIEWS.add({ costcentres: costCentresView });
   ON.add({
     ccper() {

@@ -1,5 +1,4 @@
 import { newButton, newestFirst } from '../documents/document-list.ts';
-import { SRC } from '../documents/entry-source.ts';
 import { type Html, html, NONE, type Piece } from '../kernel/html.ts';
 import { redraw } from '../kernel/morph.ts';
 import { S } from '../kernel/state.ts';
@@ -13,8 +12,7 @@ import { D, docNo, fact, kpis, M, Q, unitPrice } from '../shell/cells.ts';
 import { ask, askPlace, closeButton, openModal } from '../shell/dialog.ts';
 import { fld, inp, type Option, sel, v, vn } from '../shell/fields.ts';
 import { finish } from '../shell/guard.ts';
-import { IC, ico } from '../shell/icons.ts';
-import { xNav } from '../shell/module-kit.ts';
+import { ico } from '../shell/icons.ts';
 import { OPT, recordSel } from '../shell/options.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
@@ -201,11 +199,7 @@ const askCancel = (id: string): void =>
   );
 
 export function install(): void {
-  IC['factory'] =
-    'M3.5 20.5V10.7a.7.7 0 0 1 1.1-.6L9 13v-2.3a.7.7 0 0 1 1.1-.6l4.4 2.9V5a1.5 1.5 0 0 1 1.5-1.5h3A1.5 1.5 0 0 1 20.5 5v15.5zM7.5 17h.01M12 17h.01M16.5 17h.01';
-  xNav('inv', 'adjust', ['production', 'أوامر الإنتاج', 'Production orders', 'factory'], 'inv.view');
   VIEWS.add({ production: productionView });
-  SRC['mfg'] = { ar: 'إنتاج', en: 'Production', open: ['poedit', 'فتح الأمر', 'Open order'], find: pord };
   ON.add({ popv: poPreview });
   ACT.add('inv.view', { poedit: (element) => openOrder(idOf(element)) });
   ACT.add('inv.create', {

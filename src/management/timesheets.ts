@@ -4,13 +4,12 @@ import { L, ltr, nm } from '../kernel/texts.ts';
 import { addDays, monthEnd, todayISO, ymOf } from '../ledger/dates.ts';
 import { employee, project } from '../ledger/lookups.ts';
 import { fmt } from '../ledger/money.ts';
-import { AUD } from '../shell/audit-view.ts';
 import { chCard, donut } from '../shell/charts.ts';
 import { figure, fld, inp, type Option, opt, sel } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish, saved } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
-import { xMonday, xNav } from '../shell/module-kit.ts';
+import { xMonday } from '../shell/module-kit.ts';
 import { codeAndName, OPT } from '../shell/options.ts';
 import { ACT, type Field, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { type TableColumn, tbl } from '../shell/tables.ts';
@@ -273,8 +272,6 @@ function addProject(field: Field, _argument: string, kind: string): void {
 }
 
 export function install(): void {
-  AUD['reopen'] = ['إعادة فتح', 'Reopened'];
-  xNav('pm', 'projects', ['timesheets', 'جداول الساعات', 'Timesheets', 'clock'], 'hr.view');
   VIEWS.add({ timesheets: timesheetsView });
   ON.add({
     tsemp: (field) => show('tse', field.value),
