@@ -52,8 +52,7 @@ import { install as clubInvoices } from '../industries/club-invoices.ts';
 import { install as club } from '../industries/club-menu.ts';
 import { install as contracts } from '../industries/contract-menu.ts';
 import { install as storageMenu } from '../industries/storage-menu.ts';
-import { install as bank } from '../intake/bank.ts';
-import { install as reader } from '../intake/reader.ts';
+import { install as intake } from '../intake/menu.ts';
 import { install as startOver } from '../local/start-over.ts';
 import { install as managementAlerts } from '../management/alerts.ts';
 import { install as costCentreEditor } from '../management/cost-centre-editor.ts';
@@ -245,8 +244,7 @@ export const MODULES: readonly (() => void)[] = [
   employeeAccounts,
   departments,
   bookkeeping,
-  bank,
-  reader,
+  intake,
   payrollLink,
   payrollButtons,
   advances,

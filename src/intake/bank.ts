@@ -1,19 +1,15 @@
 import './bank.rules.ts';
-import { S, UI } from '../kernel/state.ts';
-import { counted, fail, L } from '../kernel/texts.ts';
-import { fmt, sum } from '../ledger/money.ts';
-import { ATT_KIND } from '../output/attachments.ts';
+import { UI } from '../kernel/state.ts';
+import { fail, L } from '../kernel/texts.ts';
 import { FORMS } from '../output/form.ts';
-import { addAlerts } from '../reports/alerts.ts';
 import { refresh } from '../shell/frame.ts';
 import { attempt, guard } from '../shell/guard.ts';
 import { toast } from '../shell/messages.ts';
-import { xNav } from '../shell/module-kit.ts';
 import { ACT, idOf, ON, VIEWS } from '../shell/registries.ts';
 import { install as ai } from './bank-ai.ts';
 import { bankForm } from './bank-form.ts';
 import { install as importDialog } from './bank-import-dialog.ts';
-import { approveConfident, approveLine, bLine, linesOf, install as posting, setIgnored } from './bank-posting.ts';
+import { approveConfident, approveLine, bLine, linesOf, setIgnored } from './bank-posting.ts';
 import { install as routeDialog } from './bank-route-dialog.ts';
 import { deleteRule } from './bank-rules.ts';
 import { bRunSuggest } from './bank-run-suggest.ts';
@@ -38,41 +34,12 @@ function postConfident(): void {
   toast(L(`رُحّلت ${posted}`, `Posted ${posted}`) + failures, refused.length > 0);
 }
 
-/** Lines that nobody has looked at, for the dashboard. */
-function alert() {
-  const open = S.bankLines.filter(({ status }) => status === 'open');
-  if (!open.length) return undefined;
-  const received = fmt(sum(open, ({ amt }) => Math.max(amt, 0)));
-  const paid = fmt(sum(open, ({ amt }) => Math.max(-amt, 0)));
-  return {
-    s: 'warn',
-    ic: 'bank',
-    t: counted(
-      open.length,
-      [
-        'حركة بنكية بانتظار المطابقة',
-        'حركتان بنكيتان بانتظار المطابقة',
-        '# حركات بنكية بانتظار المطابقة',
-        '# حركة بنكية بانتظار المطابقة',
-      ],
-      ['1 bank line waiting to be matched', '# bank lines waiting to be matched'],
-    ),
-    d: L(`وارد ${received} · صادر ${paid}`, `In ${received} · Out ${paid}`),
-    go: 'bankrec',
-  } as const;
-}
-
 export function install(): void {
-  posting();
   importDialog();
   routeDialog();
   ai();
-  // Statements that were read from a PDF file. They belong to no record.
-  ATT_KIND['bankst'] = { ar: 'كشف بنك', en: 'Bank statement', find: () => undefined };
-  xNav('gl', 'journal', ['bankrec', 'البنك والتسوية', 'Bank & reconciliation', 'bank'], 'gl.view');
   VIEWS.add({ bankrec: bankView });
   FORMS.add({ bankrec: bankForm });
-  addAlerts('bank', alert);
   ACT.add('gl.create', {
     bkok: (button) => withLine(button, approveLine, L('تم الترحيل', 'Posted')),
     bkpostready: postConfident,

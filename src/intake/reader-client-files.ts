@@ -1,7 +1,5 @@
-import { bkSvc } from '../bookkeeping/service-mode.ts';
 import { keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
-import { elementOf } from '../kernel/morph.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import type { Attachment } from '../output/attachments.rules.ts';
@@ -9,7 +7,6 @@ import { attList, attType } from '../output/attachments.ts';
 import { guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT, idOf } from '../shell/registries.ts';
-import { CLOUD_ON } from '../tenancy/server-calls.ts';
 import type { AiDocument } from './reader.rules.ts';
 import { readAndOpen } from './reader-opening.ts';
 import { newDocument } from './reader-reading.ts';
@@ -60,12 +57,6 @@ export function documentFrom(fileId: string): Readonly<AiDocument> {
 }
 
 export function install(): void {
-  ACT.wrap('bkdocview', 'reader', (earlier) => async (row, event) => {
-    const opened = await earlier(row, event);
-    const panel = bkSvc() && CLOUD_ON() && clientFilesPanel(idOf(row));
-    if (panel) document.getElementById('mb')?.append(elementOf(panel));
-    return opened;
-  });
   ACT.add('purch.create', {
     aifrom(button) {
       const found = guard(() => documentFrom(idOf(button)));

@@ -95,6 +95,6 @@ export function lateTab<P extends Part>(name: string, load: Load<P>, body: (part
 
 /** An action whose code is loaded at the first click. */
 export const later =
-  <P extends Part, A extends unknown[]>(load: Load<P>, run: (part: P, ...args: A) => unknown) =>
-  async (...args: A): Promise<unknown> =>
-    run(await arrived(load), ...args);
+  <P extends Part, A extends unknown[], R>(load: Load<P>, run: (part: P, ...args: A) => R) =>
+  async (...args: A): Promise<Awaited<R>> =>
+    await run(await arrived(load), ...args);
