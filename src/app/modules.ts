@@ -131,13 +131,16 @@ import { install as landedCosts } from '../trading/landed-cost-screen.ts';
 import { install as messages } from '../trading/messages-screens.ts';
 import { install as orders } from '../trading/order-screens.ts';
 import { install as paymentLinkDialogs } from '../trading/payment-link-dialogs.ts';
+import { install as customerPrices } from '../trading/customer-prices.ts';
+import { install as demoReps } from '../trading/demo-reps.ts';
+import { install as invoiceMessage } from '../trading/invoice-message.ts';
+import { install as tradingMenu } from '../trading/menu.ts';
+import { install as orderLinks } from '../trading/order-links.ts';
+import { install as paymentLinkButtons } from '../trading/payment-link-buttons.ts';
 import { install as paymentLinks } from '../trading/payment-links.ts';
-import { install as pipeline } from '../trading/pipeline.ts';
-import { install as priceLists } from '../trading/price-list-screen.ts';
+import { install as pipelineAlert } from '../trading/pipeline-alert.ts';
 import { install as repReport } from '../trading/rep-report.ts';
-import { install as salesReps } from '../trading/sales-reps-screen.ts';
-import { install as salesTargets } from '../trading/targets-grid.ts';
-import { install as till } from '../trading/till.ts';
+import { install as salesRepMaster } from '../trading/sales-rep-master.ts';
 import { install as assetTags } from '../warehouse/asset-tag-buttons.ts';
 import { install as stockCounts } from '../warehouse/counts.ts';
 import { install as handoverButtons } from '../warehouse/handover-buttons.ts';
@@ -266,11 +269,13 @@ export const MODULES: readonly (() => void)[] = [
   orders,
   salesReps,
   salesTargets,
+  tradingMenu,
+  orderLinks,
+  salesRepMaster,
+  demoReps,
   repReport,
-  till,
-  priceLists,
-  pipeline,
-  landedCosts,
+  customerPrices,
+  pipelineAlert,
   recurring,
   accruals,
   leases,
@@ -285,6 +290,8 @@ export const MODULES: readonly (() => void)[] = [
   customerPortal,
   gatewayPanel,
   messages,
+  paymentLinkButtons,
+  invoiceMessage,
   operatorConsole,
   subscriberForm,
   subscriberCard,

@@ -10,7 +10,7 @@ import type { ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { CLOUD_ON } from '../tenancy/server-calls.ts';
 import type { Open } from './messages.ts';
-import { checkButton } from './payment-link-dialogs.ts';
+import { checkButton } from './payment-link-buttons.ts';
 import { dueDate, openInvoices } from './payment-links.ts';
 
 /** The collections desk: customers who owe money, those who are late first. */

@@ -1,5 +1,4 @@
 import { newButton, newestFirst } from '../documents/document-list.ts';
-import { SRC } from '../documents/entry-source.ts';
 import { jeLink } from '../documents/lines.ts';
 import { viewTitle } from '../documents/places.ts';
 import { html } from '../kernel/html.ts';
@@ -11,8 +10,6 @@ import { sum } from '../ledger/money.ts';
 import { D, docNo, M, pill } from '../shell/cells.ts';
 import { ask, askPlace, closeButton, openModal } from '../shell/dialog.ts';
 import { finish, guard } from '../shell/guard.ts';
-import { IC } from '../shell/icons.ts';
-import { xNav } from '../shell/module-kit.ts';
 import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import { ldRead, openAllocation, showPreview } from './landed-cost-editor.ts';
@@ -109,16 +106,7 @@ const askCancel = (id: string): void =>
   );
 
 export function install(): void {
-  IC['ship'] =
-    'M3 15.5h18l-2 4.4a1.5 1.5 0 0 1-1.4.9H6.4a1.5 1.5 0 0 1-1.4-.9zM5.5 15.5V10h13v5.5M12 10v5.5M9 10V6.5h6V10M12 6.5V3.5';
-  xNav('inv', 'grn', ['landed', 'تكاليف الاستيراد', 'Landed costs', 'ship'], 'inv.view');
   VIEWS.add({ landed: landedView });
-  SRC['landed'] = {
-    ar: 'تكاليف استيراد',
-    en: 'Landed costs',
-    open: ['ldview', 'فتح المستند', 'Open document'],
-    find: ldc,
-  };
   ON.add({ ldpv: showPreview });
   ACT.wrap('rowrm', 'landedCosts', (earlier) => (button, event) => {
     earlier(button, event);

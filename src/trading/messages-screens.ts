@@ -1,43 +1,21 @@
-import { VIEW_BUTTONS } from '../documents/places.ts';
 import { keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
-import { contact, sale } from '../ledger/lookups.ts';
-import type { Sale } from '../ledger/records.ts';
+import { contact } from '../ledger/lookups.ts';
 import { area, fld, put, raw } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { saved } from '../shell/guard.ts';
-import { ico } from '../shell/icons.ts';
-import { xNav } from '../shell/module-kit.ts';
 import { ACT, idOf, VIEWS } from '../shell/registries.ts';
-import { addSection, button, changeSettings, hint, row } from '../shell/settings.ts';
+import { button, changeSettings, hint, row } from '../shell/settings.ts';
 import { can } from '../tenancy/rights.ts';
 import { waOpen } from './chat-link.ts';
 import { collectionsDesk, showsAll } from './collections-desk.ts';
 import { gatewayPanel } from './gateway-panel.ts';
 import { WA_DEF } from './messages.rules.ts';
-import { invoicesToRemind, recordMessage, reminderText, waInvText, waTpl } from './messages.ts';
+import { invoicesToRemind, recordMessage, reminderText, waTpl } from './messages.ts';
 
 /** Messages to customers: on invoices, at the collections desk, and their texts in the settings. */
-
-const messageButton = ({ id, ct }: Readonly<Sale>): Html => html`
-  <button
-    class="btn"
-    data-a="wainv"
-    data-id="${id}"
-    title="${contact(ct)?.phone || L('لا يوجد جوال للعميل', 'No customer mobile')}"
-  >
-    ${ico('wa', 16)}${L('واتساب', 'WhatsApp')}
-  </button>
-`;
-
-function sendInvoice(id: string): void {
-  const invoice = sale(id);
-  if (!invoice) return;
-  waOpen(contact(invoice.ct)?.phone, waInvText(invoice));
-  if (recordMessage({ ct: invoice.ct, kind: 'inv', doc: id })) saved();
-}
 
 function remind(customer: string): void {
   const invoices = invoicesToRemind(customer, showsAll());
@@ -46,6 +24,9 @@ function remind(customer: string): void {
   // The new window opens first.
   setTimeout(refresh, 300);
 }
+
+/** The section of the settings. */
+export const paymentSection = (): Html => html`${gatewayPanel()}${messagesPanel()}`;
 
 function messagesPanel(): Html {
   const mayEdit = can('setup.manage');
@@ -71,18 +52,8 @@ function messagesPanel(): Html {
 }
 
 export function install(): void {
-  xNav('sales', 'receipts', ['collect', 'التحصيل والتذكير', 'Collections', 'wa'], 'sales.view');
   VIEWS.add({ collect: collectionsDesk });
-  VIEW_BUTTONS.add('messages', (kind, record) => {
-    const document = record as Sale;
-    return kind === 'sale' && document.kind === 'inv' && document.status === 'issued' ? messageButton(document) : undefined;
-  });
-  addSection(
-    { key: 'pay', ar: 'الدفع والرسائل', en: 'Payments & messages', body: () => html`${gatewayPanel()}${messagesPanel()}` },
-    'barcode',
-  );
   ACT.add('sales.view', {
-    wainv: (element) => sendInvoice(idOf(element)),
     warem: (element) => remind(idOf(element)),
   });
   ACT.add('setup.manage', {

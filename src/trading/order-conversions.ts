@@ -1,6 +1,5 @@
 import { billEditor, linesOfReceipt } from '../documents/bill-editor.ts';
 import { blankLine } from '../documents/line-kinds.ts';
-import { WRITTEN } from '../documents/places.ts';
 import { saleEditor } from '../documents/sale-editor.ts';
 import { type StockSeed, stockEditor } from '../documents/stock-editor.ts';
 import { DOC, S } from '../kernel/state.ts';
@@ -8,20 +7,11 @@ import { addDays, todayISO } from '../ledger/dates.ts';
 import { itemAccs } from '../ledger/item-accounts.ts';
 import { contact, item, role, stockDoc, wh } from '../ledger/lookups.ts';
 import type { Bill, BillLine, Sale } from '../ledger/records.ts';
-import { guard } from '../shell/guard.ts';
 import { merr } from '../shell/messages.ts';
-import { ACT } from '../shell/registries.ts';
-import type { Follower, Order } from './orders.rules.ts';
-import { checkFollower, type Document, linkOrder, order, storedOrder } from './orders.ts';
+import type { Order } from './orders.rules.ts';
+import { checkFollower, type Document, storedOrder } from './orders.ts';
 
 /** Opens the editors of invoices, receipts and bills on what an order says, and links the order to what they save. */
-
-declare module '../kernel/state.ts' {
-  interface EditedDocument {
-    /** The order from which the editor was opened. */
-    fromOrder?: string;
-  }
-}
 
 type Stored = Readonly<Order>;
 
@@ -100,28 +90,4 @@ export function openFollower(id: string, follower: Document): void {
   } catch (error) {
     merr(error);
   }
-}
-
-/** Refuses to save when the order has been converted since the editor was opened. */
-function checkedSave(action: string, follower: Follower): void {
-  ACT.wrap(action, 'orders', (earlier) => (button, event) => {
-    const source = order(DOC?.fromOrder);
-    try {
-      if (source) checkFollower(source, follower, DOC?.id);
-    } catch (error) {
-      merr(error);
-      return undefined;
-    }
-    return earlier(button, event);
-  });
-}
-
-export function linkConversions(): void {
-  checkedSave('salesave', 'sale');
-  checkedSave('sdsave', 'stock');
-  checkedSave('billsave', 'bill');
-  WRITTEN.add('orders', (kind, id) => {
-    const source = DOC?.fromOrder;
-    if (source && (kind === 'sale' || kind === 'stock' || kind === 'bill')) guard(() => linkOrder(source, kind, id));
-  });
 }

@@ -2,16 +2,14 @@ import { L } from '../kernel/texts.ts';
 import { FORMS } from '../output/form.ts';
 import { closeModal } from '../shell/dialog.ts';
 import { finish } from '../shell/guard.ts';
-import { IC } from '../shell/icons.ts';
-import { xNav } from '../shell/module-kit.ts';
 import { ACT, idOf, ON, VIEWS } from '../shell/registries.ts';
-import { linkConversions, openFollower } from './order-conversions.ts';
+import { openFollower } from './order-conversions.ts';
 import { dateChosen, duplicateOrder, enteredOrder, newOrder, orderEditor, partyChosen } from './order-editor.ts';
 import { orderForm } from './order-form.ts';
 import { addPurchaseLines } from './order-lines.ts';
 import { orderList } from './order-list.ts';
 import { orderView, shareOrder } from './order-view.ts';
-import { ORD, type Order, type OrderKind, type OrderStatus } from './orders.rules.ts';
+import type { Order, OrderKind, OrderStatus } from './orders.rules.ts';
 import { moveOrder, order, orderQuotation, saveOrder } from './orders.ts';
 
 /** The screens of quotations, sales orders and purchase orders with their actions. */
@@ -29,22 +27,9 @@ const rightFor = (kind: string | undefined): string => (kind === 'po' ? 'purch.c
 const ofKind = ({ dataset }: HTMLElement): string => rightFor(dataset['k']);
 const ofOrder = (element: HTMLElement): string => rightFor(order(idOf(element))?.kind);
 
-function addRoutes(): void {
-  IC['quote'] = 'M13.5 3h-7A1.5 1.5 0 0 0 5 4.5v15A1.5 1.5 0 0 0 6.5 21h11a1.5 1.5 0 0 0 1.5-1.5v-11zM13.5 3v5.5H19';
-  const add = (group: string, after: string, kind: OrderKind, icon: string): void => {
-    const { route, plural, module } = ORD[kind];
-    xNav(group, after, [route, ...plural, icon], `${module}.view`);
-    VIEWS.add({ [route]: () => orderList(kind) });
-  };
-  add('sales', 'customers', 'qt', 'quote');
-  add('sales', 'quotes', 'so', 'swap');
-  add('purch', 'suppliers', 'po', 'cart');
-}
-
 export function install(): void {
-  addRoutes();
   addPurchaseLines();
-  linkConversions();
+  VIEWS.add({ quotes: () => orderList('qt'), sorders: () => orderList('so'), porders: () => orderList('po') });
   FORMS.add({ order: orderForm });
   ON.add({ ordct: partyChosen, orddate: dateChosen });
   ACT.add(null, {

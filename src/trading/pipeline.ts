@@ -4,16 +4,13 @@ import { S } from '../kernel/state.ts';
 import { counted, L, nm } from '../kernel/texts.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { compact, sum } from '../ledger/money.ts';
-import { addAlerts, type DashboardAlert } from '../reports/alerts.ts';
 import { D, kpis, M } from '../shell/cells.ts';
 import { closeModal } from '../shell/dialog.ts';
 import { refresh } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
-import { IC, ico } from '../shell/icons.ts';
-import { xNav } from '../shell/module-kit.ts';
+import { ico } from '../shell/icons.ts';
 import { ACT, act, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { match, searchBox } from '../shell/tables.ts';
-import { canRoute } from '../tenancy/rights.ts';
 import './pipeline.css';
 import { editLead, enteredLead } from './lead-editor.ts';
 import { ldProb, type Opportunity, STG, type Stage } from './leads.rules.ts';
@@ -94,22 +91,6 @@ function pipelineView(): ViewResult {
   };
 }
 
-function overdueFollowUps(asOf: string): DashboardAlert | undefined {
-  const count = canRoute('pipeline') ? S.leads.filter((record) => isOverdue(record, asOf)).length : 0;
-  if (!count) return undefined;
-  return {
-    s: 'warn',
-    ic: 'funnel',
-    t: counted(
-      count,
-      ['متابعة بيع متأخرة', 'متابعتا بيع متأخرتان', '# متابعات بيع متأخرة', '# متابعة بيع متأخرة'],
-      ['1 sales follow-up is overdue', '# sales follow-ups are overdue'],
-    ),
-    d: '',
-    go: 'pipeline',
-  };
-}
-
 /** Saves the opportunity and opens a new quotation for its customer, who is made first when there is none. */
 function quote(id: string): void {
   const customer = guard(() => {
@@ -123,10 +104,7 @@ function quote(id: string): void {
 }
 
 export function install(): void {
-  IC['funnel'] = 'M4 4.5h16a.7.7 0 0 1 .5 1.2L14 13v6.2a.7.7 0 0 1-1 .6l-2.6-1.3a.7.7 0 0 1-.4-.6V13L3.5 5.7A.7.7 0 0 1 4 4.5z';
-  xNav('sales', 'customers', ['pipeline', 'فرص البيع', 'Sales pipeline', 'funnel'], 'sales.view');
   VIEWS.add({ pipeline: pipelineView });
-  addAlerts('sales pipeline', overdueFollowUps);
   ACT.add(null, { ldedit: (element) => editLead(idOf(element)) });
   ACT.add('sales.create', {
     ldsave: (button) => finish(() => saveLead(...enteredLead(), idOf(button)), L('تم الحفظ', 'Saved')),

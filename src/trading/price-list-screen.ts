@@ -6,16 +6,12 @@ import { todayISO } from '../ledger/dates.ts';
 import { fmt } from '../ledger/money.ts';
 import { D, pill } from '../shell/cells.ts';
 import { finish } from '../shell/guard.ts';
-import { IC } from '../shell/icons.ts';
-import { codeCell, F, fieldsBefore, MASTER } from '../shell/master.ts';
-import { xNav } from '../shell/module-kit.ts';
-import { choices } from '../shell/options.ts';
-import { ACT, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
+import { codeCell } from '../shell/master.ts';
+import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
-import { priceEdited } from './line-prices.ts';
 import { editPriceList, enteredPriceList } from './price-list-editor.ts';
 import { isLive, type PriceList } from './price-lists.rules.ts';
-import { plist, savePriceList } from './price-lists.ts';
+import { savePriceList } from './price-lists.ts';
 
 /** Price lists: their screen, the customer's list, and the prices of new lines. */
 
@@ -71,21 +67,10 @@ function priceListsView(): ViewResult {
   };
 }
 
-const listField = () =>
-  F('pl', 'قائمة الأسعار', 'Price list', 'sel', { opts: () => choices(S.priceLists), find: plist, ph: '—' });
-
 export function install(): void {
-  IC['tags'] =
-    'M3 6v5a1.5 1.5 0 0 0 .4 1l6.7 6.7a1.5 1.5 0 0 0 2.1 0l4.9-4.9a1.5 1.5 0 0 0 0-2.1L10.5 5a1.5 1.5 0 0 0-1-.4H4.5A1.5 1.5 0 0 0 3 6zM7 8.6h.01M14 4.6l6.2 6.3a2.5 2.5 0 0 1 0 3.5l-4.7 4.8';
-  xNav('sales', 'customers', ['pricelists', 'قوائم الأسعار', 'Price lists', 'tags'], 'sales.view');
   VIEWS.add({ pricelists: priceListsView });
   ACT.add(null, { pledit: (element) => editPriceList(idOf(element)) });
   ACT.add('sales.create', {
     plsave: (button) => finish(() => savePriceList(...enteredPriceList(), idOf(button)), L('تم الحفظ', 'Saved')),
-  });
-  MASTER.customer.fields.wrap('priceLists', (earlier) => () => fieldsBefore('active', earlier(), listField()));
-  ON.wrap('ln', 'priceLists', (earlier) => (field, argument, kind) => {
-    earlier(field, argument, kind);
-    priceEdited(argument, kind);
   });
 }

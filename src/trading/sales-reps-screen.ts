@@ -1,54 +1,19 @@
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
-import { fail, L, nm } from '../kernel/texts.ts';
+import { L, nm } from '../kernel/texts.ts';
 import { monLabel, todayISO, ymOf } from '../ledger/dates.ts';
-import { employee } from '../ledger/lookups.ts';
-import { nextCode } from '../ledger/numbers.ts';
 import { M } from '../shell/cells.ts';
 import { ico } from '../shell/icons.ts';
-import { F, fieldsBefore, firstRecord, MASTER, type MasterDescriptor, masterKind, newButton } from '../shell/master.ts';
-import { xNav } from '../shell/module-kit.ts';
-import { choices, OPT } from '../shell/options.ts';
+import { firstRecord, newButton } from '../shell/master.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { match, searchBox, tbl } from '../shell/tables.ts';
 import { pbar } from './progress.ts';
 import { repCard } from './rep-card.ts';
 import { performanceIn } from './rep-performance.ts';
 import type { SalesRep } from './sales-reps.rules.ts';
-import { rep, repInUse } from './sales-reps.ts';
 import { repTarget } from './sales-targets.ts';
 
 /** Sales representatives: their list, their form, and the customer's representative. */
-
-declare module '../shell/master.ts' {
-  interface MasterKinds {
-    rep: MasterDescriptor<SalesRep>;
-  }
-}
-
-const repOptions = () => choices(S.reps);
-
-MASTER.rep = masterKind<SalesRep>('rep', {
-  coll: 'reps',
-  one: ['مندوب مبيعات', 'sales rep'],
-  newCode: () => nextCode(S.reps, 'R-'),
-  defaults: () => ({ active: true, comm: 0 }),
-  inUse: repInUse,
-  fields: () => [
-    F('code', 'الرمز', 'Code', 'text', { ltr: true, req: true }),
-    F('ar', 'اسم المندوب', 'Name (Arabic)', 'text', { req: true, cls: 'span2' }),
-    F('en', 'الاسم بالإنجليزية', 'Name (English)', 'text', { ltr: true, cls: 'span2' }),
-    F('phone', 'الجوال', 'Mobile', 'tel', { ltr: true }),
-    F('email', 'البريد الإلكتروني', 'Email', 'email', { ltr: true }),
-    F('region', 'المنطقة / القطاع', 'Region / segment'),
-    F('emp', 'مرتبط بموظف', 'Linked employee', 'sel', { opts: OPT.employees, find: employee, ph: '—' }),
-    F('comm', 'نسبة العمولة %', 'Commission %', 'num'),
-    F('active', 'نشط', 'Active', 'chk', { def: true }),
-  ],
-  validate({ comm }) {
-    if (!(comm >= 0 && comm <= 100)) fail('نسبة العمولة بين 0 و100', 'Commission must be between 0 and 100');
-  },
-});
 
 const repCell = ({ code, region, active, ...names }: SalesRep): Html => html`
   <b>${nm(names)}</b>
@@ -130,11 +95,6 @@ function repsView(): ViewResult {
 }
 
 export function install(): void {
-  xNav('sales', '', ['reps', 'مناديب المبيعات', 'Sales reps', 'id'], 'sales.view');
   VIEWS.add({ reps: repsView });
   ACT.add(null, { repcard: (row) => repCard(idOf(row)) });
-  MASTER.customer.fields.wrap('reps', (earlier) => () => {
-    const field = F('rep', 'المندوب المسؤول', 'Account sales rep', 'sel', { opts: repOptions, find: rep, ph: '—' });
-    return fieldsBefore('_na', earlier(), field);
-  });
 }

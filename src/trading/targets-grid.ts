@@ -11,7 +11,6 @@ import { guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { newButton } from '../shell/master.ts';
 import { toast } from '../shell/messages.ts';
-import { xNav } from '../shell/module-kit.ts';
 import { ACT, type Field, idOf, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { fv, segF } from '../shell/tables.ts';
 import { can } from '../tenancy/rights.ts';
@@ -193,7 +192,6 @@ function copy(button: HTMLElement): void {
 }
 
 export function install(): void {
-  xNav('sales', '', ['targets', 'التارجت الشهري', 'Sales targets', 'trend'], 'sales.view');
   VIEWS.add({ targets: targetsView });
   ON.add({ tgset: targetTyped });
   ACT.add('sales.create', { tgspread: spread, tgcopy: copy });

@@ -7,11 +7,8 @@ import { closeModal } from '../shell/dialog.ts';
 import { figure, put } from '../shell/fields.ts';
 import { refresh, render } from '../shell/frame.ts';
 import { finish, guard } from '../shell/guard.ts';
-import { IC } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT, type Field, idOf, ON, VIEWS } from '../shell/registries.ts';
-import { addRoute } from '../shell/routes.ts';
-import { ROUTE_PERM } from '../tenancy/rights.ts';
 import { camScan } from '../warehouse/camera.ts';
 import { bcResolve } from '../warehouse/code-resolver.ts';
 import { scanHook } from '../warehouse/scan-dispatch.ts';
@@ -211,13 +208,6 @@ function keypadListeners(): [pressed: (event: PointerEvent) => void, clicked: (e
 }
 
 export function install(): void {
-  Object.assign(IC, {
-    pos: 'M5 4h14a1.5 1.5 0 0 1 1.5 1.5V14a1.5 1.5 0 0 1-1.5 1.5H5A1.5 1.5 0 0 1 3.5 14V5.5A1.5 1.5 0 0 1 5 4zM12 15.5v5M7.5 20.5h9M7 8h6M7 11.5h3',
-    minus: 'M5 12h14',
-    erase: 'M9 5.5h10A1.5 1.5 0 0 1 20.5 7v10a1.5 1.5 0 0 1-1.5 1.5H9L3 12zM11.5 9.5l5 5M16.5 9.5l-5 5',
-  });
-  addRoute('sales', ['pos', 'نقاط البيع', 'Point of sale', 'pos'], '');
-  ROUTE_PERM['pos'] = 'sales.create';
   VIEWS.add({ pos: posView });
   addActions();
   addFields();
