@@ -1,6 +1,7 @@
 import { type Html, html } from '../kernel/html.ts';
 import { UI } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
+import { merr } from './messages.ts';
 import { ACT, type ActionRight } from './registries.ts';
 
 /** Screens and dialogs whose code is loaded when it is first needed: the page starts without it. */
@@ -30,6 +31,13 @@ async function arrived<P extends Part>(load: Load<P>): Promise<P> {
   return part;
 }
 
+/** The same for a click. A failure is shown to the user. */
+const clicked = <P extends Part>(load: Load<P>): Promise<P> =>
+  arrived(load).catch((error) => {
+    merr(error);
+    throw error;
+  });
+
 const screens = new Map<string, Load>();
 
 /** Names the file that holds the screens of these routes. */
@@ -41,7 +49,7 @@ export function onDemand(routes: readonly string[], load: Load): void {
 export function actionsOnDemand(right: ActionRight, names: readonly string[], load: Load): void {
   for (const name of names)
     ACT.announce(right, name, async (element, event) => {
-      await arrived(load);
+      await clicked(load);
       return ACT.has(name) && ACT.get(name)?.(element, event);
     });
 }
@@ -97,4 +105,4 @@ export function lateTab<P extends Part>(name: string, load: Load<P>, body: (part
 export const later =
   <P extends Part, A extends unknown[], R>(load: Load<P>, run: (part: P, ...args: A) => R) =>
   async (...args: A): Promise<Awaited<R>> =>
-    await run(await arrived(load), ...args);
+    await run(await clicked(load), ...args);

@@ -9,7 +9,7 @@ import './asset-audits.rules.ts';
 import './bins.rules.ts';
 import './counts.rules.ts';
 import './pallets.rules.ts';
-import { takeScan } from './scan-dispatch.ts';
+import { showScan } from './scan-dispatch.ts';
 
 /** The menu entries of the warehouse, whose screens are loaded when one of them is opened. */
 
@@ -38,7 +38,7 @@ export function install(): void {
   actionsOnDemand(null, ['camscan', 'bclblitem', 'bclblitems', 'sdlbl'], screens);
   actionsOnDemand('inv.create', ['bcgen', 'bcpacknew', 'bcpackdel', 'hvverify', 'hvsign'], screens);
   actionsOnDemand('assets.view', ['assetlbl', 'assetlbls'], screens);
-  takeScan.wrap('warehouse', () => later(screens, ({ takeCode }, ...scan: Parameters<typeof takeCode>) => takeCode(...scan)));
+  showScan.wrap('warehouse', () => later(screens, ({ scanLookup }, code: string) => scanLookup(code)));
   const barcodeSection = lateTab('barcode', screens, (part) => part.barcodeSection(), refresh);
   addSection({ key: 'barcode', ar: 'الباركود والملصقات', en: 'Barcode & labels', body: barcodeSection });
 }

@@ -18,9 +18,10 @@ import { install as dispatchAgain } from './dispatch-again.ts';
 import { labelsDialog } from './label-dialog.ts';
 import type { LabelRow } from './labels.ts';
 import { daysStored, lblPallet, palCard, palletState } from './pallet-card.ts';
+import { wScan } from './pallet-scanning.ts';
 import type { Pallet } from './pallets.rules.ts';
 import { install as operations, pallet, palletsOf, storedPallets } from './pallets.ts';
-import { scanHook } from './scan-dispatch.ts';
+import { scanHook, scanToStorage } from './scan-dispatch.ts';
 import { scanOk } from './scan-feedback.ts';
 
 /** Pallets on the screens of contract warehousing. */
@@ -139,6 +140,7 @@ export function install(): void {
     const balances = earlier();
     return 'body' in balances ? { ...balances, body: html`${stockSwitch(chosen)}${balances.body}` } : balances;
   });
+  scanToStorage.wrap('pallets', () => wScan);
   // The barcode field of a client's item, whenever its form is open.
   scanHook('k_barcode', (code) => {
     put('k_barcode', code);

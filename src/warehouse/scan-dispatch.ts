@@ -1,6 +1,10 @@
+import { lineKind } from '../documents/line-kinds.ts';
 import { optional } from '../kernel/operation.ts';
-import { tell } from '../shell/messages.ts';
+import { DOC } from '../kernel/state.ts';
+import { L } from '../kernel/texts.ts';
 import { closeAfterScan } from './camera-overlay.ts';
+import { scanErr } from './scan-feedback.ts';
+import { scanToLines } from './scan-lines.ts';
 
 /** Hands every scanned code to the one place that should take it. */
 
@@ -8,11 +12,11 @@ import { closeAfterScan } from './camera-overlay.ts';
 export type ScanSource = 'hid' | 'cam' | 'kbd';
 export type ScanReceiver = (code: string, source: ScanSource) => unknown;
 
-/** Whether the element with this id is there and not covered by a dialog. */
-export type IsOpen = (id: string) => boolean;
+/** Takes a code into the open editor of contract warehousing; undefined when it isn't open. */
+export const scanToStorage = optional<[code: string], boolean | undefined>('scanToStorage');
 
-/** Takes a code that no element waits for. The screens of the warehouse supply it. */
-export const takeScan = optional<[code: string, isOpen: IsOpen, inDialog: boolean], Promise<unknown>>('takeScan');
+/** Shows what a code is. */
+export const showScan = optional<[code: string], Promise<boolean>>('showScan');
 
 /** Receivers by the id of their element, the newest last. */
 export const SCAN_HOOKS = new Map<string, ScanReceiver>();
@@ -38,5 +42,9 @@ export function scanHandle(scanned: string, source: ScanSource): unknown {
   };
   const receiver = [...SCAN_HOOKS].findLast(([id]) => isOpen(id))?.[1];
   if (receiver) return receiver(code, source);
-  return takeScan(code, isOpen, !!dialog)?.catch(tell);
+  if (DOC?.lk && isOpen('lines') && lineKind(DOC.lk).columns(DOC).includes('item')) return scanToLines(code);
+  const taken = scanToStorage(code);
+  if (taken !== undefined) return taken;
+  if (dialog) return scanErr(code, L('أغلق النافذة الحالية أولاً ثم امسح', 'Close the current dialog first, then scan'));
+  return showScan(code);
 }

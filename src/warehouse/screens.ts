@@ -13,7 +13,7 @@ import { install as pallets } from './pallet-screens.ts';
 import { install as scanStation } from './scan-station.ts';
 
 export { barcodeSection } from './barcode-settings.ts';
-export { takeCode } from './scan-targets.ts';
+export { scanLookup } from './lookup-card.ts';
 
 /** The screens of the warehouse and of contract warehousing. A module may add to those above it. */
 const SCREENS: readonly (() => void)[] = [
