@@ -17,9 +17,11 @@ test('an action of a screen that was never opened runs at the first click, with 
   });
   expect(ACT_PERM['opencard']).toBe('hr.view');
 
-  await Promise.all([click('opencard'), click('opencard')]);
+  const button = {} as HTMLElement;
+  await Promise.all([ACT.get('opencard')?.(button), ACT.get('opencard')?.(button)]);
+  expect(opened).toEqual(['checked', 'card']);
   click('opencard');
-  expect(opened).toEqual(['checked', 'card', 'checked', 'card', 'checked', 'card']);
+  expect(opened).toHaveLength(4);
   expect(part.install).toHaveBeenCalledTimes(1);
 });
 

@@ -45,11 +45,16 @@ export function onDemand(routes: readonly string[], load: Load): void {
   for (const route of routes) screens.set(route, load);
 }
 
+/** Buttons whose action is being loaded: further presses are ignored. */
+const pressed = new WeakSet<HTMLElement>();
+
 /** Names actions of such a file that other screens call, too: the first click loads it. */
 export function actionsOnDemand(right: ActionRight, names: readonly string[], load: Load): void {
   for (const name of names)
     ACT.announce(right, name, async (element, event) => {
-      await clicked(load);
+      if (pressed.has(element)) return undefined;
+      pressed.add(element);
+      await clicked(load).finally(() => pressed.delete(element));
       return ACT.has(name) && ACT.get(name)?.(element, event);
     });
 }
