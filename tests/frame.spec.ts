@@ -205,6 +205,8 @@ test.describe('on a small phone', () => {
     for (const route of routes) {
       await page.evaluate((hash) => Object.assign(location, { hash }), route);
       await expect(page.locator(`.nav a[href="${route}"]`)).toHaveClass('on');
+      // Still being loaded, or replaced by an error.
+      await expect(page.locator('#view > :is(.empty.late, .err)')).toHaveCount(0);
       if (await page.locator('#main').evaluate((main) => main.scrollWidth > main.clientWidth)) wide.push(String(route));
     }
     expect(wide).toEqual([]);
