@@ -15,12 +15,14 @@ const CACHE = PREFIX + __VERSION__;
 
 async function install(): Promise<void> {
   const files = await caches.open(CACHE);
-  await files.addAll(__SHELL__.map((path) => new Request(path, { cache: 'reload' })));
+  // One after another, so that what the user does meanwhile doesn't wait; an interrupted installation goes on where it was.
+  for (const path of __SHELL__) if (!(await files.match(path))) await files.add(new Request(path, { cache: 'reload' }));
 }
 
+/** Keeps the files of the release before, whose screens are still being opened in other tabs. */
 async function activate(): Promise<void> {
   const old = (await caches.keys()).filter((name) => name.startsWith(PREFIX) && name !== CACHE);
-  await Promise.all(old.map((name) => caches.delete(name)));
+  await Promise.all(old.slice(0, -1).map((name) => caches.delete(name)));
   await self.clients.claim();
 }
 
@@ -28,18 +30,22 @@ async function cache(request: Request | string, response: Response): Promise<voi
   await (await caches.open(CACHE)).put(request, response);
 }
 
+/** The cached answer of this release, or else of the one before. */
+const cachedFile = async (request: Request | string): Promise<Response | undefined> =>
+  (await caches.match(request, { cacheName: CACHE, ignoreSearch: true })) ?? caches.match(request, { ignoreSearch: true });
+
 async function page(request: Request): Promise<Response> {
   try {
     const response = await fetch(request);
     if (response.ok && new URL(request.url).pathname === '/') await cache('/', response.clone());
     return response;
   } catch {
-    return (await caches.match('/')) ?? Response.error();
+    return (await cachedFile('/')) ?? Response.error();
   }
 }
 
 async function file(request: Request): Promise<Response> {
-  const cached = await caches.match(request, { ignoreSearch: true });
+  const cached = await cachedFile(request);
   if (cached) return cached;
   const response = await fetch(request);
   if (response.ok && /^\/(assets|icons)\//.test(new URL(request.url).pathname)) await cache(request, response.clone());
