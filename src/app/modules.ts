@@ -59,9 +59,6 @@ import { install as costCentreEditor } from '../management/cost-centre-editor.ts
 import { install as managementDashboards } from '../management/dashboards.ts';
 import { install as managementMenu } from '../management/menu.ts';
 import { install as payrollSpread } from '../management/payroll-spread.ts';
-import { install as production } from '../management/production.ts';
-import { install as projectAnalytics } from '../management/project-analytics.ts';
-import { install as projectBudget } from '../management/project-budget.ts';
 import { install as projectMaster } from '../management/project-master.ts';
 import { install as studies } from '../management/studies-menu.ts';
 import { install as attachmentPanel } from '../output/attachment-panel.ts';
@@ -262,13 +259,6 @@ export const MODULES: readonly (() => void)[] = [
   managementDashboards,
   studies,
   payrollSpread,
-  timesheets,
-  production,
-  boms,
-  expenseClaims,
-  orders,
-  salesReps,
-  salesTargets,
   tradingMenu,
   orderLinks,
   salesRepMaster,
