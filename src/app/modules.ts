@@ -123,13 +123,7 @@ import { install as twoStep } from '../tenancy/two-step.ts';
 import { install as userBox } from '../tenancy/user-box.ts';
 import { install as users } from '../tenancy/users.ts';
 import { install as customerPortal } from '../trading/customer-portal.ts';
-import { install as gatewayPanel } from '../trading/gateway-panel.ts';
-import { install as landedCosts } from '../trading/landed-cost-screen.ts';
-import { install as messages } from '../trading/messages-screens.ts';
-import { install as orders } from '../trading/order-screens.ts';
-import { install as paymentLinkDialogs } from '../trading/payment-link-dialogs.ts';
 import { install as customerPrices } from '../trading/customer-prices.ts';
-import { install as demoReps } from '../trading/demo-reps.ts';
 import { install as invoiceMessage } from '../trading/invoice-message.ts';
 import { install as tradingMenu } from '../trading/menu.ts';
 import { install as orderLinks } from '../trading/order-links.ts';
@@ -262,7 +256,6 @@ export const MODULES: readonly (() => void)[] = [
   tradingMenu,
   orderLinks,
   salesRepMaster,
-  demoReps,
   repReport,
   customerPrices,
   pipelineAlert,

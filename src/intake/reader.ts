@@ -1,7 +1,7 @@
 import './reader.rules.ts';
 import { keep } from '../kernel/atomic.ts';
 import { S, UI } from '../kernel/state.ts';
-import { counted, fail, L } from '../kernel/texts.ts';
+import { fail, L } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { attGet } from '../output/attachment-files.ts';
 import { attRefresh } from '../output/attachment-panel.ts';

@@ -3,7 +3,7 @@ import { jeLink } from '../documents/lines.ts';
 import { voucherEditor } from '../documents/voucher-editor.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
-import { counted, L, nm } from '../kernel/texts.ts';
+import { L, nm } from '../kernel/texts.ts';
 import { balMap, signed } from '../ledger/balances.ts';
 import { todayISO, ymOf } from '../ledger/dates.ts';
 import { accLabel, employee } from '../ledger/lookups.ts';

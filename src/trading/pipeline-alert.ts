@@ -1,5 +1,5 @@
 import { S } from '../kernel/state.ts';
-import { counted, L } from '../kernel/texts.ts';
+import { counted } from '../kernel/texts.ts';
 import { addAlerts, type DashboardAlert } from '../reports/alerts.ts';
 import { canRoute } from '../tenancy/rights.ts';
 import { isOverdue } from './leads.ts';
