@@ -11,6 +11,14 @@ const DAY = 24 * 3_600_000;
 /** Requests of one company. Reading a long document takes several. */
 const MOST_A_DAY = 500;
 
+const HOUR = 3_600_000;
+/** Requests of the website's visitors: an hour from one address, and of all of them a day. */
+const MOST_OF_VISITOR = 100;
+const MOST_OF_VISITORS = 5000;
+
+const askedEnough = (): Refusal =>
+  new Refusal(429, 'وصلتنا أسئلة كثيرة. حاول لاحقاً', 'We have received too many questions. Try again later');
+
 const usedUp = (): Refusal =>
   new Refusal(
     429,
@@ -26,6 +34,14 @@ export function createAi(db: Queries, settings: ModelSettings | undefined, most 
       createModel(settings, {
         async admit() {
           if ((await countWithin(db, `ai of ${company}`, DAY)) > most) throw usedUp();
+        },
+      }),
+    /** The model for people without an account. */
+    forVisitor: (address: string): Model =>
+      createModel(settings, {
+        async admit() {
+          if ((await countWithin(db, `ai of visitor ${address}`, HOUR)) > MOST_OF_VISITOR) throw askedEnough();
+          if ((await countWithin(db, 'ai of visitors', DAY)) > MOST_OF_VISITORS) throw askedEnough();
         },
       }),
   };

@@ -11,6 +11,8 @@ import { install as aiAnalysis } from './ai-analysis.ts';
 import { install as aiBankLines } from './ai-bank-lines.ts';
 import { install as aiReading } from './ai-reading.ts';
 import { install as apiKeys } from './api-keys.ts';
+import { install as assistant } from './assistant.ts';
+import { install as assistantUse } from './assistant-use.ts';
 import { createAttempts } from './attempts.ts';
 import { install as awaitedFiles } from './awaited-files.ts';
 import { install as backups } from './backups.ts';
@@ -176,6 +178,8 @@ export async function createApp({
     aiReading,
     aiBankLines,
     aiAnalysis,
+    assistant,
+    assistantUse,
     payments,
     customerPortal,
     websiteRequests,

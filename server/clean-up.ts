@@ -7,6 +7,7 @@ const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
 const ERROR_DAYS = 90;
 const VISIT_DAYS = 400;
+const CHAT_DAYS = 90;
 const MOST_ERRORS = 10_000;
 
 /** Days after which a file that no record names is deleted: a page may have sent it and be offline since. */
@@ -36,6 +37,7 @@ export function install({ db, schedule }: Pick<Server, 'db' | 'schedule'>): void
     await cleanFiles(db);
     await db.run`DELETE FROM visit_salt WHERE day < ${dayOf(nowMs())}`;
     await db.run`DELETE FROM visit WHERE day < ${dayOf(nowMs() - VISIT_DAYS * DAY)}`;
+    await db.run`DELETE FROM chat_event WHERE at < ${new Date(nowMs() - CHAT_DAYS * DAY).toISOString()}`;
     return nowMs() + HOUR;
   });
 }

@@ -49,7 +49,7 @@ export interface Server {
   threads?: Threads;
   /** The number for chats with visitors of the website. */
   whatsapp?: string | undefined;
-  /** The mailbox of the support team, which the help names. */
+  /** The mailbox of the support team; without one, the operators get what is meant for it. */
   support?: string | undefined;
   /** Companies can't sign themselves up. */
   signUpOff?: boolean;

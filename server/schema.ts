@@ -287,6 +287,19 @@ CREATE TABLE portal_link (
   PRIMARY KEY (company, contact)
 );
 `,
+  `
+-- Use of the assistant: what its widget reports, and the messages that people have written.
+CREATE TABLE chat_event (
+  id TEXT PRIMARY KEY,
+  at TEXT NOT NULL,
+  kind TEXT NOT NULL,
+  who TEXT NOT NULL,
+  sess TEXT NOT NULL,
+  page TEXT NOT NULL,
+  text TEXT NOT NULL
+);
+CREATE INDEX chat_event_at ON chat_event (at);
+`,
 ];
 
 const FIRST = EARLIER.length + 1;

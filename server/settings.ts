@@ -1,6 +1,7 @@
 import { accessSync, chmodSync, constants, mkdirSync, readdirSync } from 'node:fs';
 import type { BlockList } from 'node:net';
 import { join, resolve } from 'node:path';
+import { EMAIL_RE } from '../src/tenancy/passwords.rules.ts';
 import { networksFrom } from './addresses.ts';
 import type { ModelSettings } from './model.ts';
 import type { OffsiteSettings } from './offsite.ts';
@@ -37,7 +38,7 @@ export interface Settings {
   proxies: BlockList;
   /** The number for chats with visitors of the website, with the country's code. */
   whatsapp: string | undefined;
-  /** The mailbox of the support team, which the help names. */
+  /** The mailbox of the support team, which people see. */
   support: string | undefined;
   /** Companies can't sign themselves up. */
   signUpOff: boolean;
@@ -145,6 +146,8 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
   if (!proxies)
     refuse(`TRUSTED_PROXY must be addresses or networks such as "10.0.0.5, 10.1.0.0/16", not "${env['TRUSTED_PROXY']}".`);
   const host = env['HOST'] || undefined;
+  const support = env['SUPPORT_EMAIL'] || undefined;
+  if (support && !EMAIL_RE.test(support)) refuse(`SUPPORT_EMAIL must be an address such as help@example.com, not "${support}".`);
   return {
     port,
     host,
@@ -161,7 +164,7 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
     secret,
     proxies,
     whatsapp: env['WHATSAPP']?.replace(/\D/g, '') || undefined,
-    support: env['SUPPORT_EMAIL'] || undefined,
+    support,
     signUpOff: env['SIGN_UP'] === 'off',
     webhooksAnywhere: env['WEBHOOKS'] === 'anywhere',
     placeHeaders: [env['COUNTRY_HEADER'] || 'CF-IPCountry', env['CITY_HEADER'] || 'CF-IPCity'],

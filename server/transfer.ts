@@ -23,6 +23,7 @@ export const TABLES = {
   lead: ['id'],
   applicant: ['id'],
   visit: ['day', 'kind', 'key'],
+  chat_event: ['id'],
   offsite: ['store', 'name'],
   error: ['id'],
 };

@@ -3,6 +3,8 @@ import { dirname, join } from 'node:path/posix';
 
 /** The folders of `src` from the bottom up: a file imports only from its own line and those above it. */
 const ORDER = [
+  // The assistant's widget, which also runs on pages without the application.
+  ['widget'],
   ['kernel'],
   ['ledger'],
   ['shell', 'tenancy'],

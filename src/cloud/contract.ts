@@ -1,6 +1,7 @@
 import type { CompanyData, PlatformOwner, PlatformStore, TenantRecord, TenantStore, User } from '../kernel/state.ts';
 import type {} from '../tenancy/records.ts';
 import type { ApprovalRule, Role } from '../tenancy/roles.rules.ts';
+import type { ChatReply, ChatRequest, ChatStats, SupportTicket } from '../widget/chat.rules.ts';
 import type { Renumbering } from './numbers.rules.ts';
 import type { CompanyNews, CompanyPatch } from './patch.rules.ts';
 
@@ -356,6 +357,13 @@ export interface Endpoints {
   'POST /api/careers': { body: ApplicantForm; reply: Nothing };
   /** The number for chats and the mailbox of the support team, if there are any. */
   'GET /api/public/config': { reply: { whatsapp?: string; support?: string } };
+  /** The assistant's next turn. */
+  'POST /api/support/chat': { body: ChatRequest; reply: ChatReply };
+  /** Unknown kinds are ignored. */
+  'POST /api/support/event': { body: { kind: string; sess?: string; page?: string }; reply: Nothing };
+  'POST /api/support/ticket': { body: SupportTicket; reply: Nothing };
+  /** With `?days=`: 7, 30 or 90. */
+  'GET /api/owner/chat': { reply: ChatStats };
   /** Answers with an archive: a JSON document with `format`, `exportedAt`, `tables` and `companies`. */
   'GET /api/owner/export': { reply: never };
   /** The body is an archive with `confirm`. */
