@@ -84,9 +84,9 @@ export default defineConfig({
     rolldownOptions: {
       // Most of the time goes into compressing, as it should.
       checks: { bundlerTimings: false },
-      input: ['index.html', 'local.html', 'site/portal/index.html', 'src/cloud/sw.ts'],
-      // Its address stays, and the folder in which it lies is what it serves.
-      output: { entryFileNames: ({ name }) => (name === 'sw' ? 'sw.js' : 'assets/[name]-[hash].js') },
+      input: ['index.html', 'local.html', 'site/portal/index.html', 'src/cloud/sw.ts', 'src/widget/zerik.ts'],
+      // Addresses that stay. The service worker serves the folder in which it lies.
+      output: { entryFileNames: ({ name }) => (['sw', 'zerik'].includes(name) ? '[name].js' : 'assets/[name]-[hash].js') },
     },
   },
 });

@@ -62,6 +62,7 @@ test('a database of an earlier release is brought up to date with everything in 
     DROP TABLE total;
     DROP TABLE history;
     DROP TABLE attempt;
+    DROP TABLE chat_event;
     DROP TABLE job;
     DROP TABLE error;
     DROP TABLE pay_key;

@@ -50,6 +50,7 @@ test('every table moves along and is in backups, or is known to be left out', as
     'error',
     'offsite',
     'webhook_event',
+    'chat_event',
     ...passing,
   ];
   expect(tables.filter((name) => !(name in ARCHIVED)).sort()).toEqual(notRestored.sort());

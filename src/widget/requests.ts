@@ -1,0 +1,56 @@
+import type { ChatEventKind } from './chat.rules.ts';
+import { L, language, screenName } from './page.ts';
+import { read, write } from './storage.ts';
+
+/** The requests of the widget to the server of its page. */
+
+type Failure = string | { ar?: string; en?: string };
+
+const failureText = (error: Failure | undefined): string =>
+  (typeof error === 'string' ? error : error?.[language()]) ||
+  L('تعذر الاتصال. تأكد من الإنترنت وحاول مرة أخرى', 'Could not connect. Check your connection and try again');
+
+export async function post<T>(address: string, body: object): Promise<T> {
+  const response = await fetch(address, {
+    method: 'POST',
+    credentials: 'same-origin',
+    headers: { 'Content-Type': 'application/json', 'X-Tarqel': '1' },
+    body: JSON.stringify(body),
+  });
+  const reply = await response.json().catch(() => ({}));
+  if (!response.ok) throw new Error(failureText(reply.error));
+  return reply;
+}
+
+const SESSION = 'tq.chat.sess';
+let chat = '';
+
+/** The id of the tab's chat. */
+export function chatId(): string {
+  const stored = chat || read(SESSION);
+  if (typeof stored === 'string' && stored) chat = stored;
+  else {
+    chat = Array.from(crypto.getRandomValues(new Uint8Array(10)), (byte) => (byte % 36).toString(36)).join('');
+    write(SESSION, chat);
+  }
+  return chat;
+}
+
+/** Reports how the widget is used. Nobody waits for it. */
+export function report(kind: ChatEventKind): void {
+  post('/api/support/event', { kind, sess: chatId(), page: screenName(), lang: language() }).catch(() => {});
+}
+
+let mailbox = '';
+
+/** The mailbox of the support team, once it is known. */
+export const supportMailbox = (): string => mailbox;
+
+/** Asks for the mailbox before it is needed: it is shown when the connection has failed. */
+export async function loadMailbox(): Promise<void> {
+  if (mailbox) return;
+  try {
+    const { support } = await (await fetch('/api/public/config')).json();
+    mailbox = String(support ?? '');
+  } catch {}
+}

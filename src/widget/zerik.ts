@@ -1,0 +1,122 @@
+import { createConversation } from './conversation.ts';
+import { element } from './elements.ts';
+import { createHandOff } from './hand-off.ts';
+import { inApp, L, PAGE } from './page.ts';
+import { createPanel } from './panel.ts';
+import { loadMailbox, report } from './requests.ts';
+import { createSealButton } from './seal-button.ts';
+import { read, write } from './storage.ts';
+import { createTeaser } from './teaser.ts';
+import styles from './widget.css?inline';
+
+/** The assistant's widget: a button that opens a chat. It runs on every page that loads this file. */
+
+const TEASER_AFTER = 9000;
+const OPENED = 'tq.chat.opened';
+const TEASED = 'tq.chat.tz';
+const PERSON = 'tq.chat.app.who';
+
+function start(): void {
+  let teaser: HTMLElement | undefined;
+  const view = createPanel(() => toggle(false));
+  const { panel } = view;
+  const conversation = createConversation(view);
+  const begin = (): void => view.show(conversation, createHandOff(conversation, view.draw));
+  begin();
+  const { button, label, place } = createSealButton({
+    elements: () => (teaser ? [panel, teaser] : [panel]),
+    press: () => toggle(!!panel.hidden),
+    dragStarted() {
+      panel.hidden = true;
+      teaser?.remove();
+      label(false);
+    },
+  });
+
+  function toggle(open: boolean): void {
+    panel.hidden = !open;
+    label(open);
+    if (!open) {
+      button.focus();
+      return;
+    }
+    if (!read(OPENED)) {
+      write(OPENED, 1);
+      report('open');
+    }
+    void loadMailbox();
+    teaser?.remove();
+    view.drawAll();
+    place();
+    setTimeout(view.focus, 30);
+  }
+
+  const open = (): void => {
+    if (panel.hidden) toggle(true);
+  };
+
+  function tease(): void {
+    if (inApp() || !panel.hidden || read(TEASED) || conversation.shown().length) return;
+    write(TEASED, 1);
+    report('teaser');
+    teaser = createTeaser((text) => {
+      conversation.greet(
+        text,
+        L('(الزائر فتح المحادثة من الرسالة الترحيبية)', '(The visitor opened the chat from the greeting)'),
+      );
+      open();
+    });
+    document.body.append(teaser);
+    place();
+  }
+
+  /** The till needs the whole page. */
+  function makeRoom(): void {
+    const isTill = PAGE.UI?.route === 'pos';
+    button.hidden = isTill;
+    if (isTill) panel.hidden = true;
+  }
+
+  document.head.append(element('style', {}, styles));
+  document.body.append(panel, button);
+  place();
+  new MutationObserver(() => {
+    label(!panel.hidden);
+    if (!panel.hidden) view.drawAll();
+  }).observe(document.documentElement, { attributeFilter: ['lang'] });
+  if (inApp()) setInterval(makeRoom, 800);
+  else setTimeout(tease, TEASER_AFTER);
+
+  let owner = read(PERSON);
+  let companyOpen = '';
+  PAGE.TQ_CHAT = {
+    open,
+    greet(text) {
+      conversation.greet(
+        text,
+        L('(فتح العميل المساعد من خطوات البداية)', '(The customer opened the assistant from the getting-started steps)'),
+      );
+      open();
+    },
+    ask(text) {
+      open();
+      setTimeout(() => conversation.send(text), 80);
+    },
+    belongTo(person, company) {
+      if (owner !== person) {
+        owner = person;
+        write(PERSON, person);
+        begin();
+        conversation.forget();
+        panel.hidden = true;
+        label(false);
+      } else if (company !== companyOpen) conversation.answer(false);
+      companyOpen = company;
+    },
+  };
+}
+
+if (!PAGE.__tqChat) {
+  PAGE.__tqChat = true;
+  start();
+}
