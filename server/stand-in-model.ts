@@ -111,10 +111,37 @@ const PREPARED: Record<string, object> = {
   },
 };
 
+/** What the assistant of the demonstration does when a message has one of these words. */
+const ACTIONS: readonly (readonly [words: RegExp, tool: string, input: object])[] = [
+  [/trial|أجرب|تجربة/i, 'prepare_trial_request', { company: 'مخابز سنبلة نجد', size: '11-50' }],
+  [/settings|إعدادات/i, 'company_status', {}],
+  [/lock|اقفل/i, 'set_lock_date', { date: '2026-09-30' }],
+];
+
+/** The reply of a model that calls tools. */
+export const callsTools = (...calls: readonly (readonly [name: string, input: object])[]): StandInReply => {
+  const tool_calls = calls.map(([name, input], at) => ({
+    id: `${name}-${at}`,
+    type: 'function',
+    function: { name, arguments: JSON.stringify(input) },
+  }));
+  return [200, JSON.stringify({ choices: [{ message: { role: 'assistant', content: null, tool_calls } }] })];
+};
+
+function demoAction({ messages, tools = [] }: Asked['body']): StandInReply {
+  const last = messages.at(-1);
+  if (last?.role !== 'user' || typeof last.content !== 'string') return undefined;
+  const text = last.content;
+  const action = ACTIONS.find(([words, name]) => words.test(text) && JSON.stringify(tools).includes(`"${name}"`));
+  return action && callsTools([action[1], action[2]]);
+}
+
 /** Starts the model of the demonstration and gives its address. */
 export async function demoModel(): Promise<string> {
   const { url } = await startStandIn(({ body }) => {
     const wanted = body.response_format?.json_schema.name;
+    const action = demoAction(body);
+    if (action) return action;
     return says(wanted ? (PREPARED[wanted] ?? {}) : 'هذا رد معد مسبقاً للعرض. · This is a prepared reply of the demonstration.');
   });
   return url;

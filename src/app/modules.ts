@@ -1,6 +1,7 @@
 import { install as demo } from '../assistant/demo.ts';
 import { install as gettingStarted } from '../assistant/getting-started.ts';
 import { install as guidance } from '../assistant/guidance.ts';
+import { install as assistant } from '../assistant/widget.ts';
 import { install as platformPeople } from '../bookkeeping/platform-people.ts';
 import { install as bookkeeping } from '../bookkeeping/service.ts';
 import { install as start } from '../cloud/boot.ts';
@@ -293,6 +294,7 @@ const SERVER_MODULES: readonly (() => void)[] = [
   requiredTwoStep,
   installable,
   signUp,
+  assistant,
   developers,
   operations,
   start,

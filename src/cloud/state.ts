@@ -1,4 +1,5 @@
 import type { PlatformOwner, User } from '../kernel/state.ts';
+import type { ChatStats } from '../widget/chat.rules.ts';
 import type { CompanySync } from './company-sync.rules.ts';
 import type { BackupInfo, JobApplication, LoggedError, SessionKind, VisitStats, WebsiteRequest } from './contract.ts';
 
@@ -43,6 +44,7 @@ interface CloudState {
   jobs: JobApplication[] | null;
   errs: LoggedError[] | null;
   visits: VisitStats | null;
+  chat: ChatStats | null;
   backups: BackupInfo[] | null;
 }
 
@@ -58,7 +60,7 @@ const empty = () => ({
   kind: null,
   me: null,
   err: null,
-  ...{ leads: null, jobs: null, errs: null, visits: null, backups: null },
+  ...{ leads: null, jobs: null, errs: null, visits: null, chat: null, backups: null },
 });
 
 export const CLOUD: CloudState = {

@@ -1,4 +1,5 @@
 import { install as backups } from './backup-panels.ts';
+import { install as chat } from './chat-tab.ts';
 import { install as errors } from './error-tab.ts';
 import { install as jobs } from './job-applications.ts';
 import { install as visits } from './visits-tab.ts';
@@ -7,6 +8,7 @@ import { install as leads } from './website-requests.ts';
 /** The screens of `operations.ts`, loaded when the first of them is opened. */
 
 export { backupPanels } from './backup-panels.ts';
+export { chatTab } from './chat-tab.ts';
 export { errorsTab } from './error-tab.ts';
 export { jobsTab } from './job-applications.ts';
 export { visitsTab } from './visits-tab.ts';
@@ -17,5 +19,6 @@ export function install(): void {
   jobs();
   errors();
   visits();
+  chat();
   backups();
 }

@@ -31,6 +31,11 @@ export function install(): void {
       body: late('jobs', (screens) => screens.jobsTab()),
     },
     {
+      ...{ id: 'zerik', at: 2.5, show },
+      label: () => L('محادثات زرك', 'Zerik chats'),
+      body: late('zerik', (screens) => screens.chatTab()),
+    },
+    {
       ...{ id: 'errors', at: 99, show },
       label: () => counted(L('أخطاء النظام', 'System errors'), CLOUD.errs?.length ? CLOUD.errs : undefined),
       body: late('errors', (screens) => screens.errorsTab()),

@@ -4,6 +4,7 @@ import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { CC, ctyP, vatCheck, vatNumber } from '../ledger/countries.ts';
+import type { CompanyIdentity } from '../ledger/records.ts';
 import { tax } from '../ledger/taxes.ts';
 import { ctyOpts, hasPosted } from './countries.ts';
 import { fld, inCell, inp, plainFigure, sel, v, vn } from './fields.ts';
@@ -52,20 +53,29 @@ function companySection(): Html {
   `;
 }
 
+/** Changes some details of the company. */
+export function changeCompany(changes: Partial<CompanyIdentity>): void {
+  const next = { ...S.settings.company, ...changes };
+  if ('vat' in changes) {
+    next.vat = vatNumber(next.vat);
+    vatCheck(next.vat, next.country);
+  }
+  if (!next.ar && !next.en) fail('اسم الشركة مطلوب', 'Company name is required');
+
+  Object.assign(keep(S.settings.company), next);
+}
+
 const saveCompany = (): void =>
   changeSettings('company', L('تم حفظ بيانات الشركة', 'Company details saved'), () => {
-    const vat = vatNumber(v('c_vat'));
-    vatCheck(vat, v('c_country'));
     if (v('c_cur') !== S.settings.currency && hasPosted())
       fail(
         'لا يمكن تغيير العملة بعد ترحيل قيود. العملة تُحدد عند إنشاء الشركة',
         'The currency cannot change after entries are posted',
       );
-    if (!v('c_ar') && !v('c_en')) fail('اسم الشركة مطلوب', 'Company name is required');
-    Object.assign(keep(S.settings.company), {
+    changeCompany({
       ar: v('c_ar'),
       en: v('c_en'),
-      vat,
+      vat: v('c_vat'),
       cr: v('c_cr'),
       country: v('c_country'),
       city: v('c_city'),

@@ -1,5 +1,5 @@
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
-import { type Asked, type StandInReply, says, startStandIn } from '../../server/stand-in-model.ts';
+import { type Asked, callsTools, type StandInReply, says, startStandIn } from '../../server/stand-in-model.ts';
 import { demo } from '../../server/testing.ts';
 import { type Conversation, createConversation } from './conversation.ts';
 import { PAGE, type SupportTools, type ToolResult } from './page.ts';
@@ -42,22 +42,6 @@ const tools: SupportTools = {
 
 /** The page is loaded. */
 const load = (): Conversation => createConversation({ draw() {}, isOpen: () => false, think() {} });
-const uses = (...names: readonly (readonly [name: string, input?: object])[]): StandInReply => [
-  200,
-  JSON.stringify({
-    choices: [
-      {
-        message: {
-          tool_calls: names.map(([name, input = {}], at) => ({
-            id: `${name}${at}`,
-            type: 'function',
-            function: { name, arguments: JSON.stringify(input) },
-          })),
-        },
-      },
-    ],
-  }),
-];
 const LOCK = ['set_lock_date', { date: '2026-09-30' }] as const;
 const rolesAsked = () =>
   asked
@@ -75,7 +59,7 @@ beforeEach(() => {
 
 test('a change runs only after a yes; all results go back in the order of the calls', async () => {
   const conversation = load();
-  script = [uses(['company_status'], LOCK, ['find_document', { number: 'JV-1' }]), says('Locked.')];
+  script = [callsTools(['company_status', {}], LOCK, ['find_document', { number: 'JV-1' }]), says('Locked.')];
   run.mockReturnValueOnce({ ok: true, text: 'x'.repeat(9000) });
   const exchange = conversation.send('Lock September');
   await waitForCard(conversation);
@@ -98,7 +82,7 @@ test('a change runs only after a yes; all results go back in the order of the ca
 
 test('the model is told of a refusal and of a failed change', async () => {
   const conversation = load();
-  script = [uses(LOCK), uses(LOCK), says('Then not.')];
+  script = [callsTools(LOCK), callsTools(LOCK), says('Then not.')];
   run.mockReturnValue({ ok: false, reason: 'Cannot lock a future date' });
   const exchange = conversation.send('Lock it');
   await waitForCard(conversation);
@@ -119,7 +103,7 @@ test('the model is told of a refusal and of a failed change', async () => {
 
 test('a page that is loaded again while a card waits cancels the change and goes on talking', async () => {
   const before = load();
-  script = [uses(LOCK)];
+  script = [callsTools(LOCK)];
   void before.send('Lock it');
   await waitForCard(before);
   const conversation = load();
@@ -132,7 +116,7 @@ test('a page that is loaded again while a card waits cancels the change and goes
 
 test.each([
   ['the first request', [], ['user']],
-  ['a request with results', [uses(['company_status'])], ['user', 'assistant', 'tool', 'user']],
+  ['a request with results', [callsTools(['company_status', {}])], ['user', 'assistant', 'tool', 'user']],
 ])('after %s has failed, the conversation goes on', async (_, answered, roles) => {
   const conversation = load();
   script = [...answered, [500, 'down']];
@@ -144,7 +128,7 @@ test.each([
 });
 
 test('a model that never stops calling tools gets eight requests', async () => {
-  script = Array.from({ length: 20 }, () => uses(['company_status']));
+  script = Array.from({ length: 20 }, () => callsTools(['company_status', {}]));
   const conversation = load();
   await conversation.send('Loop');
   expect(asked).toHaveLength(8);
@@ -154,12 +138,12 @@ test('a model that never stops calling tools gets eight requests', async () => {
 
 test('what is under way when the user signs out neither runs nor is shown to the next one', async () => {
   const conversation = load();
-  script = [uses(LOCK)];
+  script = [callsTools(LOCK)];
   void conversation.send('Lock it');
   await waitForCard(conversation);
   conversation.forget();
   conversation.answer(true);
-  script = [uses(['company_status'])];
+  script = [callsTools(['company_status', {}])];
   const exchange = conversation.send('Slow question');
   conversation.forget();
   await exchange;
@@ -170,7 +154,7 @@ test('what is under way when the user signs out neither runs nor is shown to the
 
 test('greetings are added once, and never between a call and its result', async () => {
   const conversation = load();
-  script = [uses(LOCK)];
+  script = [callsTools(LOCK)];
   const exchange = conversation.send('Lock it');
   await waitForCard(conversation);
   conversation.greet('Welcome!', '(opened)');
@@ -184,7 +168,7 @@ test('greetings are added once, and never between a call and its result', async 
 test('on the website, the visitor corrects and sends the request for a trial', async () => {
   Object.assign(PAGE, { UI: undefined, TQ_SUPPORT: undefined });
   const conversation = load();
-  script = [uses(['prepare_trial_request', { name: 'Huda', company: 'Dates', size: '7', country: 'Oman' }]), says('Sent.')];
+  script = [callsTools(['prepare_trial_request', { name: 'Huda', company: 'Dates', size: '7', country: 'Oman' }]), says('Sent.')];
   const exchange = conversation.send('I want a trial');
   await waitForCard(conversation);
   conversation.answer(true);

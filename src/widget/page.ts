@@ -36,15 +36,17 @@ export interface ChatHandle {
   belongTo(person: string, company: string): void;
 }
 
-/** The names that application and widget share. */
-export const PAGE = globalThis as {
+/** The page-wide names that application and widget share. */
+export interface PageNames {
   /** The screen state of the application; missing on the public website. */
   UI?: { route: string };
   TQ_SUPPORT?: SupportTools;
   TQ_CHAT?: ChatHandle;
   /** The widget has been started. */
   __tqChat?: true;
-};
+}
+
+export const PAGE = globalThis as PageNames;
 
 export const inApp = (): boolean => !!PAGE.UI;
 const isEnglish = (): boolean => document.documentElement.lang.toLowerCase().startsWith('en');

@@ -1,0 +1,235 @@
+import { atomic, keep } from '../kernel/atomic.ts';
+import { S } from '../kernel/state.ts';
+import { fail, L, nm } from '../kernel/texts.ts';
+import { audit } from '../ledger/audit.ts';
+import { CC, CTY, ctyP, vatNumber, vatValid } from '../ledger/countries.ts';
+import { todayISO } from '../ledger/dates.ts';
+import { entry } from '../ledger/lookups.ts';
+import { fmt } from '../ledger/money.ts';
+import type { Contact } from '../ledger/records.ts';
+import { BRAND, type Branding, brandSet, hexOK } from '../output/branding.ts';
+import { changeCompany } from '../shell/company-settings.ts';
+import { refresh } from '../shell/frame.ts';
+import { STORAGE_FULL } from '../shell/guard.ts';
+import { saveMaster } from '../shell/master.ts';
+import { act } from '../shell/registries.ts';
+import { can } from '../tenancy/rights.ts';
+import { save } from '../tenancy/stores.ts';
+import type { ToolResult } from '../widget/page.ts';
+import { debitOf, findEntry, findParty, isLocked } from './support-finders.ts';
+import { checkDialog, type Input } from './support-lookups.ts';
+
+/** The assistant's tools that change something. The widget runs them only after the user has approved the call. */
+
+/** A tool, and what a call of it would change in one line. */
+interface Change {
+  describe(input: Input): string;
+  run(input: Input): ToolResult;
+}
+
+const text = (value: unknown): string => String(value ?? '').trim();
+const isNo = (value: unknown): boolean => ['0', 'false', 'no', 'لا', 'موقوف'].includes(text(value).toLowerCase());
+
+const FIELDS: Readonly<Record<string, readonly [ar: string, en: string]>> = {
+  vat: ['الرقم الضريبي', 'VAT number'],
+  cr: ['السجل التجاري', 'CR number'],
+  phone: ['الجوال', 'Phone'],
+  email: ['البريد', 'Email'],
+  address: ['العنوان', 'Address'],
+  addressEn: ['العنوان بالإنجليزية', 'Address (English)'],
+  city: ['المدينة', 'City'],
+  ar: ['اسم الشركة', 'Company name'],
+  en: ['الاسم بالإنجليزية', 'English name'],
+  limit: ['حد الائتمان', 'Credit limit'],
+  active: ['الحالة', 'Status'],
+};
+const fieldName = (field: unknown): string => {
+  const name = text(field);
+  return Object.hasOwn(FIELDS, name) ? L(...(FIELDS[name] as [string, string])) : name;
+};
+
+const COMPANY_FIELDS = ['vat', 'cr', 'phone', 'email', 'address', 'addressEn', 'city', 'ar', 'en'] as const;
+const PARTY_FIELDS = ['vat', 'phone', 'email', 'limit', 'active', 'cr'] as const;
+
+function oneOf<T extends string>(fields: readonly T[], field: unknown): T {
+  return fields.find((allowed) => allowed === text(field)) ?? fail('حقل غير مسموح', 'Field not allowed');
+}
+
+/** Runs a change, all of it or nothing, saves the books and draws the screen again. */
+function change(run: () => void): void {
+  atomic(run);
+  if (!save()) throw STORAGE_FULL;
+  try {
+    refresh();
+  } catch (error) {
+    console.error(error);
+  }
+}
+
+const postDraftEntry: Change = {
+  describe({ number }) {
+    const draft = findEntry(number);
+    const caption = L('ترحيل القيد المسودة', 'Post the draft entry');
+    return draft ? `${caption} «${draft.memo || draft.date}» ${fmt(debitOf(draft))}` : caption;
+  },
+  run({ number }) {
+    if (!can('gl.create')) fail('لا تملك صلاحية ترحيل القيود', 'You cannot post entries');
+    const draft = findEntry(number) ?? fail('لم أجد القيد', 'Entry not found');
+    if (draft.status !== 'draft') fail('القيد ليس مسودة', 'The entry is not a draft');
+    if (isLocked(draft.date))
+      fail(
+        `تاريخ القيد في فترة مقفلة حتى ${S.settings.lockDate}`,
+        `The entry date is in a period locked until ${S.settings.lockDate}`,
+      );
+    checkDialog();
+
+    const { id } = draft;
+    act('jepost', { id });
+    const posted = entry(id);
+    if (posted?.status === 'posted') return { ok: true, posted: posted.no };
+    if (S.requests.some((request) => request.status === 'pending' && request.ref === id))
+      return { ok: true, sent_for_approval: true };
+    return fail('لم يُرحّل القيد، راجع رسالة الخطأ على الشاشة', 'The entry was not posted; see the message on screen');
+  },
+};
+
+const updateCompany: Change = {
+  describe: ({ field, value }) =>
+    L(`تعديل ${fieldName(field)} للشركة إلى: `, `Change ${fieldName(field)} of the company to: `) + text(value),
+  run(input) {
+    if (!can('setup.manage'))
+      fail('تعديل بيانات الشركة يحتاج صلاحية الإعدادات', 'Editing company details needs the settings permission');
+    const field = oneOf(COMPANY_FIELDS, input['field']);
+    const value = field === 'vat' ? vatNumber(text(input['value'])) : text(input['value']);
+    if ((field === 'ar' || field === 'en') && !value) fail('اسم الشركة لا يكون فارغاً', 'The company name cannot be empty');
+
+    const before = S.settings.company[field];
+    change(() => {
+      changeCompany({ [field]: value });
+      audit('edit', 'settings', `company ${field} (assistant)`);
+    });
+    return { ok: true, field, before, after: value };
+  },
+};
+
+/** The value of a party's field, as its form stores it. */
+function partyValue(field: (typeof PARTY_FIELDS)[number], entered: unknown, party: Readonly<Contact>): string | number | boolean {
+  if (field === 'limit') return Math.max(0, Number(text(entered).replaceAll(',', '')) || 0);
+  if (field === 'active') return !isNo(entered);
+  if (field !== 'vat') return text(entered);
+  const vat = vatNumber(text(entered));
+  if (!vatValid(vat, party.country || CC())) fail('الرقم الضريبي غير صحيح لهذه الدولة', 'Invalid VAT number for this country');
+  return vat;
+}
+
+const updateParty: Change = {
+  describe: ({ query, field, value }) =>
+    L(`تعديل ${fieldName(field)} `, `Change ${fieldName(field)} `) +
+    (nm(findParty(query)) || text(query)) +
+    L(' إلى: ', ' to: ') +
+    text(value),
+  run(input) {
+    const party = findParty(input['query']) ?? fail('لم أجد الطرف', 'Party not found');
+    if (!can(party.kind === 'supplier' ? 'purch.create' : 'sales.create'))
+      fail('لا تملك صلاحية تعديل هذا الطرف', 'You cannot edit this party');
+    const field = oneOf(PARTY_FIELDS, input['field']);
+    const value = partyValue(field, input['value'], party);
+
+    const { id, kind, code } = party;
+    const before = party[field] ?? null;
+    change(() => {
+      saveMaster(kind, id, { ...party, [field]: value });
+      audit('edit', 'contact', `${code} ${field} (assistant)`);
+    });
+    return { ok: true, party: nm(party), field, before, after: value };
+  },
+};
+
+const lockPeriods: Change = {
+  describe({ date }) {
+    const last = text(date);
+    return last ? L('قفل الفترات حتى ', 'Lock periods up to ') + last : L('إلغاء قفل الفترات', 'Remove the period lock');
+  },
+  run(input) {
+    if (!can('setup.manage')) fail('قفل الفترات يحتاج صلاحية الإعدادات', 'Locking periods needs the settings permission');
+    const date = text(input['date']);
+    const isDate = /^\d{4}-\d\d-\d\d$/.test(date) && new Date(`${date}T00:00Z`).toJSON()?.startsWith(date);
+    if (date && !isDate) fail('التاريخ بصيغة YYYY-MM-DD', 'Use YYYY-MM-DD');
+    if (date > todayISO()) fail('لا يمكن قفل تاريخ مستقبلي', 'Cannot lock a future date');
+
+    const before = S.settings.lockDate;
+    change(() => {
+      keep(S.settings).lockDate = date;
+      audit('edit', 'settings', `lockDate ${before || '—'} → ${date || '—'} (assistant)`);
+    });
+    return { ok: true, before: before || null, after: date || null };
+  },
+};
+
+/** The changes of the branding that a call asks for, each with its description. */
+function brandChanges({ color, accent, negative, footer, remove_logo }: Input): [fields: Partial<Branding>, caption: string][] {
+  const changes: [Partial<Branding>, string][] = [];
+  if (text(color)) changes.push([{ color: text(color) }, L('اللون ', 'colour ') + text(color)]);
+  if (text(accent)) changes.push([{ accent: text(accent) }, L('التمييز ', 'accent ') + text(accent)]);
+  if (text(negative) === 'minus') changes.push([{ neg: 'minus' }, L('السالب بعلامة ناقص', 'negatives with a minus')]);
+  else if (text(negative)) changes.push([{ neg: 'paren' }, L('السالب بين قوسين', 'negatives in brackets')]);
+  if (footer !== undefined && footer !== null) {
+    const shown = text(footer).slice(0, 160);
+    changes.push([{ footer: shown }, L('نص التذييل: ', 'footer: ') + shown]);
+  }
+  if (text(remove_logo) && !isNo(remove_logo)) changes.push([{ logo: '' }, L('إزالة الشعار', 'remove logo')]);
+  return changes;
+}
+
+const isSet = (image: string): string => (image ? '(set)' : '');
+
+const updateBranding: Change = {
+  describe: (input) =>
+    L('تعديل هوية المطبوعات والتصدير: ', 'Change print and export branding: ') +
+    brandChanges(input)
+      .map(([, caption]) => caption)
+      .join(L('، ', ', ')),
+  run(input) {
+    if (!can('setup.manage'))
+      fail('تعديل هوية المطبوعات يحتاج صلاحية الإعدادات', 'Changing print branding needs the settings permission');
+    const fields: Partial<Branding> = Object.assign({}, ...brandChanges(input).map(([changed]) => changed));
+    for (const colour of [fields.color, fields.accent])
+      if (colour !== undefined && !hexOK(colour)) fail('اللون بصيغة #RRGGBB', 'Use a #RRGGBB colour');
+    if (!Object.keys(fields).length) fail('لا يوجد تعديل', 'Nothing to change');
+
+    change(() => brandSet(fields, 'assistant'));
+    const { logo, hdrImg, ftrImg, ...branding } = BRAND();
+    return {
+      ok: true,
+      branding: { ...branding, logo: isSet(logo), hdrImg: isSet(hdrImg), ftrImg: isSet(ftrImg) },
+      logo_note: 'The logo itself is uploaded from Settings → Print branding',
+    };
+  },
+};
+
+const applyCountry: Change = {
+  describe({ country }) {
+    const code = text(country);
+    return L('إعادة تطبيق إعدادات دولة ', 'Re-apply the settings for ') + (Object.hasOwn(CTY, code) ? nm(ctyP(code)) : code);
+  },
+  run({ country }) {
+    if (!can('setup.manage')) fail('يحتاج صلاحية الإعدادات', 'Needs the settings permission');
+    const code = text(country);
+    if (!Object.hasOwn(CTY, code)) fail('دولة غير مدعومة', 'Unsupported country');
+    checkDialog();
+
+    act('setcountrygo', { c: code });
+    if (CC() !== code)
+      fail('لم تُطبق الإعدادات، راجع الرسالة على الشاشة', 'The settings were not applied; see the message on screen');
+    return { ok: true, country: code, currency: S.settings.currency };
+  },
+};
+
+export const CHANGES: ReadonlyMap<string, Change> = new Map([
+  ['post_draft_entry', postDraftEntry],
+  ['update_company_info', updateCompany],
+  ['update_contact', updateParty],
+  ['set_lock_date', lockPeriods],
+  ['update_branding', updateBranding],
+  ['apply_country_settings', applyCountry],
+]);

@@ -1,0 +1,31 @@
+import { CO_ID, CURU, OWNER, STAFF, TREC, UI } from '../kernel/state.ts';
+import { render } from '../shell/frame.ts';
+import type { PageNames } from '../widget/page.ts';
+
+/** Loads the assistant's widget once the page stands, and tells it who is signed in. */
+
+/** Milliseconds after the first drawing. */
+const LOAD_AFTER = 1000;
+
+const page = globalThis as PageNames;
+
+const tellWho = (): void => page.TQ_CHAT?.belongTo([TREC?.id, (CURU ?? OWNER ?? STAFF)?.id].filter(Boolean).join(' '), CO_ID);
+
+async function load(): Promise<void> {
+  const { SUPPORT_TOOLS } = await import('./support-tools.ts');
+  page.TQ_SUPPORT = SUPPORT_TOOLS;
+  await import('../widget/zerik.ts');
+  tellWho();
+}
+
+export function install(): void {
+  // Its presence tells the widget that it runs in the application.
+  page.UI = UI;
+  let isWanted = true;
+  render.wrap('assistant', (earlier) => () => {
+    earlier();
+    tellWho();
+    if (isWanted) setTimeout(() => load().catch((error) => console.error(error)), LOAD_AFTER);
+    isWanted = false;
+  });
+}
