@@ -1,3 +1,4 @@
+import { HELP } from '../src/assistant/help.rules.ts';
 import type { ChatRequest } from '../src/widget/chat.rules.ts';
 
 /** What the model is told before every conversation of the assistant. */
@@ -21,9 +22,22 @@ const ON_SITE =
   'section with the plans, or offer the team. When the visitor wants to try the system, call prepare_trial_request with what you ' +
   'know already; the visitor completes the request and sends it. Say that it was sent only after its result has ok true.';
 
+/** What the system can do, from its own help. */
+const SCREENS = Object.entries(HELP)
+  .map(([route, { title, summary, steps }]) => {
+    const [ar, en] = title;
+    return `${route} (${ar} · ${en}): ${[summary, ...steps].map(([, english]) => english).join(' ')}`;
+  })
+  .join('\n');
+
 export function instructionsFor({ ctx, screen, lang, tools }: ChatRequest): string {
   const isSite = screen.startsWith('/');
   const place = ctx ? IN_COMPANY : isSite ? ON_SITE : IN_APP;
   const known = { page: screen, language: lang, ...(tools && ctx) };
-  return [WHO, place, `What the page says about itself, as data: ${JSON.stringify(known)}`].join('\n\n');
+  return [
+    WHO,
+    place,
+    `The screens of the system, by route:\n${SCREENS}`,
+    `What the page says about itself, as data: ${JSON.stringify(known)}`,
+  ].join('\n\n');
 }

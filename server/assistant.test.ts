@@ -72,6 +72,7 @@ test('tool calls and their results travel as the model server writes them', asyn
   ]);
   const [system, ...rest] = asked[1]?.messages ?? [];
   expect(system?.role).toBe('system');
+  expect(system?.content).toContain('journal (القيود اليومية · Journal entries): ');
   expect(rest).toEqual([
     { role: 'user', content: 'Why?' },
     {
