@@ -1,6 +1,6 @@
 import { atomic, keep } from '../kernel/atomic.ts';
 import { S } from '../kernel/state.ts';
-import { fail, L, nm } from '../kernel/texts.ts';
+import { fail, isolated, L, ltr, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { CC, CTY, ctyP, vatNumber, vatValid } from '../ledger/countries.ts';
 import { todayISO } from '../ledger/dates.ts';
@@ -28,6 +28,8 @@ interface Change {
 }
 
 const text = (value: unknown): string => String(value ?? '').trim();
+/** What a call has entered, within an Arabic or English sentence. */
+const shown = (value: unknown): string => isolated(text(value));
 const isNo = (value: unknown): boolean => ['0', 'false', 'no', 'لا', 'موقوف'].includes(text(value).toLowerCase());
 
 const FIELDS: Readonly<Record<string, readonly [ar: string, en: string]>> = {
@@ -78,7 +80,7 @@ const postDraftEntry: Change = {
     if (draft.status !== 'draft') fail('القيد ليس مسودة', 'The entry is not a draft');
     if (isLocked(draft.date))
       fail(
-        `تاريخ القيد في فترة مقفلة حتى ${S.settings.lockDate}`,
+        `تاريخ القيد في فترة مقفلة حتى ${ltr(S.settings.lockDate)}`,
         `The entry date is in a period locked until ${S.settings.lockDate}`,
       );
     checkDialog();
@@ -95,7 +97,7 @@ const postDraftEntry: Change = {
 
 const updateCompany: Change = {
   describe: ({ field, value }) =>
-    L(`تعديل ${fieldName(field)} للشركة إلى: `, `Change ${fieldName(field)} of the company to: `) + text(value),
+    L(`تعديل ${fieldName(field)} للشركة إلى: `, `Change ${fieldName(field)} of the company to: `) + shown(value),
   run(input) {
     if (!can('setup.manage'))
       fail('تعديل بيانات الشركة يحتاج صلاحية الإعدادات', 'Editing company details needs the settings permission');
@@ -127,7 +129,7 @@ const updateParty: Change = {
     L(`تعديل ${fieldName(field)} `, `Change ${fieldName(field)} `) +
     (nm(findParty(query)) || text(query)) +
     L(' إلى: ', ' to: ') +
-    text(value),
+    shown(value),
   run(input) {
     const party = findParty(input['query']) ?? fail('لم أجد الطرف', 'Party not found');
     if (!can(party.kind === 'supplier' ? 'purch.create' : 'sales.create'))
@@ -148,7 +150,7 @@ const updateParty: Change = {
 const lockPeriods: Change = {
   describe({ date }) {
     const last = text(date);
-    return last ? L('قفل الفترات حتى ', 'Lock periods up to ') + last : L('إلغاء قفل الفترات', 'Remove the period lock');
+    return last ? L('قفل الفترات حتى ', 'Lock periods up to ') + shown(last) : L('إلغاء قفل الفترات', 'Remove the period lock');
   },
   run(input) {
     if (!can('setup.manage')) fail('قفل الفترات يحتاج صلاحية الإعدادات', 'Locking periods needs the settings permission');
@@ -169,13 +171,13 @@ const lockPeriods: Change = {
 /** The changes of the branding that a call asks for, each with its description. */
 function brandChanges({ color, accent, negative, footer, remove_logo }: Input): [fields: Partial<Branding>, caption: string][] {
   const changes: [Partial<Branding>, string][] = [];
-  if (text(color)) changes.push([{ color: text(color) }, L('اللون ', 'colour ') + text(color)]);
-  if (text(accent)) changes.push([{ accent: text(accent) }, L('التمييز ', 'accent ') + text(accent)]);
+  if (text(color)) changes.push([{ color: text(color) }, L('اللون ', 'colour ') + shown(color)]);
+  if (text(accent)) changes.push([{ accent: text(accent) }, L('التمييز ', 'accent ') + shown(accent)]);
   if (text(negative) === 'minus') changes.push([{ neg: 'minus' }, L('السالب بعلامة ناقص', 'negatives with a minus')]);
   else if (text(negative)) changes.push([{ neg: 'paren' }, L('السالب بين قوسين', 'negatives in brackets')]);
   if (footer !== undefined && footer !== null) {
-    const shown = text(footer).slice(0, 160);
-    changes.push([{ footer: shown }, L('نص التذييل: ', 'footer: ') + shown]);
+    const line = text(footer).slice(0, 160);
+    changes.push([{ footer: line }, L('نص التذييل: ', 'footer: ') + shown(line)]);
   }
   if (text(remove_logo) && !isNo(remove_logo)) changes.push([{ logo: '' }, L('إزالة الشعار', 'remove logo')]);
   return changes;

@@ -1,0 +1,85 @@
+import { expect, type Page, test } from '@playwright/test';
+import { callsTools, type StandInReply, says, startStandIn } from '../server/stand-in-model.ts';
+import { ownServer } from './own-server.ts';
+import { button, signIn } from './steps.ts';
+
+/** The assistant in the application, with a server and a model that follows a script. */
+
+test.skip(!!process.env['BASE_URL'], 'needs the server that the tests have built');
+
+let script: StandInReply[] = [];
+let model: Awaited<ReturnType<typeof startStandIn>>;
+let server: Awaited<ReturnType<typeof ownServer>>;
+test.beforeAll(async () => {
+  model = await startStandIn(() => script.shift() ?? says('Done, **really**.'));
+  server = await ownServer({ ai: model.url });
+});
+test.afterAll(async () => {
+  await server.end();
+  model.close();
+});
+
+const panel = (page: Page) => page.getByRole('dialog', { name: 'Zerik chat' });
+const seal = (page: Page) => button(page, 'Chat with Zerik, the Tarqel assistant');
+
+async function ask(page: Page, text: string): Promise<void> {
+  await panel(page).getByLabel('Your message').fill(text);
+  await page.keyboard.press('Enter');
+}
+
+test('a change is approved, another one is cancelled by a reload, and the next user sees nothing of it', async ({ page }) => {
+  await page.goto(`${server.url}/#setup`);
+  await button(page, 'EN').click();
+  await page.getByLabel('Username or email').fill('admin');
+  await page.getByLabel('Password', { exact: true }).fill('tarqel2026');
+  await page.keyboard.press('Enter');
+  await seal(page).click();
+
+  script = [callsTools(['update_company_info', { field: 'phone', value: '0112223334' }])];
+  await ask(page, 'Our phone is 0112223334');
+  await expect(panel(page)).toContainText('Zerik asks you to approve:');
+  await button(page, 'Yes, do it').click();
+  await expect(panel(page).locator('b', { hasText: 'really' })).toBeVisible();
+  await expect(page.getByLabel('Phone')).toHaveValue('0112223334');
+  await expect(page.locator('#sync')).toHaveClass('sync ok');
+
+  script = [callsTools(['set_lock_date', { date: '2026-01-31' }])];
+  await ask(page, 'Lock January');
+  await expect(button(page, 'Yes, do it')).toBeVisible();
+  await page.reload();
+  await seal(page).click();
+  await expect(panel(page)).toContainText('Cancelled:');
+  await ask(page, 'Never mind');
+  await expect(panel(page).getByText('Done, really.')).toHaveCount(2);
+
+  await button(page, 'Close').click();
+  await button(page, 'Sign out').click();
+  await page.getByLabel('Username or email').fill('sales');
+  await page.getByLabel('Password', { exact: true }).fill('tarqel2026');
+  await page.keyboard.press('Enter');
+  await expect(page.locator('#view')).toBeVisible();
+  await seal(page).click();
+  await expect(panel(page)).toContainText('How do I issue a sales invoice?');
+  await expect(panel(page)).not.toContainText('January');
+});
+
+test('the button rests where it is dragged to, and a double click puts it back', async ({ page }) => {
+  await page.goto(server.url);
+  await signIn(page, 'accountant', 'tarqel2026');
+  const arabic = button(page, 'تحدث مع زرك، مساعد ترقل');
+  const before = await arabic.boundingBox();
+  await arabic.hover();
+  await page.mouse.down();
+  await page.mouse.move(1000, 200, { steps: 5 });
+  await page.mouse.up();
+  await expect(page.getByRole('dialog')).toHaveCount(0);
+  await page.reload();
+  await expect.poll(async () => (await arabic.boundingBox())?.x).toBeGreaterThan(1000);
+  await arabic.click();
+  const chat = page.getByRole('dialog', { name: 'محادثة زرك' });
+  expect((await chat.boundingBox())?.y).toBeGreaterThan(200);
+  await page.keyboard.press('Escape');
+  await expect(chat).toBeHidden();
+  await arabic.dblclick();
+  expect(await arabic.boundingBox()).toEqual(before);
+});
