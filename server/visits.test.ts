@@ -23,6 +23,8 @@ test('people are counted once a day with country, city and source; robots, files
   const stats = () => operator.call('GET /api/owner/visits?days=7' as 'GET /api/owner/visits');
   const riyadh = { 'CF-IPCountry': 'SA', 'CF-IPCity': Buffer.from('الرياض').toString('latin1') };
   await visit('/', PHONE, { ...riyadh, Referer: 'https://www.search.example/?q=books' });
+  // Visits are stored after their answer; the first one of the day says where somebody comes from.
+  await vi.waitFor(async () => expect(await stats()).toMatchObject({ views: 1 }), 20_000);
   await visit('/local.html', PHONE, riyadh);
   await visit('/', DESKTOP, { 'CF-IPCountry': '<b>' });
   for (const [path, browser] of [
