@@ -19,9 +19,9 @@ const includes = (names: readonly string[], name: string): boolean => names.incl
 
 export function guardRecord({ list, was, is }: RecordChange, before: Books, writer: Writer): void {
   if (includes(COLLS, list)) guardOp(list, was, is, contextOf(writer));
-  if (list !== 'attachments' || !was) return;
-  const [file, changed] = [was, is] as unknown as [Attachment, Attachment | undefined];
-  guardFile(file, changed, before.find('bkDocs', file.ref ?? ''), contextOf(writer));
+  if (list !== 'attachments') return;
+  const [file, changed] = [was, is] as unknown as [Attachment | undefined, Attachment | undefined];
+  guardFile(file, changed, before.find('bkDocs', (file ?? changed)?.ref ?? ''), contextOf(writer));
 }
 
 export function guardMember({ name }: MemberChange, writer: Writer): void {

@@ -87,7 +87,7 @@ test('the accountant does everything, in the own name', () => {
   expect(refusal(() => BK.guardOp('bkClose', close, confirmed('ali'), accountant))).toBe(AUTHOR);
 });
 
-test("a client's user takes files back only from documents that the accountant has not started on", () => {
+test("a client's user adds and takes back files only while the accountant has not started on the document", () => {
   const file = (k: string): Attachment => ({ id: 'A1', k, ref: 'BD1' }) as Attachment;
   const take = (k: string, status: string, context = client) =>
     refusal(() => BK.guardFile(file(k), undefined, { ...paper, status } as BK.BkDoc, context));
@@ -95,6 +95,10 @@ test("a client's user takes files back only from documents that the accountant h
   expect([take('bkdoc', 'done'), take('bkrep', 'new')]).toEqual([expect.stringContaining('is working on'), STAFF]);
   expect(take('bkrep', 'new', accountant)).toBeUndefined();
   expect(refusal(() => BK.guardFile(file('bkrep'), file('bill'), undefined, client))).toBe(STAFF);
+  const add = (k: string, document?: object) =>
+    refusal(() => BK.guardFile(undefined, file(k), document as BK.BkDoc | undefined, client));
+  expect([add('bkdoc'), add('bkdoc', paper), add('bill')]).toEqual([undefined, undefined, undefined]);
+  expect([add('bkdoc', { ...paper, status: 'work' }), add('bkfile')]).toEqual([expect.stringContaining('is working on'), STAFF]);
 });
 
 test('a record has at most 20,000 characters', () => {

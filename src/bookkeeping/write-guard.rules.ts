@@ -130,16 +130,17 @@ export function guardOp(list: string, was: object | undefined, is: object | unde
   if (after) checkAuthors(list, before, after, context);
 }
 
-/** Refuses to take a file from a filing, a report or a document that the accountant has started on. */
+/** Refuses to add or take a file of a filing, a report or a document that the accountant has started on. */
 export function guardFile(
-  was: Attachment,
+  was: Attachment | undefined,
   is: Attachment | undefined,
   document: BkDoc | undefined,
   { svc }: BkGuardContext,
 ): void {
-  const stays = is?.k === was.k && is.ref === was.ref;
-  if (svc || stays || !BK_FILES.includes(was.k)) return;
-  if (was.k !== 'bkdoc') throw staffOnly();
+  const stays = is?.k === was?.k && is?.ref === was?.ref;
+  const kind = [was?.k, is?.k].find((k) => k && BK_FILES.includes(k));
+  if (svc || stays || !kind) return;
+  if (kind !== 'bkdoc') throw staffOnly();
   if (document && document.status !== 'new' && document.status !== 'query') throw inWork();
 }
 

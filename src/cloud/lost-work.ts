@@ -48,13 +48,14 @@ function amountOf(list: string, record: AnyRecord): number | undefined {
   return undefined;
 }
 
+/** Fields that tell people which record it is, the best one first. */
+const NAMING = ['memo', 'desc', 'period', 'name', 'title', 'note', 'text', 'ym'] as const;
+
 /** A document as people know it: number or code, party or name, amount. The party may be gone from the present books. */
 function describe({ list, was, is }: RecordChange, { contacts, employees }: CompanyData): Html {
-  const record = (is ?? was ?? {}) as AnyRecord &
-    Named &
-    Record<'no' | 'code' | 'ct' | 'emp' | 'memo' | 'desc' | 'period' | 'name', string>;
+  const record = (is ?? was ?? {}) as AnyRecord & Named & Record<'no' | 'code' | 'ct' | 'emp' | (typeof NAMING)[number], string>;
   const party = [...contacts, ...employees].find(({ id }) => id === record.ct || id === record.emp);
-  const name = nm(record) || nm(party) || record.memo || record.desc || record.period || record.name;
+  const name = nm(record) || nm(party) || NAMING.map((field) => record[field]).find(Boolean);
   const amount = amountOf(list, record);
   const parts: Piece[] = [record.no || record.code, name, amount !== undefined && M(amount)].filter(Boolean);
   return html.join(parts, ' · ');
