@@ -35,16 +35,20 @@ const OF_COUNTRY: Readonly<Record<string, (country: CountryProfile) => Omit<Figu
   'tax-return.days': ({ cit }) => plainNumber(cit?.[1] ?? 0),
 };
 
+/** The decimals of a country's currency. */
+const decimalsIn = (code: string): number => (DP3.includes(CTY[code]?.cur ?? '') ? 3 : 2);
+
 const figures = new Map<string, Figure>();
 for (const [code, profile] of Object.entries(CTY))
   for (const [name, read] of Object.entries(OF_COUNTRY)) {
     const [first, ...rest] = name.split('.');
-    figures.set([first, code, ...rest].join('.'), { ...read(profile), decimals: DP3.includes(profile.cur) ? 3 : 2 });
+    figures.set([first, code, ...rest].join('.'), { ...read(profile), decimals: decimalsIn(code) });
   }
 
 figures.set('zakat', { ...percent(ZAKAT_RATE), decimals: 2 });
 for (const [code, categories] of Object.entries(WHT_CATS))
-  for (const { key, rate } of categories) figures.set(`withholding.${code}.${key}`, { ...percent(rate), decimals: 2 });
+  for (const { key, rate } of categories)
+    figures.set(`withholding.${code}.${key}`, { ...percent(rate), decimals: decimalsIn(code) });
 for (const [code, { free }] of Object.entries(SALARY_TAX))
   figures.set(`salary-tax.${code}.free`, { ...plainNumber(free), decimals: 2 });
 
