@@ -57,8 +57,16 @@ const table = (head: readonly string[], rows: readonly (readonly string[])[]): s
     .map((row) => `| ${row.join(' | ')} |`)
     .join('\n');
 
-/** Whole tables, which stand in a paragraph of their own. */
-const TABLES: Readonly<Record<string, (english: boolean) => string>> = Object.fromEntries([
+const VAT_RETURN_DUE = {
+  eom1: ['آخر يوم من الشهر التالي للفترة', 'the last day of the month after the period'],
+  d28: ['اليوم الثامن والعشرين بعد نهاية الفترة', 'the 28th day after the end of the period'],
+} as const;
+
+/** Deadlines in words, and whole tables, which stand in a paragraph of their own. */
+const TEXTS: Readonly<Record<string, (english: boolean) => string>> = Object.fromEntries([
+  ...Object.entries(CTY).flatMap(([code, { vatDue }]) =>
+    vatDue ? [[`vat-return.${code}`, (english: boolean) => VAT_RETURN_DUE[vatDue][english ? 1 : 0]]] : [],
+  ),
   ...Object.entries(WHT_CATS).map(([code, categories]) => [
     `withholding.${code}`,
     (english: boolean) =>
@@ -106,7 +114,7 @@ export const withFigures = (text: string, language: Language): string =>
   text.replace(/\{\{\s*(.*?)\s*\}\}/g, (match, name: string) => {
     // Tables add up by themselves.
     if (name === 'sum' || SETTINGS.includes(name)) return match;
-    const table = TABLES[name];
-    if (table) return table(language === 'en');
+    const text = TEXTS[name];
+    if (text) return text(language === 'en');
     return SETTINGS_BY_LANGUAGE.includes(name) ? `{{${name}.${language}}}` : figureOf(name);
   });
