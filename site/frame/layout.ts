@@ -228,7 +228,7 @@ export function layout(site: Site, address: string, drawn: Drawn): string {
   const words = wordsOf(textsOf(address));
   const twin = !address.startsWith('/en/') && site.twin(address);
   const control = isShared(address) ? [] : ['language-links'];
-  const scripts = ['header', ...control, ...(drawn.scripts ?? []), 'assistant'].flatMap((name) => site.assets.script(name) ?? []);
+  const scripts = ['header', ...control, ...(drawn.scripts ?? [])].flatMap((name) => site.assets.script(name) ?? []);
   const page = html`
     <html lang="${language}" dir="${language === 'en' ? 'ltr' : 'rtl'}"${twin && html` data-twin="${twin}"`}>
       <head>${head(site, address, drawn)}</head>
@@ -237,7 +237,7 @@ export function layout(site: Site, address: string, drawn: Drawn): string {
         ${header(site, address, drawn, words)}
         <main id="main"${!drawn.overPicture && html` class="page"`}>${drawn.main}</main>
         ${footer(site, address, words)}
-        ${scripts.map((file) => html`<script type="module" src="${file}"></script>`)}
+        ${[...scripts, '/zerik.js'].map((file) => html`<script type="module" src="${file}"></script>`)}
       </body>
     </html>
   `;
