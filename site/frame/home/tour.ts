@@ -18,8 +18,8 @@ const SCREENS = [
     'invoice',
     'فاتورة مبيعات',
     'Sales invoice',
-    'الضريبة والحساب يأتيان من الصنف. بعد الإصدار يُكتب القيد ويُخصم المخزون.',
-    'Tax and account come from the item. Issuing it writes the entry and takes the goods out of stock.',
+    'الضريبة والحساب يأتيان من الصنف. عند الإصدار تأخذ الفاتورة رقمها ويُكتب قيدها.',
+    'Tax and account come from the item. Issuing it gives it its number and writes the entry.',
   ],
   [
     'profit',
