@@ -19,7 +19,7 @@ const click = (...actions) => actions.map((action) => `[data-a="${action}"]`);
 const HOME = {
   dashboard: ['dash'],
   invoice: ['sales', ...click('saleview', 'saleedit')],
-  profit: ['reports', '[data-a="openrep"][data-r="is"]', '#r_charts', '#r_cmp'],
+  profit: ['reports', '[data-a="openrep"][data-r="is"]', '#r_charts', '[data-k="cmp"]'],
 };
 
 const HELP = {
@@ -51,7 +51,8 @@ async function asWebP(page, png) {
   return Buffer.from(text.split(',')[1], 'base64');
 }
 
-const baseURL = process.env.BASE_URL ?? `http://127.0.0.1:${(process.env.PORT ??= '8091')}`;
+process.env.PORT ??= '8091';
+const baseURL = process.env.BASE_URL ?? `http://127.0.0.1:${process.env.PORT}`;
 if (!process.env.BASE_URL) await import('./demo.mjs');
 
 const isReady = async () => (await fetch(baseURL).catch(() => undefined))?.ok;
