@@ -97,3 +97,22 @@ test('landed costs go out with the units of their receipt; when these are issued
   expect(itemValue('PIPE')).toBe(5 * 9);
   expect([invGL(), checkBooks(S), reconcile(TODAY)]).toEqual([45, [], {}]);
 });
+
+test('landed costs that are taken back after a part was issued lower the cost of the units that are left', () => {
+  setCosting('fifo');
+  const allocate = (amt: number) =>
+    postLandedCosts({ date, grns: [receive(10, 5)], basis: 'qty', costs: [{ d: 'Freight', acc: ldClr(), amt }] }).id;
+  const small = allocate(10);
+  issue(5);
+  cancelLandedCosts(small);
+  issue(4);
+  expect(itemValue('PIPE')).toBe(4);
+  issue(1);
+  // More than the units left are worth: they keep their cost, and the difference is an adjustment.
+  const large = allocate(100);
+  issue(8);
+  cancelLandedCosts(large);
+  issue(1);
+  expect(itemValue('PIPE')).toBe(15);
+  expect([invGL(), checkBooks(S), reconcile(TODAY)]).toEqual([15, [], {}]);
+});

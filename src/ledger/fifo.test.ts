@@ -67,8 +67,8 @@ test('after a change from the average, no issue takes more than the stock is wor
   doc('dn', 10);
   S.settings.costing = 'fifo';
   // Ten units are left at 5.00, but their receipt cost 9.00.
-  expect(doc('dn', 9).total).toBe(50);
-  expect([itemQty('PIPE'), itemValue('PIPE'), checkBooks(S)]).toEqual([1, 0, []]);
+  expect(doc('dn', 9).total).toBe(45);
+  expect([itemQty('PIPE'), itemValue('PIPE'), checkBooks(S)]).toEqual([1, 5, []]);
 });
 
 test('what was never received is valued at the average cost', () => {

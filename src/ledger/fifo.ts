@@ -6,12 +6,15 @@ import type { StockMove } from './records.ts';
 /** What follows the id of a cancelled document in the moves that reverse it. */
 export const REVERSAL = ':x';
 
-/** The moves without those of cancelled documents and their reversals. */
+/**
+ * The moves without those of cancelled documents and their reversals. Landed costs that were taken back stay, with
+ * what took them back: issues in between have gone out with a part of them.
+ */
 function standingMoves(moves: readonly StockMove[]): StockMove[] {
   const cancelled = new Set(
     moves.filter(({ doc }) => doc.endsWith(REVERSAL)).flatMap(({ doc }) => [doc, doc.slice(0, -REVERSAL.length)]),
   );
-  return moves.filter(({ doc }) => !cancelled.has(doc));
+  return moves.filter(({ doc, receipt }) => receipt || !cancelled.has(doc));
 }
 
 /** A range of an item's units, counted in the order received, and what these units cost together. */

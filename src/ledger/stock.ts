@@ -86,13 +86,16 @@ const valueByFifo = (id: string, qty: number, average: () => number): number =>
 
 /**
  * The value of an issue. The last units of an item take its whole remaining value, and no issue takes more than that:
- * the average cost is rounded, and receipts may have cost more than earlier issues have left of them.
+ * the average cost is rounded. Receipts may have cost more than earlier issues have left of them; the average decides then.
  */
 export const outValue = operation('outValue', (id: string, qty: number): number => {
   const stock = onHand(id);
   if (Math.abs(stock.qty - qty) <= SAME_QTY) return stock.value;
   const average = (): number => averageOf(item(id), stock);
-  const value = S.settings.costing === 'fifo' ? valueByFifo(id, qty, average) : r2(average() * qty);
+  const isWithinStock = (value: number): boolean => qty > stock.qty || (value >= 0 && value <= stock.value);
+  const byFifo = S.settings.costing === 'fifo' ? valueByFifo(id, qty, average) : undefined;
+  if (byFifo !== undefined && isWithinStock(byFifo)) return byFifo;
+  const value = r2(average() * qty);
   return qty < stock.qty ? Math.min(value, stock.value) : value;
 });
 
@@ -268,7 +271,10 @@ export function reverseMoves({ id, no }: Pick<StockDoc, 'id' | 'no'>, on: string
   const moves = S.moves.filter((move) => move.doc === id);
   const places = new Map<string, { wh: string; average: number }>();
   for (const { item, wh } of moves) if (!places.has(item)) places.set(item, { wh, average: avgCost(item) });
-  for (const move of moves) addMove(id + REVERSAL, on, move.item, move.wh, -move.qty, -move.value, mvx(move));
+  for (const move of moves) {
+    const { item, wh, qty, value, receipt } = move;
+    addMove(id + REVERSAL, on, item, wh, -qty, -value, { ...mvx(move), ...(receipt && { receipt }) });
+  }
 
   const missing = [...places]
     .map(([item, { wh, average }]) => ({ wh, line: { item, qty: 0, value: -missingValue(item, average) } }))
