@@ -1,6 +1,8 @@
-// Takes the website's pictures of the application from the demo company. With BASE_URL it uses a demo that runs already.
+// Takes the website's pictures of the application from the demo company, then records its video. A word after the
+// command takes only the pictures with it in their name. With BASE_URL it uses a demo that runs already.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { chromium } from '@playwright/test';
 import { chromium as installedChromium } from './chromium.mjs';
 
@@ -13,32 +15,67 @@ const DESKTOP = { width: 1280, height: 800 };
 const PHONE = { width: 390, height: 780 };
 const ARTICLE = { width: 1100, height: 700 };
 
-const click = (...actions) => actions.map((action) => `[data-a="${action}"]`);
-
 /** What is clicked on a screen before its picture is taken. */
 const HOME = {
   dashboard: ['dash'],
-  invoice: ['sales', ...click('saleview', 'saleedit')],
-  profit: ['reports', '[data-a="openrep"][data-r="is"]', '#r_charts', '[data-k="cmp"]'],
+  invoice: ['sales', '[data-a="saleview"]', '[data-a="saleedit"]'],
+  profit: ['reports', '[data-a="openrep"][data-r="is"]', '#r_charts'],
 };
 
 const HELP = {
   'opening-balances': ['import'],
-  'users-and-permissions': ['users', '[data-a="tab"] >> nth=1'],
+  'users-and-permissions': ['users', '#view [data-a="tab"] >> nth=1'],
   'sales-invoice': HOME.invoice,
-  'customer-payment': ['sales', '[data-a="saleview"] >> nth=1', '[data-a="newvoucher"]'],
+  'customer-payment': ['sales', '[data-a="saleview"] >> nth=1', '.modal [data-a="newvoucher"]'],
   'point-of-sale': ['pos', '[data-a="posadd"] >> nth=0', '[data-a="posadd"] >> nth=1'],
-  payroll: ['payroll', ...click('prview')],
+  payroll: ['payroll', '[data-a="prview"]'],
   'vat-return': ['vat', '[data-a="vatview"] >> nth=1'],
   'lock-a-month': ['closecheck'],
   'fixed-assets': ['assets'],
   budget: ['budget'],
-  projects: ['projects', ...click('projcard')],
+  projects: ['projects', '[data-a="projcard"]'],
 };
 
+/** The scenes of the video: what is said, and what is clicked. */
+const TOUR = [
+  ['dash', 'الربح والنقدية والذمم، من قيودك المرحّلة'],
+  ['dash', 'لماذا تغيّر الربح؟ الإجابة بضغطة', '[data-a="dxwhy"]'],
+  ['sales', 'فواتير المبيعات، وما تأخر منها'],
+  ['sales', 'فاتورة ضريبية برقمها ورمز QR', '[data-a="saleview"] >> nth=1'],
+  ['payroll', 'مسير الشهر لكل الموظفين', '[data-a="prview"]'],
+  ['vat', 'إقرار الضريبة محسوب من فواتيرك', '[data-a="vatview"] >> nth=1'],
+  ['reports', 'قائمة الربح أو الخسارة بعرض IFRS 18', '[data-a="openrep"][data-r="is"]'],
+];
+
+const CAPTION = `position: fixed; inset-block-end: 28px; inset-inline: 0; margin-inline: auto; width: fit-content; direction: rtl;
+  padding: 12px 24px; border-radius: 10px; background: #101f3c; color: #fff; font: 600 22px 'IBM Plex Sans Arabic', sans-serif`;
+
+process.env.PORT ??= '8091';
+const baseURL = process.env.BASE_URL ?? `http://127.0.0.1:${process.env.PORT}`;
+if (!process.env.BASE_URL) await import('./demo.mjs');
+while (!(await fetch(baseURL).catch(() => undefined))?.ok) await pause(200);
+
+const browser = await chromium.launch({ executablePath: installedChromium() });
+
+/** A window of somebody who is signed in to the demo company. */
+async function open(lang, viewport, deviceScaleFactor = 1) {
+  const context = await browser.newContext({ baseURL, viewport, deviceScaleFactor, colorScheme: 'light' });
+  const page = await context.newPage();
+  await page.clock.setFixedTime(TODAY);
+  await page.addInitScript((preferences) => localStorage.setItem('tarqel.v2.prefs', preferences), JSON.stringify({ lang }));
+  const reply = await context.request.post('/api/auth/login', {
+    headers: { 'X-Tarqel': '1' },
+    data: { login: 'admin', password: 'tarqel2026' },
+  });
+  if (!reply.ok()) throw new Error(`Could not sign in: ${await reply.text()}`);
+  return page;
+}
+
+const darkroom = await browser.newPage();
+
 /** Makes a WebP file of a PNG file. */
-async function asWebP(page, png) {
-  const text = await page.evaluate(
+async function asWebP(png) {
+  const text = await darkroom.evaluate(
     async ([source, quality]) => {
       const bitmap = await createImageBitmap(await (await fetch(source)).blob());
       const canvas = document.createElement('canvas');
@@ -51,61 +88,55 @@ async function asWebP(page, png) {
   return Buffer.from(text.split(',')[1], 'base64');
 }
 
-process.env.PORT ??= '8091';
-const baseURL = process.env.BASE_URL ?? `http://127.0.0.1:${process.env.PORT}`;
-if (!process.env.BASE_URL) await import('./demo.mjs');
-
-const isReady = async () => (await fetch(baseURL).catch(() => undefined))?.ok;
-while (!(await isReady())) await new Promise((resolve) => setTimeout(resolve, 200));
-
-const browser = await chromium.launch({ executablePath: installedChromium() });
-const darkroom = await browser.newPage();
-
-/** Signs in with this language and window, and takes the pictures. */
-async function take(lang, viewport, pictures) {
-  const context = await browser.newContext({
-    baseURL,
-    viewport,
-    deviceScaleFactor: viewport === PHONE ? 2 : 1,
-    reducedMotion: 'reduce',
-    colorScheme: 'light',
-  });
-  const page = await context.newPage();
-  await page.clock.setFixedTime(TODAY);
-  await page.addInitScript((preferences) => localStorage.setItem('tarqel.v2.prefs', preferences), JSON.stringify({ lang }));
-  const signedIn = await context.request.post('/api/auth/login', {
-    headers: { 'X-Tarqel': '1' },
-    data: { login: 'admin', password: 'tarqel2026' },
-  });
-  if (!signedIn.ok()) throw new Error(`Could not sign in: ${await signedIn.text()}`);
-  for (const [file, [route, ...clicks]] of pictures) {
+async function take(pictures, lang, viewport, scale) {
+  const wanted = pictures.filter(([name]) => name.includes(process.argv[3] ?? ''));
+  if (!wanted.length) return;
+  const page = await open(lang, viewport, scale);
+  for (const [name, [route, ...clicks]] of wanted) {
     await page.goto(`/#${route}`);
     await page.reload();
-    await page.locator('#view').waitFor();
+    await page.locator(`#view`).waitFor();
     for (const target of clicks) await page.locator(target).first().click();
     await page.waitForLoadState('networkidle');
-    await page.evaluate(() => {
-      document.activeElement?.blur();
-      return document.fonts.ready;
-    });
-    const path = `${FOLDER}/${file}.webp`;
+    await page.evaluate(() => document.activeElement?.blur());
+    const path = `${FOLDER}/${name}.webp`;
     mkdirSync(dirname(path), { recursive: true });
-    const picture = await asWebP(darkroom, await page.screenshot());
+    const picture = await asWebP(await page.screenshot({ animations: 'disabled' }));
     writeFileSync(path, picture);
     console.log(`${path}: ${Math.round(picture.length / 1000)} kB`);
   }
-  await context.close();
+  await page.context().close();
 }
 
-for (const lang of ['ar', 'en']) {
-  const named = (suffix) => Object.entries(HOME).map(([name, steps]) => [`home/${name}-${lang}${suffix}`, steps]);
-  await take(lang, DESKTOP, named(''));
-  await take(lang, PHONE, named('-phone'));
+async function record(path) {
+  const page = await open('ar', DESKTOP);
+  await page.goto('/#dash');
+  await page.locator('#view').waitFor();
+  await page.waitForLoadState('networkidle');
+  await page.screencast.start({ path, size: DESKTOP });
+  await page.screencast.showActions({ style: { title: 'display: none' } });
+  for (const [route, text, target] of TOUR) {
+    await page.evaluate((to) => {
+      if (location.hash !== `#${to}`) location.hash = to;
+    }, route);
+    const caption = await page.screencast.showOverlay(`<div style="${CAPTION}">${text}</div>`);
+    await pause(1500);
+    if (target) await page.locator(target).first().click();
+    await pause(3500);
+    await page.keyboard.press('Escape');
+    await caption.dispose();
+  }
+  await page.screencast.stop();
+  await page.context().close();
 }
-await take(
-  'ar',
-  ARTICLE,
-  Object.entries(HELP).map(([name, steps]) => [`help/${name}`, steps]),
-);
+
+const named = (folder, pictures, end = '') => Object.entries(pictures).map(([name, steps]) => [`${folder}/${name}${end}`, steps]);
+
+for (const lang of ['ar', 'en']) {
+  await take(named('home', HOME, `-${lang}`), lang, DESKTOP);
+  await take(named('home', HOME, `-${lang}-phone`), lang, PHONE, 2);
+}
+await take(named('help', HELP), 'ar', ARTICLE);
+if ('home/tour'.includes(process.argv[3] ?? '')) await record(`${FOLDER}/home/tour.webm`);
 await browser.close();
 process.exit(0);

@@ -251,8 +251,8 @@ export const HELP: Readonly<Record<HelpRoute, HelpEntry>> = {
       'Check the suggestions and approve them one by one, or press "Approve confident lines".',
     ],
     [
-      'في «التسوية» أدخل رصيد الكشف وتأكد أنه لا يبقى فرق غير مفسر.',
-      'Under "Reconciliation", enter the statement balance and make sure that no unexplained difference remains.',
+      'افتح «تقرير التسوية» واختر التاريخ، وتأكد أنه لا يبقى فرق غير مفسر.',
+      'Open "Reconciliation", choose the date and make sure that no unexplained difference remains.',
     ],
   ),
   employees: entry(
