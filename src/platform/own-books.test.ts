@@ -93,6 +93,11 @@ test('a document that is refused leaves no draft, is named, and is posted later'
   expect(locked.bk?.no).toBe('INV-00002');
 });
 
+test('an invoice without an amount is not posted, nor reported as a failure', async () => {
+  issue({ disc: 100 });
+  expect(await syncBooks()).toMatchObject({ n: 0, errs: [] });
+});
+
 test('a mark without its document in the books is posted again', async () => {
   const invoice = issue();
   Object.assign(invoice, { bk: { id: 'gone', no: 'INV-00009' } });

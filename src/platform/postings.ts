@@ -9,7 +9,14 @@ import type { Sale, Voucher } from '../ledger/records.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../ledger/sales.ts';
 import { cancelVoucher, postVoucher } from '../ledger/vouchers.ts';
 import { tenantRec } from '../tenancy/stores.ts';
-import { monthRevenue, monthsBetween, type SubscriptionInvoice, type SubscriptionPayment, total } from './billing.rules.ts';
+import {
+  bTotals,
+  monthRevenue,
+  monthsBetween,
+  type SubscriptionInvoice,
+  type SubscriptionPayment,
+  total,
+} from './billing.rules.ts';
 import { BIL, billCur } from './billing.ts';
 import type { RecognisedRevenue } from './own-books.rules.ts';
 import { booksAccounts, booksContact, booksTax } from './own-books.ts';
@@ -148,8 +155,9 @@ export function postPending(today = todayISO()): Posted {
   booksAccounts();
 
   const before = postedDocuments();
-  for (const invoice of invoices)
-    if (invoice.status !== 'void' && !before.invoices.has(invoice.id)) attempt(invoice.no, () => postInvoice(invoice));
+  // An invoice without an amount, such as one with a discount of 100 percent, has nothing to post.
+  const unposted = invoices.filter((invoice) => invoice.status !== 'void' && !before.invoices.has(invoice.id));
+  for (const invoice of unposted) if (bTotals(invoice).total > 0) attempt(invoice.no, () => postInvoice(invoice));
   for (const invoice of invoices) {
     const sale = before.invoices.get(invoice.id);
     if (invoice.status === 'void' && sale && !before.credits.has(invoice.id))

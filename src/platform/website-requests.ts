@@ -79,7 +79,8 @@ function openLead(request: WebsiteRequest | undefined): void {
   if (!request) return;
   openModal({
     cls: 'mid',
-    title: request.company,
+    // Partners need not name a company.
+    title: request.company || request.name,
     body: html`
       <dl class="facts">
         ${fact(L('الاسم', 'Name'), request.name)}
