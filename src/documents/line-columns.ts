@@ -104,7 +104,7 @@ function assetCell(line: GridLine, at: CellPlace): Html {
     <div class="asset">
       <input type="checkbox" id="${box.id}" data-on="${box.on}" title="${title}" aria-label="${title}"${checked}>
       ${line.asset && lazySel(at.field('assetCat'), 'assetCats', line.assetCat, '—')}
-      ${line.asset && inp(life.id, line.life, { type: 'number', on: life.on, ph: L('شهر', 'mo') })}
+      ${line.asset && inp(life.id, line.life || '', { type: 'number', on: life.on, ph: L('شهر', 'mo') })}
     </div>
   `;
 }

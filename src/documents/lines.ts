@@ -193,10 +193,10 @@ function cellChanged(field: Field, argument: string, kind: 'input' | 'change'): 
   redrawTotals();
 }
 
-/** The lines worth saving, with numbers in their number fields. An empty useful life stays: it means that of the category. */
+/** The lines worth saving, with numbers in their number fields. */
 export function cleanLines(kind: string): GridLine[] {
   return (DOC?.lines ?? []).filter(lineKind(kind).keeps).map((line) => {
-    const numbers = NUMERIC.filter((name) => name !== 'life' && name in line) as ('qty' | 'price')[];
+    const numbers = NUMERIC.filter((name) => name in line) as ('qty' | 'price')[];
     return { ...line, ...Object.fromEntries(numbers.map((name) => [name, numberOf(line[name])])) };
   });
 }
