@@ -1,7 +1,7 @@
 import { finishEditor } from '../documents/places.ts';
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { S, UI } from '../kernel/state.ts';
-import { L } from '../kernel/texts.ts';
+import { isolated, L } from '../kernel/texts.ts';
 import { monLabel } from '../ledger/dates.ts';
 import { removeContents } from '../output/attachment-files.ts';
 import { attCount } from '../output/attachments.ts';
@@ -162,7 +162,7 @@ const accountantFields = ({ ref, staffNote }: Document): Html => html`
   <div class="fgrid">
     ${fld(
       L('المرجع في الدفاتر', 'Reference in the books'),
-      inp('bkd_ref', ref, { ltr: true, ph: L('مثال: JV-00012 أو BILL-00031', 'e.g. JV-00012 or BILL-00031') }),
+      inp('bkd_ref', ref, { ltr: true, ph: isolated(L('مثال: JV-00012 أو BILL-00031', 'e.g. JV-00012 or BILL-00031')) }),
     )}
     ${fld(L('ملاحظة أو سؤال للعميل', 'Note or question for the client'), area('bkd_staff', staffNote), 'full')}
   </div>
