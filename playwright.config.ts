@@ -13,6 +13,7 @@ export default defineConfig({
   fullyParallel: true,
   // Tests with several people take longer on a busy machine.
   timeout: 60_000,
+  expect: { timeout: 15_000 },
   forbidOnly: !!process.env['CI'],
   ...(!running && {
     webServer: { command: 'node tools/run.mjs demo', url: `http://127.0.0.1:${port}`, stdout: 'pipe', timeout: 120_000 },

@@ -17,10 +17,10 @@ test('human resources opens the portal to an employee, whose request comes back 
   await desk.evaluate(() => {
     location.hash = 'employees';
   });
-  await desk.getByRole('row', { name: 'E-006' }).click();
+  await desk.getByRole('row', { name: 'E-001' }).click();
   await desk.getByRole('tab', { name: 'Employee portal' }).click();
   await button(desk, 'Enable employee portal').click();
-  await desk.getByLabel('Username').fill('dima');
+  await desk.getByLabel('Username').fill('faisal');
   await button(desk, 'Enable').click();
   const details = await desk.locator('#exptxt').inputValue();
   const password = /Temporary password: (\S+)/.exec(details)?.[1] ?? '';
@@ -28,11 +28,11 @@ test('human resources opens the portal to an employee, whose request comes back 
   await expect(button(desk, 'Deactivate')).toBeVisible();
   await desk.keyboard.press('Escape');
 
-  await signIn(phone, 'dima', password);
+  await signIn(phone, 'faisal', password);
   await expect(phone.getByRole('dialog')).toContainText('You are using a temporary password');
   await phone.getByLabel('Current password').fill(password);
-  await phone.getByLabel('New password').fill('dima-2026');
-  await phone.getByLabel('Confirm password').fill('dima-2026');
+  await phone.getByLabel('New password').fill('faisal-2026');
+  await phone.getByLabel('Confirm password').fill('faisal-2026');
   await button(phone, 'Save').click();
   await expect(phone.getByRole('dialog')).toHaveCount(0);
 
@@ -49,7 +49,7 @@ test('human resources opens the portal to an employee, whose request comes back 
     location.hash = 'hrreqs';
     document.dispatchEvent(new Event('visibilitychange'));
   });
-  await desk.getByRole('row', { name: 'Dima' }).click();
+  await desk.getByRole('row', { name: 'Faisal' }).click();
   await button(desk, 'Approve').click();
   await expect(desk.getByText('Saved to cloud')).toBeAttached();
   await expect(async () => {

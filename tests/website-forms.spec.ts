@@ -7,7 +7,7 @@ test('visitors book a demo and apply for a job', async ({ page }) => {
   await page.goto('/en/demo');
   const book = page.getByRole('button', { name: 'Book the demo' });
   await book.click();
-  await expect(page.getByRole('status')).toHaveText('Pick a day and time first');
+  await expect(page.locator('main').getByRole('status')).toHaveText('Pick a day and time first');
 
   await page.locator('#days button').nth(3).click();
   const hour = page.locator('#times button:enabled').last();
@@ -15,13 +15,13 @@ test('visitors book a demo and apply for a job', async ({ page }) => {
   await hour.click();
   await likePeople(page);
   await book.click();
-  await expect(page.getByRole('status')).toHaveText('Enter your name');
+  await expect(page.locator('main').getByRole('status')).toHaveText('Enter your name');
   await page.getByLabel('Name').fill('Salma');
   await page.getByLabel('Company').fill('Naseem');
   await page.getByLabel('Email').fill('salma@naseem.example');
   await page.getByLabel('Mobile').fill('+966 50 123-4567');
   await book.click();
-  await expect(page.getByRole('status')).toContainText('Booked.');
+  await expect(page.locator('main').getByRole('status')).toContainText('Booked.');
   await expect(page.locator(`#times [value="${slot}"]`)).toBeDisabled();
   await expect(page.getByLabel('Name')).toHaveValue('');
   await page.reload();

@@ -1,5 +1,5 @@
 import { type Html, html } from '../../src/kernel/html.ts';
-import { seal } from '../frame/seal.ts';
+import { seal } from '../../src/kernel/seal.ts';
 import { ledgerRow, type Row } from './outcome.ts';
 
 /** Calculators for prices and cash. */

@@ -1,8 +1,8 @@
 import { type Html, html, type Piece } from '../../src/kernel/html.ts';
+import { seal } from '../../src/kernel/seal.ts';
 import { isShared, languageOf } from './addresses.ts';
 import { ico } from './icons.ts';
 import { partOf } from './parts.ts';
-import { seal } from './seal.ts';
 import { type Site, textsOf } from './site.ts';
 import { type Words, wordsOf } from './words.ts';
 

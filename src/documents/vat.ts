@@ -2,7 +2,7 @@ import { type Html, html, type Piece } from '../kernel/html.ts';
 import { L } from '../kernel/texts.ts';
 import { bal } from '../ledger/balances.ts';
 import { taxOffice } from '../ledger/countries.ts';
-import { monLabel, monthEnd, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
+import { monLabel, todayISO, ymOf } from '../ledger/dates.ts';
 import { entry, role } from '../ledger/lookups.ts';
 import { halfUnit, r2 } from '../ledger/money.ts';
 import type { VatSettlement } from '../ledger/records.ts';
@@ -15,6 +15,7 @@ import {
   quarterFrom,
   quarters,
   vatPayment,
+  vatReturnDue,
   vatSettlementOf,
 } from '../ledger/vat-quarters.ts';
 import { D, M, pill } from '../shell/cells.ts';
@@ -52,7 +53,7 @@ function quarterTable(payable: number): Html {
       { h: L('ضريبة المخرجات', 'Output VAT'), n: true, f: (row) => M(row.boxes.outTotal) },
       { h: L('ضريبة المدخلات', 'Input VAT'), n: true, f: (row) => M(row.boxes.inTotal) },
       { h: L('الصافي', 'Net'), n: true, f: (row) => html`<b>${M(row.boxes.net)}</b>` },
-      { h: L('آخر موعد', 'Due by'), f: (row) => D(monthEnd(ymAdd(ymOf(row.to), 1))) },
+      { h: L('آخر موعد', 'Due by'), f: (row) => D(vatReturnDue(row.to)) },
       { h: L('الحالة', 'Status'), f: (row) => stateCell(row, payable, row.boxes.net) },
     ],
     rows,

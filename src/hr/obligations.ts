@@ -10,6 +10,7 @@ import { r2 } from '../ledger/money.ts';
 import { payrollTotals } from '../ledger/payroll.ts';
 import { prGosiPaid } from '../ledger/payroll-run.ts';
 import type { ComplianceSettings, PayrollRun } from '../ledger/records.ts';
+import { vatReturnDue } from '../ledger/vat-quarters.ts';
 import * as HC from './hc.rules.ts';
 import { documentName, hrAlerts } from './module-kit.ts';
 import type { CustomObligation } from './obligations.rules.ts';
@@ -68,7 +69,7 @@ function vatReturns(today: string): Candidate[] {
         t: isQuarterly
           ? L(`إقرار ضريبة القيمة المضافة للربع المنتهي ${name}`, `VAT return for the quarter ending ${name}`)
           : L(`إقرار ضريبة القيمة المضافة لشهر ${name}`, `VAT return for ${name}`),
-        due: vatDue === 'd28' ? addDays(to, 28) : monthEnd(ymAdd(month, 1)),
+        due: vatReturnDue(to),
         go: 'vat',
         auto: S.vatReturns.some((settled) => settled.status === 'posted' && settled.from <= from && settled.to >= to),
       };

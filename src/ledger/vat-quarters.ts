@@ -1,6 +1,7 @@
 import { S } from '../kernel/state.ts';
 import { bal, balMap, signed } from './balances.ts';
-import { monthEnd, quarterOf, todayISO, ymAdd, ymOf } from './dates.ts';
+import { ctyP } from './countries.ts';
+import { addDays, monthEnd, quarterOf, todayISO, ymAdd, ymOf } from './dates.ts';
 import { paidOf } from './dues.ts';
 import { role } from './lookups.ts';
 import { halfUnit, r2 } from './money.ts';
@@ -17,6 +18,9 @@ export interface Quarter {
 
 /** The quarter that begins with the month. */
 export const quarterFrom = (month: string): Quarter => ({ id: `${month}-01`, to: monthEnd(ymAdd(month, 2)) });
+
+/** The last day for the return of a period that ends on this day. */
+export const vatReturnDue = (to: string): string => (ctyP().vatDue === 'd28' ? addDays(to, 28) : monthEnd(ymAdd(ymOf(to), 1)));
 
 /** The calendar quarters of the books, the one in progress first. */
 export function quarters(): Quarter[] {

@@ -8,7 +8,7 @@ import type { Bill, Sale } from './records.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from './sales.ts';
 import { ledgerOf, openCompany, post, refusal } from './testing.ts';
 import { settleVat, vatReturn } from './vat.ts';
-import { changeSince } from './vat-quarters.ts';
+import { changeSince, vatReturnDue } from './vat-quarters.ts';
 
 beforeEach(() => {
   openCompany();
@@ -135,4 +135,14 @@ test('refused settlements leave the books as they were', () => {
 test('a quarter that only gives tax back is settled too', () => {
   correct('2102', 10, '2026-05-10');
   expect(ledgerOf(settleVat(...Q2).je)).toEqual(['Cr VAT output 10.00', 'Dr VAT payable to ZATCA 10.00']);
+});
+
+test.each([
+  ['SA', '2026-07-31'],
+  ['AE', '2026-07-28'],
+])('the return of the second quarter in %s is due on %s', (country, due) => {
+  openCompany((d) => {
+    d.settings.company.country = country;
+  });
+  expect(vatReturnDue('2026-06-30')).toBe(due);
 });

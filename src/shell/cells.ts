@@ -1,22 +1,11 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
+import { seal } from '../kernel/seal.ts';
 import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { fmt, fmtQ, isNegative, unitDecimals } from '../ledger/money.ts';
 
 /** The product mark. */
-export const mark = (size = 44): Html => html`
-  <svg width="${size}" height="${size}" viewBox="0 0 120 120" role="img" aria-label="Tarqel">
-    <circle cx="60" cy="60" r="58" fill="var(--seal-gold)"/>
-    <g fill="none" stroke="var(--seal-navy)">
-      <circle cx="60" cy="60" r="50" stroke-width="3"/>
-      <circle cx="60" cy="60" r="44" stroke-width="1.6"/>
-    </g>
-    <path
-      fill="var(--seal-navy)"
-      d="M36 54h8a2 2 0 0 1 2 2v14H34V56a2 2 0 0 1 2-2zM56 43h8a2 2 0 0 1 2 2v25H54V45a2 2 0 0 1 2-2zM76 31h8a2 2 0 0 1 2 2v37H74V33a2 2 0 0 1 2-2zM34 75.5h52V80H34zM34 84h52v4.5H34z"
-    />
-  </svg>
-`;
+export const mark = (size = 44): Html => seal(html`width="${size}" height="${size}" role="img" aria-label="Tarqel"`);
 
 /** Status codes with their labels and badge classes. */
 const STATES: Record<string, readonly [ar: string, en: string, badge: string]> = {

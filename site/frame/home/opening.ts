@@ -1,7 +1,7 @@
 import { type Html, html } from '../../../src/kernel/html.ts';
+import { seal } from '../../../src/kernel/seal.ts';
 import { money } from '../figures.ts';
 import { ico } from '../icons.ts';
-import { seal } from '../seal.ts';
 import { words } from './ledger.ts';
 
 /** What visitors see first: what the system is, beside a month that has been closed. */

@@ -1,4 +1,4 @@
-import { type Html, html } from '../../src/kernel/html.ts';
+import { type Html, html } from './html.ts';
 
 /** The seal of the brand: a chart of three columns over the accountant's double rule. */
 export const seal = (attributes: Html): Html => html`
