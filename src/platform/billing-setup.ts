@@ -43,20 +43,20 @@ function sellerPanel(): Html {
         ${fld(L('العنوان', 'Address'), inp('bs_addr', seller.address))}
         ${fld(L('بريد الفواتير', 'Billing email'), inp('bs_email', seller.email, { ltr: true, type: 'email' }))}
         ${fld(L('الآيبان لاستلام المدفوعات', 'IBAN for payments'), inp('bs_iban', seller.iban, LATIN))}
+        ${
+          sellerAE() &&
+          html`
+            <p class="hint full">
+              ${L(
+                'شركة إماراتية: عملاء الإمارات 5% بعد التسجيل في الضريبة، وعملاء السعودية المسجلين احتساب عكسي من غير ضريبة على الفاتورة، والعملاء السعوديين غير المسجلين 15% لو سجلت كمورد غير مقيم، وباقي الدول تصدير بنسبة صفر. نسبة الضريبة اللي تحت بتستخدم للشركة السعودية بس. راجع المعاملة دي مع مستشارك الضريبي.',
+                'UAE company: UAE customers 5% once VAT-registered; VAT-registered Saudi customers reverse charge; unregistered Saudi customers 15% if you register as a non-resident supplier; other countries zero-rated export. The VAT rate field below applies to a Saudi company only. Confirm this treatment with your tax adviser.',
+              )}
+            </p>
+          `
+        }
         ${fld(L('نسبة الضريبة %', 'VAT rate %'), inp('bs_rate', vat, { type: 'number' }))}
         ${fld(L('أيام الاستحقاق', 'Payment terms (days)'), inp('bs_due', dueDays, { type: 'number' }))}
       </div>
-      ${
-        sellerAE() &&
-        html`
-          <p class="hint">
-            ${L(
-              'شركة إماراتية: عملاء الإمارات 5% بعد التسجيل في الضريبة، وعملاء السعودية المسجلين احتساب عكسي من غير ضريبة على الفاتورة، والعملاء السعوديين غير المسجلين 15% لو سجلت كمورد غير مقيم، وباقي الدول تصدير بنسبة صفر. نسبة الضريبة اللي تحت بتستخدم للشركة السعودية بس. راجع المعاملة دي مع مستشارك الضريبي.',
-              'UAE company: UAE customers 5% once VAT-registered; VAT-registered Saudi customers reverse charge; unregistered Saudi customers 15% if you register as a non-resident supplier; other countries zero-rated export. The VAT rate field below applies to a Saudi company only. Confirm this treatment with your tax adviser.',
-            )}
-          </p>
-        `
-      }
       <div class="row"><button class="btn primary" data-a="pbsave">${L('حفظ', 'Save')}</button></div>
     </section>
   `;
