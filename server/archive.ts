@@ -41,7 +41,8 @@ export const ARCHIVED = {
   pay_link: { columns: '*', of: 'company' },
   // Links that are there stay: a renewed one would give way to the one that it has ended.
   portal_link: { columns: '*' },
-  api_key: { columns: '*', of: 'company' },
+  // Keys that are there stay as well: one that has been revoked since must not work again.
+  api_key: { columns: '*' },
   webhook: { columns: '*', of: 'company' },
 } satisfies Record<string, Archived>;
 

@@ -112,6 +112,19 @@ test('on the server itself a restored backup takes back changes, and leaves what
   expect(await told(user.ask('PUT', `/api/companies/${COMPANY}`, { ...upload, books: before.data?.created }))).toContain(409);
 });
 
+test('a key that was revoked after the backup does not work again', async () => {
+  const user = await server.as('admin');
+  const { key } = await user.call('POST /api/devkeys', { company: COMPANY, name: 'Shop', scope: 'read' });
+  const read = () => told(server.visitor().ask('GET', '/api/v1/company', undefined, { Authorization: `Bearer ${key}` }));
+  const owner = await server.as('operator');
+  const backup = await exported(owner);
+  expect(await read()).toEqual([200]);
+  const { keys } = await (await user.ask('GET', `/api/devkeys?company=${COMPANY}`)).json();
+  await user.call('DELETE /api/devkeys/:id', undefined, keys.at(-1).id);
+  await owner.call('POST /api/owner/import', { ...backup, confirm: 'RESTORE' });
+  expect(await read()).toContain(401);
+});
+
 test('every night there is a backup, also after a night without a server, and a failed copy is reported', async () => {
   store.state.refusal = 'The disk is full';
   const night = nextTime(Date.now(), 4);
