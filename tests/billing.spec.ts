@@ -31,6 +31,17 @@ test('two operators bill at the same moment; the subscriber gets both invoices, 
     await other.goto(server.url);
     await signIn(other, 'operator', PASSWORD);
 
+    // Each of them changes another field of the seller, on the panel as it was before.
+    const panels = [page, other];
+    for (const one of panels) await button(one, 'الفوترة والدفاتر').click();
+    await page.getByLabel('بريد الفواتير').fill('billing@tarqel.example');
+    await other.getByLabel('العنوان', { exact: true }).fill('طريق الملك فهد');
+    for (const one of panels) {
+      await button(one, 'حفظ').click();
+      await expect(message(one)).toHaveText('تم الحفظ');
+    }
+    await expect(other.getByLabel('بريد الفواتير')).toHaveValue('billing@tarqel.example');
+
     await fillInvoice(page, '100');
     await fillInvoice(other, '200');
     await Promise.all([page, other].map((one) => button(one, 'إصدار الفاتورة').click()));

@@ -62,7 +62,14 @@ function sellerPanel(): Html {
   `;
 }
 
-/** Reads the seller panel and gives the change that it asks for. */
+/** The fields in which an object differs from another one. */
+const differing = <T extends object>(entered: T, shown: Partial<T>): Partial<T> =>
+  Object.fromEntries(Object.entries(entered).filter(([field, value]) => value !== shown[field as keyof T])) as Partial<T>;
+
+/**
+ * Reads the seller panel and gives the change that it asks for: the fields that were edited. Another operator may have
+ * changed others meanwhile.
+ */
 export function enteredSeller(): () => void {
   const seller = {
     ar: v('bs_ar'),
@@ -77,9 +84,12 @@ export function enteredSeller(): () => void {
     email: v('bs_email'),
   };
   const terms = { vat: vn('bs_rate'), dueDays: Math.max(0, Math.round(vn('bs_due'))) };
+  const shown = BIL();
+  const [editedSeller, editedTerms] = [differing(seller, shown.seller), differing(terms, shown)];
   return () => {
-    Object.assign(keep(BIL()), { seller, ...terms });
-    pAudit('billing settings', seller.ar);
+    const billing = keep(BIL());
+    Object.assign(billing, { seller: { ...billing.seller, ...editedSeller }, ...editedTerms });
+    pAudit('billing settings', billing.seller.ar);
   };
 }
 
