@@ -33,6 +33,7 @@ test('a change is approved, another one is cancelled by a reload, and the next u
   await page.getByLabel('Username or email').fill('admin');
   await page.getByLabel('Password', { exact: true }).fill('tarqel2026');
   await page.keyboard.press('Enter');
+  await expect(page.locator('#view')).toBeVisible();
   await seal(page).click();
 
   script = [callsTools(['update_company_info', { field: 'phone', value: '0112223334' }])];
@@ -65,8 +66,10 @@ test('a change is approved, another one is cancelled by a reload, and the next u
 
 test('the button rests where it is dragged to, and a double click puts it back', async ({ page }) => {
   await page.goto(server.url);
-  await signIn(page, 'accountant', 'tarqel2026');
   const arabic = button(page, 'تحدث مع زرك، مساعد ترقل');
+  // It helps with signing in, too.
+  await expect(arabic).toBeVisible();
+  await signIn(page, 'accountant', 'tarqel2026');
   const before = await arabic.boundingBox();
   await arabic.hover();
   await page.mouse.down();

@@ -23,6 +23,9 @@ test('a company signs itself up, and gives a key to its web store', async ({ pag
     await expect(page.locator('#main')).toContainText('صافي الربح');
     await button(page, 'حفظته، متابعة').click();
     await expect(page.getByText('أهلاً بك! اسم المستخدم: salma')).toBeVisible();
+    const greeting = page.getByRole('dialog', { name: 'محادثة زرك' });
+    await expect(greeting).toContainText('شركتك جاهزة');
+    await greeting.getByRole('button', { name: 'إغلاق' }).click();
 
     await page.goto(`${server.url}/#setup`);
     await button(page, 'الربط البرمجي (API)').click();

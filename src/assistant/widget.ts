@@ -1,6 +1,7 @@
 import { CO_ID, CURU, OWNER, STAFF, TREC, UI } from '../kernel/state.ts';
-import { render } from '../shell/frame.ts';
+import { refresh, render, renderLogin } from '../shell/frame.ts';
 import type { PageNames } from '../widget/page.ts';
+import { obShow } from './first-steps.ts';
 
 /** Loads the assistant's widget once the page stands, and tells it who is signed in. */
 
@@ -16,16 +17,21 @@ async function load(): Promise<void> {
   page.TQ_SUPPORT = SUPPORT_TOOLS;
   await import('../widget/zerik.ts');
   tellWho();
+  // The first steps offer the assistant's help.
+  if (obShow()) refresh();
 }
 
 export function install(): void {
   // Its presence tells the widget that it runs in the application.
   page.UI = UI;
   let isWanted = true;
-  render.wrap('assistant', (earlier) => () => {
-    earlier();
+  const withAssistant = (draw: () => void) => (): void => {
+    draw();
     tellWho();
     if (isWanted) setTimeout(() => load().catch((error) => console.error(error)), LOAD_AFTER);
     isWanted = false;
-  });
+  };
+  render.wrap('assistant', withAssistant);
+  // The page may begin with the sign-in screen.
+  renderLogin.wrap('assistant', withAssistant);
 }

@@ -102,7 +102,7 @@ function bar(context: DashContext, open: string, tabs: readonly DashboardTab[]):
       <span class="cur">
         ${L('العملة', 'Currency')} ${cur()} ${L('(عملة الشركة الأساسية)', '(company base currency)')}
         ${note && html` · ${L(...note)}`}
-        ${S.demo && html`<span class="tag">${L('بيانات تجريبية', 'Sample data')}</span>`}
+        ${S.demo && html` <span class="tag">${L('بيانات تجريبية', 'Sample data')}</span>`}
       </span>
     </div>
   `;
