@@ -22,6 +22,8 @@ export default defineConfig({
     baseURL: running ?? `http://127.0.0.1:${port}`,
     screenshot: 'only-on-failure',
     trace: 'retain-on-failure',
+    // A test presses faster than a hand: what still slides in would be missed.
+    contextOptions: { reducedMotion: 'reduce' },
     launchOptions: {
       ...(executablePath && { executablePath }),
       args: [

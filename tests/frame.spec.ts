@@ -233,8 +233,7 @@ test.describe('on a small phone', () => {
     await expect(page.getByRole('dialog')).toHaveCount(0);
     await expect(page.getByRole('heading', { level: 1 })).toHaveText('العملاء');
 
-    // The menu is closed after signing out and in again. A test would press while it still slides in.
-    await page.emulateMedia({ reducedMotion: 'reduce' });
+    // The menu is closed after signing out and in again.
     await page.getByRole('button', { name: 'القائمة', exact: true }).tap();
     await page.getByRole('button', { name: 'تسجيل الخروج' }).tap();
     await expect(page.locator('#lform')).toBeVisible();
