@@ -184,9 +184,13 @@ test('of two tills that sell the last goods, the second gets its cart back', asy
     expect(await books.send()).toEqual([200]);
 
     const [first, second] = await twoPeople(browser, server.url);
-    await second.context().setOffline(true);
+    // The till's code is loaded when it is opened.
     for (const till of [first, second]) {
       await goTo(till, 'pos');
+      await expect(till.locator('#posq')).toBeVisible();
+    }
+    await second.context().setOffline(true);
+    for (const till of [first, second]) {
       await till.locator('#posq').fill('CUP');
       await till.keyboard.press('Enter');
       await till.keyboard.press('F9');
