@@ -70,7 +70,7 @@ function change(run: () => void): void {
 
 const postDraftEntry: Change = {
   describe({ number }) {
-    const draft = findEntry(number);
+    const draft = can('gl.view') ? findEntry(number) : undefined;
     const caption = L('ترحيل القيد المسودة', 'Post the draft entry');
     return draft ? `${caption} «${draft.memo || draft.date}» ${fmt(debitOf(draft))}` : caption;
   },

@@ -58,7 +58,8 @@ const billKind: Kind<Bill> = (bill) => ({
   balance: () => billBalance(bill),
 });
 const voucherKind: Kind<Voucher> = (voucher) => ({
-  ...{ type: 'voucher', view: `${moduleOfVoucher(voucher.kind)}.view`, screen: 'receipts', action: 'vview' },
+  ...{ type: 'voucher', view: `${moduleOfVoucher(voucher.kind)}.view`, action: 'vview' },
+  screen: voucher.kind === 'rcpt' ? 'receipts' : 'payments',
   total: () => voucher.amount,
 });
 const entryKind: Kind<JournalEntry> = (entry) => ({

@@ -7,7 +7,6 @@ import { contact } from '../ledger/lookups.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { alertsList } from '../reports/alerts.ts';
 import { cat18 } from '../reports/profit-category.ts';
-import { closeModal } from '../shell/dialog.ts';
 import { go } from '../shell/frame.ts';
 import { act } from '../shell/registries.ts';
 import { ROUTES } from '../shell/routes.ts';
@@ -142,7 +141,6 @@ export function openScreen(input: Input): ToolResult {
   if (!access.ok) return access;
   checkDialog();
   const found = findDocument(input['number']);
-  closeModal();
   if (!found || !can(found.view)) {
     go(String(input['screen']));
     return { ok: true, opened: access['screen'] };

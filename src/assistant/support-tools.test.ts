@@ -6,6 +6,7 @@ import { LOCAL } from '../local/edition.ts';
 import { render } from '../shell/frame.ts';
 import { setEdition } from '../tenancy/edition.ts';
 import { defaultRoles } from '../tenancy/roles.rules.ts';
+import { findDocument } from './support-finders.ts';
 import { SUPPORT_TOOLS } from './support-tools.ts';
 
 const as = (role: string): void => setCURU({ id: 'u', username: 'huda', ar: '', en: '', email: '', role } as User);
@@ -113,8 +114,18 @@ test('nobody learns or changes through the assistant what they could not themsel
   expect(run('company_status', {})).toMatchObject({ draft_entries: [], drafts_total: 0 });
   expect(run('open_screen', { screen: 'journal' })).toMatchObject({ ok: false, reason: 'no_permission', permission: 'gl.view' });
   expect(run('check_access', { screen: 'nowhere' })['screens']).toContain('sales');
+  expect(told('post_draft_entry', { number: draft })).toBe('Post the draft entry');
   expect(run('post_draft_entry', { number: draft }).reason).toBe('You cannot post entries');
   expect(run('update_contact', { query: 'Shelf', field: 'phone', value: '1' }).reason).toBe('You cannot edit this party');
+});
+
+test('receipts and payments open on their own screens', () => {
+  S.vouchers = [
+    { id: 'v1', no: 'RV-1', kind: 'rcpt' },
+    { id: 'v2', no: 'PV-1', kind: 'pay' },
+  ] as typeof S.vouchers;
+  expect(findDocument('RV-1')).toMatchObject({ screen: 'receipts', view: 'sales.view' });
+  expect(findDocument('PV-1')).toMatchObject({ screen: 'payments', view: 'purch.view' });
 });
 
 test('what is typed in an open dialog is not lost', () => {
