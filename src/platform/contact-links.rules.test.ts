@@ -3,6 +3,7 @@ import { chatAddress, mailAddress, webAddress } from './contact-links.rules.ts';
 
 test.each([
   ['+966501234567', '966501234567'],
+  ['00971501234567', '971501234567'],
   ['0501234567', '966501234567'],
   ['966 50 123', '966%2050%20123'],
   ['050?text=x#y', '96650%3Ftext%3Dx%23y'],
