@@ -1,22 +1,28 @@
-import { call } from '../cloud/connection.ts';
 import type { JobApplication } from '../cloud/contract.ts';
 import { CLOUD } from '../cloud/state.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { fact } from '../shell/cells.ts';
 import { deliverFile } from '../shell/deliver.ts';
-import { closeModal, openModal } from '../shell/dialog.ts';
-import { raw, v } from '../shell/fields.ts';
-import { refresh } from '../shell/frame.ts';
+import { openModal } from '../shell/dialog.ts';
 import { attempt } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
-import { tell, toast } from '../shell/messages.ts';
+import { tell } from '../shell/messages.ts';
 import { ACT, idOf } from '../shell/registries.ts';
 import { fv, segF, tbl } from '../shell/tables.ts';
 import { api } from '../tenancy/server-calls.ts';
 import { webAddress } from './contact-links.rules.ts';
 import { loading, refreshButton, reload, rowsOf } from './loaded-lists.ts';
-import { contactColumn, contactFacts, dateColumn, followUp, followUpButtons, stateColumn, under } from './request-parts.ts';
+import {
+  contactColumn,
+  contactFacts,
+  dateColumn,
+  followUp,
+  followUpButtons,
+  saveFollowUp,
+  stateColumn,
+  under,
+} from './request-parts.ts';
 import { choiceOf, JOB_AR, JOB_ST } from './request-states.rules.ts';
 
 /** The console's tab of job applications. */
@@ -110,7 +116,7 @@ function openApplication(request: JobApplication | undefined): void {
         ${contactFacts(request)}
         ${fact(L('الرابط', 'Link'), linkOf(request.link), 'span2')}
       </dl>
-      ${request.message && html`<p dir="auto">${html.join(request.message.split('\n'), html`<br>`)}</p>`}
+      ${request.message && html`<p class="said" dir="auto">${request.message}</p>`}
       <div class="row">
         <button class="btn" data-a="jobcv" data-id="${request.id}">
           ${ico('dl', 16)}${L('تنزيل السيرة الذاتية', 'Download CV')}
@@ -137,14 +143,6 @@ export function install(): void {
     jobsreload: reload('jobs'),
     jobview: (row) => openApplication(application(idOf(row))),
     jobcv: (button) => attempt(button, () => downloadCv(idOf(button))),
-    jobsave: (button) =>
-      attempt(button, async () => {
-        const changes = { status: v('rq_status'), notes: raw('rq_notes') };
-        await call('PUT /api/owner/jobs/:id', changes, idOf(button));
-        Object.assign(application(idOf(button)) ?? {}, changes);
-        closeModal();
-        refresh();
-        toast(L('تم الحفظ', 'Saved'));
-      }),
+    jobsave: saveFollowUp('PUT /api/owner/jobs/:id', application),
   });
 }

@@ -1,9 +1,13 @@
+import { call } from '../cloud/connection.ts';
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { fact, pill, stamp } from '../shell/cells.ts';
-import { closeButton } from '../shell/dialog.ts';
-import { area, fld, sel } from '../shell/fields.ts';
-import { errorBox } from '../shell/messages.ts';
+import { closeButton, closeModal } from '../shell/dialog.ts';
+import { area, fld, raw, sel, v } from '../shell/fields.ts';
+import { refresh } from '../shell/frame.ts';
+import { attempt } from '../shell/guard.ts';
+import { errorBox, toast } from '../shell/messages.ts';
+import { idOf } from '../shell/registries.ts';
 import type { TableColumn } from '../shell/tables.ts';
 import { chatAddress, mailAddress } from './contact-links.rules.ts';
 import { choiceOf, type RequestState } from './request-states.rules.ts';
@@ -72,3 +76,16 @@ export const followUpButtons = (action: string, id: string): Html => html`
   <button class="btn primary" data-a="${action}" data-id="${id}">${L('حفظ', 'Save')}</button>
   ${closeButton(L('إغلاق', 'Close'))}
 `;
+
+/** Stores the state and the notes that the operator entered, and shows them in the list. */
+export const saveFollowUp =
+  (endpoint: 'PUT /api/owner/leads/:id' | 'PUT /api/owner/jobs/:id', find: (id: string) => Request | undefined) =>
+  (button: HTMLElement): Promise<void> =>
+    attempt(button, async () => {
+      const changes = { status: v('rq_status'), notes: raw('rq_notes') };
+      await call(endpoint, changes, idOf(button));
+      Object.assign(find(idOf(button)) ?? {}, changes);
+      closeModal();
+      refresh();
+      toast(L('تم الحفظ', 'Saved'));
+    });

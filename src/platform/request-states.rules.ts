@@ -1,16 +1,13 @@
+import type { Named } from '../kernel/texts.ts';
+
 /** How far the operator has come with what people send from the website, and the choices of its forms. */
 
 /** Texts and the style of the pill. */
-export interface RequestState {
-  ar: string;
-  en: string;
+export interface RequestState extends Choice {
   pill: string;
 }
 
-interface Choice {
-  ar: string;
-  en: string;
-}
+type Choice = Required<Named>;
 
 export const LEAD_ST = {
   new: { ar: 'جديد', en: 'New', pill: 'open' },

@@ -1,18 +1,22 @@
-import { call } from '../cloud/connection.ts';
 import type { WebsiteRequest } from '../cloud/contract.ts';
 import { CLOUD } from '../cloud/state.ts';
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { fact, stamp } from '../shell/cells.ts';
-import { closeModal, openModal } from '../shell/dialog.ts';
-import { raw, v } from '../shell/fields.ts';
-import { refresh } from '../shell/frame.ts';
-import { attempt } from '../shell/guard.ts';
-import { toast } from '../shell/messages.ts';
+import { openModal } from '../shell/dialog.ts';
 import { ACT, idOf } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import { loading, refreshButton, reload, rowsOf } from './loaded-lists.ts';
-import { contactColumn, contactFacts, dateColumn, followUp, followUpButtons, stateColumn, under } from './request-parts.ts';
+import {
+  contactColumn,
+  contactFacts,
+  dateColumn,
+  followUp,
+  followUpButtons,
+  saveFollowUp,
+  stateColumn,
+  under,
+} from './request-parts.ts';
 import { choiceOf, INTERESTS, LEAD_KINDS, LEAD_ST } from './request-states.rules.ts';
 
 /** The console's tab of website requests: trials, demos and partners. */
@@ -86,7 +90,7 @@ function openLead(request: WebsiteRequest | undefined): void {
         ${fact(L('الاسم', 'Name'), request.name)}
         ${contactFacts(request)}
       </dl>
-      ${request.message && html`<p dir="auto">${html.join(request.message.split('\n'), html`<br>`)}</p>`}
+      ${request.message && html`<p class="said" dir="auto">${request.message}</p>`}
       ${followUp(LEAD_ST, L('ملاحظات المتابعة', 'Follow-up notes'), request)}
     `,
     foot: followUpButtons('leadsave', request.id),
@@ -97,14 +101,6 @@ export function install(): void {
   ACT.add(null, {
     leadsreload: reload('leads'),
     leadview: (row) => openLead(lead(idOf(row))),
-    leadsave: (button) =>
-      attempt(button, async () => {
-        const changes = { status: v('rq_status'), notes: raw('rq_notes') };
-        await call('PUT /api/owner/leads/:id', changes, idOf(button));
-        Object.assign(lead(idOf(button)) ?? {}, changes);
-        closeModal();
-        refresh();
-        toast(L('تم الحفظ', 'Saved'));
-      }),
+    leadsave: saveFollowUp('PUT /api/owner/leads/:id', lead),
   });
 }
