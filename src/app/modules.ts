@@ -145,8 +145,8 @@ import { install as tracking } from '../warehouse/tracking.ts';
 import { install as trackingColumns } from '../warehouse/tracking-columns.ts';
 
 /**
- * All modules in order. A module wraps what the modules above it define. A new screen is one file with an
- * `install` function and one line here.
+ * What the page starts with, in order. A module wraps what the modules above it define. Screens that are loaded when they
+ * are opened are named by `onDemand` in one of these.
  */
 export const MODULES: readonly (() => void)[] = [
   dispatch,

@@ -1,17 +1,16 @@
 import { SRC } from '../documents/entry-source.ts';
 import { S } from '../kernel/state.ts';
 import { AUD } from '../shell/audit-view.ts';
-import { xNav } from '../shell/module-kit.ts';
+import { IC } from '../shell/icons.ts';
+import { xGroup, xNav } from '../shell/module-kit.ts';
 import { actionsOnDemand, onDemand } from '../shell/on-demand.ts';
+import type { NavItem } from '../shell/registries.ts';
+import { ROUTES } from '../shell/routes.ts';
+import { ROUTE_PERM } from '../tenancy/rights.ts';
 import './claims.rules.ts';
 import './production.rules.ts';
 import './projects.rules.ts';
 import './timesheets.rules.ts';
-import { IC } from '../shell/icons.ts';
-import { xGroup } from '../shell/module-kit.ts';
-import type { NavItem } from '../shell/registries.ts';
-import { ROUTES } from '../shell/routes.ts';
-import { ROUTE_PERM } from '../tenancy/rights.ts';
 
 /** The menu entries of budgets, projects, cost centres, production and expense claims. */
 
