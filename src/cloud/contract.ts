@@ -160,7 +160,6 @@ export interface LoggedError {
   stack: string;
 }
 
-/** What somebody has sent from the website, or entered to try the system. */
 /** What a visitor of the website sends with every form. */
 interface VisitorForm {
   name?: string;
@@ -194,6 +193,7 @@ interface ApplicantForm extends VisitorForm {
   cv?: { name: string; type: string; data: string };
 }
 
+/** What somebody has sent from the website, or entered to try the system. */
 export interface WebsiteRequest {
   id: string;
   created: string;
