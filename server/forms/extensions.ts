@@ -35,7 +35,7 @@ export const cashForecastItem = formOf<CashForecastItem>()({
   end: text,
 });
 
-const zakatItems = z.array(formOf<ZakatItem>()({ id, desc: text, amt: number }));
+const zakatItems = z.array(formOf<ZakatItem>()({ id: maybe.text, desc: text, amt: number }));
 
 export const zakatWorksheet = formOf<ZakatWorksheet>()({
   adds: zakatItems,

@@ -9,7 +9,7 @@ import { acc, descendants, openBooks, role } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
 import { postEntry } from '../ledger/posting.ts';
 import type { JournalEntry } from '../ledger/records.ts';
-import type { ZakatWorksheet } from './zakat.rules.ts';
+import { type ZakatWorksheet, zakatItemKey } from './zakat.rules.ts';
 import { zakatBase, zakatDue, zakatRate, zakatShare } from './zakat-base.rules.ts';
 
 /** The zakat that a company owes for a fiscal year, estimated from its books by the equity method. */
@@ -103,9 +103,10 @@ export function addZakatItem(to: string, list: ZakatList, desc: string, amount: 
   audit('edit', 'zakat', `${to} ${desc}`);
 }
 
-export function removeZakatItem(to: string, list: ZakatList, id: string): void {
-  const items = S.zakat?.[to]?.[list];
-  if (items) change(to, { [list]: items.filter((item) => item.id !== id) });
+export function removeZakatItem(to: string, list: ZakatList, key: string): void {
+  const items = S.zakat?.[to]?.[list] ?? [];
+  const position = items.findIndex((item) => zakatItemKey(item) === key);
+  if (position >= 0) change(to, { [list]: items.filter((_, index) => index !== position) });
 }
 
 /** Whether the difference is worth an entry. */

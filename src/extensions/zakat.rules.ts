@@ -3,10 +3,14 @@ import { SINGLE } from '../ledger/collections.ts';
 /** What the accountant adds to the zakat estimate of a fiscal year, and what was posted for it. */
 
 export interface ZakatItem {
-  id: string;
+  /** Missing in items stored by earlier versions. */
+  id?: string;
   desc: string;
   amt: number;
 }
+
+/** Identifies an item in its list: by its content when it has no id. */
+export const zakatItemKey = ({ id, desc, amt }: ZakatItem): string => id ?? `${desc} ${amt}`;
 
 export interface ZakatWorksheet {
   /** Additions to the zakat base and deductions from it that the books don't tell. */

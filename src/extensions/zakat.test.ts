@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
 import { checkBooks } from '../ledger/check-books.ts';
 import { ledgerOf, openCompany, post, refusal, refusedAfter } from '../ledger/testing.ts';
+import { zakatItemKey } from './zakat.rules.ts';
 import { addZakatItem, lastYearEnd, postZakat, removeZakatItem, setOwnership, zakatCalc } from './zakat-estimate.ts';
 
 const YEAR = '2025-12-31';
@@ -61,6 +62,16 @@ test('the base is never below the adjusted profit, nor below zero', () => {
   removeZakatItem(YEAR, 'deds', S.zakat?.[YEAR]?.deds[0]?.id ?? '');
   post('2025-12-31', '5210', '1101', 2_000_000);
   expect(zakatCalc(YEAR)).toMatchObject({ adj: -1_800_000, base: 0, due: 0 });
+});
+
+test('an item that was stored without an id can be removed', () => {
+  const [land, shares] = [
+    { desc: 'Land', amt: 100 },
+    { desc: 'Shares', amt: 200 },
+  ];
+  S.zakat = { [YEAR]: { adds: [], deds: [land, shares] } };
+  removeZakatItem(YEAR, 'deds', zakatItemKey(shares));
+  expect(S.zakat[YEAR]?.deds).toEqual([land]);
 });
 
 test('the difference is posted, and what is booked leaves the base as it is', () => {

@@ -13,7 +13,7 @@ import { finish, guard } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT, idOf, ON } from '../shell/registries.ts';
 import { can } from '../tenancy/rights.ts';
-import type { ZakatItem } from './zakat.rules.ts';
+import { type ZakatItem, zakatItemKey } from './zakat.rules.ts';
 import {
   addZakatItem,
   isToPost,
@@ -44,15 +44,15 @@ const withNote = (label: string, note: string): Html => html`
   <span class="s">${note}</span>
 `;
 
-const itemLine = (list: ZakatList, { id, desc, amt }: ZakatItem): StatementLine =>
+const itemLine = (list: ZakatList, item: ZakatItem): StatementLine =>
   amountLine(
     html`
-      ${desc}
-      <button class="btn ghost icon sm" data-a="zkdel" data-k="${list}" data-id="${id}" aria-label="${L('حذف', 'Delete')}">
+      ${item.desc}
+      <button class="btn ghost icon sm" data-a="zkdel" data-k="${list}" data-id="${zakatItemKey(item)}" aria-label="${L('حذف', 'Delete')}">
         ${ico('x', 14)}
       </button>
     `,
-    list === 'adds' ? amt : -amt,
+    list === 'adds' ? item.amt : -item.amt,
     { indent: 1 },
   );
 
