@@ -1,4 +1,8 @@
-import type { ShowcaseTab } from '../../scripts/shared/showcase-markup.ts';
+import { MONTHS_AR, MONTHS_EN } from '../../../src/ledger/dates.ts';
+import type { Pair, ShowcaseTab } from '../../scripts/shared/showcase-markup.ts';
+
+/** The months of the year so far: January to October. */
+const MONTHS = MONTHS_AR.slice(0, 10).map((ar, at): Pair => [ar, MONTHS_EN[at] ?? '']);
 
 /** The sample dashboards, with the figures of one made-up company. */
 export const DASHBOARDS: readonly ShowcaseTab[] = [
@@ -25,18 +29,7 @@ export const DASHBOARDS: readonly ShowcaseTab[] = [
         ['الإيرادات', 'Revenue'],
         ['المصروفات', 'Expenses'],
       ],
-      x: [
-        ['يناير', 'Jan'],
-        ['فبراير', 'Feb'],
-        ['مارس', 'Mar'],
-        ['أبريل', 'Apr'],
-        ['مايو', 'May'],
-        ['يونيو', 'Jun'],
-        ['يوليو', 'Jul'],
-        ['أغسطس', 'Aug'],
-        ['سبتمبر', 'Sep'],
-        ['أكتوبر', 'Oct'],
-      ],
+      x: MONTHS,
       a: [498500, 322200, 598350, 359200, 609100, 297300, 448300, 714850, 631300, 741900],
       b: [408664, 317577, 484928, 338451, 475738, 310141, 386832, 542753, 505052, 554414],
     },
@@ -74,13 +67,7 @@ export const DASHBOARDS: readonly ShowcaseTab[] = [
         ['مفوتر', 'Invoiced'],
         ['محصّل', 'Collected'],
       ],
-      x: [
-        ['يونيو', 'Jun'],
-        ['يوليو', 'Jul'],
-        ['أغسطس', 'Aug'],
-        ['سبتمبر', 'Sep'],
-        ['أكتوبر', 'Oct'],
-      ],
+      x: MONTHS.slice(-5),
       a: [341895, 515545, 822078, 725995, 853185],
       b: [559800, 612400, 548300, 571200, 320000],
     },
@@ -118,12 +105,7 @@ export const DASHBOARDS: readonly ShowcaseTab[] = [
         ['وارد', 'Received'],
         ['منصرف', 'Issued'],
       ],
-      x: [
-        ['يوليو', 'Jul'],
-        ['أغسطس', 'Aug'],
-        ['سبتمبر', 'Sep'],
-        ['أكتوبر', 'Oct'],
-      ],
+      x: MONTHS.slice(-4),
       a: [241600, 296300, 264840, 318420],
       b: [273100, 251900, 281540, 290280],
     },
@@ -161,13 +143,7 @@ export const DASHBOARDS: readonly ShowcaseTab[] = [
         ['الإدارة', 'Office'],
         ['المشاريع', 'Projects'],
       ],
-      x: [
-        ['يونيو', 'Jun'],
-        ['يوليو', 'Jul'],
-        ['أغسطس', 'Aug'],
-        ['سبتمبر', 'Sep'],
-        ['أكتوبر', 'Oct'],
-      ],
+      x: MONTHS.slice(-5),
       a: [57600, 57600, 58400, 58400, 58400],
       b: [30500, 30500, 31200, 31200, 31200],
     },

@@ -1,6 +1,8 @@
 import { html } from '../../../src/kernel/html.ts';
 import { plainPhone } from '../../../src/platform/visitor-forms.rules.ts';
-import { byId, root } from './elements.ts';
+import { wordsOf } from '../../frame/words.ts';
+import { byId } from './elements.ts';
+import { pageLanguage } from './language.ts';
 import { send, stopwatch, textsOf } from './send-form.ts';
 
 /** Forms of the home page: checked before they are sent, and replaced by thanks once they have arrived. */
@@ -25,9 +27,8 @@ interface CheckedForm {
   thanks: (name: string, email: string) => Texts;
 }
 
-export const pageLanguage = (): 'ar' | 'en' => (root.lang === 'en' ? 'en' : 'ar');
-
-const inBoth = ({ ar, en }: Texts) => html`<span class="ar">${ar}</span><span class="en">${en}</span>`;
+const words = wordsOf('both');
+const inBoth = ({ ar, en }: Texts) => words(ar, en);
 
 export function checkedForm(options: CheckedForm): void {
   const form = byId(options.form) as HTMLFormElement | null;

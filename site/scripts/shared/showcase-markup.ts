@@ -1,4 +1,5 @@
 import { type Html, html } from '../../../src/kernel/html.ts';
+import { wordsOf } from '../../frame/words.ts';
 
 /** The sample dashboards of the home page. The build draws the first one, the browser the others. */
 
@@ -17,7 +18,8 @@ const COLOURS = ['#1B3A6B', '#B8913A', '#7D8FB0', '#D9C08A'];
 
 export const whole = (value: number): string => Math.round(value).toLocaleString('en-US');
 
-const both = ([ar, en]: Pair): Html => html`<span class="ar">${ar}</span><span class="en">${en}</span>`;
+const words = wordsOf('both');
+const both = (texts: Pair): Html => words(...texts);
 
 /** The points of a line in a box of 120 by 34. */
 export function sparkPoints(series: readonly number[]): string {

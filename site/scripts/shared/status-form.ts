@@ -1,4 +1,5 @@
-import { byId, root } from './elements.ts';
+import { byId } from './elements.ts';
+import { pageLanguage } from './language.ts';
 import { send, stopwatch, textsOf } from './send-form.ts';
 
 /** Forms in one language that are sent as typed and answered in a line below them. */
@@ -19,7 +20,7 @@ export function statusForm({ form: id, line: lineId, success, missing, sent }: S
   const line = byId(lineId);
   const button = form?.querySelector<HTMLButtonElement>('button:not([type="button"])');
   if (!form || !line || !button) return;
-  const lang = root.lang === 'en' ? 'en' : 'ar';
+  const lang = pageLanguage();
   const elapsed = stopwatch();
 
   function show(text: string, kind: 'ok' | 'err'): void {
