@@ -44,13 +44,19 @@ export const honeypot = html`
   <input name="website" type="text" tabindex="-1" autocomplete="off" aria-hidden="true" style="display: none">
 `;
 
+export const emailInput = html`<input class="in-f" name="email" type="email" dir="ltr" autocomplete="email">`;
+
+export const nameField = (words: Words): Html =>
+  field(words('الاسم', 'Name'), html`<input class="in-f" name="name" autocomplete="name">`);
+export const cityField = (words: Words): Html =>
+  field(words('المدينة', 'City'), html`<input class="in-f" name="city" autocomplete="address-level2">`);
+export const companyField = (words: Words): Html =>
+  field(words('الشركة', 'Company'), html`<input class="in-f" name="company" autocomplete="organization">`);
+
 export const contactFields = (words: Words): Html => html`
-  ${field(words('الاسم', 'Name'), html`<input class="in-f" name="name" autocomplete="name">`)}
-  ${field(words('الشركة', 'Company'), html`<input class="in-f" name="company" autocomplete="organization">`)}
-  ${field(
-    words('البريد الإلكتروني', 'Email'),
-    html`<input class="in-f" name="email" type="email" dir="ltr" autocomplete="email">`,
-  )}
+  ${nameField(words)}
+  ${companyField(words)}
+  ${field(words('البريد الإلكتروني', 'Email'), emailInput)}
   ${field(
     words('الجوال (مع رمز الدولة)', 'Mobile (with country code)'),
     html`<input class="in-f" name="phone" type="tel" dir="ltr" autocomplete="tel" placeholder="+9665xxxxxxxx">`,

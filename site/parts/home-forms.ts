@@ -2,7 +2,7 @@ import { type Html, html } from '../../src/kernel/html.ts';
 import { JOB_AR } from '../../src/platform/request-states.rules.ts';
 import { ico } from '../frame/icons.ts';
 import { wordsOf } from '../frame/words.ts';
-import { field, honeypot, options } from './fields.ts';
+import { cityField, companyField, emailInput, field, honeypot, nameField, options } from './fields.ts';
 
 /** The sections of the home page with a form: for a trial, and for applicants. */
 
@@ -16,9 +16,8 @@ const interest = (value: string, name: Html, explained: Html): Html => html`
   </label>
 `;
 
-const email = html`<input class="in-f" name="email" type="email" dir="ltr" autocomplete="email">`;
-const phone = html`<input class="in-f" name="phone" type="tel" dir="ltr" autocomplete="tel">`;
-const name = html`<input class="in-f" name="name" autocomplete="name">`;
+const email = field(words('البريد', 'Email'), emailInput);
+const phone = field(words('الجوال', 'Mobile'), html`<input class="in-f" name="phone" type="tel" dir="ltr" autocomplete="tel">`);
 
 const trialSection = (): Html => html`
   <div class="lead-band" id="trial">
@@ -42,10 +41,10 @@ const trialSection = (): Html => html`
               ${interest('bk', words('إمساك الدفاتر', 'Bookkeeping'), words('محاسبون منا يمسكون دفاترك', 'Our accountants keep your books'))}
             </div>
           </fieldset>
-          ${field(words('الاسم', 'Name'), name)}
-          ${field(words('الشركة', 'Company'), html`<input class="in-f" name="company" autocomplete="organization">`)}
-          ${field(words('البريد', 'Email'), email)}
-          ${field(words('الجوال', 'Mobile'), phone)}
+          ${nameField(words)}
+          ${companyField(words)}
+          ${email}
+          ${phone}
           ${honeypot}
           <p class="err full" id="ferr" role="alert" hidden></p>
           <div class="send full">
@@ -86,8 +85,8 @@ const careersSection = (): Html => html`
         </p>
       </header>
       <form id="job" class="fgrid" novalidate>
-        ${field(words('الاسم', 'Name'), name)}
-        ${field(words('المدينة', 'City'), html`<input class="in-f" name="city" autocomplete="address-level2">`)}
+        ${nameField(words)}
+        ${cityField(words)}
         ${field(
           words('المجال', 'Area'),
           html`
@@ -96,8 +95,8 @@ const careersSection = (): Html => html`
           `,
         )}
         ${field(words('سنوات الخبرة', 'Years of experience'), html`<input class="in-f" name="exp" inputmode="numeric" dir="ltr">`)}
-        ${field(words('البريد', 'Email'), email)}
-        ${field(words('الجوال', 'Mobile'), phone)}
+        ${email}
+        ${phone}
         ${field(
           words('رابط لأعمالك أو ملفك المهني (اختياري)', 'Link to your work or profile (optional)'),
           html`<input class="in-f" name="link" type="url" dir="ltr">`,

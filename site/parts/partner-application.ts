@@ -1,11 +1,11 @@
 import { type Html, html } from '../../src/kernel/html.ts';
 import type { Words } from '../frame/words.ts';
-import { contactFields, field, honeypot, statusForm } from './fields.ts';
+import { cityField, contactFields, field, honeypot, statusForm } from './fields.ts';
 
 export function partnerApplication(words: Words): Html {
   const fields = html`
     ${contactFields(words)}
-    ${field(words('المدينة', 'City'), html`<input class="in-f" name="city" autocomplete="address-level2">`)}
+    ${cityField(words)}
     ${field(
       words('عدد عملائك', 'Number of your clients'),
       html`<input class="in-f" name="clients" inputmode="numeric" dir="ltr">`,

@@ -55,12 +55,7 @@ export function vatCalculator(): Html {
   const rates = countries.map(({ ar, vat }): Option => [String(vat), `${ar} ${vat}%`]);
   const inputs = html`
     ${choice('طريقة الحساب', 'm', ways)}
-    ${field(
-      html`<span id="al">المبلغ قبل الضريبة</span>`,
-      html`
-      <input class="in-f" id="amt" inputmode="decimal" dir="ltr" value="${amount.toLocaleString('en-US')}">
-    `,
-    )}
+    ${amountField('amt', html`<span id="al">المبلغ قبل الضريبة</span>`, amount)}
     <div class="pair">
       ${field('الدولة', html`<select class="in-f" id="cty">${options([...rates, ['', 'نسبة أخرى']])}</select>`)}
       ${field('النسبة %', html`<input class="in-f" id="rate" inputmode="decimal" dir="ltr">`, html`class="fld" id="rw" hidden`)}
