@@ -36,6 +36,9 @@ test('sales are split by customer: eight by name, the others together', () => {
   const invoices = Array.from({ length: 10 }, (_, i) => sell(`c${i + 1}`, 100 * (i + 1)));
   sell('c10', 950, invoices[9]);
   expect(S.sales).toHaveLength(11);
+  // The balance of an earlier system is no sale.
+  const balance = { desc: 'Balance', qty: 1, price: 5000, tax: 'O', acc: '3102' };
+  issueSale(saveSale({ kind: 'inv', ct: 'c1', date: '2026-02-05', opening: true, lines: [balance] }).id);
   const { value, drivers } = whyFacts('sales', periods);
   expect(value).toBe(4550);
   expect(drivers.map(({ name, effect }) => [name, effect])).toEqual([

@@ -83,17 +83,18 @@ function partyParts(documents: readonly (Sale | Bill)[], kind: string, { from, t
   return [...parties.values()];
 }
 
+/** The parts of a figure. Opening invoices and bills carry balances of an earlier system: they are no sales or purchases. */
 function partsOf(key: WhyKey, periods: WhyPeriods): Part[] {
   switch (key) {
     case 'sales':
       return partyParts(
-        S.sales.filter(({ status }) => status === 'issued'),
+        S.sales.filter(({ status, opening }) => status === 'issued' && !opening),
         L('عميل', 'customer'),
         periods,
       );
     case 'purch':
       return partyParts(
-        S.bills.filter(({ status }) => status === 'approved'),
+        S.bills.filter(({ status, opening }) => status === 'approved' && !opening),
         L('مورد', 'supplier'),
         periods,
       );
