@@ -1,8 +1,10 @@
 import { z } from 'zod';
 import type { AiExplanation, CloseReview } from '../src/assistant/analysis-calls.rules.ts';
+import type { Account } from './accounts.ts';
 import { ONLY_DATA, words } from './ai-forms.ts';
 import { type Endpoint, type Server, SIGNED_IN, text } from './endpoint.ts';
 import { number } from './forms/form.ts';
+import type { Message } from './model.ts';
 import { companyFor } from './stores.ts';
 
 /** The AI model words what the page has worked out: why a figure changed, and what to fix before a month is closed. */
@@ -65,31 +67,28 @@ const closeFacts = z.object({
   findings: z.array(z.object({ id: text, sev: z.enum(['bad', 'warn', 'info']), title: text, detail: text })).max(40),
 });
 
+interface Question {
+  company: string;
+  lang: 'ar' | 'en';
+  facts: object;
+}
+
 export function install(endpoint: Endpoint, { db, ai }: Server): void {
-  const ask = async <T>(company: string, task: string, lang: 'ar' | 'en', facts: object, name: string, form: z.ZodType<T>) => ({
-    result: await ai.forCompany(company).data(
-      [
-        { role: 'system', content: `${task} ${told(lang)}` },
-        { role: 'user', content: JSON.stringify(facts) },
-      ],
-      name,
-      form,
-    ),
-  });
-  endpoint(
-    'POST /api/ai/explain',
-    { for: SIGNED_IN, body: z.object({ company: text, lang, facts: whyFacts }) },
-    async ({ account, body: { company, lang, facts } }) => {
-      await companyFor(db, account, company);
-      return ask(company, WHY, lang, facts, 'explanation', explanation);
-    },
+  async function ask<T>(account: Account, { company, lang, facts }: Question, task: string, name: string, form: z.ZodType<T>) {
+    await companyFor(db, account, company);
+    const messages: Message[] = [
+      { role: 'system', content: `${task} ${told(lang)}` },
+      { role: 'user', content: JSON.stringify(facts) },
+    ];
+    return { result: await ai.forCompany(company).data(messages, name, form) };
+  }
+
+  const why = z.object({ company: text, lang, facts: whyFacts });
+  endpoint('POST /api/ai/explain', { for: SIGNED_IN, body: why }, ({ account, body }) =>
+    ask(account, body, WHY, 'explanation', explanation),
   );
-  endpoint(
-    'POST /api/ai/review',
-    { for: SIGNED_IN, body: z.object({ company: text, lang, facts: closeFacts }) },
-    async ({ account, body: { company, lang, facts } }) => {
-      await companyFor(db, account, company);
-      return ask(company, REVIEW, lang, facts, 'close_review', review);
-    },
+  const close = z.object({ company: text, lang, facts: closeFacts });
+  endpoint('POST /api/ai/review', { for: SIGNED_IN, body: close }, ({ account, body }) =>
+    ask(account, body, REVIEW, 'close_review', review),
   );
 }

@@ -44,7 +44,7 @@ export interface Settings {
   signUpOff: boolean;
   /** For trials: webhooks may also go to http:// and to private addresses. */
   webhooksAnywhere: boolean;
-  /** The headers in which they name the country and the city of a visitor. */
+  /** The headers in which the proxy in front names the country and the city of a visitor. */
   placeHeaders: readonly [country: string, city: string];
   /** For trials: the operator's people may work without two-step verification. */
   twoStepOptional: boolean;
