@@ -7,11 +7,11 @@ import { companyFor } from './stores.ts';
 
 /** The AI model as the endpoints use it, with limits that keep the operator's costs in bounds. */
 
-const DAY = 24 * 3_600_000;
+const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
 /** Requests of one company. Reading a long document takes several. */
 const MOST_A_DAY = 500;
 
-const HOUR = 3_600_000;
 /** Requests of the website's visitors: an hour from one address, and of all of them a day. */
 const MOST_OF_VISITOR = 100;
 const MOST_OF_VISITORS = 5000;

@@ -27,14 +27,10 @@ const archive = z.looseObject({
   exportedAt: z.string(),
   confirm: z.literal('RESTORE'),
   tables: z.looseObject({
+    ...Object.fromEntries(Object.keys(ARCHIVED).map((table) => [table, z.array(row).optional()])),
     platform: z.array(row).length(1),
     file: z.array(rowWithContent),
     applicant: z.array(rowWithContent),
-    ...Object.fromEntries(
-      Object.keys(ARCHIVED)
-        .filter((table) => !['platform', 'file', 'applicant'].includes(table))
-        .map((table) => [table, z.array(row).optional()]),
-    ),
   }),
   companies: z.record(z.string(), z.looseObject({})),
 });

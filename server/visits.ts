@@ -86,9 +86,10 @@ async function countView(server: Server, c: Context, browser: string): Promise<v
     ['view', ''],
     ['page', c.req.path],
   ];
-  if (await isNew(db, addressOf(c, proxies), browser))
+  if (await isNew(db, addressOf(c, proxies), browser)) {
     counted.push(['visitor', ''], ['country', country], ['ref', sourceOf(c)], ['dev', deviceOf(browser)]);
-  if (counted.length > 2 && city) counted.push(['city', city]);
+    if (city) counted.push(['city', city]);
+  }
   await count(db, counted);
 }
 

@@ -94,9 +94,9 @@ export function install(endpoint: Endpoint, server: Server): void {
     if (!company && kind !== 'partner') fail('اكتب اسم الشركة', 'Enter your company name');
     const slot = kind === 'demo' ? (body.slot ?? '') : '';
     if (kind === 'demo') checkSlot(slot);
-    const place = country && `${lang === 'ar' ? 'الدولة' : 'Country'}: ${country}`;
+    const place = country ? `${lang === 'ar' ? 'الدولة' : 'Country'}: ${country}` : '';
     // The assistant writes the country into the message itself.
-    const message = [body.message, !body.message?.endsWith(place || '\n') && place].filter(Boolean).join('\n');
+    const message = [body.message, !body.message?.endsWith(place) && place].filter(Boolean).join('\n');
     const interest = body.interest && Object.hasOwn(INTERESTS, body.interest) ? body.interest : '';
     const { size, city, role, clients } = body;
     const more = filled({ size, city, role, clients, interest, message, slot });

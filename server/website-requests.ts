@@ -98,14 +98,11 @@ export function install(endpoint: Endpoint, { db }: Server): void {
     checkFound(await db.run`UPDATE applicant SET status = ${body.status}, notes = ${body.notes} WHERE id = ${id}`),
   );
   endpoint('GET /api/owner/jobs/:id/cv', { for: OPERATOR }, async ({ id }) => {
-    const cv = await cvOf(db, id);
+    // After a restored backup, the file may have yet to be fetched.
+    const cv = await db.get<{ bytes: Uint8Array<ArrayBuffer> }>`SELECT bytes FROM applicant WHERE id = ${id} AND awaited = 0`;
     if (!cv) throw notYours();
-    return new Response(cv, { headers: { 'Content-Type': 'application/octet-stream', 'Content-Disposition': 'attachment' } });
+    return new Response(cv.bytes, {
+      headers: { 'Content-Type': 'application/octet-stream', 'Content-Disposition': 'attachment' },
+    });
   });
-}
-
-/** The file of an applicant's CV, unless it has yet to be fetched from a backup. */
-async function cvOf(db: Queries, id: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
-  const row = await db.get<{ bytes: Uint8Array<ArrayBuffer> }>`SELECT bytes FROM applicant WHERE id = ${id} AND awaited = 0`;
-  return row?.bytes;
 }
