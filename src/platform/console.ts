@@ -4,7 +4,7 @@ import { L, nm } from '../kernel/texts.ts';
 import { stamp } from '../shell/cells.ts';
 import { refresh, renderPlatform } from '../shell/frame.ts';
 import { ico } from '../shell/icons.ts';
-import { lateTab } from '../shell/on-demand.ts';
+import { actionsOnDemand, lateTab } from '../shell/on-demand.ts';
 import { ACT } from '../shell/registries.ts';
 import { match, searchBox, tbl } from '../shell/tables.ts';
 import { type ConsoleTab, drawConsole, OPERATOR_BUTTONS, OPERATOR_SETTINGS, PTAB_X } from '../tenancy/console.ts';
@@ -184,4 +184,5 @@ export function install(): void {
     },
     ptnew: () => subForm(),
   });
+  actionsOnDemand(null, ['pmyco', 'pbopen'], () => import('./billing-screens.ts'));
 }
