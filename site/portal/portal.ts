@@ -4,8 +4,6 @@ import type { CustomerStatement } from '../../src/trading/customer-statement.rul
 /** A customer's statement, opened with a private link and without signing in. The token stands after the "#". */
 
 let statement: CustomerStatement | undefined;
-/** Draws what is shown again, after a change of the language. */
-let redraw = (): void => {};
 
 const isEnglish = (): boolean => document.documentElement.lang === 'en';
 const L = (ar: string, en: string): string => (isEnglish() ? en : ar);
@@ -135,16 +133,13 @@ function draw(shown: CustomerStatement): void {
   );
 }
 
-function showError(ar: string, en: string): void {
-  redraw = () => {
-    byId('company').textContent = L('كشف حساب', 'Statement');
-    byId('statement').replaceChildren(element('p', { className: 'error', role: 'alert' }, L(ar, en)));
-  };
-  redraw();
+function showError(text: string): void {
+  byId('company').textContent = L('كشف حساب', 'Statement');
+  byId('statement').replaceChildren(element('p', { className: 'error', role: 'alert' }, text));
 }
 
 async function load(token: string): Promise<void> {
-  let refusal: { ar?: string; en?: string } = {};
+  let reason = '';
   try {
     const response = await fetch(`/api/portal/${encodeURIComponent(token)}`, {
       headers: { 'X-Tarqel': '1' },
@@ -152,24 +147,22 @@ async function load(token: string): Promise<void> {
     });
     const reply = await response.json();
     if (response.ok) {
-      const received: CustomerStatement = reply;
-      statement = received;
-      redraw = () => draw(received);
-      redraw();
+      statement = reply as CustomerStatement;
+      draw(statement);
       return;
     }
-    refusal = reply.error ?? {};
+    reason = L(reply.error?.ar ?? '', reply.error?.en ?? '');
   } catch (error) {
     console.error(error);
   }
-  showError(refusal.ar || 'تعذر فتح الصفحة', refusal.en || 'The page could not be opened');
+  showError(reason || L('تعذر فتح الصفحة', 'The page could not be opened'));
 }
 
 byId('language').addEventListener('click', () => {
   const root = document.documentElement;
   [root.lang, root.dir] = isEnglish() ? ['ar', 'rtl'] : ['en', 'ltr'];
   byId('language').textContent = L('EN', 'ع');
-  redraw();
+  if (statement) draw(statement);
 });
 
 // A link of another customer, opened in the same tab, changes only what stands after the "#".
@@ -177,4 +170,4 @@ addEventListener('hashchange', () => location.reload());
 
 const token = location.hash.slice(1);
 if (token) load(token);
-else showError('الرابط غير مكتمل', 'The link is incomplete');
+else showError(L('الرابط غير مكتمل', 'The link is incomplete'));
