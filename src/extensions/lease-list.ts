@@ -11,7 +11,7 @@ import { ico } from '../shell/icons.ts';
 import type { ViewResult } from '../shell/registries.ts';
 import { tbl } from '../shell/tables.ts';
 import { LFQN, leaseTerm, lsStatus, monthsToPost } from './lease-cells.ts';
-import { lastMonth, lsNow, monthsDue } from './lease-schedule.rules.ts';
+import { lsNow } from './lease-schedule.rules.ts';
 
 /** The list of leases, with the figures of all of them. */
 
@@ -45,7 +45,7 @@ function figures(open: number): Html {
 
 export function leaseList(): ViewResult {
   const rows = S.leases.map((lease) => ({ ...lease, lease, ...lsNow(lease) }));
-  const open = sum(S.leases, (lease) => monthsDue(lease, lastMonth()).length);
+  const open = sum(rows, ({ due }) => due);
   return {
     acts: html`
       ${
