@@ -18,7 +18,9 @@ const text = (markup: { text: string }): string =>
 const figures = ({ figure, rows }: Outcome): unknown[] => [figure, ...rows.map(([, value]) => value)];
 
 test('typed amounts', () => {
-  expect(['1,234.5', '١٬٢٣٤٫٥', '-3', '', 'x', '1e999'].map(amountIn)).toEqual([1234.5, 1234.5, -3, 0, 0, 0]);
+  expect(['1,234.5', '١٬٢٣٤٫٥', '١،٢٣٤', '1 234', '-3', '', 'x', '1e999'].map(amountIn)).toEqual([
+    1234.5, 1234.5, 1234, 1234, -3, 0, 0, 0,
+  ]);
 });
 
 describe('break-even, margin and cash runway', () => {
@@ -31,6 +33,7 @@ describe('break-even, margin and cash runway', () => {
     ['break-even', { fixed: 201, price: 5, variable: 3 }, ['|101 وحدة|']],
     ['break-even', { fixed: 10, price: 0.3, variable: 0.2 }, ['|100 وحدة|']],
     ['break-even', { fixed: 84_000, price: 1850, variable: 1150, target: 35_000 }, ['|120 وحدة|', ': 170 وحدة']],
+    ['break-even', { fixed: 0, price: 5, variable: 3 }, ['|0 وحدة|', 'مبيعات نقطة التعادل: 0.00']],
     ['break-even', {}, ['راجع البيانات', 'سعر البيع يجب أن يكون أكبر من التكلفة المتغيرة']],
     ['margin', { cost: 75, price: 100, target: 40 }, ['|25.00 ر.س.|', ': 25%', ': 33.3%', 'لهامش مستهدف 40%: 125.00']],
     ['margin', { cost: 0, price: 100 }, ['غير محددة عند صفر تكلفة']],

@@ -12,9 +12,13 @@ export interface Outcome {
   rows: readonly Row[];
 }
 
-/** A typed amount, with or without commas, also in Arabic digits. Anything that is no number counts as 0. */
+/** A typed amount, with or without separators, also in Arabic digits. Anything that is no number counts as 0. */
 export function amountIn(text: string): number {
-  const amount = Number(westernDigits(text).replace(/[,٬]/g, '').replace('٫', '.'));
+  const amount = Number(
+    westernDigits(text)
+      .replace(/[,،٬\s]/g, '')
+      .replace('٫', '.'),
+  );
   return Number.isFinite(amount) ? amount : 0;
 }
 

@@ -28,7 +28,7 @@ function show(id: string, text: string): void {
 function draw(): void {
   drawReasons();
   const award = explainAward(
-    { country: country(), wage: amount('wage'), from: textIn('from'), to: textIn('to'), reason: reasons.value },
+    { country: country(), wage: Math.max(0, amount('wage')), from: textIn('from'), to: textIn('to'), reason: reasons.value },
     words,
   );
   show('wl', wageName(country(), words));
