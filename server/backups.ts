@@ -6,13 +6,13 @@ import { constants, createGunzip, gunzipSync } from 'node:zlib';
 import type { Context } from 'hono';
 import type { BackupInfo, BackupRunResult } from '../src/cloud/contract.ts';
 import { nowISO, nowMs } from '../src/kernel/clock.ts';
+import { fileTime, nextTime } from '../src/kernel/riyadh.ts';
 import type { ArchiveHead } from './archive.ts';
 import { CONTENTS, dropContents, PART } from './backup-contents.ts';
 import type { Endpoint, Server } from './endpoint.ts';
 import { keptBackups } from './kept-backups.ts';
 import type { Offsite } from './offsite.ts';
 import { notYours } from './refusals.ts';
-import { fileTime, nextTime } from './riyadh.ts';
 import { type ArchiveWork, writeArchive } from './write-archive.ts';
 
 /** The nightly backups and those by hand: archives in a folder, with the contents of attachments beside them. */

@@ -1,7 +1,7 @@
 import { nowMs } from '../src/kernel/clock.ts';
+import { dayOf } from '../src/kernel/riyadh.ts';
 import type { Database } from './database.ts';
 import type { Server } from './endpoint.ts';
-import { dayOf } from './riyadh.ts';
 
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;

@@ -1,13 +1,13 @@
 import { randomBytes } from 'node:crypto';
 import { z } from 'zod';
 import { nowMs } from '../src/kernel/clock.ts';
+import { dayOf } from '../src/kernel/riyadh.ts';
 import { customerStatement, statementCustomer } from '../src/trading/customer-statement.rules.ts';
 import { addressOf } from './addresses.ts';
 import { countWithin } from './count-within.ts';
 import { type Endpoint, type Server, SIGNED_IN, text } from './endpoint.ts';
 import { createQueue } from './queue.ts';
 import { Refusal, tooMany } from './refusals.ts';
-import { dayOf } from './riyadh.ts';
 import { checkRight } from './stores.ts';
 import { hashOf } from './tokens.ts';
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { nextTime } from '../src/kernel/riyadh.ts';
 import { keptBackups } from './kept-backups.ts';
-import { nextTime } from './riyadh.ts';
 
 const DAY = 86_400_000;
 const at = (text: string): number => Date.parse(text);

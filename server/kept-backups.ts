@@ -1,4 +1,4 @@
-import { dayOf } from './riyadh.ts';
+import { dayOf } from '../src/kernel/riyadh.ts';
 
 const DAYS = 14;
 const MONTHS = 12;

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { z } from 'zod';
 import { nowMs } from '../src/kernel/clock.ts';
+import { inRiyadh } from '../src/kernel/riyadh.ts';
 import { S } from '../src/kernel/state.ts';
 import { fail, nm } from '../src/kernel/texts.ts';
 import { sale } from '../src/ledger/lookups.ts';
@@ -22,9 +23,6 @@ interface StoredLink {
   amount: number;
   at: string;
 }
-
-const SAUDI_TIME_MS = 3 * 3_600_000;
-const inSaudiTime = (at: string): string => new Date(Date.parse(at) + SAUDI_TIME_MS).toISOString().slice(0, 19);
 
 /** Making a link takes two requests to the gateway. */
 const TURN_MS = 3 * GATEWAY_LIMIT_MS;
@@ -114,7 +112,7 @@ export function install(endpoint: Endpoint, { db, companies, gateway, secrets }:
     if (!invoice) return { id, error: 'Not found' };
     const { status, payment } = invoice;
     if (!payment) return { id, status, paid: 0, fee: 0 };
-    return { id, status, paid: payment.amount, fee: payment.fee, at: inSaudiTime(payment.at), payment: payment.id };
+    return { id, status, paid: payment.amount, fee: payment.fee, at: inRiyadh(Date.parse(payment.at)), payment: payment.id };
   }
 
   const ids = z.object({ company: text, ids: z.array(text.min(1)).max(MOST_LINKS) });

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
 import { setClock } from '../src/kernel/clock.ts';
-import { dayOf, nextTime } from './riyadh.ts';
+import { dayOf, nextTime } from '../src/kernel/riyadh.ts';
 import { demo, newStorage, textOfStorage, told } from './testing.ts';
 
 const page = join((await newStorage()).data, 'page');

@@ -3,6 +3,7 @@ import type { Context, MiddlewareHandler } from 'hono';
 import { isbot } from 'isbot';
 import type { VisitStats } from '../src/cloud/contract.ts';
 import { nowMs } from '../src/kernel/clock.ts';
+import { dayOf, nextTime, startOf } from '../src/kernel/riyadh.ts';
 import { addressOf } from './addresses.ts';
 import { countWithin } from './count-within.ts';
 import { countryOf } from './countries.ts';
@@ -10,7 +11,6 @@ import type { Database, Queries } from './database.ts';
 import type { Endpoint, Server } from './endpoint.ts';
 import { mailOperators } from './operators.ts';
 import { badRequest } from './refusals.ts';
-import { dayOf, nextTime, startOf } from './riyadh.ts';
 import { tokenOf } from './sessions.ts';
 
 /**

@@ -1,7 +1,8 @@
 import { z } from 'zod';
 import { nowMs } from '../src/kernel/clock.ts';
+import { inRiyadh, momentOf } from '../src/kernel/riyadh.ts';
 import { fail } from '../src/kernel/texts.ts';
-import { DEMO_HOURS, demoSlot, demoStart, inRiyadh, isInTime, isWorkday } from '../src/platform/demo-slots.rules.ts';
+import { DEMO_HOURS, demoSlot, isInTime, isWorkday } from '../src/platform/demo-slots.rules.ts';
 import { INTERESTS, JOB_AR, LEAD_KINDS } from '../src/platform/request-states.rules.ts';
 import { CV_NAME_RE, LARGEST_CV, PHONE_RE, plainPhone } from '../src/platform/visitor-forms.rules.ts';
 import { EMAIL_RE } from '../src/tenancy/passwords.rules.ts';
@@ -57,7 +58,7 @@ const filled = <T extends object>(fields: T): { [K in keyof T]?: NonNullable<T[K
 function checkSlot(slot: string): void {
   const day = slot.slice(0, 10);
   const isHour = /^\d{4}-\d\d-\d\d$/.test(day) && DEMO_HOURS.some((hour) => slot === demoSlot(day, hour));
-  if (!(isHour && isWorkday(day) && isInTime(slot, nowMs()) && demoStart(slot) <= nowMs() + FURTHEST))
+  if (!(isHour && isWorkday(day) && isInTime(slot, nowMs()) && momentOf(slot) <= nowMs() + FURTHEST))
     fail('اختر اليوم والوقت أولاً', 'Pick a day and time first');
 }
 

@@ -1,4 +1,5 @@
 import { nowMs } from '../kernel/clock.ts';
+import { dayOf } from '../kernel/riyadh.ts';
 import { type CompanyData, listOf } from '../kernel/state.ts';
 import { COLLECTIONS } from '../ledger/collections.ts';
 import type { Attachment } from '../output/attachments.rules.ts';
@@ -126,8 +127,8 @@ export const isDate = (text: unknown): text is string => typeof text === 'string
 export const isYearEnd = (text: unknown): text is string =>
   typeof text === 'string' && /^(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/.test(text);
 
-/** The calendar day in Riyadh, which has no summer time. */
-export const today = (): string => new Date(nowMs() + 3 * 3_600_000).toISOString().slice(0, 10);
+/** The calendar day in Riyadh. */
+export const today = (): string => dayOf(nowMs());
 
 /** The company's service settings, complete and valid. */
 export function settingsOf(doc: Readonly<CompanyData>): BkSettings {

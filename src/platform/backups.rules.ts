@@ -1,3 +1,5 @@
+import { inRiyadh } from '../kernel/riyadh.ts';
+
 /** Texts of the list of backups. */
 
 const MB = 1_048_576;
@@ -8,7 +10,7 @@ export const sizeText = (bytes: number): string =>
 /** Date and time in Riyadh. */
 export function riyadhTime(at: string): string {
   const time = Date.parse(at);
-  return Number.isNaN(time) ? '' : new Date(time + 3 * 3_600_000).toISOString().slice(0, 16).replace('T', ' ');
+  return Number.isNaN(time) ? '' : inRiyadh(time).slice(0, 16).replace('T', ' ');
 }
 
 export const shortName = (name: string): string => name.replace(/^tarqel-/, '').replace(/\.json\.gz$/, '');
