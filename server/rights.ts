@@ -4,6 +4,7 @@ import { isRecord } from '../src/cloud/merge.rules.ts';
 import type { AnyRecord, Books } from '../src/ledger/books.ts';
 import { collectionOf, MANAGED, SINGLE } from '../src/ledger/collections.ts';
 import type { CompanyData, CompanySettings } from '../src/ledger/records.ts';
+import { documentOf } from '../src/ledger/reversal.ts';
 import { ensureTaxes } from '../src/ledger/taxes.ts';
 import { RTYPES } from '../src/tenancy/requests.rules.ts';
 import { type ApprovalRule, MODS, type Role, roleCan } from '../src/tenancy/roles.rules.ts';
@@ -89,7 +90,7 @@ function beyond(
     const takesBack = isCancellation(was, is) && !collectionOf(list)?.unposted;
     if (!modules.length || modules.some(takesBack ? rights.cancels : rights.works)) return true;
     const record = (is ?? was) as AnyRecord;
-    if (list === 'moves') return stockDocs.has(String(record['doc']).replace(/:x$/, ''));
+    if (list === 'moves') return stockDocs.has(documentOf(String(record['doc'])));
     return list === 'entries' && followsDocument(change, before, after);
   };
   return {

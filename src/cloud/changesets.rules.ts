@@ -2,6 +2,7 @@ import { listOf, membersOf } from '../kernel/state.ts';
 import { AUDIT_LONGEST } from '../ledger/audit.ts';
 import { type AnyRecord, keyIn } from '../ledger/books.ts';
 import type { AuditRecord, CompanyData, NumberSeq } from '../ledger/records.ts';
+import { documentOf, isReversal } from '../ledger/reversal.ts';
 import { cjs, same } from './hash.rules.ts';
 import { isRecord, largest, latestChange, merge3 } from './merge.rules.ts';
 import { nextFree } from './numbers.rules.ts';
@@ -73,8 +74,7 @@ const isNumbered = ({ was, is }: RecordChange): boolean => !!is?.['no'] && is['n
 function* textsIn(value: unknown): Generator<string> {
   if (typeof value === 'string') {
     yield value;
-    // The moves of a cancellation name their document in this way.
-    if (value.endsWith(':x')) yield value.slice(0, -2);
+    if (isReversal(value)) yield documentOf(value);
   } else if (value && typeof value === 'object')
     for (const [name, part] of Object.entries(value)) {
       yield name;

@@ -5,6 +5,7 @@ import { invGL } from '../ledger/balances.ts';
 import { item, itemCat, stockDoc } from '../ledger/lookups.ts';
 import { r2, r4, sum } from '../ledger/money.ts';
 import type { Item, StockMove, Warehouse } from '../ledger/records.ts';
+import { documentOf } from '../ledger/reversal.ts';
 import { averageOf, type ItemStock, type OnHand, stockMap } from '../ledger/stock.ts';
 import { D, kpis, M, pill, Q, unitPrices } from '../shell/cells.ts';
 import { ico } from '../shell/icons.ts';
@@ -89,8 +90,8 @@ function reconciliation(held: ReadonlyMap<string, ItemStock>): Html {
   `;
 }
 
-/** The number of the document behind a move; the moves of a cancellation have ":x" behind its id. */
-const documentNo = (move: StockMove): string | undefined => stockDoc(move.doc.replace(/:x$/, ''))?.no;
+/** The number of the document behind a move. */
+const documentNo = (move: StockMove): string | undefined => stockDoc(documentOf(move.doc))?.no;
 
 const quantityCell = ({ qty }: StockMove): Html => html`<span class="${qty < 0 ? 'worse' : 'good'}">${Q(qty)}</span>`;
 

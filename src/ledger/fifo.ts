@@ -1,19 +1,15 @@
 import { r2 } from './money.ts';
 import type { StockMove } from './records.ts';
+import { documentOf, isReversal } from './reversal.ts';
 
 /** First in, first out: an issue is valued at the cost of the oldest units that earlier issues have left. */
-
-/** What follows the id of a cancelled document in the moves that reverse it. */
-export const REVERSAL = ':x';
 
 /**
  * The moves without those of cancelled documents and their reversals. Landed costs that were taken back stay, with
  * what took them back: issues in between have gone out with a part of them.
  */
 function standingMoves(moves: readonly StockMove[]): StockMove[] {
-  const cancelled = new Set(
-    moves.filter(({ doc }) => doc.endsWith(REVERSAL)).flatMap(({ doc }) => [doc, doc.slice(0, -REVERSAL.length)]),
-  );
+  const cancelled = new Set(moves.filter(({ doc }) => isReversal(doc)).flatMap(({ doc }) => [doc, documentOf(doc)]));
   return moves.filter(({ doc, receipt }) => receipt || !cancelled.has(doc));
 }
 

@@ -531,7 +531,7 @@ export interface StockDoc extends Approvable {
 
 export interface StockMove extends Tracking {
   id: string;
-  /** The stock document; with ":x" behind it for the moves of its cancellation. */
+  /** The stock document; with `REVERSAL` behind it for the moves of its cancellation. */
   doc: string;
   date: string;
   item: string;

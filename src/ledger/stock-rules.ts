@@ -2,6 +2,7 @@ import { addBookRule } from './book-rules.ts';
 import { addSum, joined, parted } from './books.ts';
 import { fmtQ, SAME_QTY } from './money.ts';
 import type { StockDoc, StockMove } from './records.ts';
+import { documentOf, REVERSAL } from './reversal.ts';
 import { comesIn } from './stock-entry.ts';
 
 /** Stock doesn't fall below zero, and stock moves match the stock documents. */
@@ -51,7 +52,7 @@ function* movesOf(d: Readonly<StockDoc>): Generator<Pick<StockMove, 'doc' | 'ite
     const moves = d.kind === 'trn' ? [move, { ...move, wh: d.wh2 ?? '', qty: -move.qty, value: -move.value }] : [move];
     yield* moves;
     if (d.status === 'cancelled')
-      for (const move of moves) yield { ...move, doc: `${d.id}:x`, qty: -move.qty, value: -move.value };
+      for (const move of moves) yield { ...move, doc: d.id + REVERSAL, qty: -move.qty, value: -move.value };
   }
 }
 
@@ -81,7 +82,7 @@ addBookRule('stock', {
     if (by < SAME_QTY) return undefined;
     const [doc = ''] = parted(key);
     // Moves of other documents, such as landed costs, are not checked here.
-    const d = books.find('stockDocs', doc.replace(/:x$/, ''));
+    const d = books.find('stockDocs', documentOf(doc));
     return d && { ar: `حركات المخزون لا تطابق المستند ${d.no}`, en: `Stock moves do not match document ${d.no}`, by };
   },
 });

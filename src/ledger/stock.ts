@@ -5,12 +5,13 @@ import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
-import { fifoValue, REVERSAL } from './fifo.ts';
+import { fifoValue } from './fifo.ts';
 import { contact, item, openBooks, stockDoc, wh } from './lookups.ts';
 import { fmtQ, r2, r4, SAME_QTY, sum } from './money.ts';
 import { nextNo } from './numbers.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from './posting.ts';
 import type { Item, StockDoc, StockDocLine, StockMove, Tracking } from './records.ts';
+import { REVERSAL } from './reversal.ts';
 import { comesIn, stockLines } from './stock-entry.ts';
 
 /**

@@ -3,6 +3,7 @@ import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { r2, r4 } from '../ledger/money.ts';
 import type { StockKind } from '../ledger/records.ts';
+import { documentOf, isReversal } from '../ledger/reversal.ts';
 import { D, M, Q, unitPrices } from './cells.ts';
 import { tbl } from './tables.ts';
 
@@ -40,14 +41,14 @@ export function stockCard(itemId: string, whId?: string): StockCardRow[] {
   return S.moves
     .filter((move) => move.item === itemId && (!whId || move.wh === whId))
     .map((move) => {
-      const document = documents.get(move.doc.replace(/:x$/, ''));
+      const document = documents.get(documentOf(move.doc));
       qty = r4(qty + move.qty);
       total = r2(total + move.value);
       return {
         date: move.date,
         no: document?.no ?? '',
         kind: document?.kind ?? '',
-        cancelled: move.doc.endsWith(':x'),
+        cancelled: isReversal(move.doc),
         wh: move.wh,
         in: Math.max(0, move.qty),
         out: Math.max(0, -move.qty),

@@ -6,6 +6,7 @@ import { itemAccs } from '../ledger/item-accounts.ts';
 import { halfUnit } from '../ledger/money.ts';
 import type { LineInput, StockMove } from '../ledger/records.ts';
 import { ACCOUNTS_IN, NAMED } from '../ledger/references.ts';
+import { documentOf, REVERSAL } from '../ledger/reversal.ts';
 import { addUnique } from '../ledger/unique-keys.ts';
 
 /** Landed costs: freight, customs duty and other costs of imported goods, spread over goods receipts. */
@@ -94,7 +95,7 @@ const placeOf = ({ doc, item, wh }: Pick<StockMove, 'doc' | 'item' | 'wh'>): str
 function* valuesOf({ id, lines, status }: Readonly<LandedCost>): Generator<[place: string, value: number]> {
   for (const { item, wh, stock } of lines) {
     yield [placeOf({ doc: id, item, wh }), stock];
-    if (status === 'cancelled') yield [placeOf({ doc: `${id}:x`, item, wh }), -stock];
+    if (status === 'cancelled') yield [placeOf({ doc: id + REVERSAL, item, wh }), -stock];
   }
 }
 
@@ -110,7 +111,7 @@ addBookRule('landed costs', {
   },
   check(place, books) {
     const [doc = ''] = parted(place);
-    const record = books.find('landed', doc.replace(/:x$/, ''));
+    const record = books.find('landed', documentOf(doc));
     if (!record) return undefined;
     const by = Math.abs(books.sum('landed value', place) + books.sum('unmoved value', place));
     if (by <= halfUnit()) return undefined;
