@@ -8,7 +8,7 @@ import { acc, contact, item } from '../ledger/lookups.ts';
 import { fmt, SAME_QTY, sum } from '../ledger/money.ts';
 import { empActiveIn } from '../ledger/payroll.ts';
 import type { Bill, DocTotals, StockDoc } from '../ledger/records.ts';
-import { stockMap } from '../ledger/stock.ts';
+import { stockMap, unbilledDocs } from '../ledger/stock.ts';
 import { cur } from '../shell/cells.ts';
 import type { Severity } from './analysis-calls.rules.ts';
 import '../intake/bank.rules.ts';
@@ -291,11 +291,8 @@ function payroll({ month }: CloseBooks): CloseFinding[] {
 }
 
 function openStockDocs({ end }: CloseBooks): CloseFinding[] {
-  const open = (kind: StockDoc['kind'], link: 'billed' | 'invoiced'): StockDoc[] =>
-    S.stockDocs.filter(
-      (document) => document.kind === kind && document.status === 'posted' && !document[link] && document.date <= end,
-    );
-  const [receipts, deliveries] = [open('grn', 'billed'), open('dn', 'invoiced')];
+  const upToEnd = ({ date }: StockDoc): boolean => date <= end;
+  const [receipts, deliveries] = [unbilledDocs('grn').filter(upToEnd), unbilledDocs('dn').filter(upToEnd)];
   const findings: CloseFinding[] = [];
   if (receipts.length)
     findings.push({

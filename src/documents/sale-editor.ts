@@ -8,6 +8,7 @@ import { docTotals } from '../ledger/lines.ts';
 import { contact, item, project, sale, stockDoc } from '../ledger/lookups.ts';
 import type { Sale, SaleLine, StockDoc } from '../ledger/records.ts';
 import { issueSale, saveSale } from '../ledger/sales.ts';
+import { unbilledDocs } from '../ledger/stock.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { area, fld, inp, type Option, put, sel, v } from '../shell/fields.ts';
 import { codeAndName, OPT, recordSel } from '../shell/options.ts';
@@ -45,8 +46,8 @@ export const saleName = (kind: string): string =>
 
 /** The delivery notes that an invoice may still bill. */
 const openDeliveries = (customer: string | undefined): Option[] =>
-  S.stockDocs
-    .filter((note) => note.kind === 'dn' && note.status === 'posted' && !note.invoiced && (!customer || note.ct === customer))
+  unbilledDocs('dn')
+    .filter((note) => !customer || note.ct === customer)
     .map((note) => [note.id, `${note.no} · ${note.date}`]);
 
 interface Representative {

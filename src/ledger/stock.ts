@@ -129,6 +129,10 @@ export const stockDocTotal = (d: Pick<StockDoc, 'lines'>): number => sum(d.lines
 /** A line's share in the total of its document. Negative for shortages. */
 export const countedValue = (line: StockDocLine): number => (line.qty > 0 ? 1 : -1) * (line.value ?? 0);
 
+/** Posted goods receipts without a supplier bill, or posted deliveries without an invoice. */
+export const unbilledDocs = (kind: 'grn' | 'dn'): Readonly<StockDoc>[] =>
+  S.stockDocs.filter((d) => d.kind === kind && d.status === 'posted' && !d.billed && !d.invoiced);
+
 export type StockInput = Pick<StockDoc, 'kind' | 'date' | 'wh' | 'lines'> & Partial<StockDoc>;
 
 /** Checks and completes the bins, lots and serial numbers of a document; may split its lines. */

@@ -12,7 +12,7 @@ import { projectMap } from '../ledger/projects.ts';
 import type { Bill, Sale } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { type Settled, settled } from '../ledger/settled.ts';
-import { stockMap } from '../ledger/stock.ts';
+import { stockMap, unbilledDocs } from '../ledger/stock.ts';
 import { cur } from '../shell/cells.ts';
 import { ratioAlerts, type Severity } from './ratio-alerts.ts';
 import { ratioPlain } from './ratios.ts';
@@ -155,9 +155,7 @@ function reorderLevels(): Alerts {
 }
 
 function unbilledStock(): Alerts {
-  const posted = S.stockDocs.filter((doc) => doc.status === 'posted');
-  const received = posted.filter((doc) => doc.kind === 'grn' && !doc.billed);
-  const delivered = posted.filter((doc) => doc.kind === 'dn' && !doc.invoiced);
+  const [received, delivered] = [unbilledDocs('grn'), unbilledDocs('dn')];
   const alerts: DashboardAlert[] = [];
   if (received.length)
     alerts.push({

@@ -8,6 +8,7 @@ import { contact } from '../ledger/lookups.ts';
 import { halfUnit, sum } from '../ledger/money.ts';
 import type { Bill } from '../ledger/records.ts';
 import { settled } from '../ledger/settled.ts';
+import { unbilledDocs } from '../ledger/stock.ts';
 import { cur, D, M } from '../shell/cells.ts';
 import { hbars } from '../shell/charts.ts';
 import { tbl } from '../shell/tables.ts';
@@ -88,7 +89,7 @@ export function purchasesTab(context: DashContext): DashTabResult {
   const open = openBills(documents, context.asOf);
   const horizon = addDays(context.asOf, 7);
   const soon = open.filter(({ due }) => due <= horizon);
-  const unbilled = S.stockDocs.filter(({ kind, status, billed }) => kind === 'grn' && status === 'posted' && !billed);
+  const receipts = unbilledDocs('grn');
   const suppliers = totalsBy(
     here,
     ({ whole }) => whole.ct,
@@ -136,10 +137,10 @@ export function purchasesTab(context: DashContext): DashTabResult {
         ic: 'down',
         k: L('استلامات لم تُفوتر', 'Receipts not billed'),
         v: M(
-          sum(unbilled, ({ total }) => total),
+          sum(receipts, ({ total }) => total),
           0,
         ),
-        d: html`${dxNum(unbilled.length)} ${L('سند استلام', 'goods receipts')}`,
+        d: html`${dxNum(receipts.length)} ${L('سند استلام', 'goods receipts')}`,
         attr: rt('grn'),
       },
       {

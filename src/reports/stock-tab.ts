@@ -5,7 +5,7 @@ import { balMaps, signed } from '../ledger/balances.ts';
 import { invAccounts } from '../ledger/item-accounts.ts';
 import { r2, SAME_QTY, sum } from '../ledger/money.ts';
 import type { Item } from '../ledger/records.ts';
-import { type ItemStock, stockMap } from '../ledger/stock.ts';
+import { type ItemStock, stockMap, unbilledDocs } from '../ledger/stock.ts';
 import { cur, M, Q } from '../shell/cells.ts';
 import { type BarRow, donut, hbars, lineChart } from '../shell/charts.ts';
 import { tbl } from '../shell/tables.ts';
@@ -73,9 +73,7 @@ export function stockTab(context: DashContext): DashTabResult {
   const items = stockItems(to);
   const low = toReorder(items);
   const empty = items.filter(({ stock }) => stock.qty <= SAME_QTY);
-  const posted = S.stockDocs.filter(({ status }) => status === 'posted');
-  const received = posted.filter(({ kind, billed }) => kind === 'grn' && !billed);
-  const delivered = posted.filter(({ kind, invoiced }) => kind === 'dn' && !invoiced);
+  const [received, delivered] = [unbilledDocs('grn'), unbilledDocs('dn')];
   const byStore = largest(
     S.warehouses.map((store) => ({ k: nm(store), v: r2(sum(items, ({ stock }) => stock.at.get(store.id)?.value ?? 0)) })),
   );
