@@ -1,6 +1,6 @@
 import { type Html, html } from '../kernel/html.ts';
 import type { TenantRecord } from '../kernel/state.ts';
-import { L, nm } from '../kernel/texts.ts';
+import { L, type Named, nm } from '../kernel/texts.ts';
 import { D, pill } from '../shell/cells.ts';
 import type { Option } from '../shell/fields.ts';
 import type { TableColumn } from '../shell/tables.ts';
@@ -11,25 +11,25 @@ import { bState, type InvoiceState } from './billing.ts';
 /** What the billing screens share. */
 
 /** The states of an invoice; each is also the class of its badge. */
-const BST: Record<InvoiceState, readonly [ar: string, en: string]> = {
-  paid: ['مدفوعة', 'Paid'],
-  partial: ['مدفوعة جزئياً', 'Partly paid'],
-  open: ['مستحقة', 'Open'],
-  overdue: ['متأخرة', 'Overdue'],
-  void: ['ملغاة', 'Void'],
+const BST: Record<InvoiceState, Named> = {
+  paid: { ar: 'مدفوعة', en: 'Paid' },
+  partial: { ar: 'مدفوعة جزئياً', en: 'Partly paid' },
+  open: { ar: 'مستحقة', en: 'Open' },
+  overdue: { ar: 'متأخرة', en: 'Overdue' },
+  void: { ar: 'ملغاة', en: 'Void' },
 };
 
 export function bPill(invoice: SubscriptionInvoice, paid?: Map<string, number>): Html {
   const state = bState(invoice, undefined, paid);
-  return pill(state, L(...BST[state]));
+  return pill(state, nm(BST[state]));
 }
 
 /** The label of a choice; the code itself when it is unknown. */
-export const labelOf = (choices: Record<string, readonly [ar: string, en: string]>, key: string): string =>
-  Object.hasOwn(choices, key) ? L(...(choices[key] as readonly [string, string])) : key;
+export const labelOf = (choices: Record<string, Named>, key: string): string =>
+  Object.hasOwn(choices, key) ? nm(choices[key]) : key;
 
-export const optionsOf = (choices: Record<string, readonly [ar: string, en: string]>): Option[] =>
-  Object.entries(choices).map(([key, label]) => [key, L(...label)]);
+export const optionsOf = (choices: Record<string, Named>): Option[] =>
+  Object.entries(choices).map(([key, label]) => [key, nm(label)]);
 
 export const period = ({ from, to }: { from: string; to: string }): Html => html`${D(from)} ${L('←', '→')} ${D(to)}`;
 

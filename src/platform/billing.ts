@@ -24,18 +24,18 @@ import type {} from './subscribers.ts';
 /** Billing the subscribers. The operations change the platform store; whoever calls them saves it. */
 
 export const PAYM = {
-  bank: ['تحويل بنكي', 'Bank transfer'],
-  card: ['بطاقة / مدى', 'Card / mada'],
-  cash: ['نقداً', 'Cash'],
-  other: ['أخرى', 'Other'],
-} as const;
+  bank: { ar: 'تحويل بنكي', en: 'Bank transfer' },
+  card: { ar: 'بطاقة / مدى', en: 'Card / mada' },
+  cash: { ar: 'نقداً', en: 'Cash' },
+  other: { ar: 'أخرى', en: 'Other' },
+};
 
 export const BKIND = {
-  new: ['اشتراك جديد', 'New subscription'],
-  renew: ['تجديد', 'Renewal'],
-  upgrade: ['ترقية', 'Upgrade'],
-  extra: ['خدمات إضافية', 'Extra services'],
-} as const;
+  new: { ar: 'اشتراك جديد', en: 'New subscription' },
+  renew: { ar: 'تجديد', en: 'Renewal' },
+  upgrade: { ar: 'ترقية', en: 'Upgrade' },
+  extra: { ar: 'خدمات إضافية', en: 'Extra services' },
+};
 
 /** The billing part of the platform store. Adds what a store from before lacks. */
 export function BIL(): PlatformBilling {
