@@ -126,6 +126,7 @@ test.each([
 test('VAT is added to an amount or found in it', () => {
   expect(figures(vat(100, 15, false))).toEqual(['15.00', '100.00', '15.00', '115.00']);
   expect(figures(vat(115, 15, true))).toEqual(['15.00', '100.00', '15.00', '115.00']);
+  expect(figures(vat(115, -100, true))).toEqual(['—']);
 });
 
 test.each<[string, Partial<ZakatFigures>, string[]]>([
