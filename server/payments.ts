@@ -13,7 +13,7 @@ import { number } from './forms/form.ts';
 import { GATEWAY_LIMIT_MS } from './payment-gateway.ts';
 import { createQueue } from './queue.ts';
 import { busy, notYours, Refusal, refusalOf } from './refusals.ts';
-import { checkRight, companyFor } from './stores.ts';
+import { checkMayConnect, checkRight, companyFor } from './stores.ts';
 
 /** Payment links of invoices. The key of the payment gateway is kept here and never sent to a page. */
 
@@ -143,7 +143,7 @@ export function install(endpoint: Endpoint, { db, companies, gateway, secrets }:
   endpoint('PUT /api/pay/config', { for: SIGNED_IN, body: newKey }, async ({ account, body }) => {
     const { company } = body;
     const key = body.key.trim();
-    await checkRight(db, account, company, 'setup.manage');
+    await checkMayConnect(db, account, company);
     if (key && !/^[\w-]{16,}$/.test(key))
       fail(
         'المفتاح السري غير صحيح. انسخه كاملاً من لوحة ميسر',

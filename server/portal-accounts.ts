@@ -12,10 +12,10 @@ import { endTokens } from './tokens.ts';
 /** The accounts with which employees sign in to the portal. Human resources manages them. */
 
 export function install(endpoint: Endpoint, { db, companies, hashCost }: Server): void {
-  /** The subscriber of a company whose employees the caller manages. */
+  /** The subscriber of a company whose employees the caller manages. Like users, that is not for accountants. */
   async function managedTenant(caller: Account, companyId: string): Promise<string> {
     const { tenant } = await companyFor(db, caller, companyId);
-    if (!(await mayIn(db, caller, tenant, 'hr.create'))) throw notYours();
+    if (caller.kind === 'staff' || !(await mayIn(db, caller, tenant, 'hr.create'))) throw notYours();
     return tenant;
   }
 

@@ -89,15 +89,19 @@ test("an accountant gives nobody access to a client's books", async () => {
   const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
   const [user] = store.users as [User];
   const newUser = { ar: 'x', en: 'x', username: 'friend', email: 'friend@example.com', role: 'admin', active: true };
-  const REFUSED: [path: string, body: object][] = [
+  const portalAccount = { emp: 'E-01', company: COMPANY, username: 'friend', email: newUser.email, password: PASSWORD };
+  const REFUSED: [path: string, body: object, method?: string][] = [
     ['/api/users', { ...newUser, password: PASSWORD, tenant: TENANT }],
     [`/api/users/${user.id}/password`, { password: PASSWORD }],
     [`/api/users/${user.id}/recovery-code`, {}],
     [`/api/users/${user.id}/mfa-reset`, {}],
     ['/api/devkeys', { company: COMPANY, name: 'x', scope: 'read' }],
     ['/api/webhooks', { company: COMPANY, url: 'https://example.com', events: ['invoice.issued'] }],
+    ['/api/ess/accounts', { ...portalAccount, name: 'x', nameEn: 'x' }],
+    ['/api/pay/config', { company: COMPANY, key: '' }, 'PUT'],
   ];
-  for (const [path, body] of REFUSED) expect([path, (await noura.somebody.ask('POST', path, body)).status]).toEqual([path, 403]);
+  for (const [path, body, method = 'POST'] of REFUSED)
+    expect([path, (await noura.somebody.ask(method, path, body)).status]).toEqual([path, 403]);
 
   const users = store.users.map((known) => ({ ...known, email: `noura-${known.id}@example.com`.toLowerCase() }));
   await noura.somebody.ask('PUT', `/api/tenants/${TENANT}/store`, { ...store, users });

@@ -200,7 +200,7 @@ export async function checkRight(db: Queries, account: Account, company: string,
   if (!(await mayIn(db, account, tenant, right))) throw notYours();
 }
 
-/** Refuses an account that may not give other systems access to that company. Like users, that is not for accountants. */
+/** Refuses an account that may not connect that company to other systems. Like users, that is not for accountants. */
 export async function checkMayConnect(db: Queries, account: Account, company: string): Promise<void> {
   await checkRight(db, account, company, 'setup.manage');
   if (account.kind === 'staff') throw notYours();
