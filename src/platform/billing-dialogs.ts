@@ -17,6 +17,7 @@ import {
   recordSubPayment,
   sellerAE,
   type TaxRule,
+  taxFields,
   taxRuleDefault,
   taxRules,
   tenantBal,
@@ -149,9 +150,7 @@ export function enteredRenewal(id: string): () => SubscriptionInvoice {
     qty: months,
     price,
     disc: vn('rn_disc'),
-    vatRate: rule.rate,
-    taxCode: rule.code,
-    taxNote: rule.ar ? { ar: rule.ar, en: rule.en } : null,
+    ...taxFields(rule),
     cur: billCur(),
   };
   const received = ticked('rn_paid') && { method: v('rn_pm'), ref: v('rn_ref') };

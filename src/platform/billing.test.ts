@@ -10,6 +10,7 @@ import {
   type InvoiceOptions,
   issueSubInvoice,
   recordSubPayment,
+  taxFields,
   taxRuleDefault,
   taxRules,
   tenantBal,
@@ -152,4 +153,6 @@ test('the country of the seller decides on tax and currency', () => {
   expect(codes()).toBe('S RC KSA X');
   const proposed = (country?: string) => taxRuleDefault({ ...tenant(), ...(country && { country }) }).code;
   expect([proposed('ae'), proposed('SA'), proposed('OM'), proposed()]).toEqual(['S', 'RC', 'X', 'X']);
+  const exported = issue(taxFields(taxRuleDefault(tenant())));
+  expect([bTotals(exported).vat, exported.taxNote?.en]).toEqual([0, 'Export of services outside the UAE (zero-rated)']);
 });

@@ -128,6 +128,13 @@ export function taxRuleDefault({ country = '' }: TenantRecord): TaxRule {
   return rules.find((rule) => rule.code === code) ?? (rules[0] as TaxRule);
 }
 
+/** A treatment as an invoice records it. */
+export const taxFields = ({ rate, code, ar, en }: TaxRule): Pick<InvoiceOptions, 'vatRate' | 'taxCode' | 'taxNote'> => ({
+  vatRate: rate,
+  taxCode: code,
+  taxNote: ar ? { ar, en } : null,
+});
+
 /* Balances */
 
 const paidNow = (): Map<string, number> => paidAmounts(BIL().payments);

@@ -94,8 +94,11 @@ function enteredTerm(): Term | undefined {
 /** Issues the first invoice of a subscriber that has just been created. A failure is shown: the subscriber is there. */
 async function invoiceTerm(id: string, term: Term): Promise<void> {
   try {
-    const { issueSubInvoice } = await import('./billing.ts');
-    await EDITION.subscribers.change(() => issueSubInvoice(subscriber(id), { ...term, kind: 'new' }));
+    const { issueSubInvoice, taxFields, taxRuleDefault } = await import('./billing.ts');
+    await EDITION.subscribers.change(() => {
+      const tenant = subscriber(id);
+      issueSubInvoice(tenant, { ...term, kind: 'new', ...taxFields(taxRuleDefault(tenant)) });
+    });
     const { autoSync } = await import('./own-books-sync.ts');
     await autoSync();
   } catch (error) {
@@ -135,17 +138,19 @@ async function create(): Promise<void> {
   const term = enteredTerm();
   const admin = enteredAdmin();
   const { ar, en } = fields;
+  const country = v('ts_cty');
   const created = nowISO();
   const id = `T${uid().slice(0, 7)}`;
   const record: TenantRecord = {
     id,
     code: '',
     ...fields,
+    country,
     companies: [{ id: `C${uid().slice(0, 7)}`, ar, en, created }],
     created,
   };
   FORM_SAVED('subscription', record);
-  const code = await addSubscriber(record, admin, newBooks({ ar, en, country: v('ts_cty') }));
+  const code = await addSubscriber(record, admin, newBooks({ ar, en, country }));
   closeModal();
   refresh();
   showSignInDetails({
