@@ -22,17 +22,24 @@ declare module '../kernel/state.ts' {
 
 const PERIODS = ['7', '30', '90'] as const;
 
+/** The period whose figures are being loaded. */
+let loadingDays = 0;
+
 async function load(): Promise<void> {
-  const { me } = CLOUD;
   const days = UI.chatDays ?? 30;
+  if (days === loadingDays) return;
+  loadingDays = days;
+  const { me } = CLOUD;
   try {
     const stats = (await api('GET', `/api/owner/chat?days=${days}`)) as ChatStats;
     // Somebody else may have signed in, or another period been chosen.
-    if (CLOUD.me !== me || days !== (UI.chatDays ?? 30)) return;
+    if (CLOUD.me !== me || days !== loadingDays) return;
     CLOUD.chat = stats;
     if (OWNER && UI.pt === 'zerik') refresh();
   } catch (error) {
     tell(error);
+  } finally {
+    if (days === loadingDays) loadingDays = 0;
   }
 }
 
