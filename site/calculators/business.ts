@@ -37,7 +37,7 @@ class InvalidInput extends Error {}
 /** Whole units that cover an amount. Prices such as 0.30 - 0.20 are slightly off, which must not add a unit. */
 export const unitsFor = (amount: number, contribution: number): number => {
   const units = amount / contribution;
-  return Math.max(0, Math.ceil(units - Math.max(1, units) * 1e-9));
+  return Math.ceil(units - Math.min(units * 1e-9, 0.01));
 };
 
 function breakEven({ fixed = 0, price = 0, variable = 0, target = 0 }: Inputs, { money, number }: Format): Answer {

@@ -32,6 +32,7 @@ describe('break-even, margin and cash runway', () => {
     ],
     ['break-even', { fixed: 201, price: 5, variable: 3 }, ['|101 وحدة|']],
     ['break-even', { fixed: 10, price: 0.3, variable: 0.2 }, ['|100 وحدة|']],
+    ['break-even', { fixed: 5_000_000_000, price: 2, variable: 1 }, ['|5,000,000,000 وحدة|']],
     ['break-even', { fixed: 84_000, price: 1850, variable: 1150, target: 35_000 }, ['|120 وحدة|', ': 170 وحدة']],
     ['break-even', { fixed: 0, price: 5, variable: 3 }, ['|0 وحدة|', 'مبيعات نقطة التعادل: 0.00']],
     ['break-even', {}, ['راجع البيانات', 'سعر البيع يجب أن يكون أكبر من التكلفة المتغيرة']],
