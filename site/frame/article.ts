@@ -37,7 +37,7 @@ function kicker(page: Page, words: (ar: string, en: string) => Html): Html {
 }
 
 /** Cards of recommended pages; those that aren't written yet are left out. */
-export function recommended(site: Site, page: Page, addresses: readonly string[], title: string): Html | false {
+function recommended(site: Site, page: Page, addresses: readonly string[], title: string): Html | false {
   const words = wordsOf(page.language);
   const cards = addresses.map((address) => {
     const other = site.pages.get(address);
@@ -51,6 +51,12 @@ export function recommended(site: Site, page: Page, addresses: readonly string[]
       <div class="more">${cards}</div>
     </section>
   `;
+}
+
+/** The pages that a page recommends in its fields. */
+export function seeAlso(site: Site, page: Page): Html | false {
+  const related = 'related' in page.fields && page.fields.related;
+  return !!related && recommended(site, page, related, wordsOf(page.language)('اقرأ أيضاً', 'See also').text);
 }
 
 function shareBar(page: Page): Html {

@@ -1,5 +1,5 @@
 import { type Html, html } from '../../src/kernel/html.ts';
-import { recommended } from './article.ts';
+import { seeAlso } from './article.ts';
 import type { Drawn } from './layout.ts';
 import type { Section, Step } from './markdown.ts';
 import type { Page } from './page.ts';
@@ -41,7 +41,7 @@ export function feature(page: Page<'feature' | 'sector'>, site: Site): Drawn {
       </div>
     </header>
     ${sections.map(section)}
-    ${fields.related && recommended(site, page, fields.related, words('اقرأ أيضاً', 'See also').text)}
+    ${seeAlso(site, page)}
   `;
   const hasFigure = sections.some(({ steps }) => steps);
   return { title: fields.title, description: fields.summary, main, scripts: hasFigure ? ['steps'] : [] };

@@ -111,7 +111,7 @@ function sectionLinks(site: Site, address: string, words: Words): Html {
         ['/help/', 'المساعدة', 'Help'],
       ];
   return html`${sections.map(([section, ar, en]) => {
-    const isHere = address.startsWith(section);
+    const isHere = address.startsWith(section) || (section === '/tools/' && address === '/eos-calculator');
     return site.link(
       section,
       words(ar, en),

@@ -32,7 +32,7 @@ const FIELDS = {
   feature: z.strictObject({ ...common, related }),
   sector: z.strictObject({ ...common, related }),
   legal: z.strictObject({ ...common, date: day }),
-  other: z.strictObject(common),
+  other: z.strictObject({ ...common, related }),
 };
 
 export type Kind = keyof typeof FIELDS;

@@ -1,5 +1,5 @@
 import { type Html, html } from '../../src/kernel/html.ts';
-import { contents, recommended } from './article.ts';
+import { contents, seeAlso } from './article.ts';
 import type { Drawn } from './layout.ts';
 import type { Page } from './page.ts';
 import { partOf } from './parts.ts';
@@ -21,15 +21,15 @@ export function plain(page: Page, site: Site): Drawn {
   const words = wordsOf(language);
   const part = partOf(page.address);
   const { content, sections } = site.markdown(page);
-  const related = 'related' in fields ? fields.related : undefined;
   const main = html`
     <header class="head in-w">
+      ${page.address.startsWith('/tools/') && html`<p class="crumb">${site.link('/tools/', 'الحاسبات')}</p>`}
       <h1>${fields.title}</h1>
       <p class="lead">${fields.summary}</p>
     </header>
     ${part && html`<div class="in-w">${part.draw(words, site)}</div>`}
     ${!content.empty && text(content, sections.length > 1 && contents(sections, words('في هذه الصفحة', 'On this page').text))}
-    ${related && recommended(site, page, related, words('اقرأ أيضاً', 'See also').text)}
+    ${seeAlso(site, page)}
   `;
   return { title: fields.title, description: fields.summary, main, scripts: part?.scripts ?? [] };
 }

@@ -1,5 +1,5 @@
 import { type Html, html } from '../../src/kernel/html.ts';
-import { dateInWords } from './article.ts';
+import { dateInWords, seeAlso } from './article.ts';
 import type { Drawn } from './layout.ts';
 import type { Page } from './page.ts';
 import { partOf } from './parts.ts';
@@ -39,6 +39,7 @@ export function shared(page: Page, site: Site): Drawn {
         <article class="prose">${both((half) => site.markdown(half).content)}</article>
       </div>
     </div>
+    ${both((half) => html`${seeAlso(site, half)}`)}
   `;
   return {
     title: page.fields.title,
