@@ -19,6 +19,7 @@ import {
   voidSubPayment,
 } from './billing.ts';
 import { nextTerm, termEnd } from './renewal.rules.ts';
+import { platMetrics } from './revenue-figures.ts';
 import { subInvTLV, subscriptionSheet } from './subscription-sheet.ts';
 import { openPlatform, SUBSCRIBER } from './testing.ts';
 
@@ -86,6 +87,14 @@ describe('an invoice', () => {
     voidSubInvoice(invoice.id);
     expect([bState(invoice), tenantBal(SUBSCRIBER)]).toEqual(['void', 0]);
   });
+});
+
+test('sales and receipts of the year end today', () => {
+  for (const date of ['2025-12-31', '2026-01-01', '2026-07-15', '2026-07-16']) {
+    issue({ date });
+    recordSubPayment(SUBSCRIBER, { amount: 10, date });
+  }
+  expect(platMetrics('2026-07-15')).toMatchObject({ soldYtd: 2400, soldAll: 4800, collYtd: 20, collAll: 40 });
 });
 
 test('a receipt pays the chosen invoice, then the oldest; the rest is credit', () => {

@@ -13,16 +13,14 @@ export function platMetrics(today = todayISO()) {
   const payments = BIL().payments.filter((payment) => !payment.void);
   const paid = paidAmounts(payments);
   const newYear = `${today.slice(0, 4)}-01-01`;
+  const thisYear = ({ date }: { date: string }): boolean => date >= newYear && date <= today;
   const balance = (invoice: SubscriptionInvoice): number => bBal(invoice, paid);
   return {
     soldAll: total(invoices, beforeVat),
-    soldYtd: total(
-      invoices.filter(({ date }) => date >= newYear && date <= today),
-      beforeVat,
-    ),
+    soldYtd: total(invoices.filter(thisYear), beforeVat),
     vatAll: total(invoices, (invoice) => bTotals(invoice).vat),
     collAll: total(payments, ({ amount }) => amount),
-    collYtd: total(payments, ({ date, amount }) => (date >= newYear ? amount : 0)),
+    collYtd: total(payments.filter(thisYear), ({ amount }) => amount),
     ar: total(invoices, balance),
     overdue: total(
       invoices.filter((invoice) => bState(invoice, today, paid) === 'overdue'),

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { openCompany } from '../ledger/testing.ts';
-import { type ChartFormat, comboChart, donut, multiLine, niceScale, stackBar, waterfall, yfmt } from './charts.ts';
+import { type ChartFormat, comboChart, donut, lineChart, multiLine, niceScale, stackBar, waterfall, yfmt } from './charts.ts';
 
 beforeEach(() => {
   openCompany();
@@ -61,6 +61,11 @@ test('a waterfall ends where its changes lead', () => {
     { l: 'Closing', v: 120, total: true },
   ];
   expect(bars(waterfall(steps))).toEqual(['91.3+138.7', '22+69.3', '22+41.6', '63.6+166.4']);
+});
+
+test('the axis of a balance below zero is tidy and contains zero', () => {
+  const labels = [...String(lineChart(['a', 'b'], [100, -680])).matchAll(/text-anchor="end">([^<]+)</g)].map(([, text]) => text);
+  expect(labels).toEqual(['-800', '-600', '-400', '-200', '0', '200', '-680']);
 });
 
 test('a line joins the months on both sides of a gap; a band is drawn without any', () => {

@@ -86,6 +86,12 @@ export function niceScale(min: number, max: number, n = 5): AxisScale {
   return { lo: ticks[0] as number, hi: ticks.at(-1) as number, ticks };
 }
 
+/** An axis from zero with five grid lines. */
+function scaleFromZero(most: number): AxisScale {
+  const hi = niceMax(most);
+  return { lo: 0, hi, ticks: [0, 1, 2, 3, 4].map((i) => (hi * i) / 4) };
+}
+
 /** A value as axis label. */
 export function yfmt(value: number, format?: ChartFormat): string {
   if (format === '%') return `${(value * 100).toFixed(value && Math.abs(value) < 0.1 ? 1 : 0)}%`;
@@ -122,13 +128,6 @@ function gridOf(plot: Plot, ticks: readonly number[], format?: ChartFormat, zero
     `,
   );
 }
-
-/** Five grid lines from the bottom to the top of the axis. */
-const quarters = (plot: Plot): Html[] =>
-  gridOf(
-    plot,
-    [0, 1, 2, 3, 4].map((i) => plot.lo + ((plot.hi - plot.lo) * i) / 4),
-  );
 
 /** The labels under a chart; of a long row every second one. Names that don't fit are shortened. */
 function labelsAt(labels: readonly string[], x: (i: number) => number, y: number): Html {
@@ -237,13 +236,14 @@ export function barChart(
 ): Html {
   const height = o.h ?? 240;
   const most = Math.max(1, ...series.flatMap(({ data }) => data.map((value) => value ?? 0)));
-  const plot = { left: 46, right: 632, top: 12, bottom: height - 26, lo: 0, hi: niceMax(most) };
+  const { ticks, ...axis } = scaleFromZero(most);
+  const plot = { left: 46, right: 632, top: 12, bottom: height - 26, ...axis };
   const above = series.map((series) => ({ ...series, data: series.data.map((value) => Math.max(0, value ?? 0)) }));
   return drawing(
     640,
     height,
     o.label ?? series.map(({ name }) => name),
-    quarters(plot),
+    gridOf(plot, ticks),
     barsOf(plot, labels, above, 0.7, 22),
     labelsAt(labels, middles(plot, labels), height - 7),
   );
@@ -256,8 +256,9 @@ export function lineChart(
   o: { w?: number; h?: number; color?: string; label?: string } = {},
 ): Html {
   const [width, height, color] = [o.w ?? 640, o.h ?? 220, o.color ?? 'var(--c3)'];
-  const [lo, hi] = [Math.min(0, ...values), niceMax(Math.max(1, ...values))];
-  const plot = { left: 46, right: width - 14, top: 16, bottom: height - 26, lo, hi };
+  const [least, most] = [Math.min(...values), Math.max(...values)];
+  const { ticks, ...axis } = least < 0 ? niceScale(least, Math.max(0, most)) : scaleFromZero(Math.max(1, most));
+  const plot = { left: 46, right: width - 14, top: 16, bottom: height - 26, ...axis };
   const [x, y] = [spread(plot, values.length), heightIn(plot)];
   const points = values.map((value, i): Point => [x(i), y(value)]);
   const last = points.at(-1);
@@ -265,7 +266,7 @@ export function lineChart(
     width,
     height,
     o.label ?? '',
-    quarters(plot),
+    gridOf(plot, ticks, undefined, ZERO),
     lineThrough(points, color, y(0), 0.12),
     points.map((position, i) =>
       point(position, position === last ? 4.5 : 2.6, color, position === last, tip([labels[i] ?? ''], fmt(values[i]))),
@@ -383,9 +384,11 @@ export function waterfall(steps: readonly WaterfallStep[], o: { tot?: string; po
     plot,
     bars.map(({ l }) => l),
   );
+  // A label that is too long for its place gets a line for each word.
+  const labels = bars.map(({ l }) => (l.length > slot / 10 ? l.split(' ') : [l]));
   return drawing(
     640,
-    260,
+    238 + 22 * Math.max(...labels.map(({ length }) => length)),
     bars.map(({ l }) => l),
     gridOf(plot, ticks, undefined, ZERO),
     bars.map(({ l, v, from, to, color }, i) => {
@@ -415,7 +418,13 @@ export function waterfall(steps: readonly WaterfallStep[], o: { tot?: string; po
         <text class="fig" x="${at(x)}" y="${at(top - 6)}" text-anchor="middle">${compact(v)}</text>
       `;
     }),
-    html`<g>${bars.map(({ l }, i) => html`<text x="${at(middle(i))}" y="251" text-anchor="middle">${l}</text>`)}</g>`,
+    labels.map(
+      (words, i) => html`
+        <text y="251" text-anchor="middle">
+          ${words.map((word, line) => html`<tspan x="${at(middle(i))}" dy="${line ? '1.1em' : 0}">${word}</tspan>`)}
+        </text>
+      `,
+    ),
   );
 }
 
