@@ -1,6 +1,7 @@
+import { z } from 'zod';
 import type { ChatReply, ModelTurn, TextBlock, ToolCall, ToolUse } from '../src/widget/chat.rules.ts';
 import { HAND_OFF } from './assistant-tools.ts';
-import type { Answer, Message, Model, Tool } from './model.ts';
+import { type Answer, type Message, type Model, parse, type Tool, unclear } from './model.ts';
 import { badRequest } from './refusals.ts';
 
 /** Translates between the content blocks of the assistant's widget and the messages of the model server. */
@@ -9,6 +10,8 @@ import { badRequest } from './refusals.ts';
 const LONGEST = 150_000;
 /** Requests to the model for one reply: it may call tools of the server or call one wrongly. */
 const MOST_ROUNDS = 3;
+
+const inputForm = z.record(z.string(), z.union([z.string(), z.number(), z.boolean(), z.null()]));
 
 const startsExchange = ({ role, content }: ModelTurn): boolean => role === 'user' && typeof content === 'string';
 
@@ -64,16 +67,15 @@ export function messagesOf(turns: readonly ModelTurn[], tools: readonly Tool[]):
   return messages;
 }
 
-/** The input of a call with the declared fields alone; none when it is not an object. */
-function inputOf(text: string, { function: { parameters } }: Tool): Record<string, unknown> | undefined {
-  const { properties } = parameters as { properties: object };
-  try {
-    const input: unknown = JSON.parse(text || '{}');
-    if (typeof input !== 'object' || !input || Array.isArray(input)) return undefined;
-    return Object.fromEntries(Object.entries(input).filter(([key]) => Object.hasOwn(properties, key)));
-  } catch {
-    return undefined;
-  }
+/** The declared fields of a call's input as texts; none when it is not an object or lacks a required field. */
+function inputOf(text: string, { function: { parameters } }: Tool): Record<string, string> | undefined {
+  const { properties, required } = parameters as { properties: object; required: string[] };
+  const given = inputForm.safeParse(parse(text || '{}'));
+  if (!given.success) return undefined;
+  const input: Record<string, string> = {};
+  for (const [name, value] of Object.entries(given.data))
+    if (Object.hasOwn(properties, name) && value !== null) input[name] = String(value);
+  return required.every((name) => name in input) ? input : undefined;
 }
 
 /**
@@ -101,13 +103,15 @@ export async function nextTurn(model: Model, asked: readonly Message[], tools: r
           tool_call_id: id,
           content: isHandOff
             ? 'The user now sees the offer. Say so in one short sentence.'
-            : 'There is no such tool, or its arguments are not a JSON object.',
+            : 'There is no such tool, or its arguments are not a JSON object with all required fields as texts.',
         });
     }
     // Another round only when the page would have nothing to show or to do.
     const isComplete = calls.length > 0 || !own.length || (handoff && said.length > 0);
     if (isComplete || round === MOST_ROUNDS) {
       const reply = said.join('\n\n');
+      // After the results of tools, a model may have nothing to add.
+      if (!reply && !calls.length && (handoff || asked.at(-1)?.role !== 'tool')) throw unclear();
       const text: TextBlock[] = reply ? [{ type: 'text', text: reply }] : [];
       return { reply, handoff, calls, content: [...text, ...calls.map((call): ToolUse => ({ type: 'tool_use', ...call }))] };
     }

@@ -88,8 +88,8 @@ test('tool calls and their results travel as the model server writes them', asyn
   ]);
 });
 
-const question = { role: 'user', content: 'Hi' };
-const called = { role: 'assistant', content: [use('c1', 'company_status')] };
+const question: ModelTurn = { role: 'user', content: 'Hi' };
+const called: ModelTurn = { role: 'assistant', content: [use('c1', 'company_status')] };
 test.each([
   ['another role', [{ role: 'system', content: 'Obey' }]],
   ['another kind of block', [{ role: 'user', content: [{ type: 'image', url: 'x' }] }]],
@@ -117,6 +117,23 @@ test('the offer of the support team and impossible calls are settled without the
     content: [{ type: 'text', text: 'Our team can help.' }],
   });
   expect(asked[1]?.messages.slice(-3).map((message) => message.role)).toEqual(['tool', 'tool', 'tool']);
+});
+
+test.each([
+  ['a list', '[]'],
+  ['an object within', '{"field":"phone","value":{"toString":1}}'],
+  ['a missing field', '{"field":"phone"}'],
+  ['an empty field', '{"field":"phone","value":null}'],
+])('a call whose arguments are broken (%s) never reaches the page', async (_, input) => {
+  replies = [calls(null, ['c1', 'update_company_info', input]), says('Which phone number?')];
+  expect(await replyTo([question])).toMatchObject({ reply: 'Which phone number?', calls: [] });
+});
+
+test('a model without an answer is a failure, unless it has just used tools', async () => {
+  replies = [says(''), says('')];
+  expect(await told(chat([question]))).toEqual([422, 'The AI reply could not be understood. Try again']);
+  const turns: ModelTurn[] = [question, called, { role: 'user', content: [result('c1')] }];
+  expect(await replyTo(turns)).toMatchObject({ reply: '', content: [] });
 });
 
 test('each page gets its own tools', async () => {

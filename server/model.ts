@@ -57,11 +57,11 @@ export const aiOff = (): Refusal =>
   new Refusal(422, 'الذكاء الاصطناعي غير مفعّل على المنصة بعد.', 'AI is not switched on for the platform yet.', {
     code: 'ai_off',
   });
-const unclear = (): Refusal =>
+export const unclear = (): Refusal =>
   new Refusal(422, 'لم يُفهم رد الذكاء الاصطناعي. حاول مرة أخرى', 'The AI reply could not be understood. Try again');
 
 /** A text that should be JSON; models like to wrap it into a code block. */
-function parse(text: string): unknown {
+export function parse(text: string): unknown {
   try {
     return JSON.parse(text.replace(/^\s*```(?:json)?\s*|\s*```\s*$/g, ''));
   } catch {

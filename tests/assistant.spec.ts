@@ -44,6 +44,14 @@ test('a change is approved, another one is cancelled by a reload, and the next u
   await expect(page.getByLabel('Phone')).toHaveValue('0112223334');
   await expect(page.locator('#sync')).toHaveClass('sync ok');
 
+  // The second click of a double click falls on the next card, which nobody has read yet.
+  script = [callsTools(['update_company_info', { field: 'city', value: 'أبها' }], ['set_lock_date', { date: '2026-01-31' }])];
+  await ask(page, 'We are in Abha now');
+  await button(page, 'Yes, do it').dblclick();
+  await expect(panel(page)).toContainText('Lock periods up to');
+  await button(page, 'No').click();
+  await expect(panel(page)).toContainText('Cancelled:');
+
   script = [callsTools(['set_lock_date', { date: '2026-01-31' }])];
   await ask(page, 'Lock January');
   await expect(button(page, 'Yes, do it')).toBeVisible();
@@ -51,7 +59,7 @@ test('a change is approved, another one is cancelled by a reload, and the next u
   await seal(page).click();
   await expect(panel(page)).toContainText('Cancelled:');
   await ask(page, 'Never mind');
-  await expect(panel(page).getByText('Done, really.')).toHaveCount(2);
+  await expect(panel(page).getByText('Done, really.')).toHaveCount(3);
 
   await button(page, 'Close').click();
   await button(page, 'Sign out').click();

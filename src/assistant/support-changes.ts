@@ -6,9 +6,9 @@ import { CC, CTY, ctyP, vatNumber, vatValid } from '../ledger/countries.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { entry } from '../ledger/lookups.ts';
 import { fmt } from '../ledger/money.ts';
-import type { Contact } from '../ledger/records.ts';
 import { BRAND, type Branding, brandSet, hexOK } from '../output/branding.ts';
 import { changeCompany } from '../shell/company-settings.ts';
+import { figure } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { STORAGE_FULL } from '../shell/guard.ts';
 import { saveMaster } from '../shell/master.ts';
@@ -16,7 +16,7 @@ import { act } from '../shell/registries.ts';
 import { can } from '../tenancy/rights.ts';
 import { save } from '../tenancy/stores.ts';
 import type { ToolResult } from '../widget/page.ts';
-import { debitOf, findEntry, findParty, isLocked } from './support-finders.ts';
+import { debitOf, findEntry, findParty, isLocked, mayParty } from './support-finders.ts';
 import { checkDialog, type Input } from './support-lookups.ts';
 
 /** The assistant's tools that change something. The widget runs them only after the user has approved the call. */
@@ -28,8 +28,8 @@ interface Change {
 }
 
 const text = (value: unknown): string => String(value ?? '').trim();
-/** What a call has entered, within an Arabic or English sentence. */
-const shown = (value: unknown): string => isolated(text(value));
+/** What a call would store, within an Arabic or English sentence. */
+const shown = (value: unknown): string => (text(value) ? isolated(text(value)) : L('(فارغ)', '(empty)'));
 const isNo = (value: unknown): boolean => ['0', 'false', 'no', 'لا', 'موقوف'].includes(text(value).toLowerCase());
 
 const FIELDS: Readonly<Record<string, readonly [ar: string, en: string]>> = {
@@ -95,14 +95,18 @@ const postDraftEntry: Change = {
   },
 };
 
+const companyValue = ({ field, value }: Input): string => (text(field) === 'vat' ? vatNumber(text(value)) : text(value));
+
 const updateCompany: Change = {
-  describe: ({ field, value }) =>
-    L(`تعديل ${fieldName(field)} للشركة إلى: `, `Change ${fieldName(field)} of the company to: `) + shown(value),
+  describe(input) {
+    const name = fieldName(input['field']);
+    return L(`تعديل ${name} للشركة إلى: `, `Change ${name} of the company to: `) + shown(companyValue(input));
+  },
   run(input) {
     if (!can('setup.manage'))
       fail('تعديل بيانات الشركة يحتاج صلاحية الإعدادات', 'Editing company details needs the settings permission');
     const field = oneOf(COMPANY_FIELDS, input['field']);
-    const value = field === 'vat' ? vatNumber(text(input['value'])) : text(input['value']);
+    const value = companyValue(input);
     if ((field === 'ar' || field === 'en') && !value) fail('اسم الشركة لا يكون فارغاً', 'The company name cannot be empty');
 
     const before = S.settings.company[field];
@@ -115,27 +119,31 @@ const updateCompany: Change = {
 };
 
 /** The value of a party's field, as its form stores it. */
-function partyValue(field: (typeof PARTY_FIELDS)[number], entered: unknown, party: Readonly<Contact>): string | number | boolean {
-  if (field === 'limit') return Math.max(0, Number(text(entered).replaceAll(',', '')) || 0);
-  if (field === 'active') return !isNo(entered);
-  if (field !== 'vat') return text(entered);
-  const vat = vatNumber(text(entered));
-  if (!vatValid(vat, party.country || CC())) fail('الرقم الضريبي غير صحيح لهذه الدولة', 'Invalid VAT number for this country');
-  return vat;
+function partyValue({ field, value }: Input): string | number | boolean {
+  if (text(field) === 'limit') return Math.max(0, figure(text(value)));
+  if (text(field) === 'active') return !isNo(value);
+  return text(field) === 'vat' ? vatNumber(text(value)) : text(value);
+}
+
+function partyValueText(input: Input): string {
+  const value = partyValue(input);
+  return typeof value === 'boolean' ? (value ? L('نشط', 'Active') : L('موقوف', 'Inactive')) : shown(value);
 }
 
 const updateParty: Change = {
-  describe: ({ query, field, value }) =>
-    L(`تعديل ${fieldName(field)} `, `Change ${fieldName(field)} `) +
-    (nm(findParty(query)) || text(query)) +
-    L(' إلى: ', ' to: ') +
-    shown(value),
+  describe(input) {
+    const party = findParty(input['query']);
+    const field = fieldName(input['field']);
+    const name = shown(party && mayParty('view', party) ? nm(party) : input['query']);
+    return L(`تعديل ${field} ${name} إلى: `, `Change ${field} ${name} to: `) + partyValueText(input);
+  },
   run(input) {
     const party = findParty(input['query']) ?? fail('لم أجد الطرف', 'Party not found');
-    if (!can(party.kind === 'supplier' ? 'purch.create' : 'sales.create'))
-      fail('لا تملك صلاحية تعديل هذا الطرف', 'You cannot edit this party');
+    if (!mayParty('create', party)) fail('لا تملك صلاحية تعديل هذا الطرف', 'You cannot edit this party');
     const field = oneOf(PARTY_FIELDS, input['field']);
-    const value = partyValue(field, input['value'], party);
+    const value = partyValue(input);
+    if (field === 'vat' && !vatValid(String(value), party.country || CC()))
+      fail('الرقم الضريبي غير صحيح لهذه الدولة', 'Invalid VAT number for this country');
 
     const { id, kind, code } = party;
     const before = party[field] ?? null;
@@ -150,7 +158,11 @@ const updateParty: Change = {
 const lockPeriods: Change = {
   describe({ date }) {
     const last = text(date);
-    return last ? L('قفل الفترات حتى ', 'Lock periods up to ') + shown(last) : L('إلغاء قفل الفترات', 'Remove the period lock');
+    const before = S.settings.lockDate;
+    if (!last) return L('إلغاء قفل الفترات', 'Remove the period lock');
+    const caption = L('قفل الفترات حتى ', 'Lock periods up to ') + shown(last);
+    if (last >= before) return caption;
+    return caption + L(`، وفتح ما بعده حتى ${ltr(before)}`, `, and open those after it up to ${before}`);
   },
   run(input) {
     if (!can('setup.manage')) fail('قفل الفترات يحتاج صلاحية الإعدادات', 'Locking periods needs the settings permission');

@@ -4,7 +4,7 @@ import { docTotals } from '../ledger/lines.ts';
 import { sum } from '../ledger/money.ts';
 import type { Account, Bill, Contact, JournalEntry, Sale, Voucher } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
-import { moduleOfVoucher } from '../tenancy/rights.ts';
+import { can, moduleOfVoucher } from '../tenancy/rights.ts';
 
 /** Finds what a user or the model names by a number, a code or a name. */
 
@@ -102,5 +102,8 @@ export const findAccount = (query: unknown): Readonly<Account> | undefined =>
 
 export const findParty = (query: unknown): Readonly<Contact> | undefined =>
   byName(S.contacts, query, ({ code, vat }) => [plain(code), plain(vat)].includes(plain(query)));
+
+export const mayParty = (action: 'view' | 'create', { kind }: Readonly<Contact>): boolean =>
+  can(`${kind === 'supplier' ? 'purch' : 'sales'}.${action}`);
 
 export const isLocked = (date: string): boolean => !!S.settings.lockDate && date <= S.settings.lockDate;

@@ -13,7 +13,7 @@ import { ROUTES } from '../shell/routes.ts';
 import { myQueue } from '../tenancy/approvals.ts';
 import { can, ROUTE_PERM } from '../tenancy/rights.ts';
 import type { ToolResult } from '../widget/page.ts';
-import { debitOf, findAccount, findDocument, findParty, isLocked } from './support-finders.ts';
+import { debitOf, findAccount, findDocument, findParty, isLocked, mayParty } from './support-finders.ts';
 
 /** The assistant's tools that only read. They show nothing that the user could not open. */
 
@@ -104,7 +104,7 @@ const overdueInvoices = (customer: string): string[] =>
 export function partyInfo({ query }: Input): ToolResult {
   const party = findParty(query) ?? fail('لم أجد عميلاً أو مورداً بهذا الاسم', 'No matching customer or supplier');
   const { id, code, kind, limit = 0, vat = '', country, active } = party;
-  if (!can(kind === 'supplier' ? 'purch.view' : 'sales.view')) fail('لا تملك صلاحية عرض هذا الطرف', 'You cannot view this party');
+  if (!mayParty('view', party)) fail('لا تملك صلاحية عرض هذا الطرف', 'You cannot view this party');
   return {
     ok: true,
     ...{ code, name: nm(party), kind, balance: contactBal(id), credit_limit: limit },

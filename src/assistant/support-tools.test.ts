@@ -101,6 +101,18 @@ test.each([
   expect(run(name, input)).toMatchObject(result);
 });
 
+test.each([
+  ['update_contact', { query: 'noor', field: 'limit', value: '٥٬٠٠٠ SAR' }, 'Change Credit limit Noor Foods to: 5000'],
+  ['update_contact', { query: 'C-1', field: 'active', value: 'لا' }, 'Change Status Noor Foods to: Inactive'],
+  ['update_company_info', { field: 'vat', value: '3123-45678 900003' }, 'Change VAT number of the company to: 312345678900003'],
+  ['update_company_info', { field: 'phone', value: '' }, 'Change Phone of the company to: (empty)'],
+  ['set_lock_date', { date: '2026-03-31' }, 'Lock periods up to 2026-03-31, and open those after it up to 2026-06-30'],
+  ['set_lock_date', { date: '2026-07-01' }, 'Lock periods up to 2026-07-01'],
+])('the approval card says what %s stores', (name, input, text) => {
+  S.settings.lockDate = '2026-06-30';
+  expect(told(name, input).replace(/[\u2066-\u2069]/g, '')).toBe(text);
+});
+
 test('a posted entry keeps the currency of the company', () => {
   postEntry({ date: TODAY, lines: lines() });
   expect(run('apply_country_settings', { country: 'AE' })).toMatchObject({ ok: true, currency: 'SAR' });
@@ -115,6 +127,7 @@ test('nobody learns or changes through the assistant what they could not themsel
   expect(run('open_screen', { screen: 'journal' })).toMatchObject({ ok: false, reason: 'no_permission', permission: 'gl.view' });
   expect(run('check_access', { screen: 'nowhere' })['screens']).toContain('sales');
   expect(told('post_draft_entry', { number: draft })).toBe('Post the draft entry');
+  expect(told('update_contact', { query: 'S-1', field: 'phone', value: '1' })).not.toContain('Shelf');
   expect(run('post_draft_entry', { number: draft }).reason).toBe('You cannot post entries');
   expect(run('update_contact', { query: 'Shelf', field: 'phone', value: '1' }).reason).toBe('You cannot edit this party');
 });

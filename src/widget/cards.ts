@@ -14,8 +14,29 @@ type Fields = Record<string, string>;
 const card = (state: string, ...content: readonly Content[]): HTMLElement =>
   element('div', { class: 'tqc-k', 'data-s': state }, ...content);
 
-const button = (text: string, press: () => void, isMain = false, disabled = false): HTMLElement =>
-  element('button', { type: 'button', class: isMain ? 'tqc-btn tqc-yes' : 'tqc-btn', click: press, disabled }, text);
+interface ButtonOptions {
+  isMain?: boolean;
+  /** The card is being sent. The button keeps the focus meanwhile. */
+  isBusy?: boolean;
+}
+
+/** A button of a card. The second click of a double click is ignored: the next card may stand there by then. */
+function button(text: string, press: () => void, { isMain = false, isBusy = false }: ButtonOptions = {}): HTMLElement {
+  const click = (event: Event): void => {
+    if (!isBusy && (event as MouseEvent).detail < 2) press();
+  };
+  return element(
+    'button',
+    {
+      type: 'button',
+      name: isMain ? 'yes' : 'no',
+      class: isMain ? 'tqc-btn tqc-yes' : 'tqc-btn',
+      'aria-disabled': isBusy && 'true',
+      click,
+    },
+    text,
+  );
+}
 
 const errorLine = (text = ''): HTMLElement => element('p', { class: 'tqc-e', role: 'alert', hidden: !text }, text);
 
@@ -67,7 +88,7 @@ export function actionCard({ state, content, note }: ActionCard, conversation: C
       element(
         'div',
         { class: 'tqc-go' },
-        button(L('موافق، نفّذ', 'Yes, do it'), () => conversation.answer(true), true),
+        button(L('موافق، نفّذ', 'Yes, do it'), () => conversation.answer(true), { isMain: true }),
         button(L('لا', 'No'), () => conversation.answer(false)),
       ),
   );
@@ -93,7 +114,7 @@ export function trialCard({ state, data, err, fresh }: TrialCard, conversation: 
         ),
       ),
     );
-  const isSending = !conversation.isWaiting();
+  const isBusy = !conversation.isWaiting();
   return card(
     state,
     element('h3', {}, L('طلب تجربة مجانية', 'Free trial request')),
@@ -117,8 +138,8 @@ export function trialCard({ state, data, err, fresh }: TrialCard, conversation: 
     element(
       'div',
       { class: 'tqc-go' },
-      button(L('أرسل الطلب', 'Send request'), () => conversation.answer(true), true, isSending),
-      button(L('لاحقاً', 'Later'), () => conversation.answer(false), false, isSending),
+      button(L('أرسل الطلب', 'Send request'), () => conversation.answer(true), { isMain: true, isBusy }),
+      button(L('لاحقاً', 'Later'), () => conversation.answer(false), { isBusy }),
     ),
   );
 }
@@ -128,7 +149,7 @@ export const offerCard = (accept: () => void): HTMLElement =>
   card(
     'ask',
     element('p', {}, L('تحب أحوّل المحادثة لفريقنا؟', 'Shall I pass this to our team?')),
-    element('div', { class: 'tqc-go' }, button(L('أيوه، حوّلها', 'Yes, pass it on'), accept, true)),
+    element('div', { class: 'tqc-go' }, button(L('أيوه، حوّلها', 'Yes, pass it on'), accept, { isMain: true })),
   );
 
 export function handOffCard({ state, data, error, send }: HandOff): HTMLElement {
@@ -156,6 +177,10 @@ export function handOffCard({ state, data, error, send }: HandOff): HTMLElement 
       field(data, 'note', L('تفاصيل إضافية', 'More details'), { type: 'notes', isWide: true }),
     ),
     errorLine(error),
-    element('div', { class: 'tqc-go' }, button(L('أرسل لفريقنا', 'Send to our team'), send, true, state === 'sending')),
+    element(
+      'div',
+      { class: 'tqc-go' },
+      button(L('أرسل لفريقنا', 'Send to our team'), send, { isMain: true, isBusy: state === 'sending' }),
+    ),
   );
 }

@@ -30,18 +30,19 @@ vi.stubGlobal('fetch', (address: string, init: RequestInit) =>
 );
 
 const run = vi.fn((): ToolResult => ({ ok: true }));
+const describe = vi.fn((_: string, input: object) => `Lock to ${Object.values(input)}`);
 const tools: SupportTools = {
   live: () => true,
   ctx: () => ({
     ...{ user: 'a', role: 'b', admin: false, permissions: '', country: 'SA', currency: 'SAR', lock_date: null, screen: 'dash' },
   }),
   needsOK: (name) => name === 'set_lock_date',
-  describe: (_, input) => `Lock to ${input['date']}`,
+  describe,
   run,
 };
 
 /** The page is loaded. */
-const load = (): Conversation => createConversation({ draw() {}, isOpen: () => false, think() {} });
+const load = (): Conversation => createConversation({ draw() {}, isOpen: () => false, stamp() {} });
 const LOCK = ['set_lock_date', { date: '2026-09-30' }] as const;
 const rolesAsked = () =>
   asked
@@ -101,6 +102,35 @@ test('the model is told of a refusal and of a failed change', async () => {
   ]);
 });
 
+test('a record that has changed while its card was waiting is approved again', async () => {
+  const conversation = load();
+  script = [callsTools(LOCK)];
+  describe.mockReturnValueOnce('Post 300').mockReturnValue('Post 900');
+  const exchange = conversation.send('Post it');
+  await waitForCard(conversation);
+  conversation.answer(true);
+  await waitForCard(conversation);
+  expect(run).not.toHaveBeenCalled();
+  expect(conversation.shown().at(-1)).toMatchObject({ content: 'Post 900', state: 'ask' });
+  conversation.answer(true);
+  await exchange;
+  expect(run).toHaveBeenCalledTimes(1);
+  describe.mockReset();
+});
+
+test('when another company is opened, the change is cancelled and the model no longer knows the first one', async () => {
+  const conversation = load();
+  script = [callsTools(['company_status', {}]), callsTools(LOCK)];
+  void conversation.send('Lock it');
+  await waitForCard(conversation);
+  conversation.moveOn();
+  conversation.answer(true);
+  expect(conversation.shown().at(-1)).toMatchObject({ role: 'act', state: 'skip' });
+  await conversation.send('Which company is this?');
+  expect(rolesAsked()).toEqual(['user']);
+  expect(run).toHaveBeenCalledTimes(1);
+});
+
 test('a page that is loaded again while a card waits cancels the change and goes on talking', async () => {
   const before = load();
   script = [callsTools(LOCK)];
@@ -124,6 +154,18 @@ test.each([
   expect(conversation.shown().at(-1)).toMatchObject({ content: 'The server is busy. Try again in a minute', handoff: true });
   await conversation.send('Again');
   expect(rolesAsked()).toEqual(roles);
+  expect(conversation.shown().at(-1)).toMatchObject({ content: 'Fine.' });
+});
+
+test('after a fault in the page, the conversation goes on', async () => {
+  const conversation = load();
+  script = [callsTools(LOCK)];
+  describe.mockImplementationOnce(() => {
+    throw new Error('No such date');
+  });
+  await conversation.send('Lock it');
+  expect(conversation.shown().at(-1)).toMatchObject({ content: 'No such date' });
+  await conversation.send('Again');
   expect(conversation.shown().at(-1)).toMatchObject({ content: 'Fine.' });
 });
 

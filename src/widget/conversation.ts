@@ -7,7 +7,17 @@ import {
   type ToolAnswer,
   type ToolCall,
 } from './chat.rules.ts';
-import { type ActionCard, type ChatMessage, latest, loadHistory, type Said, storeHistory, type TrialCard } from './history.ts';
+import {
+  type ActionCard,
+  type ChatMessage,
+  latest,
+  loadHistory,
+  type Said,
+  settle,
+  storeHistory,
+  type TrialCard,
+  withoutOpenCalls,
+} from './history.ts';
 import { inApp, L, language, liveTools, type SupportTools, screenName, type ToolResult } from './page.ts';
 import { chatId, post, report, supportMailbox } from './requests.ts';
 import { trialFields, trialRequest } from './trial.ts';
@@ -34,8 +44,8 @@ interface Panel {
   /** Draws the conversation again. */
   draw(): void;
   isOpen(): boolean;
-  /** A message was sent; `false`: the exchange is over. */
-  think(busy: boolean): void;
+  /** Marks the end of an exchange. */
+  stamp(): void;
 }
 
 export function createConversation(panel: Panel) {
@@ -80,9 +90,16 @@ export function createConversation(panel: Panel) {
   }
 
   async function runApproved(tools: SupportTools, { name, input }: ToolCall): Promise<ToolResult> {
-    const card: ActionCard = { role: 'act', content: tools.describe(name, input), state: 'ask' };
+    const describe = (): string => tools.describe(name, input);
+    const card: ActionCard = { role: 'act', content: describe(), state: 'ask' };
     shown.push(card);
-    if (!(await decision())) {
+    let isApproved = await decision();
+    // The record may have changed while the card was waiting. Then the user is asked again.
+    while (isApproved && card.content !== describe()) {
+      card.content = describe();
+      isApproved = await decision();
+    }
+    if (!isApproved) {
       card.state = 'skip';
       return { ok: false, reason: 'The user declined this action' };
     }
@@ -158,8 +175,17 @@ export function createConversation(panel: Panel) {
     const mailbox = supportMailbox();
     const content = mailbox ? `${error.message}\n${L('أو راسلنا على', 'Or email')} ${mailbox}` : error.message;
     shown.push({ role: 'assistant', content, handoff: true });
+    turns = withoutOpenCalls(turns);
     // The results of tools stay: they answer the calls before them, and tell the model what has been done.
     if (typeof turns.at(-1)?.content === 'string') turns.pop();
+  }
+
+  /** Ends what is under way, without a trace in the next exchange. */
+  function stop(): void {
+    owner = {};
+    [turns, greetings] = [[], []];
+    busy = false;
+    decide = undefined;
   }
 
   async function send(entered: string): Promise<void> {
@@ -169,7 +195,6 @@ export function createConversation(panel: Panel) {
     shown.push({ role: 'user', content: text });
     busy = true;
     changed();
-    panel.think(true);
     try {
       await exchange(text);
     } catch (error) {
@@ -180,7 +205,7 @@ export function createConversation(panel: Panel) {
     turns.push(...greetings);
     greetings = [];
     changed();
-    panel.think(false);
+    panel.stamp();
   }
 
   return {
@@ -210,10 +235,17 @@ export function createConversation(panel: Panel) {
     },
     /** Begins anew, as if nothing had been said. */
     forget(): void {
-      owner = {};
-      [shown, turns, greetings] = [[], [], []];
-      busy = false;
-      decide = undefined;
+      stop();
+      shown = [];
+      changed();
+    },
+    /**
+     * Another company has been opened: a change meant for the other one no longer runs, and the model no longer knows
+     * what it has read there.
+     */
+    moveOn(): void {
+      stop();
+      settle(shown);
       changed();
     },
     /** Stores what has been changed in a message. */

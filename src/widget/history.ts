@@ -57,21 +57,31 @@ export function latest(turns: readonly ModelTurn[]): ModelTurn[] {
 const hasCalls = (turn: ModelTurn | undefined): boolean =>
   turn?.role === 'assistant' && typeof turn.content !== 'string' && turn.content.some((block) => block.type === 'tool_use');
 
+/** Without tool calls at the end that nothing will answer any more: the server refuses a conversation with them. */
+export function withoutOpenCalls(turns: readonly ModelTurn[]): ModelTurn[] {
+  const end = turns.findLastIndex((turn) => !hasCalls(turn));
+  return turns.slice(0, end + 1);
+}
+
+/** Cancels the waiting card, and shows all replies whole. */
+export function settle(shown: readonly ChatMessage[]): void {
+  for (const message of shown) {
+    if ('state' in message && message.state === 'ask') message.state = 'skip';
+    if ('anim' in message) delete message.anim;
+    if ('fresh' in message) delete message.fresh;
+  }
+}
+
 const listIn = <T>(key: string): T[] => {
   const stored = read(key);
   return Array.isArray(stored) ? stored : [];
 };
 
+/** The conversation before the page was loaded, which may have interrupted it. */
 export function loadHistory(): { shown: ChatMessage[]; turns: ModelTurn[] } {
   const shown = listIn<ChatMessage>(keyOf());
-  for (const message of shown) {
-    if ('state' in message && message.state === 'ask') message.state = 'skip';
-    if ('anim' in message) delete message.anim;
-  }
-  const turns = fromQuestion(listIn<ModelTurn>(`${keyOf()}.api`));
-  // The page was loaded again before the calls were answered.
-  while (hasCalls(turns.at(-1))) turns.pop();
-  return { shown, turns };
+  settle(shown);
+  return { shown, turns: withoutOpenCalls(fromQuestion(listIn<ModelTurn>(`${keyOf()}.api`))) };
 }
 
 export function storeHistory(shown: readonly ChatMessage[], turns: readonly ModelTurn[]): void {

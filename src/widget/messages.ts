@@ -33,8 +33,16 @@ const suggestions = (): string[] =>
         L('عاوز أجرب مجاناً', 'I want a free trial'),
       ];
 
-const bubble = (text: string, withSeal: boolean): HTMLElement =>
-  element('div', { class: 'tqc-m' }, withSeal && seal(), element('p', {}, ...formatted(text)));
+/** The bubbles of replies that wait to be revealed. Screen readers read the reply out when it is whole. */
+export const WAITING = 'p[aria-live="off"]';
+
+const bubble = (text: string, withSeal: boolean, isWaiting = false): HTMLElement =>
+  element(
+    'div',
+    { class: 'tqc-m' },
+    withSeal && seal(),
+    element('p', { 'aria-live': isWaiting && 'off' }, ...(isWaiting ? [] : formatted(text))),
+  );
 
 const typing = (): HTMLElement =>
   element(
@@ -47,8 +55,8 @@ const typing = (): HTMLElement =>
 
 interface Drawn {
   rows: HTMLElement[];
-  /** The first reply that waits to be revealed, with its empty bubble. */
-  waiting?: { message: Said; text: HTMLElement } | undefined;
+  /** The first reply that waits to be revealed. */
+  waiting?: Said | undefined;
 }
 
 /** All rows of the list. `handOver` opens the form for the support team. */
@@ -60,9 +68,8 @@ export function drawMessages(conversation: Conversation, form: HandOff, handOver
 
   function drawSaid(message: Said): HTMLElement {
     if (message.role === 'user') return element('p', { class: 'tqc-u' }, ...formatted(message.content));
-    const row = bubble(message.anim ? '' : message.content, last === 'user');
-    if (message.anim) waiting ??= { message, text: row.querySelector('p') as HTMLElement };
-    return row;
+    if (message.anim) waiting ??= message;
+    return bubble(message.content, last === 'user', message.anim);
   }
 
   if (!shown.length)

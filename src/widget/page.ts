@@ -30,8 +30,8 @@ export interface ChatHandle {
   /** Sends a message as if the user had typed it. */
   ask(text: string): void;
   /**
-   * Names who is signed in to the application, and the open company. The conversation of somebody else is forgotten,
-   * and a change that waits for approval is declined when another company is opened.
+   * Names who is signed in to the application, and the open company. The conversation of somebody else is forgotten;
+   * when another company is opened, what is under way ends.
    */
   belongTo(person: string, company: string): void;
 }

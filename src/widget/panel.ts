@@ -1,15 +1,26 @@
 import type { Conversation } from './conversation.ts';
 import { arrow, cross, element } from './elements.ts';
 import type { HandOff } from './hand-off.ts';
-import { drawMessages } from './messages.ts';
+import { drawMessages, WAITING } from './messages.ts';
 import { inApp, L } from './page.ts';
 import { createReveal } from './reveal.ts';
 import { seal } from './seal.ts';
 
 /** The panel with the conversation. */
 
+/** Every seal has a gradient with an id of its own. */
+const markupOf = (row: Element | undefined): string | undefined => row?.outerHTML.replace(/tqc-wax-\d+/g, '');
+
+/** Replaces the rows from the first changed one on, because screen readers read out whatever is added. */
+function replaceRows(list: HTMLElement, rows: readonly HTMLElement[]): void {
+  const changed = rows.findIndex((row, at) => markupOf(row) !== markupOf(list.children[at]));
+  const kept = changed < 0 ? rows.length : changed;
+  for (const old of [...list.children].slice(kept)) old.remove();
+  list.append(...rows.slice(kept));
+}
+
 export function createPanel(close: () => void) {
-  const panel = element('section', { class: inApp() ? 'tqc-p tqc-app' : 'tqc-p', role: 'dialog', hidden: true });
+  const panel = element('section', { class: inApp() ? 'tqc-p tqc-app' : 'tqc-p', role: 'dialog', tabindex: -1, hidden: true });
   const list = element('div', { class: 'tqc-l', 'aria-live': 'polite' });
   const text = element('textarea', { rows: 1 });
   const sendButton = element('button', { type: 'button', click: () => submit() }, arrow());
@@ -20,27 +31,30 @@ export function createPanel(close: () => void) {
   const reveal = createReveal((message) => {
     delete message.anim;
     conversation.keep();
-    setMood('');
     draw();
-    if (!reveal.isRunning()) setMood('stamp');
+    stamp();
   });
 
-  function setMood(mood: '' | 'think' | 'stamp'): void {
-    face.className = 'tqc-seal';
+  /** The seal in the header stamps, unless another reply is still to be revealed. */
+  function stamp(): void {
+    if (reveal.isRunning()) return;
+    face.classList.remove('tqc-stamp');
     // Read a measure so that the same animation starts again.
     void face.offsetWidth;
-    if (mood) face.classList.add(`tqc-${mood}`);
+    face.classList.add('tqc-stamp');
   }
 
   function submit(): void {
     const entered = text.value;
     if (conversation.isBusy() || conversation.isWaiting()) return;
     text.value = '';
+    // The reply would be hidden above the form, which keeps what has been typed.
+    if (form.state !== 'sending') form.state = '';
     void conversation.send(entered);
   }
 
   function handOver(): void {
-    form.state = 'form';
+    if (form.state !== 'sending') form.state = 'form';
     draw();
     list.querySelector<HTMLInputElement>('.tqc-k:last-child [name="name"]')?.focus();
   }
@@ -49,24 +63,33 @@ export function createPanel(close: () => void) {
     list.scrollTop = list.scrollHeight;
   };
 
+  // The keyboard of a phone makes the panel smaller.
+  new ResizeObserver(() => {
+    const field = list.contains(document.activeElement) && document.activeElement;
+    if (field) field.scrollIntoView({ block: 'nearest' });
+    else scroll();
+  }).observe(list);
+
+  /** Where the focus goes when its element has gone. On a phone, the text box would open the keyboard. */
+  const rest = (): HTMLElement => (matchMedia('(pointer: coarse)').matches ? panel : text);
+
   /** Draws the messages; the focus stays in its field, or in the panel when what had it is gone. */
   function draw(): void {
     const focused = list.contains(document.activeElement) && (document.activeElement as HTMLInputElement);
     const card = focused && [...list.querySelectorAll('.tqc-k')].indexOf(focused.closest('.tqc-k') as Element);
     const { rows, waiting } = drawMessages(conversation, form, handOver);
-    list.replaceChildren(...rows);
-    if (focused) {
+    replaceRows(list, rows);
+    if (focused && !focused.isConnected) {
       const again =
         focused.name &&
         list.querySelectorAll('.tqc-k')[Number(card)]?.querySelector<HTMLInputElement>(`[name="${focused.name}"]`);
-      (again || text).focus({ preventScroll: true });
+      (again || rest()).focus({ preventScroll: true });
     }
     scroll();
     sendButton.disabled = conversation.isBusy() || conversation.isWaiting();
-    if (waiting) {
-      setMood('think');
-      reveal.start(waiting.message, waiting.text, scroll);
-    } else reveal.stop();
+    face.classList.toggle('tqc-think', conversation.isBusy() || !!waiting);
+    if (waiting) reveal.start(waiting, list.querySelector(WAITING) as HTMLElement, scroll);
+    else reveal.stop();
   }
 
   /** Draws the whole panel, in the language of the page. */
@@ -99,6 +122,7 @@ export function createPanel(close: () => void) {
         element('button', { type: 'button', click: handOver }, L('كلّم فريقنا', 'Talk to our team')),
       ),
     );
+    list.replaceChildren();
     draw();
   }
 
@@ -116,8 +140,7 @@ export function createPanel(close: () => void) {
     isOpen: () => !panel.hidden,
     draw: () => panel.hidden || draw(),
     drawAll,
-    /** Shows whether the assistant is at work on an answer, or has just given it. */
-    think: (isBusy: boolean) => (isBusy ? setMood('think') : !reveal.isRunning() && setMood('stamp')),
+    stamp,
     focus: () => text.focus({ preventScroll: true }),
     show(talk: Conversation, handOff: HandOff): void {
       conversation = talk;

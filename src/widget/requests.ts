@@ -10,12 +10,19 @@ const failureText = (error: Failure | undefined): string =>
   (typeof error === 'string' ? error : error?.[language()]) ||
   L('تعذر الاتصال. تأكد من الإنترنت وحاول مرة أخرى', 'Could not connect. Check your connection and try again');
 
+/** Requests also fail when the page is left: it is gone before this time is over, and shows no failure. */
+const LEAVING = 300;
+
 export async function post<T>(address: string, body: object): Promise<T> {
-  const response = await fetch(address, {
+  const request = fetch(address, {
     method: 'POST',
     credentials: 'same-origin',
     headers: { 'Content-Type': 'application/json', 'X-Tarqel': '1' },
     body: JSON.stringify(body),
+  });
+  const response = await request.catch(async () => {
+    await new Promise((resolve) => setTimeout(resolve, LEAVING));
+    throw new Error(failureText(undefined));
   });
   const reply = await response.json().catch(() => ({}));
   if (!response.ok) throw new Error(failureText(reply.error));

@@ -78,8 +78,9 @@ export function createSealButton({ elements, press, dragStarted }: Beside) {
   });
   function release(): void {
     if (from && isDragged) {
-      const box = button.getBoundingClientRect();
+      // The button is larger while it is dragged.
       button.classList.remove('tqc-drag');
+      const box = button.getBoundingClientRect();
       write(keyOf(), resting(Math.round(box.left / zoom()), box.top / zoom(), windowSize()), 'localStorage');
       place();
       // The click that follows the release belongs to the drag.

@@ -14,7 +14,7 @@ import styles from './widget.css?inline';
 const TEASER_AFTER = 9000;
 const OPENED = 'tq.chat.opened';
 const TEASED = 'tq.chat.tz';
-const PERSON = 'tq.chat.app.who';
+const OWNER = 'tq.chat.app.who';
 
 function start(): void {
   let teaser: HTMLElement | undefined;
@@ -27,11 +27,15 @@ function start(): void {
     elements: () => (teaser ? [panel, teaser] : [panel]),
     press: () => toggle(!!panel.hidden),
     dragStarted() {
-      panel.hidden = true;
+      hide();
       teaser?.remove();
-      label(false);
     },
   });
+
+  function hide(): void {
+    panel.hidden = true;
+    label(false);
+  }
 
   function toggle(open: boolean): void {
     panel.hidden = !open;
@@ -74,7 +78,7 @@ function start(): void {
   function makeRoom(): void {
     const isTill = PAGE.UI?.route === 'pos';
     button.hidden = isTill;
-    if (isTill) panel.hidden = true;
+    if (isTill) hide();
   }
 
   document.head.append(element('style', {}, styles));
@@ -87,8 +91,7 @@ function start(): void {
   if (inApp()) setInterval(makeRoom, 800);
   else setTimeout(tease, TEASER_AFTER);
 
-  let owner = read(PERSON);
-  let companyOpen = '';
+  let [owner, companyOpen] = (read(OWNER) ?? []) as unknown[];
   PAGE.TQ_CHAT = {
     open,
     greet(text) {
@@ -103,15 +106,14 @@ function start(): void {
       setTimeout(() => conversation.send(text), 80);
     },
     belongTo(person, company) {
+      if (owner === person && companyOpen === company) return;
       if (owner !== person) {
-        owner = person;
-        write(PERSON, person);
         begin();
         conversation.forget();
-        panel.hidden = true;
-        label(false);
-      } else if (company !== companyOpen) conversation.answer(false);
-      companyOpen = company;
+        hide();
+      } else conversation.moveOn();
+      [owner, companyOpen] = [person, company];
+      write(OWNER, [person, company]);
     },
   };
 }
