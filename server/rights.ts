@@ -75,6 +75,10 @@ function modulesOf({ list, was, is }: RecordChange): readonly string[] {
   return typeof modules === 'function' ? modules(String((was ?? is)?.['kind'])) : modules;
 }
 
+/** Everybody who sees the first steps may hide them. */
+const hidesFirstSteps = ({ name, was, is }: MemberChange): boolean =>
+  name === 'settings' && cjs({ ...(was as CompanySettings), onboardDone: true }) === cjs(is);
+
 /** The changes that the rights do not cover. Entries and stock moves pass with their document. */
 function beyond(
   { records, members }: Changeset,
@@ -82,7 +86,7 @@ function beyond(
   after: Books,
   rights: Rights,
 ): { records: RecordChange[]; members: MemberChange[] } {
-  if (!rights.worksAtAll) return { records, members };
+  if (!rights.worksAtAll) return { records, members: members.filter((change) => !hidesFirstSteps(change)) };
   const stockDocs = new Set(records.flatMap(({ list, was, is }) => (list === 'stockDocs' ? (was ?? is)?.['id'] : [])));
   const covers = (change: RecordChange): boolean => {
     const { list, was, is } = change;

@@ -407,6 +407,13 @@ describe('what an upload may do whoever sends it', () => {
     expect(await opened('store')).toEqual([200, 'GEN', 3]);
   });
 
+  test('hide the first steps of a new company, whatever their rights', async () => {
+    const page = await open('auditor');
+    page.work(() => Object.assign(S.settings, { onboardDone: true }));
+    expect(await page.send()).toEqual([200]);
+    expect((await open('admin')).books.settings.onboardDone).toBe(true);
+  });
+
   test('approve what others ask for, when a rule names the role, and never the own request', async () => {
     const users = Object.fromEntries([...people].map(([role, [, user]]) => [role, user.id]));
     const ask = (by: Role, approvers: string[] | null) => {

@@ -89,12 +89,11 @@ export function aixAsking(
   texts: { running: string; failed: string; offer: string; hint: string; caption: string; action: string },
 ): Html {
   if (busy) return aixCard(texts.running, waiting);
-  if (err) return aixCard(texts.failed, html`<p class="err" role="alert">${err}</p>`);
   const gate = aixGate(AIX.status);
   return aixCard(
-    texts.offer,
+    err ? texts.failed : texts.offer,
     html`
-      <p class="muted">${gate || texts.hint}</p>
+      ${err ? html`<p class="err" role="alert">${err}</p>` : html`<p class="muted">${gate || texts.hint}</p>`}
       ${!gate && html`<button class="btn" data-a="${texts.action}">${ico('spark', 16)}${texts.caption}</button>`}
     `,
   );

@@ -1,15 +1,21 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
-import { saveBill } from '../ledger/bills.ts';
+import { addAsset } from '../ledger/assets.ts';
+import { approveBill, saveBill } from '../ledger/bills.ts';
+import { runDepreciation } from '../ledger/depreciation.ts';
+import { postPayroll, preparePayroll } from '../ledger/payroll.ts';
 import { saveJournalDraft } from '../ledger/posting.ts';
+import { issueSale, saveSale } from '../ledger/sales.ts';
+import { postStockDoc } from '../ledger/stock.ts';
 import { openCompany } from '../ledger/testing.ts';
+import { settleVat } from '../ledger/vat.ts';
+import { postVoucher } from '../ledger/vouchers.ts';
 import { closeFindings, closeMonth } from './close-checks.ts';
 
 beforeEach(() => openCompany());
 
-const bill = (date: string, price: number, supRef = '', acc = '5202'): void => {
-  saveBill({ ct: 'sup', date, supRef, lines: [{ desc: 'Rent', qty: 1, price, tax: 'S', acc }] });
-};
+const bill = (date: string, price: number, supRef = '', acc = '5202', grn = ''): string =>
+  saveBill({ ct: 'sup', date, supRef, grn, lines: [{ desc: 'Rent', qty: 1, price, tax: 'S', acc }] }).id;
 const found = (month: string, prefix: string): string[] =>
   closeFindings(month)
     .filter(({ id }) => id.startsWith(prefix))
@@ -31,6 +37,18 @@ test('amounts and accounts that a supplier has not had before', () => {
   bill('2026-03-20', 3700, '', '5203');
   expect(found('2026-03', 'amt')).toEqual(['amt-1: 3,700.00 against a median of 1,100.00']);
   expect(found('2026-03', 'acc')).toHaveLength(1);
+});
+
+test('balances of an earlier system are not what a supplier usually bills', () => {
+  for (const day of ['01', '02', '03'])
+    saveBill({
+      ct: 'sup',
+      date: `2026-02-${day}`,
+      opening: true,
+      lines: [{ desc: 'Balance', qty: 1, price: 300, tax: 'O', acc: '3102' }],
+    });
+  bill('2026-03-20', 3700);
+  expect([...found('2026-03', 'amt'), ...found('2026-03', 'acc')]).toEqual([]);
 });
 
 test('drafts of earlier months count, and the worst comes first', () => {
@@ -56,4 +74,74 @@ test.each([
 ])('with books locked through "%s" the review opens on %s', (lockDate, month) => {
   S.settings.lockDate = lockDate;
   expect(closeMonth(undefined, '2026-03-15')).toBe(month);
+});
+
+const sell = (more = {}): string =>
+  saveSale({ ct: 'cust', date: '2026-06-10', lines: [{ desc: 'Advice', qty: 1, price: 100, tax: 'S', acc: '4101' }], ...more })
+    .id;
+const moveGoods = (kind: 'grn' | 'dn', date: string): string =>
+  postStockDoc({ kind, date, wh: 'WH-01', ct: kind === 'grn' ? 'sup' : 'cust', lines: [{ item: 'PIPE', qty: 2, cost: 3 }] }).id;
+const advance = (kind: 'rcpt' | 'pay', date: string) =>
+  postVoucher({ kind, ct: kind === 'pay' ? 'sup' : 'cust', date, method: '1102', amount: 60 });
+
+test.each<[id: string, opens: string, fault: () => unknown, mend: (made: never) => unknown]>([
+  ['dr-s', 'sales, sales|draft', sell, issueSale],
+  ['dr-s', 'credits, credits|draft', () => sell({ kind: 'cn', orig: issueSale(sell()).id }), issueSale],
+  ['dr-b', 'bills, bills|draft', () => bill('2026-06-10', 20), () => approveBill(S.bills[0]?.id ?? '')],
+  [
+    'bank',
+    'bankrec, bkacc|1103',
+    () => S.bankLines.push({ id: 'line', acc: '1103', date: '2026-06-30', amt: -5, status: 'open' } as never),
+    () => Object.assign(S.bankLines[0] ?? {}, { status: 'ignored' }),
+  ],
+  [
+    'dep',
+    'depreciation',
+    () => addAsset({ ar: '', en: 'Crane', cat: 'EQP', date: '2026-06-01', cost: 90, life: 3, funding: 'cash', method: '1101' }),
+    () => runDepreciation('2026-06'),
+  ],
+  [
+    'pay',
+    'payroll',
+    () => {
+      S.employees.push({ id: 'e', code: 'E', ar: '', en: 'E', basic: 100 });
+      return preparePayroll('2026-06').id;
+    },
+    postPayroll,
+  ],
+  ['grn', 'grn', () => moveGoods('grn', '2026-06-10'), (grn: string) => approveBill(bill('2026-07-01', 6, '', '5202', grn))],
+  ['adv-c', 'customers', () => advance('rcpt', '2026-06-10'), () => issueSale(sell())],
+  ['adv-s', 'suppliers', () => advance('pay', '2026-06-10'), () => approveBill(bill('2026-06-11', 100))],
+  ['vat', 'vat', () => issueSale(sell()), () => settleVat('2026-04-01', '2026-06-30')],
+])('%s leads to %s until it is mended', (id, opens, fault, mend) => {
+  const shown = (): string[] =>
+    closeFindings('2026-06').flatMap((finding) =>
+      finding.id === id ? [finding.go, finding.f?.join('|')].filter(Boolean).join(', ') : [],
+    );
+  expect(shown()).toEqual([]);
+  const made = fault();
+  expect(shown()).toEqual([opens]);
+  mend(made as never);
+  expect(shown()).toEqual([]);
+});
+
+test('deliveries without an invoice, and stock that was delivered before it came', () => {
+  moveGoods('grn', '2026-07-01');
+  moveGoods('dn', '2026-06-30');
+  expect(closeFindings('2026-06').map(({ id, go }) => [id, go])).toEqual([
+    ['neg', 'stock'],
+    ['dn', 'dn'],
+  ]);
+  expect(closeFindings('2026-05')).toEqual([]);
+});
+
+test('no VAT return is missing once a later quarter is settled, nor in a country without VAT', () => {
+  const missing = (): string[] => found('2026-03', 'vat');
+  issueSale(sell({ date: '2026-03-10' }));
+  expect(missing()).toHaveLength(1);
+  S.settings.company.country = 'KW';
+  expect(missing()).toEqual([]);
+  S.settings.company.country = 'SA';
+  settleVat('2026-04-01', '2026-06-30');
+  expect(missing()).toEqual([]);
 });

@@ -1,6 +1,7 @@
 import { S } from '../kernel/state.ts';
-import { counted, L, nm } from '../kernel/texts.ts';
-import { contactBals } from '../ledger/balances.ts';
+import { counted, L, ltr, nm } from '../kernel/texts.ts';
+import { balMap, contactBals } from '../ledger/balances.ts';
+import { ctyP } from '../ledger/countries.ts';
 import { daysBetween, monLabel, monthEnd, ymAdd, ymOf } from '../ledger/dates.ts';
 import { nextDepPeriod, previewDep } from '../ledger/depreciation.ts';
 import { docTotals } from '../ledger/lines.ts';
@@ -9,6 +10,7 @@ import { fmt, SAME_QTY, sum } from '../ledger/money.ts';
 import { empActiveIn } from '../ledger/payroll.ts';
 import type { Bill, DocTotals, StockDoc } from '../ledger/records.ts';
 import { stockMap, unbilledDocs } from '../ledger/stock.ts';
+import { rb } from '../reports/snapshot.ts';
 import { cur } from '../shell/cells.ts';
 import type { Severity } from './analysis-calls.rules.ts';
 import '../intake/bank.rules.ts';
@@ -21,8 +23,9 @@ export interface CloseFinding {
   /** Title and detail in the viewer's language. */
   t: string;
   d: string;
-  /** The route that shows the records. */
+  /** The route that shows the records, and the filter of its list that shows them alone. */
   go: string;
+  f?: readonly [list: string, value: string];
 }
 
 /** The supplier bills that are not void, with what the checks ask about them again and again. */
@@ -102,15 +105,20 @@ function duplicates({ bySupplier, isInMonth, totals }: CloseBooks): CloseFinding
 
 const FEWEST_BILLS = 3;
 
+/** Bills that carry a balance of an earlier system say nothing about what is usual. */
+const isPurchase = ({ opening }: Readonly<Bill>): boolean => !opening;
+
 function unusualAmounts({ bills, bySupplier, isInMonth, totals, end }: CloseBooks): CloseFinding[] {
-  const unusual = bills.filter(isInMonth).flatMap((bill) => {
-    const others = (bySupplier.get(bill.ct) ?? []).filter((other) => other !== bill && other.date <= end);
-    if (others.length < FEWEST_BILLS) return [];
-    const nets = others.map((other) => totals(other).net).sort((a, b) => a - b);
-    const median = nets[Math.floor(nets.length / 2)] ?? 0;
-    const { net } = totals(bill);
-    return median > 0 && net > 3 * median && net - median > 1000 ? [{ bill, net, median }] : [];
-  });
+  const unusual = bills
+    .filter((bill) => isPurchase(bill) && isInMonth(bill))
+    .flatMap((bill) => {
+      const others = (bySupplier.get(bill.ct) ?? []).filter((other) => other !== bill && isPurchase(other) && other.date <= end);
+      if (others.length < FEWEST_BILLS) return [];
+      const nets = others.map((other) => totals(other).net).sort((a, b) => a - b);
+      const median = nets[Math.floor(nets.length / 2)] ?? 0;
+      const { net } = totals(bill);
+      return median > 0 && net > 3 * median && net - median > 1000 ? [{ bill, net, median }] : [];
+    });
   return unusual.map(({ bill, net, median }, i) => ({
     id: `amt-${i + 1}`,
     sev: 'warn',
@@ -122,14 +130,16 @@ function unusualAmounts({ bills, bySupplier, isInMonth, totals, end }: CloseBook
 
 function unusualAccounts({ bills, bySupplier, isInMonth }: CloseBooks): CloseFinding[] {
   const accountNames = (codes: readonly string[]): string => listed(codes.map((code) => nm(acc(code)) || code));
-  const unusual = bills.filter(isInMonth).flatMap((bill) => {
-    const earlier = (bySupplier.get(bill.ct) ?? []).filter(({ date }) => date < bill.date);
-    if (earlier.length < FEWEST_BILLS) return [];
-    const usual = [...new Set(earlier.flatMap(({ lines }) => lines.map((line) => line.acc)).filter(Boolean))];
-    const own = bill.lines.filter((line) => !line.item && line.acc).map((line) => line.acc);
-    const unknown = [...new Set(own)].filter((code) => !usual.includes(code));
-    return usual.length && unknown.length ? [{ bill, unknown, usual }] : [];
-  });
+  const unusual = bills
+    .filter((bill) => isPurchase(bill) && isInMonth(bill))
+    .flatMap((bill) => {
+      const earlier = (bySupplier.get(bill.ct) ?? []).filter((other) => isPurchase(other) && other.date < bill.date);
+      if (earlier.length < FEWEST_BILLS) return [];
+      const usual = [...new Set(earlier.flatMap(({ lines }) => lines.map((line) => line.acc)).filter(Boolean))];
+      const own = bill.lines.filter((line) => !line.item && line.acc).map((line) => line.acc);
+      const unknown = [...new Set(own)].filter((code) => !usual.includes(code));
+      return usual.length && unknown.length ? [{ bill, unknown, usual }] : [];
+    });
   return unusual.map(({ bill, unknown, usual }, i) => ({
     id: `acc-${i + 1}`,
     sev: 'warn',
@@ -163,6 +173,8 @@ function vatNumbers({ bills, isInMonth, totals }: CloseBooks): CloseFinding[] {
   ];
 }
 
+const draftsIn = (route: string): Pick<CloseFinding, 'go' | 'f'> => ({ go: route, f: [route, 'draft'] });
+
 function drafts({ end, bills, totals }: CloseBooks): CloseFinding[] {
   const isDue = ({ status, date }: { status: string; date: string }): boolean => status === 'draft' && date <= end;
   const sales = S.sales.filter(isDue);
@@ -185,7 +197,7 @@ function drafts({ end, bills, totals }: CloseBooks): CloseFinding[] {
         ['1 draft sales invoice not issued', '# draft sales invoices not issued'],
       ),
       d: money(sum(sales, (sale) => docTotals(sale).total)),
-      go: 'sales',
+      ...draftsIn(sales.some(({ kind }) => kind === 'inv') ? 'sales' : 'credits'),
     },
     {
       id: 'dr-b',
@@ -202,7 +214,7 @@ function drafts({ end, bills, totals }: CloseBooks): CloseFinding[] {
         ['1 draft supplier bill not approved', '# draft supplier bills not approved'],
       ),
       d: money(sum(unapproved, (bill) => totals(bill).total)),
-      go: 'bills',
+      ...draftsIn('bills'),
     },
     {
       id: 'dr-j',
@@ -214,7 +226,7 @@ function drafts({ end, bills, totals }: CloseBooks): CloseFinding[] {
         ['1 draft journal entry not posted', '# draft journal entries not posted'],
       ),
       d: '',
-      go: 'journal',
+      ...draftsIn('journal'),
     },
     {
       id: 'dr-v',
@@ -234,7 +246,8 @@ function drafts({ end, bills, totals }: CloseBooks): CloseFinding[] {
 
 function bankLines({ end }: CloseBooks): CloseFinding[] {
   const open = S.bankLines.filter(({ status, date }) => status === 'open' && date <= end);
-  if (!open.length) return [];
+  const [first] = open;
+  if (!first) return [];
   return [
     {
       id: 'bank',
@@ -251,6 +264,7 @@ function bankLines({ end }: CloseBooks): CloseFinding[] {
       ),
       d: L('إجمالي ', 'Total ') + money(sum(open, ({ amt }) => Math.abs(amt))),
       go: 'bankrec',
+      f: ['bkacc', first.acc],
     },
   ];
 }
@@ -388,14 +402,19 @@ function unapplied({ end }: CloseBooks): CloseFinding[] {
 }
 
 function vatSettlement({ month, end }: CloseBooks): CloseFinding[] {
-  const isQuarterEnd = Number(month.slice(5)) % 3 === 0;
-  const isSettled = S.vatReturns.some(({ to }) => to === end);
-  if (!isQuarterEnd || isSettled || !S.sales.some(({ status, date }) => status === 'issued' && date <= end)) return [];
+  const isDue = !!ctyP().vatDue && Number(month.slice(5)) % 3 === 0;
+  // Once a later quarter is settled, no earlier one can be.
+  const isSettled = S.vatReturns.some(({ to }) => to >= end);
+  const hasSold = S.sales.some(({ status, date }) => status === 'issued' && date <= end);
+  if (!isDue || isSettled || !hasSold) return [];
+  const balances = balMap({ to: end });
+  // Nothing can be settled without VAT.
+  if (!rb('vat_out', balances) && !rb('vat_in', balances)) return [];
   return [
     {
       id: 'vat',
       sev: 'warn',
-      t: L(`إقرار ضريبة الربع المنتهي في ${end} لم يُسوَّ`, `VAT return for the quarter ending ${end} is not settled`),
+      t: L(`إقرار ضريبة الربع المنتهي في ${ltr(end)} لم يُسوَّ`, `VAT return for the quarter ending ${end} is not settled`),
       d: '',
       go: 'vat',
     },

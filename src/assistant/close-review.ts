@@ -30,8 +30,9 @@ const LEVELS: Readonly<Record<Severity, { icon: string; cls: string; tag: () => 
   info: { icon: 'check', cls: '', tag: () => L('للعلم', 'Note') },
 };
 
-const opens = ({ go }: CloseFinding): Html | false =>
-  canRoute(go) && html` role="button" tabindex="0" data-a="dxgo" data-r="${go}"`;
+/** Opens the records of a finding like those of an alert: an earlier search or filter doesn't hide them. */
+const opens = ({ go, f }: CloseFinding): Html | false =>
+  canRoute(go) && html` role="button" tabindex="0" data-a="alertgo" data-r="${go}"${f && html` data-f="${f.join('|')}"`}`;
 
 const findingRow = (finding: CloseFinding): Html => {
   const { icon, cls, tag } = LEVELS[finding.sev];

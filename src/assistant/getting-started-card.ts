@@ -1,6 +1,6 @@
 import { keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
-import { S } from '../kernel/state.ts';
+import { S, UI } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { go, refresh } from '../shell/frame.ts';
 import { guard } from '../shell/guard.ts';
@@ -107,7 +107,11 @@ export function card(): Html {
 
 export const install = (): void =>
   ACT.add(null, {
-    obgo: ({ dataset }) => go(dataset['r'] ?? ''),
+    obgo({ dataset }) {
+      // The first step asks for the company's details, whatever section was open before.
+      UI.set = 'company';
+      go(dataset['r'] ?? '');
+    },
     obask: ({ dataset }) => chat()?.ask(dataset['q'] ?? ''),
     obhide() {
       guard(() => {

@@ -42,7 +42,7 @@ function driversPanel(metric: WhyKey, { drivers, prior_available: hasPrior }: Wh
   if (!drivers.length) return html`<div class="empty">${L('لا توجد حركة في الفترتين', 'No activity in either period')}</div>`;
   const largest = Math.max(1, ...drivers.map(({ effect }) => Math.abs(effect)));
   const amounts = ({ current, prior }: WhyDriver): Html => html`
-    ${M(current, 0)}${hasPrior && html` <span class="muted">${L('كان ', 'was ')}${M(prior, 0)}</span>`}
+    ${M(current, 0)}${hasPrior && html` <span class="muted">· ${L('كان ', 'was ')}${M(prior, 0)}</span>`}
   `;
   return html`
     <section class="panel">
@@ -111,6 +111,8 @@ async function refreshStatus(state: WhyState, fresh = false): Promise<void> {
   whyDraw(state);
 }
 
+const focusDialog = (): void => document.querySelector<HTMLElement>('#ov .dlg')?.focus({ preventScroll: true });
+
 async function openWhy(metric: WhyKey): Promise<void> {
   const context = dxCtx();
   const key = [metric, context.from, context.to, P.lang, CO_ID].join('|');
@@ -124,7 +126,7 @@ async function openWhy(metric: WhyKey): Promise<void> {
     foot: closeButton(L('إغلاق', 'Close')),
   });
   // Otherwise the first button gets the focus and scrolls the figures out of sight.
-  document.querySelector<HTMLElement>('#ov .dlg')?.focus();
+  focusDialog();
   await refreshStatus(state);
 }
 
@@ -133,6 +135,8 @@ async function askWhy(): Promise<void> {
   if (!state || state.busy) return;
   const asked = askFor(state, () => aixAsk(aiPost('POST /api/ai/explain', { facts: state.facts, lang: aixLang() })));
   whyDraw(state);
+  // The button that had the focus is gone.
+  focusDialog();
   await asked;
   // It is kept even when the dialog has been closed meanwhile.
   if (state.res) AIX.cache.set(state.key, state.res);

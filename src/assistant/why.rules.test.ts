@@ -24,6 +24,15 @@ test('a higher expense lowers the profit and raises the expenses', () => {
   expect(whyFacts('purch', periods)).toMatchObject({ drivers: [], change_pct: null, prior_available: false });
 });
 
+test('revenue and expenses that are summed up as other items count against each other', () => {
+  openCompany();
+  for (const account of ['5202', '5203', '5204', '5205', '5206', '5207', '5208', '5209'])
+    post('2026-02-10', account, '1102', 900);
+  post('2026-02-10', '5210', '1102', 100);
+  post('2026-02-10', '1102', '4101', 70);
+  expect(whyFacts('net', periods).drivers.at(-1)).toMatchObject({ name: 'Other items (2)', current: -30, effect: -30 });
+});
+
 test('sales are split by customer: eight by name, the others together', () => {
   openCompany((d) => {
     for (let n = 1; n <= 10; n++) d.contacts.push({ id: `c${n}`, kind: 'customer', code: `C-${n}`, ar: '', en: `Customer ${n}` });

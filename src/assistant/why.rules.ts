@@ -103,19 +103,24 @@ function partsOf(key: WhyKey, periods: WhyPeriods): Part[] {
   }
 }
 
-/** The largest drivers; the others become one. */
-function withRest(drivers: readonly WhyDriver[]): WhyDriver[] {
-  const rest = drivers.slice(MOST_DRIVERS);
-  if (!rest.length) return [...drivers];
-  const total = (figure: 'current' | 'prior' | 'effect'): number => sum(rest, (driver) => driver[figure]);
+/** The largest drivers; the others become one, whose amounts are its share of the figure. */
+function driversOf(parts: readonly Part[], hasPrior: boolean): WhyDriver[] {
+  const ranked = parts
+    .map((part) => ({ ...part, effect: r2(part.sign * (hasPrior ? part.current - part.prior : part.current)) }))
+    .sort((a, b) => Math.abs(b.effect) - Math.abs(a.effect));
+  const rest = ranked.slice(MOST_DRIVERS);
+  const drivers = ranked
+    .slice(0, MOST_DRIVERS)
+    .map(({ name, kind, current, prior, effect }) => ({ name, kind, current, prior, effect }));
+  if (!rest.length) return drivers;
   return [
-    ...drivers.slice(0, MOST_DRIVERS),
+    ...drivers,
     {
       name: L(`بنود أخرى (${rest.length})`, `Other items (${rest.length})`),
       kind: '',
-      current: total('current'),
-      prior: total('prior'),
-      effect: total('effect'),
+      current: sum(rest, ({ sign, current }) => sign * current),
+      prior: sum(rest, ({ sign, prior }) => sign * prior),
+      effect: sum(rest, ({ effect }) => effect),
     },
   ];
 }
@@ -128,15 +133,6 @@ export function whyFacts(key: WhyKey, periods: WhyPeriods): WhyFacts {
   const prior = sum(parts, (part) => part.sign * part.prior);
   const change = r2(value - prior);
   const hasPrior = parts.some((part) => Math.abs(part.prior) > TRIFLE);
-  const drivers = parts
-    .map(({ name, kind, current, prior, sign }) => ({
-      name,
-      kind,
-      current,
-      prior,
-      effect: r2(sign * (hasPrior ? current - prior : current)),
-    }))
-    .sort((a, b) => Math.abs(b.effect) - Math.abs(a.effect));
   return {
     metric: L(metric.ar, metric.en),
     currency: S.settings.currency,
@@ -148,7 +144,7 @@ export function whyFacts(key: WhyKey, periods: WhyPeriods): WhyFacts {
     change_pct: prior ? Math.round((change / Math.abs(prior)) * 1000) / 10 : null,
     prior_available: hasPrior,
     effect_meaning: metric.cost ? 'a positive effect means the figure rose (more cost)' : 'a positive effect raised the figure',
-    drivers: withRest(drivers),
+    drivers: driversOf(parts, hasPrior),
   };
 }
 

@@ -1,7 +1,8 @@
 import { CLOUD } from '../cloud/state.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { OWNER, UI } from '../kernel/state.ts';
-import { L } from '../kernel/texts.ts';
+import { counted, L } from '../kernel/texts.ts';
+import { localTime } from '../ledger/dates.ts';
 import { M } from '../shell/cells.ts';
 import { refresh } from '../shell/frame.ts';
 import { tell } from '../shell/messages.ts';
@@ -89,7 +90,7 @@ const questions = ({ recent }: ChatStats): Html =>
     [
       {
         h: L('الوقت', 'Time'),
-        f: ({ at }) => html`<span class="num">${at.slice(0, 16).replace('T', ' ')}</span>`,
+        f: ({ at }) => html`<span class="num">${localTime(at).replace('T', ' ')}</span>`,
       },
       { h: L('من', 'Who'), f: ({ who }) => (who === 'user' ? L('عميل', 'Customer') : L('زائر', 'Visitor')) },
       { h: L('الصفحة', 'Page'), f: ({ page }) => html`<code dir="ltr">${page}</code>` },
@@ -109,7 +110,7 @@ export function chatTab(): Html {
     <section class="panel">
       <header class="ph">
         <h2>${L('مسار الزوار مع زرك', 'Visitor funnel with Zerik')}</h2>
-        <small>${L(`آخر ${chat.days} يوم`, `Last ${chat.days} days`)}</small>
+        <small>${counted(chat.days, ['آخر يوم', 'آخر يومين', 'آخر # أيام', 'آخر # يوماً'], ['Last day', 'Last # days'])}</small>
         <span class="sp"></span>
         ${seg(
           'chatdays',
