@@ -94,3 +94,38 @@ test('figures show all steps to visitors who want less motion, one to the others
   await page.getByRole('button', { name: 'يصل المبلغ' }).click();
   await expect(page.locator('.kv .sheet:visible')).toHaveText([/سند قبض/]);
 });
+
+test('calculators answer every input and choice', async ({ page }) => {
+  await page.goto('/eos-calculator');
+  await page.locator('#wage').fill('٣٠٠');
+  await page.locator('#from').fill('2023-01-01');
+  await page.locator('#to').fill('2024-12-30');
+  await page.locator('#why').selectOption('resign');
+  await expect(page.locator('#amt')).toHaveText('100.00');
+  await page.locator('#lang').click();
+  await expect(page.locator('#nt')).toHaveText('Resignation gives 1/3 of the award (Art. 85).');
+  await page.locator('#why').selectOption('resign_full');
+  await page.getByRole('button', { name: 'Oman' }).click();
+  await expect(page.locator('#why')).toHaveValue('end');
+  await expect(page.locator('#amt')).toHaveText('600.000');
+
+  await page.goto('/tools/gosi');
+  await page.getByRole('button', { name: 'النظام الجديد' }).click();
+  await page.locator('#mo').fill('2026-07');
+  await expect(page.locator('#out')).toContainText('حصة الموظف (10.75%)');
+  await page.getByRole('button', { name: 'غير سعودي' }).click();
+  await expect(page.locator('#sysw')).toBeHidden();
+
+  await page.goto('/tools/vat');
+  await page.locator('#cty').selectOption({ label: 'نسبة أخرى' });
+  await page.locator('#rate').fill('20');
+  await page.getByRole('button', { name: 'المبلغ شامل الضريبة' }).click();
+  await page.locator('#amt').fill('120');
+  await expect(page.locator('#out .big')).toHaveText('20.00');
+
+  await page.goto('/tools/break-even');
+  await page.locator('#price').fill('1,150');
+  await expect(page.getByRole('alert')).toContainText('سعر البيع يجب أن يكون أكبر');
+  await page.locator('[data-reset]').click();
+  await expect(page.locator('#result .big')).toHaveText('120 وحدة');
+});
