@@ -1,12 +1,12 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
-import { contact } from '../ledger/lookups.ts';
 import { r2, sum } from '../ledger/money.ts';
 import { type ProjectProfit, projectMap } from '../ledger/projects.ts';
 import type { Project } from '../ledger/records.ts';
 import type { DashContext } from '../reports/dashboard-context.ts';
 import { type DashFigure, type DashTabResult, DX } from '../reports/dashboard-tabs.ts';
+import { type EarningProject, hasMoved, projectTable, wholePercent } from '../reports/project-table.ts';
 import { dxEmpty, dxNum, dxPanel } from '../reports/stage.ts';
 import { cur, M } from '../shell/cells.ts';
 import { comboChart, lg } from '../shell/charts.ts';
@@ -17,11 +17,7 @@ import { hdot } from './project-display.ts';
 
 /** What projects earn and cost, their budgets, and how they are going. */
 
-interface ProjectRow {
-  id: string;
-  project: Readonly<Project>;
-  /** Of the period. */
-  now: ProjectProfit;
+interface ProjectRow extends EarningProject {
   /** Cost to date, and the budget that it counts against. */
   spent: number;
   budget: number;
@@ -42,15 +38,13 @@ export function projectRows(projects: readonly Readonly<Project>[], { from, to }
 
 const isActive = ({ status, active }: Readonly<Project>): boolean => status !== 'closed' && active !== false;
 
-const wholePercent = (part: number, whole: number): number => (whole ? Math.round((part / whole) * 100) : 0);
-
 const percentText = (percent: number): Html => html`<span class="num${percent > 100 && ' worse'}">${percent}%</span>`;
 
 function cells(rows: readonly ProjectRow[], { rp, rt }: DashContext): DashFigure[] {
   const of = (key: keyof ProjectProfit): number => sum(rows, ({ now }) => now[key]);
   const over = rows.filter(({ spent, budget }) => budget > 0 && spent > budget);
   const [spent, budgets] = [sum(rows, (row) => row.spent), sum(rows, (row) => row.budget)];
-  const [best] = rows.filter(({ now }) => now.rev || now.cost).sort((a, b) => b.now.margin - a.now.margin);
+  const [best] = rows.filter(hasMoved).sort((a, b) => b.now.margin - a.now.margin);
   return [
     {
       ic: 'out',
@@ -147,29 +141,7 @@ const profitTable = (rows: readonly ProjectRow[], { link }: DashContext): Html =
     L('ربحية المشاريع', 'Project profitability'),
     L('للفترة المختارة', 'Selected period'),
     link('proj'),
-    tbl(
-      [
-        {
-          h: L('المشروع', 'Project'),
-          f: ({ project }) => html`
-            <b>${nm(project)}</b>
-            ${project.ct && html`<span class="s">${nm(contact(project.ct))}</span>`}
-          `,
-        },
-        { h: L('الإيراد', 'Revenue'), n: true, f: ({ now }) => M(now.rev, 0) },
-        { h: L('التكلفة', 'Cost'), n: true, f: ({ now }) => M(now.cost, 0) },
-        {
-          h: L('الهامش', 'Margin'),
-          n: true,
-          f: ({ now }) => html`
-            ${M(now.margin, 0)}
-            <span class="s">${now.rev ? dxNum(`${wholePercent(now.margin, now.rev)}%`) : '—'}</span>
-          `,
-        },
-      ],
-      rows,
-      { click: 'projcard', emptyT: L('لا توجد حركة على المشاريع', 'No project activity') },
-    ),
+    projectTable(rows),
   );
 
 /** An index with its tone: red below 0.9, green from 1. */
@@ -243,7 +215,7 @@ export function projectsTab(context: DashContext): DashTabResult {
   const { cc, pFrom, pTo, rp, dl } = context;
   const projects = S.projects.filter((project) => !cc || project.cc === cc);
   const rows = projectRows(projects, context);
-  const busy = rows.filter(({ now }) => now.rev || now.cost);
+  const busy = rows.filter(hasMoved);
   const [revenue, margin] = [sum(rows, ({ now }) => now.rev), sum(rows, ({ now }) => now.margin)];
   const before = projectMap({ from: pFrom, to: pTo });
   const prior = r2(sum(projects, ({ id }) => before.get(id)?.rev));

@@ -3,6 +3,7 @@ import { demoCompany } from '../assistant/demo-company.rules.ts';
 import { setClock } from '../kernel/clock.ts';
 import { html } from '../kernel/html.ts';
 import { S, setCURU, setS, UI, type User } from '../kernel/state.ts';
+import { fail } from '../kernel/texts.ts';
 import { approveBill, saveBill } from '../ledger/bills.ts';
 import { postEntry } from '../ledger/posting.ts';
 import { issueSale, saveSale } from '../ledger/sales.ts';
@@ -134,6 +135,20 @@ describe('the frame', () => {
 });
 
 describe('the overview', () => {
+  test('when it fails, the classic dashboard stands in', async () => {
+    today('2026-07-15');
+    sell(900, { date: '2026-06-01', due: '2026-07-01' });
+    const sound = DX['ov'] as (typeof DX)[string];
+    DX['ov'] = () => fail('لا توجد موازنة', 'No budget');
+    expect(words()).toContain('This dashboard could not be loaded No budget');
+    await loadTab('classic');
+    const screen = words();
+    DX['ov'] = sound;
+    expect(screen).toContain('Net profit 900 SAR 100% margin');
+    expect(screen).toContain('VAT payable 0 Net position with ZATCA');
+    expect(screen).toMatch(/Top customers Net sales Customer 900 .* Overdue Total Customer 0 900 900 /);
+  });
+
   test('closing figures leave out later entries', () => {
     today('2026-12-31');
     post('2026-01-01', '1103', '4101', 20);

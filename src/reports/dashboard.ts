@@ -1,6 +1,6 @@
 import { type Html, html } from '../kernel/html.ts';
 import { UI } from '../kernel/state.ts';
-import { L } from '../kernel/texts.ts';
+import { errMsg, L, TErr } from '../kernel/texts.ts';
 import { go, refresh } from '../shell/frame.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT, ON, VIEWS, type ViewResult } from '../shell/registries.ts';
@@ -32,12 +32,15 @@ const buttons = (): Html => html`
   }
 `;
 
-const failed = ({ ar, en }: DashboardTab): DashTabResult => ({
+const failed = ({ ar, en }: DashboardTab, error: unknown): DashTabResult => ({
   hero: { k: L(ar, en), v: '—' },
   cells: [],
   body: html`
     <section class="panel">
-      <div class="empty"><b>${L('تعذر تحميل هذه اللوحة', 'This dashboard could not be loaded')}</b></div>
+      <div class="empty">
+        <b>${L('تعذر تحميل هذه اللوحة', 'This dashboard could not be loaded')}</b>
+        ${error instanceof TErr && errMsg(error)}
+      </div>
     </section>
   `,
 });
@@ -45,10 +48,21 @@ const failed = ({ ar, en }: DashboardTab): DashTabResult => ({
 /** Draws a tab, without the records on which it fails. When the fault lies elsewhere, the other tabs stay in reach. */
 function resultOf(tab: DashboardTab, context: DashContext): DashTabResult {
   try {
-    return drawSound(() => DX[tab.id]?.(context)) ?? failed(tab);
+    return drawSound(() => (DX[tab.id] as (typeof DX)[string])(context));
   } catch (error) {
     console.error(error);
-    return failed(tab);
+    return (tab.id === 'ov' && classic(context)) || failed(tab, error);
+  }
+}
+
+/** The classic dashboard stands in for the overview. Its code is loaded when that first fails. */
+function classic(context: DashContext): DashTabResult | undefined {
+  try {
+    if (!DX['classic']) loadTab('classic').then(refresh, console.error);
+    return DX['classic']?.(context);
+  } catch (error) {
+    console.error(error);
+    return undefined;
   }
 }
 
@@ -88,6 +102,7 @@ function openList(route: string, filter: string): void {
 
 export function install(): void {
   DX['ov'] = overview;
+  addTab('classic', () => import('./classic-dashboard.ts'));
   addTab('sales', () => import('./sales-tab.ts'));
   addTab('purch', () => import('./purchases-tab.ts'));
   addTab('inv', () => import('./stock-tab.ts'));

@@ -77,10 +77,10 @@ export function profitBridge({ map, result }: Pick<OverviewFigures, 'map' | 'res
   ];
 }
 
-const vatPayable = ({ endMap }: OverviewFigures): number =>
+export const vatPayable = ({ endMap }: OverviewFigures): number =>
   r2(rb('vat_out', endMap) - rb('vat_in', endMap) + rb('vat_pay', endMap));
 
-function hero({ result, prior, months }: OverviewFigures, { rp, dl }: DashContext): DashFigure {
+export function hero({ result, prior, months }: OverviewFigures, { rp, dl }: DashContext): DashFigure {
   const margin = result.rev ? Math.round((result.net / result.rev) * 1000) / 10 : 0;
   return {
     k: L('صافي الربح', 'Net profit'),
@@ -93,7 +93,7 @@ function hero({ result, prior, months }: OverviewFigures, { rp, dl }: DashContex
   };
 }
 
-function cells(
+export function cells(
   figures: OverviewFigures,
   receivables: readonly AgingRow[],
   settled: SettledAsOf,
@@ -196,7 +196,7 @@ function bridgePanel(figures: OverviewFigures, { cc, link }: DashContext): Html 
   );
 }
 
-function cashPanel({ months }: OverviewFigures, { labels, link }: DashContext): Html {
+export function cashPanel({ months }: OverviewFigures, { labels, link }: DashContext): Html {
   const title = L('رصيد النقدية', 'Cash balance');
   const cash = months.map(({ end }) => end.cash);
   return dxPanel(
@@ -230,13 +230,25 @@ const receivablesPanel = (rows: readonly AgingRow[], { to, link }: DashContext):
 export const daysOutstanding = (receivables: number, revenue: number, days: number): number | undefined =>
   revenue > 0 ? Math.round((receivables / (revenue * (1 + tax('S').rate / 100))) * days) : undefined;
 
-function glancePanel(figures: OverviewFigures, { from, to, len, rp, rt, link }: DashContext): Html {
-  const { company, end } = figures;
+/** Small figures that stand beside the key figures. */
+export function quickFigures({ company, end }: OverviewFigures, { from, to, len }: DashContext) {
   const within = ({ date }: { date: string }): boolean => date >= from && date <= to;
   const days = daysOutstanding(end.ar, profitFor(company).rev, len);
-  const [operating, direct] = ['41', '51'].map((code) => signed(code, company.get(code))) as [number, number];
   const invoices = S.sales.filter((sale) => sale.kind === 'inv' && sale.status === 'issued' && !sale.opening && within(sale));
   const runs = S.payrolls.filter((run) => run.status === 'posted' && within(run));
+  const payroll = sum(runs, (run) => payrollTotals(run).gross);
+  return {
+    current: end.cl ? dxNum((end.ca / end.cl).toFixed(2)) : '—',
+    days: days === undefined ? '—' : html`${dxNum(days)} <small>${L('يوم', 'days')}</small>`,
+    invoices: dxNum(invoices.length),
+    payroll: M(payroll, 0),
+  };
+}
+
+function glancePanel(figures: OverviewFigures, context: DashContext): Html {
+  const { rp, rt, link } = context;
+  const [operating, direct] = ['41', '51'].map((code) => signed(code, figures.company.get(code))) as [number, number];
+  const { current, days, invoices, payroll } = quickFigures(figures, context);
   return dxPanel(
     L('مؤشرات سريعة', 'At a glance'),
     '',
@@ -244,26 +256,15 @@ function glancePanel(figures: OverviewFigures, { from, to, len, rp, rt, link }: 
     html`
       <dl class="figs few">
         ${dxMini(L('ضريبة القيمة المضافة المستحقة', 'VAT payable'), M(vatPayable(figures), 0), rt('vat'))}
-        ${dxMini(L('نسبة التداول', 'Current ratio'), end.cl ? dxNum((end.ca / end.cl).toFixed(2)) : '—', rp('ratios'))}
-        ${dxMini(
-          L('متوسط فترة التحصيل', 'Days sales outstanding'),
-          days === undefined ? '—' : html`${dxNum(days)} <small>${L('يوم', 'days')}</small>`,
-          rp('ratios'),
-        )}
+        ${dxMini(L('نسبة التداول', 'Current ratio'), current, rp('ratios'))}
+        ${dxMini(L('متوسط فترة التحصيل', 'Days sales outstanding'), days, rp('ratios'))}
         ${dxMini(
           L('هامش مجمل الربح', 'Gross margin'),
           operating ? dxNum(`${Math.round(((operating - direct) / operating) * 100)}%`) : '—',
           rp('is'),
         )}
-        ${dxMini(L('فواتير صادرة', 'Invoices issued'), dxNum(invoices.length), rt('sales'))}
-        ${dxMini(
-          L('رواتب الفترة', 'Payroll in period'),
-          M(
-            sum(runs, (run) => payrollTotals(run).gross),
-            0,
-          ),
-          rp('pay'),
-        )}
+        ${dxMini(L('فواتير صادرة', 'Invoices issued'), invoices, rt('sales'))}
+        ${dxMini(L('رواتب الفترة', 'Payroll in period'), payroll, rp('pay'))}
       </dl>
     `,
   );

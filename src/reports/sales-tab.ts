@@ -9,7 +9,7 @@ import { halfUnit, r2, sum } from '../ledger/money.ts';
 import { type SettledAsOf, saleBalAsOf, settledAsOf } from '../ledger/past-balances.ts';
 import type { Sale } from '../ledger/records.ts';
 import { cur, docNo, M } from '../shell/cells.ts';
-import { type ChartPart, donut, hbars } from '../shell/charts.ts';
+import { type BarRow, type ChartPart, donut, hbars } from '../shell/charts.ts';
 import { tbl } from '../shell/tables.ts';
 import { type Counted, dxDocs, isWithin, overTime, totalsBy, vAmt } from './centre-documents.ts';
 import type { DashContext } from './dashboard-context.ts';
@@ -38,6 +38,12 @@ export function salesByLine(sales: readonly CountedSale[]): ChartPart[] {
   );
   return totals.map(({ key, total }) => ({ k: names.get(key) || L('بنود أخرى', 'Other lines'), v: total }));
 }
+
+/** The customers with the highest net sales, the largest first. */
+export const customerSales = (sales: readonly CountedSale[]): BarRow[] =>
+  totalsBy(sales, ({ whole }) => whole.ct, netOf)
+    .filter(({ total }) => total > 0)
+    .map(({ key, total }) => ({ k: nm(contact(key)), v: total }));
 
 export interface UnpaidInvoice {
   sale: Sale;
@@ -93,7 +99,6 @@ export function salesTab(context: DashContext): DashTabResult {
   const receivables = rb('ar', balMap({ to }));
   const rows = aging('ar', to, settled);
   const overdue = r2(agingSum(rows, 'total') - agingSum(rows, 'cur'));
-  const customers = totalsBy(here, ({ whole }) => whole.ct, netOf).filter(({ total }) => total > 0);
   const lines = largestParts(salesByLine(here));
   const netSales = L('صافي المبيعات', 'Net sales');
   const collected = L('التحصيلات', 'Collections');
@@ -170,10 +175,7 @@ export function salesTab(context: DashContext): DashTabResult {
           L('أكبر العملاء', 'Top customers'),
           netSales,
           link('stmt', undefined, L('كشف حساب', 'Statement')),
-          hbars(
-            customers.slice(0, 6).map(({ key, total }) => ({ k: nm(contact(key)), v: total })),
-            'var(--rev)',
-          ),
+          hbars(customerSales(here).slice(0, 6), 'var(--rev)'),
         )}
       </div>
       <div class="cols">
