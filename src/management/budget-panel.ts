@@ -47,7 +47,7 @@ function lineDrawn({ name, bud, act, inverse }: BudgetLine): Html {
       <div
         class="meter goal"
         role="img"
-        aria-label="${`${name}: ${actual} ${ltr(fmt(act, 0))}، ${budget} ${ltr(fmt(bud, 0))}`}"
+        aria-label="${`${name}: ${actual} ${ltr(fmt(act, 0))}${L('، ', ', ')}${budget} ${ltr(fmt(bud, 0))}`}"
       >
         <i style="--k:var(--${good ? 'c3' : 'neg'});inline-size:${width.toFixed(1)}%"></i>
         <u style="inset-inline-start:${((Math.abs(bud) / scale) * 100).toFixed(1)}%" title="${budget}"></u>
