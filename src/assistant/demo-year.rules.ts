@@ -2,18 +2,33 @@ import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { addAsset } from '../ledger/assets.ts';
 import { bal } from '../ledger/balances.ts';
-import { approveBill, billBalance, saveBill } from '../ledger/bills.ts';
-import { addDays, MONTHS_AR, monthEnd, ymAdd } from '../ledger/dates.ts';
+import { addDays, monthEnd } from '../ledger/dates.ts';
 import { runDepreciation } from '../ledger/depreciation.ts';
 import { disposeAsset } from '../ledger/disposal.ts';
-import { contact, employee, item, role } from '../ledger/lookups.ts';
-import { netPay, payrollTotals, postPayroll, preparePayroll } from '../ledger/payroll.ts';
-import { type EntryInput, postEntry } from '../ledger/posting.ts';
-import type { Bill, BillLine, Sale, SaleLine, StockDocLine, Voucher } from '../ledger/records.ts';
-import { issueSale, saleBalance, saveSale } from '../ledger/sales.ts';
+import { employee, item, role } from '../ledger/lookups.ts';
+import { netPay, postPayroll, preparePayroll } from '../ledger/payroll.ts';
+import type { BillLine, Sale, SaleLine, StockDocLine } from '../ledger/records.ts';
+import { saleBalance, saveSale } from '../ledger/sales.ts';
 import { postStockDoc, type StockInput } from '../ledger/stock.ts';
 import { settleVat } from '../ledger/vat.ts';
-import { postVoucher, type VoucherInput } from '../ledger/vouchers.ts';
+import {
+  approved,
+  BANK,
+  CASH,
+  type Described,
+  dueOf,
+  enter,
+  issued,
+  monthAr,
+  monthEn,
+  months,
+  pay,
+  payBill,
+  payInsurance,
+  paySalaries,
+  receive,
+  single,
+} from './demo-documents.rules.ts';
 
 /**
  * Ten months of the demo company, January to October 2026. Everything is posted through the ledger, so
@@ -46,60 +61,7 @@ export interface DemoEvent {
 type Plan = <T>(date: string, step: Step, run: () => T) => () => T;
 
 const LAST_DAY = '2026-10-31';
-const BANK = '1102';
-const CASH = '1101';
 const TRAVEL = '5209';
-
-const months = (from: string, to: string): string[] => {
-  const list: string[] = [];
-  for (let ym = from; ym <= to; ym = ymAdd(ym, 1)) list.push(ym);
-  return list;
-};
-
-const monthAr = (ym: string): string => `${MONTHS_AR[Number(ym.slice(5)) - 1]} ${ym.slice(0, 4)}`;
-const monthEn = (ym: string): string =>
-  new Date(`${ym}-01`).toLocaleDateString('en', { month: 'long', year: 'numeric', timeZone: 'UTC' });
-
-const dueOf = (ct: string, date: string): string => addDays(date, contact(ct)?.terms ?? 30);
-
-type Described = { desc: string; descEn: string };
-
-/** An invoice or bill line with quantity 1. */
-const single = <T extends object>(desc: string, descEn: string, price: number, acc: string, more?: T) => ({
-  desc,
-  descEn,
-  qty: 1,
-  price,
-  tax: 'S',
-  acc,
-  ...more,
-});
-
-const approved = (ct: string, date: string, supRef: string, lines: (BillLine & Described)[], more: Partial<Bill> = {}): Bill =>
-  approveBill(saveBill({ ct, date, due: dueOf(ct, date), supRef, lines, ...more }).id);
-
-const issued = (ct: string, date: string, lines: SaleLine[], more: Partial<Sale> = {}): Sale =>
-  issueSale(saveSale({ kind: 'inv', ct, date, due: dueOf(ct, date), lines, ...more }).id);
-
-const settle = (kind: Voucher['kind'], date: string, { id, ct, proj }: Bill | Sale, amount: number, memo: string): Voucher =>
-  postVoucher({ kind, date, method: BANK, amount, ct, proj, memo, alloc: [{ doc: id, amt: amount }] });
-
-const payBill = (date: string, bill: Bill, memo: string): Voucher => settle('pay', date, bill, billBalance(bill), memo);
-
-const receive = (date: string, sale: Sale, amount = saleBalance(sale)): Voucher =>
-  settle(
-    'rcpt',
-    date,
-    sale,
-    amount,
-    L(`تحصيل الفاتورة ${sale.no} بحوالة بنكية`, `Invoice ${sale.no} collected by bank transfer`),
-  );
-
-/** A payment without a supplier. */
-const pay = (date: string, counterAcc: string, amount: number, memo: string, more: Partial<VoucherInput> = {}): Voucher =>
-  postVoucher({ kind: 'pay', date, method: BANK, amount, counterAcc, memo, ...more });
-
-const enter = (input: EntryInput) => postEntry({ src: { t: 'manual' }, ...input });
 
 function start(plan: Plan): void {
   plan('2026-01-01', 'capital', () =>
@@ -424,16 +386,11 @@ function payroll(plan: Plan): void {
         line.net = netPay(line);
       }
       const posted = postPayroll(prepared.id);
-      const memo = L(`صرف رواتب ${monthAr(ym)}`, `Salaries for ${monthEn(ym)}`);
-      pay(date, role('sal_pay'), payrollTotals(posted).net, memo, { payroll: posted.id });
+      paySalaries(posted);
       return posted;
     });
     const insured = addDays(date, 15);
-    plan(insured, 'payments', () => {
-      const { gosiEe, gosiEr } = payrollTotals(run());
-      const memo = L(`اشتراكات التأمينات ${monthAr(ym)}`, `GOSI contributions ${monthEn(ym)}`);
-      pay(insured, role('gosi_pay'), gosiEe + gosiEr, memo, { gosiFor: run().id });
-    });
+    plan(insured, 'payments', () => payInsurance(insured, run()));
   }
   plan(LAST_DAY, 'payroll', () => preparePayroll('2026-10'));
 }

@@ -8,3 +8,14 @@ export const nowISO = (): string => new Date(read()).toISOString();
 export function setClock(source: () => number = () => Date.now()): void {
   read = source;
 }
+
+/** Runs a function as if it were that time. */
+export function atTime<T>(ms: number, run: () => T): T {
+  const before = read;
+  read = () => ms;
+  try {
+    return run();
+  } finally {
+    read = before;
+  }
+}

@@ -1,0 +1,311 @@
+import type {} from '../extensions/consolidation.rules.ts';
+import { indPrep } from '../industries/activities.rules.ts';
+import { conBillDue, saveContract } from '../industries/contracts.ts';
+import { issueAllBills } from '../industries/storage-billing.ts';
+import { saveStorageDoc, wPost } from '../industries/storage-documents.ts';
+import { saveSku } from '../industries/storage-master.ts';
+import { keep } from '../kernel/atomic.ts';
+import { uid } from '../kernel/random.ts';
+import { S } from '../kernel/state.ts';
+import { L } from '../kernel/texts.ts';
+import { emptyCompany } from '../ledger/company.ts';
+import { addDays, monthEnd, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
+import { docTotals } from '../ledger/lines.ts';
+import { role } from '../ledger/lookups.ts';
+import { postPayroll, preparePayroll } from '../ledger/payroll.ts';
+import type { CompanyData, Contact, Employee, Sale } from '../ledger/records.ts';
+import { saleBalance } from '../ledger/sales.ts';
+import { type DatedStep, inBooks, runDated } from './demo-books.rules.ts';
+import {
+  approved,
+  BANK,
+  enter,
+  issued,
+  monthAr,
+  monthEn,
+  months,
+  pay,
+  payBill,
+  payInsurance,
+  paySalaries,
+  receive,
+  single,
+} from './demo-documents.rules.ts';
+
+/**
+ * A subsidiary of the demo company, which stores goods for others since October 2026, and what the two have done with
+ * each other in that month.
+ */
+
+const FIRST = '2026-10';
+const OPENED = `${FIRST}-01`;
+const CAPITAL = 200_000;
+/** The parent's share in percent. */
+const SHARE = 80;
+const INVESTMENT = '1210';
+const ADMIN_SERVICES = 6000;
+
+const party = (code: string, ar: string, en: string, vat: string, more: Partial<Contact> = {}): Contact => ({
+  id: code,
+  kind: code.startsWith('C') ? 'customer' : 'supplier',
+  code,
+  ar,
+  en,
+  vat,
+  terms: 30,
+  limit: 0,
+  city: L('الرياض', 'Riyadh'),
+  active: true,
+  ...more,
+});
+
+const IDENTITY = {
+  ar: 'شركة مناسيب الغدير للخدمات اللوجستية',
+  en: 'Manaseeb Alghadeer Logistics',
+  vat: '310457822900003',
+  cr: '1010498217',
+};
+
+/** The parent as a party of the subsidiary, once a customer and once a supplier. */
+const parentAs = (code: string, { settings }: CompanyData): Contact => {
+  const { ar, en = '', vat = '' } = settings.company;
+  return party(code, ar, en, vat);
+};
+
+const storekeeper = (): Employee => ({
+  id: 'E-001',
+  code: 'E-001',
+  ar: 'سالم الحارثي',
+  en: 'Salem Alharthi',
+  title: 'مشرف المستودع',
+  titleEn: 'Warehouse supervisor',
+  nat: 'SA',
+  dept: 'admin',
+  basic: 6000,
+  housing: 1500,
+  transport: 500,
+  other: 0,
+  hire: OPENED,
+  gosi: true,
+  active: true,
+});
+
+/** Items that clients store: code, names, unit, units on a pallet. */
+const GOODS = {
+  'C-001': [
+    ['TMR-25', 'تمور معبأة 25 كجم', 'Packed dates 25 kg', 'ctn', 40],
+    ['TMR-05', 'تمور فاخرة 5 كجم', 'Premium dates 5 kg', 'ctn', 120],
+  ],
+  'C-002': [
+    ['KHD-110', 'خلاطات مطبخ', 'Kitchen blenders', 'ctn', 48],
+    ['KHD-220', 'غلايات كهربائية', 'Electric kettles', 'ctn', 60],
+  ],
+  'C-003': [['WRQ-80', 'ورق تصوير A4', 'A4 copy paper', 'ctn', 50]],
+  'C-010': [['RSD-01', 'هياكل محطات الرصد', 'Monitoring station frames', 'pcs', 4]],
+} as const;
+
+interface Move {
+  kind: 'in' | 'out';
+  ct: keyof typeof GOODS;
+  date: string;
+  /** Pallets of the client's first and second item. */
+  pallets: readonly number[];
+}
+
+function move({ kind, ct, date, pallets }: Move): void {
+  const zone = S.wmsZones[0]?.id ?? '';
+  const skus = S.wmsSkus.filter((sku) => sku.ct === ct);
+  const lines = pallets.flatMap((count, index) => {
+    const sku = skus[index];
+    const lot = `${ct.slice(-1)}${index + 1}-2610`;
+    return sku && count
+      ? [{ sku: sku.id, qty: count * sku.perPallet, pallets: count, lot, exp: sku.expiry ? '2027-09-30' : '' }]
+      : [];
+  });
+  const [ref, plate] = [`${ct}-${date.slice(5)}`, kind === 'in' ? 'ح ر د 4821' : 'ب س ل 7360'];
+  wPost(saveStorageDoc({ kind, ct, date, zone, ref, plate, driver: L('عادل رفيق', 'Adil Rafiq'), tempC: '', notes: '', lines }));
+}
+
+/** The goods of a month: clients keep bringing more than they take. */
+function movements(ym: string): Move[] {
+  const more = Number(ym.slice(5)) % 3;
+  return [
+    { kind: 'in', ct: 'C-001', date: `${ym}-03`, pallets: [60 + more * 10, 24] },
+    { kind: 'in', ct: 'C-002', date: `${ym}-05`, pallets: [45, 30 + more * 5] },
+    { kind: 'in', ct: 'C-003', date: `${ym}-08`, pallets: [80] },
+    { kind: 'out', ct: 'C-002', date: `${ym}-16`, pallets: [30, 18] },
+    { kind: 'out', ct: 'C-001', date: `${ym}-21`, pallets: [38, 15] },
+    { kind: 'out', ct: 'C-003', date: `${ym}-24`, pallets: [55] },
+  ];
+}
+
+const day = (date: string, run: () => void): DatedStep => [date, run];
+
+function running(ym: string): DatedStep[] {
+  const [ar, en] = [monthAr(ym), monthEn(ym)];
+  const end = monthEnd(ym);
+  return [
+    day(`${ym}-02`, () => {
+      const line = single(`إيجار المستودع عن ${ar}`, `Warehouse rent for ${en}`, 12_000, role('rent'));
+      const bill = approved('S-001', `${ym}-02`, `WH-${ym}`, [line]);
+      payBill(`${ym}-02`, bill, L(`سداد إيجار المستودع عن ${ar}`, `Warehouse rent for ${en} paid`));
+    }),
+    day(`${ym}-18`, () => pay(`${ym}-18`, role('utilities'), 1900, L(`كهرباء المستودع ${ar}`, `Warehouse electricity, ${en}`))),
+    ...movements(ym).map((moved) => day(moved.date, () => move(moved))),
+    day(end, () => paySalaries(postPayroll(preparePayroll(ym).id))),
+    day(end, () => issueAllBills(ym)),
+  ];
+}
+
+/** The clients pay what was billed a month ago. The parent's invoice is still open. */
+function collect(date: string): void {
+  for (const sale of S.sales)
+    if (sale.ct !== 'C-010' && sale.date < addDays(date, -20) && saleBalance(sale) > 0) receive(date, sale);
+}
+
+function transportContract(): void {
+  const line = { ...single('توزيع يومي داخل الرياض', 'Daily distribution within Riyadh', 9500, role('service_rev')), disc: 0 };
+  saveContract({
+    ct: 'C-002',
+    title: L('توزيع يومي داخل الرياض', 'Daily distribution within Riyadh'),
+    start: OPENED,
+    end: '2027-09-30',
+    cycle: 'm',
+    advance: false,
+    auto: true,
+    lines: [{ ...line, desc: L(line.desc, line.descEn) }],
+    notes: '',
+  });
+}
+
+function buildSubsidiary(parent: CompanyData): CompanyData {
+  const company = indPrep(emptyCompany(), 'wh3pl');
+  Object.assign(company, {
+    demo: true,
+    employees: [storekeeper()],
+    contacts: [
+      party('C-001', 'شركة عذوق القصيم للتمور', 'Othouq Alqassim Dates', '310733186500003', { city: L('بريدة', 'Buraydah') }),
+      party('C-002', 'مؤسسة ركن المهباش للأدوات المنزلية', 'Rukn Almihbash Housewares', '310718842300003'),
+      party('C-003', 'شركة قرطاس نجد للقرطاسية', 'Qirtas Najd Stationery', '310764021700003'),
+      parentAs('C-010', parent),
+      party('S-001', 'شركة ساحات السلي للمستودعات', 'Sahat Alsulay Warehouses', '310790335200003'),
+      parentAs('S-010', parent),
+    ],
+  });
+  Object.assign(company.settings.company, IDENTITY, {
+    city: L('الرياض', 'Riyadh'),
+    address: 'طريق الحائر، حي السلي',
+    addressEn: 'Alhair Road, Alsulay',
+    phone: '0113000000',
+    email: 'logistics@manaseeb.example',
+  });
+  const lastWhole = ymAdd(ymOf(todayISO()), -1);
+  const run = months(FIRST, lastWhole > FIRST ? lastWhole : FIRST);
+  const lastDay = monthEnd(run.at(-1) ?? FIRST);
+  inBooks(company, () => {
+    runDated([
+      day(OPENED, () => {
+        const lines = [
+          { acc: BANK, dr: CAPITAL },
+          { acc: role('capital'), cr: CAPITAL },
+        ];
+        enter({ date: OPENED, memo: L('إيداع رأس مال الشركاء', 'Capital paid in by the shareholders'), ref: 'CAP-2026', lines });
+        for (const [ct, goods] of Object.entries(GOODS))
+          for (const [code, ar, en, unit, perPallet] of goods)
+            saveSku('', { ct, code, ar, en, unit, perPallet, temp: 'ambient', expiry: code.startsWith('TMR'), barcode: '' });
+        transportContract();
+      }),
+      ...run.flatMap(running),
+      ...run.slice(1).map((ym) => day(`${ym}-26`, () => collect(`${ym}-26`))),
+      ...run.slice(0, -1).map((ym, index) => {
+        const date = addDays(monthEnd(ym), 12);
+        return day(date, () => S.payrolls[index] && payInsurance(date, S.payrolls[index]));
+      }),
+      day(`${FIRST}-06`, () => move({ kind: 'in', ct: 'C-010', date: `${FIRST}-06`, pallets: [26] })),
+      day(`${FIRST}-29`, () => move({ kind: 'out', ct: 'C-010', date: `${FIRST}-29`, pallets: [26] })),
+      day(monthEnd(FIRST), () => {
+        const line = single(
+          'خدمات محاسبية وإدارية عن أكتوبر',
+          'Accounting and administration, October',
+          ADMIN_SERVICES,
+          role('fees'),
+        );
+        approved('S-010', monthEnd(FIRST), 'MG-10', [line]);
+      }),
+      day(lastDay, () => {
+        for (const contract of S.contracts) conBillDue(contract, lastDay);
+      }),
+    ]);
+  });
+  return company;
+}
+
+/** What the parent has in its books of the subsidiary: the investment, a bill for storage and an invoice for services. */
+function enterDealings(parent: CompanyData, subsidiary: CompanyData, subsidiaryId: string): void {
+  const { ar, en, vat } = IDENTITY;
+  const stored = subsidiary.sales.find((sale) => sale.ct === 'C-010') as Sale;
+  const share = (CAPITAL * SHARE) / 100;
+  inBooks(parent, () => {
+    keep(S.contacts).push(party('C-010', ar, en, vat), party('S-010', ar, en, vat));
+    keep(S.accounts).push({
+      code: INVESTMENT,
+      parent: '12',
+      type: 'asset',
+      ar: 'استثمارات في شركات تابعة',
+      en: 'Investments in subsidiaries',
+      postable: true,
+      active: true,
+      role: null,
+    });
+    enter({
+      date: OPENED,
+      memo: L(`حصة ${SHARE}% في رأس مال ${ar}`, `${SHARE}% of the share capital of ${en}`),
+      ref: 'INVEST-01',
+      lines: [
+        { acc: INVESTMENT, dr: share },
+        { acc: BANK, cr: share },
+      ],
+    });
+    const { date, no } = stored;
+    const storage = single(
+      'تخزين ومناولة هياكل محطات الرصد',
+      'Storage of monitoring station frames',
+      docTotals(stored).net,
+      '5103',
+    );
+    approved('S-010', date, no, [storage], { proj: 'P-003' });
+    const services = single(
+      'خدمات محاسبية وإدارية عن أكتوبر',
+      'Accounting and administration, October',
+      ADMIN_SERVICES,
+      role('other_income'),
+    );
+    issued('C-010', date, [services]);
+    keep(S).consol = {
+      cos: { [subsidiaryId]: { own: SHARE } },
+      adj: [
+        {
+          id: uid(),
+          note: L('حذف الاستثمار مقابل رأس المال', 'Investment against share capital'),
+          code: role('capital'),
+          dr: share,
+          cr: 0,
+        },
+        {
+          id: uid(),
+          note: L('حذف الاستثمار مقابل رأس المال', 'Investment against share capital'),
+          code: INVESTMENT,
+          dr: 0,
+          cr: share,
+        },
+      ],
+    };
+  });
+}
+
+/** The books of the subsidiary, which will be stored under that id. Those of the parent get what the two have dealt. */
+export function demoSubsidiary(parent: CompanyData, id: string): CompanyData {
+  const subsidiary = buildSubsidiary(parent);
+  enterDealings(parent, subsidiary, id);
+  return subsidiary;
+}
