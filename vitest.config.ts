@@ -14,7 +14,7 @@ export default defineConfig({
       {
         test: {
           name: 'isolated',
-          include: ['{src,server,site}/**/*.test.ts'],
+          include: ['{src,server,site,demo}/**/*.test.ts'],
           exclude: pure,
           provide: { postgres: '' },
           ...patient,

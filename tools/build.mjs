@@ -6,6 +6,7 @@ import { build as bundle } from 'vite';
 const SOURCES = [
   'src',
   'server',
+  'demo',
   'site',
   'public',
   'index.html',

@@ -2,15 +2,23 @@ import { lsActivate, lsPostTo, saveLease } from '../extensions/lease-posting.ts'
 import { createPrepaid, postPrepaids } from '../extensions/prepaid-posting.ts';
 import '../extensions/cash-forecast.rules.ts';
 import '../extensions/recurring.rules.ts';
-import '../intake/bank.rules.ts';
+import type { BankLine, StatementLineDraft } from '../intake/bank.rules.ts';
 import { addStatement, newLines } from '../intake/bank-import.ts';
-import { keep } from '../kernel/atomic.ts';
+import { storeSuggestions, suggestionsFor } from '../intake/bank-matching.ts';
+import { saveRule } from '../intake/bank-rules.ts';
+import { append, keep } from '../kernel/atomic.ts';
+import { nowISO } from '../kernel/clock.ts';
 import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
+import { bal } from '../ledger/balances.ts';
 import { addDays, monthEnd, todayISO, ymOf } from '../ledger/dates.ts';
 import { role } from '../ledger/lookups.ts';
+import { r2, sum } from '../ledger/money.ts';
+import { saleBalance } from '../ledger/sales.ts';
 import { postVoucher } from '../ledger/vouchers.ts';
+import '../trading/messages.rules.ts';
+import { onDay } from './demo-books.rules.ts';
 
 /** Accounting of the demo company beyond its documents: repeated entries, leases, prepaid costs, forecast, bank lines. */
 
@@ -97,13 +105,51 @@ export function prepaidCosts(): void {
   postPrepaids('2026-10');
 }
 
+/** Imports statement lines with a proposal for each. */
+export function importStatement(drafts: readonly StatementLineDraft[], file: Parameters<typeof addStatement>[1]): void {
+  addStatement(newLines(BANK, drafts), file);
+  const matching = suggestionsFor(S.bankLines);
+  let step = matching.next();
+  while (!step.done) step = matching.next();
+  storeSuggestions(step.value);
+}
+
+/** The statement of October: what the books have, and four lines that are new to them. */
 export function bankStatement(): void {
-  const draft = (date: string, desc: string, amt: number, ref: string) => ({ date, desc, amt, ref });
-  const lines = newLines(BANK, [
-    draft('2026-10-26', 'SADAD 001 STC BUSINESS', -1150, '88120'),
+  const first = '2026-10-01';
+  const booked = S.entries
+    .filter(({ status, date }) => status === 'posted' && date >= first)
+    .flatMap(({ date, ref, lines }) =>
+      lines
+        .filter(({ acc }) => acc === BANK)
+        .map(({ dr, cr }) => ({ date, desc: dr ? `INWARD TRANSFER ${ref}` : `OUTWARD TRANSFER ${ref}`, ref, amt: r2(dr - cr) })),
+    );
+  const draft = (date: string, desc: string, amt: number, ref: string): StatementLineDraft => ({ date, desc, amt, ref });
+  const drafts = [
+    ...booked,
+    draft('2026-10-26', 'SADAD 114 FIBER INTERNET', -1150, '88120'),
     draft('2026-10-27', L('تحويل وارد روافد نجد للمياه', 'INWARD TRF RAWAFID NAJD WATER'), 21_750, 'TR-5521'),
-    draft('2026-10-28', 'POS 2210 MAKTABAT JARIR', -486.5, '2210'),
+    draft('2026-10-28', 'POS 2210 QIRTAS NAJD', -486.5, '2210'),
     draft('2026-10-29', 'MONTHLY ACCOUNT FEE', -57.5, 'FEE10'),
-  ]);
-  addStatement(lines, { name: 'statement-2026-10.csv' });
+  ].sort((one, other) => one.date.localeCompare(other.date));
+  const open = bal(BANK, { to: '2026-09-30' });
+  saveRule({ amt: -1 } as BankLine, 'FIBER INTERNET', { kind: 'expense', acc: role('utilities') });
+  importStatement(drafts, { name: 'statement-2026-10.csv', open, close: r2(open + sum(drafts, ({ amt }) => amt)) });
+}
+
+/** Customers who were reminded of overdue invoices in the last days. */
+export function reminders(): void {
+  const today = todayISO();
+  for (const [ct, daysAgo] of [
+    ['C-002', 2],
+    ['C-001', 9],
+  ] as const) {
+    const docs = S.sales
+      .filter((sale) => sale.ct === ct && (sale.due ?? '') < today && saleBalance(sale) > 0)
+      .map(({ id }) => id);
+    if (docs.length)
+      onDay(addDays(today, -daysAgo), '11:20', () => {
+        append(S.reminders, { id: uid(), ct, docs, at: nowISO(), by: 'sales', via: 'wa', kind: 'rem' });
+      });
+  }
 }

@@ -1,6 +1,6 @@
 import { atomic } from '../kernel/atomic.ts';
 import { nowISO } from '../kernel/clock.ts';
-import { P, S, setS } from '../kernel/state.ts';
+import { P, S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { balMap, signed } from '../ledger/balances.ts';
 import { saveBill } from '../ledger/bills.ts';
@@ -11,6 +11,8 @@ import { normLines, saveJournalDraft } from '../ledger/posting.ts';
 import type { CompanyData } from '../ledger/records.ts';
 import type { Budget } from '../management/budgets.rules.ts';
 import * as accounting from './demo-accounting.rules.ts';
+import { assetAudits } from './demo-assets.rules.ts';
+import { inBooks } from './demo-books.rules.ts';
 import { demoMasterData } from './demo-master.rules.ts';
 import * as people from './demo-people.rules.ts';
 import * as projects from './demo-projects.rules.ts';
@@ -76,16 +78,20 @@ const SAMPLES: readonly (() => void)[] = [
   accounting.prepaidCosts,
   accounting.recurringEntry,
   accounting.cashForecast,
-  accounting.bankStatement,
+  accounting.reminders,
   people.departments,
   people.leave,
   people.attendance,
   people.payItems,
   people.expenseClaim,
   people.timesheets,
+  people.workingTime,
+  people.obligations,
   projects.costCentres,
   projects.projectControl,
   projects.study,
+  assetAudits,
+  accounting.bankStatement,
 ];
 
 /** Adds the samples. The company is usable without one that fails. */
@@ -107,21 +113,18 @@ function translate(company: CompanyData): void {
 
 /** Builds the books of the demo company in the user's language. The open company is not changed. */
 export function demoCompany(): CompanyData {
-  const open = S;
   const company = demoMasterData();
-  setS(company);
-  try {
+  inBooks(company, () => {
     ensureAllEmpAccounts(company);
     for (const { fn } of demoYear()) fn();
     openItems();
+    people.endOfService();
     company.settings.lockDate = '2026-09-30';
     const planned = budget();
     company.budgets = { [planned.fy]: planned };
     addSamples();
     translate(company);
     company.audit.push({ at: nowISO(), user: 'admin', act: 'lock', what: 'period', ref: company.settings.lockDate });
-    return company;
-  } finally {
-    setS(open);
-  }
+  });
+  return company;
 }

@@ -58,7 +58,7 @@ test('the demo year has the expected figures at the end of each quarter', () => 
       stock: 147500,
       vat: [60840, 81750],
       vatOwed: -20910,
-      profit: -22542.07,
+      profit: -34582.48,
     },
     {
       ...even,
@@ -68,21 +68,21 @@ test('the demo year has the expected figures at the end of each quarter', () => 
       stock: 189860,
       vat: [95775, 22035],
       vatOwed: 52830,
-      profit: 130559.59,
+      profit: 117077.88,
     },
     {
       ...even,
-      bank: 399517.05,
+      bank: 386024.63,
       receivable: 596750,
       payable: 32200,
       stock: 154744.35,
       vat: [101814, 10950],
       vatOwed: 90864,
-      profit: 166128.32,
+      profit: 144905.34,
     },
     {
       ...even,
-      bank: 488731.79,
+      bank: 475239.37,
       receivable: 516250,
       payable: 34270,
       stock: 157744.35,
@@ -140,6 +140,9 @@ test.each([
     'timesheets',
     'costCentres',
     'prodOrders',
+    'settlements',
+    'assetAudits',
+    'bankRules',
   ] as const;
   expect(lists.filter((list) => !books[list].length)).toEqual([]);
   expect(books.bills.flatMap(({ lines }) => lines).every(({ desc }) => /[\u0600-\u06ff]/.test(desc) === (lang === 'ar'))).toBe(

@@ -43,6 +43,8 @@ const contact = ([code, ar, en, differs]: Party, i: number): Contact => ({
   ar,
   en,
   vat: `3${104578210 + 79190 * (i + 1)}00003`,
+  phone: `05000010${String(10 + i)}`,
+  email: `accounts@${en.split(' ')[0]?.toLowerCase()}.example`,
   terms: 30,
   limit: 0,
   naBuilding: String(2000 + 137 * i),

@@ -1,16 +1,22 @@
 import { activeOn, attId, isOff, overlap } from '../hr/hc.rules.ts';
 import { recordLeave } from '../hr/leaves.ts';
 import { essApply } from '../hr/portal.rules.ts';
+import { awardsAt, runProvision } from '../hr/provision.ts';
 import type { AttendanceDay } from '../hr/records.rules.ts';
+import { postSettlement, saveSettlement } from '../hr/settlements.ts';
 import { keep } from '../kernel/atomic.ts';
 import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { addDays, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
+import { employee, role } from '../ledger/lookups.ts';
+import { sum } from '../ledger/money.ts';
 import { nextNo } from '../ledger/numbers.ts';
 import type { Employee } from '../ledger/records.ts';
 import type { ExpenseClaim } from '../management/claims.rules.ts';
+import { enter, months, pay } from './demo-documents.rules.ts';
 import '../hr/records.rules.ts';
+import '../hr/obligations.rules.ts';
 import '../management/claims.rules.ts';
 import '../management/timesheets.rules.ts';
 
@@ -163,4 +169,75 @@ export function timesheets(): void {
         hours(employee, date, proj === 'P-002' ? 'P-003' : 'P-002', DAY_HOURS.other),
       );
     }
+}
+
+/** Who has left gets what is due, a few days later. */
+function finalSettlement({ id, ar, en, end = '' }: Employee): void {
+  const input = { emp: id, date: end, reason: 'end', salDays: 0, add: 0, ded: 0 };
+  const { net } = postSettlement(saveSettlement(input, L('انتهاء العقد', 'End of contract')).id);
+  const memo = L(`صرف المخالصة النهائية - ${ar}`, `Final settlement of ${en} paid`);
+  pay(addDays(end, 6), employee(id)?.accs?.cur ?? '', net, memo);
+}
+
+/** The end-of-service provision: what was earned before this year, and its monthly growth until September. */
+export function endOfService(): void {
+  const earned = sum(awardsAt('2025-12-31'), ({ amt }) => amt);
+  enter({
+    date: '2026-01-01',
+    memo: L('رصيد افتتاحي لمخصص نهاية الخدمة', 'Opening balance of the end-of-service provision'),
+    ref: 'EOS-2025',
+    lines: [
+      { acc: role('opening'), dr: earned },
+      { acc: role('eosb'), cr: earned },
+    ],
+  });
+  for (const ym of months('2026-01', '2026-09')) {
+    const leaver = S.employees.find(({ end }) => end && ymOf(end) === ym);
+    if (leaver) finalSettlement(leaver);
+    runProvision(ym);
+  }
+}
+
+export function workingTime(): void {
+  const days = [0, 1, 2, 3, 4];
+  keep(S.shifts).push(
+    { id: uid(), ar: 'دوام المواقع', en: 'Site hours', start: '07:00', end: '15:30', grace: 10, early: null, days, active: true },
+    {
+      id: uid(),
+      ar: 'دوام رمضان',
+      en: 'Ramadan hours',
+      start: '10:00',
+      end: '16:00',
+      grace: 15,
+      early: null,
+      days,
+      active: true,
+    },
+  );
+  keep(S.workSites).push(
+    { id: uid(), ar: 'المكتب الرئيسي', en: 'Head office', lat: 24.8012, lng: 46.6105, radius: 200, active: true },
+    {
+      id: uid(),
+      ar: 'مجمع الشراع السكني',
+      en: 'Alshira residential complex',
+      lat: 21.6201,
+      lng: 39.1304,
+      radius: 400,
+      active: true,
+    },
+  );
+}
+
+/** The company's own dates in the calendar of obligations. Its first zakat return is due next year. */
+export function obligations(): void {
+  const today = todayISO();
+  keep(S.settings).comp = {
+    ...S.settings.comp,
+    target: 30,
+    done: { 'zakat-2025': today },
+    custom: [
+      { id: uid(), ar: 'تجديد الرخصة البلدية', en: 'Municipal licence renewal', due: addDays(today, 24), repeat: 'y' },
+      { id: uid(), ar: 'تجديد السجل التجاري', en: 'Commercial registration renewal', due: addDays(today, 71), repeat: 'y' },
+    ],
+  };
 }

@@ -6,7 +6,9 @@ import { L } from '../kernel/texts.ts';
 import { approveBill, saveBill } from '../ledger/bills.ts';
 import { addDays, todayISO, ymOf } from '../ledger/dates.ts';
 import { item } from '../ledger/lookups.ts';
+import { r4 } from '../ledger/money.ts';
 import { nextNo } from '../ledger/numbers.ts';
+import { itemQty, postStockDoc, stockMap } from '../ledger/stock.ts';
 import { saveBom } from '../management/bill-of-materials.ts';
 import { produce, saveOrder as saveProduction } from '../management/production-order.ts';
 import { addDemoReps } from '../trading/demo-reps.rules.ts';
@@ -218,8 +220,31 @@ export function production(): void {
   saveProduction('', { bom, qty: 3, wh: 'WH-01', date: todayISO() });
 }
 
+/** The bins of the main warehouse, and the instruments that were put into them. */
 export function bins(): void {
   createBins('WH-01', { aisles: 'A-B', racks: [1, 3], levels: [1, 2] });
+  const balances = stockMap();
+  const stored = [
+    ['ITM-001', 'A-01-1'],
+    ['ITM-002', 'A-01-2'],
+    ['ITM-004', 'B-02-1'],
+    ['KIT-001', 'B-01-1'],
+  ] as const;
+  const lines = stored.flatMap(([id, bin]) => {
+    const qty = itemQty(id, 'WH-01');
+    const { qty: all = 1, value = 0 } = balances.get(id) ?? {};
+    return [
+      { item: id, qty: -qty },
+      { item: id, qty, cost: r4(value / all), bin },
+    ];
+  });
+  postStockDoc({
+    kind: 'adj',
+    date: '2026-10-20',
+    wh: 'WH-01',
+    memo: L('توزيع البضاعة على المواقع', 'Goods put into their bins'),
+    lines,
+  });
 }
 
 /** A count under way in the site store. */

@@ -6,7 +6,8 @@ import { deleteMaster, MASTER, type MasterRecord, saveMaster } from '../shell/ma
 import './departments.ts';
 import { deleteDocument, saveDocument } from './employee-documents.ts';
 import './employee-form.ts';
-import { eosAcc, hrAlerts } from './module-kit.ts';
+import { eosAcc } from './end-of-service-account.ts';
+import { hrAlerts } from './module-kit.ts';
 
 beforeEach(() => {
   openCompany();

@@ -1,10 +1,8 @@
-import { keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { P, S } from '../kernel/state.ts';
 import { L, ltr, nm } from '../kernel/texts.ts';
-import { audit } from '../ledger/audit.ts';
 import { todayISO, ymOf } from '../ledger/dates.ts';
-import { acc, employee } from '../ledger/lookups.ts';
+import { employee } from '../ledger/lookups.ts';
 import type { Employee, HrSettings } from '../ledger/records.ts';
 import { isNamed } from '../ledger/references.ts';
 import { pill } from '../shell/cells.ts';
@@ -102,26 +100,3 @@ export function hrAlerts(day = todayISO()): ExpiryRow[] {
 export const deleteButton = (action: string, list: 'shifts' | 'workSites', id: string): Html | false =>
   !isNamed(list, id) &&
   html`<button class="btn danger" data-a="${action}" data-id="${id}">${ico('trash', 16)}${L('حذف', 'Delete')}</button>`;
-
-/** The account of end-of-service expenses; opens it on first use. Call it from operations, not from views. */
-export function eosAcc(): string {
-  const found = S.accounts.find(({ role }) => role === 'eos_exp');
-  if (found) return found.code;
-
-  let number = 5212;
-  while (acc(String(number))) number++;
-  const code = String(number);
-  keep(S.accounts).push({
-    code,
-    parent: acc('52') ? '52' : '',
-    type: 'expense',
-    ar: 'مكافأة نهاية الخدمة',
-    en: 'End-of-service benefits',
-    postable: true,
-    active: true,
-    role: 'eos_exp',
-    hr: 1,
-  });
-  audit('create', 'account', code);
-  return code;
-}

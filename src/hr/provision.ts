@@ -13,8 +13,8 @@ import { postEntry, reverseEntry } from '../ledger/posting.ts';
 import type { Employee } from '../ledger/records.ts';
 import { provisionLines } from './end-of-service-entry.rules.ts';
 import './end-of-service-limits.rules.ts';
+import { eosAcc } from './end-of-service-account.ts';
 import * as HC from './hc.rules.ts';
-import { eosAcc } from './module-kit.ts';
 import { isMonth } from './pay-items.ts';
 import type { EosRun } from './records.rules.ts';
 

@@ -70,8 +70,11 @@ function differences(from: string, to: string): Record<string, number> {
     customers: parties('customer') - of('ar'),
     suppliers: parties('supplier') - of('ap'),
     stock: sum(stockByCategory(to), (group) => sum(group.stock, (row) => row.value)) - invGL({ to }),
+    // Final settlements add the pay for leave that was left.
     payroll:
-      sum(payrollMonths({ from, to }), (month) => month.gross) - sum(['5101', '5201'], (code) => signed(code, moved.get(code))),
+      sum(payrollMonths({ from, to }), (month) => month.gross) +
+      sum(S.settlements, ({ date, leaveAmt, salAmt }) => (date >= from && date <= to ? leaveAmt + salAmt : 0)) -
+      sum(['5101', '5201'], (code) => signed(code, moved.get(code))),
   };
   return Object.fromEntries(Object.entries(found).filter(([, difference]) => r2(difference) !== 0));
 }

@@ -1,21 +1,4 @@
-import { indPrep } from '../industries/activities.rules.ts';
-import { cMemState, cPlan } from '../industries/club.ts';
-import { saveMember } from '../industries/club-members.ts';
-import { recogniseRevenue } from '../industries/club-recognition.ts';
-import { freezeSubscription, sellSubscription } from '../industries/club-subscriptions.ts';
-import { checkIn } from '../industries/club-visits.ts';
-import { S } from '../kernel/state.ts';
-import { L } from '../kernel/texts.ts';
-import { bal } from '../ledger/balances.ts';
-import { emptyCompany } from '../ledger/company.ts';
-import { addDays, monthEnd, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
-import { runDepreciation } from '../ledger/depreciation.ts';
-import { role } from '../ledger/lookups.ts';
-import { postPayroll, preparePayroll } from '../ledger/payroll.ts';
-import type { CompanyData, Contact, Employee } from '../ledger/records.ts';
-import { saleBalance } from '../ledger/sales.ts';
-import { settleVat } from '../ledger/vat.ts';
-import { type DatedStep, inBooks, onDay, runDated } from './demo-books.rules.ts';
+import { type DatedStep, inBooks, onDay, runDated } from '../src/assistant/demo-books.rules.ts';
 import {
   approved,
   BANK,
@@ -31,27 +14,46 @@ import {
   paySalaries,
   receive,
   single,
-} from './demo-documents.rules.ts';
+} from '../src/assistant/demo-documents.rules.ts';
+import { indPrep } from '../src/industries/activities.rules.ts';
+import { cMemState, cPlan } from '../src/industries/club.ts';
+import { saveMember } from '../src/industries/club-members.ts';
+import { recogniseRevenue } from '../src/industries/club-recognition.ts';
+import { freezeSubscription, sellSubscription } from '../src/industries/club-subscriptions.ts';
+import { checkIn } from '../src/industries/club-visits.ts';
+import { S } from '../src/kernel/state.ts';
+import { L } from '../src/kernel/texts.ts';
+import { bal } from '../src/ledger/balances.ts';
+import { emptyCompany } from '../src/ledger/company.ts';
+import { addDays, monthEnd, todayISO, ymAdd, ymOf } from '../src/ledger/dates.ts';
+import { runDepreciation } from '../src/ledger/depreciation.ts';
+import { role } from '../src/ledger/lookups.ts';
+import { postPayroll, preparePayroll } from '../src/ledger/payroll.ts';
+import type { CompanyData, Contact, Employee } from '../src/ledger/records.ts';
+import { saleBalance } from '../src/ledger/sales.ts';
+import { settleVat } from '../src/ledger/vat.ts';
 
 /** A fitness club, from the beginning of the last whole quarter until yesterday. */
 
-const MEN = [
+type Names = readonly (readonly [ar: string, en: string])[];
+
+const MEN: Names = [
   ['عبدالله', 'Abdullah'],
   ['ناصر', 'Nasser'],
   ['ماجد', 'Majed'],
   ['أنس', 'Anas'],
   ['زياد', 'Ziyad'],
   ['هشام', 'Hisham'],
-] as const;
-const WOMEN = [
+];
+const WOMEN: Names = [
   ['نورة', 'Noura'],
   ['لمى', 'Lama'],
   ['شهد', 'Shahad'],
   ['أريج', 'Areej'],
   ['سمر', 'Samar'],
   ['دانة', 'Dana'],
-] as const;
-const FAMILIES = [
+];
+const FAMILIES: Names = [
   ['الجهني', 'Aljuhani'],
   ['السالم', 'Alsalem'],
   ['البلوي', 'Albalawi'],
@@ -59,7 +61,7 @@ const FAMILIES = [
   ['الفهيد', 'Alfuhaid'],
   ['باعشن', 'Baeshen'],
   ['الراجح', 'Alrajeh'],
-] as const;
+];
 
 const MEMBERS = 42;
 /** The plans in the order in which members choose them. */

@@ -1,21 +1,4 @@
-import type {} from '../extensions/consolidation.rules.ts';
-import { indPrep } from '../industries/activities.rules.ts';
-import { conBillDue, saveContract } from '../industries/contracts.ts';
-import { issueAllBills } from '../industries/storage-billing.ts';
-import { saveStorageDoc, wPost } from '../industries/storage-documents.ts';
-import { saveSku } from '../industries/storage-master.ts';
-import { keep } from '../kernel/atomic.ts';
-import { uid } from '../kernel/random.ts';
-import { S } from '../kernel/state.ts';
-import { L } from '../kernel/texts.ts';
-import { emptyCompany } from '../ledger/company.ts';
-import { addDays, monthEnd, todayISO, ymAdd, ymOf } from '../ledger/dates.ts';
-import { docTotals } from '../ledger/lines.ts';
-import { role } from '../ledger/lookups.ts';
-import { postPayroll, preparePayroll } from '../ledger/payroll.ts';
-import type { CompanyData, Contact, Employee, Sale } from '../ledger/records.ts';
-import { saleBalance } from '../ledger/sales.ts';
-import { type DatedStep, inBooks, runDated } from './demo-books.rules.ts';
+import { type DatedStep, inBooks, runDated } from '../src/assistant/demo-books.rules.ts';
 import {
   approved,
   BANK,
@@ -30,7 +13,24 @@ import {
   paySalaries,
   receive,
   single,
-} from './demo-documents.rules.ts';
+} from '../src/assistant/demo-documents.rules.ts';
+import type {} from '../src/extensions/consolidation.rules.ts';
+import { indPrep } from '../src/industries/activities.rules.ts';
+import { conBillDue, saveContract } from '../src/industries/contracts.ts';
+import { issueAllBills } from '../src/industries/storage-billing.ts';
+import { saveStorageDoc, wPost } from '../src/industries/storage-documents.ts';
+import { saveSku } from '../src/industries/storage-master.ts';
+import { keep } from '../src/kernel/atomic.ts';
+import { uid } from '../src/kernel/random.ts';
+import { S } from '../src/kernel/state.ts';
+import { L } from '../src/kernel/texts.ts';
+import { emptyCompany } from '../src/ledger/company.ts';
+import { addDays, monthEnd, todayISO, ymAdd, ymOf } from '../src/ledger/dates.ts';
+import { docTotals } from '../src/ledger/lines.ts';
+import { role } from '../src/ledger/lookups.ts';
+import { postPayroll, preparePayroll } from '../src/ledger/payroll.ts';
+import type { CompanyData, Contact, Employee, Sale } from '../src/ledger/records.ts';
+import { saleBalance } from '../src/ledger/sales.ts';
 
 /**
  * A subsidiary of the demo company, which stores goods for others since October 2026, and what the two have done with

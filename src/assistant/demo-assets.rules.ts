@@ -1,0 +1,36 @@
+import { keep } from '../kernel/atomic.ts';
+import { S } from '../kernel/state.ts';
+import { L } from '../kernel/texts.ts';
+import { addDays, todayISO } from '../ledger/dates.ts';
+import { closeAudit, recordAsset, startAudit } from '../warehouse/asset-audits.ts';
+import { onDay } from './demo-books.rules.ts';
+
+/** Where the assets of the demo company are, and two audits: one that was closed, and one under way. */
+
+const places = (): string[] => [
+  L('المكتب الرئيسي', 'Head office'),
+  L('مستودع الأجهزة', 'Instrument store'),
+  L('موقع جدة', 'Jeddah site'),
+  L('المكتب الرئيسي', 'Head office'),
+];
+
+const activeAssets = () => S.assets.filter(({ status }) => status === 'active');
+
+export function assetAudits(): void {
+  const [office = '', store = '', site = ''] = places();
+  for (const [index, asset] of activeAssets().entries()) keep(asset).location = places()[index] ?? office;
+  const [furniture, instruments, vehicle, laptops] = activeAssets();
+  if (!furniture || !instruments || !vehicle || !laptops) return;
+
+  onDay(addDays(todayISO(), -40), '10:15', () => {
+    const { id } = startAudit('', L('الجرد نصف السنوي للأصول', 'Half-yearly asset audit'));
+    recordAsset(id, furniture, office);
+    recordAsset(id, instruments, store);
+    // The laptops are on the site for a while, and the register says so from then on.
+    recordAsset(id, laptops, site);
+    closeAudit(id, true);
+  });
+  const { id } = startAudit('', L('متابعة الأصول المنقولة', 'Follow-up of moved assets'));
+  recordAsset(id, instruments, store);
+  recordAsset(id, vehicle, site);
+}
