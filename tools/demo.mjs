@@ -16,8 +16,8 @@ for (const old of readdirSync('.out'))
 
 await build(folder);
 const load = (name) => import(pathToFileURL(`${folder}/dist-server/${name}.js`).href);
-const { seed } = await load('seed');
-const signIns = await seed(process.env.DATA);
+const { demonstrate } = await load('demonstration');
+const signIns = await demonstrate(process.env.DATA);
 if (signIns.length) console.table(signIns);
 if (!process.env.AI_URL) {
   const { demoModel } = await load('stand-in-model');

@@ -1,0 +1,67 @@
+import { inBooks } from '../src/assistant/demo-books.rules.ts';
+import { type CompanyData, OWNER, PLAT, type PlatformOwner, type PlatformStore, setOWNER, setPLAT } from '../src/kernel/state.ts';
+import { emptyCompany } from '../src/ledger/company.ts';
+import { addDays, addMonths, todayISO } from '../src/ledger/dates.ts';
+import { bTotals } from '../src/platform/billing.rules.ts';
+import { BIL, issueSubInvoice, recordSubPayment } from '../src/platform/billing.ts';
+import { postingMarks, postPending, writeMarks } from '../src/platform/postings.ts';
+
+/** The operator bills its subscribers, and keeps books of its own. */
+
+export const OPERATOR = {
+  ar: 'ترقل للحلول السحابية',
+  en: 'Tarqel Cloud Solutions',
+  vat: '310982145300003',
+  cr: '1010611874',
+  city: 'الرياض',
+  address: 'طريق العليا، الرياض',
+  email: 'billing@tarqel.example',
+  iban: 'SA4420000001234567891234',
+  country: 'SA',
+};
+
+/** How a subscriber pays: for how many months at once, and whether the last invoice is still open. */
+export interface Paying {
+  id: string;
+  months: number;
+  since: number;
+  owes?: boolean;
+}
+
+function billSubscriber(platform: PlatformStore, { id, months, since, owes }: Paying): void {
+  const tenant = platform.tenants.find((subscriber) => subscriber.id === id);
+  if (!tenant) return;
+  const today = todayISO();
+  let kind = 'new';
+  for (let from = addMonths(today, -since); from <= today; from = addMonths(from, months)) {
+    const to = addDays(addMonths(from, months), -1);
+    const invoice = issueSubInvoice(tenant, { from, to, date: from, qty: months, kind });
+    kind = 'renew';
+    const paid = addDays(from, 5);
+    if (paid > today || (owes && to >= today)) continue;
+    recordSubPayment(id, { date: paid, amount: bTotals(invoice).total, method: months > 1 ? 'bank' : 'card', inv: invoice.id });
+  }
+}
+
+/** Bills all subscribers and returns the operator's own books, in which everything is posted. */
+export function billSubscribers(platform: PlatformStore, owner: PlatformOwner, subscribers: readonly Paying[]): CompanyData {
+  const before = { PLAT, OWNER };
+  const books = emptyCompany();
+  const { ar, en, vat, cr, city } = OPERATOR;
+  Object.assign(books.settings.company, { ar, en, vat, cr, city });
+  setPLAT(platform);
+  setOWNER(owner);
+  try {
+    Object.assign(BIL().seller, OPERATOR);
+    for (const subscriber of subscribers) billSubscriber(platform, subscriber);
+    inBooks(books, () => {
+      const { months, errs } = postPending();
+      if (errs.length) throw new Error(errs.join('\n'));
+      writeMarks(postingMarks(months));
+    });
+    return books;
+  } finally {
+    setPLAT(before.PLAT);
+    setOWNER(before.OWNER);
+  }
+}

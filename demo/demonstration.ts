@@ -1,0 +1,287 @@
+import { type AppOptions, createApp } from '../server/app.ts';
+import { Page } from '../server/page.ts';
+import { COMPANY, fill, newTenant, type SignIn, TENANT, type Visitor, visitor } from '../server/seed.ts';
+import { demoCompany } from '../src/assistant/demo-company.rules.ts';
+import { defaultPlans } from '../src/bookkeeping/packages.rules.ts';
+import type { Endpoints } from '../src/cloud/contract.ts';
+import { storeSuggestions, suggestionsFor } from '../src/intake/bank-matching.ts';
+import { approveLine } from '../src/intake/bank-posting.ts';
+import { aiDraft } from '../src/intake/reader-draft.ts';
+import { newDocument } from '../src/intake/reader-reading.ts';
+import { keep } from '../src/kernel/atomic.ts';
+import { nowISO } from '../src/kernel/clock.ts';
+import { type CompanyData, S, type TenantRecord, type User } from '../src/kernel/state.ts';
+import { approveBill } from '../src/ledger/bills.ts';
+import { emptyCompany } from '../src/ledger/company.ts';
+import { addDays, todayISO } from '../src/ledger/dates.ts';
+import { docTotals } from '../src/ledger/lines.ts';
+import { payrollTotals, postPayroll } from '../src/ledger/payroll.ts';
+import { issueSale } from '../src/ledger/sales.ts';
+import { gate } from '../src/tenancy/approvals.ts';
+import { defaultRoles, rulesOff } from '../src/tenancy/roles.rules.ts';
+import { billSubscribers, OPERATOR } from './billing.ts';
+import { keepBooks } from './bookkeeping.ts';
+import { demoClub } from './fitness-club.ts';
+import { type Paper, printed, totalsOf } from './papers.ts';
+import { demoSubsidiary } from './subsidiary.ts';
+import { enterVisits, sendForms } from './website.ts';
+
+/**
+ * The whole demonstration: an operator with subscribers, an accountant who keeps books for one of them, and people who
+ * are at work in the demo company.
+ */
+
+const PASSWORD = 'tarqel2026';
+const SUBSIDIARY = 'Cdemo02';
+const CLUB = { tenant: 'Tclub01', company: 'Cclub01' };
+
+const SUBSCRIBERS = [
+  { id: 'Tshop01', ar: 'متاجر هدايا الفنار', en: 'Alfanar Gift Stores', price: 349, contact: 'ريم الصاعدي' },
+  { id: 'Tfood01', ar: 'مطاعم موقد الجمر', en: 'Mawqid Aljamr Restaurants', price: 499, contact: 'فواز المقبل' },
+  { id: 'Tbuild1', ar: 'شركة ساعد البناء للمقاولات', en: 'Saed Albinaa Contracting', price: 899, contact: 'م. بندر الحميدي' },
+] as const;
+
+/** An account whose first password was given by somebody else, and is changed at once. */
+async function firstSignIn(somebody: Visitor, username: string): Promise<void> {
+  await somebody.signIn({ username, password: `${PASSWORD}-first` });
+  await somebody.call('POST /api/auth/password', { current: `${PASSWORD}-first`, next: PASSWORD });
+}
+
+async function addSubscriber(operator: Visitor, id: string, cid: string, username: string, company: CompanyData, person: string) {
+  const { ar, en = '' } = company.settings.company;
+  const { tenant, admin, ...rest } = newTenant(id, cid, { ar, en }, username, company);
+  const contact = { name: person, email: admin.email, phone: '0500003001' };
+  await operator.call('POST /api/owner/tenants', {
+    ...rest,
+    tenant: { ...tenant, contact },
+    admin: { ...admin, name: person, password: `${PASSWORD}-first` },
+  });
+}
+
+/** What the operator's page does: changes its copy of the store and sends it. */
+async function changePlatform(
+  operator: Visitor,
+  change: (platform: Endpoints['GET /api/platform']['reply']['data']) => void,
+): Promise<void> {
+  const { data, version } = await operator.call('GET /api/platform');
+  change(data);
+  await operator.call('PUT /api/platform', { data, version });
+}
+
+async function subscribers(operator: Visitor, visit: () => Visitor): Promise<void> {
+  const { account: accountant } = await operator.call('POST /api/owner/staff', {
+    ...{ name: 'منى الغانم', username: 'muna', email: 'muna@tarqel.example', password: PASSWORD },
+  });
+  const service = { bkPlan: 'bk-m', bkAcct: accountant.id, bkAcctName: accountant.ar, bkSince: addDays(todayISO(), -120) };
+  const club = demoClub();
+  keepBooks(club, { id: CLUB.tenant, companies: [], ...service } as unknown as TenantRecord, accountant);
+  await addSubscriber(operator, CLUB.tenant, CLUB.company, 'club', club, 'غادة الوابل');
+  await firstSignIn(visit(), 'club');
+  for (const { id, ar, en, contact } of SUBSCRIBERS) {
+    const company = emptyCompany();
+    Object.assign(company.settings.company, { ar, en });
+    await addSubscriber(operator, id, `C${id.slice(1)}`, id.slice(1), company, contact);
+  }
+
+  const { data: platform } = await operator.call('GET /api/platform');
+  const [owner] = platform.owners;
+  if (!owner) throw new Error('There is no operator');
+  const prices: Readonly<Record<string, number>> = { [TENANT]: 899, [CLUB.tenant]: 1450 };
+  const describe = (tenants: readonly TenantRecord[]): void => {
+    for (const tenant of tenants) {
+      tenant.price = prices[tenant.id] ?? SUBSCRIBERS.find(({ id }) => id === tenant.id)?.price;
+      if (tenant.id === CLUB.tenant) Object.assign(tenant, service);
+    }
+  };
+  describe(platform.tenants);
+  const books = billSubscribers(platform, owner, [
+    { id: TENANT, months: 12, since: 10 },
+    { id: CLUB.tenant, months: 1, since: 4 },
+    { id: 'Tshop01', months: 1, since: 7 },
+    { id: 'Tfood01', months: 6, since: 8, owes: true },
+    { id: 'Tbuild1', months: 12, since: 1 },
+  ]);
+  const { ar, en } = OPERATOR;
+  const { tenant } = newTenant('Tbooks1', 'Cbooks1', { ar, en }, 'x', books);
+  const link = { tid: 'Tbooks1', cid: 'Cbooks1' };
+  await operator.call('POST /api/owner/tenants', {
+    tenant: { ...tenant, code: 'TQ-BOOKS', internal: true },
+    company: books,
+    ...{ roles: defaultRoles(), approvalRules: rulesOff(), admin: { linkOwner: true as const }, billing: { books: link } },
+  });
+  await changePlatform(operator, (present) => {
+    present.plans = defaultPlans();
+    present.bkSeeded = true;
+    describe(present.tenants);
+    present.billing = { ...(platform.billing as NonNullable<typeof platform.billing>), books: link };
+  });
+}
+
+const PAPERS: readonly Paper[] = [
+  {
+    file: 'invoice-4471.pdf',
+    seller: 'Rukn Aliddad Trading',
+    vat: '311904562800003',
+    no: '4471',
+    date: '2026-10-24',
+    lines: [
+      ['Gas detector', 6, 385],
+      ['Flexible steel hose 1.5 m', 10, 96],
+    ],
+  },
+  {
+    file: 'invoice-INV-0932.pdf',
+    seller: 'Khait Albayanat Information Technology',
+    vat: '310529092000003',
+    no: 'INV-0932',
+    date: '2026-10-27',
+    lines: [['Data line, October', 1, 1250]],
+  },
+  {
+    file: 'receipt-fuel.pdf',
+    seller: 'Wahat Altareeq Fuel Station',
+    vat: '311820036400003',
+    no: '88214',
+    date: '2026-10-29',
+    lines: [['Petrol 91', 62, 2.18]],
+  },
+];
+
+/** The documents of the accountant: two were read, one has just come in. */
+async function readDocuments(page: Page): Promise<void> {
+  for (const [index, paper] of PAPERS.entries()) {
+    const id = `Apaper0${index + 1}`;
+    const bytes = printed(paper);
+    await page.somebody.ask('PUT', `/api/files/${id}?company=${page.company}`, bytes, {
+      'Content-Type': 'application/pdf',
+      'X-File-Name': encodeURIComponent(paper.file),
+    });
+    page.work(() => {
+      const { username: by, ar: byName } = page.user;
+      const size = bytes.length;
+      const stored = {
+        id,
+        name: paper.file,
+        type: 'application/pdf',
+        size,
+        orig: size,
+        at: nowISO(),
+        by,
+        byName,
+        note: '',
+        thumb: '',
+      };
+      const document = newDocument(stored as Parameters<typeof newDocument>[0], paper.file);
+      keep(S.attachments).push({ ...stored, k: 'aidoc', ref: document.id });
+      keep(S.aiDocs).push(document);
+      if (index === PAPERS.length - 1) return;
+      const { net, vat, total } = totalsOf(paper);
+      document.res = {
+        ...{ direction: 'purchase', doc_type: 'tax_invoice', seller_name: paper.seller, seller_vat: paper.vat },
+        ...{ invoice_no: paper.no, date: paper.date, currency: 'SAR', subtotal: net, vat_amount: vat, vat_rate: 15, total },
+        lines: paper.lines.map(([desc, qty, price]) => ({ desc, qty, unit_price: price, total: qty * price })),
+        ...{ account_code: index ? '5203' : '5103', confidence: 0.93 },
+      };
+      Object.assign(document, { status: 'ready', readAt: nowISO(), readBy: by, dr: aiDraft(document) });
+    });
+  }
+}
+
+/** Drafts that wait for the finance manager, each sent by who has made it. */
+function sendForApproval(page: Page): void {
+  page.work(() => {
+    const { username } = page.user;
+    const invoice = S.sales.find(({ kind, status }) => kind === 'inv' && status === 'draft');
+    const bill = S.bills.find(({ status }) => status === 'draft');
+    const run = S.payrolls.find(({ status }) => status === 'draft');
+    if (username === 'sales' && invoice)
+      gate('sale', docTotals(invoice).total, 'فاتورة الرصد البيئي عن أكتوبر', { ref: invoice.id }, () => issueSale(invoice.id));
+    if (username === 'hr.officer' && run)
+      gate('payroll', payrollTotals(run).net, 'مسير رواتب أكتوبر 2026', { ref: run.id }, () => postPayroll(run.id));
+    if (username === 'accountant' && bill) {
+      const landlord = {
+        kind: 'pay' as const,
+        date: '2026-10-30',
+        method: '1102',
+        amount: 32_200,
+        ct: 'S-006',
+        memo: 'سداد مستخلص مقاول الباطن',
+      };
+      gate(
+        'pay',
+        landlord.amount,
+        'سند صرف · مؤسسة معول الجبل للمقاولات',
+        { payload: { ...landlord, alloc: [] }, editor: 'newvoucher' },
+        () => approveBill(bill.id),
+      );
+    }
+  });
+}
+
+/** Links the lines of the bank statement with what the books have already. */
+function reconcile(page: Page): void {
+  page.work(() => {
+    const matching = suggestionsFor(S.bankLines);
+    let step = matching.next();
+    while (!step.done) step = matching.next();
+    storeSuggestions(step.value);
+    for (const line of S.bankLines) if (line.status === 'open' && line.sug?.kind === 'match') approveLine(line);
+  });
+}
+
+/** Employees who sign in to the portal. */
+async function portalAccounts(admin: Visitor, company: CompanyData, visit: () => Visitor): Promise<void> {
+  for (const { id, ar, en = '' } of company.employees.slice(1, 4)) {
+    const username = en.split(' ')[0]?.toLowerCase() ?? '';
+    await admin.call('POST /api/ess/accounts', {
+      ...{ emp: id, company: COMPANY, username, email: `${username}@manaseeb.example`, password: `${PASSWORD}-first` },
+      ...{ name: ar, nameEn: en },
+    });
+    await firstSignIn(visit(), username);
+  }
+}
+
+/** Fills an empty data folder with the whole demonstration and tells who can sign in. */
+export async function demonstrate(data: string, options: Partial<AppOptions> = {}): Promise<SignIn[]> {
+  const app = await createApp({ data, twoStepOptional: true, hashCost: 12, ...options });
+  const visit = (): Visitor => visitor(app);
+  try {
+    const company = demoCompany();
+    const subsidiary = demoSubsidiary(company, SUBSIDIARY);
+    const people = await fill(app, company);
+    const signedIn = async (username: string): Promise<Visitor> => {
+      const somebody = visit();
+      await somebody.signIn({ username, password: PASSWORD });
+      return somebody;
+    };
+    const admin = await signedIn('admin');
+    await admin.call('PUT /api/companies/:id', { data: subsidiary, version: 0, tenant: TENANT }, SUBSIDIARY);
+    await portalAccounts(admin, company, visit);
+    const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
+    const at = async (username: string, work: (page: Page) => unknown): Promise<void> => {
+      const user = store.users.find((known) => known.username === username) as User;
+      const page = await new Page(await signedIn(username), user).load();
+      // As long as the books are open, they hold these lists of the subscriber.
+      const { users, roles, approvalRules } = store;
+      Object.assign(page.books, { users, roles, approvalRules });
+      await work(page);
+      for (const list of ['users', 'roles', 'approvalRules'] as const) Reflect.deleteProperty(page.books, list);
+      const [status, refusal] = await page.send();
+      if (refusal) throw new Error(`${username}: ${status} ${refusal}`);
+    };
+    await at('accountant', readDocuments);
+    await at('admin', reconcile);
+    for (const username of ['sales', 'hr.officer', 'accountant']) await at(username, sendForApproval);
+    await subscribers(await signedIn('operator'), visit);
+    await sendForms(visit(), printed(PAPERS[0] as Paper));
+    return [
+      ...people,
+      { role: 'bookkeeping', username: 'muna', password: PASSWORD },
+      { role: 'fitness club', username: 'club', password: PASSWORD },
+      { role: 'employee', username: 'karim', password: PASSWORD },
+    ];
+  } finally {
+    await app.close();
+    await enterVisits(data, options.database);
+  }
+}
