@@ -1,8 +1,8 @@
-import { inBooks } from '../src/assistant/demo-books.rules.ts';
+import { type DatedStep, inBooks, runDated } from '../src/assistant/demo-books.rules.ts';
 import { type CompanyData, OWNER, PLAT, type PlatformOwner, type PlatformStore, setOWNER, setPLAT } from '../src/kernel/state.ts';
 import { emptyCompany } from '../src/ledger/company.ts';
 import { addDays, addMonths, todayISO } from '../src/ledger/dates.ts';
-import { bTotals } from '../src/platform/billing.rules.ts';
+import { bTotals, type SubscriptionInvoice } from '../src/platform/billing.rules.ts';
 import { BIL, issueSubInvoice, recordSubPayment } from '../src/platform/billing.ts';
 import { postingMarks, postPending, writeMarks } from '../src/platform/postings.ts';
 
@@ -28,19 +28,33 @@ export interface Paying {
   owes?: boolean;
 }
 
-function billSubscriber(platform: PlatformStore, { id, months, since, owes }: Paying): void {
+function billing(platform: PlatformStore, { id, months, since, owes }: Paying): DatedStep[] {
   const tenant = platform.tenants.find((subscriber) => subscriber.id === id);
-  if (!tenant) return;
+  if (!tenant) return [];
   const today = todayISO();
-  let kind = 'new';
-  for (let from = addMonths(today, -since); from <= today; from = addMonths(from, months)) {
+  const steps: DatedStep[] = [];
+  const start = addMonths(today, -since);
+  for (let from = start; from <= today; from = addMonths(from, months)) {
     const to = addDays(addMonths(from, months), -1);
-    const invoice = issueSubInvoice(tenant, { from, to, date: from, qty: months, kind });
-    kind = 'renew';
     const paid = addDays(from, 5);
+    let invoice: SubscriptionInvoice | undefined;
+    steps.push([
+      from,
+      () => {
+        invoice = issueSubInvoice(tenant, { from, to, qty: months, kind: from === start ? 'new' : 'renew' });
+      },
+    ]);
     if (paid > today || (owes && to >= today)) continue;
-    recordSubPayment(id, { date: paid, amount: bTotals(invoice).total, method: months > 1 ? 'bank' : 'card', inv: invoice.id });
+    steps.push([
+      paid,
+      () => {
+        if (!invoice) return;
+        const method = months > 1 ? 'bank' : 'card';
+        recordSubPayment(id, { date: paid, amount: bTotals(invoice).total, method, inv: invoice.id });
+      },
+    ]);
   }
+  return steps;
 }
 
 /** Bills all subscribers and returns the operator's own books, in which everything is posted. */
@@ -53,7 +67,7 @@ export function billSubscribers(platform: PlatformStore, owner: PlatformOwner, s
   setOWNER(owner);
   try {
     Object.assign(BIL().seller, OPERATOR);
-    for (const subscriber of subscribers) billSubscriber(platform, subscriber);
+    runDated(subscribers.flatMap((subscriber) => billing(platform, subscriber)));
     inBooks(books, () => {
       const { months, errs } = postPending();
       if (errs.length) throw new Error(errs.join('\n'));

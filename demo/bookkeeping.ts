@@ -112,7 +112,7 @@ export function keepBooks(company: CompanyData, client: TenantRecord, accountant
       for (const ym of months(first, ymAdd(last, -1))) closedMonth(ym);
       openMonth();
       for (const filing of schedule(S, bkSvcs(), today)) {
-        if (filing.due >= today || filing.to >= `${last}-01`) continue;
+        if (filing.due >= today) continue;
         const date = addDays(filing.due, -4);
         const entry = {
           status: 'submitted',

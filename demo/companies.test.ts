@@ -1,5 +1,4 @@
 import { afterEach, expect, test } from 'vitest';
-import { demoCompany } from '../src/assistant/demo-company.rules.ts';
 import { consolidate } from '../src/extensions/consolidation.ts';
 import { CONSOL } from '../src/extensions/group-companies.ts';
 import { setClock } from '../src/kernel/clock.ts';
@@ -8,15 +7,14 @@ import { profitFor } from '../src/ledger/balances.ts';
 import { checkBooks } from '../src/ledger/check-books.ts';
 import { openCompany } from '../src/ledger/testing.ts';
 import { demoClub } from './fitness-club.ts';
-import { demoSubsidiary } from './subsidiary.ts';
+import { demoGroup } from './subsidiary.ts';
 
 afterEach(() => setClock());
 
 test.each(['2026-07-15', '2026-12-24', '2027-03-02'])('the other companies are sound and make a profit on %s', (day) => {
   openCompany();
   setClock(() => Date.parse(`${day}T09:00:00Z`));
-  const parent = demoCompany();
-  for (const company of [demoSubsidiary(parent, 'C2'), demoClub(), parent]) {
+  for (const company of [...Object.values(demoGroup('C2')), demoClub()]) {
     setS(company);
     expect(checkBooks(company)).toEqual([]);
     expect(profitFor({}).net).toBeGreaterThan(0);
@@ -26,8 +24,8 @@ test.each(['2026-07-15', '2026-12-24', '2027-03-02'])('the other companies are s
 test('parent and subsidiary agree on what they have dealt with each other', () => {
   openCompany();
   setClock(() => Date.parse('2026-12-24T09:00:00Z'));
-  const parent = demoCompany();
-  CONSOL.docs.set('C2', demoSubsidiary(parent, 'C2'));
+  const { parent, subsidiary } = demoGroup('C2');
+  CONSOL.docs.set('C2', subsidiary);
   setS(parent);
   setCO_ID('C1');
   setCURU(null);

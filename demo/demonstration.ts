@@ -1,9 +1,9 @@
 import { type AppOptions, createApp } from '../server/app.ts';
 import { Page } from '../server/page.ts';
 import { COMPANY, fill, newTenant, type SignIn, TENANT, type Visitor, visitor } from '../server/seed.ts';
-import { demoCompany } from '../src/assistant/demo-company.rules.ts';
+import { BANK } from '../src/assistant/demo-documents.rules.ts';
 import { defaultPlans } from '../src/bookkeeping/packages.rules.ts';
-import type { Endpoints } from '../src/cloud/contract.ts';
+import { indPrep } from '../src/industries/activities.rules.ts';
 import { storeSuggestions, suggestionsFor } from '../src/intake/bank-matching.ts';
 import { approveLine } from '../src/intake/bank-posting.ts';
 import { aiDraft } from '../src/intake/reader-draft.ts';
@@ -11,19 +11,21 @@ import { newDocument } from '../src/intake/reader-reading.ts';
 import { keep } from '../src/kernel/atomic.ts';
 import { nowISO } from '../src/kernel/clock.ts';
 import { type CompanyData, S, type TenantRecord, type User } from '../src/kernel/state.ts';
-import { approveBill } from '../src/ledger/bills.ts';
+import { L } from '../src/kernel/texts.ts';
+import { billBalance } from '../src/ledger/bills.ts';
 import { emptyCompany } from '../src/ledger/company.ts';
 import { addDays, todayISO } from '../src/ledger/dates.ts';
 import { docTotals } from '../src/ledger/lines.ts';
 import { payrollTotals, postPayroll } from '../src/ledger/payroll.ts';
 import { issueSale } from '../src/ledger/sales.ts';
+import { postVoucher, type VoucherInput } from '../src/ledger/vouchers.ts';
 import { gate } from '../src/tenancy/approvals.ts';
 import { defaultRoles, rulesOff } from '../src/tenancy/roles.rules.ts';
 import { billSubscribers, OPERATOR } from './billing.ts';
 import { keepBooks } from './bookkeeping.ts';
 import { demoClub } from './fitness-club.ts';
 import { type Paper, printed, totalsOf } from './papers.ts';
-import { demoSubsidiary } from './subsidiary.ts';
+import { demoGroup } from './subsidiary.ts';
 import { enterVisits, sendForms } from './website.ts';
 
 /**
@@ -36,9 +38,23 @@ const SUBSIDIARY = 'Cdemo02';
 const CLUB = { tenant: 'Tclub01', company: 'Cclub01' };
 
 const SUBSCRIBERS = [
-  { id: 'Tshop01', ar: 'متاجر هدايا الفنار', en: 'Alfanar Gift Stores', price: 349, contact: 'ريم الصاعدي' },
-  { id: 'Tfood01', ar: 'مطاعم موقد الجمر', en: 'Mawqid Aljamr Restaurants', price: 499, contact: 'فواز المقبل' },
-  { id: 'Tbuild1', ar: 'شركة ساعد البناء للمقاولات', en: 'Saed Albinaa Contracting', price: 899, contact: 'م. بندر الحميدي' },
+  { id: 'Tshop01', ar: 'متاجر هدايا الفنار', en: 'Alfanar Gift Stores', price: 349, activity: 'retail', contact: 'ريم الصاعدي' },
+  {
+    id: 'Tfood01',
+    ar: 'مطاعم موقد الجمر',
+    en: 'Mawqid Aljamr Restaurants',
+    price: 499,
+    activity: 'restaurant',
+    contact: 'فواز المقبل',
+  },
+  {
+    id: 'Tbuild1',
+    ar: 'شركة ساعد البناء للمقاولات',
+    en: 'Saed Albinaa Contracting',
+    price: 899,
+    activity: 'contracting',
+    contact: 'م. بندر الحميدي',
+  },
 ] as const;
 
 /** An account whose first password was given by somebody else, and is changed at once. */
@@ -58,16 +74,7 @@ async function addSubscriber(operator: Visitor, id: string, cid: string, usernam
   });
 }
 
-/** What the operator's page does: changes its copy of the store and sends it. */
-async function changePlatform(
-  operator: Visitor,
-  change: (platform: Endpoints['GET /api/platform']['reply']['data']) => void,
-): Promise<void> {
-  const { data, version } = await operator.call('GET /api/platform');
-  change(data);
-  await operator.call('PUT /api/platform', { data, version });
-}
-
+/** The other subscribers, their fees and the operator's own books. */
 async function subscribers(operator: Visitor, visit: () => Visitor): Promise<void> {
   const { account: accountant } = await operator.call('POST /api/owner/staff', {
     ...{ name: 'منى الغانم', username: 'muna', email: 'muna@tarqel.example', password: PASSWORD },
@@ -77,23 +84,21 @@ async function subscribers(operator: Visitor, visit: () => Visitor): Promise<voi
   keepBooks(club, { id: CLUB.tenant, companies: [], ...service } as unknown as TenantRecord, accountant);
   await addSubscriber(operator, CLUB.tenant, CLUB.company, 'club', club, 'غادة الوابل');
   await firstSignIn(visit(), 'club');
-  for (const { id, ar, en, contact } of SUBSCRIBERS) {
-    const company = emptyCompany();
+  for (const { id, ar, en, activity, contact } of SUBSCRIBERS) {
+    const company = indPrep(emptyCompany(), activity);
     Object.assign(company.settings.company, { ar, en });
     await addSubscriber(operator, id, `C${id.slice(1)}`, id.slice(1), company, contact);
   }
 
-  const { data: platform } = await operator.call('GET /api/platform');
+  const prices: Readonly<Record<string, number>> = { [TENANT]: 899, [CLUB.tenant]: 1450 };
+  const { data: platform, version } = await operator.call('GET /api/platform');
   const [owner] = platform.owners;
   if (!owner) throw new Error('There is no operator');
-  const prices: Readonly<Record<string, number>> = { [TENANT]: 899, [CLUB.tenant]: 1450 };
-  const describe = (tenants: readonly TenantRecord[]): void => {
-    for (const tenant of tenants) {
-      tenant.price = prices[tenant.id] ?? SUBSCRIBERS.find(({ id }) => id === tenant.id)?.price;
-      if (tenant.id === CLUB.tenant) Object.assign(tenant, service);
-    }
-  };
-  describe(platform.tenants);
+  for (const tenant of platform.tenants) {
+    tenant.price = prices[tenant.id] ?? SUBSCRIBERS.find(({ id }) => id === tenant.id)?.price;
+    if (tenant.id === TENANT) tenant.contact = { name: 'فيصل الخنيني', email: 'faisal@manaseeb.example', phone: '0500001001' };
+    if (tenant.id === CLUB.tenant) Object.assign(tenant, service);
+  }
   const books = billSubscribers(platform, owner, [
     { id: TENANT, months: 12, since: 10 },
     { id: CLUB.tenant, months: 1, since: 4 },
@@ -101,19 +106,19 @@ async function subscribers(operator: Visitor, visit: () => Visitor): Promise<voi
     { id: 'Tfood01', months: 6, since: 8, owes: true },
     { id: 'Tbuild1', months: 12, since: 1 },
   ]);
+  Object.assign(platform, { plans: defaultPlans(), bkSeeded: true });
+  await operator.call('PUT /api/platform', { data: platform, version });
+
   const { ar, en } = OPERATOR;
-  const { tenant } = newTenant('Tbooks1', 'Cbooks1', { ar, en }, 'x', books);
   const link = { tid: 'Tbooks1', cid: 'Cbooks1' };
+  const { tenant } = newTenant(link.tid, link.cid, { ar, en }, 'x', books);
   await operator.call('POST /api/owner/tenants', {
     tenant: { ...tenant, code: 'TQ-BOOKS', internal: true },
     company: books,
-    ...{ roles: defaultRoles(), approvalRules: rulesOff(), admin: { linkOwner: true as const }, billing: { books: link } },
-  });
-  await changePlatform(operator, (present) => {
-    present.plans = defaultPlans();
-    present.bkSeeded = true;
-    describe(present.tenants);
-    present.billing = { ...(platform.billing as NonNullable<typeof platform.billing>), books: link };
+    roles: defaultRoles(),
+    approvalRules: rulesOff(),
+    admin: { linkOwner: true },
+    billing: { books: link },
   });
 }
 
@@ -187,36 +192,36 @@ async function readDocuments(page: Page): Promise<void> {
   }
 }
 
-/** Drafts that wait for the finance manager, each sent by who has made it. */
-function sendForApproval(page: Page): void {
-  page.work(() => {
-    const { username } = page.user;
+/** What each of these users sends to the finance manager for approval. */
+const REQUESTS: Readonly<Record<string, () => void>> = {
+  sales() {
     const invoice = S.sales.find(({ kind, status }) => kind === 'inv' && status === 'draft');
-    const bill = S.bills.find(({ status }) => status === 'draft');
+    if (!invoice) return;
+    const description = L('فاتورة الرصد البيئي عن أكتوبر', 'Environmental monitoring, October');
+    gate('sale', docTotals(invoice).total, description, { ref: invoice.id }, () => issueSale(invoice.id));
+  },
+  'hr.officer'() {
     const run = S.payrolls.find(({ status }) => status === 'draft');
-    if (username === 'sales' && invoice)
-      gate('sale', docTotals(invoice).total, 'فاتورة الرصد البيئي عن أكتوبر', { ref: invoice.id }, () => issueSale(invoice.id));
-    if (username === 'hr.officer' && run)
-      gate('payroll', payrollTotals(run).net, 'مسير رواتب أكتوبر 2026', { ref: run.id }, () => postPayroll(run.id));
-    if (username === 'accountant' && bill) {
-      const landlord = {
-        kind: 'pay' as const,
-        date: '2026-10-30',
-        method: '1102',
-        amount: 32_200,
-        ct: 'S-006',
-        memo: 'سداد مستخلص مقاول الباطن',
-      };
-      gate(
-        'pay',
-        landlord.amount,
-        'سند صرف · مؤسسة معول الجبل للمقاولات',
-        { payload: { ...landlord, alloc: [] }, editor: 'newvoucher' },
-        () => approveBill(bill.id),
-      );
-    }
-  });
-}
+    if (!run) return;
+    const description = L('مسير رواتب أكتوبر 2026', 'Payroll for October 2026');
+    gate('payroll', payrollTotals(run).net, description, { ref: run.id }, () => postPayroll(run.id));
+  },
+  accountant() {
+    const bill = S.bills.find((approved) => approved.ct === 'S-006' && billBalance(approved) > 0);
+    if (!bill) return;
+    const amount = billBalance(bill);
+    const payment: VoucherInput = {
+      kind: 'pay',
+      date: '2026-10-30',
+      method: BANK,
+      amount,
+      ct: bill.ct,
+      memo: L('سداد مستخلص مقاول الباطن', "Subcontractor's claim"),
+      alloc: [{ doc: bill.id, amt: amount }],
+    };
+    gate('pay', amount, payment.memo ?? '', { payload: payment }, () => postVoucher(payment));
+  },
+};
 
 /** Links the lines of the bank statement with what the books have already. */
 function reconcile(page: Page): void {
@@ -246,8 +251,7 @@ export async function demonstrate(data: string, options: Partial<AppOptions> = {
   const app = await createApp({ data, twoStepOptional: true, hashCost: 12, ...options });
   const visit = (): Visitor => visitor(app);
   try {
-    const company = demoCompany();
-    const subsidiary = demoSubsidiary(company, SUBSIDIARY);
+    const { parent: company, subsidiary } = demoGroup(SUBSIDIARY);
     const people = await fill(app, company);
     const signedIn = async (username: string): Promise<Visitor> => {
       const somebody = visit();
@@ -271,7 +275,7 @@ export async function demonstrate(data: string, options: Partial<AppOptions> = {
     };
     await at('accountant', readDocuments);
     await at('admin', reconcile);
-    for (const username of ['sales', 'hr.officer', 'accountant']) await at(username, sendForApproval);
+    for (const [username, request] of Object.entries(REQUESTS)) await at(username, (page) => page.work(request));
     await subscribers(await signedIn('operator'), visit);
     await sendForms(visit(), printed(PAPERS[0] as Paper));
     return [

@@ -15,12 +15,15 @@ import {
   receive,
   single,
 } from '../src/assistant/demo-documents.rules.ts';
+import { papersOf } from '../src/assistant/demo-master.rules.ts';
 import { indPrep } from '../src/industries/activities.rules.ts';
 import { cMemState, cPlan } from '../src/industries/club.ts';
 import { saveMember } from '../src/industries/club-members.ts';
 import { recogniseRevenue } from '../src/industries/club-recognition.ts';
 import { freezeSubscription, sellSubscription } from '../src/industries/club-subscriptions.ts';
 import { checkIn } from '../src/industries/club-visits.ts';
+import { keep } from '../src/kernel/atomic.ts';
+import { nowISO } from '../src/kernel/clock.ts';
 import { S } from '../src/kernel/state.ts';
 import { L } from '../src/kernel/texts.ts';
 import { bal } from '../src/ledger/balances.ts';
@@ -119,6 +122,8 @@ const trainer = (number: number, ar: string, en: string, nat: string, more: Part
   hire: '2025-02-01',
   gosi: true,
   active: true,
+  ...papersOf(nat, 30 + number),
+  ...(nat !== 'SA' && { idExpiry: addDays(todayISO(), 260), passportNo: 'N1847203', passportExpiry: addDays(todayISO(), 900) }),
   ...more,
 });
 
@@ -200,7 +205,11 @@ function running(ym: string): DatedStep[] {
       const unpaid = S.sales.find((sale) => sale.ct === 'C-001' && saleBalance(sale) > 0);
       if (unpaid) receive(`${ym}-20`, unpaid);
     }),
-    day(end, () => paySalaries(postPayroll(preparePayroll(ym).id))),
+    day(end, () => {
+      const run = postPayroll(preparePayroll(ym).id);
+      paySalaries(run);
+      keep(run).wpsAt = nowISO();
+    }),
     day(end, () => recogniseRevenue(ym)),
     day(end, () => runDepreciation(ym)),
   ];
@@ -237,6 +246,7 @@ export function demoClub(): CompanyData {
     phone: '0112000000',
     email: 'info@sawaed.example',
   });
+  company.settings.comp = { done: { [`zakat-${Number(today.slice(0, 4)) - 1}`]: today } };
   inBooks(company, () => {
     const closed = months(start, ymAdd(ymOf(today), -1));
     const quarterEnd = monthEnd(ymAdd(quarter, -1));

@@ -1,4 +1,5 @@
 import { type DatedStep, inBooks, runDated } from '../src/assistant/demo-books.rules.ts';
+import { demoCompany } from '../src/assistant/demo-company.rules.ts';
 import {
   approved,
   BANK,
@@ -14,6 +15,7 @@ import {
   receive,
   single,
 } from '../src/assistant/demo-documents.rules.ts';
+import { papersOf } from '../src/assistant/demo-master.rules.ts';
 import type {} from '../src/extensions/consolidation.rules.ts';
 import { indPrep } from '../src/industries/activities.rules.ts';
 import { conBillDue, saveContract } from '../src/industries/contracts.ts';
@@ -88,6 +90,7 @@ const storekeeper = (): Employee => ({
   hire: OPENED,
   gosi: true,
   active: true,
+  ...papersOf('SA', 21),
 });
 
 /** Items that clients store: code, names, unit, units on a pallet. */
@@ -303,9 +306,12 @@ function enterDealings(parent: CompanyData, subsidiary: CompanyData, subsidiaryI
   });
 }
 
-/** The books of the subsidiary, which will be stored under that id. Those of the parent get what the two have dealt. */
-export function demoSubsidiary(parent: CompanyData, id: string): CompanyData {
-  const subsidiary = buildSubsidiary(parent);
-  enterDealings(parent, subsidiary, id);
-  return subsidiary;
+/** The books of the demo company and of its subsidiary, which will be stored under that id. */
+export function demoGroup(subsidiaryId: string): { parent: CompanyData; subsidiary: CompanyData } {
+  let subsidiary = {} as CompanyData;
+  const parent = demoCompany((company) => {
+    subsidiary = buildSubsidiary(company);
+    enterDealings(company, subsidiary, subsidiaryId);
+  });
+  return { parent, subsidiary };
 }

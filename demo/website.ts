@@ -87,6 +87,7 @@ export async function sendForms(somebody: Visitor, curriculum: Buffer): Promise<
 const SHARES = {
   country: { SA: 71, AE: 12, KW: 6, BH: 4, OM: 4, EG: 3 },
   dev: { mobile: 63, desktop: 33, tablet: 4 },
+  city: { 'الرياض، SA': 34, 'جدة، SA': 17, 'الدمام، SA': 9, 'دبي، AE': 7, 'الكويت، KW': 5 },
   ref: { '': 58, 'search.example': 34, 'news.example': 8 },
 };
 const PAGES = {
@@ -124,12 +125,21 @@ export async function enterVisits(data: string, database = ''): Promise<void> {
         const views = Math.round(visitors * 2.6);
         await count(day, 'visitor', '', visitors);
         await count(day, 'view', '', views);
-        await count(day, 'login', '', isWeekend ? 4 : 21 + (ago % 5));
+        const logins = isWeekend ? 4 : 21 + (ago % 5);
+        await count(day, 'login', '', logins);
+        await count(day, 'loginCountry', 'SA', logins);
+        await count(day, 'loginCity', 'الرياض، SA', Math.round(logins * 0.7));
         for (const [kind, shares] of Object.entries(SHARES))
           for (const [key, share] of Object.entries(shares)) await count(day, kind, key, Math.round((visitors * share) / 100));
         for (const [page, share] of Object.entries(PAGES)) await count(day, 'page', page, Math.round((views * share) / 100));
       }
     });
+    // Most visitors see the greeting and go on reading.
+    for (let ago = 28; ago > 0; ago--)
+      for (let seen = 0; seen < 2 + (ago % 3); seen++)
+        await atTime(nowMs() - ago * DAY, () =>
+          countChat(db, undefined, { kind: 'teaser', sess: `seen-${ago}-${seen}`, page: '/' }),
+        );
     for (const [ago, page, text] of QUESTIONS) {
       const time = nowMs() - ago * DAY;
       for (const kind of ['teaser', 'open', 'message'] as const)

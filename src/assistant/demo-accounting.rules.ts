@@ -14,7 +14,7 @@ import { L } from '../kernel/texts.ts';
 import { bal } from '../ledger/balances.ts';
 import { addDays, monthEnd, todayISO, ymOf } from '../ledger/dates.ts';
 import { role } from '../ledger/lookups.ts';
-import { r2, sum } from '../ledger/money.ts';
+import { r2 } from '../ledger/money.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { postVoucher } from '../ledger/vouchers.ts';
 import '../trading/messages.rules.ts';
@@ -105,15 +105,6 @@ export function prepaidCosts(): void {
   postPrepaids('2026-10');
 }
 
-/** Imports statement lines with a proposal for each. */
-export function importStatement(drafts: readonly StatementLineDraft[], file: Parameters<typeof addStatement>[1]): void {
-  addStatement(newLines(BANK, drafts), file);
-  const matching = suggestionsFor(S.bankLines);
-  let step = matching.next();
-  while (!step.done) step = matching.next();
-  storeSuggestions(step.value);
-}
-
 /** The statement of October: what the books have, and four lines that are new to them. */
 export function bankStatement(): void {
   const first = '2026-10-01';
@@ -125,7 +116,7 @@ export function bankStatement(): void {
         .map(({ dr, cr }) => ({ date, desc: dr ? `INWARD TRANSFER ${ref}` : `OUTWARD TRANSFER ${ref}`, ref, amt: r2(dr - cr) })),
     );
   const draft = (date: string, desc: string, amt: number, ref: string): StatementLineDraft => ({ date, desc, amt, ref });
-  const drafts = [
+  const drafts: StatementLineDraft[] = [
     ...booked,
     draft('2026-10-26', 'SADAD 114 FIBER INTERNET', -1150, '88120'),
     draft('2026-10-27', L('تحويل وارد روافد نجد للمياه', 'INWARD TRF RAWAFID NAJD WATER'), 21_750, 'TR-5521'),
@@ -133,8 +124,17 @@ export function bankStatement(): void {
     draft('2026-10-29', 'MONTHLY ACCOUNT FEE', -57.5, 'FEE10'),
   ].sort((one, other) => one.date.localeCompare(other.date));
   const open = bal(BANK, { to: '2026-09-30' });
+  let balance = open;
+  for (const line of drafts) {
+    balance = r2(balance + line.amt);
+    line.bal = balance;
+  }
   saveRule({ amt: -1 } as BankLine, 'FIBER INTERNET', { kind: 'expense', acc: role('utilities') });
-  importStatement(drafts, { name: 'statement-2026-10.csv', open, close: r2(open + sum(drafts, ({ amt }) => amt)) });
+  addStatement(newLines(BANK, drafts), { name: 'statement-2026-10.csv', open, close: balance });
+  const matching = suggestionsFor(S.bankLines);
+  let step = matching.next();
+  while (!step.done) step = matching.next();
+  storeSuggestions(step.value);
 }
 
 /** Customers who were reminded of overdue invoices in the last days. */

@@ -91,12 +91,11 @@ const SAMPLES: readonly (() => void)[] = [
   projects.projectControl,
   projects.study,
   assetAudits,
-  accounting.bankStatement,
 ];
 
 /** Adds the samples. The company is usable without one that fails. */
-function addSamples(): void {
-  for (const sample of SAMPLES)
+function addSamples(samples: readonly (() => void)[]): void {
+  for (const sample of samples)
     try {
       atomic(sample);
     } catch (error) {
@@ -111,8 +110,11 @@ function translate(company: CompanyData): void {
   for (const employee of company.employees) employee.title = employee.titleEn || employee.title;
 }
 
-/** Builds the books of the demo company in the user's language. The open company is not changed. */
-export function demoCompany(): CompanyData {
+/**
+ * Builds the books of the demo company in the user's language. The open company is not changed. `more` adds what the
+ * bank statement is to include.
+ */
+export function demoCompany(more?: (company: CompanyData) => void): CompanyData {
   const company = demoMasterData();
   inBooks(company, () => {
     ensureAllEmpAccounts(company);
@@ -122,7 +124,9 @@ export function demoCompany(): CompanyData {
     company.settings.lockDate = '2026-09-30';
     const planned = budget();
     company.budgets = { [planned.fy]: planned };
-    addSamples();
+    addSamples(SAMPLES);
+    more?.(company);
+    addSamples([accounting.bankStatement]);
     translate(company);
     company.audit.push({ at: nowISO(), user: 'admin', act: 'lock', what: 'period', ref: company.settings.lockDate });
   });

@@ -193,6 +193,12 @@ function saudiIban(bank: string, account: number): string {
 
 const BANKS = ['80', '10', '20', '05', '45', '80', '15', '60'];
 
+/** Identity number and bank account of the employee with this index, in whichever company. */
+export const papersOf = (nat: string, index: number): Required<Pick<Employee, 'idNo' | 'iban'>> => ({
+  idNo: identityNo(nat === 'SA', 10457321 + 913 * index),
+  iban: saudiIban(BANKS[index % BANKS.length] ?? '80', 20455013320 + 70913 * index),
+});
+
 function employee([ar, en, title, titleEn, nat, proj, basic, transport, hire, end]: Hired, i: number): Employee {
   const code = `E-00${i + 1}`;
   const today = todayISO();
@@ -214,8 +220,7 @@ function employee([ar, en, title, titleEn, nat, proj, basic, transport, hire, en
     ...(end && { end }),
     gosi: true,
     active: true,
-    idNo: identityNo(nat === 'SA', 10457321 + 913 * i),
-    iban: saudiIban(BANKS[i] ?? '80', 20455013320 + 70913 * i),
+    ...papersOf(nat, i),
     ...(nat !== 'SA' && {
       idExpiry: addDays(today, [40, 210, 330, 95][i % 4] ?? 0),
       passportNo: `P${7740120 + 31 * i}`,
