@@ -1,4 +1,4 @@
-import { inBooks, onDay } from '../src/assistant/demo-books.rules.ts';
+import { type DatedStep, inBooks, runDated } from '../src/assistant/demo-books.rules.ts';
 import { monthAr, monthEn, months } from '../src/assistant/demo-documents.rules.ts';
 import { bkSvcs } from '../src/bookkeeping/client.ts';
 import type { PlatformAccountant } from '../src/bookkeeping/clients.rules.ts';
@@ -33,19 +33,26 @@ export function keepBooks(company: CompanyData, client: TenantRecord, accountant
   const last = ymAdd(ymOf(today), -1);
   const first = ymAdd(last, -3);
   const before = { PLAT, TREC };
-  const as = (support: boolean, date: string, run: () => void): void => {
-    const user = CURU as User;
-    setSUPPORT(support ? accountant.id : '');
-    if (support) setCURU({ ...user, username: accountant.username, ar: accountant.ar, en: accountant.en });
-    try {
-      onDay(date, support ? '13:30' : '10:10', run);
-    } finally {
-      setSUPPORT('');
-      setCURU(user);
-    }
+  const steps: DatedStep[] = [];
+  const theClient = (date: string, run: () => void): void => {
+    steps.push([date, run]);
   };
-  const theClient = (date: string, run: () => void): void => as(false, date, run);
-  const theAccountant = (date: string, run: () => void): void => as(true, date, run);
+  const theAccountant = (date: string, run: () => void): void => {
+    steps.push([
+      date,
+      () => {
+        const user = CURU as User;
+        setSUPPORT(accountant.id);
+        setCURU({ ...user, username: accountant.username, ar: accountant.ar, en: accountant.en });
+        try {
+          run();
+        } finally {
+          setSUPPORT('');
+          setCURU(user);
+        }
+      },
+    ]);
+  };
 
   function closedMonth(ym: string): void {
     const [begun, done, end] = [2, 6, 9].map((days) => addDays(monthEnd(ym), days)) as [string, string, string];
@@ -101,7 +108,10 @@ export function keepBooks(company: CompanyData, client: TenantRecord, accountant
       if (receipts) decideDocument(receipts.id, 'query', { staffNote, ref: '' });
       toggleStep(last, 'bank');
     });
-    theClient(day(4), () => postMessage(L('سنرسل الفاتورة الضريبية غداً إن شاء الله.', 'We will send the tax invoice tomorrow.')));
+    theClient(day(4), () => {
+      markSeen();
+      postMessage(L('سنرسل الفاتورة الضريبية غداً إن شاء الله.', 'We will send the tax invoice tomorrow.'));
+    });
   }
 
   setPLAT({ plans: defaultPlans() } as PlatformStore);
@@ -123,6 +133,7 @@ export function keepBooks(company: CompanyData, client: TenantRecord, accountant
         } as const;
         theAccountant(date, () => recordFiling(filing, entry));
       }
+      runDated(steps);
     });
   } finally {
     setPLAT(before.PLAT);

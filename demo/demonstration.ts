@@ -77,8 +77,9 @@ async function addSubscriber(operator: Visitor, id: string, cid: string, usernam
 /** The other subscribers, their fees and the operator's own books. */
 async function subscribers(operator: Visitor, visit: () => Visitor): Promise<void> {
   const { account: accountant } = await operator.call('POST /api/owner/staff', {
-    ...{ name: 'منى الغانم', username: 'muna', email: 'muna@tarqel.example', password: PASSWORD },
+    ...{ name: 'منى الغانم', username: 'muna', email: 'muna@tarqel.example', password: `${PASSWORD}-first` },
   });
+  await firstSignIn(visit(), 'muna');
   const service = { bkPlan: 'bk-m', bkAcct: accountant.id, bkAcctName: accountant.ar, bkSince: addDays(todayISO(), -120) };
   const club = demoClub();
   keepBooks(club, { id: CLUB.tenant, companies: [], ...service } as unknown as TenantRecord, accountant);

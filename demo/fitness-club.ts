@@ -142,7 +142,7 @@ function memberSteps(index: number, first: string, today: string): DatedStep[] {
   const isWoman = index % 2 === 0;
   const [ar, en] = at(isWoman ? WOMEN : MEN, index >> 1);
   const [familyAr, familyEn] = at(FAMILIES, index * 3 + (index >> 2));
-  const phone = `05${50214300 + index * 7919}`;
+  const phone = `05000${40_110 + index * 37}`;
   const code = `M-${String(index + 1).padStart(5, '0')}`;
   const plan = at(PLANS, index);
   const method = index % 3 ? BANK : CASH;
@@ -215,13 +215,15 @@ function running(ym: string): DatedStep[] {
   ];
 }
 
-/** Visits of the last days, at the times when people train. */
+/** Visits of the last two weeks, at the times when people train; fewer come at the weekend. */
 function visits(today: string): void {
-  for (let ago = 10; ago >= 0; ago--) {
+  for (let ago = 13; ago >= 0; ago--) {
     const date = addDays(today, -ago);
+    const isWeekend = [5, 6].includes(new Date(date).getUTCDay());
     for (const [index, { id }] of S.clubMembers.entries()) {
-      if ((index * 5 + ago * 3) % 7 > 2) continue;
-      const time = `${String(6 + ((index * 3 + ago) % 4)).padStart(2, '0')}:${10 + ((index * 7) % 49)}`;
+      const share = (index * 31 + ago * 17 + index * ago) % 10;
+      if (share >= (isWeekend ? 2 : 5)) continue;
+      const time = `${String(6 + ((index * 3 + ago) % 14)).padStart(2, '0')}:${10 + ((index * 7) % 49)}`;
       onDay(date, time, () => cMemState(id) === 'active' && checkIn(id));
     }
   }

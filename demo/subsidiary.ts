@@ -115,14 +115,22 @@ interface Move {
   pallets: readonly number[];
 }
 
-function move({ kind, ct, date, pallets }: Move): void {
+function move({ kind, ct, date, pallets }: Move, soon = ''): void {
   const zone = S.wmsZones[0]?.id ?? '';
   const skus = S.wmsSkus.filter((sku) => sku.ct === ct);
   const lines = pallets.flatMap((count, index) => {
     const sku = skus[index];
     const lot = `${ct.slice(-1)}${index + 1}-2610`;
     return sku && count
-      ? [{ sku: sku.id, qty: count * sku.perPallet, pallets: count, lot, exp: sku.expiry ? '2027-09-30' : '' }]
+      ? [
+          {
+            sku: sku.id,
+            qty: count * sku.perPallet,
+            pallets: count,
+            lot,
+            exp: sku.expiry ? (index ? soon : addDays(soon, 240)) : '',
+          },
+        ]
       : [];
   });
   const [ref, plate] = [`${ct}-${date.slice(5)}`, kind === 'in' ? 'ح ر د 4821' : 'ب س ل 7360'];
@@ -154,7 +162,6 @@ function running(ym: string): DatedStep[] {
       payBill(`${ym}-02`, bill, L(`سداد إيجار المستودع عن ${ar}`, `Warehouse rent for ${en} paid`));
     }),
     day(`${ym}-18`, () => pay(`${ym}-18`, role('utilities'), 1900, L(`كهرباء المستودع ${ar}`, `Warehouse electricity, ${en}`))),
-    ...movements(ym).map((moved) => day(moved.date, () => move(moved))),
     day(end, () => paySalaries(postPayroll(preparePayroll(ym).id))),
     day(end, () => issueAllBills(ym)),
   ];
@@ -202,7 +209,10 @@ function buildSubsidiary(parent: CompanyData): CompanyData {
     phone: '0113000000',
     email: 'logistics@manaseeb.example',
   });
-  const lastWhole = ymAdd(ymOf(todayISO()), -1);
+  const today = todayISO();
+  /** When the premium dates expire. */
+  const soon = addDays(today, 22);
+  const lastWhole = ymAdd(ymOf(today), -1);
   const run = months(FIRST, lastWhole > FIRST ? lastWhole : FIRST);
   const lastDay = monthEnd(run.at(-1) ?? FIRST);
   inBooks(company, () => {
@@ -219,6 +229,10 @@ function buildSubsidiary(parent: CompanyData): CompanyData {
         transportContract();
       }),
       ...run.flatMap(running),
+      ...months(FIRST, [run.at(-1) ?? FIRST, ymOf(today)].sort()[1] ?? FIRST)
+        .flatMap(movements)
+        .filter(({ date }) => date <= lastDay || date <= today)
+        .map((moved) => day(moved.date, () => move(moved, soon))),
       ...run.slice(1).map((ym) => day(`${ym}-26`, () => collect(`${ym}-26`))),
       ...run.slice(0, -1).map((ym, index) => {
         const date = addDays(monthEnd(ym), 12);

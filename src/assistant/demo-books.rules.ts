@@ -1,5 +1,6 @@
-import { atTime } from '../kernel/clock.ts';
+import { atTime, nowMs } from '../kernel/clock.ts';
 import { type CompanyData, CURU, S, setCURU, setS, type User } from '../kernel/state.ts';
+import { todayISO } from '../ledger/dates.ts';
 import { defaultRoles } from '../tenancy/roles.rules.ts';
 
 /** How the books of the demo companies are built. */
@@ -29,5 +30,8 @@ export function runDated(steps: readonly DatedStep[]): void {
   for (const [date, run] of steps.toSorted(([one], [other]) => one.localeCompare(other))) onDay(date, '09:00', run);
 }
 
-/** Runs a function at a time of a day in Riyadh, which is three hours ahead. */
-export const onDay = <T>(date: string, time: string, run: () => T): T => atTime(Date.parse(`${date}T${time}:00+03:00`), run);
+/** Runs a function at a time of a day in Riyadh, which is three hours ahead; today not later than now. */
+export function onDay<T>(date: string, time: string, run: () => T): T {
+  const ms = Date.parse(`${date}T${time}:00+03:00`);
+  return atTime(date === todayISO() ? Math.min(ms, nowMs()) : ms, run);
+}
