@@ -1,3 +1,4 @@
+import { ESS } from '../hr/portal-session.ts';
 import { CO_ID, CURU, OWNER, STAFF, TREC, UI } from '../kernel/state.ts';
 import { refresh, render, renderLogin } from '../shell/frame.ts';
 import type { PageNames } from '../widget/page.ts';
@@ -10,7 +11,8 @@ const LOAD_AFTER = 1000;
 
 const page = globalThis as PageNames;
 
-const tellWho = (): void => page.TQ_CHAT?.belongTo([TREC?.id, (CURU ?? OWNER ?? STAFF)?.id].filter(Boolean).join(' '), CO_ID);
+const tellWho = (): void =>
+  page.TQ_CHAT?.belongTo([TREC?.id, (CURU ?? OWNER ?? STAFF ?? ESS.view?.emp)?.id].filter(Boolean).join(' '), CO_ID);
 
 async function load(): Promise<void> {
   const { SUPPORT_TOOLS } = await import('./support-tools.ts');
