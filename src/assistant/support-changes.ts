@@ -8,6 +8,7 @@ import { entry } from '../ledger/lookups.ts';
 import { fmt } from '../ledger/money.ts';
 import { BRAND, type Branding, brandSet, hexOK } from '../output/branding.ts';
 import { changeCompany } from '../shell/company-settings.ts';
+import { countryEffect } from '../shell/countries.ts';
 import { figure } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { STORAGE_FULL } from '../shell/guard.ts';
@@ -224,7 +225,8 @@ const updateBranding: Change = {
 const applyCountry: Change = {
   describe({ country }) {
     const code = text(country);
-    return L('إعادة تطبيق إعدادات دولة ', 'Re-apply the settings for ') + (Object.hasOwn(CTY, code) ? nm(ctyP(code)) : code);
+    const caption = L('إعادة تطبيق إعدادات دولة ', 'Re-apply the settings for ');
+    return caption + (Object.hasOwn(CTY, code) ? `${nm(ctyP(code))}. ${countryEffect(code)}` : shown(code));
   },
   run({ country }) {
     if (!can('setup.manage')) fail('يحتاج صلاحية الإعدادات', 'Needs the settings permission');

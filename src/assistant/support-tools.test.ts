@@ -108,9 +108,10 @@ test.each([
   ['update_company_info', { field: 'phone', value: '' }, 'Change Phone of the company to: (empty)'],
   ['set_lock_date', { date: '2026-03-31' }, 'Lock periods up to 2026-03-31, and open those after it up to 2026-06-30'],
   ['set_lock_date', { date: '2026-07-01' }, 'Lock periods up to 2026-07-01'],
+  ['apply_country_settings', { country: 'AE' }, expect.stringMatching(/^Re-apply .*Emirates.*VAT 5%.*currency AED/)],
 ])('the approval card says what %s stores', (name, input, text) => {
   S.settings.lockDate = '2026-06-30';
-  expect(told(name, input).replace(/[\u2066-\u2069]/g, '')).toBe(text);
+  expect(told(name, input).replace(/[\u2066-\u2069]/g, '')).toEqual(text);
 });
 
 test('a posted entry keeps the currency of the company', () => {

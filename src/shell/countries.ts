@@ -14,24 +14,27 @@ export const ctyOpts = (): Option[] => Object.entries(CTY).map(([code, country])
 /** The currency can't change once an entry is posted. */
 export const hasPosted = (): boolean => S.entries.some((entry) => entry.status === 'posted');
 
+/** What the settings of a country change in the open company. */
+export function countryEffect(code: string): string {
+  const { vat, ss, cur } = ctyP(code);
+  const settings = L(
+    `سيُضبط: نسبة الضريبة الأساسية ${vat}%، واشتراكات ${ss.name[0]}، وأيام الإجازة السنوية، ونسبة العمل الإضافي، وطريقة احتساب نهاية الخدمة`,
+    `This sets: standard VAT ${vat}%, ${ss.name[1]} contributions, annual leave days and the end-of-service method`,
+  );
+  return settings + (hasPosted() ? '.' : L(`، والعملة ${cur}.`, `, and the currency ${cur}.`));
+}
+
 function askCountry(): void {
   const code = v('c_country');
   if (!Object.hasOwn(CTY, code)) return;
   const p = ctyP(code);
-  const posted = hasPosted();
   openModal({
     title: L(`تطبيق إعدادات ${p.ar}`, `Apply defaults for ${p.en}`),
     cls: 'mid',
     body: html`
-      <p>
-        ${L(
-          `سيُضبط: نسبة الضريبة الأساسية ${p.vat}%، واشتراكات ${p.ss.name[0]}، وأيام الإجازة السنوية، ونسبة العمل الإضافي، وطريقة احتساب نهاية الخدمة`,
-          `This sets: standard VAT ${p.vat}%, ${p.ss.name[1]} contributions, annual leave days and the end-of-service method`,
-        )}
-        ${posted ? '.' : L(`، والعملة ${p.cur}.`, `, and the currency ${p.cur}.`)}
-      </p>
+      <p>${countryEffect(code)}</p>
       ${
-        posted &&
+        hasPosted() &&
         html`
           <div class="warn">
             ${L(
