@@ -86,7 +86,7 @@ export function hero({ result, prior, months }: OverviewFigures, { rp, dl }: Das
     k: L('صافي الربح', 'Net profit'),
     v: M(result.net, 0),
     u: cur(),
-    chips: [html`${dxNum(`${margin}%`)} ${L('هامش', 'margin')}`, dl(result.net, prior.net)],
+    chips: [html`${L('هامش', '')} ${dxNum(`${margin}%`)} ${L('', 'margin')}`, dl(result.net, prior.net)],
     s: months.map((month) => month.result.net),
     attr: rp('is'),
     why: 'net',
