@@ -87,8 +87,11 @@ export function createCompanies(db: Database) {
   const stored = slot<[change: Change & { version: number; tx: Queries }], Promise<void>>();
 
   async function lock(tx: Queries, id: string): Promise<CompanyRow> {
-    await tx.lock(id);
-    return (await tx.get<CompanyRow>`SELECT id, version, replaced, totals FROM company WHERE id = ${id}`) as CompanyRow;
+    const [, row] = await Promise.all([
+      tx.lock(id),
+      tx.get<CompanyRow>`SELECT id, version, replaced, totals FROM company WHERE id = ${id}`,
+    ]);
+    return row as CompanyRow;
   }
 
   /** The present document. A page that names the version of its copy gets only what is new, when that is still known. */
@@ -185,7 +188,8 @@ export function createCompanies(db: Database) {
     }
     try {
       const books = new StoredBooks(tx, id);
-      const origin = await books.ask(() => books.member('created'));
+      // What every upload needs is loaded together.
+      const [origin] = await books.ask(() => ['created', 'settings', 'seq'].map((name) => books.member(name)));
       // Pages of an earlier release do not name their books.
       const isFormer = sent.books === undefined ? sent.version < row.replaced : sent.books !== origin;
       if (row.version && isFormer) throw otherBooks();

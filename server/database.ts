@@ -6,14 +6,18 @@ import { openSqlite } from './sqlite.ts';
 export type Value = string | number | null | Uint8Array;
 
 /** Statements are written as tagged texts, so that a value never becomes part of one: db.get`SELECT … WHERE id = ${id}`. */
-export interface Statements {
-  all<T>(text: TemplateStringsArray, ...values: Value[]): Promise<T[]>;
-  get<T>(text: TemplateStringsArray, ...values: Value[]): Promise<T | undefined>;
+export interface Statements<V = Value> {
+  all<T>(text: TemplateStringsArray, ...values: V[]): Promise<T[]>;
+  get<T>(text: TemplateStringsArray, ...values: V[]): Promise<T | undefined>;
   /** Tells how many rows it changed. */
-  run(text: TemplateStringsArray, ...values: Value[]): Promise<number>;
+  run(text: TemplateStringsArray, ...values: V[]): Promise<number>;
 }
 
-export interface Queries extends Statements {
+/** Several rows for one statement: `VALUES ${[[1, 'a'], [2, 'b']]}` is sent as `VALUES (?, ?), (?, ?)`. */
+export type Rows = readonly (readonly Value[])[];
+
+/** Statements of a transaction run in the order in which they are sent, also when they aren't awaited one by one. */
+export interface Queries extends Statements<Value | Rows> {
   /** Keeps other transactions that lock the same row waiting until this one ends. The platform has one row and no id. */
   lock(id: string, table?: Lockable): Promise<void>;
   /** Runs once the transaction is committed, never when it is undone: for changes of what is kept in memory. */
@@ -48,15 +52,41 @@ function checkValues(values: readonly Value[]): void {
   if (values.some((value) => typeof value === 'string' && value.includes('\0'))) throw badRequest();
 }
 
-function checked({ all, get, run }: Statements, check: () => void = () => {}): Statements {
+/** The text of a statement from its parts, with a value between each two of them. */
+export const textOf = (parts: readonly string[]): TemplateStringsArray => Object.assign([...parts], { raw: parts });
+
+/** Writes a statement with rows as one with single values. */
+function withoutRows(text: TemplateStringsArray, values: readonly (Value | Rows)[]): [TemplateStringsArray, Value[]] {
+  const isRows = (value: Value | Rows): value is Rows => Array.isArray(value);
+  if (!values.some(isRows)) return [text, values as Value[]];
+  const single: Value[] = [];
+  const parts: string[] = [];
+  let part = text[0] as string;
+  const add = (value: Value, before = ''): void => {
+    parts.push(part + before);
+    single.push(value);
+    part = '';
+  };
+  for (const [n, value] of values.entries()) {
+    if (isRows(value)) {
+      for (const [r, row] of value.entries()) for (const [c, cell] of row.entries()) add(cell, c ? ', ' : r ? '), (' : '(');
+      part = ')';
+    } else add(value);
+    part += text[n + 1];
+  }
+  return [textOf([...parts, part]), single];
+}
+
+function checked({ all, get, run }: Statements, check: () => void = () => {}): Statements<Value | Rows> {
   const checking =
-    <A extends [TemplateStringsArray, ...Value[]], R>(statement: (...call: A) => Promise<R>) =>
-    async (...call: A): Promise<R> => {
+    <R>(statement: (text: TemplateStringsArray, ...values: Value[]) => Promise<R>) =>
+    async (text: TemplateStringsArray, ...values: (Value | Rows)[]): Promise<R> => {
       check();
-      checkValues(call.slice(1) as Value[]);
-      return statement(...call);
+      const [written, single] = withoutRows(text, values);
+      checkValues(single);
+      return statement(written, ...single);
     };
-  return { all: checking(all) as Statements['all'], get: checking(get) as Statements['get'], run: checking(run) };
+  return { all: checking(all) as Queries['all'], get: checking(get) as Queries['get'], run: checking(run) };
 }
 
 /** Opens the PostgreSQL database at an address, or the SQLite file in the data folder. */

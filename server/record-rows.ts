@@ -1,16 +1,17 @@
-import type { MemberChange, RecordChange } from '../src/cloud/changesets.rules.ts';
-import { cjs } from '../src/cloud/hash.rules.ts';
+import type { Changeset } from '../src/cloud/changesets.rules.ts';
+import { cjs, same } from '../src/cloud/hash.rules.ts';
 import { TENANT_MEMBERS } from '../src/cloud/patch.rules.ts';
 import { AUDIT_LONGEST } from '../src/ledger/audit.ts';
-import { type AnyRecord, keyIn } from '../src/ledger/books.ts';
+import { type AnyRecord, joined, keyIn } from '../src/ledger/books.ts';
 import { COLLECTIONS } from '../src/ledger/collections.ts';
-import type { AuditRecord, CompanyData, CompanySettings } from '../src/ledger/records.ts';
+import type { CompanyData, CompanySettings } from '../src/ledger/records.ts';
+import { inBatches } from './batches.ts';
 import type { CompanyRow } from './companies.ts';
 import { PLACE_OF_MEMBER } from './company-copies.ts';
 import type { Queries } from './database.ts';
 import type { Judged } from './judging.ts';
 import { ITSELF, type StoredBooks } from './stored-books.ts';
-import { addToTotals, basisOfTotals, countTotals, inBatches } from './totals.ts';
+import { addToTotals, basisOfTotals, countTotals } from './totals.ts';
 import { UNEXPLAINED_TOTAL, unexplained } from './trail-rules.ts';
 
 /**
@@ -30,60 +31,79 @@ interface Place {
   version: number;
 }
 
-async function put({ tx, company, version }: Place, member: string, key: string, value: unknown, place: number): Promise<void> {
-  await tx.run`
-    INSERT INTO record (company, member, key, place, version, text)
-    VALUES (${company}, ${member}, ${key}, ${place}, ${version}, ${cjs(value)})
-    ON CONFLICT (company, member, key) DO UPDATE SET place = excluded.place, version = excluded.version, text = excluded.text`;
+/** A record of a list or, with the key `ITSELF`, a member. */
+interface Row {
+  member: string;
+  key: string;
+  place: number;
+  value: unknown;
 }
 
-async function change({ tx, company, version }: Place, member: string, key: string, value: unknown): Promise<void> {
-  await tx.run`
-    UPDATE record SET version = ${version}, text = ${cjs(value)}
-    WHERE company = ${company} AND member = ${member} AND key = ${key}`;
-}
+/** The place of a record that stays where it is. */
+const SAME_PLACE = -1;
 
-/** The place after all records of a list. */
-async function nextPlace({ tx, company }: Place, member: string): Promise<number> {
-  const row = await tx.get<{ last: number | null }>`
-    SELECT max(place) AS last FROM record WHERE company = ${company} AND member = ${member} AND place >= 0`;
-  return (row?.last ?? -1) + 1;
-}
-
-/** Keeps an earlier value of what pages send whole, for those that have changed that version of it. */
-async function remember({ tx, company, version }: Place, member: string, key: string, value: unknown): Promise<void> {
-  await tx.run`
-    INSERT INTO history (company, member, key, until, text) VALUES (${company}, ${member}, ${key}, ${version - 1}, ${cjs(value)})`;
-}
-
-async function storeRecords(place: Place, list: string, changes: readonly RecordChange[]): Promise<void> {
-  let next = changes.some(({ was }) => !was) ? await nextPlace(place, list) : 0;
-  if (!next && changes.some(({ was }) => !was)) await put(place, list, ITSELF, [], PLACE_OF_MEMBER);
-  await Promise.all(
-    changes.map(async ({ was, is }) => {
-      const key = keyIn(list, (is ?? was) as AnyRecord);
-      const at = was ? 0 : next++;
-      // Accounts travel as one member.
-      if (list === 'accounts') await remember(place, list, key, was);
-      await (was ? change(place, list, key, is) : put(place, list, key, is, at));
-    }),
+async function put({ tx, company, version }: Place, rows: readonly Row[]): Promise<void> {
+  await inBatches(
+    rows,
+    (batch) => tx.run`
+      INSERT INTO record (company, member, key, place, version, text)
+      VALUES ${batch.map(({ member, key, place, value }) => [company, member, key, place, version, cjs(value)])}
+      ON CONFLICT (company, member, key) DO UPDATE SET
+        place = CASE WHEN excluded.place = -1 THEN record.place ELSE excluded.place END,
+        version = excluded.version, text = excluded.text`,
   );
 }
 
-async function storeMember(place: Place, { name, was, is }: MemberChange): Promise<void> {
-  await remember(place, name, ITSELF, was);
-  await put(place, name, ITSELF, is, PLACE_OF_MEMBER);
+/** Gives each new record of these lists the place after all others. */
+async function newPlaces({ tx, company }: Place, lists: Iterable<string>): Promise<(list: string) => number> {
+  const next = new Map<string, number>();
+  await inBatches(
+    [...new Set(lists)].map((list) => [list]),
+    async (batch) => {
+      const rows = await tx.all<{ list: string; last: number | null }>`
+        SELECT column1 AS list,
+          (SELECT max(place) FROM record WHERE company = ${company} AND member = column1 AND place >= 0) AS last
+        FROM (VALUES ${batch}) AS lists`;
+      for (const { list, last } of rows) next.set(list, (last ?? -1) + 1);
+    },
+  );
+  return (list) => {
+    const place = next.get(list) as number;
+    next.set(list, place + 1);
+    return place;
+  };
 }
 
-/** Adds to the audit trail, which keeps the newest records. */
-async function storeTrail(place: Place, records: readonly AuditRecord[]): Promise<void> {
-  if (!records.length) return;
-  const first = await nextPlace(place, 'audit');
-  await Promise.all(records.map((record, n) => put(place, 'audit', String(first + n), record, first + n)));
-  const { tx, company, version } = place;
-  await tx.run`
-    UPDATE record SET version = ${version}, text = ''
-    WHERE company = ${company} AND member = 'audit' AND place >= 0 AND place < ${first + records.length - AUDIT_LONGEST} AND text <> ''`;
+/** The rows of a change. The audit trail has its place in the list as its key. */
+async function rowsOf(place: Place, { records, members, audit }: Changeset): Promise<Row[]> {
+  const lists = records.filter(({ was }) => !was).map(({ list }) => list);
+  const newPlace = await newPlaces(place, audit.length ? [...lists, 'audit'] : lists);
+  const rows: Row[] = [];
+  for (const { list, was, is } of records) {
+    const at = was ? SAME_PLACE : newPlace(list);
+    if (at === 0) rows.push({ member: list, key: ITSELF, place: PLACE_OF_MEMBER, value: [] });
+    rows.push({ member: list, key: keyIn(list, (is ?? was) as AnyRecord), place: at, value: is });
+  }
+  for (const { name, is } of members) rows.push({ member: name, key: ITSELF, place: PLACE_OF_MEMBER, value: is });
+  for (const record of audit) {
+    const at = newPlace('audit');
+    rows.push({ member: 'audit', key: String(at), place: at, value: record });
+  }
+  return rows;
+}
+
+/** Keeps the earlier values of what pages send whole, for those that have changed that version of it. */
+async function remember({ tx, company, version }: Place, { records, members }: Changeset): Promise<void> {
+  // Accounts travel as one member.
+  const accounts = records.filter(({ list }) => list === 'accounts');
+  const rows = [
+    ...accounts.map(({ list, was, is }) => [list, keyIn(list, (is ?? was) as AnyRecord), was] as const),
+    ...members.map(({ name, was }) => [name, ITSELF, was] as const),
+  ];
+  await inBatches(
+    rows.map(([member, key, value]) => [company, member, key, version - 1, cjs(value)]),
+    (batch) => tx.run`INSERT INTO history (company, member, key, until, text) VALUES ${batch}`,
+  );
 }
 
 /** Stores judged changes as the next version of the document. */
@@ -92,16 +112,17 @@ export async function storeChanges(tx: Queries, row: CompanyRow, books: StoredBo
   const place = { tx, company, version };
   const surplus = unexplained(changes);
   await addToTotals(tx, company, books, changes.records, surplus ? [[UNEXPLAINED_TOTAL, ...surplus]] : []);
-  for (const list of new Set(changes.records.map((record) => record.list)))
-    await storeRecords(
-      place,
-      list,
-      changes.records.filter((record) => record.list === list),
-    );
-  for (const member of changes.members) await storeMember(place, member);
+  await remember(place, changes);
+  const rows = await rowsOf(place, changes);
   const counters = await books.ask(() => books.member('seq'));
-  if (cjs(counters) !== cjs(seq)) await put(place, 'seq', ITSELF, seq, PLACE_OF_MEMBER);
-  await storeTrail(place, changes.audit);
+  if (!same(counters, seq)) rows.push({ member: 'seq', key: ITSELF, place: PLACE_OF_MEMBER, value: seq });
+  // An empty list can be entered twice: by its first record and by itself.
+  await put(place, [...new Map(rows.map((row) => [joined(row.member, row.key), row])).values()]);
+  const lastInTrail = rows.findLast(({ member }) => member === 'audit')?.place ?? 0;
+  if (lastInTrail >= AUDIT_LONGEST)
+    await tx.run`
+      UPDATE record SET version = ${version}, text = ''
+      WHERE company = ${company} AND member = 'audit' AND place >= 0 AND place <= ${lastInTrail - AUDIT_LONGEST} AND text <> ''`;
   await tx.run`UPDATE company SET version = ${version} WHERE id = ${company}`;
   if (version % TIDIED_EVERY === 0) {
     const oldest = version - REMEMBERED;
@@ -115,10 +136,13 @@ export async function storeChanges(tx: Queries, row: CompanyRow, books: StoredBo
 const isList = (member: string): boolean => member === 'audit' || COLLECTIONS.some(({ name }) => name === member);
 
 async function storeList(place: Place, member: string, records: readonly AnyRecord[]): Promise<void> {
-  await put(place, member, ITSELF, [], PLACE_OF_MEMBER);
-  await inBatches(records, (record, at) =>
-    put(place, member, member === 'audit' ? String(at) : keyIn(member, record), record, at),
-  );
+  const rows = records.map((value, at) => ({
+    member,
+    key: member === 'audit' ? String(at) : keyIn(member, value),
+    place: at,
+    value,
+  }));
+  await put(place, [{ member, key: ITSELF, place: PLACE_OF_MEMBER, value: [] }, ...rows]);
 }
 
 /** Puts a whole document in the place of what is stored, as the next version. */
@@ -129,7 +153,7 @@ export async function storeDocument(tx: Queries, { id: company, version }: Compa
   for (const [name, value] of Object.entries(doc)) {
     if (value === undefined || TENANT_MEMBERS.includes(name)) continue;
     if (isList(name)) await storeList(place, name, value as AnyRecord[]);
-    else await put(place, name, ITSELF, value, PLACE_OF_MEMBER);
+    else await put(place, [{ member: name, key: ITSELF, place: PLACE_OF_MEMBER, value }]);
   }
   await countTotals(tx, company, doc);
   await tx.run`UPDATE company SET version = ${version + 1}, replaced = ${version + 1} WHERE id = ${company}`;

@@ -1,9 +1,12 @@
 import { type Books, joined, type ListName, type RecordOf } from '../src/ledger/books.ts';
 import type { Account, CompanyData } from '../src/ledger/records.ts';
-import type { Queries } from './database.ts';
+import { inBatches } from './batches.ts';
+import type { Queries, Rows } from './database.ts';
 
 /** The key of the row that holds a member itself: the value of a member that is no list. */
 export const ITSELF = '';
+
+type Kind = 'record' | 'total' | 'roles';
 
 /**
  * The books of a company as they are stored, record by record. Rules ask them like books in memory; what
@@ -14,7 +17,8 @@ export class StoredBooks implements Books {
   readonly #tx: Queries;
   readonly #company: string;
   readonly #loaded = new Map<string, unknown>();
-  readonly #missing = new Map<string, () => Promise<unknown>>();
+  /** What was asked for and isn't loaded yet, by the names in `#loaded`. */
+  readonly #missing = new Map<string, readonly [kind: Kind, ...keys: string[]]>();
 
   constructor(tx: Queries, company: string) {
     this.#tx = tx;
@@ -24,7 +28,6 @@ export class StoredBooks implements Books {
   /** The result of `work`, which must be pure: it runs until everything that it asks for is loaded. */
   async ask<T>(work: () => T): Promise<T> {
     for (;;) {
-      this.#missing.clear();
       let answer: { result: T } | { error: unknown };
       try {
         answer = { result: work() };
@@ -35,31 +38,56 @@ export class StoredBooks implements Books {
         if ('error' in answer) throw answer.error;
         return answer.result;
       }
-      const loads = [...this.#missing].map(async ([name, load]) => this.#loaded.set(name, await load()));
-      await Promise.all(loads);
+      await this.#load();
     }
   }
 
-  #get(name: string, load: () => Promise<unknown>): unknown {
-    if (!this.#loaded.has(name)) this.#missing.set(name, load);
+  #get(kind: Kind, ...keys: string[]): unknown {
+    const name = joined(kind, ...keys);
+    if (!this.#loaded.has(name)) this.#missing.set(name, [kind, ...keys]);
     return this.#loaded.get(name);
   }
 
-  #record(member: string, key: string): unknown {
-    return this.#get(joined('record', member, key), async () => {
-      const row = await this.#tx.get<{ text: string }>`
-        SELECT text FROM record WHERE company = ${this.#company} AND member = ${member} AND key = ${key}`;
-      return row?.text ? JSON.parse(row.text) : undefined;
-    });
+  /** Loads all that is missing in a few statements: most of a statement's time goes into sending it. */
+  async #load(): Promise<void> {
+    const missing = [...this.#missing.values()];
+    const keysOf = (kind: Kind): string[][] => missing.filter(([first]) => first === kind).map(([, ...keys]) => keys);
+    for (const name of this.#missing.keys()) this.#loaded.set(name, undefined);
+    this.#missing.clear();
+    await Promise.all([
+      inBatches(keysOf('record'), (keys) => this.#loadRecords(keys)),
+      inBatches(keysOf('total'), (keys) => this.#loadTotals(keys)),
+      keysOf('roles').length && this.#loadRoles(),
+    ]);
+  }
+
+  async #loadRecords(keys: Rows): Promise<void> {
+    const rows = await this.#tx.all<{ member: string; key: string; text: string }>`
+      SELECT member, key, text FROM record WHERE company = ${this.#company} AND (member, key) IN (VALUES ${keys})`;
+    for (const { member, key, text } of rows) if (text) this.#loaded.set(joined('record', member, key), JSON.parse(text));
+  }
+
+  async #loadTotals(keys: Rows): Promise<void> {
+    const rows = await this.#tx.all<{ name: string; key: string; amount: number }>`
+      SELECT name, key, amount FROM total WHERE company = ${this.#company} AND (name, key) IN (VALUES ${keys})`;
+    for (const { name, key, amount } of rows) this.#loaded.set(joined('total', name, key), amount);
+  }
+
+  async #loadRoles(): Promise<void> {
+    const rows = await this.#tx.all<{ text: string }>`
+      SELECT text FROM record WHERE company = ${this.#company} AND member = 'accounts' AND text LIKE '%"role":"%'
+      ORDER BY place DESC`;
+    const accounts = rows.map(({ text }): Account => JSON.parse(text));
+    this.#loaded.set('roles', new Map(accounts.map(({ role, code }) => [role, code])));
   }
 
   find<L extends ListName>(list: L, key: string): Readonly<RecordOf<L>> | undefined {
-    return key === ITSELF ? undefined : (this.#record(list, key) as RecordOf<L> | undefined);
+    return key === ITSELF ? undefined : (this.#get('record', list, key) as RecordOf<L> | undefined);
   }
 
   /** The value of a member that is no list of records. */
   member(name: string): unknown {
-    return this.#record(name, ITSELF);
+    return this.#get('record', name, ITSELF);
   }
 
   get settings(): CompanyData['settings'] {
@@ -67,21 +95,10 @@ export class StoredBooks implements Books {
   }
 
   sum(name: string, key: string): number {
-    const total = this.#get(joined('total', name, key), async () => {
-      const row = await this.#tx.get<{ amount: number }>`
-        SELECT amount FROM total WHERE company = ${this.#company} AND name = ${name} AND key = ${key}`;
-      return row?.amount ?? 0;
-    });
-    return (total as number | undefined) ?? 0;
+    return (this.#get('total', name, key) as number | undefined) ?? 0;
   }
 
   role(name: string): string | undefined {
-    const codes = this.#get('roles', async () => {
-      const rows = await this.#tx.all<{ text: string }>`
-        SELECT text FROM record WHERE company = ${this.#company} AND member = 'accounts' AND text LIKE '%"role":"%'
-        ORDER BY place DESC`;
-      return new Map(rows.map(({ text }) => JSON.parse(text) as Account).map((account) => [account.role, account.code]));
-    }) as ReadonlyMap<string, string> | undefined;
-    return codes?.get(name);
+    return (this.#get('roles') as ReadonlyMap<string, string> | undefined)?.get(name);
   }
 }

@@ -4,6 +4,7 @@ import { listOf } from '../src/kernel/state.ts';
 import { type AnyRecord, BookIndex, type Change, SUMS } from '../src/ledger/books.ts';
 import { COLLECTIONS } from '../src/ledger/collections.ts';
 import type { CompanyData, CompanySettings } from '../src/ledger/records.ts';
+import { inBatches } from './batches.ts';
 import type { Queries } from './database.ts';
 import type { StoredBooks } from './stored-books.ts';
 
@@ -29,17 +30,23 @@ export function basisOfTotals({ currency, taxes }: CompanySettings): string {
   return hashOf([definitions, currency, taxes]);
 }
 
-async function putTotal(tx: Queries, company: string, name: string, key: string, amount: number): Promise<void> {
-  // Amounts have few decimals: what is left beyond them comes from adding fractions.
-  const rounded = Math.round(amount * 1e6) / 1e6;
-  if (rounded)
-    await tx.run`
-      INSERT INTO total (company, name, key, amount) VALUES (${company}, ${name}, ${key}, ${rounded})
-      ON CONFLICT (company, name, key) DO UPDATE SET amount = excluded.amount`;
-  else await tx.run`DELETE FROM total WHERE company = ${company} AND name = ${name} AND key = ${key}`;
-}
+type Total = readonly [name: string, key: string, amount: number];
 
-type Difference = readonly [name: string, key: string, amount: number];
+async function putTotals(tx: Queries, company: string, totals: readonly Total[]): Promise<void> {
+  // Amounts have few decimals: what is left beyond them comes from adding fractions.
+  const rows = totals.map(([name, key, amount]) => [company, name, key, Math.round(amount * 1e6) / 1e6] as const);
+  const isZero = ([, , , amount]: (typeof rows)[number]): boolean => !amount;
+  await inBatches(
+    rows.filter((row) => !isZero(row)),
+    (batch) => tx.run`
+      INSERT INTO total (company, name, key, amount) VALUES ${batch}
+      ON CONFLICT (company, name, key) DO UPDATE SET amount = excluded.amount`,
+  );
+  await inBatches(
+    rows.filter(isZero).map(([, name, key]) => [name, key]),
+    (batch) => tx.run`DELETE FROM total WHERE company = ${company} AND (name, key) IN (VALUES ${batch})`,
+  );
+}
 
 /** Takes changes into the totals, and differences that come from no record. */
 export async function addToTotals(
@@ -47,17 +54,21 @@ export async function addToTotals(
   company: string,
   books: StoredBooks,
   records: readonly RecordChange[],
-  more: readonly Difference[],
+  more: readonly Total[],
 ): Promise<void> {
   const index = new BookIndex();
   for (const record of records) index.change(record as Change, books.settings);
   const differences = [...index.totals(), ...more];
   const amounts = await books.ask(() => differences.map(([name, key, amount]) => books.sum(name, key) + amount));
-  await Promise.all(differences.map(([name, key], n) => putTotal(tx, company, name, key, amounts[n] as number)));
+  await putTotals(
+    tx,
+    company,
+    differences.map(([name, key], n) => [name, key, amounts[n] as number]),
+  );
 }
 
 /** All totals of a document. */
-export function totalsOf(doc: CompanyData): Difference[] {
+export function totalsOf(doc: CompanyData): Total[] {
   const index = new BookIndex();
   for (const { name } of COLLECTIONS)
     for (const is of listOf<AnyRecord>(doc, name)) index.change({ list: name, is } as unknown as Change, doc.settings);
@@ -67,16 +78,6 @@ export function totalsOf(doc: CompanyData): Difference[] {
 /** Counts all totals of a company from its document. */
 export async function countTotals(tx: Queries, company: string, doc: CompanyData): Promise<void> {
   await tx.run`DELETE FROM total WHERE company = ${company}`;
-  await inBatches(totalsOf(doc), ([name, key, amount]) => putTotal(tx, company, name, key, amount));
+  await putTotals(tx, company, totalsOf(doc));
   await tx.run`UPDATE company SET totals = ${basisOfTotals(doc.settings)} WHERE id = ${company}`;
-}
-
-const BATCH = 500;
-
-/** Does the work for all items, many at a time, and lets other requests take their turn between the batches. */
-export async function inBatches<T>(items: readonly T[], work: (item: T, n: number) => Promise<void>): Promise<void> {
-  for (let from = 0; from < items.length; from += BATCH) {
-    await Promise.all(items.slice(from, from + BATCH).map((item, n) => work(item, from + n)));
-    if (items.length > BATCH) await new Promise((resolve) => setImmediate(resolve));
-  }
 }

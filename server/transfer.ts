@@ -1,4 +1,4 @@
-import { type Database, openDatabase, type Queries, type Value } from './database.ts';
+import { type Database, openDatabase, type Queries, textOf, type Value } from './database.ts';
 import { refuse, settingsFrom } from './settings.ts';
 
 /** The tables with their keys. Rows that others refer to come first. */
@@ -33,12 +33,6 @@ const rowsAtOnce = (table: Table): number => (['file', 'applicant'].includes(tab
 
 export type Row = Record<string, Value>;
 
-/** A statement whose texts are put together from the names of tables and columns. */
-const textOf = (texts: readonly string[]): TemplateStringsArray => Object.assign([...texts], { raw: texts });
-/** The texts around a list of values in brackets. */
-const aroundValues = (before: string, count: number, after: string): TemplateStringsArray =>
-  textOf([`${before} (`, ...Array<string>(count - 1).fill(', '), `)${after}`]);
-
 /** The rows of a table, some at a time. */
 export async function* pagesOf(from: Queries, table: Table, most: number, columns = '*'): AsyncGenerator<Row[]> {
   const key: readonly string[] = TABLES[table];
@@ -49,15 +43,12 @@ export async function* pagesOf(from: Queries, table: Table, most: number, column
     yield rows;
     if (rows.length < most) return;
     const after = key.map((column) => last?.[column] as Value);
-    rows = await from.all<Row>(aroundValues(`${select} WHERE (${key}) >`, key.length, order), ...after);
+    rows = await from.all<Row>(textOf([`${select} WHERE (${key}) > `, order]), [after]);
   }
 }
 
 const insert = (to: Queries, table: Table, row: Row, onConflict = ''): Promise<number> =>
-  to.run(
-    aroundValues(`INSERT INTO ${table} (${Object.keys(row)}) VALUES`, Object.keys(row).length, onConflict),
-    ...Object.values(row),
-  );
+  to.run(textOf([`INSERT INTO ${table} (${Object.keys(row)}) VALUES `, onConflict]), [Object.values(row)]);
 
 /** Adds a row unless there is one with its key. */
 export const addRow = (to: Queries, table: Table, row: Row): Promise<number> => insert(to, table, row, ' ON CONFLICT DO NOTHING');
