@@ -6,7 +6,7 @@ import { bareCode, emailForm, newRecoveryCode, pwRule, usernameForm } from '../s
 import type { Database, Queries } from './database.ts';
 import { hashSecret } from './passwords.ts';
 import { Refusal } from './refusals.ts';
-import { endTokens, holderOf, type Purpose } from './tokens.ts';
+import { endTokens, extendSession, hashOf, type Purpose } from './tokens.ts';
 import { stepOf } from './two-step.ts';
 
 /** An account that can sign in. */
@@ -49,9 +49,11 @@ export const accountById = (db: Queries, id: string): Promise<Account | undefine
 
 /** The active account that a token stands for. */
 export async function holder(db: Queries, purpose: Purpose, token: string): Promise<Account | undefined> {
-  const id = await holderOf(db, purpose, token);
-  const account = id ? await accountById(db, id) : undefined;
-  return account?.active ? account : undefined;
+  const account = await db.get<Account & { until: number }>`
+    SELECT account.*, token.until FROM token JOIN account ON account.id = token.account
+    WHERE token.hash = ${hashOf(token)} AND token.purpose = ${purpose} AND token.until > ${nowMs()} AND account.active = 1`;
+  if (account && purpose === 'session') await extendSession(db, token, account.until);
+  return account;
 }
 
 /** The active accounts with this username or e-mail address, in the order in which sign-in tries them. */

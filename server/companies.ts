@@ -7,7 +7,7 @@ import type { Renumbering } from '../src/cloud/numbers.rules.ts';
 import { nowISO } from '../src/kernel/clock.ts';
 import { slot } from '../src/kernel/slot.ts';
 import type { User } from '../src/kernel/state.ts';
-import type { Books } from '../src/ledger/books.ts';
+import type { Books, ListName } from '../src/ledger/books.ts';
 import type { CompanyData, CompanySettings } from '../src/ledger/records.ts';
 import { type Copy, createCopies, documentOf, textsOf, textsOfMembers } from './company-copies.ts';
 import { newsSince } from './company-news.ts';
@@ -76,6 +76,13 @@ async function membersOf(queries: Queries, id: string, beginning: string): Promi
   return members as unknown as CompanyData;
 }
 
+/** Asks for everything that is certainly needed to judge an upload, so that it is loaded together. Gives the origin of the books. */
+function firstAsked(books: StoredBooks, sent: CompanyUpload): unknown {
+  if ('patch' in sent) for (const { c, id } of sent.patch.ops) books.find(c as ListName, id);
+  const [origin] = ['created', 'settings', 'seq'].map((name) => books.member(name));
+  return origin;
+}
+
 /** The document as part of a reply. */
 const dataOf = (copy: Copy): CompanyData => new JsonText(textsOf(copy)) as unknown as CompanyData;
 
@@ -113,12 +120,11 @@ export function createCompanies(db: Database) {
   }
 
   /** Stores what has been judged as the next version. */
-  async function store(tx: Queries, row: CompanyRow, books: StoredBooks, judged: Judged, writer: Writer): Promise<number> {
-    const version = await storeChanges(tx, row, books, judged);
+  async function store(tx: Queries, row: CompanyRow, books: StoredBooks, judged: Judged, writer: Writer): Promise<void> {
+    await storeChanges(tx, row, books, judged);
     const settings = newSettings(judged.changes);
     if (settings) await takeNames(tx, row.id, settings, writer);
-    await Promise.all(stored({ id: row.id, changes: judged.changes.records, version, tx }));
-    return version;
+    await Promise.all(stored({ id: row.id, changes: judged.changes.records, version: row.version + 1, tx }));
   }
 
   /** Puts another document in the place of the books: those of a new company, a restored backup, a fresh start. */
@@ -151,9 +157,12 @@ export function createCompanies(db: Database) {
     const { changes, renum } = judged;
     await books.ask(() => checks({ id, changes: changes.records, writer, ...beforeAndAfter(books, changes) }));
 
-    const version = await store(tx, row, books, judged, writer);
-    if (sent.upload)
-      await tx.run`INSERT INTO upload (company, id, version, renum) VALUES (${id}, ${sent.upload}, ${version}, ${cjs(renum)})`;
+    const version = row.version + 1;
+    await Promise.all([
+      sent.upload &&
+        tx.run`INSERT INTO upload (company, id, version, renum) VALUES (${id}, ${sent.upload}, ${version}, ${cjs(renum)})`,
+      store(tx, row, books, judged, writer),
+    ]);
     const isSame =
       row.version === sent.version &&
       changes === merged.changes &&
@@ -177,19 +186,18 @@ export function createCompanies(db: Database) {
 
   /** Takes what a page has done. A refusal carries what the server holds. */
   async function upload(tx: Queries, id: string, sent: CompanyUpload, writer: Writer): Promise<CompanyReply> {
-    const row = await lock(tx, id);
+    const books = new StoredBooks(tx, id);
     const since = sent.news && sent.version;
-    const done = sent.upload
-      ? await tx.get<{ renum: string }>`SELECT renum FROM upload WHERE company = ${id} AND id = ${sent.upload}`
-      : undefined;
+    const [row, done, origin] = await Promise.all([
+      lock(tx, id),
+      tx.get<{ renum: string }>`SELECT renum FROM upload WHERE company = ${id} AND id = ${sent.upload ?? ''}`,
+      books.ask(() => firstAsked(books, sent)),
+    ]);
     if (done) {
       const renum: Renumbering[] = JSON.parse(done.renum);
       return { ...(await present(tx, id, since)), ...(renum.length && { renum }) };
     }
     try {
-      const books = new StoredBooks(tx, id);
-      // What every upload needs is loaded together.
-      const [origin] = await books.ask(() => ['created', 'settings', 'seq'].map((name) => books.member(name)));
       // Pages of an earlier release do not name their books.
       const isFormer = sent.books === undefined ? sent.version < row.replaced : sent.books !== origin;
       if (row.version && isFormer) throw otherBooks();

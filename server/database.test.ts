@@ -29,6 +29,29 @@ test('a transaction is seen by others once it is committed, and not at all when 
   expect([await versionOf(db, 'failed'), await versionOf(db, 'kept'), events]).toEqual([undefined, 1, ['kept']]);
 });
 
+test('what was sent together with a failed statement is not stored', async () => {
+  const failed = db.atomic((tx) =>
+    Promise.all([
+      tx.run`INSERT INTO tenant (id) VALUES ('incomplete')`,
+      add(tx, 'together')
+        .then(() => new Promise(setImmediate))
+        .then(() => add(tx, 'later')),
+    ]),
+  );
+  await expect(failed).rejects.toThrow();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect([await versionOf(db, 'together'), await versionOf(db, 'later')]).toEqual([undefined, undefined]);
+});
+
+test('one statement takes several rows', async () => {
+  const rows = ['b', 'a', 'c'].map((name) => ['several', name]);
+  expect(await db.run`INSERT INTO offsite (store, name) VALUES ${rows}`).toBe(3);
+  const some = rows.slice(1);
+  const found = await db.all`
+    SELECT name FROM offsite WHERE store = ${'several'} AND (store, name) IN (VALUES ${some}) AND name <> ${'x'} ORDER BY name`;
+  expect(found).toEqual([{ name: 'a' }, { name: 'c' }]);
+});
+
 test('reading goes on during a transaction and sees the state before it', async () => {
   let end = (): void => {};
   const pause = new Promise<void>((resolve) => {
@@ -48,9 +71,8 @@ test('changes that depend on what is stored wait for each other when they lock t
   await add(db, 'counter');
   const increase = () =>
     db.atomic(async (tx) => {
-      await tx.lock('counter', 'tenant');
-      const version = (await versionOf(tx, 'counter')) as number;
-      await tx.run`UPDATE tenant SET version = ${version + 1} WHERE id = 'counter'`;
+      const [, version] = await Promise.all([tx.lock('counter', 'tenant'), versionOf(tx, 'counter')]);
+      await tx.run`UPDATE tenant SET version = ${(version as number) + 1} WHERE id = 'counter'`;
     });
   await Promise.all(Array.from({ length: 20 }, increase));
   expect(await versionOf(db, 'counter')).toBe(21);

@@ -13,7 +13,10 @@ export interface Statements<V = Value> {
   run(text: TemplateStringsArray, ...values: V[]): Promise<number>;
 }
 
-/** Several rows for one statement: `VALUES ${[[1, 'a'], [2, 'b']]}` is sent as `VALUES (?, ?), (?, ?)`. */
+/**
+ * Several rows for one statement: `VALUES ${[['a', 1], ['b', 2]]}` is sent as `VALUES (?, ?), (?, ?)`. Where they aren't
+ * inserted but compared with columns, PostgreSQL takes all values for texts.
+ */
 export type Rows = readonly (readonly Value[])[];
 
 /** Statements of a transaction run in the order in which they are sent, also when they aren't awaited one by one. */
@@ -111,7 +114,11 @@ export async function openDatabase(folder: string, url?: string): Promise<Databa
       const result = await engine.atomic(async (tx) => {
         committed = [];
         const state = { open: true };
-        const queries: Queries = { ...checked(tx), lock: tx.lock, afterCommit: (done) => void committed.push(done) };
+        // Statements that were sent together go on when one of them has failed: then they must not write any more.
+        const checkOpen = (): void => {
+          if (!state.open) throw new Error('The transaction has ended');
+        };
+        const queries: Queries = { ...checked(tx, checkOpen), lock: tx.lock, afterCommit: (done) => void committed.push(done) };
         try {
           return await current.run(state, () => work(queries));
         } finally {

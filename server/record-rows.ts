@@ -11,7 +11,7 @@ import { PLACE_OF_MEMBER } from './company-copies.ts';
 import type { Queries } from './database.ts';
 import type { Judged } from './judging.ts';
 import { ITSELF, type StoredBooks } from './stored-books.ts';
-import { addToTotals, basisOfTotals, countTotals } from './totals.ts';
+import { basisOfTotals, changedTotals, countTotals, putTotals } from './totals.ts';
 import { UNEXPLAINED_TOTAL, unexplained } from './trail-rules.ts';
 
 /**
@@ -106,31 +106,41 @@ async function remember({ tx, company, version }: Place, { records, members }: C
   );
 }
 
+/** The audit trail keeps its newest records. */
+async function shortenTrail({ tx, company, version }: Place, rows: readonly Row[]): Promise<void> {
+  const last = rows.findLast(({ member }) => member === 'audit')?.place ?? 0;
+  if (last < AUDIT_LONGEST) return;
+  await tx.run`
+    UPDATE record SET version = ${version}, text = ''
+    WHERE company = ${company} AND member = 'audit' AND place >= 0 AND place <= ${last - AUDIT_LONGEST} AND text <> ''`;
+}
+
 /** Stores judged changes as the next version of the document. */
-export async function storeChanges(tx: Queries, row: CompanyRow, books: StoredBooks, { changes, seq }: Judged): Promise<number> {
+export async function storeChanges(tx: Queries, row: CompanyRow, books: StoredBooks, { changes, seq }: Judged): Promise<void> {
   const [company, version] = [row.id, row.version + 1];
   const place = { tx, company, version };
   const surplus = unexplained(changes);
-  await addToTotals(tx, company, books, changes.records, surplus ? [[UNEXPLAINED_TOTAL, ...surplus]] : []);
-  await remember(place, changes);
-  const rows = await rowsOf(place, changes);
-  const counters = await books.ask(() => books.member('seq'));
+  const [totals, counters, rows] = await Promise.all([
+    changedTotals(books, changes.records, surplus ? [[UNEXPLAINED_TOTAL, ...surplus]] : []),
+    books.ask(() => books.member('seq')),
+    rowsOf(place, changes),
+  ]);
   if (!same(counters, seq)) rows.push({ member: 'seq', key: ITSELF, place: PLACE_OF_MEMBER, value: seq });
-  // An empty list can be entered twice: by its first record and by itself.
-  await put(place, [...new Map(rows.map((row) => [joined(row.member, row.key), row])).values()]);
-  const lastInTrail = rows.findLast(({ member }) => member === 'audit')?.place ?? 0;
-  if (lastInTrail >= AUDIT_LONGEST)
-    await tx.run`
-      UPDATE record SET version = ${version}, text = ''
-      WHERE company = ${company} AND member = 'audit' AND place >= 0 AND place <= ${lastInTrail - AUDIT_LONGEST} AND text <> ''`;
-  await tx.run`UPDATE company SET version = ${version} WHERE id = ${company}`;
+
+  await Promise.all([
+    putTotals(tx, company, totals),
+    remember(place, changes),
+    // An empty list can be entered twice: by its first record and by itself.
+    put(place, [...new Map(rows.map((row) => [joined(row.member, row.key), row])).values()]),
+    shortenTrail(place, rows),
+    tx.run`UPDATE company SET version = ${version} WHERE id = ${company}`,
+  ]);
   if (version % TIDIED_EVERY === 0) {
     const oldest = version - REMEMBERED;
     await tx.run`DELETE FROM record WHERE company = ${company} AND text = '' AND version < ${oldest}`;
     await tx.run`DELETE FROM history WHERE company = ${company} AND until < ${oldest}`;
     await tx.run`DELETE FROM upload WHERE company = ${company} AND version < ${oldest}`;
   }
-  return version;
 }
 
 const isList = (member: string): boolean => member === 'audit' || COLLECTIONS.some(({ name }) => name === member);

@@ -141,8 +141,7 @@ const worksFor = ({ id, kind, tenant }: Account, row: TenantRow): boolean =>
   kind === 'staff' ? isServedBy(JSON.parse(row.record), id) : kind === 'owner' || tenant === row.id;
 
 /** The role and rules that apply to an account in a subscriber's companies. The operator's people work there as administrators. */
-export async function writerIn(db: Queries, account: Account, of: string): Promise<Writer> {
-  const row = await tenantRow(db, of);
+function writerFor(account: Account, row: TenantRow): Writer {
   if (!worksFor(account, row)) throw notYours();
   const { id, username, kind } = account;
   const { ar, en, role } = JSON.parse(account.profile) as User;
@@ -159,36 +158,47 @@ export async function writerIn(db: Queries, account: Account, of: string): Promi
   };
 }
 
-/** Accountants don't manage users: an account they create would still work after the client was given to somebody else. */
-export async function mayIn(db: Queries, account: Account, tenant: string, right: string): Promise<boolean> {
-  const { role } = await writerIn(db, account, tenant);
-  return roleCan(role, right) && !(account.kind === 'staff' && right === 'users.manage');
-}
+export const writerIn = async (db: Queries, account: Account, tenant: string): Promise<Writer> =>
+  writerFor(account, await tenantRow(db, tenant));
 
-/** Tells which companies of a subscriber an account may open: all of them with the right to manage users. */
-async function companyRule(db: Queries, account: Account, tenant: string): Promise<(company: CompanyRow) => boolean> {
-  const { companies } = JSON.parse(account.profile) as { companies?: string[] };
-  if (!companies?.length || (await mayIn(db, account, tenant, 'users.manage'))) return () => true;
-  return ({ id }) => companies.includes(id);
-}
+/** Accountants don't manage users: an account they create would still work after the client was given to somebody else. */
+export const mayAs = ({ kind }: Account, { role }: Writer, right: string): boolean =>
+  roleCan(role, right) && !(kind === 'staff' && right === 'users.manage');
+
+export const mayIn = async (db: Queries, account: Account, tenant: string, right: string): Promise<boolean> =>
+  mayAs(account, await writerIn(db, account, tenant), right);
+
+/** The only companies that an account may open without the right to manage users; none for all of them. */
+const limitsOf = ({ profile }: Account): readonly string[] => (JSON.parse(profile) as { companies?: string[] }).companies ?? [];
 
 /** The companies of a subscriber that an account may open. */
 export async function companiesFor(db: Queries, account: Account, tenant: string): Promise<CompanyRow[]> {
   const rows = await db.all<CompanyRow>`SELECT id, tenant, version FROM company WHERE tenant = ${tenant} ORDER BY place, id`;
-  return rows.filter(await companyRule(db, account, tenant));
+  const limits = limitsOf(account);
+  if (!limits.length || (await mayIn(db, account, tenant, 'users.manage'))) return rows;
+  return rows.filter(({ id }) => limits.includes(id));
+}
+
+/** A company with what an account may do there. */
+interface OpenCompany {
+  id: string;
+  tenant: string;
+  writer: Writer;
 }
 
 /** The company with this id, if there is one. Refuses a company that the account may not open. */
-export async function findCompany(db: Queries, account: Account, id: string): Promise<CompanyRow | undefined> {
-  const row = await db.get<CompanyRow>`SELECT id, tenant, version FROM company WHERE id = ${id}`;
+export async function findCompany(db: Queries, account: Account, id: string): Promise<OpenCompany | undefined> {
+  const row = await db.get<TenantRow>`
+    SELECT tenant.* FROM company JOIN tenant ON tenant.id = company.tenant WHERE company.id = ${id}`;
   if (!row) return undefined;
-  if (!worksFor(account, await tenantRow(db, row.tenant))) throw notYours();
-  if (!(await companyRule(db, account, row.tenant))(row)) throw notYours();
-  return row;
+  const writer = writerFor(account, row);
+  const limits = limitsOf(account);
+  if (limits.length && !limits.includes(id) && !mayAs(account, writer, 'users.manage')) throw notYours();
+  return { id, tenant: row.id, writer };
 }
 
 /** The company, if the account may open it. */
-export async function companyFor(db: Queries, account: Account, id: string): Promise<CompanyRow> {
+export async function companyFor(db: Queries, account: Account, id: string): Promise<OpenCompany> {
   const company = await findCompany(db, account, id);
   if (!company) throw notYours();
   return company;
@@ -196,8 +206,8 @@ export async function companyFor(db: Queries, account: Account, id: string): Pro
 
 /** Refuses an account that lacks the right in that company. */
 export async function checkRight(db: Queries, account: Account, company: string, right: string): Promise<void> {
-  const { tenant } = await companyFor(db, account, company);
-  if (!(await mayIn(db, account, tenant, right))) throw notYours();
+  const { writer } = await companyFor(db, account, company);
+  if (!mayAs(account, writer, right)) throw notYours();
 }
 
 /** Refuses an account that may not connect that company to other systems. Like users, that is not for accountants. */

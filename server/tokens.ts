@@ -35,14 +35,15 @@ export async function countTokens(db: Queries, purpose: Purpose, account: string
 
 /** The id of the account that the token stands for. */
 export async function holderOf(db: Queries, purpose: Purpose, token: string): Promise<string | undefined> {
-  const hash = hashOf(token);
-  const found = await db.get<{ account: string; until: number }>`
-    SELECT account, until FROM token WHERE hash = ${hash} AND purpose = ${purpose} AND until > ${nowMs()}`;
-  // Once an hour is enough to keep a session alive.
-  const until = nowMs() + LIFE.session;
-  if (found && purpose === 'session' && found.until < until - 60 * MINUTE)
-    await db.run`UPDATE token SET until = ${until} WHERE hash = ${hash}`;
+  const found = await db.get<{ account: string }>`
+    SELECT account FROM token WHERE hash = ${hashOf(token)} AND purpose = ${purpose} AND until > ${nowMs()}`;
   return found?.account;
+}
+
+/** Keeps a session alive that is in use: once an hour is enough. */
+export async function extendSession(db: Queries, token: string, until: number): Promise<void> {
+  const next = nowMs() + LIFE.session;
+  if (until < next - 60 * MINUTE) await db.run`UPDATE token SET until = ${next} WHERE hash = ${hashOf(token)}`;
 }
 
 /** Counts a try with the token and tells how many there were. */

@@ -30,9 +30,9 @@ export function basisOfTotals({ currency, taxes }: CompanySettings): string {
   return hashOf([definitions, currency, taxes]);
 }
 
-type Total = readonly [name: string, key: string, amount: number];
+export type Total = readonly [name: string, key: string, amount: number];
 
-async function putTotals(tx: Queries, company: string, totals: readonly Total[]): Promise<void> {
+export async function putTotals(tx: Queries, company: string, totals: readonly Total[]): Promise<void> {
   // Amounts have few decimals: what is left beyond them comes from adding fractions.
   const rows = totals.map(([name, key, amount]) => [company, name, key, Math.round(amount * 1e6) / 1e6] as const);
   const isZero = ([, , , amount]: (typeof rows)[number]): boolean => !amount;
@@ -48,23 +48,12 @@ async function putTotals(tx: Queries, company: string, totals: readonly Total[])
   );
 }
 
-/** Takes changes into the totals, and differences that come from no record. */
-export async function addToTotals(
-  tx: Queries,
-  company: string,
-  books: StoredBooks,
-  records: readonly RecordChange[],
-  more: readonly Total[],
-): Promise<void> {
+/** The totals that are other ones after the changes, and after differences that come from no record. */
+export function changedTotals(books: StoredBooks, records: readonly RecordChange[], more: readonly Total[]): Promise<Total[]> {
   const index = new BookIndex();
   for (const record of records) index.change(record as Change, books.settings);
   const differences = [...index.totals(), ...more];
-  const amounts = await books.ask(() => differences.map(([name, key, amount]) => books.sum(name, key) + amount));
-  await putTotals(
-    tx,
-    company,
-    differences.map(([name, key], n) => [name, key, amounts[n] as number]),
-  );
+  return books.ask(() => differences.map(([name, key, amount]) => [name, key, books.sum(name, key) + amount]));
 }
 
 /** All totals of a document. */

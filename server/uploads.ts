@@ -11,10 +11,9 @@ import {
   companiesFor,
   companyFor,
   findCompany,
-  mayIn,
+  mayAs,
   platformFor,
   storeOf,
-  tenantRow,
   tenantsFor,
   writerIn,
 } from './stores.ts';
@@ -116,28 +115,27 @@ export function install(endpoint: Endpoint, server: Server): void {
   /** Whole documents are for those who may restore a backup or begin a company. Who may only read sends little. */
   async function largestUpload({ account, id }: Head<Account>): Promise<number> {
     const company = await findCompany(db, account, id);
-    const tenant = company?.tenant ?? account.tenant;
     // The operator's people name the subscriber of a new company in the body.
-    if (!tenant) return LARGEST.document;
-    const { can, worksAtAll } = rightsOf(await writerIn(db, account, tenant));
+    if (!company && !account.tenant) return LARGEST.document;
+    const { can, worksAtAll } = rightsOf(company?.writer ?? (await writerIn(db, account, account.tenant as string)));
     if (can(company ? 'setup.manage' : 'users.manage')) return LARGEST.document;
     if (!company) throw notYours();
     return worksAtAll ? LARGEST.patch : LARGEST.fromReader;
   }
 
-  endpoint('PUT /api/companies/:id', { for: SIGNED_IN, most: largestUpload, body: uploadForm }, async ({ account, body, id }) => {
+  endpoint('PUT /api/companies/:id', { for: SIGNED_IN, most: largestUpload, body: uploadForm }, ({ account, body, id }) => {
     const sent = body as CompanyUpload;
-    const company = await findCompany(db, account, id);
-    if (!company && 'data' in sent && sent.tenant && newId.safeParse(id).success) {
-      // An id that nobody has yet is a further company of the subscriber.
-      const { id: tenant } = await tenantRow(db, sent.tenant);
-      if (!(await mayIn(db, account, tenant, 'users.manage'))) throw notYours();
-      return db.atomic(async (tx) => {
-        await companies.enter(tx, id, tenant);
-        return companies.upload(tx, id, { ...sent, version: 0 }, await writerIn(tx, account, tenant));
-      });
-    }
-    if (!company || (sent.tenant && sent.tenant !== company.tenant)) throw notYours();
-    return db.atomic(async (tx) => companies.upload(tx, id, sent, await writerIn(tx, account, company.tenant)));
+    return db.atomic(async (tx) => {
+      const company = await findCompany(tx, account, id);
+      if (!company && 'data' in sent && sent.tenant && newId.safeParse(id).success) {
+        // An id that nobody has yet is a further company of the subscriber.
+        const writer = await writerIn(tx, account, sent.tenant);
+        if (!mayAs(account, writer, 'users.manage')) throw notYours();
+        await companies.enter(tx, id, sent.tenant);
+        return companies.upload(tx, id, { ...sent, version: 0 }, writer);
+      }
+      if (!company || (sent.tenant && sent.tenant !== company.tenant)) throw notYours();
+      return companies.upload(tx, id, sent, company.writer);
+    });
   });
 }
