@@ -5,6 +5,7 @@ import { fail, ltr, TErr } from '../src/kernel/texts.ts';
 import { type AnyRecord, type Books, keyIn, type ListName } from '../src/ledger/books.ts';
 import { COLLECTIONS, collectionOf, UNGATED } from '../src/ledger/collections.ts';
 import { originOf } from '../src/ledger/document-entries.ts';
+import { CASH_LINE } from '../src/ledger/lines.ts';
 import type { JournalEntry } from '../src/ledger/records.ts';
 import type { Attachment } from '../src/output/attachments.rules.ts';
 import { type ApprovalRequest, mayDecide, RTYPES } from '../src/tenancy/requests.rules.ts';
@@ -66,8 +67,7 @@ const checkCash: Check = ({ list, was, is }, { after }) => {
   if (list === 'vouchers' && is && is['method'] !== was?.['method'] && !isCash(is['method']))
     fail('اختر الصندوق أو البنك', 'Choose a cash or bank account');
   const isPosted = (list === 'sales' || list === 'bills') && !isValid(was) && isValid(is);
-  if (isPosted && ((is?.['lines'] ?? []) as AnyRecord[]).some((line) => isCash(line['acc'])))
-    fail('بنود الفاتورة لا تكون على صندوق أو بنك', 'The lines of an invoice cannot post to a cash or bank account');
+  if (isPosted && ((is?.['lines'] ?? []) as AnyRecord[]).some((line) => isCash(line['acc']))) fail(...CASH_LINE);
 };
 
 /** The files of a record stay while the record does, except for the uploader and administrators. */

@@ -135,8 +135,8 @@ export const LH: Record<string, LineColumn> = {
     h: ['الحساب', 'Account'],
     w: '12%',
     cell(line, at) {
-      const placeholder = at.kind === 'jv' ? L('اختر الحساب', 'Choose account') : '—';
-      return lazySel(at.field('acc'), isSale(at) ? 'revenueAccounts' : 'accounts', line.acc, placeholder);
+      if (at.kind === 'jv') return lazySel(at.field('acc'), 'accounts', line.acc, L('اختر الحساب', 'Choose account'));
+      return lazySel(at.field('acc'), isSale(at) ? 'revenueAccounts' : 'counterAccounts', line.acc, '—');
     },
   },
   proj: {

@@ -165,6 +165,7 @@ test('refusals leave the books as they were', () => {
     ['Invalid date', () => draft([line(1)], { date: '' })],
     ['Choose an asset category', () => draft([machines(1, 1, { assetCat: 'x' })])],
     ['Choose a valid account on line 2', () => draft([machines(1, 1), line(1, { acc: '' })])],
+    ['The lines of an invoice cannot post to a cash or bank account', () => draft([line(1, { acc: '1102' })])],
     ['The document is awaiting approval. Withdraw the request first', () => draft([line(1)], { id: waiting.id })],
     ['An approved bill cannot be edited', () => draft([line(1)], { id: bill.id })],
     ['An approved bill cannot be edited', () => draft([line(1)], { id: 'x' })],

@@ -47,6 +47,12 @@ export function docTotals(d: { lines: readonly CountedLine[] }): DocTotals {
   return { gross: r2(gross), disc: r2(disc), net: r2(net), vat: r2(vat), rcv: r2(rcv), total: r2(total) };
 }
 
+/** Why a line is refused: money moves by receipts and payments only. */
+export const CASH_LINE = [
+  'بنود الفاتورة لا تكون على صندوق أو بنك',
+  'The lines of an invoice cannot post to a cash or bank account',
+] as const;
+
 /** Refuses invalid lines. With `needAcc`, each line needs an account that can be posted to. */
 export function checkLines(lines: readonly (SaleLine | BillLine)[], needAcc: boolean): void {
   if (!lines.length) fail('أضف سطراً واحداً على الأقل', 'Add at least one line');
@@ -61,5 +67,6 @@ export function checkLines(lines: readonly (SaleLine | BillLine)[], needAcc: boo
     const account = acc(line.acc);
     if (!account?.postable || account.active === false)
       fail(`اختر حساباً صالحاً في السطر ${n}`, `Choose a valid account on line ${n}`);
+    if (account.cash) fail(...CASH_LINE);
   });
 }
