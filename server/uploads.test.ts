@@ -6,16 +6,18 @@ import { saveStorageDoc, wPost } from '../src/industries/storage-documents.ts';
 import { saveSku } from '../src/industries/storage-master.ts';
 import { nowISO, setClock } from '../src/kernel/clock.ts';
 import { S, setP, type User } from '../src/kernel/state.ts';
+import { addAsset, deleteAsset } from '../src/ledger/assets.ts';
 import { audit } from '../src/ledger/audit.ts';
 import { approveBill, saveBill } from '../src/ledger/bills.ts';
 import { checkBooks } from '../src/ledger/check-books.ts';
 import { COLLECTIONS, UNGATED } from '../src/ledger/collections.ts';
+import { addDays } from '../src/ledger/dates.ts';
 import { postDraft, postEntry, reverseEntry, saveJournalDraft } from '../src/ledger/posting.ts';
 import type { Account, AuditRecord, CompanyData, JournalEntry, JournalLine, Sale } from '../src/ledger/records.ts';
 import { issueSale, saveSale } from '../src/ledger/sales.ts';
 import { postStockDoc } from '../src/ledger/stock.ts';
 import { settleVat } from '../src/ledger/vat.ts';
-import { postVoucher } from '../src/ledger/vouchers.ts';
+import { editVoucher, postVoucher } from '../src/ledger/vouchers.ts';
 import type { Attachment } from '../src/output/attachments.rules.ts';
 import type { ApprovalRequest } from '../src/tenancy/requests.rules.ts';
 import { moveOrder, saveOrder } from '../src/trading/orders.ts';
@@ -272,6 +274,8 @@ describe('what an upload may not do', () => {
     ['store', 'an own scan', set((d) => d.countScans.pop()), [200]],
     ['sales', 'the bank by an entry that a draft names', () => { const one = takeCash('eos', 'cust'); Object.assign(S.sales.at(-1) as object, { notes: one.id }); }, unexplained],
     ['sales', 'the bank by the entry of a receipt', () => { const one = receipt(); one.je = takeCash('voucher', one.id).id; }, unexplained],
+    ['sales', 'a receipt that was corrected before it was sent', () => { const one = receipt(); editVoucher(one.id, { ...one, amount: 5, alloc: [] }); }, [200]],
+    ['sales', 'the bank until the day after', () => { const one = takeCash('voucher', 'none'); reverseEntry(one.id, addDays(one.date, 1)); }, noRight],
     ['sales', 'the bank by a receipt without a method', () => { const one = receipt(); one.method = ''; takeBy(one); }, unexplained],
     ['sales', 'the bank by a receipt below zero', () => { const one = receipt(); one.amount = -10; for (const line of entryBy(one).lines) Object.assign(line, { dr: -line.dr, cr: -line.cr }); }, [422, expect.stringMatching(/has negative amounts$/)]],
     ['sales', 'the bank by a receipt into an expense', () => { const one = receipt(9); delete one.ct; takeBy(Object.assign(one, { method: '5202', counterAcc: '1102' })); }, [422, 'Choose a cash or bank account']],
@@ -282,6 +286,7 @@ describe('what an upload may not do', () => {
     ['admin', 'an issued invoice back to a draft', set((d) => Object.assign(issuedIn(d), { status: 'draft', je: '' })), lasting],
     ['sales', 'the end of a draft without the right to cancel', set((d) => d.sales.splice(d.sales.findIndex((one) => !one.je), 1)), noRight],
     ['sales', 'the accounts', set((d) => Object.assign(d.accounts.at(-1) as object, { active: false })), noRight],
+    ['cfo', 'an asset that was deleted before it was sent', () => deleteAsset(addAsset({ ar: 'x', en: 'x', cat: 'EQP', date: '2026-01-10', cost: 9, life: 9, funding: 'cash', method: '1102' }).id), [200]],
     ['sales', 'what stands on printed forms', set((d) => Object.assign(d.settings, { brand: { foot: 'IBAN' } })), noRight],
     ['sales', 'a request in the name of somebody else', set((d) => d.requests.push(request('x', d.sales[0]?.id ?? '', null))), [422, 'Request is not available']],
     ['admin', 'the invoices into a text', set((d) => Object.assign(d, { sales: 'x' })), invalid],

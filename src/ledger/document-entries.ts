@@ -50,6 +50,27 @@ function sameLines(some: readonly LineInput[], others: readonly LineInput[]): bo
 }
 
 /**
+ * Classifies an entry that its document no longer explains. When the document is corrected or deleted before the entry
+ * reaches the server, entry and reversal arrive together. They cancel out: on the same day for everybody, over several
+ * days only for those who may post by hand.
+ */
+function takenBack(
+  { id, date, lines, reversedBy = '' }: Readonly<JournalEntry>,
+  books: Books,
+): 'document' | 'manual' | 'unknown' {
+  const reversal = books.find('entries', reversedBy);
+  const cancelsOut =
+    reversal?.status === 'posted' &&
+    reversal.reversalOf === id &&
+    sameLines(
+      reversal.lines,
+      lines.map((line) => ({ ...line, ...mirrored(line) })),
+    );
+  if (!cancelsOut) return 'unknown';
+  return reversal.date === date ? 'document' : 'manual';
+}
+
+/**
  * Classifies an entry that was added between two states of the books. `document`: it matches what its document
  * posts, or reverses such an entry. `manual`: a manual entry or its reversal. `unknown`: it matches no rule.
  */
@@ -70,5 +91,5 @@ export const originOf = (entry: Readonly<JournalEntry>, before: Books, after: Bo
     }
     if (isManual(entry)) return 'manual';
     const expected = documentEntryOf(entry, books);
-    return expected?.date === date && sameLines(lines, expected.lines) ? 'document' : 'unknown';
+    return expected?.date === date && sameLines(lines, expected.lines) ? 'document' : takenBack(entry, after);
   });
