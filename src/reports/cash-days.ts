@@ -1,6 +1,7 @@
 import { S } from '../kernel/state.ts';
 import { role } from '../ledger/lookups.ts';
 import { r2 } from '../ledger/money.ts';
+import type { JournalLine } from '../ledger/records.ts';
 import { capitalParts } from './capital-payments.ts';
 import type { Period } from './periods.ts';
 
@@ -15,6 +16,16 @@ export interface CashMoves {
 }
 
 const nothing = (): CashMoves => ({ op: 0, inv: 0, fin: 0, receipts: 0, payments: 0 });
+
+/**
+ * The lines of an entry without a depreciation charge and its accumulated depreciation. Leases post these in one entry
+ * with the payment, and no money moves for them.
+ */
+export function withoutDepreciation(lines: readonly JournalLine[]): readonly JournalLine[] {
+  const accumulated = lines.find(({ acc }) => acc.startsWith('129'));
+  const charge = accumulated && lines.find(({ dr, cr }) => dr === accumulated.cr && cr === accumulated.dr);
+  return charge ? lines.filter((line) => line !== accumulated && line !== charge) : lines;
+}
 
 /**
  * Cash flow of each day, classified by the account on the other side of the entry. Used by ratios and charts; the
@@ -34,7 +45,7 @@ export function cashDays(from = '', to = '~'): ReadonlyMap<string, CashMoves> {
     const day = days.get(date) ?? nothing();
     days.set(date, day);
     const part = capital.get(id) ?? 0;
-    for (const { acc, dr, cr } of lines) {
+    for (const { acc, dr, cr } of withoutDepreciation(lines)) {
       const account = accounts.get(acc);
       if (account?.cash) {
         day.receipts += dr;

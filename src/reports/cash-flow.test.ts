@@ -4,6 +4,7 @@ import { addAsset, deleteAsset } from '../ledger/assets.ts';
 import { approveBill, saveBill } from '../ledger/bills.ts';
 import { runDepreciation } from '../ledger/depreciation.ts';
 import { disposeAsset } from '../ledger/disposal.ts';
+import { postEntry } from '../ledger/posting.ts';
 import type { AccountType } from '../ledger/records.ts';
 import { openCompany, post } from '../ledger/testing.ts';
 import { cancelVoucher, editVoucher, postVoucher, type VoucherInput } from '../ledger/vouchers.ts';
@@ -95,6 +96,22 @@ test.each<[string, () => unknown, string[]]>([
   ],
   ['an asset bought for cash', () => van('cash'), ['inv Van · FA-00001 -4800', 'inv VAT input -720']],
   ['an asset bought for cash and taken back is nothing', () => deleteAsset(van('cash').id), []],
+  [
+    'depreciation in the entry of a payment moves no money',
+    () =>
+      postEntry({
+        date: DATE,
+        memo: 'Lease',
+        src: { t: 'lease', id: 'l1' },
+        lines: [
+          { acc: '5205', dr: 300 },
+          { acc: '1292', cr: 300 },
+          { acc: '2201', dr: 400 },
+          { acc: '1102', cr: 400 },
+        ],
+      }),
+    ['fin End-of-service provision -400'],
+  ],
   [
     'interest, dividends and zakat',
     () => {

@@ -5,6 +5,7 @@ import { role } from '../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../ledger/money.ts';
 import type { Account } from '../ledger/records.ts';
 import { capitalParts } from './capital-payments.ts';
+import { withoutDepreciation } from './cash-days.ts';
 import { type DatedOptions, dateBar, periodText, REP, type ReportResult, reportData } from './catalogue.ts';
 import type { Period } from './periods.ts';
 import { cat18 } from './profit-category.ts';
@@ -76,7 +77,7 @@ export function cashFlow({ from, to }: Period): CashFlow {
     }
     if (!movesCash || entry.date < from) continue;
     const part = capital.get(entry.id) ?? 0;
-    for (const { acc, dr, cr } of entry.lines) {
+    for (const { acc, dr, cr } of withoutDepreciation(entry.lines)) {
       const account = accounts.get(acc);
       if (account?.cash) continue;
       let amount = cr - dr;
