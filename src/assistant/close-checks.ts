@@ -43,7 +43,11 @@ function closeBooks(month: string): CloseBooks {
   const bills = S.bills.filter(({ status }) => status !== 'void');
   const known = new Map<string, DocTotals>();
   const bySupplier = new Map<string, Readonly<Bill>[]>();
-  for (const bill of bills) bySupplier.set(bill.ct, [...(bySupplier.get(bill.ct) ?? []), bill]);
+  for (const bill of bills) {
+    const earlier = bySupplier.get(bill.ct);
+    if (earlier) earlier.push(bill);
+    else bySupplier.set(bill.ct, [bill]);
+  }
   return {
     month,
     end: monthEnd(month),
@@ -67,38 +71,51 @@ const refOf = ({ supRef }: Readonly<Bill>): string => (supRef ?? '').trim().toLo
 const CLOSE_DAYS = 3;
 const SAME_AMOUNT = 0.01;
 
-/** Whether a bill seems to be there twice, and by what. */
-function isTwice(one: Readonly<Bill>, other: Readonly<Bill>, totals: CloseBooks['totals']): 'ref' | 'amount' | undefined {
-  if (refOf(one) && refOf(one) === refOf(other)) return 'ref';
-  const [total, otherTotal] = [totals(one).total, totals(other).total];
-  const isSame = total > 0 && Math.abs(total - otherTotal) < SAME_AMOUNT;
-  return isSame && Math.abs(daysBetween(one.date, other.date)) <= CLOSE_DAYS ? 'amount' : undefined;
+/** A bill with what it is compared by. */
+interface Compared {
+  bill: Readonly<Bill>;
+  ref: string;
+  total: number;
+  inMonth: boolean;
+}
+
+/** By what a bill seems to be there twice, if at all. */
+function sameBy(one: Compared, other: Compared): 'ref' | 'amount' | undefined {
+  if (one.ref && one.ref === other.ref) return 'ref';
+  const isSame = one.total > 0 && Math.abs(one.total - other.total) < SAME_AMOUNT;
+  return isSame && Math.abs(daysBetween(one.bill.date, other.bill.date)) <= CLOSE_DAYS ? 'amount' : undefined;
 }
 
 function duplicates({ bySupplier, isInMonth, totals }: CloseBooks): CloseFinding[] {
   const findings: CloseFinding[] = [];
-  for (const bills of bySupplier.values()) {
-    const ofMonth = bills.map((bill, at) => ({ bill, at })).filter(({ bill }) => isInMonth(bill));
-    const compare = (one: Readonly<Bill>, other: Readonly<Bill>): void => {
-      const by = isTwice(one, other, totals);
-      if (!by) return;
-      const reason =
-        by === 'ref'
-          ? L(`نفس رقم فاتورة المورد ${one.supRef}`, `same supplier reference ${one.supRef}`)
-          : L('نفس المبلغ خلال 3 أيام', 'same amount within 3 days');
-      findings.push({
-        id: `dup-${findings.length + 1}`,
-        sev: 'bad',
-        t: L('فاتورة مورد قد تكون مسجلة مرتين: ', 'Supplier bill may be entered twice: ') + supplierName(one),
-        d: `${numberOf(one)} / ${numberOf(other)} · ${money(totals(one).total)} · ${reason}`,
-        go: 'bills',
-      });
-    };
-    // One of the two lies in the month.
-    bills.forEach((one, i) => {
-      if (isInMonth(one)) for (const other of bills.slice(i + 1)) compare(one, other);
-      else for (const { bill, at } of ofMonth) if (at > i) compare(one, bill);
+  const compare = (one: Compared, other: Compared): void => {
+    const by = sameBy(one, other);
+    if (!by) return;
+    const reason =
+      by === 'ref'
+        ? L(`نفس رقم فاتورة المورد ${one.bill.supRef}`, `same supplier reference ${one.bill.supRef}`)
+        : L('نفس المبلغ خلال 3 أيام', 'same amount within 3 days');
+    findings.push({
+      id: `dup-${findings.length + 1}`,
+      sev: 'bad',
+      t: L('فاتورة مورد قد تكون مسجلة مرتين: ', 'Supplier bill may be entered twice: ') + supplierName(one.bill),
+      d: `${numberOf(one.bill)} / ${numberOf(other.bill)} · ${money(one.total)} · ${reason}`,
+      go: 'bills',
     });
+  };
+  for (const bills of bySupplier.values()) {
+    const compared = bills.map((bill) => ({
+      bill,
+      ref: refOf(bill),
+      total: totals(bill).total,
+      inMonth: isInMonth(bill),
+    }));
+    // Every pair once, if one of the two lies in the month.
+    for (const [at, one] of compared.entries())
+      for (let next = at + 1; next < compared.length; next++) {
+        const other = compared[next] as Compared;
+        if (one.inMonth || other.inMonth) compare(one, other);
+      }
   }
   return findings;
 }
