@@ -94,3 +94,24 @@ test('the button rests where it is dragged to, and a double click puts it back',
   await arabic.dblclick();
   expect(await arabic.boundingBox()).toEqual(before);
 });
+
+test('the model explains a figure, at the second try, and says what to do first before closing', async ({ page }) => {
+  await page.goto(server.url);
+  await signIn(page, 'cfo', 'tarqel2026');
+  await button(page, 'EN').click();
+  const dialog = page.getByRole('dialog', { name: 'Why did Net profit change?' });
+  await page.locator('.hero').getByRole('button', { name: 'Why?' }).click();
+  script = [[500, ''], says({ headline: 'Projects earned less', reasons: [], next: 'Call the customers' })];
+  await dialog.getByRole('button', { name: 'Explain' }).click();
+  await expect(dialog.getByRole('alert')).toHaveText('The server is busy. Try again in a minute');
+  await dialog.getByRole('button', { name: 'Explain' }).click();
+  await expect(dialog).toContainText('Projects earned less');
+  await page.keyboard.press('Escape');
+
+  await page.goto(`${server.url}/#closecheck`);
+  script = [says({ summary: 'Drafts first.', priorities: [{ id: 'dr-b', why: 'Costs are missing', action: 'Approve it' }] })];
+  await button(page, 'Prioritise').click();
+  await page.getByRole('button', { name: 'Costs are missing' }).click();
+  await expect(page.getByRole('heading', { name: 'Supplier bills' })).toBeVisible();
+  await expect(button(page, 'Drafts')).toHaveAttribute('aria-pressed', 'true');
+});
