@@ -111,6 +111,13 @@ describe('salary days are paid once', () => {
     expect(['2026-05-31', '2026-06-05', '2026-06-20'].map((date) => daysOverpaid(S, person(), date))).toEqual([15, 10, 0]);
   });
 
+  test('a settlement pays no days before the employment began', () => {
+    person().hire = '2026-06-11';
+    expect(refusal(() => settle({ salDays: 11 }))).toBe('More salary days than the days worked in Jun 2026 (10)');
+    settle({ salDays: 10 });
+    expect(checkBooks(S)).toEqual([]);
+  });
+
   test('two people cannot pay them at once', () => {
     expect(refusedAfter(settle, pay)).toEqual(['salary days']);
     expect(refusedAfter(() => settle({ salDays: 0 }), pay)).toEqual([]);

@@ -26,17 +26,23 @@ import { advancesOwed, type SettlementInput, settlementFigures } from './settlem
 export const settlement = (id: string | undefined): Readonly<FinalSettlement> | undefined =>
   S.settlements.find((settlement) => settlement.id === id);
 
-/** Refuses salary days that a posted payroll has paid. */
-function checkSalaryDays({ id, hire }: Readonly<Employee>, settlement: Pick<FinalSettlement, 'date' | 'salDays'>): void {
+/** Refuses more salary days than the employee has worked, and days that a posted payroll has paid. */
+function checkSalaryDays({ id, hire = '' }: Readonly<Employee>, settlement: Pick<FinalSettlement, 'date' | 'salDays'>): void {
   for (const [period, days] of settledDays(settlement)) {
+    const month = monLabel(period, true);
+    const worked = payDays({ hire, end: settlement.date }, period);
+    if (days > worked)
+      fail(
+        `أيام الراتب أكثر من أيام العمل في ${month} (${worked})`,
+        `More salary days than the days worked in ${month} (${worked})`,
+      );
     const run = S.payrolls.find((run) => run.status === 'posted' && run.period === period);
     const line = run?.lines.find(({ emp }) => emp === id);
-    if (!line) continue;
-    const left = Math.max(0, payDays({ hire: hire ?? '', end: settlement.date }, period) - daysPaid(line));
+    const left = line ? Math.max(0, worked - daysPaid(line)) : worked;
     if (days > left)
       fail(
-        `مسير ${monLabel(period, true)} مرحّل، والمتبقي من أيام راتب الشهر ${left}`,
-        `The payroll of ${monLabel(period, true)} is posted: ${left} salary days of that month are still unpaid`,
+        `مسير ${month} مرحّل، والمتبقي من أيام راتب الشهر ${left}`,
+        `The payroll of ${month} is posted: ${left} salary days of that month are still unpaid`,
       );
   }
 }
