@@ -166,6 +166,10 @@ test('refusals leave the books as they were', () => {
     ['Choose an asset category', () => draft([machines(1, 1, { assetCat: 'x' })])],
     ['Choose a valid account on line 2', () => draft([machines(1, 1), line(1, { acc: '' })])],
     ['The lines of an invoice cannot post to a cash or bank account', () => draft([line(1, { acc: '1102' })])],
+    [
+      '2101 · Accounts payable is kept by customer or supplier: an invoice line cannot post to it',
+      () => draft([line(1, { acc: '2101' })]),
+    ],
     ['The document is awaiting approval. Withdraw the request first', () => draft([line(1)], { id: waiting.id })],
     ['An approved bill cannot be edited', () => draft([line(1)], { id: bill.id })],
     ['An approved bill cannot be edited', () => draft([line(1)], { id: 'x' })],

@@ -1,6 +1,6 @@
 import { fail } from '../kernel/texts.ts';
 import { faCatSub } from './asset-accounts.ts';
-import { acc, assetCat } from './lookups.ts';
+import { acc, accLabel, assetCat } from './lookups.ts';
 import { r2 } from './money.ts';
 import type { BillLine, DocTotals, KeptRate, SaleLine } from './records.ts';
 import { tax } from './taxes.ts';
@@ -68,5 +68,10 @@ export function checkLines(lines: readonly (SaleLine | BillLine)[], needAcc: boo
     if (!account?.postable || account.active === false)
       fail(`اختر حساباً صالحاً في السطر ${n}`, `Choose a valid account on line ${n}`);
     if (account.cash) fail(...CASH_LINE);
+    if (account.role === 'ar' || account.role === 'ap')
+      fail(
+        `حساب ${accLabel(account.code)} يُسجّل باسم عميل أو مورد، فلا يكون في بند فاتورة`,
+        `${accLabel(account.code)} is kept by customer or supplier: an invoice line cannot post to it`,
+      );
   });
 }
