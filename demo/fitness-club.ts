@@ -1,4 +1,5 @@
 import { type DatedStep, inBooks, onDay, runDated } from '../src/assistant/demo-books.rules.ts';
+import { translate } from '../src/assistant/demo-company.rules.ts';
 import {
   approved,
   BANK,
@@ -81,7 +82,6 @@ const landlord: Contact = {
   vat: '310612457800003',
   terms: 10,
   limit: 0,
-  city: 'الرياض',
   active: true,
 };
 const equipmentDealer: Contact = {
@@ -236,7 +236,11 @@ export function demoClub(): CompanyData {
   const quarter = ymAdd(ymOf(today), -((month - 1) % 3));
   const start = ymAdd(quarter, -3);
   const first = `${start}-01`;
-  Object.assign(company, { demo: true, contacts: [corporateClient, landlord, equipmentDealer], employees: staff() });
+  Object.assign(company, {
+    demo: true,
+    contacts: [corporateClient, landlord, equipmentDealer].map((party) => ({ ...party, city: L('الرياض', 'Riyadh') })),
+    employees: staff(),
+  });
   Object.assign(company.settings.company, {
     ar: 'نادي سواعد الواحة الرياضي',
     en: 'Sawaed Alwaha Fitness Club',
@@ -285,5 +289,6 @@ export function demoClub(): CompanyData {
     if (frozen) freezeSubscription(frozen.id, addDays(today, -2), 14);
     visits(today);
   });
+  translate(company);
   return company;
 }

@@ -1,5 +1,5 @@
 import { type DatedStep, inBooks, runDated } from '../src/assistant/demo-books.rules.ts';
-import { demoCompany } from '../src/assistant/demo-company.rules.ts';
+import { demoCompany, translate } from '../src/assistant/demo-company.rules.ts';
 import {
   approved,
   BANK,
@@ -327,5 +327,6 @@ export function demoGroup(subsidiaryId: string): { parent: CompanyData; subsidia
     subsidiary = buildSubsidiary(company);
     enterDealings(company, subsidiary, subsidiaryId);
   });
+  translate(subsidiary);
   return { parent, subsidiary };
 }

@@ -104,7 +104,7 @@ function addSamples(samples: readonly (() => void)[]): void {
 }
 
 /** Documents and job titles have one text beside their English one: it follows the user's language. */
-function translate(company: CompanyData): void {
+export function translate(company: CompanyData): void {
   if (P.lang !== 'en') return;
   for (const { lines } of [...company.sales, ...company.bills]) for (const line of lines) line.desc = line.descEn || line.desc;
   for (const employee of company.employees) employee.title = employee.titleEn || employee.title;
