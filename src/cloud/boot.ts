@@ -51,12 +51,19 @@ async function firstScreen(): Promise<void> {
   }
 }
 
+/** Requests the fonts while the data is loading: a screen that is drawn before they arrive is laid out twice. */
+function loadFonts(): void {
+  for (const weight of [400, 500, 600])
+    document.fonts.load(`${weight} 1em "IBM Plex Sans Arabic"`, 'ترقل Tarqel').catch(console.error);
+}
+
 /** Starts the edition with a server. */
 export async function cloudBoot(): Promise<void> {
   watchErrors();
   watchInstallOffer();
   loadPrefs();
   applyLangTheme();
+  loadFonts();
   watchLeaving();
   watchResetLinks();
   try {
