@@ -22,6 +22,8 @@ function pages(): Plugin {
         );
         const style = files.find(({ fileName }) => fileName.endsWith('.css'))?.fileName;
         const fonts = await makeFonts();
+        const firstIn = (language: 'ar' | 'en'): string[] =>
+          fonts.filter((font) => font.firstIn === language).map(({ name }) => `/site/${name}`);
         for (const { name, source } of fonts) emit(`site/${name}`, source);
         for (const name of readdirSync(PICTURES, { recursive: true, encoding: 'utf8' }))
           if (/\.(webp|webm)$/.test(name)) emit(`site/pictures/${name}`, readFileSync(`${PICTURES}/${name}`));
@@ -30,7 +32,7 @@ function pages(): Plugin {
           style: `/${style}`,
           fonts: {
             css: fonts.map(({ name, rule }) => rule(`/site/${name}`)).join(''),
-            first: fonts.filter(({ isFirst }) => isFirst).map(({ name }) => `/site/${name}`),
+            first: { ar: firstIn('ar'), en: firstIn('en') },
           },
           script: (name) => (scripts.has(name) ? `/${scripts.get(name)}` : undefined),
         });

@@ -46,5 +46,6 @@ test('browsers get compressed pages and keep those that have not changed', async
   expect(brotliDecompressSync(await page.arrayBuffer()).toString()).toBe('http://localhost/blog/');
   const again = await app.request('/blog/', { headers: { ...headers, 'If-None-Match': page.headers.get('ETag') ?? '' } });
   expect(again.status).toBe(304);
-  expect((await app.request('/blog')).headers.get('Location')).toBe('/blog/');
+  expect((await app.request('/blog?ar')).headers.get('Location')).toBe('/blog/?ar');
+  expect((await app.request('/home/')).headers.get('Location')).toBe('/home');
 });

@@ -90,7 +90,8 @@ export function serveSite(app: Hono, settings: SiteSettings, fallback: string): 
     const isHome = path === '/' && host !== undefined && c.req.header('Host') === host;
     const file = files.get(isHome ? '/home' : path);
     if (file) return answer(c, file);
-    return files.has(`${path}/`) ? c.redirect(`${path}/`, 301) : next();
+    const other = path.endsWith('/') ? path.slice(0, -1) : `${path}/`;
+    return files.has(other) ? c.redirect(other + new URL(c.req.url).search, 301) : next();
   });
   // Names of scripts, styles and fonts change with their content; pictures keep theirs.
   const onFound = (_file: string, c: Context): void =>

@@ -41,6 +41,10 @@ test('visitors who chose English get English pages, and a notice where there are
   await page.goto('/en/blog/adjusting-entries');
   await page.getByRole('link', { name: 'AR', exact: true }).click();
   await expect(page).toHaveURL('/blog/adjusting-entries');
+  // English pages lead to the English half of pages in both languages, whatever was chosen before.
+  await page.goto('/en/blog/adjusting-entries');
+  await page.getByRole('link', { name: 'Terms of use' }).click();
+  await expect(page).toHaveTitle('Terms of use · Tarqel');
   await page.goto('/en/');
   await expect(page).toHaveURL('/home');
   await expect(page.locator('#lang')).toHaveText('AR');

@@ -45,4 +45,5 @@ test('visitors book a demo and apply for a job', async ({ page }) => {
   await likePeople(page);
   await send.click();
   await expect(form.getByRole('status')).toContainText('Thank you, <b>Omar</b>.');
+  await expect(form.getByRole('status')).toBeInViewport();
 });

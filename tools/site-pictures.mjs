@@ -1,4 +1,4 @@
-// Takes the website's pictures of the application from the demo company, then records its video. A word after the
+// Takes the website's pictures of the application from the demo company, then records its videos. A word after the
 // command takes only the pictures with it in their name. With BASE_URL it uses a demo that runs already.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
@@ -26,7 +26,7 @@ const HELP = {
   'opening-balances': ['import'],
   'users-and-permissions': ['users', '#view [data-a="tab"] >> nth=1'],
   'sales-invoice': HOME.invoice,
-  'customer-payment': ['sales', '[data-a="saleview"] >> nth=1', '.modal [data-a="newvoucher"]'],
+  'customer-payment': ['sales', '[data-a="saleview"] >> nth=1', '[data-a="newvoucher"][data-doc]'],
   'point-of-sale': ['pos', '[data-a="posadd"] >> nth=0', '[data-a="posadd"] >> nth=1'],
   payroll: ['payroll', '[data-a="prview"]'],
   'vat-return': ['vat', '[data-a="vatview"] >> nth=1'],
@@ -38,16 +38,34 @@ const HELP = {
 
 /** The scenes of the video: what is said, and what is clicked. */
 const TOUR = [
-  ['dash', 'الربح والنقدية والذمم، من قيودك المرحّلة'],
-  ['dash', 'لماذا تغيّر الربح؟ الإجابة بضغطة', '[data-a="dxwhy"]'],
-  ['sales', 'فواتير المبيعات، وما تأخر منها'],
-  ['sales', 'فاتورة ضريبية برقمها ورمز QR', '[data-a="saleview"] >> nth=1'],
-  ['payroll', 'مسير الشهر لكل الموظفين', '[data-a="prview"]'],
-  ['vat', 'إقرار الضريبة محسوب من فواتيرك', '[data-a="vatview"] >> nth=1'],
-  ['reports', 'قائمة الربح أو الخسارة بعرض IFRS 18', '[data-a="openrep"][data-r="is"]'],
+  ['dash', { ar: 'الربح والنقدية والذمم، من قيودك المرحّلة', en: 'Profit, cash and receivables, from your posted entries' }],
+  [
+    'dash',
+    { ar: 'لماذا تغيّر الربح؟ الإجابة بضغطة', en: 'Why did the profit change? One click tells' },
+    '[data-a="dper"][data-v="mtd"]',
+    '[data-a="dxwhy"]',
+  ],
+  ['sales', { ar: 'فواتير المبيعات، وما تأخر منها', en: 'Sales invoices, and which of them are overdue' }],
+  [
+    'sales',
+    { ar: 'فاتورة ضريبية برقمها ورمز QR', en: 'A tax invoice with its number and QR code' },
+    '[data-a="saleview"] >> nth=1',
+  ],
+  ['payroll', { ar: 'مسير الشهر لكل الموظفين', en: 'The month’s payroll for all employees' }, '[data-a="prview"]'],
+  [
+    'vat',
+    { ar: 'إقرار الضريبة محسوب من فواتيرك', en: 'The VAT return, worked out from your invoices' },
+    '[data-a="vatview"] >> nth=1',
+  ],
+  [
+    'reports',
+    { ar: 'قائمة الربح أو الخسارة بعرض IFRS 18', en: 'Profit or loss as IFRS 18 presents it' },
+    '[data-a="openrep"][data-r="is"]',
+  ],
 ];
 
-const CAPTION = `position: fixed; inset-block-end: 28px; inset-inline: 0; margin-inline: auto; width: fit-content; direction: rtl;
+/** The controls of the player cover the lowest part of the video. */
+const CAPTION = `position: fixed; inset-block-end: 110px; inset-inline: 0; margin-inline: auto; width: fit-content;
   padding: 12px 24px; border-radius: 10px; background: #101f3c; color: #fff; font: 600 22px 'IBM Plex Sans Arabic', sans-serif`;
 
 process.env.PORT ??= '8091';
@@ -108,20 +126,24 @@ async function take(pictures, lang, viewport, scale) {
   await page.context().close();
 }
 
-async function record(path) {
-  const page = await open('ar', DESKTOP);
+async function record(lang) {
+  const path = `${FOLDER}/home/tour-${lang}.webm`;
+  const page = await open(lang, DESKTOP);
   await page.goto('/#dash');
   await page.locator('#view').waitFor();
   await page.waitForLoadState('networkidle');
   await page.screencast.start({ path, size: DESKTOP });
   await page.screencast.showActions({ style: { title: 'display: none' } });
-  for (const [route, text, target] of TOUR) {
+  const direction = lang === 'ar' ? 'rtl' : 'ltr';
+  for (const [route, text, ...targets] of TOUR) {
     await page.evaluate((to) => {
       if (location.hash !== `#${to}`) location.hash = to;
     }, route);
-    const caption = await page.screencast.showOverlay(`<div style="${CAPTION}">${text}</div>`);
-    await pause(1500);
-    if (target) await page.locator(target).first().click();
+    const caption = await page.screencast.showOverlay(`<div dir="${direction}" style="${CAPTION}">${text[lang]}</div>`);
+    for (const target of targets) {
+      await pause(1500);
+      await page.locator(target).first().click();
+    }
     await pause(3500);
     await page.keyboard.press('Escape');
     await caption.dispose();
@@ -137,6 +159,6 @@ for (const lang of ['ar', 'en']) {
   await take(named('home', HOME, `-${lang}-phone`), lang, PHONE, 2);
 }
 await take(named('help', HELP), 'ar', ARTICLE);
-if ('home/tour'.includes(process.argv[3] ?? '')) await record(`${FOLDER}/home/tour.webm`);
+for (const lang of ['ar', 'en']) if (`home/tour-${lang}`.includes(process.argv[3] ?? '')) await record(lang);
 await browser.close();
 process.exit(0);

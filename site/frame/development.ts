@@ -8,7 +8,7 @@ export const SOURCES: Assets = {
   style: '/site/style/site.css',
   fonts: {
     css: [400, 500, 600].map((weight) => `@import "/node_modules/@fontsource/ibm-plex-sans-arabic/${weight}.css";`).join(''),
-    first: [],
+    first: { ar: [], en: [] },
   },
   script: (name) => (existsSync(`site/scripts/${name}.ts`) ? `/site/scripts/${name}.ts` : undefined),
 };

@@ -12,11 +12,16 @@ const card = ({ address, fields }: Page<'help'>): Html => html`
   </a>
 `;
 
+/** What people need most stands first in its group. */
+const FIRST = ['sales-invoice', 'customer-payment', 'supplier-bill', 'goods-receipt', 'payroll', 'vat-return'];
+
 /** The help centre: all topics in groups, with a search field. It is there in Arabic only. */
 export function helpIndex({ fields }: Page, site: Site): Drawn {
-  const topics = site.ofKind('help', false);
+  const all = site.ofKind('help', false);
+  const first = FIRST.flatMap((name) => all.find(({ address }) => address === `/help/${name}`) ?? []);
+  const topics = new Set([...first, ...all]);
   const groups = Object.entries(HELP_GROUPS).map(([key, [name]]) => {
-    const cards = topics.filter(({ fields }) => fields.group === key).map(card);
+    const cards = [...topics].filter(({ fields }) => fields.group === key).map(card);
     return cards.length > 0 && html`<section class="hgrp"><h2>${name}</h2><div>${cards}</div></section>`;
   });
   const main = html`

@@ -71,7 +71,7 @@ function head(site: Site, address: string, drawn: Drawn): Html {
     <meta property="og:image" content="{{site}}/icons/icon-512.png">
     <link rel="icon" href="/icons/favicon-32.png" sizes="32x32">
     <link rel="icon" href="/icons/icon.svg" type="image/svg+xml">
-    ${fonts.first.map((file) => html`<link rel="preload" href="${file}" as="font" type="font/woff2" crossorigin>`)}
+    ${fonts.first[language].map((file) => html`<link rel="preload" href="${file}" as="font" type="font/woff2" crossorigin>`)}
     <style>${html.trusted(fonts.css)}</style>
     <link rel="stylesheet" href="${style}">
     ${drawn.data && dataBlock({ '@context': 'https://schema.org', ...drawn.data })}
@@ -79,7 +79,7 @@ function head(site: Site, address: string, drawn: Drawn): Html {
 }
 
 const brand = (words: Words, language: 'ar' | 'en'): Html => html`
-  <a class="brand" href="/home"${language === 'en' && html` data-language="en"`} aria-label="${NAME[language]}">
+  <a class="brand" href="/home" aria-label="${NAME[language]}">
     ${seal(html`width="40" height="40" aria-hidden="true"`)}
     <span>${words(NAME.ar, NAME.en)}</span>
   </a>

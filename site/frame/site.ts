@@ -6,8 +6,8 @@ import type { Kind, Page } from './page.ts';
 /** The names of the built files. */
 export interface Assets {
   style: string;
-  /** Rules for the fonts, and the files that every page needs at once. */
-  fonts: { css: string; first: readonly string[] };
+  /** Rules for the fonts, and the files that pages in each language need at once. */
+  fonts: { css: string; first: Readonly<Record<'ar' | 'en', readonly string[]>> };
   /** The address of a script; undefined when there is none of this name. */
   script(name: string): string | undefined;
 }

@@ -63,9 +63,12 @@ export const contactFields = (words: Words): Html => html`
   )}
 `;
 
-/** A form that is answered in a line below it. The server fills in the address for questions. */
+/**
+ * A form that is answered in a line below it. The server fills in the address for questions. With the method "dialog",
+ * a form that is sent before its script runs keeps its fields, and puts none of them into the address.
+ */
 export const statusForm = (id: string, fields: Html, send: Piece): Html => html`
-  <form id="${id}" class="fgrid form-page" novalidate data-support="{{support}}">
+  <form id="${id}" class="fgrid form-page" method="dialog" novalidate data-support="{{support}}">
     ${fields}
     <p class="msg full" id="${id}-m" role="status" hidden></p>
     <div class="send full">

@@ -32,7 +32,7 @@ const trialSection = (): Html => html`
             )}
           </p>
         </header>
-        <form id="lead" class="fgrid" novalidate>
+        <form id="lead" class="fgrid" method="dialog" novalidate>
           <fieldset class="full">
             <legend>${words('ما الذي تحتاجه؟', 'What do you need?')}</legend>
             <div class="picks">
@@ -84,7 +84,7 @@ const careersSection = (): Html => html`
           )}
         </p>
       </header>
-      <form id="job" class="fgrid" novalidate>
+      <form id="job" class="fgrid" method="dialog" novalidate>
         ${nameField(words)}
         ${cityField(words)}
         ${field(

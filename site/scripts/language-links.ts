@@ -1,6 +1,9 @@
 import { all } from './shared/elements.ts';
 import { type Language, rememberLanguage } from './shared/language.ts';
 
-/** Links to the other language remember it first, so that the page behind them doesn't send the visitor back. */
-for (const link of all('a[data-language]'))
-  link.addEventListener('click', () => rememberLanguage(link.dataset['language'] as Language));
+/**
+ * Links to the other language remember it first, so that the page behind them doesn't send the visitor back. All other
+ * links of an English page remember English: the home page and the legal pages hold both languages.
+ */
+for (const link of all('a[data-language], :root[lang="en"] a[href^="/"]'))
+  link.addEventListener('click', () => rememberLanguage((link.dataset['language'] ?? 'en') as Language));

@@ -30,7 +30,8 @@ function obligationsAlert(asOf: string): DashboardAlert | undefined {
         ),
     d: open
       .slice(0, 3)
-      .map(({ t, due }) => `${t} · ${ltr(due)}`)
+      // Word joiners keep a date on one line.
+      .map(({ t, due }) => `${t} · ${ltr(due.replaceAll('-', '-\u2060'))}`)
       .join(L('، ', ', ')),
     go: 'comply',
   };

@@ -30,8 +30,9 @@ const SCREENS = [
   ],
 ] as const;
 
-const VIDEO = 'home/tour.webm';
-export const hasVideo = existsSync(`${PICTURES}/${VIDEO}`);
+/** One video in each language. */
+const videoIn = (language: 'ar' | 'en'): string => `home/tour-${language}.webm`;
+export const hasVideo = existsSync(`${PICTURES}/${videoIn('ar')}`) && existsSync(`${PICTURES}/${videoIn('en')}`);
 
 const screens = SCREENS.filter(([name]) => existsSync(`${PICTURES}/home/${name}-ar.webp`));
 
@@ -75,6 +76,12 @@ export const video: Html | false =
   html`
   <dialog id="vid" aria-label="جولة في نظام ترقل">
     <button type="button" id="vidx" aria-label="إغلاق">${ico('x', 20)}</button>
-    <video id="vidv" src="/site/pictures/${VIDEO}" controls playsinline preload="none"></video>
+    <video
+      id="vidv"
+      data-ar="/site/pictures/${videoIn('ar')}"
+      data-en="/site/pictures/${videoIn('en')}"
+      controls
+      playsinline
+    ></video>
   </dialog>
 `;

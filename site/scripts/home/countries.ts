@@ -58,7 +58,8 @@ tabs.forEach((tab, at) => {
   tab.addEventListener('click', () => select(tab.dataset['c'] ?? ''));
   tab.addEventListener('keydown', (event) => {
     const chosen = tabs[placeAfter(event.key, at) ?? -1];
-    if (!chosen) return;
+    // With another key, arrows go back and forth between pages.
+    if (!chosen || event.altKey || event.ctrlKey || event.metaKey) return;
     event.preventDefault();
     select(chosen.dataset['c'] ?? '', true);
   });

@@ -1,4 +1,5 @@
 import { all, byId } from '../shared/elements.ts';
+import { pageLanguage } from '../shared/language.ts';
 
 /** The tabs of the tour, and its video. */
 const tabs = all('.tour-tabs [role="tab"]');
@@ -20,7 +21,9 @@ function open(): void {
   if (!dialog || !video) return;
   if (dialog.showModal) dialog.showModal();
   else dialog.setAttribute('open', '');
-  video.currentTime = 0;
+  const source = video.dataset[pageLanguage()] ?? '';
+  if (video.getAttribute('src') === source) video.currentTime = 0;
+  else video.src = source;
   // A browser may refuse to play; the controls are there.
   video.play().catch(() => {});
 }

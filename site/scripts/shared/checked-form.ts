@@ -73,10 +73,12 @@ export function checkedForm(options: CheckedForm): void {
     const { name = '', email = '' } = values;
     form.className = '';
     form.innerHTML = html`
-      <div class="thanks" role="status">
+      <div class="thanks" role="status" tabindex="-1">
         <h3>${inBoth(options.title)}</h3>
         <p>${inBoth(options.thanks(name, email))}</p>
       </div>
     `.text;
+    // The page has become shorter: the thanks may lie above the window.
+    (form.firstElementChild as HTMLElement | null)?.focus();
   });
 }
