@@ -18,7 +18,8 @@ function chunksOf(value: unknown): string[] {
   if (!Array.isArray(value)) return [cjs(value)];
   return Array.from({ length: Math.max(1, Math.ceil(value.length / CHUNK)) }, (_, n) => {
     const records = value.slice(n * CHUNK, (n + 1) * CHUNK);
-    return (n ? ',' : '[') + cjs(records).slice(1, -1);
+    // Putting the comma before the finished text would copy all of it. Here it follows an element that is cut off.
+    return n ? cjs([0, ...records]).slice(2, -1) : cjs(records).slice(0, -1);
   });
 }
 
