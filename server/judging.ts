@@ -4,6 +4,7 @@ import { BOOK_RULES, type BookRule, type Broken, judge } from '../src/ledger/boo
 import { type Books, type Change, withChanges, withSettings } from '../src/ledger/books.ts';
 import type { CompanySettings, NumberSeq } from '../src/ledger/records.ts';
 import { misshapen } from './forms/index.ts';
+import { asStored } from './record-rows.ts';
 import { Refusal, refusalOf } from './refusals.ts';
 import type { Writer } from './rights.ts';
 import type { StoredBooks } from './stored-books.ts';
@@ -87,6 +88,13 @@ export async function judgeOwn(books: StoredBooks, changes: Changeset): Promise<
 /** Judges what a page has done, which may take rights that its user lacks. */
 export async function judgeUpload(books: StoredBooks, changes: Changeset, writer: Writer): Promise<Judged> {
   refuse(misshapen(changes));
+  // What the later steps need is loaded together with what the rights need.
+  for (const step of [
+    () => renumber(changes, books, {}),
+    () => judge(books, changes.records as Change[]),
+    () => asStored(books, changes),
+  ])
+    books.expect(step);
   const allowed = await books.ask(() => permitted(changes, books, after(books, changes), writer));
   refuse(allowed.refused);
   await books.ask(() => checkTrail(allowed.changes, books, writer));

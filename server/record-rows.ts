@@ -11,7 +11,7 @@ import { PLACE_OF_MEMBER } from './company-copies.ts';
 import type { Queries } from './database.ts';
 import type { Judged } from './judging.ts';
 import { ITSELF, type StoredBooks } from './stored-books.ts';
-import { basisOfTotals, changedTotals, countTotals, putTotals } from './totals.ts';
+import { basisOfTotals, changedTotals, countTotals, putTotals, type Total } from './totals.ts';
 import { UNEXPLAINED_TOTAL, unexplained } from './trail-rules.ts';
 
 /**
@@ -54,40 +54,24 @@ async function put({ tx, company, version }: Place, rows: readonly Row[]): Promi
   );
 }
 
-/** Gives each new record of these lists the place after all others. */
-async function newPlaces({ tx, company }: Place, lists: Iterable<string>): Promise<(list: string) => number> {
-  const next = new Map<string, number>();
-  await inBatches(
-    [...new Set(lists)].map((list) => [list]),
-    async (batch) => {
-      const rows = await tx.all<{ list: string; last: number | null }>`
-        SELECT column1 AS list,
-          (SELECT max(place) FROM record WHERE company = ${company} AND member = column1 AND place >= 0) AS last
-        FROM (VALUES ${batch}) AS lists`;
-      for (const { list, last } of rows) next.set(list, (last ?? -1) + 1);
-    },
-  );
-  return (list) => {
-    const place = next.get(list) as number;
-    next.set(list, place + 1);
+/** The rows of a change. New records come after all others of their list; in the audit trail, the place is also the key. */
+function rowsOf(books: StoredBooks, { records, members, audit }: Changeset): Row[] {
+  const last = new Map<string, number>();
+  const newPlace = (list: string): number => {
+    const place = (last.get(list) ?? books.lastPlace(list)) + 1;
+    last.set(list, place);
     return place;
   };
-}
-
-/** The rows of a change. The audit trail has its place in the list as its key. */
-async function rowsOf(place: Place, { records, members, audit }: Changeset): Promise<Row[]> {
-  const lists = records.filter(({ was }) => !was).map(({ list }) => list);
-  const newPlace = await newPlaces(place, audit.length ? [...lists, 'audit'] : lists);
   const rows: Row[] = [];
   for (const { list, was, is } of records) {
-    const at = was ? SAME_PLACE : newPlace(list);
-    if (at === 0) rows.push({ member: list, key: ITSELF, place: PLACE_OF_MEMBER, value: [] });
-    rows.push({ member: list, key: keyIn(list, (is ?? was) as AnyRecord), place: at, value: is });
+    const place = was ? SAME_PLACE : newPlace(list);
+    if (place === 0) rows.push({ member: list, key: ITSELF, place: PLACE_OF_MEMBER, value: [] });
+    rows.push({ member: list, key: keyIn(list, (is ?? was) as AnyRecord), place, value: is });
   }
   for (const { name, is } of members) rows.push({ member: name, key: ITSELF, place: PLACE_OF_MEMBER, value: is });
   for (const record of audit) {
-    const at = newPlace('audit');
-    rows.push({ member: 'audit', key: String(at), place: at, value: record });
+    const place = newPlace('audit');
+    rows.push({ member: 'audit', key: String(place), place, value: record });
   }
   return rows;
 }
@@ -115,17 +99,20 @@ async function shortenTrail({ tx, company, version }: Place, rows: readonly Row[
     WHERE company = ${company} AND member = 'audit' AND place >= 0 AND place <= ${last - AUDIT_LONGEST} AND text <> ''`;
 }
 
+/** A change as it is stored: the totals and the rows that it changes. */
+export function asStored(books: StoredBooks, changes: Changeset): { totals: Total[]; rows: Row[] } {
+  const surplus = unexplained(changes);
+  const more: Total[] = surplus ? [[UNEXPLAINED_TOTAL, ...surplus]] : [];
+  return { totals: changedTotals(books, changes.records, more), rows: rowsOf(books, changes) };
+}
+
 /** Stores judged changes as the next version of the document. */
 export async function storeChanges(tx: Queries, row: CompanyRow, books: StoredBooks, { changes, seq }: Judged): Promise<void> {
   const [company, version] = [row.id, row.version + 1];
   const place = { tx, company, version };
-  const surplus = unexplained(changes);
-  const [totals, counters, rows] = await Promise.all([
-    changedTotals(books, changes.records, surplus ? [[UNEXPLAINED_TOTAL, ...surplus]] : []),
-    books.ask(() => books.member('seq')),
-    rowsOf(place, changes),
-  ]);
-  if (!same(counters, seq)) rows.push({ member: 'seq', key: ITSELF, place: PLACE_OF_MEMBER, value: seq });
+  const { totals, rows } = await books.ask(() => asStored(books, changes));
+  if (!same(await books.ask(() => books.member('seq')), seq))
+    rows.push({ member: 'seq', key: ITSELF, place: PLACE_OF_MEMBER, value: seq });
 
   await Promise.all([
     putTotals(tx, company, totals),

@@ -6,7 +6,7 @@ import type { Queries, Rows } from './database.ts';
 /** The key of the row that holds a member itself: the value of a member that is no list. */
 export const ITSELF = '';
 
-type Kind = 'record' | 'total' | 'roles';
+type Kind = 'record' | 'total' | 'last place' | 'roles';
 
 /**
  * The books of a company as they are stored, record by record. Rules ask them like books in memory; what
@@ -42,6 +42,15 @@ export class StoredBooks implements Books {
     }
   }
 
+  /** Notes what `work` asks for. The next `ask` loads it in the same statements as its own. */
+  expect(work: () => unknown): void {
+    try {
+      work();
+    } catch {
+      // It may fail as long as not everything is loaded.
+    }
+  }
+
   #get(kind: Kind, ...keys: string[]): unknown {
     const name = joined(kind, ...keys);
     if (!this.#loaded.has(name)) this.#missing.set(name, [kind, ...keys]);
@@ -52,13 +61,16 @@ export class StoredBooks implements Books {
   async #load(): Promise<void> {
     const missing = [...this.#missing.values()];
     const keysOf = (kind: Kind): string[][] => missing.filter(([first]) => first === kind).map(([, ...keys]) => keys);
-    for (const name of this.#missing.keys()) this.#loaded.set(name, undefined);
+    const names = [...this.#missing.keys()];
     this.#missing.clear();
     await Promise.all([
       inBatches(keysOf('record'), (keys) => this.#loadRecords(keys)),
       inBatches(keysOf('total'), (keys) => this.#loadTotals(keys)),
+      inBatches(keysOf('last place'), (lists) => this.#loadPlaces(lists)),
       keysOf('roles').length && this.#loadRoles(),
     ]);
+    // The others aren't there.
+    for (const name of names) if (!this.#loaded.has(name)) this.#loaded.set(name, undefined);
   }
 
   async #loadRecords(keys: Rows): Promise<void> {
@@ -71,6 +83,14 @@ export class StoredBooks implements Books {
     const rows = await this.#tx.all<{ name: string; key: string; amount: number }>`
       SELECT name, key, amount FROM total WHERE company = ${this.#company} AND (name, key) IN (VALUES ${keys})`;
     for (const { name, key, amount } of rows) this.#loaded.set(joined('total', name, key), amount);
+  }
+
+  async #loadPlaces(lists: Rows): Promise<void> {
+    const rows = await this.#tx.all<{ list: string; last: number | null }>`
+      SELECT column1 AS list,
+        (SELECT max(place) FROM record WHERE company = ${this.#company} AND member = column1 AND place >= 0) AS last
+      FROM (VALUES ${lists}) AS lists`;
+    for (const { list, last } of rows) this.#loaded.set(joined('last place', list), last ?? -1);
   }
 
   async #loadRoles(): Promise<void> {
@@ -96,6 +116,11 @@ export class StoredBooks implements Books {
 
   sum(name: string, key: string): number {
     return (this.#get('total', name, key) as number | undefined) ?? 0;
+  }
+
+  /** The place of the last record that a list has had; -1 for none. */
+  lastPlace(list: string): number {
+    return (this.#get('last place', list) as number | undefined) ?? -1;
   }
 
   role(name: string): string | undefined {

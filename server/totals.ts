@@ -49,11 +49,11 @@ export async function putTotals(tx: Queries, company: string, totals: readonly T
 }
 
 /** The totals that are other ones after the changes, and after differences that come from no record. */
-export function changedTotals(books: StoredBooks, records: readonly RecordChange[], more: readonly Total[]): Promise<Total[]> {
+export function changedTotals(books: StoredBooks, records: readonly RecordChange[], more: readonly Total[]): Total[] {
   const index = new BookIndex();
   for (const record of records) index.change(record as Change, books.settings);
   const differences = [...index.totals(), ...more];
-  return books.ask(() => differences.map(([name, key, amount]) => [name, key, books.sum(name, key) + amount]));
+  return differences.map(([name, key, amount]) => [name, key, books.sum(name, key) + amount]);
 }
 
 /** All totals of a document. */
