@@ -61,9 +61,12 @@ export const D = (date: string | null | undefined): Html =>
 /** A timestamp (UTC) as date and time, or cut to a length. */
 export const stamp = (at: string | undefined, length = 16): Html => D(at?.slice(0, length).replace('T', ' '));
 
-/** A text whose codes, such as FA-00001, are not broken at their hyphen and don't decide the direction of the whole text. */
+/** A hyphenated word with a digit, such as FA-00001 or INV-SENSORS-1. */
+const CODE = /(\b[A-Za-z](?=[\w/-]*\d)[\w/]*(?:-[\w/]+)+)/;
+
+/** A text whose codes are not broken at their hyphens and don't decide the direction of the whole text. */
 const wholeCodes = (text: string): Piece =>
-  text.split(/([A-Z]+-\d+)/).map((part, index) => (index % 2 ? html`<span class="num" dir="ltr">${part}</span>` : part));
+  text.split(CODE).map((part, index) => (index % 2 ? html`<span class="num" dir="ltr">${part}</span>` : part));
 
 /** User text in its own direction: an English name on an Arabic page, or the reverse. */
 export const ownOrder = (value: Piece): Piece => (typeof value === 'string' ? html`<bdi>${wholeCodes(value)}</bdi>` : value);

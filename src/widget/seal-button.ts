@@ -47,7 +47,7 @@ export function createSealButton({ elements, press, dragStarted }: Beside) {
     button.style.inset = found?.button ?? '';
     for (const { style } of elements()) {
       style.inset = found?.beside ?? '';
-      style.maxBlockSize = found ? `${found.most}px` : zoom() === 1 ? '' : `${Math.max(260, size.height - 120)}px`;
+      style.maxBlockSize = found ? `${found.most}px` : zoom() === 1 ? '' : `${Math.max(260, size.height - 156)}px`;
     }
   }
 
