@@ -25,6 +25,7 @@ const sound: Employee = {
 
 const open = (country = 'SA', ...employees: Partial<Employee>[]): void => {
   openCompany((d) => {
+    d.created = '2025-01-01T08:00:00Z';
     ctyApply(d, country);
     d.employees.push(...employees.map((changes, i) => ({ ...sound, id: `e${i + 1}`, code: `E-00${i + 1}`, ...changes })));
   });
@@ -115,6 +116,14 @@ describe('obligations', () => {
     expect(listed('vat')).toEqual(['vat-2026-06 2026-07-31', 'vat-2026-03 2026-04-30 detected']);
     S.settings.fyStart = '04-01';
     expect(listed('zakat')).toEqual(['zakat-2026 2026-07-29']);
+  });
+
+  test('a new company is not late with returns from before its first day', () => {
+    expect(listed('zakat')).toEqual(['zakat-2025 2026-04-30']);
+    S.created = `${TODAY}T08:00:00Z`;
+    expect([...listed('vat'), ...listed('zakat')]).toEqual(['vat-2026-06 2026-07-31']);
+    S.vatReturns.push({ status: 'posted', from: '2026-01-01', to: '2026-03-31' } as (typeof S.vatReturns)[0]);
+    expect(listed('vat')).toContain('vat-2026-03 2026-04-30 detected');
   });
 
   test('a posted payroll brings contributions and the salary file, until they are paid and exported', () => {

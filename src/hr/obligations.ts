@@ -174,10 +174,12 @@ export function gvObligations(today: string, horizon: number): ComplianceObligat
   const marks = GS().done;
   const months = monthsAround(ymOf(today), 2, 2);
   const runs = months.flatMap((month) => S.payrolls.filter(({ status, period }) => status === 'posted' && period === month));
+  // Returns that were due before the company came into the system were filed elsewhere.
+  const isOurs = ({ due, auto }: Candidate): boolean => auto || due >= S.created.slice(0, 10);
   const candidates = [
-    ...vatReturns(today),
+    ...vatReturns(today).filter(isOurs),
     ...runs.flatMap((run) => payrollDuties(run, today)),
-    ...annualReturn(today),
+    ...annualReturn(today).filter(isOurs),
     ...ownObligations(end),
   ];
   const listed = candidates.flatMap((candidate): ComplianceObligation[] => {
