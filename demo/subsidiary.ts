@@ -93,18 +93,21 @@ const storekeeper = (): Employee => ({
   ...papersOf('SA', 21),
 });
 
+const CARTON = ['كرتون', 'carton'] as const;
+const PIECE = ['قطعة', 'pcs'] as const;
+
 /** Items that clients store: code, names, unit, units on a pallet. */
 const GOODS = {
   'C-001': [
-    ['TMR-25', 'تمور معبأة 25 كجم', 'Packed dates 25 kg', 'ctn', 40],
-    ['TMR-05', 'تمور فاخرة 5 كجم', 'Premium dates 5 kg', 'ctn', 120],
+    ['TMR-25', 'تمور معبأة 25 كجم', 'Packed dates 25 kg', CARTON, 40],
+    ['TMR-05', 'تمور فاخرة 5 كجم', 'Premium dates 5 kg', CARTON, 120],
   ],
   'C-002': [
-    ['KHD-110', 'خلاطات مطبخ', 'Kitchen blenders', 'ctn', 48],
-    ['KHD-220', 'غلايات كهربائية', 'Electric kettles', 'ctn', 60],
+    ['KHD-110', 'خلاطات مطبخ', 'Kitchen blenders', CARTON, 48],
+    ['KHD-220', 'غلايات كهربائية', 'Electric kettles', CARTON, 60],
   ],
-  'C-003': [['WRQ-80', 'ورق تصوير A4', 'A4 copy paper', 'ctn', 50]],
-  'C-010': [['RSD-01', 'هياكل محطات الرصد', 'Monitoring station frames', 'pcs', 4]],
+  'C-003': [['WRQ-80', 'ورق تصوير A4', 'A4 copy paper', CARTON, 50]],
+  'C-010': [['RSD-01', 'هياكل محطات الرصد', 'Monitoring station frames', PIECE, 4]],
 } as const;
 
 interface Move {
@@ -225,7 +228,17 @@ function buildSubsidiary(parent: CompanyData): CompanyData {
         enter({ date: OPENED, memo: L('إيداع رأس مال الشركاء', 'Capital paid in by the shareholders'), ref: 'CAP-2026', lines });
         for (const [ct, goods] of Object.entries(GOODS))
           for (const [code, ar, en, unit, perPallet] of goods)
-            saveSku('', { ct, code, ar, en, unit, perPallet, temp: 'ambient', expiry: code.startsWith('TMR'), barcode: '' });
+            saveSku('', {
+              ct,
+              code,
+              ar,
+              en,
+              unit: L(unit[0], unit[1]),
+              perPallet,
+              temp: 'ambient',
+              expiry: code.startsWith('TMR'),
+              barcode: '',
+            });
         transportContract();
       }),
       ...run.flatMap(running),

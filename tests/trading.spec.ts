@@ -48,6 +48,9 @@ test('a quotation becomes an invoice, which it then names', async ({ page }) => 
   await page.locator('#l_0_price').fill('40');
   await button(page, 'Save').click();
   await expect(page.getByRole('dialog')).toContainText('QT-00001');
+  // The first press on what can't be taken back only asks.
+  await button(page, 'Cancel').click();
+  await expect(button(page, 'Confirm cancel')).toBeVisible();
   await button(page, 'Convert to invoice').click();
   await button(page, 'Save as draft').click();
   await page.getByRole('button', { name: 'Closed' }).click();

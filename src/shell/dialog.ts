@@ -120,10 +120,12 @@ function build(o: ModalOptions, id: string): HTMLElement {
   fitTables();
   setTimeout(() => {
     if (!overlay.isConnected || overlay.contains(document.activeElement)) return;
+    const bottom = overlay.querySelector('.mb')?.getBoundingClientRect().bottom ?? 0;
+    const isInSight = (element: Element): boolean => !element.closest('.mb') || element.getBoundingClientRect().bottom <= bottom;
     const first =
       overlay.querySelector<HTMLElement>(`.mb :is(${CONTROLS})`) ??
-      // In a view without fields, skip what modules add at its end.
-      reachable(overlay).find((element) => !element.closest('.mh, [data-own], .danger')) ??
+      // In a view without fields, skip what modules add at its end, and what is further down: a view opens at its top.
+      reachable(overlay).find((element) => !element.closest('.mh, [data-own], .danger') && isInSight(element)) ??
       reachable(overlay)[0];
     if (first?.matches('input, textarea') && matchMedia('(pointer: coarse)').matches) {
       // On touch devices the keyboard would cover the dialog.

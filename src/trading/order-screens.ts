@@ -1,6 +1,6 @@
 import { L } from '../kernel/texts.ts';
 import { FORMS } from '../output/form.ts';
-import { closeModal } from '../shell/dialog.ts';
+import { closeModal, confirmed } from '../shell/dialog.ts';
 import { finish } from '../shell/guard.ts';
 import { ACT, idOf, ON, VIEWS } from '../shell/registries.ts';
 import { openFollower } from './order-conversions.ts';
@@ -21,6 +21,26 @@ function showAfter(run: () => Pick<Order, 'id'>, done: string): void {
     shown = run().id;
   }, done);
   if (ended) orderView(shown);
+}
+
+/** Moves that can't be taken back, beside the button that only closes the dialog: they are asked first. */
+const lastMoves = (): Partial<Record<OrderStatus, string>> => ({
+  rejected: L('تأكيد الرفض', 'Confirm rejection'),
+  closed: L('تأكيد الإغلاق', 'Confirm closing'),
+  cancelled: L('تأكيد الإلغاء', 'Confirm cancel'),
+});
+
+function moveAsked(button: HTMLElement): void {
+  const status = button.dataset['st'] as OrderStatus;
+  const question = lastMoves()[status];
+  if (question && !confirmed(button, question)) return;
+  showAfter(
+    () => {
+      moveOrder(idOf(button), status);
+      return { id: idOf(button) };
+    },
+    L('تم التحديث', 'Updated'),
+  );
 }
 
 const rightFor = (kind: string | undefined): string => (kind === 'po' ? 'purch.create' : 'sales.create');
@@ -51,14 +71,7 @@ export function install(): void {
       closeModal();
       if (stored) duplicateOrder(stored);
     },
-    ordst: (button) =>
-      showAfter(
-        () => {
-          moveOrder(idOf(button), button.dataset['st'] as OrderStatus);
-          return { id: idOf(button) };
-        },
-        L('تم التحديث', 'Updated'),
-      ),
+    ordst: moveAsked,
   });
   ACT.add('sales.create', {
     ordtoso: (button) => showAfter(() => orderQuotation(idOf(button)), L('تم إنشاء أمر البيع', 'Sales order created')),
