@@ -19,7 +19,7 @@ import { changesMadeBy, reading } from './own-changes.ts';
 import { memberAt, mergePatch } from './patches.ts';
 import { REMEMBERED, storeChanges, storeDocument, updateTotals } from './record-rows.ts';
 import { conflict, notYours, Refusal, refusalOf } from './refusals.ts';
-import { rightsOf, type Writer } from './rights.ts';
+import { permittedBooks, rightsOf, type Writer } from './rights.ts';
 import { guardDocument } from './service-guard.ts';
 import { ITSELF, StoredBooks } from './stored-books.ts';
 import { platformChanged } from './stores.ts';
@@ -181,7 +181,9 @@ export function createCompanies(db: Database) {
     // Other books take the place of these whatever their version is.
     if (row.version !== sent.version && sent.data.created === origin) throw conflict();
     guardDocument(await membersOf(tx, row.id, 'bk'), sent.data, writer);
-    return { version: await replace(tx, row.id, sent.data, writer) };
+    const data = permittedBooks(await membersOf(tx, row.id, 'settings'), sent.data, rightsOf(writer));
+    const version = await replace(tx, row.id, data, writer);
+    return data === sent.data ? { version } : present(tx, row.id);
   }
 
   /** Takes what a page has done. A refusal carries what the server holds. */

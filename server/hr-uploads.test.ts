@@ -14,7 +14,7 @@ import { demo } from './testing.ts';
 const server = await demo();
 setP({ lang: 'en', theme: 'auto', view: 'auto' });
 
-async function open(role: 'admin' | 'hr'): Promise<Page> {
+async function open(role: 'admin' | 'hr' | 'accountant'): Promise<Page> {
   const somebody = await server.as(role);
   return new Page(somebody, (await somebody.call('GET /api/bootstrap')).me as User).load();
 }
@@ -46,7 +46,12 @@ test('the rights of human resources cover pay, advances and end of service, with
   await taken(() => runProvision('2030-07'));
   await taken(() => cancelProvision(S.eosRuns.at(-1)?.id ?? ''));
   const input = { emp: 'new', date: '2026-07-31', reason: 'end', salDays: 3, add: 0, ded: 0 };
-  await taken(() => postSettlement(saveSettlement(input).id));
+  await taken(() => saveSettlement(input));
+  const clerk = await open('accountant');
+  clerk.work(() => postSettlement(S.settlements.at(-1)?.id ?? ''));
+  expect((await clerk.send())[0]).toBe(403);
+  page.books = (await open('hr')).books;
+  await taken(() => postSettlement(S.settlements.at(-1)?.id ?? ''));
   const other = await open('hr');
   other.work(() => {
     (S.settlements.at(-1) as FinalSettlement).net = 1;

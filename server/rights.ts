@@ -1,6 +1,7 @@
 import type { Changeset, MemberChange, RecordChange } from '../src/cloud/changesets.rules.ts';
 import { cclone, cjs } from '../src/cloud/hash.rules.ts';
 import { isRecord } from '../src/cloud/merge.rules.ts';
+import { addonsOf } from '../src/industries/add-ons.rules.ts';
 import type { AnyRecord, Books } from '../src/ledger/books.ts';
 import { collectionOf, MANAGED, SINGLE } from '../src/ledger/collections.ts';
 import type { CompanyData, CompanySettings } from '../src/ledger/records.ts';
@@ -67,12 +68,22 @@ function mayChangeSettings({ was, is }: MemberChange, { can, fixedAddons }: Righ
   );
 }
 
+/** Books that take the place of `held`, without settings that the writer may not switch on. */
+export function permittedBooks(held: Readonly<CompanyData>, sent: CompanyData, { can, fixedAddons }: Rights): CompanyData {
+  const settings = { ...sent.settings };
+  const addons = addonsOf(sent).filter((addon) => !fixedAddons || addonsOf(held).includes(addon));
+  if (addons.length < addonsOf(sent).length) settings.addons = addons;
+  if (settings.allowAdminSelf && !can('users.manage')) settings.allowAdminSelf = !!held.settings?.allowAdminSelf;
+  return cjs(settings) === cjs(sent.settings) ? sent : { ...sent, settings };
+}
+
 /** The modules whose rights a change of a record takes; none: those in any module. */
 function modulesOf({ list, was, is }: RecordChange): readonly string[] {
   // New accounts come with whatever needs them, and the own accounts of assets and employees go along with these.
   if (list === 'accounts') return was && !was['emp'] && !was['fa'] ? ['gl', 'assets', 'purch', 'hr'] : [];
   const { modules = [] } = collectionOf(list) ?? {};
-  return typeof modules === 'function' ? modules(String((was ?? is)?.['kind'])) : modules;
+  const record = (was ?? is) as AnyRecord;
+  return typeof modules === 'function' ? modules(String(record['kind']), record) : modules;
 }
 
 /** Everybody who sees the first steps may hide them. */

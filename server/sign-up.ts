@@ -40,7 +40,8 @@ function isFresh(books: CompanyData, country: string): boolean {
   const fresh = emptyCompany();
   ctyApply(fresh, country);
   const lists = ['audit', ...COLLECTIONS.map(({ name }) => name)];
-  return lists.every((name) => listOf(books, name).length <= listOf(fresh, name).length) && !Object.keys(books.seq).length;
+  const isEmpty = lists.every((name) => listOf(books, name).length <= listOf(fresh, name).length);
+  return isEmpty && !Object.keys(books.seq).length && !books.settings.addons?.length;
 }
 
 /** A user name that nobody has, from the e-mail address. */

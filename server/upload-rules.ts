@@ -28,8 +28,8 @@ type Check = (change: RecordChange, context: Context) => void;
 const isValid = (record: AnyRecord | undefined): boolean => !!record?.['status'] && !isDraft(record);
 
 const checkPosting: Check = ({ list, was, is }, { rights: { can, approves } }) => {
-  const module = collectionOf(list)?.gate;
-  if (!module || isValid(was) || !isValid(is)) return;
+  const { gate: module, isThrough = isValid } = collectionOf(list) ?? {};
+  if (!module || !is || !isThrough(is as never) || (was && isThrough(was as never))) return;
   // Only manual entries are drafts of their own; the others follow their documents.
   if (list === 'entries' && (is as unknown as JournalEntry).src?.t !== 'manual') return;
   const isFree = UNGATED.some((test) => test(list, is as AnyRecord)) && can(`${module}.create`);

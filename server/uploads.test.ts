@@ -12,6 +12,7 @@ import { approveBill, saveBill } from '../src/ledger/bills.ts';
 import { checkBooks } from '../src/ledger/check-books.ts';
 import { COLLECTIONS, UNGATED } from '../src/ledger/collections.ts';
 import { addDays } from '../src/ledger/dates.ts';
+import { disposeAsset } from '../src/ledger/disposal.ts';
 import { postDraft, postEntry, reverseEntry, saveJournalDraft } from '../src/ledger/posting.ts';
 import type { Account, AuditRecord, CompanyData, JournalEntry, JournalLine, Sale } from '../src/ledger/records.ts';
 import { issueSale, saveSale } from '../src/ledger/sales.ts';
@@ -31,7 +32,7 @@ const server = await demo();
 const date = '2026-07-01';
 let now = Date.now();
 
-const roles = ['admin', 'cfo', 'accountant', 'sales', 'store', 'hr', 'auditor'] as const;
+const roles = ['admin', 'cfo', 'accountant', 'sales', 'store', 'hr', 'auditor', 'operator'] as const;
 type Role = (typeof roles)[number];
 const people = new Map<Role, ConstructorParameters<typeof Page>>();
 for (const role of roles) {
@@ -43,8 +44,8 @@ const open = (role: Role): Promise<Page> => new Page(...(people.get(role) as Con
 beforeEach(() => setClock(() => now++));
 setP({ lang: 'en', theme: 'auto', view: 'auto' });
 
-const saleDraft = (price = 100): string =>
-  saveSale({ kind: 'inv', ct: 'cust', date, lines: [{ desc: 'x', qty: 1, price, tax: 'S', acc: '4101' }] }).id;
+const saleDraft = (price = 100, on = date): string =>
+  saveSale({ kind: 'inv', ct: 'cust', date: on, lines: [{ desc: 'x', qty: 1, price, tax: 'S', acc: '4101' }] }).id;
 const billDraft = (): string =>
   saveBill({ ct: 'sup', date, lines: [{ desc: 'x', qty: 1, price: 50, tax: 'S', acc: '5202' }] }).id;
 const receipt = (amount = 10) => postVoucher({ kind: 'rcpt', date, method: '1102', ct: 'cust', amount });
@@ -253,6 +254,10 @@ describe('what an upload may not do', () => {
     ['sales', 'the lock date', set((d) => Object.assign(d.settings, { lockDate: '2026-01-01' })), noRight],
     ['sales', 'a setting that a module keeps', set((d) => Object.assign(d.settings, { module: { on: true } })), [200]],
     ['store', 'a goods receipt with its moves and its entry', receive, [200]],
+    ['sales', 'a write-off of goods', () => postStockDoc({ kind: 'adj', date, wh: 'WH-01', lines: [{ item: 'PIPE', qty: -1 }] }), noRight],
+    ['hr', 'a payment to a supplier', () => postVoucher({ kind: 'pay', date, method: '1102', ct: 'sup', amount: 10 }), noRight],
+    ['accountant', 'the VAT settled without the right to post', () => { issueSale(saleDraft(100, '2026-10-01')); settleVat('2026-10-01', '2026-12-31'); }, noRight],
+    ['accountant', 'an asset sold without the right to post', () => disposeAsset(addAsset({ ar: 'x', en: 'x', cat: 'EQP', date, cost: 9, life: 9, funding: 'cash', method: '1102' }).id, { date, proceeds: 5, method: '1101' }), noRight],
     ['store', 'the price of an item', set((d) => Object.assign(d.items[0] as object, { price: 7 })), [200]],
     ['store', 'an employee', set((d) => d.employees.push({ id: 'E1', code: 'E1', ar: 'x', en: 'x' })), noRight],
     ['auditor', 'a customer', set((d) => { Object.assign(d.contacts[0] as object, { phone: '2' }); audit('edit', 'customer'); }), noRight],
@@ -321,6 +326,12 @@ test('only the operator switches the add-ons of a subscriber who may not', async
     page.work(() => applyAddon(S, 'club'));
     expect((await page.send())[0]).toBe(status);
   }
+  const { company } = newTenant('', '', { ar: 'نسخة', en: 'Backup' }, 'x');
+  applyAddon(company, 'club');
+  applyAddon(company, 'wms');
+  const page = await new Page(admin, me as User, 'Cfixed01').load();
+  expect(await page.send({ version: page.version, data: company })).toEqual([200]);
+  expect(page.books.settings.addons).toEqual(['club']);
 });
 
 test('two cashiers without the right to post open their tills at once and sell', async () => {
@@ -521,6 +532,7 @@ describe('the audit trail and the counters', () => {
   test.each<[what: string, who: Role, records: AuditRecord[], status: number]>([
     ['an own record', 'sales', [record({})], 200],
     ['a record in the name of somebody else', 'sales', [record({ user: 'cfo' })], 422],
+    ["a record of the operator's people in the name of a user", 'operator', [record({ user: 'cfo' })], 422],
     ['many records without work behind them', 'sales', Array.from({ length: 300 }, (_, n) => record({ ref: `C-${n}` })), 422],
     ['a change that an auditor can not have made', 'auditor', [record({ user: 'auditor' })], 422],
   ])('%s', async (_, who, records, status) => {
@@ -568,6 +580,13 @@ describe('a whole document', () => {
       expect(await whole(page)).toEqual([403, expect.any(String)]);
     }
     expect(await held()).toEqual(before);
+  });
+
+  test('lets nobody approve the own requests who may not manage users', async () => {
+    const page = await open('cfo');
+    Object.assign(page.books.settings, { allowAdminSelf: true });
+    expect(await whole(page)).toEqual([200]);
+    expect(page.books.settings.allowAdminSelf).toBe(false);
   });
 
   test('takes the place of the books, also when somebody has just posted; work on the former ones is refused', async () => {

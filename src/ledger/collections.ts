@@ -3,7 +3,7 @@ import { additionLines, conversionLines, depreciationLines, disposalLines } from
 import { billLines } from './bill-entry.ts';
 import type { Books } from './books.ts';
 import { payrollLines } from './payroll-entry.ts';
-import type { DepRun, FixedAsset, JournalEntry, LineInput } from './records.ts';
+import type { DepRun, FixedAsset, JournalEntry, LineInput, Voucher } from './records.ts';
 import { saleLines } from './sale-entry.ts';
 import { stockLines } from './stock-entry.ts';
 import { settlementLines } from './vat-entry.ts';
@@ -23,19 +23,21 @@ export interface Collection {
   /** The field that holds the document number or the code, which is unique in the list. */
   numbered?: 'no' | 'code';
   /**
-   * Modules of the catalogue of rights, by the record's kind if needed. A user who may change something in one
-   * of them may change these records. Without modules, any right to change something is enough.
+   * Modules of the catalogue of rights, by the record's kind or another field if needed. A user who may change
+   * something in one of them may change these records. Without modules, any right to change something is enough.
    */
-  modules?: readonly string[] | ((kind: string) => readonly string[]);
+  modules?: readonly string[] | ((kind: string, record: Readonly<Record<string, unknown>>) => readonly string[]);
   /** Its records are never in the books: cancelling one takes no more than the right to create it. */
   unposted?: true;
   /** The field that holds the author's user name. Nobody else deletes the record. */
   author?: string;
   /**
-   * Its drafts go through the approval gate: the module whose right to post makes them valid. Receipts, payments and
-   * stock documents are never drafts, and other documents post them without the gate.
+   * The module whose right to post makes its records valid. Most receipts and payments, and all stock documents, are
+   * posted with the right to create them.
    */
   gate?: string;
+  /** Whether a record has taken the step that needs this right; by default, whether it is no draft. */
+  isThrough?: (record: never) => boolean;
   /**
    * Posted records are only ever cancelled, not changed or deleted. Names the fields that count besides those that all
    * documents have, on the record and on its lines.
@@ -85,6 +87,8 @@ export const COLLECTIONS: Collection[] = [
     key: 'id',
     numbered: 'code',
     modules: ['assets', 'purch'],
+    gate: 'assets',
+    isThrough: ({ status }: FixedAsset) => status === 'disposed',
     posts: ['asset', 'disposal'],
     entries: ['je', 'dispJe'],
     entryLines: assetEntries,
@@ -116,7 +120,10 @@ export const COLLECTIONS: Collection[] = [
     name: 'vouchers',
     key: 'id',
     numbered: 'no',
-    modules: (kind) => [kind === 'pay' ? 'purch' : 'sales', 'hr'],
+    // Human resources pays out advances.
+    modules: (kind, { loan }) => [kind === 'pay' ? 'purch' : 'sales', ...(loan ? ['hr'] : [])],
+    gate: 'hr',
+    isThrough: ({ loan }: Voucher) => !!loan,
     lasting: {},
     posts: ['voucher'],
     entryLines: posting(voucherLines),
@@ -126,7 +133,8 @@ export const COLLECTIONS: Collection[] = [
     name: 'stockDocs',
     key: 'id',
     numbered: 'no',
-    modules: ['inv', 'sales', 'purch'],
+    // Bills mark the receipts that they bill; a sale at the till delivers its goods.
+    modules: (kind) => ['inv', ...(kind === 'grn' ? ['purch'] : []), ...(kind === 'dn' ? ['sales'] : [])],
     lasting: { lines: ['lot', 'exp'] },
     posts: ['stock'],
     entryLines: posting(stockLines),
@@ -137,6 +145,7 @@ export const COLLECTIONS: Collection[] = [
     key: 'id',
     numbered: 'no',
     modules: ['assets'],
+    gate: 'assets',
     lasting: {},
     posts: ['dep'],
     entryLines: posting(depreciationLines),
@@ -159,6 +168,7 @@ export const COLLECTIONS: Collection[] = [
     key: 'id',
     numbered: 'no',
     modules: ['gl'],
+    gate: 'gl',
     lasting: { fields: ['net'] },
     posts: ['vat'],
     entryLines: posting(settlementLines),
