@@ -4,7 +4,9 @@ import type { BkDoc, BkMsg } from '../src/bookkeeping/records.rules.ts';
 import type { Endpoints } from '../src/cloud/contract.ts';
 import { nowMs } from '../src/kernel/clock.ts';
 import type { CompanyData, TenantRecord, User } from '../src/kernel/state.ts';
+import { audit } from '../src/ledger/audit.ts';
 import { createApp } from './app.ts';
+import { Page } from './page.ts';
 import { COMPANY, TENANT, type Visitor, visitor } from './seed.ts';
 import { SyncedPage } from './synced-page.ts';
 import { demo, told } from './testing.ts';
@@ -106,6 +108,18 @@ test("an accountant gives nobody access to a client's books", async () => {
   const users = store.users.map((known) => ({ ...known, email: `noura-${known.id}@example.com`.toLowerCase() }));
   await noura.somebody.ask('PUT', `/api/tenants/${TENANT}/store`, { ...store, users });
   expect((await admin.call('GET /api/tenants/:id/store', undefined, TENANT)).store.users).toEqual(store.users);
+});
+
+test('an accountant signs the audit trail with the own name alone', async () => {
+  await serve(noura);
+  for (const [user, status] of [
+    ['noura', 200],
+    ['admin', 422],
+  ] as const) {
+    const page = await new Page(noura.somebody, { username: user } as User).load();
+    page.work(() => audit('edit', 'customer'));
+    expect((await page.send())[0]).toBe(status);
+  }
 });
 
 test('an accountant begins with a temporary password, and sees clients only with two-step verification', async () => {

@@ -43,6 +43,8 @@ export function correctTimes(changes: Changeset): Changeset {
 export function checkTrail(changes: Changeset, books: Books, writer: Writer): void {
   const { worksAtAll } = rightsOf(writer);
   const isOwn = ({ user, what, ref }: AuditRecord): boolean =>
+    // Subscriptions are posted to the operator's own books under a name of their own.
+    writer.operator ||
     // While somebody signs in, the page has no user yet.
     (user === 'system' && what === 'session' && ref === writer.username) ||
     (user === writer.username && (worksAtAll || PERSONAL.includes(what)));

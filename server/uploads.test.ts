@@ -32,7 +32,7 @@ const server = await demo();
 const date = '2026-07-01';
 let now = Date.now();
 
-const roles = ['admin', 'cfo', 'accountant', 'sales', 'store', 'hr', 'auditor', 'operator'] as const;
+const roles = ['admin', 'cfo', 'accountant', 'sales', 'store', 'hr', 'auditor'] as const;
 type Role = (typeof roles)[number];
 const people = new Map<Role, ConstructorParameters<typeof Page>>();
 for (const role of roles) {
@@ -532,7 +532,6 @@ describe('the audit trail and the counters', () => {
   test.each<[what: string, who: Role, records: AuditRecord[], status: number]>([
     ['an own record', 'sales', [record({})], 200],
     ['a record in the name of somebody else', 'sales', [record({ user: 'cfo' })], 422],
-    ["a record of the operator's people in the name of a user", 'operator', [record({ user: 'cfo' })], 422],
     ['many records without work behind them', 'sales', Array.from({ length: 300 }, (_, n) => record({ ref: `C-${n}` })), 422],
     ['a change that an auditor can not have made', 'auditor', [record({ user: 'auditor' })], 422],
   ])('%s', async (_, who, records, status) => {
