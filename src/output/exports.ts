@@ -24,12 +24,28 @@ function exportTable(id: string, heading: Pick<SheetSpec, 'title' | 'file'> & { 
   else toast(L('لا يوجد جدول للتصدير', 'There is no table to export'), true);
 }
 
+/** What the fields above a table say: the period, the employee, the department. Fields that don't redraw the table are no filters. */
+function chosen(view: HTMLElement | null): string[] {
+  const table = view?.querySelector('[data-table]');
+  const fields = view?.querySelectorAll<HTMLInputElement | HTMLSelectElement>(
+    '.toolbar .fld :is(select, [type="date"], [type="month"])[data-on]',
+  );
+  return [...(fields ?? [])]
+    .filter((field) => field.value && table && field.compareDocumentPosition(table) & Node.DOCUMENT_POSITION_FOLLOWING)
+    .map((field) => {
+      const caption = field.closest('.fld')?.querySelector('span')?.textContent.trim();
+      const value = 'options' in field ? field.selectedOptions[0]?.textContent.trim() : field.value;
+      return `${caption}: ${value}`;
+    });
+}
+
 /** Exports the list on screen, as filtered and searched. */
 function exportView(): void {
   const view = document.getElementById('view');
   const filter = view?.querySelector('.seg')?.querySelector('.on')?.textContent;
   const search = view?.querySelector<HTMLInputElement>('.search input')?.value.trim();
   const sub = [
+    ...chosen(view),
     filter && L('التصفية: ', 'Filter: ') + filter,
     search && L('البحث: ', 'Search: ') + search,
     L('كما في ', 'As of ') + todayISO(),

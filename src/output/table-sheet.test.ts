@@ -33,7 +33,7 @@ function sheet(heads: string[], rows: Row[], options: DrawnTable['options'] = {}
 
 test('column types depend on all values; only button columns are left out', () => {
   const name = html`
-    <b>Hotel &amp; Sons</b>
+    <button class="link">Hotel &amp; Sons</button>
     <span class="s">VAT <span class="num">31</span></span> <span class="tag">new</span>
   `;
   const field = html`
@@ -48,7 +48,7 @@ test('column types depend on all values; only button columns are left out', () =
       ['Name', 'VAT', 'Date', '#Pieces', '#Value', '#Mixed', 'Field', '', ''],
       [
         ['Customers', '', '', '', '', '', '', '', ''],
-        [name, '310245678900003', '2026-07-15', '3', '(12.50)', '12%', field, '', html`<svg><path d=""/></svg>`],
+        [name, '310245678900003', '2026-07-15', '3', '(12.50)', '12%', field, '', html`<button class="btn">Open</button>`],
         ['x', '12', '', '—', '1,000.00', '5 x', '', 'note', ''],
       ],
       {

@@ -1,4 +1,4 @@
-import { html, type Piece } from '../kernel/html.ts';
+import { type Html, html, type Piece } from '../kernel/html.ts';
 import { fmt } from '../ledger/money.ts';
 import { type DrawnTable, plainText } from '../shell/tables.ts';
 import type { ColumnType, SheetRow, SheetTable } from './workbook.ts';
@@ -28,6 +28,9 @@ export function cellText(content: Piece): string {
   }
   return lines.map(oneLine).filter(Boolean).join(' — ');
 }
+
+/** In a column without a title, buttons are actions on the row and not its data. */
+const withoutButtons = (content: Piece): Html => html.trusted(html`${content}`.text.replace(/<button\b.*?<\/button>/gs, ''));
 
 const MARKS = /[\u200E\u200F\u202A-\u202E\u2066-\u2069]/g;
 const UNIT = /\s*(?:SAR|AED|USD|ر\.س|x|يوم|days)$/i;
@@ -79,12 +82,14 @@ const styleOf = (classes: string): SheetRow['style'] =>
 /** All rows of a table, including those not rendered yet. */
 export function tableSpec({ columns, rows, options, labels }: DrawnTable): Pick<SheetTable, 'cols' | 'rows'> {
   const { rowCls, span, indent, foot } = options;
-  const text = (column: DrawnTable['columns'][number], row: unknown, i: number): string => {
+  const text = (column: DrawnTable['columns'][number], row: unknown, i: number, label = ''): string => {
     const value = column.value?.(row);
-    return typeof value === 'number' ? fmt(value) : cellText(value ?? column.f(row, i));
+    if (typeof value === 'number') return fmt(value);
+    const content = value ?? column.f(row, i);
+    return cellText(label ? content : withoutButtons(content));
   };
   const lines: (Omit<SheetRow, 'cells'> & { texts: string[] })[] = rows.map((row, i) => ({
-    texts: columns.map((column, c) => (c && c < (span?.(row) ?? 1) ? '' : text(column, row, i))),
+    texts: columns.map((column, c) => (c && c < (span?.(row) ?? 1) ? '' : text(column, row, i, labels[c]))),
     style: styleOf(rowCls?.(row) ?? ''),
     indent: Math.min(4, indent?.(row) ?? 0),
   }));
