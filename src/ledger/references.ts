@@ -39,6 +39,7 @@ export const NAMED: Readonly<Record<string, Place[]>> = {
     ['vouchers', 'lines.proj'],
     ['stockDocs', 'proj'],
     ['assets', 'proj'],
+    ['payrolls', 'lines.proj'],
     ['entries', 'lines.proj'],
   ],
   employees: [

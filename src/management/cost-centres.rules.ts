@@ -33,6 +33,7 @@ Object.assign(NAMED, {
     ['claims', 'lines.cc'],
     ['projects', 'cc'],
     ['employees', 'cc'],
+    ['payrolls', 'lines.cc'],
     ['costCentres', 'parent'],
   ],
 });
