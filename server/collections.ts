@@ -1,6 +1,7 @@
 /** What modules say of their lists in company documents, for the server to know them: every such file of rules has its line here. */
 import '../src/bookkeeping/records.rules.ts';
 import '../src/extensions/cash-forecast.rules.ts';
+import '../src/extensions/consolidation.rules.ts';
 import '../src/extensions/leases.rules.ts';
 import '../src/extensions/prepaid.rules.ts';
 import '../src/extensions/recurring.rules.ts';

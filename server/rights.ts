@@ -37,6 +37,7 @@ export function rightsOf({ role, rules, fixedAddons = false }: Pick<Writer, 'rol
   const approves = (module: string): boolean =>
     rules.some((rule) => RTYPES[rule.type]?.module === module && rule.roles.includes(role?.id ?? ''));
   const works = (module: string): boolean =>
+    (module.includes('.') && can(module)) ||
     approves(module) ||
     role?.id === 'admin' ||
     !!role?.perms.some((right) => right.startsWith(`${module}.`) && !right.endsWith('.view'));

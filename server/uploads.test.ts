@@ -255,6 +255,8 @@ describe('what an upload may not do', () => {
     ['sales', 'a setting that a module keeps', set((d) => Object.assign(d.settings, { module: { on: true } })), [200]],
     ['store', 'a goods receipt with its moves and its entry', receive, [200]],
     ['sales', 'a write-off of goods', () => postStockDoc({ kind: 'adj', date, wh: 'WH-01', lines: [{ item: 'PIPE', qty: -1 }] }), noRight],
+    ['accountant', 'the consolidation', set((d) => Object.assign(d, { consol: { cos: { x: { own: 50 } }, adj: [] } })), [200]],
+    ['sales', 'the consolidation', set((d) => Object.assign(d, { consol: { cos: { x: { own: 100 } }, adj: [] } })), noRight],
     ['hr', 'a payment to a supplier', () => postVoucher({ kind: 'pay', date, method: '1102', ct: 'sup', amount: 10 }), noRight],
     ['accountant', 'the VAT settled without the right to post', () => { issueSale(saleDraft(100, '2026-10-01')); settleVat('2026-10-01', '2026-12-31'); }, noRight],
     ['accountant', 'an asset sold without the right to post', () => disposeAsset(addAsset({ ar: 'x', en: 'x', cat: 'EQP', date, cost: 9, life: 9, funding: 'cash', method: '1102' }).id, { date, proceeds: 5, method: '1101' }), noRight],

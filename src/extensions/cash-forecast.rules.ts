@@ -34,4 +34,5 @@ declare module '../ledger/records.ts' {
   }
 }
 
-COLLECTIONS.push({ name: 'cfItems', key: 'id' });
+// Whoever sees the forecast may change it, except users who only read.
+COLLECTIONS.push({ name: 'cfItems', key: 'id', modules: ['reports.view'], unposted: true });

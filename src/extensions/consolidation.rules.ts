@@ -1,3 +1,5 @@
+import { SINGLE } from '../ledger/collections.ts';
+
 /** How the open company, as the parent, consolidates the companies of its group. */
 
 /** Settings of a group company. An empty field counts as missing. */
@@ -31,3 +33,6 @@ declare module '../kernel/state.ts' {
     consol?: ConsolidationConfig;
   }
 }
+
+// Whoever sees the consolidation may change it, except users who only read.
+SINGLE['consol'] = ['reports.view'];

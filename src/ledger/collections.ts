@@ -24,7 +24,8 @@ export interface Collection {
   numbered?: 'no' | 'code';
   /**
    * Modules of the catalogue of rights, by the record's kind or another field if needed. A user who may change
-   * something in one of them may change these records. Without modules, any right to change something is enough.
+   * something in one of them may change these records. A single right, such as `reports.view`, can stand there for
+   * everybody who has it and may change something. Without modules, any right to change something is enough.
    */
   modules?: readonly string[] | ((kind: string, record: Readonly<Record<string, unknown>>) => readonly string[]);
   /** Its records are never in the books: cancelling one takes no more than the right to create it. */
