@@ -195,13 +195,20 @@ export const deferredAt = (invoices: readonly SubscriptionInvoice[], day: string
     isVoid(invoice) || invoice.date > day ? 0 : bTotals(invoice).sub - bEarned(invoice, invoice.from, day),
   );
 
-/** What the books recognise for a month. The last month takes what rounding has left, so that nothing stays deferred. */
+/**
+ * What the books recognise for a month. The last month takes what rounding has left, and no month takes more than is
+ * left, so that nothing stays deferred.
+ */
 export function monthRevenue(invoice: Readonly<SubscriptionInvoice>, month: string): number {
-  const { from, to } = invoice;
-  const earned = bEarned(invoice, `${month}-01`, monthEnd(month));
-  if (!earned || month !== ymOf(to)) return earned;
-  const earlier = monthsBetween(ymOf(from), ymOf(addDays(`${month}-01`, -1)));
-  return cents(bTotals(invoice).sub - total(earlier, (before) => bEarned(invoice, `${before}-01`, monthEnd(before))));
+  if (isVoid(invoice)) return 0;
+  const last = ymOf(invoice.to);
+  let left = bTotals(invoice).sub;
+  for (const served of monthsBetween(ymOf(invoice.from), last)) {
+    const revenue = served === last ? left : Math.min(left, bEarned(invoice, `${served}-01`, monthEnd(served)));
+    if (served === month) return revenue;
+    left = cents(left - revenue);
+  }
+  return 0;
 }
 
 /** All months from the first to the last. */

@@ -56,6 +56,10 @@ test('revenue is earned by the day, and nothing of an invoice stays deferred', (
   expect(bEarned(invoice, '2025-01-01', '2025-01-31')).toBe(91.73);
   expect(bDeferred('2025-03-31')).toBe(813.7);
   expect(total(monthsBetween('2025-01', '2025-12'), (month) => monthRevenue(invoice, month))).toBe(1080);
+  // Rounded up every month, 0.07 would be earned before the year is over.
+  const small = issue({ from: '2025-01-01', to: '2025-12-31', date: '2025-01-01', qty: 1, price: 0.07 });
+  const revenue = monthsBetween('2025-01', '2025-12').map((month) => monthRevenue(small, month));
+  expect([total(revenue, (amount) => amount), Math.min(...revenue)]).toEqual([0.07, 0]);
 });
 
 describe('an invoice', () => {

@@ -76,6 +76,18 @@ test('a voided invoice takes its recognised revenue back', async () => {
   expect((await syncBooks()).n).toBe(0);
 });
 
+test('what was voided and entered again between two postings goes through at once', async () => {
+  const [invoice, credited] = [issue(), issue()];
+  const [receipt, other] = [pay(1380), pay(1380)];
+  await syncBooks();
+  voidSubPayment(receipt.id);
+  voidSubPayment(other.id);
+  voidSubInvoice(credited.id);
+  recordSubPayment(SUBSCRIBER, { amount: 1380, date: '2026-07-15', inv: invoice.id });
+  expect(await syncBooks()).toMatchObject({ errs: [] });
+  expect(balances()?.[0]).toBe(0);
+});
+
 test('a document that is refused leaves no draft, is named, and is posted later', async () => {
   withBooks(() => {
     S.settings.lockDate = '2026-01-31';

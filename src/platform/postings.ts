@@ -155,6 +155,12 @@ export function postPending(today = todayISO()): Posted {
   booksAccounts();
 
   const before = postedDocuments();
+  // Voided receipts go first: they leave room for credit notes and for other receipts.
+  for (const payment of payments) {
+    const voucher = before.receipts.get(payment.id);
+    if (payment.void && voucher?.status === 'posted')
+      attempt(payment.no, () => cancelVoucher(voucher.id, payment.voidAt ?? today));
+  }
   // An invoice without an amount, such as one with a discount of 100 percent, has nothing to post.
   const unposted = invoices.filter((invoice) => invoice.status !== 'void' && !before.invoices.has(invoice.id));
   for (const invoice of unposted) if (bTotals(invoice).total > 0) attempt(invoice.no, () => postInvoice(invoice));
@@ -165,11 +171,6 @@ export function postPending(today = todayISO()): Posted {
   }
   for (const payment of payments)
     if (!payment.void && !before.receipts.has(payment.id)) attempt(payment.no, () => postReceipt(payment));
-  for (const payment of payments) {
-    const voucher = before.receipts.get(payment.id);
-    if (payment.void && voucher?.status === 'posted')
-      attempt(payment.no, () => cancelVoucher(voucher.id, payment.voidAt ?? today));
-  }
 
   const now = postedDocuments();
   const recognised = recognisedRevenue();
