@@ -39,8 +39,10 @@ test('an advance is paid out, deducted by payroll, and settled when the employee
   await button(page, 'Close').last().click();
 
   await page.goto('/local.html#eos');
-  await button(page, 'Calculate & post').click();
+  // A double click doesn't post the next month as well.
+  await button(page, 'Calculate & post').dblclick();
   await expect(page.getByRole('row', { name: 'Dec 2026' })).toContainText('9,000.00');
+  await expect(page.getByRole('row', { name: 'EOS-' })).toHaveCount(1);
   await page.getByRole('tab', { name: 'Final settlements' }).click();
   await button(page, 'New settlement').click();
   await dialog.getByLabel('Employee').selectOption('e1');

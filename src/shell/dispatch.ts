@@ -8,6 +8,7 @@ import { copyText } from './deliver.ts';
 import { closeModal, closeNotice, leaveModal } from './dialog.ts';
 import { watchFigures } from './fields.ts';
 import { followAddress, go, markSeen, refresh, render } from './frame.ts';
+import { completedOperations } from './guard.ts';
 import { say, showWaiting, toast } from './messages.ts';
 import { closeDrawer } from './navigation.ts';
 import { isDark, isMobile, LAST_M, savePrefs } from './preferences.ts';
@@ -18,18 +19,20 @@ import { watchSettings } from './unsaved-settings.ts';
 
 const text = (value: string | undefined): string => value ?? '';
 
-/** The element pressed last and its caption at that time. */
-let pressed: readonly [element: Element | null | undefined, caption: string | null | undefined] = [null, null];
+/** The element pressed last, its caption and the number of completed operations at that time. */
+let pressed: { element?: Element | null | undefined; caption?: string | undefined; operations?: number } = {};
 
 function click(event: MouseEvent): void {
   const element = (event.target as Element | null)?.closest<HTMLElement>('[data-a]');
   const caption = element?.textContent;
-  // Ignore the second press of a double click when the first one has replaced the button.
-  if (event.detail > 1 && (element !== pressed[0] || caption !== pressed[1])) {
+  const operations = completedOperations();
+  // Ignore the second press of a double click when the first one has replaced the button or completed an operation.
+  const isSame = element === pressed.element && caption === pressed.caption && operations === pressed.operations;
+  if (event.detail > 1 && !isSame) {
     event.preventDefault();
     return;
   }
-  pressed = [element, caption];
+  pressed = { element, caption, operations };
   if (!element) return;
   const name = text(element.dataset['a']);
   if (name === 'nav') {

@@ -11,6 +11,11 @@ export const STORAGE_FULL = new TErr(
   'Could not save on this device. Free some space or let the browser store data, then try again',
 );
 
+/** Number of operations that `guard` has completed since the page was opened. */
+let completed = 0;
+
+export const completedOperations = (): number => completed;
+
 /** Saves the books and reports a failure. */
 export function saved(): boolean {
   if (save()) return true;
@@ -36,6 +41,7 @@ export function guard<R>(run: () => R, done?: string): R | undefined {
   clearError();
   try {
     const result = atomic(run);
+    completed++;
     UI.fresh = true;
     const text = GATE.msg || done;
     if (saved() && text) toast(text);
