@@ -27,15 +27,26 @@ import {
 import { L } from '../src/kernel/texts.ts';
 import { addDays, monthEnd, todayISO, ymAdd, ymOf } from '../src/ledger/dates.ts';
 
-/** Months of work of the bookkeeping service in a client's books, by the client and the accountant in turn. */
-export function keepBooks(company: CompanyData, client: TenantRecord, accountant: PlatformAccountant): void {
+/** Months of work of the bookkeeping service in a client's books, by the client's manager and the accountant in turn. */
+export function keepBooks(
+  company: CompanyData,
+  client: TenantRecord,
+  accountant: PlatformAccountant,
+  manager: string,
+): void {
   const today = todayISO();
   const last = ymAdd(ymOf(today), -1);
   const first = ymAdd(last, -3);
   const before = { PLAT, TREC };
   const steps: DatedStep[] = [];
   const theClient = (date: string, run: () => void): void => {
-    steps.push([date, run]);
+    steps.push([
+      date,
+      () => {
+        setCURU({ ...(CURU as User), username: 'club', ar: manager, en: manager });
+        run();
+      },
+    ]);
   };
   const theAccountant = (date: string, run: () => void): void => {
     steps.push([

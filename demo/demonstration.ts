@@ -82,8 +82,9 @@ async function subscribers(operator: Visitor, visit: () => Visitor): Promise<voi
   await firstSignIn(visit(), 'muna');
   const service = { bkPlan: 'bk-m', bkAcct: accountant.id, bkAcctName: accountant.ar, bkSince: addDays(todayISO(), -120) };
   const club = demoClub();
-  keepBooks(club, { id: CLUB.tenant, companies: [], ...service } as unknown as TenantRecord, accountant);
-  await addSubscriber(operator, CLUB.tenant, CLUB.company, 'club', club, 'غادة الوابل');
+  const manager = 'غادة الوابل';
+  keepBooks(club, { id: CLUB.tenant, companies: [], ...service } as unknown as TenantRecord, accountant, manager);
+  await addSubscriber(operator, CLUB.tenant, CLUB.company, 'club', club, manager);
   await firstSignIn(visit(), 'club');
   for (const { id, ar, en, activity, contact } of SUBSCRIBERS) {
     const company = indPrep(emptyCompany(), activity);
@@ -263,6 +264,8 @@ export async function demonstrate(data: string, options: Partial<AppOptions> = {
     await admin.call('PUT /api/companies/:id', { data: subsidiary, version: 0, tenant: TENANT }, SUBSIDIARY);
     await portalAccounts(admin, company, visit);
     const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
+    for (const user of store.users) if (user.username === 'admin') user.en = 'System administrator';
+    await admin.call('PUT /api/tenants/:id/store', store, TENANT);
     const at = async (username: string, work: (page: Page) => unknown): Promise<void> => {
       const user = store.users.find((known) => known.username === username) as User;
       const page = await new Page(await signedIn(username), user).load();

@@ -13,6 +13,9 @@ beforeAll(() => {
   mkdirSync(join(folder, 'blog'));
   writeFileSync(join(folder, 'home.html'), '{{home}} {{app}} {{operator.en}}');
   writeFileSync(join(folder, 'blog/index.html'), '{{site}}/blog/');
+  mkdirSync(join(folder, 'en'));
+  writeFileSync(join(folder, '404.html'), 'غير موجودة');
+  writeFileSync(join(folder, 'en/404.html'), 'not found');
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
@@ -48,4 +51,16 @@ test('browsers get compressed pages and keep those that have not changed', async
   expect(again.status).toBe(304);
   expect((await app.request('/blog?ar')).headers.get('Location')).toBe('/blog/?ar');
   expect((await app.request('/home/')).headers.get('Location')).toBe('/home');
+});
+
+test.each([
+  ['/nowhere', 'text/html,*/*', 'غير موجودة'],
+  ['/404', 'text/html,*/*', 'غير موجودة'],
+  ['/en/nowhere', 'text/html,*/*', 'not found'],
+  ['/nowhere.js', '*/*', '404 Not Found'],
+])('an unknown address, %s, is answered with a page for people', async (path, accepted, text) => {
+  const app = new Hono();
+  serveSite(app, { folder, operator, support: '' }, 'http://localhost/');
+  const reply = await app.request(path, { headers: { Accept: accepted } });
+  expect([reply.status, await reply.text()]).toEqual([404, text]);
 });

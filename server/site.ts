@@ -72,11 +72,11 @@ function readFiles(settings: SiteSettings, fallback: string): Map<string, File> 
   return files;
 }
 
-async function answer(c: Context, file: File): Promise<Response> {
+async function answer(c: Context, file: File, status: 200 | 404 = 200): Promise<Response> {
   const headers = { 'Content-Type': file.type, 'Cache-Control': 'no-cache', Vary: 'Accept-Encoding' };
-  if (!/\bbr\b/.test(c.req.header('Accept-Encoding') ?? '')) return c.body(file.text, 200, headers);
+  if (!/\bbr\b/.test(c.req.header('Accept-Encoding') ?? '')) return c.body(file.text, status, headers);
   file.compressed ??= compress(file.text, { params: { [constants.BROTLI_PARAM_QUALITY]: 9 } });
-  return c.body(new Uint8Array(await file.compressed), 200, { ...headers, 'Content-Encoding': 'br' });
+  return c.body(new Uint8Array(await file.compressed), status, { ...headers, 'Content-Encoding': 'br' });
 }
 
 export function serveSite(app: Hono, settings: SiteSettings, fallback: string): void {
@@ -84,6 +84,9 @@ export function serveSite(app: Hono, settings: SiteSettings, fallback: string): 
   if (!existsSync(folder)) return;
   const files = readFiles(settings, fallback);
   const host = url && new URL(url).host;
+  const notFound = { ar: files.get('/404'), en: files.get('/en/404') };
+  files.delete('/404');
+  files.delete('/en/404');
 
   app.get('*', etag(), async (c, next) => {
     const { path } = c.req;
@@ -92,6 +95,11 @@ export function serveSite(app: Hono, settings: SiteSettings, fallback: string): 
     if (file) return answer(c, file);
     const other = path.endsWith('/') ? path.slice(0, -1) : `${path}/`;
     return files.has(other) ? c.redirect(other + new URL(c.req.url).search, 301) : next();
+  });
+  app.notFound((c) => {
+    const page = notFound[c.req.path.startsWith('/en/') ? 'en' : 'ar'];
+    // Scripts and pictures that are missing get a short answer.
+    return page && c.req.header('Accept')?.includes('text/html') ? answer(c, page, 404) : c.text('404 Not Found', 404);
   });
   // Names of scripts, styles and fonts change with their content; pictures keep theirs.
   const onFound = (_file: string, c: Context): void =>

@@ -22,7 +22,7 @@ const PAIRED = [
     `clinics contracting ecommerce education fitness manufacturing real-estate restaurants retail services trading
     transport warehousing`,
   ),
-  ...['/blog/', '/demo', '/glossary/', '/migrate', '/partners', '/security', '/sectors/'],
+  ...['/404', '/blog/', '/demo', '/glossary/', '/migrate', '/partners', '/security', '/sectors/'],
 ];
 
 const ARABIC_ONLY = [

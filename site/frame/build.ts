@@ -78,7 +78,7 @@ export function buildSite(assets: Assets): BuiltSite {
     if (page) pages.set(address, page);
   }
   checkLinks(pages);
-  const addresses = [...pages.keys()].filter((address) => address !== '/en/');
+  const addresses = [...pages.keys()].filter((address) => !['/en/', '/404', '/en/404'].includes(address));
   const files = new Map([...pages].map(([address, text]) => [fileOf(address), text]));
   files.set('sitemap.xml', sitemap(addresses));
   files.set('robots.txt', 'User-agent: *\nDisallow: /api/\nSitemap: {{site}}/sitemap.xml\n');

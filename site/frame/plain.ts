@@ -8,8 +8,8 @@ import { wordsOf } from './words.ts';
 
 const text = (content: Html, toc: Html | false): Html => html`
   <div class="in-w">
-    <div class="art">
-      ${toc || html`<div></div>`}
+    <div class="art${!toc && ' alone'}">
+      ${toc}
       <article class="prose">${content}</article>
     </div>
   </div>

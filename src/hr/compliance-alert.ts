@@ -30,8 +30,7 @@ function obligationsAlert(asOf: string): DashboardAlert | undefined {
         ),
     d: open
       .slice(0, 3)
-      // Word joiners keep a date on one line.
-      .map(({ t, due }) => `${t} · ${ltr(due.replaceAll('-', '-\u2060'))}`)
+      .map(({ t, due }) => `${t} · ${ltr(due)}`)
       .join(L('، ', ', ')),
     go: 'comply',
   };

@@ -1,7 +1,7 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { S, UI } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
-import { cur, M } from '../shell/cells.ts';
+import { cur, M, wholeCodes } from '../shell/cells.ts';
 import { type ChartSeries, chCard, comboChart, hbars, lg, spark } from '../shell/charts.ts';
 import { inp, opt } from '../shell/fields.ts';
 import { ico } from '../shell/icons.ts';
@@ -207,8 +207,8 @@ export function alertsBlock(all: readonly DashboardAlert[]): Html {
                 data-r="${route}"${f && html` data-f="${f.join('|')}"`}${rep && html` data-rep="${rep}"`}
               >
                 ${ico(ic, 17)}
-                <b>${t}</b>
-                <small>${d}</small>
+                <b>${wholeCodes(t)}</b>
+                <small>${wholeCodes(d)}</small>
               </li>
             `,
           )}

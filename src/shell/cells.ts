@@ -61,11 +61,11 @@ export const D = (date: string | null | undefined): Html =>
 /** A timestamp (UTC) as date and time, or cut to a length. */
 export const stamp = (at: string | undefined, length = 16): Html => D(at?.slice(0, length).replace('T', ' '));
 
-/** A hyphenated word with a digit, such as FA-00001 or INV-SENSORS-1. */
-const CODE = /(\b[A-Za-z](?=[\w/-]*\d)[\w/]*(?:-[\w/]+)+)/;
+/** A date, or a hyphenated word with a digit, such as FA-00001 or INV-SENSORS-1. */
+const CODE = /(\b\d{4}-\d\d-\d\d\b|\b[A-Za-z](?=[\w/-]*\d)[\w/]*(?:-[\w/]+)+)/;
 
-/** A text whose codes are not broken at their hyphens and don't decide the direction of the whole text. */
-const wholeCodes = (text: string): Piece =>
+/** A text whose dates and codes are not broken at their hyphens and don't decide the direction of the whole text. */
+export const wholeCodes = (text: string): Piece =>
   text.split(CODE).map((part, index) => (index % 2 ? html`<span class="num" dir="ltr">${part}</span>` : part));
 
 /** User text in its own direction: an English name on an Arabic page, or the reverse. */
