@@ -28,12 +28,7 @@ import { L } from '../src/kernel/texts.ts';
 import { addDays, monthEnd, todayISO, ymAdd, ymOf } from '../src/ledger/dates.ts';
 
 /** Months of work of the bookkeeping service in a client's books, by the client's manager and the accountant in turn. */
-export function keepBooks(
-  company: CompanyData,
-  client: TenantRecord,
-  accountant: PlatformAccountant,
-  manager: string,
-): void {
+export function keepBooks(company: CompanyData, client: TenantRecord, accountant: PlatformAccountant, manager: string): void {
   const today = todayISO();
   const last = ymAdd(ymOf(today), -1);
   const first = ymAdd(last, -3);
