@@ -128,7 +128,7 @@ export const LH: Record<string, LineColumn> = {
   cr: numberColumn('cr', ['دائن', 'Credit'], '12%'),
   tax: {
     h: ['الضريبة', 'Tax'],
-    w: '15%',
+    w: '16.5%',
     cell: (line, at) => lazySel(at.field('tax'), isSale(at) ? 'taxes' : 'buyTaxes', line.tax),
   },
   acc: {

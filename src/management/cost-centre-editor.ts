@@ -75,5 +75,5 @@ export function install(): void {
   // Leaves room for the description.
   if (LCOLS['sale'])
     LCOLS['sale'].widths = (): Record<string, string> =>
-      ccOn() ? { item: '10%', disc: '6%', tax: '14.5%', acc: '10%', proj: '8%', cc: '8%' } : {};
+      ccOn() ? { item: '10%', disc: '6%', tax: '16%', acc: '10%', proj: '7.5%', cc: '7.5%' } : {};
 }

@@ -6,7 +6,7 @@ import { natAddr } from '../ledger/company.ts';
 import { fyStartFor, todayISO } from '../ledger/dates.ts';
 import { contact } from '../ledger/lookups.ts';
 import type { Contact } from '../ledger/records.ts';
-import { cur, fact, M } from './cells.ts';
+import { cur, fact, M, ownOrder } from './cells.ts';
 import { openModal } from './dialog.ts';
 import { CARD_BUTTONS, CARD_PANELS, CARD_TOP } from './master.ts';
 import { isOpen, openBalances } from './open-balances.ts';
@@ -23,6 +23,12 @@ function yearToDate(id: string): Html {
   return statementTable([opening, ...rows]);
 }
 
+/** The address on one line. On English pages, its Arabic parts keep their own order. */
+function addressOf(party: Contact): Piece {
+  const address = natAddr(party, P.lang === 'en') || '—';
+  return P.lang === 'en' ? html.join(address.split(', ').map(ownOrder), ', ') : address;
+}
+
 function factsOf(party: Contact): Html {
   const number = (text: string | undefined): Piece => (text ? html`<span class="num">${text}</span>` : '—');
   return html`
@@ -30,7 +36,7 @@ function factsOf(party: Contact): Html {
       ${fact(L('الرمز', 'Code'), number(party.code))}
       ${fact(L('الرقم الضريبي', 'VAT no.'), number(party.vat))}
       ${fact(L('الهاتف', 'Phone'), number(party.phone))}
-      ${fact(L('العنوان الوطني', 'National address'), natAddr(party, P.lang === 'en') || '—', 'span2')}
+      ${fact(L('العنوان الوطني', 'National address'), addressOf(party), 'span2')}
       ${fact(L('مدة السداد', 'Terms'), html`<span class="num">${party.terms ?? 0}</span> ${L('يوم', 'days')}`)}
       ${party.kind === 'customer' && fact(L('حد الائتمان', 'Credit limit'), party.limit ? M(party.limit) : '—')}
       ${fact(L('الرصيد الحالي', 'Current balance'), html`${M(contactBal(party.id))} ${cur()}`)}
