@@ -28,7 +28,8 @@ type Check = (change: RecordChange, context: Context) => void;
 const isValid = (record: AnyRecord | undefined): boolean => !!record?.['status'] && !isDraft(record);
 
 const checkPosting: Check = ({ list, was, is }, { rights: { can, approves } }) => {
-  const { gate: module, isThrough = isValid } = collectionOf(list) ?? {};
+  const { gate, isThrough = isValid } = collectionOf(list) ?? {};
+  const module = typeof gate === 'function' ? is && gate(is) : gate;
   if (!module || !is || !isThrough(is as never) || (was && isThrough(was as never))) return;
   // Only manual entries are drafts of their own; the others follow their documents.
   if (list === 'entries' && (is as unknown as JournalEntry).src?.t !== 'manual') return;

@@ -352,6 +352,26 @@ test('two cashiers without the right to post open their tills at once and sell',
   expect(new Set(books.sales.filter(({ pos }) => pos).map(({ no }) => no)).size).toBe(2);
 });
 
+test('who may create but not post pays nobody and writes nothing off', async () => {
+  const [admin] = people.get('admin') as ConstructorParameters<typeof Page>;
+  const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
+  const withRights = (filter: (right: string) => boolean) => {
+    const roles = store.roles.map((role) => (role.id === 'accountant' ? { ...role, perms: role.perms.filter(filter) } : role));
+    return admin.call('PUT /api/tenants/:id/store', { ...store, roles }, TENANT);
+  };
+  await withRights((right) => !right.endsWith('.post'));
+  for (const [work, status] of [
+    [receipt, 200],
+    [() => postVoucher({ kind: 'pay', date, method: '1102', ct: 'sup', amount: 10 }), 403],
+    [() => postStockDoc({ kind: 'adj', date, wh: 'WH-01', lines: [{ item: 'PIPE', qty: -1 }] }), 403],
+  ] as const) {
+    const page = await open('accountant');
+    page.work<unknown>(work);
+    expect((await page.send())[0]).toBe(status);
+  }
+  await withRights(() => true);
+});
+
 test('a quotation is cancelled by who may write one', async () => {
   const page = await open('sales');
   const fields = { ct: 'cust', date, valid: '', proj: '', ref: '', notes: '' };

@@ -3,7 +3,7 @@ import { additionLines, conversionLines, depreciationLines, disposalLines } from
 import { billLines } from './bill-entry.ts';
 import type { Books } from './books.ts';
 import { payrollLines } from './payroll-entry.ts';
-import type { DepRun, FixedAsset, JournalEntry, LineInput, Voucher } from './records.ts';
+import type { DepRun, FixedAsset, JournalEntry, LineInput } from './records.ts';
 import { saleLines } from './sale-entry.ts';
 import { stockLines } from './stock-entry.ts';
 import { settlementLines } from './vat-entry.ts';
@@ -32,11 +32,8 @@ export interface Collection {
   unposted?: true;
   /** The field that holds the author's user name. Nobody else deletes the record. */
   author?: string;
-  /**
-   * The module whose right to post makes its records valid. Most receipts and payments, and all stock documents, are
-   * posted with the right to create them.
-   */
-  gate?: string;
+  /** The module whose right to post makes its records valid, by the record if needed. */
+  gate?: string | ((record: Readonly<Record<string, unknown>>) => string | undefined);
   /** Whether a record has taken the step that needs this right; by default, whether it is no draft. */
   isThrough?: (record: never) => boolean;
   /**
@@ -123,8 +120,8 @@ export const COLLECTIONS: Collection[] = [
     numbered: 'no',
     // Human resources pays out advances.
     modules: (kind, { loan }) => [kind === 'pay' ? 'purch' : 'sales', ...(loan ? ['hr'] : [])],
-    gate: 'hr',
-    isThrough: ({ loan }: Voucher) => !!loan,
+    // A sale at the till takes its money with the right to create it.
+    gate: ({ kind, loan }) => (loan ? 'hr' : kind === 'pay' ? 'purch' : undefined),
     lasting: {},
     posts: ['voucher'],
     entryLines: posting(voucherLines),
@@ -136,6 +133,7 @@ export const COLLECTIONS: Collection[] = [
     numbered: 'no',
     // Bills mark the receipts that they bill; a sale at the till delivers its goods.
     modules: (kind) => ['inv', ...(kind === 'grn' ? ['purch'] : []), ...(kind === 'dn' ? ['sales'] : [])],
+    gate: ({ kind }) => (kind === 'dn' ? undefined : 'inv'),
     lasting: { lines: ['lot', 'exp'] },
     posts: ['stock'],
     entryLines: posting(stockLines),
