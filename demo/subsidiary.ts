@@ -33,6 +33,7 @@ import { role } from '../src/ledger/lookups.ts';
 import { postPayroll, preparePayroll } from '../src/ledger/payroll.ts';
 import type { CompanyData, Contact, Employee, Sale } from '../src/ledger/records.ts';
 import { saleBalance } from '../src/ledger/sales.ts';
+import { palAfterPost } from '../src/warehouse/pallets.ts';
 
 /**
  * A subsidiary of the demo company, which stores goods for others since October 2026, and what the two have done with
@@ -137,7 +138,8 @@ function move({ kind, ct, date, pallets }: Move, soon = ''): void {
       : [];
   });
   const [ref, plate] = [`${ct}-${date.slice(5)}`, kind === 'in' ? 'ح ر د 4821' : 'ب س ل 7360'];
-  wPost(saveStorageDoc({ kind, ct, date, zone, ref, plate, driver: L('عادل رفيق', 'Adil Rafiq'), tempC: '', notes: '', lines }));
+  const driver = L('عادل رفيق', 'Adil Rafiq');
+  palAfterPost(wPost(saveStorageDoc({ kind, ct, date, zone, ref, plate, driver, tempC: '', notes: '', lines })));
 }
 
 /** The goods of a month: clients keep bringing more than they take. */
