@@ -93,8 +93,12 @@ export const DEF = {
   payAcct: '',
 } satisfies HrSettings;
 
+/** Local time in minutes east of UTC, where it isn't that of Riyadh. */
+const ZONES: Readonly<Record<string, number>> = { AE: 240, OM: 240, EG: 120 };
+
 /** The HR settings in force. */
-export const set = (d?: Pick<CompanyData, 'hrSet'>): Required<HrSettings> => ({ ...DEF, ...d?.hrSet }) as Required<HrSettings>;
+export const set = (d?: Pick<CompanyData, 'hrSet'> & Partial<Pick<CompanyData, 'settings'>>): Required<HrSettings> =>
+  ({ ...DEF, tz: ZONES[d?.settings?.company.country ?? ''] ?? DEF.tz, ...d?.hrSet }) as Required<HrSettings>;
 
 export const country = (d: CompanyData): string => d.settings.company.country || 'SA';
 

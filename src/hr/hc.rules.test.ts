@@ -39,6 +39,16 @@ test('rounding, clock times and dates', () => {
   expect(HC.today('2026-07-15T22:30:00Z', 180)).toBe('2026-07-16');
 });
 
+test('the portal clock follows the company, else its country', () => {
+  const zone = (country: string): number => {
+    inCountry(country);
+    return HC.set(S).tz;
+  };
+  expect(['SA', 'AE', 'EG'].map(zone)).toEqual([180, 240, 120]);
+  S.hrSet = { tz: 180 };
+  expect(zone('AE')).toBe(180);
+});
+
 describe('annual leave', () => {
   test.each<[string, Partial<Employee>, string, number]>([
     ['a leap year at 21 days', { hire: '2020-01-01' }, '2020-12-31', 21.06],

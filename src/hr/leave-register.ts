@@ -2,6 +2,7 @@ import { newButton } from '../documents/document-list.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { S, UI } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
+import { CC } from '../ledger/countries.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { employee as employeeOf } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
@@ -85,9 +86,16 @@ function balances(): Html {
       },
     )}
     <p class="hint">
+      ${
+        CC() === 'SA' &&
+        L(
+          'الاستحقاق وفق المادة 109: 21 يوماً في السنة، و30 يوماً بعد خمس سنوات من الخدمة المتصلة. ',
+          'Entitlement per Article 109: 21 days a year, 30 days after five years of continuous service. ',
+        )
+      }
       ${L(
-        'الاستحقاق وفق المادة 109: 21 يوماً في السنة، و30 يوماً بعد خمس سنوات من الخدمة المتصلة. يتراكم الرصيد يومياً من تاريخ المباشرة أو تاريخ الرصيد الافتتاحي.',
-        'Entitlement per Article 109: 21 days a year, 30 days after five years of continuous service. Leave accrues daily from the hire date or the opening balance date.',
+        'يتراكم الرصيد يومياً من تاريخ المباشرة أو تاريخ الرصيد الافتتاحي.',
+        'Leave accrues daily from the hire date or the opening balance date.',
       )}
     </p>
   `;

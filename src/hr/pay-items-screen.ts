@@ -2,6 +2,7 @@ import { newButton, newestFirst } from '../documents/document-list.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { P, S, UI } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
+import { CC } from '../ledger/countries.ts';
 import { todayISO, ymAdd } from '../ledger/dates.ts';
 import { cashAccounts, employee } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
@@ -71,9 +72,16 @@ function advancesTab(): ViewResult {
       ${lnTable(loans, true)}
       <p class="hint">
         ${L(
-          'تُصرف السلفة من الصندوق أو البنك إلى حساب سلف الموظف، ثم يُخصم كل قسط تلقائياً في المسير الشهري حتى السداد. المادة 92: القسط الذي يتجاوز 10% من الأجر يحتاج موافقة العامل.',
-          "An advance is paid from cash or bank to the employee advance account, then each instalment is deducted automatically in monthly payroll until repaid. Article 92: an instalment above 10% of the wage needs the worker's consent.",
+          'تُصرف السلفة من الصندوق أو البنك إلى حساب سلف الموظف، ثم يُخصم كل قسط تلقائياً في المسير الشهري حتى السداد.',
+          'An advance is paid from cash or bank to the employee advance account, then each instalment is deducted automatically in monthly payroll until repaid.',
         )}
+        ${
+          CC() === 'SA' &&
+          L(
+            ' المادة 92: القسط الذي يتجاوز 10% من الأجر يحتاج موافقة العامل.',
+            " Article 92: an instalment above 10% of the wage needs the worker's consent.",
+          )
+        }
       </p>
     `,
     acts: newButton('hlnnew', L('سلفة جديدة', 'New advance')),

@@ -3,6 +3,7 @@ import { type Html, html, type Piece } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
+import { CC } from '../ledger/countries.ts';
 import type { HrSettings } from '../ledger/records.ts';
 import { chCard } from '../shell/charts.ts';
 import { chk, fld, inp, type Option, sel, ticked, v, vn } from '../shell/fields.ts';
@@ -52,10 +53,13 @@ const workingTime = (set: Settings): Html =>
           )}
         </div>
       </div>
-      ${hint(
-        'العمل الإضافي وفق المادة 107: أجر الساعة مضافاً إليه 50% من أجر الساعة الأساسي (معامل 1.5).',
-        'Overtime per Article 107: the hourly wage plus 50% of the basic hourly wage (factor 1.5).',
-      )}
+      ${
+        CC() === 'SA' &&
+        hint(
+          'العمل الإضافي وفق المادة 107: أجر الساعة مضافاً إليه 50% من أجر الساعة الأساسي (معامل 1.5).',
+          'Overtime per Article 107: the hourly wage plus 50% of the basic hourly wage (factor 1.5).',
+        )
+      }
     `,
   );
 
