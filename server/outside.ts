@@ -3,6 +3,7 @@ import { lookup, Resolver } from 'node:dns/promises';
 import { request as plainRequest } from 'node:http';
 import { request as secureRequest } from 'node:https';
 import { isIP, type LookupFunction } from 'node:net';
+import { ltr } from '../src/kernel/texts.ts';
 import { networksFrom } from './addresses.ts';
 import { Refusal } from './refusals.ts';
 
@@ -83,7 +84,7 @@ export function createOutside({
   async function check(text: string): Promise<void> {
     const url = URL.canParse(text) ? new URL(text) : undefined;
     if (url?.protocol !== 'https:' && !(anywhere && url?.protocol === 'http:'))
-      throw new Refusal(422, 'أدخل رابطاً يبدأ بـ https://', 'Enter an address that begins with https://');
+      throw new Refusal(422, `أدخل رابطاً يبدأ بـ ${ltr('https://')}`, 'Enter an address that begins with https://');
     if (anywhere) return;
     const host = hostOf(url);
     // A name that can't be resolved now may be entered before its server is there.
