@@ -11,7 +11,7 @@ import type { StoredBooks } from './stored-books.ts';
 /** The sums that rules ask for, stored for each company and kept up to date with every change. */
 
 /** Raise it when a function that the sums call counts in another way: all totals are then counted anew. */
-const VERSION = 1;
+const VERSION = 2;
 
 /** The definitions of all sums. Modules add theirs while they are loaded, so this never changes in a running server. */
 let definitions = '';

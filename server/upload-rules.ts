@@ -21,6 +21,8 @@ interface Context {
   after: Books;
   writer: Writer;
   rights: Rights;
+  /** The writer has unlocked the periods in the same upload, and may have locked them again. */
+  hasUnlocked: boolean;
 }
 
 type Check = (change: RecordChange, context: Context) => void;
@@ -42,7 +44,7 @@ const entryCore = ({ no, date, status, src, lines }: JournalEntry): string =>
   cjs([no, date, status, src, lines.map(({ acc, dr, cr, ct }) => [acc, dr, cr, ct])]);
 
 /** A posted entry stays as it is. A new one is that of a document, or takes rights in the ledger; none comes into the locked period. */
-const checkEntry: Check = (change, { before, after, rights: { can, approves } }) => {
+const checkEntry: Check = (change, { before, after, rights: { can, approves }, hasUnlocked }) => {
   if (change.list !== 'entries') return;
   const [was, is] = [change.was, change.is] as unknown as [JournalEntry | undefined, JournalEntry | undefined];
   if (was?.status === 'posted') {
@@ -54,8 +56,9 @@ const checkEntry: Check = (change, { before, after, rights: { can, approves } })
   if (origin === 'unknown') fail(`القيد ${is.no} لا يطابق ما يرحّله مستنده`, `Entry ${is.no} is not what its document posts`);
   const mayWrite = can('gl.post') || approves('gl') || (can('gl.cancel') && !!is.reversalOf);
   if (origin === 'manual' && !mayWrite) throw notYours();
-  const lock = [before, after].map(({ settings }) => settings.lockDate || '').sort()[1] as string;
-  if (is.date <= lock && !can('setup.manage'))
+  // The earlier date counts: an upload may post into a month and lock it afterwards.
+  const lock = [before, after].map(({ settings }) => settings.lockDate || '').sort()[0] as string;
+  if (is.date <= lock && !hasUnlocked)
     fail(
       `الفترة مقفلة حتى ${ltr(lock)}. لا يمكن التسجيل بتاريخ ${ltr(is.date)}`,
       `The period is locked through ${lock}. Cannot post on ${is.date}`,
@@ -148,6 +151,7 @@ export function permitted(
     ...covered.refusedMembers.map(({ name }) => ({ c: name, id: '', error: notYours() })),
   ];
   if (refused.length) return { changes, refused };
+  const hasUnlocked = rights.can('setup.manage') && changes.audit.some(({ act, what }) => act === 'unlock' && what === 'period');
   const attempt = (part: Omit<Refused, 'error'>, check: () => void): void => {
     try {
       check();
@@ -158,7 +162,7 @@ export function permitted(
   };
   for (const change of covered.changes.records)
     attempt(partOf(change), () => {
-      for (const check of CHECKS) check(change, { before, after, writer, rights });
+      for (const check of CHECKS) check(change, { before, after, writer, rights, hasUnlocked });
     });
   for (const change of covered.changes.members) attempt({ c: change.name, id: '' }, () => guardMember(change, writer));
   return { changes: covered.changes, refused };

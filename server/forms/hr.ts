@@ -55,6 +55,7 @@ export const leave = formOf<Leave>()({
   by: maybe.text,
   at: maybe.text,
   cancelledBy: maybe.text,
+  nth: maybe.number,
 });
 
 const position = z.tuple([number, number]).readonly().nullish();

@@ -133,7 +133,7 @@ export const opportunity = formOf<Opportunity>()({
   lostWhy: text,
   created: text,
   owner: text,
-  notes: z.array(formOf<LeadNote>()({ at: text, by: text, t: text })),
+  notes: z.array(formOf<LeadNote>()({ id: maybe.text, at: text, by: text, t: text })),
   closed: maybe.text,
   ct: maybe.text,
 });

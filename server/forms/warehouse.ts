@@ -102,6 +102,7 @@ export const assetAudit = formOf<AssetAudit>()({
   by: text,
   byName: text,
   closedAt: maybe.text,
+  scans: maybe.number,
   result: z.object({ expected: number, found: number, missing: z.array(text), moved: z.array(text) }).nullish(),
 });
 

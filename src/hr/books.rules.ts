@@ -1,5 +1,6 @@
 import { joined, parted } from '../ledger/books.ts';
 import { daysBetween } from '../ledger/dates.ts';
+import { ABOVE } from '../ledger/hierarchy-rules.ts';
 import { NAMED } from '../ledger/references.ts';
 import { addUnique } from '../ledger/unique-keys.ts';
 import { isDate } from './basics.rules.ts';
@@ -28,6 +29,8 @@ NAMED['employees']?.push(
   ['settlements', 'emp'],
 );
 
+Object.assign(ABOVE, { departments: 'parent', employees: 'mgr' });
+
 /** The longest leave that can be recorded, in days. */
 const LONGEST = 366;
 
@@ -43,5 +46,13 @@ addUnique('leave', { leaves: daysOff }, (key, books) => {
   return {
     ar: `توجد إجازة أخرى للموظف ${employee?.ar ?? ''} في ${date}`,
     en: `${employee?.en || employee?.ar || 'The employee'} already has leave on ${date}`,
+  };
+});
+
+addUnique('leave balance', { leaves: ({ emp, type, nth }) => (nth ? [joined(emp, type, String(nth))] : []) }, (key, books) => {
+  const employee = books.find('employees', parted(key)[0] ?? '');
+  return {
+    ar: `سجّل مستخدم آخر إجازة للموظف ${employee?.ar ?? ''} في الوقت نفسه. راجع رصيده ثم سجّلها من جديد`,
+    en: `Another user has recorded leave for ${employee?.en || employee?.ar || 'the employee'} at the same time. Check the balance and record it again`,
   };
 });

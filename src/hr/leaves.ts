@@ -29,10 +29,17 @@ const isInPayroll = ({ emp, from, to }: Readonly<Leave>): boolean =>
       status === 'posted' && period >= ymOf(from) && period <= ymOf(to) && lines.some((line) => line.emp === emp),
   );
 
+/** The number of a leave among the employee's leaves of its type; none when nothing limits them. */
+const turnOf = (employeeId: string, type: string): number | undefined =>
+  type === 'annual' || HC.LT[type]?.once
+    ? S.leaves.filter((leave) => leave.emp === employeeId && leave.type === type).length + 1
+    : undefined;
+
 /** Records an approved leave: one entered by HR, or that of an employee's request. */
 export const recordLeave = operation('recordLeave', ({ emp, type, from, to, note }: LeaveEntry, request?: string): Leave => {
   const employee = employeeOf(emp) ?? fail('اختر الموظف', 'Choose the employee');
   const days = HC.checkLeave(S, employee, { lt: type, from, to }, request);
+  const nth = turnOf(emp, type);
 
   const leave: Leave = {
     id: uid(),
@@ -46,6 +53,7 @@ export const recordLeave = operation('recordLeave', ({ emp, type, from, to, note
     note,
     status: 'approved',
     ...(request && { req: request }),
+    ...(nth && { nth }),
     by: CURU?.username ?? '',
     at: nowISO(),
   };

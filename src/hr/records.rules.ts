@@ -123,6 +123,8 @@ export interface Leave {
   by?: string;
   at?: string;
   cancelledBy?: string;
+  /** Counts the employee's leaves of a limited type, so that two people can't use the same balance. */
+  nth?: number;
 }
 
 export interface AttendanceDay {

@@ -10,6 +10,7 @@ import { install as employees } from './employee-list.ts';
 import { install as payslips } from './employee-payslips.ts';
 import { install as employeeProfile } from './employee-profile.ts';
 import { install as endOfService } from './end-of-service-screen.ts';
+import { install as leaveAgain } from './leave-again.ts';
 import { install as leaveForm } from './leave-form.ts';
 import { install as leaves } from './leave-register.ts';
 import { install as organisation } from './organisation.ts';
@@ -33,6 +34,7 @@ const SCREENS: readonly (() => void)[] = [
   employeeDocuments,
   organisation,
   leaveForm,
+  leaveAgain,
   leaves,
   shifts,
   workSites,

@@ -1,7 +1,9 @@
-import { joined } from '../ledger/books.ts';
+import { addBookRule } from '../ledger/book-rules.ts';
+import { addSum, joined } from '../ledger/books.ts';
 import { COLLECTIONS } from '../ledger/collections.ts';
 import { NAMED } from '../ledger/references.ts';
 import { addUnique } from '../ledger/unique-keys.ts';
+import './club-plans.rules.ts';
 import { recognitionEntry } from './club-revenue.rules.ts';
 
 /** Members of a club, their subscriptions and visits, and the revenue recognised so far. */
@@ -138,3 +140,20 @@ addUnique('recognition', { clubRecs: ({ nth }) => [String(nth)] }, () => ({
   ar: 'أثبت مستخدم آخر إيراد الاشتراكات في الوقت نفسه',
   en: 'Somebody else has recognised membership revenue at the same time',
 }));
+
+/** Refuses a second visit within the same ten minutes, also when two desks check in one member at once. */
+addUnique('visit', { clubVisits: ({ member, at }) => [joined(member, at.slice(0, 'yyyy-mm-ddThh:m'.length))] }, () => ({
+  ar: 'سُجّل دخول هذا العضو قبل دقائق',
+  en: 'This member checked in a few minutes ago',
+}));
+
+addSum('visits', { clubVisits: ({ sub }) => [[sub, 1]] });
+
+addBookRule('visits', {
+  touches: { clubVisits: ({ sub }) => [sub] },
+  check(id, books) {
+    const limit = books.find('clubPlans', books.find('clubSubs', id)?.plan ?? '')?.visits ?? 0;
+    const by = limit > 0 ? books.sum('visits', id) - limit : 0;
+    return by > 0 ? { ar: 'استُنفدت زيارات الباقة', en: 'The plan visits are used up', by } : undefined;
+  },
+});

@@ -1,6 +1,6 @@
 import { listOf, S } from '../kernel/state.ts';
 import { addBookRule } from './book-rules.ts';
-import { type AnyRecord, addSum, joined, type ListName, parted } from './books.ts';
+import { type AnyRecord, addSum, joined, keyIn, type ListName, parted } from './books.ts';
 import { employee } from './lookups.ts';
 import type { CompanyData } from './records.ts';
 
@@ -61,6 +61,12 @@ const NOUNS: Readonly<Record<string, readonly [ar: string, en: string]>> = {
   employees: ['الموظف', 'employee'],
   assetCats: ['تصنيف الأصول', 'asset category'],
   itemCats: ['تصنيف الأصناف', 'item category'],
+  accounts: ['الحساب', 'account'],
+  departments: ['القسم', 'department'],
+  shifts: ['الوردية', 'shift'],
+  workSites: ['موقع العمل', 'work site'],
+  costCentres: ['مركز التكلفة', 'cost centre'],
+  reps: ['مندوب المبيعات', 'sales representative'],
 };
 
 /** Calls `take` with every value at the end of a path, also within lists. */
@@ -78,9 +84,12 @@ export function namesIn(record: AnyRecord | undefined, [, path, counts]: Place):
   return names;
 }
 
+/** Entries are left out: they have a rule of their own, and drafts may have accounts that are still missing. */
+const accountPlaces = (): Place[] => ACCOUNTS_IN.filter(([list]) => list !== 'entries');
+
 /** A reader for the master records to which the records of a list refer, as joined keys of list and id. */
 function referencesIn(list: string): ((record: AnyRecord) => string[]) | undefined {
-  const places = Object.entries(NAMED).flatMap(([master, all]) =>
+  const places = Object.entries({ ...NAMED, accounts: accountPlaces() }).flatMap(([master, all]) =>
     all.filter(([name]) => name === list).map(([, path, counts]) => ({ master, path: path.split('.'), counts })),
   );
   if (!places.length) return undefined;
@@ -100,8 +109,8 @@ addSum('references', (list) => {
 addBookRule('reference', {
   touches(list) {
     const read = referencesIn(list);
-    if (!(list in NAMED)) return read;
-    return (record) => [joined(list, String(record['id'])), ...(read?.(record) ?? [])];
+    if (!(list in NAMED) && list !== 'accounts') return read;
+    return (record) => [joined(list, keyIn(list, record)), ...(read?.(record) ?? [])];
   },
   check(key, books) {
     const [master, id] = parted(key) as [ListName, string];

@@ -1,6 +1,7 @@
 /** Registers all rules of the ledger. */
 import './asset-rules.ts';
 import './entry-rules.ts';
+import './hierarchy-rules.ts';
 import './period-rules.ts';
 import './references.ts';
 import './settlement-rules.ts';

@@ -1,4 +1,5 @@
 import { COLLECTIONS } from '../ledger/collections.ts';
+import { ABOVE } from '../ledger/hierarchy-rules.ts';
 import { NAMED } from '../ledger/references.ts';
 
 /** A department, branch or activity to which revenue and costs are charged. */
@@ -25,6 +26,7 @@ declare module '../kernel/state.ts' {
 
 COLLECTIONS.push({ name: 'costCentres', key: 'id', numbered: 'code', modules: ['gl'] });
 
+Object.assign(ABOVE, { costCentres: 'parent' });
 Object.assign(NAMED, {
   costCentres: [
     ['entries', 'lines.cc'],

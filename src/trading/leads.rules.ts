@@ -35,6 +35,8 @@ export const LSRC = {
 export type LeadSource = keyof typeof LSRC;
 
 export interface LeadNote {
+  /** Notes with ids are merged when two people add one at once. Older notes have none. */
+  id?: string;
   at: string;
   by: string;
   t: string;

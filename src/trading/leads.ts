@@ -19,7 +19,7 @@ export const lead = (id: string): Readonly<Opportunity> | undefined => S.leads.f
 
 const username = (): string => CURU?.username ?? '';
 
-const noteOf = (t: string): LeadNote => ({ at: nowISO(), by: username(), t });
+const noteOf = (t: string): LeadNote => ({ id: uid(), at: nowISO(), by: username(), t });
 
 export type LeadInput = Omit<Opportunity, 'id' | 'created' | 'owner' | 'notes' | 'closed' | 'ct'>;
 

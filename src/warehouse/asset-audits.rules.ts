@@ -1,3 +1,5 @@
+import { addBookRule } from '../ledger/book-rules.ts';
+import { addSum } from '../ledger/books.ts';
 import { COLLECTIONS } from '../ledger/collections.ts';
 
 /** Audits of the fixed assets, in which people scan what they find. */
@@ -15,6 +17,8 @@ export interface AssetAudit {
   by: string;
   byName: string;
   closedAt?: string;
+  /** The number of scans when it was closed. */
+  scans?: number;
   /** The figures when it was closed, with the ids of missing and moved assets. */
   result?: { expected: number; found: number; missing: string[]; moved: string[] };
 }
@@ -43,3 +47,19 @@ COLLECTIONS.push(
   // People of other departments help to scan.
   { name: 'assetScans', key: 'id', unposted: true, author: 'by' },
 );
+
+addSum('asset scans', { assetScans: ({ aud }) => [[aud, 1]] });
+
+/** The result of a closed audit counts all of its scans. */
+addBookRule('late asset scan', {
+  touches: { assetScans: ({ aud }) => [aud], assetAudits: ({ id }) => [id] },
+  check(id, books) {
+    const by = books.sum('asset scans', id) - (books.find('assetAudits', id)?.scans ?? Number.POSITIVE_INFINITY);
+    if (by <= 0) return undefined;
+    return {
+      ar: 'مُسح أصل في لحظة إغلاق الجرد نفسها. راجع الجرد ثم أعد المحاولة',
+      en: 'An asset was scanned at the moment the audit was closed. Check the audit and try again',
+      by,
+    };
+  },
+});

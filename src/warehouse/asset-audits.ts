@@ -81,6 +81,7 @@ export function closeAudit(id: string, updatesRegister: boolean): void {
   Object.assign(keep(audit as AssetAudit), {
     status: 'closed',
     closedAt: nowISO(),
+    scans: aaScans(id).length,
     result: {
       expected: expected.length,
       found: found.length,
