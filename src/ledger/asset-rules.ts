@@ -41,3 +41,27 @@ addBookRule('asset', {
     return { ar: `إهلاك الأصل ${asset.code} يتجاوز تكلفته`, en: `${asset.code} is depreciated beyond its cost`, by };
   },
 });
+
+addSum('assets on category accounts', {
+  *assets({ status, cat, assetAcc }) {
+    if (status === 'active' && !assetAcc) yield [cat, 1];
+  },
+});
+
+/** Once a category has one account per asset, its own accounts are headers and carry no asset. */
+addBookRule('asset accounts', {
+  touches: {
+    assets: ({ cat }) => [cat],
+    assetCats: ({ id }) => [id],
+  },
+  check(id, books) {
+    const category = books.find('assetCats', id);
+    const by = books.sum('assets on category accounts', id);
+    if (!by || books.find('accounts', category?.assetAcc ?? '')?.postable !== false) return undefined;
+    return {
+      ar: `حُوّلت فئة الأصول ${category?.code} إلى حساب لكل أصل في الوقت نفسه. أعد إضافة الأصل أو التحويل`,
+      en: `Asset category ${category?.code} was moved to one account per asset at the same time. Add the asset or convert again`,
+      by,
+    };
+  },
+});

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
+import { faConvertCat } from './asset-category.ts';
 import { addAsset } from './assets.ts';
 import { approveBill, saveBill, voidBill } from './bills.ts';
 import { judge } from './book-rules.ts';
@@ -33,12 +34,14 @@ const stock = (kind: 'grn' | 'dn' | 'adj', qty: number) =>
 const payroll = () => postPayroll(preparePayroll('2026-03').id).id;
 const pay = (due: Due, id: string, counterAcc: string, amount: number) =>
   postVoucher({ kind: 'pay', date, method: '1102', amount, counterAcc, [due]: id });
-const asset = () =>
-  addAsset({ ar: '', en: 'Crane', cat: 'FUR', date: '2026-01-05', cost: 90, life: 3, funding: 'cash', method: '1101' }).id;
+const asset = (cat = 'FUR') =>
+  addAsset({ ar: '', en: 'Crane', cat, date: '2026-01-05', cost: 90, life: 3, funding: 'cash', method: '1101' }).id;
 
 type Pair = readonly [first: () => unknown, second: () => unknown];
 const twice = (run: () => unknown): Pair => [run, run];
 
+const convert = () => faConvertCat('EQP', date);
+const buyMachine = () => asset('EQP');
 test.each<[string, string[], () => Pair]>([
   ['an invoice is paid twice', ['open'], () => twice(settle.bind(null, invoice()))],
   ['an invoice is credited twice', ['open'], () => twice(credit.bind(null, invoice()))],
@@ -154,6 +157,8 @@ test.each<[string, string[], () => Pair]>([
     () => twice(issueSale.bind(null, saveSale({ ct: 'cust', date, lines: [{ ...line, acc: '4101' }] }).id)),
   ],
   ['a supplier is deleted and billed', ['reference'], () => [() => S.contacts.splice(1, 1), () => bill()]],
+  ['an asset is bought for a category that gets accounts by asset', ['asset accounts'], () => [convert, buyMachine]],
+  ['a category gets accounts by asset while one is bought for it', ['asset accounts'], () => [buyMachine, convert]],
   [
     'an account is deleted and used',
     ['account'],

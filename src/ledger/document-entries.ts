@@ -27,6 +27,7 @@ export function reversalLines(entry: Readonly<JournalEntry>, books: Books): Jour
   if (!now) return mirror;
   const posted = new Set(entry.lines.map((line) => line.acc));
   const moved = now.filter((line) => books.find('accounts', line.acc)?.fa && !posted.has(line.acc) && (line.dr || line.cr));
+  if (!moved.length) return mirror;
   return [
     ...mirror.filter((line) => !isConverted(line)),
     ...moved.map((line) => ({ proj: '', cc: '', ct: '', note: '', ...line, ...mirrored(line) })),
