@@ -30,6 +30,8 @@ export interface Account {
   two_step_new: string | null;
   /** The time step of the last code that was used, so that no code is valid twice. */
   two_step_used: number;
+  /** Whether the subscriber demands two-step verification, if that was read together with the account. */
+  demanded?: 0 | 1 | null;
 }
 
 /** The account as pages see it, without hashes and keys. */
@@ -50,7 +52,8 @@ export const accountById = (db: Queries, id: string): Promise<Account | undefine
 /** The active account that a token stands for. */
 export async function holder(db: Queries, purpose: Purpose, token: string): Promise<Account | undefined> {
   const account = await db.get<Account & { until: number }>`
-    SELECT account.*, token.until FROM token JOIN account ON account.id = token.account
+    SELECT account.*, token.until, tenant.two_step AS demanded
+    FROM token JOIN account ON account.id = token.account LEFT JOIN tenant ON tenant.id = account.tenant
     WHERE token.hash = ${hashOf(token)} AND token.purpose = ${purpose} AND token.until > ${nowMs()} AND account.active = 1`;
   if (account && purpose === 'session') await extendSession(db, token, account.until);
   return account;

@@ -90,8 +90,8 @@ export function createCompanies(db: Database) {
   const copies = createCopies();
   /** Rules of modules for changes by pages: they refuse by raising. They must be pure, as they may run more than once. */
   const checks = slot<[change: Change & { writer: Writer; before: Books; after: Books }], void>();
-  /** Told of every change in the transaction that stores it: what is written through `tx` is stored with it, or not at all. */
-  const stored = slot<[change: Change & { version: number; tx: Queries }], Promise<void>>();
+  /** Told of every change in the transaction that stores it: what is written through `tx` is stored with it, or not at all. Who reads the changed books awaits `written`. */
+  const stored = slot<[change: Change & { version: number; tx: Queries; written: Promise<void> }], Promise<void>>();
 
   async function lock(tx: Queries, id: string): Promise<CompanyRow> {
     const [, row] = await Promise.all([
@@ -121,10 +121,13 @@ export function createCompanies(db: Database) {
 
   /** Stores what has been judged as the next version. */
   async function store(tx: Queries, row: CompanyRow, books: StoredBooks, judged: Judged, writer: Writer): Promise<void> {
-    await storeChanges(tx, row, books, judged);
     const settings = newSettings(judged.changes);
-    if (settings) await takeNames(tx, row.id, settings, writer);
-    await Promise.all(stored({ id: row.id, changes: judged.changes.records, version: row.version + 1, tx }));
+    const written = storeChanges(tx, row, books, judged);
+    await Promise.all([
+      written,
+      settings && takeNames(tx, row.id, settings, writer),
+      ...stored({ id: row.id, changes: judged.changes.records, version: row.version + 1, tx, written }),
+    ]);
   }
 
   /** Puts another document in the place of the books: those of a new company, a restored backup, a fresh start. */
@@ -187,10 +190,11 @@ export function createCompanies(db: Database) {
   }
 
   /** Takes what a page has done. A refusal carries what the server holds. */
-  async function upload(tx: Queries, id: string, sent: CompanyUpload, writer: Writer): Promise<CompanyReply> {
+  async function upload(tx: Queries, id: string, sent: CompanyUpload, by: Writer | Promise<Writer>): Promise<CompanyReply> {
     const books = new StoredBooks(tx, id);
     const since = sent.news && sent.version;
-    const [row, done, origin] = await Promise.all([
+    const [writer, row, done, origin] = await Promise.all([
+      by,
       lock(tx, id),
       tx.get<{ renum: string }>`SELECT renum FROM upload WHERE company = ${id} AND id = ${sent.upload ?? ''}`,
       books.ask(() => firstAsked(books, sent)),

@@ -60,10 +60,10 @@ export interface Server {
 /** Why an account must have two-step verification, if it must. */
 export async function twoStepDemand(
   { db, twoStepOptional }: Server,
-  { kind, tenant }: Account,
+  { kind, tenant, demanded }: Account,
 ): Promise<'platform' | 'company' | undefined> {
   if (kind === 'owner' || kind === 'staff') return twoStepOptional ? undefined : 'platform';
-  return kind === 'user' && tenant && (await tenantRow(db, tenant)).two_step ? 'company' : undefined;
+  return kind === 'user' && tenant && (demanded ?? (await tenantRow(db, tenant)).two_step) ? 'company' : undefined;
 }
 
 export const mustSwitchOn = async (server: Server, account: Account): Promise<boolean> =>

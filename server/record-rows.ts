@@ -90,13 +90,14 @@ async function remember({ tx, company, version }: Place, { records, members }: C
   );
 }
 
-/** The audit trail keeps its newest records. */
+/** The audit trail keeps its newest records: each new one takes the place of the oldest. */
 async function shortenTrail({ tx, company, version }: Place, rows: readonly Row[]): Promise<void> {
-  const last = rows.findLast(({ member }) => member === 'audit')?.place ?? 0;
-  if (last < AUDIT_LONGEST) return;
+  const places = rows.flatMap(({ member, place }) => (member === 'audit' ? [place - AUDIT_LONGEST] : []));
+  const [first = -1, last = -1] = [places[0], places.at(-1)];
+  if (last < 0) return;
   await tx.run`
     UPDATE record SET version = ${version}, text = ''
-    WHERE company = ${company} AND member = 'audit' AND place >= 0 AND place <= ${last - AUDIT_LONGEST} AND text <> ''`;
+    WHERE company = ${company} AND member = 'audit' AND place >= ${Math.max(first, 0)} AND place <= ${last}`;
 }
 
 /** A change as it is stored: the totals and the rows that it changes. */
@@ -149,7 +150,8 @@ export async function storeDocument(tx: Queries, { id: company, version }: Compa
   await tx.run`DELETE FROM history WHERE company = ${company}`;
   for (const [name, value] of Object.entries(doc)) {
     if (value === undefined || TENANT_MEMBERS.includes(name)) continue;
-    if (isList(name)) await storeList(place, name, value as AnyRecord[]);
+    if (name === 'audit') await storeList(place, name, (value as AnyRecord[]).slice(-AUDIT_LONGEST));
+    else if (isList(name)) await storeList(place, name, value as AnyRecord[]);
     else await put(place, [{ member: name, key: ITSELF, place: PLACE_OF_MEMBER, value }]);
   }
   await countTotals(tx, company, doc);

@@ -300,6 +300,7 @@ CREATE TABLE chat_event (
 );
 CREATE INDEX chat_event_at ON chat_event (at);
 `,
+  'CREATE INDEX upload_version ON upload (company, version);',
 ];
 
 const FIRST = EARLIER.length + 1;

@@ -1,10 +1,11 @@
 import { z } from 'zod';
 import type { CompanyUpload } from '../src/cloud/contract.ts';
 import type { Account } from './accounts.ts';
+import type { Queries } from './database.ts';
 import { type Endpoint, type Head, newId, type Server, SIGNED_IN, text } from './endpoint.ts';
 import { companyForm, counters } from './forms/index.ts';
 import { notYours } from './refusals.ts';
-import { rightsOf } from './rights.ts';
+import { rightsOf, type Writer } from './rights.ts';
 import {
   changePlatform,
   changeStore,
@@ -125,17 +126,19 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   endpoint('PUT /api/companies/:id', { for: SIGNED_IN, most: largestUpload, body: uploadForm }, ({ account, body, id }) => {
     const sent = body as CompanyUpload;
-    return db.atomic(async (tx) => {
+    const writerOf = async (tx: Queries): Promise<Writer> => {
       const company = await findCompany(tx, account, id);
-      if (!company && 'data' in sent && sent.tenant && newId.safeParse(id).success) {
-        // An id that nobody has yet is a further company of the subscriber.
-        const writer = await writerIn(tx, account, sent.tenant);
-        if (!mayAs(account, writer, 'users.manage')) throw notYours();
-        await companies.enter(tx, id, sent.tenant);
-        return companies.upload(tx, id, { ...sent, version: 0 }, writer);
-      }
       if (!company || (sent.tenant && sent.tenant !== company.tenant)) throw notYours();
-      return companies.upload(tx, id, sent, company.writer);
+      return company.writer;
+    };
+    return db.atomic(async (tx) => {
+      const tenant = 'data' in sent && newId.safeParse(id).success && sent.tenant;
+      if (!tenant || (await findCompany(tx, account, id))) return companies.upload(tx, id, sent, writerOf(tx));
+      // An id that nobody has yet is a further company of the subscriber.
+      const writer = await writerIn(tx, account, tenant);
+      if (!mayAs(account, writer, 'users.manage')) throw notYours();
+      await companies.enter(tx, id, tenant);
+      return companies.upload(tx, id, { ...sent, version: 0 }, writer);
     });
   });
 }

@@ -47,7 +47,7 @@ interface Hook {
 }
 
 export function install(endpoint: Endpoint, { db, companies, schedule, secrets, outside }: Server): void {
-  companies.stored.add('webhooks', async ({ id: company, changes, version, tx }) => {
+  companies.stored.add('webhooks', async ({ id: company, changes, version, tx, written }) => {
     const events = changes.flatMap((change) => {
       const found = eventOf(change);
       return found ? [{ event: found[0], out: found[1], record: change.is as never }] : [];
@@ -57,6 +57,7 @@ export function install(endpoint: Endpoint, { db, companies, schedule, secrets, 
       SELECT id, events FROM webhook WHERE company = ${company} AND active = 1`;
     if (!hooks.length) return;
 
+    await written;
     const books = new StoredBooks(tx, company);
     for (const [n, { event, out, record }] of events.entries()) {
       const takers = hooks.filter((hook) => hook.events.split(',').includes(event));

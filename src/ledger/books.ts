@@ -45,12 +45,29 @@ const sums = new Map<string, SumParts>();
 export function addSum(name: string, parts: SumParts): void {
   if (sums.has(name)) throw new Error(`The sum "${name}" is already there`);
   sums.set(name, parts);
+  readersByList.clear();
 }
 export const SUMS: ReadonlyMap<string, SumParts> = sums;
 
 /** The reader for a list, if `table` has one. */
 export const readerOf = <R>(table: ByList<R>, list: string): Reader<R> | undefined =>
   typeof table === 'function' ? table(list) : (table as Record<string, Reader<R> | undefined>)[list];
+
+type SumReader = Reader<readonly [key: string, amount: number]>;
+
+const readersByList = new Map<string, (readonly [sum: string, read: SumReader])[]>();
+
+/** The sums that include records of a list, with their readers. */
+function sumReadersOf(list: string): (readonly [sum: string, read: SumReader])[] {
+  const known = readersByList.get(list);
+  if (known) return known;
+  const readers = [...sums].flatMap(([name, parts]) => {
+    const read = readerOf(parts, list);
+    return read ? [[name, read] as const] : [];
+  });
+  readersByList.set(list, readers);
+  return readers;
+}
 
 /** Reads all records of a document with `table` and calls `take` with each result. */
 export function readAll<R>(table: ByList<R>, d: CompanyData, take: (part: R) => void): void {
@@ -94,7 +111,6 @@ function addTo(totals: Map<string, number>, key: string, amount: number): void {
 /** Sums and system accounts of a company, updated record by record. The server keeps one per company. */
 export class BookIndex {
   readonly #totals = new Map<string, Map<string, number>>();
-  readonly #readers = new Map<string, [string, Reader<readonly [string, number]>][]>();
   readonly #roles = new Map<string, string>();
 
   /** Updates the sums. To read a whole company, pass each record as an added one. */
@@ -105,21 +121,9 @@ export class BookIndex {
     });
   }
 
-  /** The sums that include records of a list, with their readers. */
-  #readersOf(list: string): [sum: string, read: Reader<readonly [string, number]>][] {
-    const known = this.#readers.get(list);
-    if (known) return known;
-    const readers = [...SUMS].flatMap(([name, parts]): [string, Reader<readonly [string, number]>][] => {
-      const read = readerOf(parts, list);
-      return read ? [[name, read]] : [];
-    });
-    this.#readers.set(list, readers);
-    return readers;
-  }
-
   #count(list: string, record: AnyRecord | undefined, sign: 1 | -1): void {
     if (!record) return;
-    for (const [name, read] of this.#readersOf(list)) {
+    for (const [name, read] of sumReadersOf(list)) {
       const totals = this.#totals.get(name) ?? new Map<string, number>();
       this.#totals.set(name, totals);
       for (const [key, amount] of read(record)) addTo(totals, key, sign * amount);
@@ -147,20 +151,25 @@ export class BookIndex {
 /** The books as they would be after the changes. */
 export function withChanges(books: Books, changes: readonly Change[]): Books {
   const changed = new Map<string, AnyRecord | undefined>();
-  const difference = new BookIndex();
-  for (const change of changes) {
-    const { list, was, is } = change as { list: string; was?: AnyRecord; is?: AnyRecord };
+  for (const { list, was, is } of changes as readonly { list: string; was?: AnyRecord; is?: AnyRecord }[])
     changed.set(joined(list, keyIn(list, (is ?? was) as AnyRecord)), is);
-    difference.change(change, books.settings);
-  }
+  let index: BookIndex | undefined;
+  // Many rules only look for records.
+  const difference = (): BookIndex => {
+    if (!index) {
+      index = new BookIndex();
+      for (const change of changes) index.change(change, books.settings);
+    }
+    return index;
+  };
   return {
     settings: books.settings,
     find<L extends ListName>(list: L, key: string) {
       const place = joined(list, key);
       return changed.has(place) ? (changed.get(place) as Readonly<RecordOf<L>> | undefined) : books.find(list, key);
     },
-    role: (name) => difference.role(name) ?? books.role(name),
-    sum: (name, key) => books.sum(name, key) + difference.sum(name, key),
+    role: (name) => difference().role(name) ?? books.role(name),
+    sum: (name, key) => books.sum(name, key) + difference().sum(name, key),
   };
 }
 
