@@ -144,7 +144,11 @@ async function storeList(place: Place, member: string, records: readonly AnyReco
 }
 
 /** Puts a whole document in the place of what is stored, as the next version. */
-export async function storeDocument(tx: Queries, { id: company, version }: CompanyRow, doc: CompanyData): Promise<void> {
+export async function storeDocument(
+  tx: Queries,
+  { id: company, version }: Pick<CompanyRow, 'id' | 'version'>,
+  doc: CompanyData,
+): Promise<void> {
   const place = { tx, company, version: version + 1 };
   await tx.run`DELETE FROM record WHERE company = ${company}`;
   await tx.run`DELETE FROM history WHERE company = ${company}`;

@@ -105,7 +105,7 @@ async function restoreCompanies(
     const doc = documents[id];
     if (!isSound(doc)) continue;
     await putRow(tx, 'company', company);
-    await storeDocument(tx, { id, version: nextVersion(versions.get(id)), replaced: 0, totals: '' }, doc);
+    await storeDocument(tx, { id, version: nextVersion(versions.get(id)) }, doc);
     restored.add(id);
   }
   return restored;

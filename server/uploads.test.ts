@@ -7,7 +7,7 @@ import { saveSku } from '../src/industries/storage-master.ts';
 import { nowISO, setClock } from '../src/kernel/clock.ts';
 import { S, setP, type User } from '../src/kernel/state.ts';
 import { addAsset, deleteAsset } from '../src/ledger/assets.ts';
-import { audit } from '../src/ledger/audit.ts';
+import { AUDIT_LONGEST, audit } from '../src/ledger/audit.ts';
 import { approveBill, saveBill } from '../src/ledger/bills.ts';
 import { checkBooks } from '../src/ledger/check-books.ts';
 import { COLLECTIONS, UNGATED } from '../src/ledger/collections.ts';
@@ -26,7 +26,7 @@ import { posSell } from '../src/trading/till-sale.ts';
 import { openDatabase } from './database.ts';
 import { Page } from './page.ts';
 import { COMPANY, newTenant, TENANT } from './seed.ts';
-import { demo, stopWrites } from './testing.ts';
+import { demo, execute, stopWrites } from './testing.ts';
 
 const server = await demo();
 const date = '2026-07-01';
@@ -516,6 +516,23 @@ describe('an upload whose answer is lost', () => {
     expect([other.renum, other.books, await held()]).toEqual([renum, after, after]);
   });
 
+  test('waits while a server of another release keeps the totals, which are counted anew afterwards', async () => {
+    const [one, other] = [await open('admin'), await open('cfo')];
+    for (const page of [one, other]) page.work(() => issueSale(saleDraft()));
+    await one.send();
+    const upload = other.upload();
+    const counted = (at: number) =>
+      execute(server.storage, `UPDATE company SET totals = 'other ', counted = ${at}; DELETE FROM total`);
+    await counted(now);
+    const before = await held();
+    expect(await other.send(upload)).toEqual([503, expect.any(String)]);
+    expect(await held()).toEqual(before);
+    await counted(now - 3_600_000);
+    expect(await other.send(upload)).toEqual([200]);
+    // Its number was taken.
+    expect(other.renum).toHaveLength(2);
+  });
+
   test('leaves the old state or the new one, wherever the server stops', async () => {
     const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
     for (const table of ['record', 'history', 'total', 'upload', 'company']) {
@@ -623,5 +640,25 @@ describe('a whole document', () => {
     const [somebody] = people.get('store') as ConstructorParameters<typeof Page>;
     const { data } = await somebody.call('GET /api/platform');
     expect(data.tenants[0]?.companies[0]).toMatchObject({ id: COMPANY, ar: 'جديد', en: 'New' });
+  });
+
+  test('keeps the newest records of a long audit trail, and so does all work on it', async () => {
+    const page = await open('admin');
+    const old = Array.from({ length: AUDIT_LONGEST + 5 }, (_, n) => ({
+      at: nowISO(),
+      user: 'x',
+      act: 'edit',
+      what: 'x',
+      ref: `${n}`,
+    }));
+    page.books = { ...fresh, audit: old };
+    expect(await whole(page)).toEqual([200]);
+    expect((await held()).audit).toEqual(old.slice(5));
+    for (const count of [3, 1]) {
+      page.work(() => Array.from({ length: count }, () => audit('edit', 'x')));
+      expect(await page.send()).toEqual([200]);
+      expect((await held()).audit).toEqual(page.books.audit);
+    }
+    expect(page.books.audit[0]).toEqual(old[9]);
   });
 });
