@@ -27,6 +27,7 @@ const TABLE: [endpoint: keyof Endpoints, id: string, body: unknown, nobody: numb
   ['GET /api/tenants/:id/store', TENANT, undefined, 401, 403, 200, 200, 200],
   ['PUT /api/tenants/:id/store', TENANT, { users: [], roles: [], approvalRules: [] }, 401, 403, 200, 422, 422],
   ['GET /api/companies/:id', COMPANY, undefined, 401, 403, 200, 200, 200],
+  ['GET /api/companies/:id', `${COMPANY}?since=1e400`, undefined, 401, 403, 200, 200, 200],
   ['PUT /api/companies/:id', COMPANY, { version: 1, patch: { ops: [], keys: [], audit: [], seq: {} }, expectHash: '' }, 401, 403, 200, 200, 200],
   ['PUT /api/companies/:id', 'Cnew0001', { version: 0, tenant: TENANT, data: newTenant('', '', { ar: 'ج', en: '' }, 'x').company }, 401, 403, 403, 200, 409],
   ['GET /api/auth/mfa', '', undefined, 401, 200, 200, 200, 200],

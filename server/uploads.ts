@@ -24,6 +24,8 @@ import {
 /** The largest bodies in bytes. Whole documents contain logos and pictures. */
 const LARGEST = { document: 100e6, patch: 10e6, fromReader: 1e6 };
 
+const versionForm = z.int32().min(0);
+
 const patchForm = z.object({
   ops: z.array(
     z
@@ -42,7 +44,7 @@ const patchForm = z.object({
 });
 
 const head = {
-  version: z.number().int().min(0),
+  version: versionForm,
   tenant: text.optional(),
   upload: text.optional(),
   books: text.optional(),
@@ -65,7 +67,7 @@ export const storeForm = z.object({
       lastCo: text.optional(),
     }),
   ),
-  version: z.number().int().optional(),
+  version: versionForm.optional(),
 });
 
 const platformForm = z.looseObject({
@@ -109,8 +111,8 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   endpoint('GET /api/companies/:id', { for: SIGNED_IN }, async ({ account, id, c }) => {
     await companyFor(db, account, id);
-    const since = c.req.query('since');
-    return companies.present(id, since ? Number(since) : undefined);
+    const since = versionForm.safeParse(Number(c.req.query('since') || Number.NaN));
+    return companies.present(id, since.data);
   });
 
   /** Whole documents are for those who may restore a backup or begin a company. Who may only read sends little. */
