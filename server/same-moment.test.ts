@@ -11,7 +11,8 @@ import { saveBill } from '../src/ledger/bills.ts';
 import { checkBooks } from '../src/ledger/check-books.ts';
 import { todayISO } from '../src/ledger/dates.ts';
 import { postEntry } from '../src/ledger/posting.ts';
-import type { Contact, FixedAsset } from '../src/ledger/records.ts';
+import type { Contact, FixedAsset, Item } from '../src/ledger/records.ts';
+import { postStockDoc } from '../src/ledger/stock.ts';
 import { refusal } from '../src/ledger/testing.ts';
 import { removeAccount, saveAccount } from '../src/shell/save-account.ts';
 import { defaultRoles } from '../src/tenancy/roles.rules.ts';
@@ -46,11 +47,17 @@ const spend = (date: string) => {
   return postEntry({ date, lines });
 };
 
+const store = (id: string) => S.items.find((item) => item.id === id) as Item;
+const receive = (item: string) => () =>
+  postStockDoc({ kind: 'grn', date: todayISO(), wh: 'WH-01', ct: 'sup', lines: [{ item, qty: 1, cost: 5 }] });
+
 const [first, second] = [await open('admin'), await open('cfo')];
 first.work(() => {
   applyAddon(S, 'club');
   S.contacts.push({ id: 'sup', kind: 'supplier', code: 'S-900', ar: 'مورد', en: 'Supplier', active: true } as Contact);
   S.employees.push({ id: 'E1', code: 'E-900', ar: 'سالم', en: 'Salem', basic: 6000, hire: '2026-01-01', active: true });
+  for (const id of ['I1', 'I2']) S.items.push({ id, code: id, ar: 'أنبوب', en: 'Pipe', type: 'stock', cat: 'GEN' });
+  S.itemCats.push({ id: 'OTHER', code: 'OTHER', ar: 'آخر', en: 'Other', invAcc: '1106', cogsAcc: '', revAcc: '', adjAcc: '' });
   for (const code of ['591', '592', '593', '594']) saveHeader(code);
   saveAccount({ code: '5999', parent: '5', type: 'expense', ar: 'x', en: 'x', postable: true, active: true, cash: false });
   addAsset({ ar: 'x', en: 'x', cat: 'EQP', date: todayISO(), cost: 9, life: 9, funding: 'cash', method: '1102' });
@@ -85,6 +92,8 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   ['open an account below one that is deleted', () => removeAccount('591'), () => saveHeader('5911', '591'), "Account 591 has accounts below it: it can't be deleted or take entries"],
   ['put two accounts below each other', () => saveHeader('592', '593', '592'), () => saveHeader('593', '592', '593'), 'Another user has moved records at the same time: 593 would be below itself'],
   ['use an account that is deleted', () => removeAccount('5999'), () => saveBill({ ct: 'sup', date: todayISO(), lines: [{ desc: 'x', qty: 1, price: 5, tax: 'S', acc: '5999' }] }), 'The account was deleted, but other records use it'],
+  ['receive an item and make it a service', receive('I1'), () => { store('I1').type = 'service'; }, "Pipe is in stock, so it can't be a service"],
+  ['receive an item and move it to a category with another account', receive('I2'), () => { store('I2').cat = 'OTHER'; }, 'The item has stock on account 1108, and the new category uses another account'],
   ['add notes to one opportunity', note('first'), note('second'), undefined],
   ['lock a period and post into it', () => { S.settings.lockDate = '2026-01-31'; }, () => spend('2026-01-15'), 'The period is locked through 2026-01-31. Cannot post on 2026-01-15'],
 ])('two people %s at the same moment', async (_, one, other, refused) => {

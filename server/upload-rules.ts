@@ -5,6 +5,7 @@ import { fail, ltr, TErr } from '../src/kernel/texts.ts';
 import { type AnyRecord, type Books, keyIn, type ListName } from '../src/ledger/books.ts';
 import { COLLECTIONS, collectionOf, UNGATED } from '../src/ledger/collections.ts';
 import { originOf } from '../src/ledger/document-entries.ts';
+import { itemAccs } from '../src/ledger/item-accounts.ts';
 import { CASH_LINE } from '../src/ledger/lines.ts';
 import type { JournalEntry } from '../src/ledger/records.ts';
 import type { Attachment } from '../src/output/attachments.rules.ts';
@@ -53,7 +54,11 @@ const checkEntry: Check = (change, { before, after, rights: { can, approves }, h
   }
   if (is?.status !== 'posted') return;
   const origin = originOf(is, before, after);
-  if (origin === 'unknown') fail(`القيد ${is.no} لا يطابق ما يرحّله مستنده`, `Entry ${is.no} is not what its document posts`);
+  if (origin === 'unknown')
+    fail(
+      `القيد ${is.no} لا يطابق ما يرحّله مستنده. قد تكون الحسابات تغيّرت في الوقت نفسه: رحّل المستند من جديد`,
+      `Entry ${is.no} is not what its document posts. Accounts may have changed meanwhile: post the document again`,
+    );
   const mayWrite = can('gl.post') || approves('gl') || (can('gl.cancel') && !!is.reversalOf);
   if (origin === 'manual' && !mayWrite) throw notYours();
   // The earlier date counts: an upload may post into a month and lock it afterwards.
@@ -62,6 +67,18 @@ const checkEntry: Check = (change, { before, after, rights: { can, approves }, h
     fail(
       `الفترة مقفلة حتى ${ltr(lock)}. لا يمكن التسجيل بتاريخ ${ltr(is.date)}`,
       `The period is locked through ${lock}. Cannot post on ${is.date}`,
+    );
+};
+
+/** An item in stock keeps its inventory account when it moves to another category. */
+const checkItem: Check = ({ list, was, is }, { before, after }) => {
+  if (list !== 'items' || !was || !is || was['cat'] === is['cat']) return;
+  const id = String(is['id']);
+  const account = itemAccs(id, before).inv;
+  if (account !== itemAccs(id, after).inv && before.sum('value', id) && after.sum('value', id))
+    fail(
+      `للصنف رصيد مخزون على الحساب ${account}، والتصنيف الجديد على حساب آخر`,
+      `The item has stock on account ${account}, and the new category uses another account`,
     );
 };
 
@@ -118,6 +135,7 @@ const CHECKS: readonly Check[] = [
   checkPosting,
   checkDocument,
   checkEntry,
+  checkItem,
   checkCash,
   checkFile,
   checkAuthor,

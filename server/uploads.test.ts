@@ -226,7 +226,7 @@ describe('what an upload may not do', () => {
   const set = (change: (d: CompanyData) => unknown) => () => change(S);
   const noRight = [403, 'You do not have permission for this action'];
   const frozen = [422, 'Posted entries cannot be edited'];
-  const unexplained = [422, expect.stringMatching(/is not what its document posts$/)];
+  const unexplained = [422, expect.stringMatching(/is not what its document posts\./)];
   const lasting = [422, 'A posted document cannot be changed or deleted'];
   const invalid = [422, 'The data sent is not valid. Check it and try again'];
   /** Posts money out of the bank, as if a document had done so. */

@@ -4,8 +4,10 @@ import { S, setS } from '../kernel/state.ts';
 import { addAsset } from '../ledger/assets.ts';
 import { booksOf } from '../ledger/books.ts';
 import type { CompanyData } from '../ledger/records.ts';
+import { issueSale, saveSale } from '../ledger/sales.ts';
 import { postStockDoc } from '../ledger/stock.ts';
 import { openCompany } from '../ledger/testing.ts';
+import { postVoucher } from '../ledger/vouchers.ts';
 import type { Changeset } from './changesets.rules.ts';
 import { cclone } from './hash.rules.ts';
 import { dupNumbers, recode, renumber } from './numbers.rules.ts';
@@ -104,4 +106,17 @@ test('a number that occurs twice in a list is found', () => {
   const sales = [sale('a', 'INV-00001', 1), { ...sale('b', 'INV-00001', 2), kind: 'cn' }, sale('c', 'INV-00001', 3)];
   expect(dupNumbers({ ...base, sales: sales.slice(0, 2) } as unknown as CompanyData)).toBeNull();
   expect(dupNumbers({ ...base, sales } as unknown as CompanyData)).toBe('sales:INV-00001');
+});
+
+test('an entry follows the new number of what its document belongs to', () => {
+  const sell = (): void => {
+    const { id } = saveSale({ ct: 'cust', date, lines: [{ desc: 'x', qty: 1, price: 100, tax: 'S', acc: '4101' }] });
+    const alloc = [{ doc: issueSale(id).id, amt: 115 }];
+    const receipt = postVoucher({ kind: 'rcpt', date, method: '1102', ct: 'cust', amount: 115, alloc });
+    const posting = S.entries.find((entry) => entry.id === receipt.je);
+    if (posting) posting.memo = 'For INV-00001';
+  };
+  const [mine, theirs] = [change(sell), change(sell)];
+  const { changes } = renumber(workOf(mine), booksOf(theirs), theirs.seq);
+  expect(changes.records.map(({ is }) => is?.['memo'])).toContain('For INV-00002');
 });

@@ -2,7 +2,7 @@ import { listOf } from '../kernel/state.ts';
 import { type AnyRecord, type Books, keyIn } from '../ledger/books.ts';
 import { COLLECTIONS, collectionOf } from '../ledger/collections.ts';
 import { numbersOf } from '../ledger/entry-rules.ts';
-import type { CompanyData, NumberSeq } from '../ledger/records.ts';
+import type { CompanyData, EntrySource, NumberSeq } from '../ledger/records.ts';
 import { codesOf, followingBarcode, isInternal, mapBarcodes } from '../output/item-barcodes.rules.ts';
 import type { Changeset, RecordChange } from './changesets.rules.ts';
 import { cjs } from './hash.rules.ts';
@@ -210,7 +210,10 @@ function rename(
     }
   }
   const renamed = (record: AnyRecord): AnyRecord => {
-    const names = [...(near.get(record) ?? [])].flatMap((other) => numbers.get(other) ?? []);
+    // The memo of an entry may name what its document belongs to, such as a production order.
+    const source = byKey.get(String((record['src'] as EntrySource | undefined)?.id));
+    const named = new Set([...(near.get(record) ?? []), ...((source && near.get(source)) ?? [])]);
+    const names = [...named].flatMap((other) => numbers.get(other) ?? []);
     const count = counts.get(record);
     if (!names.length && !count) return record;
     const own = numbers.get(record);
@@ -227,9 +230,10 @@ function rename(
 }
 
 function replaceNumbers<T>(value: T, names: readonly Renumbering[]): T {
-  const patterns = names.map(({ from, to }) => {
-    const text = from.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
-    return [new RegExp(`(?<![\\p{L}\\p{N}])${text}(?![\\p{L}\\p{N}])`, 'gu'), to] as const;
-  });
-  return mapTexts(value, (text) => patterns.reduce((changed, [from, to]) => changed.replace(from, () => to), text));
+  if (!names.length) return value;
+  // All at once: the new number of one record may be the former number of another.
+  const numbers = new Map(names.map(({ from, to }) => [from, to]));
+  const texts = [...numbers.keys()].map((from) => from.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'));
+  const pattern = new RegExp(`(?<![\\p{L}\\p{N}])(?:${texts.join('|')})(?![\\p{L}\\p{N}])`, 'gu');
+  return mapTexts(value, (text) => text.replace(pattern, (from) => numbers.get(from) ?? from));
 }

@@ -37,8 +37,22 @@ addBookRule('stock value', {
     if (by <= ROUNDING) return undefined;
     const item = books.find('items', id);
     return {
-      ar: `قيمة مخزون الصنف ${item?.ar || id} لا تطابق كميته`,
-      en: `The stock value of ${item?.en || id} does not fit its quantity`,
+      ar: `قيمة مخزون الصنف ${item?.ar || id} لا تطابق كميته بعد تغيّر تكلفته`,
+      en: `The stock value of ${item?.en || id} does not fit its quantity since its cost has changed`,
+      by,
+    };
+  },
+});
+
+addBookRule('stock item', {
+  touches: { items: ({ id }) => [id], moves: ({ item }) => [item] },
+  check(id, books) {
+    const item = books.find('items', id);
+    const by = Math.abs(books.sum('quantity', id));
+    if (item?.type !== 'service' || by <= SAME_QTY) return undefined;
+    return {
+      ar: `الصنف ${item.ar} له رصيد، فلا يكون خدمة`,
+      en: `${item.en || item.ar} is in stock, so it can't be a service`,
       by,
     };
   },
