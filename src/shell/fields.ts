@@ -125,9 +125,13 @@ export const put = (id: string, value: string | number = ''): void => {
 /** Whether a checkbox of the page is ticked. */
 export const ticked = (id: string): boolean => (document.getElementById(id) as HTMLInputElement | null)?.checked ?? false;
 
-/** A typed figure in the form that `parseFloat` reads: Western digits, no separators, the minus in front. */
+/**
+ * A typed figure in the form that `parseFloat` reads: Western digits, no separators, the minus in front. "3,5" is no
+ * number of thousands: it has a decimal comma.
+ */
 export const plainFigure = (text: string): string =>
   westernDigits(text)
+    .replace(/^([\d\s-]+),(?=\d{1,2}-?$)/, '$1.')
     .replace(/[,٬\s]/g, '')
     .replace('٫', '.')
     .replace(/^([\d.]+)-$/, '-$1');
