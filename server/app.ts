@@ -156,8 +156,9 @@ export async function createApp({
   // Replies are data: browsers neither run uploaded files nor store them.
   app.use('/api/*', async (c, next) => {
     await next();
-    c.header('Content-Security-Policy', "default-src 'none'; frame-ancestors 'none'; sandbox");
-    c.header('Cache-Control', 'no-store');
+    // `c.header` would make the reply anew.
+    c.res.headers.set('Content-Security-Policy', "default-src 'none'; frame-ancestors 'none'; sandbox");
+    c.res.headers.set('Cache-Control', 'no-store');
   });
   app.use(headers);
 

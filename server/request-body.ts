@@ -22,9 +22,11 @@ export async function withBody<T>(
   { most, lane }: { most: number; lane: string },
   work: (body: Uint8Array<ArrayBuffer>) => Promise<T>,
 ): Promise<T> {
+  const length = Number(c.req.header('Content-Length') ?? Number.POSITIVE_INFINITY);
+  // Reading a short body at once takes less time than reading it as a stream.
+  if (length <= Math.min(most, LARGE)) return work(new Uint8Array(await c.req.raw.arrayBuffer()));
   const readAndWork = async (): Promise<T> => work(await readBody(c, most));
-  const size = Math.min(most, Number(c.req.header('Content-Length') ?? most));
-  return size > LARGE ? largeBodyTurn(lane, readAndWork) : readAndWork();
+  return Math.min(most, length) > LARGE ? largeBodyTurn(lane, readAndWork) : readAndWork();
 }
 
 async function readBody(c: Context, most: number): Promise<Uint8Array<ArrayBuffer>> {
