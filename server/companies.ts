@@ -23,7 +23,6 @@ import { permittedBooks, rightsOf, type Writer } from './rights.ts';
 import { guardDocument } from './service-guard.ts';
 import { ITSELF, StoredBooks } from './stored-books.ts';
 import { platformChanged } from './stores.ts';
-import { checkTotals } from './totals.ts';
 
 /**
  * Company documents: the one place where they are read and changed. A change is judged by the records that it
@@ -37,8 +36,6 @@ export interface CompanyRow {
   replaced: number;
   /** What the stored totals rest on. */
   totals: string;
-  /** When all of them were counted last. */
-  counted: number;
 }
 
 interface Change {
@@ -99,9 +96,8 @@ export function createCompanies(db: Database) {
   async function lock(tx: Queries, id: string): Promise<CompanyRow> {
     const [, row] = await Promise.all([
       tx.lock(id),
-      tx.get<CompanyRow>`SELECT id, version, replaced, totals, counted FROM company WHERE id = ${id}`,
+      tx.get<CompanyRow>`SELECT id, version, replaced, totals FROM company WHERE id = ${id}`,
     ]);
-    if (row) checkTotals(row);
     return row as CompanyRow;
   }
 

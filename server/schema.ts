@@ -300,11 +300,7 @@ CREATE TABLE chat_event (
 );
 CREATE INDEX chat_event_at ON chat_event (at);
 `,
-  `
-CREATE INDEX upload_version ON upload (company, version);
--- When all totals of the company were counted last.
-ALTER TABLE company ADD COLUMN counted BIGINT NOT NULL DEFAULT 0;
-`,
+  'CREATE INDEX upload_version ON upload (company, version);',
 ];
 
 const FIRST = EARLIER.length + 1;

@@ -56,7 +56,6 @@ test('a database of an earlier release is brought up to date with everything in 
     ALTER TABLE file DROP COLUMN account;
     ALTER TABLE company DROP COLUMN replaced;
     ALTER TABLE company DROP COLUMN totals;
-    ALTER TABLE company DROP COLUMN counted;
     CREATE TABLE piece (company TEXT, member TEXT, n INTEGER, text TEXT);
     INSERT INTO piece SELECT company, member, 0, text FROM record WHERE key = '' AND text <> '[]';
     INSERT INTO piece SELECT company, member, 0, '[' || string_agg(text, ',' ORDER BY place) FROM record WHERE key <> '' GROUP BY company, member;

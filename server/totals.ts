@@ -1,14 +1,11 @@
 import type { RecordChange } from '../src/cloud/changesets.rules.ts';
 import { hashOf } from '../src/cloud/hash.rules.ts';
-import { nowMs } from '../src/kernel/clock.ts';
 import { listOf } from '../src/kernel/state.ts';
 import { type AnyRecord, BookIndex, type Change, SUMS } from '../src/ledger/books.ts';
 import { COLLECTIONS } from '../src/ledger/collections.ts';
 import type { CompanyData, CompanySettings } from '../src/ledger/records.ts';
 import { inBatches } from './batches.ts';
-import type { CompanyRow } from './companies.ts';
 import type { Queries } from './database.ts';
-import { busy } from './refusals.ts';
 import type { StoredBooks } from './stored-books.ts';
 
 /** The sums that rules ask for, stored for each company and kept up to date with every change. */
@@ -16,32 +13,21 @@ import type { StoredBooks } from './stored-books.ts';
 /** Raise it when a function that the sums call counts in another way: all totals are then counted anew. */
 const VERSION = 2;
 
-/** The hash of the definitions of all sums. Modules add theirs while they are loaded, so it never changes in a running server. */
+/** The definitions of all sums. Modules add theirs while they are loaded, so this never changes in a running server. */
 let definitions = '';
 
-function definitionsOfSums(): string {
-  if (definitions) return definitions;
+function hashOfDefinitions(): string {
   const sources = [...SUMS].map(([name, parts]) => [
     name,
     typeof parts === 'function' ? String(parts) : Object.entries(parts).map(([list, part]) => [list, String(part)]),
   ]);
-  definitions = hashOf([VERSION, sources]);
-  return definitions;
+  return hashOf([VERSION, sources]);
 }
 
 /** What stored totals rest on: the definitions of the sums, the currency and the tax rates. */
-export const basisOfTotals = ({ currency, taxes }: CompanySettings): string =>
-  `${definitionsOfSums()} ${hashOf([currency, taxes])}`;
-
-/** How long totals are left to the server that has counted them. */
-const LEFT_MS = 60_000;
-
-/**
- * Refuses work in a company whose totals a server with other definitions has just counted: while a new release takes
- * over from an earlier one, both would otherwise count all totals anew with every save.
- */
-export function checkTotals({ totals, counted }: Pick<CompanyRow, 'totals' | 'counted'>): void {
-  if (counted > nowMs() - LEFT_MS && !totals.startsWith(`${definitionsOfSums()} `)) throw busy();
+export function basisOfTotals({ currency, taxes }: CompanySettings): string {
+  definitions ||= hashOfDefinitions();
+  return hashOf([definitions, currency, taxes]);
 }
 
 export type Total = readonly [name: string, key: string, amount: number];
@@ -82,5 +68,5 @@ export function totalsOf(doc: CompanyData): Total[] {
 export async function countTotals(tx: Queries, company: string, doc: CompanyData): Promise<void> {
   await tx.run`DELETE FROM total WHERE company = ${company}`;
   await putTotals(tx, company, totalsOf(doc));
-  await tx.run`UPDATE company SET totals = ${basisOfTotals(doc.settings)}, counted = ${nowMs()} WHERE id = ${company}`;
+  await tx.run`UPDATE company SET totals = ${basisOfTotals(doc.settings)} WHERE id = ${company}`;
 }

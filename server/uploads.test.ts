@@ -26,7 +26,7 @@ import { posSell } from '../src/trading/till-sale.ts';
 import { openDatabase } from './database.ts';
 import { Page } from './page.ts';
 import { COMPANY, newTenant, TENANT } from './seed.ts';
-import { demo, execute, stopWrites } from './testing.ts';
+import { demo, stopWrites } from './testing.ts';
 
 const server = await demo();
 const date = '2026-07-01';
@@ -514,23 +514,6 @@ describe('an upload whose answer is lost', () => {
     await server.restart();
     expect(await other.send(lost)).toEqual([200]);
     expect([other.renum, other.books, await held()]).toEqual([renum, after, after]);
-  });
-
-  test('waits while a server of another release keeps the totals, which are counted anew afterwards', async () => {
-    const [one, other] = [await open('admin'), await open('cfo')];
-    for (const page of [one, other]) page.work(() => issueSale(saleDraft()));
-    await one.send();
-    const upload = other.upload();
-    const counted = (at: number) =>
-      execute(server.storage, `UPDATE company SET totals = 'other ', counted = ${at}; DELETE FROM total`);
-    await counted(now);
-    const before = await held();
-    expect(await other.send(upload)).toEqual([503, expect.any(String)]);
-    expect(await held()).toEqual(before);
-    await counted(now - 3_600_000);
-    expect(await other.send(upload)).toEqual([200]);
-    // Its number was taken.
-    expect(other.renum).toHaveLength(2);
   });
 
   test('leaves the old state or the new one, wherever the server stops', async () => {
