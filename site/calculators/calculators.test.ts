@@ -18,8 +18,8 @@ const text = (markup: { text: string }): string =>
 const figures = ({ figure, rows }: Outcome): unknown[] => [figure, ...rows.map(([, value]) => value)];
 
 test('typed amounts', () => {
-  expect(['1,234.5', '١٬٢٣٤٫٥', '١،٢٣٤', '1 234', '-3', '', 'x', '1e999'].map(amountIn)).toEqual([
-    1234.5, 1234.5, 1234, 1234, -3, 0, 0, 0,
+  expect(['1,234.5', '١٬٢٣٤٫٥', '١،٢٣٤', '1 234', '12,5', '-3', '', 'x', '1e999'].map(amountIn)).toEqual([
+    1234.5, 1234.5, 1234, 1234, 12.5, -3, 0, 0, 0,
   ]);
 });
 

@@ -1,5 +1,5 @@
 import { type Html, html, type Piece } from '../../src/kernel/html.ts';
-import { westernDigits } from '../../src/kernel/texts.ts';
+import { plainFigure } from '../../src/kernel/texts.ts';
 import { roundTo } from '../../src/ledger/money.ts';
 
 /** What a calculator shows. The build draws it for the first values, the page again after every input. */
@@ -14,11 +14,7 @@ export interface Outcome {
 
 /** A typed amount, with or without separators, also in Arabic digits. Anything that is no number counts as 0. */
 export function amountIn(text: string): number {
-  const amount = Number(
-    westernDigits(text)
-      .replace(/[,،٬\s]/g, '')
-      .replace('٫', '.'),
-  );
+  const amount = Number(plainFigure(text));
   return Number.isFinite(amount) ? amount : 0;
 }
 

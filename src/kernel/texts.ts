@@ -32,6 +32,17 @@ export const isolated = (text: string): string => `\u2068${text}\u2069`;
 /** A text with Arabic and Persian digits as Western ones. */
 export const westernDigits = (text: string): string => text.replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 15));
 
+/**
+ * A typed figure in the form that `parseFloat` reads: Western digits, no separators, the minus in front. A comma before
+ * the last one or two digits, as in "3,5", is a decimal comma.
+ */
+export const plainFigure = (text: string): string =>
+  westernDigits(text.trim())
+    .replace(/^([\d\s-]+)[,،](?=\d{1,2}-?$)/, '$1.')
+    .replace(/[,،٬\s]/g, '')
+    .replace('٫', '.')
+    .replace(/^([\d.]+)-$/, '-$1');
+
 /** The name of a record in the viewer's language, else the one it has. */
 export const nm = (record: Named | null | undefined): string =>
   (P.lang === 'en' ? record?.en || record?.ar : record?.ar || record?.en) || '';

@@ -1,13 +1,13 @@
 import { keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
-import { fail, L } from '../kernel/texts.ts';
+import { fail, L, plainFigure } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { CC, ctyP, vatCheck, vatNumber } from '../ledger/countries.ts';
 import type { CompanyIdentity } from '../ledger/records.ts';
 import { tax } from '../ledger/taxes.ts';
 import { ctyOpts, hasPosted } from './countries.ts';
-import { fld, inCell, inp, plainFigure, sel, v, vn } from './fields.ts';
+import { fld, inCell, inp, sel, v, vn } from './fields.ts';
 import { finish } from './guard.ts';
 import { ico } from './icons.ts';
 import { ACT } from './registries.ts';

@@ -1,6 +1,6 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { slot } from '../kernel/slot.ts';
-import { westernDigits } from '../kernel/texts.ts';
+import { plainFigure, westernDigits } from '../kernel/texts.ts';
 import type { Field } from './registries.ts';
 
 export type Option = readonly [value: string | number, label: string];
@@ -125,17 +125,6 @@ export const put = (id: string, value: string | number = ''): void => {
 /** Whether a checkbox of the page is ticked. */
 export const ticked = (id: string): boolean => (document.getElementById(id) as HTMLInputElement | null)?.checked ?? false;
 
-/**
- * A typed figure in the form that `parseFloat` reads: Western digits, no separators, the minus in front. "3,5" is no
- * number of thousands: it has a decimal comma.
- */
-export const plainFigure = (text: string): string =>
-  westernDigits(text)
-    .replace(/^([\d\s-]+),(?=\d{1,2}-?$)/, '$1.')
-    .replace(/[,٬\s]/g, '')
-    .replace('٫', '.')
-    .replace(/^([\d.]+)-$/, '-$1');
-
 /** The number at the start of a text; 0 when there is none. */
 export const figure = (text: string): number => Number.parseFloat(plainFigure(text)) || 0;
 
@@ -150,7 +139,7 @@ const isFigureField = (target: EventTarget | null): target is HTMLInputElement =
 function keepFigures(event: InputEvent): void {
   const { target, data, cancelable } = event;
   if (!(target instanceof HTMLInputElement) || target.inputMode !== 'decimal' || !data || !cancelable) return;
-  const figures = data.replace(/\((.+)\)/, '-$1').replace(/[^\d٠-٩۰-۹.,٫٬-]/g, '');
+  const figures = data.replace(/\((.+)\)/, '-$1').replace(/[^\d٠-٩۰-۹.,،٫٬-]/g, '');
   if (figures === data) return;
   event.preventDefault();
   // Unlike a change of `value`, this can be undone with Ctrl+Z.

@@ -1,10 +1,10 @@
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
-import { L, nm } from '../kernel/texts.ts';
+import { L, nm, plainFigure } from '../kernel/texts.ts';
 import { nextCode } from '../ledger/numbers.ts';
 import { lazySel } from '../shell/choices.ts';
 import { openModal } from '../shell/dialog.ts';
-import { chk, fld, inp, plainFigure, ticked, tickedAfter, v, vn } from '../shell/fields.ts';
+import { chk, fld, inp, ticked, tickedAfter, v, vn } from '../shell/fields.ts';
 import { type RowField, readRows, rowTable, xFoot } from '../shell/module-kit.ts';
 import type { PriceList, PriceListRow } from './price-lists.rules.ts';
 import { plist } from './price-lists.ts';

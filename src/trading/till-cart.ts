@@ -1,10 +1,10 @@
 import { CO_ID, S } from '../kernel/state.ts';
-import { nm } from '../kernel/texts.ts';
+import { nm, plainFigure } from '../kernel/texts.ts';
 import { itemAccs } from '../ledger/item-accounts.ts';
 import { contact, sale } from '../ledger/lookups.ts';
 import { r4 } from '../ledger/money.ts';
 import type { DocTotals, Item } from '../ledger/records.ts';
-import { figure, plainFigure } from '../shell/fields.ts';
+import { figure } from '../shell/fields.ts';
 import { searchText } from '../shell/search-text.ts';
 import { type CartLine, cartTotals, type PayMode } from './till.rules.ts';
 import type { TillSale } from './till-sale.ts';
