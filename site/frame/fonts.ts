@@ -19,7 +19,7 @@ export interface Font {
   name: string;
   source: Uint8Array;
   rule: (address: string) => string;
-  /** The pages whose top can't be drawn without it. */
+  /** Pages in this language preload the font. */
   firstIn?: 'ar' | 'en';
 }
 

@@ -15,8 +15,8 @@ export function shared(page: Page, site: Site): Drawn {
   if (!english) throw new Error(`The English text is missing: site/content/en${page.address}.md`);
   const part = partOf(page.address);
 
-  const half = (half: Page, draw: (half: Page) => Html): Html => html`<div class="${half.language}">${draw(half)}</div>`;
-  const both = (draw: (half: Page) => Html): Html => html`${half(page, draw)}${half(english, draw)}`;
+  const half = (half: Page, draw: (half: Page) => Html | false): Html => html`<div class="${half.language}">${draw(half)}</div>`;
+  const both = (draw: (half: Page) => Html | false): Html => html`${half(page, draw)}${half(english, draw)}`;
 
   const heading = ({ fields, language }: Page): Html => html`
     ${'date' in fields && html`<p class="crumb"><time datetime="${fields.date}">${dateInWords(fields.date, language)}</time></p>`}
@@ -39,7 +39,7 @@ export function shared(page: Page, site: Site): Drawn {
         <article class="prose">${both((half) => site.markdown(half).content)}</article>
       </div>
     </div>
-    ${both((half) => html`${seeAlso(site, half)}`)}
+    ${both((half) => seeAlso(site, half))}
   `;
   return {
     title: page.fields.title,

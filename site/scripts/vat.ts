@@ -7,5 +7,5 @@ calculator(() => {
   const hasRate = textIn('cty') !== '';
   byId('rw')?.toggleAttribute('hidden', hasRate);
   byId('al')?.replaceChildren(isIncluded ? 'المبلغ شامل الضريبة' : 'المبلغ قبل الضريبة');
-  return vat(amount('amt'), Math.max(0, amount(hasRate ? 'cty' : 'rate')), isIncluded);
+  return vat(amount('amt'), amount(hasRate ? 'cty' : 'rate'), isIncluded);
 });

@@ -58,7 +58,7 @@ tabs.forEach((tab, at) => {
   tab.addEventListener('click', () => select(tab.dataset['c'] ?? ''));
   tab.addEventListener('keydown', (event) => {
     const chosen = tabs[placeAfter(event.key, at) ?? -1];
-    // With another key, arrows go back and forth between pages.
+    // Together with Alt or Cmd, arrow keys go back and forward in the browser's history.
     if (!chosen || event.altKey || event.ctrlKey || event.metaKey) return;
     event.preventDefault();
     select(chosen.dataset['c'] ?? '', true);
