@@ -41,12 +41,14 @@ export const judge = (books: Books, changes: readonly Change[]): Broken[] =>
 function brokenBy(books: Books, changes: readonly Change[]): Broken[] {
   const after = withChanges(books, changes);
   const broken: Broken[] = [];
+  const lists = new Set(changes.map(({ list }) => list));
   for (const [name, { touches, check }] of BOOK_RULES) {
+    const readers = new Map([...lists].map((list) => [list, readerOf(touches, list)]));
     const touched = new Map<string, Set<Change>>();
     for (const change of changes) {
       for (const record of [change.was, change.is]) {
         if (!record) continue;
-        for (const key of readerOf(touches, change.list)?.(record as never) ?? []) {
+        for (const key of readers.get(change.list)?.(record as never) ?? []) {
           const causes = touched.get(key) ?? new Set();
           touched.set(key, causes.add(change));
         }
