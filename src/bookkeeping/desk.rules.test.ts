@@ -5,7 +5,11 @@ import { bkAgg, bkNextOf, type DeskClient, deskTotals, overdueIn, waitingIn } fr
 import type { BkSummary } from './summary.rules.ts';
 
 const due = (id: string, date: string, days: number): BkSummary['next'] => ({
-  ...{ id, kind: 'vat', due: date, days, status: 'pending' },
+  id,
+  kind: 'vat',
+  due: date,
+  days,
+  status: 'pending',
   label: { ar: id, en: id },
 });
 
@@ -24,7 +28,12 @@ test('the desk adds up the companies whose figures are known', () => {
   expect([waitingIn(one), overdueIn(one), bkAgg(one, (sum) => sum.docsQuery)]).toEqual([4, 1, 2]);
   const other = client({ closed: true, next: due('a', '2026-05-14', 14) }, { next: due('b', '2026-05-15', 15) });
   expect(deskTotals([one, other])).toEqual({
-    ...{ companies: 4, docsNew: 3, unread: 1, overdue: 1, dueSoon: 1, closed: 1 },
+    companies: 4,
+    docsNew: 3,
+    unread: 1,
+    overdue: 1,
+    dueSoon: 1,
+    closed: 1,
     isComplete: false,
   });
   expect(deskTotals([other]).isComplete).toBe(true);

@@ -60,7 +60,12 @@ const empty = () => ({
   kind: null,
   me: null,
   err: null,
-  ...{ leads: null, jobs: null, errs: null, visits: null, chat: null, backups: null },
+  leads: null,
+  jobs: null,
+  errs: null,
+  visits: null,
+  chat: null,
+  backups: null,
 });
 
 export const CLOUD: CloudState = {

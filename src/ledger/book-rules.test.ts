@@ -42,6 +42,7 @@ const twice = (run: () => unknown): Pair => [run, run];
 
 const convert = () => faConvertCat('EQP', date);
 const buyMachine = () => asset('EQP');
+
 test.each<[string, string[], () => Pair]>([
   ['an invoice is paid twice', ['open'], () => twice(settle.bind(null, invoice()))],
   ['an invoice is credited twice', ['open'], () => twice(credit.bind(null, invoice()))],

@@ -15,7 +15,10 @@ beforeEach(() => {
 
 const doc = (kind: StockInput['kind'], qty: number, cost?: number, more: Partial<StockInput> = {}): StockDoc =>
   postStockDoc({
-    ...{ kind, date: '2026-07-01', wh: 'WH-01', ct: kind === 'grn' ? 'sup' : 'cust' },
+    kind,
+    date: '2026-07-01',
+    wh: 'WH-01',
+    ct: kind === 'grn' ? 'sup' : 'cust',
     lines: [{ item: 'PIPE', qty, cost }],
     ...more,
   });

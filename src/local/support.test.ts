@@ -32,7 +32,13 @@ const [salman, noura] = [person('salman', 'سلمان', 'Salman'), person('noura
 const ADMIN = { id: 'u1', username: 'layan', ar: 'ليان', en: 'Layan', email: 'layan@x.example', role: 'admin', lastCo: 'B' };
 
 const tenant = (id: string, companies: string[]): TenantRecord => ({
-  ...{ id, code: id, ar: id, en: id, contact: { name: '', email: '', phone: '' }, created: '', notes: '' },
+  id,
+  code: id,
+  ar: id,
+  en: id,
+  contact: { name: '', email: '', phone: '' },
+  created: '',
+  notes: '',
   companies: companies.map((company) => ({ id: company, ar: company, en: company, created: '' })),
 });
 

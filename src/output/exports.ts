@@ -24,7 +24,7 @@ function exportTable(id: string, heading: Pick<SheetSpec, 'title' | 'file'> & { 
   else toast(L('لا يوجد جدول للتصدير', 'There is no table to export'), true);
 }
 
-/** What the fields above a table say: the period, the employee, the department. Fields that don't redraw the table are no filters. */
+/** The filters above the table with their values, such as the period. Fields without a handler don't redraw it. */
 function chosen(view: HTMLElement | null): string[] {
   const table = view?.querySelector('[data-table]');
   const fields = view?.querySelectorAll<HTMLInputElement | HTMLSelectElement>(

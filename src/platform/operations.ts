@@ -21,27 +21,37 @@ export function install(): void {
   const show = (): boolean => CLOUD.kind === 'owner';
   PTAB_X.push(
     {
-      ...{ id: 'leads', at: 2, show },
+      id: 'leads',
+      at: 2,
+      show,
       label: () => counted(L('طلبات الموقع', 'Website requests'), CLOUD.leads?.filter(isNew)),
       body: late('leads', (screens) => screens.leadsTab()),
     },
     {
-      ...{ id: 'jobs', at: 3, show },
+      id: 'jobs',
+      at: 3,
+      show,
       label: () => counted(L('طلبات التوظيف', 'Job applications'), CLOUD.jobs?.filter(isNew)),
       body: late('jobs', (screens) => screens.jobsTab()),
     },
     {
-      ...{ id: 'zerik', at: 2.5, show },
+      id: 'zerik',
+      at: 2.5,
+      show,
       label: () => L('محادثات زرك', 'Zerik chats'),
       body: late('zerik', (screens) => screens.chatTab()),
     },
     {
-      ...{ id: 'errors', at: 99, show },
+      id: 'errors',
+      at: 99,
+      show,
       label: () => counted(L('أخطاء النظام', 'System errors'), CLOUD.errs?.length ? CLOUD.errs : undefined),
       body: late('errors', (screens) => screens.errorsTab()),
     },
     {
-      ...{ id: 'visits', at: 98, show },
+      id: 'visits',
+      at: 98,
+      show,
       label: () => L('زيارات الموقع', 'Site visits'),
       body: late('visits', (screens) => screens.visitsTab()),
     },

@@ -79,7 +79,10 @@ test('after a service that took the proposed code, the next item gets one that i
 test('customers and suppliers are told apart, and their numbers stored in one form', () => {
   S.settings.company.country = 'OM';
   expect(create('supplier', { vat: 'om 1100-012345' })).toMatchObject({
-    ...{ kind: 'supplier', code: 'S-002', terms: 30, active: true },
+    kind: 'supplier',
+    code: 'S-002',
+    terms: 30,
+    active: true,
     vat: 'OM1100012345',
   });
   // Only Saudi parties need a national address.
