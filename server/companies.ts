@@ -150,7 +150,8 @@ export function createCompanies(db: Database) {
     const known = Math.max(row.replaced, row.version - REMEMBERED);
     if (sent.version > row.version || (sent.patch.keys.length && sent.version < known)) throw conflict();
     const settings = await books.ask(() => books.settings);
-    await updateTotals(tx, row, settings, async () => documentOf(await copies.read(tx, id)));
+    const isUpdated = await updateTotals(tx, row, settings, async () => documentOf(await copies.read(tx, id)));
+    if (isUpdated) books.forget();
 
     const bases = new Map<string, unknown>();
     for (const { k } of sent.patch.keys) bases.set(k, await memberAt(tx, id, k, sent.version));

@@ -165,17 +165,19 @@ export async function storeDocument(
 /**
  * Counts the totals of a company anew when they rest on something that has changed: the definitions of a new
  * release, the currency, a tax rate. Lists that an earlier release stored as one value get rows for their records.
+ * Tells whether it had to: what was loaded before may then be out of date.
  */
 export async function updateTotals(
   tx: Queries,
   { id: company, version, totals }: CompanyRow,
   settings: CompanySettings,
   read: () => Promise<CompanyData>,
-): Promise<void> {
-  if (totals === basisOfTotals(settings)) return;
+): Promise<boolean> {
+  if (totals === basisOfTotals(settings)) return false;
   const rows = await tx.all<{ member: string; text: string }>`
     SELECT member, text FROM record WHERE company = ${company} AND key = '' AND text LIKE '[{%'`;
   for (const { member, text } of rows)
     if (isList(member)) await storeList({ tx, company, version: version + 1 }, member, JSON.parse(text));
   await countTotals(tx, company, await read());
+  return true;
 }

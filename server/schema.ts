@@ -161,7 +161,7 @@ DROP TABLE earlier_error;
 ALTER TABLE company ADD COLUMN replaced INTEGER NOT NULL DEFAULT 0;
 ALTER TABLE company ADD COLUMN totals TEXT NOT NULL DEFAULT '';
 ${COMPANY_TABLES}
--- Lists come as one value; \`splitLists\` gives their records rows of their own.
+-- Lists come as one value; \`updateTotals\` gives their records rows of their own.
 INSERT INTO record (company, member, key, place, version, text)
   SELECT company, member, '', ${PLACE_OF_MEMBER}, max(company.version),
     string_agg(text, '' ORDER BY n) || CASE WHEN min(CASE WHEN n = 0 THEN text END) LIKE '[%' THEN ']' ELSE '' END

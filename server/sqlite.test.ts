@@ -3,8 +3,10 @@ import { join } from 'node:path';
 import { DatabaseSync } from '@photostructure/sqlite';
 import { expect, test, vi } from 'vitest';
 import { nowISO } from '../src/kernel/clock.ts';
+import { S, type User } from '../src/kernel/state.ts';
 import { createApp } from './app.ts';
 import { openDatabase } from './database.ts';
+import { Page } from './page.ts';
 import { fill, type SignIn, TENANT, visitor } from './seed.ts';
 import { newStorage } from './testing.ts';
 
@@ -90,5 +92,10 @@ test('a database of an earlier release is brought up to date with everything in 
   expect(await operator.call('GET /api/owner/errors')).toEqual([expect.objectContaining({ id: '7', msg: 'broken', n: 2 })]);
   const { store } = await operator.call('GET /api/tenants/:id/store', undefined, TENANT);
   expect(store.users.map((user) => user.role)).toEqual(people.slice(1).map((one) => one.role));
+
+  // The first change finds the records in lists that the earlier release stored as one value.
+  const page = await new Page(operator, people[0] as unknown as User).load();
+  page.work(() => Object.assign(S.itemCats[0] as object, { en: 'Other goods' }));
+  expect(await page.send()).toEqual([200]);
   await app.close();
 });

@@ -51,6 +51,11 @@ export class StoredBooks implements Books {
     }
   }
 
+  /** Loads everything again when it is asked for: the stored rows have changed. */
+  forget(): void {
+    this.#loaded.clear();
+  }
+
   #get(kind: Kind, ...keys: string[]): unknown {
     const name = joined(kind, ...keys);
     if (!this.#loaded.has(name)) this.#missing.set(name, [kind, ...keys]);
