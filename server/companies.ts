@@ -79,8 +79,9 @@ async function membersOf(queries: Queries, id: string, beginning: string): Promi
 /** Asks for everything that is certainly needed to judge an upload, so that it is loaded together. Gives the origin of the books. */
 function firstAsked(books: StoredBooks, sent: CompanyUpload): unknown {
   if ('patch' in sent) for (const { c, id } of sent.patch.ops) books.find(c as ListName, id);
-  const [origin] = ['created', 'settings', 'seq'].map((name) => books.member(name));
-  return origin;
+  books.member('settings');
+  books.member('seq');
+  return books.member('created');
 }
 
 /** The document as part of a reply. */

@@ -49,7 +49,7 @@ async function put({ tx, company, version }: Place, rows: readonly Row[]): Promi
       INSERT INTO record (company, member, key, place, version, text)
       VALUES ${batch.map(({ member, key, place, value }) => [company, member, key, place, version, cjs(value)])}
       ON CONFLICT (company, member, key) DO UPDATE SET
-        place = CASE WHEN excluded.place = -1 THEN record.place ELSE excluded.place END,
+        place = CASE WHEN excluded.place = ${SAME_PLACE} THEN record.place ELSE excluded.place END,
         version = excluded.version, text = excluded.text`,
   );
 }

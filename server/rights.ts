@@ -36,6 +36,7 @@ export function rightsOf({ role, rules, fixedAddons = false }: Pick<Writer, 'rol
   const can = (right: string): boolean => roleCan(role, right);
   const approves = (module: string): boolean =>
     rules.some((rule) => RTYPES[rule.type]?.module === module && rule.roles.includes(role?.id ?? ''));
+  // A single right can stand in the place of a module.
   const works = (module: string): boolean =>
     (module.includes('.') && can(module)) ||
     approves(module) ||
