@@ -46,7 +46,10 @@ export function consolidatedStatements({ T, info, nciPL }: ConsolidationResult):
   const profit = r2(totals.revenue - totals.expense);
   const funding = r2(totals.liability + totals.equity + profit);
   return {
-    ...{ groups, totals, profit, funding },
+    groups,
+    totals,
+    profit,
+    funding,
     parentProfit: r2(profit - nciPL),
     isBalanced: Math.abs(totals.asset - funding) <= 1,
   };

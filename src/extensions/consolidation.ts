@@ -217,8 +217,18 @@ export function consolidate(from: string, to: string): ConsolidationResult {
   const config = cnCfg();
   const cos = cnCos().filter(({ id }) => groupBooks(id) && (id === CO_ID || config.cos[id]?.on !== false));
   const result: ConsolidationResult = {
-    ...{ cos, from, to, pres: S.settings.currency || 'SAR', info: accountFinder() },
-    ...{ per: new Map(), A: new Map(), elim: new Map(), T: new Map(), recon: [], nciEq: 0, nciPL: 0 },
+    cos,
+    from,
+    to,
+    pres: S.settings.currency || 'SAR',
+    info: accountFinder(),
+    per: new Map(),
+    A: new Map(),
+    elim: new Map(),
+    T: new Map(),
+    recon: [],
+    nciEq: 0,
+    nciPL: 0,
   };
   const { per, A, elim, T } = result;
   for (const company of cos) {

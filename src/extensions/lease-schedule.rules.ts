@@ -47,8 +47,14 @@ export function lsSchedule(lease: Readonly<LeaseTerms>): LeaseSchedule {
   const payments = Array.from({ length: n }, (_, k) => ((inAdvance ? k : k + 1) % period === 0 ? lease.pay : 0));
   const total = sum(payments);
   const rowOf = (k: number, figures: Partial<LeaseScheduleRow>): LeaseScheduleRow => ({
-    ...{ k, ym: ymAdd(ymOf(lease.start), k), pay: payments[k] ?? 0 },
-    ...{ open: 0, int: 0, close: 0, dep: 0, exp: 0 },
+    k,
+    ym: ymAdd(ymOf(lease.start), k),
+    pay: payments[k] ?? 0,
+    open: 0,
+    int: 0,
+    close: 0,
+    dep: 0,
+    exp: 0,
     ...figures,
   });
   if (lease.exempt) {

@@ -67,7 +67,12 @@ export function payableAccount(): string {
   while (acc(String(number))) number++;
   const code = String(number);
   keep(S.accounts).push({
-    ...{ code, parent: '21', type: 'liability', role: 'wht_pay', postable: true, active: true },
+    code,
+    parent: '21',
+    type: 'liability',
+    role: 'wht_pay',
+    postable: true,
+    active: true,
     ar: 'ضريبة الاستقطاع المستحقة',
     en: 'Withholding tax payable',
   });

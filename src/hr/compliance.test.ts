@@ -19,8 +19,19 @@ const TODAY = '2026-05-10';
 const IBAN = 'SA0380000000608010167519';
 
 const sound: Employee = {
-  ...{ id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', hire: '2021-01-01', active: true, gosi: true },
-  ...{ nat: 'SA', idNo: '1012345672', idExpiry: '2030-01-01', iban: IBAN, basic: 6000, housing: 1500 },
+  id: 'e1',
+  code: 'E-001',
+  ar: 'سالم',
+  en: 'Salem',
+  hire: '2021-01-01',
+  active: true,
+  gosi: true,
+  nat: 'SA',
+  idNo: '1012345672',
+  idExpiry: '2030-01-01',
+  iban: IBAN,
+  basic: 6000,
+  housing: 1500,
 };
 
 const open = (country = 'SA', ...employees: Partial<Employee>[]): void => {

@@ -79,8 +79,15 @@ test.each([1, 2, 3, 4, 5, 6])('salaries, advances and the provision tie to the l
   openCompany((d) => {
     for (const n of [1, 2, 3])
       d.employees.push({
-        ...{ id: `e${n}`, code: `E-${n}`, ar: `م${n}`, en: `N${n}`, nat: n > 1 ? 'SA' : 'IN', active: true },
-        ...{ basic: 3000 * n, housing: 500, hire: `202${n}-03-15` },
+        id: `e${n}`,
+        code: `E-${n}`,
+        ar: `م${n}`,
+        en: `N${n}`,
+        nat: n > 1 ? 'SA' : 'IN',
+        active: true,
+        basic: 3000 * n,
+        housing: 500,
+        hire: `202${n}-03-15`,
       } as Employee);
   });
   const random = seeded(seed);

@@ -41,7 +41,10 @@ function essPseudoDoc({ company, emp, slips }: PortalView): CompanyData {
     employees: [{ ...own, deptId: dept ? 'd' : '' } as Employee],
     departments: dept ? [{ id: 'd', code: '', ...dept }] : [],
     payrolls: slips.map(({ id, no, period, date, ...line }) => ({
-      ...{ id, no, period, date },
+      id,
+      no,
+      period,
+      date,
       status: 'posted',
       lines: [{ ...line, emp: own.id } as PayLine],
     })),

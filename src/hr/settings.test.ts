@@ -17,10 +17,20 @@ const checked = (changes: object) => checkedSettings(S, { ...HC.DEF, basis: 'cal
 test('settings: empty fields get defaults, and minimums hold', () => {
   const cleared = { hours: 0, grace: 0, early: 0, otRate: 0, annual: 0, annual5: 0, alertDays: 0, maxAcc: 0, start: '' };
   expect(checked(cleared)).toMatchObject({
-    ...{ hours: 8, grace: 0, early: 0, otRate: 1.5, annual: 21, annual5: 30, alertDays: 60, maxAcc: 100, start: '08:00' },
+    hours: 8,
+    grace: 0,
+    early: 0,
+    otRate: 1.5,
+    annual: 21,
+    annual5: 30,
+    alertDays: 60,
+    maxAcc: 100,
+    start: '08:00',
   });
   expect(checked({ maxAcc: 5, grace: -3, hours: 12, weekend: [], payAcct: 'sa03 80' })).toMatchObject({
-    ...{ maxAcc: 10, grace: 0, payAcct: 'SA0380' },
+    maxAcc: 10,
+    grace: 0,
+    payAcct: 'SA0380',
   });
   const cases: [changes: object, refused: string][] = [
     [{ weekend: [0, 1, 2, 3], hours: 0.5 }, 'Up to three weekly rest days'],

@@ -46,8 +46,17 @@ beforeEach(() => {
   openCompany((d) => {
     Object.assign(d, { users: [admin, cfo], roles: defaultRoles(), approvalRules: [], requests: [] });
     d.clubPlans = PLANS.map(([code, months, days, price, freeze]) => ({
-      ...{ id: code, code, ar: `باقة ${code}`, en: `Plan ${code}`, months, days, price, freeze },
-      ...{ tax: 'S', visits: 0, active: true },
+      id: code,
+      code,
+      ar: `باقة ${code}`,
+      en: `Plan ${code}`,
+      months,
+      days,
+      price,
+      freeze,
+      tax: 'S',
+      visits: 0,
+      active: true,
     }));
     IND.applyAddon(d, 'club');
   });
@@ -285,7 +294,10 @@ describe('subscriptions', () => {
     const [subscription] = S.clubSubs;
     expect(subscription).toMatchObject({ no: 'MS-00001', baseEnd: '2025-06-30', def: true, by: 'admin' });
     expect(sale(subscription?.sale)).toMatchObject({
-      ...{ no: 'INV-00001', date: '2025-06-01', due: '2025-06-01', ref: 'MS-00001' },
+      no: 'INV-00001',
+      date: '2025-06-01',
+      due: '2025-06-01',
+      ref: 'MS-00001',
       notes: 'Membership Plan 1M · 2025-06-01 → 2025-06-30',
       lines: [{ descEn: 'Membership Plan 1M (2025-06-01 - 2025-06-30)', acc: cDefAcc() }],
     });

@@ -94,8 +94,11 @@ export function customerStatement(id: string, today: string, pages: ReadonlyMap<
   const byDate = (a: PaidInvoice, b: PaidInvoice): number => a.date.localeCompare(b.date);
   return {
     company: {
-      ...{ name: company.ar || company.en || '', name_en: company.en || '' },
-      ...{ vat: company.vat || '', phone: company.phone || '', email: company.email || '' },
+      name: company.ar || company.en || '',
+      name_en: company.en || '',
+      vat: company.vat || '',
+      phone: company.phone || '',
+      email: company.email || '',
     },
     customer: { name: customer.ar || customer.en || '', name_en: customer.en || '', vat: customer.vat || '' },
     decimals: curDP(),

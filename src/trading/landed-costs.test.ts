@@ -23,7 +23,10 @@ const deliver = (item: string, qty: number): unknown =>
 beforeEach(() => {
   openCompany();
   receipt = postStockDoc({
-    ...{ kind: 'grn', date: '2026-07-01', wh: 'WH-01', ct: 'sup' },
+    kind: 'grn',
+    date: '2026-07-01',
+    wh: 'WH-01',
+    ct: 'sup',
     lines: [
       { item: 'PIPE', qty: 100, cost: 30 },
       { item: 'BOLT', qty: 50, cost: 20 },
@@ -33,7 +36,9 @@ beforeEach(() => {
 
 const allocate = (fields: Partial<LandedInput> = {}, amount = 1000) =>
   postLandedCosts({
-    ...{ date: '2026-07-12', grns: [receipt], basis: 'value' },
+    date: '2026-07-12',
+    grns: [receipt],
+    basis: 'value',
     costs: [{ d: 'Freight', acc: ldClr(), amt: amount }],
     ...fields,
   });

@@ -64,7 +64,15 @@ const storedButtons = ({ id, stage, ct }: Opportunity): Html => html`
 export function editLead(id: string): void {
   const stored = lead(id);
   const record: LeadInput = stored ?? {
-    ...{ co: '', name: '', phone: '', email: '', src: 'ref', stage: 'new', value: 0, prob: '', lostWhy: '' },
+    co: '',
+    name: '',
+    phone: '',
+    email: '',
+    src: 'ref',
+    stage: 'new',
+    value: 0,
+    prob: '',
+    lostWhy: '',
     nextAct: L('اتصال تعريفي', 'Intro call'),
     nextDate: addDays(todayISO(), 2),
   };

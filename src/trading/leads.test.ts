@@ -13,8 +13,17 @@ beforeEach(() => {
 const save = (fields: Partial<LeadInput> = {}, note = '', id = '') =>
   saveLead(
     {
-      ...{ co: 'Gulf Tower', name: 'Huda', phone: '0501234567', email: '', src: 'ref', stage: 'new', value: 100000, prob: '' },
-      ...{ nextAct: 'Call', nextDate: '2026-07-14', lostWhy: '' },
+      co: 'Gulf Tower',
+      name: 'Huda',
+      phone: '0501234567',
+      email: '',
+      src: 'ref',
+      stage: 'new',
+      value: 100000,
+      prob: '',
+      nextAct: 'Call',
+      nextDate: '2026-07-14',
+      lostWhy: '',
       ...fields,
     },
     note,

@@ -50,8 +50,17 @@ export function deleteLead(id: string): void {
 function newCustomer({ co, name, phone, email }: Opportunity): Contact {
   const customers = S.contacts.filter(({ kind }) => kind === 'customer');
   return {
-    ...{ id: uid(), kind: 'customer', code: nextCode(customers, 'C-'), ar: co || name, en: '' },
-    ...{ vat: '', cr: '', city: '', phone, email, active: true },
+    id: uid(),
+    kind: 'customer',
+    code: nextCode(customers, 'C-'),
+    ar: co || name,
+    en: '',
+    vat: '',
+    cr: '',
+    city: '',
+    phone,
+    email,
+    active: true,
     ...MASTER.customer.defaults(),
   };
 }

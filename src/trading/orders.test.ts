@@ -27,13 +27,24 @@ beforeEach(() => {
 });
 
 const line = (fields: Partial<OrderLine> = {}): OrderLine => ({
-  ...{ item: 'PIPE', desc: 'Pipe', qty: 10, price: 5, disc: 0, tax: 'S' },
+  item: 'PIPE',
+  desc: 'Pipe',
+  qty: 10,
+  price: 5,
+  disc: 0,
+  tax: 'S',
   ...fields,
 });
 
 const save = (fields: Partial<OrderInput> = {}): Order =>
   saveOrder({
-    ...{ kind: 'qt', ct: fields.kind === 'po' ? 'sup' : 'cust', date: TODAY, valid: '', proj: '', ref: '', notes: '' },
+    kind: 'qt',
+    ct: fields.kind === 'po' ? 'sup' : 'cust',
+    date: TODAY,
+    valid: '',
+    proj: '',
+    ref: '',
+    notes: '',
     lines: [line()],
     ...fields,
   });
@@ -46,7 +57,9 @@ const invoice = (source: Order) => {
 const receive = (source: Order, qty = 10) => {
   const seed = receiptOf(source) as StockInput;
   const receipt = postStockDoc({
-    ...{ kind: 'grn', date: TODAY, wh: seed.wh ?? 'WH-01' },
+    kind: 'grn',
+    date: TODAY,
+    wh: seed.wh ?? 'WH-01',
     ct: source.ct,
     lines: seed.lines.map((received) => ({ ...received, qty })),
   });

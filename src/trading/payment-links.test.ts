@@ -28,7 +28,13 @@ beforeEach(() => {
 });
 
 const link = (id: string, fields: Partial<PaymentLink> = {}): PaymentLink => ({
-  ...{ provider: 'moyasar', id, url: `https://pay.example/${id}`, status: 'initiated', amount: 115, at: TODAY, by: 'admin' },
+  provider: 'moyasar',
+  id,
+  url: `https://pay.example/${id}`,
+  status: 'initiated',
+  amount: 115,
+  at: TODAY,
+  by: 'admin',
   ...fields,
 });
 

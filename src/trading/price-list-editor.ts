@@ -54,8 +54,15 @@ function linkedCustomers(list: PriceList): Html {
 
 export function editPriceList(id: string): void {
   const list = plist(id) ?? {
-    ...{ id: '', code: nextCode(S.priceLists, 'PL-'), ar: '', en: '' },
-    ...{ adj: 0, from: '', to: '', active: true, rows: [{ item: '', min: 0, price: 0 }] },
+    id: '',
+    code: nextCode(S.priceLists, 'PL-'),
+    ar: '',
+    en: '',
+    adj: 0,
+    from: '',
+    to: '',
+    active: true,
+    rows: [{ item: '', min: 0, price: 0 }],
   };
   openModal({
     cls: 'wide',

@@ -12,8 +12,16 @@ import { repInUse } from './sales-reps.ts';
 import { copyTargets, monthsOfYear, repTarget, setTarget, spreadTarget, targetFor } from './sales-targets.ts';
 
 const person = (id: string, comm = 0): SalesRep => ({
-  ...{ id, code: id, ar: id, en: `Rep ${id}`, comm, active: true },
-  ...{ phone: '', email: '', region: '', emp: '' },
+  id,
+  code: id,
+  ar: id,
+  en: `Rep ${id}`,
+  comm,
+  active: true,
+  phone: '',
+  email: '',
+  region: '',
+  emp: '',
 });
 
 beforeEach(() => {

@@ -38,8 +38,18 @@ interface PosState {
 }
 
 const blankState = (): PosState => ({
-  ...{ co: CO_ID, cart: [], now: '', ct: '', pay: 'cash', cash: '', disc: 0, cat: '', q: '', last: '' },
-  ...{ isCart: false, isPad: false },
+  co: CO_ID,
+  cart: [],
+  now: '',
+  ct: '',
+  pay: 'cash',
+  cash: '',
+  disc: 0,
+  cat: '',
+  q: '',
+  last: '',
+  isCart: false,
+  isPad: false,
 });
 
 export const POS: PosState = blankState();

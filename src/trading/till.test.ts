@@ -117,7 +117,11 @@ describe.each([
     const rest = dayReport(TODAY);
     const open3 = rest.net + rest.vat - rest.ret - rest.cash - rest.card;
     postVoucher({
-      ...{ kind: 'rcpt', ct: returned.ct, date: TODAY, method: role('cash'), amount: open3 },
+      kind: 'rcpt',
+      ct: returned.ct,
+      date: TODAY,
+      method: role('cash'),
+      amount: open3,
       alloc: [{ doc: returned.id, amt: open3 }],
     });
 
