@@ -3,7 +3,7 @@ import { replaceWords } from '../kernel/morph.ts';
 import { operation } from '../kernel/operation.ts';
 import { slot } from '../kernel/slot.ts';
 import { S } from '../kernel/state.ts';
-import { errMsg, L, type Named, nm } from '../kernel/texts.ts';
+import { errMsg, L, type Named, nm, TErr } from '../kernel/texts.ts';
 import type { AnyRecord } from '../ledger/books.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { sum } from '../ledger/money.ts';
@@ -95,14 +95,24 @@ function tell(title: string, text: string, lines: readonly Html[]): void {
 const CONFLICT = { ar: 'عدّل مستخدم آخر السجل نفسه', en: 'Another user has changed the same record' };
 
 /**
- * Does lost work again where that takes no decision of the user. Gives what stays lost: modules may add the reason.
- * The open books are those in which it was done.
+ * Does lost work again where that takes no decision of the user. Gives what stays lost; a layer that refuses the work
+ * throws the reason. The open books are those in which it was done.
  */
 export const redoLost = operation('redoLost', (lost: Lost): Lost | undefined => lost);
 
+/** What is still lost after it was tried again, with the reason if the second attempt was refused. */
+function stillLost(lost: Lost): Lost | undefined {
+  try {
+    return redoLost(lost);
+  } catch (error) {
+    if (!(error instanceof TErr)) throw error;
+    return { ...lost, reason: { ar: error.ar, en: error.en } };
+  }
+}
+
 /** Names the changes that were taken back, each with its reason. `before` is the document that still had them. */
 export function tellLost(all: readonly Lost[], before: CompanyData): void {
-  const lost = before.created === S.created ? all.flatMap((changes) => redoLost(changes) ?? []) : all;
+  const lost = before.created === S.created ? all.flatMap((changes) => stillLost(changes) ?? []) : all;
   if (!lost.length) return;
   countLoss();
   LOST();

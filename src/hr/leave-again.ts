@@ -1,14 +1,13 @@
 import { redoLost } from '../cloud/lost-work.ts';
 import type { Lost } from '../cloud/replica.rules.ts';
 import { S } from '../kernel/state.ts';
-import { TErr } from '../kernel/texts.ts';
 import { saved } from '../shell/guard.ts';
 import { recordLeave } from './leaves.ts';
 import type { Leave } from './records.rules.ts';
 
 /** When two people record leave for one employee at the same moment, the second is recorded again if the balance allows it. */
 
-/** The leave that a lost change has recorded, if another one has taken its turn. */
+/** The leave that a lost change has recorded, if another user's leave was saved first under the same `nth`. */
 function leaveIn({ changeset: { records, members } }: Lost): Leave | undefined {
   const [change, ...others] = records;
   if (change?.list !== 'leaves' || change.was || others.length || members.length) return undefined;
@@ -25,13 +24,8 @@ export function recordAgain(lost: Lost): Leave | undefined {
 
 export function install(): void {
   redoLost.wrap('leave', (earlier) => (lost) => {
-    try {
-      if (!recordAgain(lost)) return earlier(lost);
-      saved();
-      return undefined;
-    } catch (error) {
-      if (!(error instanceof TErr)) throw error;
-      return { ...lost, reason: { ar: error.ar, en: error.en } };
-    }
+    if (!recordAgain(lost)) return earlier(lost);
+    saved();
+    return undefined;
   });
 }

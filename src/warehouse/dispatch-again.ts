@@ -8,7 +8,7 @@ import type { StorageDoc } from '../industries/storage-records.rules.ts';
 import { atomic, keep } from '../kernel/atomic.ts';
 import { html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
-import { fail, L, TErr } from '../kernel/texts.ts';
+import { fail, L } from '../kernel/texts.ts';
 import { saved } from '../shell/guard.ts';
 import { palletsOf } from './pallets.ts';
 
@@ -62,14 +62,9 @@ function tellPallets(dispatch: Readonly<StorageDoc>): void {
 
 export function install(): void {
   redoLost.wrap('pallets', (earlier) => (lost) => {
-    try {
-      const dispatch = dispatchAgain(lost);
-      if (!dispatch) return earlier(lost);
-      if (saved()) tellPallets(dispatch);
-      return undefined;
-    } catch (error) {
-      if (!(error instanceof TErr)) throw error;
-      return { ...lost, reason: { ar: error.ar, en: error.en } };
-    }
+    const dispatch = dispatchAgain(lost);
+    if (!dispatch) return earlier(lost);
+    if (saved()) tellPallets(dispatch);
+    return undefined;
   });
 }
