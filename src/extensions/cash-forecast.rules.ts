@@ -34,5 +34,5 @@ declare module '../ledger/records.ts' {
   }
 }
 
-// Whoever sees the forecast may change it, except users who only read.
+// Everybody with the right to see reports may change the forecast, except read-only users.
 COLLECTIONS.push({ name: 'cfItems', key: 'id', modules: ['reports.view'], unposted: true });

@@ -34,5 +34,5 @@ declare module '../kernel/state.ts' {
   }
 }
 
-// Whoever sees the consolidation may change it, except users who only read.
+// Everybody with the right to see reports may change these settings, except read-only users.
 SINGLE['consol'] = ['reports.view'];

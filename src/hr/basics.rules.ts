@@ -93,7 +93,7 @@ export const DEF = {
   payAcct: '',
 } satisfies HrSettings;
 
-/** Local time in minutes east of UTC, where it isn't that of Riyadh. */
+/** Time zones by country, in minutes ahead of UTC. All other countries have the time of Riyadh. */
 const ZONES: Readonly<Record<string, number>> = { AE: 240, OM: 240, EG: 120 };
 
 /** The HR settings in force. */

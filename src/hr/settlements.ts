@@ -38,7 +38,8 @@ function checkSalaryDays({ id, hire = '' }: Readonly<Employee>, settlement: Pick
       );
     const run = S.payrolls.find((run) => run.status === 'posted' && run.period === period);
     const line = run?.lines.find(({ emp }) => emp === id);
-    const left = line ? Math.max(0, worked - daysPaid(line)) : worked;
+    if (!line) continue;
+    const left = Math.max(0, worked - daysPaid(line));
     if (days > left)
       fail(
         `مسير ${month} مرحّل، والمتبقي من أيام راتب الشهر ${left}`,

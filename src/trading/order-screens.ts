@@ -23,16 +23,16 @@ function showAfter(run: () => Pick<Order, 'id'>, done: string): void {
   if (ended) orderView(shown);
 }
 
-/** Moves that can't be taken back, beside the button that only closes the dialog: they are asked first. */
-const lastMoves = (): Partial<Record<OrderStatus, string>> => ({
+/** Questions before the statuses that can't be undone. Their buttons are easily mistaken for the one that closes the dialog. */
+const finalQuestions = (): Partial<Record<OrderStatus, string>> => ({
   rejected: L('تأكيد الرفض', 'Confirm rejection'),
   closed: L('تأكيد الإغلاق', 'Confirm closing'),
   cancelled: L('تأكيد الإلغاء', 'Confirm cancel'),
 });
 
-function moveAsked(button: HTMLElement): void {
+function changeStatus(button: HTMLElement): void {
   const status = button.dataset['st'] as OrderStatus;
-  const question = lastMoves()[status];
+  const question = finalQuestions()[status];
   if (question && !confirmed(button, question)) return;
   showAfter(
     () => {
@@ -71,7 +71,7 @@ export function install(): void {
       closeModal();
       if (stored) duplicateOrder(stored);
     },
-    ordst: moveAsked,
+    ordst: changeStatus,
   });
   ACT.add('sales.create', {
     ordtoso: (button) => showAfter(() => orderQuotation(idOf(button)), L('تم إنشاء أمر البيع', 'Sales order created')),
