@@ -4,7 +4,7 @@ import { ctyApply } from '../ledger/countries.ts';
 import { role } from '../ledger/lookups.ts';
 import { postPayroll, preparePayroll } from '../ledger/payroll.ts';
 import type { Employee } from '../ledger/records.ts';
-import { openCompany, refusal } from '../ledger/testing.ts';
+import { openCompany, post, refusal } from '../ledger/testing.ts';
 import { postVoucher } from '../ledger/vouchers.ts';
 import { MASTER, saveMaster } from '../shell/master.ts';
 import { saudization } from './compliance-employees.ts';
@@ -133,6 +133,15 @@ describe('obligations', () => {
     expect(listed('zakat')).toEqual(['zakat-2025 2026-04-30']);
     S.created = `${TODAY}T08:00:00Z`;
     expect([...listed('vat'), ...listed('zakat')]).toEqual(['vat-2026-06 2026-07-31']);
+
+    // As after restoring a backup of a company that posted its first entry in April.
+    post('2026-04-02', '5202', '1102', 5).at = '2026-04-02T08:00:00Z';
+    expect([...listed('vat'), ...listed('zakat')]).toEqual([
+      'vat-2026-03 2026-04-30',
+      'vat-2026-06 2026-07-31',
+      'zakat-2025 2026-04-30',
+    ]);
+
     S.vatReturns.push({ status: 'posted', from: '2026-01-01', to: '2026-03-31' } as (typeof S.vatReturns)[0]);
     expect(listed('vat')).toContain('vat-2026-03 2026-04-30 detected');
   });

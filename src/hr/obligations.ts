@@ -168,6 +168,12 @@ const expiringDocuments = (today: string, end: string): ComplianceObligation[] =
 /** Days for which an obligation marked as done is still shown after its due date. */
 const SHOWN_DONE = 40;
 
+/** The day on which the company began to use the system. Restoring a backup renews `created`, but not the entries. */
+function firstDay(): string {
+  const [entry] = S.entries;
+  return (entry && entry.at < S.created ? entry.at : S.created).slice(0, 10);
+}
+
 /** Everything due up to so many days ahead, overdue obligations included: open ones first, then by date. */
 export function gvObligations(today: string, horizon: number): ComplianceObligation[] {
   const end = addDays(today, horizon);
@@ -175,7 +181,8 @@ export function gvObligations(today: string, horizon: number): ComplianceObligat
   const months = monthsAround(ymOf(today), 2, 2);
   const runs = months.flatMap((month) => S.payrolls.filter(({ status, period }) => status === 'posted' && period === month));
   // Returns that were due before the company came into the system were filed elsewhere.
-  const isOurs = ({ due, auto }: Candidate): boolean => auto || due >= S.created.slice(0, 10);
+  const start = firstDay();
+  const isOurs = ({ due, auto }: Candidate): boolean => auto || due >= start;
   const candidates = [
     ...vatReturns(today).filter(isOurs),
     ...runs.flatMap((run) => payrollDuties(run, today)),
