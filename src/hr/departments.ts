@@ -1,5 +1,6 @@
 import { S } from '../kernel/state.ts';
 import { fail } from '../kernel/texts.ts';
+import { isAbove } from '../ledger/hierarchy-rules.ts';
 import { employee } from '../ledger/lookups.ts';
 import { nextCode } from '../ledger/numbers.ts';
 import { isNamed } from '../ledger/references.ts';
@@ -8,7 +9,7 @@ import { OPT } from '../shell/options.ts';
 import { ACT, idOf } from '../shell/registries.ts';
 import { MK } from '../tenancy/rights.ts';
 import * as HC from './hc.rules.ts';
-import { deptOpts, isAbove } from './module-kit.ts';
+import { deptOpts } from './module-kit.ts';
 import type { Department } from './records.rules.ts';
 
 /** The editor of departments. */

@@ -5,6 +5,7 @@ import { audit } from '../ledger/audit.ts';
 import { ensureEmpAccounts } from '../ledger/chart.ts';
 import { CC, ctyP, ibanValid } from '../ledger/countries.ts';
 import { todayISO } from '../ledger/dates.ts';
+import { isAbove } from '../ledger/hierarchy-rules.ts';
 import { employee, project } from '../ledger/lookups.ts';
 import { nextCode } from '../ledger/numbers.ts';
 import type { Employee } from '../ledger/records.ts';
@@ -15,7 +16,7 @@ import { NATS } from '../shell/nationalities.ts';
 import { choices, OPT } from '../shell/options.ts';
 import { accountsOf, accountsPanel } from './employee-accounts.ts';
 import * as HC from './hc.rules.ts';
-import { deptOpts, isAbove } from './module-kit.ts';
+import { deptOpts } from './module-kit.ts';
 
 /** The editor of employees. */
 

@@ -22,16 +22,6 @@ export const ltName = (type: string): string => nm(HC.own(HC.LT, type)) || type;
 
 export const empNm = (id: string | undefined): string => nm(employee(id)) || '—';
 
-/** Whether a record is `first` or above it. The number of steps is limited because merged changes can form a loop. */
-export function isAbove(id: string, first: string, parentOf: (id: string) => string | undefined): boolean {
-  let above: string | undefined = first;
-  for (let step = 0; above && step < 50; step++) {
-    if (above === id) return true;
-    above = parentOf(above);
-  }
-  return false;
-}
-
 /** The job title in the viewer's language. */
 export const jobTitle = ({ title = '', titleEn }: Pick<Employee, 'title' | 'titleEn'>): string =>
   (P.lang === 'en' && titleEn) || title;

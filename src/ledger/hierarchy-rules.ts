@@ -6,6 +6,16 @@ import { type AnyRecord, addSum, joined, keyIn, type ListName, parted } from './
 /** The field that names the record above, by list. Later modules add theirs. */
 export const ABOVE: Partial<Record<ListName, string>> = { accounts: 'parent' };
 
+/** Whether a record is `first` or above it. Ends also when stored records form a loop. */
+export function isAbove(id: string, first: string | undefined, parentOf: (id: string) => string | undefined): boolean {
+  const visited = new Set<string>();
+  for (let at = first; at && !visited.has(at); at = parentOf(at)) {
+    if (at === id) return true;
+    visited.add(at);
+  }
+  return false;
+}
+
 addBookRule('hierarchy', {
   touches(list) {
     const field = ABOVE[list as ListName];
@@ -14,18 +24,12 @@ addBookRule('hierarchy', {
   check(key, books) {
     const [list, id] = parted(key) as [ListName, string];
     const above = (at: string): string => String((books.find(list, at) as AnyRecord | undefined)?.[ABOVE[list] ?? ''] ?? '');
-    const visited = new Set<string>();
-    for (let at = above(id); at && !visited.has(at); at = above(at)) {
-      if (at === id) {
-        const { ar = id, en = ar } = books.find(list, id) as { ar?: string; en?: string };
-        return {
-          ar: `غيّر مستخدم آخر التبعية في الوقت نفسه، فصار ${ar} تابعاً لنفسه`,
-          en: `Another user has moved records at the same time: ${en || ar} would be below itself`,
-        };
-      }
-      visited.add(at);
-    }
-    return undefined;
+    if (!isAbove(id, above(id), above)) return undefined;
+    const { ar = id, en = ar } = books.find(list, id) as { ar?: string; en?: string };
+    return {
+      ar: `غيّر مستخدم آخر التبعية في الوقت نفسه، فصار ${ar} تابعاً لنفسه`,
+      en: `Another user has moved records at the same time: ${en || ar} would be below itself`,
+    };
   },
 });
 

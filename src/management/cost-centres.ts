@@ -1,5 +1,6 @@
 import { S } from '../kernel/state.ts';
 import type { Actuals, CentreActuals } from '../ledger/centre-actuals.ts';
+import { isAbove } from '../ledger/hierarchy-rules.ts';
 import { inCodeOrder } from '../ledger/lookups.ts';
 import type { CostCentre } from './cost-centres.rules.ts';
 import './cost-centres.rules.ts';
@@ -17,15 +18,9 @@ export const costCentre = (id: string | undefined): Readonly<CostCentre> | undef
 /** Whether the company works with cost centres. */
 export const ccOn = (): boolean => activeCentres().length > 0;
 
-/** Whether a centre is above another. Visited centres are kept because merged changes can form a loop. */
-export function isAboveCentre(id: string, parent: string | undefined): boolean {
-  const visited = new Set<string>();
-  for (let at = parent; at && !visited.has(at); at = costCentre(at)?.parent) {
-    if (at === id) return true;
-    visited.add(at);
-  }
-  return false;
-}
+/** Whether a centre is `first` or above it. */
+export const isAboveCentre = (id: string, first: string | undefined): boolean =>
+  isAbove(id, first, (above) => costCentre(above)?.parent);
 
 export interface CentreRow {
   centre: Readonly<CostCentre>;
