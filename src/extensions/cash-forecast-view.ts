@@ -260,7 +260,7 @@ export function install(): void {
     cfset: assumptionsDialog,
     cfitem: (element) => itemDialog(cfItem(idOf(element))),
   });
-  // Whoever sees the forecast may change it, except users who only read.
+  // Everybody with the right to see reports may change the forecast, except read-only users.
   ACT.add(() => (mayChange() ? 'reports.view' : 'gl.create'), {
     cfsetsave: () => finish(() => saveAssumptions(vn('cf_min'), vn('cf_od'))),
     cfitemsave: (button) => finish(() => saveItem(typedItem(), idOf(button)), L('تم الحفظ', 'Saved')),

@@ -113,7 +113,7 @@ export function install(): void {
       refresh();
     },
   });
-  // Whoever sees the consolidation may change it, except users who only read.
+  // Everybody with the right to see reports may change these settings, except read-only users.
   ACT.add(() => (mayChange() ? 'reports.view' : 'gl.create'), {
     cnadj: (element) => adjustmentDialog(cnCfg().adj.find(({ id }) => id === idOf(element))),
     cnadjsave: (button) => finish(() => saveAdjustment(typedAdjustment(), idOf(button)), L('تم الحفظ', 'Saved')),
