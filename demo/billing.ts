@@ -1,4 +1,4 @@
-import { type DatedStep, inBooks, runDated } from '../src/assistant/demo-books.rules.ts';
+import { type DatedStep, day, inBooks, runDated } from '../src/assistant/demo-books.rules.ts';
 import { type CompanyData, OWNER, PLAT, type PlatformOwner, type PlatformStore, setOWNER, setPLAT } from '../src/kernel/state.ts';
 import { emptyCompany } from '../src/ledger/company.ts';
 import { addDays, addMonths, todayISO } from '../src/ledger/dates.ts';
@@ -38,21 +38,19 @@ function billing(platform: PlatformStore, { id, months, since, owes }: Paying): 
     const to = addDays(addMonths(from, months), -1);
     const paid = addDays(from, 5);
     let invoice: SubscriptionInvoice | undefined;
-    steps.push([
-      from,
-      () => {
+    steps.push(
+      day(from, () => {
         invoice = issueSubInvoice(tenant, { from, to, qty: months, kind: from === start ? 'new' : 'renew' });
-      },
-    ]);
+      }),
+    );
     if (paid > today || (owes && to >= today)) continue;
-    steps.push([
-      paid,
-      () => {
+    steps.push(
+      day(paid, () => {
         if (!invoice) return;
         const method = months > 1 ? 'bank' : 'card';
         recordSubPayment(id, { date: paid, amount: bTotals(invoice).total, method, inv: invoice.id });
-      },
-    ]);
+      }),
+    );
   }
   return steps;
 }

@@ -4,7 +4,7 @@ import { COMPANY, fill, newTenant, type SignIn, TENANT, type Visitor, visitor } 
 import { BANK } from '../src/assistant/demo-documents.rules.ts';
 import { defaultPlans } from '../src/bookkeeping/packages.rules.ts';
 import { indPrep } from '../src/industries/activities.rules.ts';
-import { storeSuggestions, suggestionsFor } from '../src/intake/bank-matching.ts';
+import type { AiReadResult } from '../src/intake/ai-calls.rules.ts';
 import { approveLine } from '../src/intake/bank-posting.ts';
 import { aiDraft } from '../src/intake/reader-draft.ts';
 import { newDocument } from '../src/intake/reader-reading.ts';
@@ -19,8 +19,10 @@ import { docTotals } from '../src/ledger/lines.ts';
 import { payrollTotals, postPayroll } from '../src/ledger/payroll.ts';
 import { issueSale } from '../src/ledger/sales.ts';
 import { postVoucher, type VoucherInput } from '../src/ledger/vouchers.ts';
+import type { Attachment } from '../src/output/attachments.rules.ts';
 import { gate } from '../src/tenancy/approvals.ts';
 import { defaultRoles, rulesOff } from '../src/tenancy/roles.rules.ts';
+import { storedForm } from '../src/tenancy/stores.ts';
 import { billSubscribers, OPERATOR } from './billing.ts';
 import { keepBooks } from './bookkeeping.ts';
 import { demoClub } from './fitness-club.ts';
@@ -77,7 +79,10 @@ async function addSubscriber(operator: Visitor, id: string, cid: string, usernam
 /** The other subscribers, their fees and the operator's own books. */
 async function subscribers(operator: Visitor, visit: () => Visitor): Promise<void> {
   const { account: accountant } = await operator.call('POST /api/owner/staff', {
-    ...{ name: 'منى الغانم', username: 'muna', email: 'muna@tarqel.example', password: `${PASSWORD}-first` },
+    name: 'منى الغانم',
+    username: 'muna',
+    email: 'muna@tarqel.example',
+    password: `${PASSWORD}-first`,
   });
   await firstSignIn(visit(), 'muna');
   const service = { bkPlan: 'bk-m', bkAcct: accountant.id, bkAcctName: accountant.ar, bkSince: addDays(todayISO(), -120) };
@@ -154,6 +159,30 @@ const PAPERS: readonly Paper[] = [
   },
 ];
 
+/** The accounts that were proposed for the first two papers. The third has not been read yet. */
+const PROPOSED_ACCOUNTS = ['5103', '5203'];
+
+/** What the reader has found on a paper. */
+function reading(paper: Paper, account: string): AiReadResult {
+  const { net, vat, total } = totalsOf(paper);
+  return {
+    direction: 'purchase',
+    doc_type: 'tax_invoice',
+    seller_name: paper.seller,
+    seller_vat: paper.vat,
+    invoice_no: paper.no,
+    date: paper.date,
+    currency: 'SAR',
+    subtotal: net,
+    vat_amount: vat,
+    vat_rate: 15,
+    total,
+    lines: paper.lines.map(([desc, qty, price]) => ({ desc, qty, unit_price: price, total: qty * price })),
+    account_code: account,
+    confidence: 0.93,
+  };
+}
+
 /** The documents of the accountant: two were read, one has just come in. */
 async function readDocuments(page: Page): Promise<void> {
   for (const [index, paper] of PAPERS.entries()) {
@@ -165,30 +194,26 @@ async function readDocuments(page: Page): Promise<void> {
     });
     page.work(() => {
       const { username: by, ar: byName } = page.user;
-      const size = bytes.length;
-      const stored = {
+      const attachment: Attachment = {
         id,
+        k: 'aidoc',
+        ref: null,
         name: paper.file,
         type: 'application/pdf',
-        size,
-        orig: size,
+        size: bytes.length,
+        orig: bytes.length,
         at: nowISO(),
         by,
         byName,
         note: '',
         thumb: '',
       };
-      const document = newDocument(stored as Parameters<typeof newDocument>[0], paper.file);
-      keep(S.attachments).push({ ...stored, k: 'aidoc', ref: document.id });
+      const document = newDocument(attachment, paper.file);
+      keep(S.attachments).push({ ...attachment, ref: document.id });
       keep(S.aiDocs).push(document);
-      if (index === PAPERS.length - 1) return;
-      const { net, vat, total } = totalsOf(paper);
-      document.res = {
-        ...{ direction: 'purchase', doc_type: 'tax_invoice', seller_name: paper.seller, seller_vat: paper.vat },
-        ...{ invoice_no: paper.no, date: paper.date, currency: 'SAR', subtotal: net, vat_amount: vat, vat_rate: 15, total },
-        lines: paper.lines.map(([desc, qty, price]) => ({ desc, qty, unit_price: price, total: qty * price })),
-        ...{ account_code: index ? '5203' : '5103', confidence: 0.93 },
-      };
+      const account = PROPOSED_ACCOUNTS[index];
+      if (!account) return;
+      document.res = reading(paper, account);
       Object.assign(document, { status: 'ready', readAt: nowISO(), readBy: by, dr: aiDraft(document) });
     });
   }
@@ -226,14 +251,8 @@ const REQUESTS: Readonly<Record<string, () => void>> = {
 };
 
 /** Links the lines of the bank statement with what the books have already. */
-function reconcile(page: Page): void {
-  page.work(() => {
-    const matching = suggestionsFor(S.bankLines);
-    let step = matching.next();
-    while (!step.done) step = matching.next();
-    storeSuggestions(step.value);
-    for (const line of S.bankLines) if (line.status === 'open' && line.sug?.kind === 'match') approveLine(line);
-  });
+function reconcile(): void {
+  for (const line of S.bankLines) if (line.sug?.kind === 'match') approveLine(line);
 }
 
 /** Employees who sign in to the portal. */
@@ -241,8 +260,13 @@ async function portalAccounts(admin: Visitor, company: CompanyData, visit: () =>
   for (const { id, ar, en = '' } of company.employees.slice(1, 4)) {
     const username = en.split(' ')[0]?.toLowerCase() ?? '';
     await admin.call('POST /api/ess/accounts', {
-      ...{ emp: id, company: COMPANY, username, email: `${username}@manaseeb.example`, password: `${PASSWORD}-first` },
-      ...{ name: ar, nameEn: en },
+      emp: id,
+      company: COMPANY,
+      username,
+      email: `${username}@manaseeb.example`,
+      password: `${PASSWORD}-first`,
+      name: ar,
+      nameEn: en,
     });
     await firstSignIn(visit(), username);
   }
@@ -273,12 +297,12 @@ export async function demonstrate(data: string, options: Partial<AppOptions> = {
       const { users, roles, approvalRules } = store;
       Object.assign(page.books, { users, roles, approvalRules });
       await work(page);
-      for (const list of ['users', 'roles', 'approvalRules'] as const) Reflect.deleteProperty(page.books, list);
+      page.books = storedForm(page.books) as CompanyData;
       const [status, refusal] = await page.send();
       if (refusal) throw new Error(`${username}: ${status} ${refusal}`);
     };
     await at('accountant', readDocuments);
-    await at('admin', reconcile);
+    await at('admin', (page) => page.work(reconcile));
     for (const [username, request] of Object.entries(REQUESTS)) await at(username, (page) => page.work(request));
     await subscribers(await signedIn('operator'), visit);
     await sendForms(visit(), printed(PAPERS[0] as Paper));

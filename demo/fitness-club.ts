@@ -1,4 +1,4 @@
-import { type DatedStep, inBooks, onDay, runDated } from '../src/assistant/demo-books.rules.ts';
+import { type DatedStep, day, inBooks, onDay, runDated } from '../src/assistant/demo-books.rules.ts';
 import { translate } from '../src/assistant/demo-company.rules.ts';
 import {
   approved,
@@ -11,8 +11,6 @@ import {
   months,
   pay,
   payBill,
-  payInsurance,
-  paySalaries,
   receive,
   single,
 } from '../src/assistant/demo-documents.rules.ts';
@@ -23,19 +21,18 @@ import { saveMember } from '../src/industries/club-members.ts';
 import { recogniseRevenue } from '../src/industries/club-recognition.ts';
 import { freezeSubscription, sellSubscription } from '../src/industries/club-subscriptions.ts';
 import { checkIn } from '../src/industries/club-visits.ts';
-import { keep } from '../src/kernel/atomic.ts';
-import { nowISO } from '../src/kernel/clock.ts';
 import { S } from '../src/kernel/state.ts';
 import { L } from '../src/kernel/texts.ts';
 import { bal } from '../src/ledger/balances.ts';
 import { emptyCompany } from '../src/ledger/company.ts';
-import { addDays, monthEnd, todayISO, ymAdd, ymOf } from '../src/ledger/dates.ts';
+import { addDays, monthEnd, quarterOf, todayISO, ymAdd, ymOf } from '../src/ledger/dates.ts';
 import { runDepreciation } from '../src/ledger/depreciation.ts';
 import { role } from '../src/ledger/lookups.ts';
-import { postPayroll, preparePayroll } from '../src/ledger/payroll.ts';
 import type { CompanyData, Contact, Employee } from '../src/ledger/records.ts';
 import { saleBalance } from '../src/ledger/sales.ts';
 import { settleVat } from '../src/ledger/vat.ts';
+import { party } from './parties.ts';
+import { payroll } from './payroll.ts';
 
 /** A fitness club, from the beginning of the last whole quarter until yesterday. */
 
@@ -73,38 +70,12 @@ const PLANS = ['P1M', 'P3M', 'P12M', 'P1M', 'P6M', 'P3M', 'P1M'];
 
 const at = <T>(list: readonly T[], index: number): T => list[index % list.length] as T;
 
-const landlord: Contact = {
-  id: 'S-001',
-  kind: 'supplier',
-  code: 'S-001',
-  ar: 'شركة رواسي المدينة العقارية',
-  en: 'Rawasi Almadina Properties',
-  vat: '310612457800003',
-  terms: 10,
-  limit: 0,
-  active: true,
-};
-const equipmentDealer: Contact = {
-  ...landlord,
-  id: 'S-002',
-  code: 'S-002',
-  ar: 'مؤسسة عزم الحديد للأجهزة الرياضية',
-  en: 'Azm Alhadeed Fitness Equipment',
-  vat: '310699134200003',
-  terms: 30,
-};
-
-/** Pays every month for its employees' memberships. */
-const corporateClient: Contact = {
-  ...landlord,
-  id: 'C-001',
-  kind: 'customer',
-  code: 'C-001',
-  ar: 'شركة مدارات الصحافة للإعلام',
-  en: 'Madarat Alsahafa Media',
-  vat: '310688420900003',
-  terms: 30,
-};
+/** A client that pays every month for its employees' memberships, the landlord and the equipment dealer. */
+const parties = (): Contact[] => [
+  party('C-001', 'شركة مدارات الصحافة للإعلام', 'Madarat Alsahafa Media', '310688420900003'),
+  party('S-001', 'شركة رواسي المدينة العقارية', 'Rawasi Almadina Properties', '310612457800003', { terms: 10 }),
+  party('S-002', 'مؤسسة عزم الحديد للأجهزة الرياضية', 'Azm Alhadeed Fitness Equipment', '310699134200003'),
+];
 
 const trainer = (number: number, ar: string, en: string, nat: string, more: Partial<Employee>): Employee => ({
   id: `E-00${number}`,
@@ -177,8 +148,6 @@ function memberSteps(index: number, first: string, today: string): DatedStep[] {
   return steps;
 }
 
-const day = (date: string, run: () => void): DatedStep => [date, run];
-
 function running(ym: string): DatedStep[] {
   const [ar, en] = [monthAr(ym), monthEn(ym)];
   const end = monthEnd(ym);
@@ -205,11 +174,7 @@ function running(ym: string): DatedStep[] {
       const unpaid = S.sales.find((sale) => sale.ct === 'C-001' && saleBalance(sale) > 0);
       if (unpaid) receive(`${ym}-20`, unpaid);
     }),
-    day(end, () => {
-      const run = postPayroll(preparePayroll(ym).id);
-      paySalaries(run);
-      keep(run).wpsAt = nowISO();
-    }),
+    ...payroll(ym),
     day(end, () => recogniseRevenue(ym)),
     day(end, () => runDepreciation(ym)),
   ];
@@ -232,13 +197,12 @@ function visits(today: string): void {
 export function demoClub(): CompanyData {
   const company = indPrep(emptyCompany(), 'club');
   const today = todayISO();
-  const month = Number(today.slice(5, 7));
-  const quarter = ymAdd(ymOf(today), -((month - 1) % 3));
+  const quarter = quarterOf(ymOf(today));
   const start = ymAdd(quarter, -3);
   const first = `${start}-01`;
   Object.assign(company, {
     demo: true,
-    contacts: [corporateClient, landlord, equipmentDealer].map((party) => ({ ...party, city: L('الرياض', 'Riyadh') })),
+    contacts: parties(),
     employees: staff(),
   });
   Object.assign(company.settings.company, {
@@ -274,12 +238,7 @@ export function demoClub(): CompanyData {
         });
         payBill(first, approved('S-002', first, 'AZ-2041', [machines]), L('سداد أجهزة النادي', 'Fitness equipment paid'));
       }),
-      ...closed.flatMap(running),
-      ...closed
-        .map((ym) => addDays(monthEnd(ym), 12))
-        .flatMap((date, index) =>
-          date < today ? [day(date, () => S.payrolls[index] && payInsurance(date, S.payrolls[index]))] : [],
-        ),
+      ...closed.flatMap(running).filter(([date]) => date < today),
       ...Array.from({ length: MEMBERS }, (_, index) => memberSteps(index, first, today)).flat(),
       day(quarterEnd, () => settleVat(first, quarterEnd)),
     ]);

@@ -1,4 +1,4 @@
-import { type DatedStep, inBooks, runDated } from '../src/assistant/demo-books.rules.ts';
+import { type DatedStep, day, inBooks, runDated } from '../src/assistant/demo-books.rules.ts';
 import { demoCompany, translate } from '../src/assistant/demo-company.rules.ts';
 import {
   approved,
@@ -10,8 +10,6 @@ import {
   months,
   pay,
   payBill,
-  payInsurance,
-  paySalaries,
   receive,
   single,
 } from '../src/assistant/demo-documents.rules.ts';
@@ -30,10 +28,11 @@ import { emptyCompany } from '../src/ledger/company.ts';
 import { addDays, monthEnd, todayISO, ymAdd, ymOf } from '../src/ledger/dates.ts';
 import { docTotals } from '../src/ledger/lines.ts';
 import { role } from '../src/ledger/lookups.ts';
-import { postPayroll, preparePayroll } from '../src/ledger/payroll.ts';
 import type { CompanyData, Contact, Employee, Sale } from '../src/ledger/records.ts';
 import { saleBalance } from '../src/ledger/sales.ts';
 import { palAfterPost } from '../src/warehouse/pallets.ts';
+import { party } from './parties.ts';
+import { payroll } from './payroll.ts';
 
 /**
  * A subsidiary of the demo company, which stores goods for others since October 2026, and what the two have done with
@@ -46,21 +45,6 @@ const CAPITAL = 200_000;
 /** The parent's share in percent. */
 const SHARE = 80;
 const INVESTMENT = '1210';
-const ADMIN_SERVICES = 6000;
-
-const party = (code: string, ar: string, en: string, vat: string, more: Partial<Contact> = {}): Contact => ({
-  id: code,
-  kind: code.startsWith('C') ? 'customer' : 'supplier',
-  code,
-  ar,
-  en,
-  vat,
-  terms: 30,
-  limit: 0,
-  city: L('الرياض', 'Riyadh'),
-  active: true,
-  ...more,
-});
 
 const IDENTITY = {
   ar: 'شركة مناسيب الغدير للخدمات اللوجستية',
@@ -155,7 +139,9 @@ function movements(ym: string): Move[] {
   ];
 }
 
-const day = (date: string, run: () => void): DatedStep => [date, run];
+/** What the parent bills for October. */
+const adminServices = (account: string) =>
+  single('خدمات محاسبية وإدارية عن أكتوبر', 'Accounting and administration, October', 6000, account);
 
 function running(ym: string): DatedStep[] {
   const [ar, en] = [monthAr(ym), monthEn(ym)];
@@ -167,7 +153,7 @@ function running(ym: string): DatedStep[] {
       payBill(`${ym}-02`, bill, L(`سداد إيجار المستودع عن ${ar}`, `Warehouse rent for ${en} paid`));
     }),
     day(`${ym}-18`, () => pay(`${ym}-18`, role('utilities'), 1900, L(`كهرباء المستودع ${ar}`, `Warehouse electricity, ${en}`))),
-    day(end, () => paySalaries(postPayroll(preparePayroll(ym).id))),
+    ...payroll(ym),
     day(end, () => issueAllBills(ym)),
   ];
 }
@@ -220,6 +206,7 @@ function buildSubsidiary(parent: CompanyData): CompanyData {
   const lastWhole = ymAdd(ymOf(today), -1);
   const run = months(FIRST, lastWhole > FIRST ? lastWhole : FIRST);
   const lastDay = monthEnd(run.at(-1) ?? FIRST);
+  const until = today > lastDay ? today : lastDay;
   inBooks(company, () => {
     runDated([
       day(OPENED, () => {
@@ -243,26 +230,16 @@ function buildSubsidiary(parent: CompanyData): CompanyData {
             });
         transportContract();
       }),
-      ...run.flatMap(running),
-      ...months(FIRST, [run.at(-1) ?? FIRST, ymOf(today)].sort()[1] ?? FIRST)
+      ...run.flatMap(running).filter(([date]) => date <= lastDay),
+      ...months(FIRST, ymOf(until))
         .flatMap(movements)
-        .filter(({ date }) => date <= lastDay || date <= today)
+        .filter(({ date }) => date <= until)
         .map((moved) => day(moved.date, () => move(moved, soon))),
       ...run.slice(1).map((ym) => day(`${ym}-26`, () => collect(`${ym}-26`))),
-      ...run.slice(0, -1).map((ym, index) => {
-        const date = addDays(monthEnd(ym), 12);
-        return day(date, () => S.payrolls[index] && payInsurance(date, S.payrolls[index]));
-      }),
       day(`${FIRST}-06`, () => move({ kind: 'in', ct: 'C-010', date: `${FIRST}-06`, pallets: [26] })),
       day(`${FIRST}-29`, () => move({ kind: 'out', ct: 'C-010', date: `${FIRST}-29`, pallets: [26] })),
       day(monthEnd(FIRST), () => {
-        const line = single(
-          'خدمات محاسبية وإدارية عن أكتوبر',
-          'Accounting and administration, October',
-          ADMIN_SERVICES,
-          role('fees'),
-        );
-        approved('S-010', monthEnd(FIRST), 'MG-10', [line]);
+        approved('S-010', monthEnd(FIRST), 'MG-10', [adminServices(role('fees'))]);
       }),
       day(lastDay, () => {
         for (const contract of S.contracts) conBillDue(contract, lastDay);
@@ -306,30 +283,13 @@ function enterDealings(parent: CompanyData, subsidiary: CompanyData, subsidiaryI
       '5103',
     );
     approved('S-010', date, no, [storage], { proj: 'P-003' });
-    const services = single(
-      'خدمات محاسبية وإدارية عن أكتوبر',
-      'Accounting and administration, October',
-      ADMIN_SERVICES,
-      role('other_income'),
-    );
-    issued('C-010', date, [services]);
+    issued('C-010', date, [adminServices(role('other_income'))]);
+    const note = L('حذف الاستثمار مقابل رأس المال', 'Investment against share capital');
     keep(S).consol = {
       cos: { [subsidiaryId]: { own: SHARE } },
       adj: [
-        {
-          id: uid(),
-          note: L('حذف الاستثمار مقابل رأس المال', 'Investment against share capital'),
-          code: role('capital'),
-          dr: share,
-          cr: 0,
-        },
-        {
-          id: uid(),
-          note: L('حذف الاستثمار مقابل رأس المال', 'Investment against share capital'),
-          code: INVESTMENT,
-          dr: 0,
-          cr: share,
-        },
+        { id: uid(), note, code: role('capital'), dr: share, cr: 0 },
+        { id: uid(), note, code: INVESTMENT, dr: 0, cr: share },
       ],
     };
   });

@@ -7,20 +7,16 @@ import { onDay } from './demo-books.rules.ts';
 
 /** Where the assets of the demo company are, and two audits: one that was closed, and one under way. */
 
-const places = (): string[] => [
-  L('المكتب الرئيسي', 'Head office'),
-  L('مستودع الأجهزة', 'Instrument store'),
-  L('موقع جدة', 'Jeddah site'),
-  L('المكتب الرئيسي', 'Head office'),
-];
-
-const activeAssets = () => S.assets.filter(({ status }) => status === 'active');
-
 export function assetAudits(): void {
-  const [office = '', store = '', site = ''] = places();
-  for (const [index, asset] of activeAssets().entries()) keep(asset).location = places()[index] ?? office;
-  const [furniture, instruments, vehicle, laptops] = activeAssets();
+  const office = L('المكتب الرئيسي', 'Head office');
+  const store = L('مستودع الأجهزة', 'Instrument store');
+  const site = L('موقع جدة', 'Jeddah site');
+  const [furniture, instruments, vehicle, laptops] = S.assets.filter(({ status }) => status === 'active');
   if (!furniture || !instruments || !vehicle || !laptops) return;
+  keep(furniture).location = office;
+  keep(instruments).location = store;
+  keep(vehicle).location = site;
+  keep(laptops).location = office;
 
   onDay(addDays(todayISO(), -40), '10:15', () => {
     const { id } = startAudit('', L('الجرد نصف السنوي للأصول', 'Half-yearly asset audit'));

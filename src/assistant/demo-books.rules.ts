@@ -25,6 +25,8 @@ export function inBooks<T>(company: CompanyData, run: () => T): T {
 /** Something that happens on a day. */
 export type DatedStep = readonly [date: string, run: () => void];
 
+export const day = (date: string, run: () => void): DatedStep => [date, run];
+
 /** Runs steps in the order of their days, each on the morning of its own. */
 export function runDated(steps: readonly DatedStep[]): void {
   for (const [date, run] of steps.toSorted(([one], [other]) => one.localeCompare(other))) onDay(date, '09:00', run);
