@@ -48,22 +48,36 @@ type Kind<T> = (record: T) => Omit<FoundDocument, 'record'>;
 export const debitOf = (entry: Readonly<JournalEntry>): number => sum(entry.lines, (line) => line.dr);
 
 const saleKind: Kind<Sale> = (sale) => ({
-  ...{ type: 'sale', view: 'sales.view', edit: 'sales.create', screen: 'sales', action: 'saleview' },
+  type: 'sale',
+  view: 'sales.view',
+  edit: 'sales.create',
+  screen: 'sales',
+  action: 'saleview',
   total: () => docTotals(sale).total,
   balance: () => saleBalance(sale),
 });
 const billKind: Kind<Bill> = (bill) => ({
-  ...{ type: 'bill', view: 'purch.view', edit: 'purch.create', screen: 'bills', action: 'billview' },
+  type: 'bill',
+  view: 'purch.view',
+  edit: 'purch.create',
+  screen: 'bills',
+  action: 'billview',
   total: () => docTotals(bill).total,
   balance: () => billBalance(bill),
 });
 const voucherKind: Kind<Voucher> = (voucher) => ({
-  ...{ type: 'voucher', view: `${moduleOfVoucher(voucher.kind)}.view`, action: 'vview' },
+  type: 'voucher',
+  view: `${moduleOfVoucher(voucher.kind)}.view`,
+  action: 'vview',
   screen: voucher.kind === 'rcpt' ? 'receipts' : 'payments',
   total: () => voucher.amount,
 });
 const entryKind: Kind<JournalEntry> = (entry) => ({
-  ...{ type: 'entry', view: 'gl.view', edit: 'gl.create', screen: 'journal', action: 'jeview' },
+  type: 'entry',
+  view: 'gl.view',
+  edit: 'gl.create',
+  screen: 'journal',
+  action: 'jeview',
   total: () => debitOf(entry),
 });
 

@@ -59,11 +59,20 @@ export function documentInfo({ number }: Input): ToolResult {
   const isDraft = record.status === 'draft';
   return {
     ok: true,
-    ...{ type, kind: record.kind ?? null, number: record.no || `(draft ${record.id})`, id: record.id, status: record.status },
-    ...{ date: record.date, due: record.due ?? null, party: nm(contact(record.ct)) || null },
-    ...{ total: found.total(), balance_due: found.balance?.() ?? null, currency: S.settings.currency },
+    type,
+    kind: record.kind ?? null,
+    number: record.no || `(draft ${record.id})`,
+    id: record.id,
+    status: record.status,
+    date: record.date,
+    due: record.due ?? null,
+    party: nm(contact(record.ct)) || null,
+    total: found.total(),
+    balance_due: found.balance?.() ?? null,
+    currency: S.settings.currency,
     memo: record.memo || record.notes || '',
-    ...{ in_locked_period: locked, lock_date: S.settings.lockDate || null },
+    in_locked_period: locked,
+    lock_date: S.settings.lockDate || null,
     waiting_approval: pending ? { request: pending.no, amount: pending.amount } : null,
     can_edit: isDraft && !locked && (!edit || can(edit)),
     rule:
@@ -82,8 +91,14 @@ export function accountInfo({ query }: Input): ToolResult {
   const { code, type, postable, role, active, parent } = account;
   return {
     ok: true,
-    ...{ code, name: nm(account), type, level: postable ? 'posting' : 'header', system_role: role || null },
-    ...{ active: active !== false, balance: bal(code), parent: parent || null },
+    code,
+    name: nm(account),
+    type,
+    level: postable ? 'posting' : 'header',
+    system_role: role || null,
+    active: active !== false,
+    balance: bal(code),
+    parent: parent || null,
     ...((type === 'revenue' || type === 'expense') && { ifrs18: cat18(account) }),
   };
 }
@@ -107,9 +122,15 @@ export function partyInfo({ query }: Input): ToolResult {
   if (!mayParty('view', party)) fail('لا تملك صلاحية عرض هذا الطرف', 'You cannot view this party');
   return {
     ok: true,
-    ...{ code, name: nm(party), kind, balance: contactBal(id), credit_limit: limit },
+    code,
+    name: nm(party),
+    kind,
+    balance: contactBal(id),
+    credit_limit: limit,
     overdue_invoices: kind === 'customer' ? overdueInvoices(id) : [],
-    ...{ vat, vat_valid: vatValid(vat, country || CC()), active: active !== false },
+    vat,
+    vat_valid: vatValid(vat, country || CC()),
+    active: active !== false,
   };
 }
 
@@ -119,10 +140,20 @@ export function companyStatus(): ToolResult {
   const alerts = can('dash.view') ? alertsList(todayISO()).slice(0, ALERTS_NAMED) : [];
   return {
     ok: true,
-    ...{ name: nm(company), country: CC(), currency, vat: company.vat || '(empty)', cr: company.cr || '(empty)' },
-    ...{ vat_valid: vatValid(company.vat), fiscal_year_start: fyStart, lock_date: lockDate || null },
+    name: nm(company),
+    country: CC(),
+    currency,
+    vat: company.vat || '(empty)',
+    cr: company.cr || '(empty)',
+    vat_valid: vatValid(company.vat),
+    fiscal_year_start: fyStart,
+    lock_date: lockDate || null,
     draft_entries: drafts.slice(0, DRAFTS_NAMED).map((entry) => ({
-      ...{ id: entry.id, date: entry.date, memo: entry.memo, amount: debitOf(entry), in_locked_period: isLocked(entry.date) },
+      id: entry.id,
+      date: entry.date,
+      memo: entry.memo,
+      amount: debitOf(entry),
+      in_locked_period: isLocked(entry.date),
     })),
     drafts_total: drafts.length,
     my_pending_approvals: myQueue().length,

@@ -34,7 +34,14 @@ const describe = vi.fn((_: string, input: object) => `Lock to ${Object.values(in
 const tools: SupportTools = {
   live: () => true,
   ctx: () => ({
-    ...{ user: 'a', role: 'b', admin: false, permissions: '', country: 'SA', currency: 'SAR', lock_date: null, screen: 'dash' },
+    user: 'a',
+    role: 'b',
+    admin: false,
+    permissions: '',
+    country: 'SA',
+    currency: 'SAR',
+    lock_date: null,
+    screen: 'dash',
   }),
   needsOK: (name) => name === 'set_lock_date',
   describe,

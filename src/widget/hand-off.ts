@@ -30,9 +30,13 @@ export function createHandOff(conversation: Conversation, draw: () => void): Han
       draw();
       const { name = '', email = '', phone = '', note = '' } = form.data;
       const ticket: SupportTicket = {
-        ...{ name, email, phone, note },
+        name,
+        email,
+        phone,
+        note,
         messages: messagesOf(conversation),
-        ...{ lang: language(), screen: screenName() },
+        lang: language(),
+        screen: screenName(),
       };
       try {
         await post('/api/support/ticket', ticket);

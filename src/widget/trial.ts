@@ -28,7 +28,12 @@ export function trialRequest(data: Readonly<Record<string, string>>, open: numbe
   const { name = '', company = '', phone = '', email = '', notes, city = '', role = '', country } = fields;
   return {
     ...fields,
-    ...{ name, company, phone, email, city, role },
+    name,
+    company,
+    phone,
+    email,
+    city,
+    role,
     message: [notes, country && `${L('الدولة: ', 'Country: ')}${country}`].filter(Boolean).join('\n'),
     lang: language(),
     t: open + 5000,
