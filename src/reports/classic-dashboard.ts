@@ -16,7 +16,7 @@ import { dxDocs, isWithin } from './centre-documents.ts';
 import type { DashContext } from './dashboard-context.ts';
 import { type DashTabResult, DX } from './dashboard-tabs.ts';
 import { dxExpenses, largestParts } from './expense-split.ts';
-import { cashPanel, cells, hero, quickFigures, readLedger, vatPayable } from './overview.ts';
+import { cashPanel, cells, hero, type OverviewFigures, profitBars, quickFigures, readLedger, vatPayable } from './overview.ts';
 import { type AgingRow, aging } from './periods.ts';
 import { hasMoved, projectTable } from './project-table.ts';
 import { customerSales } from './sales-tab.ts';
@@ -25,18 +25,13 @@ import { costMethod } from './stock-reports.ts';
 
 /** The classic dashboard: key figures, charts and alerts. It stands in for the overview when that fails. */
 
-type Figures = ReturnType<typeof readLedger>;
-
-function revenuePanel({ months }: Figures, { labels }: DashContext): Html {
-  const series = [
-    { name: L('الإيرادات', 'Revenue'), color: 'var(--rev)', data: months.map(({ result }) => result.rev) },
-    { name: L('المصروفات', 'Expenses'), color: 'var(--exp)', data: months.map(({ result }) => result.exp) },
-  ];
+function revenuePanel(figures: OverviewFigures, { labels }: DashContext): Html {
+  const series = profitBars(figures);
   return dxPanel(
     L('الإيرادات مقابل المصروفات', 'Revenue vs expenses'),
     series.map(({ name, color }) => lg(name, color)),
     false,
-    months.some(({ result }) => result.rev || result.exp) ? comboChart(labels, series) : dxEmpty(),
+    series.some(({ data }) => data.some(Boolean)) ? comboChart(labels, series) : dxEmpty(),
   );
 }
 
@@ -74,7 +69,7 @@ function projectsPanel({ from, to }: DashContext): Html {
   );
 }
 
-function glancePanel(figures: Figures, context: DashContext): Html {
+function glancePanel(figures: OverviewFigures, context: DashContext): Html {
   const { payroll, invoices, current, days } = quickFigures(figures, context);
   const staff = S.employees.filter((employee) => empActiveIn(employee, ymOf(context.to)));
   return dxPanel(
@@ -105,7 +100,7 @@ export function classicDashboard(context: DashContext): DashTabResult {
   return {
     hero: hero(figures, context),
     cells: [
-      ...cells(figures, receivables, settled, context).map((cell) => (cell.ic === 'box' ? { ...cell, d: costMethod() } : cell)),
+      ...cells(figures, receivables, settled, context, costMethod()),
       {
         ic: 'percent',
         k: L('ضريبة القيمة المضافة المستحقة', 'VAT payable'),

@@ -29,7 +29,7 @@ export interface DashFigure {
 
 export interface DashTabResult {
   hero: DashFigure;
-  /** Up to six. */
+  /** The figures beside the main one. */
   cells: readonly DashFigure[];
   /** The panels below the stage. */
   body: Html;

@@ -1,4 +1,4 @@
-import { type Html, html } from '../kernel/html.ts';
+import { type Html, html, type Piece } from '../kernel/html.ts';
 import { slot } from '../kernel/slot.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
@@ -10,7 +10,7 @@ import { billBalAsOf, type SettledAsOf, settledAsOf } from '../ledger/past-balan
 import { payrollTotals } from '../ledger/payroll.ts';
 import { tax } from '../ledger/taxes.ts';
 import { cur, M } from '../shell/cells.ts';
-import { lineChart, type WaterfallStep, waterfall } from '../shell/charts.ts';
+import { type ChartSeries, lineChart, type WaterfallStep, waterfall } from '../shell/charts.ts';
 import { ico } from '../shell/icons.ts';
 import { tbl } from '../shell/tables.ts';
 import { canRoute } from '../tenancy/rights.ts';
@@ -29,7 +29,7 @@ export const OVERVIEW_PANELS = slot<[context: DashContext], Html>();
 
 type Result = ReturnType<typeof profitFor>;
 
-interface OverviewFigures {
+export interface OverviewFigures {
   /** Movements and result of the period, for the chosen cost centre. */
   map: BalanceMap;
   result: Result;
@@ -93,11 +93,13 @@ export function hero({ result, prior, months }: OverviewFigures, { rp, dl }: Das
   };
 }
 
+/** The figures beside the main one; `stockNote` stands under the value of the stock. */
 export function cells(
   figures: OverviewFigures,
   receivables: readonly AgingRow[],
   settled: SettledAsOf,
   context: DashContext,
+  stockNote: Piece,
 ): DashFigure[] {
   const { result, prior, end, months } = figures;
   const { to, rp, dl } = context;
@@ -154,7 +156,7 @@ export function cells(
       ic: 'box',
       k: L('قيمة المخزون', 'Inventory value'),
       v: M(end.inv, 0),
-      d: html`${L('ضريبة مستحقة', 'VAT payable')} ${M(vatPayable(figures), 0)}`,
+      d: stockNote,
       s: course('inv'),
       attr: rp('inv', { to }),
     },
@@ -172,11 +174,15 @@ const nothingYet = (): Html => html`
   </div>
 `;
 
-function profitPanel({ months }: OverviewFigures, { labels, link }: DashContext): Html {
-  const bars = [
-    { name: L('الإيرادات', 'Revenue'), color: 'var(--rev)', data: months.map(({ result }) => result.rev) },
-    { name: L('المصروفات', 'Expenses'), color: 'var(--exp)', data: months.map(({ result }) => result.exp) },
-  ];
+/** The revenue and the expenses of each month. */
+export const profitBars = ({ months }: OverviewFigures): ChartSeries[] => [
+  { name: L('الإيرادات', 'Revenue'), color: 'var(--rev)', data: months.map(({ result }) => result.rev) },
+  { name: L('المصروفات', 'Expenses'), color: 'var(--exp)', data: months.map(({ result }) => result.exp) },
+];
+
+function profitPanel(figures: OverviewFigures, { labels, link }: DashContext): Html {
+  const { months } = figures;
+  const bars = profitBars(figures);
   const net = { name: L('صافي الربح', 'Net profit'), color: 'var(--c3)', data: months.map(({ result }) => result.net) };
   return dxPanel(
     L('الإيرادات والمصروفات وصافي الربح', 'Revenue, expenses and net profit'),
@@ -274,9 +280,10 @@ export function overview(context: DashContext): DashTabResult {
   const figures = readLedger(context);
   const settled = settledAsOf(context.to);
   const receivables = aging('ar', context.to, settled);
+  const vat = html`${L('ضريبة مستحقة', 'VAT payable')} ${M(vatPayable(figures), 0)}`;
   return {
     hero: hero(figures, context),
-    cells: cells(figures, receivables, settled, context),
+    cells: cells(figures, receivables, settled, context, vat),
     body: html`
       <div class="cols main-side">${profitPanel(figures, context)}${alertsBlock(alertsList(context.asOf))}</div>
       <div class="cols">

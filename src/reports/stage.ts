@@ -142,7 +142,7 @@ const cell = (figure: DashFigure): Html => html`
   </div>
 `;
 
-/** The dark block at the top: the choices, the main figure and up to six others. */
+/** The dark block at the top: the choices, the main figure and the others. */
 export const dxStage = (
   context: DashContext,
   open: string,
