@@ -59,7 +59,7 @@ const SUBSCRIBERS = [
   },
 ] as const;
 
-/** An account whose first password was given by somebody else, and is changed at once. */
+/** Replaces the first password of an account, which was set by somebody else. */
 async function firstSignIn(somebody: Visitor, username: string): Promise<void> {
   await somebody.signIn({ username, password: `${PASSWORD}-first` });
   await somebody.call('POST /api/auth/password', { current: `${PASSWORD}-first`, next: PASSWORD });

@@ -71,7 +71,7 @@ const refOf = ({ supRef }: Readonly<Bill>): string => (supRef ?? '').trim().toLo
 const CLOSE_DAYS = 3;
 const SAME_AMOUNT = 0.01;
 
-/** A bill with what it is compared by. */
+/** A bill with the values by which duplicates are found. */
 interface Compared {
   bill: Readonly<Bill>;
   ref: string;
@@ -79,7 +79,7 @@ interface Compared {
   inMonth: boolean;
 }
 
-/** By what a bill seems to be there twice, if at all. */
+/** What makes two bills look like duplicates, if they do. */
 function sameBy(one: Compared, other: Compared): 'ref' | 'amount' | undefined {
   if (one.ref && one.ref === other.ref) return 'ref';
   const isSame = one.total > 0 && Math.abs(one.total - other.total) < SAME_AMOUNT;

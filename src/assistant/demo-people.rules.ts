@@ -171,7 +171,7 @@ export function timesheets(): void {
     }
 }
 
-/** Who has left gets what is due, a few days later. */
+/** The final settlement of an employee who has left, paid six days after the last day. */
 function finalSettlement({ id, ar, en, end = '' }: Employee): void {
   const input = { emp: id, date: end, reason: 'end', salDays: 0, add: 0, ded: 0 };
   const { net } = postSettlement(saveSettlement(input, L('انتهاء العقد', 'End of contract')).id);

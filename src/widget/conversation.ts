@@ -37,8 +37,8 @@ const CHECKED: Readonly<Record<string, readonly [ar: string, en: string]>> = {
   open_screen: ['فتحت الشاشة', 'Opened the screen'],
 };
 
-/** Thrown into an exchange whose conversation has been forgotten meanwhile. */
-const FORGOTTEN = new Error('forgotten');
+/** Ends an exchange that was stopped while it waited for a reply or a decision. */
+const STOPPED = new Error('stopped');
 
 interface Panel {
   /** Draws the conversation again. */
@@ -56,19 +56,19 @@ export function createConversation(panel: Panel) {
   let decide: ((yes: boolean) => void) | undefined;
   /** Turns of greetings that came while an exchange was running. */
   let greetings: ModelTurn[] = [];
-  /** Replaced when the conversation is forgotten: what then still runs has lost its conversation. */
-  let owner = {};
+  /** Replaced by `stop`: an exchange that began before ends when it finds another token. */
+  let token = {};
 
   function changed(): void {
     storeHistory(shown, turns);
     panel.draw();
   }
 
-  /** The value of a promise, unless the conversation has been forgotten until then. */
+  /** Waits for a promise. Throws `STOPPED` if the exchange has been stopped meanwhile. */
   async function still<T>(promise: Promise<T>): Promise<T> {
-    const mine = owner;
+    const before = token;
     const [outcome] = await Promise.allSettled([promise]);
-    if (mine !== owner) throw FORGOTTEN;
+    if (before !== token) throw STOPPED;
     if (outcome.status === 'rejected') throw outcome.reason;
     return outcome.value;
   }
@@ -117,7 +117,7 @@ export function createConversation(panel: Panel) {
       try {
         await still(post('/api/lead', trialRequest(card.data, Date.now() - started)));
       } catch (error) {
-        if (error === FORGOTTEN) throw error;
+        if (error === STOPPED) throw error;
         card.err = (error as Error).message;
         continue;
       }
@@ -180,9 +180,9 @@ export function createConversation(panel: Panel) {
     if (typeof turns.at(-1)?.content === 'string') turns.pop();
   }
 
-  /** Ends what is under way, without a trace in the next exchange. */
+  /** Stops a running exchange. The model is sent nothing of what was said before. */
   function stop(): void {
-    owner = {};
+    token = {};
     [turns, greetings] = [[], []];
     busy = false;
     decide = undefined;
@@ -198,7 +198,7 @@ export function createConversation(panel: Panel) {
     try {
       await exchange(text);
     } catch (error) {
-      if (error === FORGOTTEN) return;
+      if (error === STOPPED) return;
       showFailure(error as Error);
     }
     busy = false;

@@ -57,7 +57,7 @@ export function latest(turns: readonly ModelTurn[]): ModelTurn[] {
 const hasCalls = (turn: ModelTurn | undefined): boolean =>
   turn?.role === 'assistant' && typeof turn.content !== 'string' && turn.content.some((block) => block.type === 'tool_use');
 
-/** Without tool calls at the end that nothing will answer any more: the server refuses a conversation with them. */
+/** Removes unanswered tool calls from the end: the server refuses a conversation that contains them. */
 export function withoutOpenCalls(turns: readonly ModelTurn[]): ModelTurn[] {
   const end = turns.findLastIndex((turn) => !hasCalls(turn));
   return turns.slice(0, end + 1);

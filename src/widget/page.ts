@@ -31,7 +31,7 @@ export interface ChatHandle {
   ask(text: string): void;
   /**
    * Names who is signed in to the application, and the open company. The conversation of somebody else is forgotten;
-   * when another company is opened, what is under way ends.
+   * when another company is opened, a running exchange is stopped.
    */
   belongTo(person: string, company: string): void;
 }

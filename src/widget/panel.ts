@@ -70,8 +70,8 @@ export function createPanel(close: () => void) {
     else scroll();
   }).observe(list);
 
-  /** Where the focus goes when its element has gone. On a phone, the text box would open the keyboard. */
-  const rest = (): HTMLElement => (matchMedia('(pointer: coarse)').matches ? panel : text);
+  /** Gets the focus when the focused element is gone. On a phone, the text box would open the keyboard. */
+  const focusFallback = (): HTMLElement => (matchMedia('(pointer: coarse)').matches ? panel : text);
 
   /** Draws the messages; the focus stays in its field, or in the panel when what had it is gone. */
   function draw(): void {
@@ -83,7 +83,7 @@ export function createPanel(close: () => void) {
       const again =
         focused.name &&
         list.querySelectorAll('.tqc-k')[Number(card)]?.querySelector<HTMLInputElement>(`[name="${focused.name}"]`);
-      (again || rest()).focus({ preventScroll: true });
+      (again || focusFallback()).focus({ preventScroll: true });
     }
     scroll();
     sendButton.disabled = conversation.isBusy() || conversation.isWaiting();

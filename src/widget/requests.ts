@@ -10,8 +10,11 @@ const failureText = (error: Failure | undefined): string =>
   (typeof error === 'string' ? error : error?.[language()]) ||
   L('تعذر الاتصال. تأكد من الإنترنت وحاول مرة أخرى', 'Could not connect. Check your connection and try again');
 
-/** Requests also fail when the page is left: it is gone before this time is over, and shows no failure. */
-const LEAVING = 300;
+/**
+ * Milliseconds before a failed connection is reported. A request also fails when the user leaves the page, which is gone
+ * by then.
+ */
+const FAILURE_DELAY = 300;
 
 export async function post<T>(address: string, body: object): Promise<T> {
   const request = fetch(address, {
@@ -21,7 +24,7 @@ export async function post<T>(address: string, body: object): Promise<T> {
     body: JSON.stringify(body),
   });
   const response = await request.catch(async () => {
-    await new Promise((resolve) => setTimeout(resolve, LEAVING));
+    await new Promise((resolve) => setTimeout(resolve, FAILURE_DELAY));
     throw new Error(failureText(undefined));
   });
   const reply = await response.json().catch(() => ({}));
