@@ -1,5 +1,5 @@
 import type { Changeset, MemberChange, RecordChange } from '../src/cloud/changesets.rules.ts';
-import { cclone, cjs } from '../src/cloud/hash.rules.ts';
+import { cclone, cjs, same } from '../src/cloud/hash.rules.ts';
 import { isRecord } from '../src/cloud/merge.rules.ts';
 import { addonsOf } from '../src/industries/add-ons.rules.ts';
 import type { AnyRecord, Books } from '../src/ledger/books.ts';
@@ -79,13 +79,29 @@ export function permittedBooks(held: Readonly<CompanyData>, sent: CompanyData, {
   return cjs(settings) === cjs(sent.settings) ? sent : { ...sent, settings };
 }
 
+/** Moving a category to one account per asset is a matter of the ledger. It changes nothing but these fields. */
+const MOVED = ['perAsset', 'assetAcc', 'accAcc'];
+
+const withoutMoved = (record: AnyRecord): AnyRecord =>
+  Object.fromEntries(Object.entries(record).filter(([name]) => !MOVED.includes(name)));
+
+const movesAccounts = ({ list, was, is }: RecordChange): boolean =>
+  ['assets', 'assetCats'].includes(list) && !!was && !!is && same(withoutMoved(was), withoutMoved(is));
+
 /** The modules whose rights a change of a record takes; none: those in any module. */
-function modulesOf({ list, was, is }: RecordChange): readonly string[] {
+function modulesOf(change: RecordChange): readonly string[] {
+  const { list, was, is } = change;
   // New accounts come with whatever needs them, and the own accounts of assets and employees go along with these.
   if (list === 'accounts') return was && !was['emp'] && !was['fa'] ? ['gl', 'assets', 'purch', 'hr'] : [];
   const { modules = [] } = collectionOf(list) ?? {};
   const record = (was ?? is) as AnyRecord;
-  return typeof modules === 'function' ? modules(String(record['kind']), record) : modules;
+  const all = typeof modules === 'function' ? modules(String(record['kind']), record) : modules;
+  return movesAccounts(change) ? [...all, 'gl'] : all;
+}
+
+function isUnposted({ list, was }: RecordChange): boolean {
+  const { unposted } = collectionOf(list) ?? {};
+  return typeof unposted === 'function' ? unposted(was as never) : !!unposted;
 }
 
 /** Everybody who sees the first steps may hide them. */
@@ -104,7 +120,7 @@ function beyond(
   const covers = (change: RecordChange): boolean => {
     const { list, was, is } = change;
     const modules = modulesOf(change);
-    const takesBack = isCancellation(was, is) && !collectionOf(list)?.unposted;
+    const takesBack = isCancellation(was, is) && !isUnposted(change);
     if (!modules.length || modules.some(takesBack ? rights.cancels : rights.works)) return true;
     const record = (is ?? was) as AnyRecord;
     if (list === 'moves') return stockDocs.has(documentOf(String(record['doc'])));

@@ -5,6 +5,7 @@ import { fail, ltr, TErr } from '../src/kernel/texts.ts';
 import { type AnyRecord, type Books, keyIn, type ListName } from '../src/ledger/books.ts';
 import { COLLECTIONS, collectionOf, UNGATED } from '../src/ledger/collections.ts';
 import { originOf } from '../src/ledger/document-entries.ts';
+import { isRevaluation } from '../src/ledger/exchange.ts';
 import { itemAccs } from '../src/ledger/item-accounts.ts';
 import { CASH_LINE } from '../src/ledger/lines.ts';
 import type { JournalEntry } from '../src/ledger/records.ts';
@@ -22,21 +23,24 @@ interface Context {
   after: Books;
   writer: Writer;
   rights: Rights;
-  /** The writer has unlocked the periods in the same upload, and may have locked them again. */
-  hasUnlocked: boolean;
+  /** The date through which the periods were locked at the least while the writer made these changes. */
+  lock: string;
 }
 
 type Check = (change: RecordChange, context: Context) => void;
 
 const isValid = (record: AnyRecord | undefined): boolean => !!record?.['status'] && !isDraft(record);
 
-const checkPosting: Check = ({ list, was, is }, { rights: { can, approves } }) => {
+const checkPosting: Check = ({ list, was, is }, { after, rights: { can, approves } }) => {
   const { gate, isThrough = isValid } = collectionOf(list) ?? {};
   const module = typeof gate === 'function' ? is && gate(is) : gate;
   if (!module || !is || !isThrough(is as never) || (was && isThrough(was as never))) return;
   // Only manual entries are drafts of their own; the others follow their documents.
   if (list === 'entries' && (is as unknown as JournalEntry).src?.t !== 'manual') return;
-  const isFree = UNGATED.some((test) => test(list, is as AnyRecord)) && can(`${module}.create`);
+  const isUngated =
+    UNGATED.some((test) => test(list, is as AnyRecord)) ||
+    (list === 'entries' && isRevaluation(is as unknown as JournalEntry, after));
+  const isFree = isUngated && can(`${module}.create`);
   if (!isFree && !can(`${module}.post`) && !approves(module)) throw notYours();
 };
 
@@ -45,7 +49,7 @@ const entryCore = ({ no, date, status, src, lines }: JournalEntry): string =>
   cjs([no, date, status, src, lines.map(({ acc, dr, cr, ct }) => [acc, dr, cr, ct])]);
 
 /** A posted entry stays as it is. A new one is that of a document, or takes rights in the ledger; none comes into the locked period. */
-const checkEntry: Check = (change, { before, after, rights: { can, approves }, hasUnlocked }) => {
+const checkEntry: Check = (change, { before, after, rights: { can, approves }, lock }) => {
   if (change.list !== 'entries') return;
   const [was, is] = [change.was, change.is] as unknown as [JournalEntry | undefined, JournalEntry | undefined];
   if (was?.status === 'posted') {
@@ -59,11 +63,10 @@ const checkEntry: Check = (change, { before, after, rights: { can, approves }, h
       `القيد ${is.no} لا يطابق ما يرحّله مستنده. قد تكون الحسابات تغيّرت في الوقت نفسه: رحّل المستند من جديد`,
       `Entry ${is.no} is not what its document posts. Accounts may have changed meanwhile: post the document again`,
     );
-  const mayWrite = can('gl.post') || approves('gl') || (can('gl.cancel') && !!is.reversalOf);
+  const mayWrite =
+    can('gl.post') || approves('gl') || (can('gl.cancel') && !!is.reversalOf) || (can('gl.create') && isRevaluation(is, after));
   if (origin === 'manual' && !mayWrite) throw notYours();
-  // The earlier date counts: an upload may post into a month and lock it afterwards.
-  const lock = [before, after].map(({ settings }) => settings.lockDate || '').sort()[0] as string;
-  if (is.date <= lock && !hasUnlocked)
+  if (is.date <= lock)
     fail(
       `الفترة مقفلة حتى ${ltr(lock)}. لا يمكن التسجيل بتاريخ ${ltr(is.date)}`,
       `The period is locked through ${lock}. Cannot post on ${is.date}`,
@@ -106,7 +109,7 @@ const checkAuthor: Check = ({ list, was, is }, { writer: { username } }) => {
 };
 
 /** A request is filed in one's own name, stays as it was filed and is decided once, by those who may. */
-const checkRequest: Check = ({ list, was, is }, { before, writer: { id, role, support } }) => {
+const checkRequest: Check = ({ list, was, is }, { before, after, writer: { id, role, support } }) => {
   if (list !== 'requests') return;
   const [old, request] = [was, is] as unknown as [ApprovalRequest | undefined, ApprovalRequest | undefined];
   const filed = ({ type, amount, ref, payload, by, roles }: ApprovalRequest): string =>
@@ -119,7 +122,8 @@ const checkRequest: Check = ({ list, was, is }, { before, writer: { id, role, su
   )
     fail('الطلب غير متاح', 'Request is not available');
   if (request.status === 'pending' || request.status === old?.status) return;
-  const mayDecideOwn = !!(before.settings as { allowAdminSelf?: boolean }).allowAdminSelf;
+  // Who may decide own requests may also have switched that on in the same upload.
+  const mayDecideOwn = [before, after].some(({ settings }) => (settings as { allowAdminSelf?: boolean }).allowAdminSelf);
   if (request.status !== 'withdrawn' && !mayDecide(request, id, role, mayDecideOwn))
     fail('لا تملك صلاحية اعتماد هذا الطلب', 'You are not authorised to approve this request');
   if (request.status === 'withdrawn' && request.by !== id && role?.id !== 'admin')
@@ -155,6 +159,13 @@ const partOf = ({ list, was, is }: RecordChange): Omit<Refused, 'error'> => ({
 
 export const refusedChange = (change: RecordChange, error: TErr): Refused => ({ ...partOf(change), error });
 
+/** An upload may post into a month and lock it afterwards, or unlock a month, post into it and lock it again. */
+function lowestLock({ audit }: Changeset, before: Books, after: Books, { can }: Rights): string {
+  const moves = can('setup.manage') ? audit.filter(({ act, what }) => what === 'period' && ['lock', 'unlock'].includes(act)) : [];
+  const dates = [before, after].map(({ settings }) => settings.lockDate || '');
+  return [...dates, ...moves.map(({ act, ref }) => (act === 'lock' ? (ref ?? '') : ''))].sort()[0] as string;
+}
+
 /** What may be stored of an upload, and what the writer may not do. */
 export function permitted(
   changes: Changeset,
@@ -169,7 +180,7 @@ export function permitted(
     ...covered.refusedMembers.map(({ name }) => ({ c: name, id: '', error: notYours() })),
   ];
   if (refused.length) return { changes, refused };
-  const hasUnlocked = rights.can('setup.manage') && changes.audit.some(({ act, what }) => act === 'unlock' && what === 'period');
+  const lock = lowestLock(changes, before, after, rights);
   const attempt = (part: Omit<Refused, 'error'>, check: () => void): void => {
     try {
       check();
@@ -180,7 +191,7 @@ export function permitted(
   };
   for (const change of covered.changes.records)
     attempt(partOf(change), () => {
-      for (const check of CHECKS) check(change, { before, after, writer, rights, hasUnlocked });
+      for (const check of CHECKS) check(change, { before, after, writer, rights, lock });
     });
   for (const change of covered.changes.members) attempt({ c: change.name, id: '' }, () => guardMember(change, writer));
   return { changes: covered.changes, refused };

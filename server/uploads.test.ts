@@ -1,11 +1,13 @@
 import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { merge3 } from '../src/cloud/merge.rules.ts';
 import { dupNumbers } from '../src/cloud/numbers.rules.ts';
+import { deleteLease, saveLease } from '../src/extensions/lease-posting.ts';
 import { applyAddon } from '../src/industries/ind.rules.ts';
 import { saveStorageDoc, wPost } from '../src/industries/storage-documents.ts';
 import { saveSku } from '../src/industries/storage-master.ts';
 import { nowISO, setClock } from '../src/kernel/clock.ts';
-import { S, setP, type User } from '../src/kernel/state.ts';
+import { CURU, S, setP, type User } from '../src/kernel/state.ts';
+import { faConvertCat } from '../src/ledger/asset-category.ts';
 import { addAsset, deleteAsset } from '../src/ledger/assets.ts';
 import { AUDIT_LONGEST, audit } from '../src/ledger/audit.ts';
 import { approveBill, saveBill } from '../src/ledger/bills.ts';
@@ -13,14 +15,17 @@ import { checkBooks } from '../src/ledger/check-books.ts';
 import { COLLECTIONS, UNGATED } from '../src/ledger/collections.ts';
 import { addDays } from '../src/ledger/dates.ts';
 import { disposeAsset } from '../src/ledger/disposal.ts';
+import { revalueBalances } from '../src/ledger/exchange.ts';
 import { postDraft, postEntry, reverseEntry, saveJournalDraft } from '../src/ledger/posting.ts';
-import type { Account, AuditRecord, CompanyData, JournalEntry, JournalLine, Sale } from '../src/ledger/records.ts';
+import type { Account, AssetCategory, AuditRecord, CompanyData, JournalEntry, JournalLine, Sale } from '../src/ledger/records.ts';
 import { issueSale, saveSale } from '../src/ledger/sales.ts';
 import { postStockDoc } from '../src/ledger/stock.ts';
 import { settleVat } from '../src/ledger/vat.ts';
 import { editVoucher, postVoucher } from '../src/ledger/vouchers.ts';
 import type { Attachment } from '../src/output/attachments.rules.ts';
 import type { ApprovalRequest } from '../src/tenancy/requests.rules.ts';
+import { defaultRoles } from '../src/tenancy/roles.rules.ts';
+import { deleteLead, saveLead } from '../src/trading/leads.ts';
 import { moveOrder, saveOrder } from '../src/trading/orders.ts';
 import { posSell } from '../src/trading/till-sale.ts';
 import { openDatabase } from './database.ts';
@@ -239,6 +244,22 @@ describe('what an upload may not do', () => {
   /** Makes the entry of a document take money out of the bank. */
   const takeBy = (one: { je?: string }) =>
     Object.assign(entryBy(one), { lines: [journalLine('5202', 9, 0), journalLine('1102', 0, 9)] });
+  const lockThrough = (day: string): void => {
+    S.settings.lockDate = day;
+    audit('lock', 'period', day);
+  };
+  const openForAMoment = (): void => {
+    lockThrough('2025-11-30');
+    issueSale(saleDraft(100, '2025-12-15'));
+    lockThrough('2025-12-31');
+  };
+  /** An invoice in dollars, which have risen since. */
+  const revalue = (): JournalEntry => {
+    const id = saleDraft();
+    Object.assign(S.sales.find((one) => one.id === id) as Sale, { fc: { cur: 'USD', rate: 3.75, lines: [] } });
+    issueSale(id);
+    return revalueBalances(date, { USD: 4 });
+  };
   const issuedIn = (d: CompanyData) => d.sales.find((one) => one.je) as Sale;
   const entryOf = (d: CompanyData) => d.entries.find((one) => one.id === posted) as JournalEntry;
 
@@ -268,6 +289,11 @@ describe('what an upload may not do', () => {
     ['accountant', 'a journal posted without the right to', () => postDraft(journalDraft()), noRight],
     ['accountant', 'self-approval by administrators', set((d) => Object.assign(d.settings, { allowAdminSelf: true })), noRight],
     ['cfo', 'the lock date', set((d) => Object.assign(d.settings, { lockDate: '2025-12-31' })), [200]],
+    ['cfo', 'a month that was open for a moment', openForAMoment, [200]],
+    ['accountant', 'open balances at the closing rate', revalue, [200]],
+    ['accountant', 'open balances for good', () => { const { reversedBy } = revalue(); S.entries = S.entries.filter(({ id }) => id !== reversedBy); }, noRight],
+    ['admin', 'an own request after allowing that', () => { Object.assign(S.settings, { allowAdminSelf: true }); const id = saleDraft(); issueSale(id); S.requests.push({ ...request(CURU?.id ?? '', id, null), status: 'approved' }); }, [200]],
+    ['admin', 'self-approval by administrators', set((d) => Object.assign(d.settings, { allowAdminSelf: false })), [200]],
     ['sales', 'the add-ons', () => applyAddon(S, 'contracts'), noRight],
     ['cfo', 'the add-ons', () => applyAddon(S, 'wms'), [200]],
     ['sales', "a client's goods in store", storeGoods, noRight],
@@ -352,13 +378,38 @@ test('two cashiers without the right to post open their tills at once and sell',
   expect(new Set(books.sales.filter(({ pos }) => pos).map(({ no }) => no)).size).toBe(2);
 });
 
-test('who may create but not post pays nobody and writes nothing off', async () => {
+/** Leaves accountants only the rights for which the filter holds, until it is called again. */
+async function withRights(filter: (right: string) => boolean): Promise<void> {
   const [admin] = people.get('admin') as ConstructorParameters<typeof Page>;
   const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
-  const withRights = (filter: (right: string) => boolean) => {
-    const roles = store.roles.map((role) => (role.id === 'accountant' ? { ...role, perms: role.perms.filter(filter) } : role));
-    return admin.call('PUT /api/tenants/:id/store', { ...store, roles }, TENANT);
-  };
+  const perms =
+    defaultRoles()
+      .find(({ id }) => id === 'accountant')
+      ?.perms.filter(filter) ?? [];
+  const roles = store.roles.map((role) => (role.id === 'accountant' ? { ...role, perms } : role));
+  await admin.call('PUT /api/tenants/:id/store', { ...store, roles }, TENANT);
+}
+
+test('who keeps the ledger gives each asset its own accounts, and changes nothing else on it', async () => {
+  const admin = await open('admin');
+  admin.work(() => {
+    const [cat] = S.assetCats as [AssetCategory];
+    const account = { parent: '12', type: 'asset', ar: 'x', en: 'x', postable: true, active: true, role: null } as const;
+    S.accounts.push({ ...account, code: '1277' }, { ...account, code: '1278' });
+    S.assetCats.push({ ...cat, id: 'OLD', code: 'OLD', assetAcc: '1277', accAcc: '1278', perAsset: false });
+    addAsset({ ar: 'x', en: 'x', cat: 'OLD', date, cost: 9, life: 9, funding: 'cash', method: '1102' });
+  });
+  expect([await admin.send(), admin.refused]).toEqual([[200], []]);
+  await withRights((right) => !right.startsWith('assets.') && !right.startsWith('purch.'));
+  const page = await open('accountant');
+  page.work(() => faConvertCat('OLD', date));
+  expect([await page.send(), page.refused]).toEqual([[200], []]);
+  page.work(() => Object.assign(S.assets.at(-1) as object, { life: 90 }));
+  expect((await page.send())[0]).toBe(403);
+  await withRights(() => true);
+});
+
+test('who may create but not post pays nobody and writes nothing off', async () => {
   await withRights((right) => !right.endsWith('.post'));
   for (const [work, status] of [
     [receipt, 200],
@@ -372,15 +423,31 @@ test('who may create but not post pays nobody and writes nothing off', async () 
   await withRights(() => true);
 });
 
-test('a quotation is cancelled by who may write one', async () => {
-  const page = await open('sales');
-  const fields = { ct: 'cust', date, valid: '', proj: '', ref: '', notes: '' };
+test('what is not in the books is taken back by who may write it', async () => {
+  const order = { kind: 'qt' as const, ct: 'cust', date, valid: '', proj: '', ref: '', notes: '' };
   const lines = [{ item: '', desc: 'x', qty: 1, price: 10, disc: 0, tax: 'S' }];
-  const { id } = page.work(() => saveOrder({ kind: 'qt', ...fields, lines }));
-  expect((await page.send())[0]).toBe(200);
-  page.work(() => moveOrder(id, 'cancelled'));
-  expect((await page.send())[0]).toBe(200);
-  expect((await held()).orders).toMatchObject([{ no: 'QT-00001', status: 'cancelled' }]);
+  const terms = { code: 'LS-1', desc: 'x', ct: 'sup', start: date, months: 12, pay: 100, rate: 5, idc: 0, prepaid: 0 };
+  const lease = { ...terms, cash: '1102', expAcc: '', cc: '', proj: '', timing: 'begin', freq: 'm', exempt: 'short' } as const;
+  const contacted = { co: 'x', name: '', phone: '', email: '', src: 'web', stage: 'new' } as const;
+  const lead = { ...contacted, value: 1, prob: '', nextAct: '', nextDate: '', lostWhy: '' } as const;
+  const table: [who: Role, make: () => { id: string }, takeBack: (id: string) => void, status: number][] = [
+    ['sales', () => saveOrder({ ...order, lines }), (id) => moveOrder(id, 'cancelled'), 200],
+    ['sales', () => saveLead(lead), deleteLead, 200],
+    ['accountant', () => saveLease(lease), deleteLease, 200],
+    ['accountant', () => Object.assign(saveLease(lease), { posted: { '2026-07': 'none' } }), () => S.leases.pop(), 403],
+  ];
+  for (const [who, make, takeBack, status] of table) {
+    const page = await open(who);
+    const { id } = page.work(make);
+    expect([await page.send(), page.refused]).toEqual([[200], []]);
+    page.work(() => takeBack(id));
+    expect((await page.send())[0]).toBe(status);
+  }
+  expect(await held()).toMatchObject({
+    orders: [{ no: 'QT-00001', status: 'cancelled' }],
+    leads: [],
+    leases: [{ code: 'LS-1' }],
+  });
 });
 
 describe('a module enters what is its own', () => {

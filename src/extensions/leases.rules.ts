@@ -50,7 +50,13 @@ declare module '../kernel/state.ts' {
   }
 }
 
-COLLECTIONS.push({ name: 'leases', key: 'id', numbered: 'code', modules: ['gl'] });
+COLLECTIONS.push({
+  name: 'leases',
+  key: 'id',
+  numbered: 'code',
+  modules: ['gl'],
+  unposted: (lease: Lease) => !isBooked(lease),
+});
 NAMED['contacts']?.push(['leases', 'ct']);
 NAMED['projects']?.push(['leases', 'proj']);
 NAMED['costCentres']?.push(['leases', 'cc']);

@@ -44,7 +44,7 @@ declare module '../kernel/state.ts' {
   }
 }
 
-COLLECTIONS.push({ name: 'recurring', key: 'id', numbered: 'code', modules: ['gl'] });
+COLLECTIONS.push({ name: 'recurring', key: 'id', numbered: 'code', modules: ['gl'], unposted: true });
 NAMED['projects']?.push(['recurring', 'lines.proj']);
 ACCOUNTS_IN.push(['recurring', 'lines.acc']);
 MANUAL.push('recur');

@@ -113,7 +113,7 @@ declare module '../ledger/records.ts' {
 COLLECTIONS.push(
   { name: 'clubMembers', key: 'id', numbered: 'code', modules: ['sales'] },
   { name: 'clubSubs', key: 'id', numbered: 'no', modules: ['sales'], lasting: {} },
-  { name: 'clubVisits', key: 'id', modules: ['sales'] },
+  { name: 'clubVisits', key: 'id', modules: ['sales'], unposted: true },
   {
     name: 'clubRecs',
     key: 'id',

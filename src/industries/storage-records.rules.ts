@@ -119,7 +119,7 @@ COLLECTIONS.push(
     gate: 'inv',
     lasting: { fields: ['zone'], lines: ['sku', 'pallets', 'lot', 'exp'] },
   },
-  { name: 'wmsRates', key: 'id', modules: ['inv'] },
+  { name: 'wmsRates', key: 'id', modules: ['inv'], unposted: true },
   { name: 'wmsBills', key: 'id', numbered: 'no', modules: ['sales'] },
 );
 

@@ -120,7 +120,7 @@ COLLECTIONS.push(
   { name: 'bankStmts', key: 'id', modules: ['gl'] },
   // Users of any module change a line when they approve or cancel its voucher.
   { name: 'bankLines', key: 'id' },
-  { name: 'bankRules', key: 'id', modules: ['gl'] },
+  { name: 'bankRules', key: 'id', modules: ['gl'], unposted: true },
 );
 
 ACCOUNTS_IN.push(['bankLines', 'acc']);

@@ -28,8 +28,8 @@ export interface Collection {
    * everybody who has it and may change something. Without modules, any right to change something is enough.
    */
   modules?: readonly string[] | ((kind: string, record: Readonly<Record<string, unknown>>) => readonly string[]);
-  /** Its records are never in the books: cancelling one takes no more than the right to create it. */
-  unposted?: true;
+  /** Records that are not in the books, by the record if needed: cancelling one takes no more than the right to create it. */
+  unposted?: true | ((record: never) => boolean);
   /** The field that holds the author's user name. Nobody else deletes the record. */
   author?: string;
   /** The module whose right to post makes its records valid, by the record if needed. */
@@ -150,7 +150,7 @@ export const COLLECTIONS: Collection[] = [
     entryLines: posting(depreciationLines),
     mustPost: ({ total }: DepRun) => total > 0,
   },
-  { name: 'conversions', key: 'id', modules: ['assets'], posts: ['faconv'], entryLines: posting(conversionLines) },
+  { name: 'conversions', key: 'id', modules: ['gl', 'assets'], posts: ['faconv'], entryLines: posting(conversionLines) },
   {
     name: 'payrolls',
     key: 'id',

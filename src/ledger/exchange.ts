@@ -3,7 +3,7 @@ import { operation } from '../kernel/operation.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
-import { withSettings } from './books.ts';
+import { type Books, withSettings } from './books.ts';
 import { addDays } from './dates.ts';
 import { acc, role } from './lookups.ts';
 import { halfUnit, r2, r4 } from './money.ts';
@@ -126,6 +126,18 @@ export function fxRevalRows(date: string, rates: Readonly<Record<string, number>
   for (const sale of S.sales) add(sale, true, () => saleBalAsOf(sale, date, settled));
   for (const bill of S.bills) add(bill, false, () => billBalAsOf(bill, date, settled));
   return rows;
+}
+
+/**
+ * Whether an entry revalues open balances, or takes that back. With both nothing stays in the books, so they take no more
+ * than the right to create entries.
+ */
+export function isRevaluation({ ref, date, lines, reversalOf, reversedBy }: Readonly<JournalEntry>, books: Books): boolean {
+  const revalued = reversalOf && books.find('entries', reversalOf);
+  if (revalued) return isRevaluation(revalued, books);
+  const accounts = ['ar', 'ap', 'fx'].map((name) => books.role(name));
+  const isTakenBack = books.find('entries', reversedBy ?? '')?.date === addDays(date, 1);
+  return isTakenBack && ref === `FX-${date}` && lines.every(({ acc }) => accounts.includes(acc));
 }
 
 /** Posts the differences at the closing date and takes them back the next day: a later settlement counts from the document's rate. */

@@ -76,4 +76,4 @@ declare module '../kernel/state.ts' {
   }
 }
 
-COLLECTIONS.push({ name: 'feasibility', key: 'id', modules: ['gl'] });
+COLLECTIONS.push({ name: 'feasibility', key: 'id', modules: ['gl'], unposted: true });

@@ -34,7 +34,7 @@ declare module '../ledger/records.ts' {
   }
 }
 
-COLLECTIONS.push({ name: 'timesheets', key: 'id', modules: ['hr'] });
+COLLECTIONS.push({ name: 'timesheets', key: 'id', modules: ['hr'], unposted: true });
 SINGLE['tsAlloc'] = ['gl'];
 NAMED['employees']?.push(['timesheets', 'emp']);
 NAMED['projects']?.push(['timesheets', 'proj']);

@@ -75,7 +75,7 @@ declare module '../kernel/state.ts' {
   }
 }
 
-COLLECTIONS.push({ name: 'leads', key: 'id', modules: ['sales'] });
+COLLECTIONS.push({ name: 'leads', key: 'id', modules: ['sales'], unposted: true });
 
 export const stg = (stage: string): StageInfo => (Object.hasOwn(STG, stage) ? STG[stage as Stage] : STG.new);
 
