@@ -27,8 +27,8 @@ export function unexplained({ audit, records, members }: Changeset): [key: strin
   return first && amount > 0 ? [joined(first.user, new Date(nowMs()).toISOString().slice(0, 10)), amount] : undefined;
 }
 
-/** What people without any right to change the books may record. */
-const PERSONAL = ['session', 'password', 'recovery code', 'security'];
+/** What people without any right to change the books may record: their own account, and letters that they print. */
+const PERSONAL = ['session', 'password', 'recovery code', 'security', 'letter'];
 
 /** Gives records from a device with a wrong clock the present time. */
 export function correctTimes(changes: Changeset): Changeset {

@@ -10,7 +10,7 @@ import { CURU, S, setP, type User } from '../src/kernel/state.ts';
 import { faConvertCat } from '../src/ledger/asset-category.ts';
 import { addAsset, deleteAsset } from '../src/ledger/assets.ts';
 import { AUDIT_LONGEST, audit } from '../src/ledger/audit.ts';
-import { approveBill, saveBill } from '../src/ledger/bills.ts';
+import { approveBill, deleteBill, saveBill } from '../src/ledger/bills.ts';
 import { checkBooks } from '../src/ledger/check-books.ts';
 import { COLLECTIONS, UNGATED } from '../src/ledger/collections.ts';
 import { addDays } from '../src/ledger/dates.ts';
@@ -430,10 +430,13 @@ test('what is not in the books is taken back by who may write it', async () => {
   const lease = { ...terms, cash: '1102', expAcc: '', cc: '', proj: '', timing: 'begin', freq: 'm', exempt: 'short' } as const;
   const contacted = { co: 'x', name: '', phone: '', email: '', src: 'web', stage: 'new' } as const;
   const lead = { ...contacted, value: 1, prob: '', nextAct: '', nextDate: '', lostWhy: '' } as const;
+  const bill = { ct: 'sup', date, lines: [{ desc: 'x', qty: 1, price: 50, tax: 'S', acc: '5202' }] };
   const table: [who: Role, make: () => { id: string }, takeBack: (id: string) => void, status: number][] = [
     ['sales', () => saveOrder({ ...order, lines }), (id) => moveOrder(id, 'cancelled'), 200],
     ['sales', () => saveLead(lead), deleteLead, 200],
     ['accountant', () => saveLease(lease), deleteLease, 200],
+    ['accountant', () => saveBill({ ...bill, aiDoc: 'read' }), deleteBill, 200],
+    ['accountant', () => saveBill(bill), deleteBill, 403],
     ['accountant', () => Object.assign(saveLease(lease), { posted: { '2026-07': 'none' } }), () => S.leases.pop(), 403],
   ];
   for (const [who, make, takeBack, status] of table) {
@@ -622,6 +625,7 @@ describe('the audit trail and the counters', () => {
     ['an own record', 'sales', [record({})], 200],
     ['a record in the name of somebody else', 'sales', [record({ user: 'cfo' })], 422],
     ['many records without work behind them', 'sales', Array.from({ length: 300 }, (_, n) => record({ ref: `C-${n}` })), 422],
+    ['a letter that an auditor has printed', 'auditor', [record({ user: 'auditor', act: 'issue', what: 'letter' })], 200],
     ['a change that an auditor can not have made', 'auditor', [record({ user: 'auditor' })], 422],
   ])('%s', async (_, who, records, status) => {
     const page = await open(who);

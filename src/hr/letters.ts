@@ -10,6 +10,7 @@ import { succeeded } from '../shell/guard.ts';
 import { IN_FRAME } from '../shell/host.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT } from '../shell/registries.ts';
+import { mayChange } from '../tenancy/rights.ts';
 import { FILE_BUTTONS } from './employee-file.ts';
 import * as HC from './hc.rules.ts';
 import { hrRequest, issueLetter } from './request-decisions.ts';
@@ -59,7 +60,8 @@ async function issue({ dataset }: HTMLElement): Promise<void> {
   const form = [emp, kind, v('hl_lang'), v('hl_sal'), ...texts].join('|');
   const issued = succeeded(() => {
     if (!buildForm('letter', form)) fail('لا يوجد نموذج مطبوع لهذا المستند', 'This document has no printed form');
-    issueLetter(emp, kind, q);
+    // Who may only read leaves the request open.
+    issueLetter(emp, kind, mayChange() ? q : '');
   });
   if (issued) await (m === 'print' ? printForm : pdfForm)('letter', form);
 }

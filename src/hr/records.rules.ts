@@ -309,7 +309,8 @@ COLLECTIONS.push(
     name: 'hrReqs',
     key: 'id',
     numbered: 'no',
-    modules,
+    // Whoever prints an approved letter completes its request.
+    modules: (_, { type, status }) => [...modules, ...(type === 'letter' && status === 'approved' ? ['hr.view'] : [])],
     gate: 'hr',
     isThrough: ({ status }: HrRequest) => !['mgr', 'hr', 'cancelled'].includes(status),
   },

@@ -1,4 +1,5 @@
-import { COLLECTIONS } from '../ledger/collections.ts';
+import { COLLECTIONS, collectionOf } from '../ledger/collections.ts';
+import type { Bill, Sale } from '../ledger/records.ts';
 import { addUnique } from '../ledger/unique-keys.ts';
 import type { AiReadResult } from './ai-calls.rules.ts';
 
@@ -78,6 +79,10 @@ declare module '../ledger/records.ts' {
 }
 
 COLLECTIONS.push({ name: 'aiDocs', key: 'id', modules: ['purch'] });
+
+/** A draft gives way when its document turns out to be an invoice instead of a bill, or the other way round. */
+const givesWay = ({ aiDoc, status }: Sale | Bill): boolean => !!aiDoc && status === 'draft';
+for (const name of ['sales', 'bills']) Object.assign(collectionOf(name) ?? {}, { unposted: givesWay });
 
 const documentsRead = ({ aiDoc }: { aiDoc?: string }): string[] => (aiDoc ? [aiDoc] : []);
 

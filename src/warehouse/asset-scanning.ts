@@ -1,11 +1,12 @@
 import { atomic } from '../kernel/atomic.ts';
 import { UI } from '../kernel/state.ts';
-import { L, nm } from '../kernel/texts.ts';
+import { fail, L, nm } from '../kernel/texts.ts';
 import type { FixedAsset } from '../ledger/records.ts';
 import { put } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { saved } from '../shell/guard.ts';
 import { toast } from '../shell/messages.ts';
+import { mayChange } from '../tenancy/rights.ts';
 import { aaOf, recordAsset } from './asset-audits.ts';
 import { bcResolve } from './code-resolver.ts';
 import { bcBeep, scanErr, scanOk, scanRefused } from './scan-feedback.ts';
@@ -29,6 +30,7 @@ const KEPT = 20;
 function recorded(code: string, audit: string, asset: Readonly<FixedAsset>): boolean {
   const loc = UI.aaLoc ?? '';
   try {
+    if (!mayChange()) fail('لا تملك صلاحية لهذا الإجراء', 'You do not have permission for this action');
     atomic(() => recordAsset(audit, asset, loc));
   } catch (error) {
     return scanRefused(code, error);

@@ -8,6 +8,7 @@ import { area, fld, raw } from '../shell/fields.ts';
 import { succeeded } from '../shell/guard.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT, idOf } from '../shell/registries.ts';
+import { mayChange } from '../tenancy/rights.ts';
 import { addLocations } from './asset-audits.ts';
 import { labelsDialog } from './label-dialog.ts';
 import { type LabelRow, lblAsset } from './labels.ts';
@@ -50,7 +51,8 @@ function printLocations(): void {
   const lines = raw('ll_names').split('\n');
   const names = [...new Set(lines.map((line) => line.trim()).filter(Boolean))];
   if (!names.length) return;
-  if (succeeded(() => addLocations(names))) print(names.map(lblLocation), L('ملصقات المواقع', 'Location labels'));
+  // Who may only read prints labels without keeping new names.
+  if (!mayChange() || succeeded(() => addLocations(names))) print(names.map(lblLocation), L('ملصقات المواقع', 'Location labels'));
 }
 
 export function install(): void {
