@@ -132,12 +132,14 @@ export function fxRevalRows(date: string, rates: Readonly<Record<string, number>
  * Whether an entry revalues open balances, or takes that back. With both nothing stays in the books, so they take no more
  * than the right to create entries.
  */
-export function isRevaluation({ ref, date, lines, reversalOf, reversedBy }: Readonly<JournalEntry>, books: Books): boolean {
-  const revalued = reversalOf && books.find('entries', reversalOf);
-  if (revalued) return isRevaluation(revalued, books);
+export function isRevaluation(entry: Readonly<JournalEntry>, books: Books): boolean {
+  const { ref, date, lines, reversedBy } = books.find('entries', entry.reversalOf ?? '') ?? entry;
   const accounts = ['ar', 'ap', 'fx'].map((name) => books.role(name));
-  const isTakenBack = books.find('entries', reversedBy ?? '')?.date === addDays(date, 1);
-  return isTakenBack && ref === `FX-${date}` && lines.every(({ acc }) => accounts.includes(acc));
+  return (
+    ref === `FX-${date}` &&
+    lines.every(({ acc }) => accounts.includes(acc)) &&
+    books.find('entries', reversedBy ?? '')?.date === addDays(date, 1)
+  );
 }
 
 /** Posts the differences at the closing date and takes them back the next day: a later settlement counts from the document's rate. */
