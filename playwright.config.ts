@@ -21,7 +21,6 @@ export default defineConfig({
   use: {
     baseURL: running ?? `http://127.0.0.1:${port}`,
     screenshot: 'only-on-failure',
-    trace: 'retain-on-failure',
     // A test presses faster than a hand: what still slides in would be missed.
     contextOptions: { reducedMotion: 'reduce' },
     launchOptions: {
