@@ -20,7 +20,7 @@ const SECONDS = 5;
 /** 99 % of the saves must be answered in this time. */
 const LIMIT_MS = 1000;
 /** Saves of one company that are made in advance, enough for all rates that are tried. */
-const SAVES = 250;
+const SAVES = 400;
 /** Companies are copied by several connections at once. */
 const COPIED_AT_ONCE = 4;
 /** The server does more for some versions of a company than for others, so companies start with different ones. */
