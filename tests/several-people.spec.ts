@@ -231,8 +231,9 @@ test('a company created or started over by another user opens with its current b
     await button(admin, 'Save').click();
     await saved(admin);
 
-    // The second page knows the company only by name.
+    // The second page knows the company only by name. With two companies, the button shows that one can switch.
     await poll(cfo);
+    await expect(cfo.getByTitle('Switch company').locator('svg')).toBeVisible();
     await switchTo(cfo, 'رواق عُمان');
     await goTo(cfo, 'projects');
     await expect(cfo.locator('#view')).toContainText('أول مشروع');
