@@ -3,10 +3,12 @@ import { elementOf, setHtml } from '../kernel/morph.ts';
 import { errMsg, TErr } from '../kernel/texts.ts';
 
 let timer: ReturnType<typeof setTimeout> | undefined;
+let pause: ReturnType<typeof setTimeout> | undefined;
 
 /** Shows a short message in place of the one before. */
 export function toast(text: string, bad = false): void {
   clearTimeout(timer);
+  clearTimeout(pause);
   document.getElementById('toast')?.remove();
   document.getElementById('heard')?.remove();
   // Screen readers announce an alert when it appears, and other messages only within the live region.
@@ -15,8 +17,6 @@ export function toast(text: string, bad = false): void {
   );
   timer = setTimeout(() => document.getElementById('toast')?.remove(), bad ? 6000 : 3200);
 }
-
-let pause: ReturnType<typeof setTimeout> | undefined;
 
 /** Announces a change to screen readers, once typing has paused. */
 export function say(text: string): void {
