@@ -91,7 +91,10 @@ export function createCompanies(db: Database) {
   const copies = createCopies();
   /** Rules of modules for changes by pages: they refuse by raising. They must be pure, as they may run more than once. */
   const checks = slot<[change: Change & { writer: Writer; before: Books; after: Books }], void>();
-  /** Told of every change in the transaction that stores it: what is written through `tx` is stored with it, or not at all. Who reads the changed books awaits `written`. */
+  /**
+   * Told of every change in the transaction that stores it: what is written through `tx` is stored with it, or not at
+   * all. Who reads the changed books awaits `written`.
+   */
   const stored = slot<[change: Change & { version: number; tx: Queries; written: Promise<void> }], Promise<void>>();
 
   async function lock(tx: Queries, id: string): Promise<CompanyRow> {
