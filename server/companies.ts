@@ -55,7 +55,7 @@ const otherBooks = (): Refusal =>
  * Every so many versions a page's copy is compared with the stored document as a whole, in case they have come apart.
  * That reads all of the books: more often it would take most of the server's time.
  */
-const COMPARED_EVERY = 256;
+const COMPARED_EVERY = 1024;
 
 type Documents = Pick<BootstrapReply, 'companies' | 'companyVer'>;
 

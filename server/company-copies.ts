@@ -68,13 +68,14 @@ export const documentOf = ({ members }: Copy): CompanyData =>
 /** Reads what has changed since the copy was made: one statement, so that all of it is of one version. */
 async function refreshed(queries: Queries, id: string, copy: Copy, version: number): Promise<Copy> {
   const rows = await queries.all<{ version: number; member: string; chunk: number; text: string | null }>`
-    SELECT company.version, changed.member, changed.chunk, string_agg(record.text, ',' ORDER BY record.place) AS text
+    SELECT company.version, changed.member, changed.chunk,
+      (SELECT string_agg(text, ',' ORDER BY place) FROM record
+        WHERE company = ${id} AND member = changed.member AND text <> ''
+          AND place >= changed.chunk * 256 AND place < (changed.chunk + 1) * 256) AS text
     FROM company
     JOIN (SELECT DISTINCT member, place / 256 AS chunk FROM record WHERE company = ${id} AND version > ${copy.version}) AS changed
       ON company.id = ${id}
-    LEFT JOIN record ON record.company = company.id AND record.member = changed.member AND record.text <> ''
-      AND record.place >= changed.chunk * 256 AND record.place < (changed.chunk + 1) * 256
-    GROUP BY company.version, changed.member, changed.chunk ORDER BY changed.member, changed.chunk`;
+    ORDER BY changed.member, changed.chunk`;
   const members = new Map([...copy.members].map(([name, chunks]) => [name, new Map(chunks)]));
   let { size } = copy;
   for (const { member, chunk, text } of rows) {

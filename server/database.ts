@@ -96,10 +96,10 @@ function checked({ all, get, run }: Statements, check: () => void = () => {}): S
 export async function openDatabase(folder: string, url?: string): Promise<Database> {
   const engine = await (url ? openPostgres(url) : openSqlite(folder));
 
-  /** The transaction that the running code belongs to. */
-  const current = new AsyncLocalStorage<{ open: boolean }>();
+  /** The transaction that the running code belongs to. To keep track of it takes a tenth of a server's time: the built one doesn't. */
+  const current = import.meta.url.endsWith('.ts') ? new AsyncLocalStorage<{ open: boolean }>() : undefined;
   function checkOutside(): void {
-    if (current.getStore()?.open) throw new Error('A statement within a transaction must go through its tx');
+    if (current?.getStore()?.open) throw new Error('A statement within a transaction must go through its tx');
   }
 
   const lock = (): Promise<never> => Promise.reject(new Error('Only a transaction can lock a row'));
@@ -120,7 +120,7 @@ export async function openDatabase(folder: string, url?: string): Promise<Databa
         };
         const queries: Queries = { ...checked(tx, checkOpen), lock: tx.lock, afterCommit: (done) => void committed.push(done) };
         try {
-          return await current.run(state, () => work(queries));
+          return await (current ? current.run(state, () => work(queries)) : work(queries));
         } finally {
           state.open = false;
         }

@@ -8,7 +8,9 @@ const PAUSE_MS = 1000;
 
 // The server accepts its connections itself. Accepted here, one that arrives while the server dies would never get an answer.
 cluster.schedulingPolicy = cluster.SCHED_NONE;
-cluster.setupPrimary({ exec: fileURLToPath(new URL('./serve.js', import.meta.url)), args: [] });
+// Requests leave much garbage that is young: with more room for it, in megabytes, it is collected less often.
+const execArgv = ['--max-semi-space-size=64'];
+cluster.setupPrimary({ exec: fileURLToPath(new URL('./serve.js', import.meta.url)), args: [], execArgv });
 
 /** The port once it is open: with PORT=0 the system chooses one, and the next process takes the same. */
 let port: number | undefined;

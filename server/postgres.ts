@@ -7,8 +7,11 @@ import { refuse } from './settings.ts';
 
 /** The only file that knows which PostgreSQL package is used. */
 
-/** Two transactions were in each other's way, or a newer release has just added a column: the same again succeeds. */
-const TRY_AGAIN = ['40001', '40P01', '0A000'];
+/**
+ * Two transactions were in each other's way, or a newer release has just added a column: the same again succeeds. Of
+ * statements that were sent together, the error of a later one, 25P02, may be seen first.
+ */
+const TRY_AGAIN = ['40001', '40P01', '0A000', '25P02'];
 const TRIES = 5;
 
 function statementsOn(sql: ISql): Statements {
@@ -35,10 +38,27 @@ export async function openPostgres(url: string): Promise<Engine> {
     types: { bigint: { to: 20, from: [20], parse: Number, serialize: String } },
   });
 
+  /** The first statements of `work` are sent with the beginning: the package's own `begin` waits for an answer in between. */
+  async function transaction<T>(begin: string, work: (tx: ISql) => Promise<T>): Promise<T> {
+    const tx = await sql.reserve();
+    try {
+      const begun = tx.unsafe(begin).execute();
+      const [result] = await Promise.all([work(tx), begun]);
+      const { command } = await tx`COMMIT`;
+      if (command !== 'COMMIT') throw new Error('A statement of the transaction has failed');
+      return result;
+    } catch (error) {
+      await tx`ROLLBACK`.catch(() => {});
+      throw error;
+    } finally {
+      tx.release();
+    }
+  }
+
   const atomic: Engine['atomic'] = async (work) => {
     for (let tries = 1; ; tries++) {
       try {
-        return (await sql.begin((tx) => work({ ...statementsOn(tx), lock: lockOn(tx) }))) as Awaited<ReturnType<typeof work>>;
+        return await transaction('BEGIN', (tx) => work({ ...statementsOn(tx), lock: lockOn(tx) }));
       } catch (error) {
         if (tries === TRIES || !TRY_AGAIN.includes((error as { code?: string }).code ?? '')) throw error;
         // Of two that were in each other's way, one comes first.
@@ -65,10 +85,8 @@ export async function openPostgres(url: string): Promise<Engine> {
     await tx`INSERT INTO release (version) VALUES (${SCHEMA_VERSION})`;
   });
 
-  const snapshot: Engine['snapshot'] = async (work) =>
-    (await sql.begin('ISOLATION LEVEL REPEATABLE READ READ ONLY', (tx) => work(statementsOn(tx)))) as Awaited<
-      ReturnType<typeof work>
-    >;
+  const snapshot: Engine['snapshot'] = (work) =>
+    transaction('BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY', (tx) => work(statementsOn(tx)));
 
   return { ...statementsOn(sql), atomic, snapshot, handOver: (work) => work(), close: () => sql.end({ timeout: 5 }) };
 }

@@ -116,7 +116,9 @@ export function install(endpoint: Endpoint, server: Server): void {
   });
 
   /** Whole documents are for those who may restore a backup or begin a company. Who may only read sends little. */
-  async function largestUpload({ account, id }: Head<Account>): Promise<number> {
+  async function largestUpload({ account, id, c }: Head<Account>): Promise<number> {
+    // Everybody may send that much, and most uploads are shorter.
+    if (Number(c.req.header('Content-Length') || Number.NaN) <= LARGEST.fromReader) return LARGEST.fromReader;
     const company = await findCompany(db, account, id);
     // The operator's people name the subscriber of a new company in the body.
     if (!company && !account.tenant) return LARGEST.document;

@@ -1,8 +1,10 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
+import { Agent, type IncomingMessage, request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { json } from 'node:stream/consumers';
 import { setImmediate as others, setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import postgres, { type Sql } from 'postgres';
@@ -20,11 +22,21 @@ const SECONDS = 5;
 /** 99 % of the saves must be answered in this time. */
 const LIMIT_MS = 1000;
 /** Saves of one company that are made in advance, enough for all rates that are tried. */
-const SAVES = 400;
+const SAVES = 600;
 /** Companies are copied by several connections at once. */
 const COPIED_AT_ONCE = 4;
-/** The server does more for some versions of a company than for others, so companies start with different ones. */
-const VERSIONS = 256;
+/** The server does more for some versions of a company than for others, so companies start this far from each other. */
+const VERSIONS_APART = 5;
+/** Saves a second and server before the measuring, and their seconds: programs are compiled while they run. */
+const WARM_UP = { rate: 300, seconds: 20 };
+
+interface SaveReply {
+  data?: unknown;
+  error?: { en: string };
+}
+
+/** Servers close connections that nobody has used for five seconds. */
+const agent = new Agent({ keepAlive: true, timeout: 4000 });
 
 async function startServer(data: string, database: string) {
   const env = { ...process.env, HOST: '127.0.0.1', PORT: '0', DATA: data, DATABASE_URL: database };
@@ -32,8 +44,17 @@ async function startServer(data: string, database: string) {
   const [said] = await once(server.stdout, 'data');
   const url = /http:\S+/.exec(String(said))?.[0] as string;
   return {
-    // As pages do, it sends once more what met a connection that the server was just closing.
-    request: (path: string, init: RequestInit) => fetch(url + path, init).catch(() => fetch(url + path, init)),
+    request: (path: string, init: RequestInit) => fetch(url + path, init),
+    /** For what is measured: `fetch` takes three times as long. */
+    async put(path: string, headers: Record<string, string>, body: string): Promise<SaveReply> {
+      const options = { method: 'PUT', agent, headers: { ...headers, 'Content-Length': Buffer.byteLength(body) } };
+      const reply = await new Promise<IncomingMessage>((resolve, reject) =>
+        request(url + path, options, resolve)
+          .on('error', reject)
+          .end(body),
+      );
+      return (await json(reply)) as SaveReply;
+    },
     async stop() {
       server.kill();
       await once(server, 'exit');
@@ -51,7 +72,7 @@ async function copyCompany(sql: Sql, company: string): Promise<void> {
     GROUP BY table_name HAVING bool_or(column_name = 'company')`;
   await sql.unsafe(`
     INSERT INTO company (id, tenant, ar, en, created, version, replaced, totals)
-    SELECT 'C' || copy, tenant, ar, en, created, version + copy % ${VERSIONS}, replaced, totals
+    SELECT 'C' || copy, tenant, ar, en, created, version + copy * ${VERSIONS_APART}, replaced, totals
     FROM company, generate_series(1, ${COMPANIES}) AS copy WHERE id = '${company}'`);
   const copyPart = async (from: number): Promise<void> => {
     const copies = `generate_series(${from}, ${COMPANIES}, ${COPIED_AT_ONCE}) AS copy`;
@@ -130,7 +151,7 @@ async function savesPerSecond(
       if (!upload) throw new Error('The servers take more saves than were made in advance');
       const body = `{"version":${company.version++},${upload.slice(1)}`;
       const headers = { 'X-Tarqel': '1', Cookie: cookie };
-      const reply = await (await server.request(`/api/companies/${company.id}`, { method: 'PUT', headers, body })).json();
+      const reply = await server.put(`/api/companies/${company.id}`, headers, body);
       if (reply.error || reply.data) throw new Error(`A save was not stored as it was sent: ${reply.error?.en}`);
     });
     await company.last;
@@ -156,8 +177,7 @@ async function savesPerSecond(
     return slow <= LIMIT_MS;
   }
 
-  // Programs are compiled while they run: the first saves don't count.
-  await keepUp(first);
+  await keepUp(WARM_UP.rate * servers.length, WARM_UP.seconds);
   let [most, tooMany] = [0, Number.POSITIVE_INFINITY];
   for (let rate = first; tooMany > most * 1.15; rate = tooMany < Number.POSITIVE_INFINITY ? (most + tooMany) / 2 : rate * 2) {
     if (await keepUp(rate)) most = rate;
