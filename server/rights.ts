@@ -7,7 +7,7 @@ import { collectionOf, MANAGED, SINGLE } from '../src/ledger/collections.ts';
 import type { CompanyData, CompanySettings } from '../src/ledger/records.ts';
 import { documentOf } from '../src/ledger/reversal.ts';
 import { ensureTaxes } from '../src/ledger/taxes.ts';
-import { RTYPES } from '../src/tenancy/requests.rules.ts';
+import { approvesIn } from '../src/tenancy/requests.rules.ts';
 import { type ApprovalRule, MODS, type Role, roleCan } from '../src/tenancy/roles.rules.ts';
 import { followsDocument, isCancellation } from './posted-rules.ts';
 
@@ -34,8 +34,7 @@ export interface Writer {
 /** What a role may do, and what it may approve because a rule names it. */
 export function rightsOf({ role, rules, fixedAddons = false }: Pick<Writer, 'role' | 'rules' | 'fixedAddons'>) {
   const can = (right: string): boolean => roleCan(role, right);
-  const approves = (module: string): boolean =>
-    rules.some((rule) => RTYPES[rule.type]?.module === module && rule.roles.includes(role?.id ?? ''));
+  const approves = (module: string): boolean => approvesIn(module, role, rules);
   // A single right can stand in the place of a module.
   const works = (module: string): boolean =>
     (module.includes('.') && can(module)) ||

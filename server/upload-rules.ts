@@ -108,8 +108,9 @@ const checkAuthor: Check = ({ list, was, is }, { writer: { username } }) => {
   if (author && was && !is && was[author] !== username) throw notYours();
 };
 
-/** A request is filed in one's own name, stays as it was filed and is decided once, by those who may. */
-const checkRequest: Check = ({ list, was, is }, { before, after, writer: { id, role, support } }) => {
+/** A request is filed in one's own name, stays as it was filed and is decided once, by those who may and in their name. */
+const checkRequest: Check = ({ list, was, is }, { before, after, writer }) => {
+  const { id, role, support } = writer;
   if (list !== 'requests') return;
   const [old, request] = [was, is] as unknown as [ApprovalRequest | undefined, ApprovalRequest | undefined];
   const filed = ({ type, amount, ref, payload, by, roles }: ApprovalRequest): string =>
@@ -117,17 +118,23 @@ const checkRequest: Check = ({ list, was, is }, { before, after, writer: { id, r
   if (
     !request ||
     !Object.hasOwn(RTYPES, request.type) ||
-    (old ? filed(old) !== filed(request) : !support && request.by !== id) ||
-    !['pending', request.status].includes(old?.status ?? 'pending')
+    (old ? old.status !== 'pending' || filed(old) !== filed(request) : !support && request.by !== id) ||
+    (request.status !== 'pending' && !support && request.decidedBy !== id)
   )
     fail('الطلب غير متاح', 'Request is not available');
-  if (request.status === 'pending' || request.status === old?.status) return;
+  if (request.status === 'pending') return;
   // Who may decide own requests may also have switched that on in the same upload.
   const mayDecideOwn = [before, after].some(({ settings }) => (settings as { allowAdminSelf?: boolean }).allowAdminSelf);
-  if (request.status !== 'withdrawn' && !mayDecide(request, id, role, mayDecideOwn))
+  if (request.status !== 'withdrawn' && !mayDecide(request, writer, mayDecideOwn))
     fail('لا تملك صلاحية اعتماد هذا الطلب', 'You are not authorised to approve this request');
   if (request.status === 'withdrawn' && request.by !== id && role?.id !== 'admin')
     fail('يسحب الطلب من أنشأه فقط', 'Only the requester can withdraw');
+};
+
+/** Documents name who has approved them: nobody signs for somebody else. */
+const checkApprover: Check = ({ was, is }, { writer: { id, support } }) => {
+  const approver = is?.['approvedBy'];
+  if (approver && approver !== was?.['approvedBy'] && approver !== id && !support) throw notYours();
 };
 
 const checkDocument: Check = (change, { rights: { can } }) =>
@@ -144,6 +151,7 @@ const CHECKS: readonly Check[] = [
   checkFile,
   checkAuthor,
   checkRequest,
+  checkApprover,
   checkService,
 ];
 

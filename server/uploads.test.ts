@@ -233,6 +233,7 @@ describe('what an upload may not do', () => {
   const frozen = [422, 'Posted entries cannot be edited'];
   const unexplained = [422, expect.stringMatching(/is not what its document posts\./)];
   const lasting = [422, 'A posted document cannot be changed or deleted'];
+  const notAvailable = [422, 'Request is not available'];
   const invalid = [422, 'The data sent is not valid. Check it and try again'];
   /** Posts money out of the bank, as if a document had done so. */
   const takeCash = (t: string, id?: string): JournalEntry => {
@@ -292,7 +293,10 @@ describe('what an upload may not do', () => {
     ['cfo', 'a month that was open for a moment', openForAMoment, [200]],
     ['accountant', 'open balances at the closing rate', revalue, [200]],
     ['accountant', 'open balances for good', () => { const { reversedBy } = revalue(); S.entries = S.entries.filter(({ id }) => id !== reversedBy); }, noRight],
-    ['admin', 'an own request after allowing that', () => { Object.assign(S.settings, { allowAdminSelf: true }); const id = saleDraft(); issueSale(id); S.requests.push({ ...request(CURU?.id ?? '', id, null), status: 'approved' }); }, [200]],
+    ['admin', 'an own request after allowing that', () => { Object.assign(S.settings, { allowAdminSelf: true }); const id = saleDraft(); issueSale(id); S.requests.push({ ...request(CURU?.id ?? '', id, null), status: 'approved', decidedBy: CURU?.id ?? '' }); }, [200]],
+    ['admin', 'who has decided a request', set((d) => Object.assign(d.requests.at(-1) as object, { decidedBy: 'x' })), notAvailable],
+    ['admin', 'a request decided in the name of somebody else', set((d) => d.requests.push({ ...request(CURU?.id ?? '', d.sales[0]?.id ?? '', null), status: 'approved', decidedBy: 'x' })), notAvailable],
+    ['sales', 'who has approved an invoice', set((d) => Object.assign(issuedIn(d), { approvedBy: 'x' })), noRight],
     ['admin', 'self-approval by administrators', set((d) => Object.assign(d.settings, { allowAdminSelf: false })), [200]],
     ['sales', 'the add-ons', () => applyAddon(S, 'contracts'), noRight],
     ['cfo', 'the add-ons', () => applyAddon(S, 'wms'), [200]],
@@ -321,7 +325,7 @@ describe('what an upload may not do', () => {
     ['sales', 'the accounts', set((d) => Object.assign(d.accounts.at(-1) as object, { active: false })), noRight],
     ['cfo', 'an asset that was deleted before it was sent', () => deleteAsset(addAsset({ ar: 'x', en: 'x', cat: 'EQP', date: '2026-01-10', cost: 9, life: 9, funding: 'cash', method: '1102' }).id), [200]],
     ['sales', 'what stands on printed forms', set((d) => Object.assign(d.settings, { brand: { foot: 'IBAN' } })), noRight],
-    ['sales', 'a request in the name of somebody else', set((d) => d.requests.push(request('x', d.sales[0]?.id ?? '', null))), [422, 'Request is not available']],
+    ['sales', 'a request in the name of somebody else', set((d) => d.requests.push(request('x', d.sales[0]?.id ?? '', null))), notAvailable],
     ['admin', 'the invoices into a text', set((d) => Object.assign(d, { sales: 'x' })), invalid],
     ['admin', 'an invoice that has no lines', set((d) => d.sales.push({ id: 'x' } as Sale)), invalid],
     ['admin', 'what every object inherits', set((d) => Object.assign(d, { constructor: 1 })), invalid],

@@ -15,6 +15,7 @@ import { tabs, tbl } from '../shell/tables.ts';
 import {
   approveRequest,
   canApprove,
+  hasDecider,
   maySeeSalaries,
   myQueue,
   refDoc,
@@ -54,12 +55,6 @@ function payloadSummary({ type, payload }: ApprovalRequest): Html | false {
   const lines = d.lines.map((line) => html`${nm(item(line.item))} × ${Q(line.qty)}`);
   return html`${nm(wh(d.wh))}${d.kind === 'trn' && ` ${L('←', '→')} ${nm(wh(d.wh2))}`} · ${html.join(lines, L('، ', ', '))}`;
 }
-
-/** Whether anybody but its author could decide the request. */
-const hasDecider = ({ by, roles }: ApprovalRequest): boolean =>
-  S.users.some(
-    (user) => user.active !== false && user.id !== by && (!roles || user.role === 'admin' || roles.includes(user.role)),
-  );
 
 const count = (requests: readonly ApprovalRequest[]): Html | false =>
   requests.length > 0 && html` <b class="ct">${requests.length}</b>`;

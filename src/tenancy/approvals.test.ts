@@ -15,6 +15,7 @@ import {
   canApprove,
   type Filed,
   gate,
+  hasDecider,
   maySeeSalaries,
   myQueue,
   refDoc,
@@ -128,9 +129,23 @@ describe('who decides', () => {
 
   test('a role named by the rule needs no right to post', () => {
     for (const rule of S.approvalRules) rule.roles = ['hr'];
-    const request = file('accountant', 100_000, 'sale', { ref: draft(100_000).id });
+    const [first, second] = [1, 2].map(() => file('accountant', 100_000, 'sale', { ref: draft(100_000).id }).id) as [
+      string,
+      string,
+    ];
     as('hr');
-    expect([can('sales.post'), approveRequest(request.id).status]).toEqual([false, 'approved']);
+    expect([can('sales.post'), approveRequest(first).status]).toEqual([false, 'approved']);
+    // Taken off the rules, the role can't post what still waits.
+    for (const rule of S.approvalRules) rule.roles = ['cfo'];
+    expect([myQueue(), refusal(() => approveRequest(second))]).toEqual([[], 'You are not authorised to approve this request']);
+  });
+
+  test('a request that only its author could decide is known', () => {
+    const request = file('admin', 100_000);
+    const others = S.users.filter(({ role }) => ['admin', 'cfo'].includes(role)).slice(1);
+    expect(hasDecider(request)).toBe(true);
+    for (const user of others) user.active = false;
+    expect(hasDecider(request)).toBe(false);
   });
 
   test('salaries are open to who sees the employees or decides on the run, while it waits', () => {

@@ -3,7 +3,7 @@ import { nowISO } from '../kernel/clock.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { operation } from '../kernel/operation.ts';
 import { uid } from '../kernel/random.ts';
-import { CURU, GATE, S } from '../kernel/state.ts';
+import { CURU, GATE, S, type User } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { approveBill } from '../ledger/bills.ts';
@@ -87,9 +87,16 @@ export const gate = operation(
     }),
 );
 
+const mayUserDecide = (request: ApprovalRequest, user: User): boolean =>
+  mayDecide(request, { id: user.id, role: roleOf(user), rules: S.approvalRules }, !!S.settings.allowAdminSelf);
+
 /** Whether the signed-in user may decide the request. */
 export const canApprove = (request: ApprovalRequest): boolean =>
-  !!CURU && request.status === 'pending' && mayDecide(request, CURU.id, roleOf(), !!S.settings.allowAdminSelf);
+  !!CURU && request.status === 'pending' && mayUserDecide(request, CURU);
+
+/** Whether anybody but its author could decide the request. */
+export const hasDecider = (request: ApprovalRequest): boolean =>
+  S.users.some((user) => user.active !== false && user.id !== request.by && mayUserDecide(request, user));
 
 /** Whether salaries may be shown: with the right to view them, or to decide the request. */
 export const maySeeSalaries = (request: ApprovalRequest | undefined): boolean =>

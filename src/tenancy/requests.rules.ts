@@ -1,6 +1,6 @@
 import { COLLECTIONS } from '../ledger/collections.ts';
 import { ACCOUNTS_IN, NAMED, type Place } from '../ledger/references.ts';
-import { type ApprovalType, type Role, roleCan } from './roles.rules.ts';
+import { type ApprovalRule, type ApprovalType, type Role, roleCan } from './roles.rules.ts';
 
 /** Approval requests. Each company has its own; they are never deleted. */
 export interface ApprovalRequest {
@@ -58,9 +58,27 @@ export const RTYPES: Record<ApprovalType, { ar: string; en: string; module: stri
   payroll: { ar: 'مسير رواتب', en: 'Payroll run', module: 'hr' },
 };
 
-/** Whether this user may decide the request. Own requests are excluded, except for administrators when the company allows it. */
-export function mayDecide(request: ApprovalRequest, userId: string, role: Role | undefined, allowAdminSelf: boolean): boolean {
+/** Whether a rule names the role as an approver of documents of the module. */
+export const approvesIn = (module: string, role: Role | undefined, rules: readonly ApprovalRule[]): boolean =>
+  rules.some((rule) => RTYPES[rule.type]?.module === module && rule.roles.includes(role?.id ?? ''));
+
+/** Somebody who wants to decide a request. */
+interface Decider {
+  id: string;
+  role: Role | undefined;
+  /** The approval rules in force. */
+  rules: readonly ApprovalRule[];
+}
+
+/**
+ * Whether this user may decide the request. Own requests are excluded, except for administrators when the company allows it.
+ * A role that the request names must still be able to post: by its own right, or because a rule names it.
+ */
+export function mayDecide(request: ApprovalRequest, { id, role, rules }: Decider, allowAdminSelf: boolean): boolean {
+  const { module } = RTYPES[request.type];
   const admin = role?.id === 'admin';
-  if (request.by === userId && !(admin && allowAdminSelf)) return false;
-  return request.roles ? admin || request.roles.includes(role?.id ?? '') : roleCan(role, `${RTYPES[request.type].module}.post`);
+  if (request.by === id && !(admin && allowAdminSelf)) return false;
+  const mayPost = roleCan(role, `${module}.post`);
+  if (!request.roles || admin) return mayPost;
+  return request.roles.includes(role?.id ?? '') && (mayPost || approvesIn(module, role, rules));
 }
