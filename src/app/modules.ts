@@ -128,6 +128,7 @@ import { install as customerPrices } from '../trading/customer-prices.ts';
 import { install as invoiceMessage } from '../trading/invoice-message.ts';
 import { install as tradingMenu } from '../trading/menu.ts';
 import { install as orderLinks } from '../trading/order-links.ts';
+import { install as paymentAlert } from '../trading/payment-alert.ts';
 import { install as paymentLinkButtons } from '../trading/payment-link-buttons.ts';
 import { install as paymentLinks } from '../trading/payment-links.ts';
 import { install as pipelineAlert } from '../trading/pipeline-alert.ts';
@@ -260,6 +261,7 @@ export const MODULES: readonly (() => void)[] = [
   repReport,
   customerPrices,
   pipelineAlert,
+  paymentAlert,
   recurring,
   accruals,
   leases,

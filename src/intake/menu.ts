@@ -105,7 +105,7 @@ export function install(): void {
   QUICK.push(['go', 'aidocs', 'قراءة فاتورة', 'Read an invoice', 'spark', 'purch.create']);
   onDemand(['aidocs'], reader);
   actionsOnDemand(null, ['aiview'], reader);
-  addAlerts('reader', readerAlert);
+  addAlerts('read documents', readerAlert);
   ACT.wrap('bkdocview', 'reader', (earlier) => async (row, event) => {
     const opened = await earlier(row, event);
     const panel = bkSvc() && CLOUD_ON() && (await clientFiles(idOf(row)));

@@ -82,6 +82,21 @@ describe('revaluing open documents', () => {
     expect(entry(posted.reversedBy)?.date).toBe('2026-07-01');
   });
 
+  test('a second revaluation on the same date posts only what the rates have changed', () => {
+    invoice();
+    bill();
+    const lines = () => ledgerOf(revalueBalances('2026-06-30', { USD: 3.78 }));
+    revalueBalances('2026-06-30', { USD: 3.76 });
+    expect(fxRevalRows('2026-06-30', { USD: 3.78 }).map(({ book, effect }) => [book, effect])).toEqual([
+      [376, 2],
+      [376, -2],
+    ]);
+    expect(lines()).toContain('Dr Accounts receivable 2.00 · cust');
+    expect(refusal(lines)).toBe('No differences');
+    // A month later the entries are reversed, and count no more.
+    expect(fxRevalRows('2026-07-31', { USD: 3.78 }).map(({ book }) => book)).toEqual([375, 375]);
+  });
+
   test('a past date has the balances of that date', () => {
     const sold = invoice();
     postVoucher({

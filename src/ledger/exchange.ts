@@ -3,9 +3,9 @@ import { operation } from '../kernel/operation.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
-import { type Books, withSettings } from './books.ts';
+import { type Books, joined, withSettings } from './books.ts';
 import { addDays } from './dates.ts';
-import { acc, role } from './lookups.ts';
+import { acc, openBooks, role } from './lookups.ts';
 import { halfUnit, r2, r4 } from './money.ts';
 import { billBalAsOf, saleBalAsOf, settledAsOf } from './past-balances.ts';
 import { checkDate, postEntry, reverseEntry } from './posting.ts';
@@ -101,6 +101,7 @@ export interface Revalued {
   receivable: boolean;
   /** The open balance in the document's currency. */
   foreign: number;
+  /** The open balance in the books, with what an earlier revaluation on the same date has added. */
   book: number;
   closing: number;
   diff: number;
@@ -108,19 +109,35 @@ export interface Revalued {
   effect: number;
 }
 
+/** What earlier revaluations on the date have debited to the parties, by party and document number. */
+function revaluedOn(date: string): Map<string, number> {
+  const debits = new Map<string, number>();
+  for (const entry of S.entries) {
+    if (entry.date !== date || entry.reversalOf || !isRevaluation(entry, openBooks)) continue;
+    for (const { ct, note, dr, cr } of entry.lines) {
+      const key = joined(ct, note.split(' · ')[0] ?? '');
+      debits.set(key, (debits.get(key) ?? 0) + dr - cr);
+    }
+  }
+  return debits;
+}
+
 /** The open documents that the closing rates revalue: invoices, then bills. */
 export function fxRevalRows(date: string, rates: Readonly<Record<string, number>>): Revalued[] {
   const rows: Revalued[] = [];
   const settled = settledAsOf(date);
+  const revalued = revaluedOn(date);
   const add = (document: Sale | Bill, receivable: boolean, balanceOf: () => number): void => {
     if (!isFx(document) || document.date > date) return;
     const rate = rates[document.fc.cur];
     if (!rate) return;
-    const book = balanceOf();
-    const closing = r2((book / document.fc.rate) * rate);
+    const balance = balanceOf();
+    const added = revalued.get(joined(document.ct, document.no)) ?? 0;
+    const book = r2(balance + (receivable ? added : -added));
+    const closing = r2((balance / document.fc.rate) * rate);
     const diff = r2(closing - book);
-    if (book <= halfUnit() || Math.abs(diff) <= halfUnit()) return;
-    const foreign = foreignAmount(book, document.fc);
+    if (balance <= halfUnit() || Math.abs(diff) <= halfUnit()) return;
+    const foreign = foreignAmount(balance, document.fc);
     rows.push({ document, receivable, foreign, book, closing, diff, effect: receivable ? diff : -diff });
   };
   for (const sale of S.sales) add(sale, true, () => saleBalAsOf(sale, date, settled));

@@ -34,7 +34,7 @@ export interface DashboardAlert {
 
 type Alerts = readonly DashboardAlert[] | DashboardAlert | undefined;
 
-/** The order of the list. Alerts under other names follow after these. */
+/** Who adds alerts, in the order of the list. */
 const ORDER = [
   'compliance',
   'lots',
@@ -47,20 +47,26 @@ const ORDER = [
   'stock counts',
   'currencies',
   'budgets',
+  'expense claims',
+  'cash forecast',
+  'leases',
+  'recurring entries',
+  'sales pipeline',
 ] as const;
 
-const producers = new Map<string, (asOf: string) => Alerts>();
+type Place = (typeof ORDER)[number];
 
-/** Adds a module's alerts under a name, which decides their place in the list. */
-export function addAlerts(place: (typeof ORDER)[number] | (string & {}), produce: (asOf: string) => Alerts): void {
+const producers = new Map<Place, (asOf: string) => Alerts>();
+
+/** Adds a module's alerts at their place in the list. */
+export function addAlerts(place: Place, produce: (asOf: string) => Alerts): void {
   if (producers.has(place)) throw new Error(`The alerts "${place}" are already there`);
   producers.set(place, produce);
 }
 
 /** All alerts. When a module fails, the alerts of the others are still shown. */
 export function alertsList(asOf: string): DashboardAlert[] {
-  const places = new Set<string>([...ORDER, ...producers.keys()]);
-  return [...places].flatMap((place) => {
+  return ORDER.flatMap((place) => {
     try {
       return producers.get(place)?.(asOf) ?? [];
     } catch (error) {
@@ -72,7 +78,7 @@ export function alertsList(asOf: string): DashboardAlert[] {
 
 /** How many names an alert lists. The screen that it opens shows all of them. */
 const NAMED = 12;
-const list = <T>(records: readonly T[], nameOf: (record: T) => string): string =>
+export const listed = <T>(records: readonly T[], nameOf: (record: T) => string): string =>
   records.slice(0, NAMED).map(nameOf).join(L('، ', ', ')) + (records.length > NAMED ? ' …' : '');
 const money = (amount: number): string => `${fmt(amount)} ${cur()}`;
 const dueOf = (document: Sale | Bill): string => document.due || document.date;
@@ -148,7 +154,7 @@ function reorderLevels(): Alerts {
           ],
           ['1 item at or below reorder level', '# items at or below reorder level'],
         ),
-        d: list(low, ({ item, qty }) => `${nm(item)} (${fmtQ(qty)})`),
+        d: listed(low, ({ item, qty }) => `${nm(item)} (${fmtQ(qty)})`),
         go: 'stock',
       }
     : undefined;
@@ -188,7 +194,7 @@ function unbilledStock(): Alerts {
         ],
         ['1 delivery not yet invoiced', '# deliveries not yet invoiced'],
       ),
-      d: list(delivered, (doc) => `${doc.no} · ${nm(contact(doc.ct))}`),
+      d: listed(delivered, (doc) => `${doc.no} · ${nm(contact(doc.ct))}`),
       go: 'dn',
     });
   return alerts;
@@ -217,7 +223,7 @@ function drafts(): Alerts {
       s: 'info',
       ic: 'wallet',
       t: L('مسير رواتب بانتظار الاعتماد', 'Payroll awaiting approval'),
-      d: list(runs, (run) => monLabel(run.period, true)),
+      d: listed(runs, (run) => monLabel(run.period, true)),
       go: 'payroll',
     });
   const count = (documents: readonly { status: string }[]): number =>

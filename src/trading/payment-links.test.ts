@@ -7,12 +7,15 @@ import type { Sale } from '../ledger/records.ts';
 import { issueSale, saleBalance, saveSale } from '../ledger/sales.ts';
 import { openCompany, TODAY } from '../ledger/testing.ts';
 import { postVoucher } from '../ledger/vouchers.ts';
+import { alertsList } from '../reports/alerts.ts';
 import { approveRequest, rejectRequest, withdrawRequest } from '../tenancy/approvals.ts';
 import { defaultRoles } from '../tenancy/roles.rules.ts';
+import { install as installAlert } from './payment-alert.ts';
 import type { PaymentLink } from './payment-links.rules.ts';
 import { addClearingAccount, install, payAcc, payStatusT, postPayments, takeStatuses, withoutLink } from './payment-links.ts';
 
 beforeAll(install);
+beforeAll(installAlert);
 
 const as = (id: string): void => setCURU(S.users.find((user) => user.id === id) ?? null);
 
@@ -56,6 +59,16 @@ const paidStatus = (id: string, paid = 115, at = '2026-07-14T09:30:00') => ({
   fee: 1,
   at,
   payment: `p-${id}`,
+});
+
+test('payments that are not posted yet are on the dashboard', () => {
+  const sold = invoice(link('a'));
+  const alerts = () => alertsList(TODAY).map(({ t }) => t);
+  expect(alerts()).toEqual([]);
+  takeStatuses([paidStatus('a')]);
+  expect(alerts()).toEqual(['1 online payment not posted']);
+  postPayments([sold.id], '1102');
+  expect(alerts()).toEqual([]);
 });
 
 test('what the gateway says is entered for the links that it knows', () => {
