@@ -88,11 +88,13 @@ export const faCatSub = operation('faCatSub', (cat: Readonly<AssetCategory> | un
   return !shared && !faAccUsed(cost.code) && !faAccUsed(accum.code);
 });
 
-/** Turns the category's accounts into headers, under which the assets get their own. */
+/** Turns the category's accounts into headers, under which all its assets get their own. */
 function headAccounts(cat: Readonly<AssetCategory>): void {
   const accounts = [acc(cat.assetAcc), acc(cat.accAcc)].filter((account) => account?.postable);
-  for (const account of accounts) if (account) keep(account).postable = false;
   if (!cat.perAsset) keep(cat).perAsset = true;
+  if (!accounts.length) return;
+  for (const account of accounts) if (account) keep(account).postable = false;
+  faEnsureAll(cat.id);
 }
 
 /** The accounts that carry the asset's cost and accumulated depreciation; its own are opened or renamed. */
@@ -113,6 +115,11 @@ export const faEnsure = operation('faEnsure', (a: FixedAsset): { asset: string; 
   Object.assign(keep(a), { assetAcc: asset, accAcc: accum });
   return { asset, accum };
 });
+
+/** Opens or renames the own accounts of all active assets of a category, if it has such accounts. */
+export function faEnsureAll(cat: string): void {
+  for (const asset of S.assets) if (asset.cat === cat && asset.status === 'active') faEnsure(asset);
+}
 
 /** The accounts that carry an asset's cost and its accumulated depreciation. */
 export const faAssetAcc = (a: Readonly<FixedAsset>, books: Books = openBooks): string =>

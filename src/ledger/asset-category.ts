@@ -3,7 +3,7 @@ import { operation } from '../kernel/operation.ts';
 import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
-import { ACCUM_AR, ACCUM_EN, faCatSub, faEnsure, openAssetAccount } from './asset-accounts.ts';
+import { ACCUM_AR, ACCUM_EN, faCatSub, faEnsureAll, openAssetAccount } from './asset-accounts.ts';
 import { conversionLines } from './asset-entry.ts';
 import { accumDep, depMap } from './assets.ts';
 import { audit } from './audit.ts';
@@ -12,7 +12,7 @@ import { todayISO } from './dates.ts';
 import { acc, accLabel, assetCat, openBooks } from './lookups.ts';
 import { fmt, r2, sum } from './money.ts';
 import { checkDate, postEntry } from './posting.ts';
-import type { AssetCategory, CategoryConversion, FixedAsset, JournalEntry } from './records.ts';
+import type { AssetCategory, CategoryConversion, JournalEntry } from './records.ts';
 
 /** Tolerated difference between the register and the books. It stays on the old account. */
 const TOLERANCE = 0.05;
@@ -34,7 +34,7 @@ function checkBalances(cat: AssetCategory, date: string, cost: number, accum: nu
 }
 
 /** Opens the two headers of the category, and accounts of their own below them for its assets. */
-function openAccounts(cat: Readonly<AssetCategory>, assets: readonly FixedAsset[]): void {
+function openAccounts(cat: Readonly<AssetCategory>): void {
   const ar = cat.ar || cat.code;
   const en = cat.en || ar;
   const header = { postable: false, faCat: cat.code };
@@ -43,7 +43,7 @@ function openAccounts(cat: Readonly<AssetCategory>, assets: readonly FixedAsset[
     accAcc: openAssetAccount(acc(cat.accAcc)?.parent, '1', { ar: ACCUM_AR + ar, en: ACCUM_EN + en, ...header }),
     perAsset: true,
   });
-  for (const asset of assets) faEnsure(asset);
+  faEnsureAll(cat.id);
 }
 
 /** Closes an account whose assets have moved. */
@@ -74,7 +74,7 @@ export const faConvertCat = operation(
         sum(lines, (line) => line.accum),
       );
 
-      openAccounts(cat, assets);
+      openAccounts(cat);
       const conversion: CategoryConversion = { id: uid(), cat: id, date, assetAcc, accAcc, lines, je: '' };
       const memo = L(
         `تحويل فئة الأصول ${cat.code} إلى حساب لكل أصل`,

@@ -7,7 +7,7 @@ import { bal } from './balances.ts';
 import { cancelLastDep, nbv, nextDepPeriod, previewDep, runDepreciation } from './depreciation.ts';
 import { type Disposal, disposeAsset } from './disposal.ts';
 import { acc, assetCat } from './lookups.ts';
-import { saveJournalDraft } from './posting.ts';
+import { deleteDraft, saveJournalDraft } from './posting.ts';
 import type { AssetCategory, FixedAsset } from './records.ts';
 import { ledgerOf, openCompany, post, refusal } from './testing.ts';
 
@@ -255,6 +255,16 @@ describe('accounts of assets', () => {
     expect(['VEH', 'FUR', 'CMP'].map((id) => faCatSub(assetCat(id)))).toEqual([false, false, false]);
     faDropAccounts(a);
     expect(acc('120101')?.active).toBe(false);
+  });
+
+  test('assets that were registered before the category changes get their accounts with it', () => {
+    const line = { acc: '1201', dr: 1, cr: 0, proj: '', cc: '', ct: '', note: '' };
+    const draft = saveJournalDraft({ date: '2026-01-01', lines: [line] });
+    const first = add({ funding: 'none' });
+    expect(first.assetAcc).toBeUndefined();
+    deleteDraft(draft.id);
+    const second = add();
+    expect([first.accAcc, second.accAcc]).toEqual(['129101', '129102']);
   });
 
   test('a new category gets the accounts that it does not name', () => {

@@ -2,7 +2,7 @@ import { keep } from '../kernel/atomic.ts';
 import { html, type Piece } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
-import { ACCUM_AR, ACCUM_EN, EXPENSE_AR, EXPENSE_EN, faAccUsed, faCatAccounts } from '../ledger/asset-accounts.ts';
+import { ACCUM_AR, ACCUM_EN, EXPENSE_AR, EXPENSE_EN, faAccUsed, faCatAccounts, faEnsureAll } from '../ledger/asset-accounts.ts';
 import { faConvertCat } from '../ledger/asset-category.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { acc, accLabel, assetCat, children, inCodeOrder } from '../ledger/lookups.ts';
@@ -49,14 +49,17 @@ function faCatOpts(type: AccountType): Option[] {
     .map((account) => [account.code, codeAndName(account)]);
 }
 
-/** Whether each asset has its own accounts. Older categories lack the flag: no, where their own accounts have entries. */
-const isPerAsset = ({ perAsset, assetAcc, accAcc }: Partial<AssetCategory>): boolean =>
-  perAsset ?? (acc(assetAcc)?.postable === false || ![assetAcc, accAcc].some((code) => code && faAccUsed(code)));
+/** The category's accounts that have entries, so that they cannot become headers. */
+const accountsWithEntries = ({ assetAcc, accAcc }: Partial<AssetCategory>): string[] =>
+  [assetAcc, accAcc].filter((code) => code !== undefined).filter((code) => acc(code)?.postable && faAccUsed(code));
+
+/** Whether each asset has its own accounts. Where the category's accounts have entries, they carry its assets, too. */
+const isPerAsset = (category: Partial<AssetCategory>): boolean =>
+  category.perAsset !== false && !accountsWithEntries(category).length;
 
 /** Checks an asset category and opens the accounts that were left empty. */
 function validateAssetCategory(entered: Entered<AssetCategory>, id: string): void {
   const stored = assetCat(id);
-  const codes = [entered.assetAcc, entered.accAcc];
   if (entered.life < 1) fail('العمر بالأشهر يجب أن يكون 1 أو أكثر', 'Life must be at least 1 month');
   if (entered.assetAcc && entered.assetAcc === entered.accAcc)
     fail('حساب الأصل ومجمع الإهلاك يجب أن يختلفا', 'Asset and accumulated depreciation accounts must differ');
@@ -67,9 +70,9 @@ function validateAssetCategory(entered: Entered<AssetCategory>, id: string): voi
     );
   if (stored && (entered.assetAcc !== stored.assetAcc || entered.accAcc !== stored.accAcc) && catInUse(id))
     fail('لا يمكن تغيير حسابات فئة عليها أصول', 'The accounts of a category that has assets cannot be changed');
-  const becomesHeader = entered.perAsset && !stored?.perAsset;
-  const withEntries = becomesHeader ? codes.filter((code) => acc(code)?.postable && faAccUsed(code)) : [];
-  if (withEntries.length) {
+  const withEntries = accountsWithEntries(entered);
+  const keepsAccounts = stored?.perAsset && entered.assetAcc === stored.assetAcc && entered.accAcc === stored.accAcc;
+  if (entered.perAsset && withEntries.length && !keepsAccounts) {
     const names = withEntries.map(accLabel);
     fail(
       `حساب ${names.join(' و')} عليه قيود، فلا يمكن جعله رئيسياً لحسابات الأصول. اختر حساباً آخر أو اتركه فارغاً ليُفتح حساب جديد`,
@@ -78,7 +81,8 @@ function validateAssetCategory(entered: Entered<AssetCategory>, id: string): voi
   }
   faCatAccounts(entered);
   for (const account of [acc(entered.assetAcc), acc(entered.accAcc)])
-    if (account && (entered.perAsset || !children(account.code).length)) keep(account).postable = !entered.perAsset;
+    if (account && (entered.perAsset ? !withEntries.length : !children(account.code).length))
+      keep(account).postable = !entered.perAsset;
 }
 
 /** The accounts opened for a category, each with the prefix of its name. */
@@ -135,6 +139,7 @@ MASTER.assetcat = masterKind<AssetCategory>('assetcat', {
     const en = cat.en || ar;
     for (const { account, beforeAr, beforeEn } of accountsOpenedFor(cat))
       Object.assign(keep(account), { ar: beforeAr + ar, en: beforeEn + en });
+    faEnsureAll(cat.id);
   },
   afterDelete(cat) {
     for (const { account } of accountsOpenedFor(cat)) {

@@ -1,7 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
 import { addAsset } from '../ledger/assets.ts';
-import { assetCat, item, project } from '../ledger/lookups.ts';
+import { checkBooks } from '../ledger/check-books.ts';
+import { acc, assetCat, item, project } from '../ledger/lookups.ts';
 import { nextCode } from '../ledger/numbers.ts';
 import { postEntry } from '../ledger/posting.ts';
 import type { LineInput } from '../ledger/records.ts';
@@ -167,6 +168,22 @@ test('an asset category opens, renames and takes away its accounts, and keeps th
   );
   deleteMaster('assetcat', create('assetcat', { code: 'TMP' }).id);
   expect(S.accounts.some((account) => account.faCat === 'TMP')).toBe(false);
+});
+
+test('accounts with entries stay posting accounts, and no asset is left on a header', () => {
+  const saved = (id: string, changes: object) => saveMaster('assetcat', id, { ...assetCat(id), ...changes });
+  const lines = [
+    { acc: '1201', dr: 100 },
+    { acc: '1102', cr: 100 },
+  ];
+  postEntry({ date: '2026-01-01', lines });
+  saved('EQP', { ar: 'عدد' });
+  saved('VEH', { perAsset: false });
+  const car = addAsset({ ar: 'سيارة', en: 'Car', cat: 'VEH', date: '2026-07-01', cost: 900, life: 60, funding: 'none' });
+  expect(car.assetAcc).toBeUndefined();
+  saved('VEH', { perAsset: true });
+  expect([acc('1201')?.postable, acc('1202')?.postable, car.assetAcc, car.accAcc]).toEqual([true, false, '120201', '129201']);
+  expect(checkBooks(S)).toEqual([]);
 });
 
 test('the inventory account of a category stays while its items have moves', () => {
