@@ -63,7 +63,8 @@ function validateAssetCategory(entered: Entered<AssetCategory>, id: string): voi
   if (entered.life < 1) fail('العمر بالأشهر يجب أن يكون 1 أو أكثر', 'Life must be at least 1 month');
   if (entered.assetAcc && entered.assetAcc === entered.accAcc)
     fail('حساب الأصل ومجمع الإهلاك يجب أن يختلفا', 'Asset and accumulated depreciation accounts must differ');
-  if (stored?.perAsset && !entered.perAsset && S.assets.some((asset) => asset.cat === id && asset.assetAcc))
+  // Accounts of assets that were deleted can remain, too.
+  if (!entered.perAsset && [entered.assetAcc, entered.accAcc].some((code) => code && children(code).length))
     fail(
       'لأصول هذه الفئة حسابات فرعية مفتوحة، فلا يمكن إيقاف الخيار',
       'Assets in this category already have their own accounts, so the option cannot be switched off',
@@ -81,8 +82,7 @@ function validateAssetCategory(entered: Entered<AssetCategory>, id: string): voi
   }
   faCatAccounts(entered);
   for (const account of [acc(entered.assetAcc), acc(entered.accAcc)])
-    if (account && (entered.perAsset ? !withEntries.length : !children(account.code).length))
-      keep(account).postable = !entered.perAsset;
+    if (account && !(entered.perAsset && withEntries.length)) keep(account).postable = !entered.perAsset;
 }
 
 /** The accounts opened for a category, each with the prefix of its name. */
@@ -147,7 +147,8 @@ MASTER.assetcat = masterKind<AssetCategory>('assetcat', {
         (category) =>
           category !== cat && [category.assetAcc, category.accAcc, category.expAcc].some((code) => code === account.code),
       );
-      if (!serves && !faAccUsed(account.code)) keep(S.accounts).splice(S.accounts.indexOf(account), 1);
+      if (!serves && !faAccUsed(account.code) && !children(account.code).length)
+        keep(S.accounts).splice(S.accounts.indexOf(account), 1);
     }
   },
 });

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
-import { addAsset } from '../ledger/assets.ts';
+import { addAsset, deleteAsset } from '../ledger/assets.ts';
 import { checkBooks } from '../ledger/check-books.ts';
 import { acc, assetCat, item, project } from '../ledger/lookups.ts';
 import { nextCode } from '../ledger/numbers.ts';
@@ -168,6 +168,14 @@ test('an asset category opens, renames and takes away its accounts, and keeps th
   );
   deleteMaster('assetcat', create('assetcat', { code: 'TMP' }).id);
   expect(S.accounts.some((account) => account.faCat === 'TMP')).toBe(false);
+
+  // The accounts of a deleted asset stay in the chart with their entries.
+  const { id: used } = create('assetcat', { code: 'OLD' });
+  const paid = { cat: used, date: '2026-07-01', cost: 900, life: 60, funding: 'cash', method: '1102' } as const;
+  deleteAsset(addAsset({ ar: 'مثقاب', en: 'Drill', ...paid }).id);
+  expect(refusal(() => saveMaster('assetcat', used, { ...assetCat(used), perAsset: false }))).toContain('cannot be switched off');
+  deleteMaster('assetcat', used);
+  expect(checkBooks(S)).toEqual([]);
 });
 
 test('accounts with entries stay posting accounts, and no asset is left on a header', () => {
