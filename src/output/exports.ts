@@ -69,8 +69,8 @@ function chartSheet(): SheetSpec {
   const today = todayISO();
   const balances = balMap({ to: today });
   const rows: SheetRow[] = [];
-  const walk = (parent: string | null, indent: number): void => {
-    for (const account of S.accounts.filter((account) => account.parent === parent).sort(inCodeOrder)) {
+  const walk = (parent: string, indent: number): void => {
+    for (const account of S.accounts.filter((account) => (account.parent ?? '') === parent).sort(inCodeOrder)) {
       rows.push({
         indent,
         ...(!account.postable && { style: 'hdr' }),
@@ -86,7 +86,7 @@ function chartSheet(): SheetSpec {
       walk(account.code, indent + 1);
     }
   };
-  walk(null, 0);
+  walk('', 0);
   return {
     title: L('دليل الحسابات', 'Chart of accounts'),
     sub: L('الأرصدة كما في ', 'Balances as of ') + today,

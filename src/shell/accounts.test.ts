@@ -4,7 +4,7 @@ import { acc } from '../ledger/lookups.ts';
 import type { Account } from '../ledger/records.ts';
 import { openCompany, refusal } from '../ledger/testing.ts';
 import { accCat } from './account-categories.ts';
-import { type AccountInput, saveAccount } from './save-account.ts';
+import { type AccountInput, nextChildCode, saveAccount } from './save-account.ts';
 import { searchText } from './search-text.ts';
 
 beforeEach(() => {
@@ -52,6 +52,13 @@ test('an account takes the type of its header; what carries entries stays in its
   expect(saveAccount(edited('5299', { parent: '11', en: 'Renamed' }), '5299')).toMatchObject({ parent: '22', en: 'Renamed' });
   const debtors = { ...acc('1103') };
   expect(saveAccount(edited('1103', { parent: '12', cash: true, en: 'Debtors' }), '1103')).toEqual({ ...debtors, en: 'Debtors' });
+});
+
+test('the proposed code of a child account follows its siblings and is free', () => {
+  for (const code of ['6', 'A1', 'B', 'B.02']) saveAccount(input({ code, parent: null, postable: false }));
+  saveAccount(input({ code: 'A101', parent: 'A1' }));
+  const proposed = { 11: '1109', 41: '4106', 6: '61', A1: 'A102', B: 'B1', 'B.02': 'B.0201' };
+  for (const [parent, code] of Object.entries(proposed)) expect([parent, nextChildCode(parent)]).toEqual([parent, code]);
 });
 
 test('categories and the search of account names', () => {

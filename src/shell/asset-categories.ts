@@ -37,13 +37,20 @@ declare module './master.ts' {
   }
 }
 
-/** Accounts to choose from for an asset category: posting accounts, and headers that already serve one. */
+/**
+ * Accounts to choose from for an asset category: posting accounts, and headers that already serve one. System accounts
+ * are left out, as the accounts of a category may become headers.
+ */
 function faCatOpts(type: AccountType): Option[] {
   const inUse = new Set(S.assetCats.flatMap((category) => [category.assetAcc, category.accAcc]));
   return S.accounts
     .filter(
       (account) =>
-        account.type === type && account.active && !account.fa && (account.postable || account.faCat || inUse.has(account.code)),
+        account.type === type &&
+        account.active &&
+        !account.fa &&
+        !account.role &&
+        (account.postable || account.faCat || inUse.has(account.code)),
     )
     .sort(inCodeOrder)
     .map((account) => [account.code, codeAndName(account)]);

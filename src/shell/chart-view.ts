@@ -26,6 +26,7 @@ interface Row {
 /** The customers or suppliers of a control account. */
 function contactsBelow({ role }: Account, withInactive: boolean): Contact[] {
   const kind = role === 'ar' ? 'customer' : role === 'ap' ? 'supplier' : undefined;
+  if (!kind) return [];
   return S.contacts.filter((contact) => contact.kind === kind && (withInactive || contact.active !== false)).sort(inCodeOrder);
 }
 

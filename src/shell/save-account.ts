@@ -12,15 +12,19 @@ import { checkStockAccount } from '../ledger/stock-accounts.ts';
 /** Accounts with entries or children keep their parent, level and type. */
 export const isFixed = (code: string): boolean => accountUsed(code) || children(code).length > 0;
 
+/** The code with its last digits counted up by one. */
+const following = (code: string): string =>
+  code.replace(/\d+$/, (digits) => String(Number(digits) + 1).padStart(digits.length, '0'));
+
 /** The proposed code of a new account below a header: the next one that is free. */
 export function nextChildCode(parent: string): string {
   const codes = children(parent)
     .map((account) => account.code)
     .filter((code) => /^\d+$/.test(code));
   const last = codes.sort().at(-1);
-  let code = last ? Number(last) + 1 : Number(`${parent}${parent.length === 1 ? '1' : '01'}`);
-  while (acc(String(code))) code++;
-  return String(code);
+  let code = last ? following(last) : `${parent}${parent.length === 1 ? '1' : '01'}`;
+  while (acc(code)) code = following(code);
+  return code;
 }
 
 /** The fields of the editor. */
