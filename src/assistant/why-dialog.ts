@@ -5,7 +5,7 @@ import { CO_ID, P } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { fmt } from '../ledger/money.ts';
 import { dxCtx } from '../reports/dashboard-context.ts';
-import { kpis, M } from '../shell/cells.ts';
+import { dateRange, kpis, M } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { ACT } from '../shell/registries.ts';
 import { AIX, aixAsk, aixAsking, aixCard, aixLang, aixNote, askFor, type WhyState } from './analysis.ts';
@@ -19,9 +19,7 @@ const signedAmount = (amount: number): Html => html`<span class="num">${amount >
 const toned = (metric: WhyKey, change: number): Html =>
   html`<span class="${isFavourable(metric, change) ? 'good' : 'worse'}">${signedAmount(change)}</span>`;
 
-const days = ({ from, to }: WhyFacts['period']): Html => html`
-  <span class="num">${from}</span> ${L('←', '→')} <span class="num">${to}</span>
-`;
+const days = ({ from, to }: WhyFacts['period']): Html => dateRange(from, to);
 
 function summary(metric: WhyKey, facts: WhyFacts): Html {
   const { value, prior, change, change_pct: percent, prior_available: hasPrior } = facts;

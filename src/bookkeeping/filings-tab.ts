@@ -2,7 +2,7 @@ import { type Html, html } from '../kernel/html.ts';
 import { S, UI } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { todayISO } from '../ledger/dates.ts';
-import { cur, D, fact, M } from '../shell/cells.ts';
+import { cur, D, dateRange, fact, M } from '../shell/cells.ts';
 import { closeButton, confirmed, openModal } from '../shell/dialog.ts';
 import { area, fld, inp, sel, v, vn } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
@@ -135,7 +135,7 @@ function openFiling(id: string): void {
     ...(rec && { att: ['bkfile', id] as const }),
     body: html`
       <dl class="facts">
-        ${fact(L('الفترة', 'Period'), html`${D(from)} ${L('←', '→')} ${D(to)}`, 'span2')}
+        ${fact(L('الفترة', 'Period'), dateRange(from, to), 'span2')}
         ${fact(L('الموعد النظامي', 'Due date'), D(due))}
         ${fact(
           L('الإقرار في النظام', 'Return in the system'),

@@ -18,7 +18,7 @@ import {
   vatReturnDue,
   vatSettlementOf,
 } from '../ledger/vat-quarters.ts';
-import { D, M, pill } from '../shell/cells.ts';
+import { D, dateRange, M, pill } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { finish } from '../shell/guard.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
@@ -37,7 +37,7 @@ function stateCell(quarter: Quarter, payable: number, net: number): Html {
   return quarter.to < todayISO() ? pill('partial', L('غير مسوّى', 'Not settled')) : pill('draft', L('فترة جارية', 'Open period'));
 }
 
-const period = ({ id, to }: Quarter): Html => html`${D(id)} ${L('←', '→')} ${D(to)}`;
+const period = ({ id, to }: Quarter): Html => dateRange(id, to);
 
 const periodCell = (quarter: Quarter): Html => html`
   ${monLabel(ymOf(quarter.id))} – ${monLabel(ymOf(quarter.to), true)}

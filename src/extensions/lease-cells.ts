@@ -1,7 +1,7 @@
 import { type Html, html } from '../kernel/html.ts';
 import { counted, L } from '../kernel/texts.ts';
 import { monLabel } from '../ledger/dates.ts';
-import { D, pill } from '../shell/cells.ts';
+import { dateRange, pill } from '../shell/cells.ts';
 import type { Option } from '../shell/fields.ts';
 import { lsEnd } from './lease-schedule.rules.ts';
 import type { Lease } from './leases.rules.ts';
@@ -30,7 +30,7 @@ export function lsStatus({ status, exempt, initE }: Readonly<Lease>): Html {
   return html`<span class="tag">${L('مسودة', 'Draft')}</span>`;
 }
 
-export const leaseTerm = (lease: Readonly<Lease>): Html => html`${D(lease.start)} ${L('←', '→')} ${D(lsEnd(lease))}`;
+export const leaseTerm = (lease: Readonly<Lease>): Html => dateRange(lease.start, lsEnd(lease));
 
 export const monthsToPost = (count: number): Html | false =>
   count > 0 &&

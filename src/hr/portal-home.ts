@@ -2,7 +2,7 @@ import { type Html, html, type Piece } from '../kernel/html.ts';
 import { setHtml } from '../kernel/morph.ts';
 import { errMsg, L, nm, TErr } from '../kernel/texts.ts';
 import { monLabel } from '../ledger/dates.ts';
-import { M } from '../shell/cells.ts';
+import { dateRange, M } from '../shell/cells.ts';
 import { render } from '../shell/frame.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT } from '../shell/registries.ts';
@@ -13,7 +13,6 @@ import type { PortalActs, PortalReply } from './portal-calls.rules.ts';
 import { EXPIRES_SOON, essCard } from './portal-parts.ts';
 import { alone, ESS, leftWith, send } from './portal-session.ts';
 import { firstName } from './portal-words.rules.ts';
-import { span } from './request-words.ts';
 
 /** The first screen of the portal: clocking in, and what is new. */
 
@@ -183,7 +182,7 @@ const upcoming = (leaves: HC.PortalView['leaves']): Html => html`
         <li>
           <div>
             <b>${ltName(type)}</b>
-            <small>${span(from, to)}</small>
+            <small>${dateRange(from, to)}</small>
           </div>
           <span>${days} ${L('ي', 'd')}</span>
         </li>

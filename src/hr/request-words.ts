@@ -1,6 +1,6 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { L, nm } from '../kernel/texts.ts';
-import { D, M, stamp } from '../shell/cells.ts';
+import { dateRange, M, stamp } from '../shell/cells.ts';
 import type { Option } from '../shell/fields.ts';
 import * as HC from './hc.rules.ts';
 import { ltName } from './module-kit.ts';
@@ -18,12 +18,9 @@ export const LANGUAGES: readonly Option[] = [
   ['en', 'English'],
 ];
 
-/** From one date to another. */
-export const span = (from: string | undefined, to: string | undefined): Html => html`${D(from)} ${L('←', '→')} ${D(to)}`;
-
 function partsOf({ type, data }: HrRequest): Piece[] {
   const { lt = '', from, to, days = 0, amount, months = 0, kind, subject } = data;
-  if (type === 'leave') return [ltName(lt), span(from, to), L(`${days} يوم`, `${days} days`)];
+  if (type === 'leave') return [ltName(lt), dateRange(from, to), L(`${days} يوم`, `${days} days`)];
   if (type === 'advance') return [M(amount), L(`${months} أقساط`, `${months} instalments`)];
   if (type === 'letter') return [letterName(kind), to];
   return [subject];

@@ -1,6 +1,6 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { L, nm } from '../kernel/texts.ts';
-import { D, pill } from '../shell/cells.ts';
+import { dateRange, pill } from '../shell/cells.ts';
 import { ico } from '../shell/icons.ts';
 import { cMem, cPlan, type Member, type MemberState, type Subscription } from './club.ts';
 import { cEnd } from './club-periods.rules.ts';
@@ -35,8 +35,7 @@ export const memberCell = (member: Member | undefined): Html => html`
   <span class="s num">${member?.phone}</span>
 `;
 
-export const period = (subscription: Subscription): Html =>
-  html`${D(subscription.start)} ${L('←', '→')} ${D(cEnd(subscription))}`;
+export const period = (subscription: Subscription): Html => dateRange(subscription.start, cEnd(subscription));
 
 /** Opens the dialog for a new subscription, or for one that renews another. */
 export const sellButton = (member: string, renewed: Subscription | undefined, caption: Piece, classes = ''): Html => html`

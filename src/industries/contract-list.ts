@@ -5,7 +5,7 @@ import { L, nm } from '../kernel/texts.ts';
 import { addDays, todayISO, ymOf } from '../ledger/dates.ts';
 import { contact } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
-import { cur, D, kpis, M, pill } from '../shell/cells.ts';
+import { cur, D, dateRange, kpis, M, pill } from '../shell/cells.ts';
 import type { ViewResult } from '../shell/registries.ts';
 import { fv, match, searchBox, segF, tbl } from '../shell/tables.ts';
 import { type ContractState, CYC, conTotal, monthlyRevenue, nextBilling, type ServiceContract } from './contracts.rules.ts';
@@ -25,8 +25,7 @@ export function contractState(contract: Readonly<ServiceContract>): Html {
   return pill(badge, L(ar, en));
 }
 
-export const contractTerm = ({ start, end }: Readonly<ServiceContract>): Html =>
-  html`${D(start)} ${L('←', '→')} ${end ? D(end) : '∞'}`;
+export const contractTerm = ({ start, end }: Readonly<ServiceContract>): Html => dateRange(start, end, '∞');
 
 /** The next billing date, in red once it has come. */
 export function nextInvoice(contract: Readonly<ServiceContract>): Html {

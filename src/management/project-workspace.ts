@@ -2,7 +2,7 @@ import { type Html, html, type Piece } from '../kernel/html.ts';
 import { UI } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { contact, employee } from '../ledger/lookups.ts';
-import { D, ownOrder } from '../shell/cells.ts';
+import { dateRange, ownOrder } from '../shell/cells.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
 import { tabs } from '../shell/tables.ts';
@@ -35,7 +35,7 @@ function head(m: ProjectMetrics): Html {
     nm(contact(p.ct)) || L('مشروع داخلي', 'Internal project'),
     manager && `${L('المدير: ', 'Manager: ')}${nm(manager)}`,
     centre && nm(centre),
-    html`${D(p.start)} ${L('←', '→')} ${D(p.end)}`,
+    dateRange(p.start, p.end),
   ];
   return html`
     <header class="phead">

@@ -1,7 +1,7 @@
 import { type Html, html } from '../kernel/html.ts';
 import type { TenantRecord } from '../kernel/state.ts';
 import { L, type Named, nm } from '../kernel/texts.ts';
-import { D, pill } from '../shell/cells.ts';
+import { dateRange, pill } from '../shell/cells.ts';
 import type { Option } from '../shell/fields.ts';
 import type { TableColumn } from '../shell/tables.ts';
 import { tenantRec } from '../tenancy/stores.ts';
@@ -31,7 +31,7 @@ export const labelOf = (choices: Record<string, Named>, key: string): string =>
 export const optionsOf = (choices: Record<string, Named>): Option[] =>
   Object.entries(choices).map(([key, label]) => [key, nm(label)]);
 
-export const period = ({ from, to }: { from: string; to: string }): Html => html`${D(from)} ${L('←', '→')} ${D(to)}`;
+export const period = ({ from, to }: { from: string; to: string }): Html => dateRange(from, to);
 
 /** The subscriber of an invoice or a receipt; it may have been deleted since. */
 export const subscriberOf = ({ tid }: { tid: string }): TenantRecord | undefined => tenantRec(tid);

@@ -5,6 +5,7 @@ import { S, UI } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { CC } from '../ledger/countries.ts';
 import { fyStartFor, todayISO } from '../ledger/dates.ts';
+import { dateRange } from '../shell/cells.ts';
 import { fld, inp } from '../shell/fields.ts';
 import { go, refresh } from '../shell/frame.ts';
 import { ico } from '../shell/icons.ts';
@@ -186,8 +187,7 @@ const repHead = (title: Piece, period: Piece): Html => html`
 `;
 
 /** A period as headings show it. */
-export const periodText = ({ from, to }: Period): Html =>
-  html`<span class="num">${from}</span> ${L('←', '→')} <span class="num">${to}</span>`;
+export const periodText = ({ from, to }: Period): Html => dateRange(from, to);
 
 /** An "as of" date as headings show it. */
 export const dayText = (to: string): Html => html`${L('كما في', 'As of')} <span class="num">${to}</span>`;

@@ -58,6 +58,11 @@ export const Q = (value: unknown): Html => html`<span class="num">${fmtQ(value)}
 export const D = (date: string | null | undefined): Html =>
   date ? html`<span class="num">${date}</span>` : html`<span class="muted">—</span>`;
 
+/** A period. It has its own direction, because dates alone would let a table cell read from the left in Arabic. */
+export const dateRange = (from: string | undefined, to: string | undefined, open?: string): Html => html`
+  <span dir="${L('rtl', 'ltr')}">${open && !from ? open : D(from)} ${L('←', '→')} ${open && !to ? open : D(to)}</span>
+`;
+
 /** A timestamp (UTC) as date and time, or cut to a length. */
 export const stamp = (at: string | undefined, length = 16): Html => D(at?.slice(0, length).replace('T', ' '));
 

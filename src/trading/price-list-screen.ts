@@ -4,7 +4,7 @@ import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { fmt } from '../ledger/money.ts';
-import { D, pill } from '../shell/cells.ts';
+import { dateRange, pill } from '../shell/cells.ts';
 import { finish } from '../shell/guard.ts';
 import { codeCell } from '../shell/master.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
@@ -21,7 +21,7 @@ function adjustment({ adj }: PriceList): Html | string {
   return html`<span class="num neg">(${fmt(-adj, 1)}%)</span>`;
 }
 
-const validity = ({ from, to }: PriceList): Html => html`${from ? D(from) : '…'} ${L('←', '→')} ${to ? D(to) : '…'}`;
+const validity = ({ from, to }: PriceList): Html => dateRange(from, to, '…');
 
 function priceListsView(): ViewResult {
   const today = todayISO();
