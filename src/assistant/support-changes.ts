@@ -11,7 +11,7 @@ import { changeCompany } from '../shell/company-settings.ts';
 import { countryEffect } from '../shell/countries.ts';
 import { figure } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
-import { STORAGE_FULL } from '../shell/guard.ts';
+import { storageFull } from '../shell/guard.ts';
 import { saveMaster } from '../shell/master.ts';
 import { act } from '../shell/registries.ts';
 import { can } from '../tenancy/rights.ts';
@@ -61,7 +61,7 @@ function oneOf<T extends string>(fields: readonly T[], field: unknown): T {
 /** Runs a change, all of it or nothing, saves the books and draws the screen again. */
 function change(run: () => void): void {
   atomic(run);
-  if (!save()) throw STORAGE_FULL;
+  if (!save()) throw storageFull();
   try {
     refresh();
   } catch (error) {

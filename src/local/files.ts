@@ -1,4 +1,4 @@
-import { STORAGE_FULL } from '../shell/guard.ts';
+import { storageFull } from '../shell/guard.ts';
 import type { Edition } from '../tenancy/edition.ts';
 
 /** The contents of attachments in the database of this browser. */
@@ -39,7 +39,7 @@ async function put(id: string, file: Blob): Promise<void> {
   }
   await transact(db, 'readwrite', (store) => store.put(file, id)).catch((error) => {
     console.error(error);
-    throw STORAGE_FULL;
+    throw storageFull();
   });
 }
 

@@ -10,7 +10,7 @@ import {
   type TenantRecord,
   type User,
 } from '../kernel/state.ts';
-import { STORAGE_FULL } from '../shell/guard.ts';
+import { storageFull } from '../shell/guard.ts';
 import type { Edition } from '../tenancy/edition.ts';
 import { type ApprovalRule, BOOKS_ADMIN, defaultRoles, defaultRules, rulesOff } from '../tenancy/roles.rules.ts';
 import { CKEY, TKEY } from '../tenancy/storage.ts';
@@ -30,7 +30,7 @@ function writeStores(record: TenantRecord, admin: User, books: CompanyData, appr
   saveTenantStore({ id: record.id, users: [admin], roles: defaultRoles(), approvalRules });
   if (!storage.allWritten()) {
     dropStores(record);
-    throw STORAGE_FULL;
+    throw storageFull();
   }
 }
 
@@ -71,7 +71,7 @@ export const subscribers: Edition['subscribers'] = {
   async change(work) {
     const result = atomic(work);
     savePlat();
-    if (!storage.allWritten()) throw STORAGE_FULL;
+    if (!storage.allWritten()) throw storageFull();
     return result;
   },
 

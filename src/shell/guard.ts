@@ -6,10 +6,11 @@ import { closeModal } from './dialog.ts';
 import { refresh } from './frame.ts';
 import { clearError, merr, toast } from './messages.ts';
 
-export const STORAGE_FULL = new TErr(
-  'تعذر الحفظ على هذا الجهاز. أفرغ مساحة أو اسمح للمتصفح بحفظ البيانات، ثم حاول مرة أخرى',
-  'Could not save on this device. Free some space or let the browser store data, then try again',
-);
+export const storageFull = (): TErr =>
+  new TErr(
+    'تعذر الحفظ على هذا الجهاز. أفرغ مساحة أو اسمح للمتصفح بحفظ البيانات، ثم حاول مرة أخرى',
+    'Could not save on this device. Free some space or let the browser store data, then try again',
+  );
 
 /** Number of operations that `guard` has completed since the page was opened. */
 let completed = 0;
@@ -19,7 +20,7 @@ export const completedOperations = (): number => completed;
 /** Saves the books and reports a failure. */
 export function saved(): boolean {
   if (save()) return true;
-  toast(errMsg(STORAGE_FULL), true);
+  toast(errMsg(storageFull()), true);
   return false;
 }
 
