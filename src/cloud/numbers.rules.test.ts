@@ -60,6 +60,13 @@ test('documents issued at the same time get numbers of their own, wherever they 
   expect(seq).toMatchObject({ jv: 2, grn: 2 });
 });
 
+test('a prefix that ends in digits counts on', () => {
+  base.settings.prefixes['grn'] = 'GRN26';
+  const [mine, theirs] = [change(() => receive(5)), change(() => receive(7))];
+  const { seq, renum } = renumber(workOf(mine), booksOf(theirs), theirs.seq);
+  expect([renum.at(-1)?.to, seq['grn']]).toEqual(['GRN2600002', 2]);
+});
+
 test('two assets keep accounts of their own', () => {
   const [mine, theirs] = [change(() => buy('Crane')), change(() => buy('Loader'))];
   const done = workOf(mine);

@@ -64,15 +64,14 @@ const advance = (counters: NumberSeq, { seq, records }: Changeset): NumberSeq =>
     }),
   );
 
-/** A code without its last digits, and these. */
-function split(code: string): { prefix: string; digits: string } {
-  const digits = /\d*$/.exec(code)?.[0] ?? '';
-  return digits ? { prefix: code.slice(0, code.length - digits.length), digits } : { prefix: `${code}-`, digits: '1' };
-}
-
-/** The first of the codes after `code` that is free. */
-export function nextFree(code: string, isFree: (code: string) => boolean, from = 0): { code: string; n: number } {
-  const { prefix, digits } = split(code);
+/** The first of the codes after `code` that is free. Its last digits count, or all that follow the given prefix. */
+export function nextFree(
+  code: string,
+  isFree: (code: string) => boolean,
+  from = 0,
+  before = code.replace(/\d+$/, ''),
+): { code: string; n: number } {
+  const [prefix, digits] = code === before ? [`${code}-`, '1'] : [before, code.slice(before.length)];
   for (let n = Math.max(Number(digits), from) + 1; ; n++) {
     const next = prefix + String(n).padStart(digits.length, '0');
     if (isFree(next)) return { code: next, n };
@@ -87,7 +86,9 @@ interface NewNumber extends Renumbering {
 function numberRecords({ records }: Changeset, books: Books, seq: NumberSeq): Map<AnyRecord, NewNumber> {
   const numbers = new Map<AnyRecord, NewNumber>();
   const claimed = new Set<string>();
-  const { prefixes } = books.settings;
+  const prefixOf = (counter: string): string => books.settings.prefixes[counter] ?? `${counter.toUpperCase()}-`;
+  const counts = (number: string, prefix: string): boolean =>
+    number.startsWith(prefix) && /^\d+$/.test(number.slice(prefix.length));
   const keyOf = (list: string, record: AnyRecord | undefined): string | undefined => record && [...numbersOf(list, record)][0];
   for (const { list, was, is } of records) {
     const field = collectionOf(list)?.numbered;
@@ -100,9 +101,13 @@ function numberRecords({ records }: Changeset, books: Books, seq: NumberSeq): Ma
     const from = String(is[field]);
     let to = from;
     if (!isFree(from)) {
-      const { prefix } = split(from);
-      const counting = Object.keys(seq).filter((name) => (prefixes[name] ?? `${name.toUpperCase()}-`) === prefix);
-      const next = nextFree(from, isFree, Math.max(0, ...counting.map((name) => seq[name] ?? 0)));
+      // A prefix may end in digits, such as those of the year: the longest one that fits is the number's own.
+      const fitting = Object.keys(seq)
+        .map(prefixOf)
+        .filter((prefix) => counts(from, prefix));
+      const prefix = fitting.sort((a, b) => b.length - a.length)[0];
+      const counting = Object.keys(seq).filter((name) => prefixOf(name) === prefix);
+      const next = nextFree(from, isFree, Math.max(0, ...counting.map((name) => seq[name] ?? 0)), prefix);
       for (const name of counting) seq[name] = next.n;
       to = next.code;
       numbers.set(is, { from, to, c: list, field });

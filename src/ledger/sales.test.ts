@@ -152,6 +152,11 @@ test('refusals leave the books as they were', () => {
   expect(cases.map(([, run]) => refusal(run))).toEqual(cases.map(([text]) => text));
 });
 
+test('the credit note of an invoice dated ahead is not dated before it', () => {
+  const ahead = issued([line(100)], { date: '2026-08-01' });
+  expect(issueSale(saveSale(newCreditNoteFrom(ahead.id)).id).date).toBe('2026-08-01');
+});
+
 test('a delivery is on one invoice until that is credited in full', () => {
   const stock = { date: '2026-07-01', wh: 'WH-01', lines: [{ item: 'PIPE', qty: 1, cost: 5 }] };
   postStockDoc({ ...stock, kind: 'grn', ct: 'sup' });

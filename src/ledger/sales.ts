@@ -11,7 +11,7 @@ import { checkLines, docTotals, withRates } from './lines.ts';
 import { contact, openBooks, role, sale, stockDoc } from './lookups.ts';
 import { fmt, halfUnit, r2 } from './money.ts';
 import { nextNo } from './numbers.ts';
-import { checkDate, postEntry } from './posting.ts';
+import { cancelDate, checkDate, postEntry } from './posting.ts';
 import type { Sale, SaleLine, Voucher } from './records.ts';
 import { saleLines } from './sale-entry.ts';
 import { type Settled, settled } from './settled.ts';
@@ -169,7 +169,7 @@ export function newCreditNoteFrom(id: string): SaleInput {
     orig: invoice.id,
     ct: invoice.ct,
     proj: invoice.proj ?? '',
-    date: todayISO(),
+    date: cancelDate(invoice),
     lines: invoice.lines.map((line) => ({ ...line })),
     notes: `${L('إشعار دائن على الفاتورة ', 'Credit note for invoice ')}${invoice.no}`,
   };
