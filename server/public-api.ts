@@ -1,9 +1,10 @@
 import type { Context, Hono } from 'hono';
 import { z } from 'zod';
+import { nowMs } from '../src/kernel/clock.ts';
+import { dayOf } from '../src/kernel/riyadh.ts';
 import { S } from '../src/kernel/state.ts';
 import { fail } from '../src/kernel/texts.ts';
 import type { AnyRecord, Books } from '../src/ledger/books.ts';
-import { todayISO } from '../src/ledger/dates.ts';
 import { dueFor } from '../src/ledger/due-date.ts';
 import { openBooks } from '../src/ledger/lookups.ts';
 import type { SaleLine } from '../src/ledger/records.ts';
@@ -112,7 +113,7 @@ function lineOf(line: NewInvoice['lines'][number], n: number): SaleLine {
 }
 
 /** Makes a draft, which somebody checks and issues on the page. */
-function createInvoice({ customer: code, ext, date = todayISO(), due, notes, lines }: NewInvoice): object {
+function createInvoice({ customer: code, ext, date = dayOf(nowMs()), due, notes, lines }: NewInvoice): object {
   const known = ext && S.sales.find((sale) => sale.ext === ext);
   if (known)
     throw new Refusal(409, `سبق إنشاء فاتورة للمرجع ${ext}`, `There is already an invoice for ${ext}`, {
