@@ -2,7 +2,7 @@ import { call } from '../cloud/connection.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { CO_ID, S, TEN } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
-import { audit } from '../ledger/audit.ts';
+import { type AuditAction, audit } from '../ledger/audit.ts';
 import { CTY } from '../ledger/countries.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { employee as employeeOf } from '../ledger/lookups.ts';
@@ -168,7 +168,7 @@ export function essCredBox(employee: Readonly<Employee>, username: string, passw
 }
 
 /** Takes over the accounts that the server has answered with, and enters the change in the audit trail. */
-function accountsChanged(ess: PortalAccount[], act: string, username: string): void {
+function accountsChanged(ess: PortalAccount[], act: AuditAction, username: string): void {
   if (TEN) TEN.ess = ess;
   guard(() => audit(act, 'portal account', username));
 }

@@ -1,6 +1,5 @@
 import { SRC } from '../documents/entry-source.ts';
 import { S } from '../kernel/state.ts';
-import { AUD } from '../shell/audit-view.ts';
 import { IC } from '../shell/icons.ts';
 import { xGroup, xNav } from '../shell/module-kit.ts';
 import { actionsOnDemand, onDemand } from '../shell/on-demand.ts';
@@ -34,7 +33,6 @@ export function install(): void {
   IC['cc'] = 'M11 4.5A8 8 0 1 0 19.5 13H11zM14.5 3.5V9.5h6a6 6 0 0 0-6-6z';
   xNav('pm', 'projanalytics', ['costcentres', 'مراكز التكلفة', 'Cost centres', 'cc'], 'gl.view');
   xNav('pm', 'projects', ['timesheets', 'جداول الساعات', 'Timesheets', 'clock'], 'hr.view');
-  AUD['reopen'] = ['إعادة فتح', 'Reopened'];
   IC['factory'] =
     'M3.5 20.5V10.7a.7.7 0 0 1 1.1-.6L9 13v-2.3a.7.7 0 0 1 1.1-.6l4.4 2.9V5a1.5 1.5 0 0 1 1.5-1.5h3A1.5 1.5 0 0 1 20.5 5v15.5zM7.5 17h.01M12 17h.01M16.5 17h.01';
   xNav('inv', 'adjust', ['production', 'أوامر الإنتاج', 'Production orders', 'factory'], 'inv.view');

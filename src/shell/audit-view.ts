@@ -1,33 +1,16 @@
 import { html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
+import { AUD, type AuditAction } from '../ledger/audit.ts';
 import { stamp } from './cells.ts';
 import { VIEWS, type ViewResult } from './registries.ts';
 import { match, searchBox, tbl } from './tables.ts';
 
-/** Names of the actions. Actions of later modules without an entry are shown by their key. */
-export const AUD: Record<string, readonly [ar: string, en: string]> = {
-  post: ['ترحيل', 'Posted'],
-  create: ['إنشاء', 'Created'],
-  edit: ['تعديل', 'Edited'],
-  delete: ['حذف', 'Deleted'],
-  issue: ['إصدار', 'Issued'],
-  approve: ['اعتماد', 'Approved'],
-  reverse: ['عكس', 'Reversed'],
-  cancel: ['إلغاء', 'Cancelled'],
-  void: ['إلغاء', 'Cancelled'],
-  lock: ['إقفال', 'Locked'],
-  unlock: ['فتح', 'Unlocked'],
-  deactivate: ['إيقاف', 'Deactivated'],
-  dispose: ['استبعاد', 'Disposed'],
-  restore: ['استعادة', 'Restored'],
-  submit: ['طلب اعتماد', 'Submitted'],
-  reject: ['رفض', 'Rejected'],
-  withdraw: ['سحب طلب', 'Withdrawn'],
-  login: ['دخول', 'Signed in'],
-  logout: ['خروج', 'Signed out'],
-  reset: ['إعادة تعيين', 'Reset'],
-};
+/** The name of an action. Records of earlier versions may have one that is no longer used: it is shown as it is. */
+function actionName(act: string): string {
+  const [ar, en] = Object.hasOwn(AUD, act) ? AUD[act as AuditAction] : [act, act];
+  return L(ar, en);
+}
 
 const MOST = 500;
 
@@ -47,11 +30,7 @@ function trail(): ViewResult {
           [
             { h: L('الوقت', 'Time'), f: (record) => stamp(record.at, 19) },
             { h: L('المستخدم', 'User'), f: (record) => html`<span class="num">${record.user}</span>` },
-            {
-              h: L('العملية', 'Action'),
-              f: ({ act }) =>
-                html`<span class="tag">${Object.hasOwn(AUD, act) ? L(...(AUD[act] as [string, string])) : act}</span>`,
-            },
+            { h: L('العملية', 'Action'), f: (record) => html`<span class="tag">${actionName(record.act)}</span>` },
             { h: L('السجل', 'Record'), f: (record) => html`<span class="num">${record.what}</span>` },
             { h: L('المرجع', 'Reference'), f: (record) => html`<span class="num code">${record.ref}</span>` },
           ],

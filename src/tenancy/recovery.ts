@@ -2,7 +2,7 @@ import { keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { CURU, OWNER, type PlatformOwner, S, STAFF, type User } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
-import { audit } from '../ledger/audit.ts';
+import { type AuditAction, audit } from '../ledger/audit.ts';
 import { copyText } from '../shell/deliver.ts';
 import { closeButton, closeModal, openModal } from '../shell/dialog.ts';
 import { fld, inp, v } from '../shell/fields.ts';
@@ -106,7 +106,7 @@ export function securityCheck(): void {
 }
 
 /** Stores the new recovery code of an account and shows it, once. */
-function showNewCode(account: AccountRecord, code: string, fields: object, act: string, what: string): void {
+function showNewCode(account: AccountRecord, code: string, fields: object, act: AuditAction, what: string): void {
   Object.assign(keep(account), fields);
   if (CURU) audit(act, what, account.username);
   saved();
