@@ -146,6 +146,24 @@ test('a list of a thousand rows is drawn in steps while scrolling', async ({ pag
   expect(await rows.count()).toBeGreaterThan(1000);
 });
 
+test('the collapsed menu shows its groups by name in a narrow window, and the current one when it is expanded', async ({
+  page,
+}) => {
+  await openBooks(page, 'accounts');
+  const collapse = page.getByRole('button', { name: 'Collapse menu' });
+  await collapse.click();
+  await page.setViewportSize({ width: 900, height: 900 });
+  await page.getByRole('button', { name: 'Menu', exact: true }).click();
+  await page.getByRole('button', { name: 'Sales', exact: true }).click();
+  await page.getByRole('link', { name: 'Customer receipts' }).click();
+  await page.setViewportSize({ width: 1280, height: 900 });
+  await page.locator('.nav').getByRole('button', { name: 'Inventory', exact: true }).hover();
+  await page.getByRole('link', { name: 'Warehouses' }).click();
+  await collapse.click();
+  await expect(page.getByRole('link', { name: 'Warehouses' })).toHaveAttribute('aria-current', 'page');
+  await expect(page.getByRole('link', { name: 'Warehouses' })).toBeVisible();
+});
+
 test('switching the language changes direction and all texts', async ({ page }) => {
   await openBooks(page, 'setup', { lang: 'ar' });
   await expect(page.locator('html')).toHaveAttribute('dir', 'rtl');

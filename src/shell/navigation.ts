@@ -1,5 +1,5 @@
 import { type Html, html } from '../kernel/html.ts';
-import { morph } from '../kernel/morph.ts';
+import { redraw } from '../kernel/morph.ts';
 import { operation } from '../kernel/operation.ts';
 import { CURU, P, S, UI } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
@@ -8,7 +8,7 @@ import { userCompanies } from '../tenancy/stores.ts';
 import { mark } from './cells.ts';
 import { focusHeading, openModal } from './dialog.ts';
 import { ico } from './icons.ts';
-import { isMobile, isStill, savePrefs } from './preferences.ts';
+import { isMobile, isRail, isStill, savePrefs } from './preferences.ts';
 import { ACT, BAR_BUTTONS, NAV_COUNTS, type NavGroup, type NavItem, type QuickEntry } from './registries.ts';
 import { NAV, ROUTES } from './routes.ts';
 
@@ -127,7 +127,7 @@ const showGroup = (key: string): void => {
 /** Opens the group of the current route. */
 export function openCurrentGroup(): void {
   const key = ROUTES.get(UI.route)?.k;
-  if (!key || UI.navOpen[key] || (P.rail && !isMobile())) return;
+  if (!key || UI.navOpen[key] || isRail()) return;
   openOnly(key);
   showGroup(key);
 }
@@ -270,20 +270,22 @@ export function install(): void {
     navgrp(button) {
       const key = button.dataset['g'] as string;
       const drawn = button.closest('.grp');
-      if (document.body.classList.contains('rail')) {
+      if (isRail()) {
         for (const group of document.querySelectorAll('.grp'))
           group.classList.toggle('fly', group === drawn && !group.classList.contains('fly'));
         return;
       }
       const opens = !UI.navOpen[key];
       openOnly(opens ? key : undefined);
-      morph(document.getElementById('nav') as HTMLElement, navHTML());
+      redraw('nav', navHTML());
       if (opens) showGroup(key);
     },
     rail() {
       P.rail = !P.rail;
       savePrefs();
       document.body.classList.toggle('rail', P.rail && !isMobile());
+      openCurrentGroup();
+      redraw('nav', navHTML());
     },
     navopen: openDrawer,
     navclose: closeDrawer,

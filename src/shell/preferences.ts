@@ -9,6 +9,9 @@ export let LAST_M: boolean | undefined;
 
 export const isMobile = (): boolean => (P.view === 'auto' ? matchMedia(PHONE).matches : P.view === 'mobile');
 
+/** The menu is a column of icons. In a narrow window it is a drawer with all names, whatever the user prefers. */
+export const isRail = (): boolean => !!P.rail && !isMobile() && matchMedia('(min-width: 981px)').matches;
+
 export const isDark = (): boolean =>
   P.theme === 'dark' || (P.theme === 'auto' && matchMedia('(prefers-color-scheme: dark)').matches);
 
