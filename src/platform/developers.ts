@@ -26,4 +26,4 @@ function body(): Html {
   return html`<div class="empty late" role="status">${L('جارٍ التحميل…', 'Loading…')}</div>`;
 }
 
-export const install = (): void => addSection({ key: KEY, ar: 'الربط البرمجي (API)', en: 'Developers (API)', body }, 'barcode');
+export const install = (): void => addSection({ key: KEY, ar: 'الربط البرمجي (API)', en: 'Developers (API)', body }, 'invset');

@@ -61,5 +61,5 @@ export function install(): void {
   actionsOnDemand(null, ['repcard', 'ldview'], screens);
   actionsOnDemand('sales.create', ['paylink', 'paycheck'], screens);
   const paymentSection = lateTab('payments', screens, (part) => part.paymentSection(), refresh);
-  addSection({ key: 'pay', ar: 'الدفع والرسائل', en: 'Payments & messages', body: paymentSection }, 'barcode');
+  addSection({ key: 'pay', ar: 'الدفع والرسائل', en: 'Payments & messages', body: paymentSection });
 }

@@ -40,5 +40,5 @@ export function install(): void {
   actionsOnDemand('assets.view', ['assetlbl', 'assetlbls'], screens);
   showScan.wrap('warehouse', () => later(screens, ({ scanLookup }, code: string) => scanLookup(code)));
   const barcodeSection = lateTab('barcode', screens, (part) => part.barcodeSection(), refresh);
-  addSection({ key: 'barcode', ar: 'الباركود والملصقات', en: 'Barcode & labels', body: barcodeSection });
+  addSection({ key: 'barcode', ar: 'الباركود والملصقات', en: 'Barcode & labels', body: barcodeSection }, 'fx');
 }
