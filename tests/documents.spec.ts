@@ -167,13 +167,23 @@ test('adding the 100th line costs no more than the third, and typing redraws no 
 
 const dollars = (d: CompanyData): void => {
   books(d);
-  d.settings.fx = { list: [{ code: 'USD', ar: 'دولار', en: 'US dollar', rate: 3.75, on: true }], at: '' };
+  const list = [
+    { code: 'USD', ar: 'دولار', en: 'US dollar', rate: 3.75, on: true },
+    { code: 'KWD', ar: 'دينار', en: 'Kuwaiti dinar', rate: 12.2, on: true },
+  ];
+  d.settings.fx = { list, at: '' };
 };
 
 test('a refused invoice in dollars keeps its prices, and its receipt settles it to the cent', async ({ page }) => {
   await openBooks(page, 'sales', { change: dollars });
   await button(page, 'New invoice').click();
   await page.locator('#s_ct').selectOption('c1');
+  // Line totals have the decimals of the currency, also while a price is typed.
+  await page.locator('#l_0_price').fill('10');
+  await page.locator('#s_cur').selectOption('KWD');
+  await expect(page.locator('#l_0_tot')).toHaveText('11.500');
+  await page.locator('#l_0_price').fill('20');
+  await expect(page.locator('#l_0_tot')).toHaveText('23.000');
   await page.locator('#s_cur').selectOption('USD');
   await page.locator('#l_0_item').focus();
   await page.locator('#l_0_item').selectOption('i1');

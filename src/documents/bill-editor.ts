@@ -52,7 +52,7 @@ function editorBody(record: Partial<Bill>): Html {
       ${fld(L('التاريخ', 'Date'), inp('b_date', record.date, { type: 'date' }), '', true)}
       ${fld(L('تاريخ الاستحقاق', 'Due date'), inp('b_due', record.due, { type: 'date' }))}
       ${fld(L('المشروع', 'Project'), projects)}
-      ${loadField(L('من سند استلام', 'From goods receipt'), 'b_grn', openReceipts(record), record.grn, 'loadgrn')}
+      ${loadField(L('من سند استلام', 'From goods receipt'), 'b_grn', openReceipts(record), 'grn', record.grn)}
       ${EDITOR_FIELDS('bill', record)}
     </div>
     ${linesBox()}

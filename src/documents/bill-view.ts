@@ -97,7 +97,7 @@ export function billView(id: string): void {
       ${facts(document)}
       ${linesTable(document)}
       ${registeredAssets(id)}
-      ${paymentsPanel(id, L('المدفوعات', 'Payments'))}
+      ${paymentsPanel(id, L('المدفوعات', 'Payments'), L('سند الصرف', 'Payment'))}
       ${askPlace}
     `,
     foot: viewFoot('bill', document, buttons, jeLink(document.je)),

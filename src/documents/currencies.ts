@@ -14,7 +14,7 @@ import { ROW_MARKS } from '../shell/tables.ts';
 import { fxList, fxOn, fxRate, inOwnCurrency } from './currency-settings.ts';
 import { type GridLine, linesTotal } from './line-columns.ts';
 import { LCOLS, moneyTotals } from './line-kinds.ts';
-import { cleanLines, redrawTotals } from './lines.ts';
+import { cleanLines, redrawLines, redrawTotals } from './lines.ts';
 import { EDITOR_FIELDS, VIEW_PANELS } from './places.ts';
 
 /** Documents written in another currency than the books, which always stay in the company's own. */
@@ -165,7 +165,7 @@ export function install(): void {
       const rate = DOC.fc?.cur === code ? DOC.fc.rate : fxRate(code);
       DOC.fc = code === cur() ? null : { cur: code, rate };
       redraw('fxhead', fxHead(), true);
-      redrawTotals();
+      redrawLines();
     },
     fxrate(field) {
       if (DOC?.fc) DOC.fc.rate = figure(field.value);

@@ -70,7 +70,9 @@ const counted = (line: GridLine): CountedLine => ({
   tax: line.tax ?? 'S',
 });
 
-export const lineTotals = (line: GridLine): DocTotals => lineCalc(counted(line));
+/** The total of a line as it is shown, with the decimals of the document's currency. */
+export const shownTotal = (doc: EditedDocument, line: GridLine): string =>
+  inCurrency(doc.fc?.cur, () => fmt(lineCalc(counted(line)).total));
 
 /** The totals of lines as they stand in a grid. */
 export const linesTotal = (lines: readonly GridLine[]): DocTotals => docTotals({ lines: lines.map(counted) });
@@ -99,12 +101,13 @@ function assetCell(line: GridLine, at: CellPlace): Html {
   const box = at.field('asset');
   const life = at.field('life');
   const title = L('تسجيل كأصل ثابت', 'Register as fixed asset');
+  const months = L('العمر بالأشهر', 'Life (months)');
   const checked = line.asset && html` checked`;
   return html`
     <div class="asset">
       <input type="checkbox" id="${box.id}" data-on="${box.on}" title="${title}" aria-label="${title}"${checked}>
       ${line.asset && lazySel(at.field('assetCat'), 'assetCats', line.assetCat, '—')}
-      ${line.asset && inp(life.id, line.life || '', { type: 'number', on: life.on, ph: L('شهر', 'mo') })}
+      ${line.asset && inp(life.id, line.life || '', { type: 'number', on: life.on, ph: L('شهر', 'mo'), title: months })}
     </div>
   `;
 }
@@ -153,10 +156,7 @@ export const LH: Record<string, LineColumn> = {
     h: ['الإجمالي', 'Total'],
     n: true,
     w: 'var(--tot)',
-    cell(line, at) {
-      const total = inCurrency(at.doc.fc?.cur, () => fmt(lineTotals(line).total));
-      return html`<span class="num" id="${at.field('tot').id}">${total}</span>`;
-    },
+    cell: (line, at) => html`<span class="num" id="${at.field('tot').id}">${shownTotal(at.doc, line)}</span>`,
   },
   val: {
     h: ['القيمة', 'Value'],

@@ -10,8 +10,9 @@ import { fmt } from '../ledger/money.ts';
 import { figure, inCell } from '../shell/fields.ts';
 import { ico } from '../shell/icons.ts';
 import { ACT, type Field, ON } from '../shell/registries.ts';
-import { type GridLine, LH, lineCell, lineTotals, numberOf, type Typed } from './line-columns.ts';
+import { type GridLine, LH, lineCell, numberOf, shownTotal, type Typed } from './line-columns.ts';
 import { blankLine, lineKind } from './line-kinds.ts';
+import { loadedChanged } from './load-lines.ts';
 
 /** The grid in which the lines of every document are entered. */
 
@@ -171,9 +172,9 @@ function clearOtherSide(line: GridLine, index: number, column: string): void {
   if (cell) cell.value = '';
 }
 
-function showAmount(id: string, amount: number): void {
+function showAmount(id: string, amount: string): void {
   const place = document.getElementById(id);
-  if (place) place.textContent = fmt(amount);
+  if (place) place.textContent = amount;
 }
 
 /** Takes what was entered in a cell into its line, and shows the figures that follow from it. */
@@ -188,8 +189,8 @@ function cellChanged(field: Field, argument: string, kind: 'input' | 'change'): 
     return;
   }
   clearOtherSide(line, index, column);
-  showAmount(`l_${index}_tot`, lineTotals(line).total);
-  showAmount(`l_${index}_val`, stockLineValue(line));
+  showAmount(`l_${index}_tot`, shownTotal(DOC, line));
+  showAmount(`l_${index}_val`, fmt(stockLineValue(line)));
   redrawTotals();
 }
 
@@ -226,7 +227,7 @@ export function jeLink(id: string | undefined): Html | false {
 }
 
 export function install(): void {
-  ON.add({ ln: cellChanged });
+  ON.add({ ln: cellChanged, loaded: loadedChanged });
   // They change nothing but the document in the open editor.
   ACT.add(null, { ladd: addLine, lrm: removeLine });
   document.addEventListener('keydown', enterPressed);

@@ -6,7 +6,7 @@ import { D, M, pill } from '../shell/cells.ts';
 import { tbl } from '../shell/tables.ts';
 
 /** The vouchers that settle a document, cancelled ones as well; nothing when there are none. */
-export function paymentsPanel(document: string, heading: string): Html | false {
+export function paymentsPanel(document: string, heading: string, voucherHeading = L('السند', 'Voucher')): Html | false {
   const vouchers = S.vouchers.filter((voucher) => voucher.alloc?.some((part) => part.doc === document));
   if (!vouchers.length) return false;
   return html`
@@ -16,7 +16,7 @@ export function paymentsPanel(document: string, heading: string): Html | false {
       </header>
       ${tbl(
         [
-          { h: L('السند', 'Voucher'), f: (voucher) => html`<span class="num code">${voucher.no}</span>` },
+          { h: voucherHeading, f: (voucher) => html`<span class="num code">${voucher.no}</span>` },
           { h: L('التاريخ', 'Date'), f: (voucher) => D(voucher.date) },
           { h: L('المبلغ', 'Amount'), n: true, f: (voucher) => M(appliedTo(document, voucher)) },
           { h: L('الحالة', 'Status'), f: (voucher) => pill(voucher.status) },

@@ -69,7 +69,7 @@ function invoiceFields(record: Partial<Sale>): Html {
   const offered = representatives(chosen);
   return html`
     ${offered.length > 0 && fld(L('مندوب المبيعات', 'Sales rep'), sel('s_rep', offered, chosen, { ph: '—' }))}
-    ${loadField(L('من سند تسليم', 'From delivery note'), 's_dn', openDeliveries(record.ct), record.dn, 'loaddn')}
+    ${loadField(L('من سند تسليم', 'From delivery note'), 's_dn', openDeliveries(record.ct), 'dn', record.dn)}
   `;
 }
 
@@ -131,7 +131,10 @@ export function customerChosen(field: Field): void {
 }
 
 export function dateChanged(field: Field, _argument: string, kind: 'input' | 'change'): void {
-  if (kind === 'change' && v('s_ct')) put('s_due', dueFor(contact(v('s_ct')), field.value));
+  if (!DOC || kind !== 'change') return;
+  // Price lists go by it.
+  DOC.date = field.value;
+  if (v('s_ct')) put('s_due', dueFor(contact(v('s_ct')), field.value));
 }
 
 /** The lines of a delivery note as an invoice bills them. */

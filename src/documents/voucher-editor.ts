@@ -175,7 +175,9 @@ function typedDocument(): EditedDocument {
 /** Switches between a party and accounts; what has been typed stays. */
 export function switchMode(mode: 'party' | 'acc'): void {
   const doc = typedDocument();
-  voucherEditor({ ...doc, mode, alloc: doc.editId ? doc.alloc : {} });
+  // While no line is filled in, the first one takes the amount that was typed for the party.
+  const lines = doc.lines.some((line) => line.acc || line.memo || line.amt) ? doc.lines : [];
+  voucherEditor({ ...doc, mode, lines, alloc: doc.editId ? doc.alloc : {} });
 }
 
 /** Opens the editor again as it is, for a party that was added meanwhile. */

@@ -13,6 +13,7 @@ export interface FieldOptions {
   max?: string | number;
   ro?: boolean;
   ph?: string;
+  title?: string;
   /** Handler key and argument, as in `data-on`. */
   on?: string;
   /** The `autocomplete` attribute, such as `one-time-code`. */
@@ -67,6 +68,7 @@ export const inp = (id: string, value: Piece = '', o: FieldOptions = {}): Html =
       max: o.max,
       readonly: o.ro,
       placeholder: o.ph,
+      title: o.title,
       'data-on': o.on,
       'data-enter': o.enter,
       autocomplete: o.auto ?? 'off',
