@@ -10,11 +10,11 @@ import { settleVat, type VatReturnBoxes, vatJournal, vatReturn } from '../ledger
 import {
   canSettle,
   changeSince,
-  isVatPaid,
   type Quarter,
   quarterFrom,
   quarters,
-  vatPayment,
+  vatOwed,
+  vatPaid,
   vatReturnDue,
   vatSettlementOf,
 } from '../ledger/vat-quarters.ts';
@@ -27,11 +27,11 @@ import { jeLink } from './lines.ts';
 
 /** The VAT return: its quarters, the boxes of each, the settlement and its payment. */
 
-function stateCell(quarter: Quarter, payable: number, net: number): Html {
+function stateCell(quarter: Quarter, owed: ReadonlyMap<string, number>, net: number): Html {
   const settlement = vatSettlementOf(quarter);
   if (settlement)
     return html`
-      ${isVatPaid(settlement, payable) ? pill('paid') : pill('posted')}
+      ${(owed.get(settlement.id) ?? 0) <= 0.01 ? pill('paid') : pill('posted')}
       ${changeSince(settlement, net) && html`<span class="s">${L('تغيّر بعد التسوية', 'Changed since its settlement')}</span>`}
     `;
   return quarter.to < todayISO() ? pill('partial', L('غير مسوّى', 'Not settled')) : pill('draft', L('فترة جارية', 'Open period'));
@@ -46,6 +46,7 @@ const periodCell = (quarter: Quarter): Html => html`
 
 function quarterTable(payable: number): Html {
   const journal = vatJournal();
+  const owed = vatOwed(payable);
   const rows = quarters().map((quarter) => ({ ...quarter, boxes: vatReturn(quarter.id, quarter.to, journal) }));
   return tbl(
     [
@@ -54,7 +55,7 @@ function quarterTable(payable: number): Html {
       { h: L('ضريبة المدخلات', 'Input VAT'), n: true, f: (row) => M(row.boxes.inTotal) },
       { h: L('الصافي', 'Net'), n: true, f: (row) => html`<b>${M(row.boxes.net)}</b>` },
       { h: L('آخر موعد', 'Due by'), f: (row) => D(vatReturnDue(row.to)) },
-      { h: L('الحالة', 'Status'), f: (row) => stateCell(row, payable, row.boxes.net) },
+      { h: L('الحالة', 'Status'), f: (row) => stateCell(row, owed, row.boxes.net) },
     ],
     rows,
     { click: 'vatview' },
@@ -167,7 +168,7 @@ const settlementHint = (): Html => html`
 
 function settledNote(settlement: Readonly<VatSettlement>): Html {
   const entryNo = html`<span class="num">${entry(settlement.je)?.no}</span>`;
-  const paid = html`${L('المسدد', 'Paid')}: ${M(vatPayment(settlement).paid)}`;
+  const paid = html`${L('المسدد', 'Paid')}: ${M(vatPaid(settlement))}`;
   return html`<p class="note">${L('تمت التسوية بالقيد ', 'Settled with entry ')}${entryNo} · ${paid}</p>`;
 }
 
@@ -193,7 +194,7 @@ const settleButton = ({ id }: Quarter): Html => html`
 
 /** Opens the payment of what is still owed on a settlement. */
 function payButton(settlement: Readonly<VatSettlement>): Html | false {
-  const { owed } = vatPayment(settlement);
+  const owed = vatOwed().get(settlement.id) ?? 0;
   if (owed <= halfUnit()) return false;
   const memo = `${L('سداد ضريبة القيمة المضافة', 'VAT payment')} ${settlement.no}`;
   return html`

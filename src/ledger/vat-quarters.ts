@@ -4,7 +4,7 @@ import { ctyP } from './countries.ts';
 import { addDays, monthEnd, quarterOf, todayISO, ymAdd, ymOf } from './dates.ts';
 import { paidOf } from './dues.ts';
 import { role } from './lookups.ts';
-import { halfUnit, r2 } from './money.ts';
+import { r2 } from './money.ts';
 import type { VatSettlement } from './records.ts';
 import { vatReturn } from './vat.ts';
 
@@ -65,14 +65,20 @@ export function changeSince(
   return { difference, paidWith: quarterFrom(ymAdd(ymOf(isOpen ? last : to), 1)) };
 }
 
-const paidOn = (settlement: Readonly<VatSettlement>): number => paidOf('vatFor', settlement.id);
+/** What has been paid of a settlement. */
+export const vatPaid = (settlement: Readonly<VatSettlement>): number => paidOf('vatFor', settlement.id);
 
-/** What has been paid of a settlement, and what is still owed: never more than the authority has to get. */
-export function vatPayment(settlement: Readonly<VatSettlement>): { paid: number; owed: number } {
-  const paid = paidOn(settlement);
-  return { paid, owed: r2(Math.min(settlement.net - paid, bal(role('vat_pay')))) };
+/**
+ * What is still owed on each settlement, by its id. The balance with the authority is what the latest ones have left, so
+ * refunds and payments without a link settle the oldest.
+ */
+export function vatOwed(payable: number = bal(role('vat_pay'))): Map<string, number> {
+  const owed = new Map<string, number>();
+  let left = payable;
+  for (const settlement of S.vatReturns.toSorted((a, b) => (a.to < b.to ? 1 : -1))) {
+    const amount = Math.max(0, r2(Math.min(settlement.net - vatPaid(settlement), left)));
+    owed.set(settlement.id, amount);
+    left -= amount;
+  }
+  return owed;
 }
-
-/** Whether nothing is left to pay of a settlement; `payable` is the balance with the authority. */
-export const isVatPaid = (settlement: Readonly<VatSettlement>, payable: number): boolean =>
-  settlement.net <= 0 || payable <= halfUnit() || paidOn(settlement) >= settlement.net - 0.01;

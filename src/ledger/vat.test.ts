@@ -8,7 +8,8 @@ import type { Bill, Sale } from './records.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from './sales.ts';
 import { ledgerOf, openCompany, post, refusal } from './testing.ts';
 import { settleVat, vatReturn } from './vat.ts';
-import { changeSince, vatReturnDue } from './vat-quarters.ts';
+import { changeSince, vatOwed, vatReturnDue } from './vat-quarters.ts';
+import { postVoucher } from './vouchers.ts';
 
 beforeEach(() => {
   openCompany();
@@ -117,6 +118,23 @@ test('a quarter that changes after its settlement names the one that pays the di
   // Too late for the second quarter as well.
   buy('2026-03-02', { S: 100 });
   expect(changeSince(first)).toEqual({ difference: -13.5, paidWith: { id: '2026-07-01', to: '2026-09-30' } });
+});
+
+test('a refund lowers the next payment, and later settlements change nothing in that', () => {
+  const owed = () => S.vatReturns.map(({ id }) => vatOwed().get(id));
+  const pay = (vatFor: string, amount: number) =>
+    postVoucher({ kind: 'pay', date: '2026-07-10', method: '1102', amount, counterAcc: '2103', vatFor });
+  buy('2026-02-01', { S: 200 });
+  settleVat(...Q1);
+  sell('2026-05-01', { S: 1000 });
+  const second = settleVat(...Q2);
+  expect(owed()).toEqual([0, 120]);
+  pay(second.id, 100);
+  sell('2026-07-01', { S: 400 });
+  settleVat('2026-07-01', '2026-09-30');
+  expect(owed()).toEqual([0, 20, 60]);
+  pay(second.id, 20);
+  expect(owed()).toEqual([0, 0, 60]);
 });
 
 test('refused settlements leave the books as they were', () => {
