@@ -1,8 +1,7 @@
-import { keep } from '../kernel/atomic.ts';
-import { S } from '../kernel/state.ts';
 import type { Named } from '../kernel/texts.ts';
 import { CC } from '../ledger/countries.ts';
-import { acc, openBooks } from '../ledger/lookups.ts';
+import { openBooks } from '../ledger/lookups.ts';
+import { openAccount } from '../ledger/role-account.ts';
 
 /** Tax that a company keeps back from payments to suppliers, by the law of its country. */
 
@@ -60,21 +59,14 @@ export const whtCat = (key: string | undefined): WithholdingCategory | undefined
 
 /** The account for withheld tax that is owed to the tax authority. The first bill that withholds opens it. */
 export function payableAccount(): string {
-  const known = openBooks.role('wht_pay');
-  if (known) return known;
-
-  let number = 2110;
-  while (acc(String(number))) number++;
-  const code = String(number);
-  keep(S.accounts).push({
-    code,
-    parent: '21',
-    type: 'liability',
-    role: 'wht_pay',
-    postable: true,
-    active: true,
-    ar: 'ضريبة الاستقطاع المستحقة',
-    en: 'Withholding tax payable',
-  });
-  return code;
+  return (
+    openBooks.role('wht_pay') ??
+    openAccount(2110, {
+      parent: '21',
+      type: 'liability',
+      role: 'wht_pay',
+      ar: 'ضريبة الاستقطاع المستحقة',
+      en: 'Withholding tax payable',
+    })
+  );
 }

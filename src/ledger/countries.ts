@@ -2,6 +2,7 @@ import { keep } from '../kernel/atomic.ts';
 import { S } from '../kernel/state.ts';
 import { fail } from '../kernel/texts.ts';
 import type { CompanyData } from './records.ts';
+import { openAccount } from './role-account.ts';
 
 type Pair = readonly [ar: string, en: string];
 
@@ -282,18 +283,8 @@ export function ibanValid(value: string | null | undefined, code: string = CC())
 /** The account to which withheld income tax is owed, opened once. */
 function ensureIncomeTaxAccount(d: CompanyData, egypt: boolean): void {
   if (d.accounts.some((account) => account.role === 'itax_pay')) return;
-  let code = 2109;
-  while (d.accounts.some((account) => account.code === String(code))) code++;
-  keep(d.accounts).push({
-    code: String(code),
-    parent: '21',
-    type: 'liability',
-    ar: egypt ? 'ضريبة كسب العمل مستحقة' : 'ضريبة الدخل المقتطعة من الرواتب',
-    en: 'Payroll income tax payable',
-    postable: true,
-    active: true,
-    role: 'itax_pay',
-  });
+  const ar = egypt ? 'ضريبة كسب العمل مستحقة' : 'ضريبة الدخل المقتطعة من الرواتب';
+  openAccount(2109, { parent: '21', type: 'liability', ar, en: 'Payroll income tax payable', role: 'itax_pay' }, d);
 }
 
 /** Applies a country's defaults to a company's settings. Documents stay as they are. */

@@ -1,4 +1,4 @@
-import { atomic, keep } from '../kernel/atomic.ts';
+import { atomic } from '../kernel/atomic.ts';
 import { operation } from '../kernel/operation.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
@@ -10,6 +10,7 @@ import { halfUnit, r2, r4 } from './money.ts';
 import { billBalAsOf, saleBalAsOf, settledAsOf } from './past-balances.ts';
 import { checkDate, postEntry, reverseEntry } from './posting.ts';
 import type { Bill, DocCurrency, JournalEntry, LineInput, Sale } from './records.ts';
+import { openAccount } from './role-account.ts';
 
 /**
  * Documents in another currency than the books. They are booked at their own rate; settling them at the
@@ -37,20 +38,14 @@ export const foreignAmount = (amount: number, { cur, rate }: { cur?: string; rat
 /** Opens the account for exchange differences when the company has none; gives its code. */
 export function fxEnsureAcc(): string {
   if (S.accounts.some((account) => account.role === 'fx')) return role('fx');
-  let code = 5212;
-  while (acc(String(code))) code++;
   const parent = acc('52') ?? S.accounts.find((account) => account.type === 'expense' && !account.postable);
-  keep(S.accounts).push({
-    code: String(code),
+  return openAccount(5212, {
     parent: parent?.code ?? null,
     type: 'expense',
     ar: 'أرباح وخسائر فروق العملة',
     en: 'Exchange gains and losses',
-    postable: true,
-    active: true,
     role: 'fx',
   });
-  return String(code);
 }
 
 /** An open document that is collected or paid in its own currency. */

@@ -2,7 +2,16 @@ import { keep } from '../kernel/atomic.ts';
 import { S } from '../kernel/state.ts';
 import { audit } from './audit.ts';
 import { acc } from './lookups.ts';
-import type { AccountType } from './records.ts';
+import type { Account, AccountType, CompanyData } from './records.ts';
+
+/** Opens an account that can be posted to, with the first free code from a number on; gives the code. */
+export function openAccount(first: number, account: Omit<Account, 'code' | 'postable' | 'active'>, d: CompanyData = S): string {
+  let number = first;
+  while (d.accounts.some(({ code }) => code === String(number))) number++;
+  const code = String(number);
+  keep(d.accounts).push({ code, ...account, postable: true, active: true });
+  return code;
+}
 
 /** The first free code below a parent: 1101 to 1199, then 1199-1, 1199-2 … */
 function freeCodeBelow(parent: string): string {

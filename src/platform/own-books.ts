@@ -17,8 +17,8 @@ import {
 } from '../kernel/state.ts';
 import { fail } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
-import { acc } from '../ledger/lookups.ts';
 import type { AccountType, Contact } from '../ledger/records.ts';
+import { openAccount } from '../ledger/role-account.ts';
 import { openCompany, openTenant, save, tenantRec } from '../tenancy/stores.ts';
 import { BIL } from './billing.ts';
 import './own-books.rules.ts';
@@ -73,10 +73,7 @@ function ownAccount(role: string, from: number, type: AccountType, ar: string, e
   const found = S.accounts.find((account) => account.role === role);
   if (found) return found.code;
 
-  let number = from;
-  while (acc(String(number))) number++;
-  const code = String(number);
-  keep(S.accounts).push({ code, parent: String(from).slice(0, 2), type, ar, en, postable: true, active: true, role });
+  const code = openAccount(from, { parent: String(from).slice(0, 2), type, ar, en, role });
   audit('create', 'account', code);
   return code;
 }

@@ -8,6 +8,7 @@ import { todayISO } from '../ledger/dates.ts';
 import { acc, contact, sale } from '../ledger/lookups.ts';
 import { fmt, halfUnit, r2 } from '../ledger/money.ts';
 import type { Sale } from '../ledger/records.ts';
+import { openAccount } from '../ledger/role-account.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { settled } from '../ledger/settled.ts';
 import { postVoucher, type VoucherInput } from '../ledger/vouchers.ts';
@@ -168,17 +169,11 @@ export const hasClearingAccount = (): boolean => S.accounts.some(({ role }) => r
 export function addClearingAccount(): void {
   if (hasClearingAccount()) fail('حساب التحصيل الإلكتروني موجود', 'The collections account is already there');
 
-  let number = 1109;
-  while (acc(String(number))) number++;
-  const code = String(number);
-  keep(S.accounts).push({
-    code,
+  const code = openAccount(1109, {
     parent: acc('11') ? '11' : null,
     type: 'asset',
     ar: 'ميسر - مدفوعات إلكترونية تحت التسوية',
     en: 'Moyasar - online payments clearing',
-    postable: true,
-    active: true,
     cash: true,
     role: CLEARING,
   });
