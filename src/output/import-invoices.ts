@@ -37,9 +37,11 @@ function partiesByName(kind: Contact['kind']): Map<string, string> {
   return names;
 }
 
-/** Opening documents imported before, by party and number. */
+/** Opening documents imported before, by party and number. A cancelled bill can be imported again. */
 const openingOf = (documents: readonly (Sale | Bill)[]): Set<string> =>
-  new Set(documents.filter((document) => document.opening).map((document) => `${document.ct} ${document.ref}`));
+  new Set(
+    documents.filter(({ opening, status }) => opening && status !== 'void').map((document) => `${document.ct} ${document.ref}`),
+  );
 
 export const invoicesImport = importTemplate<OpenInvoice>({
   ar: 'الفواتير المفتوحة',

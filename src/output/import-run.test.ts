@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { atomic } from '../kernel/atomic.ts';
 import { S, setCURU } from '../kernel/state.ts';
+import { voidBill } from '../ledger/bills.ts';
 import { checkBooks } from '../ledger/check-books.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { acc, cashAccounts } from '../ledger/lookups.ts';
@@ -140,6 +141,10 @@ test.each([
   ['customers', 'Postal code,Name (English),Name (Arabic)', { en: 1, ar: 2 }],
   ['customers', 'الرمز / Code,الاسم / Name', { code: 0, ar: 1 }],
   ['orders', 'order id,order date,customer phone number,order total', { order: 0, date: 1, phone: 2, total: 3 }],
+  // Titles in the exports of other programs.
+  ['coa', 'Account No.,Account Name,Account Type,Parent Account', { code: 0, ar: 1, type: 2, parent: 3 }],
+  ['ob', 'رقم الحساب,اسم الحساب,رصيد مدين,رصيد دائن', { code: 0, dr: 2, cr: 3 }],
+  ['openinv', 'Type,Customer Name,Invoice No.,Invoice Date,Amount Due', { kind: 0, party: 1, no: 2, date: 3, amt: 4 }],
 ])('finds the right columns of %s in "%s"', (kind, titles, columns) => {
   expect(impMap(bCSV(titles), templateOf(kind).cols).map).toEqual(columns);
 });
@@ -242,6 +247,9 @@ test('posts open invoices once', () => {
     'Would count twice: its balance came with “Open invoices”',
   );
   expect(checkBooks(S)).toEqual([]);
+  // A cancelled bill makes room for the corrected one.
+  voidBill(S.bills[0]?.id ?? '');
+  expect(impCheck(file('openinv', text)).map((result) => result.x?.skip)).toEqual(['Already imported', undefined]);
 });
 
 test('matches store orders to customers by phone, and files requests when approval is needed', () => {

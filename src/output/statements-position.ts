@@ -1,6 +1,6 @@
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
-import { balMaps, profitFor, type Sides } from '../ledger/balances.ts';
+import { type BalanceMap, balMap, profitFor, type Sides } from '../ledger/balances.ts';
 import { children, inCodeOrder, nbOf } from '../ledger/lookups.ts';
 import { r2 } from '../ledger/money.ts';
 import type { Account, AccountType } from '../ledger/records.ts';
@@ -19,9 +19,13 @@ const section = (name: string, lines: Section['lines']): Section => ({ name, lin
 
 const byCode = (list: readonly Account[]): Account[] => [...list].sort(inCodeOrder);
 
-/** The sections of the statement: the groups below the root accounts. Results are added to retained earnings. */
-export function fsBS(to: string, priorEnd: string): Record<'asset' | 'liability' | 'equity', Section[]> {
-  const [now, before] = balMaps([{ to }, { to: priorEnd }]);
+/**
+ * The sections of the statement: the groups below the root accounts. Results are added to retained earnings. Without a
+ * prior date, only accounts with a present balance are listed.
+ */
+export function fsBS(to: string, priorEnd?: string): Record<'asset' | 'liability' | 'equity', Section[]> {
+  const now = balMap({ to });
+  const before: BalanceMap = priorEnd ? balMap({ to: priorEnd }) : new Map();
   const results = { now: profitFor(now).net, before: profitFor(before).net };
   let hasRetained = false;
   const sectionOf = (group: Account): Section => {
@@ -51,7 +55,7 @@ export function fsBS(to: string, priorEnd: string): Record<'asset' | 'liability'
 }
 
 export function positionRows(frame: Frame): Row[] {
-  const { asset, liability, equity } = fsBS(frame.to, frame.priorEnd);
+  const { asset, liability, equity } = fsBS(frame.to, frame.cmp ? frame.priorEnd : undefined);
   const rows = (list: readonly Section[]): Row[] =>
     list.flatMap(({ name, lines, total }) => [
       row('hdr', name),

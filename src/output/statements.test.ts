@@ -51,6 +51,13 @@ test('the statement of financial position balances in both years, with results i
   // Once the retained earnings account has a balance, the results are added to it.
   post('2026-06-01', '3101', '3103', 10);
   expect(rows('bs', { cmp: false })).toContain('Retained earnings|(120)');
+  // An account without a present balance is listed only for the comparison.
+  post('2025-07-01', '1201', '1102', 60);
+  post('2026-07-01', '1102', '1201', 60);
+  expect([true, false].map((cmp) => rows('bs', { cmp }).filter((line) => line.startsWith('Equipment')))).toEqual([
+    ['Equipment|—|60'],
+    [],
+  ]);
 });
 
 test('a full year is compared with the full prior year', () => {

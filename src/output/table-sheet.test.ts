@@ -69,20 +69,20 @@ test('column types depend on all values; only button columns are left out', () =
   ]);
 });
 
-test('codes stay text with their zeros; unit prices keep their decimals', () => {
+test('codes stay text with their zeros; unit prices keep their decimals, shares stay numbers beside a dash', () => {
   expect(
     sheet(
-      ['Code', 'Account', '#Postcode', '#Price'],
+      ['Code', 'Account', '#Postcode', '#Price', '#Margin'],
       [
-        ['0012', '1101', '01234', '0.0125'],
-        ['7', '1102', '12345', '3.0000'],
+        ['0012', '1101', '01234', '0.0125', '12.5%'],
+        ['7', '1102', '12345', '3.0000', '—'],
       ],
     ),
   ).toEqual([
-    ['Code: text', 'Account: text', '#Postcode: text', '#Price: money4'],
+    ['Code: text', 'Account: text', '#Postcode: text', '#Price: money4', '#Margin: pct'],
     [
-      [0, '0012', '1101', '01234', 0.0125],
-      [0, '7', '1102', '12345', 3],
+      [0, '0012', '1101', '01234', 0.0125, 0.125],
+      [0, '7', '1102', '12345', 3, null],
     ],
   ]);
 });

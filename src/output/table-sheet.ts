@@ -57,11 +57,10 @@ function typeOf(texts: readonly string[], numeric: boolean): ColumnType {
   const filled = texts.map((text) => text.replace(MARKS, '').trim()).filter(Boolean);
   if (!filled.length || filled.some((text) => CODE.test(text.replace(/\s/g, '')))) return 'text';
   if (filled.every((text) => DATE.test(text))) return 'date';
-  const numbers = filled.map(parseNum);
-  if (numbers.every((number) => number && typeof number === 'object')) return 'pct';
-  if (!numeric) return 'text';
-  if (!numbers.every((number) => number === null || typeof number === 'number') || numbers.every((number) => number === null))
-    return 'text';
+  const figures = filled.map(parseNum).filter((figure) => figure !== null);
+  if (!figures.length) return 'text';
+  if (figures.every((figure) => typeof figure === 'object')) return 'pct';
+  if (!numeric || !figures.every((figure) => typeof figure === 'number')) return 'text';
   return decimalsOf(filled) > 1 ? 'money' : 'qty';
 }
 

@@ -34,7 +34,8 @@ export function bAmt(value: unknown): number | null {
   let digits = text.replace(/(?<=\p{L}\s*)[.,]|[^\d.,]/gu, '');
   const comma = digits.lastIndexOf(',');
   const decimal = digits.includes('.') ? comma > digits.lastIndexOf('.') : /,\d{1,2}$/.test(digits) && !/,\d{3}/.test(digits);
-  digits = decimal ? digits.replace(/\./g, '').replace(',', '.') : digits.replace(/,/g, '');
+  const grouped = /^\d{1,3}(\.\d{3}){2,}$/.test(digits);
+  digits = decimal || grouped ? digits.replace(/\./g, '').replace(',', '.') : digits.replace(/,/g, '');
   const amount = Number.parseFloat(digits);
   return Number.isNaN(amount) ? null : negative && amount ? -amount : amount;
 }
