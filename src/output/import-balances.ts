@@ -93,8 +93,8 @@ export const balancesImport = importTemplate<OpeningBalance>({
   date: ['تاريخ القيد الافتتاحي', 'Opening entry date'],
   cols: [
     { key: 'code', ar: 'رمز الحساب', en: 'account', required: true },
-    { key: 'dr', ar: 'مدين', en: 'debit' },
-    { key: 'cr', ar: 'دائن', en: 'credit' },
+    { key: 'debit', ar: 'مدين', en: 'debit' },
+    { key: 'credit', ar: 'دائن', en: 'credit' },
   ],
   ex: [
     ['1102', '250000', ''],
@@ -106,7 +106,7 @@ export const balancesImport = importTemplate<OpeningBalance>({
     return (row) => {
       const account = accounts.get(row.text('code')) ?? fail('الحساب غير موجود', 'Account not found');
       if (!account.postable) fail('الحساب رئيسي لا يقبل قيوداً', 'A header account takes no entries');
-      const [dr, cr] = [row.amount('dr') ?? 0, row.amount('cr') ?? 0];
+      const [dr, cr] = [row.amount('debit') ?? 0, row.amount('credit') ?? 0];
       if (dr && cr) fail('مدين ودائن معاً', 'Both debit and credit');
       const warn = (dr || cr) && advice(account.role);
       return {

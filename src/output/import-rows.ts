@@ -61,37 +61,15 @@ export const IMP_SYN: Record<string, readonly string[]> = {
   type: ['النوع', 'type', 'النوع (عميل/مورد)', 'نوع الحساب', 'account type', 'نوع الصنف', 'item type'],
   parent: ['الحساب الرئيسي', 'parent', 'الأب', 'الحساب الأب', 'parent account'],
   postable: ['يقبل القيود', 'postable', 'فرعي'],
-  dr: ['مدين', 'debit', 'dr', 'رصيد مدين', 'الرصيد المدين', 'debit balance', 'closing dr'],
-  cr: [
-    'دائن',
-    'credit',
-    'cr',
-    'رصيد دائن',
-    'الرصيد الدائن',
-    'credit balance',
-    'closing cr',
-    'السجل التجاري',
-    'commercial registration',
-  ],
-  vat: ['الرقم الضريبي', 'vat', 'vat number', 'tax number', 'vat registration', 'رقم التسجيل الضريبي', 'tax registration', 'trn'],
-  phone: [
-    'الجوال',
-    'phone',
-    'mobile',
-    'الهاتف',
-    'جوال العميل',
-    'رقم الجوال',
-    'رقم الهاتف',
-    'customer phone',
-    'phone number',
-    'mobile no',
-    'mobile number',
-    'telephone',
-  ],
-  email: ['البريد', 'email', 'البريد الإلكتروني', 'e-mail', 'email address', 'customer email'],
+  debit: ['مدين', 'debit', 'dr', 'الرصيد المدين', 'closing dr'],
+  credit: ['دائن', 'credit', 'cr', 'الرصيد الدائن', 'closing cr'],
+  cr: ['السجل التجاري', 'cr', 'commercial registration'],
+  vat: ['الرقم الضريبي', 'vat', 'tax number', 'رقم التسجيل الضريبي', 'tax registration', 'trn'],
+  phone: ['الجوال', 'phone', 'mobile', 'الهاتف', 'جوال العميل', 'telephone'],
+  email: ['البريد', 'email', 'البريد الإلكتروني', 'e-mail'],
   city: ['المدينة', 'city'],
   terms: ['مدة السداد (يوم)', 'مدة السداد', 'terms', 'payment terms'],
-  iban: ['الآيبان', 'iban', 'ايبان', 'رقم الآيبان', 'iban number'],
+  iban: ['الآيبان', 'iban', 'ايبان'],
   unit: ['الوحدة', 'unit', 'وحدة القياس', 'unit of measure'],
   price: ['سعر البيع', 'price', 'السعر', 'sales price', 'selling price', 'سعر الوحدة', 'unit price'],
   cost: ['التكلفة', 'cost', 'تكلفة الوحدة', 'unit cost', 'سعر التكلفة', 'cost price', 'سعر الشراء', 'purchase price'],
@@ -100,8 +78,8 @@ export const IMP_SYN: Record<string, readonly string[]> = {
   qty: ['الكمية الافتتاحية', 'opening_qty', 'الكمية', 'quantity', 'qty'],
   ucost: ['تكلفة الوحدة الافتتاحية', 'opening_cost'],
   wh: ['المستودع', 'warehouse'],
-  lot: ['التشغيلة', 'lot', 'رقم التشغيلة', 'lot number'],
-  exp: ['الانتهاء', 'expiry', 'تاريخ الانتهاء', 'expiry date'],
+  lot: ['التشغيلة', 'lot'],
+  exp: ['الانتهاء', 'expiry'],
   kind: ['النوع (عميل/مورد)', 'النوع', 'type'],
   party: [
     'رمز الطرف',
@@ -155,11 +133,18 @@ const wordsOf = (text: unknown): string =>
 /** Notes in brackets such as (SAR) don't matter, unless they tell two languages apart. */
 const withoutNote = (title: string): string => title.replace(/\((?!.*(عرب|نجليز|arab|engl))[^)]*\)/g, '').trim();
 
-/** How a title may name a column, best first. A similar title must contain a known one of at least two words. */
+/** Words that name the same column in any title. Most words don't: a postal code is no code, a unit cost no unit. */
+const CLEAR = new Set(
+  'مدين دائن debit credit vat phone mobile الجوال الهاتف email iban الآيبان barcode الباركود warehouse المستودع التشغيلة lot الانتهاء expiry'
+    .split(' ')
+    .map(wordsOf),
+);
+
+/** How a title may name a column, best first. A similar title must contain a known one: a clear word, or several words. */
 const MATCHES: readonly ((title: string, known: string) => boolean)[] = [
   (title, known) => title === known,
   (title, known) => withoutNote(title) === known || title.split('/').some((part) => part.trim() === known),
-  (title, known) => known.includes(' ') && title.length < 40 && ` ${title} `.includes(` ${known} `),
+  (title, known) => (known.includes(' ') || CLEAR.has(known)) && title.length < 40 && ` ${title} `.includes(` ${known} `),
 ];
 
 /** The columns named by the titles in a row. All exact titles are assigned before similar ones. */

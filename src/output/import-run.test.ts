@@ -140,10 +140,11 @@ test.each([
   ['items', 'الاسم,الرمز البريدي,تكلفة الوحدة,الرمز', { ar: 0, cost: 2, code: 3 }],
   ['customers', 'Postal code,Name (English),Name (Arabic)', { en: 1, ar: 2 }],
   ['customers', 'الرمز / Code,الاسم / Name', { code: 0, ar: 1 }],
-  ['orders', 'order id,order date,customer phone number,order total', { order: 0, date: 1, phone: 2, total: 3 }],
+  ['orders', 'order id,order date,customer mobile,order total', { order: 0, date: 1, phone: 2, total: 3 }],
+  ['customers', 'name,debit,credit,credit limit,VAT registration no.', { ar: 0, vat: 4 }],
   // Titles in the exports of other programs.
   ['coa', 'Account No.,Account Name,Account Type,Parent Account', { code: 0, ar: 1, type: 2, parent: 3 }],
-  ['ob', 'رقم الحساب,اسم الحساب,رصيد مدين,رصيد دائن', { code: 0, dr: 2, cr: 3 }],
+  ['ob', 'رقم الحساب,اسم الحساب,رصيد مدين,رصيد دائن', { code: 0, debit: 2, credit: 3 }],
   ['openinv', 'Type,Customer Name,Invoice No.,Invoice Date,Amount Due', { kind: 0, party: 1, no: 2, date: 3, amt: 4 }],
 ])('finds the right columns of %s in "%s"', (kind, titles, columns) => {
   expect(impMap(bCSV(titles), templateOf(kind).cols).map).toEqual(columns);

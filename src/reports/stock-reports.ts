@@ -7,7 +7,7 @@ import { accLabel, item, itemCat, wh } from '../ledger/lookups.ts';
 import { fmt, r4, SAME_QTY, sum } from '../ledger/money.ts';
 import type { Item, ItemCategory, Warehouse } from '../ledger/records.ts';
 import { type OnHand, stockMap } from '../ledger/stock.ts';
-import { M, Q, unitPrices } from '../shell/cells.ts';
+import { M, ownOrder, Q, unitPrices } from '../shell/cells.ts';
 import { CHOICES, lazySel } from '../shell/choices.ts';
 import { fld, sel } from '../shell/fields.ts';
 import { firstRecord } from '../shell/master.ts';
@@ -66,7 +66,10 @@ function valuation(options: DatedOptions): ReportResult {
   const total = worth(groups.flatMap(({ stock }) => stock));
   const rows: ValuationRow[] = [
     ...groups.flatMap(({ category, stock }): ValuationRow[] => [
-      { label: `${codeAndName(category)} — ${accLabel(category.invAcc)}`, cls: 'hdr' },
+      {
+        label: html`<span class="num">${category.code}</span> · ${nm(category)} — ${ownOrder(accLabel(category.invAcc))}`,
+        cls: 'hdr',
+      },
       ...stock.map((row) => ({ label: coded(row.item), stock: row, value: row.value })),
       { label: totalLabel(nm(category)), cls: 'tot', value: worth(stock) },
     ]),

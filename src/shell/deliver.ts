@@ -1,4 +1,4 @@
-import { isolated, L } from '../kernel/texts.ts';
+import { isolated, L, ltr } from '../kernel/texts.ts';
 import { IN_FRAME, saveThroughHost } from './host.ts';
 import { toast } from './messages.ts';
 
@@ -46,7 +46,9 @@ export async function deliverFile(
   const safe = name.replace(/\s*[\\/:*?"<>|]+\s*/g, ' ');
   if (!IN_FRAME) {
     download(safe, file);
-    toast(L(`تم تنزيل الملف ${isolated(safe)}`, `Downloaded ${isolated(safe)}`));
+    // The date of an export stays in order behind an Arabic title.
+    const shown = isolated(safe.replace(/\d[\d-]+/g, ltr));
+    toast(L(`تم تنزيل الملف ${shown}`, `Downloaded ${shown}`));
     return true;
   }
   const answer = await saveThroughHost(safe, forHost);
