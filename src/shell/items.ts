@@ -1,6 +1,6 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
-import { L, nm } from '../kernel/texts.ts';
+import { fail, L, nm } from '../kernel/texts.ts';
 import { acc, item, itemCat } from '../ledger/lookups.ts';
 import { sum } from '../ledger/money.ts';
 import { nextCode } from '../ledger/numbers.ts';
@@ -75,7 +75,12 @@ MASTER.item = masterKind<Item>('item', {
     }),
     F('active', 'نشط', 'Active', 'chk', { def: true }),
   ],
-  validate: ({ cat = '' }, id) => checkItemCategory(id, cat),
+  validate({ type, cat = '' }, id) {
+    // The item may have been used since the form was opened.
+    if (id && type !== item(id)?.type && itemInUse(id))
+      fail('لا يتغير نوع صنف مستخدم', 'The type of an item in use cannot be changed');
+    checkItemCategory(id, cat);
+  },
 });
 
 const NOTHING: ItemStock = { qty: 0, value: 0, at: new Map() };

@@ -194,6 +194,16 @@ test('accounts with entries stay posting accounts, and no asset is left on a hea
   expect(checkBooks(S)).toEqual([]);
 });
 
+test('an item keeps its type from its first use on', () => {
+  const { id } = create('item');
+  const changed = (type: string) => refusal(() => saveMaster('item', id, { ...item(id), type }));
+  expect(changed('service')).toBe('not refused');
+  expect(changed('stock')).toBe('not refused');
+  postStockDoc({ kind: 'grn', date: '2026-07-01', wh: 'WH-01', ct: 'sup', lines: [{ item: id, qty: 4, cost: 10 }] });
+  expect(changed('service')).toBe('The type of an item in use cannot be changed');
+  expect(changed('stock')).toBe('not refused');
+});
+
 test('the inventory account of a category stays while its items have moves', () => {
   postStockDoc({ kind: 'grn', date: '2026-07-01', wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 4, cost: 10 }] });
   const general = S.itemCats[0];
