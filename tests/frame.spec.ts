@@ -159,6 +159,7 @@ test('the collapsed menu shows its groups by name in a narrow window, and the cu
   await page.setViewportSize({ width: 1280, height: 900 });
   await page.locator('.nav').getByRole('button', { name: 'Inventory', exact: true }).hover();
   await page.getByRole('link', { name: 'Warehouses' }).click();
+  await expect(page.getByRole('link', { name: 'Warehouses' })).toBeHidden();
   await collapse.click();
   await expect(page.getByRole('link', { name: 'Warehouses' })).toHaveAttribute('aria-current', 'page');
   await expect(page.getByRole('link', { name: 'Warehouses' })).toBeVisible();

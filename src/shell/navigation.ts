@@ -263,6 +263,9 @@ export function closeDrawer(): void {
   if (document.body.classList.contains('navopen')) opener?.focus({ preventScroll: true });
   document.body.classList.remove('navopen');
   for (const group of document.querySelectorAll('.grp.fly')) group.classList.remove('fly');
+  // In the collapsed menu, the group under the pointer closes, too.
+  document.body.classList.add('chosen');
+  document.addEventListener('pointerout', () => document.body.classList.remove('chosen'), { once: true });
 }
 
 export function install(): void {
