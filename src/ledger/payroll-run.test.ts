@@ -14,6 +14,7 @@ test('a deduction lowers the pay of a draft, and stays out of a run that is sent
   const run = preparePayroll('2026-07');
   const before = run.lines[0]?.net ?? 0;
   expect(setDeduction(run.id, 'e1', 50.005)).toMatchObject({ ded: 50.01, net: before - 50.01 });
+  expect(refusal(() => setDeduction(run.id, 'e1', -50))).toBe('A deduction cannot be negative');
   run.pending = 'r1';
   expect(refusal(() => setDeduction(run.id, 'e1', 0))).toBe('Payroll is not a draft');
 });

@@ -29,6 +29,8 @@ export const setDeduction = operation('setDeduction', (runId: string, employee: 
   const line = run?.lines.find((line) => line.emp === employee);
   if (!run || !line) fail('المسير غير موجود', 'Payroll not found');
   if (!isOpenDraft(run)) fail('المسير ليس مسودة', 'Payroll is not a draft');
+  if (amount < 0) fail('الاستقطاع لا يكون سالباً', 'A deduction cannot be negative');
+
   keep(line).ded = r2(amount);
   line.net = netPay(line);
   return line;
