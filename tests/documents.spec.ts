@@ -272,6 +272,13 @@ test('a posted receipt is edited in place; a refused edit changes nothing', asyn
   await page.goto('/local.html#sales');
   await expect(page.getByRole('row', { name: 'INV-00001' })).toContainText('Paid');
   await expect(page.getByRole('row', { name: 'INV-00002' })).toContainText('80.00');
+
+  // An amount typed for a customer is kept when the receipt turns out to be other income.
+  await page.goto('/local.html#receipts');
+  await button(page, 'New receipt').click();
+  await page.getByLabel('Amount').fill('75');
+  await button(page, 'Other income / account').click();
+  await expect(page.locator('#vtot')).toHaveText('75.00');
 });
 
 test("a journal draft keeps fields that the editor doesn't show, and approval posts it", async ({ page }) => {

@@ -1,5 +1,5 @@
 import { type Html, html, NONE } from '../kernel/html.ts';
-import { DOC, type EditedDocument } from '../kernel/state.ts';
+import { DOC, type EditedDocument, S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { inCurrency } from '../ledger/exchange.ts';
 import { stockLineValue } from '../ledger/line-totals.ts';
@@ -119,7 +119,12 @@ export const LH: Record<string, LineColumn> = {
   item: {
     h: ['الصنف', 'Item'],
     w: '12%',
-    cell: (line, at) => lazySel(at.field('item'), isSale(at) ? 'items' : 'stockItems', line.item, '—'),
+    cell(line, at) {
+      if (isSale(at)) return lazySel(at.field('item'), 'items', line.item, '—');
+      const isEmpty = !S.items.some(({ type }) => type === 'stock');
+      const placeholder = isEmpty ? L('لا توجد أصناف مخزنية بعد', 'No stock items yet') : '—';
+      return lazySel(at.field('item'), 'stockItems', line.item, placeholder);
+    },
   },
   desc: { h: ['الوصف', 'Description'], cell: (line, at) => textCell(line.desc, at.field('desc')) },
   note: { h: ['البيان', 'Line memo'], cell: (line, at) => textCell(line.note, at.field('note')) },
