@@ -152,9 +152,13 @@ test('of two payments for one invoice the second is cancelled and reported; othe
     }
     await saved(admin);
     await invoice(cfo, 'good');
+    await goTo(cfo, 'receipts');
+    await newest(cfo).click();
+    await expect(cfo.locator('#ov')).toContainText(no);
     await cfo.context().setOffline(false);
     const notice = cfo.locator('#notice');
     await expect(notice.getByRole('listitem')).toHaveText(new RegExp(`RV-\\d+ · .+ · 115\\.00.+${no}`));
+    await expect(cfo.locator('#ov')).toHaveCount(0);
     await button(cfo, 'OK').click();
     await saved(cfo);
     await poll(admin);

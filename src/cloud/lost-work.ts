@@ -10,6 +10,7 @@ import { sum } from '../ledger/money.ts';
 import { payrollTotals } from '../ledger/payroll.ts';
 import type { CompanyData, JournalLine, PayrollRun, SaleLine } from '../ledger/records.ts';
 import { M } from '../shell/cells.ts';
+import { closeModal } from '../shell/dialog.ts';
 import { toast } from '../shell/messages.ts';
 import { ROUTES } from '../shell/routes.ts';
 import type { Changeset, RecordChange } from './changesets.rules.ts';
@@ -110,12 +111,21 @@ function stillLost(lost: Lost): Lost | undefined {
   }
 }
 
+/** Closes the dialog of a record whose change was lost: it shows what is not in the books. Keeps what is being typed. */
+function closeLost(lost: readonly Lost[]): void {
+  const dialog = document.getElementById('ov');
+  if (!dialog || dialog.dataset['typed'] !== undefined) return;
+  const ids = new Set(lost.flatMap(({ changeset }) => changeset.records.map(({ was, is }) => (is ?? was)?.['id'])));
+  if ([...dialog.querySelectorAll<HTMLElement>('[data-id]')].some((element) => ids.has(element.dataset['id']))) closeModal();
+}
+
 /** Names the changes that were taken back, each with its reason. `before` is the document that still had them. */
 export function tellLost(all: readonly Lost[], before: CompanyData): void {
   const lost = before.created === S.created ? all.flatMap((changes) => stillLost(changes) ?? []) : all;
   if (!lost.length) return;
   countLoss();
   LOST();
+  closeLost(lost);
   const refused = lost.some(({ reason }) => reason);
   const lines = lost.flatMap(({ changeset, reason = CONFLICT }) =>
     linesOf(changeset, before).map(
