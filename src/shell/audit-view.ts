@@ -2,7 +2,7 @@ import { html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { AUD, type AuditAction } from '../ledger/audit.ts';
-import { stamp } from './cells.ts';
+import { ownOrder, stamp } from './cells.ts';
 import { VIEWS, type ViewResult } from './registries.ts';
 import { match, searchBox, tbl } from './tables.ts';
 
@@ -32,7 +32,7 @@ function trail(): ViewResult {
             { h: L('المستخدم', 'User'), f: (record) => html`<span class="num">${record.user}</span>` },
             { h: L('العملية', 'Action'), f: (record) => html`<span class="tag">${actionName(record.act)}</span>` },
             { h: L('السجل', 'Record'), f: (record) => html`<span class="num">${record.what}</span>` },
-            { h: L('المرجع', 'Reference'), f: (record) => html`<span class="num code">${record.ref}</span>` },
+            { h: L('المرجع', 'Reference'), f: ({ ref }) => ref && html`<span class="num code">${ownOrder(ref)}</span>` },
           ],
           rows,
         )}
