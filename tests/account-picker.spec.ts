@@ -17,6 +17,11 @@ test('an account is found and picked by keyboard alone', async ({ page }) => {
   await page.keyboard.press('Escape');
   await expect(accounts).toHaveCount(0);
   await expect(parent).toBeFocused();
+  // A press outside closes the picker alone.
+  await page.keyboard.press('Enter');
+  await page.mouse.click(5, 5);
+  await expect(accounts).toHaveCount(0);
+  await parent.focus();
 
   // A letter opens the picker too and begins the search.
   await page.keyboard.type('5');

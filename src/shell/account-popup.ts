@@ -310,7 +310,7 @@ function listenToPage(picker: Picker, signal: AbortSignal): void {
   addEventListener('scroll', () => place(picker), first);
   document.addEventListener('keydown', (event) => event.key === 'Escape' && closeOnly(event), first);
   document.addEventListener(
-    'pointerdown',
+    'mousedown',
     (event) => {
       const target = event.target as Node;
       if (!popup.contains(target) && !button.contains(target)) closeOnly(event);
