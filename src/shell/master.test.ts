@@ -66,7 +66,8 @@ test('an edit leaves alone what the form does not carry, and the id when the cod
   const old = create('project', { code: 'P-007', ar: 'مدرسة' });
   expect(old.id).not.toBe('P-007');
   Object.assign(old, { retention: 10 });
-  saveMaster('project', old.id, { code: 'P-008', ar: 'مدرسة الأفق' });
+  saveMaster('project', old.id, { code: 'P-008', ar: 'مدرسة الأفق', mgr: '' });
+  expect(project(old.id)).not.toHaveProperty('mgr');
   expect(project(old.id)).toMatchObject({ code: 'P-008', ar: 'مدرسة الأفق', status: 'active', retention: 10 });
   const next = create('project', { code: 'P-007' });
   expect(refusal(() => saveMaster('project', next.id, { code: 'P-008', ar: 'x' }))).toBe('This code is already used');

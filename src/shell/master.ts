@@ -266,8 +266,10 @@ export function saveMaster(name: string, id: string, entered: Record<string, unk
     fail('الرمز مستخدم من قبل', 'This code is already used');
   kind.validate(form, id);
   // Refuse before this line.
+  // An empty text in place of a missing one would be a change that clashes with those of other users.
+  const changes = Object.entries(form).filter(([k, value]) => value !== '' || (stored && k in stored));
   // Random, not made from the code: two users may create records with the same code at the same time.
-  const record = stored ? Object.assign(keep(stored), form) : { id: uid(), ...kind.extra, ...form };
+  const record = stored ? Object.assign(keep(stored), Object.fromEntries(changes)) : { id: uid(), ...kind.extra, ...form };
   if (!stored) keep(list).push(record);
   audit(stored ? 'edit' : 'create', kind.one[1], record.code);
   kind.afterSave(record, !stored);
