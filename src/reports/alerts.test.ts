@@ -64,6 +64,8 @@ test('alerts appear only when due and disappear when done', () => {
 test('in January the VAT alert names the quarter ending in December; a country without VAT has no alert', () => {
   invoice('2025-12-31', '2026-12-31');
   expect(titles('2026-01-10')).toEqual(['VAT return for quarter ending 2025-12-31 is not settled']);
+  ctyApply(S, 'AE');
+  expect(alertsList('2026-01-10')[0]?.d).toBe('Due by 2026-01-28');
   ctyApply(S, 'KW');
   expect(titles('2026-01-10')).toEqual([]);
 });

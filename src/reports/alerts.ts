@@ -13,6 +13,7 @@ import type { Bill, Sale } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { type Settled, settled } from '../ledger/settled.ts';
 import { stockMap, unbilledDocs } from '../ledger/stock.ts';
+import { vatReturnDue } from '../ledger/vat-quarters.ts';
 import { cur } from '../shell/cells.ts';
 import { ratioAlerts, type Severity } from './ratio-alerts.ts';
 import { ratioPlain } from './ratios.ts';
@@ -277,8 +278,9 @@ function billsDue(asOf: string, paid: Settled): Alerts {
 }
 
 /** The VAT return of the last complete calendar quarter, in countries with a filing deadline. */
-function vatReturnDue(asOf: string): Alerts {
-  if (!ctyP().vatDue) return undefined;
+function vatUnsettled(asOf: string): Alerts {
+  const { vatDue } = ctyP();
+  if (!vatDue) return undefined;
   const end = monthEnd(ymAdd(quarterOf(ymOf(asOf)), -1));
   if (S.vatReturns.some((settlement) => settlement.status === 'posted' && settlement.to >= end)) return undefined;
   const balances = balMap({ to: end });
@@ -287,7 +289,10 @@ function vatReturnDue(asOf: string): Alerts {
         s: 'warn',
         ic: 'percent',
         t: L(`إقرار ضريبة الربع المنتهي في ${ltr(end)} لم يُسوَّ`, `VAT return for quarter ending ${end} is not settled`),
-        d: L('آخر موعد للتقديم نهاية الشهر التالي للربع', 'Due by the end of the month after the quarter'),
+        d:
+          vatDue === 'eom1'
+            ? L('آخر موعد للتقديم نهاية الشهر التالي للربع', 'Due by the end of the month after the quarter')
+            : L(`آخر موعد للتقديم ${ltr(vatReturnDue(end))}`, `Due by ${vatReturnDue(end)}`),
         go: 'vat',
       }
     : undefined;
@@ -320,7 +325,7 @@ function fromBooks(asOf: string): DashboardAlert[] {
     depreciationDue(asOf),
     drafts(),
     billsDue(asOf, paid),
-    vatReturnDue(asOf),
+    vatUnsettled(asOf),
     projectBudgets(),
   ].flatMap((alerts) => alerts ?? []);
 }
