@@ -61,6 +61,14 @@ test('alerts appear only when due and disappear when done', () => {
   expect(alertsList('2026-05-19').map(({ s }) => s)).toEqual(['bad', 'bad']);
 });
 
+test('the alert of drafts opens a list that shows them', () => {
+  const draft = saveSale({ ct: 'cust', date: '2026-05-01', lines: [line as never] });
+  const filters = () => alertsList('2026-05-10').map(({ f }) => f);
+  expect(filters()).toEqual([['sales', 'draft']]);
+  draft.pending = 'r1';
+  expect(filters()).toEqual([['sales', 'all']]);
+});
+
 test('in January the VAT alert names the quarter ending in December; a country without VAT has no alert', () => {
   invoice('2025-12-31', '2026-12-31');
   expect(titles('2026-01-10')).toEqual(['VAT return for quarter ending 2025-12-31 is not settled']);

@@ -9,7 +9,7 @@ import { isFx } from '../ledger/exchange.ts';
 import { contact } from '../ledger/lookups.ts';
 import { fmt, fmtQ, halfUnit, sum } from '../ledger/money.ts';
 import { projectMap } from '../ledger/projects.ts';
-import type { Bill, Sale } from '../ledger/records.ts';
+import type { Approvable, Bill, JournalEntry, Sale } from '../ledger/records.ts';
 import { saleBalance } from '../ledger/sales.ts';
 import { type Settled, settled } from '../ledger/settled.ts';
 import { stockMap, unbilledDocs } from '../ledger/stock.ts';
@@ -227,26 +227,29 @@ function drafts(): Alerts {
       d: listed(runs, (run) => monLabel(run.period, true)),
       go: 'payroll',
     });
-  const count = (documents: readonly { status: string }[]): number =>
-    documents.filter((document) => document.status === 'draft').length;
+  const draftsOf = <T extends Sale | Bill | JournalEntry>(documents: readonly T[]): Approvable[] =>
+    documents.filter(({ status }) => status === 'draft');
   const waiting = (
     [
-      ['sales', count(S.sales.filter(({ kind }) => kind === 'inv')), 'فاتورة مبيعات', 'sales'],
-      ['credits', count(S.sales.filter(({ kind }) => kind === 'cn')), 'إشعار دائن', 'credit notes'],
-      ['bills', count(S.bills), 'فاتورة مورد', 'bills'],
-      ['journal', count(S.entries), 'قيد يومية', 'journals'],
+      ['sales', draftsOf(S.sales.filter(({ kind }) => kind === 'inv')), 'فاتورة مبيعات', 'sales'],
+      ['credits', draftsOf(S.sales.filter(({ kind }) => kind === 'cn')), 'إشعار دائن', 'credit notes'],
+      ['bills', draftsOf(S.bills), 'فاتورة مورد', 'bills'],
+      ['journal', draftsOf(S.entries), 'قيد يومية', 'journals'],
     ] as const
-  ).filter(([, n]) => n);
+  ).filter(([, documents]) => documents.length);
   const [first] = waiting;
-  if (first)
+  if (first) {
+    const [route, documents] = first;
     alerts.push({
       s: 'info',
       ic: 'edit',
       t: L('مسودات غير مرحّلة', 'Unposted drafts'),
-      d: waiting.map(([, n, ar, en]) => `${n} ${L(ar, en)}`).join(' · '),
-      go: first[0],
-      f: [first[0], 'draft'],
+      d: waiting.map(([, { length }, ar, en]) => `${length} ${L(ar, en)}`).join(' · '),
+      go: route,
+      // The filter "Drafts" leaves out what is waiting for approval.
+      f: [route, documents.some(({ pending }) => pending) ? 'all' : 'draft'],
     });
+  }
   return alerts;
 }
 
