@@ -1,10 +1,11 @@
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L, nm } from '../kernel/texts.ts';
+import { signed } from '../ledger/balances.ts';
 import { taxOffice } from '../ledger/countries.ts';
 import { ymOf } from '../ledger/dates.ts';
 import { contact } from '../ledger/lookups.ts';
-import { r2 } from '../ledger/money.ts';
+import { r2, sum } from '../ledger/money.ts';
 import { settledAsOf } from '../ledger/past-balances.ts';
 import { empActiveIn } from '../ledger/payroll.ts';
 import { projectMap } from '../ledger/projects.ts';
@@ -69,6 +70,12 @@ function projectsPanel({ from, to }: DashContext): Html {
   );
 }
 
+/** The book value of the fixed assets: the other non-current assets are on other accounts. */
+function fixedAssets({ endMap }: OverviewFigures): number {
+  const accounts = new Set(S.assetCats.flatMap(({ assetAcc, accAcc }) => [assetAcc, accAcc]));
+  return sum([...accounts], (code) => signed(code, endMap.get(code)));
+}
+
 function glancePanel(figures: OverviewFigures, context: DashContext): Html {
   const { payroll, invoices, current, days } = quickFigures(figures, context);
   const staff = S.employees.filter((employee) => empActiveIn(employee, ymOf(context.to)));
@@ -78,7 +85,7 @@ function glancePanel(figures: OverviewFigures, context: DashContext): Html {
     false,
     html`
       <dl class="figs few">
-        ${dxMini(L('صافي الأصول الثابتة', 'Fixed assets (net)'), M(figures.end.fa, 0))}
+        ${dxMini(L('صافي الأصول الثابتة', 'Fixed assets (net)'), M(fixedAssets(figures), 0))}
         ${dxMini(L('رواتب الفترة', 'Payroll in period'), payroll)}
         ${dxMini(L('الموظفون النشطون', 'Active employees'), dxNum(staff.length))}
         ${dxMini(L('فواتير صادرة', 'Invoices issued'), invoices)}

@@ -138,13 +138,28 @@ describe('the overview', () => {
   test('when it fails, the classic dashboard stands in', async () => {
     today('2026-07-15');
     sell(900, { date: '2026-06-01', due: '2026-07-01' });
+    // An investment is not a fixed asset.
+    S.accounts.push({
+      code: '1210',
+      parent: '12',
+      type: 'asset',
+      ar: '',
+      en: 'Shares',
+      postable: true,
+      active: true,
+      role: null,
+    });
+    post('2026-06-01', '1210', '3101', 70);
+    post('2026-06-01', '1201', '3101', 50);
+    post('2026-06-01', '5205', '1291', 10);
     const sound = DX['ov'] as (typeof DX)[string];
     DX['ov'] = () => fail('لا توجد موازنة', 'No budget');
     expect(words()).toContain('This dashboard could not be loaded No budget');
     await loadTab('classic');
     const screen = words();
     DX['ov'] = sound;
-    expect(screen).toContain('Net profit 900 SAR 100% margin');
+    expect(screen).toContain('Net profit 890 SAR 98.9% margin');
+    expect(screen).toContain('Fixed assets (net) 40');
     expect(screen).toContain('VAT payable 0 Net position with ZATCA');
     expect(screen).toMatch(/Top customers Net sales Customer 900 .* Overdue Total Customer 0 900 900 /);
   });
