@@ -157,12 +157,19 @@ test('the collapsed menu shows its groups by name in a narrow window, and the cu
   await page.getByRole('button', { name: 'Sales', exact: true }).click();
   await page.getByRole('link', { name: 'Customer receipts' }).click();
   await page.setViewportSize({ width: 1280, height: 900 });
-  await page.locator('.nav').getByRole('button', { name: 'Inventory', exact: true }).hover();
-  await page.getByRole('link', { name: 'Warehouses' }).click();
-  await expect(page.getByRole('link', { name: 'Warehouses' })).toBeHidden();
+  // Beside the collapsed menu, a group is open while the pointer is over it, until a link or its icon is clicked.
+  const inventory = page.locator('.nav').getByRole('button', { name: 'Inventory', exact: true });
+  const warehouses = page.getByRole('link', { name: 'Warehouses' });
+  await inventory.click();
+  await expect(warehouses).toBeVisible();
+  await inventory.click();
+  await expect(warehouses).toBeHidden();
+  await inventory.click();
+  await warehouses.click();
+  await expect(warehouses).toBeHidden();
   await collapse.click();
-  await expect(page.getByRole('link', { name: 'Warehouses' })).toHaveAttribute('aria-current', 'page');
-  await expect(page.getByRole('link', { name: 'Warehouses' })).toBeVisible();
+  await expect(warehouses).toHaveAttribute('aria-current', 'page');
+  await expect(warehouses).toBeVisible();
 });
 
 test('switching the language changes direction and all texts', async ({ page }) => {

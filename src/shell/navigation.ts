@@ -259,13 +259,24 @@ function openDrawer(button: HTMLElement): void {
   setTimeout(() => document.querySelector<HTMLElement>('.nav .on, .nav:not(:has(.on)) a')?.focus(), 50);
 }
 
+/** A group of the collapsed menu is open while the pointer is over it. Closes it until the pointer has left it. */
+function foldHovered(): void {
+  const group = document.querySelector('.rail .grp:hover');
+  if (!group) return;
+  document.body.classList.add('folded');
+  const watch = ({ target }: Event): void => {
+    if (group.contains(target as Node)) return;
+    document.body.classList.remove('folded');
+    document.removeEventListener('pointerover', watch);
+  };
+  document.addEventListener('pointerover', watch);
+}
+
 export function closeDrawer(): void {
   if (document.body.classList.contains('navopen')) opener?.focus({ preventScroll: true });
   document.body.classList.remove('navopen');
   for (const group of document.querySelectorAll('.grp.fly')) group.classList.remove('fly');
-  // In the collapsed menu, the group under the pointer closes, too.
-  document.body.classList.add('chosen');
-  document.addEventListener('pointerout', () => document.body.classList.remove('chosen'), { once: true });
+  foldHovered();
 }
 
 export function install(): void {
@@ -276,6 +287,7 @@ export function install(): void {
       if (isRail()) {
         for (const group of document.querySelectorAll('.grp'))
           group.classList.toggle('fly', group === drawn && !group.classList.contains('fly'));
+        if (!drawn?.classList.contains('fly')) foldHovered();
         return;
       }
       const opens = !UI.navOpen[key];
