@@ -279,6 +279,9 @@ test('a posted receipt is edited in place; a refused edit changes nothing', asyn
   await page.getByLabel('Amount').fill('75');
   await button(page, 'Other income / account').click();
   await expect(page.locator('#vtot')).toHaveText('75.00');
+  await page.locator('#vl_0_amt').fill('80');
+  await button(page, 'From a customer').click();
+  await expect(page.getByLabel('Amount')).toHaveValue('80');
 });
 
 test("a journal draft keeps fields that the editor doesn't show, and approval posts it", async ({ page }) => {

@@ -157,12 +157,13 @@ export function voucherEditor(seed: Partial<EditedDocument>): void {
 function typedDocument(): EditedDocument {
   const doc = DOC as EditedDocument;
   if (doc.mode === 'acc') vlSync();
+  const amount = doc.mode === 'acc' ? linesAmount() : vn('v_amt');
   const typed = (id: string, before: string | undefined): string => (document.getElementById(id) ? v(id) : (before ?? ''));
   return {
     ...doc,
     date: v('v_date'),
     method: v('v_method'),
-    amount: vn('v_amt') || doc.amount,
+    amount: amount || doc.amount,
     fee: vn('v_fee') || doc.fee,
     proj: typed('v_proj', doc.proj),
     memo: v('v_memo'),
