@@ -72,6 +72,10 @@ export const monLabel = (ym: string, withYear = false): string => {
   return withYear ? `${name} ${ym.slice(0, 4)}` : name;
 };
 
+/** Whether a text is a month and day, "MM-DD", that every year has. */
+export const isYearlyDay = (text: string): boolean =>
+  /^(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/.test(text) && addDays(`2025-${text}`, 0) === `2025-${text}`;
+
 /** The first day of the fiscal year that contains the date. */
 export function fyStartFor(date: string): string {
   const start = S?.settings.fyStart || '01-01';

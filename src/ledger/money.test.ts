@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
 import { nm } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
-import { addDays, addMonths, daysBetween, fyStartFor, monLabel, monthEnd, ymAdd } from './dates.ts';
+import { addDays, addMonths, daysBetween, fyStartFor, isYearlyDay, monLabel, monthEnd, ymAdd } from './dates.ts';
 import { compact, fmt, fmtQ, r2, r4, sum } from './money.ts';
 import { nextCode, nextNo } from './numbers.ts';
 import { openCompany } from './testing.ts';
@@ -49,6 +49,7 @@ test('dates and months', () => {
   expect(fyStartFor('2026-03-15')).toBe('2026-01-01');
   S.settings.fyStart = '04-01';
   expect([fyStartFor('2026-03-15'), fyStartFor('2026-04-01')]).toEqual(['2025-04-01', '2026-04-01']);
+  expect(['04-01', '02-29', '02-30', '13-01', '2-1'].map(isYearlyDay)).toEqual([true, false, false, false, false]);
 });
 
 test('numbers and codes follow those before them', () => {

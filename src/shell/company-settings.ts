@@ -4,6 +4,7 @@ import { S } from '../kernel/state.ts';
 import { fail, L, plainFigure } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { CC, ctyP, vatCheck, vatNumber } from '../ledger/countries.ts';
+import { isYearlyDay } from '../ledger/dates.ts';
 import type { CompanyIdentity } from '../ledger/records.ts';
 import { tax } from '../ledger/taxes.ts';
 import { ctyOpts, hasPosted } from './countries.ts';
@@ -129,7 +130,7 @@ function fiscalSection(): Html {
 const saveFiscal = (): void =>
   changeSettings('fiscal', SAVED(), () => {
     const start = plainFigure(v('f_fy'));
-    if (!/^(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/.test(start)) fail('الصيغة MM-DD مثل 01-01', 'Use MM-DD, e.g. 01-01');
+    if (!isYearlyDay(start)) fail('الصيغة MM-DD مثل 01-01', 'Use MM-DD, e.g. 01-01');
     Object.assign(keep(S.settings), { fyStart: start, paymentTerms: vn('f_terms') });
   });
 
