@@ -116,9 +116,9 @@ export const faEnsure = operation('faEnsure', (a: FixedAsset): { asset: string; 
   return { asset, accum };
 });
 
-/** Opens or renames the own accounts of all active assets of a category, if it has such accounts. */
+/** Opens the own accounts of a category's active assets that have none yet, if the category has such accounts. */
 export function faEnsureAll(cat: string): void {
-  for (const asset of S.assets) if (asset.cat === cat && asset.status === 'active') faEnsure(asset);
+  for (const asset of S.assets) if (asset.cat === cat && asset.status === 'active' && !asset.assetAcc) faEnsure(asset);
 }
 
 /** The accounts that carry an asset's cost and its accumulated depreciation. */
