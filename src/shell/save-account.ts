@@ -21,7 +21,8 @@ export function nextChildCode(parent: string): string {
   const codes = children(parent)
     .map((account) => account.code)
     .filter((code) => /^\d+$/.test(code));
-  const last = codes.sort().at(-1);
+  // By value: 1204 comes after 129, also below 12.
+  const last = codes.sort((a, b) => Number(a) - Number(b)).at(-1);
   let code = last ? following(last) : `${parent}${parent.length === 1 ? '1' : '01'}`;
   while (acc(code)) code = following(code);
   return code;
