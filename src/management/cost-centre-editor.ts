@@ -53,6 +53,12 @@ MASTER.cc = masterKind<CostCentre>('cc', {
   },
 });
 
+/** Widths that leave room for the description beside the column of cost centres. */
+const NARROWER: Readonly<Record<string, Record<string, string>>> = {
+  sale: { item: '10%', disc: '6%', tax: '16%', acc: '10%', proj: '7.5%', cc: '7.5%' },
+  bill: { proj: '7%', cc: '7%', asset: '9.5%' },
+};
+
 export function install(): void {
   CHOICES['costCentres'] = {
     all: centreOptions,
@@ -69,11 +75,9 @@ export function install(): void {
   for (const name of ['sale', 'bill', 'jv']) {
     const kind = LCOLS[name];
     const own = kind?.columns;
-    if (kind && own)
-      kind.columns = (doc) => own(doc).flatMap((column) => (column === 'proj' && ccOn() ? ['proj', 'cc'] : [column]));
+    if (!kind || !own) continue;
+    kind.columns = (doc) => own(doc).flatMap((column) => (column === 'proj' && ccOn() ? ['proj', 'cc'] : [column]));
+    const narrower = NARROWER[name];
+    if (narrower) kind.widths = () => (ccOn() ? narrower : {});
   }
-  // Leaves room for the description.
-  if (LCOLS['sale'])
-    LCOLS['sale'].widths = (): Record<string, string> =>
-      ccOn() ? { item: '10%', disc: '6%', tax: '16%', acc: '10%', proj: '7.5%', cc: '7.5%' } : {};
 }
