@@ -153,6 +153,7 @@ test('refusals leave the books as they were', () => {
   const cases: [string, () => unknown][] = [
     ['Invalid date', () => receipt(1, { date: '' })],
     ['Amount must be greater than zero', () => receipt(0.004)],
+    ['A bank fee cannot be negative', () => voucher({ counterAcc: '5202', amount: 1, fee: -5 })],
     ['Choose a cash or bank account', () => receipt(1, { method: '5202' })],
     ['Party not found', () => receipt(1, { ct: 'x' })],
     ['A receipt must be from a customer', () => receipt(1, { ct: 'sup' })],

@@ -80,6 +80,7 @@ export const postVoucher = operation(
       const receipt = isReceipt(v.kind);
       const amount = v.ct || !v.lines?.length ? r2(Number(v.amount) || 0) : sum(v.lines, (line) => r2(line.amt));
       if (!(amount > 0)) fail('المبلغ يجب أن يكون أكبر من صفر', 'Amount must be greater than zero');
+      if (Number(v.fee) < 0) fail('الرسوم البنكية لا تكون سالبة', 'A bank fee cannot be negative');
       if (!acc(v.method)?.cash) fail('اختر الصندوق أو البنك', 'Choose a cash or bank account');
       const party = v.ct ? (contact(v.ct) ?? fail('الطرف غير موجود', 'Party not found')) : undefined;
       if (party && receipt && party.kind !== 'customer') fail('سند القبض يكون من عميل', 'A receipt must be from a customer');
