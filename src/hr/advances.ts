@@ -5,7 +5,7 @@ import { CURU, S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { ensureEmpAccounts } from '../ledger/chart.ts';
-import { todayISO } from '../ledger/dates.ts';
+import { isMonth, todayISO } from '../ledger/dates.ts';
 import { employee, voucher } from '../ledger/lookups.ts';
 import { r2 } from '../ledger/money.ts';
 import { nextNo } from '../ledger/numbers.ts';
@@ -13,7 +13,6 @@ import type { Employee, Voucher } from '../ledger/records.ts';
 import { cancelVoucher, postVoucher, voucherEditBlock } from '../ledger/vouchers.ts';
 import './advance-limits.rules.ts';
 import * as HC from './hc.rules.ts';
-import { isMonth } from './pay-items.ts';
 import type { Loan } from './records.rules.ts';
 
 /** Advances to employees: recorded, paid out, then recovered by payrolls and the final settlement. */

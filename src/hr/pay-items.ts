@@ -4,6 +4,7 @@ import { uid } from '../kernel/random.ts';
 import { CURU, GATE, S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
+import { isMonth } from '../ledger/dates.ts';
 import { employee } from '../ledger/lookups.ts';
 import { r2 } from '../ledger/money.ts';
 import type { PayrollRun } from '../ledger/records.ts';
@@ -23,8 +24,6 @@ export const PI_T: Readonly<Record<string, Label>> = {
   absence: { ar: 'خصم غياب', en: 'Absence deduction' },
   other: { ar: 'أخرى', en: 'Other' },
 };
-
-export const isMonth = (text: string): boolean => /^\d{4}-(0[1-9]|1[0-2])$/.test(text);
 
 /** The payroll run of a month. */
 const runOf = (period: string): Readonly<PayrollRun> | undefined =>

@@ -5,7 +5,7 @@ import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { bal, eachLine } from '../ledger/balances.ts';
-import { addDays, monLabel, monthEnd } from '../ledger/dates.ts';
+import { addDays, isMonth, monLabel, monthEnd } from '../ledger/dates.ts';
 import { openBooks, role } from '../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../ledger/money.ts';
 import { nextNo } from '../ledger/numbers.ts';
@@ -15,7 +15,6 @@ import { provisionLines } from './end-of-service-entry.rules.ts';
 import './end-of-service-limits.rules.ts';
 import { eosAcc } from './end-of-service-account.ts';
 import * as HC from './hc.rules.ts';
-import { isMonth } from './pay-items.ts';
 import type { EosRun } from './records.rules.ts';
 
 /** The end-of-service provision: every month it is brought to what all awards would come to. */

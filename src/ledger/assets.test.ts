@@ -58,6 +58,7 @@ describe('adding an asset', () => {
       ['Cost must be greater than zero', { cost: 0.001 }],
       ['Salvage value must be lower than cost', { salvage: 1000 }],
       ['Useful life in months is required', { life: 0 }],
+      ['Enter the month in which depreciation starts like this: 2026-07', { depStart: '0026-07' }],
       ['Opening accumulated depreciation is only for opening balances', { openAccum: 1 }],
       ['Opening accumulated depreciation is out of range', { funding: 'opening', openAccum: 901, salvage: 100 }],
       ['Choose the paying account', { method: '1103' }],
@@ -208,11 +209,13 @@ test('what is posted cannot be changed or deleted', () => {
     refusal(() => updateAsset('x', {})),
     refusal(() => updateAsset(free.id, { life: 1 })),
     refusal(() => updateAsset(free.id, named)),
+    refusal(() => updateAsset(free.id, { ...named, life: 24, depStart: '7/2026' })),
     refusal(() => deleteAsset(billed.id)),
   ]).toEqual([
     'Asset not found',
     'Enter the asset name',
     'Useful life in months is required',
+    'Enter the month in which depreciation starts like this: 2026-07',
     'This asset came from a supplier bill. Cancel the bill to remove it',
   ]);
   runThrough('2026-01');

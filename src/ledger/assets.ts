@@ -6,7 +6,7 @@ import { fail, L, nm } from '../kernel/texts.ts';
 import { faDropAccounts, faEnsure } from './asset-accounts.ts';
 import { additionLines } from './asset-entry.ts';
 import { audit } from './audit.ts';
-import { fyStartFor, todayISO, ymAdd, ymOf } from './dates.ts';
+import { fyStartFor, isMonth, todayISO, ymAdd, ymOf } from './dates.ts';
 import { acc, asset, assetCat, openBooks } from './lookups.ts';
 import { r2 } from './money.ts';
 import { nextNo } from './numbers.ts';
@@ -99,6 +99,12 @@ const checkSalvage = (salvage: number, cost: number): void => {
     fail('القيمة التخريدية يجب أن تكون أقل من التكلفة', 'Salvage value must be lower than cost');
 };
 
+/** One invalid month would hold up the depreciation of all assets. */
+function checkStart(month: string | undefined): void {
+  if (month && !isMonth(month))
+    fail('اكتب شهر بداية الإهلاك هكذا: 2026-07', 'Enter the month in which depreciation starts like this: 2026-07');
+}
+
 /** Registers an asset that no supplier bill brings, and posts its cost as its funding says. */
 export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
   if (!assetCat(o.cat)) fail('اختر فئة الأصل', 'Choose an asset category');
@@ -109,6 +115,7 @@ export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
   const salvage = r2(o.salvage || 0);
   checkSalvage(salvage, cost);
   checkLife(o.life);
+  checkStart(o.depStart);
   const openAccum = r2(o.openAccum || 0);
   if (openAccum && o.funding !== 'opening')
     fail('مجمع الإهلاك الافتتاحي متاح فقط مع الرصيد الافتتاحي', 'Opening accumulated depreciation is only for opening balances');
@@ -165,6 +172,7 @@ export const updateAsset = operation('updateAsset', (id: string, o: AssetEdit): 
   if (free) {
     checkSalvage(salvage, a.cost);
     checkLife(o.life);
+    checkStart(o.depStart);
   }
   Object.assign(keep(a), {
     ar: o.ar ?? '',

@@ -47,6 +47,9 @@ export const byExpiry = (a: { exp?: string }, b: { exp?: string }): number => (a
 
 export const ymOf = (date: string): string => date.slice(0, 7);
 
+/** Whether a text is a month, such as 2026-07. A year that is only half typed, such as 0026, is refused. */
+export const isMonth = (text: string): boolean => /^(19|[2-9]\d)\d{2}-(0[1-9]|1[0-2])$/.test(text);
+
 /** A month as a number. The difference of two counts the months between them. */
 export const ymIdx = (ym: string): number => Number(ym.slice(0, 4)) * 12 + Number(ym.slice(5, 7)) - 1;
 

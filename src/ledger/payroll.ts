@@ -6,7 +6,7 @@ import { fail, L } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
 import { ensureEmpAccounts } from './chart.ts';
 import { CC } from './countries.ts';
-import { daysBetween, monLabel, monthEnd, todayISO, ymOf } from './dates.ts';
+import { daysBetween, isMonth, monLabel, monthEnd, todayISO, ymOf } from './dates.ts';
 import { paidOf } from './dues.ts';
 import { payTax } from './income-tax.ts';
 import { openBooks, payrollRun } from './lookups.ts';
@@ -118,7 +118,7 @@ export const payLines = (ym: string): PayLine[] =>
   S.employees.filter((e) => empActiveIn(e, ym)).map((e) => calcPayLine(e, null, ym));
 
 export const preparePayroll = operation('preparePayroll', (ym: string): PayrollRun => {
-  if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(ym)) fail('اختر الشهر', 'Choose the month');
+  if (!isMonth(ym)) fail('اختر الشهر', 'Choose the month');
   if (S.payrolls.some((run) => run.period === ym && run.status !== 'cancelled'))
     fail('يوجد مسير لهذا الشهر', 'A payroll already exists for this month');
   const lines = payLines(ym);
