@@ -7,8 +7,8 @@ import { ico } from '../shell/icons.ts';
 /** Documents newest first; of one day the drafts, then the highest numbers. */
 export function newestFirst<T extends { date: string; no: string }>(documents: readonly T[]): T[] {
   const descending = (a: string, b: string): number => (a < b ? 1 : a > b ? -1 : 0);
-  // A draft has no number yet.
-  const numberOf = (document: T): string => document.no || 'ZZ';
+  // A draft has no number yet. Prefixes can be in any script.
+  const numberOf = (document: T): string => document.no || '\uffff';
   return documents.toSorted((a, b) => descending(a.date, b.date) || descending(numberOf(a), numberOf(b)));
 }
 

@@ -34,11 +34,11 @@ export const westernDigits = (text: string): string => text.replace(/[٠-٩۰-۹
 
 /**
  * A typed figure in the form that `parseFloat` reads: Western digits, no separators, the minus in front. A comma before
- * the last one or two digits, as in "3,5", is a decimal comma.
+ * the last one or two digits, as in "3,5" or "1.234,56", is a decimal comma.
  */
 export const plainFigure = (text: string): string =>
   westernDigits(text.trim())
-    .replace(/^([\d\s-]+)[,،](?=\d{1,2}-?$)/, '$1.')
+    .replace(/^([\d\s.-]+)[,،](?=\d{1,2}-?$)/, (whole) => `${whole.slice(0, -1).replaceAll('.', '')}.`)
     .replace(/[,،٬\s]/g, '')
     .replace('٫', '.')
     .replace(/^([\d.]+)-$/, '-$1');

@@ -7,6 +7,7 @@ test('a figure counts as it looks, whatever keyboard it comes from', () => {
     ['١٬٢٣٤٫٥٠', 1234.5],
     ['3,5', 3.5],
     ['٣،٥', 3.5],
+    ['1.234,56', 1234.56],
     ['1,500', 1500],
     ['-3', -3],
     // In a field that runs left to right both look the same.
