@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { figure } from './fields.ts';
+import { figure, figureIn } from './fields.ts';
 
 test('a figure counts as it looks, whatever keyboard it comes from', () => {
   const cases: [typed: string, number][] = [
@@ -16,4 +16,9 @@ test('a figure counts as it looks, whatever keyboard it comes from', () => {
     ['-', 0],
   ];
   expect(cases.map(([typed]) => figure(typed))).toEqual(cases.map(([, value]) => value));
+});
+
+test('of a pasted amount the figure stays', () => {
+  const pasted = ['SAR 1,500', 'ر.س 345.00', '٣٤٥٫٥٠ ر.س.', '(12.50)', '\u221212.50', '.'];
+  expect(pasted.map(figureIn)).toEqual(['1,500', '345.00', '٣٤٥٫٥٠', '-12.50', '-12.50', '.']);
 });

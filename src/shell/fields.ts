@@ -134,14 +134,18 @@ export const figure = (text: string): number => Number.parseFloat(plainFigure(te
 const isFigureField = (target: EventTarget | null): target is HTMLInputElement =>
   target instanceof HTMLInputElement && (target.inputMode === 'decimal' || !!target.closest('td.n'));
 
-/**
- * Number fields drop all other characters, typed or pasted: "SAR 500" would read as 0. An amount in brackets is
- * negative, as in tables.
- */
+/** The figure in a text. An amount in brackets is negative, as in tables; the points of "ر.س" belong to the currency. */
+export const figureIn = (text: string): string =>
+  text
+    .replace(/\((.+)\)/, '-$1')
+    .replace('\u2212', '-')
+    .replace(/(?<=\p{L})[.,]|[^\d٠-٩۰-۹.,،٫٬-]/gu, '');
+
+/** Number fields drop all other characters, typed or pasted: "SAR 500" would read as 0. */
 function keepFigures(event: InputEvent): void {
   const { target, data, cancelable } = event;
   if (!(target instanceof HTMLInputElement) || target.inputMode !== 'decimal' || !data || !cancelable) return;
-  const figures = data.replace(/\((.+)\)/, '-$1').replace(/[^\d٠-٩۰-۹.,،٫٬-]/g, '');
+  const figures = figureIn(data);
   if (figures === data) return;
   event.preventDefault();
   // Unlike a change of `value`, this can be undone with Ctrl+Z.
