@@ -4,7 +4,7 @@ import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, type TErr } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
-import { monLabel, monthEnd } from '../ledger/dates.ts';
+import { isMonth, monLabel, monthEnd } from '../ledger/dates.ts';
 import { acc } from '../ledger/lookups.ts';
 import { nextCode } from '../ledger/numbers.ts';
 import { postEntry } from '../ledger/posting.ts';
@@ -22,7 +22,7 @@ export function createPrepaid(input: PrepaidInput): Readonly<PrepaidSchedule> {
   if (!(amount > 0)) fail('المبلغ يجب أن يكون أكبر من صفر', 'Amount must be greater than zero');
   if (!acc(pacc)?.postable) fail('اختر حساب المصروفات المقدمة', 'Choose the prepaid account');
   if (!expense?.postable || expense.type !== 'expense') fail('اختر حساب المصروف', 'Choose the expense account');
-  if (!/^(19|[2-9]\d)\d\d-(0[1-9]|1[0-2])$/.test(start)) fail('اختر أول شهر', 'Choose the first month');
+  if (!isMonth(start)) fail('اختر أول شهر', 'Choose the first month');
   if (!(months >= 1 && months <= LONGEST_SCHEDULE)) fail('عدد الأشهر بين 1 و120', 'Months must be 1 to 120');
   if (!(ppAmt(input, 0) > 0 && ppAmt(input, months - 1) > 0))
     fail('المبلغ أصغر من أن يوزع على هذه الأشهر', 'The amount is too small for so many months');

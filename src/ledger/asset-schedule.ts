@@ -1,15 +1,17 @@
 import { S } from '../kernel/state.ts';
 import { accumDep, depMap } from './assets.ts';
-import { ymAdd, ymOf } from './dates.ts';
-import { depFor, monthlyDep, nbv, nextDepPeriod } from './depreciation.ts';
+import { ymAdd } from './dates.ts';
+import { depFor, firstDepMonth, monthlyDep, nbv, nextDepPeriod } from './depreciation.ts';
 import { r2 } from './money.ts';
 import type { FixedAsset } from './records.ts';
 
 /** Depreciation of the coming months. */
 
 /** The first month, from the next run on, in which an asset can depreciate. */
-const firstMonth = (asset: Readonly<FixedAsset>, next: string): string =>
-  [next, asset.depStart, ymOf(asset.date)].sort()[2] ?? next;
+function firstMonth(asset: Readonly<FixedAsset>, next: string): string {
+  const first = firstDepMonth(asset);
+  return first > next ? first : next;
+}
 
 /** Whether the month must be run. No month can be skipped, so this includes months before the next asset starts to depreciate. */
 export function isRunDue(month: string): boolean {

@@ -123,6 +123,11 @@ describe('depreciation', () => {
     expect(refusal(() => cancelLastDep())).toBe('The period is locked through 2026-02-28. Cannot post on 2026-02-28');
   });
 
+  test('begins in the month of the purchase, whatever earlier start was typed', () => {
+    add({ depStart: '2016-01' });
+    expect(nextDepPeriod()).toBe('2026-01');
+  });
+
   test('a run that a disposal relied on stays', () => {
     const a = add();
     const other = add();

@@ -37,7 +37,7 @@ function decliningCharge(a: FixedAsset, ym: string, bookValue: number): number {
 /** The depreciation of an asset in a month. For many assets, build `depMap` once and pass it. */
 export const depFor = operation('depFor', (a: FixedAsset, ym: string, posted: Map<string, number> = depMap()): number => {
   if (a.status === 'disposed' && ymOf(a.dispDate ?? '') <= ym) return 0;
-  if (ym < a.depStart || ym < ymOf(a.date)) return 0;
+  if (ym < firstDepMonth(a)) return 0;
   const bookValue = r2(a.cost - accumDep(a, undefined, posted));
   const left = r2(bookValue - a.salvage);
   if (left <= 0) return 0;
@@ -51,11 +51,15 @@ export const lastDepRun = (): DepRun | undefined =>
     undefined,
   );
 
+/** The first month in which an asset can depreciate: not before it was bought. */
+export const firstDepMonth = ({ depStart, date }: Readonly<FixedAsset>): string =>
+  depStart > ymOf(date) ? depStart : ymOf(date);
+
 /** The only month that can be run: the one after the latest run, at first the earliest start of an asset. */
 export function nextDepPeriod(): string {
   const last = lastDepRun();
   if (last) return ymAdd(last.period, 1);
-  const starts = S.assets.filter((asset) => asset.status === 'active').map((asset) => asset.depStart);
+  const starts = S.assets.filter((asset) => asset.status === 'active').map(firstDepMonth);
   return starts.sort()[0] ?? ymOf(todayISO());
 }
 
