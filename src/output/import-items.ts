@@ -29,9 +29,9 @@ interface NewItem
 const warehouseOf = (text: string): string =>
   (text ? byCodeOrName(S.warehouses, text) : S.warehouses[0])?.id ?? fail('المستودع غير موجود', 'Warehouse not found');
 
-/** The category named in the row, or the general one. */
+/** The category named in the row, or the general one, which a company may have deleted. */
 const categoryOf = (text: string): string =>
-  text ? (byCodeOrName(S.itemCats, text)?.id ?? fail(`التصنيف غير موجود: ${text}`, `Category not found: ${text}`)) : 'GEN';
+  byCodeOrName(S.itemCats, text)?.id ?? fail(`التصنيف غير موجود: ${text}`, `Category not found: ${text}`);
 
 function createItem({ code, ar, en, type, unit, price, cost, cat }: NewItem, barcode: string): Item {
   const item: Item = { id: uid(), code, ar, en, type, unit, unitAr: unit, price, cost, cat, tax: 'S', active: true, barcode };
@@ -89,7 +89,7 @@ export const itemsImport = importTemplate<NewItem>({
       if (qty && type === 'service') fail('الخدمة لا تحتاج كمية', 'A service has no quantity');
       if (qty < 0) fail('الكمية سالبة', 'Negative quantity');
       const wh = qty ? warehouseOf(row.text('wh')) : '';
-      const cat = categoryOf(row.text('cat'));
+      const cat = known ? '' : categoryOf(row.text('cat') || 'GEN');
       if (qty && known && moved.has(known.id)) fail('للصنف حركات مخزنية بالفعل', 'The item already has stock movements');
       // An item may be listed once for each warehouse and lot.
       const place = `${code} ${wh} ${lot}`;

@@ -221,6 +221,8 @@ test('takes opening stock of one item in several warehouses, and categories by n
   ]);
   impRun(pending);
   expect(S.items.slice(2).map((item) => [item.code, item.cat])).toEqual([['A', 'GEN']]);
+  S.itemCats = [];
+  expect(impCheck(file('items', `${titles}C,C,,,,`))[0]?.err).toBe('Category not found: GEN');
   expect(S.stockDocs.map((doc) => [doc.wh, doc.total])).toEqual([
     ['WH-01', 20],
     ['WH-02', 15],
