@@ -221,6 +221,22 @@ test('files of a payment that needs an approval wait with the request', async ({
   await takeOver(page, 'cfo', 'approvals');
   await page.getByRole('row', { name: 'APR-00001' }).click();
   await expect(panel(page)).toContainText('contract.csv');
+  await page.getByLabel('Note').fill('Too much');
+  await button(page, 'Reject').click();
+
+  // They go on with the corrected payment.
+  await takeOver(page, 'accountant', 'approvals');
+  await page.getByRole('tab', { name: 'My requests' }).click();
+  await page.getByRole('row', { name: 'APR-00001' }).click();
+  await button(page, 'Correct & send again').click();
+  await expect(panel(page)).toContainText('contract.csv');
+  await page.getByLabel('Amount').fill('24000');
+  await button(page, 'Post voucher').click();
+  await expect(page.getByRole('status')).toHaveText('Sent for approval as APR-00002');
+
+  await takeOver(page, 'cfo', 'approvals');
+  await page.getByRole('row', { name: 'APR-00002' }).click();
+  await expect(panel(page)).toContainText('contract.csv');
   await button(page, 'Approve & post').click();
   await page.goto('/local.html#payments');
   await page.getByRole('row', { name: 'PV-00001' }).click();

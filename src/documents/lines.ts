@@ -28,6 +28,8 @@ declare module '../kernel/state.ts' {
     wh2?: string;
     dn?: string;
     grn?: string;
+    /** The refused request that it corrects; its files go on to the new document. */
+    again?: string;
   }
 }
 

@@ -46,7 +46,7 @@ const HINTS: Record<StockKind, () => string> = {
 
 /** What an order, a count or a refused request fills in when it opens the editor. */
 export type StockSeed = Partial<
-  Pick<EditedDocument, 'ct' | 'wh' | 'lines' | 'memo' | 'date' | 'proj'> & Pick<StockDoc, 'wh2' | 'adjAcc'>
+  Pick<EditedDocument, 'ct' | 'wh' | 'lines' | 'memo' | 'date' | 'proj' | 'again'> & Pick<StockDoc, 'wh2' | 'adjAcc'>
 >;
 
 function partyField(kind: StockKind, seed: StockSeed): Html {
@@ -81,7 +81,7 @@ export const stockEditor = operation('stockEditor', (kind: StockKind, seed: Stoc
   setDOC(doc);
   openModal({
     cls: 'wide',
-    att: ['stock', null],
+    att: seed.again ? ['request', seed.again] : ['stock', null],
     title: stockName(kind),
     body: html`
       <div class="fgrid">
@@ -130,9 +130,9 @@ function editedDocument(): StockInput {
 
 /** Opens the editor again as it is, for a party that was added meanwhile. */
 function leaveEditor(): (party: string) => void {
-  const { lines } = DOC as EditedDocument;
+  const { lines, again } = DOC as EditedDocument;
   const { kind, ...fields } = editedDocument();
-  return (ct) => stockEditor(kind, { ...fields, ct, lines });
+  return (ct) => stockEditor(kind, { ...fields, ct, lines, again });
 }
 
 export function saveEdited(): void {

@@ -23,7 +23,7 @@ import { stockDocView } from './stock-view.ts';
 /** Opens the editor again on what a refused or withdrawn request was to post. */
 function editAgain(requestId: string): void {
   const asked = request(requestId)?.payload as StockInput;
-  stockEditor(asked.kind, { ...asked, lines: structuredClone(asked.lines) as GridLine[] });
+  stockEditor(asked.kind, { ...asked, lines: structuredClone(asked.lines) as GridLine[], again: requestId });
 }
 
 function billReceipt(id: string): void {

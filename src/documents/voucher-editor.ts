@@ -134,7 +134,7 @@ export function voucherEditor(seed: Partial<EditedDocument>): void {
   const party = doc.mode === 'party';
   openModal({
     cls: party ? 'mid' : 'wide',
-    att: ['voucher', doc.editId ?? null],
+    att: doc.again ? ['request', doc.again] : ['voucher', doc.editId ?? null],
     title: editorTitle(doc),
     body: html`
       ${doc.editId && editNote()}

@@ -74,7 +74,7 @@ export function install(): void {
   ACT.add((element) => `${moduleOfVoucher(askedVoucher(idOf(element))?.kind)}.create`, {
     vagain(element) {
       const asked = askedVoucher(idOf(element));
-      if (asked) voucherEditor({ ...vSeed(asked, true), ...linksOf(asked) });
+      if (asked) voucherEditor({ ...vSeed(asked, true), ...linksOf(asked), again: idOf(element) });
     },
   });
   ACT.add(ofVoucher('create'), { vdup: (element) => copyVoucher(idOf(element)) });

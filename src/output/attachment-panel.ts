@@ -6,6 +6,7 @@ import { CO_ID, S, UI } from '../kernel/state.ts';
 import { errMsg, L, TErr } from '../kernel/texts.ts';
 import { closeModal, openModal } from '../shell/dialog.ts';
 import { refresh } from '../shell/frame.ts';
+import { saved } from '../shell/guard.ts';
 import { ico } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT, idOf } from '../shell/registries.ts';
@@ -15,6 +16,7 @@ import {
   attCanDelete,
   attEnter,
   attList,
+  attMove,
   attRemove,
   attSize,
   attStore,
@@ -325,6 +327,12 @@ export function install(): void {
     if (collecting) setTimeout(stageResolve);
   });
   WRITTEN.add('attachments', (kind, id) => {
+    // An editor that shows the files of a request corrects it.
+    const { k, ref } = document.getElementById('attp')?.dataset ?? {};
+    if (k === 'request' && ref && attList(k, ref).length) {
+      attMove(ref, kind, id);
+      saved();
+    }
     const stage = UI.attStage;
     if (!stage || ![stage.kind, 'request'].includes(kind)) return;
     UI.attStage = undefined;

@@ -191,13 +191,17 @@ export function attRemove(id: string): void {
   void removeContents([attachment]);
 }
 
+/** Moves the files of a request to the record that has come of it. */
+export function attMove(requestId: string, kind: string, ref: string): void {
+  for (const file of attList('request', requestId)) Object.assign(keep(file), { k: kind, ref });
+}
+
 export function install(): void {
-  // When a request is approved, its files move to the new record.
   approveRequest.wrap('attachments', (earlier) => (id, note) => {
     const approved = earlier(id, note);
     const ref = approved.result ?? '';
-    for (const file of attList('request', id))
-      Object.assign(keep(file), { k: Object.keys(ATT_KIND).find((kind) => ATT_KIND[kind]?.find(ref)) ?? file.k, ref });
+    const kind = Object.keys(ATT_KIND).find((name) => ATT_KIND[name]?.find(ref));
+    if (kind) attMove(id, kind, ref);
     return approved;
   });
 }
