@@ -6,6 +6,7 @@ import { preparePayroll } from '../src/ledger/payroll.ts';
 import { saveJournalDraft } from '../src/ledger/posting.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
 import { issueSale, saveSale } from '../src/ledger/sales.ts';
+import { postStockDoc } from '../src/ledger/stock.ts';
 import { settleVat } from '../src/ledger/vat.ts';
 import { postVoucher } from '../src/ledger/vouchers.ts';
 import { openBooks } from './books.ts';
@@ -105,6 +106,34 @@ test('the first customer is added from the invoice editor, which keeps its field
   await expect(page.locator('#s_ct')).not.toHaveValue('');
   await expect(page.locator('#l_0_desc')).toHaveValue('Installation');
   await expect(page.locator('#s_ref')).toHaveValue('PO-7');
+});
+
+/** A draft with the lines of a delivery note. */
+function deliveryDraft(d: CompanyData): void {
+  books(d);
+  d.contacts.push({ id: 's1', kind: 'supplier', code: 'S-001', ar: 'مورد', en: 'Supplier' });
+  d.items.push({ id: 'i2', code: 'ITM-002', ar: 'أنبوب', en: 'Pipe', type: 'stock', cat: 'GEN' });
+  setS(d);
+  const stock = { date: '2026-05-10', wh: d.warehouses[0]?.id ?? '', lines: [{ item: 'i2', qty: 1, cost: 5 }] };
+  postStockDoc({ ...stock, kind: 'grn', ct: 's1' });
+  const { id: dn } = postStockDoc({ ...structuredClone(stock), kind: 'dn', ct: 'c1' });
+  const line = { desc: 'أنبوب', descEn: 'Pipe', qty: 1, price: 9, disc: 0, tax: 'S', acc: '4104' };
+  saveSale({ ct: 'c1', date: '2026-05-10', dn, lines: [line] });
+}
+
+test('an edited draft shows the new description in English too and gives up its delivery note', async ({ page }) => {
+  await openBooks(page, 'sales', { change: deliveryDraft });
+  await page.getByRole('row', { name: 'Corniche Hotel' }).click();
+  await expect(page.getByRole('dialog')).toContainText('Pipe');
+  await button(page, 'Edit').click();
+  await page.locator('#l_0_desc').fill('Pump');
+  await expect(page.locator('#s_dn')).toContainText('DN-00001');
+  await page.locator('#s_dn').focus();
+  await page.locator('#s_dn').selectOption('');
+  await button(page, 'Save & issue').click();
+  await expect(page.getByRole('dialog')).toContainText('INV-00001');
+  await expect(page.getByRole('dialog')).toContainText('Pump');
+  expect((await stored(page)).stockDocs.map(({ invoiced }) => invoiced)).toEqual([undefined, undefined]);
 });
 
 test('a small screen shows the total, balance and status of every invoice', async ({ page }) => {

@@ -61,6 +61,7 @@ const inboundTotal = (doc: EditedDocument): Html => totalRow(L('قيمة الو�
 
 const fillSale = (line: GridLine, chosen: Item): void => {
   Object.assign(line, { desc: nm(chosen), price: chosen.price || 0, tax: chosen.tax || 'S', acc: itemAccs(chosen.id).rev });
+  delete line.descEn;
 };
 const fillAverageCost = (line: GridLine, chosen: Item): void => {
   line.cost = avgCost(chosen.id);

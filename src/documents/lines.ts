@@ -186,6 +186,8 @@ function cellChanged(field: Field, argument: string, kind: 'input' | 'change'): 
   const line = DOC?.lines[index];
   if (!DOC || !line) return;
   Object.assign(line, { [column]: cellValue(field, column) });
+  // The English text translates the earlier description.
+  if (column === 'desc') delete line.descEn;
   if (kind === 'change' && followChoice(DOC, line, column)) {
     redrawLines();
     return;
