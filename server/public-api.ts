@@ -5,6 +5,7 @@ import { dayOf } from '../src/kernel/riyadh.ts';
 import { S } from '../src/kernel/state.ts';
 import { fail } from '../src/kernel/texts.ts';
 import type { AnyRecord, Books } from '../src/ledger/books.ts';
+import { isDay } from '../src/ledger/dates.ts';
 import { dueFor } from '../src/ledger/due-date.ts';
 import { openBooks } from '../src/ledger/lookups.ts';
 import type { SaleLine } from '../src/ledger/records.ts';
@@ -66,8 +67,6 @@ function pageOf({ rows, out, filters }: List, { limit = String(MOST_ROWS), after
   };
 }
 
-const isDay = (date: string): boolean =>
-  /^\d{4}-\d\d-\d\d$/.test(date) && new Date(`${date}T00:00Z`).toJSON()?.slice(0, 10) === date;
 const day = text.refine(isDay);
 const amount = z.number().min(0).max(1e12);
 

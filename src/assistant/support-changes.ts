@@ -3,7 +3,7 @@ import { S } from '../kernel/state.ts';
 import { fail, isolated, L, ltr, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
 import { CC, CTY, ctyP, vatNumber, vatValid } from '../ledger/countries.ts';
-import { todayISO } from '../ledger/dates.ts';
+import { isDay, todayISO } from '../ledger/dates.ts';
 import { entry } from '../ledger/lookups.ts';
 import { fmt } from '../ledger/money.ts';
 import { BRAND, type Branding, brandSet, hexOK } from '../output/branding.ts';
@@ -168,8 +168,7 @@ const lockPeriods: Change = {
   run(input) {
     if (!can('setup.manage')) fail('قفل الفترات يحتاج صلاحية الإعدادات', 'Locking periods needs the settings permission');
     const date = text(input['date']);
-    const isDate = /^\d{4}-\d\d-\d\d$/.test(date) && new Date(`${date}T00:00Z`).toJSON()?.startsWith(date);
-    if (date && !isDate) fail('التاريخ بصيغة YYYY-MM-DD', 'Use YYYY-MM-DD');
+    if (date && !isDay(date)) fail('التاريخ بصيغة YYYY-MM-DD', 'Use YYYY-MM-DD');
     if (date > todayISO()) fail('لا يمكن قفل تاريخ مستقبلي', 'Cannot lock a future date');
 
     const before = S.settings.lockDate;

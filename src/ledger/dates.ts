@@ -22,6 +22,10 @@ export const MONTHS_EN = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug'
 const two = (n: number): string => String(n).padStart(2, '0');
 const utc = (date: string): number => Date.parse(`${date}T00:00:00Z`);
 
+/** Whether a text is a day of the calendar as YYYY-MM-DD: there is no 30 February. */
+export const isDay = (text: string): boolean =>
+  /^\d{4}-\d\d-\d\d$/.test(text) && new Date(utc(text)).toJSON()?.slice(0, 10) === text;
+
 /** Today by the device's own clock and time zone. */
 export function todayISO(): string {
   const now = new Date(nowMs());

@@ -1,13 +1,12 @@
 import { addBookRule } from './book-rules.ts';
 import { type AnyRecord, addSum, joined, type ListName, parted } from './books.ts';
 import { collectionOf, collectionPosting } from './collections.ts';
+import { isDay } from './dates.ts';
 import { halfUnit, sum } from './money.ts';
 import type { EntrySource } from './records.ts';
 import { addUnique } from './unique-keys.ts';
 
 /** Rules for posted entries, and for entries and their documents. */
-
-const DATE = /^\d{4}-\d{2}-\d{2}$/;
 
 addBookRule('balance', {
   touches: { entries: ({ id }) => [id] },
@@ -36,7 +35,7 @@ addBookRule('date', {
   touches: { entries: ({ id }) => [id] },
   check(id, books) {
     const entry = books.find('entries', id);
-    if (entry?.status !== 'posted' || DATE.test(entry.date)) return undefined;
+    if (entry?.status !== 'posted' || isDay(entry.date)) return undefined;
     return { ar: `تاريخ القيد ${entry.no} غير صالح`, en: `Entry ${entry.no} has no valid date` };
   },
 });

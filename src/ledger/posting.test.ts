@@ -30,6 +30,8 @@ describe('posting', () => {
     const cases: [string, () => unknown][] = [
       ['Invalid date', () => post(rent(1, 1), '2026-5-1')],
       ['Invalid date', () => post(rent(1, 1), '0026-05-01')],
+      ['Invalid date', () => post(rent(1, 1), '2026-02-30')],
+      ['Invalid date', () => post(rent(1, 1), '2026-13-01')],
       ['The period is locked through 2026-03-31. Cannot post on 2026-03-31', () => post(rent(1, 1), '2026-03-31')],
       ['An entry needs at least two lines', () => post([...rent(100), { acc: '' }])],
       ['Entry is not balanced: debit 100.00 vs credit 99.99', () => post(rent(100, 99.99))],

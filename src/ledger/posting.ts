@@ -5,16 +5,16 @@ import { uid } from '../kernel/random.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, ltr } from '../kernel/texts.ts';
 import { audit } from './audit.ts';
-import { addDays, todayISO } from './dates.ts';
+import { addDays, isDay, todayISO } from './dates.ts';
 import { reversalLines } from './document-entries.ts';
 import { acc, accLabel, entry, openBooks } from './lookups.ts';
 import { fmt, halfUnit, r2, sum } from './money.ts';
 import { nextNo } from './numbers.ts';
 import type { EntrySource, JournalEntry, JournalLine, LineInput } from './records.ts';
 
-/** Refuses an invalid date, such as one with a half-typed year, and a date in the locked period. */
+/** Refuses an invalid date, also one with a half-typed year, and a date in the locked period. */
 export function checkDate(date: string): void {
-  if (!/^(19|[2-9]\d)\d{2}-\d{2}-\d{2}$/.test(date)) fail('التاريخ غير صالح', 'Invalid date');
+  if (!isDay(date) || date < '1900') fail('التاريخ غير صالح', 'Invalid date');
   const lock = S.settings.lockDate;
   if (lock && date <= lock)
     fail(

@@ -1,5 +1,5 @@
 import { fail } from '../kernel/texts.ts';
-import { addDays } from '../ledger/dates.ts';
+import { isDay } from '../ledger/dates.ts';
 import type { CellContent } from './workbook-reader.ts';
 import { bAmt, bDate, bDigits, bNorm } from './written-values.rules.ts';
 
@@ -207,7 +207,7 @@ export class FileRow {
   /** The date of a cell; empty when it is missing or doesn't exist. */
   date(key: string): string {
     const date = bDate(this.#cell(key));
-    return date && addDays(date, 0) === date ? date : '';
+    return date && isDay(date) ? date : '';
   }
   /** Whether the cell contains a word for yes. */
   yes(key: string): boolean {
