@@ -2,7 +2,7 @@ import './cash-forecast.css';
 import { newButton } from '../documents/document-list.ts';
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
-import { L, ltr } from '../kernel/texts.ts';
+import { counted, L, ltr } from '../kernel/texts.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { fmt, r2 } from '../ledger/money.ts';
 import { addAlerts, type DashboardAlert } from '../reports/alerts.ts';
@@ -240,9 +240,15 @@ function lowCash(): DashboardAlert | undefined {
   return {
     s: 'bad',
     ic: 'wave',
-    t: L(
-      `النقد المتوقع ينزل تحت الحد الأدنى خلال ${weeks} أسابيع`,
-      `Cash is forecast to fall below the minimum within ${weeks} weeks`,
+    t: counted(
+      weeks,
+      [
+        'النقد المتوقع ينزل تحت الحد الأدنى خلال أسبوع',
+        'النقد المتوقع ينزل تحت الحد الأدنى خلال أسبوعين',
+        'النقد المتوقع ينزل تحت الحد الأدنى خلال # أسابيع',
+        'النقد المتوقع ينزل تحت الحد الأدنى خلال # أسبوعاً',
+      ],
+      ['Cash is forecast to fall below the minimum within 1 week', 'Cash is forecast to fall below the minimum within # weeks'],
     ),
     d: L('أدنى رصيد ', 'Lowest balance ') + ltr(fmt(lowest(W)?.close, 0)),
     go: 'cashforecast',
