@@ -10,7 +10,7 @@ import { itemAccs } from '../src/ledger/item-accounts.ts';
 import { CASH_LINE } from '../src/ledger/lines.ts';
 import type { JournalEntry } from '../src/ledger/records.ts';
 import type { Attachment } from '../src/output/attachments.rules.ts';
-import { type ApprovalRequest, mayDecide, RTYPES } from '../src/tenancy/requests.rules.ts';
+import { type ApprovalRequest, mayDecide, mayWithdraw, RTYPES } from '../src/tenancy/requests.rules.ts';
 import { checkLasting, isDraft } from './posted-rules.ts';
 import { notYours } from './refusals.ts';
 import { coveredBy, type Rights, rightsOf, type Writer } from './rights.ts';
@@ -110,7 +110,7 @@ const checkAuthor: Check = ({ list, was, is }, { writer: { username } }) => {
 
 /** A request is filed in one's own name, stays as it was filed and is decided once, by those who may and in their name. */
 const checkRequest: Check = ({ list, was, is }, { before, after, writer }) => {
-  const { id, role, support } = writer;
+  const { id, support } = writer;
   if (list !== 'requests') return;
   const [old, request] = [was, is] as unknown as [ApprovalRequest | undefined, ApprovalRequest | undefined];
   const filed = ({ type, amount, ref, payload, by, roles }: ApprovalRequest): string =>
@@ -127,7 +127,7 @@ const checkRequest: Check = ({ list, was, is }, { before, after, writer }) => {
   const mayDecideOwn = [before, after].some(({ settings }) => (settings as { allowAdminSelf?: boolean }).allowAdminSelf);
   if (request.status !== 'withdrawn' && !mayDecide(request, writer, mayDecideOwn))
     fail('لا تملك صلاحية اعتماد هذا الطلب', 'You are not authorised to approve this request');
-  if (request.status === 'withdrawn' && request.by !== id && role?.id !== 'admin')
+  if (request.status === 'withdrawn' && !mayWithdraw(request, writer))
     fail('يسحب الطلب من أنشأه فقط', 'Only the requester can withdraw');
 };
 

@@ -15,6 +15,7 @@ import { tabs, tbl } from '../shell/tables.ts';
 import {
   approveRequest,
   canApprove,
+  canWithdraw,
   hasDecider,
   maySeeSalaries,
   myQueue,
@@ -203,7 +204,7 @@ function requestView(id: string): void {
         decides &&
         html`${button('aprok', 'primary', L('اعتماد وترحيل', 'Approve & post'))}${button('aprno', 'danger', L('رفض', 'Reject'))}`
       }
-      ${pending && (own || CURU?.role === 'admin') && button('aprwithdraw', '', L('سحب الطلب', 'Withdraw'))}
+      ${canWithdraw(asked) && button('aprwithdraw', '', L('سحب الطلب', 'Withdraw'))}
       ${
         own &&
         !!asked.editor &&

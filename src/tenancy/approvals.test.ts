@@ -13,6 +13,7 @@ import { openCompany, refusal, TODAY } from '../ledger/testing.ts';
 import {
   approveRequest,
   canApprove,
+  canWithdraw,
   type Filed,
   gate,
   hasDecider,
@@ -25,7 +26,7 @@ import {
 } from './approvals.ts';
 import { type ApprovalRequest, RTYPES } from './requests.rules.ts';
 import { can } from './rights.ts';
-import { type ApprovalType, defaultRoles, defaultRules, withViews } from './roles.rules.ts';
+import { type ApprovalType, defaultRoles, defaultRules, type Role, withViews } from './roles.rules.ts';
 
 /** Signs in the user who has the role of this name; "admin2" is a second administrator. */
 const as = (id: string): void => setCURU(S.users.find((user) => user.id === id) ?? null);
@@ -248,6 +249,12 @@ describe('a decision', () => {
     as('accountant');
     expect(refusal(() => withdrawRequest(second.id))).toBe('Only the requester can withdraw');
     as('sales');
+    const role = S.roles.find(({ id }) => id === 'sales') as Role;
+    const { perms } = role;
+    // The server takes no changes of invoices from who may only read them.
+    role.perms = ['sales.view'];
+    expect(canWithdraw(second)).toBe(false);
+    role.perms = perms;
     withdrawRequest(second.id);
     expect([request(sale.pending), sale.rejectNote, S.requests.map((request) => request.status)]).toEqual([
       undefined,

@@ -16,7 +16,7 @@ import type { Approvable } from '../ledger/records.ts';
 import { issueSale } from '../ledger/sales.ts';
 import { postStockDoc, type StockInput } from '../ledger/stock.ts';
 import { postVoucher, type VoucherInput } from '../ledger/vouchers.ts';
-import { type ApprovalRequest, mayDecide, RTYPES } from './requests.rules.ts';
+import { type ApprovalRequest, mayDecide, mayWithdraw, RTYPES } from './requests.rules.ts';
 import { can, roleOf } from './rights.ts';
 import type { ApprovalRule, ApprovalType } from './roles.rules.ts';
 
@@ -93,6 +93,10 @@ const mayUserDecide = (request: ApprovalRequest, user: User): boolean =>
 /** Whether the signed-in user may decide the request. */
 export const canApprove = (request: ApprovalRequest): boolean =>
   !!CURU && request.status === 'pending' && mayUserDecide(request, CURU);
+
+/** Whether the signed-in user may withdraw the request. */
+export const canWithdraw = (request: ApprovalRequest): boolean =>
+  !!CURU && request.status === 'pending' && mayWithdraw(request, { id: CURU.id, role: roleOf() });
 
 /** Whether anybody but its author could decide the request. */
 export const hasDecider = (request: ApprovalRequest): boolean =>
@@ -175,7 +179,7 @@ export const withdrawRequest = operation(
   (id: string): ApprovalRequest =>
     atomic(() => {
       const request = open(id);
-      if (request.by !== CURU?.id && CURU?.role !== 'admin') fail('يسحب الطلب من أنشأه فقط', 'Only the requester can withdraw');
+      if (!canWithdraw(request)) fail('يسحب الطلب من أنشأه فقط', 'Only the requester can withdraw');
       decide(request, 'withdrawn');
       const draft = refDoc(request.type, request.ref);
       if (draft) delete keep(draft).pending;
@@ -213,7 +217,7 @@ export function withdrawBtn(draft: Approvable): Html | false {
   const asked = request(draft.pending);
   return (
     !!asked &&
-    (asked.by === CURU?.id || CURU?.role === 'admin') &&
+    canWithdraw(asked) &&
     html`<button class="btn" data-a="aprwithdraw" data-id="${asked.id}">${L('سحب طلب الاعتماد', 'Withdraw request')}</button>`
   );
 }

@@ -82,3 +82,7 @@ export function mayDecide(request: ApprovalRequest, { id, role, rules }: Decider
   if (!request.roles || admin) return mayPost;
   return request.roles.includes(role?.id ?? '') && (mayPost || approvesIn(module, role, rules));
 }
+
+/** Whether this user may withdraw the request: its author, while still allowed to create the document, and administrators. */
+export const mayWithdraw = ({ type, by }: ApprovalRequest, { id, role }: Pick<Decider, 'id' | 'role'>): boolean =>
+  role?.id === 'admin' || (by === id && roleCan(role, `${RTYPES[type].module}.create`));
