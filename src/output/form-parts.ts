@@ -1,6 +1,7 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { acc } from '../ledger/lookups.ts';
+import type { DocTotals } from '../ledger/records.ts';
 import { cur, M } from '../shell/cells.ts';
 import { bl, type Form, latin, typed } from './form.ts';
 
@@ -33,6 +34,14 @@ export const grandRow = (amount: number): Html => html`
     <dt>${TOTAL()} ${latin(cur())}</dt>
     <dd>${M(amount)}</dd>
   </div>
+`;
+
+/** The totals of what is sold. The discount stands first: from the net on, the amounts add up. */
+export const totalRows = ({ disc, net, vat, total }: DocTotals): Html => html`
+  ${disc !== 0 && sumRow('الخصم', 'Discount', disc)}
+  ${sumRow('الإجمالي غير شامل الضريبة', 'Total excl. VAT', net)}
+  ${sumRow('ضريبة القيمة المضافة', 'VAT', vat)}
+  ${grandRow(total)}
 `;
 
 export const note = (text: Piece): Html => html`<div class="pf-note">${text}</div>`;

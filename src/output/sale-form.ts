@@ -9,7 +9,7 @@ import { saleBalance } from '../ledger/sales.ts';
 import { zatcaTLV } from '../ledger/tax-qr.ts';
 import { M, Q, unitPrices } from '../shell/cells.ts';
 import { bl, boxes, docPeople, type Form, latin, linesTable, partyBox, pfBox, pfDate, typed, wordsBox } from './form.ts';
-import { asTyped, code, DRAFT, found, grandRow, note, numbered, sumRow } from './form-parts.ts';
+import { asTyped, code, DRAFT, found, note, numbered, sumRow, totalRows } from './form-parts.ts';
 import { qrImage } from './qr.ts';
 
 /** The title that the tax authority asks for. */
@@ -80,10 +80,7 @@ export function saleForm(id: string, screen: boolean): Form {
         ${ctyP().qr && html`<div class="pf-qr">${issued ? qrImage(zatcaTLV(invoice)) : L('مسودة', 'Draft')}</div>`}
         ${invoice.uuid && html`<p class="pf-id">${latin(`UUID: ${invoice.uuid}`)}${latin(`ICV: ${invoice.icv}`)}</p>`}
         <dl class="pf-sum">
-          ${sumRow('الإجمالي غير شامل الضريبة', 'Total excl. VAT', total.net)}
-          ${total.disc !== 0 && sumRow('الخصم', 'Discount', total.disc)}
-          ${sumRow('ضريبة القيمة المضافة', 'VAT', total.vat)}
-          ${grandRow(total.total)}
+          ${totalRows(total)}
           ${balance}
         </dl>
       </div>

@@ -3,7 +3,7 @@ import { nm } from '../kernel/texts.ts';
 import { docTotals } from '../ledger/lines.ts';
 import { contact, project } from '../ledger/lookups.ts';
 import { bl, boxes, docPeople, type Form, partyBox, pfBox, pfDate, typed, wordsBox } from '../output/form.ts';
-import { asTyped, CANCELLED, code, found, grandRow, note, numbered, sumRow } from '../output/form-parts.ts';
+import { asTyped, CANCELLED, code, found, note, numbered, totalRows } from '../output/form-parts.ts';
 import { pricedLines } from '../output/sale-form.ts';
 import type { OrderKind } from './orders.rules.ts';
 import { order } from './orders.ts';
@@ -37,10 +37,7 @@ export function orderForm(id: string): Form {
       ${pricedLines(stored.lines, (line) => typed(line.desc))}
       <div class="pf-tot">
         <dl class="pf-sum">
-          ${sumRow('الإجمالي غير شامل الضريبة', 'Total excl. VAT', total.net)}
-          ${total.disc !== 0 && sumRow('الخصم', 'Discount', total.disc)}
-          ${sumRow('ضريبة القيمة المضافة', 'VAT', total.vat)}
-          ${grandRow(total.total)}
+          ${totalRows(total)}
         </dl>
       </div>
       ${wordsBox(total.total)}

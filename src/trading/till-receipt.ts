@@ -81,8 +81,8 @@ export function posReceiptHTML(id: string): Html {
     <hr>
     ${lines(invoice)}
     <hr>
-    ${row(L('الإجمالي قبل الضريبة', 'Total excl. VAT'), net)}
     ${disc !== 0 && row(L('الخصم', 'Discount'), -disc)}
+    ${row(L('الإجمالي قبل الضريبة', 'Total excl. VAT'), net)}
     ${row(L('ضريبة القيمة المضافة', 'VAT'), vat)}
     ${row(html`${L('الإجمالي', 'Total')} ${cur()}`, total, ' g')}
     <hr>

@@ -193,8 +193,8 @@ function summary(): Html {
   return html`
     <div class="sums">
       <dl>
-        ${row(L('قبل الضريبة', 'Subtotal'), net)}
         ${disc !== 0 && row(L('الخصم', 'Discount'), -disc)}
+        ${row(L('قبل الضريبة', 'Subtotal'), net)}
         ${row(L('الضريبة', 'VAT'), vat)}
       </dl>
       <p class="due">
