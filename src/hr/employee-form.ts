@@ -9,11 +9,12 @@ import { isAbove } from '../ledger/hierarchy-rules.ts';
 import { employee, project } from '../ledger/lookups.ts';
 import { nextCode } from '../ledger/numbers.ts';
 import type { Employee } from '../ledger/records.ts';
-import { accountUsed, employeeInUse } from '../ledger/references.ts';
+import { employeeInUse } from '../ledger/references.ts';
 import type { Option } from '../shell/fields.ts';
 import { type Entered, F, type FieldDescriptor, MASTER, type MasterDescriptor, masterKind } from '../shell/master.ts';
 import { NATS } from '../shell/nationalities.ts';
 import { choices, OPT } from '../shell/options.ts';
+import { isFixed } from '../shell/save-account.ts';
 import { accountsOf, accountsPanel } from './employee-accounts.ts';
 import * as HC from './hc.rules.ts';
 import { deptOpts } from './module-kit.ts';
@@ -187,6 +188,6 @@ MASTER.employee = masterKind<Employee>('employee', {
   },
   afterDelete(employee) {
     for (const account of accountsOf(employee))
-      if (!accountUsed(account.code)) keep(S.accounts).splice(S.accounts.indexOf(account), 1);
+      if (!isFixed(account.code)) keep(S.accounts).splice(S.accounts.indexOf(account), 1);
   },
 });

@@ -73,11 +73,22 @@ test('an employee gets personal accounts, which go with a record that nothing re
   edit('employee', e, { en: 'Huda Ali' });
   expect(codes.map((code) => acc(code)?.en)).toEqual(['Current account - Huda Ali', 'Advance - Huda Ali', 'Custody - Huda Ali']);
 
+  // An account with another one below it stays.
+  S.accounts.push({
+    code: '9',
+    parent: codes[0] ?? '',
+    type: 'liability',
+    ar: '',
+    en: '',
+    postable: true,
+    active: true,
+    role: null,
+  });
   const paid = create('employee');
   post('2026-07-01', employee(paid.id)?.accs?.adv ?? '', '1101', 5);
   for (const record of [e, paid]) deleteMaster('employee', record.id);
   expect(S.employees.map((employee) => [employee.id, employee.active])).toEqual([[paid.id, false]]);
-  expect(S.accounts.filter((account) => account.emp).map((account) => account.emp)).toEqual([paid.id, paid.id, paid.id]);
+  expect(S.accounts.filter((account) => account.emp).map((account) => account.emp)).toEqual([e.id, paid.id, paid.id, paid.id]);
 });
 
 test('documents that expire are reported, the most urgent first', () => {

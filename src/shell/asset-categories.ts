@@ -2,7 +2,16 @@ import { keep } from '../kernel/atomic.ts';
 import { html, type Piece } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
-import { ACCUM_AR, ACCUM_EN, EXPENSE_AR, EXPENSE_EN, faAccUsed, faCatAccounts, faEnsureAll } from '../ledger/asset-accounts.ts';
+import {
+  ACCUM_AR,
+  ACCUM_EN,
+  EXPENSE_AR,
+  EXPENSE_EN,
+  faAccUsed,
+  faCatAccounts,
+  faCatSub,
+  faEnsureAll,
+} from '../ledger/asset-accounts.ts';
 import { faConvertCat } from '../ledger/asset-category.ts';
 import { todayISO } from '../ledger/dates.ts';
 import { acc, accLabel, assetCat, children, inCodeOrder } from '../ledger/lookups.ts';
@@ -56,13 +65,9 @@ function faCatOpts(type: AccountType): Option[] {
     .map((account) => [account.code, codeAndName(account)]);
 }
 
-/** The category's accounts that have entries, so that they cannot become headers. */
-const accountsWithEntries = ({ assetAcc, accAcc }: Partial<AssetCategory>): string[] =>
-  [assetAcc, accAcc].filter((code) => code !== undefined).filter((code) => acc(code)?.postable && faAccUsed(code));
-
-/** Whether each asset has its own accounts. Where the category's accounts have entries, they carry its assets, too. */
-const isPerAsset = (category: Partial<AssetCategory>): boolean =>
-  category.perAsset !== false && !accountsWithEntries(category).length;
+/** Whether another category needs the account as it is: as a header, or for entries. */
+const servesOther = (code: string, id: string, perAsset: boolean): boolean =>
+  S.assetCats.some((other) => other.id !== id && [other.assetAcc, other.accAcc].includes(code) && faCatSub(other) !== perAsset);
 
 /** Checks an asset category and opens the accounts that were left empty. */
 function validateAssetCategory(entered: Entered<AssetCategory>, id: string): void {
@@ -78,18 +83,30 @@ function validateAssetCategory(entered: Entered<AssetCategory>, id: string): voi
     );
   if (stored && (entered.assetAcc !== stored.assetAcc || entered.accAcc !== stored.accAcc) && catInUse(id))
     fail('لا يمكن تغيير حسابات فئة عليها أصول', 'The accounts of a category that has assets cannot be changed');
-  const withEntries = accountsWithEntries(entered);
-  const keepsAccounts = stored?.perAsset && entered.assetAcc === stored.assetAcc && entered.accAcc === stored.accAcc;
-  if (entered.perAsset && withEntries.length && !keepsAccounts) {
+  const perAsset = !!entered.perAsset;
+  // Accounts that would become headers, or posting accounts again.
+  const changed = [entered.assetAcc, entered.accAcc].filter((code) => acc(code)?.postable === perAsset);
+  const withEntries = perAsset ? changed.filter(faAccUsed) : [];
+  const shared = changed.filter((code) => servesOther(code, id, perAsset));
+  const keepsAccounts =
+    !!stored?.perAsset === perAsset && entered.assetAcc === stored?.assetAcc && entered.accAcc === stored.accAcc;
+  if (withEntries.length && !keepsAccounts) {
     const names = withEntries.map(accLabel);
     fail(
       `حساب ${names.join(' و')} عليه قيود، فلا يمكن جعله رئيسياً لحسابات الأصول. اختر حساباً آخر أو اتركه فارغاً ليُفتح حساب جديد`,
       `Account ${names.join(' and ')} has postings, so it cannot become a header for asset accounts. Choose another account or leave it empty to open a new one`,
     );
   }
+  if (shared.length && !keepsAccounts) {
+    const names = shared.map(accLabel);
+    fail(
+      `حساب ${names.join(' و')} لفئة أصول أخرى لها خيار مختلف للحسابات الفرعية. اختر حساباً آخر أو اتركه فارغاً ليُفتح حساب جديد`,
+      `Account ${names.join(' and ')} belongs to a category with the other setting for sub-accounts. Choose another account or leave it empty to open a new one`,
+    );
+  }
   faCatAccounts(entered);
-  for (const account of [acc(entered.assetAcc), acc(entered.accAcc)])
-    if (account && !(entered.perAsset && withEntries.length)) keep(account).postable = !entered.perAsset;
+  if (withEntries.length || shared.length) return;
+  for (const account of [acc(entered.assetAcc), acc(entered.accAcc)]) if (account) keep(account).postable = !perAsset;
 }
 
 /** The accounts opened for a category, each with the prefix of its name. */
@@ -128,7 +145,7 @@ MASTER.assetcat = masterKind<AssetCategory>('assetcat', {
         'فتح حساب فرعي لكل أصل تحت حسابي الفئة',
         'Open a sub-account for each asset under the category accounts',
         'chk',
-        { cls: 'full', def: isPerAsset },
+        { cls: 'full', def: (record) => faCatSub(record as unknown as AssetCategory) },
       ),
       F('assetAcc', 'حساب الأصل', 'Asset account', 'sel', shared),
       F('accAcc', 'حساب مجمع الإهلاك', 'Accumulated depreciation account', 'sel', shared),
@@ -162,7 +179,7 @@ MASTER.assetcat = masterKind<AssetCategory>('assetcat', {
 
 /** How the assets of a category are booked, with a button to change it. */
 function accountsCell(category: AssetCategory): Piece {
-  if (isPerAsset(category)) return html`<span class="tag gold">${L('حساب فرعي لكل أصل', 'One per asset')}</span>`;
+  if (faCatSub(category)) return html`<span class="tag gold">${L('حساب فرعي لكل أصل', 'One per asset')}</span>`;
   const caption = L('تحويل لحساب لكل أصل', 'Move to one account per asset');
   const mayMove = can('setup.manage') || can('gl.create');
   return html`
