@@ -64,7 +64,17 @@ export const IMP_SYN: Record<string, readonly string[]> = {
   debit: ['مدين', 'debit', 'dr', 'الرصيد المدين', 'closing dr'],
   credit: ['دائن', 'credit', 'cr', 'الرصيد الدائن', 'closing cr'],
   cr: ['السجل التجاري', 'cr', 'commercial registration'],
-  vat: ['الرقم الضريبي', 'vat', 'tax number', 'رقم التسجيل الضريبي', 'tax registration', 'trn'],
+  vat: [
+    'الرقم الضريبي',
+    'vat',
+    'vat number',
+    'vat no',
+    'vat registration',
+    'tax number',
+    'رقم التسجيل الضريبي',
+    'tax registration',
+    'trn',
+  ],
   phone: ['الجوال', 'phone', 'mobile', 'الهاتف', 'جوال العميل', 'telephone'],
   email: ['البريد', 'email', 'البريد الإلكتروني', 'e-mail'],
   city: ['المدينة', 'city'],
@@ -78,7 +88,7 @@ export const IMP_SYN: Record<string, readonly string[]> = {
   qty: ['الكمية الافتتاحية', 'opening_qty', 'الكمية', 'quantity', 'qty'],
   ucost: ['تكلفة الوحدة الافتتاحية', 'opening_cost'],
   wh: ['المستودع', 'warehouse'],
-  lot: ['التشغيلة', 'lot'],
+  lot: ['التشغيلة', 'lot', 'lot number', 'batch number'],
   exp: ['الانتهاء', 'expiry'],
   kind: ['النوع (عميل/مورد)', 'النوع', 'type'],
   party: [
@@ -135,7 +145,7 @@ const withoutNote = (title: string): string => title.replace(/\((?!.*(عرب|ن�
 
 /** Words that name the same column in any title. Most words don't: a postal code is no code, a unit cost no unit. */
 const CLEAR = new Set(
-  'مدين دائن debit credit vat phone mobile الجوال الهاتف email iban الآيبان barcode الباركود warehouse المستودع التشغيلة lot الانتهاء expiry'
+  'مدين دائن debit credit phone mobile الجوال الهاتف email iban الآيبان barcode الباركود warehouse المستودع التشغيلة الانتهاء expiry'
     .split(' ')
     .map(wordsOf),
 );

@@ -141,7 +141,7 @@ test.each([
   ['customers', 'Postal code,Name (English),Name (Arabic)', { en: 1, ar: 2 }],
   ['customers', 'الرمز / Code,الاسم / Name', { code: 0, ar: 1 }],
   ['orders', 'order id,order date,customer mobile,order total', { order: 0, date: 1, phone: 2, total: 3 }],
-  ['customers', 'name,debit,credit,credit limit,VAT registration no.', { ar: 0, vat: 4 }],
+  ['customers', 'name,VAT status,credit,credit limit,VAT registration no.', { ar: 0, vat: 4 }],
   // Titles in the exports of other programs.
   ['coa', 'Account No.,Account Name,Account Type,Parent Account', { code: 0, ar: 1, type: 2, parent: 3 }],
   ['ob', 'رقم الحساب,اسم الحساب,رصيد مدين,رصيد دائن', { code: 0, debit: 2, credit: 3 }],
