@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
-import { S } from '../kernel/state.ts';
+import { S, setS } from '../kernel/state.ts';
 import { approveBill, saveBill } from './bills.ts';
+import { checkBooks } from './check-books.ts';
 import { bookedPrice, checkSettlement, foreignPrice, fxRevalRows, revalueBalances, settlementOf } from './exchange.ts';
 import { entry } from './lookups.ts';
 import { issueSale, saveSale } from './sales.ts';
@@ -95,6 +96,16 @@ describe('revaluing open documents', () => {
     expect(refusal(lines)).toBe('No differences');
     // A month later the entries are reversed, and count no more.
     expect(fxRevalRows('2026-07-31', { USD: 3.78 }).map(({ book }) => book)).toEqual([375, 375]);
+  });
+
+  test('of two users who revalue at the same time, the second is refused', () => {
+    invoice();
+    const other = structuredClone(S);
+    const first = revalueBalances('2026-06-30', { USD: 3.76 });
+    setS(other);
+    revalueBalances('2026-06-30', { USD: 3.76 });
+    S.entries.push(first);
+    expect(checkBooks(S).map(({ en }) => en)).toContain('This entry has already been made');
   });
 
   test('a past date has the balances of that date', () => {

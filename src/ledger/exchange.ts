@@ -1,4 +1,4 @@
-import { atomic } from '../kernel/atomic.ts';
+import { atomic, keep } from '../kernel/atomic.ts';
 import { operation } from '../kernel/operation.ts';
 import { S } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
@@ -178,13 +178,17 @@ export const revalueBalances = operation(
               { ...party, cr: amount },
             ];
       });
+      const ref = `FX-${date}`;
+      const earlier = S.entries.filter((entry) => entry.ref === ref).length;
       const posted = postEntry({
         date,
         memo: `${L('إعادة تقييم الأرصدة بالعملات الأجنبية', 'Foreign-currency revaluation')} ${date}`,
-        ref: `FX-${date}`,
+        ref,
         src: { t: 'manual' },
         lines,
       });
+      // Two users who revalue at the same time would post the same differences twice.
+      keep(posted).once = `${ref} ${earlier}`;
       reverseEntry(posted.id, addDays(date, 1), `${L('عكس إعادة التقييم', 'Reversal of revaluation')} ${date}`);
       audit('post', 'fx revaluation', date);
       return posted;
