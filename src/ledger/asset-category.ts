@@ -46,10 +46,10 @@ function openAccounts(cat: Readonly<AssetCategory>): void {
   faEnsureAll(cat.id);
 }
 
-/** Closes an account whose assets have moved. */
+/** Closes an account whose assets have moved, unless another category uses it. */
 function closeAccount(code: string): void {
   const account = acc(code);
-  if (!account) return;
+  if (!account || S.assetCats.some((cat) => [cat.assetAcc, cat.accAcc].includes(code))) return;
   const names = { ar: `${account.ar} (قبل التحويل)`, en: `${account.en} (before conversion)` };
   Object.assign(keep(account), names, { active: false, converted: true });
 }

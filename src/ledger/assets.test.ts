@@ -308,6 +308,16 @@ describe('accounts of assets', () => {
     expect(assetCat('EQP')).toMatchObject({ assetAcc: '1210', accAcc: '1295', perAsset: true });
   });
 
+  test('an account that another category uses stays open after the move', () => {
+    oneAccount();
+    Object.assign(assetCat('VEH') as AssetCategory, { perAsset: false, accAcc: '1291' });
+    add();
+    add({ cat: 'VEH' });
+    faConvertCat('EQP', '2026-01-15');
+    expect([acc('1201')?.active, acc('1291')?.active]).toEqual([false, true]);
+    runThrough('2026-01');
+  });
+
   test('what was posted before the move is taken back on the accounts that the assets have now', () => {
     oneAccount();
     const [a, b] = [add(), add({ cost: 500 })];
