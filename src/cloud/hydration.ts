@@ -14,7 +14,7 @@ import {
   type User,
 } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
-import { render } from '../shell/frame.ts';
+import { render, renderLogin } from '../shell/frame.ts';
 import { toast } from '../shell/messages.ts';
 import { canRoute, firstRoute } from '../tenancy/rights.ts';
 import { enterTenant } from '../tenancy/sign-in.ts';
@@ -116,6 +116,8 @@ export const afterBoot = operation('afterBoot', async (fresh: boolean): Promise<
   const find = (companyId?: string) => companies.find(({ id }) => id === companyId);
   const company = (pointer?.k === 'user' && find(pointer.c)) || find(user.lastCo) || companies[0];
   if (!company) {
+    await prepLogin();
+    renderLogin();
     toast(L('لا توجد شركة مسموح لك بها', 'No company is assigned to you'), true);
     return;
   }
