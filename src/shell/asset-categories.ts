@@ -65,9 +65,9 @@ function faCatOpts(type: AccountType): Option[] {
     .map((account) => [account.code, codeAndName(account)]);
 }
 
-/** Whether another category needs the account as it is: as a header, or for entries. */
-const servesOther = (code: string, id: string, perAsset: boolean): boolean =>
-  S.assetCats.some((other) => other.id !== id && [other.assetAcc, other.accAcc].includes(code) && faCatSub(other) !== perAsset);
+/** Whether another category carries its assets on the account or below it. */
+const servesOther = (code: string, id: string): boolean =>
+  S.assetCats.some((other) => other.id !== id && [other.assetAcc, other.accAcc].includes(code));
 
 /** Checks an asset category and opens the accounts that were left empty. */
 function validateAssetCategory(entered: Entered<AssetCategory>, id: string): void {
@@ -87,7 +87,7 @@ function validateAssetCategory(entered: Entered<AssetCategory>, id: string): voi
   // Accounts that would become headers, or posting accounts again.
   const changed = [entered.assetAcc, entered.accAcc].filter((code) => acc(code)?.postable === perAsset);
   const withEntries = perAsset ? changed.filter(faAccUsed) : [];
-  const shared = changed.filter((code) => servesOther(code, id, perAsset));
+  const shared = changed.filter((code) => servesOther(code, id));
   const keepsAccounts =
     !!stored?.perAsset === perAsset && entered.assetAcc === stored?.assetAcc && entered.accAcc === stored.accAcc;
   if (withEntries.length && !keepsAccounts) {
@@ -100,8 +100,8 @@ function validateAssetCategory(entered: Entered<AssetCategory>, id: string): voi
   if (shared.length && !keepsAccounts) {
     const names = shared.map(accLabel);
     fail(
-      `حساب ${names.join(' و')} لفئة أصول أخرى لها خيار مختلف للحسابات الفرعية. اختر حساباً آخر أو اتركه فارغاً ليُفتح حساب جديد`,
-      `Account ${names.join(' and ')} belongs to a category with the other setting for sub-accounts. Choose another account or leave it empty to open a new one`,
+      `حساب ${names.join(' و')} تستخدمه فئة أصول أخرى. اختر حساباً آخر أو اتركه فارغاً ليُفتح حساب جديد`,
+      `Account ${names.join(' and ')} is used by another asset category. Choose another account or leave it empty to open a new one`,
     );
   }
   faCatAccounts(entered);

@@ -192,9 +192,9 @@ test('accounts with entries stay posting accounts, and no asset is left on a hea
   expect(car.assetAcc).toBeUndefined();
   saved('VEH', { perAsset: true });
   expect([acc('1201')?.postable, acc('1202')?.postable, car.assetAcc, car.accAcc]).toEqual([true, false, '120201', '129201']);
-  // Two categories share an account only when both use it in the same way.
+  // Two categories share an account only as it is.
   saved('EQP', { perAsset: false });
-  expect(refusal(() => saved('FUR', { accAcc: '1291' }))).toContain('the other setting for sub-accounts');
+  expect(refusal(() => saved('FUR', { accAcc: '1291' }))).toContain('is used by another asset category');
   expect(refusal(() => saved('FUR', { accAcc: '1291', perAsset: false }))).toBe('not refused');
   expect(checkBooks(S)).toEqual([]);
 });
