@@ -1,8 +1,8 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { Agent, type IncomingMessage, request } from 'node:http';
-import { tmpdir } from 'node:os';
+import { availableParallelism, tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { setImmediate as others, setTimeout as wait } from 'node:timers/promises';
@@ -22,7 +22,7 @@ const SECONDS = 5;
 /** 99 % of the saves must be answered in this time. */
 const LIMIT_MS = 1000;
 /** Saves of one company that are made in advance, enough for all rates that are tried. */
-const SAVES = 600;
+const SAVES = 800;
 /** Companies are copied by several connections at once. */
 const COPIED_AT_ONCE = 4;
 /** The server does more for some versions of a company than for others, so companies start this far from each other. */
@@ -38,9 +38,20 @@ interface SaveReply {
 /** Servers close connections that nobody has used for five seconds. */
 const agent = new Agent({ keepAlive: true, timeout: 4000 });
 
-async function startServer(data: string, database: string) {
+/**
+ * Each server has a processor of its own, as on machines of their own; the database and the pages have the other half.
+ * Left to the system, which keeps moving them, four servers wait a third of their time for one. Needs Linux.
+ */
+const PROCESSORS = availableParallelism();
+const HALF = PROCESSORS >> 1;
+const keepTo = (processors: string): unknown => spawnSync('taskset', ['-acp', processors, String(process.pid)]);
+
+async function startServer(data: string, database: string, n = 0) {
   const env = { ...process.env, HOST: '127.0.0.1', PORT: '0', DATA: data, DATABASE_URL: database };
-  const server = spawn(process.execPath, ['dist-server/main.js'], { env, stdio: ['ignore', 'pipe', 'inherit'] });
+  const server = spawn('taskset', ['-c', String(n % HALF), process.execPath, 'dist-server/main.js'], {
+    env,
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
   const [said] = await once(server.stdout, 'data');
   const url = /http:\S+/.exec(String(said))?.[0] as string;
   return {
@@ -189,6 +200,7 @@ async function savesPerSecond(
 /** Saves a second that one and four servers on a PostgreSQL database take from 200 companies with 5,000 documents each. */
 export default async function measure(): Promise<Record<string, number>> {
   await build();
+  keepTo(`${HALF}-${PROCESSORS - 1}`);
   const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
   const database = await startPostgres({ durable: true });
   const servers: Server[] = [];
@@ -196,7 +208,7 @@ export default async function measure(): Promise<Record<string, number>> {
     const url = database.urlOf('postgres');
     const prepared = await prepare(data, url);
     const measure = async (count: number, first: number): Promise<number> => {
-      while (servers.length < count) servers.push(await startServer(data, url));
+      while (servers.length < count) servers.push(await startServer(data, url, servers.length));
       return savesPerSecond(servers, prepared, first);
     };
     const savesPerSecond1 = await measure(1, 20);
@@ -205,5 +217,6 @@ export default async function measure(): Promise<Record<string, number>> {
     for (const server of servers) await server.stop();
     await database.stop();
     rmSync(data, { recursive: true });
+    keepTo(`0-${PROCESSORS - 1}`);
   }
 }

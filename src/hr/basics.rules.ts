@@ -1,5 +1,5 @@
 import { TErr } from '../kernel/texts.ts';
-import { addDays } from '../ledger/dates.ts';
+import { isDay } from '../ledger/dates.ts';
 import { roundTo } from '../ledger/money.ts';
 import type { CompanyData, Employee, HrSettings } from '../ledger/records.ts';
 import { serviceDays } from './award.rules.ts';
@@ -37,8 +37,7 @@ export const number = (value: unknown): number => {
   return Number.isFinite(converted) ? converted : 0;
 };
 
-export const isDate = (text: unknown): text is string =>
-  typeof text === 'string' && /^\d{4}-\d\d-\d\d$/.test(text) && addDays(text, 0) === text && !Number.isNaN(Date.parse(text));
+export const isDate = (text: unknown): text is string => typeof text === 'string' && isDay(text);
 
 /** The same day as many years later; 29 February becomes the 28th. */
 export function addYears(date: string, years: number): string {
