@@ -96,8 +96,9 @@ function checked({ all, get, run }: Statements, check: () => void = () => {}): S
 export async function openDatabase(folder: string, url?: string): Promise<Database> {
   const engine = await (url ? openPostgres(url) : openSqlite(folder));
 
-  /** The transaction that the running code belongs to. To keep track of it takes a tenth of a server's time: the built one doesn't. */
-  const current = import.meta.url.endsWith('.ts') ? new AsyncLocalStorage<{ open: boolean }>() : undefined;
+  const isSource = import.meta.url.endsWith('.ts');
+  /** The transaction that the running code belongs to. Tests check it; the built server would lose a tenth of its time by that. */
+  const current = isSource ? new AsyncLocalStorage<{ open: boolean }>() : undefined;
   function checkOutside(): void {
     if (current?.getStore()?.open) throw new Error('A statement within a transaction must go through its tx');
   }

@@ -8,7 +8,7 @@ const PAUSE_MS = 1000;
 
 // The server accepts its connections itself. Accepted here, one that arrives while the server dies would never get an answer.
 cluster.schedulingPolicy = cluster.SCHED_NONE;
-// Requests leave much garbage that is young: with more room for it, in megabytes, it is collected less often.
+// What a request leaves in memory is seldom needed for long. With 64 MB for it instead of 16, it is cleared less often.
 const execArgv = ['--max-semi-space-size=64'];
 cluster.setupPrimary({ exec: fileURLToPath(new URL('./serve.js', import.meta.url)), args: [], execArgv });
 

@@ -42,8 +42,7 @@ export async function openPostgres(url: string): Promise<Engine> {
   async function transaction<T>(begin: string, work: (tx: ISql) => Promise<T>): Promise<T> {
     const tx = await sql.reserve();
     try {
-      const begun = tx.unsafe(begin).execute();
-      const [result] = await Promise.all([work(tx), begun]);
+      const [, result] = await Promise.all([tx.unsafe(begin).execute(), work(tx)]);
       const { command } = await tx`COMMIT`;
       if (command !== 'COMMIT') throw new Error('A statement of the transaction has failed');
       return result;
@@ -74,7 +73,7 @@ export async function openPostgres(url: string): Promise<Engine> {
     refuse(`The database ${pathname.slice(1)} at ${hostname} cannot be opened: ${(error as Error).message}`);
   }
   // Of servers that start at the same time one creates the tables; the others wait for it.
-  await sql.begin(async (tx) => {
+  await transaction('BEGIN', async (tx) => {
     await tx`SELECT pg_advisory_xact_lock(7283)`;
     await tx`CREATE TABLE IF NOT EXISTS release (version INTEGER NOT NULL)`;
     const version = (await tx<{ version: number }[]>`SELECT version FROM release`)[0]?.version ?? 0;
