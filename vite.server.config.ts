@@ -7,9 +7,18 @@ export default defineConfig({
     ssr: true,
     outDir: 'dist-server',
     rolldownOptions: {
-      input: ['main', 'serve', 'thread', 'pdf-thread', 'archive-thread', 'seed', 'transfer', 'stand-in-model', 'stand-in-gateway']
-        .map((name) => `server/${name}.ts`)
-        .concat('demo/demonstration.ts'),
+      input: [
+        'server/main.ts',
+        'server/serve.ts',
+        'server/thread.ts',
+        'server/ai/pdf-thread.ts',
+        'server/backup/archive-thread.ts',
+        'server/database/transfer.ts',
+        'server/testing/seed.ts',
+        'server/testing/stand-in-model.ts',
+        'server/testing/stand-in-gateway.ts',
+        'demo/demonstration.ts',
+      ],
       // The server looks for the files of its threads in its own folder.
       output: { chunkFileNames: '[name]-[hash].js' },
     },

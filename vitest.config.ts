@@ -25,7 +25,7 @@ export default defineConfig({
         test: {
           name: 'postgres',
           include: ['server/**/*.test.ts'],
-          exclude: ['server/sqlite.test.ts'],
+          exclude: ['server/database/sqlite.test.ts'],
           globalSetup: 'tools/postgres-for-tests.mjs',
           ...patient,
         },

@@ -1,10 +1,10 @@
-import { type DatedStep, day, inBooks, runDated } from '../src/assistant/demo-books.rules.ts';
+import { type DatedStep, day, inBooks, runDated } from '../src/assistant/demo-company/demo-books.rules.ts';
 import { type CompanyData, OWNER, PLAT, type PlatformOwner, type PlatformStore, setOWNER, setPLAT } from '../src/kernel/state.ts';
 import { emptyCompany } from '../src/ledger/company.ts';
 import { addDays, addMonths, todayISO } from '../src/ledger/dates.ts';
-import { bTotals, type SubscriptionInvoice } from '../src/platform/billing.rules.ts';
-import { BIL, issueSubInvoice, recordSubPayment } from '../src/platform/billing.ts';
-import { postingMarks, postPending, writeMarks } from '../src/platform/postings.ts';
+import { bTotals, type SubscriptionInvoice } from '../src/platform/billing/billing.rules.ts';
+import { BIL, issueSubInvoice, recordSubPayment } from '../src/platform/billing/billing.ts';
+import { postingMarks, postPending, writeMarks } from '../src/platform/billing/postings.ts';
 
 /** The operator bills its subscribers, and keeps books of its own. */
 

@@ -1,15 +1,15 @@
-import { type DatedStep, inBooks, runDated } from '../src/assistant/demo-books.rules.ts';
-import { monthAr, monthEn, months } from '../src/assistant/demo-documents.rules.ts';
-import { bkSvcs } from '../src/bookkeeping/client.ts';
+import { type DatedStep, inBooks, runDated } from '../src/assistant/demo-company/demo-books.rules.ts';
+import { monthAr, monthEn, months } from '../src/assistant/demo-company/demo-documents.rules.ts';
 import type { PlatformAccountant } from '../src/bookkeeping/clients.rules.ts';
-import { stepsFor } from '../src/bookkeeping/close.rules.ts';
-import { confirmSent, lockMonth, toggleStep } from '../src/bookkeeping/close.ts';
-import { decideDocument, sendDocument } from '../src/bookkeeping/documents.ts';
-import { schedule } from '../src/bookkeeping/filings.rules.ts';
-import { recordFiling } from '../src/bookkeeping/filings.ts';
-import { markSeen, postMessage } from '../src/bookkeeping/messages.ts';
 import { defaultPlans } from '../src/bookkeeping/packages.rules.ts';
-import { acknowledgeReport, issueReport } from '../src/bookkeeping/reports.ts';
+import { stepsFor } from '../src/bookkeeping/records/close.rules.ts';
+import { schedule } from '../src/bookkeeping/records/filings.rules.ts';
+import { bkSvcs } from '../src/bookkeeping/service/client.ts';
+import { confirmSent, lockMonth, toggleStep } from '../src/bookkeeping/service/close.ts';
+import { decideDocument, sendDocument } from '../src/bookkeeping/service/documents.ts';
+import { recordFiling } from '../src/bookkeeping/service/filings.ts';
+import { markSeen, postMessage } from '../src/bookkeeping/service/messages.ts';
+import { acknowledgeReport, issueReport } from '../src/bookkeeping/service/reports.ts';
 import {
   type CompanyData,
   CURU,

@@ -1,11 +1,11 @@
 import { afterEach, expect, test } from 'vitest';
-import { consolidate } from '../src/extensions/consolidation.ts';
-import { CONSOL } from '../src/extensions/group-companies.ts';
+import { consolidate } from '../src/extensions/consolidation/consolidation.ts';
+import { CONSOL } from '../src/extensions/consolidation/group-companies.ts';
 import { setClock } from '../src/kernel/clock.ts';
 import { setCO_ID, setCURU, setS, setTREC, type TenantRecord } from '../src/kernel/state.ts';
-import { profitFor } from '../src/ledger/balances.ts';
-import { checkBooks } from '../src/ledger/check-books.ts';
-import { openCompany } from '../src/ledger/testing.ts';
+import { profitFor } from '../src/ledger/balances/balances.ts';
+import { checkBooks } from '../src/ledger/rules/check-books.ts';
+import { openCompany } from '../src/ledger/testing/testing.ts';
 import { demoClub } from './fitness-club.ts';
 import { demoGroup } from './subsidiary.ts';
 

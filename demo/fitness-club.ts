@@ -1,5 +1,5 @@
-import { type DatedStep, day, inBooks, onDay, runDated } from '../src/assistant/demo-books.rules.ts';
-import { translate } from '../src/assistant/demo-company.rules.ts';
+import { type DatedStep, day, inBooks, onDay, runDated } from '../src/assistant/demo-company/demo-books.rules.ts';
+import { translate } from '../src/assistant/demo-company/demo-company.rules.ts';
 import {
   approved,
   BANK,
@@ -13,24 +13,24 @@ import {
   payBill,
   receive,
   single,
-} from '../src/assistant/demo-documents.rules.ts';
-import { papersOf } from '../src/assistant/demo-master.rules.ts';
+} from '../src/assistant/demo-company/demo-documents.rules.ts';
+import { papersOf } from '../src/assistant/demo-company/demo-master.rules.ts';
 import { indPrep } from '../src/industries/activities.rules.ts';
-import { cMemState, cPlan } from '../src/industries/club.ts';
-import { saveMember } from '../src/industries/club-members.ts';
-import { recogniseRevenue } from '../src/industries/club-recognition.ts';
-import { freezeSubscription, sellSubscription } from '../src/industries/club-subscriptions.ts';
-import { checkIn } from '../src/industries/club-visits.ts';
+import { cMemState, cPlan } from '../src/industries/club/club.ts';
+import { saveMember } from '../src/industries/club/club-members.ts';
+import { recogniseRevenue } from '../src/industries/club/club-recognition.ts';
+import { freezeSubscription, sellSubscription } from '../src/industries/club/club-subscriptions.ts';
+import { checkIn } from '../src/industries/club/club-visits.ts';
 import { S } from '../src/kernel/state.ts';
 import { L } from '../src/kernel/texts.ts';
-import { bal } from '../src/ledger/balances.ts';
+import { runDepreciation } from '../src/ledger/assets/depreciation.ts';
+import { bal } from '../src/ledger/balances/balances.ts';
 import { emptyCompany } from '../src/ledger/company.ts';
 import { addDays, monthEnd, quarterOf, todayISO, ymAdd, ymOf } from '../src/ledger/dates.ts';
-import { runDepreciation } from '../src/ledger/depreciation.ts';
+import { saleBalance } from '../src/ledger/documents/sales.ts';
 import { role } from '../src/ledger/lookups.ts';
 import type { CompanyData, Contact, Employee } from '../src/ledger/records.ts';
-import { saleBalance } from '../src/ledger/sales.ts';
-import { settleVat } from '../src/ledger/vat.ts';
+import { settleVat } from '../src/ledger/vat/vat.ts';
 import { party } from './parties.ts';
 import { payroll } from './payroll.ts';
 

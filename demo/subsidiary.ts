@@ -1,5 +1,5 @@
-import { type DatedStep, day, inBooks, runDated } from '../src/assistant/demo-books.rules.ts';
-import { demoCompany, translate } from '../src/assistant/demo-company.rules.ts';
+import { type DatedStep, day, inBooks, runDated } from '../src/assistant/demo-company/demo-books.rules.ts';
+import { demoCompany, translate } from '../src/assistant/demo-company/demo-company.rules.ts';
 import {
   approved,
   BANK,
@@ -12,25 +12,25 @@ import {
   payBill,
   receive,
   single,
-} from '../src/assistant/demo-documents.rules.ts';
-import { papersOf } from '../src/assistant/demo-master.rules.ts';
-import type {} from '../src/extensions/consolidation.rules.ts';
+} from '../src/assistant/demo-company/demo-documents.rules.ts';
+import { papersOf } from '../src/assistant/demo-company/demo-master.rules.ts';
+import type {} from '../src/extensions/consolidation/consolidation.rules.ts';
 import { indPrep } from '../src/industries/activities.rules.ts';
-import { conBillDue, saveContract } from '../src/industries/contracts.ts';
-import { issueAllBills } from '../src/industries/storage-billing.ts';
-import { saveStorageDoc, wPost } from '../src/industries/storage-documents.ts';
-import { saveSku } from '../src/industries/storage-master.ts';
+import { conBillDue, saveContract } from '../src/industries/contracts/contracts.ts';
+import { issueAllBills } from '../src/industries/storage/storage-billing.ts';
+import { saveStorageDoc, wPost } from '../src/industries/storage/storage-documents.ts';
+import { saveSku } from '../src/industries/storage/storage-master.ts';
 import { keep } from '../src/kernel/atomic.ts';
 import { uid } from '../src/kernel/random.ts';
 import { S } from '../src/kernel/state.ts';
 import { L } from '../src/kernel/texts.ts';
 import { emptyCompany } from '../src/ledger/company.ts';
 import { addDays, monthEnd, todayISO, ymAdd, ymOf } from '../src/ledger/dates.ts';
-import { docTotals } from '../src/ledger/lines.ts';
+import { saleBalance } from '../src/ledger/documents/sales.ts';
 import { role } from '../src/ledger/lookups.ts';
+import { docTotals } from '../src/ledger/posting/lines.ts';
 import type { CompanyData, Contact, Employee, Sale } from '../src/ledger/records.ts';
-import { saleBalance } from '../src/ledger/sales.ts';
-import { palAfterPost } from '../src/warehouse/pallets.ts';
+import { palAfterPost } from '../src/warehouse/pallets/pallets.ts';
 import { party } from './parties.ts';
 import { payroll } from './payroll.ts';
 

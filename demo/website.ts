@@ -1,9 +1,9 @@
-import { countChat } from '../server/assistant-use.ts';
-import { openDatabase } from '../server/database.ts';
-import type { Visitor } from '../server/seed.ts';
+import { countChat } from '../server/assistant/assistant-use.ts';
+import { openDatabase } from '../server/database/database.ts';
+import type { Visitor } from '../server/testing/seed.ts';
 import { atTime, nowMs, setClock } from '../src/kernel/clock.ts';
 import { dayOf } from '../src/kernel/riyadh.ts';
-import { demoDays, demoSlot } from '../src/platform/demo-slots.rules.ts';
+import { demoDays, demoSlot } from '../src/platform/website/demo-slots.rules.ts';
 
 /** What the operator sees of the public website: requests, job applications, visits and chats. */
 

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
 import { createApp } from './app.ts';
-import { newStorage } from './testing.ts';
+import { newStorage } from './testing/testing.ts';
 
 const storage = await newStorage();
 const page = join(storage.data, 'page');

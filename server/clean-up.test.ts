@@ -1,7 +1,7 @@
 import { afterAll, expect, test, vi } from 'vitest';
 import { setClock } from '../src/kernel/clock.ts';
-import { COMPANY } from './seed.ts';
-import { demo, execute } from './testing.ts';
+import { COMPANY } from './testing/seed.ts';
+import { demo, execute } from './testing/testing.ts';
 
 const server = await demo();
 afterAll(() => setClock());

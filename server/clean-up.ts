@@ -1,6 +1,6 @@
 import { nowMs } from '../src/kernel/clock.ts';
 import { dayOf } from '../src/kernel/riyadh.ts';
-import type { Database } from './database.ts';
+import type { Database } from './database/database.ts';
 import type { Server } from './endpoint.ts';
 
 const HOUR = 3_600_000;

@@ -1,7 +1,7 @@
-import { demoCompany } from '../src/assistant/demo-company.rules.ts';
+import { demoCompany } from '../src/assistant/demo-company/demo-company.rules.ts';
 import { createApp } from './app.ts';
-import { fill, visitor } from './seed.ts';
 import { settingsFrom } from './settings.ts';
+import { fill, visitor } from './testing/seed.ts';
 
 // Development has data of its own, so that its well-known passwords never open anything else.
 const DATA = `node_modules/.dev-data-${process.env['PORT'] || 5173}`;

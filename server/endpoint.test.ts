@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { createApp } from './app.ts';
-import { COMPANY, TENANT, visitor } from './seed.ts';
 import { settingsFrom } from './settings.ts';
-import { demo, told } from './testing.ts';
+import { COMPANY, TENANT, visitor } from './testing/seed.ts';
+import { demo, told } from './testing/testing.ts';
 
 const server = await demo();
 const MB = 1e6;

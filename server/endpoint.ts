@@ -5,24 +5,24 @@ import { constants, createBrotliCompress } from 'node:zlib';
 import type { Context, Hono } from 'hono';
 import { type ZodType, z } from 'zod';
 import type { Body, Endpoints, Reply, SessionKind } from '../src/cloud/contract.ts';
-import type { Account } from './accounts.ts';
-import type { Ai } from './ai.ts';
-import type { Attempts } from './attempts.ts';
-import type { Companies } from './companies.ts';
-import type { Database } from './database.ts';
-import { textsOfReply } from './json.ts';
-import type { Mail } from './mail.ts';
-import type { Outside } from './outside.ts';
-import type { Gateway } from './payment-gateway.ts';
-import { createQueue } from './queue.ts';
+import type { Ai } from './ai/ai.ts';
+import { textsOfReply } from './base/json.ts';
+import type { Mail } from './base/mail.ts';
+import type { Outside } from './base/outside.ts';
+import { createQueue } from './base/queue.ts';
+import type { Schedule } from './base/schedule.ts';
+import type { Secrets } from './base/secrets.ts';
+import type { Companies } from './books/companies.ts';
+import type { Gateway } from './connections/payment-gateway.ts';
+import type { Database } from './database/database.ts';
 import { badRequest, noSession, notYours, Refusal, switchedOff } from './refusals.ts';
 import { parseJson, withBody } from './request-body.ts';
-import type { Schedule } from './schedule.ts';
-import type { Secrets } from './secrets.ts';
-import { callerOf, tokenOf } from './sessions.ts';
+import type { Account } from './sign-in/accounts.ts';
+import type { Attempts } from './sign-in/attempts.ts';
+import { callerOf, tokenOf } from './sign-in/sessions.ts';
+import { holderOf } from './sign-in/tokens.ts';
 import { tenantRow } from './stores.ts';
 import type { Threads } from './threads.ts';
-import { holderOf } from './tokens.ts';
 
 /** What the endpoints share. */
 export interface Server {

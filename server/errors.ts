@@ -1,12 +1,12 @@
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import type { LoggedError } from '../src/cloud/contract.ts';
-import { withoutToken } from '../src/cloud/reset-links.rules.ts';
+import { withoutToken } from '../src/cloud/session/reset-links.rules.ts';
 import { nowISO, nowMs } from '../src/kernel/clock.ts';
-import { countWithin } from './count-within.ts';
-import type { Database } from './database.ts';
+import { countWithin } from './base/count-within.ts';
+import { mailOperators } from './base/operators.ts';
+import type { Database } from './database/database.ts';
 import type { Endpoint, Server } from './endpoint.ts';
-import { mailOperators } from './operators.ts';
 
 /** Errors of pages and of the server. Equal errors are counted together, new ones are mailed to the operator. */
 

@@ -1,4 +1,4 @@
-import { Err } from '../src/bookkeeping/write-guard.rules.ts';
+import { Err } from '../src/bookkeeping/records/write-guard.rules.ts';
 import type { Failure } from '../src/cloud/contract.ts';
 import { HCErr } from '../src/hr/basics.rules.ts';
 import { TErr } from '../src/kernel/texts.ts';

@@ -1,5 +1,5 @@
 import type { Context } from 'hono';
-import { createQueue } from './queue.ts';
+import { createQueue } from './base/queue.ts';
 import { badRequest, tooLarge } from './refusals.ts';
 
 /** Deepest nesting of a body. Company documents need fewer than ten levels. */

@@ -2,10 +2,10 @@ import { accessSync, chmodSync, constants, mkdirSync, readdirSync } from 'node:f
 import type { BlockList } from 'node:net';
 import { join, resolve } from 'node:path';
 import { EMAIL_RE } from '../src/tenancy/passwords.rules.ts';
-import { networksFrom } from './addresses.ts';
-import type { ModelSettings } from './model.ts';
-import type { OffsiteSettings } from './offsite.ts';
-import type { SiteSettings } from './site.ts';
+import type { ModelSettings } from './ai/model.ts';
+import type { OffsiteSettings } from './backup/offsite.ts';
+import { networksFrom } from './base/addresses.ts';
+import type { SiteSettings } from './website/site.ts';
 
 /** What can be set from outside, through the environment. The README lists every one. */
 export interface Settings {

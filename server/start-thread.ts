@@ -1,9 +1,10 @@
+import { basename } from 'node:path';
 import { Worker, type WorkerOptions } from 'node:worker_threads';
 
-/** Runs a file of this folder in a thread. The build has it beside this one; sources need a hook that translates them. */
+/** Runs a file of `server` in a thread. The build has all files in one folder; sources need a hook that translates them. */
 export function startThread(file: string, options: WorkerOptions): Worker {
   const isSource = import.meta.url.endsWith('.ts');
-  const address = new URL(`./${file}.${isSource ? 'ts' : 'js'}`, import.meta.url);
+  const address = new URL(isSource ? `./${file}.ts` : `./${basename(file)}.js`, import.meta.url);
   if (!isSource) return new Worker(address, options);
   const hook = new URL('../tools/typescript.mjs', import.meta.url);
   const register = `data:text/javascript,import { register } from 'node:module'; register('${hook}')`;

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import type { Reply, StoreUpload } from '../src/cloud/contract.ts';
 import type { TenantStore } from '../src/kernel/state.ts';
-import { COMPANY, newTenant, TENANT } from './seed.ts';
-import { demo, told } from './testing.ts';
+import { COMPANY, newTenant, TENANT } from './testing/seed.ts';
+import { demo, told } from './testing/testing.ts';
 
 const server = await demo();
 const [operator, admin, sales, cfo] = [

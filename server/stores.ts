@@ -1,15 +1,15 @@
 import { isClient, isServedBy, type PlatformAccountant } from '../src/bookkeeping/clients.rules.ts';
 import type { SessionKind, StoreUpload, UserFields } from '../src/cloud/contract.ts';
-import { cjs } from '../src/cloud/hash.rules.ts';
-import { largest, merge3 } from '../src/cloud/merge.rules.ts';
-import type { PortalAccount } from '../src/hr/portal-calls.rules.ts';
+import { cjs } from '../src/cloud/merging/hash.rules.ts';
+import { largest, merge3 } from '../src/cloud/merging/merge.rules.ts';
+import type { PortalAccount } from '../src/hr/portal/portal-calls.rules.ts';
 import { nowISO } from '../src/kernel/clock.ts';
 import type { PlatformStore, TenantRecord, TenantStore, User } from '../src/kernel/state.ts';
 import { type ApprovalRule, type Role, roleCan } from '../src/tenancy/roles.rules.ts';
-import { type Account, emailRule, emailTaken, seenAccount } from './accounts.ts';
-import type { Database, Queries } from './database.ts';
+import type { Database, Queries } from './database/database.ts';
 import { badRequest, notYours, Refusal, refusalOf } from './refusals.ts';
-import type { Writer } from './rights.ts';
+import type { Writer } from './rules/rights.ts';
+import { type Account, emailRule, emailTaken, seenAccount } from './sign-in/accounts.ts';
 
 /** The operator's store and the stores of the subscribers, as each account may see them. */
 

@@ -2,8 +2,8 @@ import { availableParallelism } from 'node:os';
 import { getHeapStatistics } from 'node:v8';
 import type { Context } from 'hono';
 import type { AppOptions } from './app.ts';
-import type { Database } from './database.ts';
-import { createQueue } from './queue.ts';
+import { createQueue } from './base/queue.ts';
+import type { Database } from './database/database.ts';
 import { busy, tooLarge } from './refusals.ts';
 import { startThread } from './start-thread.ts';
 

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
 import { setClock } from '../src/kernel/clock.ts';
 import { dayOf, nextTime } from '../src/kernel/riyadh.ts';
-import { demo, newStorage, textOfStorage, told } from './testing.ts';
+import { demo, newStorage, textOfStorage, told } from './testing/testing.ts';
 
 const page = join((await newStorage()).data, 'page');
 mkdirSync(page);

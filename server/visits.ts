@@ -4,14 +4,14 @@ import { isbot } from 'isbot';
 import type { VisitStats } from '../src/cloud/contract.ts';
 import { nowMs } from '../src/kernel/clock.ts';
 import { dayOf, nextTime, startOf } from '../src/kernel/riyadh.ts';
-import { addressOf } from './addresses.ts';
-import { countWithin } from './count-within.ts';
+import { addressOf } from './base/addresses.ts';
+import { countWithin } from './base/count-within.ts';
+import { mailOperators } from './base/operators.ts';
 import { countryOf } from './countries.ts';
-import type { Database, Queries } from './database.ts';
+import type { Database, Queries } from './database/database.ts';
 import type { Endpoint, Server } from './endpoint.ts';
-import { mailOperators } from './operators.ts';
 import { badRequest } from './refusals.ts';
-import { tokenOf } from './sessions.ts';
+import { tokenOf } from './sign-in/sessions.ts';
 
 /**
  * Counts visits without cookies or stored addresses. Only sums a day are kept. Visitors are told apart by a hash of

@@ -1,7 +1,7 @@
 import { expect, test } from '@playwright/test';
 import { setS } from '../src/kernel/state.ts';
+import { saveSale } from '../src/ledger/documents/sales.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
-import { saveSale } from '../src/ledger/sales.ts';
 import { openBooks } from './books.ts';
 import { button, takeOver, typeText } from './steps.ts';
 

@@ -1,9 +1,9 @@
 import { expect, type Page, test } from '@playwright/test';
 import { setS } from '../src/kernel/state.ts';
-import { approveBill, saveBill } from '../src/ledger/bills.ts';
 import { emptyCompany } from '../src/ledger/company.ts';
+import { approveBill, saveBill } from '../src/ledger/documents/bills.ts';
+import { issueSale, saveSale } from '../src/ledger/documents/sales.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
-import { issueSale, saveSale } from '../src/ledger/sales.ts';
 import { openBooks } from './books.ts';
 import { button, typeText } from './steps.ts';
 

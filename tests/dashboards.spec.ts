@@ -1,7 +1,7 @@
 import { expect, test } from '@playwright/test';
 import { setS } from '../src/kernel/state.ts';
-import '../src/management/cost-centres.rules.ts';
-import { postEntry } from '../src/ledger/posting.ts';
+import '../src/management/cost-centres/cost-centres.rules.ts';
+import { postEntry } from '../src/ledger/posting/posting.ts';
 import { openBooks } from './books.ts';
 import { typeText } from './steps.ts';
 

@@ -6,7 +6,7 @@ import { serving, worked } from './page.bench.ts';
 
 /** Replaces the open books by those of a large company with 10,000 invoices. */
 const LARGE = `
-  import { bigCompany } from '/src/ledger/big-company.ts';
+  import { bigCompany } from '/src/ledger/testing/big-company.ts';
   import { attach } from '/src/tenancy/stores.ts';
   attach(bigCompany());
   document.body.dataset.large = '1';`;

@@ -1,14 +1,14 @@
 import { expect, type Locator, type Page, test } from '@playwright/test';
 import { setS } from '../src/kernel/state.ts';
-import { addAsset } from '../src/ledger/assets.ts';
-import { runDepreciation } from '../src/ledger/depreciation.ts';
-import { preparePayroll } from '../src/ledger/payroll.ts';
-import { saveJournalDraft } from '../src/ledger/posting.ts';
+import { addAsset } from '../src/ledger/assets/assets.ts';
+import { runDepreciation } from '../src/ledger/assets/depreciation.ts';
+import { issueSale, saveSale } from '../src/ledger/documents/sales.ts';
+import { postVoucher } from '../src/ledger/documents/vouchers.ts';
+import { preparePayroll } from '../src/ledger/payroll/payroll.ts';
+import { saveJournalDraft } from '../src/ledger/posting/posting.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
-import { issueSale, saveSale } from '../src/ledger/sales.ts';
-import { postStockDoc } from '../src/ledger/stock.ts';
-import { settleVat } from '../src/ledger/vat.ts';
-import { postVoucher } from '../src/ledger/vouchers.ts';
+import { postStockDoc } from '../src/ledger/stock/stock.ts';
+import { settleVat } from '../src/ledger/vat/vat.ts';
 import { openBooks } from './books.ts';
 import { button, takeOver, typeText } from './steps.ts';
 

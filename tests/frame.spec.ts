@@ -1,5 +1,5 @@
 import { expect, test } from '@playwright/test';
-import { demoCompany } from '../src/assistant/demo-company.rules.ts';
+import { demoCompany } from '../src/assistant/demo-company/demo-company.rules.ts';
 import { openBooks } from './books.ts';
 import { takeOver, typeText } from './steps.ts';
 

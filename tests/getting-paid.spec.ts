@@ -1,5 +1,5 @@
 import { expect, test } from '@playwright/test';
-import { startGateway } from '../server/stand-in-gateway.ts';
+import { startGateway } from '../server/testing/stand-in-gateway.ts';
 import { ownServer } from './own-server.ts';
 import { button, signIn } from './steps.ts';
 

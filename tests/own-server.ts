@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { seed } from '../server/seed.ts';
+import type { seed } from '../server/testing/seed.ts';
 
 const BUILD = resolve(`.out/${process.env['PORT']}/dist-server`);
 

@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process';
 import { rmSync } from 'node:fs';
 import { type Browser, type BrowserContext, chromium, type Page } from '@playwright/test';
-import { TENANT } from '../server/seed.ts';
-import { usualCompany } from '../src/ledger/big-company.ts';
+import { TENANT } from '../server/testing/seed.ts';
+import { usualCompany } from '../src/ledger/testing/big-company.ts';
 import { chromium as program } from '../tools/chromium.mjs';
 import { medianOf } from '../tools/median.ts';
 
@@ -67,7 +67,7 @@ async function firstLoad(browser: Browser, url: string): Promise<Record<string, 
 
 /** Issues one more invoice with the button. */
 const ISSUE = `
-  import { issueSale, saveSale } from '/src/ledger/sales.ts';
+  import { issueSale, saveSale } from '/src/ledger/documents/sales.ts';
   import { guard } from '/src/shell/guard.ts';
   const lines = [{ desc: 'x', qty: 1, price: 100, tax: 'S', acc: '4101' }];
   window.issue = () => guard(() => issueSale(saveSale({ kind: 'inv', ct: 'c1', date: '2026-07-01', lines }).id));`;

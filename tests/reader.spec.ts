@@ -1,5 +1,5 @@
 import { expect, type Page, test } from '@playwright/test';
-import { says, startStandIn } from '../server/stand-in-model.ts';
+import { says, startStandIn } from '../server/testing/stand-in-model.ts';
 import { ownServer } from './own-server.ts';
 import { button, signIn } from './steps.ts';
 

@@ -1,6 +1,6 @@
 import { expect, test } from '@playwright/test';
 import { setS } from '../src/kernel/state.ts';
-import { postEntry } from '../src/ledger/posting.ts';
+import { postEntry } from '../src/ledger/posting/posting.ts';
 import { openBooks } from './books.ts';
 import { typeText } from './steps.ts';
 

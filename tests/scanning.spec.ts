@@ -3,7 +3,7 @@ import { createRequire } from 'node:module';
 import { expect, type Page, test } from '@playwright/test';
 import { prepareZXingModule, readBarcodes } from 'zxing-wasm/reader';
 import type { CompanyData } from '../src/ledger/records.ts';
-import { SCAN_KEYS } from '../src/warehouse/scan-keys.rules.ts';
+import { SCAN_KEYS } from '../src/warehouse/scan/scan-keys.rules.ts';
 import { openBooks } from './books.ts';
 import { button } from './steps.ts';
 

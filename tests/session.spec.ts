@@ -1,7 +1,7 @@
 import { cpSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, type Page, test } from '@playwright/test';
-import { codeAt } from '../server/two-step.ts';
+import { codeAt } from '../server/sign-in/two-step.ts';
 import type { User } from '../src/kernel/state.ts';
 import { ownServer } from './own-server.ts';
 import { button, signIn, typeText } from './steps.ts';

@@ -1,12 +1,12 @@
 import { type Browser, type BrowserContext, expect, type Page, test } from '@playwright/test';
-import { Page as BooksPage } from '../server/page.ts';
-import { visitor } from '../server/seed.ts';
-import { dupNumbers } from '../src/cloud/numbers.rules.ts';
+import { Page as BooksPage } from '../server/testing/page.ts';
+import { visitor } from '../server/testing/seed.ts';
+import { dupNumbers } from '../src/cloud/merging/numbers.rules.ts';
 import { S, type User } from '../src/kernel/state.ts';
-import { checkBooks } from '../src/ledger/check-books.ts';
 import { todayISO } from '../src/ledger/dates.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
-import { postStockDoc } from '../src/ledger/stock.ts';
+import { checkBooks } from '../src/ledger/rules/check-books.ts';
+import { postStockDoc } from '../src/ledger/stock/stock.ts';
 import { ownServer } from './own-server.ts';
 import { button } from './steps.ts';
 

@@ -8,11 +8,11 @@ import { json } from 'node:stream/consumers';
 import { setImmediate as others, setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import postgres, { type Sql } from 'postgres';
-import { Page } from '../server/page.ts';
-import { type seed, TENANT, visitor } from '../server/seed.ts';
+import { Page } from '../server/testing/page.ts';
+import { type seed, TENANT, visitor } from '../server/testing/seed.ts';
 import type { User } from '../src/kernel/state.ts';
-import { usualCompany } from '../src/ledger/big-company.ts';
-import { issueSale, saveSale } from '../src/ledger/sales.ts';
+import { issueSale, saveSale } from '../src/ledger/documents/sales.ts';
+import { usualCompany } from '../src/ledger/testing/big-company.ts';
 import { build } from '../tools/build.mjs';
 import { startPostgres } from '../tools/postgres.mjs';
 

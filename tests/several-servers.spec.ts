@@ -1,12 +1,12 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from '@playwright/test';
-import { Page } from '../server/page.ts';
-import { visitor } from '../server/seed.ts';
+import { Page } from '../server/testing/page.ts';
+import { visitor } from '../server/testing/seed.ts';
 import { nowISO } from '../src/kernel/clock.ts';
 import { uid } from '../src/kernel/random.ts';
 import type { User } from '../src/kernel/state.ts';
-import { checkBooks } from '../src/ledger/check-books.ts';
-import { issueSale, saveSale } from '../src/ledger/sales.ts';
+import { issueSale, saveSale } from '../src/ledger/documents/sales.ts';
+import { checkBooks } from '../src/ledger/rules/check-books.ts';
 import { startPostgres } from '../tools/postgres.mjs';
 import { ownServer } from './own-server.ts';
 

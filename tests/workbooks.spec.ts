@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { type Download, expect, type Page, test } from '@playwright/test';
-import { readWorkbook } from '../src/output/workbook-reader.ts';
+import { readWorkbook } from '../src/output/workbooks/workbook-reader.ts';
 import { openBooks } from './books.ts';
 
 /** Exported and imported workbooks. */

@@ -3,5 +3,5 @@ import { createServer } from 'vite';
 const server = await createServer();
 await server.listen();
 server.printUrls();
-const { signIns } = await server.ssrLoadModule('/server/seed.ts');
+const { signIns } = await server.ssrLoadModule('/server/testing/seed.ts');
 console.table(signIns());

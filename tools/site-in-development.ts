@@ -1,8 +1,8 @@
 import type { Plugin } from 'vite';
-import type { SiteSettings } from '../server/site.ts';
+import type { SiteSettings } from '../server/website/site.ts';
 
 type Frame = typeof import('../site/frame/development.ts');
-type Server = typeof import('../server/site.ts');
+type Server = typeof import('../server/website/site.ts');
 
 const SETTINGS: Omit<SiteSettings, 'folder'> = {
   operator: { ar: { name: 'ترقل', address: '' }, en: { name: 'Tarqel', address: '' } },
@@ -22,7 +22,7 @@ export function siteInDevelopment(): Plugin {
           const { pageInDevelopment } = (await server.ssrLoadModule('/site/frame/development.ts')) as Frame;
           const page = pageInDevelopment(pathname);
           if (!page) return next();
-          const { withSettings } = (await server.ssrLoadModule('/server/site.ts')) as Server;
+          const { withSettings } = (await server.ssrLoadModule('/server/website/site.ts')) as Server;
           response.setHeader('Content-Type', 'text/html; charset=utf-8');
           response.end(withSettings(page, SETTINGS, `http://${request.headers.host}`));
         } catch (error) {

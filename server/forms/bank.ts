@@ -1,5 +1,12 @@
 import { z } from 'zod';
-import type { BankLine, BankLineLink, BankOption, BankRule, BankStatement, BankSuggestion } from '../../src/intake/bank.rules.ts';
+import type {
+  BankLine,
+  BankLineLink,
+  BankOption,
+  BankRule,
+  BankStatement,
+  BankSuggestion,
+} from '../../src/intake/bank/bank.rules.ts';
 import type { VoucherAlloc } from '../../src/ledger/records.ts';
 import { formOf, maybe, number, text } from './form.ts';
 

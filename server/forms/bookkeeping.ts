@@ -1,5 +1,13 @@
 import { z } from 'zod';
-import type { BkClose, BkDoc, BkFiling, BkMsg, BkReport, BkSettings, BkStamp } from '../../src/bookkeeping/records.rules.ts';
+import type {
+  BkClose,
+  BkDoc,
+  BkFiling,
+  BkMsg,
+  BkReport,
+  BkSettings,
+  BkStamp,
+} from '../../src/bookkeeping/records/records.rules.ts';
 import { flag, formOf, maybe, text } from './form.ts';
 
 const id = text.min(1);

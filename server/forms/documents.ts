@@ -18,7 +18,7 @@ import type {
   VoucherEdit,
   VoucherLine,
 } from '../../src/ledger/records.ts';
-import type { RecognisedRevenue } from '../../src/platform/own-books.rules.ts';
+import type { RecognisedRevenue } from '../../src/platform/billing/own-books.rules.ts';
 import { formOf, maybe, number, text } from './form.ts';
 import { paymentLink, tillPayment } from './trading.ts';
 import { handover, scanVerification } from './warehouse.ts';

@@ -1,10 +1,14 @@
 import { z } from 'zod';
-import type { CashForecastItem } from '../../src/extensions/cash-forecast.rules.ts';
-import type { ConsolidationAdjustment, ConsolidationConfig, GroupCompany } from '../../src/extensions/consolidation.rules.ts';
-import { type Lease, LONGEST_TERM } from '../../src/extensions/leases.rules.ts';
-import { LONGEST_SCHEDULE, type PrepaidSchedule } from '../../src/extensions/prepaid.rules.ts';
-import type { RecurringEntry, RecurringLine } from '../../src/extensions/recurring.rules.ts';
-import type { ZakatItem, ZakatWorksheet } from '../../src/extensions/zakat.rules.ts';
+import type { CashForecastItem } from '../../src/extensions/cash-forecast/cash-forecast.rules.ts';
+import type {
+  ConsolidationAdjustment,
+  ConsolidationConfig,
+  GroupCompany,
+} from '../../src/extensions/consolidation/consolidation.rules.ts';
+import { type Lease, LONGEST_TERM } from '../../src/extensions/leases/leases.rules.ts';
+import { LONGEST_SCHEDULE, type PrepaidSchedule } from '../../src/extensions/prepaid/prepaid.rules.ts';
+import type { RecurringEntry, RecurringLine } from '../../src/extensions/recurring/recurring.rules.ts';
+import type { ZakatItem, ZakatWorksheet } from '../../src/extensions/zakat/zakat.rules.ts';
 import { formOf, maybe, number, text } from './form.ts';
 
 const id = text.min(1);

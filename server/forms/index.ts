@@ -1,12 +1,12 @@
 import { z } from 'zod';
-import type { Changeset } from '../../src/cloud/changesets.rules.ts';
-import { TENANT_MEMBERS } from '../../src/cloud/patch.rules.ts';
+import type { Changeset } from '../../src/cloud/merging/changesets.rules.ts';
+import { TENANT_MEMBERS } from '../../src/cloud/merging/patch.rules.ts';
 import { listOf, membersOf } from '../../src/kernel/state.ts';
 import { type AnyRecord, keyIn, type ListName, type RecordOf } from '../../src/ledger/books.ts';
-import { COLLECTIONS } from '../../src/ledger/collections.ts';
+import { COLLECTIONS } from '../../src/ledger/posting/collections.ts';
 import type { CompanyData } from '../../src/ledger/records.ts';
 import { badRequest } from '../refusals.ts';
-import { type Refused, refusedChange } from '../upload-rules.ts';
+import { type Refused, refusedChange } from '../rules/upload-rules.ts';
 import { categoryConversion, depreciationRun, fixedAsset, payrollRun } from './assets-and-payroll.ts';
 import { bankLine, bankRule, bankStatement } from './bank.ts';
 import { bkClose, bkDoc, bkFiling, bkMsg, bkReport, bkSettings } from './bookkeeping.ts';

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { ClubPlan, ClubSettings } from '../../src/industries/club-plans.rules.ts';
+import type { ClubPlan, ClubSettings } from '../../src/industries/club/club-plans.rules.ts';
 import type {
   ClubFreeze,
   ClubMember,
@@ -7,16 +7,16 @@ import type {
   ClubSubscription,
   ClubVisit,
   RecognisedShare,
-} from '../../src/industries/club-records.rules.ts';
-import type { ServiceContract, ServiceContractLine } from '../../src/industries/contracts.rules.ts';
-import type { ByTemperature, StorageSettings, StorageZone } from '../../src/industries/storage.rules.ts';
+} from '../../src/industries/club/club-records.rules.ts';
+import type { ServiceContract, ServiceContractLine } from '../../src/industries/contracts/contracts.rules.ts';
+import type { ByTemperature, StorageSettings, StorageZone } from '../../src/industries/storage/storage.rules.ts';
 import type {
   StorageBill,
   StorageDoc,
   StorageDocLine,
   StorageRates,
   StorageSku,
-} from '../../src/industries/storage-records.rules.ts';
+} from '../../src/industries/storage/storage-records.rules.ts';
 import { flag, formOf, maybe, number, text } from './form.ts';
 import { handover } from './warehouse.ts';
 

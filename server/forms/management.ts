@@ -1,10 +1,15 @@
 import { z } from 'zod';
-import type { ExpenseClaim, ExpenseClaimLine } from '../../src/management/claims.rules.ts';
-import type { CostCentre } from '../../src/management/cost-centres.rules.ts';
-import type { FeasibilityStudy, StudyCapexItem, StudyFixedCost, StudyProduct } from '../../src/management/feasibility.rules.ts';
-import type { BillOfMaterials, BillOfMaterialsLine, ProductionOrder } from '../../src/management/production.rules.ts';
-import type { ProjectBudgetLine, ProjectTask, ProjectVariation } from '../../src/management/projects.rules.ts';
-import type { TimesheetEntry } from '../../src/management/timesheets.rules.ts';
+import type { ExpenseClaim, ExpenseClaimLine } from '../../src/management/claims/claims.rules.ts';
+import type { CostCentre } from '../../src/management/cost-centres/cost-centres.rules.ts';
+import type { BillOfMaterials, BillOfMaterialsLine, ProductionOrder } from '../../src/management/production/production.rules.ts';
+import type { ProjectBudgetLine, ProjectTask, ProjectVariation } from '../../src/management/projects/projects.rules.ts';
+import type {
+  FeasibilityStudy,
+  StudyCapexItem,
+  StudyFixedCost,
+  StudyProduct,
+} from '../../src/management/studies/studies.rules.ts';
+import type { TimesheetEntry } from '../../src/management/timesheets/timesheets.rules.ts';
 import { flag, formOf, maybe, number, text } from './form.ts';
 
 const id = text.min(1);

@@ -1,6 +1,6 @@
 import { z } from 'zod';
-import type { AiReadLine, AiReadResult } from '../../src/intake/ai-calls.rules.ts';
-import type { AiDocument, AiDraft, AiDraftLine } from '../../src/intake/reader.rules.ts';
+import type { AiReadLine, AiReadResult } from '../../src/intake/ai/ai-calls.rules.ts';
+import type { AiDocument, AiDraft, AiDraftLine } from '../../src/intake/reader/reader.rules.ts';
 import { flag, formOf, maybe, number, text } from './form.ts';
 
 const readLine = formOf<AiReadLine>()({

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { CustomObligation } from '../../src/hr/obligations.rules.ts';
+import type { CustomObligation } from '../../src/hr/compliance/obligations.rules.ts';
 import type {
   CompanyData,
   CompanyIdentity,

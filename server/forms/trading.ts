@@ -1,12 +1,12 @@
 import { z } from 'zod';
-import type { ImportCost, LandedCost, LandedLine } from '../../src/trading/landed-costs.rules.ts';
-import type { LeadNote, Opportunity } from '../../src/trading/leads.rules.ts';
-import type { Reminder } from '../../src/trading/messages.rules.ts';
-import type { Order, OrderLine } from '../../src/trading/orders.rules.ts';
-import type { PaymentLink } from '../../src/trading/payment-links.rules.ts';
-import type { PriceList, PriceListRow } from '../../src/trading/price-lists.rules.ts';
-import type { SalesRep } from '../../src/trading/sales-reps.rules.ts';
-import type { PosPayment, PosSettings } from '../../src/trading/till.rules.ts';
+import type { Reminder } from '../../src/trading/collecting/messages.rules.ts';
+import type { PaymentLink } from '../../src/trading/collecting/payment-links.rules.ts';
+import type { ImportCost, LandedCost, LandedLine } from '../../src/trading/landed-costs/landed-costs.rules.ts';
+import type { Order, OrderLine } from '../../src/trading/orders/orders.rules.ts';
+import type { LeadNote, Opportunity } from '../../src/trading/pipeline/leads.rules.ts';
+import type { PriceList, PriceListRow } from '../../src/trading/prices/price-lists.rules.ts';
+import type { SalesRep } from '../../src/trading/reps/sales-reps.rules.ts';
+import type { PosPayment, PosSettings } from '../../src/trading/till/till.rules.ts';
 import { flag, formOf, maybe, number, text } from './form.ts';
 
 export const priceList = formOf<PriceList>()({

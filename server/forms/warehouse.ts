@@ -1,8 +1,8 @@
 import { z } from 'zod';
-import type { AssetAudit, AssetScan } from '../../src/warehouse/asset-audits.rules.ts';
+import type { AssetAudit, AssetScan } from '../../src/warehouse/assets/asset-audits.rules.ts';
 import type { Bin } from '../../src/warehouse/bins.rules.ts';
-import type { CountScan, StockCount } from '../../src/warehouse/counts.rules.ts';
-import type { Handover, ScanVerification } from '../../src/warehouse/handover.rules.ts';
+import type { CountScan, StockCount } from '../../src/warehouse/counts/counts.rules.ts';
+import type { Handover, ScanVerification } from '../../src/warehouse/handover/handover.rules.ts';
 import type { Pallet } from '../../src/warehouse/pallets.rules.ts';
 import { flag, formOf, maybe, number, text } from './form.ts';
 

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { Attachment } from '../../src/output/attachments.rules.ts';
+import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
 import type { ApprovalRequest } from '../../src/tenancy/requests.rules.ts';
 import { formOf, maybe, number, text } from './form.ts';
 

@@ -1,6 +1,6 @@
 import { ctyP } from '../../src/ledger/countries.ts';
-import { egyptianTax } from '../../src/ledger/income-tax.ts';
-import { insuredWage } from '../../src/ledger/social-insurance.ts';
+import { egyptianTax } from '../../src/ledger/payroll/income-tax.ts';
+import { insuredWage } from '../../src/ledger/payroll/social-insurance.ts';
 import { type Outcome, shown } from './outcome.ts';
 
 export interface EgyptianSalary {

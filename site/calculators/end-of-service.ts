@@ -1,4 +1,4 @@
-import { awardFactor, fullAward, serviceDays } from '../../src/hr/award.rules.ts';
+import { awardFactor, fullAward, serviceDays } from '../../src/hr/end-of-service/award.rules.ts';
 import { EOS_R } from '../../src/hr/tables.rules.ts';
 import { type Html, html } from '../../src/kernel/html.ts';
 import { figure, type Row, shown } from './outcome.ts';

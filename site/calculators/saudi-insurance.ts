@@ -1,5 +1,5 @@
 import { ctyP } from '../../src/ledger/countries.ts';
-import { insuredWage, newSchemePoints } from '../../src/ledger/social-insurance.ts';
+import { insuredWage, newSchemePoints } from '../../src/ledger/payroll/social-insurance.ts';
 import { type Outcome, shown } from './outcome.ts';
 
 export interface SaudiInsurance {

@@ -1,4 +1,4 @@
-import { zakatBase, zakatDue, zakatRate, zakatShare } from '../../src/extensions/zakat-base.rules.ts';
+import { zakatBase, zakatDue, zakatRate, zakatShare } from '../../src/extensions/zakat/zakat-base.rules.ts';
 import { type Outcome, shown } from './outcome.ts';
 
 export interface ZakatFigures {

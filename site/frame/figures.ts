@@ -1,8 +1,8 @@
-import { WHT_CATS } from '../../src/extensions/withholding.rules.ts';
-import { ZAKAT_RATE } from '../../src/extensions/zakat-base.rules.ts';
+import { WHT_CATS } from '../../src/extensions/withholding/withholding.rules.ts';
+import { ZAKAT_RATE } from '../../src/extensions/zakat/zakat-base.rules.ts';
 import { type CountryProfile, CTY } from '../../src/ledger/countries.ts';
-import { SALARY_TAX } from '../../src/ledger/income-tax.ts';
 import { DP3, roundTo } from '../../src/ledger/money.ts';
+import { SALARY_TAX } from '../../src/ledger/payroll/income-tax.ts';
 import type { Language } from './addresses.ts';
 
 /**

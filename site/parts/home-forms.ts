@@ -1,5 +1,5 @@
 import { type Html, html } from '../../src/kernel/html.ts';
-import { JOB_AR } from '../../src/platform/request-states.rules.ts';
+import { JOB_AR } from '../../src/platform/website/request-states.rules.ts';
 import { ico } from '../frame/icons.ts';
 import { wordsOf } from '../frame/words.ts';
 import { cityField, companyField, emailInput, field, honeypot, nameField, options } from './fields.ts';

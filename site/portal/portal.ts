@@ -1,5 +1,5 @@
 import './portal.css';
-import type { CustomerStatement } from '../../src/trading/customer-statement.rules.ts';
+import type { CustomerStatement } from '../../src/trading/collecting/customer-statement.rules.ts';
 
 /** A customer's statement, opened with a private link and without signing in. The token stands after the "#". */
 

@@ -1,4 +1,4 @@
-import { CV_NAME_RE, LARGEST_CV } from '../../src/platform/visitor-forms.rules.ts';
+import { CV_NAME_RE, LARGEST_CV } from '../../src/platform/website/visitor-forms.rules.ts';
 import { checkedForm } from './shared/checked-form.ts';
 import { EMAIL_CHECK, NAME_CHECK, phoneCheck } from './shared/contact-checks.ts';
 import { byId } from './shared/elements.ts';

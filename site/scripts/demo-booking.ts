@@ -1,4 +1,4 @@
-import { DEMO_HOURS, demoDays, demoSlot, isInTime } from '../../src/platform/demo-slots.rules.ts';
+import { DEMO_HOURS, demoDays, demoSlot, isInTime } from '../../src/platform/website/demo-slots.rules.ts';
 import { byId, root } from './shared/elements.ts';
 import { statusForm } from './shared/status-form.ts';
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { COLLECTIONS } from '../ledger/collections.ts';
+import { COLLECTIONS } from '../ledger/posting/collections.ts';
 
 test('the page knows every list of the books from the start, also those whose screens are loaded later', async () => {
   // Some modules listen to the page from the start.
@@ -7,6 +7,6 @@ test('the page knows every list of the books from the start, also those whose sc
   vi.stubGlobal('window', new EventTarget());
   await import('./modules.ts');
   const known = COLLECTIONS.map(({ name }) => name);
-  await import('../../server/collections.ts');
+  await import('../../server/books/collections.ts');
   expect(known).toEqual(COLLECTIONS.map(({ name }) => name));
 });

@@ -1,8 +1,8 @@
-import { ESS } from '../hr/portal-session.ts';
+import { ESS } from '../hr/portal/portal-session.ts';
 import { CO_ID, CURU, OWNER, STAFF, TREC, UI } from '../kernel/state.ts';
 import { refresh, render, renderLogin } from '../shell/frame.ts';
 import type { PageNames } from '../widget/page.ts';
-import { obShow } from './first-steps.ts';
+import { obShow } from './first-steps/first-steps.ts';
 
 /** Loads the assistant's widget once the page stands, and tells it who is signed in. */
 
@@ -15,7 +15,7 @@ const tellWho = (): void =>
   page.TQ_CHAT?.belongTo([TREC?.id, (CURU ?? OWNER ?? STAFF ?? ESS.view?.emp)?.id].filter(Boolean).join(' '), CO_ID);
 
 async function load(): Promise<void> {
-  const { SUPPORT_TOOLS } = await import('./support-tools.ts');
+  const { SUPPORT_TOOLS } = await import('./support/support-tools.ts');
   page.TQ_SUPPORT = SUPPORT_TOOLS;
   await import('../widget/zerik.ts');
   tellWho();

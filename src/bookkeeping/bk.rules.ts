@@ -1,10 +1,10 @@
 /** The rules of the bookkeeping service under one name: `import * as BK from './bk.rules.ts'`, then `BK.summary(S, services)`. */
 export { addDays, daysBetween as diff, monthEnd, ymAdd } from '../ledger/dates.ts';
-export * from './close.rules.ts';
-export * from './filings.rules.ts';
-export * from './labels.rules.ts';
 export * from './packages.rules.ts';
-export * from './records.rules.ts';
-export * from './summary.rules.ts';
-export * from './waiting.rules.ts';
-export * from './write-guard.rules.ts';
+export * from './records/close.rules.ts';
+export * from './records/filings.rules.ts';
+export * from './records/labels.rules.ts';
+export * from './records/records.rules.ts';
+export * from './records/summary.rules.ts';
+export * from './records/waiting.rules.ts';
+export * from './records/write-guard.rules.ts';

@@ -7,13 +7,13 @@ import { applyLangTheme, loadPrefs } from '../shell/preferences.ts';
 import { ACT } from '../shell/registries.ts';
 import { CallError, call } from './connection.ts';
 import { watchErrors } from './error-reports.ts';
-import { afterBoot, hydrate, prepLogin } from './hydration.ts';
 import { startServiceWorker, watchInstallOffer } from './installable.ts';
-import { startPolling } from './live-updates.ts';
-import { renderReset, resetToken, watchResetLinks } from './password-reset.ts';
-import { watchLeaving } from './queue.ts';
-import { startReplicas } from './replicas.ts';
-import { drawLoading, finishSignOut } from './session.ts';
+import { renderReset, resetToken, watchResetLinks } from './session/password-reset.ts';
+import { drawLoading, finishSignOut } from './session/session.ts';
+import { afterBoot, hydrate, prepLogin } from './sync/hydration.ts';
+import { startPolling } from './sync/live-updates.ts';
+import { watchLeaving } from './sync/queue.ts';
+import { startReplicas } from './sync/replicas.ts';
 
 function showFailure(error: unknown): void {
   console.error(error);

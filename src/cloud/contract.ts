@@ -2,8 +2,8 @@ import type { CompanyData, PlatformOwner, PlatformStore, TenantRecord, TenantSto
 import type {} from '../tenancy/records.ts';
 import type { ApprovalRule, Role } from '../tenancy/roles.rules.ts';
 import type { ChatReply, ChatRequest, ChatStats, SupportTicket } from '../widget/chat.rules.ts';
-import type { Renumbering } from './numbers.rules.ts';
-import type { CompanyNews, CompanyPatch } from './patch.rules.ts';
+import type { Renumbering } from './merging/numbers.rules.ts';
+import type { CompanyNews, CompanyPatch } from './merging/patch.rules.ts';
 
 /**
  * What page and server say to each other, types only.

@@ -1,9 +1,9 @@
 import type { Edition } from '../tenancy/edition.ts';
-import { accounts } from './accounts.ts';
 import { cloudBoot } from './boot.ts';
 import { files } from './files.ts';
-import { storage } from './storage.ts';
+import { accounts } from './session/accounts.ts';
 import { subscribers } from './subscribers.ts';
+import { storage } from './sync/storage.ts';
 
 /** The edition with a server. */
 export const SERVER: Edition = { server: true, storage, accounts, subscribers, files, start: cloudBoot };

@@ -1,6 +1,6 @@
 import { APP } from '../kernel/app.ts';
 import { call } from './connection.ts';
-import { withoutToken } from './reset-links.rules.ts';
+import { withoutToken } from './session/reset-links.rules.ts';
 
 /** Unexpected errors are reported to the server, unseen by the user. */
 

@@ -9,8 +9,8 @@ import { ACT } from '../shell/registries.ts';
 import { OPERATOR_BUTTONS } from '../tenancy/console.ts';
 import { LOGIN_BLOCKS } from '../tenancy/sign-in.ts';
 import { FOOT_BUTTONS, tool } from '../tenancy/user-box.ts';
-import { flushNow } from './queue.ts';
 import { CLOUD } from './state.ts';
+import { flushNow } from './sync/queue.ts';
 
 /** Installing the page as an app. A service worker keeps its files, so that it opens at once, also without a network. */
 

@@ -1,7 +1,7 @@
 import type { PlatformOwner, User } from '../kernel/state.ts';
 import type { ChatStats } from '../widget/chat.rules.ts';
-import type { CompanySync } from './company-sync.rules.ts';
 import type { BackupInfo, JobApplication, LoggedError, SessionKind, VisitStats, WebsiteRequest } from './contract.ts';
+import type { CompanySync } from './merging/company-sync.rules.ts';
 
 /** What the page knows of the server's stores: emptied when somebody signs out. */
 interface CloudState {

@@ -5,11 +5,11 @@ import { defaultRoles, defaultRules, rulesOff } from '../tenancy/roles.rules.ts'
 import { CKEY, PK, TKEY } from '../tenancy/storage.ts';
 import { nextPlatCode } from '../tenancy/stores.ts';
 import { call } from './connection.ts';
-import { hydCompany, supportHydrate } from './hydration.ts';
-import { flushNow } from './queue.ts';
 import { unsaved } from './state.ts';
-import { storage } from './storage.ts';
-import { changePlatform, hydStore, takePlatform } from './stores.ts';
+import { hydCompany, supportHydrate } from './sync/hydration.ts';
+import { flushNow } from './sync/queue.ts';
+import { storage } from './sync/storage.ts';
+import { changePlatform, hydStore, takePlatform } from './sync/stores.ts';
 
 /** The operator's customers on the server. */
 

@@ -2,7 +2,7 @@ import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { ico } from '../shell/icons.ts';
-import { MASTER, masterForm } from '../shell/master.ts';
+import { MASTER, masterForm } from '../shell/master-data/master.ts';
 import { ACT } from '../shell/registries.ts';
 import { ofMaster } from '../tenancy/rights.ts';
 

@@ -1,7 +1,7 @@
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
-import { appliedTo } from '../ledger/allocation.ts';
+import { appliedTo } from '../ledger/documents/allocation.ts';
 import { D, M, pill } from '../shell/cells.ts';
 import { tbl } from '../shell/tables.ts';
 

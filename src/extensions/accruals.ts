@@ -3,7 +3,7 @@ import { atomic, keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { L } from '../kernel/texts.ts';
 import { ymAdd, ymOf } from '../ledger/dates.ts';
-import { postDraft, reverseEntry, saveJournalDraft } from '../ledger/posting.ts';
+import { postDraft, reverseEntry, saveJournalDraft } from '../ledger/posting/posting.ts';
 import type { JournalEntry } from '../ledger/records.ts';
 import { chk, ticked } from '../shell/fields.ts';
 

@@ -1,17 +1,17 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S, setCURU } from '../kernel/state.ts';
-import { invGL } from '../ledger/balances.ts';
-import { checkBooks } from '../ledger/check-books.ts';
+import { invGL } from '../ledger/balances/balances.ts';
 import { r2, sum } from '../ledger/money.ts';
-import { reconcile } from '../ledger/reconcile.ts';
-import { itemQty, itemValue, postStockDoc } from '../ledger/stock.ts';
-import { openCompany, refusal, TODAY } from '../ledger/testing.ts';
-import { saveBom } from '../management/bill-of-materials.ts';
-import { cancelProduction, produce } from '../management/production-order.ts';
+import { checkBooks } from '../ledger/rules/check-books.ts';
+import { itemQty, itemValue, postStockDoc } from '../ledger/stock/stock.ts';
+import { reconcile } from '../ledger/testing/reconcile.ts';
+import { openCompany, refusal, TODAY } from '../ledger/testing/testing.ts';
+import { saveBom } from '../management/production/bill-of-materials.ts';
+import { cancelProduction, produce } from '../management/production/production.ts';
 import { defaultRoles } from '../tenancy/roles.rules.ts';
-import { cancelLandedCosts, ldClr, postLandedCosts } from '../trading/landed-costs.ts';
-import { addScan, createCount, finishCount, postCount } from '../warehouse/counts.ts';
-import { setCosting } from './costing.ts';
+import { cancelLandedCosts, ldClr, postLandedCosts } from '../trading/landed-costs/landed-costs.ts';
+import { addScan, createCount, finishCount, postCount } from '../warehouse/counts/counts.ts';
+import { setCosting } from './costing-settings.ts';
 
 const date = '2026-07-01';
 

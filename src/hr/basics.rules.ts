@@ -2,7 +2,7 @@ import { TErr } from '../kernel/texts.ts';
 import { isDay } from '../ledger/dates.ts';
 import { roundTo } from '../ledger/money.ts';
 import type { CompanyData, Employee, HrSettings } from '../ledger/records.ts';
-import { serviceDays } from './award.rules.ts';
+import { serviceDays } from './end-of-service/award.rules.ts';
 import type { Department } from './records.rules.ts';
 
 /**

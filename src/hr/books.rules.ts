@@ -1,10 +1,10 @@
 import { joined, parted } from '../ledger/books.ts';
 import { daysBetween } from '../ledger/dates.ts';
-import { ABOVE } from '../ledger/hierarchy-rules.ts';
-import { NAMED } from '../ledger/references.ts';
-import { addUnique } from '../ledger/unique-keys.ts';
+import { ABOVE } from '../ledger/rules/hierarchy-rules.ts';
+import { NAMED } from '../ledger/rules/references.ts';
+import { addUnique } from '../ledger/rules/unique-keys.ts';
 import { isDate } from './basics.rules.ts';
-import { datesFrom } from './leave.rules.ts';
+import { datesFrom } from './leave/leave.rules.ts';
 import type { Leave } from './records.rules.ts';
 import './records.rules.ts';
 

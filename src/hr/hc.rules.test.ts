@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
 import type { Employee } from '../ledger/records.ts';
-import { openCompany, refusal } from '../ledger/testing.ts';
+import { openCompany, refusal } from '../ledger/testing/testing.ts';
 import * as HC from './hc.rules.ts';
 import type { Leave, Loan } from './records.rules.ts';
 

@@ -4,7 +4,7 @@ import { L, ltr, nm } from '../kernel/texts.ts';
 import { todayISO, ymOf } from '../ledger/dates.ts';
 import { employee } from '../ledger/lookups.ts';
 import type { Employee, HrSettings } from '../ledger/records.ts';
-import { isNamed } from '../ledger/references.ts';
+import { isNamed } from '../ledger/rules/references.ts';
 import { pill } from '../shell/cells.ts';
 import type { Option } from '../shell/fields.ts';
 import { ico } from '../shell/icons.ts';

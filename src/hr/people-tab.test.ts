@@ -2,8 +2,8 @@ import { beforeEach, expect, test } from 'vitest';
 import { html } from '../kernel/html.ts';
 import { S, UI } from '../kernel/state.ts';
 import type { Employee, PayrollRun } from '../ledger/records.ts';
-import { openCompany } from '../ledger/testing.ts';
-import { dashboardCentres, dxCtx } from '../reports/dashboard-context.ts';
+import { openCompany } from '../ledger/testing/testing.ts';
+import { dashboardCentres, dxCtx } from '../reports/dashboards/dashboard-context.ts';
 import { plainText } from '../shell/tables.ts';
 import { peopleTab } from './people-tab.ts';
 

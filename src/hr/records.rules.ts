@@ -1,6 +1,6 @@
-import { COLLECTIONS } from '../ledger/collections.ts';
+import { COLLECTIONS } from '../ledger/posting/collections.ts';
 import type { LoanAllocation } from '../ledger/records.ts';
-import { hasAmounts, provisionLines, settlementLines } from './end-of-service-entry.rules.ts';
+import { hasAmounts, provisionLines, settlementLines } from './end-of-service/end-of-service-entry.rules.ts';
 
 /** The records of human resources. Dates are YYYY-MM-DD, months YYYY-MM, clock times HH:MM in the company's time zone. */
 

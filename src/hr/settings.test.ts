@@ -1,12 +1,12 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
-import { openCompany, refusal } from '../ledger/testing.ts';
+import { openCompany, refusal } from '../ledger/testing/testing.ts';
+import { coordinatesIn } from './attendance/map-link.rules.ts';
+import { deleteShift, saveShift } from './attendance/shifts.ts';
+import { saveSite } from './attendance/work-sites.ts';
 import * as HC from './hc.rules.ts';
-import { checkedSettings } from './hr-settings.rules.ts';
-import { coordinatesIn } from './map-link.rules.ts';
 import type { Shift, WorkSite } from './records.rules.ts';
-import { deleteShift, saveShift } from './shifts.ts';
-import { saveSite } from './work-sites.ts';
+import { checkedSettings } from './settings.rules.ts';
 
 beforeEach(() => {
   openCompany();

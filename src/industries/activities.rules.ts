@@ -1,11 +1,11 @@
 import { keep } from '../kernel/atomic.ts';
 import type { CompanyData } from '../kernel/state.ts';
-import { MANAGED } from '../ledger/collections.ts';
+import { MANAGED } from '../ledger/posting/collections.ts';
 import type { Account } from '../ledger/records.ts';
 import { type AddOn, addonsOf } from './add-ons.rules.ts';
 import { ACTS, type ActivityItem, type BusinessActivity } from './catalogue.rules.ts';
-import { prepareClub } from './club-plans.rules.ts';
-import { prepareStorage } from './storage.rules.ts';
+import { prepareClub } from './club/club-plans.rules.ts';
+import { prepareStorage } from './storage/storage.rules.ts';
 
 /**
  * Prepares books for a business activity or an add-on. The books need not be open. What they have already stays as

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
-import { approveBill, saveBill } from '../ledger/bills.ts';
-import { checkBooks } from '../ledger/check-books.ts';
 import { ctyApply } from '../ledger/countries.ts';
-import { docTotals } from '../ledger/lines.ts';
-import { issueSale, saveSale } from '../ledger/sales.ts';
-import { ledgerOf, openCompany, TODAY } from '../ledger/testing.ts';
-import { postVoucher } from '../ledger/vouchers.ts';
-import { saveAccount } from '../shell/save-account.ts';
+import { approveBill, saveBill } from '../ledger/documents/bills.ts';
+import { issueSale, saveSale } from '../ledger/documents/sales.ts';
+import { postVoucher } from '../ledger/documents/vouchers.ts';
+import { docTotals } from '../ledger/posting/lines.ts';
+import { checkBooks } from '../ledger/rules/check-books.ts';
+import { ledgerOf, openCompany, TODAY } from '../ledger/testing/testing.ts';
+import { saveAccount } from '../shell/accounts/accounts.ts';
 import * as IND from './ind.rules.ts';
 
 const added = <T extends { code: string }>(list: readonly T[], before: readonly T[]): T[] =>

@@ -6,7 +6,7 @@ import { audit } from '../ledger/audit.ts';
 import { pill } from '../shell/cells.ts';
 import { finish } from '../shell/guard.ts';
 import { ACT } from '../shell/registries.ts';
-import { addSection, hint } from '../shell/settings.ts';
+import { addSection, hint } from '../shell/settings/settings.ts';
 import { tbl } from '../shell/tables.ts';
 import { can, canRoute } from '../tenancy/rights.ts';
 import { addonName, indLocked } from './activity-choice.ts';

@@ -1,5 +1,5 @@
 import type { CompanyData } from '../kernel/state.ts';
-import { MANAGED } from '../ledger/collections.ts';
+import { MANAGED } from '../ledger/posting/collections.ts';
 
 /** The add-ons: modules for some lines of business, switched on for each company. */
 

@@ -1,7 +1,7 @@
 import type { Account, AccountType, CompanySettings, Item, ItemCategory } from '../ledger/records.ts';
 import type { AddOn } from './add-ons.rules.ts';
-import type { PlanPreset } from './club-plans.rules.ts';
-import type { StorageSettings, Temperature } from './storage.rules.ts';
+import type { PlanPreset } from './club/club-plans.rules.ts';
+import type { StorageSettings, Temperature } from './storage/storage.rules.ts';
 
 /** The business activities, each with what it brings into the books of a new company. */
 

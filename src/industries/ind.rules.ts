@@ -2,4 +2,4 @@
 export * from './activities.rules.ts';
 export * from './add-ons.rules.ts';
 export { ACTS } from './catalogue.rules.ts';
-export { TEMPS } from './storage.rules.ts';
+export { TEMPS } from './storage/storage.rules.ts';

@@ -1,12 +1,12 @@
-import './bank.rules.ts';
-import './reader.rules.ts';
+import './bank/bank.rules.ts';
+import './reader/reader.rules.ts';
 import { bkSvc } from '../bookkeeping/service-mode.ts';
 import { elementOf } from '../kernel/morph.ts';
 import { S } from '../kernel/state.ts';
 import { counted, L } from '../kernel/texts.ts';
 import { fmt, sum } from '../ledger/money.ts';
-import { ATT_KIND, attCanDelete } from '../output/attachments.ts';
-import { addAlerts } from '../reports/alerts.ts';
+import { ATT_KIND, attCanDelete } from '../output/attachments/attachments.ts';
+import { addAlerts } from '../reports/dashboards/alerts.ts';
 import { cur } from '../shell/cells.ts';
 import { IC } from '../shell/icons.ts';
 import { xNav } from '../shell/module-kit.ts';
@@ -14,12 +14,12 @@ import { QUICK } from '../shell/navigation.ts';
 import { actionsOnDemand, later, onDemand } from '../shell/on-demand.ts';
 import { ACT, idOf } from '../shell/registries.ts';
 import { CLOUD_ON } from '../tenancy/server-calls.ts';
-import { install as posting } from './bank-posting.ts';
-import type { AiDocument } from './reader.rules.ts';
+import { install as posting } from './bank/bank-posting.ts';
+import type { AiDocument } from './reader/reader.rules.ts';
 
 /** What is there before the bank reconciliation or the document reader is opened. */
 
-const reader = (): Promise<typeof import('./reader.ts')> => import('./reader.ts');
+const reader = (): Promise<typeof import('./reader/reader-screen.ts')> => import('./reader/reader-screen.ts');
 
 const documentOf = (id: string | null | undefined): Readonly<AiDocument> | undefined =>
   S.aiDocs.find((document) => document.id === id);
@@ -79,7 +79,7 @@ export function install(): void {
   // Statements that were read from a PDF file. They belong to no record.
   ATT_KIND['bankst'] = { ar: 'كشف بنك', en: 'Bank statement', find: () => undefined };
   xNav('gl', 'journal', ['bankrec', 'البنك والتسوية', 'Bank & reconciliation', 'bank'], 'gl.view');
-  onDemand(['bankrec'], () => import('./bank.ts'));
+  onDemand(['bankrec'], () => import('./bank/bank-screen.ts'));
   addAlerts('bank', bankAlert);
 
   Object.assign(IC, {

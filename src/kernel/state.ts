@@ -1,7 +1,7 @@
 /**
  * The page-wide state: live bindings, changed only through their setters. The records are declared
  * here by name; their fields stand with the module that they belong to, which adds them by
- * declaration merging (`declare module '../kernel/state.ts' { interface CompanyData { … } }`).
+ * declaration merging (`declare module './state.ts' { interface CompanyData { … } }`).
  *
  * `S` is replaced, not changed, whenever another copy of the books arrives: keep no reference to it
  * or to its records across an `await`, find the record again by its id.

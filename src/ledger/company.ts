@@ -1,7 +1,7 @@
 import { nowISO } from '../kernel/clock.ts';
 import { P } from '../kernel/state.ts';
 import { seedCOA } from './chart.ts';
-import { ensureCollections } from './collections.ts';
+import { ensureCollections } from './posting/collections.ts';
 import type { AssetCategory, CompanyData, CompanySettings, Contact, ItemCategory } from './records.ts';
 import { IM, RC } from './taxes.ts';
 

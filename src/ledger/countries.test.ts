@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { ctyApply, ibanValid, vatValid } from './countries.ts';
-import { openCompany } from './testing.ts';
+import { openCompany } from './testing/testing.ts';
 
 test('VAT numbers and IBANs have the form of their country', () => {
   const vat: [string, string, boolean][] = [

@@ -5,7 +5,7 @@ import { audit } from './audit.ts';
 import { addDays, addMonths, daysBetween, fyStartFor, isYearlyDay, monLabel, monthEnd, ymAdd } from './dates.ts';
 import { compact, fmt, fmtQ, r2, r4, sum } from './money.ts';
 import { nextCode, nextNo } from './numbers.ts';
-import { openCompany } from './testing.ts';
+import { openCompany } from './testing/testing.ts';
 
 beforeEach(() => {
   openCompany();

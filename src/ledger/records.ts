@@ -2,7 +2,7 @@ import type { CompanyData } from '../kernel/state.ts';
 
 /**
  * The records of a company's books. Later modules add fields of their own by declaration merging
- * (`declare module '../ledger/records.ts' { interface Sale { pay?: … } }`); every save, copy and merge
+ * (`declare module './records.ts' { interface Sale { pay?: … } }`); every save, copy and merge
  * keeps fields that it does not know. Dates are YYYY-MM-DD, months YYYY-MM, times ISO 8601 in UTC.
  */
 

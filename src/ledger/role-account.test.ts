@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { S } from '../kernel/state.ts';
 import { acc } from './lookups.ts';
 import { xAcc } from './role-account.ts';
-import { openCompany } from './testing.ts';
+import { openCompany } from './testing/testing.ts';
 
 const wip = (parent = '11') => xAcc('wip', parent, 'asset', 'إنتاج تحت التشغيل', 'Work in progress');
 

@@ -2,9 +2,9 @@ import { S } from '../kernel/state.ts';
 import { counted, L, nm } from '../kernel/texts.ts';
 import { fyStartFor, ymOf } from '../ledger/dates.ts';
 import { fmt, r2 } from '../ledger/money.ts';
-import { addAlerts, type DashboardAlert } from '../reports/alerts.ts';
+import { addAlerts, type DashboardAlert } from '../reports/dashboards/alerts.ts';
 import { canRoute } from '../tenancy/rights.ts';
-import { bgCompare, bgOf } from './budget-figures.ts';
+import { bgCompare, bgOf } from './budgets/budgets.ts';
 
 /** What the dashboard tells about budgets and expense claims. */
 

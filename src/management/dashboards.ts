@@ -1,18 +1,18 @@
 import { UI } from '../kernel/state.ts';
-import { dashboardCentres } from '../reports/dashboard-context.ts';
-import { addTab } from '../reports/dashboard-tabs.ts';
-import { OVERVIEW_PANELS } from '../reports/overview.ts';
+import { dashboardCentres } from '../reports/dashboards/dashboard-context.ts';
+import { addTab } from '../reports/dashboards/dashboard-tabs.ts';
+import { OVERVIEW_PANELS } from '../reports/dashboards/overview.ts';
 import { go } from '../shell/frame.ts';
 import { ACT } from '../shell/registries.ts';
-import { dxBudget } from './budget-panel.ts';
-import { activeCentres } from './cost-centres.ts';
+import { dxBudget } from './budgets/budget-panel.ts';
+import { activeCentres } from './cost-centres/cost-centres.ts';
 
 /** What cost centres, budgets and projects add to the dashboards. */
 
 export function install(): void {
   dashboardCentres.wrap('cost centres', () => activeCentres);
   OVERVIEW_PANELS.add('budget', dxBudget);
-  addTab('proj', () => import('./projects-tab.ts'));
+  addTab('proj', () => import('./projects/projects-tab.ts'));
   ACT.add(null, {
     dxbudget({ dataset }) {
       UI.f['bgcc'] = dataset['cc'] ?? '';

@@ -6,10 +6,10 @@ import { actionsOnDemand, onDemand } from '../shell/on-demand.ts';
 import type { NavItem } from '../shell/registries.ts';
 import { ROUTES } from '../shell/routes.ts';
 import { ROUTE_PERM } from '../tenancy/rights.ts';
-import './claims.rules.ts';
-import './production.rules.ts';
-import './projects.rules.ts';
-import './timesheets.rules.ts';
+import './claims/claims.rules.ts';
+import './production/production.rules.ts';
+import './projects/projects.rules.ts';
+import './timesheets/timesheets.rules.ts';
 
 /** The menu entries of budgets, projects, cost centres, production and expense claims. */
 

@@ -1,16 +1,16 @@
-import { install as boms } from './boms.ts';
-import { install as budgets } from './budgets.ts';
-import { install as expenseClaims } from './claims.ts';
-import { install as costCentres } from './cost-centre-screen.ts';
-import { install as production } from './production.ts';
-import { install as projectAnalytics } from './project-analytics.ts';
-import { install as projectBudget } from './project-budget.ts';
-import { install as portfolio } from './project-portfolio.ts';
-import { install as projectRevenue } from './project-revenue.ts';
-import { install as projectTasks } from './project-tasks.ts';
-import { install as projectVariations } from './project-variations.ts';
-import { install as projectWorkspace } from './project-workspace.ts';
-import { install as timesheets } from './timesheets.ts';
+import { install as budgets } from './budgets/budgets-screen.ts';
+import { install as expenseClaims } from './claims/claims-screen.ts';
+import { install as costCentres } from './cost-centres/cost-centres-screen.ts';
+import { install as boms } from './production/bill-of-materials-screen.ts';
+import { install as production } from './production/production-screen.ts';
+import { install as projectAnalytics } from './projects/project-analytics.ts';
+import { install as projectBudget } from './projects/project-budget.ts';
+import { install as portfolio } from './projects/project-portfolio.ts';
+import { install as projectRevenue } from './projects/project-revenue.ts';
+import { install as projectTasks } from './projects/project-tasks.ts';
+import { install as projectVariations } from './projects/project-variations.ts';
+import { install as projectWorkspace } from './projects/project-workspace.ts';
+import { install as timesheets } from './timesheets/timesheets-screen.ts';
 
 /** The screens of budgets, projects, cost centres, timesheets, production and expense claims. */
 const SCREENS: readonly (() => void)[] = [

@@ -1,6 +1,6 @@
 import { S } from '../kernel/state.ts';
 import type { Item } from '../ledger/records.ts';
-import { addUnique } from '../ledger/unique-keys.ts';
+import { addUnique } from '../ledger/rules/unique-keys.ts';
 
 /** Item barcodes: unique in the company, generated for items without one. */
 

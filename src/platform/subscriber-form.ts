@@ -6,11 +6,11 @@ import { uid } from '../kernel/random.ts';
 import type { TenantRecord } from '../kernel/state.ts';
 import { fail, L } from '../kernel/texts.ts';
 import { addDays, todayISO } from '../ledger/dates.ts';
-import { ctyOpts } from '../shell/countries.ts';
 import { closeButton, closeModal, openModal } from '../shell/dialog.ts';
 import { area, chk, type FieldOptions, FORM_FIELDS, FORM_SAVED, fld, inp, raw, sel, ticked, v, vn } from '../shell/fields.ts';
 import { refresh } from '../shell/frame.ts';
 import { attempt, finish } from '../shell/guard.ts';
+import { ctyOpts } from '../shell/master-data/countries.ts';
 import { tell, toast } from '../shell/messages.ts';
 import { ACT, idOf } from '../shell/registries.ts';
 import { emailRule, usernameRule } from '../tenancy/accounts.ts';
@@ -94,12 +94,12 @@ function enteredTerm(): Term | undefined {
 /** Issues the first invoice of a subscriber that has just been created. A failure is shown: the subscriber is there. */
 async function invoiceTerm(id: string, term: Term): Promise<void> {
   try {
-    const { issueSubInvoice, taxFields, taxRuleDefault } = await import('./billing.ts');
+    const { issueSubInvoice, taxFields, taxRuleDefault } = await import('./billing/billing.ts');
     await EDITION.subscribers.change(() => {
       const tenant = subscriber(id);
       issueSubInvoice(tenant, { ...term, kind: 'new', ...taxFields(taxRuleDefault(tenant)) });
     });
-    const { autoSync } = await import('./own-books-sync.ts');
+    const { autoSync } = await import('./billing/own-books-sync.ts');
     await autoSync();
   } catch (error) {
     tell(error);

@@ -2,11 +2,11 @@ import { vi } from 'vitest';
 import { setClock } from '../kernel/clock.ts';
 import { seeded, setRandom } from '../kernel/random.ts';
 import { type PlatformOwner, type PlatformStore, setP, setPLAT } from '../kernel/state.ts';
-import { TODAY } from '../ledger/testing.ts';
+import { TODAY } from '../ledger/testing/testing.ts';
 import { LOCAL } from '../local/edition.ts';
 import { setEdition } from '../tenancy/edition.ts';
 import { closeBooks, setOwnerSession } from '../tenancy/stores.ts';
-import type {} from './billing.rules.ts';
+import type {} from './billing/billing.rules.ts';
 
 /** What the tests of the operator's console share. */
 

@@ -1,11 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
 import { S, UI } from '../kernel/state.ts';
-import { approveBill, saveBill, voidBill } from '../ledger/bills.ts';
-import { billBalAsOf, saleBalAsOf } from '../ledger/past-balances.ts';
+import { billBalAsOf, saleBalAsOf } from '../ledger/balances/past-balances.ts';
+import { approveBill, saveBill, voidBill } from '../ledger/documents/bills.ts';
+import { issueSale, newCreditNoteFrom, saveSale } from '../ledger/documents/sales.ts';
+import { cancelVoucher, postVoucher } from '../ledger/documents/vouchers.ts';
 import type { Account } from '../ledger/records.ts';
-import { issueSale, newCreditNoteFrom, saveSale } from '../ledger/sales.ts';
-import { openCompany, post } from '../ledger/testing.ts';
-import { cancelVoucher, postVoucher } from '../ledger/vouchers.ts';
+import { openCompany, post } from '../ledger/testing/testing.ts';
 import { ageBucket, aging, cashBal, monthsBetween, periodRange } from './periods.ts';
 
 beforeEach(() => {

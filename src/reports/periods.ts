@@ -1,8 +1,8 @@
 import { S, UI } from '../kernel/state.ts';
-import { type BalanceMap, balMap, signed } from '../ledger/balances.ts';
+import { type BalanceMap, balMap, signed } from '../ledger/balances/balances.ts';
+import { billBalAsOf, type SettledAsOf, saleBalAsOf, settledAsOf } from '../ledger/balances/past-balances.ts';
 import { addDays, daysBetween, fyStartFor, monthEnd, quarterOf, ymAdd, ymOf } from '../ledger/dates.ts';
 import { halfUnit, r2, sum } from '../ledger/money.ts';
-import { billBalAsOf, type SettledAsOf, saleBalAsOf, settledAsOf } from '../ledger/past-balances.ts';
 import type { Bill, Sale } from '../ledger/records.ts';
 
 /** Periods, balances on past dates and aging, shared by reports, dashboards and alerts. Nothing is stored. */

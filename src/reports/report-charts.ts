@@ -1,14 +1,14 @@
 import { type Html, html } from '../kernel/html.ts';
 import { S, UI } from '../kernel/state.ts';
 import { L, ltr, nm } from '../kernel/texts.ts';
-import { balMap, balMaps, signed, typeTotal } from '../ledger/balances.ts';
+import { balMap, balMaps, signed, typeTotal } from '../ledger/balances/balances.ts';
+import { projectMap } from '../ledger/balances/projects.ts';
 import { TYPES } from '../ledger/chart.ts';
 import { addDays, fyStartFor, monLabel } from '../ledger/dates.ts';
 import { accLabel, contact, item, role } from '../ledger/lookups.ts';
 import { r2, r4, sum } from '../ledger/money.ts';
-import { projectMap } from '../ledger/projects.ts';
 import type { AccountType } from '../ledger/records.ts';
-import { accCat, typeColor } from '../shell/account-categories.ts';
+import { accCat, typeColor } from '../shell/accounts/account-categories.ts';
 import { kpis, M } from '../shell/cells.ts';
 import {
   type BarRow,
@@ -25,17 +25,17 @@ import {
   waterfall,
 } from '../shell/charts.ts';
 import { refresh } from '../shell/frame.ts';
+import { statementRows } from '../shell/master-data/statement.ts';
+import { stockCard } from '../shell/master-data/stock-card.ts';
 import { ACT } from '../shell/registries.ts';
-import { statementRows } from '../shell/statement.ts';
-import { stockCard } from '../shell/stock-card.ts';
-import { assetRegister } from './asset-register.ts';
-import { cashDays, cashWithin } from './cash-days.ts';
 import { type DatedOptions, REPORT_CHARTS, REPORT_TOOLS } from './catalogue.ts';
-import { payrollMonths } from './payroll-summary.ts';
 import { AGE_B, AGE_COL, aging, agingSum, cashBal, chMonths, monthPeriod, type Period } from './periods.ts';
-import { RV } from './ratios.ts';
+import { RV } from './ratios/ratios.ts';
+import { assetRegister } from './reports/asset-register.ts';
+import { cashDays, cashWithin } from './reports/cash-days.ts';
+import { payrollMonths } from './reports/payroll-summary.ts';
+import { stockByCategory } from './reports/stock-reports.ts';
 import { dayFigures, finSnaps, rb } from './snapshot.ts';
-import { stockByCategory } from './stock-reports.ts';
 
 /** The charts above the tables of the reports. They appear on screen only. */
 

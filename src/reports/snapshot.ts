@@ -1,11 +1,11 @@
 import { S } from '../kernel/state.ts';
-import { type BalanceMap, balMaps, type EachOf, signed, typeTotal } from '../ledger/balances.ts';
+import { type BalanceMap, balMaps, type EachOf, signed, typeTotal } from '../ledger/balances/balances.ts';
 import { addDays, daysBetween } from '../ledger/dates.ts';
-import { invAccounts } from '../ledger/item-accounts.ts';
 import { r2, sum } from '../ledger/money.ts';
+import { invAccounts } from '../ledger/posting/item-accounts.ts';
 import { tax } from '../ledger/taxes.ts';
-import { cashDays, cashWithin } from './cash-days.ts';
 import { cashBal, type Period } from './periods.ts';
+import { cashDays, cashWithin } from './reports/cash-days.ts';
 
 /** Balances at the end of a date. */
 export interface DayFigures {

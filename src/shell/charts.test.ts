@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { openCompany } from '../ledger/testing.ts';
+import { openCompany } from '../ledger/testing/testing.ts';
 import { type ChartFormat, comboChart, donut, lineChart, multiLine, niceScale, stackBar, waterfall, yfmt } from './charts.ts';
 
 beforeEach(() => {

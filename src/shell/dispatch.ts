@@ -1,7 +1,7 @@
 import { CURU, P, UI } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { can, NO_RIGHT, permForAction, ROUTE_PERM } from '../tenancy/rights.ts';
-import { watchAccountLists } from './account-picker.ts';
+import { watchAccountLists } from './accounts/account-picker.ts';
 import { watchTips } from './charts.ts';
 import { watchChoices } from './choices.ts';
 import { copyText } from './deliver.ts';
@@ -13,9 +13,9 @@ import { say, showWaiting, toast } from './messages.ts';
 import { closeDrawer } from './navigation.ts';
 import { isDark, isMobile, LAST_M, savePrefs } from './preferences.ts';
 import { ACT, type Field, ON } from './registries.ts';
+import { watchSettings } from './settings/unsaved-settings.ts';
 import { drawnTable, showAll, watchTables } from './tables.ts';
 import { watchTyping } from './type-ahead.ts';
-import { watchSettings } from './unsaved-settings.ts';
 
 const text = (value: string | undefined): string => value ?? '';
 

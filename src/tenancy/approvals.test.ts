@@ -1,15 +1,15 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { GATE, S, setCURU } from '../kernel/state.ts';
-import { saveBill } from '../ledger/bills.ts';
 import { ensureAllEmpAccounts } from '../ledger/chart.ts';
-import { checkBooks } from '../ledger/check-books.ts';
-import { preparePayroll } from '../ledger/payroll.ts';
-import { saveJournalDraft } from '../ledger/posting.ts';
+import { saveBill } from '../ledger/documents/bills.ts';
+import { issueSale, newCreditNoteFrom, saveSale } from '../ledger/documents/sales.ts';
+import { preparePayroll } from '../ledger/payroll/payroll.ts';
+import { saveJournalDraft } from '../ledger/posting/posting.ts';
 import type { JournalLine } from '../ledger/records.ts';
-import { itemInUse } from '../ledger/references.ts';
-import { issueSale, newCreditNoteFrom, saveSale } from '../ledger/sales.ts';
-import { postStockDoc, type StockInput } from '../ledger/stock.ts';
-import { openCompany, refusal, TODAY } from '../ledger/testing.ts';
+import { checkBooks } from '../ledger/rules/check-books.ts';
+import { itemInUse } from '../ledger/rules/references.ts';
+import { postStockDoc, type StockInput } from '../ledger/stock/stock.ts';
+import { openCompany, refusal, TODAY } from '../ledger/testing/testing.ts';
 import {
   approveRequest,
   canApprove,

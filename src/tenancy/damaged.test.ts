@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { type CompanyData, S } from '../kernel/state.ts';
 import { ensureAllEmpAccounts } from '../ledger/chart.ts';
-import { openCompany } from '../ledger/testing.ts';
+import { openCompany } from '../ledger/testing/testing.ts';
 import { damagedRecords, deleteDamaged, drawSound, openSound, withDamaged } from './damaged.ts';
 
 vi.spyOn(console, 'error').mockImplementation(() => {});

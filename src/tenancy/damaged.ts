@@ -1,7 +1,7 @@
 import { keep, rehearse } from '../kernel/atomic.ts';
 import { type CompanyData, listOf, S, setS } from '../kernel/state.ts';
 import { TErr } from '../kernel/texts.ts';
-import { COLLECTIONS } from '../ledger/collections.ts';
+import { COLLECTIONS } from '../ledger/posting/collections.ts';
 
 /**
  * Damaged records, on which the page fails, are passed over, so that everything else can be used. They are

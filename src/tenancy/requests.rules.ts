@@ -1,5 +1,5 @@
-import { COLLECTIONS } from '../ledger/collections.ts';
-import { ACCOUNTS_IN, NAMED, type Place } from '../ledger/references.ts';
+import { COLLECTIONS } from '../ledger/posting/collections.ts';
+import { ACCOUNTS_IN, NAMED, type Place } from '../ledger/rules/references.ts';
 import { type ApprovalRule, type ApprovalType, type Role, roleCan } from './roles.rules.ts';
 
 /** Approval requests. Each company has its own; they are never deleted. */

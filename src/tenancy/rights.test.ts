@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { S, setCURU, setDOC, type User } from '../kernel/state.ts';
-import { openCompany } from '../ledger/testing.ts';
+import { openCompany } from '../ledger/testing/testing.ts';
 import { LOCAL } from '../local/edition.ts';
 import { loadAllScreens } from '../shell/on-demand.ts';
 import { ACT } from '../shell/registries.ts';

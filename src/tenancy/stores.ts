@@ -28,8 +28,8 @@ import {
 } from '../kernel/state.ts';
 import { fail } from '../kernel/texts.ts';
 import { ensureAllEmpAccounts } from '../ledger/chart.ts';
-import { ensureCollections } from '../ledger/collections.ts';
 import { defaultItemCats } from '../ledger/company.ts';
+import { ensureCollections } from '../ledger/posting/collections.ts';
 import { ensureTaxes } from '../ledger/taxes.ts';
 import { openSound, withDamaged } from './damaged.ts';
 import { EDITION } from './edition.ts';

@@ -5,16 +5,16 @@ import { IC } from '../shell/icons.ts';
 import { xNav } from '../shell/module-kit.ts';
 import { actionsOnDemand, lateTab, onDemand } from '../shell/on-demand.ts';
 import { addRoute } from '../shell/routes.ts';
-import { addSection } from '../shell/settings.ts';
+import { addSection } from '../shell/settings/settings.ts';
 import { ROUTE_PERM } from '../tenancy/rights.ts';
-import './landed-costs.rules.ts';
-import './leads.rules.ts';
-import './messages.rules.ts';
-import { ORD, type OrderKind } from './orders.rules.ts';
-import './payment-links.rules.ts';
-import './price-lists.rules.ts';
-import './sales-reps.rules.ts';
-import './till.rules.ts';
+import './landed-costs/landed-costs.rules.ts';
+import './pipeline/leads.rules.ts';
+import './collecting/messages.rules.ts';
+import { ORD, type OrderKind } from './orders/orders.rules.ts';
+import './collecting/payment-links.rules.ts';
+import './prices/price-lists.rules.ts';
+import './reps/sales-reps.rules.ts';
+import './till/till.rules.ts';
 
 /** The menu entries of orders, sales representatives, the till, prices, opportunities and collections. */
 
@@ -53,7 +53,7 @@ export function install(): void {
     find: (id) => S.landed.find((record) => record.id === id),
   };
   xNav('sales', 'receipts', ['collect', 'التحصيل والتذكير', 'Collections', 'wa'], 'sales.view');
-  onDemand(['pos'], () => import('./till.ts'));
+  onDemand(['pos'], () => import('./till/till-screen.ts'));
   onDemand(
     [...Object.values(ORD).map(({ route }) => route), 'reps', 'targets', 'pricelists', 'pipeline', 'landed', 'collect'],
     screens,

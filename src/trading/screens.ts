@@ -1,14 +1,14 @@
-import { install as gatewayPanel } from './gateway-panel.ts';
-import { install as landedCosts } from './landed-cost-screen.ts';
-import { install as messages } from './messages-screens.ts';
-import { install as orders } from './order-screens.ts';
-import { install as paymentLinkDialogs } from './payment-link-dialogs.ts';
-import { install as pipeline } from './pipeline.ts';
-import { install as priceLists } from './price-list-screen.ts';
-import { install as salesReps } from './sales-reps-screen.ts';
-import { install as salesTargets } from './targets-grid.ts';
+import { install as gatewayPanel } from './collecting/gateway-panel.ts';
+import { install as messages } from './collecting/messages-screen.ts';
+import { install as paymentLinkDialogs } from './collecting/payment-link-dialogs.ts';
+import { install as landedCosts } from './landed-costs/landed-costs-screen.ts';
+import { install as orders } from './orders/orders-screen.ts';
+import { install as pipeline } from './pipeline/pipeline-screen.ts';
+import { install as priceLists } from './prices/price-lists-screen.ts';
+import { install as salesReps } from './reps/sales-reps-screen.ts';
+import { install as salesTargets } from './reps/targets-grid.ts';
 
-export { paymentSection } from './messages-screens.ts';
+export { paymentSection } from './collecting/messages-screen.ts';
 
 /** The screens of orders, sales representatives, prices, opportunities, landed costs and collections. */
 const SCREENS: readonly (() => void)[] = [

@@ -5,14 +5,14 @@ import { S } from '../kernel/state.ts';
 import { fail, L, ltr } from '../kernel/texts.ts';
 import { chk, fld, sel, ticked, v } from '../shell/fields.ts';
 import { ACT } from '../shell/registries.ts';
-import { button, changeSettings, hint, row } from '../shell/settings.ts';
+import { button, changeSettings, hint, row } from '../shell/settings/settings.ts';
 import { can } from '../tenancy/rights.ts';
-import { bcResolve } from './code-resolver.ts';
-import { sizes } from './label-dialog.ts';
-import { sizeKey } from './labels.ts';
-import { scanName } from './lookup-card.ts';
-import { scanHook } from './scan-dispatch.ts';
-import { scanOk } from './scan-feedback.ts';
+import { bcResolve } from './codes/code-resolver.ts';
+import { sizes } from './labels/label-dialog.ts';
+import { sizeKey } from './labels/labels.ts';
+import { scanName } from './lookup/lookup-card.ts';
+import { scanHook } from './scan/scan-dispatch.ts';
+import { scanOk } from './scan/scan-feedback.ts';
 
 /** The settings for barcodes and labels, with a test for scanners. */
 

@@ -1,8 +1,8 @@
-import { addBookRule } from '../ledger/book-rules.ts';
 import { addSum, joined, parted } from '../ledger/books.ts';
-import { COLLECTIONS } from '../ledger/collections.ts';
 import { SAME_QTY } from '../ledger/money.ts';
-import { NAMED } from '../ledger/references.ts';
+import { COLLECTIONS } from '../ledger/posting/collections.ts';
+import { addBookRule } from '../ledger/rules/book-rules.ts';
+import { NAMED } from '../ledger/rules/references.ts';
 
 /** Storage bins: the places within a warehouse. */
 

@@ -3,13 +3,13 @@ import { xNav } from '../shell/module-kit.ts';
 import { QUICK } from '../shell/navigation.ts';
 import { actionsOnDemand, later, lateTab, onDemand } from '../shell/on-demand.ts';
 import { addRoute, ROUTES } from '../shell/routes.ts';
-import { addSection } from '../shell/settings.ts';
+import { addSection } from '../shell/settings/settings.ts';
 import { ROUTE_PERM } from '../tenancy/rights.ts';
-import './asset-audits.rules.ts';
+import './assets/asset-audits.rules.ts';
 import './bins.rules.ts';
-import './counts.rules.ts';
+import './counts/counts.rules.ts';
 import './pallets.rules.ts';
-import { showScan } from './scan-dispatch.ts';
+import { showScan } from './scan/scan-dispatch.ts';
 
 /** The menu entries of the warehouse, whose screens are loaded when one of them is opened. */
 

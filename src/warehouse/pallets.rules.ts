@@ -1,7 +1,7 @@
-import { balanceKey } from '../industries/custody.rules.ts';
-import type { StorageDoc, StorageDocLine, StoredGoods } from '../industries/storage-records.rules.ts';
-import { COLLECTIONS } from '../ledger/collections.ts';
+import { balanceKey } from '../industries/storage/custody.rules.ts';
+import type { StorageDoc, StorageDocLine, StoredGoods } from '../industries/storage/storage-records.rules.ts';
 import { r4 } from '../ledger/money.ts';
+import { COLLECTIONS } from '../ledger/posting/collections.ts';
 
 /**
  * The pallets of clients' goods, each with a label of its own. They are kept beside the balances, which are
@@ -29,7 +29,7 @@ declare module '../kernel/state.ts' {
   }
 }
 
-declare module '../industries/storage-records.rules.ts' {
+declare module '../industries/storage/storage-records.rules.ts' {
   interface StorageDocLine {
     /** Numbers of the pallets scanned into a dispatch. */
     lpns?: string[];

@@ -1,19 +1,19 @@
-import { install as storage } from '../industries/storage.ts';
-import { install as assetAudits } from './asset-audit-screen.ts';
+import { install as storage } from '../industries/storage/storage-screen.ts';
+import { install as assetAudits } from './assets/asset-audits-screen.ts';
 import { install as barcodeSettings } from './barcode-settings.ts';
-import { install as bins } from './bin-screens.ts';
-import { install as camera } from './camera.ts';
-import { install as countReport } from './count-form.ts';
-import { install as counts } from './count-screen.ts';
-import { install as handover } from './handover-screens.ts';
-import { install as itemBarcodes } from './item-barcode-actions.ts';
-import { install as labels } from './label-dialog.ts';
-import { install as lookupCard } from './lookup-card.ts';
-import { install as pallets } from './pallet-screens.ts';
-import { install as scanStation } from './scan-station.ts';
+import { install as bins } from './bins/bins-screen.ts';
+import { install as countReport } from './counts/count-form.ts';
+import { install as counts } from './counts/counts-screen.ts';
+import { install as handover } from './handover/handover-screen.ts';
+import { install as itemBarcodes } from './item-barcodes/item-barcode-actions.ts';
+import { install as labels } from './labels/label-dialog.ts';
+import { install as lookupCard } from './lookup/lookup-card.ts';
+import { install as scanStation } from './lookup/scan-station.ts';
+import { install as pallets } from './pallets/pallets-screen.ts';
+import { install as camera } from './scan/camera.ts';
 
 export { barcodeSection } from './barcode-settings.ts';
-export { scanLookup } from './lookup-card.ts';
+export { scanLookup } from './lookup/lookup-card.ts';
 
 /** The screens of the warehouse and of contract warehousing. A module may add to those above it. */
 const SCREENS: readonly (() => void)[] = [

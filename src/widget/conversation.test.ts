@@ -1,6 +1,6 @@
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
-import { type Asked, callsTools, type StandInReply, says, startStandIn } from '../../server/stand-in-model.ts';
-import { demo } from '../../server/testing.ts';
+import { type Asked, callsTools, type StandInReply, says, startStandIn } from '../../server/testing/stand-in-model.ts';
+import { demo } from '../../server/testing/testing.ts';
 import { type Conversation, createConversation } from './conversation.ts';
 import { PAGE, type SupportTools, type ToolResult } from './page.ts';
 

@@ -1,5 +1,5 @@
 import { html } from '../../../src/kernel/html.ts';
-import { plainPhone } from '../../../src/platform/visitor-forms.rules.ts';
+import { plainPhone } from '../../../src/platform/website/visitor-forms.rules.ts';
 import { wordsOf } from '../../frame/words.ts';
 import { byId } from './elements.ts';
 import { pageLanguage } from './language.ts';

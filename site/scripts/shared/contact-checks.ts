@@ -1,4 +1,4 @@
-import { PHONE_RE } from '../../../src/platform/visitor-forms.rules.ts';
+import { PHONE_RE } from '../../../src/platform/website/visitor-forms.rules.ts';
 import { EMAIL_RE } from '../../../src/tenancy/passwords.rules.ts';
 import type { Check, Texts } from './checked-form.ts';
 

@@ -1,0 +1,56 @@
+import { createQueue } from '../base/queue.ts';
+import { busy, Refusal } from '../refusals.ts';
+import { startThread } from '../start-thread.ts';
+
+/** Pages of PDF files as pictures, so that any model that sees pictures can read them. */
+
+export interface PdfPage {
+  /** The page's own text: letters of a font that isn't in the file may be missing in the picture. */
+  text: string;
+  /** A PNG file. */
+  picture: Uint8Array<ArrayBuffer>;
+}
+
+export interface PdfPages {
+  /** The number of pages in the whole file. */
+  count: number;
+  pages: PdfPage[];
+}
+
+export interface PdfWork {
+  bytes: Uint8Array<ArrayBuffer>;
+  /** The first page, from 0, and the one after the last. */
+  from: number;
+  to: number;
+}
+
+const LONGEST_MS = 60_000;
+/** Drawing takes a processor core and much memory. Lanes are companies. */
+const drawingTurn = createQueue({ atOnce: 2, perLane: 1, waiting: 50 });
+
+const unreadable = (): Refusal =>
+  new Refusal(
+    422,
+    'تعذر فتح ملف PDF. قد يكون تالفاً أو محمياً بكلمة مرور',
+    'The PDF file could not be opened. It may be damaged or protected by a password',
+  );
+
+async function draw(workerData: PdfWork): Promise<PdfPages> {
+  const thread = startThread('ai/pdf-thread', { workerData });
+  let timer: NodeJS.Timeout | undefined;
+  try {
+    return await new Promise<PdfPages>((resolve, reject) => {
+      timer = setTimeout(() => reject(busy()), LONGEST_MS);
+      thread.once('message', resolve);
+      thread.once('error', (error) => {
+        console.error('PDF:', error.message);
+        reject(unreadable());
+      });
+    });
+  } finally {
+    clearTimeout(timer);
+    await thread.terminate();
+  }
+}
+
+export const pagesOf = (work: PdfWork, company: string): Promise<PdfPages> => drawingTurn(company, () => draw(work));

@@ -1,0 +1,165 @@
+import { cpSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, expect, test, vi } from 'vitest';
+import type { BackupInfo } from '../../src/cloud/contract.ts';
+import { nowISO, nowMs, setClock } from '../../src/kernel/clock.ts';
+import { nextTime } from '../../src/kernel/riyadh.ts';
+import type { CompanyData } from '../../src/ledger/records.ts';
+import { type AppOptions, createApp } from '../app.ts';
+import { COMPANY, newTenant, TENANT, visitor } from '../testing/seed.ts';
+import { startStore } from '../testing/stand-in-store.ts';
+import { demo, newStorage, told } from '../testing/testing.ts';
+
+const access = { key: 'key-id', secret: 'a secret' };
+const store = await startStore(access);
+afterAll(() => store.close());
+const offsite = { ...access, url: store.url, region: 'eu-central-1' };
+
+const server = await demo({ offsite });
+const folder = join(server.storage.data, 'backups');
+const operator = await server.as('operator');
+const admin = await server.as('admin');
+
+const NEW_OWNER = { name: 'New', username: 'new.owner', email: 'new@example.com', password: 'tarqel2026' };
+
+/** An empty server of its own, set up by a new operator. */
+async function emptyServer(options: Partial<AppOptions> = {}) {
+  const storage = await newStorage();
+  const open = () => createApp({ ...storage, twoStepOptional: true, hashCost: 2, ...options });
+  let app = await open();
+  afterAll(() => app.close());
+  const running = { request: (...call: Parameters<typeof app.request>) => app.request(...call) };
+  const owner = visitor(running);
+  await owner.call('POST /api/setup/owner', NEW_OWNER);
+  return {
+    storage,
+    owner,
+    visitor: () => visitor(running),
+    async restart(): Promise<void> {
+      await app.close();
+      app = await open();
+    },
+  };
+}
+
+const exported = async (somebody: typeof operator) => (await somebody.ask('GET', '/api/owner/export')).json();
+
+/** What an export holds, without what signing in and restoring themselves change. */
+function contentOf({ tables, companies }: Awaited<ReturnType<typeof exported>>) {
+  const { data } = tables.platform[0];
+  const accounts = tables.account.map((account: object) => ({ ...account, last_login: null }));
+  return { ...tables, platform: { ...JSON.parse(data), audit: [] }, account: accounts, visit: [], companies };
+}
+
+/** Adds an attachment with its record, as a page does. */
+async function attach(id: string, bytes: Uint8Array): Promise<void> {
+  await admin.ask('PUT', `/api/files/${id}?company=${COMPANY}`, bytes, {
+    'X-File-Name': `${id}.png`,
+    'Content-Type': 'image/png',
+  });
+}
+const fileOf = async (somebody: typeof operator, id: string): Promise<number[]> => {
+  const response = await somebody.ask('GET', `/api/files/${id}`);
+  return response.ok ? [...new Uint8Array(await response.arrayBuffer())] : [];
+};
+
+test('a full export makes an empty server the same platform, with its attachments from the off-site store', async () => {
+  await attach('receipt1', new Uint8Array([1, 0, 255]));
+  expect(await operator.call('POST /api/owner/backups/run', {})).toEqual({
+    companies: 1,
+    offsite: { ok: true },
+    files: { total: 1, pending: 0 },
+  });
+  const backup = await exported(operator);
+  const other = await emptyServer({ offsite });
+  const restore = (file: object) => other.owner.ask('POST', '/api/owner/import', { ...file, confirm: 'RESTORE' });
+  expect(await told(restore({ ...backup, format: 'other' }))).toContain(422);
+  const withoutOwner = backup.tables.account.filter(({ kind }: { kind: string }) => kind !== 'owner');
+  expect(await told(restore({ ...backup, tables: { ...backup.tables, account: withoutOwner } }))).toContain(422);
+  expect(await (await restore(backup)).json()).toEqual({ companies: 1, failed: [] });
+
+  // The operator who has restored it is not in the backup.
+  expect(await told(other.owner.ask('GET', '/api/owner/errors'))).toContain(401);
+  const again = other.visitor();
+  await again.signIn(server.signIn('operator'));
+  expect(contentOf(await exported(again))).toEqual(contentOf(backup));
+  const user = other.visitor();
+  await user.signIn(server.signIn('admin'));
+  expect(Object.keys((await user.call('GET /api/bootstrap')).companies)).toEqual([COMPANY]);
+  await vi.waitFor(async () => expect(await fileOf(user, 'receipt1')).toEqual([1, 0, 255]), 20_000);
+  // The first one with these ids ended with the restored accounts.
+  expect(await fileOf(other.owner, 'receipt1')).toEqual([]);
+});
+
+test('on the server itself a restored backup takes back changes, and leaves what it does not hold', async () => {
+  const backup = await exported(operator);
+  const { tenant, ...rest } = newTenant('Tlater1', 'Clater1', { ar: 'لاحقة', en: 'Later' }, 'later');
+  await operator.call('POST /api/owner/tenants', { tenant, ...rest });
+  const before = await admin.call('GET /api/companies/:id', undefined, COMPANY);
+  const data = { ...structuredClone(before.data), created: nowISO(), contacts: [] } as unknown as CompanyData;
+  data.settings.company.ar = 'اسم خاطئ';
+  await admin.call('PUT /api/companies/:id', { data, version: before.version, books: before.data?.created }, COMPANY);
+
+  await operator.call('POST /api/owner/import', { ...backup, confirm: 'RESTORE' });
+  const user = await server.as('admin');
+  const restored = await user.call('GET /api/companies/:id', undefined, COMPANY);
+  expect(restored.data).toEqual(before.data);
+  expect(restored.version).toBeGreaterThan(before.version + 1);
+  const { plat } = await (await server.as('operator')).call('GET /api/bootstrap');
+  expect(plat.tenants.map(({ id }) => id).sort()).toEqual([TENANT, 'Tlater1'].sort());
+  // Pages that go on working on the lost state are told.
+  const upload = { version: restored.version + 5, patch: { ops: [], keys: [], audit: [], seq: {} }, expectHash: '' };
+  expect(await told(user.ask('PUT', `/api/companies/${COMPANY}`, { ...upload, books: before.data?.created }))).toContain(409);
+});
+
+test('a key that was revoked after the backup does not work again', async () => {
+  const user = await server.as('admin');
+  const { key } = await user.call('POST /api/devkeys', { company: COMPANY, name: 'Shop', scope: 'read' });
+  const read = () => told(server.visitor().ask('GET', '/api/v1/company', undefined, { Authorization: `Bearer ${key}` }));
+  const owner = await server.as('operator');
+  const backup = await exported(owner);
+  expect(await read()).toEqual([200]);
+  const { keys } = await (await user.ask('GET', `/api/devkeys?company=${COMPANY}`)).json();
+  await user.call('DELETE /api/devkeys/:id', undefined, keys.at(-1).id);
+  await owner.call('POST /api/owner/import', { ...backup, confirm: 'RESTORE' });
+  expect(await read()).toContain(401);
+});
+
+test('every night there is a backup, also after a night without a server, and a failed copy is reported', async () => {
+  store.state.refusal = 'The disk is full';
+  const night = nextTime(Date.now(), 4);
+  setClock(() => night + 60_000);
+  await server.restart();
+  const owner = await server.as('operator');
+  const newest = async () => (await owner.call('GET /api/owner/backups'))[0] as BackupInfo;
+  await vi.waitFor(async () => expect(await newest()).toMatchObject({ why: 'auto', companies: 2 }), 20_000);
+  await vi.waitFor(() => expect(server.mails().join()).toContain('Off-site copy: 403 The disk is full'), 20_000);
+  store.state.refusal = '';
+  // The one by hand and the content that both need stay.
+  expect((await owner.call('GET /api/owner/backups')).map(({ why }) => why)).toEqual(['auto', 'manual']);
+  expect(readdirSync(join(folder, 'files'))).toHaveLength(1);
+
+  const { name, size, offsite: copied } = await newest();
+  expect([copied, size > 1000]).toEqual([undefined, true]);
+  const file = await owner.ask('GET', `/api/owner/backups/${name}`);
+  expect(await file.json()).toMatchObject({ format: 'tarqel-export', companies: { [COMPANY]: {}, Clater1: {} } });
+  const packed = await owner.ask('GET', `/api/owner/backups/${name}`, undefined, { 'Accept-Encoding': 'gzip, br' });
+  expect([packed.headers.get('Content-Encoding'), (await packed.arrayBuffer()).byteLength]).toEqual(['gzip', size]);
+  for (const other of ['..%2Ftarqel.db', 'files'])
+    expect(await told(owner.ask('GET', `/api/owner/backups/${other}`))).toContain(403);
+  expect(await told((await server.as('admin')).ask('GET', '/api/owner/backups'))).toContain(403);
+});
+
+test('attachments come back from a copied folder, whenever it arrives', async () => {
+  const owner = await server.as('operator');
+  const other = await emptyServer();
+  await other.owner.call('POST /api/owner/import', { ...(await exported(owner)), confirm: 'RESTORE' });
+  const user = other.visitor();
+  await user.signIn(server.signIn('admin'));
+  expect(await fileOf(user, 'receipt1')).toEqual([]);
+  const now = nowMs();
+  cpSync(join(folder, 'files'), join(other.storage.data, 'backups', 'files'), { recursive: true });
+  setClock(() => now + 2 * 3_600_000);
+  await other.restart();
+  await vi.waitFor(async () => expect(await fileOf(user, 'receipt1')).toEqual([1, 0, 255]), 20_000);
+});

@@ -1,0 +1,27 @@
+import type { AppOptions } from '../app.ts';
+import { startThread } from '../start-thread.ts';
+import type { ArchiveHead } from './archive.ts';
+
+export interface ArchiveWork extends Pick<AppOptions, 'data' | 'database'> {
+  /** The file to write. */
+  path: string;
+  /** The folder for the contents of attachments; without it, they stay out. */
+  contents?: string;
+  head: Omit<ArchiveHead, 'count'>;
+}
+
+/** Writes an archive in a thread, while everybody goes on working. It ends early when the signal is aborted. */
+export async function writeArchive(work: ArchiveWork, signal?: AbortSignal): Promise<void> {
+  const thread = startThread('backup/archive-thread', { workerData: work });
+  try {
+    await new Promise<void>((resolve, reject) => {
+      thread.once('message', () => resolve());
+      thread.once('error', reject);
+      const stop = (): void => reject(new Error('The archive was interrupted'));
+      if (signal?.aborted) stop();
+      signal?.addEventListener('abort', stop, { once: true });
+    });
+  } finally {
+    await thread.terminate();
+  }
+}

@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest';
+import { saveMember } from '../../src/industries/club/club-members.ts';
+import { recogniseRevenue } from '../../src/industries/club/club-recognition.ts';
+import { cancelSubscription, sellSubscription } from '../../src/industries/club/club-subscriptions.ts';
+import { applyAddon } from '../../src/industries/ind.rules.ts';
+import { setClock } from '../../src/kernel/clock.ts';
+import { S, setP, type User } from '../../src/kernel/state.ts';
+import { todayISO } from '../../src/ledger/dates.ts';
+import { checkBooks } from '../../src/ledger/rules/check-books.ts';
+import { defaultRoles } from '../../src/tenancy/roles.rules.ts';
+import { Page } from '../testing/page.ts';
+import { demo } from '../testing/testing.ts';
+
+const server = await demo();
+setP({ lang: 'en', theme: 'auto', view: 'auto' });
+
+async function open(role: 'admin' | 'cfo' | 'accountant'): Promise<Page> {
+  const somebody = await server.as(role);
+  return new Page(somebody, (await somebody.call('GET /api/bootstrap')).me as User).load();
+}
+
+const register = (phone: string) => () =>
+  saveMember({ code: 'M-00001', ar: 'نورة', en: '', phone, gender: 'f', birth: '', idNo: '', email: '', notes: '' }).id;
+const sell = (member: string) => () => {
+  // A page has them from the subscriber's own store.
+  Object.assign(S, { roles: defaultRoles(), approvalRules: [] });
+  return sellSubscription(member, { plan: 'P1M', start: todayISO(), price: 300, disc: 0, method: '1101' }).id;
+};
+
+test('several people run a club, each with their rights', async () => {
+  const admin = await open('admin');
+  admin.work(() => applyAddon(S, 'club'));
+  expect(await admin.send()).toEqual([200]);
+
+  // Two desks register somebody under the same number, then they sell the same member a subscription.
+  const [desk, other] = [await open('accountant'), await open('cfo')];
+  const member = desk.work(register('0500000001'));
+  other.work(register('0500000002'));
+  expect([await desk.send(), await other.send()]).toEqual([[200], [200]]);
+  expect(other.books.clubMembers.map(({ code }) => code)).toEqual(['M-00001', 'M-00002']);
+  const subscription = desk.work(sell(member));
+  other.work(sell(member));
+  const twice = [422, 'Somebody else has sold this member a subscription or frozen one at the same time'];
+  expect([await desk.send(), await other.send()]).toEqual([[200], twice]);
+
+  // Revenue takes the right to post in the ledger, and is recognised once.
+  const accountant = await open('accountant');
+  accountant.work(() => recogniseRevenue('2099-01'));
+  expect((await accountant.send())[0]).toBe(403);
+  await admin.load();
+  for (const page of [admin, other]) page.work(() => recogniseRevenue('2099-01'));
+  expect(await admin.send()).toEqual([200]);
+  expect(await other.send()).toEqual([422, 'Somebody else has recognised membership revenue at the same time']);
+
+  // Of two cancellations on different days the first counts.
+  const today = admin.work(todayISO);
+  admin.work(() => cancelSubscription(subscription));
+  setClock(() => Date.now() + 86_400_000);
+  other.work(() => cancelSubscription(subscription));
+  expect([await admin.send(), (await other.send())[0]]).toEqual([[200], 409]);
+  expect(other.books.clubSubs.map(({ cancelled }) => cancelled)).toEqual([today]);
+  expect(checkBooks(other.books)).toEqual([]);
+});

@@ -1,0 +1,50 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { User } from '../../src/kernel/state.ts';
+import { issueSale, saveSale } from '../../src/ledger/documents/sales.ts';
+import { usualCompany } from '../../src/ledger/testing/big-company.ts';
+import { medianOf } from '../../tools/median.ts';
+import { createApp } from '../app.ts';
+import { Page } from '../testing/page.ts';
+import { fill, TENANT, visitor } from '../testing/seed.ts';
+
+const RUNS = 21;
+
+/** How long the server takes to store one more invoice of a company with 10,000 journal entries. */
+export default async function measure(): Promise<Record<string, number>> {
+  const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
+  const app = await createApp({ data, hashCost: 2, twoStepOptional: true });
+  try {
+    await fill(app);
+    const admin = visitor(app);
+    await admin.signIn({ username: 'admin', password: 'tarqel2026' });
+    const sent = { data: usualCompany(), version: 0, tenant: TENANT };
+    await admin.call('PUT /api/companies/:id', sent, 'Clarge1');
+    const page = await new Page(admin, { id: 'admin', username: 'admin' } as User, 'Clarge1').load();
+    const times: number[] = [];
+    for (let run = 0; run < RUNS; run++) {
+      page.work(() =>
+        issueSale(
+          saveSale({
+            kind: 'inv',
+            ct: 'c1',
+            date: '2026-07-01',
+            lines: [{ desc: 'x', qty: 1, price: 100, tax: 'S', acc: '4101' }],
+          }).id,
+        ),
+      );
+      const upload = page.upload();
+      const start = performance.now();
+      const answer = await admin.ask('PUT', '/api/companies/Clarge1', upload);
+      times.push(performance.now() - start);
+      const { version, error } = await answer.json();
+      if (error) throw new Error(error.en);
+      Object.assign(page, { base: structuredClone(page.books), version });
+    }
+    return { serverStore: medianOf(times) };
+  } finally {
+    await app.close();
+    rmSync(data, { recursive: true });
+  }
+}

@@ -1,0 +1,282 @@
+import './collections.ts';
+import '../../src/ledger/rules/rules.ts';
+import type { BootstrapReply, CompanyReply, CompanyUpload } from '../../src/cloud/contract.ts';
+import type { RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
+import { cjs, docHashOfTexts } from '../../src/cloud/merging/hash.rules.ts';
+import type { Renumbering } from '../../src/cloud/merging/numbers.rules.ts';
+import { nowISO } from '../../src/kernel/clock.ts';
+import { slot } from '../../src/kernel/slot.ts';
+import type { User } from '../../src/kernel/state.ts';
+import type { Books, ListName } from '../../src/ledger/books.ts';
+import type { CompanyData, CompanySettings } from '../../src/ledger/records.ts';
+import { JsonText } from '../base/json.ts';
+import { type Copy, createCopies, documentOf, textsOf, textsOfMembers } from '../database/company-copies.ts';
+import type { Database, Queries } from '../database/database.ts';
+import { misshapenIn } from '../forms/index.ts';
+import { conflict, notYours, Refusal, refusalOf } from '../refusals.ts';
+import { changesMadeBy, reading } from '../rules/own-changes.ts';
+import { permittedBooks, rightsOf, type Writer } from '../rules/rights.ts';
+import { guardDocument } from '../rules/service-guard.ts';
+import { platformChanged } from '../stores.ts';
+import { newsSince } from './company-news.ts';
+import { beforeAndAfter, type Judged, judgeOwn, judgeUpload, newSettings, refuse } from './judging.ts';
+import { memberAt, mergePatch } from './patches.ts';
+import { REMEMBERED, storeChanges, storeDocument, updateTotals } from './record-rows.ts';
+import { ITSELF, StoredBooks } from './stored-books.ts';
+
+/**
+ * Company documents: the one place where they are read and changed. A change is judged by the records that it
+ * touches; the rest of the books is neither read nor parsed.
+ */
+
+export interface CompanyRow {
+  id: string;
+  version: number;
+  /** The version in which a whole document was stored: what changed before it is not known record by record. */
+  replaced: number;
+  /** What the stored totals rest on. */
+  totals: string;
+}
+
+interface Change {
+  id: string;
+  changes: readonly RecordChange[];
+}
+
+const otherBooks = (): Refusal =>
+  new Refusal(
+    409,
+    'بدأت الشركة دفاتر جديدة أو استُعيدت نسخة احتياطية، فلا يُحفظ عمل على الدفاتر السابقة',
+    'The company has begun new books or restored a backup, so work on the former books is not saved',
+    { code: 'replaced' },
+  );
+
+/**
+ * Every so many versions a page's copy is compared with the stored document as a whole, in case they have come apart.
+ * That reads all of the books: more often it would take most of the server's time.
+ */
+const COMPARED_EVERY = 1024;
+
+type Documents = Pick<BootstrapReply, 'companies' | 'companyVer'>;
+
+/** Characters of documents after which a page that starts gets no further ones. */
+const MOST_AT_START = 20e6;
+
+/** The members of a document whose names begin so, without the rest of the books. */
+async function membersOf(queries: Queries, id: string, beginning: string): Promise<CompanyData> {
+  const rows = await queries.all<{ member: string; key: string; text: string }>`
+    SELECT member, key, text FROM record
+    WHERE company = ${id} AND member LIKE ${`${beginning}%`} AND text <> '' ORDER BY place`;
+  const members: Record<string, unknown> = {};
+  for (const { member, key, text } of rows) {
+    const list = members[member];
+    if (key !== ITSELF && Array.isArray(list)) list.push(JSON.parse(text));
+    else members[member] = JSON.parse(text);
+  }
+  return members as unknown as CompanyData;
+}
+
+/** Asks for everything that is certainly needed to judge an upload, so that it is loaded together. Gives the origin of the books. */
+function firstAsked(books: StoredBooks, sent: CompanyUpload): unknown {
+  if ('patch' in sent) for (const { c, id } of sent.patch.ops) books.find(c as ListName, id);
+  books.member('settings');
+  books.member('seq');
+  return books.member('created');
+}
+
+/** The document as part of a reply. */
+const dataOf = (copy: Copy): CompanyData => new JsonText(textsOf(copy)) as unknown as CompanyData;
+
+export function createCompanies(db: Database) {
+  const copies = createCopies();
+  /** Rules of modules for changes by pages: they refuse by raising. They must be pure, as they may run more than once. */
+  const checks = slot<[change: Change & { writer: Writer; before: Books; after: Books }], void>();
+  /**
+   * Told of every change in the transaction that stores it: what is written through `tx` is stored with it, or not at
+   * all. Who reads the changed books awaits `written`.
+   */
+  const stored = slot<[change: Change & { version: number; tx: Queries; written: Promise<void> }], Promise<void>>();
+
+  async function lock(tx: Queries, id: string): Promise<CompanyRow> {
+    const [, row] = await Promise.all([
+      tx.lock(id),
+      tx.get<CompanyRow>`SELECT id, version, replaced, totals FROM company WHERE id = ${id}`,
+    ]);
+    return row as CompanyRow;
+  }
+
+  /** The present document. A page that names the version of its copy gets only what is new, when that is still known. */
+  async function present(queries: Queries, id: string, since?: number): Promise<Omit<CompanyReply, 'renum'>> {
+    const news = since !== undefined && (await newsSince(queries, id, since));
+    if (news) return news;
+    const copy = await copies.read(queries, id);
+    return { data: dataOf(copy), version: copy.version };
+  }
+
+  /** The list of companies shows the names that the companies have. */
+  async function takeNames(tx: Queries, id: string, { company }: CompanySettings, { operator }: Writer): Promise<void> {
+    const [ar, en] = [company.ar || '', company.en || ''];
+    const changed = await tx.run`
+      UPDATE company SET ar = CASE WHEN ${ar} = '' THEN ar ELSE ${ar} END, en = CASE WHEN ${en} = '' THEN en ELSE ${en} END
+      WHERE id = ${id} AND (${ar} NOT IN ('', ar) OR ${en} NOT IN ('', en))`;
+    // The operator's page changes its own copy and sends it.
+    if (changed && !operator) await platformChanged(tx);
+  }
+
+  /** Stores what has been judged as the next version. */
+  async function store(tx: Queries, row: CompanyRow, books: StoredBooks, judged: Judged, writer: Writer): Promise<void> {
+    const settings = newSettings(judged.changes);
+    const written = storeChanges(tx, row, books, judged);
+    await Promise.all([
+      written,
+      settings && takeNames(tx, row.id, settings, writer),
+      ...stored({ id: row.id, changes: judged.changes.records, version: row.version + 1, tx, written }),
+    ]);
+  }
+
+  /** Puts another document in the place of the books: those of a new company, a restored backup, a fresh start. */
+  async function replace(tx: Queries, id: string, data: CompanyData, writer: Writer): Promise<number> {
+    const row = await lock(tx, id);
+    refuse(misshapenIn(data));
+    await storeDocument(tx, row, data);
+    await takeNames(tx, id, data.settings, writer);
+    return row.version + 1;
+  }
+
+  async function uploadPatch(
+    tx: Queries,
+    row: CompanyRow,
+    books: StoredBooks,
+    sent: Extract<CompanyUpload, { patch: unknown }>,
+    writer: Writer,
+  ): Promise<CompanyReply> {
+    const { id } = row;
+    const known = Math.max(row.replaced, row.version - REMEMBERED);
+    if (sent.version > row.version || (sent.patch.keys.length && sent.version < known)) throw conflict();
+    const settings = await books.ask(() => books.settings);
+    const isUpdated = await updateTotals(tx, row, settings, async () => documentOf(await copies.read(tx, id)));
+    if (isUpdated) books.forget();
+
+    const bases = new Map<string, unknown>();
+    for (const { k } of sent.patch.keys) bases.set(k, await memberAt(tx, id, k, sent.version));
+    const merged = await books.ask(() => mergePatch(sent.patch, books, bases));
+    refuse(merged.refused, 'conflict');
+    const judged = await judgeUpload(books, merged.changes, writer);
+    const { changes, renum } = judged;
+    await books.ask(() => checks({ id, changes: changes.records, writer, ...beforeAndAfter(books, changes) }));
+
+    const version = row.version + 1;
+    await Promise.all([
+      sent.upload &&
+        tx.run`INSERT INTO upload (company, id, version, renum) VALUES (${id}, ${sent.upload}, ${version}, ${cjs(renum)})`,
+      store(tx, row, books, judged, writer),
+    ]);
+    const isSame =
+      row.version === sent.version &&
+      changes === merged.changes &&
+      (version % COMPARED_EVERY > 0 || docHashOfTexts(textsOfMembers(await copies.read(tx, id))) === sent.expectHash);
+    return isSame ? { version } : { ...(await present(tx, id, sent.news && sent.version)), ...(renum.length && { renum }) };
+  }
+
+  async function uploadDocument(
+    tx: Queries,
+    row: CompanyRow,
+    sent: Extract<CompanyUpload, { data: unknown }>,
+    origin: unknown,
+    writer: Writer,
+  ): Promise<CompanyReply> {
+    if (row.version && !rightsOf(writer).can('setup.manage')) throw notYours();
+    // Other books take the place of these whatever their version is.
+    if (row.version !== sent.version && sent.data.created === origin) throw conflict();
+    guardDocument(await membersOf(tx, row.id, 'bk'), sent.data, writer);
+    const data = permittedBooks(await membersOf(tx, row.id, 'settings'), sent.data, rightsOf(writer));
+    const version = await replace(tx, row.id, data, writer);
+    return data === sent.data ? { version } : present(tx, row.id);
+  }
+
+  /** Takes what a page has done. A refusal carries what the server holds. */
+  async function upload(tx: Queries, id: string, sent: CompanyUpload, by: Writer | Promise<Writer>): Promise<CompanyReply> {
+    const books = new StoredBooks(tx, id);
+    const since = sent.news && sent.version;
+    const [writer, row, done, origin] = await Promise.all([
+      by,
+      lock(tx, id),
+      tx.get<{ renum: string }>`SELECT renum FROM upload WHERE company = ${id} AND id = ${sent.upload ?? ''}`,
+      books.ask(() => firstAsked(books, sent)),
+    ]);
+    if (done) {
+      const renum: Renumbering[] = JSON.parse(done.renum);
+      return { ...(await present(tx, id, since)), ...(renum.length && { renum }) };
+    }
+    try {
+      // Pages of an earlier release do not name their books.
+      const isFormer = sent.books === undefined ? sent.version < row.replaced : sent.books !== origin;
+      if (row.version && isFormer) throw otherBooks();
+      return 'patch' in sent
+        ? await uploadPatch(tx, row, books, sent, writer)
+        : await uploadDocument(tx, row, sent, origin, writer);
+    } catch (error) {
+      if (!refusalOf(error) || !row.version) throw error;
+      const { data, ...rest } = await present(tx, id, since);
+      throw refusalOf(error, { ...rest, ...(data && { latest: data }) });
+    }
+  }
+
+  return {
+    checks,
+    stored,
+    upload,
+    replace,
+    /** The whole document to read. Nobody changes it: `change` is for that. */
+    read: async (id: string): Promise<CompanyData> => documentOf(await copies.read(db, id)),
+    members: (id: string, beginning: string): Promise<CompanyData> => membersOf(db, id, beginning),
+    /** The answer of operations that only read, on the open books. */
+    ask: async <T>(id: string, work: () => T): Promise<T> => reading(documentOf(await copies.read(db, id)), work),
+    /**
+     * The documents that a user's page starts with. Without a limit, many large companies would be more than a browser
+     * can read at once: the page fetches the others when it opens them. The one that it opens first is always there.
+     */
+    async documents(companies: readonly { id: string }[], user: User | undefined): Promise<Documents> {
+      const allowed = companies.filter(({ id }) => !user?.companies?.length || user.companies.includes(id));
+      const first = allowed.find(({ id }) => id === user?.lastCo) ?? allowed[0];
+      const ids = new Set([...(first ? [first] : []), ...companies].map(({ id }) => id));
+      const reply: Documents = { companies: {}, companyVer: {} };
+      let size = 0;
+      for (const id of ids) {
+        if (size > MOST_AT_START) {
+          reply.companies[id] = { _stub: true };
+          continue;
+        }
+        const copy = await copies.read(db, id);
+        size += copy.size;
+        reply.companies[id] = dataOf(copy);
+        reply.companyVer[id] = copy.version;
+      }
+      return reply;
+    },
+    present: (id: string, since?: number): Promise<Omit<CompanyReply, 'renum'>> => present(db, id, since),
+
+    /**
+     * Everything that the server does in the books itself. `work` calls the same operations as a page, on the open
+     * books; what they have changed is stored, and a copy of its result given back.
+     */
+    change: <T>(id: string, writer: Writer, work: () => T): Promise<T> =>
+      db.atomic(async (tx) => {
+        const row = await lock(tx, id);
+        const doc = documentOf(await copies.read(tx, id));
+        await updateTotals(tx, row, doc.settings, async () => doc);
+        const { result, changes } = changesMadeBy(doc, writer, work);
+        const books = new StoredBooks(tx, id);
+        await store(tx, row, books, await judgeOwn(books, changes), writer);
+        return result;
+      }),
+
+    /** Enters a company without books; `replace` brings them. */
+    async enter(tx: Queries, id: string, tenant: string): Promise<void> {
+      await tx.run`INSERT INTO company (id, tenant, ar, en, created, place) VALUES (${id}, ${tenant}, '', '', ${nowISO()},
+        (SELECT coalesce(max(place), 0) + 1 FROM company WHERE tenant = ${tenant}))`;
+    },
+  };
+}
+
+export type Companies = ReturnType<typeof createCompanies>;

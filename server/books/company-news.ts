@@ -1,0 +1,42 @@
+import type { CompanyNews } from '../../src/cloud/merging/patch.rules.ts';
+import { COLLECTIONS } from '../../src/ledger/posting/collections.ts';
+import type { AuditRecord } from '../../src/ledger/records.ts';
+import type { Queries } from '../database/database.ts';
+import { REMEMBERED } from './record-rows.ts';
+import { ITSELF } from './stored-books.ts';
+
+interface NewsRow {
+  latest: number;
+  replaced: number;
+  seq: string;
+  member: string | null;
+  key: string;
+  text: string;
+}
+
+/** What a company's document has gained since a version; nothing when that is no longer known. */
+export async function newsSince(
+  queries: Queries,
+  company: string,
+  since: number,
+): Promise<{ version: number; news: CompanyNews } | undefined> {
+  // One statement, so that the news are those of one version.
+  const rows = await queries.all<NewsRow>`
+    SELECT company.version AS latest, replaced, counters.text AS seq, record.member, record.key, record.text
+    FROM company
+    JOIN record AS counters ON counters.company = company.id AND counters.member = 'seq' AND counters.key = ''
+    LEFT JOIN record ON record.company = company.id AND record.version > ${since}
+    WHERE company.id = ${company} ORDER BY record.member, record.place`;
+  const [first] = rows;
+  if (!first || since > first.latest || since < Math.max(first.replaced, first.latest - REMEMBERED)) return undefined;
+  const lists = new Set<string>(COLLECTIONS.map(({ name }) => name));
+  const news: CompanyNews = { records: [], keys: [], audit: [], seq: JSON.parse(first.seq) };
+  for (const { member, key, text } of rows) {
+    if (!member || member === 'seq') continue;
+    const value = text ? JSON.parse(text) : undefined;
+    if (member === 'audit') news.audit.push(...(key && value ? [value as AuditRecord] : []));
+    else if (key !== ITSELF) news.records.push({ c: member, id: key, ...(value && { r: value }) });
+    else if (!lists.has(member)) news.keys.push({ k: member, v: value });
+  }
+  return { version: first.latest, news };
+}

@@ -1,0 +1,89 @@
+import { randomUUID } from 'node:crypto';
+import type { Context } from 'hono';
+import { ATT_MAX } from '../../src/output/attachments/attachments.rules.ts';
+import { type Endpoint, type Head, newId, type Server, SIGNED_IN } from '../endpoint.ts';
+import { notYours, Refusal } from '../refusals.ts';
+import { rightsOf } from '../rules/rights.ts';
+import type { Account } from '../sign-in/accounts.ts';
+import { companyFor, writerIn } from '../stores.ts';
+
+/** Attachments. Pages choose their ids; a file never moves to another company. */
+
+interface Owned {
+  company: string;
+  /** The account that has uploaded it. */
+  account: string | null;
+}
+
+interface StoredFile extends Owned {
+  name: string;
+  type: string;
+  bytes: Uint8Array<ArrayBuffer>;
+}
+
+const plainName = (sent: string | undefined): string => {
+  try {
+    return decodeURIComponent(sent ?? '').slice(0, 200) || 'file';
+  } catch {
+    return 'file';
+  }
+};
+
+const companyOf = (c: Context): string => c.req.query('company') ?? '';
+
+export function install(endpoint: Endpoint, { db }: Server): void {
+  const ownedFile = (id: string): Promise<Owned | undefined> => db.get<Owned>`SELECT company, account FROM file WHERE id = ${id}`;
+
+  /** A stored file is changed only by its uploader and by administrators. */
+  async function checkWriter(account: Account, company: string, held: Owned | undefined): Promise<void> {
+    const writer = await writerIn(db, account, (await companyFor(db, account, company)).tenant);
+    const own = !held || (held.company === company && (held.account === account.id || writer.role?.id === 'admin'));
+    if (!own || !rightsOf(writer).worksAtAll) throw notYours();
+  }
+
+  async function largestUpload({ account, id, c }: Head<Account>): Promise<number> {
+    await checkWriter(account, companyOf(c), await ownedFile(id));
+    if (!newId.safeParse(id).success) throw notYours();
+    return ATT_MAX;
+  }
+
+  endpoint('PUT /api/files/:id', { for: SIGNED_IN, most: largestUpload }, async ({ account, id, bytes, c }) => {
+    const type = c.req.header('Content-Type') ?? '';
+    const held = await ownedFile(id);
+    const stored = await db.run`
+      INSERT INTO file (id, company, name, type, bytes, account, content)
+      VALUES (${id}, ${companyOf(c)}, ${plainName(c.req.header('X-File-Name'))},
+        ${/^[\w.+-]+\/[\w.+-]+$/.test(type) ? type : 'application/octet-stream'},
+        ${bytes}, ${held?.account ?? account.id}, ${randomUUID()})
+      ON CONFLICT (id) DO UPDATE SET name = excluded.name, type = excluded.type, bytes = excluded.bytes,
+        content = excluded.content, awaited = 0
+      WHERE file.company = excluded.company AND coalesce(file.account, excluded.account) = excluded.account`;
+    // Somebody else has taken the id since it was checked.
+    if (!stored) throw notYours();
+    return {};
+  });
+
+  endpoint('GET /api/files/:id', { for: SIGNED_IN }, async ({ account, id }) => {
+    const file = await db.get<StoredFile>`SELECT * FROM file WHERE id = ${id} AND awaited = 0`;
+    if (!file) throw notYours();
+    await companyFor(db, account, file.company);
+    return new Response(file.bytes, {
+      headers: {
+        'Content-Type': file.type,
+        'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(file.name)}`,
+      },
+    });
+  });
+
+  endpoint('DELETE /api/files/:id', { for: SIGNED_IN }, async ({ account, id }) => {
+    const file = await ownedFile(id);
+    if (!file) return {};
+    await checkWriter(account, file.company, file);
+    // The record goes first: its removal may be refused.
+    const isAttached = await db.get`
+      SELECT 1 FROM record WHERE company = ${file.company} AND member = 'attachments' AND key = ${id} AND text <> ''`;
+    if (isAttached) throw new Refusal(409, 'الملف مرفق بمستند', 'The file is attached to a document');
+    await db.run`DELETE FROM file WHERE id = ${id}`;
+    return {};
+  });
+}

@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest';
+import { saveDay } from '../../src/hr/attendance/attendance.ts';
+import { cancelProvision, runProvision } from '../../src/hr/end-of-service/provision.ts';
+import { cancelSettlement, postSettlement, saveSettlement } from '../../src/hr/end-of-service/settlements.ts';
+import { newLoan, payOutLoan } from '../../src/hr/pay/advances.ts';
+import { addPayItem } from '../../src/hr/pay/pay-items.ts';
+import type { FinalSettlement } from '../../src/hr/records.rules.ts';
+import { S, setP, type User } from '../../src/kernel/state.ts';
+import type { Employee } from '../../src/ledger/records.ts';
+import { checkBooks } from '../../src/ledger/rules/check-books.ts';
+import { Page } from '../testing/page.ts';
+import { demo } from '../testing/testing.ts';
+
+const server = await demo();
+setP({ lang: 'en', theme: 'auto', view: 'auto' });
+
+async function open(role: 'admin' | 'hr' | 'accountant'): Promise<Page> {
+  const somebody = await server.as(role);
+  return new Page(somebody, (await somebody.call('GET /api/bootstrap')).me as User).load();
+}
+
+test('the rights of human resources cover pay, advances and end of service, with their entries', async () => {
+  const page = await open('hr');
+  const taken = async (work: () => unknown): Promise<void> => {
+    page.work(work);
+    expect([await page.send(), page.refused]).toEqual([[200], []]);
+  };
+  await taken(() => {
+    S.employees.push({
+      id: 'new',
+      code: 'E-900',
+      ar: 'سالم',
+      en: 'Salem',
+      nat: 'IN',
+      basic: 6000,
+      hire: '2020-01-01',
+      active: true,
+    });
+  });
+  const person = (): Employee => S.employees.find(({ id }) => id === 'new') as Employee;
+  await taken(() => {
+    saveDay('new', '2026-07-01', { st: 'A', in: '', out: '', ot: 0, note: '' });
+    addPayItem({ emp: 'new', period: '2027-07', kind: 'earn', type: 'bonus', amount: 100 });
+    payOutLoan(newLoan(person(), 900, 3, '2027-07').id, '1102', '2026-07-01');
+  });
+  await taken(() => runProvision('2030-07'));
+  await taken(() => cancelProvision(S.eosRuns.at(-1)?.id ?? ''));
+  const input = { emp: 'new', date: '2026-07-31', reason: 'end', salDays: 3, add: 0, ded: 0 };
+  await taken(() => saveSettlement(input));
+  const clerk = await open('accountant');
+  clerk.work(() => postSettlement(S.settlements.at(-1)?.id ?? ''));
+  expect((await clerk.send())[0]).toBe(403);
+  page.books = (await open('hr')).books;
+  await taken(() => postSettlement(S.settlements.at(-1)?.id ?? ''));
+  const other = await open('hr');
+  other.work(() => {
+    (S.settlements.at(-1) as FinalSettlement).net = 1;
+  });
+  await other.send();
+  expect(other.refused).toMatchObject([{ c: 'settlements', en: 'A posted document cannot be changed or deleted' }]);
+  await taken(() => cancelSettlement(S.settlements.at(-1)?.id ?? ''));
+  expect(checkBooks((await open('admin')).books)).toEqual([]);
+});

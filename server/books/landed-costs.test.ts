@@ -1,0 +1,67 @@
+import { beforeAll, expect, test } from 'vitest';
+import { S, type User } from '../../src/kernel/state.ts';
+import { checkBooks } from '../../src/ledger/rules/check-books.ts';
+import { postStockDoc } from '../../src/ledger/stock/stock.ts';
+import { cancelLandedCosts, ldClr, postLandedCosts } from '../../src/trading/landed-costs/landed-costs.ts';
+import { setTarget } from '../../src/trading/reps/sales-targets.ts';
+import { notYours } from '../refusals.ts';
+import { SyncedPage } from '../testing/synced-page.ts';
+import { demo } from '../testing/testing.ts';
+
+const server = await demo();
+const date = '2026-07-01';
+
+const open = async (role: string): Promise<SyncedPage> =>
+  new SyncedPage(await server.as(role), { id: role, username: server.signIn(role).username } as User).load();
+let mine: SyncedPage;
+let theirs: SyncedPage;
+
+const receive = (): string =>
+  postStockDoc({ kind: 'grn', date, ct: 'sup', wh: 'WH-01', lines: [{ item: 'CABLE', qty: 10, cost: 10 }] }).id;
+const allocate = (receipt: string): string =>
+  postLandedCosts({ date, grns: [receipt], basis: 'value', costs: [{ d: 'Freight', acc: ldClr(), amt: 50 }] }).id;
+
+beforeAll(async () => {
+  [mine, theirs] = [await open('admin'), await open('store')];
+  mine.work(() => {
+    S.items.push({ id: 'CABLE', code: 'CABLE', ar: 'كابل', en: 'Cable', type: 'stock' });
+    S.contacts.push({ id: 'sup', kind: 'supplier', code: 'S-001', ar: 'مورد', en: 'Supplier' });
+    ldClr();
+  });
+  await mine.exchange();
+});
+
+/** What is there before, and what both people do then. */
+test.each<[what: string, prepare: () => string, first: (id: string) => unknown, second: (id: string) => unknown]>([
+  ['allocate the same costs', receive, allocate, allocate],
+  ['cancel the same allocation', () => allocate(receive()), cancelLandedCosts, cancelLandedCosts],
+])('when two people %s at once, the second is refused', async (_, prepare, first, second) => {
+  const id = mine.work(prepare);
+  await mine.exchange();
+  await theirs.exchange();
+  mine.work(() => first(id));
+  theirs.work(() => second(id));
+  for (const page of [mine, theirs, mine]) await page.exchange();
+  expect([mine.lost, theirs.lost.splice(0).length > 0]).toEqual([[], true]);
+  expect([checkBooks(mine.books), theirs.books.landed]).toEqual([[], mine.books.landed]);
+});
+
+test.each<[role: string, what: string, refused: string[]]>([
+  ['store', 'allocates costs and cancels the allocation', []],
+  ['sales', 'cannot allocate costs', [notYours().en]],
+])('the role "%s" %s', async (role, _, refused) => {
+  const receipt = mine.work(receive);
+  await mine.exchange();
+  const page = await open(role);
+  page.work(() => cancelLandedCosts(allocate(receipt)));
+  await page.exchange();
+  expect([...new Set(page.lost.map(({ reason }) => reason?.en))]).toEqual(refused);
+});
+
+test('two people set the targets of different months', async () => {
+  const other = await open('cfo');
+  mine.work(() => setTarget('R1', '2026-01', 10));
+  other.work(() => setTarget('R1', '2026-02', 20));
+  for (const page of [mine, other, mine]) await page.exchange();
+  expect(mine.books.repTargets).toEqual({ R1: { '2026-01': 10, '2026-02': 20 } });
+});

@@ -1,0 +1,183 @@
+import type { Changeset } from '../../src/cloud/merging/changesets.rules.ts';
+import { cjs, same } from '../../src/cloud/merging/hash.rules.ts';
+import { TENANT_MEMBERS } from '../../src/cloud/merging/patch.rules.ts';
+import { AUDIT_LONGEST } from '../../src/ledger/audit.ts';
+import { type AnyRecord, joined, keyIn } from '../../src/ledger/books.ts';
+import { COLLECTIONS } from '../../src/ledger/posting/collections.ts';
+import type { CompanyData, CompanySettings } from '../../src/ledger/records.ts';
+import { inBatches } from '../database/batches.ts';
+import { PLACE_OF_MEMBER } from '../database/company-copies.ts';
+import type { Queries } from '../database/database.ts';
+import { UNEXPLAINED_TOTAL, unexplained } from '../rules/trail-rules.ts';
+import type { CompanyRow } from './companies.ts';
+import type { Judged } from './judging.ts';
+import { ITSELF, type StoredBooks } from './stored-books.ts';
+import { basisOfTotals, changedTotals, countTotals, putTotals, type Total } from './totals.ts';
+
+/**
+ * How a company document is stored: a row for each record of a list and for each member itself, with the version
+ * that wrote it. What is deleted stays as an empty text for a while, so that others learn of it.
+ */
+
+/** Number of past versions kept for merging. */
+export const REMEMBERED = 2000;
+/** Every so many versions, what is older is deleted. */
+const TIDIED_EVERY = 64;
+
+interface Place {
+  tx: Queries;
+  company: string;
+  /** The version that the change makes. */
+  version: number;
+}
+
+/** A record of a list or, with the key `ITSELF`, a member. */
+interface Row {
+  member: string;
+  key: string;
+  place: number;
+  value: unknown;
+}
+
+/** The place of a record that stays where it is. */
+const SAME_PLACE = -1;
+
+async function put({ tx, company, version }: Place, rows: readonly Row[]): Promise<void> {
+  await inBatches(
+    rows,
+    (batch) => tx.run`
+      INSERT INTO record (company, member, key, place, version, text)
+      VALUES ${batch.map(({ member, key, place, value }) => [company, member, key, place, version, cjs(value)])}
+      ON CONFLICT (company, member, key) DO UPDATE SET
+        place = CASE WHEN excluded.place = ${SAME_PLACE} THEN record.place ELSE excluded.place END,
+        version = excluded.version, text = excluded.text`,
+  );
+}
+
+/** The rows of a change. New records come after all others of their list; in the audit trail, the place is also the key. */
+function rowsOf(books: StoredBooks, { records, members, audit }: Changeset): Row[] {
+  const last = new Map<string, number>();
+  const newPlace = (list: string): number => {
+    const place = (last.get(list) ?? books.lastPlace(list)) + 1;
+    last.set(list, place);
+    return place;
+  };
+  const rows: Row[] = [];
+  for (const { list, was, is } of records) {
+    const place = was ? SAME_PLACE : newPlace(list);
+    if (place === 0) rows.push({ member: list, key: ITSELF, place: PLACE_OF_MEMBER, value: [] });
+    rows.push({ member: list, key: keyIn(list, (is ?? was) as AnyRecord), place, value: is });
+  }
+  for (const { name, is } of members) rows.push({ member: name, key: ITSELF, place: PLACE_OF_MEMBER, value: is });
+  for (const record of audit) {
+    const place = newPlace('audit');
+    rows.push({ member: 'audit', key: String(place), place, value: record });
+  }
+  return rows;
+}
+
+/** Keeps the earlier values of what pages send whole, for those that have changed that version of it. */
+async function remember({ tx, company, version }: Place, { records, members }: Changeset): Promise<void> {
+  // Accounts travel as one member.
+  const accounts = records.filter(({ list }) => list === 'accounts');
+  const rows = [
+    ...accounts.map(({ list, was, is }) => [list, keyIn(list, (is ?? was) as AnyRecord), was] as const),
+    ...members.map(({ name, was }) => [name, ITSELF, was] as const),
+  ];
+  await inBatches(
+    rows.map(([member, key, value]) => [company, member, key, version - 1, cjs(value)]),
+    (batch) => tx.run`INSERT INTO history (company, member, key, until, text) VALUES ${batch}`,
+  );
+}
+
+/** The audit trail keeps its newest records: each new one takes the place of the oldest. */
+async function shortenTrail({ tx, company, version }: Place, rows: readonly Row[]): Promise<void> {
+  const places = rows.flatMap(({ member, place }) => (member === 'audit' ? [place - AUDIT_LONGEST] : []));
+  const [first = -1, last = -1] = [places[0], places.at(-1)];
+  if (last < 0) return;
+  await tx.run`
+    UPDATE record SET version = ${version}, text = ''
+    WHERE company = ${company} AND member = 'audit' AND place >= ${Math.max(first, 0)} AND place <= ${last}`;
+}
+
+/** A change as it is stored: the totals and the rows that it changes. */
+export function asStored(books: StoredBooks, changes: Changeset): { totals: Total[]; rows: Row[] } {
+  const surplus = unexplained(changes);
+  const more: Total[] = surplus ? [[UNEXPLAINED_TOTAL, ...surplus]] : [];
+  return { totals: changedTotals(books, changes.records, more), rows: rowsOf(books, changes) };
+}
+
+/** Stores judged changes as the next version of the document. */
+export async function storeChanges(tx: Queries, row: CompanyRow, books: StoredBooks, { changes, seq }: Judged): Promise<void> {
+  const [company, version] = [row.id, row.version + 1];
+  const place = { tx, company, version };
+  const { totals, rows } = await books.ask(() => asStored(books, changes));
+  if (!same(await books.ask(() => books.member('seq')), seq))
+    rows.push({ member: 'seq', key: ITSELF, place: PLACE_OF_MEMBER, value: seq });
+
+  await Promise.all([
+    putTotals(tx, company, totals),
+    remember(place, changes),
+    // An empty list can be entered twice: by its first record and by itself.
+    put(place, [...new Map(rows.map((row) => [joined(row.member, row.key), row])).values()]),
+    shortenTrail(place, rows),
+    tx.run`UPDATE company SET version = ${version} WHERE id = ${company}`,
+  ]);
+  if (version % TIDIED_EVERY === 0) {
+    const oldest = version - REMEMBERED;
+    await tx.run`DELETE FROM record WHERE company = ${company} AND text = '' AND version < ${oldest}`;
+    await tx.run`DELETE FROM history WHERE company = ${company} AND until < ${oldest}`;
+    await tx.run`DELETE FROM upload WHERE company = ${company} AND version < ${oldest}`;
+  }
+}
+
+const isList = (member: string): boolean => member === 'audit' || COLLECTIONS.some(({ name }) => name === member);
+
+async function storeList(place: Place, member: string, records: readonly AnyRecord[]): Promise<void> {
+  const rows = records.map((value, at) => ({
+    member,
+    key: member === 'audit' ? String(at) : keyIn(member, value),
+    place: at,
+    value,
+  }));
+  await put(place, [{ member, key: ITSELF, place: PLACE_OF_MEMBER, value: [] }, ...rows]);
+}
+
+/** Puts a whole document in the place of what is stored, as the next version. */
+export async function storeDocument(
+  tx: Queries,
+  { id: company, version }: Pick<CompanyRow, 'id' | 'version'>,
+  doc: CompanyData,
+): Promise<void> {
+  const place = { tx, company, version: version + 1 };
+  await tx.run`DELETE FROM record WHERE company = ${company}`;
+  await tx.run`DELETE FROM history WHERE company = ${company}`;
+  for (const [name, value] of Object.entries(doc)) {
+    if (value === undefined || TENANT_MEMBERS.includes(name)) continue;
+    if (name === 'audit') await storeList(place, name, (value as AnyRecord[]).slice(-AUDIT_LONGEST));
+    else if (isList(name)) await storeList(place, name, value as AnyRecord[]);
+    else await put(place, [{ member: name, key: ITSELF, place: PLACE_OF_MEMBER, value }]);
+  }
+  await countTotals(tx, company, doc);
+  await tx.run`UPDATE company SET version = ${version + 1}, replaced = ${version + 1} WHERE id = ${company}`;
+}
+
+/**
+ * Counts the totals of a company anew when they rest on something that has changed: the definitions of a new
+ * release, the currency, a tax rate. Lists that an earlier release stored as one value get rows for their records.
+ * Tells whether it had to: what was loaded before may then be out of date.
+ */
+export async function updateTotals(
+  tx: Queries,
+  { id: company, version, totals }: CompanyRow,
+  settings: CompanySettings,
+  read: () => Promise<CompanyData>,
+): Promise<boolean> {
+  if (totals === basisOfTotals(settings)) return false;
+  const rows = await tx.all<{ member: string; text: string }>`
+    SELECT member, text FROM record WHERE company = ${company} AND key = '' AND text LIKE '[{%'`;
+  for (const { member, text } of rows)
+    if (isList(member)) await storeList({ tx, company, version: version + 1 }, member, JSON.parse(text));
+  await countTotals(tx, company, await read());
+  return true;
+}

@@ -1,0 +1,124 @@
+import { expect, test } from 'vitest';
+import { recordAgain } from '../../src/hr/leave/leave-again.ts';
+import { recordLeave } from '../../src/hr/leave/leaves.ts';
+import { saveMember } from '../../src/industries/club/club-members.ts';
+import { sellSubscription } from '../../src/industries/club/club-subscriptions.ts';
+import { checkIn } from '../../src/industries/club/club-visits.ts';
+import { applyAddon } from '../../src/industries/ind.rules.ts';
+import { S, setP, type User } from '../../src/kernel/state.ts';
+import { addAsset } from '../../src/ledger/assets/assets.ts';
+import { todayISO } from '../../src/ledger/dates.ts';
+import { saveBill } from '../../src/ledger/documents/bills.ts';
+import { postEntry } from '../../src/ledger/posting/posting.ts';
+import type { Contact, FixedAsset, Item } from '../../src/ledger/records.ts';
+import { checkBooks } from '../../src/ledger/rules/check-books.ts';
+import { postStockDoc } from '../../src/ledger/stock/stock.ts';
+import { refusal } from '../../src/ledger/testing/testing.ts';
+import { removeAccount, saveAccount } from '../../src/shell/accounts/accounts.ts';
+import { defaultRoles } from '../../src/tenancy/roles.rules.ts';
+import { saveLead } from '../../src/trading/pipeline/leads.ts';
+import { closeAudit, recordAsset, startAudit } from '../../src/warehouse/assets/asset-audits.ts';
+import { SyncedPage } from '../testing/synced-page.ts';
+import { demo } from '../testing/testing.ts';
+
+const server = await demo();
+setP({ lang: 'en', theme: 'auto', view: 'auto' });
+
+async function open(role: 'admin' | 'cfo'): Promise<SyncedPage> {
+  const somebody = await server.as(role);
+  const page = await new SyncedPage(somebody, (await somebody.call('GET /api/bootstrap')).me as User).load();
+  // A page has them from the subscriber's own store.
+  Object.assign(page.books, { roles: defaultRoles(), approvalRules: [] });
+  return page;
+}
+
+const saveHeader = (code: string, parent = '5', known = '') =>
+  saveAccount({ code, parent, type: 'expense', ar: code, en: code, postable: false, active: true, cash: false }, known);
+const annual = (from: string, to: string) => () => recordLeave({ emp: 'E1', type: 'annual', from, to, note: '' });
+const note = (text: string) => () => {
+  const [lead] = S.leads;
+  if (lead) saveLead(lead, text, lead.id);
+};
+const spend = (date: string) => {
+  const lines = [
+    { acc: '5202', dr: 5 },
+    { acc: '1102', cr: 5 },
+  ];
+  return postEntry({ date, lines });
+};
+
+const store = (id: string) => S.items.find((item) => item.id === id) as Item;
+const receive = (item: string) => () =>
+  postStockDoc({ kind: 'grn', date: todayISO(), wh: 'WH-01', ct: 'sup', lines: [{ item, qty: 1, cost: 5 }] });
+
+const [first, second] = [await open('admin'), await open('cfo')];
+first.work(() => {
+  applyAddon(S, 'club');
+  S.contacts.push({ id: 'sup', kind: 'supplier', code: 'S-900', ar: 'مورد', en: 'Supplier', active: true } as Contact);
+  S.employees.push({ id: 'E1', code: 'E-900', ar: 'سالم', en: 'Salem', basic: 6000, hire: '2026-01-01', active: true });
+  for (const id of ['I1', 'I2']) S.items.push({ id, code: id, ar: 'أنبوب', en: 'Pipe', type: 'stock', cat: 'GEN' });
+  S.itemCats.push({ id: 'OTHER', code: 'OTHER', ar: 'آخر', en: 'Other', invAcc: '1106', cogsAcc: '', revAcc: '', adjAcc: '' });
+  for (const code of ['591', '592', '593', '594']) saveHeader(code);
+  saveAccount({ code: '5999', parent: '5', type: 'expense', ar: 'x', en: 'x', postable: true, active: true, cash: false });
+  addAsset({ ar: 'x', en: 'x', cat: 'EQP', date: todayISO(), cost: 9, life: 9, funding: 'cash', method: '1102' });
+  startAudit('', '');
+  saveLead({
+    co: 'x',
+    name: '',
+    phone: '',
+    email: '',
+    src: 'web',
+    stage: 'new',
+    value: 0,
+    prob: '',
+    nextAct: '',
+    nextDate: '',
+    lostWhy: '',
+  });
+  const member = { ar: 'نورة', en: '', phone: '0500000001', gender: 'f', birth: '', idNo: '', email: '', notes: '' } as const;
+  const { id } = saveMember({ code: 'M-00001', ...member });
+  sellSubscription(id, { plan: 'P1M', start: todayISO(), price: 300, disc: 0, method: '1101' });
+});
+await first.exchange();
+expect(first.lost).toEqual([]);
+
+const visit = (): void => checkIn(S.clubMembers[0]?.id ?? '');
+const auditId = (): string => S.assetAudits[0]?.id ?? '';
+
+// biome-ignore format: a table
+test.each<[what: string, one: () => unknown, other: () => unknown, refused: string | undefined]>([
+  ['check in one member', visit, visit, 'This member checked in a few minutes ago'],
+  ['close an audit and scan an asset', () => closeAudit(auditId(), false), () => recordAsset(auditId(), S.assets[0] as FixedAsset, ''), 'An asset was scanned at the moment the audit was closed. Check the audit and try again'],
+  ['open an account below one that is deleted', () => removeAccount('591'), () => saveHeader('5911', '591'), "Account 591 has accounts below it: it can't be deleted or take entries"],
+  ['put two accounts below each other', () => saveHeader('592', '593', '592'), () => saveHeader('593', '592', '593'), 'Another user has moved records at the same time: 593 would be below itself'],
+  ['use an account that is deleted', () => removeAccount('5999'), () => saveBill({ ct: 'sup', date: todayISO(), lines: [{ desc: 'x', qty: 1, price: 5, tax: 'S', acc: '5999' }] }), 'The account was deleted, but other records use it'],
+  ['receive an item and make it a service', receive('I1'), () => { store('I1').type = 'service'; }, "Pipe is in stock, so it can't be a service"],
+  ['receive an item and move it to a category with another account', receive('I2'), () => { store('I2').cat = 'OTHER'; }, 'The item has stock on account 1108, and the new category uses another account'],
+  ['add notes to one opportunity', note('first'), note('second'), undefined],
+  ['lock a period and post into it', () => { S.settings.lockDate = '2026-01-31'; }, () => spend('2026-01-15'), 'The period is locked through 2026-01-31. Cannot post on 2026-01-15'],
+])('two people %s at the same moment', async (_, one, other, refused) => {
+  await second.exchange();
+  first.work(one);
+  second.work(other);
+  for (const page of [first, second, first]) await page.exchange();
+  expect([first.lost, second.lost.splice(0).map(({ reason }) => reason?.en)]).toEqual([[], refused ? [refused] : []]);
+  expect([checkBooks(first.books), first.books.leads, first.books.accounts.length]).toEqual([[], second.books.leads, second.books.accounts.length]);
+});
+
+test('two people record leave at the same moment: the second stands if the balance allows it', async () => {
+  await second.exchange();
+  first.work(annual('2026-12-01', '2026-12-10'));
+  second.work(annual('2026-12-13', '2026-12-17'));
+  for (const page of [first, second]) await page.exchange();
+  const [lost] = second.lost.splice(0);
+  second.work(() => lost && recordAgain(lost));
+  for (const page of [second, first]) await page.exchange();
+  expect([second.lost, first.books.leaves.map(({ days }) => days)]).toEqual([[], [10, 5]]);
+
+  first.work(annual('2026-11-01', '2026-11-02'));
+  second.work(annual('2026-12-20', '2026-12-24'));
+  for (const page of [first, second]) await page.exchange();
+  expect(second.work(() => refusal(() => second.lost[0] && recordAgain(second.lost[0])))).toBe(
+    'Not enough annual leave. Available: 3.37 days',
+  );
+});

@@ -1,0 +1,134 @@
+import { type Books, joined, type ListName, type RecordOf } from '../../src/ledger/books.ts';
+import type { Account, CompanyData } from '../../src/ledger/records.ts';
+import { inBatches } from '../database/batches.ts';
+import type { Queries, Rows } from '../database/database.ts';
+
+/** The key of the row that holds a member itself: the value of a member that is no list. */
+export const ITSELF = '';
+
+type Kind = 'record' | 'total' | 'last place' | 'roles';
+
+/**
+ * The books of a company as they are stored, record by record. Rules ask them like books in memory; what
+ * isn't loaded yet is noted, loaded, and the rules are asked again. Judging a change so costs what the change
+ * touches, whatever the size of the company, and nothing has to be in memory.
+ */
+export class StoredBooks implements Books {
+  readonly #tx: Queries;
+  readonly #company: string;
+  readonly #loaded = new Map<string, unknown>();
+  /** What was asked for and isn't loaded yet, by the names in `#loaded`. */
+  readonly #missing = new Map<string, readonly [kind: Kind, ...keys: string[]]>();
+
+  constructor(tx: Queries, company: string) {
+    this.#tx = tx;
+    this.#company = company;
+  }
+
+  /** The result of `work`, which must be pure: it runs until everything that it asks for is loaded. */
+  async ask<T>(work: () => T): Promise<T> {
+    for (;;) {
+      let answer: { result: T } | { error: unknown };
+      try {
+        answer = { result: work() };
+      } catch (error) {
+        answer = { error };
+      }
+      if (!this.#missing.size) {
+        if ('error' in answer) throw answer.error;
+        return answer.result;
+      }
+      await this.#load();
+    }
+  }
+
+  /** Notes what `work` asks for. The next `ask` loads it in the same statements as its own. */
+  expect(work: () => unknown): void {
+    try {
+      work();
+    } catch {
+      // It may fail as long as not everything is loaded.
+    }
+  }
+
+  /** Loads everything again when it is asked for: the stored rows have changed. */
+  forget(): void {
+    this.#loaded.clear();
+  }
+
+  #get(kind: Kind, ...keys: string[]): unknown {
+    const name = joined(kind, ...keys);
+    if (!this.#loaded.has(name)) this.#missing.set(name, [kind, ...keys]);
+    return this.#loaded.get(name);
+  }
+
+  /** Loads all that is missing in a few statements: most of a statement's time goes into sending it. */
+  async #load(): Promise<void> {
+    const missing = [...this.#missing.values()];
+    const keysOf = (kind: Kind): string[][] => missing.filter(([first]) => first === kind).map(([, ...keys]) => keys);
+    const names = [...this.#missing.keys()];
+    this.#missing.clear();
+    await Promise.all([
+      inBatches(keysOf('record'), (keys) => this.#loadRecords(keys)),
+      inBatches(keysOf('total'), (keys) => this.#loadTotals(keys)),
+      inBatches(keysOf('last place'), (lists) => this.#loadPlaces(lists)),
+      keysOf('roles').length && this.#loadRoles(),
+    ]);
+    // The others aren't there.
+    for (const name of names) if (!this.#loaded.has(name)) this.#loaded.set(name, undefined);
+  }
+
+  async #loadRecords(keys: Rows): Promise<void> {
+    const rows = await this.#tx.all<{ member: string; key: string; text: string }>`
+      SELECT member, key, text FROM record WHERE company = ${this.#company} AND (member, key) IN (VALUES ${keys})`;
+    for (const { member, key, text } of rows) if (text) this.#loaded.set(joined('record', member, key), JSON.parse(text));
+  }
+
+  async #loadTotals(keys: Rows): Promise<void> {
+    const rows = await this.#tx.all<{ name: string; key: string; amount: number }>`
+      SELECT name, key, amount FROM total WHERE company = ${this.#company} AND (name, key) IN (VALUES ${keys})`;
+    for (const { name, key, amount } of rows) this.#loaded.set(joined('total', name, key), amount);
+  }
+
+  async #loadPlaces(lists: Rows): Promise<void> {
+    const rows = await this.#tx.all<{ list: string; last: number | null }>`
+      SELECT column1 AS list,
+        (SELECT max(place) FROM record WHERE company = ${this.#company} AND member = column1 AND place >= 0) AS last
+      FROM (VALUES ${lists}) AS lists`;
+    for (const { list, last } of rows) this.#loaded.set(joined('last place', list), last ?? -1);
+  }
+
+  async #loadRoles(): Promise<void> {
+    const rows = await this.#tx.all<{ text: string }>`
+      SELECT text FROM record WHERE company = ${this.#company} AND member = 'accounts' AND text LIKE '%"role":"%'
+      ORDER BY place DESC`;
+    const accounts = rows.map(({ text }): Account => JSON.parse(text));
+    this.#loaded.set('roles', new Map(accounts.map(({ role, code }) => [role, code])));
+  }
+
+  find<L extends ListName>(list: L, key: string): Readonly<RecordOf<L>> | undefined {
+    return key === ITSELF ? undefined : (this.#get('record', list, key) as RecordOf<L> | undefined);
+  }
+
+  /** The value of a member that is no list of records. */
+  member(name: string): unknown {
+    return this.#get('record', name, ITSELF);
+  }
+
+  get settings(): CompanyData['settings'] {
+    return this.member('settings') as CompanyData['settings'];
+  }
+
+  sum(name: string, key: string): number {
+    return (this.#get('total', name, key) as number | undefined) ?? 0;
+  }
+
+  /** The place of the last record that a list has had; -1 for none. */
+  lastPlace(list: string): number {
+    return (this.#get('last place', list) as number | undefined) ?? -1;
+  }
+
+  role(name: string): string | undefined {
+    return (this.#get('roles') as ReadonlyMap<string, string> | undefined)?.get(name);
+  }
+}

@@ -1,0 +1,72 @@
+import type { RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
+import { hashOf } from '../../src/cloud/merging/hash.rules.ts';
+import { listOf } from '../../src/kernel/state.ts';
+import { type AnyRecord, BookIndex, type Change, SUMS } from '../../src/ledger/books.ts';
+import { COLLECTIONS } from '../../src/ledger/posting/collections.ts';
+import type { CompanyData, CompanySettings } from '../../src/ledger/records.ts';
+import { inBatches } from '../database/batches.ts';
+import type { Queries } from '../database/database.ts';
+import type { StoredBooks } from './stored-books.ts';
+
+/** The sums that rules ask for, stored for each company and kept up to date with every change. */
+
+/** Raise it when a function that the sums call counts in another way: all totals are then counted anew. */
+const VERSION = 2;
+
+/** The definitions of all sums. Modules add theirs while they are loaded, so this never changes in a running server. */
+let definitions = '';
+
+function hashOfDefinitions(): string {
+  const sources = [...SUMS].map(([name, parts]) => [
+    name,
+    typeof parts === 'function' ? String(parts) : Object.entries(parts).map(([list, part]) => [list, String(part)]),
+  ]);
+  return hashOf([VERSION, sources]);
+}
+
+/** What stored totals rest on: the definitions of the sums, the currency and the tax rates. */
+export function basisOfTotals({ currency, taxes }: CompanySettings): string {
+  definitions ||= hashOfDefinitions();
+  return hashOf([definitions, currency, taxes]);
+}
+
+export type Total = readonly [name: string, key: string, amount: number];
+
+export async function putTotals(tx: Queries, company: string, totals: readonly Total[]): Promise<void> {
+  // Amounts have few decimals: what is left beyond them comes from adding fractions.
+  const rows = totals.map(([name, key, amount]) => [company, name, key, Math.round(amount * 1e6) / 1e6] as const);
+  const isZero = ([, , , amount]: (typeof rows)[number]): boolean => !amount;
+  await inBatches(
+    rows.filter((row) => !isZero(row)),
+    (batch) => tx.run`
+      INSERT INTO total (company, name, key, amount) VALUES ${batch}
+      ON CONFLICT (company, name, key) DO UPDATE SET amount = excluded.amount`,
+  );
+  await inBatches(
+    rows.filter(isZero).map(([, name, key]) => [name, key]),
+    (batch) => tx.run`DELETE FROM total WHERE company = ${company} AND (name, key) IN (VALUES ${batch})`,
+  );
+}
+
+/** The totals that are other ones after the changes, and after differences that come from no record. */
+export function changedTotals(books: StoredBooks, records: readonly RecordChange[], more: readonly Total[]): Total[] {
+  const index = new BookIndex();
+  for (const record of records) index.change(record as Change, books.settings);
+  const differences = [...index.totals(), ...more];
+  return differences.map(([name, key, amount]) => [name, key, books.sum(name, key) + amount]);
+}
+
+/** All totals of a document. */
+export function totalsOf(doc: CompanyData): Total[] {
+  const index = new BookIndex();
+  for (const { name } of COLLECTIONS)
+    for (const is of listOf<AnyRecord>(doc, name)) index.change({ list: name, is } as unknown as Change, doc.settings);
+  return [...index.totals()];
+}
+
+/** Counts all totals of a company from its document. */
+export async function countTotals(tx: Queries, company: string, doc: CompanyData): Promise<void> {
+  await tx.run`DELETE FROM total WHERE company = ${company}`;
+  await putTotals(tx, company, totalsOf(doc));
+  await tx.run`UPDATE company SET totals = ${basisOfTotals(doc.settings)} WHERE id = ${company}`;
+}

@@ -1,0 +1,148 @@
+import { z } from 'zod';
+import type { CompanyUpload } from '../../src/cloud/contract.ts';
+import type { Queries } from '../database/database.ts';
+import { type Endpoint, type Head, newId, type Server, SIGNED_IN, text } from '../endpoint.ts';
+import { companyForm, counters } from '../forms/index.ts';
+import { notYours } from '../refusals.ts';
+import { rightsOf, type Writer } from '../rules/rights.ts';
+import type { Account } from '../sign-in/accounts.ts';
+import {
+  changePlatform,
+  changeStore,
+  companiesFor,
+  companyFor,
+  findCompany,
+  mayAs,
+  platformFor,
+  storeOf,
+  tenantsFor,
+  writerIn,
+} from '../stores.ts';
+
+/** How pages bring their copies of the stores up to date, and what they made of them back. */
+
+/** The largest bodies in bytes. Whole documents contain logos and pictures. */
+const LARGEST = { document: 100e6, patch: 10e6, fromReader: 1e6 };
+
+const versionForm = z.int32().min(0);
+
+const patchForm = z.object({
+  ops: z.array(
+    z
+      .object({
+        c: text,
+        id: text,
+        r: z.looseObject({ id: text }).optional(),
+        del: z.literal(true).optional(),
+        h: text.nullable(),
+      })
+      .refine(({ id, r }) => !r || r.id === id),
+  ),
+  keys: z.array(z.object({ k: text, v: z.unknown().optional() })),
+  audit: z.array(z.looseObject({ at: text, user: text, act: text })),
+  seq: z.record(text, z.number()),
+});
+
+const head = {
+  version: versionForm,
+  tenant: text.optional(),
+  upload: text.optional(),
+  books: text.optional(),
+  news: z.literal(true).optional(),
+};
+const uploadForm = z.union([z.object({ ...head, patch: patchForm, expectHash: text }), z.object({ ...head, data: companyForm })]);
+
+export const storeForm = z.object({
+  roles: z.array(z.looseObject({ id: text, perms: z.array(text) })),
+  approvalRules: z.array(z.looseObject({ type: text, roles: z.array(text) })),
+  users: z.array(
+    z.looseObject({
+      id: text,
+      ar: text,
+      en: text,
+      email: text,
+      role: text,
+      active: z.boolean().optional(),
+      companies: z.array(text).optional(),
+      lastCo: text.optional(),
+    }),
+  ),
+  version: versionForm.optional(),
+});
+
+const platformForm = z.looseObject({
+  tenants: z.array(z.looseObject({ id: text })),
+  audit: z.array(z.looseObject({ at: text })),
+  seq: counters,
+});
+
+const versionsOf = (rows: readonly { id: string; version: number }[]): Record<string, number> =>
+  Object.fromEntries(rows.map(({ id, version }) => [id, version]));
+
+export function install(endpoint: Endpoint, server: Server): void {
+  const { db, companies } = server;
+
+  endpoint('GET /api/versions', { for: SIGNED_IN }, async ({ account }) => {
+    const tenants = await tenantsFor(db, account);
+    const documents = await Promise.all(tenants.map(({ id }) => companiesFor(db, account, id)));
+    return {
+      plat: (await db.get<{ version: number }>`SELECT version FROM platform`)?.version ?? 0,
+      stores: versionsOf(tenants),
+      companies: versionsOf(documents.flat()),
+    };
+  });
+
+  endpoint('GET /api/platform', { for: SIGNED_IN }, ({ account }) => platformFor(db, account));
+
+  endpoint(
+    'PUT /api/platform',
+    { for: ['owner'], most: LARGEST.document, body: z.object({ data: platformForm, version: z.number() }) },
+    async ({ account, body }) => ({ version: await changePlatform(db, account, body) }),
+  );
+
+  endpoint('GET /api/tenants/:id/store', { for: SIGNED_IN }, async ({ account, id }) => {
+    await writerIn(db, account, id);
+    return storeOf(db, id);
+  });
+
+  endpoint('PUT /api/tenants/:id/store', { for: SIGNED_IN, most: 5e6, body: storeForm }, ({ account, body, id }) =>
+    changeStore(db, account, id, body),
+  );
+
+  endpoint('GET /api/companies/:id', { for: SIGNED_IN }, async ({ account, id, c }) => {
+    await companyFor(db, account, id);
+    const since = versionForm.safeParse(Number(c.req.query('since') || Number.NaN));
+    return companies.present(id, since.data);
+  });
+
+  /** Whole documents are for those who may restore a backup or begin a company. Who may only read sends little. */
+  async function largestUpload({ account, id, c }: Head<Account>): Promise<number> {
+    // Everybody may send that much, and most uploads are shorter.
+    if (Number(c.req.header('Content-Length') || Number.NaN) <= LARGEST.fromReader) return LARGEST.fromReader;
+    const company = await findCompany(db, account, id);
+    // The operator's people name the subscriber of a new company in the body.
+    if (!company && !account.tenant) return LARGEST.document;
+    const { can, worksAtAll } = rightsOf(company?.writer ?? (await writerIn(db, account, account.tenant as string)));
+    if (can(company ? 'setup.manage' : 'users.manage')) return LARGEST.document;
+    if (!company) throw notYours();
+    return worksAtAll ? LARGEST.patch : LARGEST.fromReader;
+  }
+
+  endpoint('PUT /api/companies/:id', { for: SIGNED_IN, most: largestUpload, body: uploadForm }, ({ account, body, id }) => {
+    const sent = body as CompanyUpload;
+    const writerOf = async (tx: Queries): Promise<Writer> => {
+      const company = await findCompany(tx, account, id);
+      if (!company || (sent.tenant && sent.tenant !== company.tenant)) throw notYours();
+      return company.writer;
+    };
+    return db.atomic(async (tx) => {
+      const tenant = 'data' in sent && newId.safeParse(id).success && sent.tenant;
+      if (!tenant || (await findCompany(tx, account, id))) return companies.upload(tx, id, sent, writerOf(tx));
+      // An id that nobody has yet is a further company of the subscriber.
+      const writer = await writerIn(tx, account, tenant);
+      if (!mayAs(account, writer, 'users.manage')) throw notYours();
+      await companies.enter(tx, id, tenant);
+      return companies.upload(tx, id, { ...sent, version: 0 }, writer);
+    });
+  });
+}

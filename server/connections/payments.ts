@@ -1,0 +1,164 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { z } from 'zod';
+import { nowMs } from '../../src/kernel/clock.ts';
+import { inRiyadh } from '../../src/kernel/riyadh.ts';
+import { S } from '../../src/kernel/state.ts';
+import { fail, nm } from '../../src/kernel/texts.ts';
+import { saleBalance } from '../../src/ledger/documents/sales.ts';
+import { sale } from '../../src/ledger/lookups.ts';
+import { halfUnit } from '../../src/ledger/money.ts';
+import {
+  checkCurrency,
+  type GatewayConfig,
+  isDead,
+  type LinkStatus,
+  MOST_LINKS,
+} from '../../src/trading/collecting/payment-links.rules.ts';
+import { createQueue } from '../base/queue.ts';
+import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
+import { number } from '../forms/form.ts';
+import { busy, notYours, Refusal, refusalOf } from '../refusals.ts';
+import { checkMayConnect, checkRight, companyFor } from '../stores.ts';
+import { GATEWAY_LIMIT_MS } from './payment-gateway.ts';
+
+/** Payment links of invoices. The key of the payment gateway is kept here and never sent to a page. */
+
+interface StoredLink {
+  id: string;
+  url: string;
+  amount: number;
+  at: string;
+}
+
+/** Making a link takes two requests to the gateway. */
+const TURN_MS = 3 * GATEWAY_LIMIT_MS;
+
+/** A company's questions to the gateway. */
+const gatewayTurn = createQueue({ atOnce: 40, perLane: 8, waiting: 5000 });
+
+const noInvoice = (): never => fail('اختر فاتورة صادرة', 'Choose an issued invoice');
+
+/** What a new link asks for: refuses what the open books do not support. */
+function checkPayable(id: string, amount: number): string {
+  const invoice = sale(id) ?? noInvoice();
+  if (!(amount > 0) || amount > saleBalance(invoice) + halfUnit())
+    fail('تغيّر رصيد الفاتورة. افتحها من جديد', 'The balance of the invoice has changed. Open it again');
+  return `${nm(S.settings.company)} · ${invoice.no}`;
+}
+
+function checkIssued(id: string): void {
+  checkCurrency();
+  const invoice = sale(id);
+  if (invoice?.kind !== 'inv' || invoice.status !== 'issued') noInvoice();
+}
+
+const config = (key: string | undefined): GatewayConfig => ({
+  configured: !!key,
+  masked: key ? `${key.slice(0, 8)}…${key.slice(-4)}` : '',
+  test: !!key?.startsWith('sk_test_'),
+});
+
+export function install(endpoint: Endpoint, { db, companies, gateway, secrets }: Server): void {
+  async function keyOf(company: string): Promise<string | undefined> {
+    const row = await db.get<{ sealed: string }>`SELECT sealed FROM pay_key WHERE company = ${company}`;
+    return row && secrets.open(row.sealed, company);
+  }
+
+  async function neededKey(company: string): Promise<string> {
+    const key = await keyOf(company);
+    if (key) return key;
+    throw new Refusal(
+      422,
+      'بوابة الدفع غير مفعّلة. أضف المفتاح السري في الإعدادات › الدفع والرسائل',
+      'The payment gateway is not connected. Add the secret key in Settings › Payments & messages',
+    );
+  }
+
+  /** Runs `work` while nobody else makes a link for the invoice, on this server or another. */
+  async function alone<T>(company: string, id: string, work: () => Promise<T>): Promise<T> {
+    const giveUp = nowMs() + TURN_MS;
+    const take = (now: number): Promise<number> => db.run`
+      INSERT INTO pay_link (company, sale, id, url, amount, at, taken) VALUES (${company}, ${id}, '', '', 0, '', ${now + TURN_MS})
+      ON CONFLICT (company, sale) DO UPDATE SET taken = excluded.taken WHERE pay_link.taken < ${now}`;
+    while (!(await take(nowMs()))) {
+      if (nowMs() > giveUp) throw busy();
+      await wait(200);
+    }
+    try {
+      return await work();
+    } finally {
+      await db.run`UPDATE pay_link SET taken = 0 WHERE company = ${company} AND sale = ${id}`;
+    }
+  }
+
+  const asked = z.object({ company: text, sale: text, amount: number });
+  endpoint('POST /api/pay/link', { for: SIGNED_IN, body: asked }, async ({ account, body }) => {
+    const { company, sale: id, amount } = body;
+    await checkRight(db, account, company, 'sales.create');
+    await companies.ask(company, () => checkIssued(id));
+    const key = await neededKey(company);
+    return alone(company, id, async () => {
+      const known = (await db.get<StoredLink>`
+        SELECT id, url, amount, at FROM pay_link WHERE company = ${company} AND sale = ${id}`) as StoredLink;
+      const present = known.id ? await gateway.invoice(key, known.id) : undefined;
+      // Two links that can be paid would let the customer pay twice.
+      if (present && !isDead(present.status)) return { ...known, status: present.status };
+
+      const description = await companies.ask(company, () => checkPayable(id, amount));
+      const { payment: _none, ...made } = await gateway.create(key, amount, description);
+      await db.run`UPDATE pay_link SET id = ${made.id}, url = ${made.url}, amount = ${made.amount}, at = ${made.at}
+        WHERE company = ${company} AND sale = ${id}`;
+      return made;
+    });
+  });
+
+  async function statusOf(company: string, key: string, id: string): Promise<LinkStatus> {
+    const own = await db.get`SELECT 1 FROM pay_link WHERE company = ${company} AND id = ${id}`;
+    const invoice = own ? await gateway.invoice(key, id) : undefined;
+    if (!invoice) return { id, error: 'Not found' };
+    const { status, payment } = invoice;
+    if (!payment) return { id, status, paid: 0, fee: 0 };
+    return { id, status, paid: payment.amount, fee: payment.fee, at: inRiyadh(Date.parse(payment.at)), payment: payment.id };
+  }
+
+  const ids = z.object({ company: text, ids: z.array(text.min(1)).max(MOST_LINKS) });
+  endpoint('POST /api/pay/status', { for: SIGNED_IN, body: ids }, async ({ account, body: { company, ids } }) => {
+    await checkRight(db, account, company, 'sales.view');
+    const key = await neededKey(company);
+    const answers = await Promise.allSettled(ids.map((id) => gatewayTurn(company, () => statusOf(company, key, id))));
+    // When no link could be checked, the reason concerns all of them.
+    const failed = answers.filter((answer) => answer.status === 'rejected');
+    if (failed[0] && failed.length === answers.length) throw failed[0].reason;
+    return {
+      items: answers.map((answer, index) =>
+        answer.status === 'fulfilled'
+          ? answer.value
+          : { id: ids[index] as string, error: refusalOf(answer.reason)?.en ?? 'Not available' },
+      ),
+    };
+  });
+
+  endpoint('GET /api/pay/config', { for: SIGNED_IN }, async ({ account, c }) => {
+    const company = c.req.query('company') ?? '';
+    if (!text.safeParse(company).success) throw notYours();
+    await companyFor(db, account, company);
+    return config(await keyOf(company));
+  });
+
+  const newKey = z.object({ company: text, key: z.string().max(200) });
+  endpoint('PUT /api/pay/config', { for: SIGNED_IN, body: newKey }, async ({ account, body }) => {
+    const { company } = body;
+    const key = body.key.trim();
+    await checkMayConnect(db, account, company);
+    if (key && !/^[\w-]{16,}$/.test(key))
+      fail(
+        'المفتاح السري غير صحيح. انسخه كاملاً من لوحة ميسر',
+        'The secret key is not valid. Copy all of it from the Moyasar dashboard',
+      );
+    if (key)
+      await db.run`INSERT INTO pay_key (company, sealed) VALUES (${company}, ${secrets.seal(key, company)})
+        ON CONFLICT (company) DO UPDATE SET sealed = excluded.sealed`;
+    else await db.run`DELETE FROM pay_key WHERE company = ${company}`;
+    return config(key);
+  });
+}

@@ -1,0 +1,155 @@
+import { createHmac, randomBytes } from 'node:crypto';
+import { setTimeout as wait } from 'node:timers/promises';
+import { z } from 'zod';
+import type { RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
+import { nowISO, nowMs } from '../../src/kernel/clock.ts';
+import { uid } from '../../src/kernel/random.ts';
+import { fail } from '../../src/kernel/texts.ts';
+import { type Books, withSettings } from '../../src/ledger/books.ts';
+import { WEBHOOK_EVENTS, type WebhookEvent } from '../../src/platform/developers/developers.rules.ts';
+import { StoredBooks } from '../books/stored-books.ts';
+import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
+import { notYours } from '../refusals.ts';
+import { checkMayConnect, checkRight } from '../stores.ts';
+import { billOut, contactOut, invoiceOut, voucherOut } from './public-records.ts';
+
+/**
+ * Webhooks tell other systems what happens in a company's books. Events are stored together with the change that they
+ * come from, and sent in their order: a webhook gets the next one when it has taken the one before.
+ */
+
+const JOB = 'webhooks';
+const MINUTE = 60_000;
+const LONGEST_PAUSE = 240 * MINUTE;
+/** A webhook that takes nothing for so long is switched off. */
+const PATIENCE = 1440 * MINUTE;
+/** Webhooks that are sent to at the same time. */
+const AT_ONCE = 50;
+const MOST_HOOKS = 20;
+
+type Out = (record: never, books: Books) => object;
+
+/** The event that a change of a record is, if it is one, with the record's form for other systems. */
+function eventOf({ list, was, is }: RecordChange): [event: WebhookEvent, out: Out] | undefined {
+  const began = (status: string): boolean => is?.['status'] === status && was?.['status'] !== status;
+  if (list === 'sales' && began('issued')) return [is?.['kind'] === 'cn' ? 'creditnote.issued' : 'invoice.issued', invoiceOut];
+  if (list === 'bills' && began('approved')) return ['bill.approved', billOut];
+  if (list === 'vouchers' && !was) return [is?.['kind'] === 'pay' ? 'payment.posted' : 'receipt.posted', voucherOut];
+  return list === 'contacts' && !was ? ['contact.created', contactOut] : undefined;
+}
+
+interface Hook {
+  id: string;
+  company: string;
+  url: string;
+  secret: string;
+  failing: number;
+}
+
+export function install(endpoint: Endpoint, { db, companies, schedule, secrets, outside }: Server): void {
+  companies.stored.add('webhooks', async ({ id: company, changes, version, tx, written }) => {
+    const events = changes.flatMap((change) => {
+      const found = eventOf(change);
+      return found ? [{ event: found[0], out: found[1], record: change.is as never }] : [];
+    });
+    if (!events.length) return;
+    const hooks = await tx.all<{ id: string; events: string }>`
+      SELECT id, events FROM webhook WHERE company = ${company} AND active = 1`;
+    if (!hooks.length) return;
+
+    await written;
+    const books = new StoredBooks(tx, company);
+    for (const [n, { event, out, record }] of events.entries()) {
+      const takers = hooks.filter((hook) => hook.events.split(',').includes(event));
+      if (!takers.length) continue;
+      const data = await books.ask(() => (books.settings ? withSettings(books.settings, () => out(record, books)) : {}));
+      const body = JSON.stringify({ id: uid(), event, company, at: nowISO(), data });
+      for (const { id } of takers)
+        await tx.run`INSERT INTO webhook_event (webhook, version, n, body) VALUES (${id}, ${version}, ${n}, ${body})`;
+    }
+    tx.afterCommit(() => void schedule.look(JOB));
+  });
+
+  /** Sends the oldest event of a webhook. */
+  async function sendNext({ id, company, url, secret, failing }: Hook): Promise<void> {
+    const event = await db.get<{ version: number; n: number; body: string }>`
+      SELECT version, n, body FROM webhook_event WHERE webhook = ${id} ORDER BY version, n LIMIT 1`;
+    if (!event) return;
+    const { version, n, body } = event;
+    const send = async (): Promise<number> => {
+      const signature = createHmac('sha256', secrets.open(secret, company)).update(body).digest('hex');
+      return outside.post(url, { 'Content-Type': 'application/json', 'X-Tarqel-Signature': signature }, body);
+    };
+    const status = await send().then(String, (error) => String(error.code ?? error.name));
+    const now = nowMs();
+    if (status.startsWith('2')) {
+      await db.atomic(async (tx) => {
+        await tx.run`DELETE FROM webhook_event WHERE webhook = ${id} AND version = ${version} AND n = ${n}`;
+        await tx.run`UPDATE webhook SET last_status = ${status}, last_at = ${nowISO()}, failing = 0, next = 0 WHERE id = ${id}`;
+      });
+      return;
+    }
+    const since = failing || now;
+    const isOver = now - since >= PATIENCE;
+    // Each pause is as long as all before it together.
+    const next = now + Math.min(Math.max(now - since, MINUTE), LONGEST_PAUSE);
+    await db.atomic(async (tx) => {
+      await tx.run`UPDATE webhook SET last_status = ${status}, last_at = ${nowISO()}, failing = ${since}, next = ${next},
+        active = ${isOver ? 0 : 1} WHERE id = ${id}`;
+      if (isOver) await tx.run`DELETE FROM webhook_event WHERE webhook = ${id}`;
+    });
+  }
+
+  schedule.add(JOB, async (signal) => {
+    const sending = new Map<string, Promise<void>>();
+    let failure: unknown;
+    while (!signal.aborted && !failure) {
+      const due = await db.all<Hook>`
+        SELECT id, company, url, secret, failing FROM webhook WHERE active = 1 AND next <= ${nowMs()}
+        AND EXISTS (SELECT 1 FROM webhook_event WHERE webhook = webhook.id)`;
+      for (const hook of due) {
+        if (sending.has(hook.id) || sending.size >= AT_ONCE) continue;
+        const work = sendNext(hook)
+          .catch((error) => {
+            failure = error;
+          })
+          .finally(() => sending.delete(hook.id));
+        sending.set(hook.id, work);
+      }
+      if (!sending.size) break;
+      // New events of other webhooks don't wait for a slow one.
+      await Promise.race([...sending.values(), wait(1000, undefined, { ref: false })]);
+    }
+    // What is on its way is not broken off: it would be sent again.
+    await Promise.all(sending.values());
+    if (failure) throw failure;
+    return nowMs();
+  });
+
+  const newHook = z.object({ company: text, url: text, events: z.array(text).max(50) });
+  endpoint('POST /api/webhooks', { for: SIGNED_IN, body: newHook }, async ({ account, body }) => {
+    const { company } = body;
+    await checkMayConnect(db, account, company);
+    const events = WEBHOOK_EVENTS.map(({ key }) => key).filter((key) => body.events.includes(key));
+    if (!events.length || events.length < new Set(body.events).size)
+      fail('اختر حدثاً واحداً على الأقل', 'Choose at least one event');
+    const url = body.url.trim();
+    await outside.check(url);
+    const row = await db.get<{ n: number }>`SELECT count(*) AS n FROM webhook WHERE company = ${company}`;
+    if ((row?.n ?? 0) >= MOST_HOOKS)
+      fail(`لا يمكن إضافة أكثر من ${MOST_HOOKS} رابطاً`, `There can be no more than ${MOST_HOOKS} webhooks`);
+
+    const secret = randomBytes(32).toString('base64url');
+    await db.run`INSERT INTO webhook (id, company, url, events, secret, created)
+      VALUES (${uid()}, ${company}, ${url}, ${events.join()}, ${secrets.seal(secret, company)}, ${nowISO()})`;
+    return { secret };
+  });
+
+  endpoint('DELETE /api/webhooks/:id', { for: SIGNED_IN }, async ({ account, id }) => {
+    const hook = await db.get<{ company: string }>`SELECT company FROM webhook WHERE id = ${id}`;
+    if (!hook) throw notYours();
+    await checkRight(db, account, hook.company, 'setup.manage');
+    await db.run`DELETE FROM webhook WHERE id = ${id}`;
+    return {};
+  });
+}

@@ -1,0 +1,120 @@
+import { getHeapStatistics } from 'node:v8';
+import { cjs } from '../../src/cloud/merging/hash.rules.ts';
+import type { CompanyData } from '../../src/ledger/records.ts';
+import type { Queries } from './database.ts';
+
+/**
+ * Copies of company documents in memory, as texts. A copy is valid by its version: when a document has changed
+ * since, only the chunks that were touched are read again, whichever server has changed them.
+ */
+
+/** Records in a chunk. The statement below has the number in its text, so that both engines divide whole numbers. */
+const CHUNK = 256;
+/** The row of the member itself lies one chunk before its records. */
+export const PLACE_OF_MEMBER = -CHUNK;
+
+/** Characters of all copies together. A copy that has been parsed takes about five bytes a character. */
+const MEMORY = Math.max(40e6, getHeapStatistics().heap_size_limit / 20);
+
+interface Chunk {
+  text: string;
+  /** What the text holds, once somebody has read the document. */
+  records?: unknown[];
+}
+
+export interface Copy {
+  version: number;
+  /** When the company was entered: its id may have been that of a deleted one. */
+  created: string;
+  /** The chunks of each member by number. */
+  members: ReadonlyMap<string, ReadonlyMap<number, Chunk>>;
+  /** Characters. */
+  size: number;
+}
+
+const EMPTY = { version: -1, members: new Map(), size: 0 };
+
+/** The chunks with records in them; none when the member is no list or an empty one. */
+const recordChunks = (chunks: ReadonlyMap<number, Chunk>): Chunk[] =>
+  [...chunks].flatMap(([n, chunk]) => (n >= 0 && chunk.text ? [chunk] : []));
+
+/** The JSON text of each member, in parts: a large document is not copied before it is sent. */
+export const textsOfMembers = ({ members }: Copy): [name: string, texts: string[]][] =>
+  [...members].map(([name, chunks]) => {
+    const texts = recordChunks(chunks).flatMap(({ text }, n) => (n ? [',', text] : [text]));
+    return [name, texts.length ? ['[', ...texts, ']'] : [chunks.get(-1)?.text ?? 'null']];
+  });
+
+export const textsOf = (copy: Copy): string[] => [
+  '{',
+  ...textsOfMembers(copy).flatMap(([name, texts], n) => [`${n ? ',' : ''}${cjs(name)}:`, ...texts]),
+  '}',
+];
+
+function parsed(chunk: Chunk): unknown[] {
+  chunk.records ??= JSON.parse(`[${chunk.text}]`) as unknown[];
+  return chunk.records;
+}
+
+/** The document to read. Records in chunks that have not changed are the same objects as before. */
+export const documentOf = ({ members }: Copy): CompanyData =>
+  Object.fromEntries(
+    [...members].map(([name, chunks]) => {
+      const records = recordChunks(chunks).flatMap(parsed);
+      return [name, records.length ? records : parsed(chunks.get(-1) ?? { text: 'null' })[0]];
+    }),
+  ) as unknown as CompanyData;
+
+/** Reads what has changed since the copy was made: one statement, so that all of it is of one version. */
+async function refreshed(queries: Queries, id: string, copy: Copy, version: number): Promise<Copy> {
+  const rows = await queries.all<{ version: number; member: string; chunk: number; text: string | null }>`
+    SELECT company.version, changed.member, changed.chunk,
+      (SELECT string_agg(text, ',' ORDER BY place) FROM record
+        WHERE company = ${id} AND member = changed.member AND text <> ''
+          AND place >= changed.chunk * 256 AND place < (changed.chunk + 1) * 256) AS text
+    FROM company
+    JOIN (SELECT DISTINCT member, place / 256 AS chunk FROM record WHERE company = ${id} AND version > ${copy.version}) AS changed
+      ON company.id = ${id}
+    ORDER BY changed.member, changed.chunk`;
+  const members = new Map([...copy.members].map(([name, chunks]) => [name, new Map(chunks)]));
+  let { size } = copy;
+  for (const { member, chunk, text } of rows) {
+    const chunks = members.get(member) ?? new Map<number, Chunk>();
+    size += (text?.length ?? 0) - (chunks.get(chunk)?.text.length ?? 0);
+    members.set(member, chunks.set(chunk, { text: text ?? '' }));
+  }
+  for (const [name, chunks] of members) if (!chunks.get(-1)?.text) members.delete(name);
+  return { ...copy, version: rows[0]?.version ?? version, members, size };
+}
+
+export function createCopies() {
+  const copies = new Map<string, Copy>();
+
+  function keep(id: string, copy: Copy): void {
+    copies.delete(id);
+    copies.set(id, copy);
+    let size = [...copies.values()].reduce((sum, held) => sum + held.size, 0);
+    for (const [oldest, held] of copies) {
+      if (size <= MEMORY || oldest === id) break;
+      copies.delete(oldest);
+      size -= held.size;
+    }
+  }
+
+  return {
+    /** The present copy of a company's document; within a transaction, with what it has changed. */
+    async read(queries: Queries, id: string): Promise<Copy> {
+      const row = await queries.get<Pick<Copy, 'version' | 'created'> & { replaced: number }>`
+        SELECT version, created, replaced FROM company WHERE id = ${id}`;
+      const { version, created, replaced } = row ?? { version: 0, created: '', replaced: 0 };
+      const held = copies.get(id);
+      const isPart = held?.created === created && held.version >= replaced && held.version <= version;
+      const known = isPart ? held : { ...EMPTY, created };
+      const latest = known.version === version ? known : await refreshed(queries, id, known, version);
+      queries.afterCommit(() => keep(id, latest));
+      return latest;
+    },
+  };
+}
+
+export type Copies = ReturnType<typeof createCopies>;

@@ -1,0 +1,91 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import postgres, { type ISql, type Row } from 'postgres';
+import { random } from '../../src/kernel/random.ts';
+import { refuse } from '../settings.ts';
+import type { Engine, Lockable, Statements, Value } from './database.ts';
+import { migrate, SCHEMA_VERSION } from './schema.ts';
+
+/** The only file that knows which PostgreSQL package is used. */
+
+/**
+ * Two transactions were in each other's way, or a newer release has just added a column: the same again succeeds. Of
+ * statements that were sent together, the error of a later one, 25P02, may be seen first.
+ */
+const TRY_AGAIN = ['40001', '40P01', '0A000', '25P02'];
+const TRIES = 5;
+
+function statementsOn(sql: ISql): Statements {
+  return {
+    all: async <T>(text: TemplateStringsArray, ...values: Value[]) => (await sql(text, ...values)) as Row[] as T[],
+    get: async <T>(text: TemplateStringsArray, ...values: Value[]) => (await sql(text, ...values))[0] as T | undefined,
+    run: async (text, ...values) => (await sql(text, ...values)).count,
+  };
+}
+
+const lockOn =
+  (sql: ISql) =>
+  async (id: string, table: Lockable = 'company'): Promise<void> => {
+    if (table === 'company') await sql`SELECT 1 FROM company WHERE id = ${id} FOR NO KEY UPDATE`;
+    if (table === 'tenant') await sql`SELECT 1 FROM tenant WHERE id = ${id} FOR NO KEY UPDATE`;
+    if (table === 'platform') await sql`SELECT 1 FROM platform FOR NO KEY UPDATE`;
+  };
+
+/** Any number of servers share the database. */
+export async function openPostgres(url: string): Promise<Engine> {
+  const sql = postgres(url, {
+    connection: { application_name: 'tarqel' },
+    onnotice: false,
+    types: { bigint: { to: 20, from: [20], parse: Number, serialize: String } },
+  });
+
+  /** The first statements of `work` are sent with the beginning: the package's own `begin` waits for an answer in between. */
+  async function transaction<T>(begin: string, work: (tx: ISql) => Promise<T>): Promise<T> {
+    const tx = await sql.reserve();
+    try {
+      const [, result] = await Promise.all([tx.unsafe(begin).execute(), work(tx)]);
+      const { command } = await tx`COMMIT`;
+      if (command !== 'COMMIT') throw new Error('A statement of the transaction has failed');
+      return result;
+    } catch (error) {
+      await tx`ROLLBACK`.catch(() => {});
+      throw error;
+    } finally {
+      tx.release();
+    }
+  }
+
+  const atomic: Engine['atomic'] = async (work) => {
+    for (let tries = 1; ; tries++) {
+      try {
+        return await transaction('BEGIN', (tx) => work({ ...statementsOn(tx), lock: lockOn(tx) }));
+      } catch (error) {
+        if (tries === TRIES || !TRY_AGAIN.includes((error as { code?: string }).code ?? '')) throw error;
+        // Of two that were in each other's way, one comes first.
+        await wait(random() * 100 * tries);
+      }
+    }
+  };
+
+  try {
+    await sql`SELECT 1`;
+  } catch (error) {
+    const { hostname, pathname } = new URL(url);
+    refuse(`The database ${pathname.slice(1)} at ${hostname} cannot be opened: ${(error as Error).message}`);
+  }
+  // Of servers that start at the same time one creates the tables; the others wait for it.
+  await transaction('BEGIN', async (tx) => {
+    await tx`SELECT pg_advisory_xact_lock(7283)`;
+    await tx`CREATE TABLE IF NOT EXISTS release (version INTEGER NOT NULL)`;
+    const version = (await tx<{ version: number }[]>`SELECT version FROM release`)[0]?.version ?? 0;
+    if (version > SCHEMA_VERSION) refuse('The database was last used by a newer release of Tarqel. Start that one.');
+    if (version === SCHEMA_VERSION) return;
+    await migrate(statementsOn(tx), version, async (script) => void (await tx.unsafe(script).simple()));
+    await tx`DELETE FROM release`;
+    await tx`INSERT INTO release (version) VALUES (${SCHEMA_VERSION})`;
+  });
+
+  const snapshot: Engine['snapshot'] = (work) =>
+    transaction('BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY', (tx) => work(statementsOn(tx)));
+
+  return { ...statementsOn(sql), atomic, snapshot, handOver: (work) => work(), close: () => sql.end({ timeout: 5 }) };
+}

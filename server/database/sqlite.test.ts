@@ -1,0 +1,101 @@
+import { copyFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { DatabaseSync } from '@photostructure/sqlite';
+import { expect, test, vi } from 'vitest';
+import { nowISO } from '../../src/kernel/clock.ts';
+import { S, type User } from '../../src/kernel/state.ts';
+import { createApp } from '../app.ts';
+import { Page } from '../testing/page.ts';
+import { fill, type SignIn, TENANT, visitor } from '../testing/seed.ts';
+import { newStorage } from '../testing/testing.ts';
+import { openDatabase } from './database.ts';
+
+test('what has been answered is on the disk, also after a power cut', async () => {
+  const { data } = await newStorage();
+  const db = await openDatabase(data);
+  const pragmas = await Promise.all([db.get`PRAGMA journal_mode`, db.get`PRAGMA synchronous`]);
+  expect(pragmas).toEqual([{ journal_mode: 'wal' }, { synchronous: 2 }]);
+  await db.close();
+});
+
+test('once the server has stopped, a copy of the database file has everything', async () => {
+  const { data } = await newStorage();
+  await (await createApp({ data })).close();
+  const copy = join(data, 'copy.db');
+  copyFileSync(join(data, 'tarqel.db'), copy);
+  const database = new DatabaseSync(copy);
+  expect(database.prepare('SELECT version FROM platform').get()).toEqual({ version: 1 });
+  database.close();
+});
+
+test('an older release leaves the data of a newer one alone', async () => {
+  const { data } = await newStorage();
+  await (await createApp({ data })).close();
+  const database = new DatabaseSync(join(data, 'tarqel.db'));
+  database.exec('PRAGMA user_version = 99');
+  const said = vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(process, 'exit').mockImplementation(() => {
+    throw new Error('ended');
+  });
+  await expect(createApp({ data })).rejects.toThrow('ended');
+  expect(said).toHaveBeenCalledWith(expect.stringContaining('newer release'));
+  expect(database.prepare('PRAGMA user_version').get()).toEqual({ user_version: 99 });
+  database.close();
+});
+
+test('a database of an earlier release is brought up to date with everything in it', async () => {
+  const { data } = await newStorage();
+  const open = () => createApp({ data, hashCost: 2, twoStepOptional: true });
+  let app = await open();
+  const people = await fill(app);
+  await app.close();
+  const database = new DatabaseSync(join(data, 'tarqel.db'));
+  for (const table of ['tenant', 'account', 'company']) database.exec(`ALTER TABLE ${table} DROP COLUMN place`);
+  database.exec(`
+    DROP INDEX file_facts;
+    DROP INDEX file_awaited;
+    DROP INDEX upload_version;
+    ALTER TABLE file DROP COLUMN account;
+    ALTER TABLE company DROP COLUMN replaced;
+    ALTER TABLE company DROP COLUMN totals;
+    CREATE TABLE piece (company TEXT, member TEXT, n INTEGER, text TEXT);
+    INSERT INTO piece SELECT company, member, 0, text FROM record WHERE key = '' AND text <> '[]';
+    INSERT INTO piece SELECT company, member, 0, '[' || string_agg(text, ',' ORDER BY place) FROM record WHERE key <> '' GROUP BY company, member;
+    DROP TABLE record;
+    DROP TABLE total;
+    DROP TABLE history;
+    DROP TABLE attempt;
+    DROP TABLE chat_event;
+    DROP TABLE job;
+    DROP TABLE error;
+    DROP TABLE pay_key;
+    DROP TABLE pay_link;
+    DROP TABLE portal_link;
+    DROP TABLE webhook_event;
+    DROP TABLE webhook;
+    DROP TABLE api_key;
+    ALTER TABLE file DROP COLUMN content;
+    ALTER TABLE file DROP COLUMN awaited;
+    ALTER TABLE file DROP COLUMN unnamed;
+    DROP TABLE lead;
+    DROP TABLE applicant;
+    DROP TABLE offsite;
+    DROP TABLE visit_salt;
+    DROP TABLE visit;
+    CREATE TABLE error (id INTEGER PRIMARY KEY, src TEXT, msg TEXT, path TEXT, who TEXT, stack TEXT, n INTEGER, at TEXT);
+    INSERT INTO error VALUES (7, 'client', 'broken', '/', 'sales', '', 2, '${nowISO()}');
+    PRAGMA user_version = 1`);
+  database.close();
+  app = await open();
+  const operator = visitor(app);
+  await operator.signIn(people[0] as SignIn);
+  expect(await operator.call('GET /api/owner/errors')).toEqual([expect.objectContaining({ id: '7', msg: 'broken', n: 2 })]);
+  const { store } = await operator.call('GET /api/tenants/:id/store', undefined, TENANT);
+  expect(store.users.map((user) => user.role)).toEqual(people.slice(1).map((one) => one.role));
+
+  // The first change finds the records in lists that the earlier release stored as one value.
+  const page = await new Page(operator, people[0] as unknown as User).load();
+  page.work(() => Object.assign(S.itemCats[0] as object, { en: 'Other goods' }));
+  expect(await page.send()).toEqual([200]);
+  await app.close();
+});

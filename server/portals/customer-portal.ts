@@ -1,0 +1,76 @@
+import { randomBytes } from 'node:crypto';
+import { z } from 'zod';
+import { nowMs } from '../../src/kernel/clock.ts';
+import { dayOf } from '../../src/kernel/riyadh.ts';
+import { customerStatement, statementCustomer } from '../../src/trading/collecting/customer-statement.rules.ts';
+import { addressOf } from '../base/addresses.ts';
+import { countWithin } from '../base/count-within.ts';
+import { createQueue } from '../base/queue.ts';
+import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
+import { Refusal, tooMany } from '../refusals.ts';
+import { hashOf } from '../sign-in/tokens.ts';
+import { checkRight } from '../stores.ts';
+
+/** Private links with which customers see their statement without signing in. */
+
+const PAGE = 'site/portal/';
+
+const MINUTE = 60_000;
+/** Statements a minute for one address. */
+const MOST_A_MINUTE = 60;
+
+/** A company's statements, two at a time, so that the customers of one don't hold up the others. */
+const statementTurn = createQueue({ atOnce: 40, perLane: 2, waiting: 2000 });
+
+const endedLink = (): Refusal =>
+  new Refusal(
+    404,
+    'هذا الرابط لم يعد صالحاً. اطلب رابطاً جديداً من الشركة',
+    'This link is no longer valid. Ask the company for a new one',
+  );
+
+/** Leaves the token out of the path of a request: it opens the statement. */
+export const withoutPortalToken = (path: string): string => path.replace(/(\/api\/portal\/).+/, '$1…');
+
+export function install(endpoint: Endpoint, { db, companies, secrets, proxies, url }: Server): void {
+  /** The token of a customer's link. It is found by its hash, and kept encrypted to be shown again. */
+  async function tokenFor(company: string, contact: string, renew: boolean): Promise<string> {
+    const owner = JSON.stringify([company, contact]);
+    const token = randomBytes(32).toString('base64url');
+    const [hash, sealed] = [hashOf(token), secrets.seal(token, owner)];
+    if (!renew) {
+      await db.run`INSERT INTO portal_link (company, contact, hash, sealed) VALUES (${company}, ${contact}, ${hash}, ${sealed})
+        ON CONFLICT (company, contact) DO NOTHING`;
+      const held = await db.get<{ sealed: string }>`
+        SELECT sealed FROM portal_link WHERE company = ${company} AND contact = ${contact}`;
+      try {
+        if (held) return secrets.open(held.sealed, owner);
+      } catch {
+        // The server has another key since: only a new link can be shown.
+      }
+    }
+    await db.run`INSERT INTO portal_link (company, contact, hash, sealed) VALUES (${company}, ${contact}, ${hash}, ${sealed})
+      ON CONFLICT (company, contact) DO UPDATE SET hash = excluded.hash, sealed = excluded.sealed`;
+    return token;
+  }
+
+  const asked = z.object({ company: text, contact: text, renew: z.boolean() });
+  endpoint('POST /api/portal', { for: SIGNED_IN, body: asked }, async ({ account, body: { company, contact, renew } }) => {
+    await checkRight(db, account, company, 'sales.create');
+    await companies.ask(company, () => statementCustomer(contact));
+    return { url: `${new URL(PAGE, url).href}#${await tokenFor(company, contact, renew)}` };
+  });
+
+  endpoint('GET /api/portal/:id', {}, async ({ c, id }) => {
+    if ((await countWithin(db, `portal ${addressOf(c, proxies)}`, MINUTE)) > MOST_A_MINUTE) throw tooMany();
+    const link = await db.get<{ company: string; contact: string }>`
+      SELECT company, contact FROM portal_link WHERE hash = ${hashOf(id)}`;
+    if (!link) throw endedLink();
+    const { company, contact } = link;
+    // Pages can write any address into an invoice; these come from the payment gateway.
+    const pages = await db.all<{ sale: string; id: string; url: string; amount: number }>`
+      SELECT sale, id, url, amount FROM pay_link WHERE company = ${company} AND id <> ''`;
+    const bySale = new Map(pages.map((page) => [page.sale, page]));
+    return statementTurn(company, () => companies.ask(company, () => customerStatement(contact, dayOf(nowMs()), bySale)));
+  });
+}

@@ -1,0 +1,78 @@
+import { z } from 'zod';
+import * as HC from '../../src/hr/hc.rules.ts';
+import type { PortalAccount } from '../../src/hr/portal/portal-calls.rules.ts';
+import type { Queries } from '../database/database.ts';
+import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
+import { notYours, Refusal } from '../refusals.ts';
+import { type Account, accountById, prepareAccount, seenAccount, setPassword } from '../sign-in/accounts.ts';
+import { endTokens } from '../sign-in/tokens.ts';
+import { companyFor, mayIn, portalAccountsOf } from '../stores.ts';
+import type { EmployeeProfile } from './portal.ts';
+
+/** The accounts with which employees sign in to the portal. Human resources manages them. */
+
+export function install(endpoint: Endpoint, { db, companies, hashCost }: Server): void {
+  /** The subscriber of a company whose employees the caller manages. Like users, that is not for accountants. */
+  async function managedTenant(caller: Account, companyId: string): Promise<string> {
+    const { tenant } = await companyFor(db, caller, companyId);
+    if (caller.kind === 'staff' || !(await mayIn(db, caller, tenant, 'hr.create'))) throw notYours();
+    return tenant;
+  }
+
+  async function managed(caller: Account, id: string): Promise<{ id: string; tenant: string }> {
+    const account = await accountById(db, id);
+    if (account?.kind !== 'emp') throw notYours();
+    return { id, tenant: await managedTenant(caller, (JSON.parse(account.profile) as EmployeeProfile).cid) };
+  }
+
+  /** Makes the other pages of the subscriber load the accounts again. */
+  const accountsChanged = async (tx: Queries, tenant: string): Promise<void> => {
+    await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${tenant}`;
+  };
+
+  const newAccount = z.object({
+    ...{ emp: text, company: text, username: text, email: text, password: text },
+    ...{ name: text, nameEn: text },
+  });
+  endpoint('POST /api/ess/accounts', { for: SIGNED_IN, body: newAccount }, async ({ account, body }) => {
+    const { emp, company: cid, name: ar, nameEn } = body;
+    const tenant = await managedTenant(account, cid);
+    HC.portalEmployee(await companies.read(cid), emp);
+    const profile = { ar, en: nameEn || ar, emp, cid };
+    const { enter } = await prepareAccount({ ...body, kind: 'emp', tenant, profile, mustChange: true }, hashCost);
+    const id = await db.atomic(async (tx) => {
+      await accountsChanged(tx, tenant);
+      if ((await portalAccountsOf(tx, tenant)).some((known) => known.emp === emp && known.cid === cid))
+        throw new Refusal(422, 'لهذا الموظف حساب في البوابة بالفعل', 'This employee already has a portal account');
+      return enter(tx);
+    });
+    return {
+      ess: await portalAccountsOf(db, tenant),
+      account: seenAccount<PortalAccount>((await accountById(db, id)) as Account),
+    };
+  });
+
+  endpoint(
+    'POST /api/ess/accounts/:id/password',
+    { for: SIGNED_IN, body: z.object({ password: text }) },
+    async ({ account, body, id }) => {
+      const { tenant } = await managed(account, id);
+      await setPassword(db, id, body.password, hashCost, { temporary: true, check: (tx) => accountsChanged(tx, tenant) });
+      return { ess: await portalAccountsOf(db, tenant) };
+    },
+  );
+
+  endpoint(
+    'POST /api/ess/accounts/:id/active',
+    { for: SIGNED_IN, body: z.object({ active: z.boolean() }) },
+    async ({ account, body, id }) => {
+      const { tenant } = await managed(account, id);
+      await db.atomic(async (tx) => {
+        await accountsChanged(tx, tenant);
+        await tx.run`UPDATE account SET active = ${body.active ? 1 : 0} WHERE id = ${id}`;
+        if (!body.active) await endTokens(tx, id);
+      });
+      return { ess: await portalAccountsOf(db, tenant) };
+    },
+  );
+}

@@ -1,0 +1,70 @@
+import { z } from 'zod';
+import * as HC from '../../src/hr/hc.rules.ts';
+import type { PortalActs, PortalReply } from '../../src/hr/portal/portal-calls.rules.ts';
+import { nowISO } from '../../src/kernel/clock.ts';
+import { S } from '../../src/kernel/state.ts';
+import { type Endpoint, type Server, text } from '../endpoint.ts';
+import { Refusal, refusalOf } from '../refusals.ts';
+import type { Writer } from '../rules/rights.ts';
+import type { Account } from '../sign-in/accounts.ts';
+import { BEGIN } from '../sign-in/sign-in.ts';
+
+/**
+ * The employee portal. Employee and company come from the session alone; what somebody may do is decided by the
+ * HR rules on the stored books.
+ */
+
+/** The profile of a portal account. */
+export interface EmployeeProfile {
+  emp: string;
+  cid: string;
+}
+
+const figure = z.union([z.number(), text]).nullish();
+const position = { lat: figure, lng: figure, acc: figure };
+const act = z.object({
+  act: text,
+  p: z
+    .object({
+      ...{ type: text, lt: text, from: text, to: text, kind: text, lang: text, subject: text, id: text, ok: z.boolean() },
+      // The rules cut long notes.
+      note: z.string().max(20_000),
+    })
+    .partial()
+    .extend({ amount: figure, months: figure, ...position }),
+});
+
+/** Runs an action in the open books. */
+function perform(employee: string, name: string, asked: object): Omit<PortalReply, 'view'> {
+  if (name !== 'punch') return HC.essApply(S, employee, name, asked as PortalActs['req']);
+  const { day: _day, ...recorded } = HC.essPunch(S, employee, asked as PortalActs['punch']);
+  return recorded;
+}
+
+export function install(endpoint: Endpoint, { companies }: Server): void {
+  const EMPLOYEE = ['emp'] as const;
+  const profileOf = ({ profile }: Account): EmployeeProfile => JSON.parse(profile);
+
+  async function viewFor(account: Account): Promise<HC.PortalView> {
+    const { emp, cid } = profileOf(account);
+    return HC.essView(await companies.read(cid), emp, nowISO());
+  }
+
+  BEGIN.emp = async (_server, account) => {
+    try {
+      return { ess: await viewFor(account) };
+    } catch (error) {
+      // Without the employee's record there is nothing to show: the page offers to sign in with another account.
+      const refused = refusalOf(error);
+      throw refused ? new Refusal(401, refused.ar, refused.en) : error;
+    }
+  };
+
+  endpoint('GET /api/ess', { for: EMPLOYEE }, async ({ account }) => ({ view: await viewFor(account) }));
+
+  endpoint('POST /api/ess/act', { for: EMPLOYEE, body: act }, ({ account, body }) => {
+    const { emp, cid } = profileOf(account);
+    const writer: Writer = { id: account.id, username: account.username, role: undefined, rules: [] };
+    return companies.change(cid, writer, () => ({ ...perform(emp, body.act, body.p), view: HC.essView(S, emp, nowISO()) }));
+  });
+}

@@ -1,0 +1,101 @@
+import type { Changeset, RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
+import { cclone } from '../../src/cloud/merging/hash.rules.ts';
+import { TENANT_MEMBERS } from '../../src/cloud/merging/patch.rules.ts';
+import { type Kept, tryOut } from '../../src/kernel/atomic.ts';
+import { CURU, membersOf, S, setCURU, setS, type User } from '../../src/kernel/state.ts';
+import type { AnyRecord } from '../../src/ledger/books.ts';
+import { COLLECTIONS, ensureCollections } from '../../src/ledger/posting/collections.ts';
+import type { AuditRecord, CompanyData } from '../../src/ledger/records.ts';
+import type { Writer } from './rights.ts';
+
+/** Operations that the server runs in a company's books, as a page does. */
+
+type Touched = ReadonlyMap<object, Kept>;
+
+/** What a list had before it was changed. */
+const listBefore = <T>(list: readonly T[], touched: Touched): readonly T[] => {
+  const kept = touched.get(list);
+  return typeof kept === 'number' ? list.slice(0, kept) : ((kept as readonly T[] | undefined) ?? list);
+};
+
+function* partsOf(value: unknown): Generator<object> {
+  if (typeof value !== 'object' || value === null) return;
+  yield value;
+  for (const part of Object.values(value)) yield* partsOf(part);
+}
+
+/** Finds out which values have changed, also those of which only a part was announced, such as the line of a document. */
+function changeFinder(books: CompanyData, touched: Touched): (value: unknown) => boolean {
+  const loose = new Set(touched.keys());
+  const values = Object.values(books).flatMap((member): unknown[] => {
+    loose.delete(member);
+    return Array.isArray(member) ? member : [member];
+  });
+  const changed = new Set<unknown>(values.filter((value) => loose.delete(value as object)));
+  for (const value of changed) for (const part of partsOf(value)) loose.delete(part);
+  // Mostly nothing is left, and the books need not be searched.
+  if (loose.size) for (const value of values) for (const part of partsOf(value)) if (loose.has(part)) changed.add(value);
+  return (value) => changed.has(value);
+}
+
+/** The changed records of a list, with copies of what they are now. `was` is the record itself, which will soon be as before. */
+function changedIn(
+  name: string,
+  list: readonly AnyRecord[],
+  touched: Touched,
+  isChanged: (value: unknown) => boolean,
+): RecordChange[] {
+  const old = listBefore(list, touched);
+  if (old === list) return list.filter(isChanged).map((was) => ({ list: name, was, is: cclone(was) }));
+  const [before, present] = [new Set(old), new Set(list)];
+  return [
+    ...old.filter((record) => !present.has(record)).map((was): RecordChange => ({ list: name, was })),
+    ...list
+      .filter((record) => !before.has(record) || isChanged(record))
+      .map((record): RecordChange => ({ list: name, ...(before.has(record) && { was: record }), is: cclone(record) })),
+  ];
+}
+
+/** Runs `work`, which only reads, with the books open. */
+export function reading<T>(books: CompanyData, work: () => T): T {
+  const openBooks = S;
+  setS(ensureCollections(books));
+  try {
+    return work();
+  } finally {
+    setS(openBooks);
+  }
+}
+
+/**
+ * Runs `work` with the books open, and gives a copy of its result with everything that it has changed. The books
+ * themselves stay as they are: others read them at the same time.
+ */
+export function changesMadeBy<T>(books: CompanyData, { id, username }: Writer, work: () => T): { result: T; changes: Changeset } {
+  const [openBooks, user] = [S, CURU];
+  const before = { ...membersOf(ensureCollections(books)) };
+  setS(books);
+  setCURU({ id, username, ar: username, en: username } as User);
+  try {
+    return tryOut(work, (result, touched) => {
+      const lists = new Set<string>([...COLLECTIONS.map(({ name }) => name), ...TENANT_MEMBERS, 'audit', 'seq']);
+      const members = Object.entries(books).filter(([name]) => !lists.has(name));
+      const isChanged = changeFinder(books, touched);
+      const trailBefore = new Set<AuditRecord>(listBefore(books.audit, touched));
+      return {
+        result: cclone(result),
+        changes: {
+          records: COLLECTIONS.flatMap(({ name }) => changedIn(name, membersOf(books)[name] as AnyRecord[], touched, isChanged)),
+          members: members
+            .filter(([name, value]) => value !== before[name] || isChanged(value))
+            .map(([name, value]) => ({ name, was: before[name], is: cclone(value) })),
+          audit: books.audit.filter((record) => !trailBefore.has(record)),
+          seq: { ...books.seq },
+        },
+      };
+    });
+  } finally {
+    setS(openBooks);
+    setCURU(user);
+  }
+}

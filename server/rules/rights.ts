@@ -1,0 +1,171 @@
+import type { Changeset, MemberChange, RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
+import { cclone, cjs, same } from '../../src/cloud/merging/hash.rules.ts';
+import { isRecord } from '../../src/cloud/merging/merge.rules.ts';
+import { addonsOf } from '../../src/industries/add-ons.rules.ts';
+import type { AnyRecord, Books } from '../../src/ledger/books.ts';
+import { collectionOf, MANAGED, SINGLE } from '../../src/ledger/posting/collections.ts';
+import { documentOf } from '../../src/ledger/posting/reversal.ts';
+import type { CompanyData, CompanySettings } from '../../src/ledger/records.ts';
+import { ensureTaxes } from '../../src/ledger/taxes.ts';
+import { approvesIn } from '../../src/tenancy/requests.rules.ts';
+import { type ApprovalRule, MODS, type Role, roleCan } from '../../src/tenancy/roles.rules.ts';
+import { followsDocument, isCancellation } from './posted-rules.ts';
+
+/** Which changes somebody's rights cover. The page asks the same before; here is where it counts. */
+
+export interface Writer {
+  id: string;
+  username: string;
+  ar?: string;
+  en?: string;
+  /** None when the role is gone. */
+  role: Role | undefined;
+  rules: readonly ApprovalRule[];
+  /** One of the operator's people, in the subscriber's books for support or to keep them. */
+  support?: true;
+  /** The operator, whose page stores the platform's data. */
+  operator?: true;
+  /** The subscriber takes the bookkeeping service. */
+  client?: true;
+  /** Only the operator switches the subscriber's add-ons. */
+  fixedAddons?: boolean;
+}
+
+/** What a role may do, and what it may approve because a rule names it. */
+export function rightsOf({ role, rules, fixedAddons = false }: Pick<Writer, 'role' | 'rules' | 'fixedAddons'>) {
+  const can = (right: string): boolean => roleCan(role, right);
+  const approves = (module: string): boolean => approvesIn(module, role, rules);
+  // A single right can stand in the place of a module.
+  const works = (module: string): boolean =>
+    (module.includes('.') && can(module)) ||
+    approves(module) ||
+    role?.id === 'admin' ||
+    !!role?.perms.some((right) => right.startsWith(`${module}.`) && !right.endsWith('.view'));
+  // Production takes back its stock documents with the right to post them.
+  const cancels = (module: string): boolean => can(`${module}.cancel`) || (module === 'inv' && can('inv.post'));
+  return { can, approves, works, cancels, fixedAddons, worksAtAll: MODS.some((module) => works(module.k)) };
+}
+
+export type Rights = ReturnType<typeof rightsOf>;
+
+/** Whether the new value only adds what was missing, as a page does when it opens an older document. */
+const completes = (was: unknown, is: unknown): boolean =>
+  cjs(was) === cjs(is) || (isRecord(was) && isRecord(is) && Object.keys(was).every((name) => completes(was[name], is[name])));
+
+const withoutEmpty = (texts: unknown): unknown =>
+  isRecord(texts) ? Object.fromEntries(Object.entries(texts).filter(([, text]) => text !== '')) : texts;
+
+function mayChangeSettings({ was, is }: MemberChange, { can, fixedAddons }: Rights): boolean {
+  // The rate of imported services follows the standard rate when a document is opened.
+  const before = ensureTaxes({ settings: cclone(was) } as CompanyData).settings as CompanySettings & AnyRecord;
+  const after = is as AnyRecord;
+  const isFree = (name: string): boolean =>
+    // The first document of a kind brings the prefix of its numbers, also in place of an empty one.
+    name === 'prefixes' ? completes(withoutEmpty(before[name]), after[name]) : cjs(before[name]) === cjs(after[name]);
+  return (
+    (can('setup.manage') || MANAGED.every(isFree)) &&
+    (!fixedAddons || ['activity', 'addons'].every(isFree)) &&
+    (can('users.manage') || !before['allowAdminSelf'] === !after['allowAdminSelf'])
+  );
+}
+
+/** Books that take the place of `held`, without settings that the writer may not switch on. */
+export function permittedBooks(held: Readonly<CompanyData>, sent: CompanyData, { can, fixedAddons }: Rights): CompanyData {
+  const settings = { ...sent.settings };
+  const addons = addonsOf(sent).filter((addon) => !fixedAddons || addonsOf(held).includes(addon));
+  if (addons.length < addonsOf(sent).length) settings.addons = addons;
+  if (settings.allowAdminSelf && !can('users.manage')) settings.allowAdminSelf = !!held.settings?.allowAdminSelf;
+  return cjs(settings) === cjs(sent.settings) ? sent : { ...sent, settings };
+}
+
+/** Moving a category to one account per asset is a matter of the ledger. It changes nothing but these fields. */
+const MOVED = ['perAsset', 'assetAcc', 'accAcc'];
+
+const withoutMoved = (record: AnyRecord): AnyRecord =>
+  Object.fromEntries(Object.entries(record).filter(([name]) => !MOVED.includes(name)));
+
+const movesAccounts = ({ list, was, is }: RecordChange): boolean =>
+  ['assets', 'assetCats'].includes(list) && !!was && !!is && same(withoutMoved(was), withoutMoved(is));
+
+/** The modules whose rights a change of a record takes; none: those in any module. */
+function modulesOf(change: RecordChange): readonly string[] {
+  const { list, was, is } = change;
+  // New accounts come with whatever needs them, and the own accounts of assets and employees go along with these.
+  if (list === 'accounts') return was && !was['emp'] && !was['fa'] ? ['gl', 'assets', 'purch', 'hr'] : [];
+  const { modules = [] } = collectionOf(list) ?? {};
+  const record = (was ?? is) as AnyRecord;
+  const all = typeof modules === 'function' ? modules(String(record['kind']), record) : modules;
+  return movesAccounts(change) ? [...all, 'gl'] : all;
+}
+
+function isUnposted({ list, was }: RecordChange): boolean {
+  const { unposted } = collectionOf(list) ?? {};
+  return typeof unposted === 'function' ? unposted(was as never) : !!unposted;
+}
+
+/** Everybody who sees the first steps may hide them. */
+const hidesFirstSteps = ({ name, was, is }: MemberChange): boolean =>
+  name === 'settings' && cjs({ ...(was as CompanySettings), onboardDone: true }) === cjs(is);
+
+/** The changes that the rights do not cover. Entries and stock moves pass with their document. */
+function beyond(
+  { records, members }: Changeset,
+  before: Books,
+  after: Books,
+  rights: Rights,
+): { records: RecordChange[]; members: MemberChange[] } {
+  if (!rights.worksAtAll) return { records, members: members.filter((change) => !hidesFirstSteps(change)) };
+  const stockDocs = new Set(records.flatMap(({ list, was, is }) => (list === 'stockDocs' ? (was ?? is)?.['id'] : [])));
+  const covers = (change: RecordChange): boolean => {
+    const { list, was, is } = change;
+    const modules = modulesOf(change);
+    const takesBack = isCancellation(was, is) && !isUnposted(change);
+    if (!modules.length || modules.some(takesBack ? rights.cancels : rights.works)) return true;
+    const record = (is ?? was) as AnyRecord;
+    if (list === 'moves') return stockDocs.has(documentOf(String(record['doc'])));
+    return list === 'entries' && followsDocument(change, before, after);
+  };
+  return {
+    records: records.filter((change) => !covers(change)),
+    members: members.filter((change) => {
+      if (change.name === 'settings') return !mayChangeSettings(change, rights);
+      const modules = SINGLE[change.name] ?? [];
+      return modules.length > 0 && !modules.some(rights.works);
+    }),
+  };
+}
+
+/** What somebody without any right may do all the same: the page has completed an older document by itself. */
+function completedByPage({ records, members }: ReturnType<typeof beyond>): boolean {
+  const nobody = rightsOf({ role: undefined, rules: [] });
+  return (
+    records.every(({ list, was, is }) => (was ? completes(was, is) : list === 'accounts')) &&
+    members.every((change) =>
+      change.name === 'settings'
+        ? mayChangeSettings(change, nobody)
+        : change.was === undefined || completes(change.was, change.is),
+    )
+  );
+}
+
+const OPENING = ['login', 'logout', 'support'];
+
+interface Covered {
+  /** What the rights cover. Completions of older documents that they do not cover are left out without a word. */
+  changes: Changeset;
+  refused: RecordChange[];
+  refusedMembers: MemberChange[];
+}
+
+export function coveredBy(rights: Rights, changes: Changeset, before: Books, after: Books): Covered {
+  const { records, members } = beyond(changes, before, after, rights);
+  if (!records.length && !members.length) return { changes, refused: [], refusedMembers: [] };
+  const opened = changes.audit.length > 0 && changes.audit.every(({ act }) => OPENING.includes(act));
+  if (!opened && !completedByPage({ records, members })) return { changes, refused: records, refusedMembers: members };
+  const kept: Changeset = {
+    ...changes,
+    records: changes.records.filter((change) => !records.includes(change)),
+    members: changes.members.filter((change) => !members.includes(change)),
+  };
+  return { changes: kept, refused: [], refusedMembers: [] };
+}

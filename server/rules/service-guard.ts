@@ -1,0 +1,33 @@
+import { COLLS, KEYS } from '../../src/bookkeeping/records/records.rules.ts';
+import { type BkGuardContext, checkDoc, guardFile, guardKey, guardOp } from '../../src/bookkeeping/records/write-guard.rules.ts';
+import type { MemberChange, RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
+import type { Books } from '../../src/ledger/books.ts';
+import type { CompanyData } from '../../src/ledger/records.ts';
+import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
+import type { Writer } from './rights.ts';
+
+/** Applies the write guard of the bookkeeping service to everything that pages send. */
+
+const contextOf = ({ username, ar = '', en = '', role, support, client }: Writer): BkGuardContext => ({
+  svc: !!support,
+  bk: !!client,
+  canAct: role?.id === 'admin' || !!role?.perms.some((right) => right.endsWith('.create')),
+  user: { username, ar, en },
+});
+
+const includes = (names: readonly string[], name: string): boolean => names.includes(name);
+
+export function guardRecord({ list, was, is }: RecordChange, before: Books, writer: Writer): void {
+  if (includes(COLLS, list)) guardOp(list, was, is, contextOf(writer));
+  if (list !== 'attachments') return;
+  const [file, changed] = [was, is] as unknown as [Attachment | undefined, Attachment | undefined];
+  guardFile(file, changed, before.find('bkDocs', (file ?? changed)?.ref ?? ''), contextOf(writer));
+}
+
+export function guardMember({ name }: MemberChange, writer: Writer): void {
+  if (includes(KEYS, name)) guardKey(contextOf(writer));
+}
+
+/** For documents that are sent whole: a restored backup, new books. */
+export const guardDocument = (previous: CompanyData, next: CompanyData, writer: Writer): void =>
+  checkDoc(previous, next, contextOf(writer));

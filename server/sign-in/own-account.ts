@@ -1,0 +1,94 @@
+import { z } from 'zod';
+import { ANYBODY, type Endpoint, type Server, text, twoStepDemand } from '../endpoint.ts';
+import { Refusal } from '../refusals.ts';
+import { tenantRow, writerIn } from '../stores.ts';
+import { type Account, emailRule, newRecovery, setPassword, useCode } from './accounts.ts';
+import { secretFits } from './passwords.ts';
+import { tokenOf } from './sessions.ts';
+import { wrongCode } from './sign-in.ts';
+import { keyUri, newKey } from './two-step.ts';
+
+/** Users' changes to their own account. */
+
+export function install(endpoint: Endpoint, server: Server): void {
+  const { db, attempts, hashCost } = server;
+
+  async function checkPassword(account: Account, password: string): Promise<void> {
+    const fits = () => secretFits(password, account.password);
+    if (!(await attempts.guess(`own ${account.id}`, account.id, fits)))
+      throw new Refusal(422, 'كلمة المرور الحالية غير صحيحة', 'Current password is incorrect');
+  }
+
+  const passwords = z.object({ current: text, next: text });
+  endpoint('POST /api/auth/password', { for: ANYBODY, body: passwords }, async ({ account, body, c }) => {
+    await checkPassword(account, body.current);
+    await setPassword(db, account.id, body.next, hashCost, { stays: tokenOf(c) });
+    return {};
+  });
+
+  endpoint('POST /api/auth/recovery-code', { for: ANYBODY }, async ({ account }) => ({
+    code: await newRecovery(db, account.id, hashCost),
+  }));
+
+  endpoint('POST /api/auth/security', { for: ['user'], body: z.object({ email: text }) }, async ({ account, body }) => {
+    const email = body.email.trim().toLowerCase();
+    await db.atomic(async (tx) => {
+      await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${account.tenant}`;
+      await emailRule(tx, email, account.id);
+      await tx.run`UPDATE account SET email = ${email} WHERE id = ${account.id}`;
+    });
+    return { code: await newRecovery(db, account.id, hashCost) };
+  });
+
+  endpoint('GET /api/auth/mfa', { for: ANYBODY, early: true }, async ({ account }) => {
+    const why = await twoStepDemand(server, account);
+    return {
+      enabled: !!account.two_step,
+      required: !!why,
+      ...(why && { why }),
+      ...(account.tenant && {
+        policy: { can: await isAdmin(account), on: (await tenantRow(db, account.tenant)).two_step === 1 },
+      }),
+    };
+  });
+
+  endpoint('POST /api/auth/mfa/setup', { for: ANYBODY, early: true }, async ({ account }) => {
+    // Replacing the key needs the password: two-step verification is switched off first.
+    if (account.two_step) throw new Refusal(422, 'التحقق بخطوتين مفعّل بالفعل', 'Two-step verification is already on');
+    const secret = newKey();
+    await db.run`UPDATE account SET two_step_new = ${secret} WHERE id = ${account.id}`;
+    return { uri: keyUri(account.username, secret), secret };
+  });
+
+  endpoint(
+    'POST /api/auth/mfa/enable',
+    { for: ANYBODY, early: true, body: z.object({ code: text }) },
+    async ({ account, body }) => {
+      if (!(await useCode(db, account, account.two_step_new, body.code))) throw wrongCode();
+      await db.run`UPDATE account SET two_step = two_step_new, two_step_new = NULL WHERE id = ${account.id}`;
+      return {};
+    },
+  );
+
+  endpoint(
+    'POST /api/auth/mfa/disable',
+    { for: ANYBODY, early: true, body: z.object({ password: text }) },
+    async ({ account, body }) => {
+      if (await twoStepDemand(server, account))
+        throw new Refusal(403, 'التحقق بخطوتين إلزامي على هذا الحساب', 'Two-step verification is required for this account');
+      await checkPassword(account, body.password);
+      await db.run`UPDATE account SET two_step = NULL WHERE id = ${account.id}`;
+      return {};
+    },
+  );
+
+  const isAdmin = async (account: Account): Promise<boolean> =>
+    (await writerIn(db, account, account.tenant ?? '')).role?.id === 'admin';
+
+  endpoint('POST /api/tenant/mfa-policy', { for: ['user'], body: z.object({ on: z.boolean() }) }, async ({ account, body }) => {
+    if (!(await isAdmin(account)))
+      throw new Refusal(403, 'هذا الإعداد لمدير النظام فقط', 'Only a system administrator can change this');
+    await db.run`UPDATE tenant SET two_step = ${body.on ? 1 : 0} WHERE id = ${account.tenant}`;
+    return {};
+  });
+}

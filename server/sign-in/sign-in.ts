@@ -1,0 +1,211 @@
+import type { Context } from 'hono';
+import { z } from 'zod';
+import type { BootstrapReply, SessionKind } from '../../src/cloud/contract.ts';
+import { RESET } from '../../src/cloud/session/reset-links.rules.ts';
+import { nowISO } from '../../src/kernel/clock.ts';
+import { bareCode, pwRule } from '../../src/tenancy/passwords.rules.ts';
+import { addressOf } from '../base/addresses.ts';
+import type { Queries } from '../database/database.ts';
+import { ANYBODY, type Endpoint, mustSwitchOn, type Server, text } from '../endpoint.ts';
+import { notYours, Refusal } from '../refusals.ts';
+import { companiesFor, logPlatform, platformFor, storeOf } from '../stores.ts';
+import { countSignIn } from '../visits.ts';
+import {
+  type Account,
+  accountById,
+  accountsNamed,
+  holder,
+  newRecovery,
+  prepareAccount,
+  seenAccount,
+  setPassword,
+  useCode,
+} from './accounts.ts';
+import { hashOfNothing, secretFits } from './passwords.ts';
+import { knownBrowser, signIn, signOut } from './sessions.ts';
+import { countTokens, countTry, endToken, issueToken } from './tokens.ts';
+
+/** Tries with one ticket. */
+const TRIES = 5;
+/** Reset links of an account that are valid at the same time: nobody's mailbox is flooded with them. */
+const RESET_LINKS = 5;
+
+type Begin = (server: Server, account: Account) => Promise<Partial<BootstrapReply>>;
+
+/** The stores of a page. The operator gets a subscriber's documents only when opening the subscriber. */
+const stores: Begin = async (server, account) => {
+  const { db } = server;
+  const { data: plat, version: platVersion } = await platformFor(db, account);
+  const boot = { plat, platVersion, stores: {}, storeVer: {}, companies: {}, companyVer: {} } as BootstrapReply;
+  for (const { id } of plat.tenants) {
+    const { store, version } = await storeOf(db, id);
+    boot.stores[id] = store;
+    boot.storeVer[id] = version;
+    const companies = await companiesFor(db, account, id);
+    if (account.kind === 'owner') for (const company of companies) boot.companies[company.id] = { _stub: true };
+    else Object.assign(boot, await server.companies.documents(companies, seenAccount(account)));
+  }
+  return boot;
+};
+
+/** What a page starts with, by the kind of session. Modules with kinds of their own add theirs. */
+export const BEGIN: Partial<Record<SessionKind, Begin>> = { owner: stores, user: stores };
+
+async function bootstrap(server: Server, account: Account): Promise<BootstrapReply> {
+  const begin = BEGIN[account.kind];
+  if (!begin) throw notYours();
+  return {
+    edition: 'cloudflare',
+    kind: account.kind,
+    me: seenAccount(account),
+    mfaGate: await mustSwitchOn(server, account),
+    ...(await begin(server, account)),
+  } as BootstrapReply;
+}
+
+/** Starts a session. */
+export async function welcome(server: Server, c: Context, id: string) {
+  await server.db.run`UPDATE account SET last_login = ${nowISO()} WHERE id = ${id}`;
+  const account = (await accountById(server.db, id)) as Account;
+  if (account.kind === 'owner') await server.db.atomic((tx) => logPlatform(tx, account.username, 'login', 'owner'));
+  await countSignIn(server, c);
+  return { ...(await signIn(server.db, c, account)), boot: await bootstrap(server, account) };
+}
+
+export const hasOwner = async (db: Queries): Promise<boolean> => !!(await db.get`SELECT 1 FROM account WHERE kind = 'owner'`);
+
+export const wrongCode = (): Refusal => new Refusal(422, 'الرمز غير صحيح', 'The code is incorrect');
+
+/** The key under which guesses are counted: the accounts that a name stands for, whichever way it is written. */
+const keyOf = (accounts: readonly Account[], login: string): string =>
+  accounts.map(({ id }) => id).join(' ') || `name ${login.trim().toLowerCase()}`;
+
+export function install(endpoint: Endpoint, server: Server): void {
+  const { db, attempts, hashCost } = server;
+  /** Compared where there is no secret, so that the answer takes as long as any other. */
+  const noSecret = hashOfNothing(hashCost);
+
+  /** Finds the account of that name whose secret is the guessed one. */
+  async function guess(c: Context, login: string, secret: string, of: 'password' | 'recovery'): Promise<Account | undefined> {
+    const accounts = await accountsNamed(db, login);
+    // Counted apart: whoever guesses elsewhere can't keep people from signing in with the browser that they always use.
+    const browser = accounts[0] && (await knownBrowser(db, c, accounts[0].id));
+    return attempts.guess(browser ?? keyOf(accounts, login), addressOf(c, server.proxies), async () => {
+      for (const account of accounts) if (await secretFits(secret, account[of] ?? noSecret)) return account;
+      if (!accounts.length) await secretFits(secret, noSecret);
+      return undefined;
+    });
+  }
+
+  endpoint('GET /api/setup/status', {}, async () => {
+    const isReady = await hasOwner(db);
+    return { hasOwner: isReady, signUp: isReady && !server.signUpOff };
+  });
+
+  const newOwner = z.object({ name: text.trim().min(1), username: text, email: text, password: text });
+  endpoint('POST /api/setup/owner', { body: newOwner }, async ({ body, c }) => {
+    const checkFirst = async (queries: Queries): Promise<void> => {
+      if (await hasOwner(queries))
+        throw new Refusal(403, 'للمنصة مالك بالفعل. سجّل الدخول', 'The platform already has an owner. Please sign in');
+    };
+    await checkFirst(db);
+    const name = body.name.trim();
+    const { code, enter } = await prepareAccount({ ...body, kind: 'owner', profile: { ar: name, en: name } }, hashCost);
+    const id = await db.atomic(async (tx) => {
+      await tx.lock('', 'platform');
+      await checkFirst(tx);
+      await logPlatform(tx, body.username, 'create', `platform owner ${body.username}`);
+      return enter(tx);
+    });
+    return { ...(await welcome(server, c, id)), recoveryCode: code };
+  });
+
+  endpoint('GET /api/bootstrap', { for: ANYBODY, early: true }, ({ account }) => bootstrap(server, account));
+
+  endpoint('POST /api/auth/login', { body: z.object({ login: text, password: text }) }, async ({ body, c }) => {
+    const account = await guess(c, body.login, body.password, 'password');
+    if (!account) throw new Refusal(422, 'اسم المستخدم أو كلمة المرور غير صحيحة', 'Incorrect username or password');
+    if (account.kind === 'user' && !(await companiesFor(db, account, account.tenant ?? '')).length)
+      throw new Refusal(
+        403,
+        'لا توجد شركة مسموح لك بها. تواصل مع مدير النظام',
+        'No company is assigned to you. Contact your administrator',
+      );
+    return account.two_step ? { mfa: true, ticket: await issueToken(db, 'ticket', account.id) } : welcome(server, c, account.id);
+  });
+
+  endpoint('POST /api/auth/mfa', { body: z.object({ ticket: text, code: text }) }, async ({ body, c }) => {
+    const account = await holder(db, 'ticket', body.ticket);
+    if (!account || (await countTry(db, body.ticket)) > TRIES) {
+      await endToken(db, body.ticket);
+      throw new Refusal(
+        401,
+        'انتهت مهلة إدخال الرمز. سجّل الدخول من جديد',
+        'The time to enter the code is up. Please sign in again',
+      );
+    }
+    // A ticket allows a few tries, and the password gives any number of tickets.
+    await attempts.count(`code ${account.id}`);
+    if (!(await useCode(db, account, account.two_step, body.code))) throw wrongCode();
+    await attempts.clear(`code ${account.id}`);
+    await endToken(db, body.ticket);
+    return welcome(server, c, account.id);
+  });
+
+  endpoint('POST /api/auth/logout', {}, async ({ account, c }) => {
+    if (account?.kind === 'owner') await db.atomic((tx) => logPlatform(tx, account.username, 'logout', 'owner'));
+    await signOut(db, c);
+    return {};
+  });
+
+  endpoint('POST /api/auth/forgot', { body: z.object({ login: text }) }, async ({ body, c }) => {
+    const accounts = await accountsNamed(db, body.login);
+    // Asking for links is limited like guessing.
+    await attempts.guess(`forgot ${keyOf(accounts, body.login)}`, addressOf(c, server.proxies), async () => undefined);
+    // Not awaited: the answer takes the same time whether or not the account exists.
+    for (const account of accounts) void sendReset(account);
+    return {};
+  });
+
+  async function sendReset({ id, username, email }: Account): Promise<void> {
+    try {
+      if (!email || (await countTokens(db, 'reset', id)) >= RESET_LINKS) return;
+      const link = `${server.url}${RESET}${await issueToken(db, 'reset', id)}`;
+      await server.mail(
+        email,
+        'ترقل: تعيين كلمة المرور · Tarqel: set a new password',
+        `لتعيين كلمة مرور جديدة للحساب ${username}، افتح هذا الرابط خلال 30 دقيقة:\n${link}\nإذا لم تطلب ذلك فتجاهل هذه الرسالة.\n\n` +
+          `To set a new password for the account ${username}, open this link within 30 minutes:\n${link}\nIf you did not ask for it, ignore this message.\n`,
+      );
+    } catch (error) {
+      console.error('Reset mail', error);
+    }
+  }
+
+  endpoint('POST /api/auth/reset', { body: z.object({ token: text, password: text }) }, async ({ body }) => {
+    const expired = (): Refusal =>
+      new Refusal(422, 'الرابط غير صالح أو انتهت مدته. اطلب رابطاً جديداً', 'This link is no longer valid. Ask for a new one');
+    const account = await holder(db, 'reset', body.token);
+    if (!account) throw expired();
+    const check = async (tx: Queries): Promise<void> => {
+      if (!(await endToken(tx, body.token))) throw expired();
+      await logPlatform(tx, account.username, 'reset', `password ${account.username}`);
+    };
+    await setPassword(db, account.id, body.password, hashCost, { check });
+    return { username: account.username };
+  });
+
+  endpoint('POST /api/auth/recover', { body: z.object({ login: text, code: text, password: text }) }, async ({ body, c }) => {
+    pwRule(body.password);
+    const account = await guess(c, body.login, bareCode(body.code), 'recovery');
+    if (!account) throw new Refusal(422, 'رمز الاسترداد غير صحيح', 'Recovery code is incorrect');
+    const check = async (tx: Queries): Promise<void> => {
+      // When two use the code at the same time, one succeeds.
+      if (!(await tx.run`UPDATE account SET recovery = NULL WHERE id = ${account.id} AND recovery = ${account.recovery}`))
+        throw wrongCode();
+      await logPlatform(tx, account.username, 'reset', `password ${account.username}`);
+    };
+    await setPassword(db, account.id, body.password, hashCost, { check });
+    return { code: await newRecovery(db, account.id, hashCost), username: account.username };
+  });
+}

@@ -1,0 +1,63 @@
+import { createHash, randomBytes } from 'node:crypto';
+import { nowMs } from '../../src/kernel/clock.ts';
+import type { Queries } from '../database/database.ts';
+
+/** Tokens stand for an account in place of its password. Only their hashes are stored. */
+
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
+
+const LIFE = {
+  /** Counts from the last use. */
+  session: 7 * DAY,
+  reset: 30 * MINUTE,
+  /** Between the password and the code of the second step. */
+  ticket: 5 * MINUTE,
+  /** Marks a browser that has signed in before. It opens nothing. */
+  browser: 400 * DAY,
+};
+export type Purpose = keyof typeof LIFE;
+
+export const hashOf = (token: string): string => createHash('sha256').update(token).digest('base64url');
+
+export async function issueToken(db: Queries, purpose: Purpose, account: string): Promise<string> {
+  const token = randomBytes(32).toString('base64url');
+  await db.run`INSERT INTO token (hash, purpose, account, until) VALUES (${hashOf(token)}, ${purpose}, ${account}, ${nowMs() + LIFE[purpose]})`;
+  return token;
+}
+
+/** The number of valid tokens of an account. */
+export async function countTokens(db: Queries, purpose: Purpose, account: string): Promise<number> {
+  const row = await db.get<{ n: number }>`
+    SELECT count(*) AS n FROM token WHERE account = ${account} AND purpose = ${purpose} AND until > ${nowMs()}`;
+  return row?.n ?? 0;
+}
+
+/** The id of the account that the token stands for. */
+export async function holderOf(db: Queries, purpose: Purpose, token: string): Promise<string | undefined> {
+  const found = await db.get<{ account: string }>`
+    SELECT account FROM token WHERE hash = ${hashOf(token)} AND purpose = ${purpose} AND until > ${nowMs()}`;
+  return found?.account;
+}
+
+/** Keeps a session alive that is in use: once an hour is enough. */
+export async function extendSession(db: Queries, token: string, until: number): Promise<void> {
+  const next = nowMs() + LIFE.session;
+  if (until < next - 60 * MINUTE) await db.run`UPDATE token SET until = ${next} WHERE hash = ${hashOf(token)}`;
+}
+
+/** Counts a try with the token and tells how many there were. */
+export async function countTry(db: Queries, token: string): Promise<number> {
+  const hash = hashOf(token);
+  const row = await db.get<{ tries: number }>`UPDATE token SET tries = tries + 1 WHERE hash = ${hash} RETURNING tries`;
+  return row?.tries ?? 0;
+}
+
+/** Ends the token and tells whether it was still valid: when two use it at the same time, one succeeds. */
+export const endToken = async (db: Queries, token: string): Promise<boolean> =>
+  (await db.run`DELETE FROM token WHERE hash = ${hashOf(token)}`) > 0;
+
+/** Ends all tokens of an account except the session `stays`. */
+export const endTokens = async (db: Queries, account: string, stays = ''): Promise<void> => {
+  await db.run`DELETE FROM token WHERE account = ${account} AND hash <> ${hashOf(stays)}`;
+};

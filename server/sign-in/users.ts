@@ -1,0 +1,64 @@
+import { z } from 'zod';
+import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
+import { badRequest, notYours } from '../refusals.ts';
+import { mayIn, storeOf } from '../stores.ts';
+import { type Account, accountById, newRecovery, prepareAccount, resetTwoStep, seenAccount, setPassword } from './accounts.ts';
+import { tokenOf } from './sessions.ts';
+
+/** Passwords and codes of a subscriber's users. Their other fields are part of the subscriber's store. */
+
+export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
+  /** The user, if the caller manages the users of that subscriber. */
+  async function managed(caller: Account, id: string): Promise<Account> {
+    const user = await accountById(db, id);
+    if (user?.kind !== 'user' || !user.tenant || !(await mayIn(db, caller, user.tenant, 'users.manage'))) throw notYours();
+    return user;
+  }
+
+  const newUser = z.object({
+    ar: text.trim().min(1),
+    en: text,
+    username: text,
+    email: text,
+    role: text,
+    active: z.boolean(),
+    companies: z.array(text).optional(),
+    password: text,
+    tenant: text,
+  });
+  endpoint('POST /api/users', { for: SIGNED_IN, body: newUser }, async ({ account, body }) => {
+    const { ar, en, role, companies = [], tenant } = body;
+    if (!(await mayIn(db, account, tenant, 'users.manage'))) throw notYours();
+    if (!(await storeOf(db, tenant)).store.roles.some(({ id }) => id === role)) throw badRequest();
+    const profile = { ar: ar.trim(), en: (en || ar).trim(), role, companies };
+    const { code, enter } = await prepareAccount({ ...body, kind: 'user', tenant, profile }, hashCost);
+    const id = await db.atomic(async (tx) => {
+      await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${tenant}`;
+      const id = await enter(tx);
+      if (!body.active) await tx.run`UPDATE account SET active = 0 WHERE id = ${id}`;
+      return id;
+    });
+    const { store, version } = await storeOf(db, tenant);
+    return { user: seenAccount((await accountById(db, id)) as Account), store, storeVersion: version, code };
+  });
+
+  endpoint(
+    'POST /api/users/:id/password',
+    { for: SIGNED_IN, body: z.object({ password: text }) },
+    async ({ account, body, id, c }) => {
+      const user = await managed(account, id);
+      const isOwn = user.id === account.id;
+      await setPassword(db, user.id, body.password, hashCost, isOwn ? { stays: tokenOf(c) } : { temporary: true });
+      return {};
+    },
+  );
+
+  endpoint('POST /api/users/:id/recovery-code', { for: SIGNED_IN }, async ({ account, id }) => ({
+    code: await newRecovery(db, (await managed(account, id)).id, hashCost),
+  }));
+
+  endpoint('POST /api/users/:id/mfa-reset', { for: SIGNED_IN }, async ({ account, id }) => {
+    await resetTwoStep(db, (await managed(account, id)).id);
+    return {};
+  });
+}

@@ -1,0 +1,75 @@
+import { z } from 'zod';
+import type { PlatformAccountant } from '../../src/bookkeeping/clients.rules.ts';
+import type { PlatformReply } from '../../src/cloud/contract.ts';
+import type { Queries } from '../database/database.ts';
+import { type Endpoint, mustSwitchOn, type Server, text } from '../endpoint.ts';
+import { notYours } from '../refusals.ts';
+import { type Account, accountById, prepareAccount, resetTwoStep, seenAccount, setPassword } from '../sign-in/accounts.ts';
+import { BEGIN } from '../sign-in/sign-in.ts';
+import { endTokens } from '../sign-in/tokens.ts';
+import { platformChanged, platformFor } from '../stores.ts';
+
+/** The accounts of the operator's accountants. */
+
+export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
+  const OPERATOR = ['owner'] as const;
+
+  BEGIN.staff = async (server, account) => {
+    const { data: plat, version: platVersion } = await platformFor(server.db, account);
+    // An accountant sees clients only once two-step verification is on.
+    if (await mustSwitchOn(server, account)) plat.tenants = [];
+    return { plat, platVersion, stores: {}, storeVer: {}, companies: {}, companyVer: {} };
+  };
+
+  async function checkAccountant(tx: Queries, id: string): Promise<void> {
+    if ((await accountById(tx, id))?.kind !== 'staff') throw notYours();
+  }
+
+  async function platformNow(account: Account): Promise<PlatformReply> {
+    const { data: plat, version: platVersion } = await platformFor(db, account);
+    return { plat, platVersion };
+  }
+
+  const newAccountant = z.object({ name: text.trim().min(1), username: text, email: text, password: text });
+  endpoint('POST /api/owner/staff', { for: OPERATOR, body: newAccountant }, async ({ account, body }) => {
+    const name = body.name.trim();
+    const { code, enter } = await prepareAccount(
+      { ...body, kind: 'staff', profile: { ar: name, en: name }, mustChange: true },
+      hashCost,
+    );
+    const id = await db.atomic(async (tx) => {
+      const id = await enter(tx);
+      await platformChanged(tx);
+      return id;
+    });
+    const added = seenAccount<PlatformAccountant>((await accountById(db, id)) as Account);
+    return { ...(await platformNow(account)), account: added, code };
+  });
+
+  const newPassword = z.object({ password: text });
+  endpoint('POST /api/owner/staff/:id/password', { for: OPERATOR, body: newPassword }, async ({ account, body, id }) => {
+    const check = async (tx: Queries): Promise<void> => {
+      await checkAccountant(tx, id);
+      await platformChanged(tx);
+    };
+    await setPassword(db, id, body.password, hashCost, { temporary: true, check });
+    return platformNow(account);
+  });
+
+  endpoint('POST /api/owner/staff/:id/mfa-reset', { for: OPERATOR }, async ({ id }) => {
+    await checkAccountant(db, id);
+    await resetTwoStep(db, id);
+    return {};
+  });
+
+  const activity = z.object({ active: z.boolean() });
+  endpoint('POST /api/owner/staff/:id/active', { for: OPERATOR, body: activity }, async ({ account, body, id }) => {
+    await db.atomic(async (tx) => {
+      await checkAccountant(tx, id);
+      await tx.run`UPDATE account SET active = ${body.active ? 1 : 0} WHERE id = ${id}`;
+      if (!body.active) await endTokens(tx, id);
+      await platformChanged(tx);
+    });
+    return platformNow(account);
+  });
+}

@@ -1,0 +1,25 @@
+import { isClient } from '../../src/bookkeeping/clients.rules.ts';
+import { svcOf } from '../../src/bookkeeping/packages.rules.ts';
+import { type BkSummary, summary } from '../../src/bookkeeping/records/summary.rules.ts';
+import type { Endpoint, Server } from '../endpoint.ts';
+import { platformFor } from '../stores.ts';
+import { openedBooks } from './subscribers.ts';
+
+/** The bookkeeping service's desk: the figures of all clients, and the books of one of them. */
+
+export function install(endpoint: Endpoint, server: Server): void {
+  const { db, companies } = server;
+  const SERVICE = ['owner', 'staff'] as const;
+
+  endpoint('GET /api/bk/desk', { for: SERVICE }, async ({ account }) => {
+    const { tenants, plans = [] } = (await platformFor(db, account)).data;
+    const sums: Record<string, BkSummary> = {};
+    for (const client of tenants.filter(isClient)) {
+      const services = svcOf(plans.find(({ id }) => id === client.bkPlan));
+      for (const { id } of client.companies) sums[id] = summary(await companies.members(id, 'bk'), services);
+    }
+    return { sums };
+  });
+
+  endpoint('GET /api/bk/tenants/:id/full', { for: SERVICE }, ({ account, id }) => openedBooks(server, account, id));
+}

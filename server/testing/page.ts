@@ -1,0 +1,48 @@
+import { randomUUID } from 'node:crypto';
+import type { CompanyReply, CompanyUpload, Failure, RefusedRecord } from '../../src/cloud/contract.ts';
+import { cclone, docHash } from '../../src/cloud/merging/hash.rules.ts';
+import type { Renumbering } from '../../src/cloud/merging/numbers.rules.ts';
+import { buildPatch } from '../../src/cloud/merging/patch.rules.ts';
+import { type CompanyData, setCURU, setS, type User } from '../../src/kernel/state.ts';
+import { COMPANY, type Visitor } from './seed.ts';
+
+/** Somebody's page with a company open, without a browser, for tests and measurements: it works on a copy of the books and sends what it made of them. */
+export class Page {
+  base = {} as CompanyData;
+  books = {} as CompanyData;
+  version = 0;
+  constructor(
+    readonly somebody: Visitor,
+    readonly user: User,
+    readonly company = COMPANY,
+  ) {}
+  async load(): Promise<this> {
+    const { data, version } = await this.somebody.call('GET /api/companies/:id', undefined, this.company);
+    Object.assign(this, { base: data, books: cclone(data), version });
+    return this;
+  }
+  /** Runs operations of the ledger on this page's copy. */
+  work<T>(run: () => T): T {
+    setS(this.books);
+    setCURU(this.user);
+    return run();
+  }
+  /** What is sent for everything that was done since the last answer. */
+  upload(): CompanyUpload {
+    const { base, books, version } = this;
+    return { version, books: base.created, patch: buildPatch(base, books), expectHash: docHash(books), upload: randomUUID() };
+  }
+  /** Sends the changes. What the server holds takes the place of the copy, also after a refusal. */
+  async send(upload = this.upload()): Promise<[status: number, text?: string]> {
+    const answer = await this.somebody.ask('PUT', `/api/companies/${this.company}`, upload);
+    const reply: CompanyReply & Failure = await answer.json();
+    this.base = reply.data ?? (reply.latest as CompanyData | undefined) ?? cclone(this.books);
+    this.books = cclone(this.base);
+    this.version = reply.version ?? this.version;
+    this.renum = reply.renum ?? [];
+    this.refused = reply.refused ?? [];
+    return reply.error ? [answer.status, reply.error.en] : [answer.status];
+  }
+  renum: Renumbering[] = [];
+  refused: RefusedRecord[] = [];
+}

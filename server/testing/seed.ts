@@ -1,0 +1,131 @@
+import { demoCompany } from '../../src/assistant/demo-company/demo-company.rules.ts';
+import type { Endpoints, NewTenant, Reply } from '../../src/cloud/contract.ts';
+import { nowISO } from '../../src/kernel/clock.ts';
+import { emptyCompany } from '../../src/ledger/company.ts';
+import type { CompanyData } from '../../src/ledger/records.ts';
+import { defaultRoles, defaultRules } from '../../src/tenancy/roles.rules.ts';
+import { type AppOptions, createApp } from '../app.ts';
+
+/** One account of the demonstration, as `npm run demo` prints it and browser tests use it. */
+export interface SignIn {
+  role: string;
+  username: string;
+  password: string;
+}
+
+/** The server itself, or whatever sends requests to one. */
+interface App {
+  request(path: string, init: RequestInit): Response | Promise<Response>;
+}
+
+/** Somebody at a browser: keeps the session's cookie between calls. */
+export function visitor(app: App) {
+  let cookie = '';
+  /** The answer as it comes. */
+  async function ask(method: string, path: string, body?: unknown, headers: Record<string, string> = {}): Promise<Response> {
+    const sent = body instanceof Uint8Array ? body : body === undefined ? undefined : JSON.stringify(body);
+    const response = await app.request(path, {
+      method,
+      headers: { 'X-Tarqel': '1', 'Content-Type': 'application/json', Cookie: cookie, ...headers },
+      ...(sent !== undefined && { body: sent as BodyInit }),
+    });
+    cookie = response.headers.get('Set-Cookie')?.split(';')[0] ?? cookie;
+    return response;
+  }
+  /** What the endpoint replies; a refusal is an error. */
+  async function call<E extends keyof Endpoints>(endpoint: E, body?: unknown, id = ''): Promise<Reply<E>> {
+    const [method, path] = endpoint.split(' ') as [string, string];
+    const response = await ask(method, path.replace(':id', id), body);
+    const reply = await response.json();
+    if (!response.ok) throw new Error(`${endpoint}: ${response.status} ${JSON.stringify(reply.error)}`);
+    return reply as Reply<E>;
+  }
+  const signIn = ({ username, password }: Omit<SignIn, 'role'>) => call('POST /api/auth/login', { login: username, password });
+  return { ask, call, signIn, cookie: () => cookie };
+}
+
+/** Who signs in for a role: named after it, with three letters at least. */
+const person = (role: string) => {
+  const username = role === 'hr' ? 'hr.officer' : role;
+  return { role, username, email: `${username}@example.com`, password: 'tarqel2026' };
+};
+
+/** Who can sign in to the demonstration: the operator, and a user for each built-in role. */
+export const signIns = (): SignIn[] =>
+  ['operator', ...defaultRoles().map((role) => role.id)].map((id) => {
+    const { role, username, password } = person(id);
+    return { role, username, password };
+  });
+
+/** A company that has not begun its books. */
+const newCompany = (names: { ar: string; en: string }): CompanyData => {
+  const company = emptyCompany();
+  Object.assign(company.settings.company, names);
+  return company;
+};
+
+/** What the operator's page sends for a new subscriber. */
+export function newTenant(
+  id: string,
+  companyId: string,
+  names: { ar: string; en: string },
+  username: string,
+  company = newCompany(names),
+): NewTenant {
+  return {
+    tenant: {
+      id,
+      code: 'SUB-0001',
+      ...names,
+      contact: { name: '', email: '', phone: '' },
+      companies: [{ id: companyId, ...names, created: nowISO() }],
+      created: nowISO(),
+      notes: '',
+    },
+    admin: { ...person(username), name: 'مدير النظام' },
+    company,
+    roles: defaultRoles(),
+    approvalRules: defaultRules(),
+    seq: { t: 1 },
+  };
+}
+
+export type Visitor = ReturnType<typeof visitor>;
+
+export const TENANT = 'Tdemo01';
+export const COMPANY = 'Cdemo01';
+
+/** An operator, a subscriber with a company, and a user for each built-in role. */
+export async function fill(
+  app: App,
+  company = newCompany({ ar: 'شركة الواحة للتجارة', en: 'Oasis Trading' }),
+): Promise<SignIn[]> {
+  const operator = visitor(app);
+  await operator.call('POST /api/setup/owner', { ...person('operator'), name: 'Operator' });
+  const { ar, en } = company.settings.company;
+  const { tenant, ...rest } = newTenant(TENANT, COMPANY, { ar, en }, 'admin', company);
+  const { password } = rest.admin;
+  await operator.call('POST /api/owner/tenants', {
+    ...rest,
+    tenant: { ...tenant, allowModules: true },
+    admin: { ...rest.admin, password: `${password}-first` },
+  });
+
+  // The first password is for one sign-in only.
+  const admin = visitor(app);
+  await admin.signIn({ username: 'admin', password: `${password}-first` });
+  await admin.call('POST /api/auth/password', { current: `${password}-first`, next: password });
+  for (const { id, ar, en } of rest.roles)
+    if (id !== 'admin') await admin.call('POST /api/users', { ...person(id), ar, en, active: true, tenant: TENANT });
+  return signIns();
+}
+
+/** Fills an empty data folder with the demonstration and tells who can sign in. */
+export async function seed(data: string, options: Partial<AppOptions> = {}): Promise<SignIn[]> {
+  const app = await createApp({ data, twoStepOptional: true, hashCost: 12, ...options });
+  try {
+    return await fill(app, demoCompany());
+  } finally {
+    await app.close();
+  }
+}

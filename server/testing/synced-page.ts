@@ -1,0 +1,98 @@
+import { setImmediate } from 'node:timers/promises';
+import type { Changeset } from '../../src/cloud/merging/changesets.rules.ts';
+import { createCompanySync, type Host, type VersionedAnswer } from '../../src/cloud/merging/company-sync.rules.ts';
+import { createReplica, type Lost } from '../../src/cloud/merging/replica.rules.ts';
+import { type CompanyData, setCURU, setS, type User } from '../../src/kernel/state.ts';
+import { COMPANY, type Visitor } from './seed.ts';
+
+/** Why a request has no answer. */
+class Unreachable extends Error {}
+
+/**
+ * Somebody's page without a browser: the page's own synchronisation between a copy of the books and the
+ * server, over a network that tests can break.
+ */
+export class SyncedPage {
+  books = {} as CompanyData;
+  /** What the user has been told. */
+  lost: Lost[] = [];
+  /** What the network loses of the next request. */
+  loses: () => 'request' | 'answer' | undefined = () => undefined;
+  private saved = {} as CompanyData;
+  private sync: ReturnType<typeof createCompanySync> | undefined;
+  private readonly host: Host;
+
+  constructor(
+    readonly somebody: Visitor,
+    readonly user: User,
+    readonly company = COMPANY,
+  ) {
+    const replica = createReplica() as unknown as Record<string, (...args: unknown[]) => unknown>;
+    this.host = {
+      version: 0,
+      whole: false,
+      tenant: undefined,
+      saved: () => this.saved,
+      show: (doc) => {
+        this.books = doc;
+        this.saved = { ...doc };
+      },
+      // A worker gets copies of everything, and its answer comes later: the user goes on meanwhile.
+      replica: (async (method: string, ...args: unknown[]) => {
+        const result = structuredClone(replica[method]?.(...structuredClone(args)));
+        await setImmediate();
+        return result;
+      }) as Host['replica'],
+      put: (body) => this.request('PUT', '', new TextEncoder().encode(body)),
+      get: (since) => this.request('GET', `?since=${since}`),
+      isAnswer: (error) => !(error instanceof Unreachable),
+      isOver: () => false,
+      tellLost: (lost) => this.lost.push(...lost),
+      tellRenumbered() {},
+      tellMissing: (missing: Changeset[]) => this.lost.push(...missing.map((changeset) => ({ changeset }))),
+    };
+  }
+
+  private async request(method: string, query: string, body?: Uint8Array): Promise<VersionedAnswer> {
+    const loses = this.loses();
+    if (loses === 'request') throw new Unreachable();
+    const response = await this.somebody.ask(method, `/api/companies/${this.company}${query}`, body);
+    const reply = await response.json();
+    if (loses) throw new Unreachable();
+    if (response.ok) return reply;
+    const { error, latest, news, version, code, refused = [] } = reply;
+    if (!latest && !news) throw new Error(`${response.status} ${error.en}`);
+    return { version, data: latest, news, refusal: { ...error, code, refused } };
+  }
+
+  async load(): Promise<this> {
+    const { data, version } = await this.request('GET', '');
+    this.host.version = version;
+    this.saved = data as CompanyData;
+    this.books = { ...this.saved };
+    this.sync = createCompanySync(this.host, this.saved);
+    return this;
+  }
+
+  /** Runs operations of the ledger on this page's books and saves them. */
+  work<T>(run: () => T): T {
+    setS(this.books);
+    setCURU(this.user);
+    const result = run();
+    this.saved = { ...this.books };
+    this.sync?.takeSnapshot();
+    return result;
+  }
+
+  /** Uploads what there is, and fetches what others have done. Tells whether the network let both through. */
+  async exchange(): Promise<boolean> {
+    try {
+      await this.sync?.put();
+      await this.sync?.fetch();
+      return true;
+    } catch (error) {
+      if (error instanceof Unreachable) return false;
+      throw error;
+    }
+  }
+}

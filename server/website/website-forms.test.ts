@@ -1,0 +1,52 @@
+import { afterAll, expect, test } from 'vitest';
+import { setClock } from '../../src/kernel/clock.ts';
+import { demo, told } from '../testing/testing.ts';
+
+const server = await demo();
+/** A Thursday, 20:30 in Riyadh. */
+const NOW = '2026-11-19T17:30:00Z';
+setClock(() => Date.parse(NOW));
+afterAll(() => setClock());
+
+const visitor = { name: 'هدى', company: 'تمور', email: 'huda@example.com', phone: '050 123-4567', t: 9000, lang: 'ar' };
+const send = (fields: object, path = 'lead') => told(server.visitor().ask('POST', `/api/${path}`, { ...visitor, ...fields }));
+const slot = '2026-11-22T10:00';
+
+test('a demo is booked once, in the hours that the website offers', async () => {
+  const booking = { kind: 'demo', slot, country: 'عُمان', status: 'won' };
+  const answers = await Promise.all([send(booking), send(booking)]);
+  expect(answers.map(([status]) => status).sort()).toEqual([200, 422]);
+  expect(await (await server.request('/api/demo/taken')).json()).toEqual({ taken: [slot] });
+  const operator = await server.as('operator');
+  const [lead] = await operator.call('GET /api/owner/leads');
+  expect(lead).toMatchObject({ kind: 'demo', slot, phone: '0501234567', message: 'الدولة: عُمان', status: 'new' });
+  expect(server.mails().join()).toContain('2026-11-22 10:00');
+
+  // A Friday, the evening, another day of the past, and nothing.
+  for (const wrong of ['2026-11-27T10:00', '2026-11-22T17:00', '2026-11-18T10:00', undefined])
+    expect(await send({ kind: 'demo', slot: wrong })).toEqual([422, 'Pick a day and time first']);
+  await operator.call('PUT /api/owner/leads/:id', { status: 'lost', notes: '' }, lead?.id);
+  expect(await (await server.request('/api/demo/taken')).json()).toEqual({ taken: [] });
+});
+
+test.each([
+  ['lead', { name: ' ' }, 'Enter your name'],
+  ['lead', { email: 'huda@example.c' }, 'Enter a valid email address'],
+  ['lead', { phone: '1234567' }, 'Enter a valid mobile number'],
+  ['lead', { company: '' }, 'Enter your company name'],
+  ['lead', { website: 'https://spam.example' }, expect.stringContaining('could not be sent now')],
+  ['careers', {}, 'Attach your CV'],
+  ['careers', { cv: { name: 'cv.pdf.zip', type: '', data: 'AQID' } }, 'Attach a PDF or Word file'],
+])('%s with %j is refused', async (path, fields, reason) => {
+  expect((await send(fields, path))[1]).toEqual(reason);
+});
+
+test("an applicant's CV reaches the operator, also a large one", async () => {
+  const data = Buffer.alloc(5 * 2 ** 20, 7).toString('base64');
+  expect(await send({ area: 'dev', exp: '4', cv: { name: 'CV.PDF', type: '', data } }, 'careers')).toEqual([200]);
+  const operator = await server.as('operator');
+  const [applicant] = await operator.call('GET /api/owner/jobs');
+  expect(applicant).toMatchObject({ area: 'dev', exp: '4', cvName: 'CV.PDF' });
+  const cv = await operator.ask('GET', `/api/owner/jobs/${applicant?.id}/cv`);
+  expect((await cv.arrayBuffer()).byteLength).toBe(5 * 2 ** 20);
+});

@@ -1,0 +1,140 @@
+import { z } from 'zod';
+import { nowMs } from '../../src/kernel/clock.ts';
+import { inRiyadh, momentOf } from '../../src/kernel/riyadh.ts';
+import { fail } from '../../src/kernel/texts.ts';
+import { DEMO_HOURS, demoSlot, isInTime, isWorkday } from '../../src/platform/website/demo-slots.rules.ts';
+import { INTERESTS, JOB_AR, LEAD_KINDS } from '../../src/platform/website/request-states.rules.ts';
+import { CV_NAME_RE, LARGEST_CV, PHONE_RE, plainPhone } from '../../src/platform/website/visitor-forms.rules.ts';
+import { EMAIL_RE } from '../../src/tenancy/passwords.rules.ts';
+import type { Queries } from '../database/database.ts';
+import { type Endpoint, type Server, text } from '../endpoint.ts';
+import { checkVisitor, visitorFields } from './visitors.ts';
+import { addApplicant, addLead } from './website-requests.ts';
+
+/** What the public website sends and asks for. Nobody is signed in there. */
+
+const DAY = 24 * 3_600_000;
+/** Demos are booked at most so long ahead. */
+const FURTHEST = 30 * DAY;
+
+const maybe = text.optional();
+const person = {
+  ...visitorFields,
+  name: maybe,
+  email: maybe,
+  phone: maybe,
+  city: maybe,
+  message: z.string().max(5000).optional(),
+};
+
+const leadForm = z.object({
+  ...person,
+  ...{ company: maybe, size: maybe, role: maybe, country: maybe, kind: maybe, slot: maybe, clients: maybe, interest: maybe },
+});
+
+const applicantForm = z.object({
+  ...person,
+  ...{ area: maybe, exp: maybe, link: maybe },
+  cv: z.object({ name: text, type: text, data: z.string() }).optional(),
+});
+
+type Person = Record<'name' | 'email' | 'phone', string>;
+
+/** The fields with which somebody can be answered. */
+function reachable(sent: Partial<Record<keyof Person, string | undefined>>): Person {
+  const [name = '', email = ''] = [sent.name?.trim(), sent.email?.trim()];
+  const phone = plainPhone(sent.phone ?? '');
+  if (!name) fail('اكتب اسمك', 'Enter your name');
+  if (!EMAIL_RE.test(email)) fail('اكتب بريداً إلكترونياً صحيحاً', 'Enter a valid email address');
+  if (!PHONE_RE.test(phone)) fail('اكتب رقم جوال صحيحاً', 'Enter a valid mobile number');
+  return { name, email, phone };
+}
+
+/** Without empty texts. */
+const filled = <T extends object>(fields: T): { [K in keyof T]?: NonNullable<T[K]> } =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value)) as { [K in keyof T]?: NonNullable<T[K]> };
+
+/** Refuses hours at which there are no demos. */
+function checkSlot(slot: string): void {
+  const day = slot.slice(0, 10);
+  const isHour = /^\d{4}-\d\d-\d\d$/.test(day) && DEMO_HOURS.some((hour) => slot === demoSlot(day, hour));
+  if (!(isHour && isWorkday(day) && isInTime(slot, nowMs()) && momentOf(slot) <= nowMs() + FURTHEST))
+    fail('اختر اليوم والوقت أولاً', 'Pick a day and time first');
+}
+
+/** The booked demos that are still to come. The operator frees one by closing its request. */
+async function takenSlots(db: Queries): Promise<string[]> {
+  const since = new Date(nowMs() - FURTHEST - DAY).toISOString();
+  const rows = await db.all<{ data: string }>`
+    SELECT data FROM lead WHERE created > ${since} AND status <> 'lost' AND data LIKE '%"slot":%'`;
+  const now = inRiyadh(nowMs());
+  return rows.map(({ data }) => String(JSON.parse(data).slot)).filter((slot) => slot > now);
+}
+
+async function checkFree(tx: Queries, slot: string): Promise<void> {
+  await tx.lock('', 'platform');
+  if ((await takenSlots(tx)).includes(slot))
+    fail('حُجز هذا الموعد للتو. اختر وقتاً آخر', 'This time has just been taken. Pick another one');
+}
+
+export function install(endpoint: Endpoint, server: Server): void {
+  const { db, mail } = server;
+
+  /** What the visitor has entered is not repeated: anybody can enter the address of somebody else. */
+  async function confirm(email: string, lang: 'ar' | 'en', ar: string, en: string): Promise<void> {
+    const subject = lang === 'ar' ? 'ترقل: وصلنا طلبك' : 'Tarqel: we have received your request';
+    await mail(email, subject, lang === 'ar' ? ar : en).catch((error) => console.error('Confirmation', error));
+  }
+
+  endpoint('POST /api/lead', { body: leadForm }, async ({ body, c }) => {
+    await checkVisitor(server, c, body);
+    const { lang, country } = body;
+    const kind = body.kind && Object.hasOwn(LEAD_KINDS, body.kind) ? body.kind : 'trial';
+    const contact = reachable(body);
+    const company = body.company?.trim() ?? '';
+    if (!company && kind !== 'partner') fail('اكتب اسم الشركة', 'Enter your company name');
+    const slot = kind === 'demo' ? (body.slot ?? '') : '';
+    if (kind === 'demo') checkSlot(slot);
+    const place = country ? `${lang === 'ar' ? 'الدولة' : 'Country'}: ${country}` : '';
+    // The assistant writes the country into the message itself.
+    const message = [body.message, !body.message?.endsWith(place) && place].filter(Boolean).join('\n');
+    const interest = body.interest && Object.hasOwn(INTERESTS, body.interest) ? body.interest : '';
+    const { size, city, role, clients } = body;
+    const more = filled({ size, city, role, clients, interest, message, slot });
+    await addLead(server, { ...contact, company, kind, ...more }, 'new', slot ? (tx) => checkFree(tx, slot) : undefined);
+
+    const time = slot.replace('T', ' ');
+    if (slot)
+      await confirm(
+        contact.email,
+        lang,
+        `حُجز عرضك المباشر في ${time} بتوقيت الرياض. سنرسل رابط الاجتماع قبل الجلسة.`,
+        `Your live demo is booked for ${time}, Riyadh time. We will send the meeting link before the session.`,
+      );
+    else await confirm(contact.email, lang, 'شكراً لك. سنتواصل معك قريباً.', 'Thank you. We will contact you soon.');
+    return {};
+  });
+
+  endpoint('GET /api/demo/taken', {}, async () => ({ taken: await takenSlots(db) }));
+
+  endpoint('POST /api/careers', { body: applicantForm, most: 1.4 * LARGEST_CV }, async ({ body, c }) => {
+    await checkVisitor(server, c, body);
+    const { lang, cv, city, exp, link, message } = body;
+    const contact = reachable(body);
+    const bytes = Buffer.from(cv?.data ?? '', 'base64');
+    if (!cv || !bytes.length) fail('أرفق سيرتك الذاتية', 'Attach your CV');
+    if (bytes.length > LARGEST_CV) fail('حجم السيرة أكبر من 5 ميجا', 'The CV is larger than 5 MB');
+    if (!CV_NAME_RE.test(cv.name)) fail('أرفق ملف PDF أو Word', 'Attach a PDF or Word file');
+    const area = body.area && Object.hasOwn(JOB_AR, body.area) ? body.area : 'other';
+    await addApplicant(server, { ...contact, area, cvName: cv.name, ...filled({ city, exp, link, message }) }, bytes);
+    await confirm(
+      contact.email,
+      lang,
+      'شكراً لك. سنراجع طلبك ونتواصل معك عند توفر فرصة مناسبة.',
+      'Thank you. We will review your application and contact you if there is a suitable role.',
+    );
+    return {};
+  });
+
+  endpoint('GET /api/public/config', {}, () => filled({ whatsapp: server.whatsapp, support: server.support }));
+}

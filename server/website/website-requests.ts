@@ -1,0 +1,108 @@
+import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
+import type { JobApplication, WebsiteRequest } from '../../src/cloud/contract.ts';
+import { nowISO } from '../../src/kernel/clock.ts';
+import { JOB_ST, type JobState, LEAD_ST, type LeadState } from '../../src/platform/website/request-states.rules.ts';
+import type { MailedFile } from '../base/mail.ts';
+import { mailOperators } from '../base/operators.ts';
+import type { Queries } from '../database/database.ts';
+import type { Endpoint, Server } from '../endpoint.ts';
+import { notYours } from '../refusals.ts';
+
+/** What people send from the website: requests and job applications, which the operator follows up. */
+
+type Sent<T> = Omit<T, 'id' | 'created' | 'status' | 'notes'>;
+
+/** Lines of a mail: what was entered, field by field. */
+const described = (sent: object): string =>
+  Object.entries(sent)
+    .filter(([, value]) => value)
+    .map(([field, value]) => `${field}: ${value}`)
+    .join('\n');
+
+/** The request is stored already: a mail server that is down doesn't make it fail. */
+async function tell(server: Pick<Server, 'db' | 'mail'>, subject: string, sent: object, files?: MailedFile[]): Promise<void> {
+  await mailOperators(server, subject, described(sent), files).catch((error) => console.error('Request mail', error));
+}
+
+/**
+ * Enters a request from the website or a self-service trial, and mails it to the operators. `check` can refuse it in the
+ * transaction that stores it.
+ */
+export async function addLead(
+  server: Pick<Server, 'db' | 'mail'>,
+  sent: Sent<WebsiteRequest>,
+  status: LeadState = 'new',
+  check?: (tx: Queries) => Promise<void>,
+): Promise<void> {
+  await server.db.atomic(async (tx) => {
+    await check?.(tx);
+    await tx.run`
+      INSERT INTO lead (id, created, status, data) VALUES (${randomUUID()}, ${nowISO()}, ${status}, ${JSON.stringify(sent)})`;
+  });
+  await tell(server, 'ترقل: طلب جديد من الموقع · Tarqel: new website request', sent);
+}
+
+/** Enters a job application with its CV, and mails it to the operators. */
+export async function addApplicant(
+  server: Pick<Server, 'db' | 'mail'>,
+  sent: Sent<JobApplication>,
+  cv: Uint8Array,
+): Promise<void> {
+  await server.db.run`
+    INSERT INTO applicant (id, created, status, data, bytes, content)
+    VALUES (${randomUUID()}, ${nowISO()}, ${'new' satisfies JobState}, ${JSON.stringify(sent)}, ${cv}, ${randomUUID()})`;
+  await tell(server, 'ترقل: طلب توظيف جديد · Tarqel: new job application', sent, [
+    { filename: sent.cvName ?? 'cv', content: Buffer.from(cv) },
+  ]);
+}
+
+interface Row {
+  id: string;
+  created: string;
+  status: string;
+  notes: string;
+  data: string;
+}
+
+const recordOf = <T>({ data, ...row }: Row): T => ({ ...JSON.parse(data), ...row });
+
+const LONGEST_LIST = 2000;
+
+export function install(endpoint: Endpoint, { db }: Server): void {
+  const OPERATOR = ['owner'] as const;
+  const notes = z.string().max(5000);
+  const form = <T extends string>(states: Record<T, unknown>) =>
+    z.object({ status: z.enum(Object.keys(states) as [T, ...T[]]), notes });
+
+  const checkFound = (changed: number): Record<string, never> => {
+    if (!changed) throw notYours();
+    return {};
+  };
+
+  endpoint('GET /api/owner/leads', { for: OPERATOR }, async () => {
+    const rows = await db.all<Row>`
+      SELECT id, created, status, notes, data FROM lead ORDER BY created DESC, id LIMIT ${LONGEST_LIST}`;
+    return rows.map(recordOf<WebsiteRequest>);
+  });
+  endpoint('PUT /api/owner/leads/:id', { for: OPERATOR, body: form(LEAD_ST) }, async ({ id, body }) =>
+    checkFound(await db.run`UPDATE lead SET status = ${body.status}, notes = ${body.notes} WHERE id = ${id}`),
+  );
+
+  endpoint('GET /api/owner/jobs', { for: OPERATOR }, async () => {
+    const rows = await db.all<Row>`
+      SELECT id, created, status, notes, data FROM applicant ORDER BY created DESC, id LIMIT ${LONGEST_LIST}`;
+    return rows.map(recordOf<JobApplication>);
+  });
+  endpoint('PUT /api/owner/jobs/:id', { for: OPERATOR, body: form(JOB_ST) }, async ({ id, body }) =>
+    checkFound(await db.run`UPDATE applicant SET status = ${body.status}, notes = ${body.notes} WHERE id = ${id}`),
+  );
+  endpoint('GET /api/owner/jobs/:id/cv', { for: OPERATOR }, async ({ id }) => {
+    // After a restored backup, the file may have yet to be fetched.
+    const cv = await db.get<{ bytes: Uint8Array<ArrayBuffer> }>`SELECT bytes FROM applicant WHERE id = ${id} AND awaited = 0`;
+    if (!cv) throw notYours();
+    return new Response(cv.bytes, {
+      headers: { 'Content-Type': 'application/octet-stream', 'Content-Disposition': 'attachment' },
+    });
+  });
+}

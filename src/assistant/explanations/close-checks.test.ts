@@ -1,0 +1,147 @@
+import { beforeEach, expect, test } from 'vitest';
+import { S } from '../../kernel/state.ts';
+import { addAsset } from '../../ledger/assets/assets.ts';
+import { runDepreciation } from '../../ledger/assets/depreciation.ts';
+import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
+import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
+import { postVoucher } from '../../ledger/documents/vouchers.ts';
+import { postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
+import { saveJournalDraft } from '../../ledger/posting/posting.ts';
+import { postStockDoc } from '../../ledger/stock/stock.ts';
+import { openCompany } from '../../ledger/testing/testing.ts';
+import { settleVat } from '../../ledger/vat/vat.ts';
+import { closeFindings, closeMonth } from './close-checks.ts';
+
+beforeEach(() => openCompany());
+
+const bill = (date: string, price: number, supRef = '', acc = '5202', grn = ''): string =>
+  saveBill({ ct: 'sup', date, supRef, grn, lines: [{ desc: 'Rent', qty: 1, price, tax: 'S', acc }] }).id;
+const found = (month: string, prefix: string): string[] =>
+  closeFindings(month)
+    .filter(({ id }) => id.startsWith(prefix))
+    .map(({ id, d }) => `${id}: ${d.split(' · ').slice(1).join(' · ')}`);
+
+test.each([
+  ['within 3 days', '2026-03-06', 950, '', ['dup-1: 1,092.50 SAR · same amount within 3 days']],
+  ['4 days later', '2026-03-07', 950, '', []],
+  ['with the reference in other letters', '2026-05-20', 70, ' inv-7', ['dup-1: 1,092.50 SAR · same supplier reference INV-7']],
+])('a second bill of a supplier %s', (_, date, price, reference, expected) => {
+  bill('2026-03-03', 950, 'INV-7');
+  bill(date, price, reference);
+  expect(found('2026-03', 'dup')).toEqual(expected);
+  expect(found('2026-04', 'dup')).toEqual([]);
+});
+
+test('amounts and accounts that a supplier has not had before', () => {
+  for (const [day, price] of [1000, 1100, 1200].entries()) bill(`2026-02-0${day + 1}`, price);
+  bill('2026-03-20', 3700, '', '5203');
+  expect(found('2026-03', 'amt')).toEqual(['amt-1: 3,700.00 against a median of 1,100.00']);
+  expect(found('2026-03', 'acc')).toHaveLength(1);
+});
+
+test('balances of an earlier system are not what a supplier usually bills', () => {
+  for (const day of ['01', '02', '03'])
+    saveBill({
+      ct: 'sup',
+      date: `2026-02-${day}`,
+      opening: true,
+      lines: [{ desc: 'Balance', qty: 1, price: 300, tax: 'O', acc: '3102' }],
+    });
+  bill('2026-03-20', 3700);
+  expect([...found('2026-03', 'amt'), ...found('2026-03', 'acc')]).toEqual([]);
+});
+
+test('drafts of earlier months count, and the worst comes first', () => {
+  const lines = [
+    { acc: '5202', dr: 5 },
+    { acc: '1102', cr: 5 },
+  ];
+  saveJournalDraft({ date: '2026-01-09', memo: 'Accrual', ref: '', lines: lines as never });
+  S.contacts.push({ id: 'new', kind: 'supplier', code: 'S-9', ar: '', en: 'New' });
+  saveBill({ ct: 'new', date: '2026-03-01', lines: [{ desc: 'Paper', qty: 1, price: 10, tax: 'S', acc: '5202' }] });
+  expect(closeFindings('2026-03').map(({ id, t }) => [id, t])).toEqual([
+    ['dr-b', '1 draft supplier bill not approved'],
+    ['dr-j', '1 draft journal entry not posted'],
+    ['vatno', '1 bill with VAT from a supplier with no VAT number'],
+  ]);
+});
+
+test.each([
+  ['', '2026-02'],
+  ['2026-01-31', '2026-02'],
+  ['2026-02-28', '2026-03'],
+  ['2026-03-31', '2026-02'],
+])('with books locked through "%s" the review opens on %s', (lockDate, month) => {
+  S.settings.lockDate = lockDate;
+  expect(closeMonth(undefined, '2026-03-15')).toBe(month);
+});
+
+const sell = (more = {}): string =>
+  saveSale({ ct: 'cust', date: '2026-06-10', lines: [{ desc: 'Advice', qty: 1, price: 100, tax: 'S', acc: '4101' }], ...more })
+    .id;
+const moveGoods = (kind: 'grn' | 'dn', date: string): string =>
+  postStockDoc({ kind, date, wh: 'WH-01', ct: kind === 'grn' ? 'sup' : 'cust', lines: [{ item: 'PIPE', qty: 2, cost: 3 }] }).id;
+const advance = (kind: 'rcpt' | 'pay', date: string) =>
+  postVoucher({ kind, ct: kind === 'pay' ? 'sup' : 'cust', date, method: '1102', amount: 60 });
+
+test.each<[id: string, opens: string, fault: () => unknown, mend: (made: never) => unknown]>([
+  ['dr-s', 'sales, sales|draft', sell, issueSale],
+  ['dr-s', 'credits, credits|draft', () => sell({ kind: 'cn', orig: issueSale(sell()).id }), issueSale],
+  ['dr-b', 'bills, bills|draft', () => bill('2026-06-10', 20), () => approveBill(S.bills[0]?.id ?? '')],
+  [
+    'bank',
+    'bankrec, bkacc|1103',
+    () => S.bankLines.push({ id: 'line', acc: '1103', date: '2026-06-30', amt: -5, status: 'open' } as never),
+    () => Object.assign(S.bankLines[0] ?? {}, { status: 'ignored' }),
+  ],
+  [
+    'dep',
+    'depreciation',
+    () => addAsset({ ar: '', en: 'Crane', cat: 'EQP', date: '2026-06-01', cost: 90, life: 3, funding: 'cash', method: '1101' }),
+    () => runDepreciation('2026-06'),
+  ],
+  [
+    'pay',
+    'payroll',
+    () => {
+      S.employees.push({ id: 'e', code: 'E', ar: '', en: 'E', basic: 100 });
+      return preparePayroll('2026-06').id;
+    },
+    postPayroll,
+  ],
+  ['grn', 'grn', () => moveGoods('grn', '2026-06-10'), (grn: string) => approveBill(bill('2026-07-01', 6, '', '5202', grn))],
+  ['adv-c', 'customers', () => advance('rcpt', '2026-06-10'), () => issueSale(sell())],
+  ['adv-s', 'suppliers', () => advance('pay', '2026-06-10'), () => approveBill(bill('2026-06-11', 100))],
+  ['vat', 'vat', () => issueSale(sell()), () => settleVat('2026-04-01', '2026-06-30')],
+])('%s leads to %s until it is mended', (id, opens, fault, mend) => {
+  const shown = (): string[] =>
+    closeFindings('2026-06').flatMap((finding) =>
+      finding.id === id ? [finding.go, finding.f?.join('|')].filter(Boolean).join(', ') : [],
+    );
+  expect(shown()).toEqual([]);
+  const made = fault();
+  expect(shown()).toEqual([opens]);
+  mend(made as never);
+  expect(shown()).toEqual([]);
+});
+
+test('deliveries without an invoice, and stock that was delivered before it came', () => {
+  moveGoods('grn', '2026-07-01');
+  moveGoods('dn', '2026-06-30');
+  expect(closeFindings('2026-06').map(({ id, go }) => [id, go])).toEqual([
+    ['neg', 'stock'],
+    ['dn', 'dn'],
+  ]);
+  expect(closeFindings('2026-05')).toEqual([]);
+});
+
+test('no VAT return is missing once a later quarter is settled, nor in a country without VAT', () => {
+  const missing = (): string[] => found('2026-03', 'vat');
+  issueSale(sell({ date: '2026-03-10' }));
+  expect(missing()).toHaveLength(1);
+  S.settings.company.country = 'KW';
+  expect(missing()).toEqual([]);
+  S.settings.company.country = 'SA';
+  settleVat('2026-04-01', '2026-06-30');
+  expect(missing()).toEqual([]);
+});

@@ -1,0 +1,478 @@
+import { S } from '../../kernel/state.ts';
+import { counted, L, ltr, nm } from '../../kernel/texts.ts';
+import { nextDepPeriod, previewDep } from '../../ledger/assets/depreciation.ts';
+import { balMap, contactBals } from '../../ledger/balances/balances.ts';
+import { ctyP } from '../../ledger/countries.ts';
+import { daysBetween, monLabel, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
+import { acc, contact, item } from '../../ledger/lookups.ts';
+import { fmt, SAME_QTY, sum } from '../../ledger/money.ts';
+import { empActiveIn } from '../../ledger/payroll/payroll.ts';
+import { docTotals } from '../../ledger/posting/lines.ts';
+import type { Bill, DocTotals, StockDoc } from '../../ledger/records.ts';
+import { stockMap, unbilledDocs } from '../../ledger/stock/stock.ts';
+import { rb } from '../../reports/snapshot.ts';
+import { cur } from '../../shell/cells.ts';
+import type { Severity } from './analysis-calls.rules.ts';
+import '../../intake/bank/bank.rules.ts';
+
+/** What should be put right before a month is closed. The checks read the books and change nothing. */
+
+export interface CloseFinding {
+  id: string;
+  sev: Severity;
+  /** Title and detail in the viewer's language. */
+  t: string;
+  d: string;
+  /** The route that shows the records, and the filter of its list that shows them alone. */
+  go: string;
+  f?: readonly [list: string, value: string];
+}
+
+/** The supplier bills that are not void, with what the checks ask about them again and again. */
+interface CloseBooks {
+  month: string;
+  /** The last day of the month. */
+  end: string;
+  bills: readonly Readonly<Bill>[];
+  bySupplier: ReadonlyMap<string, readonly Readonly<Bill>[]>;
+  isInMonth: (document: { date: string }) => boolean;
+  totals: (bill: Readonly<Bill>) => DocTotals;
+}
+
+function closeBooks(month: string): CloseBooks {
+  const bills = S.bills.filter(({ status }) => status !== 'void');
+  const known = new Map<string, DocTotals>();
+  const bySupplier = new Map<string, Readonly<Bill>[]>();
+  for (const bill of bills) {
+    const earlier = bySupplier.get(bill.ct);
+    if (earlier) earlier.push(bill);
+    else bySupplier.set(bill.ct, [bill]);
+  }
+  return {
+    month,
+    end: monthEnd(month),
+    bills,
+    bySupplier,
+    isInMonth: ({ date }) => ymOf(date) === month,
+    totals(bill) {
+      const totals = known.get(bill.id) ?? docTotals(bill);
+      known.set(bill.id, totals);
+      return totals;
+    },
+  };
+}
+
+const listed = (names: readonly string[]): string => names.join(L('، ', ', '));
+const money = (amount: number): string => `${fmt(amount)} ${cur()}`;
+const supplierName = ({ ct }: Readonly<Bill>): string => nm(contact(ct));
+const numberOf = ({ no, id }: Readonly<Bill>): string => no || id;
+const refOf = ({ supRef }: Readonly<Bill>): string => (supRef ?? '').trim().toLowerCase();
+
+const CLOSE_DAYS = 3;
+const SAME_AMOUNT = 0.01;
+
+/** A bill with the values by which duplicates are found. */
+interface Compared {
+  bill: Readonly<Bill>;
+  ref: string;
+  total: number;
+  inMonth: boolean;
+}
+
+/** What makes two bills look like duplicates, if they do. */
+function sameBy(one: Compared, other: Compared): 'ref' | 'amount' | undefined {
+  if (one.ref && one.ref === other.ref) return 'ref';
+  const isSame = one.total > 0 && Math.abs(one.total - other.total) < SAME_AMOUNT;
+  return isSame && Math.abs(daysBetween(one.bill.date, other.bill.date)) <= CLOSE_DAYS ? 'amount' : undefined;
+}
+
+function duplicates({ bySupplier, isInMonth, totals }: CloseBooks): CloseFinding[] {
+  const findings: CloseFinding[] = [];
+  const compare = (one: Compared, other: Compared): void => {
+    const by = sameBy(one, other);
+    if (!by) return;
+    const reason =
+      by === 'ref'
+        ? L(`نفس رقم فاتورة المورد ${one.bill.supRef}`, `same supplier reference ${one.bill.supRef}`)
+        : L('نفس المبلغ خلال 3 أيام', 'same amount within 3 days');
+    findings.push({
+      id: `dup-${findings.length + 1}`,
+      sev: 'bad',
+      t: L('فاتورة مورد قد تكون مسجلة مرتين: ', 'Supplier bill may be entered twice: ') + supplierName(one.bill),
+      d: `${numberOf(one.bill)} / ${numberOf(other.bill)} · ${money(one.total)} · ${reason}`,
+      go: 'bills',
+    });
+  };
+  for (const bills of bySupplier.values()) {
+    const compared = bills.map((bill) => ({
+      bill,
+      ref: refOf(bill),
+      total: totals(bill).total,
+      inMonth: isInMonth(bill),
+    }));
+    // Every pair once, if one of the two lies in the month.
+    for (const [at, one] of compared.entries())
+      for (let next = at + 1; next < compared.length; next++) {
+        const other = compared[next] as Compared;
+        if (one.inMonth || other.inMonth) compare(one, other);
+      }
+  }
+  return findings;
+}
+
+const FEWEST_BILLS = 3;
+
+/** Bills that carry a balance of an earlier system say nothing about what is usual. */
+const isPurchase = ({ opening }: Readonly<Bill>): boolean => !opening;
+
+function unusualAmounts({ bills, bySupplier, isInMonth, totals, end }: CloseBooks): CloseFinding[] {
+  const unusual = bills
+    .filter((bill) => isPurchase(bill) && isInMonth(bill))
+    .flatMap((bill) => {
+      const others = (bySupplier.get(bill.ct) ?? []).filter((other) => other !== bill && isPurchase(other) && other.date <= end);
+      if (others.length < FEWEST_BILLS) return [];
+      const nets = others.map((other) => totals(other).net).sort((a, b) => a - b);
+      const median = nets[Math.floor(nets.length / 2)] ?? 0;
+      const { net } = totals(bill);
+      return median > 0 && net > 3 * median && net - median > 1000 ? [{ bill, net, median }] : [];
+    });
+  return unusual.map(({ bill, net, median }, i) => ({
+    id: `amt-${i + 1}`,
+    sev: 'warn',
+    t: L('مبلغ أعلى من المعتاد لهذا المورد: ', 'Higher than usual for this supplier: ') + supplierName(bill),
+    d: `${numberOf(bill)} · ${fmt(net)}${L(' مقابل وسيط ', ' against a median of ')}${fmt(median)}`,
+    go: 'bills',
+  }));
+}
+
+function unusualAccounts({ bills, bySupplier, isInMonth }: CloseBooks): CloseFinding[] {
+  const accountNames = (codes: readonly string[]): string => listed(codes.map((code) => nm(acc(code)) || code));
+  const unusual = bills
+    .filter((bill) => isPurchase(bill) && isInMonth(bill))
+    .flatMap((bill) => {
+      const earlier = (bySupplier.get(bill.ct) ?? []).filter((other) => isPurchase(other) && other.date < bill.date);
+      if (earlier.length < FEWEST_BILLS) return [];
+      const usual = [...new Set(earlier.flatMap(({ lines }) => lines.map((line) => line.acc)).filter(Boolean))];
+      const own = bill.lines.filter((line) => !line.item && line.acc).map((line) => line.acc);
+      const unknown = [...new Set(own)].filter((code) => !usual.includes(code));
+      return usual.length && unknown.length ? [{ bill, unknown, usual }] : [];
+    });
+  return unusual.map(({ bill, unknown, usual }, i) => ({
+    id: `acc-${i + 1}`,
+    sev: 'warn',
+    t: L('حساب غير معتاد لهذا المورد: ', 'Unusual account for this supplier: ') + supplierName(bill),
+    d: `${numberOf(bill)} · ${accountNames(unknown)} · ${L('المعتاد: ', 'usual: ')}${accountNames(usual.slice(0, 3))}`,
+    go: 'bills',
+  }));
+}
+
+function vatNumbers({ bills, isInMonth, totals }: CloseBooks): CloseFinding[] {
+  const without = bills.filter((bill) => isInMonth(bill) && totals(bill).vat > 0.005 && !contact(bill.ct)?.vat);
+  if (!without.length) return [];
+  const names = [...new Set(without.map(supplierName))].slice(0, 5);
+  return [
+    {
+      id: 'vatno',
+      sev: 'warn',
+      t: counted(
+        without.length,
+        [
+          'فاتورة بضريبة من مورد بلا رقم ضريبي',
+          'فاتورتان بضريبة من موردين بلا رقم ضريبي',
+          '# فواتير بضريبة من موردين بلا رقم ضريبي',
+          '# فاتورة بضريبة من موردين بلا رقم ضريبي',
+        ],
+        ['1 bill with VAT from a supplier with no VAT number', '# bills with VAT from suppliers with no VAT number'],
+      ),
+      d: `${listed(names)} · ${L('ضريبة ', 'VAT ')}${fmt(sum(without, (bill) => totals(bill).vat))}`,
+      go: 'suppliers',
+    },
+  ];
+}
+
+const draftsIn = (route: string): Pick<CloseFinding, 'go' | 'f'> => ({ go: route, f: [route, 'draft'] });
+
+function drafts({ end, bills, totals }: CloseBooks): CloseFinding[] {
+  const isDue = ({ status, date }: { status: string; date: string }): boolean => status === 'draft' && date <= end;
+  const sales = S.sales.filter(isDue);
+  const unapproved = bills.filter(isDue);
+  const entries = S.entries.filter(isDue);
+  const vouchers = S.vouchers.filter(isDue);
+  const findings: (CloseFinding & { n: number })[] = [
+    {
+      id: 'dr-s',
+      sev: 'bad',
+      n: sales.length,
+      t: counted(
+        sales.length,
+        [
+          'فاتورة مبيعات مسودة لم تصدر',
+          'فاتورتا مبيعات مسودتان لم تصدرا',
+          '# فواتير مبيعات مسودة لم تصدر',
+          '# فاتورة مبيعات مسودة لم تصدر',
+        ],
+        ['1 draft sales invoice not issued', '# draft sales invoices not issued'],
+      ),
+      d: money(sum(sales, (sale) => docTotals(sale).total)),
+      ...draftsIn(sales.some(({ kind }) => kind === 'inv') ? 'sales' : 'credits'),
+    },
+    {
+      id: 'dr-b',
+      sev: 'bad',
+      n: unapproved.length,
+      t: counted(
+        unapproved.length,
+        [
+          'فاتورة مورد مسودة لم تُعتمد',
+          'فاتورتا موردين مسودتان لم تُعتمدا',
+          '# فواتير موردين مسودة لم تُعتمد',
+          '# فاتورة مورد مسودة لم تُعتمد',
+        ],
+        ['1 draft supplier bill not approved', '# draft supplier bills not approved'],
+      ),
+      d: money(sum(unapproved, (bill) => totals(bill).total)),
+      ...draftsIn('bills'),
+    },
+    {
+      id: 'dr-j',
+      sev: 'bad',
+      n: entries.length,
+      t: counted(
+        entries.length,
+        ['قيد يومية مسودة لم يُرحّل', 'قيدا يومية مسودتان لم يُرحّلا', '# قيود يومية مسودة لم تُرحّل', '# قيد يومية مسودة لم يُرحّل'],
+        ['1 draft journal entry not posted', '# draft journal entries not posted'],
+      ),
+      d: '',
+      ...draftsIn('journal'),
+    },
+    {
+      id: 'dr-v',
+      sev: 'warn',
+      n: vouchers.length,
+      t: counted(
+        vouchers.length,
+        ['سند مسودة لم يُرحّل', 'سندان مسودتان لم يُرحّلا', '# سندات مسودة لم تُرحّل', '# سنداً مسودة لم يُرحّل'],
+        ['1 draft voucher not posted', '# draft vouchers not posted'],
+      ),
+      d: '',
+      go: vouchers[0]?.kind === 'rcpt' ? 'receipts' : 'payments',
+    },
+  ];
+  return findings.filter(({ n }) => n > 0).map(({ n, ...finding }) => finding);
+}
+
+function bankLines({ end }: CloseBooks): CloseFinding[] {
+  const open = S.bankLines.filter(({ status, date }) => status === 'open' && date <= end);
+  const [first] = open;
+  if (!first) return [];
+  return [
+    {
+      id: 'bank',
+      sev: 'bad',
+      t: counted(
+        open.length,
+        [
+          'حركة في كشف البنك لم تُطابق',
+          'حركتان في كشف البنك لم تُطابقا',
+          '# حركات في كشف البنك لم تُطابق',
+          '# حركة في كشف البنك لم تُطابق',
+        ],
+        ['1 bank statement line not matched', '# bank statement lines not matched'],
+      ),
+      d: L('إجمالي ', 'Total ') + money(sum(open, ({ amt }) => Math.abs(amt))),
+      go: 'bankrec',
+      f: ['bkacc', first.acc],
+    },
+  ];
+}
+
+function depreciation({ month }: CloseBooks): CloseFinding[] {
+  if (!S.assets.some(({ status }) => status === 'active')) return [];
+  const next = nextDepPeriod();
+  const charges = next <= month ? previewDep(next) : [];
+  if (!charges.length) return [];
+  const name = monLabel(next, true);
+  return [
+    {
+      id: 'dep',
+      sev: 'bad',
+      t: L(`إهلاك ${name} لم يُرحّل`, `Depreciation for ${name} is not posted`),
+      d: L('القيمة المتوقعة ', 'Expected ') + money(sum(charges, ({ amt }) => amt)),
+      go: 'depreciation',
+    },
+  ];
+}
+
+function payroll({ month }: CloseBooks): CloseFinding[] {
+  const active = S.employees.filter((employee) => empActiveIn(employee, month)).length;
+  const runs = S.payrolls.filter(({ period, status }) => period === month && status !== 'cancelled');
+  if (!active || runs.some(({ status }) => status === 'posted')) return [];
+  const name = monLabel(month, true);
+  const [t, d] = runs.length
+    ? [L(`مسير رواتب ${name} بانتظار الاعتماد والترحيل`, `Payroll for ${name} is awaiting approval and posting`), '']
+    : [
+        L(`مسير رواتب ${name} لم يُعدّ`, `Payroll for ${name} has not been run`),
+        counted(
+          active,
+          ['موظف واحد على رأس العمل', 'موظفان على رأس العمل', '# موظفين على رأس العمل', '# موظفاً على رأس العمل'],
+          ['1 active employee', '# active employees'],
+        ),
+      ];
+  return [{ id: 'pay', sev: 'bad', t, d, go: 'payroll' }];
+}
+
+function openStockDocs({ end }: CloseBooks): CloseFinding[] {
+  const upToEnd = ({ date }: StockDoc): boolean => date <= end;
+  const [receipts, deliveries] = [unbilledDocs('grn').filter(upToEnd), unbilledDocs('dn').filter(upToEnd)];
+  const findings: CloseFinding[] = [];
+  if (receipts.length)
+    findings.push({
+      id: 'grn',
+      sev: 'warn',
+      t: counted(
+        receipts.length,
+        [
+          'سند استلام لم يُفوتر من المورد',
+          'سندا استلام لم يُفوترا من المورد',
+          '# سندات استلام لم تُفوتر من المورد',
+          '# سند استلام لم يُفوتر من المورد',
+        ],
+        ['1 goods receipt not billed by the supplier', '# goods receipts not billed by the supplier'],
+      ),
+      d:
+        L('قيمة ', 'Value ') +
+        money(sum(receipts, ({ total }) => total)) +
+        L(' · التزام غير مسجل في ذمم الموردين', ' · a liability not yet in payables'),
+      go: 'grn',
+    });
+  if (deliveries.length)
+    findings.push({
+      id: 'dn',
+      sev: 'warn',
+      t: counted(
+        deliveries.length,
+        [
+          'سند تسليم لم تصدر له فاتورة',
+          'سندا تسليم لم تصدر لهما فاتورة',
+          '# سندات تسليم لم تصدر لها فاتورة',
+          '# سند تسليم لم تصدر له فاتورة',
+        ],
+        ['1 delivery not invoiced', '# deliveries not invoiced'],
+      ),
+      d: L('إيراد قد يخص هذا الشهر', 'Revenue that may belong to this month'),
+      go: 'dn',
+    });
+  return findings;
+}
+
+function negativeStock({ end }: CloseBooks): CloseFinding[] {
+  const negative = [...stockMap(end)].filter(([, { qty }]) => qty < -SAME_QTY).map(([id]) => nm(item(id)) || id);
+  if (!negative.length) return [];
+  return [
+    {
+      id: 'neg',
+      sev: 'bad',
+      t: counted(
+        negative.length,
+        ['صنف رصيده بالسالب', 'صنفان رصيدهما بالسالب', '# أصناف رصيدها بالسالب', '# صنفاً رصيده بالسالب'],
+        ['1 item with negative stock', '# items with negative stock'],
+      ),
+      d: listed(negative.slice(0, 5)),
+      go: 'stock',
+    },
+  ];
+}
+
+function unapplied({ end }: CloseBooks): CloseFinding[] {
+  const balances = contactBals({ to: end });
+  const names = (kind: 'customer' | 'supplier'): string[] =>
+    S.contacts.filter((party) => party.kind === kind && (balances.get(party.id) ?? 0) < -0.5).map(nm);
+  const [customers, suppliers] = [names('customer'), names('supplier')];
+  const findings: CloseFinding[] = [];
+  if (customers.length)
+    findings.push({
+      id: 'adv-c',
+      sev: 'info',
+      t: counted(
+        customers.length,
+        ['عميل برصيد دائن', 'عميلان برصيد دائن', '# عملاء برصيد دائن', '# عميلاً برصيد دائن'],
+        ['1 customer with a credit balance', '# customers with a credit balance'],
+      ),
+      d:
+        L('دفعات مقدمة أو سندات قبض لم تُخصص على فواتير: ', 'Advances or receipts not applied to invoices: ') +
+        listed(customers.slice(0, 4)),
+      go: 'customers',
+    });
+  if (suppliers.length)
+    findings.push({
+      id: 'adv-s',
+      sev: 'info',
+      t: counted(
+        suppliers.length,
+        ['مورد برصيد مدين', 'موردان برصيد مدين', '# موردون برصيد مدين', '# مورداً برصيد مدين'],
+        ['1 supplier with a debit balance', '# suppliers with a debit balance'],
+      ),
+      d: listed(suppliers.slice(0, 4)),
+      go: 'suppliers',
+    });
+  return findings;
+}
+
+function vatSettlement({ month, end }: CloseBooks): CloseFinding[] {
+  const isDue = !!ctyP().vatDue && Number(month.slice(5)) % 3 === 0;
+  // Once a later quarter is settled, no earlier one can be.
+  const isSettled = S.vatReturns.some(({ to }) => to >= end);
+  const hasSold = S.sales.some(({ status, date }) => status === 'issued' && date <= end);
+  if (!isDue || isSettled || !hasSold) return [];
+  const balances = balMap({ to: end });
+  // Nothing can be settled without VAT.
+  if (!rb('vat_out', balances) && !rb('vat_in', balances)) return [];
+  return [
+    {
+      id: 'vat',
+      sev: 'warn',
+      t: L(`إقرار ضريبة الربع المنتهي في ${ltr(end)} لم يُسوَّ`, `VAT return for the quarter ending ${end} is not settled`),
+      d: '',
+      go: 'vat',
+    },
+  ];
+}
+
+const CHECKS: readonly ((books: CloseBooks) => CloseFinding[])[] = [
+  duplicates,
+  unusualAmounts,
+  unusualAccounts,
+  vatNumbers,
+  drafts,
+  bankLines,
+  depreciation,
+  payroll,
+  openStockDocs,
+  negativeStock,
+  unapplied,
+  vatSettlement,
+];
+
+const ORDER: readonly Severity[] = ['bad', 'warn', 'info'];
+
+/** The findings of a month, the most serious first. When one check fails, the others still report. */
+export function closeFindings(month: string): CloseFinding[] {
+  const books = closeBooks(month);
+  const found = CHECKS.flatMap((check) => {
+    try {
+      return check(books);
+    } catch (error) {
+      console.error('[closecheck]', error);
+      return [];
+    }
+  });
+  return found.sort((a, b) => ORDER.indexOf(a.sev) - ORDER.indexOf(b.sev));
+}
+
+/** The month to review: the chosen one, else the first that is not locked, at most this one, else last month. */
+export function closeMonth(chosen: string | undefined, today: string): string {
+  if (chosen) return chosen;
+  const { lockDate } = S.settings;
+  const afterLock = lockDate && ymAdd(ymOf(lockDate), 1);
+  return afterLock && afterLock <= ymOf(today) ? afterLock : ymAdd(ymOf(today), -1);
+}

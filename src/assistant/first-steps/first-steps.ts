@@ -1,0 +1,41 @@
+import { CO_ID, CURU, S, TEN } from '../../kernel/state.ts';
+import { role } from '../../ledger/lookups.ts';
+import { canRoute } from '../../tenancy/rights.ts';
+
+/** The first steps of a new company, each tested on its books. */
+
+declare module '../../ledger/records.ts' {
+  interface CompanySettings {
+    /** Somebody has hidden the first steps. */
+    onboardDone?: boolean;
+  }
+}
+
+export type StepKey = 'co' | 'ob' | 'ct' | 'inv' | 'us' | 'emp';
+
+export interface OnboardingStep {
+  k: StepKey;
+  /** The screen on which it is done. */
+  r: string;
+  ok: boolean;
+}
+
+function hasOpening(): boolean {
+  const opening = role('opening');
+  return S.entries.some(({ status, lines }) => status === 'posted' && lines.some(({ acc }) => acc === opening));
+}
+
+const STEPS: readonly [key: StepKey, route: string, isDone: () => boolean][] = [
+  ['co', 'setup', () => !!S.settings.company.vat && !!S.settings.company.cr],
+  ['ob', 'import', hasOpening],
+  ['ct', 'customers', () => S.contacts.some(({ kind }) => kind === 'customer')],
+  ['inv', 'sales', () => S.sales.some(({ status }) => status === 'issued')],
+  ['us', 'users', () => (TEN?.users ?? S.users).length > 1],
+  ['emp', 'employees', () => S.employees.length > 0],
+];
+
+/** The steps that the user can take. */
+export const obSteps = (): OnboardingStep[] =>
+  STEPS.filter(([, route]) => canRoute(route)).map(([k, r, isDone]) => ({ k, r, ok: isDone() }));
+
+export const obShow = (): boolean => !!CO_ID && !!CURU && !S.settings.onboardDone && obSteps().some(({ ok }) => !ok);

@@ -1,0 +1,135 @@
+import { type CompanyData, listOf } from '../../kernel/state.ts';
+import type { Named } from '../../kernel/texts.ts';
+import { addDays, daysBetween, monthEnd, ymAdd } from '../../ledger/dates.ts';
+import type { VatSettlement } from '../../ledger/records.ts';
+import { type BkFiling, type BkSettings, settingsOf, sinceOf, today } from './records.rules.ts';
+
+/** The calendar of statutory filings that the service answers for. */
+
+export type FilingKind = BkFiling['kind'];
+
+export const FKIND: Readonly<Record<FilingKind, Required<Named>>> = {
+  vat: { ar: 'ضريبة القيمة المضافة', en: 'VAT return' },
+  zakat: { ar: 'الإقرار الزكوي', en: 'Zakat return' },
+  gosi: { ar: 'اشتراكات التأمينات الاجتماعية', en: 'GOSI contributions' },
+  wht: { ar: 'ضريبة الاستقطاع', en: 'Withholding tax' },
+};
+
+export type FilingStatus = 'pending' | 'upcoming' | BkFiling['status'];
+
+export const FST: Readonly<Record<FilingStatus, Required<Named>>> = {
+  pending: { ar: 'لم يُقدّم', en: 'Not filed' },
+  upcoming: { ar: 'الفترة جارية', en: 'Period running' },
+  prepared: { ar: 'جاهز للتقديم', en: 'Ready to file' },
+  submitted: { ar: 'تم التقديم', en: 'Filed' },
+};
+
+export interface BkPeriod {
+  /** Also the id of the `BkFiling` that records it. */
+  id: string;
+  from: string;
+  to: string;
+  due: string;
+  /** The month, for monthly periods. */
+  ym?: string;
+  label: Required<Named>;
+}
+
+export interface BkScheduledFiling extends BkPeriod {
+  kind: FilingKind;
+  status: FilingStatus;
+  rec: Readonly<BkFiling> | null;
+  /** Days until it is due; negative once that day is over. */
+  days: number;
+  overdue: boolean;
+  /** The VAT settlement in the books for this period. */
+  vatReturn: Pick<VatSettlement, 'id' | 'no' | 'status'> | null;
+}
+
+export function kindsFor(services: readonly string[], { wht }: Readonly<BkSettings>): FilingKind[] {
+  const has = (...any: string[]): boolean => any.some((service) => services.includes(service));
+  const answersFor: Record<FilingKind, boolean> = {
+    vat: has('vat'),
+    zakat: has('zakat'),
+    gosi: has('payroll'),
+    wht: wht && has('vat', 'entry'),
+  };
+  return (Object.keys(answersFor) as FilingKind[]).filter((kind) => answersFor[kind]);
+}
+
+function quarter(year: string, number: number): BkPeriod {
+  const to = monthEnd(`${year}-${String(number * 3).padStart(2, '0')}`);
+  return {
+    id: `vat-${year}-Q${number}`,
+    from: `${ymAdd(to, -2)}-01`,
+    to,
+    due: monthEnd(ymAdd(to, 1)),
+    label: { ar: `الربع ${number} ${year}`, en: `Q${number} ${year}` },
+  };
+}
+
+function month(kind: FilingKind, ym: string): BkPeriod {
+  const next = ymAdd(ym, 1);
+  const due = { gosi: `${next}-15`, wht: `${next}-10` }[kind as string] ?? monthEnd(next);
+  return { id: `${kind}-${ym}`, from: `${ym}-01`, to: monthEnd(ym), due, ym, label: { ar: ym, en: ym } };
+}
+
+function fiscalYear(year: number, fyEnd: string): BkPeriod {
+  const endIn = (of: number): string => {
+    const [day, last] = [`${of}-${fyEnd}`, monthEnd(`${of}-${fyEnd.slice(0, 2)}`)];
+    return day < last ? day : last;
+  };
+  const to = endIn(year);
+  return {
+    id: `zakat-${year}`,
+    from: addDays(endIn(year - 1), 1),
+    to,
+    due: addDays(to, 120),
+    label: { ar: `السنة المالية ${year}`, en: `Fiscal year ${year}` },
+  };
+}
+
+/** The periods of a kind in the calendar years of both dates, the years between them, and one year more on either side. */
+export function bkPeriods(kind: FilingKind, { vatFreq, fyEnd }: Readonly<BkSettings>, first: string, last: string): BkPeriod[] {
+  const periods: BkPeriod[] = [];
+  for (let year = Number(first.slice(0, 4)) - 1; year <= Number(last.slice(0, 4)) + 1; year++) {
+    const name = String(year).padStart(4, '0');
+    if (kind === 'zakat') periods.push(fiscalYear(year, fyEnd));
+    else if (kind === 'vat' && vatFreq === 'q') periods.push(...[1, 2, 3, 4].map((number) => quarter(name, number)));
+    else for (let index = 0; index < 12; index++) periods.push(month(kind, ymAdd(`${name}-01`, index)));
+  }
+  return periods;
+}
+
+/** All periods that have begun and were not due before the service began, by their due date. */
+export function schedule(doc: Readonly<CompanyData>, services: readonly string[], day = today()): BkScheduledFiling[] {
+  const settings = settingsOf(doc);
+  const start = sinceOf(doc, day);
+  const recorded = new Map(listOf<BkFiling>(doc, 'bkFilings').map((filing) => [filing.id, filing]));
+  const settlementOf = ({ from, to }: BkPeriod): BkScheduledFiling['vatReturn'] => {
+    const found = listOf<VatSettlement>(doc, 'vatReturns').find(
+      (settlement) => settlement.from === from && settlement.to === to && (settlement.status as string) !== 'cancelled',
+    );
+    return found ? { id: found.id, no: found.no, status: found.status } : null;
+  };
+  const scheduled = (kind: FilingKind, period: BkPeriod): BkScheduledFiling => {
+    const rec = recorded.get(period.id) ?? null;
+    const status = rec?.status ?? (period.to >= day ? 'upcoming' : 'pending');
+    return {
+      ...period,
+      kind,
+      status,
+      rec,
+      days: daysBetween(day, period.due),
+      overdue: status !== 'submitted' && period.due < day,
+      vatReturn: kind === 'vat' ? settlementOf(period) : null,
+    };
+  };
+  return kindsFor(services, settings)
+    .flatMap((kind) =>
+      bkPeriods(kind, settings, start, day)
+        .filter(({ from, due }) => due >= start && from <= day)
+        .map((period) => scheduled(kind, period)),
+    )
+    .sort((a, b) => a.due.localeCompare(b.due) || a.kind.localeCompare(b.kind));
+}

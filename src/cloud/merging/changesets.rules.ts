@@ -1,0 +1,218 @@
+import { listOf, membersOf } from '../../kernel/state.ts';
+import { AUDIT_LONGEST } from '../../ledger/audit.ts';
+import { type AnyRecord, keyIn } from '../../ledger/books.ts';
+import { documentOf, isReversal } from '../../ledger/posting/reversal.ts';
+import type { AuditRecord, CompanyData, NumberSeq } from '../../ledger/records.ts';
+import { cjs, same } from './hash.rules.ts';
+import { isRecord, largest, latestChange, merge3 } from './merge.rules.ts';
+import { nextFree } from './numbers.rules.ts';
+import { isRecArr, TENANT_MEMBERS } from './patch.rules.ts';
+
+/** A record that was changed: without `was` it is new, without `is` it was deleted. */
+export interface RecordChange {
+  list: string;
+  was?: AnyRecord | undefined;
+  is?: AnyRecord | undefined;
+}
+
+/** A member of the document that is no list of records. */
+export interface MemberChange {
+  name: string;
+  was?: unknown;
+  is?: unknown;
+}
+
+/**
+ * Local changes that belong together, such as an invoice with its entry and stock moves. They go to the server
+ * together, and when one of them can't stand, all of them are taken back.
+ */
+export interface Changeset {
+  records: RecordChange[];
+  members: MemberChange[];
+  audit: AuditRecord[];
+  /** The counters of document numbers, when one of the records got a number. */
+  seq: NumberSeq;
+}
+
+const keyOf = ({ list, was, is }: RecordChange): string => keyIn(list, (is ?? was) as AnyRecord);
+
+/** Tells a record from those of all lists. */
+export const recordKey = (change: RecordChange): string => `${change.list} ${keyOf(change)}`;
+
+/** Whether the records of a list have a key. An empty or missing list says nothing. */
+const isKeyed = (name: string, list: unknown): boolean =>
+  list === undefined || (Array.isArray(list) && (!list.length || name === 'accounts' || isRecArr(list)));
+
+/** What was changed between two states of a document, in the smallest changesets. */
+export function changesetsBetween(before: CompanyData, after: CompanyData): Changeset[] {
+  const [was, is] = [membersOf(before), membersOf(after)];
+  const records: RecordChange[] = [];
+  const members: Changeset['members'] = [];
+  for (const name of new Set([...Object.keys(was), ...Object.keys(is)])) {
+    if (name === 'seq' || name === 'audit' || TENANT_MEMBERS.includes(name)) continue;
+    if (isKeyed(name, was[name]) && isKeyed(name, is[name])) records.push(...changedRecords(name, before, after));
+    else if (!same(was[name], is[name])) members.push({ name, was: was[name], is: is[name] });
+  }
+  const sets = connected(records).map((own): Changeset => ({ records: own, members: [], audit: [], seq: {} }));
+  if (members.length) sets.push({ records: [], members, audit: [], seq: {} });
+  addAudit(sets, newAudit(before, after));
+  for (const set of sets) if (set.records.some(isNumbered)) set.seq = after.seq;
+  return sets;
+}
+
+function changedRecords(list: string, before: CompanyData, after: CompanyData): RecordChange[] {
+  const index = (doc: CompanyData) => new Map(listOf<AnyRecord>(doc, list).map((record) => [keyIn(list, record), record]));
+  const [was, is] = [index(before), index(after)];
+  return [...new Set([...was.keys(), ...is.keys()])]
+    .map((key): RecordChange => ({ list, was: was.get(key), is: is.get(key) }))
+    .filter((change) => !same(change.was, change.is));
+}
+
+const isNumbered = ({ was, is }: RecordChange): boolean => !!is?.['no'] && is['no'] !== was?.['no'];
+
+/** Every text in a value, the names of its members included: allocations have the ids of invoices as names. */
+function* textsIn(value: unknown): Generator<string> {
+  if (typeof value === 'string') {
+    yield value;
+    if (isReversal(value)) yield documentOf(value);
+  } else if (value && typeof value === 'object')
+    for (const [name, part] of Object.entries(value)) {
+      yield name;
+      yield* textsIn(part);
+    }
+}
+
+/** Groups the changes: records of which one names the other are in the same group. Their order stays. */
+function connected(changes: readonly RecordChange[]): RecordChange[][] {
+  const groups = new Map(changes.map((change) => [keyOf(change), [change]]));
+  const groupOf = (change: RecordChange): RecordChange[] => groups.get(keyOf(change)) as RecordChange[];
+  for (const change of changes)
+    for (const text of textsIn([change.was, change.is])) {
+      const other = groups.get(text);
+      if (!other || other === groupOf(change)) continue;
+      const [small, large] = [groupOf(change), other].sort((a, b) => a.length - b.length) as [RecordChange[], RecordChange[]];
+      large.push(...small);
+      for (const moved of small) groups.set(keyOf(moved), large);
+    }
+  const ordered = new Map([...groups.values()].map((group) => [group, [] as RecordChange[]]));
+  for (const change of changes) ordered.get(groupOf(change))?.push(change);
+  return [...ordered.values()];
+}
+
+function newAudit(before: CompanyData, after: CompanyData): AuditRecord[] {
+  const known = new Set((before.audit ?? []).map(cjs));
+  return (after.audit ?? []).filter((entry) => !known.has(cjs(entry)));
+}
+
+/** Puts each entry of the audit trail to the changes that it tells of; what tells of none of them stands alone. */
+function addAudit(sets: Changeset[], audit: readonly AuditRecord[]): void {
+  const byName = new Map<unknown, Changeset>();
+  for (const set of sets)
+    for (const { was, is } of set.records)
+      for (const record of [was, is])
+        for (const field of ['id', 'code', 'no']) if (record?.[field]) byName.set(record[field], set);
+  const others: AuditRecord[] = [];
+  for (const entry of audit)
+    (byName.get(entry.ref) ?? (sets.length === 1 ? sets[0] : undefined))?.audit.push(entry) ?? others.push(entry);
+  if (others.length) sets.push({ records: [], members: [], audit: others, seq: {} });
+}
+
+interface Rebased {
+  doc: CompanyData;
+  /** The changesets as they stand on top of the document. */
+  changesets: Changeset[];
+  /** Those that change what others have changed as well. */
+  conflicts: Changeset[];
+}
+
+/** Tells whether the fields of a record are merged one by one. `now` is the record as others have left it. */
+export type Merges = (change: RecordChange, now: AnyRecord | undefined) => boolean;
+
+/** Puts local changesets on top of a newer document. Where fields aren't merged, the whole record is either mine or theirs. */
+export function rebase(theirs: CompanyData, changesets: readonly Changeset[], merges: Merges): Rebased {
+  const doc = { ...membersOf(theirs) };
+  const lists = new Map<string, Map<string, AnyRecord>>();
+  const indexOf = (name: string): Map<string, AnyRecord> => {
+    const index = lists.get(name) ?? new Map(listOf<AnyRecord>(theirs, name).map((record) => [keyIn(name, record), record]));
+    lists.set(name, index);
+    return index;
+  };
+  const rebased: Changeset[] = [];
+  const conflicts: Changeset[] = [];
+  for (const set of changesets) {
+    const records = set.records.map((change): RecordChange | undefined => {
+      const now = indexOf(change.list).get(keyOf(change));
+      if (same(now, change.was) || same(now, change.is)) return { ...change, was: now };
+      const merged = merges(change, now) && mergeFields(change.was, change.is, now);
+      return merged ? { ...change, was: now, is: merged } : undefined;
+    });
+    const members = set.members.map(({ name, was, is }) => {
+      const { out, conflicts: count } = merge3<Record<string, unknown>>({ [name]: was }, { [name]: is }, { [name]: doc[name] });
+      return count ? undefined : { name, was: doc[name], is: out[name] };
+    });
+    if (!records.every((change) => change !== undefined) || !members.every((member) => member !== undefined)) {
+      conflicts.push(set);
+      continue;
+    }
+    for (const [n, { list, is }] of records.entries()) {
+      const key = keyOf(set.records[n] as RecordChange);
+      if (is) indexOf(list).set(key, is);
+      else indexOf(list).delete(key);
+    }
+    for (const { name, is } of members) doc[name] = is;
+    doc['audit'] = [...((doc['audit'] as AuditRecord[] | undefined) ?? []), ...set.audit].slice(-AUDIT_LONGEST);
+    doc['seq'] = largest((doc['seq'] ?? {}) as NumberSeq, set.seq);
+    // Both sides may have made the same change.
+    rebased.push({ ...set, records: records.filter(({ was, is }) => !same(was, is)), members });
+  }
+  for (const [name, index] of lists) doc[name] = [...index.values()];
+  for (const name of Object.keys(doc)) if (doc[name] === undefined) delete doc[name];
+  return { doc: doc as unknown as CompanyData, changesets: rebased, conflicts };
+}
+
+type Fields = Readonly<Record<string, unknown>>;
+
+/** The fields of a value, or the records of a list by their ids. Other values have no parts. */
+function partsOf(value: unknown): Fields | undefined {
+  if (isRecArr(value)) return Object.fromEntries(value.map((record) => [record.id, record]));
+  return isRecord(value) ? value : undefined;
+}
+
+/**
+ * The record with the fields that were changed here and those that others have changed; nothing when they are the same
+ * ones. Fields within fields are merged alike: the days of an attendance month and the tasks of a project belong to
+ * different people. Both sides may have begun such a month.
+ */
+function mergeFields(was: Fields = {}, is: Fields | undefined, theirs: Fields | undefined): AnyRecord | undefined {
+  if (!is || !theirs) return undefined;
+  const merged: Record<string, unknown> = { ...theirs };
+  for (const name of Object.keys({ ...was, ...is })) {
+    const [before, mine, other] = [was[name], is[name], theirs[name]];
+    if (same(before, mine)) continue;
+    if (same(other, before) || same(other, mine)) {
+      if (name in is) merged[name] = mine;
+      else delete merged[name];
+      continue;
+    }
+    const both = latestChange(name, mine, other) ?? mergeFields(partsOf(before), partsOf(mine), partsOf(other));
+    if (!both) return undefined;
+    merged[name] = Array.isArray(mine) ? renumbered(Object.values(both) as AnyRecord[], before, other) : both;
+  }
+  return merged as AnyRecord;
+}
+
+/** Both sides may have added a record under one number, such as a variation of a project: mine gets the next free one. */
+function renumbered(records: readonly AnyRecord[], before: unknown, theirs: unknown): AnyRecord[] {
+  const isIn = (list: unknown, { id }: AnyRecord): boolean => Object.hasOwn(partsOf(list) ?? {}, String(id));
+  const added = records.filter((record) => !isIn(before, record));
+  const theirNumbers = new Set(added.filter((record) => isIn(theirs, record)).map(({ no }) => no));
+  const taken = new Set(records.map(({ no }) => no));
+  const isTaken = (record: AnyRecord): boolean =>
+    !!record['no'] && theirNumbers.has(record['no']) && added.includes(record) && !isIn(theirs, record);
+  return records.map((record) => {
+    if (!isTaken(record)) return record;
+    const { code: no } = nextFree(String(record['no']), (code) => !taken.has(code));
+    taken.add(no);
+    return { ...record, no };
+  });
+}

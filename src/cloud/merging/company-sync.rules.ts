@@ -1,0 +1,142 @@
+import { uuid } from '../../kernel/random.ts';
+import { TErr } from '../../kernel/texts.ts';
+import type { CompanyData } from '../../ledger/records.ts';
+import type { Renumbering } from './numbers.rules.ts';
+import type { Answer, Lost, Replica, Taken } from './replica.rules.ts';
+import { difference, EMPTY, follow, followValues, isNothing, snapshotOf } from './snapshots.rules.ts';
+
+/**
+ * How the changes of a page to a company's document reach the server, and how those of others reach the page.
+ * docs/uploads.md tells it with examples.
+ */
+
+export interface VersionedAnswer extends Answer {
+  version: number;
+}
+
+/** The page around it. */
+export interface Host {
+  /** The document as the page saved it last. */
+  saved(): CompanyData;
+  /** Puts a document in the place of the page's own. */
+  show(doc: CompanyData): void;
+  /** The server's version of the document; 0 when the server doesn't have it yet. */
+  version: number;
+  replica<K extends keyof Replica>(method: K, ...args: Parameters<Replica[K]>): Promise<ReturnType<Replica[K]>>;
+  /** Sends an upload. A refusal that brings the server's document is an answer, too; everything else is raised. */
+  put(body: string): Promise<VersionedAnswer>;
+  /** Asks for the document, or for what has changed since a version. */
+  get(since: number): Promise<VersionedAnswer>;
+  /** Whether the server has answered with the error: otherwise nobody knows if the upload arrived. */
+  isAnswer(error: unknown): boolean;
+  /** The session is over, and what still comes is of no interest. */
+  isOver(): boolean;
+  /** Sends whole documents instead of single records. */
+  readonly whole: boolean;
+  readonly tenant: string | undefined;
+  /** Names changes that were taken back. `before` is the document that still had them. */
+  tellLost(lost: readonly Lost[], before: CompanyData): void;
+  tellRenumbered(renumbered: readonly Renumbering[]): void;
+  /** Tells what the server lacks since it went back to an older backup. */
+  tellMissing(missing: ReturnType<Replica['missing']>, before: CompanyData): void;
+}
+
+/** Refusals in a row that take nothing back: other uploads keep getting there first. */
+const ATTEMPTS = 3;
+
+const membersIn = (doc: object): Map<string, unknown> =>
+  new Map(Object.entries(doc).map(([name, value]) => [name, Array.isArray(value) ? value.slice() : value]));
+
+/** Begins with the document that the server has sent; with an empty one for a new company. */
+export function createCompanySync(host: Host, received: CompanyData) {
+  /** The saved document of the latest snapshot, and its members. The lists are copies: those of the open books go on changing. */
+  let saved = received;
+  let members = membersIn(received);
+  let snapshot = snapshotOf(received);
+  /** The upload that has no answer yet. */
+  let upload: string | undefined;
+  void host.replica('open', difference(EMPTY, snapshot));
+
+  /** Hands the replica what the page has saved since the last snapshot. */
+  function takeSnapshot(): void {
+    const now = host.saved();
+    if (saved === now) return;
+    const next = snapshotOf(now);
+    void host.replica('save', difference(snapshot, next));
+    saved = now;
+    members = membersIn(now);
+    snapshot = next;
+  }
+
+  /** Takes over the server's document with the remaining local changes on top, also those that the user makes meanwhile. */
+  async function take(answer: VersionedAnswer, to: 'upload' | 'question'): Promise<Lost[]> {
+    takeSnapshot();
+    let rebased = snapshot;
+    let taken: Taken = await host.replica('take', answer, to);
+    while (!host.isOver()) {
+      takeSnapshot();
+      // Also a snapshot that was taken while the replica was at work has to be rebased.
+      if (snapshot === rebased) break;
+      rebased = snapshot;
+      taken = await host.replica('rebase');
+    }
+    if (host.isOver()) return [];
+    void host.replica('adopt');
+    host.version = answer.version;
+    if (!isNothing(snapshot, taken.page)) {
+      const doc = Object.fromEntries(followValues(members, taken.page)) as unknown as CompanyData;
+      snapshot = follow(snapshot, taken.page);
+      members = membersIn(doc);
+      host.show(doc);
+      saved = host.saved();
+    }
+    if (answer.renum?.length) host.tellRenumbered(answer.renum);
+    return taken.lost;
+  }
+
+  return {
+    takeSnapshot,
+
+    /** Uploads all local changes. Those that are refused are taken back, and the others go up at once. */
+    async put(): Promise<void> {
+      const lost: Lost[] = [];
+      const before = host.saved();
+      try {
+        for (let inVain = 0; ; ) {
+          takeSnapshot();
+          const head = { version: host.version, upload: uuid(), ...(host.tenant && { tenant: host.tenant }) };
+          upload ??= await host.replica('upload', head, host.whole);
+          if (!upload || host.isOver()) return;
+          // Without an answer the upload stays and is repeated as it was: the server takes it once.
+          const answer = await host.put(upload).catch((error: unknown) => {
+            if (host.isAnswer(error)) upload = undefined;
+            throw error;
+          });
+          if (host.isOver()) return;
+          upload = undefined;
+          const taken = await take(answer, 'upload');
+          lost.push(...taken);
+          const { refusal } = answer;
+          inVain = refusal && !taken.length ? inVain + 1 : 0;
+          if (refusal && inVain === ATTEMPTS) throw new TErr(refusal.ar, refusal.en);
+        }
+      } finally {
+        if (lost.length) host.tellLost(lost, before);
+      }
+    },
+
+    /** Brings the page up to date with what others have changed. */
+    async fetch(): Promise<void> {
+      if (upload) return;
+      const known = host.version;
+      const answer = await host.get(known);
+      if (host.isOver()) return;
+      const before = host.saved();
+      if (answer.data && answer.version < known) host.tellMissing(await host.replica('missing', answer.data), before);
+      const lost = await take(answer, 'question');
+      if (lost.length) host.tellLost(lost, before);
+    },
+  };
+}
+
+export type CompanySync = ReturnType<typeof createCompanySync>;

@@ -1,0 +1,244 @@
+import { listOf } from '../../kernel/state.ts';
+import { type AnyRecord, type Books, keyIn } from '../../ledger/books.ts';
+import { COLLECTIONS, collectionOf } from '../../ledger/posting/collections.ts';
+import type { CompanyData, EntrySource, NumberSeq } from '../../ledger/records.ts';
+import { numbersOf } from '../../ledger/rules/entry-rules.ts';
+import { codesOf, followingBarcode, isInternal, mapBarcodes } from '../../output/item-barcodes.rules.ts';
+import type { Changeset, RecordChange } from './changesets.rules.ts';
+import { cjs } from './hash.rules.ts';
+
+/** Document numbers, master-data codes and account codes when several people create records at the same time. */
+
+/** The first number that occurs twice in a list, with its list: "sales:INV-00012". */
+export function dupNumbers(doc: CompanyData): string | null {
+  for (const { name, numbered } of COLLECTIONS) {
+    const seen = new Set<string>();
+    for (const record of numbered ? listOf<AnyRecord>(doc, name) : [])
+      for (const key of numbersOf(name, record))
+        if (seen.size === seen.add(key).size) return `${name}:${record[numbered as 'no']}`;
+  }
+  return null;
+}
+
+/** A number or code that was taken, and the one that its record got instead. */
+export interface Renumbering {
+  from: string;
+  to: string;
+  /** The list of the record. */
+  c?: string;
+}
+
+interface Renumbered {
+  changes: Changeset;
+  /** The counters of the company after the upload. */
+  seq: NumberSeq;
+  renum: Renumbering[];
+}
+
+/**
+ * Gives the next free number or code to records whose own is taken, and changes it wherever the same upload
+ * names it: in entries, vouchers, accounts and the audit trail.
+ */
+export function renumber(changes: Changeset, books: Books, counters: NumberSeq): Renumbered {
+  const accounts = recodeAccounts(changes, books);
+  const seq = advance(counters, changes);
+  const numbers = numberRecords(accounts.changes, books, seq);
+  const counts = countInvoices(accounts.changes, counters['icv'] ?? 0, seq);
+  const barcodes = renewBarcodes(rename(accounts.changes, numbers, counts), books);
+  return {
+    changes: barcodes.changes,
+    seq,
+    renum: [...accounts.renum, ...[...numbers.values()].map(({ field: _, ...renum }) => renum), ...barcodes.renum],
+  };
+}
+
+/** Numbers that a page may have used for documents that it has deleted again. */
+const SPARE = 100;
+
+/** Counters never go back, and rise by what the upload needs: nobody can use up the numbers of a company. */
+const advance = (counters: NumberSeq, { seq, records }: Changeset): NumberSeq =>
+  Object.fromEntries(
+    [...new Set([...Object.keys(counters), ...Object.keys(seq)])].map((key) => {
+      const present = counters[key] ?? 0;
+      return [key, Math.max(present, Math.min(seq[key] ?? 0, present + records.length + SPARE))];
+    }),
+  );
+
+/** The first of the codes after `code` that is free. Its last digits count, or all that follow the given prefix. */
+export function nextFree(
+  code: string,
+  isFree: (code: string) => boolean,
+  from = 0,
+  before = code.replace(/\d+$/, ''),
+): { code: string; n: number } {
+  const [prefix, digits] = code === before ? [`${code}-`, '1'] : [before, code.slice(before.length)];
+  for (let n = Math.max(Number(digits), from) + 1; ; n++) {
+    const next = prefix + String(n).padStart(digits.length, '0');
+    if (isFree(next)) return { code: next, n };
+  }
+}
+
+interface NewNumber extends Renumbering {
+  field: 'no' | 'code';
+}
+
+/** New numbers by the record that gets them. The counters that gave the old ones go along. */
+function numberRecords({ records }: Changeset, books: Books, seq: NumberSeq): Map<AnyRecord, NewNumber> {
+  const numbers = new Map<AnyRecord, NewNumber>();
+  const claimed = new Set<string>();
+  const prefixOf = (counter: string): string => books.settings.prefixes[counter] ?? `${counter.toUpperCase()}-`;
+  const counts = (number: string, prefix: string): boolean =>
+    number.startsWith(prefix) && /^\d+$/.test(number.slice(prefix.length));
+  const keyOf = (list: string, record: AnyRecord | undefined): string | undefined => record && [...numbersOf(list, record)][0];
+  for (const { list, was, is } of records) {
+    const field = collectionOf(list)?.numbered;
+    const key = keyOf(list, is);
+    if (!is || !field || !key || key === keyOf(list, was)) continue;
+    const isFree = (number: string): boolean => {
+      const wanted = keyOf(list, { ...is, [field]: number }) ?? '';
+      return !claimed.has(wanted) && !books.sum('numbers', wanted);
+    };
+    const from = String(is[field]);
+    let to = from;
+    if (!isFree(from)) {
+      // A prefix may end in digits, such as those of the year: the longest one that fits is the number's own.
+      const fitting = Object.keys(seq)
+        .map(prefixOf)
+        .filter((prefix) => counts(from, prefix));
+      const prefix = fitting.sort((a, b) => b.length - a.length)[0];
+      const counting = Object.keys(seq).filter((name) => prefixOf(name) === prefix);
+      const next = nextFree(from, isFree, Math.max(0, ...counting.map((name) => seq[name] ?? 0)), prefix);
+      for (const name of counting) seq[name] = next.n;
+      to = next.code;
+      numbers.set(is, { from, to, c: list, field });
+    }
+    claimed.add(keyOf(list, { ...is, [field]: to }) ?? '');
+  }
+  return numbers;
+}
+
+/** Invoices and credit notes share a count that every issue advances by one. Gives the new counts by record. */
+function countInvoices({ records }: Changeset, last: number, seq: NumberSeq): Map<AnyRecord, number> {
+  const counts = new Map<AnyRecord, number>();
+  const issued = records.flatMap(({ list, was, is }) => (list === 'sales' && is?.['icv'] && !was?.['icv'] ? [is] : []));
+  let count = last;
+  for (const sale of issued.sort((a, b) => Number(a['icv']) - Number(b['icv']))) {
+    const own = Number(sale['icv']);
+    if (own <= count) counts.set(sale, count + 1);
+    count = Math.max(own, count + 1);
+  }
+  if (issued.length) seq['icv'] = Math.max(seq['icv'] ?? 0, count);
+  return counts;
+}
+
+/** Gives items other barcodes where generated ones were given to items of other people, too. */
+function renewBarcodes(changes: Changeset, books: Books): Pick<Renumbered, 'changes' | 'renum'> {
+  const renum: Renumbering[] = [];
+  const items = changes.records.filter(({ list }) => list === 'items');
+  const before = new Set(items.flatMap(({ was }) => (was ? codesOf(was) : [])));
+  const claimed = new Set(items.flatMap(({ is }) => (is ? codesOf(is) : [])));
+  const isTaken = (code: string): boolean => !before.has(code) && books.sum('barcode', code) > 0;
+  const renewed = (from: string): string => {
+    if (!isInternal(from) || !isTaken(from)) return from;
+    const to = followingBarcode(from, (code) => !isTaken(code) && !claimed.has(code));
+    claimed.add(to);
+    renum.push({ c: 'items', from, to });
+    return to;
+  };
+  if (![...claimed].some((code) => isInternal(code) && isTaken(code))) return { changes, renum };
+  const records = changes.records.map((change) =>
+    change.list === 'items' && change.is ? { ...change, is: mapBarcodes(change.is, renewed) } : change,
+  );
+  return { changes: { ...changes, records }, renum };
+}
+
+/** Every text in a value. */
+function* textsIn(value: unknown): Generator<string> {
+  if (typeof value === 'string') yield value;
+  else if (value && typeof value === 'object') for (const part of Object.values(value)) yield* textsIn(part);
+}
+
+/** Without a value, as that of a deleted record, there is nothing to change. */
+const mapTexts = <T>(value: T, map: (text: string) => string): T =>
+  value && JSON.parse(cjs(value), (_, part) => (typeof part === 'string' ? map(part) : part));
+
+/** Puts the accounts that the server has given other codes into records made before that was known. */
+export function recode<T>(value: T, renum: readonly Renumbering[]): T {
+  const codes = new Map(renum.flatMap(({ c, from, to }) => (c === 'accounts' ? [[from, to]] : [])));
+  return codes.size ? mapTexts(value, (text) => codes.get(text) ?? text) : value;
+}
+
+/**
+ * Of two new accounts with one code, such as those that assets and employees bring along, the second gets
+ * another code. A system account that both have opened is one account.
+ */
+function recodeAccounts(changes: Changeset, books: Books): Pick<Renumbered, 'changes' | 'renum'> {
+  const renum: Renumbering[] = [];
+  const opened = changes.records.flatMap(({ list, was, is }) => (list === 'accounts' && !was && is ? [is] : []));
+  const claimed = new Set(opened.map((account) => account['code']));
+  const doubled = new Set<AnyRecord>();
+  for (const account of opened) {
+    const from = String(account['code']);
+    const known = account['role'] ? books.role(String(account['role'])) : undefined;
+    if (known) doubled.add(account);
+    else if (!books.find('accounts', from)) continue;
+    const to = known ?? nextFree(from, (code) => !claimed.has(code) && !books.find('accounts', code)).code;
+    claimed.add(to);
+    if (to !== from) renum.push({ from, to, c: 'accounts' });
+  }
+  if (!renum.length && !doubled.size) return { changes, renum };
+  const records = changes.records
+    .filter(({ is }) => !is || !doubled.has(is))
+    .map((change): RecordChange => ({ ...change, is: recode(change.is, renum) }));
+  return {
+    changes: { ...changes, records, members: recode(changes.members, renum), audit: recode(changes.audit, renum) },
+    renum,
+  };
+}
+
+/** Changes the numbers in the records themselves and in those of the same upload that name them or are named by them. */
+function rename(
+  changes: Changeset,
+  numbers: ReadonlyMap<AnyRecord, NewNumber>,
+  counts: ReadonlyMap<AnyRecord, number>,
+): Changeset {
+  if (!numbers.size && !counts.size) return changes;
+  const present = changes.records.flatMap(({ list, is }) => (is ? [{ key: keyIn(list, is), record: is }] : []));
+  const byKey = new Map(present.map(({ key, record }) => [key, record]));
+  const near = new Map(present.map(({ record }) => [record, new Set([record])]));
+  for (const { record } of present) {
+    for (const text of textsIn(record)) {
+      const other = byKey.get(text);
+      if (!other) continue;
+      near.get(record)?.add(other);
+      near.get(other)?.add(record);
+    }
+  }
+  const renamed = (record: AnyRecord): AnyRecord => {
+    // The memo of an entry may name what its document belongs to, such as a production order.
+    const source = byKey.get(String((record['src'] as EntrySource | undefined)?.id));
+    const named = new Set([...(near.get(record) ?? []), ...((source && near.get(source)) ?? [])]);
+    const names = [...named].flatMap((other) => numbers.get(other) ?? []);
+    const count = counts.get(record);
+    if (!names.length && !count) return record;
+    const own = numbers.get(record);
+    const out: Record<string, unknown> = { ...replaceNumbers(record, names) };
+    // Numbers of different lists may look alike.
+    for (const field of ['no', 'code']) if (field in out) out[field] = own?.field === field ? own.to : record[field];
+    return count ? { ...out, icv: count } : out;
+  };
+  return {
+    ...changes,
+    records: changes.records.map((change) => ({ ...change, is: change.is && renamed(change.is) })),
+    audit: replaceNumbers(changes.audit, [...numbers.values()]),
+  };
+}
+
+function replaceNumbers<T>(value: T, names: readonly Renumbering[]): T {
+  if (!names.length) return value;
+  // All at once: the new number of one record may be the former number of another.
+  const numbers = new Map(names.map(({ from, to }) => [from, to]));
+  const texts = [...numbers.keys()].map((from) => from.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'));
+  const pattern = new RegExp(`(?<![\\p{L}\\p{N}])(?:${texts.join('|')})(?![\\p{L}\\p{N}])`, 'gu');
+  return mapTexts(value, (text) => text.replace(pattern, (from) => numbers.get(from) ?? from));
+}

@@ -1,0 +1,64 @@
+import { SUPPORT, TEN, type TenantStore, type User } from '../../kernel/state.ts';
+import { renderLogin } from '../../shell/frame.ts';
+import type { Edition, UserFields } from '../../tenancy/edition.ts';
+import { showRecoveryCode } from '../../tenancy/recovery.ts';
+import { TKEY } from '../../tenancy/storage.ts';
+import { call } from '../connection.ts';
+import { CLOUD, unsaved } from '../state.ts';
+import { prepLogin } from '../sync/hydration.ts';
+import { flushNow } from '../sync/queue.ts';
+import { takeStore } from '../sync/stores.ts';
+import { renderForgot } from './password-reset.ts';
+import { begin, logout, signInAtServer } from './session.ts';
+
+/** Accounts on the server. The page gets a new recovery code once, to show it, and never a hash. */
+
+/** What the page stores of a recovery code. */
+const HAS_CODE = { recHash: '1' };
+
+/** Creates a user on the server. The caller adds the record to the open list. */
+async function createUser(fields: UserFields, password: string): Promise<{ user: User; code: string }> {
+  await flushNow();
+  const { id } = TEN as TenantStore;
+  const reply = await call('POST /api/users', { ...fields, password, tenant: id });
+  if (!unsaved(TKEY(id))) takeStore(id, reply.store, reply.storeVersion);
+  const users = TEN?.users ?? [];
+  const added = users.findIndex((user) => user.id === reply.user.id);
+  if (added >= 0) users.splice(added, 1);
+  return reply;
+}
+
+export const accounts: Edition['accounts'] = {
+  signIn: signInAtServer,
+  signOut: logout,
+
+  async createOwner(owner) {
+    const { boot, recoveryCode } = await call('POST /api/setup/owner', owner);
+    // The dialog with the code can be closed: then the sign-in card is there.
+    await prepLogin();
+    renderLogin();
+    showRecoveryCode(recoveryCode, boot.me, () => void begin(boot));
+  },
+
+  createUser,
+
+  async resetPassword(user, password) {
+    await call('POST /api/users/:id/password', { password }, user.id);
+    return { mustChange: user.id !== CLOUD.me?.id };
+  },
+
+  async changePassword(current, choose) {
+    await call('POST /api/auth/password', { current, next: choose() });
+    return {};
+  },
+
+  async newRecoveryCode({ id }) {
+    const own = id === CLOUD.me?.id && !SUPPORT;
+    const { code } = await call(own ? 'POST /api/auth/recovery-code' : 'POST /api/users/:id/recovery-code', {}, id);
+    return { code, fields: HAS_CODE };
+  },
+
+  secure: async (email) => ({ ...(await call('POST /api/auth/security', { email })), fields: HAS_CODE }),
+
+  renderForgot,
+};

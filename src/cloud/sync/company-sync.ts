@@ -1,0 +1,115 @@
+import { OUTDATED } from '../../kernel/atomic.ts';
+import { CO_ID, type CompanyData, S, TEN, TREC } from '../../kernel/state.ts';
+import { closeModal } from '../../shell/dialog.ts';
+import { render } from '../../shell/frame.ts';
+import { api } from '../../tenancy/server-calls.ts';
+import { attach } from '../../tenancy/stores.ts';
+import { CallError, ofServer } from '../connection.ts';
+import type { CompanyReply, Stub } from '../contract.ts';
+import { type CompanySync, createCompanySync, type VersionedAnswer } from '../merging/company-sync.rules.ts';
+import { cjs } from '../merging/hash.rules.ts';
+import { type IdRecord, isRecArr } from '../merging/patch.rules.ts';
+import { dialogOpen, whenFree } from '../notices.ts';
+import { CLOUD, keyId } from '../state.ts';
+import { tellLost, tellMissing, tellRenumbered, tellReplaced } from './lost-work.ts';
+import { replica } from './replicas.ts';
+
+/** The synchronisation of the companies that this page has opened or changed. */
+
+/** Runs one exchange with the server after the other. */
+let last: Promise<unknown> = Promise.resolve();
+function inTurn(run: () => Promise<void> | undefined): Promise<void> {
+  const turn = last.then(run);
+  last = turn.catch(() => {});
+  return turn;
+}
+
+const address = (key: string): string => `/api/companies/${encodeURIComponent(keyId(key))}`;
+
+/** The synchronisation of a company. It begins with the document that the server has sent, if any. */
+export function syncOf(key: string): CompanySync {
+  const { open } = CLOUD;
+  const known = open.get(key);
+  if (known) return known;
+  const received = CLOUD.cache.get(key) as CompanyData | Stub | undefined;
+  const sync = createCompanySync(
+    {
+      saved: () => CLOUD.cache.get(key) as CompanyData,
+      show(doc) {
+        CLOUD.cache.set(key, { ...doc });
+        applyCompany(keyId(key), doc);
+      },
+      get version() {
+        return CLOUD.ver.get(key) ?? 0;
+      },
+      set version(version) {
+        CLOUD.ver.set(key, version);
+      },
+      replica: (method, ...args) => replica(key, method, ...args),
+      put: (body) => put(key, body),
+      get: async (since) => ofServer(await api('GET', `${address(key)}?since=${since}`)) as CompanyReply,
+      isAnswer: (error) => error instanceof CallError && error.isAnswer,
+      isOver: () => open !== CLOUD.open,
+      get whole() {
+        return !CLOUD.patchMode;
+      },
+      get tenant() {
+        return TREC?.id;
+      },
+      tellLost,
+      tellMissing,
+      tellRenumbered,
+    },
+    received && !('_stub' in received) ? received : ({} as CompanyData),
+  );
+  open.set(key, sync);
+  return sync;
+}
+
+async function put(key: string, body: string): Promise<VersionedAnswer> {
+  try {
+    const json = { raw: true, headers: { 'Content-Type': 'application/json' } };
+    return ofServer(await api('PUT', address(key), body, json)) as CompanyReply;
+  } catch (error) {
+    if (!(error instanceof CallError && (error.data.latest || error.data.news))) throw error;
+    const { latest, news, version = 0, code, refused = [] } = error.data;
+    const { ar, en } = error;
+    return { version, data: latest as CompanyData | undefined, news, refusal: { ar, en, code, refused } };
+  }
+}
+
+/** Uploads the local changes of a company. */
+export const putCompany = (key: string): Promise<void> => inTurn(() => CLOUD.open.get(key)?.put());
+
+/** Brings the page up to date with what others have changed in a company. */
+export const takeNews = (key: string): Promise<void> => inTurn(() => CLOUD.open.get(key)?.fetch());
+
+/** Puts a document from the server into the open books, when they are that company's. */
+function applyCompany(id: string, doc: CompanyData): void {
+  if (!TEN || id !== CO_ID) return;
+  const before = S;
+  attach(doc);
+  if (before.created !== doc.created) {
+    tellReplaced(dialogOpen());
+    // An open dialog belongs to the former books.
+    closeModal();
+  }
+  if (dialogOpen()) for (const name of Object.keys(doc)) markOutdated(before[name as 'sales'], doc[name as 'sales']);
+  whenFree(render);
+}
+
+type Numbered = IdRecord & { no?: string };
+
+/** Only the server gives a document another number: nobody else has changed it then. */
+const isRenumbered = (old: Numbered, record: Numbered): boolean => !!old.no && old.no !== record.no;
+
+/** Marks the records that others have changed: the open dialog shows them as they were. */
+function markOutdated(before: unknown, after: unknown): void {
+  if (before === after || !isRecArr(before) || !isRecArr(after)) return;
+  const shown = new Set<object>(before);
+  const byId = new Map(before.map((record) => [record.id, record]));
+  for (const record of after) {
+    const old = shown.has(record) ? undefined : byId.get(record.id);
+    if (old && (OUTDATED.has(old) || (cjs(old) !== cjs(record) && !isRenumbered(old, record)))) OUTDATED.add(record);
+  }
+}

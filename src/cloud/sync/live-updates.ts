@@ -1,0 +1,104 @@
+import { OUTDATED } from '../../kernel/atomic.ts';
+import { operation } from '../../kernel/operation.ts';
+import { CO_ID, CURU, OWNER, TEN } from '../../kernel/state.ts';
+import { closeModal } from '../../shell/dialog.ts';
+import { render } from '../../shell/frame.ts';
+import { CKEY, PK, TKEY } from '../../tenancy/storage.ts';
+import { CallError, call } from '../connection.ts';
+import type { Reply } from '../contract.ts';
+import { syncChip } from '../indicator.ts';
+import { dialogOpen, whenFree } from '../notices.ts';
+import { CLOUD, SESSION_LOST, unsaved } from '../state.ts';
+import { takeNews } from './company-sync.ts';
+import { flush, sessionLost } from './queue.ts';
+import { takePlatform, takeStore } from './stores.ts';
+
+/** Polling: the page asks every few seconds for the versions of its stores and fetches the newer ones. */
+
+const EVERY_MS = 15_000;
+
+async function askVersions(): Promise<Reply<'GET /api/versions'> | undefined> {
+  try {
+    const versions = await call('GET /api/versions');
+    CLOUD.offline = false;
+    return versions;
+  } catch (error) {
+    if (!(error instanceof CallError && CLOUD.kind)) return undefined;
+    if (error.status === 401) sessionLost(error);
+    CLOUD.offline = error.offline;
+    return undefined;
+  } finally {
+    syncChip();
+  }
+}
+
+/** Whether the server has another version of a store, in which this page has changed nothing. */
+const isNews = (key: string, version: number | undefined): boolean =>
+  version !== undefined && version !== CLOUD.ver.get(key) && !unsaved(key);
+
+async function pollPlatform(): Promise<void> {
+  const known = CLOUD.ver.get(PK);
+  const { data, version } = await call('GET /api/platform');
+  if (unsaved(PK) || known !== CLOUD.ver.get(PK)) return;
+  // The console's open dialog works on the present data: the newer version is fetched again once it is closed.
+  if (OWNER && dialogOpen()) whenFree(pollOnce);
+  else takePlatform(data, version);
+}
+
+async function pollStore(id: string): Promise<void> {
+  // An open dialog may show a user or role as it was: its changes are merged with those of others by the known version.
+  if (dialogOpen()) {
+    whenFree(pollOnce);
+    return;
+  }
+  const known = CLOUD.ver.get(TKEY(id));
+  const { store, version } = await call('GET /api/tenants/:id/store', undefined, id);
+  if (!unsaved(TKEY(id)) && known === CLOUD.ver.get(TKEY(id))) takeStore(id, store, version);
+}
+
+async function fetchNewVersions(): Promise<void> {
+  const versions = await askVersions();
+  if (!versions) return;
+  try {
+    const { plat, stores, companies } = versions;
+    // The console counts the users of all subscribers.
+    const tenants = Object.keys(stores).filter((id) => (OWNER || id === TEN?.id) && isNews(TKEY(id), stores[id]));
+    const isShown = isNews(PK, plat) || tenants.length > 0;
+    if (isNews(PK, plat)) await pollPlatform();
+    for (const id of tenants) await pollStore(id);
+    if (isShown && (CURU || OWNER)) whenFree(render);
+    if (!CO_ID || !isNews(CKEY(CO_ID), companies[CO_ID])) return;
+    if (dialogOpen()) whenFree(pollOnce);
+    else await takeNews(CKEY(CO_ID));
+  } catch (error) {
+    console.error(error);
+  }
+}
+
+/** On a slow network a poll takes longer than the interval: several at once would only hold each other up. */
+let polling = false;
+
+/** One poll. Never fails. */
+export const pollOnce = operation('pollOnce', async (): Promise<void> => {
+  if (!CLOUD.kind || CLOUD.busy || SESSION_LOST) return;
+  // Local changes go up first, also from a hidden page. A store that the server keeps refusing doesn't hold up news of the others.
+  if (unsaved() && !(await flush())) return;
+  if (document.hidden || polling) return;
+  polling = true;
+  await fetchNewVersions().finally(() => {
+    polling = false;
+  });
+});
+
+/** Called once, when the page starts. Polls also when the page is shown again or left. */
+export function startPolling(): void {
+  setInterval(() => pollOnce(), EVERY_MS);
+  document.addEventListener('visibilitychange', () => pollOnce());
+}
+
+export function install(): void {
+  closeModal.wrap('live updates', (earlier) => () => {
+    earlier();
+    OUTDATED.clear();
+  });
+}

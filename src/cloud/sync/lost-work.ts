@@ -1,0 +1,196 @@
+import { type Html, html, type Piece } from '../../kernel/html.ts';
+import { replaceWords } from '../../kernel/morph.ts';
+import { operation } from '../../kernel/operation.ts';
+import { slot } from '../../kernel/slot.ts';
+import { S } from '../../kernel/state.ts';
+import { errMsg, L, type Named, nm, TErr } from '../../kernel/texts.ts';
+import type { AnyRecord } from '../../ledger/books.ts';
+import { sum } from '../../ledger/money.ts';
+import { payrollTotals } from '../../ledger/payroll/payroll.ts';
+import { docTotals } from '../../ledger/posting/lines.ts';
+import type { CompanyData, JournalLine, PayrollRun, SaleLine } from '../../ledger/records.ts';
+import { M } from '../../shell/cells.ts';
+import { closeModal } from '../../shell/dialog.ts';
+import { toast } from '../../shell/messages.ts';
+import { ROUTES } from '../../shell/routes.ts';
+import type { CallError } from '../connection.ts';
+import type { Changeset, RecordChange } from '../merging/changesets.rules.ts';
+import type { Renumbering } from '../merging/numbers.rules.ts';
+import type { Lost } from '../merging/replica.rules.ts';
+import { announce } from '../notices.ts';
+
+/** Tells the user about work that was not saved, document by document. */
+
+/** Asked before the user is told: a screen that shows the work as done takes that back. */
+export const LOST = slot<[], void>();
+
+/** How often work has been lost since the page was opened. */
+export let losses = 0;
+export const countLoss = (): void => {
+  losses++;
+};
+
+/** Records that only come along with a document. */
+const ALONG = ['entries', 'moves', 'accounts', 'wmsPallets'];
+
+/** The documents of a changeset: what was created, deleted or changed its status, before what was merely linked to it. */
+function documentsIn({ records }: Changeset): RecordChange[] {
+  const documents = records.filter(({ list }) => !ALONG.includes(list));
+  const decided = documents.filter(({ was, is }) => !was || !is || was['status'] !== is['status']);
+  return [decided, documents, records.filter(({ list }) => list === 'entries'), records].find((list) => list.length) ?? [];
+}
+
+function amountOf(list: string, record: AnyRecord): number | undefined {
+  const known = record['amount'] ?? record['total'] ?? record['net'];
+  if (typeof known === 'number') return known;
+  if (list === 'sales' || list === 'bills') return docTotals(record as unknown as { lines: SaleLine[] }).total;
+  if (list === 'payrolls') return payrollTotals(record as unknown as PayrollRun).net;
+  if (list === 'entries') return sum(record['lines'] as JournalLine[], (line) => line.dr);
+  return undefined;
+}
+
+/** Fields that tell people which record it is, the best one first. */
+const NAMING = ['memo', 'desc', 'period', 'name', 'title', 'note', 'text', 'ym'] as const;
+
+/** A document as people know it: number or code, party or name, amount. The party may be gone from the present books. */
+function describe({ list, was, is }: RecordChange, { contacts, employees }: CompanyData): Html {
+  const record = (is ?? was ?? {}) as AnyRecord & Named & Record<'no' | 'code' | 'ct' | 'emp' | (typeof NAMING)[number], string>;
+  const party = [...contacts, ...employees].find(({ id }) => id === record.ct || id === record.emp);
+  const name = nm(record) || nm(party) || NAMING.map((field) => record[field]).find(Boolean);
+  const amount = amountOf(list, record);
+  const parts: Piece[] = [record.no || record.code, name, amount !== undefined && M(amount)].filter(Boolean);
+  return html.join(parts, ' · ');
+}
+
+const linesOf = (changeset: Changeset, books: CompanyData): Html[] => [
+  ...documentsIn(changeset).map((change) => describe(change, books)),
+  ...changeset.members.map(({ name }) => {
+    const route = ROUTES.get(name) ?? ROUTES.get('setup');
+    return html`${L(route?.ar ?? '', route?.en ?? '')}`;
+  }),
+];
+
+/** Lines that are shown; of more only their number. */
+const LINES = 50;
+
+function tell(title: string, text: string, lines: readonly Html[]): void {
+  const more = lines.length - LINES;
+  announce({
+    title,
+    body: html`
+      <p>${text}</p>
+      ${
+        lines.length > 0 &&
+        html`
+          <ul>
+            ${lines.slice(0, LINES).map((line) => html`<li>${line}</li>`)}
+            ${more > 0 && html`<li>${L(`و${more} غيرها`, `and ${more} more`)}</li>`}
+          </ul>
+        `
+      }
+    `,
+    foot: html`<button class="btn primary" data-a="close">${L('حسناً', 'OK')}</button>`,
+  });
+}
+
+const CONFLICT = { ar: 'عدّل مستخدم آخر السجل نفسه', en: 'Another user has changed the same record' };
+
+/**
+ * Does lost work again where that takes no decision of the user. Gives what stays lost; a layer that refuses the work
+ * throws the reason. The open books are those in which it was done.
+ */
+export const redoLost = operation('redoLost', (lost: Lost): Lost | undefined => lost);
+
+/** What is still lost after it was tried again, with the reason if the second attempt was refused. */
+function stillLost(lost: Lost): Lost | undefined {
+  try {
+    return redoLost(lost);
+  } catch (error) {
+    if (!(error instanceof TErr)) throw error;
+    return { ...lost, reason: { ar: error.ar, en: error.en } };
+  }
+}
+
+/** Closes the dialog of a record whose change was lost: it shows what is not in the books. Keeps what is being typed. */
+function closeLost(lost: readonly Lost[]): void {
+  const dialog = document.getElementById('ov');
+  if (!dialog || dialog.dataset['typed'] !== undefined) return;
+  const ids = new Set(lost.flatMap(({ changeset }) => changeset.records.map(({ was, is }) => (is ?? was)?.['id'])));
+  if ([...dialog.querySelectorAll<HTMLElement>('[data-id]')].some((element) => ids.has(element.dataset['id']))) closeModal();
+}
+
+/** Names the changes that were taken back, each with its reason. `before` is the document that still had them. */
+export function tellLost(all: readonly Lost[], before: CompanyData): void {
+  const lost = before.created === S.created ? all.flatMap((changes) => stillLost(changes) ?? []) : all;
+  if (!lost.length) return;
+  countLoss();
+  LOST();
+  closeLost(lost);
+  const refused = lost.some(({ reason }) => reason);
+  const lines = lost.flatMap(({ changeset, reason = CONFLICT }) =>
+    linesOf(changeset, before).map(
+      (line) => html`${line}${refused && html`<br><span class="hint">${L(reason.ar, reason.en)}</span>`}`,
+    ),
+  );
+  // Records of the audit trail alone are not work of the user.
+  if (!lines.length) return;
+  tell(
+    refused ? L('رفض الخادم العملية', 'The server rejected the change') : L('تعارض في الحفظ', 'Save conflict'),
+    refused
+      ? L(
+          'لم يُحفظ ما يلي، وحُفظ كل ما عداه. راجعه وأعد تنفيذه إن لزم.',
+          'The following was not saved; everything else was. Review it and do it again if needed.',
+        )
+      : L(
+          'عدّل مستخدم آخر السجلات نفسها في الوقت نفسه. تم تحميل أحدث نسخة، ولم يُحفظ تعديلك لما يلي. راجعه وأعد تنفيذه.',
+          'Another user changed the same records at the same time. The latest version is loaded and your change of the following was not saved. Please review and redo it.',
+        ),
+    lines,
+  );
+}
+
+/** Tells that the last change of users, roles or approval rules was taken back. */
+export function tellRefused(error: CallError): void {
+  countLoss();
+  tell(
+    error.data.code === 'conflict'
+      ? L('تعارض في الحفظ', 'Save conflict')
+      : L('رفض الخادم العملية', 'The server rejected the change'),
+    `${errMsg(error)}. ${L('تم إلغاء آخر عملية وتحميل البيانات المعتمدة من الخادم.', 'Your last action was cancelled and the server data has been reloaded.')}`,
+    [],
+  );
+}
+
+/** Names what the server lacks since it went back to an older backup. */
+export function tellMissing(missing: readonly Changeset[], before: CompanyData): void {
+  const lines = missing.flatMap((changeset) => linesOf(changeset, before));
+  if (!lines.length) return;
+  tell(
+    L('استُعيدت نسخة أقدم', 'An earlier copy was restored'),
+    L(
+      'عادت دفاتر الشركة على الخادم إلى نسخة احتياطية أقدم. راجع ما لم يعد محفوظاً وأعد إدخاله إن لزم:',
+      'The company’s books on the server went back to an earlier backup. Review what is no longer saved and enter it again if needed:',
+    ),
+    lines,
+  );
+}
+
+/** Tells that another user has put other books in the place of those on the screen, and that an open dialog was closed for that. */
+export function tellReplaced(wasOpen: boolean): void {
+  const text = L('بدأ مستخدم آخر دفاتر جديدة أو استعاد نسخة احتياطية', 'Another user has begun new books or restored a backup');
+  if (wasOpen)
+    tell(
+      L('استُبدلت دفاتر الشركة', 'The company’s books were replaced'),
+      `${text}. ${L('أُغلقت النافذة المفتوحة ولم يُحفظ ما أُدخل فيها.', 'The open window was closed, and what was entered in it is not saved.')}`,
+      [],
+    );
+  else toast(text);
+}
+
+/** Tells of documents and codes that got another number because theirs was taken, and shows it in an open dialog. */
+export function tellRenumbered(renumbered: readonly Renumbering[]): void {
+  const dialog = document.getElementById('ov');
+  if (dialog) replaceWords(dialog, new Map(renumbered.map(({ from, to }) => [from, to])));
+  const list = renumbered.map(({ from, to }) => `${from} → ${to}`).join(L('، ', ', '));
+  toast(L('أعطى الخادم أرقاماً جديدة بسبب إصدار متزامن: ', 'The server renumbered documents issued at the same time: ') + list);
+}

@@ -1,0 +1,90 @@
+import { optional } from '../../kernel/operation.ts';
+import { errMsg, L } from '../../kernel/texts.ts';
+import { toast } from '../../shell/messages.ts';
+import { CallError } from '../connection.ts';
+import { syncChip } from '../indicator.ts';
+import { CLOUD, hasUnsent, keyKind, unsaved } from '../state.ts';
+import { putCompany } from './company-sync.ts';
+import { putPlatform, putStore } from './stores.ts';
+
+/** The upload queue: stores with local changes go to the server one after the other, and none is forgotten. */
+
+/** What happens when the server knows no session any more. */
+export const sessionLost = optional<[error: CallError], void>('sessionLost');
+
+const UPLOADS = { plat: putPlatform, store: putStore, company: putCompany, other: async () => {} };
+
+/** Schedules an upload pass. Every further change starts the wait again. */
+export function schedFlush(ms = 500): void {
+  clearTimeout(CLOUD.timer);
+  CLOUD.timer = setTimeout(flush, ms);
+  syncChip();
+}
+
+/** One upload pass over all stores with changes, those included whose upload failed. Tells whether another pass may get further. */
+export async function flush(): Promise<boolean> {
+  if (CLOUD.busy || !CLOUD.kind) return false;
+  const { dirty, failed } = CLOUD;
+  for (const key of failed) dirty.add(key);
+  failed.clear();
+  CLOUD.busy = true;
+  syncChip();
+  // After a sign-out the queue is another one, and what becomes of these uploads is of no interest.
+  const isOver = (): boolean => dirty !== CLOUD.dirty;
+  let reachable = true;
+  for (const key of dirty) {
+    dirty.delete(key);
+    CLOUD.going = key;
+    try {
+      await UPLOADS[keyKind(key)](key);
+    } catch (error) {
+      reachable = isOver() || keepFailed(key, error);
+    }
+    if (!reachable || isOver()) break;
+  }
+  CLOUD.busy = false;
+  if (!isOver()) CLOUD.going = null;
+  if (!unsaved()) Object.assign(CLOUD, { offline: false, err: null });
+  syncChip();
+  if (CLOUD.dirty.size && (reachable || isOver())) schedFlush(300);
+  return reachable;
+}
+
+/** Keeps a store whose upload failed for a later pass. Tells whether the uploads of other stores may succeed now. */
+function keepFailed(key: string, error: unknown): boolean {
+  if (error instanceof CallError && (error.offline || error.status === 401 || error.data.code === 'mfa_required')) {
+    CLOUD.dirty.add(key);
+    CLOUD.offline = error.offline;
+    if (error.offline) schedFlush(5000);
+    else if (error.status === 401) sessionLost(error);
+    return false;
+  }
+  console.error(error);
+  CLOUD.failed.add(key);
+  const reason = errMsg(error);
+  // Only a new reason is shown as a message; the indicator keeps showing that something is not saved.
+  if (CLOUD.err !== reason) toast(L('تعذر الحفظ: ', 'Could not save: ') + reason, true);
+  CLOUD.err = reason;
+  return true;
+}
+
+/** Uploads all changes now. It never fails: what could not go up stays in the queue. */
+export async function flushNow(): Promise<void> {
+  clearTimeout(CLOUD.timer);
+  for (let step = 0; step < 20 && unsaved(); step++) {
+    if (CLOUD.busy) await new Promise((done) => setTimeout(done, 150));
+    else if (!(await flush())) return;
+    if (CLOUD.offline || CLOUD.err) return;
+  }
+}
+
+/** Called once, when the page starts: the browser asks before it leaves a page with unsaved changes. */
+export function watchLeaving(): void {
+  addEventListener('beforeunload', (event) => {
+    if (hasUnsent()) event.preventDefault();
+  });
+  addEventListener('online', () => {
+    CLOUD.offline = false;
+    schedFlush(0);
+  });
+}

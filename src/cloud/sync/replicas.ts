@@ -1,0 +1,40 @@
+import { TErr } from '../../kernel/texts.ts';
+import type { Replica } from '../merging/replica.rules.ts';
+
+/** Calls to the replicas of company documents, which live in a worker. They are answered in their order. */
+
+export type Call = [id: number, key: string, method: keyof Replica, args: unknown[]];
+export type Answer = [id: number, result: unknown, error?: string];
+
+const waiting = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>();
+let worker: Worker | undefined;
+let calls = 0;
+
+/** Loads the worker together with the page: later its file may have been replaced by that of a newer release. */
+export function startReplicas(): Promise<unknown> {
+  worker = new Worker(new URL('./replica.worker.ts', import.meta.url), { type: 'module' });
+  worker.onmessage = ({ data: [id, result, error] }: MessageEvent<Answer>) => {
+    const call = waiting.get(id);
+    waiting.delete(id);
+    if (error === undefined) call?.resolve(result);
+    else call?.reject(new Error(error));
+  };
+  // Errors inside a call come as answers: this event means that the file could not be loaded.
+  worker.onerror = () => {
+    const error = new TErr('لم تُحمّل الصفحة كاملة. حاول مرة أخرى', 'The page was not loaded completely. Try again');
+    for (const { reject } of waiting.values()) reject(error);
+    waiting.clear();
+  };
+  return replica('', 'open', []);
+}
+
+export const replica = <K extends keyof Replica>(
+  key: string,
+  method: K,
+  ...args: Parameters<Replica[K]>
+): Promise<ReturnType<Replica[K]>> =>
+  new Promise((resolve, reject) => {
+    const id = ++calls;
+    waiting.set(id, { resolve: resolve as (result: unknown) => void, reject });
+    worker?.postMessage([id, key, method, args] satisfies Call);
+  });

@@ -1,0 +1,140 @@
+import { type Html, html } from '../../kernel/html.ts';
+import { operation } from '../../kernel/operation.ts';
+import { DOC, type EditedDocument, S, setDOC } from '../../kernel/state.ts';
+import { L, nm } from '../../kernel/texts.ts';
+import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
+import { dueFor } from '../../ledger/documents/due-date.ts';
+import { contact, item, project, role, stockDoc } from '../../ledger/lookups.ts';
+import { fmt } from '../../ledger/money.ts';
+import { docTotals } from '../../ledger/posting/lines.ts';
+import type { Bill, BillLine, StockDoc } from '../../ledger/records.ts';
+import { closeButton, openModal } from '../../shell/dialog.ts';
+import { fld, inp, type Option, put, v } from '../../shell/fields.ts';
+import { OPT, recordSel } from '../../shell/options.ts';
+import type { Field } from '../../shell/registries.ts';
+import { gate } from '../../tenancy/approvals.ts';
+import { bookedLines, enteredLines, enteredPrices } from '../currencies/currencies.ts';
+import { partyChoice } from '../first-party.ts';
+import { blankLine } from '../lines/line-kinds.ts';
+import { linesBox, redrawLines } from '../lines/lines.ts';
+import { loadField } from '../lines/load-lines.ts';
+import { EDITOR_FIELDS, finishDraft } from '../places.ts';
+
+/** The editor of supplier bills. */
+
+/** The goods receipts that a bill may still take over. */
+const openReceipts = (bill: Partial<Bill>): Option[] =>
+  S.stockDocs
+    .filter((receipt) => receipt.kind === 'grn' && receipt.status === 'posted')
+    .filter((receipt) => !receipt.billed || receipt.billed === bill.id)
+    .filter((receipt) => !bill.ct || receipt.ct === bill.ct)
+    .map((receipt) => [receipt.id, `${receipt.no} · ${fmt(receipt.total)}`]);
+
+/** The lines of a goods receipt as a bill clears them. */
+export const linesOfReceipt = (receipt: Readonly<StockDoc>): BillLine[] =>
+  receipt.lines.map((line) => ({
+    desc: `${nm(item(line.item))} (${receipt.no})`,
+    acc: role('grni'),
+    qty: line.qty,
+    price: line.cost ?? 0,
+    tax: 'S',
+    proj: '',
+    asset: false,
+  }));
+
+function editorBody(record: Partial<Bill>): Html {
+  const suppliers = recordSel('b_ct', OPT.suppliers(), record.ct, contact, { ph: '—', on: 'billct' });
+  const projects = recordSel('b_proj', OPT.projects(), record.proj, project, { ph: '—' });
+  return html`
+    <div class="fgrid">
+      ${fld(L('المورد', 'Supplier'), partyChoice('supplier', suppliers, leaveEditor), 'span2', true)}
+      ${fld(L('رقم فاتورة المورد', 'Supplier invoice no.'), inp('b_ref', record.supRef, { ltr: true }))}
+      ${fld(L('التاريخ', 'Date'), inp('b_date', record.date, { type: 'date' }), '', true)}
+      ${fld(L('تاريخ الاستحقاق', 'Due date'), inp('b_due', record.due, { type: 'date' }))}
+      ${fld(L('المشروع', 'Project'), projects)}
+      ${loadField(L('من سند استلام', 'From goods receipt'), 'b_grn', openReceipts(record), 'grn', record.grn)}
+      ${EDITOR_FIELDS('bill', record)}
+    </div>
+    ${linesBox()}
+    <p class="hint">
+      ${L(
+        'لتسجيل أصل ثابت: فعّل خانة "أصل ثابت" واختر الفئة، وسيُنشأ الأصل في السجل تلقائياً عند الاعتماد.',
+        'To capitalise an asset: tick "Fixed asset" and pick a category. The asset is added to the register when the bill is approved.',
+      )}
+    </p>
+  `;
+}
+
+/** Opens the editor on a copy of the record. */
+export const billEditor = operation('billEditor', (record: Partial<Bill>): void => {
+  const { lines: _lines, fc: _fc, ...fields } = record;
+  const doc = { ...structuredClone(fields), kind: 'bill', lk: 'bill', ...enteredLines(record) } as EditedDocument;
+  if (!doc.lines.length) doc.lines = [blankLine('bill')];
+  setDOC(doc);
+  openModal({
+    cls: 'wide',
+    att: ['bill', record.id ?? null],
+    title: record.id ? L('تعديل فاتورة مورد', 'Edit supplier bill') : L('فاتورة مورد جديدة', 'New supplier bill'),
+    body: editorBody(record),
+    foot: html`
+      <button class="btn primary" data-a="billsave" data-v="approve">${L('حفظ واعتماد', 'Save & approve')}</button>
+      <button class="btn" data-a="billsave">${L('حفظ كمسودة', 'Save as draft')}</button>
+      ${closeButton()}
+    `,
+  });
+});
+
+/** The due date follows the supplier. */
+export function supplierChosen(field: Field): void {
+  if (DOC) DOC.ct = field.value;
+  put('b_due', dueFor(contact(field.value), v('b_date')));
+}
+
+export function loadReceipt(): void {
+  const receipt = stockDoc(v('b_grn'));
+  if (!receipt || !DOC) return;
+  Object.assign(DOC, { grn: receipt.id, ct: receipt.ct, lines: enteredPrices(linesOfReceipt(receipt)) });
+  put('b_ct', receipt.ct);
+  redrawLines();
+}
+
+/** Approves a draft, or files the request for it. */
+export function approveDraft(draft: Readonly<Bill>): unknown {
+  const reference = draft.supRef ? ` (${draft.supRef})` : '';
+  const description = `${L('فاتورة مورد', 'Supplier bill')} · ${nm(contact(draft.ct))}${reference}`;
+  return gate('bill', docTotals(draft).total, description, { ref: draft.id }, () => approveBill(draft.id));
+}
+
+/** The fields of the editor, without the lines. */
+function editedFields() {
+  const doc = DOC as EditedDocument;
+  return {
+    ...(doc.id && { id: doc.id }),
+    ct: v('b_ct'),
+    supRef: v('b_ref'),
+    date: v('b_date'),
+    due: v('b_due'),
+    proj: v('b_proj'),
+    grn: doc.grn,
+  };
+}
+
+/** Opens the editor again as it is, for a supplier who was added meanwhile. */
+function leaveEditor(): (supplier: string) => void {
+  const fields = editedFields();
+  const { lines, fc } = DOC as EditedDocument;
+  return (ct) => {
+    const due = dueFor(contact(ct), fields.date);
+    billEditor({ ...fields, ct, due, lines: lines as BillLine[], fc: fc && { ...fc, lines } });
+  };
+}
+
+function saveDraft(): Bill {
+  const { lines, fc } = bookedLines('bill');
+  return saveBill({ ...editedFields(), lines: lines as BillLine[], fc });
+}
+
+export function saveEdited(andApprove: boolean): void {
+  const done = L('تم اعتماد الفاتورة وترحيلها', 'Bill approved and posted');
+  finishDraft('bill', saveDraft, andApprove ? [approveDraft, done] : undefined);
+}

@@ -1,0 +1,105 @@
+import { type Html, html } from '../../kernel/html.ts';
+import { S } from '../../kernel/state.ts';
+import { L, nm } from '../../kernel/texts.ts';
+import { billBalance } from '../../ledger/documents/bills.ts';
+import { accLabel, bill, contact, stockDoc } from '../../ledger/lookups.ts';
+import { halfUnit } from '../../ledger/money.ts';
+import { docTotals, lineCalc } from '../../ledger/posting/lines.ts';
+import type { Bill, BillLine } from '../../ledger/records.ts';
+import { D, fact, M, Q, unitPrices } from '../../shell/cells.ts';
+import { askPlace, openModal } from '../../shell/dialog.ts';
+import { tbl } from '../../shell/tables.ts';
+import { pendingBanner, withdrawBtn } from '../../tenancy/approvals.ts';
+import { jeLink } from '../lines/lines.ts';
+import { paymentsPanel } from '../payments-panel.ts';
+import { VIEW_PANELS, viewFoot, viewTitle } from '../places.ts';
+import { shownState } from './bill-list.ts';
+
+/** The view of a supplier bill, with what can be done in its state. */
+
+const facts = (document: Readonly<Bill>): Html => html`
+  <dl class="facts">
+    ${fact(L('المورد', 'Supplier'), nm(contact(document.ct)))}
+    ${fact(L('رقم فاتورة المورد', 'Supplier ref'), html`<span class="num">${document.supRef || '—'}</span>`)}
+    ${fact(L('التاريخ', 'Date'), D(document.date))}
+    ${fact(L('الاستحقاق', 'Due'), D(document.due))}
+    ${document.grn && fact(L('سند الاستلام', 'Goods receipt'), html`<span class="num">${stockDoc(document.grn)?.no}</span>`)}
+    ${fact(L('المتبقي', 'Balance'), M(billBalance(document)))}
+  </dl>
+`;
+
+const descriptionCell = (line: BillLine): Html => html`
+  ${L(line.desc, line.descEn || line.desc)}
+  ${line.asset && html` <span class="tag">${L('أصل ثابت', 'Fixed asset')}</span>`}
+`;
+
+function linesTable(document: Readonly<Bill>): Html {
+  const { vat, total } = docTotals(document);
+  return tbl(
+    [
+      { h: L('الوصف', 'Description'), f: descriptionCell },
+      { h: L('الحساب', 'Account'), f: (line) => accLabel(line.acc) },
+      { h: L('الكمية', 'Qty'), n: true, f: (line) => Q(line.qty) },
+      { h: L('السعر', 'Price'), n: true, f: unitPrices(document.lines, (line) => line.price) },
+      { h: L('الضريبة', 'VAT'), n: true, f: (line) => M(lineCalc(line).vat) },
+      { h: L('الإجمالي', 'Total'), n: true, f: (line) => M(lineCalc(line).total) },
+    ],
+    document.lines,
+    { foot: ['', '', '', '', M(vat), M(total)] },
+  );
+}
+
+/** The assets that the bill has brought into the register. */
+function registeredAssets(id: string): Html | false {
+  const codes = S.assets
+    .filter(({ src }) => src?.t === 'bill' && src.id === id)
+    .map((asset) => html`<span class="num">${asset.code}</span>`);
+  if (!codes.length) return false;
+  return html`
+    <p class="note">
+      ${L('أصول ثابتة مسجلة من هذه الفاتورة: ', 'Fixed assets registered from this bill: ')}
+      ${html.join(codes, L('، ', ', '))}
+    </p>
+  `;
+}
+
+const draftButtons = (id: string): Html => html`
+  <button class="btn primary" data-a="billapprove" data-id="${id}">${L('اعتماد', 'Approve')}</button>
+  <button class="btn" data-a="billedit" data-id="${id}">${L('تعديل', 'Edit')}</button>
+  <button class="btn danger" data-a="billdel" data-id="${id}">${L('حذف المسودة', 'Delete draft')}</button>
+`;
+
+const payButton = ({ id, ct }: Readonly<Bill>): Html => html`
+  <button class="btn primary" data-a="newvoucher" data-k="pay" data-ct="${ct}" data-doc="${id}">${L('سداد', 'Pay')}</button>
+`;
+
+const cancelButton = (id: string): Html => html`
+  <button class="btn danger" data-a="billvoidask" data-id="${id}">${L('إلغاء الفاتورة', 'Cancel bill')}</button>
+`;
+
+export function billView(id: string): void {
+  const document = bill(id);
+  if (!document) return;
+  const state = shownState(document);
+  const buttons = html`
+    ${withdrawBtn(document)}
+    ${state === 'draft' && draftButtons(id)}
+    ${billBalance(document) > halfUnit() && payButton(document)}
+    ${document.status === 'approved' && cancelButton(id)}
+  `;
+  openModal({
+    cls: 'wide',
+    att: ['bill', id],
+    title: viewTitle(L('فاتورة مورد', 'Supplier bill'), document.no, state),
+    body: html`
+      ${VIEW_PANELS('bill', document)}
+      ${pendingBanner(document)}
+      ${facts(document)}
+      ${linesTable(document)}
+      ${registeredAssets(id)}
+      ${paymentsPanel(id, L('المدفوعات', 'Payments'), L('سند الصرف', 'Payment'))}
+      ${askPlace}
+    `,
+    foot: viewFoot('bill', document, buttons, jeLink(document.je)),
+  });
+}

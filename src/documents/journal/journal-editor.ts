@@ -1,0 +1,73 @@
+import { html } from '../../kernel/html.ts';
+import { operation } from '../../kernel/operation.ts';
+import { DOC, type EditedDocument, setDOC } from '../../kernel/state.ts';
+import { fail, L } from '../../kernel/texts.ts';
+import { todayISO } from '../../ledger/dates.ts';
+import { sum } from '../../ledger/money.ts';
+import { checkDate, normLines, postDraft, saveJournalDraft } from '../../ledger/posting/posting.ts';
+import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
+import { closeButton, openModal } from '../../shell/dialog.ts';
+import { fld, inp, v } from '../../shell/fields.ts';
+import { gate } from '../../tenancy/approvals.ts';
+import { blankLine } from '../lines/line-kinds.ts';
+import { cleanLines, linesBox } from '../lines/lines.ts';
+import { EDITOR_FIELDS, finishDraft } from '../places.ts';
+
+/** The editor of manual journal entries. */
+
+/** Opens the editor on a copy of a draft, or on a new entry. */
+export const jeEditor = operation('jeEditor', (draft?: Readonly<JournalEntry>): void => {
+  const blank = { date: todayISO(), memo: '', ref: '', lines: [blankLine('jv'), blankLine('jv')] };
+  const record = draft ? structuredClone(draft) : blank;
+  setDOC({ ...record, kind: 'je', lk: 'jv', lines: record.lines.length ? record.lines : [blankLine('jv')] });
+  openModal({
+    cls: 'wide',
+    att: ['je', draft?.id ?? null],
+    title: draft ? L('تعديل قيد (مسودة)', 'Edit journal draft') : L('قيد يومية جديد', 'New journal entry'),
+    body: html`
+      <div class="fgrid">
+        ${fld(L('التاريخ', 'Date'), inp('j_date', record.date, { type: 'date' }), '', true)}
+        ${fld(L('المرجع', 'Reference'), inp('j_ref', record.ref, { ltr: true }))}
+        ${fld(L('البيان', 'Description'), inp('j_memo', record.memo), 'span2', true)}
+        ${EDITOR_FIELDS('je', draft)}
+      </div>
+      ${linesBox()}
+    `,
+    foot: html`
+      <button class="btn primary" data-a="jesave" data-v="post">${L('ترحيل', 'Post')}</button>
+      <button class="btn" data-a="jesave">${L('حفظ كمسودة', 'Save as draft')}</button>
+      ${closeButton()}
+    `,
+  });
+});
+
+/** Posts a draft, or files the request for it. */
+export function postEntryDraft(draft: Readonly<JournalEntry>): unknown {
+  const total = sum(draft.lines, (line) => line.dr);
+  return gate('jv', total, draft.memo, { ref: draft.id }, () => postDraft(draft.id));
+}
+
+const editedLines = (): JournalLine[] =>
+  cleanLines('jv').map((line) => ({
+    acc: line.acc ?? '',
+    dr: Number(line.dr) || 0,
+    cr: Number(line.cr) || 0,
+    proj: line.proj ?? '',
+    cc: line.cc ?? '',
+    ct: line.ct ?? '',
+    note: line.note ?? '',
+  }));
+
+export function saveEdited(andPost: boolean): void {
+  const { id } = DOC as EditedDocument;
+  const save = (): JournalEntry => {
+    const [date, memo, lines] = [v('j_date'), v('j_memo'), editedLines()];
+    if (!memo) fail('البيان مطلوب', 'Description is required');
+    if (andPost) {
+      checkDate(date);
+      normLines(lines);
+    }
+    return saveJournalDraft({ ...(id && { id }), date, ref: v('j_ref'), memo, lines });
+  };
+  finishDraft('je', save, andPost ? [postEntryDraft, L('تم ترحيل القيد', 'Entry posted')] : undefined);
+}

@@ -1,0 +1,48 @@
+import { html } from '../../kernel/html.ts';
+import { L } from '../../kernel/texts.ts';
+import { entry } from '../../ledger/lookups.ts';
+import { cancelDate, deleteDraft, reverseEntry } from '../../ledger/posting/posting.ts';
+import type { JournalEntry } from '../../ledger/records.ts';
+import { askWith } from '../../shell/dialog.ts';
+import { fld, inp, v } from '../../shell/fields.ts';
+import { finish } from '../../shell/guard.ts';
+import { ACT, idOf, VIEWS } from '../../shell/registries.ts';
+import { toOpen } from '../places.ts';
+import { jeEditor, postEntryDraft, saveEdited } from './journal-editor.ts';
+import { journalList } from './journal-list.ts';
+import { entryView } from './journal-view.ts';
+
+/** What can be done with journal entries. */
+
+const askReversalDate = (reversed: Readonly<JournalEntry>): void =>
+  askWith(html`
+    ${fld(L('تاريخ القيد العكسي', 'Reversal date'), inp('j_rev', cancelDate(reversed), { type: 'date' }))}
+    <button class="btn primary" data-a="jerev" data-id="${reversed.id}">${L('ترحيل العكس', 'Post reversal')}</button>
+  `);
+
+export function install(): void {
+  VIEWS.add({ journal: journalList });
+  ACT.add(toOpen('gl.view', entry), {
+    jeview: (element) => entryView(idOf(element)),
+  });
+  ACT.add('gl.create', {
+    jenew: () => jeEditor(),
+    jesave: (element) => saveEdited(element.dataset['v'] === 'post'),
+    jepost(element) {
+      const draft = entry(idOf(element));
+      if (draft) finish(() => postEntryDraft(draft), L('تم الترحيل', 'Posted'));
+    },
+    jeedit(element) {
+      const draft = entry(idOf(element));
+      if (draft?.status === 'draft') jeEditor(draft);
+    },
+  });
+  ACT.add('gl.cancel', {
+    jedel: (element) => finish(() => deleteDraft(idOf(element)), L('تم الحذف', 'Deleted')),
+    jerevask(element) {
+      const reversed = entry(idOf(element));
+      if (reversed) askReversalDate(reversed);
+    },
+    jerev: (element) => finish(() => reverseEntry(idOf(element), v('j_rev') || undefined), L('تم عكس القيد', 'Entry reversed')),
+  });
+}

@@ -1,0 +1,76 @@
+import { redraw } from '../../kernel/morph.ts';
+import { L } from '../../kernel/texts.ts';
+import { monLabel } from '../../ledger/dates.ts';
+import { payrollRun } from '../../ledger/lookups.ts';
+import { cancelPayroll, deletePayroll, payrollTotals, postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
+import { setDeduction } from '../../ledger/payroll/payroll-run.ts';
+import { M } from '../../shell/cells.ts';
+import { ask } from '../../shell/dialog.ts';
+import { figure, v } from '../../shell/fields.ts';
+import { refresh } from '../../shell/frame.ts';
+import { finish, guard } from '../../shell/guard.ts';
+import { ACT, act, type Field, idOf, ON, VIEWS } from '../../shell/registries.ts';
+import { gate } from '../../tenancy/approvals.ts';
+import { can } from '../../tenancy/rights.ts';
+import { toOpen } from '../places.ts';
+import { runsList } from './payroll-list.ts';
+import { runView } from './payroll-view.ts';
+
+/** What can be done with payroll runs. */
+
+function prepareRun(): void {
+  const run = guard(() => preparePayroll(v('pr_month')), L('تم إعداد المسير كمسودة', 'Payroll prepared as draft'));
+  if (!run) return;
+  refresh();
+  act('prview', { id: run.id });
+}
+
+/** Posts a run, or files the request for it, and shows what has become of it. */
+function postRun(id: string): void {
+  const run = payrollRun(id);
+  if (!run) return;
+  const description = `${L('مسير رواتب', 'Payroll')} ${monLabel(run.period, true)}`;
+  const post = () => gate('payroll', payrollTotals(run).net, description, { ref: id }, () => postPayroll(id));
+  if (!guard(post, L('تم ترحيل المسير', 'Payroll posted'))) return;
+  refresh();
+  act('prview', { id });
+}
+
+/** A deduction is saved as it is typed, and the pay follows. */
+function deductionChanged(field: Field, argument: string): void {
+  const [runId = '', employee = ''] = argument.split('.');
+  const run = payrollRun(runId);
+  if (!run || !can('hr.create')) return;
+  const line = guard(() => setDeduction(runId, employee, figure(field.value)));
+  if (!line) return;
+  const total = payrollTotals(run);
+  redraw(`prn_${employee}`, M(line.net));
+  redraw('prdtot', M(total.ded));
+  redraw('prtot', M(total.net));
+}
+
+export function install(): void {
+  VIEWS.add({ payroll: runsList });
+  ON.add({ prded: deductionChanged });
+  ACT.add(toOpen('hr.view', payrollRun), {
+    prview: (element) => runView(idOf(element)),
+  });
+  ACT.add('hr.create', {
+    prnew: prepareRun,
+    prpost: (element) => postRun(idOf(element)),
+  });
+  ACT.add('hr.cancel', {
+    prdel: (element) => finish(() => deletePayroll(idOf(element)), L('تم الحذف', 'Deleted')),
+    prcancelask: (element) =>
+      ask(
+        L(
+          'سيُعكس قيد الرواتب، ويُعد مسير جديد لهذا الشهر. متابعة؟',
+          'The payroll entry will be reversed, and the month needs a new run. Continue?',
+        ),
+        'prcancel',
+        idOf(element),
+        L('نعم، ألغِ المسير', 'Yes, cancel'),
+      ),
+    prcancel: (element) => finish(() => cancelPayroll(idOf(element)), L('تم إلغاء المسير', 'Payroll cancelled')),
+  });
+}

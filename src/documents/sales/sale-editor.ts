@@ -1,0 +1,210 @@
+import { type Html, html } from '../../kernel/html.ts';
+import { operation } from '../../kernel/operation.ts';
+import { DOC, type EditedDocument, listOf, S, setDOC } from '../../kernel/state.ts';
+import { L, nm } from '../../kernel/texts.ts';
+import { dueFor } from '../../ledger/documents/due-date.ts';
+import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
+import { contact, item, project, sale, stockDoc } from '../../ledger/lookups.ts';
+import { itemAccs } from '../../ledger/posting/item-accounts.ts';
+import { docTotals } from '../../ledger/posting/lines.ts';
+import type { Sale, SaleLine, StockDoc } from '../../ledger/records.ts';
+import { unbilledDocs } from '../../ledger/stock/stock.ts';
+import { closeButton, openModal } from '../../shell/dialog.ts';
+import { area, fld, inp, type Option, put, sel, v } from '../../shell/fields.ts';
+import { codeAndName, OPT, recordSel } from '../../shell/options.ts';
+import { act, type Field } from '../../shell/registries.ts';
+import { gate } from '../../tenancy/approvals.ts';
+import { bookedLines, enteredLines, enteredPrices } from '../currencies/currencies.ts';
+import { partyChoice } from '../first-party.ts';
+import { blankLine } from '../lines/line-kinds.ts';
+import { linesBox, redrawLines } from '../lines/lines.ts';
+import { loadField } from '../lines/load-lines.ts';
+import { EDITOR_FIELDS, finishDraft } from '../places.ts';
+
+/** The editor of invoices and credit notes. */
+
+declare module '../../ledger/records.ts' {
+  interface Sale {
+    /** The customer's own reference or order number. */
+    ref?: string;
+    /** The sales representative. */
+    rep?: string;
+  }
+}
+
+declare module '../../kernel/state.ts' {
+  interface EditedDocument {
+    orig?: string;
+    rep?: string;
+  }
+}
+
+const isNote = (kind: string | undefined): boolean => kind === 'cn';
+
+export const saleName = (kind: string): string =>
+  isNote(kind) ? L('إشعار دائن', 'Credit note') : L('فاتورة مبيعات', 'Sales invoice');
+
+/** The delivery notes that an invoice may still bill. */
+const openDeliveries = (customer: string | undefined): Option[] =>
+  unbilledDocs('dn')
+    .filter((note) => !customer || note.ct === customer)
+    .map((note) => [note.id, `${note.no} · ${note.date}`]);
+
+interface Representative {
+  id: string;
+  code: string;
+  ar: string;
+  en: string;
+  active?: boolean;
+}
+
+/** The representatives in use, with the one that the document has. A later module keeps them. */
+const representatives = (chosen: string | undefined): Option[] =>
+  listOf<Representative>(S, 'reps')
+    .filter((representative) => representative.active !== false || representative.id === chosen)
+    .map((representative) => [representative.id, codeAndName(representative)]);
+
+function invoiceFields(record: Partial<Sale>): Html {
+  const chosen = record.rep ?? contact(record.ct)?.rep;
+  const offered = representatives(chosen);
+  return html`
+    ${offered.length > 0 && fld(L('مندوب المبيعات', 'Sales rep'), sel('s_rep', offered, chosen, { ph: '—' }))}
+    ${loadField(L('من سند تسليم', 'From delivery note'), 's_dn', openDeliveries(record.ct), 'dn', record.dn)}
+  `;
+}
+
+function editorBody(record: Partial<Sale>): Html {
+  const note = isNote(record.kind);
+  const customers = recordSel('s_ct', OPT.customers(), record.ct, contact, { ph: '—', ro: note, on: 'salect' });
+  const projects = recordSel('s_proj', OPT.projects(), record.proj, project, { ph: '—' });
+  return html`
+    <div class="fgrid">
+      ${fld(L('العميل', 'Customer'), partyChoice('customer', customers, leaveEditor), 'span2', true)}
+      ${fld(L('التاريخ', 'Date'), inp('s_date', record.date, { type: 'date', on: 'saledate' }), '', true)}
+      ${!note && fld(L('تاريخ الاستحقاق', 'Due date'), inp('s_due', record.due, { type: 'date' }))}
+      ${fld(L('المشروع', 'Project'), projects)}
+      ${!note && invoiceFields(record)}
+      ${fld(L('مرجع العميل / أمر الشراء', 'Customer ref / PO'), inp('s_ref', record.ref, { ltr: true }))}
+      ${EDITOR_FIELDS('sale', record)}
+    </div>
+    ${linesBox()}
+    ${fld(L('ملاحظات تُطبع على المستند', 'Notes printed on the document'), area('s_notes', record.notes))}
+  `;
+}
+
+function editorTitle(record: Partial<Sale>): Html | string {
+  if (isNote(record.kind)) return html`${saleName('cn')} · <span class="num">${sale(record.orig)?.no}</span>`;
+  return record.id ? L('تعديل فاتورة مبيعات', 'Edit sales invoice') : L('فاتورة مبيعات جديدة', 'New sales invoice');
+}
+
+/** Opens the editor on a copy of the record. */
+export const saleEditor = operation('saleEditor', (record: Partial<Sale>): void => {
+  const { lines: _lines, fc: _fc, ...fields } = record;
+  const doc = { ...structuredClone(fields), kind: record.kind ?? 'inv', lk: 'sale', ...enteredLines(record) } as EditedDocument;
+  if (!doc.lines.length) doc.lines = [blankLine('sale')];
+  setDOC(doc);
+  const issue = isNote(record.kind) ? L('حفظ وإصدار', 'Save & issue') : L('حفظ وإصدار الفاتورة', 'Save & issue');
+  const hint = L(
+    'بعد الإصدار لا يمكن التعديل، والتصحيح يكون بإشعار دائن',
+    'Issued documents cannot be edited; corrections use a credit note',
+  );
+  openModal({
+    cls: 'wide',
+    att: ['sale', record.id ?? null],
+    title: editorTitle(record),
+    body: editorBody(record),
+    foot: html`
+      <button class="btn primary" data-a="salesave" data-v="issue">${issue}</button>
+      <button class="btn" data-a="salesave">${L('حفظ كمسودة', 'Save as draft')}</button>
+      <span class="hint">${hint}</span>
+      ${closeButton()}
+    `,
+  });
+});
+
+/** The representative and the due date follow the customer. */
+export function customerChosen(field: Field): void {
+  const customer = contact(field.value);
+  if (DOC) DOC.ct = field.value;
+  if (customer?.rep) put('s_rep', customer.rep);
+  put('s_due', dueFor(customer, v('s_date')));
+}
+
+export function dateChanged(field: Field, _argument: string, kind: 'input' | 'change'): void {
+  if (!DOC || kind !== 'change') return;
+  // Price lists go by it.
+  DOC.date = field.value;
+  if (v('s_ct')) put('s_due', dueFor(contact(v('s_ct')), field.value));
+}
+
+/** The lines of a delivery note as an invoice bills them. */
+export const linesOfDelivery = (note: Readonly<StockDoc>): SaleLine[] =>
+  note.lines.map((line) => {
+    const delivered = item(line.item);
+    return {
+      item: line.item,
+      desc: nm(delivered),
+      qty: line.qty,
+      price: delivered?.price || 0,
+      disc: 0,
+      tax: delivered?.tax || 'S',
+      acc: itemAccs(line.item).rev,
+      proj: note.proj ?? '',
+    };
+  });
+
+export function loadDelivery(): void {
+  const note = stockDoc(v('s_dn'));
+  if (!note || !DOC) return;
+  Object.assign(DOC, { dn: note.id, ct: note.ct, lines: enteredPrices(linesOfDelivery(note)) });
+  put('s_ct', note.ct);
+  if (note.proj) put('s_proj', note.proj);
+  redrawLines();
+}
+
+/** Issues a draft, or files the request for it. */
+export function issueDraft(draft: Readonly<Sale>): unknown {
+  const description = `${saleName(draft.kind)} · ${nm(contact(draft.ct))}`;
+  const type = isNote(draft.kind) ? 'cn' : 'sale';
+  return gate(type, docTotals(draft).total, description, { ref: draft.id }, () => issueSale(draft.id));
+}
+
+/** The fields of the editor, without the lines. */
+function editedFields() {
+  const doc = DOC as EditedDocument;
+  const kind = doc.kind as Sale['kind'];
+  return {
+    ...(doc.id && { id: doc.id }),
+    kind,
+    orig: doc.orig,
+    ct: v('s_ct'),
+    date: v('s_date'),
+    due: isNote(kind) ? '' : v('s_due'),
+    proj: v('s_proj'),
+    rep: document.getElementById('s_rep') ? v('s_rep') : doc.rep,
+    ref: v('s_ref'),
+    notes: v('s_notes'),
+    dn: doc.dn,
+  };
+}
+
+/** Opens the editor again as it is, for a customer who was added meanwhile. */
+function leaveEditor(): (customer: string) => void {
+  const fields = editedFields();
+  const { lines, fc } = DOC as EditedDocument;
+  return (ct) => {
+    const due = dueFor(contact(ct), fields.date);
+    saleEditor({ ...fields, ct, due, lines: lines as SaleLine[], fc: fc && { ...fc, lines } });
+  };
+}
+
+function saveDraft(): Sale {
+  const { lines, fc } = bookedLines('sale');
+  return saveSale({ ...editedFields(), lines: lines as SaleLine[], fc });
+}
+
+export function saveEdited(andIssue: boolean): void {
+  const done = L('تم إصدار المستند وترحيل القيد', 'Document issued and posted');
+  const saved = finishDraft('sale', saveDraft, andIssue ? [issueDraft, done] : undefined);
+  if (saved && andIssue) act('saleview', { id: saved.id });
+}

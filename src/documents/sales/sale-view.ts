@@ -1,0 +1,86 @@
+import { type Html, html } from '../../kernel/html.ts';
+import { S } from '../../kernel/state.ts';
+import { L } from '../../kernel/texts.ts';
+import { saleBalance, saleCredited, saleState } from '../../ledger/documents/sales.ts';
+import { sale } from '../../ledger/lookups.ts';
+import { halfUnit } from '../../ledger/money.ts';
+import { docTotals } from '../../ledger/posting/lines.ts';
+import type { Sale } from '../../ledger/records.ts';
+import { D, docNo, M, pill } from '../../shell/cells.ts';
+import { askPlace, openModal } from '../../shell/dialog.ts';
+import { tbl } from '../../shell/tables.ts';
+import { pendingBanner, withdrawBtn } from '../../tenancy/approvals.ts';
+import { jeLink } from '../lines/lines.ts';
+import { paymentsPanel } from '../payments-panel.ts';
+import { documentSheet, VIEW_PANELS, viewFoot, viewTitle } from '../places.ts';
+import { saleName } from './sale-editor.ts';
+
+/** The view of an invoice or a credit note, with what can be done in its state. */
+
+function creditNotes(invoice: Readonly<Sale>): Html | false {
+  const notes = S.sales.filter((note) => note.orig === invoice.id);
+  if (!notes.length) return false;
+  return html`
+    <section class="panel">
+      <header class="ph">
+        <h2>${L('الإشعارات الدائنة', 'Credit notes')}</h2>
+      </header>
+      ${tbl(
+        [
+          { h: L('الرقم', 'Number'), f: (note) => docNo(note.no) },
+          { h: L('التاريخ', 'Date'), f: (note) => D(note.date) },
+          { h: L('الإجمالي', 'Total'), n: true, f: (note) => M(docTotals(note).total) },
+          { h: L('الحالة', 'Status'), f: (note) => pill(saleState(note)) },
+        ],
+        notes,
+      )}
+    </section>
+  `;
+}
+
+const draftButtons = (id: string): Html => html`
+  <button class="btn primary" data-a="saleissue" data-id="${id}">${L('إصدار', 'Issue')}</button>
+  <button class="btn" data-a="saleedit" data-id="${id}">${L('تعديل', 'Edit')}</button>
+  <button class="btn danger" data-a="saledelask" data-id="${id}">${L('حذف المسودة', 'Delete draft')}</button>
+`;
+
+const paymentButton = ({ id, ct }: Readonly<Sale>): Html => html`
+  <button class="btn primary" data-a="newvoucher" data-k="rcpt" data-ct="${ct}" data-doc="${id}">
+    ${L('تسجيل تحصيل', 'Record payment')}
+  </button>
+`;
+
+const creditButton = (id: string): Html => html`
+  <button class="btn" data-a="newcn" data-id="${id}">${L('إشعار دائن', 'Credit note')}</button>
+`;
+
+/** A paid invoice as well: the refusal then names the receipts to cancel. */
+const mayCredit = (document: Readonly<Sale>): boolean =>
+  document.kind === 'inv' && document.status === 'issued' && saleCredited(document) < docTotals(document).total - halfUnit();
+
+export function saleView(id: string): void {
+  const document = sale(id);
+  if (!document) return;
+  const state = saleState(document);
+  const payments = paymentsPanel(id, L('التحصيلات', 'Payments received'));
+  const notes = creditNotes(document);
+  const buttons = html`
+    ${withdrawBtn(document)}
+    ${state === 'draft' && draftButtons(id)}
+    ${saleBalance(document) > halfUnit() && paymentButton(document)}
+    ${mayCredit(document) && creditButton(id)}
+  `;
+  openModal({
+    cls: 'wide',
+    att: ['sale', id],
+    title: viewTitle(saleName(document.kind), document.no, state),
+    body: html`
+      ${VIEW_PANELS('sale', document)}
+      ${pendingBanner(document)}
+      ${documentSheet('sale', id)}
+      ${(payments || notes) && html`<div class="cols">${payments}${notes}</div>`}
+      ${askPlace}
+    `,
+    foot: viewFoot('sale', document, buttons, jeLink(document.je)),
+  });
+}

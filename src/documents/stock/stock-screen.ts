@@ -1,0 +1,97 @@
+import { DOC } from '../../kernel/state.ts';
+import { L } from '../../kernel/texts.ts';
+import { addDays, todayISO } from '../../ledger/dates.ts';
+import { dueFor } from '../../ledger/documents/due-date.ts';
+import { contact, stockDoc } from '../../ledger/lookups.ts';
+import type { StockKind } from '../../ledger/records.ts';
+import { cancelStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
+import { ask } from '../../shell/dialog.ts';
+import { finish } from '../../shell/guard.ts';
+import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
+import { request } from '../../tenancy/approvals.ts';
+import { billEditor, linesOfReceipt } from '../bills/bill-editor.ts';
+import type { GridLine } from '../lines/line-columns.ts';
+import { redrawLines } from '../lines/lines.ts';
+import { linesOfDelivery, saleEditor } from '../sales/sale-editor.ts';
+import { saveEdited, stockEditor } from './stock-editor.ts';
+import { stockList } from './stock-list.ts';
+import { stockOnHand } from './stock-on-hand.ts';
+import { stockDocView } from './stock-view.ts';
+
+/** What can be done with stock documents. */
+
+/** Opens the editor again on what a refused or withdrawn request was to post. */
+function editAgain(requestId: string): void {
+  const asked = request(requestId)?.payload as StockInput;
+  stockEditor(asked.kind, { ...asked, lines: structuredClone(asked.lines) as GridLine[], again: requestId });
+}
+
+function billReceipt(id: string): void {
+  const receipt = stockDoc(id);
+  if (!receipt) return;
+  const date = todayISO();
+  billEditor({
+    ct: receipt.ct ?? '',
+    date,
+    due: addDays(date, contact(receipt.ct)?.terms || 30),
+    grn: receipt.id,
+    proj: '',
+    lines: linesOfReceipt(receipt),
+  });
+}
+
+function invoiceDelivery(id: string): void {
+  const note = stockDoc(id);
+  if (!note) return;
+  const date = todayISO();
+  saleEditor({
+    kind: 'inv',
+    ct: note.ct ?? '',
+    date,
+    due: dueFor(contact(note.ct), date),
+    proj: note.proj ?? '',
+    dn: note.id,
+    lines: linesOfDelivery(note),
+  });
+}
+
+export function install(): void {
+  VIEWS.add({
+    grn: () => stockList('grn'),
+    dn: () => stockList('dn'),
+    transfers: () => stockList('trn'),
+    adjust: () => stockList('adj'),
+    stock: stockOnHand,
+  });
+  ON.add({
+    sdwh(field, _argument, kind) {
+      if (!DOC || kind !== 'change') return;
+      DOC.wh = field.value;
+      redrawLines();
+    },
+  });
+  ACT.add('inv.view', {
+    sdview: (element) => stockDocView(idOf(element)),
+  });
+  ACT.add('inv.create', {
+    newsd: (element) => stockEditor((element.dataset['k'] ?? 'grn') as StockKind),
+    sdsave: saveEdited,
+    sdagain: (element) => editAgain(idOf(element)),
+  });
+  ACT.add('purch.create', {
+    grnbill: (element) => billReceipt(idOf(element)),
+  });
+  ACT.add('sales.create', {
+    dninv: (element) => invoiceDelivery(idOf(element)),
+  });
+  ACT.add('inv.cancel', {
+    sdcancelask: (element) =>
+      ask(
+        L('سيتم عكس الحركة المخزنية والقيد. متابعة؟', 'Stock movements and the entry will be reversed. Continue?'),
+        'sdcancel',
+        idOf(element),
+        L('نعم', 'Yes'),
+      ),
+    sdcancel: (element) => finish(() => cancelStockDoc(idOf(element)), L('تم الإلغاء', 'Cancelled')),
+  });
+}

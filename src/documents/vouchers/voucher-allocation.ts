@@ -1,0 +1,85 @@
+import { type Html, html } from '../../kernel/html.ts';
+import { redraw } from '../../kernel/morph.ts';
+import { DOC, type EditedDocument } from '../../kernel/state.ts';
+import { L } from '../../kernel/texts.ts';
+import { applyInOrder, type OpenDocument, openDocuments } from '../../ledger/documents/allocation.ts';
+import { voucher } from '../../ledger/lookups.ts';
+import { r2, sum } from '../../ledger/money.ts';
+import { docTotals } from '../../ledger/posting/lines.ts';
+import type { Voucher } from '../../ledger/records.ts';
+import { D, M } from '../../shell/cells.ts';
+import { figure, inp, put, vn } from '../../shell/fields.ts';
+import { tbl } from '../../shell/tables.ts';
+
+/** The part of the voucher editor that applies the amount to open documents. */
+
+declare module '../../kernel/state.ts' {
+  interface EditedDocument {
+    /** The amount typed for a document, by its id. */
+    alloc?: Record<string, string>;
+  }
+}
+
+/** The documents that still wait for money, with their balances as they were before the voucher being edited. */
+const vOpenDocs = (): OpenDocument[] => openDocuments(DOC?.ct ?? '', DOC?.kind as Voucher['kind'], voucher(DOC?.editId));
+
+function allocSum(): Html {
+  const applied = sum(Object.values(DOC?.alloc ?? {}), figure);
+  return html`
+    ${L('الموزّع: ', 'Applied: ')}${M(applied)} · ${L('غير موزّع (دفعة مقدمة): ', 'Unapplied (advance): ')}
+    ${M(r2(vn('v_amt') - applied))}
+  `;
+}
+
+const applyField = ({ document: { id } }: OpenDocument): Html =>
+  inp(`va_${id}`, DOC?.alloc?.[id], { type: 'number', on: `valloc:${id}` });
+
+const allocTable = (open: readonly OpenDocument[]): Html =>
+  tbl(
+    [
+      { h: L('المستند', 'Document'), f: ({ document }) => html`<span class="num code">${document.no}</span>` },
+      { h: L('التاريخ', 'Date'), f: ({ document }) => D(document.date) },
+      { h: L('الاستحقاق', 'Due'), f: ({ document }) => D(document.due) },
+      { h: L('الإجمالي', 'Total'), n: true, f: ({ document }) => M(docTotals(document).total) },
+      { h: L('الرصيد', 'Balance'), n: true, f: ({ balance }) => M(balance) },
+      { h: L('المبلغ الموزّع', 'Apply'), n: true, f: applyField },
+    ],
+    open,
+  );
+
+export function allocHTML(): Html {
+  if (!DOC?.ct) return html``;
+  const open = vOpenDocs();
+  if (!open.length) {
+    const advance = L(
+      'لا توجد فواتير مفتوحة لهذا الطرف. سيُسجل المبلغ كدفعة مقدمة على حسابه.',
+      'No open documents for this party. The amount will be recorded on account as an advance.',
+    );
+    return html`<p class="note">${advance}</p>`;
+  }
+  return html`
+    <section class="panel">
+      <header class="ph">
+        <h2>${L('التوزيع على الفواتير المفتوحة', 'Apply to open documents')}</h2>
+        <span class="sp"></span>
+        <button class="btn sm" type="button" data-a="vauto">
+          ${L('توزيع تلقائي (الأقدم أولاً)', 'Auto-apply (oldest first)')}
+        </button>
+      </header>
+      ${allocTable(open)}
+      <p class="hint stay" id="vsum">${allocSum()}</p>
+    </section>
+  `;
+}
+
+export const redrawAlloc = (): void => redraw('valloc', allocHTML(), true);
+export const redrawAllocSum = (): void => redraw('vsum', allocSum());
+
+/** Applies the amount to the oldest documents first; without an amount, all of them are paid. */
+export function autoApply(): void {
+  const open = vOpenDocs();
+  if (!vn('v_amt')) put('v_amt', sum(open, ({ balance }) => balance) || '');
+  const applied = [...applyInOrder(open, vn('v_amt'))].map(([id, amount]) => [id, String(amount)]);
+  (DOC as EditedDocument).alloc = Object.fromEntries(applied);
+  redrawAlloc();
+}

@@ -1,0 +1,304 @@
+import { type Html, html } from '../../kernel/html.ts';
+import { DOC, type EditedDocument, setDOC } from '../../kernel/state.ts';
+import { fail, L } from '../../kernel/texts.ts';
+import { todayISO } from '../../ledger/dates.ts';
+import { billBalance } from '../../ledger/documents/bills.ts';
+import { saleBalance } from '../../ledger/documents/sales.ts';
+import { editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
+import { acc, bill, contact, project, role, sale, voucher } from '../../ledger/lookups.ts';
+import { linksOf } from '../../ledger/posting/dues.ts';
+import type { Bill, Sale, Voucher, VoucherLine } from '../../ledger/records.ts';
+import { closeButton, openModal } from '../../shell/dialog.ts';
+import { area, figure, fld, inp, v, vn } from '../../shell/fields.ts';
+import { OPT, recordSel } from '../../shell/options.ts';
+import { seg } from '../../shell/tables.ts';
+import { gate, ruleFor } from '../../tenancy/approvals.ts';
+import { curUser } from '../../tenancy/rights.ts';
+import { partyChoice } from '../first-party.ts';
+import { EDITOR_FIELDS, finishEditor } from '../places.ts';
+import { allocHTML, redrawAllocSum } from './voucher-allocation.ts';
+import { linesAmount, vLinesHTML, vlSync } from './voucher-lines.ts';
+import { isReceipt, voucherName, vPayee } from './voucher-names.ts';
+
+/** The editor of receipts and payments: from or to a party, or on accounts. */
+
+declare module '../../kernel/state.ts' {
+  interface EditedDocument {
+    mode?: 'party' | 'acc';
+    date?: string;
+    method?: string;
+    amount?: number | string;
+    fee?: number;
+    proj?: string;
+    payee?: string;
+    memo?: string;
+    ref?: string;
+    counterAcc?: string;
+    /** The number of the voucher that is being copied. */
+    copyOf?: string;
+    payroll?: string;
+    gosiFor?: string;
+    vatFor?: string;
+    spentBy?: string;
+  }
+}
+
+function editorTitle(doc: EditedDocument): Html | string {
+  const receipt = isReceipt(doc.kind);
+  if (doc.editId) return html`${L('تعديل السند', 'Edit voucher')} <span class="num">${voucher(doc.editId)?.no}</span>`;
+  if (!doc.copyOf) return receipt ? L('سند قبض', 'Receipt voucher') : L('سند صرف', 'Payment voucher');
+  const name = receipt ? L('سند قبض جديد', 'New receipt') : L('سند صرف جديد', 'New payment');
+  return html`${name} · ${L('نسخة من', 'copy of')} <span class="num">${doc.copyOf}</span>`;
+}
+
+function modeSwitch(doc: EditedDocument): Html {
+  const receipt = isReceipt(doc.kind);
+  const party = receipt ? L('من عميل', 'From a customer') : L('إلى مورد', 'To a supplier');
+  const account = receipt ? L('إيراد / حساب آخر', 'Other income / account') : L('مصروف / حساب آخر', 'Expense / other account');
+  const modes = [
+    ['party', party],
+    ['acc', account],
+  ] as const;
+  return seg('vmode', modes, doc.mode ?? '');
+}
+
+/** The field for who pays or is paid: somebody the company knows, or any name. */
+function payeeField(doc: EditedDocument): Html {
+  const receipt = isReceipt(doc.kind);
+  if (doc.mode === 'party') {
+    const parties = receipt ? OPT.customers() : OPT.suppliers();
+    const choice = recordSel('v_ct', parties, doc.ct, contact, { ph: '—', on: 'vct' });
+    const party = partyChoice(receipt ? 'customer' : 'supplier', choice, leaveEditor);
+    return fld(receipt ? L('العميل', 'Customer') : L('المورد', 'Supplier'), party, 'span2', true);
+  }
+  const placeholder = L('اسم الشخص أو الجهة (اختياري)', 'Person or organisation (optional)');
+  const name = inp('v_payee', doc.payee, { ph: placeholder });
+  return fld(receipt ? L('استُلم من', 'Received from') : L('المستفيد', 'Payee'), name, 'span2');
+}
+
+function editorFields(doc: EditedDocument): Html {
+  const receipt = isReceipt(doc.kind);
+  const party = doc.mode === 'party';
+  const method = recordSel('v_method', OPT.cash(), doc.method, acc);
+  const amount = inp('v_amt', doc.amount || '', { type: 'number', on: 'vamt' });
+  const projects = recordSel('v_proj', OPT.projects(), doc.proj, project, { ph: '—' });
+  return html`
+    <div class="fgrid">
+      ${payeeField(doc)}
+      ${fld(L('التاريخ', 'Date'), inp('v_date', doc.date, { type: 'date' }), '', true)}
+      ${fld(receipt ? L('إيداع في', 'Deposit to') : L('الدفع من', 'Pay from'), method, '', true)}
+      ${party && fld(L('المبلغ', 'Amount'), amount, '', true)}
+      ${!receipt && fld(L('رسوم بنكية', 'Bank fee'), inp('v_fee', doc.fee || '', { type: 'number' }))}
+      ${party && fld(L('المشروع', 'Project'), projects)}
+      ${fld(L('رقم الشيك / المرجع', 'Cheque / reference'), inp('v_ref', doc.ref, { ltr: true }))}
+      ${fld(L('البيان', 'Memo'), area('v_memo', doc.memo), 'full')}
+      ${EDITOR_FIELDS('voucher', doc)}
+    </div>
+  `;
+}
+
+const editNote = (): Html => html`
+  <p class="note">
+    ${L(
+      'سيُعكس قيد السند الحالي بتاريخه ويُرحّل القيد المعدّل بنفس رقم السند. يظهر التعديل في سجل التدقيق وفي سجل السند.',
+      'The current entry is reversed on its own date and the corrected entry is posted under the same voucher number. The change is kept in the audit trail and on the voucher.',
+    )}
+  </p>
+`;
+
+/** The edited document that a seed gives, with one line at least. */
+function documentOf(seed: Partial<EditedDocument>): EditedDocument {
+  const firstLine = {
+    acc: seed.counterAcc ?? '',
+    amt: seed.mode === 'acc' && seed.amount ? String(seed.amount) : '',
+    memo: '',
+    proj: seed.proj ?? '',
+  };
+  return {
+    kind: 'rcpt',
+    date: todayISO(),
+    mode: 'party',
+    ct: '',
+    method: role('bank'),
+    amount: '',
+    alloc: {},
+    ...seed,
+    lines: seed.lines?.length ? seed.lines : [firstLine],
+  };
+}
+
+/** Opens the editor of a receipt or payment from a seed. */
+export function voucherEditor(seed: Partial<EditedDocument>): void {
+  const doc = documentOf(seed);
+  setDOC(doc);
+  const party = doc.mode === 'party';
+  openModal({
+    cls: party ? 'mid' : 'wide',
+    att: doc.again ? ['request', doc.again] : ['voucher', doc.editId ?? null],
+    title: editorTitle(doc),
+    body: html`
+      ${doc.editId && editNote()}
+      ${modeSwitch(doc)}
+      ${editorFields(doc)}
+      ${party ? html`<div id="valloc">${allocHTML()}</div>` : html`<div id="vlines">${vLinesHTML()}</div>`}
+    `,
+    foot: html`
+      <button class="btn primary" data-a="vsave">
+        ${doc.editId ? L('حفظ التعديل', 'Save changes') : L('ترحيل السند', 'Post voucher')}
+      </button>
+      ${closeButton()}
+    `,
+  });
+  // The unapplied amount depends on the amount field, which is on the page only now.
+  redrawAllocSum();
+}
+
+/** What stands in the editor, to open it again with. */
+function typedDocument(): EditedDocument {
+  const doc = DOC as EditedDocument;
+  if (doc.mode === 'acc') vlSync();
+  const amount = doc.mode === 'acc' ? linesAmount() : vn('v_amt');
+  const typed = (id: string, before: string | undefined): string => (document.getElementById(id) ? v(id) : (before ?? ''));
+  return {
+    ...doc,
+    date: v('v_date'),
+    method: v('v_method'),
+    amount: amount || doc.amount,
+    fee: vn('v_fee') || doc.fee,
+    proj: typed('v_proj', doc.proj),
+    memo: v('v_memo'),
+    ref: v('v_ref'),
+    payee: typed('v_payee', doc.payee),
+    ct: typed('v_ct', doc.ct),
+  };
+}
+
+/** Switches between a party and accounts; what has been typed stays. */
+export function switchMode(mode: 'party' | 'acc'): void {
+  const doc = typedDocument();
+  // While no line is filled in, the first one takes the amount that was typed for the party.
+  const lines = doc.lines.some((line) => line.acc || line.memo || line.amt) ? doc.lines : [];
+  voucherEditor({ ...doc, mode, lines, alloc: doc.editId ? doc.alloc : {} });
+}
+
+/** Opens the editor again as it is, for a party that was added meanwhile. */
+function leaveEditor(): (party: string) => void {
+  const doc = typedDocument();
+  return (ct) => voucherEditor({ ...doc, ct });
+}
+
+/** The voucher that the editor describes. */
+function editedVoucher(): VoucherInput {
+  const doc = DOC as EditedDocument;
+  const kind = doc.kind as Voucher['kind'];
+  const common = {
+    kind,
+    date: v('v_date'),
+    method: v('v_method'),
+    ref: v('v_ref'),
+    memo: v('v_memo'),
+    fee: isReceipt(kind) ? 0 : vn('v_fee'),
+  };
+  if (doc.mode === 'party') {
+    if (!v('v_ct')) fail('اختر الطرف', 'Choose the party');
+    const alloc = Object.entries(doc.alloc ?? {}).map(([id, typed]) => ({ doc: id, amt: figure(typed) }));
+    return { ...common, amount: vn('v_amt'), ct: v('v_ct'), proj: v('v_proj'), alloc };
+  }
+  vlSync();
+  const lines = doc.lines
+    .map(
+      (line): VoucherLine => ({
+        acc: line.acc ?? '',
+        amt: figure(line.amt ?? ''),
+        memo: line.memo ?? '',
+        proj: line.proj ?? '',
+      }),
+    )
+    .filter((line) => line.acc || line.amt);
+  const [first] = lines;
+  if (!first) fail('أضف بنداً واحداً على الأقل', 'Add at least one line');
+  return {
+    ...common,
+    amount: linesAmount(),
+    lines,
+    counterAcc: first.acc,
+    payee: v('v_payee'),
+    proj: lines.length === 1 ? (first.proj ?? '') : '',
+    ...(!doc.editId && linksOf(doc)),
+  };
+}
+
+/** Whether the user may post the amount without a request: an edit never files one. */
+function vCanApprove(kind: Voucher['kind'], amount: number): boolean {
+  const rule = ruleFor(kind, amount);
+  const userRole = curUser()?.role ?? '';
+  return !rule || userRole === 'admin' || rule.roles.includes(userRole);
+}
+
+function saveEdit(id: string, input: VoucherInput): Voucher {
+  if (!vCanApprove(input.kind, input.amount))
+    fail(
+      'هذا المبلغ يحتاج اعتماداً. لا يعدّل السند إلا من يملك صلاحية اعتماده',
+      'This amount needs approval. Only someone who can approve it may edit the voucher',
+    );
+  return editVoucher(id, input);
+}
+
+export function saveEdited(): void {
+  const { editId } = DOC as EditedDocument;
+  const save = () => {
+    const input = editedVoucher();
+    if (editId) return saveEdit(editId, input);
+    const description = `${voucherName(input.kind)} · ${vPayee(input)}`;
+    return gate(input.kind, input.amount, description, { payload: input, editor: 'vagain' }, () => postVoucher(input));
+  };
+  finishEditor('voucher', save, editId ? L('تم تعديل السند', 'Voucher updated') : L('تم ترحيل السند', 'Voucher posted'));
+}
+
+/** The seed of the editor for a copy, or for the edit, of a posted voucher. */
+export function vSeed(source: Readonly<Voucher>, edit: boolean): Partial<EditedDocument> {
+  const single = { acc: source.counterAcc ?? '', amt: source.amount, memo: '', proj: source.proj };
+  const lines = source.lines?.length ? source.lines : source.ct ? [] : [single];
+  const applied = (source.alloc ?? []).map((part) => [part.doc, String(part.amt)]);
+  return {
+    kind: source.kind,
+    mode: source.ct ? 'party' : 'acc',
+    ct: source.ct ?? '',
+    method: source.method,
+    amount: source.amount,
+    memo: source.memo,
+    proj: source.proj,
+    payee: source.payee,
+    fee: source.fee,
+    counterAcc: source.counterAcc,
+    lines: lines.map((line) => ({ acc: line.acc, amt: String(line.amt), memo: line.memo ?? '', proj: line.proj ?? '' })),
+    ...(edit
+      ? { editId: source.id, date: source.date, ref: source.ref, alloc: Object.fromEntries(applied) }
+      : { copyOf: source.no }),
+  };
+}
+
+/** The whole balance of an invoice or a bill, applied to it. */
+function paymentSeed(receipt: boolean, id: string | undefined): Partial<EditedDocument> {
+  const document = receipt ? sale(id) : bill(id);
+  if (!document) return {};
+  const balance = receipt ? saleBalance(document as Sale) : billBalance(document as Bill);
+  return { amount: balance, alloc: { [document.id]: String(balance) }, proj: document.proj };
+}
+
+/** The seed that a button carries in its data attributes. */
+export function seedOf({ dataset: data }: HTMLElement): Partial<EditedDocument> {
+  const kind = data['k'] ?? 'rcpt';
+  const seed = { kind, ct: data['ct'] ?? '', ...paymentSeed(isReceipt(kind), data['doc']) };
+  if (!data['acc']) return seed;
+  return {
+    ...seed,
+    mode: 'acc',
+    counterAcc: data['acc'],
+    amount: Number(data['amt']) || '',
+    memo: data['memo'] ?? '',
+    payroll: data['pr'],
+    gosiFor: data['gosi'],
+    vatFor: data['vat'],
+  };
+}

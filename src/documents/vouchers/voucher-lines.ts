@@ -1,0 +1,120 @@
+import { type Html, html } from '../../kernel/html.ts';
+import { redraw } from '../../kernel/morph.ts';
+import { DOC, type EditedDocument } from '../../kernel/state.ts';
+import { L } from '../../kernel/texts.ts';
+import { sum } from '../../ledger/money.ts';
+import { M } from '../../shell/cells.ts';
+import { lazySel } from '../../shell/choices.ts';
+import { figure, inp, v } from '../../shell/fields.ts';
+import { ico } from '../../shell/icons.ts';
+import type { GridLine } from '../lines/line-columns.ts';
+import { focusLine, gridCell, removeLineButton } from '../lines/lines.ts';
+import { isReceipt } from './voucher-names.ts';
+
+/** The lines of a voucher that is spread over several accounts. */
+
+declare module '../lines/line-columns.ts' {
+  interface GridLine {
+    /** The amount of a voucher line, as typed. */
+    amt?: string;
+    memo?: string;
+  }
+}
+
+const blankVoucherLine = (proj = ''): GridLine => ({ acc: '', amt: '', memo: '', proj });
+
+export const linesAmount = (): number => sum(DOC?.lines ?? [], (line) => figure(line.amt ?? ''));
+
+function lineRow(line: GridLine, index: number, removable: boolean): Html {
+  const account = (): Html => lazySel({ id: `vl_${index}_acc` }, 'counterAccounts', line.acc, '—');
+  const memo = (): Html => inp(`vl_${index}_memo`, line.memo, { ph: L('بيان البند', 'Line note') });
+  const project = (): Html => lazySel({ id: `vl_${index}_proj` }, 'projects', line.proj, '—');
+  const amount = (): Html => inp(`vl_${index}_amt`, line.amt, { type: 'number', on: 'vlamt' });
+  return html`
+    <tr data-key="${index}">
+      <td class="k1"><b>${L('بند', 'Line')} </b>${index + 1}</td>
+      ${gridCell(L('الحساب', 'Account'), index, account)}
+      ${gridCell(L('البيان', 'Note'), index, memo)}
+      ${gridCell(L('المشروع', 'Project'), index, project)}
+      ${gridCell(L('المبلغ', 'Amount'), index, amount, true)}
+      <td class="rm">${removable && removeLineButton('vldel', index)}</td>
+    </tr>
+  `;
+}
+
+const linesTable = (lines: readonly GridLine[]): Html => html`
+  <div class="tw">
+    <table class="t cards lines">
+      <thead>
+        <tr>
+          <th class="k1">#</th>
+          <th style="inline-size:34%">${L('الحساب', 'Account')}</th>
+          <th>${L('البيان', 'Note')}</th>
+          <th style="inline-size:18%">${L('المشروع', 'Project')}</th>
+          <th class="n" style="inline-size:16%">${L('المبلغ', 'Amount')}</th>
+          <th class="rm"></th>
+        </tr>
+      </thead>
+      <tbody>${lines.map((line, index) => lineRow(line, index, lines.length > 1))}</tbody>
+    </table>
+  </div>
+`;
+
+export function vLinesHTML(): Html {
+  const { kind, lines } = DOC as EditedDocument;
+  const hint = L(
+    'سند واحد بأكثر من حساب، كل بند بحسابه وبيانه ومشروعه',
+    'One voucher across several accounts, each line with its own note and project',
+  );
+  return html`
+    <section class="panel">
+      <header class="ph">
+        <h2>${isReceipt(kind) ? L('بنود القبض', 'Receipt lines') : L('بنود الصرف', 'Payment lines')}</h2>
+        <small>${hint}</small>
+      </header>
+      ${linesTable(lines)}
+      <div class="lfoot">
+        <button class="btn sm" type="button" data-a="vladd">${ico('plus', 15)}${L('إضافة بند', 'Add line')}</button>
+        <dl class="ltot">
+          <dt class="sum">${L('إجمالي السند', 'Voucher total')}</dt>
+          <dd class="sum" id="vtot">${M(linesAmount())}</dd>
+        </dl>
+      </div>
+    </section>
+  `;
+}
+
+/** Takes what stands in the table into the edited document. */
+export function vlSync(): void {
+  DOC?.lines.forEach((line, index) => {
+    if (!document.getElementById(`vl_${index}_acc`)) return;
+    const read = (name: string): string => v(`vl_${index}_${name}`);
+    Object.assign(line, { acc: read('acc'), memo: read('memo'), proj: read('proj'), amt: read('amt') });
+  });
+}
+
+const redrawLines = (): void => redraw('vlines', vLinesHTML(), true);
+
+export function amountChanged(): void {
+  vlSync();
+  redraw('vtot', M(linesAmount()));
+}
+
+/** A new line, for the project of the one before. */
+export function addVoucherLine(): void {
+  vlSync();
+  const { lines } = DOC as EditedDocument;
+  lines.push(blankVoucherLine(lines.at(-1)?.proj));
+  redrawLines();
+  focusLine();
+}
+
+export function removeVoucherLine(button: HTMLElement): void {
+  vlSync();
+  const { lines } = DOC as EditedDocument;
+  const index = Number(button.dataset['i']);
+  lines.splice(index, 1);
+  if (!lines.length) lines.push(blankVoucherLine());
+  redrawLines();
+  focusLine(Math.min(index, lines.length - 1));
+}

@@ -1,0 +1,95 @@
+import { DOC } from '../../kernel/state.ts';
+import { L } from '../../kernel/texts.ts';
+import { cancelVoucher, voucherEditBlock } from '../../ledger/documents/vouchers.ts';
+import { voucher } from '../../ledger/lookups.ts';
+import { linksOf } from '../../ledger/posting/dues.ts';
+import type { Voucher } from '../../ledger/records.ts';
+import { ask, closeModal } from '../../shell/dialog.ts';
+import { finish } from '../../shell/guard.ts';
+import { toast } from '../../shell/messages.ts';
+import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
+import { request } from '../../tenancy/approvals.ts';
+import { moduleOfVoucher, ofVoucher } from '../../tenancy/rights.ts';
+import { autoApply, redrawAlloc, redrawAllocSum } from './voucher-allocation.ts';
+import { saveEdited, seedOf, switchMode, voucherEditor, vSeed } from './voucher-editor.ts';
+import { addVoucherLine, amountChanged, removeVoucherLine } from './voucher-lines.ts';
+import { voucherList } from './voucher-list.ts';
+import { voucherView } from './voucher-view.ts';
+
+/** What can be done with receipts and payments. */
+
+/** The voucher that a refused or withdrawn request was to post. */
+const askedVoucher = (requestId: string): Voucher | undefined => request(requestId)?.payload as Voucher | undefined;
+
+function copyVoucher(id: string): void {
+  const source = voucher(id);
+  if (!source) return;
+  closeModal();
+  voucherEditor(vSeed(source, false));
+}
+
+function openEdit(id: string): void {
+  const source = voucher(id);
+  if (!source) return;
+  const block = voucherEditBlock(source);
+  if (block) {
+    toast(block, true);
+    return;
+  }
+  closeModal();
+  voucherEditor(vSeed(source, true));
+}
+
+export function install(): void {
+  VIEWS.add({ receipts: () => voucherList('rcpt'), payments: () => voucherList('pay') });
+  ON.add({
+    vct(field, _argument, kind) {
+      if (!DOC || kind !== 'change') return;
+      Object.assign(DOC, { ct: field.value, alloc: {} });
+      redrawAlloc();
+    },
+    valloc(field, id) {
+      if (DOC) DOC.alloc = { ...DOC.alloc, [id]: field.value };
+      redrawAllocSum();
+    },
+    vamt: redrawAllocSum,
+    vlamt: amountChanged,
+  });
+  ACT.add(ofVoucher('view'), {
+    vview: (element) => voucherView(idOf(element)),
+  });
+  ACT.add(({ dataset }) => `${moduleOfVoucher(dataset['k'])}.create`, {
+    newvoucher: (element) => voucherEditor(seedOf(element)),
+  });
+  // They change nothing but the voucher in the open editor.
+  ACT.add(null, {
+    vmode: (element) => switchMode(element.dataset['v'] === 'acc' ? 'acc' : 'party'),
+    vladd: addVoucherLine,
+    vldel: removeVoucherLine,
+    vauto: autoApply,
+  });
+  ACT.add(() => `${moduleOfVoucher(DOC?.kind)}.${DOC?.editId ? 'edit' : 'create'}`, {
+    vsave: saveEdited,
+  });
+  ACT.add((element) => `${moduleOfVoucher(askedVoucher(idOf(element))?.kind)}.create`, {
+    vagain(element) {
+      const asked = askedVoucher(idOf(element));
+      if (asked) voucherEditor({ ...vSeed(asked, true), ...linksOf(asked), again: idOf(element) });
+    },
+  });
+  ACT.add(ofVoucher('create'), { vdup: (element) => copyVoucher(idOf(element)) });
+  ACT.add(ofVoucher('edit'), { vedit: (element) => openEdit(idOf(element)) });
+  ACT.add(ofVoucher('cancel'), {
+    vcancelask: (element) =>
+      ask(
+        L(
+          'سيُنشأ قيد عكسي بتاريخ اليوم وتعود الفواتير مفتوحة. متابعة؟',
+          'A reversing entry dated today will be posted and the documents reopen. Continue?',
+        ),
+        'vcancel',
+        idOf(element),
+        L('نعم، ألغِ السند', 'Yes, cancel'),
+      ),
+    vcancel: (element) => finish(() => cancelVoucher(idOf(element)), L('تم إلغاء السند', 'Voucher cancelled')),
+  });
+}

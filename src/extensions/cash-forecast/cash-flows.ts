@@ -1,0 +1,111 @@
+import { conTotal, nextBilling, type ServiceContract } from '../../industries/contracts/contracts.rules.ts';
+import { S } from '../../kernel/state.ts';
+import { type BalanceMap, signed } from '../../ledger/balances/balances.ts';
+import { addDays, addMonths, monthEnd, quarterOf, ymAdd, ymOf } from '../../ledger/dates.ts';
+import { billBalance } from '../../ledger/documents/bills.ts';
+import { saleBalance } from '../../ledger/documents/sales.ts';
+import type { Settled } from '../../ledger/documents/settled.ts';
+import { contact, openBooks, role } from '../../ledger/lookups.ts';
+import { r2 } from '../../ledger/money.ts';
+import { payrollTotals } from '../../ledger/payroll/payroll.ts';
+import { payrollOwed } from '../../ledger/payroll/payroll-run.ts';
+import type { CashForecastItem } from './cash-forecast.rules.ts';
+
+/** What the books say will come in and go out, source by source. */
+
+/** An amount on the date on which it is expected; negative when it goes out. */
+export interface CashFlow {
+  source: string;
+  date: string;
+  amount: number;
+}
+
+/** The weeks of a forecast. */
+export interface Horizon {
+  today: string;
+  /** The Monday of the first week, and the last day of the last one. */
+  from: string;
+  to: string;
+  weeks: number;
+}
+
+/** Days from a document to its payment, for documents without a due date. */
+const termsOf = (party: string): number => contact(party)?.terms || 30;
+
+const dueOf = ({ due, date, ct }: { due?: string; date: string; ct: string }): string => due || addDays(date, termsOf(ct));
+
+/** Open invoices on their due dates. Of those overdue, the expected part comes in over the two weeks after this one. */
+export function* collections({ today, from }: Horizon, expected: number, paid: Settled): Generator<CashFlow> {
+  for (const sale of S.sales) {
+    const balance = saleBalance(sale, paid);
+    if (balance <= 0) continue;
+    const date = dueOf(sale);
+    if (date >= today) {
+      yield { source: 'ar', date, amount: balance };
+      continue;
+    }
+    const amount = r2((balance * expected) / 100);
+    const half = r2(amount / 2);
+    yield { source: 'od', date: addDays(from, 7), amount: half };
+    yield { source: 'od', date: addDays(from, 14), amount: r2(amount - half) };
+  }
+}
+
+/** The most invoices of one contract. */
+const BILLINGS = 6;
+
+/** What service contracts will bill, collected after the client's terms. */
+export function* contracts({ to }: Horizon): Generator<CashFlow> {
+  for (const contract of S.contracts) {
+    if (contract.status !== 'active') continue;
+    let at: ServiceContract = contract;
+    for (let count = 0; count < BILLINGS; count++) {
+      const billing = nextBilling(at);
+      if (!billing || billing.date > to) break;
+      yield { source: 'con', date: addDays(billing.date, termsOf(contract.ct)), amount: conTotal(contract) };
+      at = { ...at, next: billing.following, until: billing.to };
+    }
+  }
+}
+
+/** Open bills on their due dates; those overdue are paid this week. */
+export function* payments({ today, from }: Horizon, paid: Settled): Generator<CashFlow> {
+  for (const bill of S.bills) {
+    const balance = billBalance(bill, paid);
+    const date = dueOf(bill);
+    if (balance > 0) yield { source: 'ap', date: date < today ? from : date, amount: -balance };
+  }
+}
+
+/** The latest payroll, repeated for four months. Social insurance is paid on the 15th of the following month. */
+export function* salaries(): Generator<CashFlow> {
+  const [latest] = S.payrolls.filter(({ status }) => status === 'posted').sort((a, b) => (a.period > b.period ? -1 : 1));
+  if (!latest) return;
+  const { net, gosiEe, gosiEr } = payrollTotals(latest);
+  yield { source: 'gosi', date: addDays(monthEnd(latest.period), 15), amount: -payrollOwed(latest).insurance };
+  for (let months = 1; months <= 4; months++) {
+    const period = ymAdd(latest.period, months);
+    yield { source: 'pay', date: monthEnd(period), amount: -net };
+    yield { source: 'gosi', date: `${ymAdd(period, 1)}-15`, amount: -r2(gosiEe + gosiEr) };
+  }
+}
+
+/** The VAT owed so far, paid at the end of the month after the quarter. */
+export function* vat({ today }: Horizon, balances: BalanceMap): Generator<CashFlow> {
+  const of = (code: string): number => signed(code, balances.get(code));
+  const owed = r2(of(role('vat_out')) - of(role('vat_in')) + of(openBooks.role('vat_pay') ?? ''));
+  if (owed > 0) yield { source: 'vat', date: monthEnd(ymAdd(quarterOf(ymOf(today)), 3)), amount: -owed };
+}
+
+function datesOf({ date, rep }: CashForecastItem, { today, weeks }: Horizon): string[] {
+  const first = date || today;
+  if (rep === 'w') return Array.from({ length: weeks }, (_, week) => addDays(first, 7 * week));
+  return rep === 'm' ? [0, 1, 2, 3].map((months) => addMonths(first, months)) : [first];
+}
+
+/** The items that users have entered. */
+export function* manualItems(horizon: Horizon): Generator<CashFlow> {
+  for (const item of S.cfItems)
+    for (const date of datesOf(item, horizon))
+      if (!item.end || date <= item.end) yield { source: `man:${item.id}`, date, amount: item.amt };
+}

@@ -1,0 +1,122 @@
+import { html } from '../../kernel/html.ts';
+import { UI } from '../../kernel/state.ts';
+import { L } from '../../kernel/texts.ts';
+import { fyStartFor, todayISO } from '../../ledger/dates.ts';
+import type { Period } from '../../reports/periods.ts';
+import { figure, fld, inp, v } from '../../shell/fields.ts';
+import { refresh } from '../../shell/frame.ts';
+import { finish } from '../../shell/guard.ts';
+import { ACT, type Field, idOf, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
+import { emptyList, seg } from '../../shell/tables.ts';
+import { mayChange } from '../../tenancy/rights.ts';
+import { statementsTab } from './consolidated-statements.ts';
+import { consolidate } from './consolidation.ts';
+import { worksheetTab } from './consolidation-worksheet.ts';
+import {
+  CONSOL,
+  cnCfg,
+  cnCos,
+  deleteAdjustment,
+  isIncomplete,
+  loadMissing,
+  reloadGroup,
+  saveAdjustment,
+  setGroupCompany,
+} from './group-companies.ts';
+import { adjustmentDialog, settingsTab, typedAdjustment } from './group-settings.ts';
+
+/** The consolidated figures of the group, with the open company as the parent. */
+
+function chosenPeriod(): Period {
+  const to = UI.f['cnto'] || todayISO();
+  return { from: UI.f['cnfrom'] || fyStartFor(to), to };
+}
+
+/** The chosen tab. It filters nothing, so an empty table doesn't offer to clear it. */
+const chosenTab = (): string => UI.f['cnt'] ?? 'st';
+
+const TABS = { st: statementsTab, ws: worksheetTab, set: settingsTab };
+
+const toolbar = ({ from, to }: Period) => html`
+  <div class="toolbar">
+    ${fld(L('من', 'From'), inp('cn_from', from, { type: 'date', on: 'cnper' }))}
+    ${fld(L('إلى', 'To'), inp('cn_to', to, { type: 'date', on: 'cnper' }))}
+    ${seg(
+      'filt',
+      [
+        ['st', L('القوائم الموحدة', 'Consolidated statements')],
+        ['ws', L('ورقة التوحيد', 'Worksheet')],
+        ['set', L('الشركات والاستبعادات', 'Companies & eliminations')],
+      ],
+      chosenTab(),
+      { key: 'cnt' },
+    )}
+    <button class="btn" data-a="cnreload">${L('تحديث البيانات', 'Reload data')}</button>
+  </div>
+`;
+
+const loadingPanel = () => html`
+  <section class="panel">
+    ${CONSOL.err ? html`<div class="err">${CONSOL.err}</div>` : emptyList(L('جارٍ تحميل بيانات شركات المجموعة…', 'Loading the group companies…'))}
+  </section>
+`;
+
+function consolidationView(): ViewResult {
+  if (cnCos().length < 2)
+    return {
+      body: html`
+        <section class="panel">
+          ${emptyList(
+            L('التوحيد يحتاج شركتين على الأقل', 'Consolidation needs at least two companies'),
+            L(
+              'أضف شركات المجموعة من إعدادات الاشتراك (شركة أم وشركات تابعة)، ثم ارجع هنا لتجميع قوائمها.',
+              "Add the group's companies to your subscription (a parent and its subsidiaries), then come back to combine their statements.",
+            ),
+          )}
+        </section>
+      `,
+    };
+  loadMissing();
+  if (CONSOL.loading || isIncomplete()) return { body: loadingPanel() };
+  const { from, to } = chosenPeriod();
+  const tab = TABS[chosenTab() as keyof typeof TABS] ?? statementsTab;
+  return { body: html`${toolbar({ from, to })}${tab(consolidate(from, to))}` };
+}
+
+function choosePeriod(): void {
+  const [from, to] = [v('cn_from'), v('cn_to')];
+  // A date field fires both an input and a change event.
+  if (from === UI.f['cnfrom'] && to === UI.f['cnto']) return;
+  Object.assign(UI.f, { cnfrom: from, cnto: to });
+  refresh();
+}
+
+const isBox = (field: Field): field is HTMLInputElement => field.type === 'checkbox';
+
+function changeCompany(field: Field, argument: string): void {
+  const [id = '', member = ''] = argument.split('.');
+  const value = isBox(field) ? field.checked : field.value.trim() && figure(field.value);
+  finish(() => setGroupCompany(id, { [member]: value }));
+}
+
+export function install(): void {
+  VIEWS.add({ consol: consolidationView });
+  ON.add({
+    cnper: choosePeriod,
+    cnset(field, argument, kind) {
+      if (kind === 'change') changeCompany(field, argument);
+    },
+  });
+  ACT.add('reports.view', {
+    cnreload() {
+      reloadGroup();
+      refresh();
+    },
+  });
+  // Everybody with the right to see reports may change these settings, except read-only users.
+  ACT.add(() => (mayChange() ? 'reports.view' : 'gl.create'), {
+    cnadj: (element) => adjustmentDialog(cnCfg().adj.find(({ id }) => id === idOf(element))),
+    cnadjsave: (button) => finish(() => saveAdjustment(typedAdjustment(), idOf(button)), L('تم الحفظ', 'Saved')),
+    cnadjdel: (button) => finish(() => deleteAdjustment(idOf(button))),
+  });
+}

@@ -1,0 +1,74 @@
+import { S } from '../../kernel/state.ts';
+import { COLLECTIONS, MANUAL } from '../../ledger/posting/collections.ts';
+import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
+import '../../management/cost-centres/cost-centres.rules.ts';
+
+/** Leases held as lessee. */
+
+/** The longest term in months. */
+export const LONGEST_TERM = 1200;
+
+/** Months in a payment period. */
+export const LFQ = { m: 1, q: 3, y: 12 } as const;
+
+export interface Lease {
+  id: string;
+  code: string;
+  desc: string;
+  /** The lessor. */
+  ct: string;
+  start: string;
+  months: number;
+  /** One payment, without VAT. */
+  pay: number;
+  freq: keyof typeof LFQ;
+  /** Whether payments fall at the start or at the end of their period. */
+  timing: 'begin' | 'end';
+  /** Discount rate in percent a year. */
+  rate: number;
+  /** Short-term leases and low-value assets have no asset and no liability, only a rent expense. */
+  exempt: '' | 'short' | 'low';
+  /** Initial direct costs, and payments before commencement. */
+  idc: number;
+  prepaid: number;
+  /** The account from which payments are posted. Without one, users record them with vouchers. */
+  cash: string;
+  /** The expense account of an exempt lease; empty: the rent account. */
+  expAcc: string;
+  cc: string;
+  proj: string;
+  status: 'draft' | 'active' | 'ended';
+  /** The entry of each posted month, or `none` for a month that had nothing to post. */
+  posted?: Record<string, string>;
+  /** The commencement entry. */
+  initE?: string;
+}
+
+declare module '../../kernel/state.ts' {
+  interface CompanyData {
+    leases: Lease[];
+  }
+}
+
+COLLECTIONS.push({
+  name: 'leases',
+  key: 'id',
+  numbered: 'code',
+  modules: ['gl'],
+  unposted: (lease: Lease) => !isBooked(lease),
+});
+NAMED['contacts']?.push(['leases', 'ct']);
+NAMED['projects']?.push(['leases', 'proj']);
+NAMED['costCentres']?.push(['leases', 'cc']);
+ACCOUNTS_IN.push(['leases', 'cash'], ['leases', 'expAcc']);
+MANUAL.push('lease');
+
+export const lease = (id: string | undefined): Readonly<Lease> | undefined => S.leases.find((lease) => lease.id === id);
+
+export const lsPosted = (lease: Readonly<Lease>): Readonly<Record<string, string>> => lease.posted ?? {};
+
+/** Whether anything was posted for the lease. From then on its terms stay as they are. */
+export const isBooked = (lease: Readonly<Lease>): boolean => !!lease.initE || Object.keys(lsPosted(lease)).length > 0;
+
+/** Whether months of the lease can be posted. */
+export const isRunning = ({ status, exempt, initE }: Readonly<Lease>): boolean => status !== 'ended' && !!(exempt || initE);

@@ -1,0 +1,187 @@
+import { atomic, keep } from '../../kernel/atomic.ts';
+import { uid } from '../../kernel/random.ts';
+import { S } from '../../kernel/state.ts';
+import { fail, L, type TErr } from '../../kernel/texts.ts';
+import { audit } from '../../ledger/audit.ts';
+import { monLabel, monthEnd } from '../../ledger/dates.ts';
+import { acc } from '../../ledger/lookups.ts';
+import { r2 } from '../../ledger/money.ts';
+import { postEntry } from '../../ledger/posting/posting.ts';
+import type { JournalEntry, LineInput } from '../../ledger/records.ts';
+import { xAcc } from '../../ledger/role-account.ts';
+import type {} from '../../reports/reports/profit-category.rules.ts';
+import { isLockedMonth, untilRefused } from '../month-run.ts';
+import { type LeaseScheduleRow, lsSchedule, openMonths } from './lease-schedule.rules.ts';
+import { isBooked, type Lease, LFQ, LONGEST_TERM, lease, lsPosted } from './leases.rules.ts';
+
+/** Saving leases, and posting their commencement and their months. */
+
+const stored = (id: string): Readonly<Lease> => lease(id) ?? fail('العقد غير موجود', 'Lease not found');
+
+export type LeaseInput = Omit<Lease, 'id' | 'status' | 'posted' | 'initE'>;
+
+function checkTerms({ code, desc, start, months, pay, freq, exempt, rate }: LeaseInput): void {
+  if (!code || !desc) fail('أدخل الرمز والوصف', 'Enter the code and description');
+  if (!/^(19|[2-9]\d)\d\d-\d\d-\d\d$/.test(start)) fail('أدخل تاريخ البداية', 'Enter the commencement date');
+  if (!(months > 0 && months <= LONGEST_TERM)) fail('أدخل مدة العقد بالأشهر', 'Enter the term in months');
+  if (!(pay > 0)) fail('أدخل قيمة الدفعة', 'Enter the payment amount');
+  if (months % LFQ[freq])
+    fail('المدة يجب أن تكون من مضاعفات دورية الدفع', 'The term must be a multiple of the payment frequency');
+  if (exempt === 'short' && months > 12)
+    fail('إعفاء الإيجار قصير الأجل لعقد مدته 12 شهراً أو أقل', 'The short-term exemption is for a lease of 12 months or less');
+  if (!exempt && !(rate >= 0)) fail('أدخل معدل الخصم', 'Enter the discount rate');
+}
+
+/** Updates the lease with the id, or creates one without an id. */
+export function saveLease(input: LeaseInput, id = ''): Readonly<Lease> {
+  checkTerms(input);
+  if (S.leases.some((other) => other.code === input.code && other.id !== id)) fail('الرمز مستخدم', 'The code is already used');
+  const known = id ? stored(id) : undefined;
+  if (known && isBooked(known)) fail('لا يمكن تعديل عقد له قيود مرحّلة', 'A lease with posted entries cannot be edited');
+
+  if (known) {
+    audit('edit', 'lease', input.code);
+    return Object.assign(keep(known), input);
+  }
+  const created: Lease = { ...input, id: uid(), status: input.exempt ? 'active' : 'draft', posted: {} };
+  keep(S.leases).push(created);
+  audit('create', 'lease', created.code);
+  return created;
+}
+
+export function deleteLease(id: string): void {
+  const known = stored(id);
+  if (isBooked(known)) fail('لا يمكن حذف عقد له قيود مرحّلة', 'A lease with posted entries cannot be deleted');
+
+  keep(S.leases).splice(S.leases.indexOf(known), 1);
+  audit('delete', 'lease', known.code);
+}
+
+export interface LeaseAccounts {
+  rou: string;
+  acc: string;
+  liab: string;
+  int: string;
+  dep: string;
+  accr: string;
+  rent: string;
+}
+
+/** The accounts of leases. Those that the chart lacks are opened. */
+export function lsAccs(): LeaseAccounts {
+  const accounts: LeaseAccounts = {
+    rou: xAcc('rou_asset', '12', 'asset', 'أصول حق الاستخدام', 'Right-of-use assets'),
+    acc: xAcc('rou_accdep', '129', 'asset', 'مجمع إهلاك أصول حق الاستخدام', 'Acc. dep. - right-of-use assets'),
+    liab: xAcc('lease_liab', '22', 'liability', 'التزامات عقود الإيجار', 'Lease liabilities'),
+    int: xAcc('lease_int', '52', 'expense', 'فوائد التزامات الإيجار', 'Interest on lease liabilities'),
+    dep: xAcc('rou_dep', '52', 'expense', 'إهلاك أصول حق الاستخدام', 'Depreciation - right-of-use assets'),
+    accr: xAcc('lease_accr', '21', 'liability', 'إيجارات مستحقة', 'Accrued rent'),
+    rent: xAcc('rent', '52', 'expense', 'الإيجارات', 'Rent'),
+  };
+  const interest = acc(accounts.int);
+  if (interest && !interest.cat18) keep(interest).cat18 = 'fin';
+  return accounts;
+}
+
+/** An amount on the debit side; a negative one stands on the credit side. */
+const debit = (amount: number, line: Omit<LineInput, 'dr' | 'cr'>): LineInput => ({
+  ...line,
+  dr: Math.max(amount, 0),
+  cr: Math.max(-amount, 0),
+});
+const credit = (amount: number, line: Omit<LineInput, 'dr' | 'cr'>): LineInput => debit(-amount, line);
+
+/** Recognises the right-of-use asset and the liability on the commencement date. */
+export const lsActivate = (id: string): JournalEntry =>
+  atomic(() => {
+    const known = stored(id);
+    const { code, ct, cc, proj, cash } = known;
+    if (known.initE || known.exempt) fail('العقد مفعّل من قبل', 'The lease is already active');
+    const paid = r2(known.idc + known.prepaid);
+    if (paid > 0 && !cash)
+      fail(
+        'اختر حساب السداد لتسجيل التكاليف المباشرة والمدفوعات المقدمة',
+        'Choose the payment account to record the initial direct costs and prepayments',
+      );
+
+    const accounts = lsAccs();
+    const { rou, pv } = lsSchedule(known);
+    const entry = postEntry({
+      date: known.start,
+      memo: `${L('بداية عقد إيجار ', 'Lease commencement ')}${code} · ${known.desc}`,
+      ref: code,
+      src: { t: 'lease', id },
+      lines: [
+        debit(rou, { acc: accounts.rou, cc, proj, note: code }),
+        credit(pv, { acc: accounts.liab, ct, note: code }),
+        credit(paid, { acc: cash, note: code }),
+      ],
+    });
+    keep(entry).once = `lease ${id}`;
+    Object.assign(keep(known), { initE: entry.id, status: 'active' });
+    audit('post', 'lease', code);
+    return entry;
+  });
+
+/** What a month posts. Lines without an amount are left out when the entry is posted. */
+function monthLines(known: Readonly<Lease>, row: LeaseScheduleRow, accounts: LeaseAccounts): LineInput[] {
+  const { code: note, ct, cc, proj, cash } = known;
+  const paid = cash ? row.pay : 0;
+  if (known.exempt)
+    return [
+      debit(row.exp, { acc: known.expAcc || accounts.rent, cc, proj, note }),
+      credit(paid, { acc: cash, note }),
+      credit(r2(row.exp - paid), { acc: accounts.accr, ct, ...(!paid && { note }) }),
+    ];
+  return [
+    debit(row.dep, { acc: accounts.dep, cc, proj, note }),
+    credit(row.dep, { acc: accounts.acc, note }),
+    debit(row.int, { acc: accounts.int, cc, proj, note }),
+    credit(row.int, { acc: accounts.liab, ct, note }),
+    debit(paid, { acc: accounts.liab, ct, note }),
+    credit(paid, { acc: cash, note }),
+  ];
+}
+
+/** Posts a month and marks it. Returns whether there was anything to post. */
+const postMonth = (known: Readonly<Lease>, row: LeaseScheduleRow): boolean =>
+  atomic(() => {
+    const { id, code } = known;
+    const lines = monthLines(known, row, lsAccs()).filter(({ dr, cr }) => dr || cr);
+    const entry = lines.length
+      ? postEntry({
+          date: monthEnd(row.ym),
+          memo: `${L('قيد إيجار شهر ', 'Lease entry for ')}${monLabel(row.ym)} · ${code}`,
+          ref: code,
+          src: { t: 'lease', id },
+          lines,
+        })
+      : undefined;
+    if (entry) keep(entry).once = `lease ${id} ${row.ym}`;
+    keep(known).posted = { ...lsPosted(known), [row.ym]: entry?.id ?? 'none' };
+    return !!entry;
+  });
+
+export interface LeaseRun {
+  /** The number of entries posted. */
+  n: number;
+  /** The months left out because they lie in the locked period. */
+  skipped: string[];
+  /** Why the run ended early. The months posted before it stay. */
+  refusal?: TErr;
+}
+
+/** Posts every open month of a lease up to the given one, each on its last day. */
+export function lsPostTo(id: string, last: string): LeaseRun {
+  const known = stored(id);
+  if (!known.exempt && !known.initE) fail('فعّل العقد أولاً بقيد البداية', 'Activate the lease with its commencement entry first');
+
+  const rows = openMonths(known, last);
+  let n = 0;
+  const refusal = untilRefused(() => {
+    for (const row of rows) if (!isLockedMonth(row.ym) && postMonth(known, row)) n++;
+  });
+  if (lsSchedule(known).rows.every(({ ym }) => lsPosted(known)[ym])) keep(known).status = 'ended';
+  if (n) audit('post', 'lease months', `${known.code} ×${n}`);
+  return { n, skipped: rows.map(({ ym }) => ym).filter(isLockedMonth), ...(refusal && { refusal }) };
+}

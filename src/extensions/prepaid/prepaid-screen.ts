@@ -1,0 +1,172 @@
+import { type Html, html } from '../../kernel/html.ts';
+import { S } from '../../kernel/state.ts';
+import { L, nm } from '../../kernel/texts.ts';
+import { monLabel, todayISO, ymOf } from '../../ledger/dates.ts';
+import { acc, postableAccounts } from '../../ledger/lookups.ts';
+import { r2 } from '../../ledger/money.ts';
+import { M, pill } from '../../shell/cells.ts';
+import { openModal } from '../../shell/dialog.ts';
+import { fld, inp, sel, v, vn } from '../../shell/fields.ts';
+import { refresh } from '../../shell/frame.ts';
+import { finish, guard } from '../../shell/guard.ts';
+import { ico } from '../../shell/icons.ts';
+import { xFoot } from '../../shell/module-kit.ts';
+import { OPT } from '../../shell/options.ts';
+import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
+import { tbl } from '../../shell/tables.ts';
+import { isLockedMonth } from '../month-run.ts';
+import { tellRun } from '../run-result.ts';
+import { type Instalment, type PrepaidSchedule, ppDone, ppDue, ppPosted } from './prepaid.rules.ts';
+import { createPrepaid, type PrepaidInput, postPrepaids, voidPrepaid } from './prepaid.ts';
+
+/** The screen of prepaid expenses. */
+
+type Schedule = Readonly<PrepaidSchedule>;
+
+const thisMonth = (): string => ymOf(todayISO());
+
+function stateCell(schedule: Schedule): Html | false {
+  if (schedule.status === 'void') return pill('void', L('ملغى', 'Void'));
+  if (ppPosted(schedule)) return false;
+  return html`<button class="btn sm" data-a="ppvoid" data-id="${schedule.id}">${L('إلغاء', 'Void')}</button>`;
+}
+
+const scheduleTable = (): Html =>
+  tbl<Schedule>(
+    [
+      { h: L('الرقم', 'No.'), f: ({ no }) => html`<span class="num code">${no}</span>` },
+      { h: L('البيان', 'Description'), f: ({ ar, eacc }) => html`<b>${ar}</b><span class="s">${nm(acc(eacc))}</span>` },
+      { h: L('المبلغ', 'Amount'), n: true, f: ({ amount }) => M(amount) },
+      {
+        h: L('الفترة', 'Period'),
+        f: ({ start, months }) => `${monLabel(start, true)} · ${months}${L(' شهر', ' mo')}`,
+      },
+      {
+        h: L('المطفأ', 'Amortised'),
+        n: true,
+        f: (schedule) =>
+          html`${M(ppDone(schedule))}<span class="s"><span class="num">${ppPosted(schedule)}/${schedule.months}</span></span>`,
+        value: ppDone,
+      },
+      {
+        h: L('المتبقي', 'Remaining'),
+        n: true,
+        f: (schedule) => html`<b>${M(r2(schedule.amount - ppDone(schedule)))}</b>`,
+      },
+      { h: '', f: stateCell },
+    ],
+    S.prepaids.toReversed(),
+    { emptyT: L('لا توجد جداول بعد', 'No schedules yet') },
+  );
+
+function prepaidView(): ViewResult {
+  const due = ppDue(S.prepaids, thisMonth()).length;
+  return {
+    body: html`
+      <div class="note">
+        ${L(
+          'سجّل المصروف المدفوع مقدماً (إيجار سنوي، تأمين، اشتراكات) مرة واحدة، ويُطفأ على الأشهر بقيد شهري: من حساب المصروف إلى حساب المصروفات المقدمة.',
+          'Record a prepaid cost (annual rent, insurance, subscriptions) once and it is amortised monthly: Dr expense, Cr prepaid expenses.',
+        )}
+      </div>
+      <section class="panel">
+        <header class="ph">
+          <h2>${L('جداول الإطفاء', 'Amortisation schedules')}</h2>
+          <span class="end row">
+            ${
+              due > 0 &&
+              html`<button class="btn" data-a="pppost">${L('ترحيل الأقساط المستحقة', 'Post due instalments')} (${due})</button>`
+            }
+            <button class="btn primary" data-a="ppnew">${ico('plus', 16)}${L('جدول جديد', 'New schedule')}</button>
+          </span>
+        </header>
+        ${scheduleTable()}
+      </section>
+    `,
+  };
+}
+
+function scheduleDialog(): void {
+  const assets = postableAccounts(({ type }) => type === 'asset');
+  const usual = assets.find(({ code }) => code === '1105') ?? assets[0];
+  openModal({
+    title: L('جدول مصروف مقدم', 'Prepaid expense schedule'),
+    body: html`
+      <div class="fgrid">
+        ${fld(
+          L('البيان', 'Description'),
+          inp('pp_d', '', { ph: L('مثلاً: إيجار المكتب لسنة', 'e.g. office rent for one year') }),
+          'full',
+          true,
+        )}
+        ${fld(
+          L('حساب المصروفات المقدمة', 'Prepaid account'),
+          sel(
+            'pp_p',
+            OPT.accs(({ type }) => type === 'asset'),
+            usual?.code,
+          ),
+          '',
+          true,
+        )}
+        ${fld(
+          L('حساب المصروف', 'Expense account'),
+          sel(
+            'pp_e',
+            OPT.accs(({ type }) => type === 'expense'),
+            '',
+            { ph: '—' },
+          ),
+          '',
+          true,
+        )}
+        ${fld(L('المبلغ', 'Amount'), inp('pp_a', '', { type: 'number' }), '', true)}
+        ${fld(L('أول شهر', 'First month'), inp('pp_s', thisMonth(), { type: 'month' }), '', true)}
+        ${fld(L('عدد الأشهر', 'Months'), inp('pp_m', 12, { type: 'number' }), '', true)}
+        ${fld(L('المشروع', 'Project'), sel('pp_j', OPT.projects(), '', { ph: '—' }))}
+      </div>
+      <p class="hint">
+        ${L(
+          'يفترض أن المبلغ مسجل مسبقاً في حساب المصروفات المقدمة (من فاتورة المورد أو سند الصرف). الجدول يرحّل قيود الإطفاء فقط.',
+          'The amount should already sit in the prepaid account (from the supplier bill or payment). The schedule only posts the amortisation.',
+        )}
+      </p>
+    `,
+    foot: xFoot('ppsave'),
+  });
+}
+
+const typedSchedule = (): PrepaidInput => ({
+  ar: v('pp_d'),
+  pacc: v('pp_p'),
+  eacc: v('pp_e'),
+  amount: r2(vn('pp_a')),
+  start: v('pp_s'),
+  months: Math.round(vn('pp_m')),
+  proj: v('pp_j'),
+});
+
+const listed = (instalments: readonly Instalment[]): string =>
+  instalments.map(({ schedule, ym }) => `${schedule.no} ${monLabel(ym, true)}`).join(L('، ', ', '));
+
+/** Posts the instalments due and says how many, and what is left after a refusal. */
+function postDue(): void {
+  const run = guard(() => postPrepaids(thisMonth()));
+  if (!run) return;
+  refresh();
+  const { posted, skipped, refusal } = run;
+  const done = `${L('رُحّل ', 'Posted ')}${posted}${L(' قسطاً', ' instalments')}`;
+  const inLocked = skipped ? `${L(' · تُرك ', ' · skipped ')}${skipped}${L(' في فترة مقفلة', ' in a locked period')}` : '';
+  const left = ppDue(S.prepaids, thisMonth()).filter(({ ym }) => !isLockedMonth(ym));
+  tellRun(done + inLocked, refusal, listed(left.slice(0, 4)));
+}
+
+export function install(): void {
+  VIEWS.add({ prepaid: prepaidView });
+  ACT.add('gl.create', {
+    ppnew: scheduleDialog,
+    ppsave: () => finish(() => createPrepaid(typedSchedule()), L('تم حفظ الجدول', 'Schedule saved')),
+  });
+  ACT.add('gl.post', { pppost: postDue });
+  ACT.add('gl.cancel', { ppvoid: (button) => finish(() => voidPrepaid(idOf(button))) });
+}

@@ -1,0 +1,70 @@
+import { ymAdd } from '../../ledger/dates.ts';
+import { r2, sum } from '../../ledger/money.ts';
+import { COLLECTIONS, MANUAL } from '../../ledger/posting/collections.ts';
+import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
+import { instalments } from '../instalments.ts';
+
+/** Prepaid costs that are charged to an expense account month by month. */
+
+/** The longest schedule in months. */
+export const LONGEST_SCHEDULE = 120;
+
+export interface PrepaidSchedule {
+  id: string;
+  no: string;
+  /** The description, in the language in which it was typed. */
+  ar: string;
+  /** The asset account on which the cost was booked, and the expense account to which it is charged. */
+  pacc: string;
+  eacc: string;
+  amount: number;
+  /** The first month. */
+  start: string;
+  months: number;
+  proj: string;
+  /** The entries by their months. */
+  done: Record<string, string>;
+  status: 'active' | 'void';
+  created: string;
+}
+
+type Schedule = Readonly<PrepaidSchedule>;
+
+declare module '../../kernel/state.ts' {
+  interface CompanyData {
+    prepaids: PrepaidSchedule[];
+  }
+}
+
+COLLECTIONS.push({ name: 'prepaids', key: 'id', numbered: 'no', modules: ['gl'] });
+NAMED['projects']?.push(['prepaids', 'proj']);
+ACCOUNTS_IN.push(['prepaids', 'pacc'], ['prepaids', 'eacc']);
+MANUAL.push('prepaid');
+
+export const ppMonths = ({ start, months }: Pick<Schedule, 'start' | 'months'>): string[] =>
+  Array.from({ length: months }, (_, month) => ymAdd(start, month));
+
+/** The amount of an instalment, counted from 0. */
+export const ppAmt = ({ amount, months }: Pick<Schedule, 'amount' | 'months'>, month: number): number =>
+  instalments(amount, months)[month] ?? 0;
+
+/** The number of months posted, and their amount. */
+export const ppPosted = ({ done }: Schedule): number => Object.keys(done).length;
+export const ppDone = (schedule: Schedule): number =>
+  r2(sum(ppMonths(schedule).map((ym, month) => (schedule.done[ym] ? ppAmt(schedule, month) : 0))));
+
+export interface Instalment {
+  schedule: Schedule;
+  ym: string;
+  amount: number;
+}
+
+/** The instalments up to a month that are not posted. */
+export const ppDue = (schedules: readonly Schedule[], last: string): Instalment[] =>
+  schedules
+    .filter(({ status }) => status !== 'void')
+    .flatMap((schedule) =>
+      ppMonths(schedule)
+        .map((ym, month) => ({ schedule, ym, amount: ppAmt(schedule, month) }))
+        .filter(({ ym }) => ym <= last && !schedule.done[ym]),
+    );

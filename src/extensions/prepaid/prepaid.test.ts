@@ -1,0 +1,120 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { S } from '../../kernel/state.ts';
+import { bal } from '../../ledger/balances/balances.ts';
+import { entry } from '../../ledger/lookups.ts';
+import { postDraft, reverseEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
+import { checkBooks } from '../../ledger/rules/check-books.ts';
+import { ledgerOf, openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
+import { install as accruals } from '../accruals.ts';
+import { ppAmt, ppDue } from './prepaid.rules.ts';
+import { createPrepaid, type PrepaidInput, postPrepaids, voidPrepaid } from './prepaid.ts';
+
+/** Whether the box "Accrual" of the journal editor is ticked; without an editor there is none. */
+let box: { checked: boolean } | null = null;
+vi.stubGlobal('document', { getElementById: () => box });
+accruals();
+
+beforeEach(() => {
+  openCompany();
+  box = null;
+});
+
+const schedule = (input: Partial<PrepaidInput> = {}) =>
+  createPrepaid({
+    ar: 'Insurance',
+    pacc: '1105',
+    eacc: '5210',
+    amount: 1000,
+    start: '2026-05',
+    months: 3,
+    proj: 'P1',
+    ...input,
+  });
+
+test('instalments add up to the amount, in every currency', () => {
+  expect([0, 1, 2].map((month) => ppAmt({ amount: 1000, months: 3 }, month))).toEqual([333.33, 333.33, 333.34]);
+  S.settings.currency = 'KWD';
+  expect([0, 10, 11].map((month) => ppAmt({ amount: 100, months: 12 }, month))).toEqual([8.333, 8.333, 8.337]);
+});
+
+test('instalments due are posted on the last day of their month, locked ones wait', () => {
+  const { id, done } = schedule();
+  S.settings.lockDate = '2026-05-31';
+  expect(ppDue(S.prepaids, '2026-07').length).toBe(3);
+  expect(postPrepaids('2026-07')).toEqual({ posted: 2, skipped: 1 });
+  const [june, july] = S.entries;
+  expect(july).toMatchObject({
+    date: '2026-07-31',
+    memo: 'Prepaid amortisation PP-001 · Insurance · Jul 2026',
+    ref: 'PP-001',
+    src: { t: 'prepaid', id },
+  });
+  expect([june, july].map(ledgerOf)).toEqual([
+    ['Dr Miscellaneous expenses 333.33 · P1', 'Cr Prepaid expenses 333.33'],
+    ['Dr Miscellaneous expenses 333.34 · P1', 'Cr Prepaid expenses 333.34'],
+  ]);
+  expect(done).toEqual({});
+  expect(refusal(() => voidPrepaid(id))).toBe('Instalments of this schedule have been posted');
+  S.settings.lockDate = '';
+  expect([postPrepaids('2026-07').posted, postPrepaids('2026-12').posted, bal('1105')]).toEqual([1, 0, -1000]);
+  expect(checkBooks(S)).toEqual([]);
+});
+
+test('a refusal ends the run and keeps what was posted; two people post an instalment once', () => {
+  schedule({ months: 2 });
+  schedule({ eacc: '5203' });
+  expect(
+    refusedAfter(
+      () => postPrepaids('2026-05'),
+      () => postPrepaids('2026-06'),
+    ),
+  ).toEqual(['once']);
+  Object.assign(S.accounts.find(({ code }) => code === '5203') ?? {}, { active: false });
+  expect(postPrepaids('2026-07')).toMatchObject({ posted: 2, refusal: { en: expect.stringContaining('inactive') } });
+  expect(ppDue(S.prepaids, '2026-07').map(({ schedule }) => schedule.no)).toEqual(['PP-002', 'PP-002', 'PP-002']);
+  voidPrepaid(S.prepaids[1]?.id ?? '');
+  expect(ppDue(S.prepaids, '2026-07')).toEqual([]);
+});
+
+test.each<[Partial<PrepaidInput>, string]>([
+  [{ ar: '' }, 'Description is required'],
+  [{ amount: 0 }, 'Amount must be greater than zero'],
+  [{ pacc: '11' }, 'Choose the prepaid account'],
+  [{ eacc: '1101' }, 'Choose the expense account'],
+  [{ start: '2026-13' }, 'Choose the first month'],
+  [{ months: 121 }, 'Months must be 1 to 120'],
+  [{ amount: 0.07, months: 12 }, 'The amount is too small for so many months'],
+])('saving %j: %s', (input, reason) => {
+  expect(refusal(() => schedule(input))).toBe(reason);
+});
+
+const draft = (date: string, id?: string) => {
+  const line = { proj: '', cc: '', ct: '', note: '' };
+  const lines = [
+    { ...line, acc: '5203', dr: 50, cr: 0 },
+    { ...line, acc: '2108', dr: 0, cr: 50 },
+  ];
+  return saveJournalDraft({ ...(id && { id }), date, memo: 'Power', lines });
+};
+
+test.each([
+  ['2026-07-31', '2026-08-01'],
+  ['2026-12-15', '2027-01-01'],
+])('an accrual of %s is reversed on %s', (date, reversed) => {
+  box = { checked: true };
+  const { id } = draft(date);
+  box = null;
+  draft(date, id);
+  const accrual = postDraft(id);
+  expect(entry(accrual.reversedBy)).toMatchObject({ date: reversed, memo: `Automatic reversal of accrual ${accrual.no}` });
+  expect(bal('2108')).toBe(0);
+  expect(refusal(() => reverseEntry(id))).toBe('This entry has already been reversed');
+});
+
+test('an entry whose box is cleared again is not reversed', () => {
+  box = { checked: true };
+  const { id } = draft('2026-07-31');
+  box = { checked: false };
+  draft('2026-07-31', id);
+  expect(postDraft(id).reversedBy).toBeUndefined();
+});

@@ -1,0 +1,136 @@
+import { beforeEach, expect, test } from 'vitest';
+import { setClock } from '../../kernel/clock.ts';
+import { S, setCURU, type User } from '../../kernel/state.ts';
+import { booksOf } from '../../ledger/books.ts';
+import { originOf } from '../../ledger/posting/document-entries.ts';
+import { judge } from '../../ledger/rules/book-rules.ts';
+import { checkBooks } from '../../ledger/rules/check-books.ts';
+import { openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
+import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
+import { isRunning } from './recurring.rules.ts';
+import { deleteRecurring, type RecurringInput, rcr, rcrDue, rcrRun, runDue, saveRecurring } from './recurring.ts';
+
+const signIn = (role: string): unknown => setCURU({ id: role, username: role, role } as User);
+const onDay = (date: string): void => setClock(() => Date.parse(`${date}T12:00:00`));
+
+beforeEach(() => {
+  openCompany((d) => {
+    const clerk = { id: 'clerk', ar: '', en: 'Clerk', perms: ['gl.view', 'gl.create'] };
+    Object.assign(d, { users: [], roles: [...defaultRoles(), clerk], approvalRules: defaultRules(), requests: [] });
+  });
+  signIn('admin');
+});
+
+const rent = (dr: number, cr: number): RecurringInput['lines'] => [
+  { acc: '5203', note: 'Office', dr, cr: 0, proj: 'P1' },
+  { acc: '1101', note: '', dr: 0, cr, proj: '' },
+];
+
+const template = (input: Partial<RecurringInput> = {}, id = '') =>
+  saveRecurring(
+    {
+      memo: 'Rent',
+      freq: 1,
+      next: '2026-01-30',
+      count: 0,
+      end: '',
+      eom: false,
+      auto: true,
+      active: true,
+      lines: rent(100, 100),
+      ...input,
+    },
+    id,
+  );
+
+const datesOf = (input: Partial<RecurringInput>, upTo: string): string[] =>
+  rcrRun(template(input), upTo).entries.map(({ date }) => date);
+
+test.each<[string, Partial<RecurringInput>, upTo: string, dates: string[]]>([
+  ['on the 30th, or the end of February', {}, '2026-03-30', ['2026-01-30', '2026-02-28', '2026-03-30']],
+  ['on the last day of the month', { eom: true }, '2026-03-31', ['2026-01-31', '2026-02-28', '2026-03-31']],
+  ['every quarter', { freq: 3, next: '2026-05-31' }, '2026-11-30', ['2026-05-31', '2026-08-31', '2026-11-30']],
+  ['until its count is reached', { count: 2 }, '2027-01-01', ['2026-01-30', '2026-02-28']],
+  ['until its end date', { end: '2026-03-01' }, '2027-01-01', ['2026-01-30', '2026-02-28']],
+  ['not while it is paused', { active: false }, '2027-01-01', []],
+])('entries are made %s', (_name, input, upTo, dates) => {
+  expect(datesOf(input, upTo)).toEqual(dates);
+  expect(rcrDue(upTo)).toEqual([]);
+});
+
+test('an entry is posted with the lines of its template, and can be stored at the server', () => {
+  const made = template();
+  const before = booksOf(structuredClone(S));
+  const [entry] = rcrRun(made, '2026-01-31').entries;
+  expect(entry).toMatchObject({ status: 'posted', memo: 'Rent · Jan 2026', ref: 'RJ-001', src: { t: 'recur', id: made.id } });
+  expect(entry?.lines).toMatchObject([
+    { acc: '5203', dr: 100, proj: 'P1', note: 'Office' },
+    { acc: '1101', cr: 100 },
+  ]);
+  expect(made).toMatchObject({ done: 1, last: '2026-01-30', next: '2026-02-28' });
+  expect(entry && originOf(entry, before, booksOf(S))).toBe('manual');
+  expect(checkBooks(S)).toEqual([]);
+});
+
+test('a run makes at most 36 entries of a template', () => {
+  const old = template({ next: '2020-01-31' });
+  expect([rcrRun(old).entries.length, old.next, rcrDue().length]).toEqual([36, '2023-01-31', 1]);
+});
+
+test('without the right to post, and without "post without review", entries are drafts', () => {
+  signIn('clerk');
+  template({ next: '2026-07-01' });
+  signIn('admin');
+  template({ next: '2026-07-01', auto: false });
+  signIn('clerk');
+  expect(runDue().entries.map(({ status, no }) => [status, no])).toEqual([
+    ['draft', ''],
+    ['draft', ''],
+  ]);
+});
+
+test('a refusal ends the run; what was made before stays, and the rest is still due', () => {
+  S.settings.lockDate = '2026-06-30';
+  const [first, locked, later] = [
+    template({ next: '2026-07-01' }),
+    template({ next: '2026-06-30' }),
+    template({ next: '2026-07-02' }),
+  ];
+  const { entries, refusal: reason } = runDue();
+  expect([entries.map(({ ref }) => ref), reason?.en]).toEqual([
+    [first.code],
+    'The period is locked through 2026-06-30. Cannot post on 2026-06-30',
+  ]);
+  expect(rcrDue()).toEqual([locked, later]);
+  expect([first.done, locked.done]).toEqual([1, 0]);
+});
+
+test('two people who create the due entries at once make each of them once', () => {
+  template({ next: '2026-07-01' });
+  template({ next: '2026-07-01', auto: false });
+  expect(refusedAfter(runDue, runDue)).toEqual(['once']);
+  expect(judge(booksOf(S), [])).toEqual([]);
+});
+
+test.each<[Partial<RecurringInput>, string]>([
+  [{ memo: '' }, 'Enter a description'],
+  [{ next: '' }, 'Set the next date'],
+  [{ lines: [...rent(100, 0), { acc: '', note: '', dr: 0, cr: 100, proj: '' }] }, 'An entry needs two lines'],
+  [{ lines: rent(100, 99.99) }, 'The entry does not balance'],
+  [{ lines: rent(100, 99.996) }, 'not refused'],
+])('%j: %s', (input, reason) => {
+  expect(refusal(() => template(input))).toBe(reason);
+});
+
+test('an edited template keeps its code, its count and its day', () => {
+  const { id } = template({ next: '2026-01-31', count: 3 });
+  onDay('2026-02-01');
+  runDue();
+  template({ next: '2026-02-28', count: 3, memo: 'Office rent' }, id);
+  expect(rcr(id)).toMatchObject({ code: 'RJ-001', done: 1, memo: 'Office rent' });
+  onDay('2026-04-01');
+  expect(runDue().entries.map(({ date }) => date)).toEqual(['2026-02-28', '2026-03-31']);
+  expect(isRunning(rcr(id) as never)).toBe(false);
+  deleteRecurring(id);
+  expect([S.recurring.length, S.entries.length]).toEqual([0, 3]);
+});

@@ -1,0 +1,101 @@
+import { atomic, keep } from '../../kernel/atomic.ts';
+import { uid } from '../../kernel/random.ts';
+import { S } from '../../kernel/state.ts';
+import { fail, type TErr } from '../../kernel/texts.ts';
+import { audit } from '../../ledger/audit.ts';
+import { monLabel, monthEnd, todayISO, ymOf } from '../../ledger/dates.ts';
+import { halfUnit, sum } from '../../ledger/money.ts';
+import { nextCode } from '../../ledger/numbers.ts';
+import { postEntry, saveJournalDraft } from '../../ledger/posting/posting.ts';
+import type { JournalEntry } from '../../ledger/records.ts';
+import { can } from '../../tenancy/rights.ts';
+import { untilRefused } from '../month-run.ts';
+import { dateAfter, isDue, type RecurringEntry } from './recurring.rules.ts';
+
+/** Saving and deleting templates of recurring entries, and creating the entries that are due. */
+
+type Template = Readonly<RecurringEntry>;
+
+export const rcr = (id: string | undefined): Template | undefined => S.recurring.find((template) => template.id === id);
+
+const stored = (id: string): Template => rcr(id) ?? fail('القيد المتكرر غير موجود', 'Recurring entry not found');
+
+/** The templates with entries to create. */
+export const rcrDue = (date: string = todayISO()): Template[] => S.recurring.filter((template) => isDue(template, date));
+
+export type RecurringInput = Required<
+  Pick<RecurringEntry, 'memo' | 'freq' | 'next' | 'count' | 'end' | 'eom' | 'auto' | 'active' | 'lines'>
+>;
+
+/** Updates the template with the id, or creates one without an id. */
+export function saveRecurring(input: RecurringInput, id = ''): Template {
+  const lines = input.lines.filter(({ acc, dr, cr }) => acc && (dr || cr));
+  if (!input.memo) fail('اكتب بيان القيد', 'Enter a description');
+  if (!input.next) fail('حدد تاريخ القيد القادم', 'Set the next date');
+  if (!/^(19|[2-9]\d)\d\d-\d\d-\d\d$/.test(input.next)) fail('التاريخ غير صالح', 'Invalid date');
+  if (lines.length < 2) fail('القيد يحتاج سطرين على الأقل', 'An entry needs two lines');
+  if (Math.abs(sum(lines, ({ dr }) => dr) - sum(lines, ({ cr }) => cr)) > halfUnit())
+    fail('القيد غير متوازن', 'The entry does not balance');
+  const known = id ? stored(id) : undefined;
+
+  const next = input.eom ? monthEnd(ymOf(input.next)) : input.next;
+  // An entry on the 31st stays there when its template is edited in a shorter month.
+  const day = known?.day && known.next === next && !known.eom === !input.eom ? known.day : Number(next.slice(8));
+  const values = { ...input, lines, next, day };
+  if (known) {
+    audit('edit', 'recurring entry', known.code);
+    return Object.assign(keep(known), values);
+  }
+  const template: RecurringEntry = { ...values, id: uid(), code: nextCode(S.recurring, 'RJ-'), done: 0 };
+  keep(S.recurring).push(template);
+  audit('edit', 'recurring entry', template.code);
+  return template;
+}
+
+/** Deletes a template. The entries that it has made stay. */
+export function deleteRecurring(id: string): void {
+  const template = stored(id);
+
+  keep(S.recurring).splice(S.recurring.indexOf(template), 1);
+}
+
+/** Makes the next entry of a template. Without the right to post, it is a draft in any case. */
+const makeNext = (template: Template): JournalEntry =>
+  atomic(() => {
+    const { id, code, next, auto, done } = template;
+    const lines = template.lines.map(({ acc, dr, cr, proj, note }) => ({ acc, dr, cr, proj, note, cc: '', ct: '' }));
+    const entry = { date: next, memo: `${template.memo} · ${monLabel(ymOf(next), true)}`, ref: code, lines };
+    const made = auto && can('gl.post') ? postEntry({ ...entry, src: { t: 'recur', id } }) : saveJournalDraft(entry);
+    keep(made).once = `recur ${id} ${done + 1}`;
+    Object.assign(keep(template), { done: done + 1, last: next, next: dateAfter(template) });
+    return made;
+  });
+
+/** The most entries that one run makes of a template. */
+const MOST = 36;
+
+export interface Run {
+  entries: JournalEntry[];
+  /** Why the run ended early. The entries made before it stay. */
+  refusal?: TErr;
+}
+
+/** Makes the entries of a template that have fallen due, each on its own date. */
+export function rcrRun(template: Template, date: string = todayISO()): Run {
+  const entries: JournalEntry[] = [];
+  const refusal = untilRefused(() => {
+    while (entries.length < MOST && isDue(template, date)) entries.push(makeNext(template));
+  });
+  return { entries, ...(refusal && { refusal }) };
+}
+
+/** Makes all entries that have fallen due. A refusal ends the run. */
+export function runDue(): Run {
+  const entries: JournalEntry[] = [];
+  for (const template of rcrDue()) {
+    const run = rcrRun(template);
+    entries.push(...run.entries);
+    if (run.refusal) return { entries, refusal: run.refusal };
+  }
+  return { entries };
+}

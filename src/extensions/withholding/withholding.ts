@@ -1,0 +1,86 @@
+import { EDITOR_FIELDS } from '../../documents/places.ts';
+import { type Html, html } from '../../kernel/html.ts';
+import { L, nm } from '../../kernel/texts.ts';
+import { saveBill, whtAcc } from '../../ledger/documents/bills.ts';
+import { contact } from '../../ledger/lookups.ts';
+import type { Bill } from '../../ledger/records.ts';
+import { REPORTS } from '../../reports/catalogue.ts';
+import { fld, inp, type Option, put, sel, v, vn } from '../../shell/fields.ts';
+import { F, type FieldDescriptor, MASTER } from '../../shell/master-data/master.ts';
+import { withStored } from '../../shell/options.ts';
+import { ACT, ON } from '../../shell/registries.ts';
+import { payableAccount, whtCat, whtCats } from './withholding.rules.ts';
+import { install as report } from './withholding-report.ts';
+
+/** Withholding tax on suppliers and in the editor of their bills. */
+
+const none = (): string => L('لا يُستقطع', 'None');
+
+const supplierField = (): FieldDescriptor =>
+  F('whtCat', 'ضريبة الاستقطاع الافتراضية', 'Default withholding tax', 'sel', {
+    opts: () => whtCats().map((category): Option => [category.key, `${nm(category)} · ${category.rate}%`]),
+    ph: none(),
+    cls: 'span2',
+    show: () => whtCats().length > 0,
+  });
+
+const rateOf = (key: string | undefined): number | '' => (key ? (whtCat(key)?.rate ?? 0) : '');
+
+function billFields(bill: Readonly<Partial<Bill>>): Html {
+  const key = bill.whtCat ?? contact(bill.ct)?.whtCat ?? '';
+  const categories = withStored(
+    whtCats().map((category): Option => [category.key, nm(category)]),
+    key,
+    undefined,
+  );
+  const rate = key ? (bill.whtRate ?? rateOf(key)) : '';
+  return html`
+    ${fld(L('ضريبة الاستقطاع', 'Withholding tax'), sel('b_wht', categories, key, { ph: none(), on: 'billwht' }), 'span2')}
+    ${fld(L('نسبة الاستقطاع %', 'Withholding rate %'), inp('b_whtr', rate, { type: 'number' }))}
+  `;
+}
+
+/** A newly chosen supplier brings its category. */
+function showDefault(supplierId: string): void {
+  const supplier = contact(supplierId);
+  if (!supplier) return;
+  put('b_wht', supplier.whtCat);
+  put('b_whtr', rateOf(supplier.whtCat));
+}
+
+/** Whether the bill comes from the open editor. Other bills keep what they carry. */
+const isEdited = ({ ct }: Pick<Bill, 'ct'>): boolean => !!document.getElementById('b_wht') && ct === v('b_ct');
+
+function enteredTax(): Pick<Bill, 'whtCat' | 'whtRate'> {
+  const key = v('b_wht');
+  return { whtCat: key, whtRate: key ? Math.min(100, Math.max(0, vn('b_whtr'))) : 0 };
+}
+
+export function install(): void {
+  whtAcc.wrap('withholding', () => payableAccount);
+  MASTER.supplier.fields.wrap('withholding', (earlier) => () => [...earlier(), supplierField()]);
+  EDITOR_FIELDS.add('withholding', (kind, record) =>
+    kind === 'bill' && whtCats().length ? billFields(record as Partial<Bill>) : undefined,
+  );
+  saveBill.wrap('withholding', (earlier) => (bill) => earlier(isEdited(bill) ? { ...bill, ...enteredTax() } : bill));
+  ON.add({ billwht: (field) => put('b_whtr', rateOf(field.value)) });
+  ON.wrap('billct', 'withholding', (earlier) => (field, argument, kind) => {
+    earlier(field, argument, kind);
+    showDefault(field.value);
+  });
+  // A goods receipt brings its supplier.
+  ACT.wrap('loadgrn', 'withholding', (earlier) => (button, event) => {
+    const before = v('b_ct');
+    earlier(button, event);
+    if (v('b_ct') !== before) showDefault(v('b_ct'));
+  });
+  REPORTS.push({
+    id: 'wht',
+    ar: 'ضريبة الاستقطاع',
+    en: 'Withholding tax',
+    noteAr: 'المبالغ المستقطعة من فواتير الموردين حسب الفترة',
+    noteEn: 'Tax withheld from supplier bills by period',
+    ic: 'percent',
+  });
+  report();
+}

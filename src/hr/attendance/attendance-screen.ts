@@ -1,0 +1,308 @@
+import { type Html, html } from '../../kernel/html.ts';
+import { redraw } from '../../kernel/morph.ts';
+import { S, UI } from '../../kernel/state.ts';
+import { L, nm } from '../../kernel/texts.ts';
+import { monLabel, monthEnd, todayISO } from '../../ledger/dates.ts';
+import { employee } from '../../ledger/lookups.ts';
+import type { Employee } from '../../ledger/records.ts';
+import { Q } from '../../shell/cells.ts';
+import { closeButton, openModal } from '../../shell/dialog.ts';
+import { area, fld, inp, raw, sel, v, vn } from '../../shell/fields.ts';
+import { refresh } from '../../shell/frame.ts';
+import { attempt, finish, guard } from '../../shell/guard.ts';
+import { ico } from '../../shell/icons.ts';
+import { toast } from '../../shell/messages.ts';
+import { xFoot } from '../../shell/module-kit.ts';
+import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
+import { match, searchBox, type TableColumn, tbl } from '../../shell/tables.ts';
+import * as HC from '../hc.rules.ts';
+import { HS, ltName, ymNow } from '../module-kit.ts';
+import type { AttendanceDay } from '../records.rules.ts';
+import { fillPresent, importClockFile, recordHoliday, saveDay } from './attendance.ts';
+import { attLab, dayClass, dayTip } from './attendance-day.ts';
+import { geoLine } from './work-sites.ts';
+
+/** The attendance sheet of a month: a row for each employee, a column for each day. */
+
+const monthShown = (): string => UI.f['att'] || ymNow();
+
+/** An employee's month. */
+interface Month {
+  days: ReadonlyMap<string, HC.DayStatus>;
+  stored: Readonly<Record<string, AttendanceDay>>;
+  sum: HC.AttendanceSummary;
+}
+
+/** Gives the months of employees, each worked out when its row is drawn. */
+function monthsOf(period: string): (person: Employee) => Month {
+  const today = todayISO();
+  const known = new Map<string, Month>();
+  return (person) => {
+    const found = known.get(person.id);
+    if (found) return found;
+    const days = HC.attDays(S, person, period, today);
+    const stored = HC.attRec(S, person.id, period)?.days ?? {};
+    const month = { days, stored, sum: HC.attSum(S, person, period, today, days) };
+    known.set(person.id, month);
+    return month;
+  };
+}
+
+function dayButton(id: string, { days, stored }: Month, date: string, marks: string): Html {
+  const day = days.get(date) ?? { st: '' };
+  const tip = [dayTip(date, stored[date.slice(8)]), day.st === 'L' && ltName(day.lt)].filter(Boolean).join(' · ');
+  return html`
+    <button class="day ${marks} ${dayClass(day)}" data-a="hattcell" data-id="${id}" data-d="${date}" title="${tip}">${attLab(day)}</button>
+  `;
+}
+
+function dayColumn(date: string, monthOf: (person: Employee) => Month): TableColumn<Employee> {
+  const marks = [HC.isOff(S, date) && 'off', date === todayISO() && 'today'].filter(Boolean).join(' ');
+  return {
+    h: html`<span class="day ${marks}">${Number(date.slice(8))}</span>`,
+    c: true,
+    f: (person) => dayButton(person.id, monthOf(person), date, marks),
+    value: (person) => attLab(monthOf(person).days.get(date) ?? { st: '' }),
+  };
+}
+
+const nameCell = (person: Employee): Html => html`
+  <button class="link" data-a="hprof" data-id="${person.id}">${nm(person)}</button>
+  <span class="s num">${person.code}</span>
+`;
+
+const absences = (days: number): Html => html`<span class="num${days > 0 && ' neg'}">${days}</span>`;
+
+function hours(): Html {
+  const { start, hours, grace } = HS();
+  const figure = (value: string | number): Html => html`<span class="num">${value}</span>`;
+  return html`
+    <span class="hint">
+      ${L('الدوام', 'Shift')} ${figure(start)} · ${figure(hours)} ${L('س · سماح', 'h · grace')} ${figure(grace)} ${L('د', 'min')}
+    </span>
+  `;
+}
+
+const postedNote = (): Html => html`
+  <p class="warn">
+    ${L(
+      'مسير هذا الشهر مرحّل. أي تعديل هنا لا يغير المسير المرحّل.',
+      "This month's payroll is posted. Changes here do not alter the posted payroll.",
+    )}
+  </p>
+`;
+
+const barButton = (action: string, icon: string, caption: string, id = ''): Html => html`
+  <button class="btn" data-a="${action}" data-id="${id}">${ico(icon, 16)}<span class="lbl">${caption}</span></button>
+`;
+
+function sheet(): ViewResult {
+  const period = monthShown();
+  const isPosted = S.payrolls.some((run) => run.status === 'posted' && run.period === period);
+  const monthOf = monthsOf(period);
+  const sumOf = (person: Employee): HC.AttendanceSummary => monthOf(person).sum;
+  const dates = [...HC.datesFrom(`${period}-01`, monthEnd(period))];
+  const columns: TableColumn<Employee>[] = [
+    { h: L('الموظف', 'Employee'), f: nameCell, value: (person) => `${person.code} ${nm(person)}` },
+    ...dates.map((date) => dayColumn(date, monthOf)),
+    { h: L('حضور', 'Pres.'), n: true, f: (person) => Q(sumOf(person).present) },
+    { h: L('غياب', 'Abs.'), n: true, f: (person) => absences(sumOf(person).absent) },
+    { h: L('تأخير د', 'Late m'), n: true, f: (person) => Q(sumOf(person).late) },
+    { h: L('إضافي س', 'OT h'), n: true, f: (person) => Q(sumOf(person).ot) },
+  ];
+  const people = S.employees.filter(
+    (person) => dates.some((date) => HC.activeOn(person, date)) && match('att', person.code, person.ar, person.en),
+  );
+  return {
+    body: html`
+      <div class="toolbar">
+        ${fld(L('الشهر', 'Month'), inp('att_shown', period, { type: 'month', on: 'hmon:att' }))}
+        ${searchBox('att')}
+        ${hours()}
+      </div>
+      ${isPosted && postedNote()}
+      <div class="attendance pinned">
+        ${tbl(columns, people, { grid: true, rowCls: () => 'ctl', emptyT: L('لا يوجد موظفون في هذا الشهر', 'No employees in this month') })}
+      </div>
+      <p class="hint">
+        ${L(
+          'ح حاضر · غ غائب · إ إجازة · ع عطلة رسمية · الرقم = دقائق التأخير. اضغط على الخلية للتعديل.',
+          'P present · A absent · L leave · H public holiday · number = late minutes. Click a cell to edit.',
+        )}
+      </p>
+    `,
+    acts: html`
+      ${barButton('hattfill', 'check', L('تعبئة الحضور', 'Fill present'), period)}
+      ${barButton('hattimp', 'import', L('استيراد من جهاز', 'Import from device'))}
+      ${barButton('hholiday', 'cal', L('عطلة رسمية', 'Public holiday'), period)}
+    `,
+  };
+}
+
+function leaveDialog(title: Html, leave: NonNullable<ReturnType<typeof HC.leaveOn>>): void {
+  openModal({
+    title,
+    body: html`
+      <p class="note">${L('الموظف في ', 'The employee is on ')}${ltName(leave.type)} <span class="num">${leave.no}</span></p>
+    `,
+    foot: closeButton(L('إغلاق', 'Close')),
+  });
+}
+
+/** Where the portal has taken a day's clock-in and clock-out. */
+const portalNote = (day: AttendanceDay): Html => html`
+  <p class="note">${L('مسجل من بوابة الموظف', 'Recorded from the employee portal')}</p>
+  ${geoLine(L('الحضور', 'In'), day.inSite, day.inDist, day.inAcc, day.inGeo)}
+  ${geoLine(L('الانصراف', 'Out'), day.outSite, day.outDist, day.outAcc, day.outGeo)}
+`;
+
+function dayDialog({ dataset }: HTMLElement): void {
+  const person = employee(dataset['id']);
+  const date = dataset['d'] ?? '';
+  if (!person || !date) return;
+  const title = html`${nm(person)} · <span class="num">${date}</span>`;
+  const leave = HC.leaveOn(S, person.id, date);
+  if (leave) {
+    leaveDialog(title, leave);
+    return;
+  }
+
+  const day = HC.attRec(S, person.id, date.slice(0, 7))?.days[date.slice(8)] ?? {};
+  const shift = HC.shiftOf(S, person);
+  const states = [
+    ['', L('حسب أوقات البصمة', 'From clock times')],
+    ['P', L('حاضر', 'Present')],
+    ['A', L('غائب', 'Absent')],
+    ['H', L('عطلة رسمية', 'Public holiday')],
+  ] as const;
+  openModal({
+    title,
+    body: html`
+      <div class="fgrid">
+        ${fld(L('الحالة', 'Status'), sel('at_st', states, day.st))}
+        ${fld(L('الحضور', 'Clock in'), inp('at_in', day.in, { type: 'time' }))}
+        ${fld(L('الانصراف', 'Clock out'), inp('at_out', day.out, { type: 'time' }))}
+        ${fld(L('ساعات إضافية معتمدة', 'Approved overtime hours'), inp('at_ot', day.ot, { type: 'number' }))}
+        ${fld(L('ملاحظة', 'Note'), inp('at_note', day.note), 'span2')}
+      </div>
+      ${day.src === 'ess' && portalNote(day)}
+      <p class="hint">
+        ${L('الدوام: ', 'Shift: ')}${nm(shift)} <span class="num">${shift.start}–${shift.end}</span>
+      </p>
+    `,
+    foot: xFoot('hattsave', `${date}|${person.id}`),
+  });
+}
+
+function storeDay(button: HTMLElement): void {
+  const [date = '', person = ''] = idOf(button).split('|');
+  const day = { st: v('at_st') as AttendanceDay['st'], in: v('at_in'), out: v('at_out'), ot: vn('at_ot'), note: v('at_note') };
+  finish(() => saveDay(person, date, day));
+}
+
+function fillDialog(period: string): void {
+  openModal({
+    title: html`${L('تعبئة الحضور', 'Fill attendance')} · ${monLabel(period, true)}`,
+    body: html`
+      <p>
+        ${L(
+          'تسجيل الحضور من بداية الدوام لكل يوم عمل سابق بلا سجل، لكل الموظفين النشطين. لا تتأثر الإجازات والعطل.',
+          'Mark present at shift start for every past working day without a record, for all active employees. Leaves and holidays are untouched.',
+        )}
+      </p>
+    `,
+    foot: html`
+      <button class="btn primary" data-a="hattfillgo" data-id="${period}">${L('تعبئة', 'Fill')}</button>
+      ${closeButton()}
+    `,
+  });
+}
+
+function fill(period: string): void {
+  let filled = 0;
+  // The message names the number, which is known only afterwards.
+  const ended = finish(() => {
+    filled = fillPresent(period);
+  });
+  if (ended) toast(L(`تمت تعبئة ${filled} يوم`, `Filled ${filled} days`));
+}
+
+function holidayDialog(period: string): void {
+  const first = `${period}-01`;
+  openModal({
+    title: L('تسجيل عطلة رسمية', 'Record a public holiday'),
+    body: html`
+      <div class="fgrid">
+        ${fld(L('من', 'From'), inp('ho_from', first, { type: 'date' }), '', true)}
+        ${fld(L('إلى', 'To'), inp('ho_to', first, { type: 'date' }), '', true)}
+      </div>
+      <p class="hint">
+        ${L(
+          'مثل عيد الفطر وعيد الأضحى واليوم الوطني ويوم التأسيس. تُسجل للموظفين النشطين ولا تُحسب غياباً.',
+          'E.g. Eid al-Fitr, Eid al-Adha, National Day and Founding Day. Recorded for active employees and never counted as absence.',
+        )}
+      </p>
+    `,
+    foot: html`
+      <button class="btn primary" data-a="hholidaygo">${L('تسجيل', 'Record')}</button>
+      ${closeButton()}
+    `,
+  });
+}
+
+function importDialog(): void {
+  openModal({
+    cls: 'mid',
+    title: L('استيراد الحضور من جهاز البصمة', 'Import attendance from a clock device'),
+    body: html`
+      <p class="hint">
+        ${L(
+          'ملف CSV أو نص منسوخ من Excel بالأعمدة: رقم الموظف، التاريخ (yyyy-mm-dd)، الحضور، الانصراف. يمكن تكرار اليوم في عدة أسطر: يُؤخذ أول حضور وآخر انصراف.',
+          'A CSV file or text pasted from Excel with columns: employee no., date (yyyy-mm-dd), clock in, clock out. Several rows per day are fine: the first in and last out are used.',
+        )}
+      </p>
+      <input class="in" id="im_file" type="file" accept=".csv,.txt" aria-label="${L('الملف', 'File')}">
+      ${area('im_text', '', { ltr: true, ph: 'E-001,2026-10-01,07:58,17:02' })}
+      <div id="im_done"></div>
+    `,
+    foot: html`
+      <button class="btn primary" data-a="hattimpgo">${L('استيراد', 'Import')}</button>
+      ${closeButton(L('إغلاق', 'Close'))}
+    `,
+  });
+}
+
+/** How many line numbers the result names. */
+const LISTED = 15;
+
+async function importTimes(): Promise<void> {
+  const chosen = (document.getElementById('im_file') as HTMLInputElement | null)?.files?.[0];
+  const text = chosen ? await chosen.text() : raw('im_text').trim();
+  const file = guard(() => importClockFile(text));
+  if (!file) return;
+  refresh();
+  const unknown = file.unknown.slice(0, LISTED).join(', ');
+  redraw(
+    'im_done',
+    html`
+      <p class="note" role="status">
+        ${L(`تم استيراد ${file.days.length} يوم عمل`, `Imported ${file.days.length} working days`)}
+        ${unknown && html` · ${L('أسطر غير معروفة: ', 'Unrecognised rows: ')}<span class="num">${unknown}</span>`}
+      </p>
+    `,
+  );
+}
+
+export function install(): void {
+  VIEWS.add({ attendance: sheet });
+  ACT.add('hr.view', { hattcell: dayDialog });
+  ACT.add('hr.create', {
+    hattsave: storeDay,
+    hattfill: (button) => fillDialog(idOf(button)),
+    hattfillgo: (button) => fill(idOf(button)),
+    hholiday: (button) => holidayDialog(idOf(button)),
+    hholidaygo: () => finish(() => recordHoliday(v('ho_from'), v('ho_to')), L('تم تسجيل العطلة', 'Holiday recorded')),
+    hattimp: importDialog,
+    hattimpgo: (button) => attempt(button, importTimes),
+  });
+}

@@ -1,0 +1,103 @@
+import { monthEnd } from '../../ledger/dates.ts';
+import type { CompanyData, Employee } from '../../ledger/records.ts';
+import { activeOn, mins, number, r2, set } from '../basics.rules.ts';
+import { datesFrom, isOff, leavesOf, shiftOf } from '../leave/leave.rules.ts';
+import type { AttendanceMonth, Leave } from '../records.rules.ts';
+
+export const attId = (period: string, employeeId: string): string => `${period}|${employeeId}`;
+
+export function attRec(d: CompanyData, employeeId: string, period: string): AttendanceMonth | undefined {
+  const wanted = attId(period, employeeId);
+  return d.attendance?.find(({ id }) => id === wanted);
+}
+
+const covering = (leaves: readonly Leave[], date: string): Leave | undefined =>
+  leaves.find(({ from, to }) => from <= date && to >= date);
+
+/** The approved leave that covers a date. */
+export const leaveOn = (d: CompanyData, employeeId: string, date: string): Leave | undefined =>
+  covering(leavesOf(d, employeeId), date);
+
+export type DayStatus =
+  /** Not employed; public holiday; rest day; nothing recorded. */
+  | { st: '-' | 'H' | 'W' | '' }
+  | { st: 'L'; lt: string }
+  /** `auto`: assumed, not marked. */
+  | { st: 'A'; auto?: 1 }
+  | { st: 'P'; in: string; out: string; late: number; early: number; ot: number; site: string };
+
+/**
+ * What an employee's day was. Without `today` every unrecorded working day may count as absent. For many days,
+ * find the employee's leaves once and pass them.
+ */
+export function attDay(
+  d: CompanyData,
+  employee: Employee,
+  date: string,
+  month: AttendanceMonth | undefined,
+  today?: string,
+  leaves: readonly Leave[] = leavesOf(d, employee.id),
+): DayStatus {
+  const day = month?.days[date.slice(8)] ?? {};
+  if (!activeOn(employee, date)) return { st: '-' };
+  const leave = covering(leaves, date);
+  if (leave) return { st: 'L', lt: leave.type };
+  if (day.st === 'H') return { st: 'H' };
+  const off = isOff(d, date, employee);
+  if (off && !day.in) return { st: 'W' };
+  if (day.st === 'A') return { st: 'A' };
+  if (day.in || day.st === 'P') {
+    const shift = shiftOf(d, employee);
+    const [start, end, came, left] = [shift.start, shift.end, day.in, day.out].map(mins);
+    const late = start !== undefined && came !== undefined && came > start + shift.grace ? came - start : 0;
+    const early = end !== undefined && left !== undefined && left < end && !off ? end - left : 0;
+    return { st: 'P', in: day.in ?? '', out: day.out ?? '', late, early, ot: number(day.ot), site: day.inSite ?? '' };
+  }
+  return set(d).absentNoPunch && (!today || date < today) ? { st: 'A', auto: 1 } : { st: '' };
+}
+
+export interface AttendanceSummary {
+  present: number;
+  absent: number;
+  /** Minutes. */
+  late: number;
+  lateDays: number;
+  early: number;
+  /** Hours. */
+  ot: number;
+  leave: number;
+  off: number;
+  /** Whether anything was recorded for the month. */
+  marked: boolean;
+}
+
+/** What each day of an employee's month was, by date. */
+export function attDays(d: CompanyData, employee: Employee, period: string, today?: string): Map<string, DayStatus> {
+  const month = attRec(d, employee.id, period);
+  const leaves = leavesOf(d, employee.id);
+  const dates = [...datesFrom(`${period}-01`, monthEnd(period))];
+  return new Map(dates.map((date) => [date, attDay(d, employee, date, month, today, leaves)]));
+}
+
+export function attSum(
+  d: CompanyData,
+  employee: Employee,
+  period: string,
+  today?: string,
+  days: ReadonlyMap<string, DayStatus> = attDays(d, employee, period, today),
+): AttendanceSummary {
+  const month = attRec(d, employee.id, period);
+  const sums = { present: 0, absent: 0, late: 0, lateDays: 0, early: 0, ot: 0, leave: 0, off: 0, marked: !!month };
+  for (const day of days.values()) {
+    if (day.st === 'P') {
+      sums.present++;
+      sums.late += day.late;
+      sums.lateDays += day.late > 0 ? 1 : 0;
+      sums.early += day.early;
+      sums.ot += day.ot;
+    } else if (day.st === 'A') sums.absent++;
+    else if (day.st === 'L') sums.leave++;
+    else if (day.st === 'W' || day.st === 'H') sums.off++;
+  }
+  return { ...sums, ot: r2(sums.ot) };
+}

@@ -1,0 +1,64 @@
+import { beforeEach, expect, test } from 'vitest';
+import { S } from '../../kernel/state.ts';
+import { openCompany, refusal } from '../../ledger/testing/testing.ts';
+import { attRec } from '../hc.rules.ts';
+import { attSet, fillPresent, importClockFile, recordHoliday, saveDay } from './attendance.ts';
+import { readClockFile } from './clock-file.rules.ts';
+
+beforeEach(() => {
+  openCompany((d) => d.employees.push({ id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', hire: '2026-01-01' }));
+});
+
+const daysOf = (period = '2026-07') => attRec(S, 'e1', period)?.days;
+
+test.each([
+  [
+    'the first clock-in and the last clock-out count',
+    'e-001,2026-07-01,08:05,12:00\nE-001;1/7/2026;13:00;17:10',
+    ['08:05', '17:10'],
+    [],
+  ],
+  ['seconds, single digits and 12-hour clocks', 'E-001\t01-07-2026\t7:58:30\t5:02 PM', ['07:58', '17:02'], []],
+  ['Arabic digits', 'E-001,٢٠٢٦-٠٧-٠١,٠٧:٥٨,١٧:٠٢', ['07:58', '17:02'], []],
+  ['a heading passes on the first line only', 'Code,Date,In,Out\nCode,Date,In,Out\nE-001,2026-07-01,08:00,', ['08:00', ''], [2]],
+  [
+    'lines that cannot be read are listed',
+    'E-001,2026-02-31,08:00\nE-9,2026-07-01,08:00\nE-001,2026-07-01,8h,17:00\n\nx',
+    undefined,
+    [1, 2, 3],
+  ],
+])('a clock file: %s', (_, text, times, unknown) => {
+  const file = readClockFile(text, S.employees);
+  expect([file.days.map((day) => [day.in, day.out])[0], file.unknown]).toEqual([times, unknown]);
+});
+
+test('an import replaces times and status of its days, and keeps the rest', () => {
+  attSet('e1', '2026-07-01', { st: 'A', out: '15:00', ot: 2, note: 'x' });
+  attSet('e1', '2026-07-02', { in: '08:00' });
+  importClockFile('E-001,2026-07-01,08:00\nE-001,2026-07-02,late,17:00');
+  expect(daysOf()).toEqual({ '01': { in: '08:00', ot: 2, note: 'x' }, '02': { in: '08:00' } });
+});
+
+test('filling marks past working days without a record, today included', () => {
+  recordHoliday('2026-06-30', '2026-07-01');
+  saveDay('e1', '2026-07-02', { st: 'A', in: '', out: '', ot: 0, note: '' });
+  // 3, 4, 10 and 11 July are weekends, and today is the 15th.
+  expect(fillPresent('2026-07')).toBe(9);
+  expect([daysOf()?.['01'], daysOf()?.['15'], daysOf()?.['16'], daysOf('2026-06')]).toEqual([
+    { st: 'H' },
+    { in: '08:00', out: '17:00' },
+    undefined,
+    { '30': { st: 'H' } },
+  ]);
+});
+
+test('what a day or a holiday may be', () => {
+  const day = { st: '' as const, in: '08:00', out: '08:00', ot: 12, note: '' };
+  const save = (more: Partial<typeof day>) => refusal(() => saveDay('e1', '2026-07-01', { ...day, ...more }));
+  expect([save({}), save({ ot: 12.5 }), save({ out: '07:59' })]).toEqual([
+    'not refused',
+    'Overtime must be between 0 and 12 hours',
+    'Clock out is before clock in',
+  ]);
+  expect(refusal(() => recordHoliday('2026-07-01', '2026-07-21'))).toBe('Enter a valid period of up to 20 days');
+});

@@ -1,0 +1,78 @@
+import { keep } from '../../kernel/atomic.ts';
+import { operation } from '../../kernel/operation.ts';
+import { S } from '../../kernel/state.ts';
+import { fail } from '../../kernel/texts.ts';
+import { audit } from '../../ledger/audit.ts';
+import { todayISO, ymOf } from '../../ledger/dates.ts';
+import * as HC from '../hc.rules.ts';
+import { type ClockFile, readClockFile } from './clock-file.rules.ts';
+import '../records.rules.ts';
+import { activeEmps } from '../module-kit.ts';
+import type { AttendanceDay } from '../records.rules.ts';
+
+/** The attendance that human resources record. The portal writes the same records. */
+
+/** Changes an employee's day; empty values remove their field. */
+export function attSet(employeeId: string, date: string, patch: { [K in keyof AttendanceDay]?: AttendanceDay[K] | '' }): void {
+  const [period, day] = [ymOf(date), date.slice(8)];
+  const month = HC.attRec(S, employeeId, period);
+  const fields = Object.entries({ ...month?.days[day], ...patch }).filter(
+    ([, value]) => value !== '' && value !== undefined && value !== null,
+  );
+  const { [day]: _, ...others } = month?.days ?? {};
+  const days = fields.length ? { ...others, [day]: Object.fromEntries(fields) as AttendanceDay } : others;
+  if (month) keep(month).days = days;
+  else keep(S.attendance).push({ id: HC.attId(period, employeeId), period, emp: employeeId, days });
+}
+
+/** What the editor of a day holds; empty times and an empty status are taken off the day. */
+export interface DayInput {
+  st: AttendanceDay['st'] | '';
+  in: string;
+  out: string;
+  ot: number;
+  note: string;
+}
+
+export const saveDay = operation('saveDay', (employeeId: string, date: string, day: DayInput): void => {
+  if (!(day.ot >= 0 && day.ot <= 12)) fail('الساعات الإضافية من 0 إلى 12', 'Overtime must be between 0 and 12 hours');
+  if (day.in && day.out && day.out < day.in) fail('وقت الانصراف قبل الحضور', 'Clock out is before clock in');
+
+  attSet(employeeId, date, { ...day, ot: day.ot || '' });
+});
+
+/** Records the hours of the shift on every working day up to today that has no record. Returns how many. */
+export const fillPresent = operation('fillPresent', (period: string): number => {
+  const today = todayISO();
+  let filled = 0;
+  for (const person of S.employees) {
+    const { start, end } = HC.shiftOf(S, person);
+    for (const [date, day] of HC.attDays(S, person, period, today)) {
+      if (day.st !== '' || date > today) continue;
+      attSet(person.id, date, { in: start, out: end });
+      filled++;
+    }
+  }
+  audit('fill', 'attendance', `${period} ${filled}`);
+  return filled;
+});
+
+const LONGEST_HOLIDAY = 20;
+
+/** Records a public holiday for everybody employed on its days. */
+export const recordHoliday = operation('recordHoliday', (from: string, to: string): void => {
+  if (!HC.isDate(from) || !HC.isDate(to) || to < from || HC.diff(from, to) >= LONGEST_HOLIDAY)
+    fail('حدد فترة صحيحة لا تزيد عن 20 يوماً', 'Enter a valid period of up to 20 days');
+
+  for (const date of HC.datesFrom(from, to))
+    for (const person of activeEmps(date)) attSet(person.id, date, { st: 'H', in: '', out: '' });
+  audit('holiday', 'attendance', `${from}→${to}`);
+});
+
+/** Takes over the export of a clock device. Its times replace those of the same days. */
+export const importClockFile = operation('importClockFile', (text: string): ClockFile => {
+  const file = readClockFile(text, S.employees);
+  for (const day of file.days) attSet(day.emp, day.date, { in: day.in, out: day.out, st: '' });
+  audit('import', 'attendance', `${file.days.length} days`);
+  return file;
+});

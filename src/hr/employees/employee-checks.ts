@@ -1,0 +1,25 @@
+import { fail } from '../../kernel/texts.ts';
+import { MASTER } from '../../shell/master-data/master.ts';
+import './employee-form.ts';
+import { GV } from '../compliance/government-checks.ts';
+
+/** The employee form refuses numbers with a wrong check digit. */
+export function install(): void {
+  MASTER.employee.validate.wrap('check digits', (earlier) => (entered, id) => {
+    earlier(entered, id);
+    if (GV.ksa() && entered.idNo && !GV.idOk(entered.idNo))
+      fail(
+        'رقم الهوية / الإقامة غير صحيح: خانة التحقق لا تطابق. راجع الرقم',
+        'The ID / Iqama number fails its check digit. Please re-check it',
+      );
+    if (!entered.iban) return;
+    entered.iban = GV.ibanClean(entered.iban);
+    if (GV.ibanOk(entered.iban)) return;
+    if (GV.ksa())
+      fail(
+        'الآيبان غير صحيح: يجب أن يكون 24 خانة تبدأ بـ SA ويطابق رقم التحقق',
+        'Invalid IBAN: 24 characters starting with SA with a valid checksum',
+      );
+    fail('الآيبان غير صحيح (رقم التحقق لا يطابق)', 'IBAN checksum is wrong');
+  });
+}

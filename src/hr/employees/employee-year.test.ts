@@ -1,0 +1,275 @@
+import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { setClock } from '../../kernel/clock.ts';
+import { S } from '../../kernel/state.ts';
+import { bal } from '../../ledger/balances/balances.ts';
+import { ctyApply } from '../../ledger/countries.ts';
+import { monthEnd, ymAdd } from '../../ledger/dates.ts';
+import { cancelVoucher, postVoucher, voucherEditBlock } from '../../ledger/documents/vouchers.ts';
+import { openBooks, role } from '../../ledger/lookups.ts';
+import { postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
+import { payrollOwed } from '../../ledger/payroll/payroll-run.ts';
+import { originOf } from '../../ledger/posting/document-entries.ts';
+import type { PayLine } from '../../ledger/records.ts';
+import { checkBooks } from '../../ledger/rules/check-books.ts';
+import { ledgerOf, openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
+import { importClockFile } from '../attendance/attendance.ts';
+import { awardsAt, cancelProvision, provisionAt, runProvision } from '../end-of-service/provision.ts';
+import { cancelSettlement, postSettlement, saveSettlement } from '../end-of-service/settlements.ts';
+import { cancelLoan, install as installAdvances, newLoan, payOutLoan } from '../pay/advances.ts';
+import { addPayItem } from '../pay/pay-items.ts';
+import { install as installPayroll, recalcPayroll } from '../pay/payroll-link.ts';
+
+/** A year of one employee, from the ordinary month to the final settlement. */
+
+beforeAll(() => {
+  installPayroll();
+  installAdvances();
+});
+
+const open = (country: string, wage: number): void => {
+  openCompany((d) => {
+    ctyApply(d, country);
+    d.employees.push({
+      id: 'e1',
+      code: 'E-001',
+      ar: 'سالم',
+      en: 'Salem',
+      nat: 'IN',
+      basic: (wage * 2) / 3,
+      housing: wage / 3,
+      hire: '2021-01-01',
+      leaveOpen: 5,
+      leaveOpenDate: '2026-01-01',
+      active: true,
+    });
+  });
+};
+
+const person = () => S.employees[0] as (typeof S.employees)[0];
+const onDay = (date: string): void => setClock(() => Date.parse(`${date}T12:00:00Z`));
+const owned = () => [bal(person().accs?.cur ?? ''), bal(person().accs?.adv ?? '')];
+
+/** Posts and pays the month's salary; gives the employee's line. */
+function payMonth(period: string): PayLine {
+  onDay(monthEnd(period));
+  const run = postPayroll(preparePayroll(period).id);
+  const { salaries } = payrollOwed(run);
+  postVoucher({ kind: 'pay', date: run.date, method: '1102', amount: salaries, counterAcc: role('sal_pay'), payroll: run.id });
+  return run.lines[0] as PayLine;
+}
+
+/** Pays all that stands on the employee's current account. */
+const payOut = (date: string) =>
+  postVoucher({ kind: 'pay', date, method: '1102', amount: owned()[0] ?? 0, counterAcc: person().accs?.cur ?? '' });
+
+const resignation = { emp: 'e1', date: '2026-12-31', reason: 'resign', salDays: 0, add: 0, ded: 0 };
+
+/** Every entry is balanced and says what its document says. */
+function expectSoundBooks(): void {
+  expect(checkBooks(S)).toEqual([]);
+  expect(S.entries.filter((entry) => originOf(entry, openBooks, openBooks) === 'unknown')).toEqual([]);
+}
+
+describe.each([
+  {
+    country: 'SA',
+    wage: 9000,
+    advance: 1000,
+    gross: { '2026-02': 9500, '2026-03': 7500, '2026-04': 8975 },
+    instalments: [333.33, 333.33, 333.34],
+    // Six years and a day: half a month's wage for five years, a whole one after; two thirds on resignation.
+    settlement: [
+      'Dr End-of-service provision 21,016.44',
+      'Dr Administrative salaries 10,500.00',
+      'Cr Current account - Salem 31,516.44',
+    ],
+  },
+  {
+    country: 'OM',
+    wage: 900,
+    advance: 100,
+    gross: { '2026-02': 1400, '2026-03': 750, '2026-04': 897.5 },
+    instalments: [33.333, 33.333, 33.334],
+    // A month's basic wage a year, also on resignation. The provision is that of November.
+    settlement: [
+      'Dr End-of-service provision 3,550.680',
+      'Dr End-of-service benefits 50.960',
+      'Dr Administrative salaries 1,050.000',
+      'Cr Current account - Salem 4,651.640',
+    ],
+  },
+])('in $country', ({ country, wage, advance, gross, instalments, settlement }) => {
+  test('pay follows the year, and the settlement leaves nothing on the accounts of the employee', () => {
+    open(country, wage);
+    const lines: Record<string, PayLine> = {};
+    for (let period = '2026-01'; period <= '2026-12'; period = ymAdd(period, 1)) {
+      onDay(`${period}-15`);
+      if (period === '2026-02') addPayItem({ emp: 'e1', period, kind: 'earn', type: 'bonus', amount: 500 });
+      if (period === '2026-03')
+        S.leaves.push({
+          id: 'l1',
+          no: 'LV-00001',
+          emp: 'e1',
+          type: 'unpaid',
+          from: '2026-03-10',
+          to: '2026-03-14',
+          days: 5,
+          paid: false,
+          status: 'approved',
+        });
+      if (period === '2026-04') {
+        importClockFile('E-001,07/04/2026,08:40,17:00');
+        payOutLoan(newLoan(person(), advance, 3, '2026-05').id, '1102', '2026-04-20');
+      }
+      lines[period] = payMonth(period);
+      if (period < '2026-12') runProvision(period);
+    }
+    expect(Object.keys(gross).map((period) => lines[period]?.gross)).toEqual(Object.values(gross));
+    expect(['2026-05', '2026-06', '2026-07', '2026-08'].map((period) => lines[period]?.ded)).toEqual([...instalments, 0]);
+    expect(owned()).toEqual([0, 0]);
+
+    const first = postSettlement(saveSettlement(resignation).id);
+    expect(ledgerOf(first.je)).toEqual(settlement);
+    payOut('2026-12-31');
+    expect(owned()).toEqual([0, 0]);
+
+    cancelSettlement(first.id);
+    expect(person()).toMatchObject({ end: '', settled: '' });
+    const second = postSettlement(saveSettlement({ ...resignation, add: 250 }).id);
+    expect([owned(), second.no]).toEqual([[250, 0], 'FS-00002']);
+    payOut('2026-12-31');
+    expect(owned()).toEqual([0, 0]);
+
+    // The part of the provision that nobody got is released.
+    runProvision('2027-01');
+    expect(provisionAt()).toBe(0);
+    expectSoundBooks();
+  });
+});
+
+describe('advances', () => {
+  beforeEach(() => open('SA', 9000));
+
+  test('are paid out once, and again only after the payment was cancelled', () => {
+    const loan = newLoan(person(), 900, 3, '2026-07');
+    const paid = payOutLoan(loan.id, '1102', '2026-07-01');
+    expect(ledgerOf(paid.je)).toEqual(['Cr Bank - current account 900.00', 'Dr Advance - Salem 900.00']);
+    expect(refusal(() => payOutLoan(loan.id, '1102', '2026-07-01'))).toBe('The advance is already paid out');
+    expect(voucherEditBlock(paid)).toMatch('paid out an advance');
+
+    cancelVoucher(paid.id);
+    expect(preparePayroll('2026-07').lines[0]?.ded).toBe(0);
+    const again = payOutLoan(loan.id, '1102', '2026-07-02');
+    recalcPayroll(S.payrolls[0]?.id ?? '');
+    postPayroll(S.payrolls[0]?.id ?? '');
+    expect(refusal(() => cancelVoucher(again.id))).toMatch('has been recovered');
+    expectSoundBooks();
+  });
+});
+
+describe('a final settlement', () => {
+  beforeEach(() => open('SA', 9000));
+
+  test('takes the award from the provision as far as it goes, and deducts advances', () => {
+    Object.assign(person(), { dept: 'project', proj: 'P1', hire: '2025-07-16', leaveOpenDate: '' });
+    runProvision('2026-06');
+    payOutLoan(newLoan(person(), 3000, 3, '2026-12').id, '1102', '2026-07-01');
+    const draft = saveSettlement({ ...resignation, date: '2026-07-15', reason: 'end', salDays: 15, ded: 100 });
+    expect(ledgerOf(postSettlement(draft.id).je)).toEqual([
+      'Dr End-of-service provision 4,315.07',
+      'Dr End-of-service benefits 184.93',
+      'Dr Project staff salaries 12,300.00 · P1',
+      'Cr Advance - Salem 3,000.00',
+      'Cr Project staff salaries 100.00 · P1',
+      'Cr Current account - Salem 13,700.00',
+    ]);
+    expectSoundBooks();
+  });
+
+  test('is refused when its advances have been recovered since it was prepared', () => {
+    payOutLoan(newLoan(person(), 900, 3, '2026-07').id, '1102', '2026-07-01');
+    const draft = saveSettlement({ ...resignation, date: '2026-07-31' });
+    payMonth('2026-07');
+    expect(refusal(() => postSettlement(draft.id))).toMatch('advances have changed');
+    expect(refusal(() => saveSettlement(resignation))).toBe('This employee already has a settlement');
+  });
+});
+
+test('provisions are posted month by month, and only the last one can be cancelled', () => {
+  open('SA', 9000);
+  const [may, june] = ['2026-05', '2026-06'].map((period) => runProvision(period));
+  expect(refusal(() => runProvision('2026-04'))).toBe('A later month is already posted');
+  expect(refusal(() => cancelProvision(may?.id ?? ''))).toBe('Only the latest posted provision can be cancelled');
+  cancelProvision(june?.id ?? '');
+  person().basic = 3000;
+  const released = runProvision('2026-06');
+  expect(ledgerOf(released.je)[0]).toMatch('Dr End-of-service provision');
+  expect(provisionAt('2026-06-30')).toBe(released.target);
+  expectSoundBooks();
+});
+
+describe('the provision', () => {
+  beforeEach(() => {
+    open('SA', 9000);
+    S.employees.push({ ...person(), id: 'e2', code: 'E-002', ar: 'منى', en: 'Mona', accs: {} });
+  });
+
+  test('of somebody who has left stays until the settlement', () => {
+    runProvision('2026-06');
+    person().end = '2026-06-30';
+    const share = awardsAt('2026-06-30')[0]?.amt;
+    expect(runProvision('2026-07').lines[0]).toEqual({ emp: 'e1', amt: share });
+
+    expect(postSettlement(saveSettlement({ ...resignation, date: '2026-06-30', reason: 'end' }).id).covered).toBe(share);
+    const { lines, amount } = runProvision('2026-08');
+    expect([lines.map(({ emp }) => emp), amount > 0]).toEqual([['e2'], true]);
+    expectSoundBooks();
+  });
+
+  test('of somebody who never gets a settlement is released with the deactivation', () => {
+    runProvision('2026-06');
+    Object.assign(person(), { end: '2026-06-30', active: false });
+    expect(runProvision('2026-07').lines).toHaveLength(1);
+  });
+
+  test('is not used twice by a settlement with an earlier date', () => {
+    const { target } = runProvision('2026-06');
+    const later = postSettlement(saveSettlement({ ...resignation, emp: 'e2', date: '2026-12-31', reason: 'end' }).id);
+    const earlier = postSettlement(saveSettlement({ ...resignation, date: '2026-07-31', reason: 'end' }).id);
+    expect((later.covered ?? 0) + (earlier.covered ?? 0)).toBeCloseTo(target, 2);
+    expect(provisionAt()).toBe(0);
+    expectSoundBooks();
+  });
+});
+
+test('somebody who is owed nothing is settled without an entry', () => {
+  open('SA', 9000);
+  Object.assign(person(), { hire: '2026-07-01', leaveOpenDate: '2026-07-01', leaveOpen: -1 });
+  const posted = postSettlement(saveSettlement({ ...resignation, date: '2026-07-05' }).id);
+  expect([posted.je, person().settled]).toEqual([undefined, posted.id]);
+  expectSoundBooks();
+  cancelSettlement(posted.id);
+  expect(person().settled).toBe('');
+});
+
+describe('two people at once', () => {
+  const owed = (): string => S.loans.find(({ disb }) => disb)?.id ?? '';
+  const unpaid = (): string => S.loans.find(({ disb }) => !disb)?.id ?? '';
+  const payOutLast = () => payOutLoan(unpaid(), '1102', '2026-07-01');
+  const settle = () => postSettlement(saveSettlement({ ...resignation, date: '2026-07-31' }).id);
+  const cancelPayment = () => cancelVoucher(S.loans.find(({ id }) => id === owed())?.disb ?? '');
+
+  test.each<[what: string, first: () => unknown, second: () => unknown, rule: string]>([
+    ['pay out the same advance', payOutLast, payOutLast, 'advance'],
+    ['cancel an advance and pay it out', () => cancelLoan(unpaid()), payOutLast, 'advance'],
+    ['recover an advance by payroll and settlement', () => payMonth('2026-07'), settle, 'advance'],
+    ['recover an advance whose payment is cancelled', cancelPayment, () => payMonth('2026-07'), 'advance'],
+    ['post provisions of two months', () => runProvision('2026-06'), () => runProvision('2026-07'), 'provision'],
+    ['settle with the same employee', settle, settle, 'settlement'],
+  ])('cannot %s', (_, first, second, rule) => {
+    open('SA', 9000);
+    payOutLoan(newLoan(person(), 900, 3, '2026-07').id, '1102', '2026-07-01');
+    newLoan(person(), 500, 2, '2026-07');
+    expect(refusedAfter(first, second)).toContain(rule);
+  });
+});

@@ -1,0 +1,35 @@
+import { addSum } from '../../ledger/books.ts';
+import { addBookRule } from '../../ledger/rules/book-rules.ts';
+import { NAMED } from '../../ledger/rules/references.ts';
+import { addUnique } from '../../ledger/rules/unique-keys.ts';
+import '../records.rules.ts';
+
+/** Provision runs follow one another, and an employee has one final settlement. */
+
+// A run brings the provision from where the previous run left it, so each has one successor at most.
+addSum('provision runs after', {
+  *eosRuns({ status, after = '' }) {
+    if (status === 'posted') yield [after, 1];
+  },
+});
+
+addBookRule('provision', {
+  touches: { eosRuns: ({ id, after = '' }) => [id, after] },
+  check(id, books) {
+    const stands = !id || books.find('eosRuns', id)?.status === 'posted';
+    const by = books.sum('provision runs after', id) - (stands ? 1 : 0);
+    if (by <= 0) return undefined;
+    return {
+      ar: 'رُحّل مخصص نهاية الخدمة أو أُلغي في الوقت نفسه. أعد احتسابه',
+      en: 'Another end-of-service provision was posted or cancelled meanwhile. Calculate it again',
+      by,
+    };
+  },
+});
+
+addUnique('settlement', { settlements: ({ status, emp }) => (status === 'cancelled' ? [] : [emp]) }, () => ({
+  ar: 'توجد مخالصة لهذا الموظف',
+  en: 'This employee already has a settlement',
+}));
+
+NAMED['employees']?.push(['eosRuns', 'lines.emp']);

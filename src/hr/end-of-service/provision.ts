@@ -1,0 +1,109 @@
+import { atomic, keep } from '../../kernel/atomic.ts';
+import { operation } from '../../kernel/operation.ts';
+import { uid } from '../../kernel/random.ts';
+import { S } from '../../kernel/state.ts';
+import { fail, L } from '../../kernel/texts.ts';
+import { audit } from '../../ledger/audit.ts';
+import { bal, eachLine } from '../../ledger/balances/balances.ts';
+import { addDays, isMonth, monLabel, monthEnd } from '../../ledger/dates.ts';
+import { openBooks, role } from '../../ledger/lookups.ts';
+import { halfUnit, r2, sum } from '../../ledger/money.ts';
+import { nextNo } from '../../ledger/numbers.ts';
+import { postEntry, reverseEntry } from '../../ledger/posting/posting.ts';
+import type { Employee } from '../../ledger/records.ts';
+import { provisionLines } from './end-of-service-entry.rules.ts';
+import './end-of-service-limits.rules.ts';
+import * as HC from '../hc.rules.ts';
+import type { EosRun } from '../records.rules.ts';
+import { eosAcc } from './end-of-service-account.ts';
+
+/** The end-of-service provision: every month it is brought to what all awards would come to. */
+
+/**
+ * The award of every employee, as if employment ended on that day. Who has left keeps their share of the latest
+ * provision until the final settlement; without one, it is released when the employee is deactivated.
+ */
+export function awardsAt(date: string): EosRun['lines'] {
+  const provided = new Set(lastProvision()?.lines.map(({ emp }) => emp));
+  const awaitsSettlement = ({ id, active, end, settled }: Employee): boolean =>
+    provided.has(id) && active !== false && !!end && end < date && !settled;
+  return S.employees
+    .filter((person) => HC.activeOn(person, date) || awaitsSettlement(person))
+    .map((person) => {
+      const lastDay = person.end && person.end < date ? person.end : date;
+      return { emp: person.id, amt: HC.eosb(S, person, lastDay, 'end').amount };
+    });
+}
+
+/** The provision in the books, up to a date. */
+export const provisionAt = (date?: string): number => bal(role('eosb'), { to: date });
+
+/** What is left of the provision of a date: later settlements may have used some of it. */
+export function provisionLeft(date: string): number {
+  const account = role('eosb');
+  const later = new Map<string, number>();
+  eachLine(
+    ({ acc, dr, cr }, entry) => {
+      if (acc === account) later.set(entry.date, (later.get(entry.date) ?? 0) + cr - dr);
+    },
+    { from: addDays(date, 1) },
+  );
+  let balance = provisionAt(date);
+  let lowest = balance;
+  for (const day of [...later.keys()].sort()) {
+    balance += later.get(day) ?? 0;
+    lowest = Math.min(lowest, balance);
+  }
+  return lowest;
+}
+
+/** The posted run of the latest month: the only one that can be cancelled. */
+export const lastProvision = (): EosRun | undefined =>
+  S.eosRuns.reduce<EosRun | undefined>(
+    (last, run) => (run.status === 'posted' && (!last || run.period > last.period) ? run : last),
+    undefined,
+  );
+
+export const runProvision = operation('runProvision', (period: string): EosRun => {
+  if (!isMonth(period)) fail('اختر الشهر', 'Choose the month');
+  const last = lastProvision();
+  if (S.eosRuns.some((run) => run.status === 'posted' && run.period === period))
+    fail('تم ترحيل مخصص هذا الشهر', "This month's provision is already posted");
+  if (last && last.period > period) fail('يوجد مخصص مرحّل لشهر لاحق', 'A later month is already posted');
+
+  return atomic(() => {
+    const date = monthEnd(period);
+    const lines = awardsAt(date);
+    const target = sum(lines, ({ amt }) => amt);
+    const prev = provisionAt(date);
+    const run: EosRun = {
+      id: uid(),
+      no: nextNo('eos'),
+      period,
+      date,
+      target,
+      prev,
+      amount: r2(target - prev),
+      lines,
+      status: 'posted',
+      after: last?.id ?? '',
+    };
+    if (Math.abs(run.amount) > halfUnit()) {
+      eosAcc();
+      const memo = L('مخصص مكافأة نهاية الخدمة ', 'End-of-service provision ') + monLabel(period, true);
+      run.je = postEntry({ date, memo, ref: run.no, src: { t: 'eos', id: run.id }, lines: provisionLines(run, openBooks) }).id;
+    }
+    keep(S.eosRuns).push(run);
+    audit('post', 'eos provision', run.no);
+    return run;
+  });
+});
+
+export const cancelProvision = operation('cancelProvision', (id: string): void => {
+  const run = lastProvision();
+  if (!run || run.id !== id) fail('يُلغى آخر مخصص مرحّل فقط', 'Only the latest posted provision can be cancelled');
+
+  if (run.je) reverseEntry(run.je, run.date, L('إلغاء ', 'Cancel ') + run.no);
+  keep(run).status = 'cancelled';
+  audit('cancel', 'eos provision', run.no);
+});

@@ -1,0 +1,78 @@
+import { keep } from '../../kernel/atomic.ts';
+import { nowISO } from '../../kernel/clock.ts';
+import { operation } from '../../kernel/operation.ts';
+import { uid } from '../../kernel/random.ts';
+import { CURU, GATE, S } from '../../kernel/state.ts';
+import { fail, L } from '../../kernel/texts.ts';
+import { audit } from '../../ledger/audit.ts';
+import { ymOf } from '../../ledger/dates.ts';
+import { employee as employeeOf } from '../../ledger/lookups.ts';
+import { nextNo } from '../../ledger/numbers.ts';
+import '../books.rules.ts';
+import * as HC from '../hc.rules.ts';
+import type { Leave } from '../records.rules.ts';
+
+/** Recording and cancelling leave. */
+
+export interface LeaveEntry {
+  emp: string;
+  type: string;
+  from: string;
+  to: string;
+  note: string;
+}
+
+/** Whether a payroll with days of the leave is posted. */
+const isInPayroll = ({ emp, from, to }: Readonly<Leave>): boolean =>
+  S.payrolls.some(
+    ({ status, period, lines }) =>
+      status === 'posted' && period >= ymOf(from) && period <= ymOf(to) && lines.some((line) => line.emp === emp),
+  );
+
+/** The number of a leave among the employee's leaves of its type; none when nothing limits them. */
+const turnOf = (employeeId: string, type: string): number | undefined =>
+  type === 'annual' || HC.LT[type]?.once
+    ? S.leaves.filter((leave) => leave.emp === employeeId && leave.type === type).length + 1
+    : undefined;
+
+/** Records an approved leave: one entered by HR, or that of an employee's request. */
+export const recordLeave = operation('recordLeave', ({ emp, type, from, to, note }: LeaveEntry, request?: string): Leave => {
+  const employee = employeeOf(emp) ?? fail('اختر الموظف', 'Choose the employee');
+  const days = HC.checkLeave(S, employee, { lt: type, from, to }, request);
+  const nth = turnOf(emp, type);
+
+  const leave: Leave = {
+    id: uid(),
+    no: nextNo('lv'),
+    emp,
+    type,
+    from,
+    to,
+    days,
+    paid: HC.LT[type]?.paid === 1,
+    note,
+    status: 'approved',
+    ...(request && { req: request }),
+    ...(nth && { nth }),
+    by: CURU?.username ?? '',
+    at: nowISO(),
+  };
+  keep(S.leaves).push(leave);
+  audit('create', 'leave', `${leave.no} ${employee.code}`);
+  if (!leave.paid && isInPayroll(leave))
+    GATE.msg = L(
+      'تم تسجيل الإجازة. مسير رواتب هذه الأيام مرحّل من قبل ولم يخصمها: أضف استقطاعاً في المسير القادم',
+      'Leave recorded. The payroll of these days is already posted without deducting them: add a deduction to the next one',
+    );
+  return leave;
+});
+
+export const cancelLeave = operation('cancelLeave', (id: string): void => {
+  const leave = S.leaves.find((leave) => leave.id === id);
+  if (leave?.status !== 'approved') fail('الإجازة ملغاة أو لم تعد موجودة', 'This leave is cancelled or no longer exists');
+  if (!leave.paid && isInPayroll(leave))
+    fail('الإجازة داخلة في مسير رواتب مرحّل. ألغِ المسير أولاً', 'This leave is in a posted payroll. Cancel the payroll first');
+
+  Object.assign(keep(leave), { status: 'cancelled', cancelledBy: CURU?.username ?? '' });
+  audit('cancel', 'leave', leave.no);
+});

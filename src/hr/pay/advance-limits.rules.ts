@@ -1,0 +1,48 @@
+import { addSum } from '../../ledger/books.ts';
+import { halfUnit, r2 } from '../../ledger/money.ts';
+import { addBookRule } from '../../ledger/rules/book-rules.ts';
+import '../records.rules.ts';
+
+/** An advance is paid out once, and recovered up to what was paid. */
+
+addSum('advances paid', {
+  *vouchers({ status, loan, amount }) {
+    if (status === 'posted' && loan) yield [loan, amount];
+  },
+});
+
+addSum('advances recovered', {
+  *payrolls({ status, lines }) {
+    if (status === 'posted') for (const { loans = [] } of lines) for (const { id, amt } of loans) yield [id, amt];
+  },
+  *settlements({ status, loans }) {
+    if (status === 'posted') for (const { id, amt } of loans) yield [id, amt];
+  },
+});
+
+addBookRule('advance', {
+  touches: {
+    loans: ({ id }) => [id],
+    vouchers: ({ loan }) => (loan ? [loan] : []),
+    payrolls: ({ lines }) => lines.flatMap(({ loans = [] }) => loans.map(({ id }) => id)),
+    settlements: ({ loans }) => loans.map(({ id }) => id),
+  },
+  check(id, books) {
+    const loan = books.find('loans', id);
+    const paid = r2(books.sum('advances paid', id));
+    const tooMuchPaid = r2(paid - (loan?.status === 'open' ? loan.amount : 0));
+    if (tooMuchPaid > halfUnit())
+      return {
+        ar: `السلفة ${loan?.no ?? ''} ملغاة أو صُرفت من قبل`,
+        en: `Advance ${loan?.no ?? ''} is cancelled or already paid out`,
+        by: tooMuchPaid,
+      };
+    const by = r2(books.sum('advances recovered', id) - paid);
+    if (by <= halfUnit()) return undefined;
+    return {
+      ar: `المسترد من السلفة ${loan?.no ?? ''} أكبر من المصروف`,
+      en: `More of advance ${loan?.no ?? ''} is recovered than was paid out`,
+      by,
+    };
+  },
+});

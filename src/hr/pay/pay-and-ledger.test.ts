@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest';
+import { atomic } from '../../kernel/atomic.ts';
+import { setClock } from '../../kernel/clock.ts';
+import { seeded } from '../../kernel/random.ts';
+import { S } from '../../kernel/state.ts';
+import { TErr } from '../../kernel/texts.ts';
+import { bal } from '../../ledger/balances/balances.ts';
+import { addDays, ymAdd } from '../../ledger/dates.ts';
+import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
+import { role } from '../../ledger/lookups.ts';
+import { r2, sum } from '../../ledger/money.ts';
+import { cancelPayroll, postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
+import { payrollOwed } from '../../ledger/payroll/payroll-run.ts';
+import type { Employee } from '../../ledger/records.ts';
+import { checkBooks } from '../../ledger/rules/check-books.ts';
+import { openCompany } from '../../ledger/testing/testing.ts';
+import { cancelProvision, lastProvision, provisionAt, runProvision } from '../end-of-service/provision.ts';
+import { cancelSettlement, postSettlement, saveSettlement } from '../end-of-service/settlements.ts';
+import * as HC from '../hc.rules.ts';
+import { install as installAdvances, newLoan, payOutLoan } from './advances.ts';
+import { install as installPayroll, recalcPayroll } from './payroll-link.ts';
+
+/** Pay, advances and end of service are posted, cancelled and back-dated at random: the accounts always say the same. */
+
+installPayroll();
+installAdvances();
+
+const isPosted = ({ status }: { status: string }): boolean => status === 'posted';
+
+/** One thing that human resources may do, often at the wrong moment. */
+function anything(random: () => number): () => unknown {
+  const upTo = (n: number): number => Math.floor(random() * n);
+  const pick = <T>(list: readonly T[]): T => list[upTo(list.length)] as T;
+  const idOf = (list: readonly { id: string }[]): string => pick(list)?.id ?? '';
+  const person = pick(S.employees);
+  const month = ymAdd('2026-06', upTo(7));
+  const date = addDays('2026-06-01', upTo(200));
+  const draft = (): string => idOf(S.payrolls.filter(({ status }) => status === 'draft'));
+  const settled = { emp: person.id, date, reason: pick(['end', 'resign']), salDays: upTo(40) * upTo(2), add: 0, ded: upTo(200) };
+  return pick([
+    () => preparePayroll(month),
+    () => postPayroll(draft()),
+    () => postPayroll(draft()),
+    () => recalcPayroll(draft()),
+    () => cancelPayroll(idOf(S.payrolls.filter(isPosted))),
+    () => payOutLoan(newLoan(person, 100 + upTo(3000), 1 + upTo(5), month).id, '1102', date),
+    () => cancelVoucher(idOf(S.vouchers.filter(isPosted))),
+    () => runProvision(month),
+    () => cancelProvision(lastProvision()?.id ?? ''),
+    () => postSettlement(saveSettlement(settled).id),
+    () => cancelSettlement(idOf(S.settlements.filter(isPosted))),
+    () => !person.settled && Object.assign(person, { end: pick([date, '']) }),
+    () => {
+      const run = pick(S.payrolls.filter(isPosted));
+      const amount = run && payrollOwed(run).salaries;
+      if (amount) postVoucher({ kind: 'pay', date, method: '1102', amount, counterAcc: role('sal_pay'), payroll: run.id });
+    },
+  ]);
+}
+
+/** What the records say is owed or provided, beside the balance of its account. */
+const compared = (): [records: number, account: number][] => [
+  [sum(S.payrolls, (run) => payrollOwed(run).salaries), bal(role('sal_pay'))],
+  [
+    sum(S.eosRuns.filter(isPosted), ({ amount }) => amount) - sum(S.settlements.filter(isPosted), ({ covered }) => covered),
+    provisionAt(),
+  ],
+  ...S.employees.map(({ id, accs }): [number, number] => [
+    sum(
+      S.loans.filter(({ emp, disb }) => emp === id && disb),
+      (loan) => HC.loanLeft(S, loan),
+    ),
+    bal(accs?.adv ?? ''),
+  ]),
+];
+
+test.each([1, 2, 3, 4, 5, 6])('salaries, advances and the provision tie to the ledger (%i)', (seed) => {
+  setClock(() => Date.parse('2026-12-20T12:00:00Z'));
+  openCompany((d) => {
+    for (const n of [1, 2, 3])
+      d.employees.push({
+        id: `e${n}`,
+        code: `E-${n}`,
+        ar: `م${n}`,
+        en: `N${n}`,
+        nat: n > 1 ? 'SA' : 'IN',
+        active: true,
+        basic: 3000 * n,
+        housing: 500,
+        hire: `202${n}-03-15`,
+      } as Employee);
+  });
+  const random = seeded(seed);
+  for (let step = 0; step < 100; step++) {
+    try {
+      atomic(anything(random));
+    } catch (error) {
+      if (!(error instanceof TErr)) throw error;
+    }
+    expect(compared().filter(([records, account]) => r2(records - account))).toEqual([]);
+  }
+  expect(checkBooks(S)).toEqual([]);
+});

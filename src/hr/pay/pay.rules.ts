@@ -1,0 +1,197 @@
+import { monthEnd } from '../../ledger/dates.ts';
+import { DP3, roundTo } from '../../ledger/money.ts';
+import type { CompanyData, Employee, LoanAllocation, PayAdjustments, PayLine, PayrollRun } from '../../ledger/records.ts';
+import { type AttendanceSummary, attSum } from '../attendance/attendance.rules.ts';
+import { emp, hcSum, isDate, number, r2, set, wage } from '../basics.rules.ts';
+import { datesFrom, leavesOf, sickRates } from '../leave/leave.rules.ts';
+import type { HrRequest, Loan } from '../records.rules.ts';
+import { LT, own } from '../tables.rules.ts';
+import { daysEmployed, daysForPayroll } from './salary-days.rules.ts';
+
+/** What a month's attendance, leave and pay items change in the pay, and what payrolls recover of advances. */
+
+export interface AdjustmentFlags {
+  att?: boolean;
+  leave?: boolean;
+  var?: boolean;
+  /** Unrecorded working days before it may count as absent. */
+  today?: string;
+}
+
+export interface MonthlyPay extends PayAdjustments {
+  info: { worked: number; att?: AttendanceSummary; unpaid?: number; sick?: number };
+}
+
+const DEDUCTIONS = ['proDed', 'absDed', 'lateDed', 'lvDed', 'pen'] as const;
+
+/** Days of the month without pay: unpaid leave, and what the sick-pay tiers take. Only days of employment count. */
+function leaveWithoutPay(d: CompanyData, employee: Employee, from: string, to: string): { unpaid: number; sick: number } {
+  const factors = sickRates(d, employee.id);
+  let unpaid = 0;
+  let sick = 0;
+  for (const leave of leavesOf(d, employee.id)) {
+    const isUnpaid = leave.paid === undefined ? own(LT, leave.type)?.paid === 0 : !leave.paid;
+    for (const date of datesFrom(leave.from > from ? leave.from : from, leave.to < to ? leave.to : to)) {
+      if (leave.type === 'sick') sick += 1 - (factors.get(date) ?? 1);
+      else if (isUnpaid) unpaid++;
+    }
+  }
+  return { unpaid, sick };
+}
+
+/** An amount with the decimals of the company's currency, so that the accounts of employees end at zero. */
+const inCurrency = (d: CompanyData, amount: number): number => roundTo(amount, DP3.includes(d.settings.currency) ? 1000 : 100);
+
+/** A month is paid as 30 days, whatever its length. */
+export function payAdj(d: CompanyData, employee: Employee, period: string, flags: AdjustmentFlags): MonthlyPay {
+  const settings = set(d);
+  const gross = wage(employee);
+  const dayPay = gross / 30;
+  const hours = number(settings.hours) || 8;
+  const [first, last] = [`${period}-01`, monthEnd(period)];
+  const from = employee.hire && employee.hire > first ? employee.hire : first;
+  const to = employee.end && employee.end < last ? employee.end : last;
+  const worked = daysEmployed(employee, period);
+  const pay: MonthlyPay = { ot: 0, add: 0, proDed: 0, absDed: 0, lateDed: 0, lvDed: 0, pen: 0, info: { worked } };
+
+  const payable = daysForPayroll(d, employee, period);
+  if (payable < 30) pay.proDed = r2(gross - dayPay * payable);
+  if (flags.att) {
+    const month = attSum(d, employee, period, flags.today);
+    const hourPay = dayPay / hours;
+    const basicHour = number(employee.basic) / 30 / hours;
+    pay.absDed = r2(month.absent * dayPay);
+    pay.lateDed = r2(((month.late + month.early) / 60) * hourPay);
+    pay.ot = r2(month.ot * (hourPay + basicHour * ((number(settings.otRate) || 1.5) - 1)));
+    pay.info.att = month;
+  }
+  if (flags.leave) {
+    const { unpaid, sick } = leaveWithoutPay(d, employee, from, to);
+    pay.lvDed = r2((unpaid + sick) * dayPay);
+    Object.assign(pay.info, { unpaid, sick: r2(sick) });
+  }
+  if (flags.var) {
+    const items = (d.payItems ?? []).filter((item) => item.emp === employee.id && item.period === period);
+    pay.pen = hcSum(items, ({ kind, amount }) => (kind === 'ded' ? amount : 0));
+    pay.add = hcSum(items, ({ kind, amount }) => (kind === 'ded' ? 0 : amount));
+  }
+
+  // Deductions never take more than the month's pay.
+  const cut = hcSum(DEDUCTIONS, (name) => pay[name]);
+  const room = r2(gross + pay.ot + pay.add);
+  if (cut > room) for (const name of DEDUCTIONS) pay[name] = r2((pay[name] * room) / cut);
+  const { basic, housing, transport, other } = employee;
+  const earned = [basic, housing, transport, other, pay.ot, pay.add].reduce<number>((total, part) => total + number(part), 0);
+  const excess = inCurrency(d, DEDUCTIONS.reduce((total, name) => total + pay[name], 0) - earned);
+  if (excess > 0) {
+    // Left by rounding: taken off the largest deduction, or the pay would be below zero.
+    const largest = DEDUCTIONS.reduce((a, b) => (pay[b] > pay[a] ? b : a));
+    pay[largest] = inCurrency(d, pay[largest] - excess);
+  }
+  return pay;
+}
+
+/** What posted payrolls and settlements have recovered of an advance. */
+export function loanRecovered(d: CompanyData, loan: Pick<Loan, 'id'>): number {
+  let total = 0;
+  const count = ({ loans }: { loans?: readonly LoanAllocation[] }): void => {
+    for (const { id, amt } of loans ?? []) if (id === loan.id) total += amt;
+  };
+  for (const { status, lines } of d.payrolls ?? []) if (status === 'posted') lines.forEach(count);
+  for (const settlement of d.settlements ?? []) if (settlement.status === 'posted') count(settlement);
+  return inCurrency(d, total);
+}
+
+export const loanLeft = (d: CompanyData, loan: Pick<Loan, 'id' | 'amount'>): number =>
+  inCurrency(d, Math.max(0, number(loan.amount) - loanRecovered(d, loan)));
+
+/** The employee's advances that payrolls of the month may recover. */
+const recoverable = (d: CompanyData, employeeId: string, period: string): Loan[] =>
+  (d.loans ?? []).filter(
+    ({ emp, disb, status, start }) => emp === employeeId && !!disb && status !== 'cancelled' && start <= period,
+  );
+
+/** The most by which rounding an instalment changes it. */
+const ROUNDING = 0.005;
+
+/** The next instalment of an advance. The last one includes what rounding the others has left. */
+function instalment(d: CompanyData, loan: Loan): number {
+  const left = loanLeft(d, loan);
+  const months = number(loan.months) || 1;
+  const share = loan.amount / months;
+  return left - share <= ROUNDING * months ? left : inCurrency(d, share);
+}
+
+/** The instalments due in a month. */
+export const loansDue = (d: CompanyData, employeeId: string, period: string): LoanAllocation[] =>
+  recoverable(d, employeeId, period)
+    .map((loan) => ({ id: loan.id, amt: instalment(d, loan) }))
+    .filter(({ amt }) => amt > 0);
+
+/** Spreads a deduction over the employee's advances, one after the other. */
+export function allocLoans(d: CompanyData, employeeId: string, period: string, amount: number): LoanAllocation[] {
+  let left = inCurrency(d, amount);
+  return recoverable(d, employeeId, period).flatMap((loan) => {
+    const amt = inCurrency(d, Math.min(left, loanLeft(d, loan)));
+    if (!(amt > 0)) return [];
+    left = inCurrency(d, left - amt);
+    return { id: loan.id, amt };
+  });
+}
+
+/** The next free number of a record that the rules write; advances the counter in the document. */
+export function nextNo(d: CompanyData, key: string, prefix = `${key.toUpperCase()}-`): string {
+  d.seq ??= {};
+  const lists: readonly (readonly { no: string }[] | undefined)[] = [d.hrReqs, d.leaves, d.loans, d.settlements, d.eosRuns];
+  const taken = new Set(lists.flatMap((list) => (list ?? []).map(({ no }) => no)));
+  let no: string;
+  do {
+    const count = (d.seq[key] ?? 0) + 1;
+    d.seq[key] = count;
+    no = (own(d.settings.prefixes, key) ?? prefix) + String(count).padStart(5, '0');
+  } while (taken.has(no));
+  return no;
+}
+
+export interface ExpiryAlert {
+  /** A key of `DOCS`. */
+  k: string;
+  no: string;
+  exp: string;
+  id: string;
+}
+
+/** The documents of an employee that expire. */
+export function expiries(employee: Employee): ExpiryAlert[] {
+  const { idNo, idExpiry, passportNo, passportExpiry, contractType, contractEnd, probationEnd, docs } = employee;
+  const dated = [
+    { k: 'id', no: idNo, exp: idExpiry },
+    { k: 'passport', no: passportNo, exp: passportExpiry },
+    { k: 'contract', exp: contractType === 'limited' ? contractEnd : '' },
+    { k: 'probation', exp: probationEnd },
+    ...(docs ?? []).map(({ id, type, no, expiry }) => ({ k: type || 'other', no, exp: expiry, id })),
+  ];
+  return dated.flatMap((document) =>
+    isDate(document.exp) ? { id: document.k, ...document, no: document.no ?? '', exp: document.exp } : [],
+  );
+}
+
+/** A request with the name and number of its employee. */
+export function reqView(d: CompanyData, request: HrRequest) {
+  const employee = emp(d, request.emp);
+  const ar = employee?.ar ?? '';
+  return { ...request, empName: { ar, en: employee?.en || ar }, empCode: employee?.code ?? '' };
+}
+
+const SLIP = [
+  ...['basic', 'housing', 'transport', 'other', 'ot', 'add', 'proDed', 'absDed', 'lateDed'],
+  ...['lvDed', 'pen', 'gross', 'gosiEe', 'itax', 'ded', 'net'],
+] as (keyof PayLine)[];
+
+export type Payslip = Pick<PayrollRun, 'id' | 'no' | 'period' | 'date'> & Partial<PayLine>;
+
+/** A posted payroll line as the employee sees it. */
+export function slip({ id, no, period, date }: PayrollRun, line: PayLine): Payslip {
+  const present = SLIP.filter((name) => line[name] !== undefined && line[name] !== null && (line[name] as unknown) !== '');
+  return { id, no, period, date, ...Object.fromEntries(present.map((name) => [name, line[name]])) };
+}

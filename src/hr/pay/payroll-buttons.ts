@@ -1,0 +1,71 @@
+import { PAY_COLUMNS } from '../../documents/payroll/payroll-view.ts';
+import { VIEW_MORE, VIEW_PANELS } from '../../documents/places.ts';
+import { type Html, html } from '../../kernel/html.ts';
+import { L } from '../../kernel/texts.ts';
+import { payrollRun } from '../../ledger/lookups.ts';
+import { isOpenDraft } from '../../ledger/payroll/payroll-run.ts';
+import type { PayLine, PayrollRun } from '../../ledger/records.ts';
+import { FORMS } from '../../output/forms/form.ts';
+import { askWith } from '../../shell/dialog.ts';
+import { refresh } from '../../shell/frame.ts';
+import { guard } from '../../shell/guard.ts';
+import { ico } from '../../shell/icons.ts';
+import { ACT, act, idOf } from '../../shell/registries.ts';
+import { gapsText } from './payroll-gaps.ts';
+import { recalcPayroll } from './payroll-link.ts';
+
+/** What human resources add to the view of a payroll run. */
+
+const payslipButton = (run: PayrollRun, line: PayLine): Html => html`
+  <button
+    class="btn ghost icon sm"
+    data-a="pfpdf"
+    data-k="payslip"
+    data-id="${run.id}|${line.emp}"
+    title="${L('قسيمة الراتب', 'Payslip')}"
+    aria-label="${L('قسيمة الراتب', 'Payslip')}"
+  >${ico('receipt', 16)}</button>
+`;
+
+function runButtons(run: PayrollRun): Html | undefined {
+  if (isOpenDraft(run)) return recalcButton(run.id);
+  if (run.status !== 'posted') return undefined;
+  return html`<button class="btn" data-a="hwps" data-id="${run.id}">${ico('sheet', 16)}${L('ملف حماية الأجور', 'WPS file')}</button>`;
+}
+
+const recalcButton = (id: string): Html =>
+  html`<button class="btn" data-a="hprrecalc" data-id="${id}">${L('إعادة الاحتساب', 'Recalculate')}</button>`;
+
+/** What a draft leaves out, on top of its view: whoever approves it sees it too. */
+function gapsPanel(run: PayrollRun): Html | undefined {
+  const gaps = gapsText(run);
+  return gaps ? html`<p class="warn">${gaps}</p>` : undefined;
+}
+
+/** Asks before a run is posted that leaves something out. */
+function askForGaps(id: string, gaps: string): void {
+  askWith(html`
+    <span>${gaps}</span>
+    ${recalcButton(id)}
+    <button class="btn danger" data-a="prpost" data-id="${id}" data-anyway>${L('ترحيل على أي حال', 'Post anyway')}</button>
+  `);
+}
+
+function recalculate(id: string): void {
+  if (!guard(() => recalcPayroll(id), L('تمت إعادة احتساب المسير', 'Payroll recalculated'))) return;
+  refresh();
+  act('prview', { id });
+}
+
+export function install(): void {
+  PAY_COLUMNS.add('payslips', (run) =>
+    run.status === 'posted' && FORMS.has('payslip') ? { h: '', f: (line) => payslipButton(run, line) } : undefined,
+  );
+  VIEW_MORE.add('hr', (kind, record) => (kind === 'payroll' ? runButtons(record as PayrollRun) : undefined));
+  VIEW_PANELS.add('payroll gaps', (kind, record) => (kind === 'payroll' ? gapsPanel(record as PayrollRun) : undefined));
+  ACT.wrap('prpost', 'payroll gaps', (earlier) => (button, event) => {
+    const gaps = button.dataset['anyway'] === undefined && gapsText(payrollRun(idOf(button)));
+    return gaps ? askForGaps(idOf(button), gaps) : earlier(button, event);
+  });
+  ACT.add('hr.create', { hprrecalc: (button) => recalculate(idOf(button)) });
+}

@@ -1,0 +1,56 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { GATE, S } from '../../kernel/state.ts';
+import { postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
+import { setDeduction } from '../../ledger/payroll/payroll-run.ts';
+import { openCompany, refusal } from '../../ledger/testing/testing.ts';
+import { newLoan, payOutLoan } from './advances.ts';
+import { addPayItem, deletePayItem, missedBy, piLocked } from './pay-items.ts';
+import { gapsText } from './payroll-gaps.ts';
+import { install, recalcPayroll } from './payroll-link.ts';
+
+beforeAll(install);
+
+beforeEach(() => {
+  openCompany((d) => {
+    d.employees.push({ id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', hire: '2021-01-01', basic: 6000, active: true });
+  });
+});
+
+const bonus = (amount: number) => addPayItem({ emp: 'e1', period: '2026-07', kind: 'earn', type: 'bonus', amount });
+const gaps = (): string => gapsText(S.payrolls[0]).replace(/[\u2066\u2069]/g, '');
+
+test('a draft names the pay items and advances that came after it, until it is calculated again', () => {
+  const first = bonus(100);
+  const run = preparePayroll('2026-07');
+  expect([gaps(), missedBy(first)]).toEqual(['', undefined]);
+
+  const later = bonus(250);
+  payOutLoan(newLoan(S.employees[0] as (typeof S.employees)[0], 900, 3, '2026-07').id, '1102', '2026-07-15');
+  expect(gaps()).toBe('The payroll leaves out: Bonus 250.00 (Salem), instalment of advance LN-00001 (Salem).');
+  expect(missedBy(later)).toBe(run);
+  recalcPayroll(run.id);
+  expect([gaps(), run.lines[0]?.net]).toEqual(['', 6050]);
+
+  // A deduction that was lowered by hand is no gap; one that was taken out is.
+  setDeduction(run.id, 'e1', 50);
+  expect(gaps()).toBe('');
+  setDeduction(run.id, 'e1', 0);
+  expect(gaps()).toContain('LN-00001');
+  deletePayItem(first.id);
+  expect(gaps()).toContain('includes pay items that were deleted since');
+});
+
+test('an item that a posted payroll left out is shown as such, and posting says so', () => {
+  const paid = bonus(100);
+  const run = preparePayroll('2026-07');
+  const missed = bonus(250);
+  postPayroll(run.id);
+  expect(GATE.msg).toContain('Payroll posted. The payroll leaves out: Bonus');
+  expect([paid, missed].map((item) => [piLocked(item), missedBy(item)])).toEqual([
+    [true, undefined],
+    [false, run],
+  ]);
+  expect(refusal(() => deletePayItem(paid.id))).toBe('The item is in a posted payroll');
+  deletePayItem(missed.id);
+  expect(S.payItems).toEqual([paid]);
+});

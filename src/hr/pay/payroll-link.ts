@@ -1,0 +1,58 @@
+import { keep } from '../../kernel/atomic.ts';
+import { operation } from '../../kernel/operation.ts';
+import { GATE, S } from '../../kernel/state.ts';
+import { fail, L } from '../../kernel/texts.ts';
+import { audit } from '../../ledger/audit.ts';
+import { payrollRun } from '../../ledger/lookups.ts';
+import { allocLoans, loansDue, payAdj, payLines, postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
+import { isOpenDraft, setDeduction } from '../../ledger/payroll/payroll-run.ts';
+import type { PayrollRun } from '../../ledger/records.ts';
+import * as HC from '../hc.rules.ts';
+import { itemsTaken, overdeducted, paidTwice } from './payroll-gaps.rules.ts';
+import { gapsText } from './payroll-gaps.ts';
+
+/** Payroll follows attendance, leave, pay items and advances. */
+
+/** Calculates a draft again from today's data. Deductions typed by hand are lost. */
+export const recalcPayroll = operation('recalcPayroll', (id: string): PayrollRun => {
+  const run = payrollRun(id);
+  if (!run || !isOpenDraft(run)) fail('المسير ليس مسودة', 'Payroll is not a draft');
+
+  const lines = payLines(run.period);
+  audit('recalc', 'payroll', run.period);
+  return Object.assign(keep(run), { lines, items: itemsTaken(S, { ...run, lines }) });
+});
+
+export function install(): void {
+  payAdj.wrap('hr', () => HC.payAdj);
+  loansDue.wrap('hr', () => HC.loansDue);
+  allocLoans.wrap('hr', () => HC.allocLoans);
+  preparePayroll.wrap('hr', (earlier) => (period) => {
+    const run = earlier(period);
+    return Object.assign(keep(run), { items: itemsTaken(S, run) });
+  });
+  postPayroll.wrap('hr', (earlier) => (id) => {
+    const run = payrollRun(id);
+    const advance = run?.status === 'draft' && overdeducted(S, run);
+    if (advance)
+      fail(
+        `السلفة ${advance.no} سُددت أو أُلغي صرفها منذ إعداد المسير. أعد احتساب المسير`,
+        `Advance ${advance.no} was repaid or its payment cancelled since this payroll was prepared. Recalculate the payroll`,
+      );
+    const settlement = run?.status === 'draft' && paidTwice(S, run)[0];
+    if (settlement)
+      fail(
+        `المخالصة ${settlement.no} دفعت أيام راتب يدفعها هذا المسير. أعد احتساب المسير`,
+        `Settlement ${settlement.no} has paid salary days that this payroll pays again. Recalculate the payroll`,
+      );
+    const gaps = gapsText(run);
+    const posted = earlier(id);
+    if (gaps) GATE.msg = `${L('تم ترحيل المسير.', 'Payroll posted.')} ${gaps}`;
+    return posted;
+  });
+  setDeduction.wrap('hr', (earlier) => (runId, employee, amount) => {
+    const line = earlier(runId, employee, amount);
+    line.loans = HC.allocLoans(S, employee, payrollRun(runId)?.period ?? '', line.ded);
+    return line;
+  });
+}

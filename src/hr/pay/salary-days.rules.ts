@@ -1,0 +1,99 @@
+import { addSum, joined, parted } from '../../ledger/books.ts';
+import { daysBetween, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
+import type { CompanyData, Employee, PayLine } from '../../ledger/records.ts';
+import { addBookRule } from '../../ledger/rules/book-rules.ts';
+import '../records.rules.ts';
+import type { FinalSettlement } from '../records.rules.ts';
+
+/** The salary days of a month. Payrolls and final settlements share them, so that no day is paid twice. */
+
+type Employment = Pick<Employee, 'hire' | 'end'>;
+
+/** A month is paid as 30 days, whatever its length. */
+const MONTH = 30;
+
+/** The days of a month on which somebody is employed. */
+export function daysEmployed({ hire, end }: Employment, period: string): number {
+  const [first, last] = [`${period}-01`, monthEnd(period)];
+  const from = hire && hire > first ? hire : first;
+  const to = end && end < last ? end : last;
+  return to < from ? 0 : daysBetween(from, to) + 1;
+}
+
+/** The days for which somebody is paid in a month. */
+export function payDays(employment: Employment, period: string): number {
+  const days = daysEmployed(employment, period);
+  return days === daysEmployed({}, period) ? MONTH : Math.min(MONTH, days);
+}
+
+/** The longest time of unpaid salaries that is spread over its months. */
+const MOST_MONTHS = 24;
+
+/** The salary days of a settlement by month: the last ones before the employment ended. */
+export function settledDays({ date, salDays }: Pick<FinalSettlement, 'date' | 'salDays'>): [period: string, days: number][] {
+  const months: [string, number][] = [];
+  let left = salDays;
+  for (let period = ymOf(date); left > 0 && months.length < MOST_MONTHS; period = ymAdd(period, -1)) {
+    const days = payDays({ end: date }, period);
+    months.push([period, Math.min(left, days)]);
+    left -= Math.max(days, daysEmployed({ end: date }, period));
+  }
+  return months;
+}
+
+/** The salary days that a payroll line pays. */
+export function daysPaid({ basic, housing, transport, other, proDed = 0, gross }: PayLine): number {
+  const wage = basic + housing + transport + other;
+  return gross > 0 && wage > 0 ? Math.round(MONTH * (1 - proDed / wage)) : 0;
+}
+
+/** The salary days of a month that are left for its payroll. */
+export function daysForPayroll(d: CompanyData, employee: Employee, period: string): number {
+  const settlement = d.settlements?.find(({ emp, status }) => emp === employee.id && status === 'posted');
+  const settled = (settlement && settledDays(settlement).find(([month]) => month === period)?.[1]) ?? 0;
+  return settled >= daysEmployed(employee, period) ? 0 : payDays(employee, period) - settled;
+}
+
+/** The salary days after a last working day that posted payrolls have paid already. */
+export const daysOverpaid = (d: CompanyData, { id, hire }: Employee, lastDay: string): number =>
+  d.payrolls
+    .filter(({ status, period }) => status === 'posted' && period >= ymOf(lastDay))
+    .flatMap(({ period, lines }) =>
+      lines
+        .filter(({ emp }) => emp === id)
+        .map((line) => Math.max(0, daysPaid(line) - payDays({ hire: hire ?? '', end: lastDay }, period))),
+    )
+    .reduce((total, days) => total + days, 0);
+
+addSum('salary days settled', {
+  *settlements(settlement) {
+    if (settlement.status !== 'posted') return;
+    for (const [period, days] of settledDays(settlement)) yield [joined(settlement.emp, period), days];
+  },
+});
+
+addSum('salary days paid', {
+  *payrolls({ status, period, lines }) {
+    if (status === 'posted') for (const line of lines) yield [joined(line.emp, period), daysPaid(line)];
+  },
+});
+
+addBookRule('salary days', {
+  touches: {
+    settlements: (settlement) => settledDays(settlement).map(([period]) => joined(settlement.emp, period)),
+    payrolls: ({ period, lines }) => lines.map(({ emp }) => joined(emp, period)),
+  },
+  check(key, books) {
+    const settled = books.sum('salary days settled', key);
+    if (!settled) return undefined;
+    const [id = '', period = ''] = parted(key);
+    const employee = books.find('employees', id);
+    const by = settled + books.sum('salary days paid', key) - payDays(employee ?? {}, period);
+    if (by <= 0) return undefined;
+    return {
+      ar: `المسير والمخالصة يدفعان أيام راتب ${employee?.ar ?? ''} نفسها في ${period}`,
+      en: `Payroll and settlement pay the same salary days of ${employee?.en || employee?.ar || 'the employee'} in ${period}`,
+      by,
+    };
+  },
+});

@@ -1,0 +1,78 @@
+import { html } from '../../kernel/html.ts';
+import { P } from '../../kernel/state.ts';
+import { fail, L, nm } from '../../kernel/texts.ts';
+import { employee as employeeOf } from '../../ledger/lookups.ts';
+import { buildForm } from '../../output/forms/form.ts';
+import { pdfForm, printForm } from '../../output/print/print.ts';
+import { closeButton, openModal } from '../../shell/dialog.ts';
+import { area, fld, inp, type Option, sel, v } from '../../shell/fields.ts';
+import { succeeded } from '../../shell/guard.ts';
+import { IN_FRAME } from '../../shell/host.ts';
+import { ico } from '../../shell/icons.ts';
+import { ACT } from '../../shell/registries.ts';
+import { mayChange } from '../../tenancy/rights.ts';
+import { FILE_BUTTONS } from '../employees/employee-file.ts';
+import * as HC from '../hc.rules.ts';
+import { LANGUAGES } from './request-words.ts';
+import { hrRequest, issueLetter } from './requests.ts';
+
+/** Letters about an employee, such as a salary certificate. */
+
+/** The dialog of a new letter. A request for one fills it in. */
+export function letterDialog(employeeId: string, requestId = ''): void {
+  const employee = employeeOf(employeeId);
+  if (!employee) return;
+  const { kind = 'salary', lang = P.lang, to = '', note = '' } = hrRequest(requestId)?.data ?? {};
+  const kinds = Object.entries(HC.LETTER).map(([key, label]): Option => [key, nm(label)]);
+  const yesNo: Option[] = [
+    ['1', L('نعم', 'Yes')],
+    ['0', L('لا', 'No')],
+  ];
+  const issueButton = (mode: string, classes: string, icon: string, caption: string) => html`
+    <button class="btn ${classes}" data-a="hletgo" data-emp="${employeeId}" data-q="${requestId}" data-m="${mode}">
+      ${ico(icon, 16)}${caption}
+    </button>
+  `;
+  openModal({
+    title: html`${L('إصدار خطاب', 'Issue a letter')} · ${nm(employee)}`,
+    body: html`
+      <div class="fgrid">
+        ${fld(L('نوع الخطاب', 'Letter type'), sel('hl_kind', kinds, kind), '', true)}
+        ${fld(L('اللغة', 'Language'), sel('hl_lang', LANGUAGES, lang))}
+        ${fld(L('موجّه إلى', 'Addressed to'), inp('hl_to', to || L('إلى من يهمه الأمر', 'To whom it may concern')))}
+        ${fld(L('إظهار الراتب', 'Show salary'), sel('hl_sal', yesNo, '1'))}
+        ${fld(L('نص إضافي (اختياري)', 'Extra text (optional)'), area('hl_extra', kind === 'other' ? note : ''), 'full')}
+      </div>
+    `,
+    foot: html`
+      ${issueButton('pdf', 'primary', 'dl', 'PDF')}
+      ${!IN_FRAME && issueButton('print', '', 'print', L('طباعة', 'Print'))}
+      ${closeButton(L('إغلاق', 'Close'))}
+    `,
+  });
+}
+
+async function issue({ dataset }: HTMLElement): Promise<void> {
+  const { emp = '', q = '', m } = dataset;
+  const kind = v('hl_kind');
+  // Typed texts may contain the character that parts the fields.
+  const texts = [v('hl_to'), v('hl_extra'), hrRequest(q)?.no ?? ''].map(encodeURIComponent);
+  const form = [emp, kind, v('hl_lang'), v('hl_sal'), ...texts].join('|');
+  const issued = succeeded(() => {
+    if (!buildForm('letter', form)) fail('لا يوجد نموذج مطبوع لهذا المستند', 'This document has no printed form');
+    // Who may only read leaves the request open.
+    issueLetter(emp, kind, mayChange() ? q : '');
+  });
+  if (issued) await (m === 'print' ? printForm : pdfForm)('letter', form);
+}
+
+export function install(): void {
+  FILE_BUTTONS.add(
+    'letters',
+    ({ id }) => html`<button class="btn" data-a="hletter" data-emp="${id}">${L('خطاب', 'Letter')}</button>`,
+  );
+  ACT.add('hr.view', {
+    hletter: ({ dataset }) => letterDialog(dataset['emp'] ?? '', dataset['q']),
+    hletgo: issue,
+  });
+}

@@ -1,0 +1,55 @@
+import { type Html, html, type Piece } from '../../kernel/html.ts';
+import { L, nm } from '../../kernel/texts.ts';
+import { dateRange, M, stamp } from '../../shell/cells.ts';
+import type { Option } from '../../shell/fields.ts';
+import * as HC from '../hc.rules.ts';
+import { ltName } from '../module-kit.ts';
+import type { HrRequest } from '../records.rules.ts';
+
+/** How a request of an employee is told, in the portal and to human resources. */
+
+export const reqTitle = ({ type }: Pick<HrRequest, 'type'>): string => nm(HC.own(HC.REQ, type) ?? HC.REQ['other']);
+
+export const letterName = (kind: string | undefined): string => nm(HC.own(HC.LETTER, kind) ?? HC.LETTER['other']);
+
+/** The languages in which letters are written. */
+export const LANGUAGES: readonly Option[] = [
+  ['ar', 'العربية'],
+  ['en', 'English'],
+];
+
+function partsOf({ type, data }: HrRequest): Piece[] {
+  const { lt = '', from, to, days = 0, amount, months = 0, kind, subject } = data;
+  if (type === 'leave') return [ltName(lt), dateRange(from, to), L(`${days} يوم`, `${days} days`)];
+  if (type === 'advance') return [M(amount), L(`${months} أقساط`, `${months} instalments`)];
+  if (type === 'letter') return [letterName(kind), to];
+  return [subject];
+}
+
+/** What a request asks for, in one line. */
+export const reqSummary = (request: HrRequest): Html => html.join(partsOf(request).filter(Boolean), ' · ');
+
+const STEPS: Readonly<Record<string, readonly [ar: string, en: string]>> = {
+  submit: ['تم التقديم', 'Submitted'],
+  'mgr-ok': ['وافق المدير', 'Manager approved'],
+  'mgr-no': ['رفض المدير', 'Manager rejected'],
+  'hr-ok': ['وافقت الموارد البشرية', 'HR approved'],
+  'hr-no': ['رفضت الموارد البشرية', 'HR rejected'],
+  cancel: ['أُلغي', 'Cancelled'],
+  done: ['اكتمل', 'Completed'],
+};
+
+/** What has become of a request, step by step. */
+export const reqTrail = ({ steps }: HrRequest, labels: typeof STEPS = {}): Html => html`
+  <ol class="trail">
+    ${steps.map(({ act, by, name, at, note }) => {
+      const label = HC.own(labels, act) ?? HC.own(STEPS, act);
+      return html`
+        <li>
+          <b>${label ? L(...label) : act}</b>
+          <small>${html.join([name || by, stamp(at), note].filter(Boolean), ' · ')}</small>
+        </li>
+      `;
+    })}
+  </ol>
+`;

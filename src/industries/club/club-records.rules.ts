@@ -1,0 +1,159 @@
+import { addSum, joined } from '../../ledger/books.ts';
+import { COLLECTIONS } from '../../ledger/posting/collections.ts';
+import { addBookRule } from '../../ledger/rules/book-rules.ts';
+import { NAMED } from '../../ledger/rules/references.ts';
+import { addUnique } from '../../ledger/rules/unique-keys.ts';
+import './club-plans.rules.ts';
+import { recognitionEntry } from './club-revenue.rules.ts';
+
+/** Members of a club, their subscriptions and visits, and the revenue recognised so far. */
+
+export interface ClubMember {
+  id: string;
+  /** The member number. */
+  code: string;
+  ar: string;
+  en: string;
+  /** Digits with an optional plus sign in front. */
+  phone: string;
+  gender: 'm' | 'f';
+  birth: string;
+  /** National ID or residence permit. */
+  idNo: string;
+  email: string;
+  notes: string;
+  /** The customer who is invoiced. */
+  ct: string;
+  joined: string;
+  active: boolean;
+}
+
+export interface ClubFreeze {
+  from: string;
+  to: string;
+  days: number;
+  by: string;
+}
+
+export interface ClubSubscription {
+  id: string;
+  no: string;
+  member: string;
+  plan: string;
+  start: string;
+  /** The last day before any freeze. */
+  baseEnd: string;
+  /** Before VAT and discount. */
+  price: number;
+  /** Discount percent. */
+  disc: number;
+  tax: string;
+  /** All other states follow from the dates. */
+  status: 'active' | 'cancelled';
+  freezes: ClubFreeze[];
+  /** The revenue is deferred and recognised month by month. */
+  def: boolean;
+  renewOf: string;
+  sale: string;
+  /** Counts the sales and freezes of the member's subscriptions, so that two people can't change their periods at once. */
+  nth: number;
+  at: string;
+  by: string;
+  /** The day of the cancellation. */
+  cancelled?: string;
+}
+
+export interface ClubVisit {
+  id: string;
+  member: string;
+  sub: string;
+  at: string;
+  by: string;
+}
+
+/** A subscription's share of a recognition run. */
+export interface RecognisedShare {
+  sub: string;
+  amt: number;
+}
+
+/** A recognition run: one journal entry for all subscriptions. */
+export interface ClubRecognition {
+  id: string;
+  ym: string;
+  date: string;
+  /** Negative when the run takes revenue back. */
+  amount: number;
+  je: string;
+  lines: RecognisedShare[];
+  status: 'posted';
+  /** Counts the runs, so that two people can't recognise the same revenue. */
+  nth: number;
+  at: string;
+  by: string;
+}
+
+declare module '../../kernel/state.ts' {
+  interface CompanyData {
+    clubMembers: ClubMember[];
+    clubSubs: ClubSubscription[];
+    clubVisits: ClubVisit[];
+    clubRecs: ClubRecognition[];
+  }
+}
+
+declare module '../../ledger/records.ts' {
+  interface Contact {
+    /** The customer is a member of the club. */
+    member?: boolean;
+    memberId?: string;
+  }
+}
+
+COLLECTIONS.push(
+  { name: 'clubMembers', key: 'id', numbered: 'code', modules: ['sales'] },
+  { name: 'clubSubs', key: 'id', numbered: 'no', modules: ['sales'], lasting: {} },
+  { name: 'clubVisits', key: 'id', modules: ['sales'], unposted: true },
+  {
+    name: 'clubRecs',
+    key: 'id',
+    modules: ['gl'],
+    gate: 'gl',
+    lasting: {},
+    posts: ['club'],
+    entryLines: recognitionEntry,
+    mustPost: () => true,
+  },
+);
+
+NAMED['contacts']?.push(['clubMembers', 'ct']);
+
+addUnique('member mobile', { clubMembers: ({ active, phone }) => (active ? [phone] : []) }, () => ({
+  ar: 'هذا الجوال مسجل لعضو آخر',
+  en: 'This mobile belongs to another member',
+}));
+addUnique('membership', { clubSubs: ({ member, nth }) => [joined(member, String(nth))] }, () => ({
+  ar: 'باع مستخدم آخر اشتراكاً لهذا العضو أو جمّده في الوقت نفسه',
+  en: 'Somebody else has sold this member a subscription or frozen one at the same time',
+}));
+addUnique('recognition', { clubRecs: ({ nth }) => [String(nth)] }, () => ({
+  ar: 'أثبت مستخدم آخر إيراد الاشتراكات في الوقت نفسه',
+  en: 'Somebody else has recognised membership revenue at the same time',
+}));
+
+/** Refuses a second visit within the same ten minutes, also when two desks check in one member at once. */
+addUnique('visit', { clubVisits: ({ member, at }) => [joined(member, at.slice(0, 'yyyy-mm-ddThh:m'.length))] }, () => ({
+  ar: 'سُجّل دخول هذا العضو قبل دقائق',
+  en: 'This member checked in a few minutes ago',
+}));
+
+addSum('visits', { clubVisits: ({ sub }) => [[sub, 1]] });
+
+addBookRule('visits', {
+  touches: { clubVisits: ({ sub }) => [sub] },
+  check(id, books) {
+    const limit = books.find('clubPlans', books.find('clubSubs', id)?.plan ?? '')?.visits ?? 0;
+    const by = limit > 0 ? books.sum('visits', id) - limit : 0;
+    return by > 0 ? { ar: 'استُنفدت زيارات الباقة', en: 'The plan visits are used up', by } : undefined;
+  },
+});

@@ -1,0 +1,111 @@
+import { totalRow } from '../../documents/lines/line-kinds.ts';
+import { type Html, html } from '../../kernel/html.ts';
+import { setHtml } from '../../kernel/morph.ts';
+import { S } from '../../kernel/state.ts';
+import { L, nm } from '../../kernel/texts.ts';
+import { fmt } from '../../ledger/money.ts';
+import { lineCalc } from '../../ledger/posting/lines.ts';
+import { cur, M } from '../../shell/cells.ts';
+import { closeButton, openModal } from '../../shell/dialog.ts';
+import { fld, inp, put, sel, v, vn } from '../../shell/fields.ts';
+import { finish } from '../../shell/guard.ts';
+import { toast } from '../../shell/messages.ts';
+import { OPT } from '../../shell/options.ts';
+import { ACT, type Field, idOf, ON } from '../../shell/registries.ts';
+import { cMem, cPlan, cSub } from './club.ts';
+import { memberFile } from './club-member-view.ts';
+import { cBaseEnd } from './club-periods.rules.ts';
+import { proposedStart, type SubscriptionInput, sellSubscription } from './club-subscriptions.ts';
+
+/** The dialog that sells a subscription. */
+
+const enteredPlan = (): ReturnType<typeof cPlan> => cPlan(v('cs_plan'));
+
+function summary(): Html {
+  const tax = enteredPlan()?.tax || 'S';
+  const { net, vat, total } = lineCalc({ qty: 1, price: vn('cs_price'), disc: vn('cs_disc'), tax });
+  return html`
+    ${totalRow(L('الصافي', 'Net'), M(net))}
+    ${totalRow(L('ضريبة القيمة المضافة', 'VAT'), M(vat))}
+    ${totalRow(L('الإجمالي', 'Total'), M(total), true)}
+  `;
+}
+
+function drawSummary(): void {
+  const place = document.getElementById('cs_sum');
+  if (place) setHtml(place, summary());
+}
+
+/** Follows a change of plan or start: the plan brings its price, and both give the end. */
+function follow(field: Field): void {
+  const plan = enteredPlan();
+  if (plan && field.id === 'cs_plan') put('cs_price', plan.price);
+  const start = v('cs_start');
+  if (plan && start) put('cs_end', cBaseEnd(plan, start));
+  drawSummary();
+}
+
+/** Opens the dialog for a member; with the subscription that is renewed, if any. */
+export function sellDialog(memberId: string, renewedId = ''): void {
+  const plans = S.clubPlans.filter(({ active }) => active);
+  const [first] = plans;
+  if (!first) {
+    toast(L('أضف باقة عضوية أولاً', 'Add a membership plan first'), true);
+    return;
+  }
+  const renewed = cSub(renewedId);
+  const plan = plans.find(({ id }) => id === renewed?.plan) ?? first;
+  const start = proposedStart(renewed);
+  const cash = OPT.cash();
+  const options = plans.map((each) => [each.id, `${nm(each)} · ${fmt(each.price, 0)} ${cur()}`] as const);
+  openModal({
+    cls: 'mid',
+    title: (renewed ? L('تجديد اشتراك · ', 'Renew · ') : L('اشتراك جديد · ', 'New subscription · ')) + nm(cMem(memberId)),
+    body: html`
+      <div class="fgrid">
+        ${fld(L('الباقة', 'Plan'), sel('cs_plan', options, plan.id, { on: 'csplan' }), 'span2', true)}
+        ${fld(L('تاريخ البداية', 'Start date'), inp('cs_start', start, { type: 'date', on: 'csplan' }), '', true)}
+        ${fld(L('ينتهي', 'Ends'), inp('cs_end', cBaseEnd(plan, start), { type: 'date', ro: true }))}
+        ${fld(L('السعر قبل الضريبة', 'Price excl. VAT'), inp('cs_price', plan.price, { type: 'number', on: 'cstot' }))}
+        ${fld(L('خصم %', 'Discount %'), inp('cs_disc', 0, { type: 'number', on: 'cstot' }))}
+        ${fld(
+          L('الدفع الآن', 'Pay now'),
+          sel('cs_method', [...cash, ['', L('لاحقاً (آجل)', 'Later (on account)')]], cash[0]?.[0]),
+        )}
+        ${fld(L('المبلغ المدفوع', 'Amount paid'), inp('cs_paid', '', { type: 'number', ph: L('الإجمالي', 'Full total') }))}
+      </div>
+      <div class="lfoot"><dl class="ltot" id="cs_sum"></dl></div>
+    `,
+    foot: html`
+      <button class="btn primary" data-a="csubsave" data-id="${memberId}" data-k="${renewedId}">
+        ${L('إصدار الاشتراك والفاتورة', 'Issue subscription & invoice')}
+      </button>
+      ${closeButton()}
+    `,
+  });
+  drawSummary();
+}
+
+const entered = (renewOf: string): SubscriptionInput => ({
+  plan: v('cs_plan'),
+  start: v('cs_start'),
+  price: vn('cs_price'),
+  disc: vn('cs_disc'),
+  method: v('cs_method'),
+  paid: v('cs_paid') ? vn('cs_paid') : undefined,
+  renewOf,
+});
+
+function sell(button: HTMLElement): void {
+  const member = idOf(button);
+  const input = entered(button.dataset['k'] ?? '');
+  if (finish(() => sellSubscription(member, input), L('صدر الاشتراك', 'Subscription issued'))) memberFile(member);
+}
+
+export function install(): void {
+  ACT.add('sales.create', {
+    csubnew: (button) => sellDialog(idOf(button), button.dataset['k']),
+    csubsave: sell,
+  });
+  ON.add({ csplan: follow, cstot: drawSummary });
+}

@@ -1,0 +1,108 @@
+import { type Html, html } from '../../kernel/html.ts';
+import { S, UI } from '../../kernel/state.ts';
+import { L } from '../../kernel/texts.ts';
+import { bal } from '../../ledger/balances/balances.ts';
+import { fyStartFor, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
+import { sale } from '../../ledger/lookups.ts';
+import { sum } from '../../ledger/money.ts';
+import { docTotals } from '../../ledger/posting/lines.ts';
+import { D, kpis, M } from '../../shell/cells.ts';
+import { fld, inp } from '../../shell/fields.ts';
+import { finish } from '../../shell/guard.ts';
+import { ACT, type ViewResult } from '../../shell/registries.ts';
+import { fv, match, searchBox, segF, tbl } from '../../shell/tables.ts';
+import { cDefAcc, cRevAcc, cState, type Subscription } from './club.ts';
+import { cPill, memberName, planName, stateFilter } from './club-cells.ts';
+import { cEnd, latestStart } from './club-periods.rules.ts';
+import { cRecPreview, recogniseRevenue } from './club-recognition.ts';
+
+/** The list of subscriptions, and the revenue that can be recognised. */
+
+function recognitionHint(ym: string, lines: ReturnType<typeof cRecPreview>): Html {
+  const earlier = S.clubRecs.filter((run) => run.ym === ym);
+  const total = html`<b>${M(sum(lines, ({ amt }) => amt))}</b>`;
+  const posted = html` · ${L('رُحّل لهذا الشهر من قبل ', 'already posted for this month ')}${M(sum(earlier, ({ amount }) => amount))}`;
+  return html`
+    <span>
+      ${L('المستحق الإثبات: ', 'To recognise: ')}${total} ${L('من ', 'from ')}${lines.length} ${L('اشتراك', 'subscriptions')}
+      ${earlier.length > 0 && posted}
+    </span>
+  `;
+}
+
+function recognitionPanel(account: string): Html {
+  const ym = UI.f['crym'] ?? ymAdd(ymOf(todayISO()), -1);
+  const lines = cRecPreview(ym);
+  return html`
+    <section class="panel">
+      <header class="ph">
+        <h2>${L('إثبات إيراد الاشتراكات المقدمة', 'Recognise prepaid membership revenue')}</h2>
+        <small>
+          ${L(
+            'يُنقل الجزء المستحق من الإيراد المقدم إلى إيراد الاشتراكات حسب الأيام المنقضية',
+            'The earned part moves from deferred to membership revenue by days elapsed',
+          )}
+        </small>
+      </header>
+      <div class="toolbar">
+        ${fld(L('حتى نهاية', 'Through'), inp('crym', ym, { type: 'month', on: 'hmon:crym' }))}
+        ${recognitionHint(ym, lines)}
+        ${
+          lines.length > 0 &&
+          html`<button class="btn primary" data-a="crecgo" data-ym="${ym}">${L('ترحيل القيد', 'Post entry')}</button>`
+        }
+      </div>
+      ${kpis([
+        [L('رصيد الإيراد المقدم', 'Deferred balance'), M(bal(account))],
+        [L('إيراد الاشتراكات هذه السنة', 'Membership revenue this year'), M(bal(cRevAcc(), { from: fyStartFor(todayISO()) }))],
+      ])}
+    </section>
+  `;
+}
+
+function amount(subscription: Subscription): Html {
+  const invoice = sale(subscription.sale);
+  return invoice ? M(docTotals(invoice).total) : D('');
+}
+
+export function subscriptionList(): ViewResult {
+  const account = cDefAcc();
+  const chosen = fv('csub', 'active');
+  const subscriptions = S.clubSubs
+    .filter(
+      (subscription) =>
+        ['all', cState(subscription)].includes(chosen) &&
+        match('csub', subscription.no, memberName(subscription.member), planName(subscription)),
+    )
+    .sort(latestStart);
+  const filters = [...stateFilter('active', 'upcoming', 'frozen', 'expired', 'cancelled'), ['all', L('الكل', 'All')]] as const;
+  return {
+    body: html`
+      ${account && recognitionPanel(account)}
+      <div class="toolbar">
+        ${searchBox('csub', L('ابحث بالرقم أو العضو أو الباقة', 'Search number, member or plan'))}
+        ${segF('csub', filters, 'active')}
+      </div>
+      ${tbl(
+        [
+          { h: L('الرقم', 'No.'), f: ({ no }) => html`<span class="num code">${no}</span>` },
+          { h: L('العضو', 'Member'), f: ({ member }) => html`<b>${memberName(member)}</b>` },
+          { h: L('الباقة', 'Plan'), f: planName },
+          { h: L('من', 'From'), f: ({ start }) => D(start) },
+          { h: L('إلى', 'To'), f: (subscription) => D(cEnd(subscription)) },
+          { h: L('القيمة', 'Amount'), n: true, f: amount },
+          { h: L('الحالة', 'Status'), f: (subscription) => cPill(cState(subscription)) },
+        ],
+        subscriptions,
+        { click: 'csubrow', emptyT: L('لا توجد اشتراكات', 'No subscriptions') },
+      )}
+    `,
+  };
+}
+
+export function install(): void {
+  ACT.add('gl.post', {
+    crecgo: ({ dataset }) =>
+      finish(() => recogniseRevenue(dataset['ym'] ?? ''), L('تم ترحيل قيد إثبات الإيراد', 'Revenue recognition posted')),
+  });
+}

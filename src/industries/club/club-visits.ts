@@ -1,0 +1,42 @@
+import { keep } from '../../kernel/atomic.ts';
+import { nowISO, nowMs } from '../../kernel/clock.ts';
+import { uid } from '../../kernel/random.ts';
+import { CURU, S } from '../../kernel/state.ts';
+import { fail } from '../../kernel/texts.ts';
+import { cCurrent, cPlan, cState, type Subscription } from './club.ts';
+import type { ClubVisit } from './club-records.rules.ts';
+
+/** Checks members in at the front desk. */
+
+/** The most visits that the log keeps. */
+export const VISITS_LONGEST = 20_000;
+
+/** A member who is checked in again within this time has been checked in by mistake. */
+const AGAIN_AFTER = 10 * 60_000;
+
+export const cVisits = (subscription: string): number => S.clubVisits.filter(({ sub }) => sub === subscription).length;
+
+/** The visits from a day on, which begins at midnight by the clock of the device. The latest come last. */
+export function visitsSince(day: string): ClubVisit[] {
+  const midnight = new Date(`${day}T00:00`).toISOString();
+  return S.clubVisits.filter(({ at }) => at >= midnight);
+}
+
+/** The visits that are left in a subscription; none is given when the plan doesn't limit them. */
+export function visitsLeft({ id, plan }: Subscription): number | undefined {
+  const limit = cPlan(plan)?.visits ?? 0;
+  return limit > 0 ? limit - cVisits(id) : undefined;
+}
+
+export function checkIn(member: string): void {
+  const current = cCurrent(member);
+  if (!current || cState(current) !== 'active') fail('لا يوجد اشتراك ساري لهذا العضو', 'This member has no active subscription');
+  if ((visitsLeft(current) ?? 1) <= 0) fail('استُنفدت زيارات الباقة', 'The plan visits are used up');
+  const latest = S.clubVisits.findLast((visit) => visit.member === member);
+  if (latest && nowMs() - Date.parse(latest.at) < AGAIN_AFTER)
+    fail('سُجّل دخول هذا العضو قبل دقائق', 'This member checked in a few minutes ago');
+
+  const visits = keep(S.clubVisits);
+  visits.push({ id: `V${uid()}`, member, sub: current.id, at: nowISO(), by: CURU?.username ?? '' });
+  visits.splice(0, visits.length - VISITS_LONGEST);
+}

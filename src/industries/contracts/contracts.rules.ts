@@ -1,0 +1,155 @@
+import { joined } from '../../ledger/books.ts';
+import { addDays, addMonths } from '../../ledger/dates.ts';
+import { r2 } from '../../ledger/money.ts';
+import { COLLECTIONS } from '../../ledger/posting/collections.ts';
+import { docTotals } from '../../ledger/posting/lines.ts';
+import type { Sale, SaleLine } from '../../ledger/records.ts';
+import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
+import { addUnique } from '../../ledger/rules/unique-keys.ts';
+
+/** Service contracts: when they are billed, for which days, and what they bring in. */
+
+export type ServiceContractLine = Pick<SaleLine, 'desc' | 'qty' | 'price' | 'tax' | 'acc' | 'disc'>;
+
+export interface ServiceContract {
+  id: string;
+  no: string;
+  /** The client. */
+  ct: string;
+  title: string;
+  /** The first and the last day of the term; an open-ended contract has no last one. */
+  start: string;
+  end: string;
+  cycle: BillingCycle;
+  /** Every period is billed on its first day, not on its last. */
+  advance: boolean;
+  /** Invoices are issued at once; otherwise they stay drafts to be looked at. */
+  auto: boolean;
+  /** What every invoice bills. */
+  lines: ServiceContractLine[];
+  /** Printed on every invoice. */
+  notes: string;
+  status: 'active' | 'paused' | 'ended';
+  /** The number of invoices so far. */
+  billed: number;
+  /** The billing dates of the latest and of the next invoice. */
+  last?: string;
+  next: string;
+  /** The last day that has been billed. */
+  until?: string;
+  created: string;
+}
+
+declare module '../../kernel/state.ts' {
+  interface CompanyData {
+    contracts: ServiceContract[];
+  }
+}
+
+declare module '../../ledger/records.ts' {
+  interface Sale {
+    /** The service contract that it bills, and the first day of the period. */
+    contract?: string;
+    period?: string;
+  }
+}
+
+COLLECTIONS.push({ name: 'contracts', key: 'id', numbered: 'no', modules: ['sales'] });
+NAMED['contacts']?.push(['contracts', 'ct']);
+ACCOUNTS_IN.push(['contracts', 'lines.acc']);
+
+/** The months of each billing cycle. */
+export const CYC = {
+  m: { months: 1, ar: 'شهري', en: 'Monthly' },
+  q: { months: 3, ar: 'ربع سنوي', en: 'Quarterly' },
+  s: { months: 6, ar: 'نصف سنوي', en: 'Half-yearly' },
+  y: { months: 12, ar: 'سنوي', en: 'Yearly' },
+} as const;
+
+export type BillingCycle = keyof typeof CYC;
+
+type Terms = Pick<ServiceContract, 'start' | 'end' | 'cycle' | 'advance'>;
+type Contract = Readonly<ServiceContract>;
+
+/** The last day of the period that begins on a day. */
+export const conPeriodEnd = ({ cycle }: Pick<Terms, 'cycle'>, start: string): string =>
+  addDays(addMonths(start, CYC[cycle].months), -1);
+
+/** The billing date of the period that begins on a day. */
+const billingDate = (terms: Terms, start: string): string => (terms.advance ? start : conPeriodEnd(terms, start));
+
+/** The first billing date. */
+export const conFirst = (terms: Terms): string => billingDate(terms, terms.start);
+
+/** The first day of the period that is billed on a date. In arrears it follows the last day billed. */
+function periodStart({ start, cycle, advance, until }: Contract, date: string): string {
+  if (advance) return date;
+  const days = [start, until ? addDays(until, 1) : '', addMonths(addDays(date, 1), -CYC[cycle].months)];
+  return days.sort().at(-1) as string;
+}
+
+/** The next invoice of a contract: its date, the days that it bills, and the billing date after it. */
+export interface Billing {
+  date: string;
+  from: string;
+  to: string;
+  following: string;
+}
+
+/** What is billed next; nothing when the term is billed. A last period that the end cuts short is billed in full. */
+export function nextBilling(contract: Contract): Billing | undefined {
+  const { next, end, cycle, advance } = contract;
+  if (!next) return undefined;
+  const from = periodStart(contract, next);
+  if (end && from > end) return undefined;
+  // The start may have been moved behind the next billing date.
+  const regular = from > next ? conPeriodEnd(contract, from) : next;
+  const date = end && regular > end ? end : regular;
+  const to = advance ? conPeriodEnd(contract, from) : date;
+  return {
+    date,
+    from,
+    to: end && to > end ? end : to,
+    following: advance ? addMonths(date, CYC[cycle].months) : conPeriodEnd(contract, addDays(date, 1)),
+  };
+}
+
+/** The next billing date once the terms have changed. The next period begins on the same day as before. */
+export function nextAfterChange(contract: Contract, terms: Terms): string {
+  const isSameCycle = contract.cycle === terms.cycle && contract.advance === terms.advance;
+  if (isSameCycle && (contract.billed || contract.start === terms.start)) return contract.next;
+  return contract.billed ? billingDate(terms, periodStart(contract, contract.next)) : conFirst(terms);
+}
+
+/** Whether an invoice has fallen due. */
+export function isDue(contract: Contract, date: string): boolean {
+  const billing = nextBilling(contract);
+  return contract.status === 'active' && !!billing && billing.date <= date;
+}
+
+export type ContractState = ServiceContract['status'] | 'upcoming';
+
+/** The state on a date. A contract whose term is over stays active until all of it is billed. */
+export function stateOn(contract: Contract, date: string): ContractState {
+  const { status, start, end } = contract;
+  if (status !== 'active') return status;
+  if (end && date > end && !nextBilling(contract)) return 'ended';
+  return date < start ? 'upcoming' : 'active';
+}
+
+/** The value of each invoice, with and without VAT. */
+export const conTotal = (contract: Pick<ServiceContract, 'lines'>): number => docTotals(contract).total;
+export const conNet = (contract: Pick<ServiceContract, 'lines'>): number => docTotals(contract).net;
+
+/** What these contracts bring in every month, before VAT. */
+export const monthlyRevenue = (contracts: readonly Contract[]): number =>
+  r2(contracts.reduce((total, contract) => total + conNet(contract) / CYC[contract.cycle].months, 0));
+
+const periodOf = ({ kind, contract, period }: Readonly<Sale>): string[] =>
+  kind === 'inv' && contract && period ? [joined(contract, period)] : [];
+
+/** Two people who bill a contract at once make one invoice for each period. */
+addUnique('contract period', { sales: periodOf }, () => ({
+  ar: 'سبقت فوترة هذه الفترة من العقد',
+  en: 'This period of the contract is already billed',
+}));

@@ -1,0 +1,218 @@
+import { atomic, keep } from '../../kernel/atomic.ts';
+import { nowISO } from '../../kernel/clock.ts';
+import { uid } from '../../kernel/random.ts';
+import { CURU, S } from '../../kernel/state.ts';
+import { errMsg, fail, L, nm, TErr } from '../../kernel/texts.ts';
+import { audit } from '../../ledger/audit.ts';
+import { type Books, booksOf } from '../../ledger/books.ts';
+import { addDays, MONTHS_AR, monLabel, monthEnd, todayISO } from '../../ledger/dates.ts';
+import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
+import { contact, role } from '../../ledger/lookups.ts';
+import { r2, sum } from '../../ledger/money.ts';
+import { nextNo } from '../../ledger/numbers.ts';
+import { itemAccs } from '../../ledger/posting/item-accounts.ts';
+import { docTotals } from '../../ledger/posting/lines.ts';
+import type { Item, SaleLine } from '../../ledger/records.ts';
+import { gate } from '../../tenancy/approvals.ts';
+import { TEMPS } from '../ind.rules.ts';
+import { isBilled } from './custody.rules.ts';
+import { nextTurn, wClients, wHandling, wPalletDays } from './custody.ts';
+import type { ByTemperature, StorageSettings, Temperature } from './storage.rules.ts';
+import type { StorageBill, StorageDoc } from './storage-records.rules.ts';
+
+/** The monthly invoice for storage and handling, and its prices. */
+
+/** The prices for a client: own ones first, then the company's. */
+export function wRates(ct: string): StorageSettings & { own: boolean } {
+  const presets = S.settings.wms;
+  const own = S.wmsRates.find((rates) => rates.id === ct);
+  return {
+    rates: { ambient: 0, chilled: 0, frozen: 0, ...presets?.rates, ...own?.rates },
+    handIn: own?.handIn ?? presets?.handIn ?? 0,
+    handOut: own?.handOut ?? presets?.handOut ?? 0,
+    min: own?.min ?? presets?.min ?? 0,
+    own: !!own,
+  };
+}
+
+type ChargeKey = `sto-${Temperature}` | 'hin' | 'hout' | 'min';
+
+export interface ChargeLine {
+  key: ChargeKey;
+  qty: number;
+  price: number;
+  ar: string;
+  en: string;
+}
+
+/** What a client owes for a month, before VAT. */
+export interface StorageCharge {
+  ct: string;
+  ym: string;
+  pd: ByTemperature;
+  inP: number;
+  outP: number;
+  lines: ChargeLine[];
+  total: number;
+  /** The bill for this month, if it is billed. */
+  bill?: StorageBill;
+}
+
+/** The order of storage on invoices. */
+const BILLED_TEMPS: readonly Temperature[] = ['chilled', 'frozen', 'ambient'];
+
+function chargeLines(ym: string, { pd, inP, outP }: Pick<StorageCharge, 'pd' | 'inP' | 'outP'>, ct: string): ChargeLine[] {
+  const { rates, handIn, handOut, min } = wRates(ct);
+  const month = `${MONTHS_AR[Number(ym.slice(5)) - 1]} ${ym.slice(0, 4)}`;
+  const line = (key: ChargeKey, qty: number, price: number, ar: string, en: string): ChargeLine => ({
+    key,
+    qty,
+    price,
+    ar: `${ar} - ${month}`,
+    en: `${en} - ${ym}`,
+  });
+  const lines = BILLED_TEMPS.filter((temp) => pd[temp] > 0).map((temp) =>
+    line(`sto-${temp}`, pd[temp], rates[temp] || 0, `تخزين ${TEMPS[temp][0]}`, `${TEMPS[temp][1]} storage`),
+  );
+  if (inP > 0 && handIn > 0) lines.push(line('hin', inP, handIn, 'مناولة دخول', 'Inbound handling'));
+  if (outP > 0 && handOut > 0) lines.push(line('hout', outP, handOut, 'مناولة خروج', 'Outbound handling'));
+  const subtotal = totalOf(lines);
+  if (subtotal > 0 && subtotal < min)
+    lines.push(line('min', 1, r2(min - subtotal), 'استكمال الحد الأدنى الشهري', 'Monthly minimum top-up'));
+  return lines;
+}
+
+/** Rounded line by line, as on the invoice. */
+const totalOf = (lines: readonly ChargeLine[]): number => sum(lines, ({ qty, price }) => r2(qty * price));
+
+/** The charge of a client for a month. For many clients use `wCharges`, which reads the books once. */
+export function wCharge(
+  ct: string,
+  ym: string,
+  books: Books = booksOf(S),
+  documents: readonly StorageDoc[] = S.wmsDocs,
+): StorageCharge {
+  const [from, to] = [`${ym}-01`, monthEnd(ym)];
+  const measured = { pd: wPalletDays(ct, from, to, documents), ...wHandling(ct, from, to, documents) };
+  const lines = chargeLines(ym, measured, ct);
+  const bill = S.wmsBills.find((one) => one.ct === ct && one.ym === ym && isBilled(one, books));
+  return { ct, ym, ...measured, lines, total: totalOf(lines), ...(bill && { bill }) };
+}
+
+/** The charges of all clients for a month. */
+export function wCharges(ym: string): StorageCharge[] {
+  const books = booksOf(S);
+  const byClient = new Map<string, StorageDoc[]>();
+  for (const document of S.wmsDocs) {
+    const documents = byClient.get(document.ct);
+    if (documents) documents.push(document);
+    else byClient.set(document.ct, [document]);
+  }
+  return wClients().map(({ id }) => wCharge(id, ym, books, byClient.get(id) ?? []));
+}
+
+export const isUnbilled = ({ bill, total }: StorageCharge): boolean => !bill && total > 0;
+
+const ITEMS: Partial<Record<ChargeKey, string>> = {
+  'sto-ambient': 'STO-AMB',
+  'sto-chilled': 'STO-CHL',
+  'sto-frozen': 'STO-FRZ',
+  hin: 'HND-IN',
+  hout: 'HND-OUT',
+};
+
+/** The service item of a charge line, which the add-on has brought. */
+export const wItemFor = (key: ChargeKey): Item | undefined =>
+  S.items.find(({ id, code }) => [id, code].includes(ITEMS[key] ?? ''));
+
+function invoiceLines(lines: readonly ChargeLine[]): SaleLine[] {
+  const books = booksOf(S);
+  const storage = books.role('stor_rev') ?? role('service_rev', books);
+  const handling = books.role('handl_rev') ?? storage;
+  return lines.map(({ key, qty, price, ar, en }) => {
+    const service = wItemFor(key);
+    const account = key === 'hin' || key === 'hout' ? handling : storage;
+    return {
+      item: service?.id ?? '',
+      desc: ar,
+      descEn: en,
+      qty,
+      price,
+      disc: 0,
+      tax: 'S',
+      acc: service ? itemAccs(service.id).rev : account,
+    };
+  });
+}
+
+/** Bills a client for a month. The invoice is issued, or waits for its approval as a draft; the month counts as billed. */
+export const wIssueBill = (ct: string, ym: string): ReturnType<typeof gate> =>
+  atomic(() => {
+    const { lines, total, bill: earlier, pd, inP, outP } = wCharge(ct, ym);
+    if (earlier) fail('صدرت فاتورة هذا الشهر للعميل من قبل', 'This month is already invoiced for the client');
+    if (!(total > 0)) fail('لا توجد رسوم', 'Nothing to charge');
+
+    const client = contact(ct);
+    const date = monthEnd(ym) > todayISO() ? todayISO() : monthEnd(ym);
+    const no = nextNo('wb');
+    const invoice = saveSale({
+      kind: 'inv',
+      ct,
+      date,
+      due: addDays(date, Number(client?.terms ?? S.settings.paymentTerms) || 0),
+      ref: no,
+      notes: L('رسوم التخزين والمناولة عن ', 'Storage and handling charges for ') + monLabel(ym, true),
+      lines: invoiceLines(lines),
+    });
+    const former = S.wmsBills.filter((bill) => bill.ct === ct && bill.ym === ym && bill.status !== 'void');
+    const last = former.find(({ id }) => !former.some(({ after }) => after === id));
+    keep(S.wmsBills).push({
+      id: `WB${uid()}`,
+      no,
+      ct,
+      ym,
+      pd,
+      inP,
+      outP,
+      total,
+      sale: invoice.id,
+      status: 'open',
+      at: nowISO(),
+      by: CURU?.username ?? '',
+      ...(last && { after: last.id }),
+      turn: nextTurn(ct),
+    });
+    audit('create', 'storage billing', `${no} ${nm(client)} ${ym}`);
+    const description = `${L('فاتورة تخزين ', 'Storage invoice ')}${nm(client)} · ${ym}`;
+    return gate('sale', docTotals(invoice).total, description, { ref: invoice.id }, () => issueSale(invoice.id));
+  });
+
+/** Bills every client that is not billed for the month yet. A refusal leaves out that client only. */
+export function issueAllBills(ym: string): { issued: number; refused: string[] } {
+  let issued = 0;
+  const refused: string[] = [];
+  for (const { ct } of wCharges(ym).filter(isUnbilled)) {
+    try {
+      wIssueBill(ct, ym);
+      issued++;
+    } catch (error) {
+      if (!(error instanceof TErr)) throw error;
+      refused.push(`${nm(contact(ct))}: ${errMsg(error)}`);
+    }
+  }
+  return { issued, refused };
+}
+
+/** Saves the prices of a client, or the company's when none is given. */
+export function saveStorageRates(prices: StorageSettings, ct = ''): void {
+  const own = S.wmsRates.find(({ id }) => id === ct);
+  if (!ct) keep(S.settings).wms = { ...S.settings.wms, ...prices };
+  else if (own) Object.assign(keep(own), prices);
+  else keep(S.wmsRates).push({ id: ct, ct, ...prices });
+  audit('edit', 'storage rates', ct || 'default');
+}
+
+/** Removes a client's own prices. */
+export function dropStorageRates(ct: string): void {
+  keep(S.wmsRates).splice(0, S.wmsRates.length, ...S.wmsRates.filter(({ id }) => id !== ct));
+}

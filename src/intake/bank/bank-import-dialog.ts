@@ -1,0 +1,362 @@
+import { type Html, html, NONE } from '../../kernel/html.ts';
+import { redraw } from '../../kernel/morph.ts';
+import { CO_ID, UI } from '../../kernel/state.ts';
+import { errMsg, L } from '../../kernel/texts.ts';
+import { sum } from '../../ledger/money.ts';
+import { bCSV, bReadFile } from '../../output/workbooks/table-file.ts';
+import { D, M } from '../../shell/cells.ts';
+import { closeButton, openModal } from '../../shell/dialog.ts';
+import { area, fld, type Option, raw, sel, v } from '../../shell/fields.ts';
+import { go } from '../../shell/frame.ts';
+import { attempt, succeeded } from '../../shell/guard.ts';
+import { ico } from '../../shell/icons.ts';
+import { showWaiting, toast } from '../../shell/messages.ts';
+import { OPT } from '../../shell/options.ts';
+import { ACT, idOf, ON } from '../../shell/registries.ts';
+import { inSlices } from '../../shell/slices.ts';
+import { fitTables, tbl } from '../../shell/tables.ts';
+import { aiCanUse, aiStatus } from '../ai/ai.ts';
+import type { StatementLineDraft } from './bank.rules.ts';
+import { signedAmount } from './bank-cells.ts';
+import { addStatement, newLines, sortOut } from './bank-import.ts';
+import { suggestionsFor } from './bank-matching.ts';
+import { bReady } from './bank-suggestion.ts';
+import { bDetect, type Rows, type StatementColumn, type StatementColumnMap } from './statement-columns.ts';
+import { bBuild, type DateOrder } from './statement-lines.ts';
+import { bPdf, type PdfStatement } from './statement-pdf.ts';
+
+/** The dialog that imports a bank statement: file, columns, preview. */
+
+interface BankImportState {
+  acc: string;
+  /** The name of the file. */
+  name: string;
+  rows: Rows;
+  /** The position of the header row; -1 without one. */
+  hdr: number;
+  map: StatementColumnMap;
+  order: DateOrder;
+  parsed: StatementLineDraft[];
+  /** What a PDF file says besides its lines. */
+  pdf?: Omit<PdfStatement, 'lines'> | undefined;
+}
+
+declare module '../../kernel/state.ts' {
+  interface UiState {
+    bimp?: BankImportState;
+  }
+}
+
+const FILES = '.xlsx,.csv,.txt,.pdf,application/pdf';
+const SHOWN = 8;
+
+const fileZone = (name = L('اختر ملف الكشف', 'Choose the statement file')): Html => html`
+  ${ico('upload', 24)}
+  <div>
+    <b><bdi>${name}</bdi></b>
+    <small>
+      ${L(
+        'Excel (xlsx) أو CSV كما ينزل من البنك. ملف PDF يُقرأ بالذكاء الاصطناعي في النسخة السحابية.',
+        'Excel (xlsx) or CSV as downloaded from the bank. A PDF is read by AI in the cloud edition.',
+      )}
+    </small>
+  </div>
+`;
+
+function openImport(acc: string): void {
+  openModal({
+    cls: 'mid',
+    title: L('استيراد كشف حساب بنكي', 'Import a bank statement'),
+    body: html`
+      ${fld(L('الحساب البنكي', 'Bank account'), sel('bi_acc', OPT.cash(), acc, { on: 'biacc' }), '', true)}
+      <div class="drop" id="bi_file" role="button" tabindex="0" data-a="attpick">${fileZone()}</div>
+      <input type="file" accept="${FILES}" data-on="bifile" hidden>
+      <details class="fold">
+        <summary>${L('أو الصق الجدول من Excel', 'Or paste the table from Excel')}</summary>
+        ${area('bi_text', '', {
+          ltr: true,
+          ph: L('التاريخ ⇥ البيان ⇥ مدين ⇥ دائن ⇥ الرصيد', 'Date ⇥ Narrative ⇥ Debit ⇥ Credit ⇥ Balance'),
+        })}
+        <button class="btn" data-a="bipaste">${L('متابعة', 'Continue')}</button>
+      </details>
+      <div class="dx" id="bi_map"></div>
+      <div class="dx" id="bi_lines"></div>
+    `,
+    foot: html`<span class="dx" id="bi_foot"></span>${closeButton()}`,
+  });
+  UI.bimp = { acc, name: '', rows: [], hdr: -1, map: {}, order: 'dmy', parsed: [] };
+}
+
+/** Starts afresh with another file or table. */
+async function read(
+  name: string,
+  load: () => Rows | Promise<Rows | PdfStatement>,
+  waiting = L('جارٍ قراءة الملف…', 'Reading the file…'),
+): Promise<void> {
+  const state = UI.bimp;
+  if (!state) return;
+  Object.assign(state, { acc: v('bi_acc'), name, rows: [], parsed: [], pdf: undefined });
+  redraw('bi_map', html`<p class="hint">${waiting}</p>`);
+  redraw('bi_lines', NONE);
+  redraw('bi_foot', NONE);
+  try {
+    const loaded = await load();
+    // Another file was chosen meanwhile.
+    if (UI.bimp !== state || state.name !== name) return;
+    if ('lines' in loaded) {
+      const { lines, ...pdf } = loaded;
+      Object.assign(state, { parsed: lines, pdf });
+      redraw('bi_map', pdfNotes(pdf));
+      bPreview(state);
+    } else {
+      state.rows = loaded;
+      bMapUI(state);
+    }
+  } catch (error) {
+    redraw('bi_map', html`<p class="err">${errMsg(error)}</p>`);
+  }
+}
+
+function readFile(file: File): void {
+  redraw('bi_file', fileZone(file.name));
+  const isPdf = /\.pdf$/i.test(file.name) || file.type === 'application/pdf';
+  if (isPdf) void read(file.name, () => bPdf(file), readingPdf());
+  else void read(file.name, () => bReadFile(file));
+}
+
+const readingPdf = (): string =>
+  L(
+    'يقرأ الذكاء الاصطناعي الكشف… قد يستغرق دقيقة للكشوف الطويلة',
+    'AI is reading the statement… long statements can take a minute',
+  );
+
+const pdfNotes = ({ truncated, undated }: Omit<PdfStatement, 'lines'>): Html => html`
+  ${
+    truncated &&
+    html`
+      <p class="warn">
+        ${L(
+          'الكشف طويل وقد لا تكون كل الحركات قُرئت. قسّمه أو استخدم ملف Excel.',
+          'The statement is long and some lines may be missing. Split it or use an Excel file.',
+        )}
+      </p>
+    `
+  }
+  ${
+    undated > 0 &&
+    html`
+      <p class="warn">
+        ${L(`حركات تُركت لأن تاريخها لم يُقرأ: ${undated}`, `Lines left out because their date could not be read: ${undated}`)}
+      </p>
+    `
+  }
+`;
+
+const COLUMNS: readonly [StatementColumn, ar: string, en: string][] = [
+  ['date', 'التاريخ', 'Date'],
+  ['desc', 'البيان', 'Narrative'],
+  ['ref', 'المرجع', 'Reference'],
+  ['debit', 'مدين / سحب', 'Debit / out'],
+  ['credit', 'دائن / إيداع', 'Credit / in'],
+  ['amount', 'مبلغ بإشارة (بدل المدين والدائن)', 'Signed amount (instead of debit/credit)'],
+  ['balance', 'الرصيد', 'Balance'],
+];
+
+/** The columns of the table by their headers. */
+function columnChoices({ rows, hdr }: BankImportState): Option[] {
+  const width = Math.max(...rows.slice(0, 50).map((row) => row.length));
+  return Array.from({ length: width }, (_, at) => [
+    at,
+    String(rows[hdr]?.[at] ?? '').trim() || L(`عمود ${at + 1}`, `Column ${at + 1}`),
+  ]);
+}
+
+function columnPanel(state: BankImportState): Html {
+  const choices = columnChoices(state);
+  const orders: Option[] = [
+    ['dmy', L('يوم/شهر/سنة', 'day/month/year')],
+    ['mdy', L('شهر/يوم/سنة', 'month/day/year')],
+  ];
+  return html`
+    <section class="panel">
+      <header class="ph">
+        <h2>${L('ربط الأعمدة', 'Map the columns')}</h2>
+        <small>
+          ${
+            state.hdr >= 0
+              ? L('تم التعرف على رأس الجدول تلقائياً', 'The header row was detected')
+              : L('لم يُعثر على رأس جدول، تحقق من الأعمدة', 'No header row found; check the columns')
+          }
+        </small>
+      </header>
+      <div class="fgrid map">
+        ${COLUMNS.map(([column, ar, en]) =>
+          fld(L(ar, en), sel(`bi_${column}`, choices, state.map[column], { ph: '—', on: `bimap:${column}`, plain: true })),
+        )}
+        ${fld(L('صيغة التاريخ', 'Date format'), sel('bi_order', orders, state.order, { on: 'biord' }))}
+      </div>
+    </section>
+  `;
+}
+
+/** Finds the columns of a new table, for the user to check. */
+function bMapUI(state: BankImportState): void {
+  if (!state.rows.length) {
+    redraw('bi_map', html`<p class="err">${L('الملف فارغ', 'The file is empty')}</p>`);
+    return;
+  }
+  const { header, map } = bDetect(state.rows);
+  Object.assign(state, { hdr: header, map });
+  redraw('bi_map', columnPanel(state), true);
+  bPreviewBuild(state);
+}
+
+function bPreviewBuild(state: BankImportState): void {
+  state.parsed = bBuild(state.rows, state.hdr, state.map, state);
+  bPreview(state);
+}
+
+const figure = (name: string, value: Html | number, cls = ''): Html => html`
+  <div${cls && html` class="${cls}"`}>
+    <dt>${name}</dt>
+    <dd>${typeof value === 'number' ? html`<span class="num">${value}</span>` : value}</dd>
+  </div>
+`;
+
+function totals(parsed: readonly StatementLineDraft[], fresh: number, known: number): Html {
+  const dates = parsed.map((line) => line.date).sort();
+  return html`
+    <dl class="sums">
+      ${figure(L('حركات:', 'Lines:'), parsed.length)}
+      ${figure(L('جديدة:', 'New:'), fresh)}
+      ${known > 0 && figure(L('مستوردة من قبل:', 'Already imported:'), known, 'warnc')}
+      ${figure(L('الوارد', 'In'), M(sum(parsed, ({ amt }) => Math.max(amt, 0))))}
+      ${figure(L('الصادر', 'Out'), M(sum(parsed, ({ amt }) => Math.max(-amt, 0))))}
+      ${figure(L('الفترة', 'Period'), html`<span class="num">${dates[0]} → ${dates.at(-1)}</span>`)}
+    </dl>
+  `;
+}
+
+const linesTable = (lines: readonly StatementLineDraft[]): Html =>
+  tbl(
+    [
+      { h: L('التاريخ', 'Date'), f: ({ date }) => D(date) },
+      { h: L('البيان', 'Narrative'), f: ({ desc }) => desc },
+      { h: L('المبلغ', 'Amount'), n: true, f: ({ amt }) => signedAmount(amt) },
+      { h: L('الرصيد', 'Balance'), n: true, f: ({ bal }) => typeof bal === 'number' && M(bal) },
+    ],
+    lines,
+  );
+
+/** Shows what would be imported, and what is left out. */
+function bPreview({ acc, parsed }: BankImportState): void {
+  if (!parsed.length) {
+    const none = L('لم تُقرأ حركات. راجع ربط الأعمدة', 'No lines read. Check the column mapping');
+    redraw('bi_lines', html`<p class="warn">${none}</p>`);
+    redraw('bi_foot', NONE);
+    return;
+  }
+  const { fresh, known } = sortOut(acc, parsed);
+  redraw(
+    'bi_lines',
+    html`
+      ${totals(parsed, fresh.length, known.length)}
+      ${linesTable(parsed.slice(0, SHOWN))}
+      ${
+        known.length > 0 &&
+        html`
+          <details class="fold">
+            <summary>${L('حركات لن تُستورد لأنها مكررة', 'Lines left out because they are there already')}</summary>
+            ${linesTable(known)}
+          </details>
+        `
+      }
+    `,
+  );
+  redraw(
+    'bi_foot',
+    fresh.length
+      ? html`
+        <button class="btn primary" data-a="bigo">
+          ${L(`استيراد ${fresh.length} حركة`, `Import ${fresh.length} lines`)}
+        </button>
+      `
+      : NONE,
+  );
+  fitTables();
+}
+
+async function runImport(button: HTMLElement): Promise<void> {
+  const state = UI.bimp;
+  if (!state) return;
+  const company = CO_ID;
+  const lines = newLines(state.acc, state.parsed);
+  const matching = inSlices(suggestionsFor(lines));
+  showWaiting(button, matching);
+  const found = await matching;
+  // The dialog was closed meanwhile.
+  if (CO_ID !== company || !button.isConnected) return;
+  for (const line of lines) line.sug = found.get(line.id) ?? null;
+  const known = lines.filter((line) => bReady(line.sug)).length;
+  const done = L(`استُوردت ${lines.length} حركة، تعرّف النظام على ${known}`, `Imported ${lines.length} lines; recognised ${known}`);
+  if (!succeeded(() => addStatement(lines, { name: state.name, ...state.pdf }), done)) return;
+  UI.f['bkacc'] = state.acc;
+  UI.tab['bank'] = 'open';
+  go('bankrec');
+  if (known < lines.length && aiCanUse(await aiStatus()))
+    toast(done + L('. اضغط «اسأل الذكاء الاصطناعي» للباقي', '. Press “Ask AI” for the rest'));
+}
+
+/** Files can be dropped on the zone as well. */
+function dropped(event: DragEvent): void {
+  if (!(event.target as Element).closest?.('#bi_file')) return;
+  event.preventDefault();
+  const [file] = event.type === 'drop' ? (event.dataTransfer?.files ?? []) : [];
+  if (file) readFile(file);
+}
+
+export function install(): void {
+  for (const kind of ['dragover', 'drop'] as const) document.addEventListener(kind, dropped);
+  ACT.add('gl.create', {
+    bkimp: (button) => openImport(idOf(button)),
+    bigo: (button) => attempt(button, () => runImport(button)),
+  });
+  ACT.add(null, {
+    bipaste() {
+      const text = raw('bi_text');
+      if (text.trim()) void read(L('ملصق', 'Pasted'), () => bCSV(text));
+    },
+  });
+  ON.add({
+    bifile(field, _argument, kind) {
+      const file = kind === 'change' && (field as HTMLInputElement).files?.[0];
+      if (!file) return;
+      readFile(file);
+      // Allows choosing the same file again.
+      field.value = '';
+    },
+    biacc(field, _argument, kind) {
+      const state = UI.bimp;
+      if (!state || kind !== 'change') return;
+      state.acc = field.value;
+      if (state.rows.length || state.pdf) bPreview(state);
+    },
+    bimap(field, column, kind) {
+      const state = UI.bimp;
+      if (!state || kind !== 'change') return;
+      const map = { ...state.map };
+      delete map[column as StatementColumn];
+      if (field.value) map[column as StatementColumn] = Number(field.value);
+      if (field.value && ['debit', 'credit'].includes(column)) delete map.amount;
+      state.map = map;
+      redraw('bi_map', columnPanel(state), true);
+      bPreviewBuild(state);
+    },
+    biord(field, _argument, kind) {
+      const state = UI.bimp;
+      if (!state || kind !== 'change') return;
+      state.order = field.value as DateOrder;
+      bPreviewBuild(state);
+    },
+  });
+}

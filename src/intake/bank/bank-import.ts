@@ -1,0 +1,67 @@
+import { append, keep } from '../../kernel/atomic.ts';
+import { nowISO } from '../../kernel/clock.ts';
+import { uid } from '../../kernel/random.ts';
+import { CURU, S } from '../../kernel/state.ts';
+import { fail } from '../../kernel/texts.ts';
+import { audit } from '../../ledger/audit.ts';
+import { accLabel } from '../../ledger/lookups.ts';
+import type { BankLine, BankStatement, StatementLineDraft } from './bank.rules.ts';
+import { bHash } from './statement-lines.ts';
+
+/** Imports the lines of a statement, each of them once. */
+
+/** Separates the lines that an account doesn't have yet from those that it has, and from repeated ones. */
+export function sortOut(
+  account: string,
+  drafts: readonly StatementLineDraft[],
+): { fresh: StatementLineDraft[]; known: StatementLineDraft[] } {
+  const keys = new Set(S.bankLines.map((line) => line.h));
+  const fresh: StatementLineDraft[] = [];
+  const known: StatementLineDraft[] = [];
+  for (const draft of drafts) {
+    const isFresh = keys.size < keys.add(bHash(account, draft)).size;
+    (isFresh ? fresh : known).push(draft);
+  }
+  return { fresh, known };
+}
+
+/** The lines of a new statement. They are not in the books yet, so that matching can look at them first. */
+export function newLines(account: string, drafts: readonly StatementLineDraft[]): BankLine[] {
+  const st = `BS${uid()}`;
+  return sortOut(account, drafts).fresh.map((draft) => ({
+    id: `BL${uid()}`,
+    st,
+    acc: account,
+    status: 'open',
+    h: bHash(account, draft),
+    ...draft,
+    sug: null,
+  }));
+}
+
+/** Adds a statement with its lines, except those that another user has imported meanwhile. */
+export function addStatement(
+  lines: readonly BankLine[],
+  { name, open, close }: Pick<BankStatement, 'name' | 'open' | 'close'>,
+): void {
+  const keys = new Set(S.bankLines.map((line) => line.h));
+  const added = lines.filter((line) => !keys.has(line.h));
+  const [first] = added;
+  if (!first) fail('كل الحركات مستوردة من قبل', 'All lines have already been imported');
+
+  const dates = added.map((line) => line.date).sort();
+  keep(S.bankStmts).push({
+    id: first.st,
+    acc: first.acc,
+    name,
+    at: nowISO(),
+    by: CURU?.username ?? '',
+    n: added.length,
+    from: dates[0] ?? '',
+    to: dates.at(-1) ?? '',
+    ...(open !== undefined && { open }),
+    ...(close !== undefined && { close }),
+  });
+  for (const line of added) append(S.bankLines, line);
+  audit('import', 'bank statement', `${accLabel(first.acc)} ×${added.length}`);
+}

@@ -1,0 +1,263 @@
+import { keep } from '../../kernel/atomic.ts';
+import { S } from '../../kernel/state.ts';
+import { L, nm } from '../../kernel/texts.ts';
+import { daysBetween } from '../../ledger/dates.ts';
+import { applyInOrder, type OpenDocument } from '../../ledger/documents/allocation.ts';
+import { billBalance } from '../../ledger/documents/bills.ts';
+import { saleBalance } from '../../ledger/documents/sales.ts';
+import { settled } from '../../ledger/documents/settled.ts';
+import { halfUnit, r2 } from '../../ledger/money.ts';
+import type { Contact } from '../../ledger/records.ts';
+import { bNorm } from '../../output/import/written-values.rules.ts';
+import { amountKey, type BankLine, type BankSuggestion } from './bank.rules.ts';
+import { type BankBookItem, bLinked, inDateOrder, itemsOn } from './bank-book.ts';
+import { type Keyword, keywordsOf, ruleFor } from './bank-keywords.ts';
+import { fromNarrative } from './bank-patterns.ts';
+import { numberOf } from './bank-suggestion.ts';
+import { isWholeNumber, Phrases } from './phrases.ts';
+
+/**
+ * Suggests how bank lines enter the books. The functions are generators that can be interrupted anywhere: thousands
+ * of lines are compared with thousands of documents without holding up the page.
+ */
+
+/** Invoices and customers for money in, bills and suppliers for money out. */
+interface Side {
+  kind: 'customer_receipt' | 'supplier_payment';
+  /** The documents that wait for money, as positions in the order in which they were entered. */
+  documents: OpenDocument[];
+  byNumber: Phrases<number>;
+  byAmount: Map<number, OpenDocument[]>;
+  /** The documents of each party, oldest first. */
+  byParty: Map<string, OpenDocument[]>;
+  /** The parties with the number of words in their names, and their positions by each of these words. */
+  parties: { party: Readonly<Contact>; words: number }[];
+  byWord: Phrases<number>;
+}
+
+interface Context {
+  keywords: Keyword[];
+  sideOf: (amount: number) => Side;
+  /** What the books hold on each account and no line stands for yet, by amount. */
+  books: Map<string, Map<number, BankBookItem[]>>;
+  /** What this run has suggested already. */
+  taken: Set<BankBookItem>;
+}
+
+function addTo<K, V>(map: Map<K, V[]>, key: K, value: V): void {
+  const values = map.get(key);
+  if (values) values.push(value);
+  else map.set(key, [value]);
+}
+
+/** Words that say nothing about a party. */
+const EMPTY_NAMES = ['شركه', 'مؤسسه', 'company', 'trading', 'للتجاره', 'est', 'ltd'];
+
+const wordsOf = ({ ar, en }: Readonly<Contact>): string[] =>
+  `${bNorm(ar)} ${bNorm(en)}`.split(' ').filter((word) => word.length > 2 && !EMPTY_NAMES.includes(word));
+
+function* openDocuments(received: boolean): Generator<void, OpenDocument[]> {
+  const paid = settled();
+  const open: OpenDocument[] = [];
+  for (const document of received ? S.sales : S.bills) {
+    yield;
+    const balance = 'kind' in document ? saleBalance(document, paid) : billBalance(document, paid);
+    if (balance > halfUnit()) open.push({ document, balance });
+  }
+  return open;
+}
+
+function* sideFor(received: boolean): Generator<void, Side> {
+  const documents = yield* openDocuments(received);
+  const side: Side = {
+    kind: received ? 'customer_receipt' : 'supplier_payment',
+    documents,
+    byNumber: new Phrases(),
+    byAmount: new Map(),
+    byParty: new Map(),
+    parties: [],
+    byWord: new Phrases(),
+  };
+  for (const [at, open] of documents.entries()) {
+    yield;
+    const { document, balance } = open;
+    side.byNumber.add(bNorm(document.no), at);
+    const reference = 'supRef' in document ? bNorm(document.supRef) : '';
+    if (reference.length >= 4) side.byNumber.add(reference, at);
+    addTo(side.byAmount, balance, open);
+  }
+  yield;
+  for (const open of documents.toSorted((a, b) => inDateOrder(a.document, b.document)))
+    addTo(side.byParty, open.document.ct, open);
+  for (const party of S.contacts) {
+    yield;
+    if (party.kind !== (received ? 'customer' : 'supplier') || party.active === false) continue;
+    const words = wordsOf(party);
+    for (const word of words) side.byWord.add(word, side.parties.length);
+    side.parties.push({ party, words: words.length });
+  }
+  return side;
+}
+
+/** The posted amounts of an account that wait for the bank. What was cancelled is not suggested. */
+function* itemsToMatch(account: string): Generator<void, Map<number, BankBookItem[]>> {
+  const linked = bLinked();
+  const items = new Map<number, BankBookItem[]>();
+  for (const item of itemsOn(account)) {
+    yield;
+    const { id, reversedBy, reversalOf } = item.entry;
+    if (!linked.has(amountKey(account, id, item.amt)) && !reversedBy && !reversalOf) addTo(items, item.amt, item);
+  }
+  return items;
+}
+
+function* contextFor(lines: readonly Readonly<BankLine>[]): Generator<void, Context> {
+  const sides = new Map<boolean, Side>();
+  const books: Context['books'] = new Map();
+  for (const { acc, amt } of lines) {
+    if (!sides.has(amt > 0)) sides.set(amt > 0, yield* sideFor(amt > 0));
+    yield;
+    if (!books.has(acc)) books.set(acc, yield* itemsToMatch(acc));
+  }
+  return { keywords: keywordsOf(S.bankRules), sideOf: (amount) => sides.get(amount > 0) as Side, books, taken: new Set() };
+}
+
+/** An entry of the same amount, at most five days away; the nearest one. */
+function fromBooks({ acc, amt, date }: Readonly<BankLine>, { books, taken }: Context): BankSuggestion | undefined {
+  let nearest: BankBookItem | undefined;
+  let distance = 6;
+  for (const item of books.get(acc)?.get(r2(amt)) ?? []) {
+    if (taken.has(item)) continue;
+    const days = Math.abs(daysBetween(item.entry.date, date));
+    if (days >= distance) continue;
+    nearest = item;
+    distance = days;
+    if (!days) break;
+  }
+  if (!nearest) return undefined;
+  const { id, no, date: posted } = nearest.entry;
+  taken.add(nearest);
+  return {
+    kind: 'match',
+    je: id,
+    src: 'book',
+    conf: distance ? 0.9 : 0.97,
+    why: `${L('قيد موجود بنفس المبلغ: ', 'Existing entry for the same amount: ')}${no} · ${posted}`,
+  };
+}
+
+function fromRules(text: string, received: boolean, { keywords }: Context): BankSuggestion | undefined {
+  const rule = ruleFor(keywords, text, received ? 'in' : 'out');
+  if (!rule) return undefined;
+  const { id, kind, ct, acc, kw } = rule;
+  return {
+    kind,
+    ...(ct ? { ct } : { acc }),
+    src: 'rule',
+    rule: id,
+    conf: 0.92,
+    why: L(`قاعدة محفوظة: «${kw}»`, `Saved rule: “${kw}”`),
+  };
+}
+
+/** A document whose number is in the narrative; of several, the one that was entered first. */
+function fromNumber(text: string, { kind, documents, byNumber }: Side): BankSuggestion | undefined {
+  const positions = byNumber.in(text, isWholeNumber);
+  const found = positions.length ? documents[Math.min(...positions)] : undefined;
+  if (!found) return undefined;
+  const { document } = found;
+  return {
+    kind,
+    ct: document.ct,
+    src: 'match',
+    conf: 0.93,
+    prefer: document.id,
+    why: L('رقم الفاتورة في البيان: ', 'Invoice number in the narrative: ') + numberOf(document),
+  };
+}
+
+/** The party whose name is in the narrative: all words of a short name, or three of a long one. */
+function partyIn(text: string, { parties, byWord }: Side): Readonly<Contact> | undefined {
+  const hits = new Map<number, number>();
+  for (const at of byWord.in(text)) hits.set(at, (hits.get(at) ?? 0) + 1);
+  let best: { at: number; score: number } | undefined;
+  for (const [at, count] of hits) {
+    const score = count / Math.min(3, parties[at]?.words ?? 0);
+    if (score >= 0.67 && (!best || score > best.score || (score === best.score && at < best.at))) best = { at, score };
+  }
+  return best && parties[best.at]?.party;
+}
+
+function fromNameOrAmount(text: string, amount: number, side: Side): BankSuggestion | undefined {
+  const { kind, byAmount } = side;
+  const sameAmount = byAmount.get(amount) ?? [];
+  const party = partyIn(text, side);
+  if (party) {
+    const own = sameAmount.find(({ document }) => document.ct === party.id);
+    const more = own ? L(' ومبلغ فاتورة مطابق', ' and a matching invoice amount') : '';
+    return {
+      kind,
+      ct: party.id,
+      src: 'match',
+      conf: own ? 0.9 : 0.75,
+      ...(own && { prefer: own.document.id }),
+      why: L(`اسم ${nm(party)} في البيان`, `Name of ${nm(party)} in the narrative`) + more,
+    };
+  }
+  const [only, ...others] = sameAmount;
+  if (!only || others.length) return undefined;
+  return {
+    kind,
+    ct: only.document.ct,
+    src: 'match',
+    conf: 0.72,
+    prefer: only.document.id,
+    why: L('المبلغ يطابق رصيد الفاتورة ', 'The amount equals the balance of ') + numberOf(only.document),
+  };
+}
+
+/** Applies the amount of a line to the open documents of its party: the preferred one first, then the oldest. */
+export function bWithDocs(suggestion: BankSuggestion, amount: number, open: readonly OpenDocument[]): BankSuggestion {
+  const { kind = '', ct, prefer } = suggestion;
+  if (!ct || !['customer_receipt', 'supplier_payment'].includes(kind)) return suggestion;
+  const isPreferred = ({ document }: OpenDocument): boolean => document.id === prefer;
+  const ordered = [...open.filter(isPreferred), ...open.filter((document) => !isPreferred(document))];
+  return { ...suggestion, alloc: [...applyInOrder(ordered, amount)].map(([doc, amt]) => ({ doc, amt })) };
+}
+
+function bSuggest(line: Readonly<BankLine>, context: Context): BankSuggestion | undefined {
+  const text = bNorm(`${line.desc} ${line.ref}`);
+  const received = line.amt > 0;
+  const amount = Math.abs(line.amt);
+  const side = context.sideOf(line.amt);
+  const suggestion =
+    fromBooks(line, context) ??
+    fromRules(text, received, context) ??
+    fromNumber(text, side) ??
+    fromNameOrAmount(text, amount, side) ??
+    (received ? undefined : fromNarrative(text, amount));
+  return suggestion && bWithDocs(suggestion, amount, side.byParty.get(suggestion.ct ?? '') ?? []);
+}
+
+/** Whether matching may replace the suggestion of a line: never one that the user has chosen. */
+const isOurs = ({ status, sug }: Readonly<BankLine>): boolean => status === 'open' && sug?.src !== 'user';
+
+/** The suggestions for lines by their ids, in the order given; null when nothing fits. Changes nothing. */
+export function* suggestionsFor(lines: readonly Readonly<BankLine>[]): Generator<void, Map<string, BankSuggestion | null>> {
+  const open = lines.filter(isOurs);
+  const context = yield* contextFor(open);
+  const found = new Map<string, BankSuggestion | null>();
+  for (const line of open) {
+    yield;
+    found.set(line.id, bSuggest(line, context) ?? null);
+  }
+  return found;
+}
+
+/** Stores what was found. Without anything better, the suggestion of the AI stays. */
+export function storeSuggestions(found: ReadonlyMap<string, BankSuggestion | null>): void {
+  for (const line of S.bankLines) {
+    const suggestion = found.get(line.id);
+    if (suggestion !== undefined && isOurs(line) && (suggestion || line.sug?.src !== 'ai')) keep(line).sug = suggestion;
+  }
+}

@@ -1,0 +1,173 @@
+import { atomic, keep } from '../../kernel/atomic.ts';
+import { GATE, S } from '../../kernel/state.ts';
+import { errMsg, fail, L, nm, TErr } from '../../kernel/texts.ts';
+import { billBalance } from '../../ledger/documents/bills.ts';
+import { saleBalance } from '../../ledger/documents/sales.ts';
+import { settled } from '../../ledger/documents/settled.ts';
+import { editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
+import { accLabel, bill, contact, entry, openBooks, sale, voucher } from '../../ledger/lookups.ts';
+import { halfUnit, r2 } from '../../ledger/money.ts';
+import { reverseEntry } from '../../ledger/posting/posting.ts';
+import type { Bill, Sale, VoucherAlloc } from '../../ledger/records.ts';
+import { type Filed, gate, rejectRequest, withdrawRequest } from '../../tenancy/approvals.ts';
+import type { ApprovalRequest } from '../../tenancy/requests.rules.ts';
+import { type BankLine, type BankLineLink, type BankSuggestion, entryOf } from './bank.rules.ts';
+import { inDateOrder } from './bank-book.ts';
+import { bReady, isConfident } from './bank-suggestion.ts';
+
+/** How bank lines enter the books, and leave them again. */
+
+export const bLine = (id: string | undefined): Readonly<BankLine> | undefined => openBooks.find('bankLines', id ?? '');
+
+/** The lines of an account by date; those of one day in the order of the statement. */
+export const linesOf = (account: string): Readonly<BankLine>[] =>
+  S.bankLines.filter((line) => line.acc === account).sort(inDateOrder);
+
+function setDone(line: Readonly<BankLine>, how: BankLineLink): void {
+  Object.assign(keep(line), { status: 'done', how });
+}
+
+/** The lines that an entry stands for. */
+const linesWith = (entry: string | undefined): Readonly<BankLine>[] =>
+  entry ? S.bankLines.filter((line) => entryOf(line) === entry) : [];
+
+/** Links a line with an entry that is in the books already. */
+function matchEntry(line: Readonly<BankLine>, id: string | undefined): Readonly<BankLine> {
+  const found = entry(id);
+  if (found?.status !== 'posted') fail('القيد غير موجود', 'Entry not found');
+  const isSame = (other: Readonly<BankLine>): boolean => other.acc === line.acc && r2(other.amt) === r2(line.amt);
+  if (linesWith(found.id).some(isSame)) fail('القيد مرتبط بحركة بنكية أخرى', 'The entry is linked to another bank line');
+  setDone(line, { t: 'match', je: found.id, no: found.no, ...(found.reversedBy && { undone: true }) });
+  return line;
+}
+
+/** The allocations to documents that still have a balance. */
+function openAllocations(alloc: readonly VoucherAlloc[], received: boolean): VoucherAlloc[] {
+  const paid = settled();
+  return alloc.filter(({ doc }) => {
+    const document = received ? sale(doc) : bill(doc);
+    const balance = document && (received ? saleBalance(document as Sale, paid) : billBalance(document as Bill, paid));
+    return (balance ?? 0) > halfUnit();
+  });
+}
+
+/** Where the money of a line comes from or goes to, as the fields of its voucher. */
+function counterpart(line: Readonly<BankLine>, { kind = '', ct, acc = '', alloc = [] }: BankSuggestion): Partial<VoucherInput> {
+  const received = line.amt > 0;
+  if (ct && ['customer_receipt', 'supplier_payment'].includes(kind)) {
+    const party = contact(ct) ?? fail('الطرف غير موجود', 'Party not found');
+    if (received && party.kind !== 'customer')
+      fail('مبلغ وارد: اختر عميلاً أو حساباً', 'Money in: choose a customer or an account');
+    if (!received && party.kind !== 'supplier')
+      fail('مبلغ صادر: اختر مورداً أو حساباً', 'Money out: choose a supplier or an account');
+    return { ct, alloc: openAllocations(alloc, received) };
+  }
+  if (acc === line.acc) fail('الحساب المقابل هو نفس حساب البنك', 'The counter account is the bank account itself');
+  return { counterAcc: acc };
+}
+
+function postAsVoucher(line: Readonly<BankLine>, suggestion: BankSuggestion): { id: string } | Filed {
+  const received = line.amt > 0;
+  const input: VoucherInput = {
+    kind: received ? 'rcpt' : 'pay',
+    date: line.date,
+    method: line.acc,
+    amount: Math.abs(line.amt),
+    ref: line.ref,
+    memo: line.desc.slice(0, 200),
+    bankLine: line.id,
+    ...counterpart(line, suggestion),
+  };
+  const description = [
+    received ? L('سند قبض', 'Receipt') : L('سند صرف', 'Payment'),
+    L('من كشف البنك', 'from bank statement'),
+    nm(contact(input.ct)) || accLabel(input.counterAcc ?? ''),
+  ].join(' · ');
+  const posted = gate(input.kind, input.amount, description, { payload: input }, () => postVoucher(input));
+  if ('pendingRequest' in posted)
+    Object.assign(keep(line), { status: 'pending', how: { t: 'request', id: posted.pendingRequest.id } });
+  return posted;
+}
+
+/** Posts a line as its suggestion says, or files a request for it. */
+export function bPost(line: Readonly<BankLine>): { id: string } | Filed {
+  const { sug, status } = line;
+  if (!bReady(sug)) fail('حدد طريقة ترحيل الحركة', 'Choose how to post the line');
+  if (status !== 'open') fail('الحركة مرحّلة من قبل', 'The line is already done');
+  return sug.kind === 'match' ? matchEntry(line, sug.je) : postAsVoucher(line, sug);
+}
+
+/** Posts a line and counts the use of the rule that has suggested it. */
+export function approveLine(line: Readonly<BankLine>): void {
+  const rule = S.bankRules.find(({ id }) => id === line.sug?.rule);
+  bPost(line);
+  if (rule) keep(rule).n += 1;
+}
+
+/** Posts all confident lines of an account. A refused line does not stop the others. */
+export function approveConfident(account: string): { posted: number; refused: string[] } {
+  const refused: string[] = [];
+  const lines = linesOf(account).filter(isConfident);
+  for (const line of lines) {
+    try {
+      atomic(() => bPost(line));
+    } catch (error) {
+      if (!(error instanceof TErr)) throw error;
+      refused.push(`${line.date} ${line.desc.slice(0, 30)}: ${errMsg(error)}`);
+    }
+  }
+  GATE.msg = '';
+  return { posted: lines.length - refused.length, refused };
+}
+
+/** Sets a line aside, or takes it up again. */
+export function setIgnored(line: Readonly<BankLine>, ignored: boolean): void {
+  if (line.status !== (ignored ? 'open' : 'ignored')) fail('الحركة مرحّلة من قبل', 'The line is already done');
+  keep(line).status = ignored ? 'ignored' : 'open';
+}
+
+function reopen(line: Readonly<BankLine>): void {
+  const entry = entryOf(line);
+  const record = keep(line);
+  record.status = 'open';
+  delete record.how;
+  // The entry no longer stands: it is not to be matched again.
+  if (entry && record.sug?.je === entry) record.sug = null;
+}
+
+/** After a request is turned down, its line can be routed again. */
+function reopenAsked(request: ApprovalRequest): ApprovalRequest {
+  const line = bLine((request.payload as Partial<VoucherInput> | null)?.bankLine);
+  if (line?.status === 'pending') reopen(line);
+  return request;
+}
+
+/** Whether an entry holds the amount of a line. */
+const holds = (id: string, line: Readonly<BankLine>): boolean =>
+  !!entry(id)?.lines.some(({ acc, dr, cr }) => acc === line.acc && r2(dr - cr) === r2(line.amt));
+
+export function install(): void {
+  postVoucher.wrap('bank', (earlier) => (input) => {
+    const line = bLine(input.bankLine);
+    if (line?.status === 'done') fail('الحركة مرحّلة من قبل', 'The line is already done');
+    const posted = earlier(input);
+    if (line) setDone(line, { t: 'voucher', id: posted.id, no: posted.no, je: posted.je });
+    return posted;
+  });
+  rejectRequest.wrap('bank', (earlier) => (id, note) => reopenAsked(earlier(id, note)));
+  withdrawRequest.wrap('bank', (earlier) => (id) => reopenAsked(earlier(id)));
+  // Cancelling a voucher reverses its entry, too.
+  reverseEntry.wrap('bank', (earlier) => (id, date, memo) => {
+    const reversal = earlier(id, date, memo);
+    linesWith(id).forEach(reopen);
+    return reversal;
+  });
+  // A corrected voucher stays matched as long as it moves the same amount.
+  editVoucher.wrap('bank', (earlier) => (id, input) => {
+    const matched = linesWith(voucher(id)?.je);
+    const edited = earlier(id, input);
+    for (const line of matched)
+      if (holds(edited.je, line)) setDone(line, { t: 'match', je: edited.je, no: entry(edited.je)?.no ?? '' });
+    return edited;
+  });
+}

@@ -1,0 +1,74 @@
+import { S } from '../../kernel/state.ts';
+import { todayISO } from '../../ledger/dates.ts';
+import { entry } from '../../ledger/lookups.ts';
+import { r2, sum } from '../../ledger/money.ts';
+import type { JournalEntry } from '../../ledger/records.ts';
+import { amountKey, type BankLine, entryOf } from './bank.rules.ts';
+import { type BankBookItem, bLinked, bookOn } from './bank-book.ts';
+import { linesOf } from './bank-posting.ts';
+
+/** Compares an account's balance in the books with the one on its statement. */
+
+export interface BankReconciliation {
+  asOf: string;
+  /** The date of the first statement line. What is older counts as reconciled. */
+  start: string;
+  /** The balance on the statement; null when it states none. */
+  stBal: number | null;
+  /** The balance in the books. */
+  book: number;
+  /** Money in and money out that the books hold and the statement doesn't show yet. */
+  deposits: BankBookItem[];
+  cheques: BankBookItem[];
+  /** Statement lines that the books don't hold yet. */
+  unposted: Readonly<BankLine>[];
+  /** What the statement should say. */
+  adjusted: number;
+  diff: number | null;
+}
+
+/** The balance after the last line that states one. */
+export const lastBalance = (lines: readonly Readonly<BankLine>[]): Readonly<BankLine> | undefined =>
+  lines.findLast(({ bal }) => typeof bal === 'number');
+
+/** Whether an entry is undone at a date, or undoes another one. */
+const isUndone = ({ reversedBy, reversalOf }: Readonly<JournalEntry>, asOf: string): boolean =>
+  !!reversalOf || (!!reversedBy && (entry(reversedBy)?.date ?? '') <= asOf);
+
+/** The reconciliation at a date; without one, at the date of the last statement line. */
+export function bRecData(account: string, date = ''): BankReconciliation {
+  const all = linesOf(account);
+  const counted = all.filter((line) => line.status !== 'ignored');
+  const lines = counted.filter((line) => !date || line.date <= date);
+  const asOf = date || lines.at(-1)?.date || todayISO();
+  const start = all[0]?.date ?? asOf;
+  const stBal = lastBalance(lines)?.bal ?? null;
+
+  const isPosted = (line: Readonly<BankLine>): boolean => (entry(entryOf(line))?.date ?? '~') <= asOf;
+  const unposted = lines.filter((line) => !isPosted(line));
+  // Statement lines after this date have not cleared anything yet.
+  const cleared = bLinked(lines);
+  // A transfer that was posted from the statement of another account counts as cleared, unless a line of this account stands
+  // for it or could do so: that line decides.
+  const transfers = new Set(S.bankLines.map(({ how, date }) => (how?.t === 'voucher' && date <= asOf ? how.je : undefined)));
+  const hasLine = ({ entry, amt }: BankBookItem): boolean =>
+    counted.some((line) => r2(line.amt) === amt && (entryOf(line) ?? entry.id) === entry.id);
+  const isCleared = (item: BankBookItem): boolean =>
+    cleared.has(amountKey(account, item.entry.id, item.amt)) || (transfers.has(item.entry.id) && !hasLine(item));
+
+  const posted = bookOn(account).filter((item) => item.entry.date <= asOf);
+  const book = sum(posted, (item) => item.amt);
+  const waiting = posted.filter((item) => item.entry.date >= start && !isCleared(item) && !isUndone(item.entry, asOf));
+  const adjusted = r2(book - sum(waiting, (item) => item.amt) + sum(unposted, (line) => line.amt));
+  return {
+    asOf,
+    start,
+    stBal,
+    book,
+    deposits: waiting.filter((item) => item.amt > 0),
+    cheques: waiting.filter((item) => item.amt < 0),
+    unposted,
+    adjusted,
+    diff: stBal === null ? null : r2(adjusted - stBal),
+  };
+}

@@ -1,0 +1,237 @@
+import { keep } from '../../kernel/atomic.ts';
+import { type Html, html, NONE, type Piece } from '../../kernel/html.ts';
+import { redraw } from '../../kernel/morph.ts';
+import { UI } from '../../kernel/state.ts';
+import { fail, L } from '../../kernel/texts.ts';
+import { applyInOrder, type OpenDocument } from '../../ledger/documents/allocation.ts';
+import { D, M } from '../../shell/cells.ts';
+import { closeButton, closeModal, openModal } from '../../shell/dialog.ts';
+import { figure, fld, inp, type Option, sel, ticked, v } from '../../shell/fields.ts';
+import { refresh } from '../../shell/frame.ts';
+import { guard } from '../../shell/guard.ts';
+import { OPT } from '../../shell/options.ts';
+import { ACT, idOf, ON } from '../../shell/registries.ts';
+import { fitTables, seg, tbl } from '../../shell/tables.ts';
+import { withFigures } from '../figures-in-text.ts';
+import type { BankLine } from './bank.rules.ts';
+import type { BankBookItem } from './bank-book.ts';
+import { signedAmount } from './bank-cells.ts';
+import { bKw } from './bank-keywords.ts';
+import { bLine, bPost, linesOf } from './bank-posting.ts';
+import { type BankRouteDraft, candidatesFor, documentsFor, draftOf, routingOf } from './bank-routing.ts';
+import { bRunSuggest } from './bank-run-suggest.ts';
+import { saveRule } from './bank-saved-rules.ts';
+import { numberOf } from './bank-suggestion.ts';
+
+/** The dialog in which a user chooses how a bank line enters the books. */
+
+declare module '../../kernel/state.ts' {
+  interface UiState {
+    /** The routing in the open dialog. */
+    bked?: BankRouteDraft;
+  }
+}
+
+const openLine = (): Readonly<BankLine> => bLine(UI.bked?.id) ?? fail('الحركة غير موجودة', 'The line does not exist');
+
+const strip = ({ date, desc, amt }: Readonly<BankLine>): Html => html`
+  <div class="strip">
+    <span>${D(date)}</span>
+    <b dir="auto">${desc}</b>
+    ${signedAmount(amt)}
+  </div>
+`;
+
+function documentsPanel(line: Readonly<BankLine>, open: readonly OpenDocument[], { alloc }: BankRouteDraft): Html {
+  const amountField = ({ document: { id } }: OpenDocument): Html =>
+    inp(`be_${id}`, alloc[id] || '', { type: 'number', on: `bealloc:${id}` });
+  return html`
+    <section class="panel">
+      <header class="ph">
+        <h2>${L('توزيع على الفواتير المفتوحة', 'Allocate to open invoices')}</h2>
+        <small>${M(Math.abs(line.amt))}</small>
+      </header>
+      ${tbl(
+        [
+          { h: L('الفاتورة', 'Invoice'), f: ({ document }) => html`<span class="num code">${numberOf(document)}</span>` },
+          { h: L('التاريخ', 'Date'), f: ({ document }) => D(document.date) },
+          { h: L('الرصيد', 'Balance'), n: true, f: ({ balance }) => M(balance) },
+          { h: L('المبلغ', 'Amount'), n: true, f: amountField },
+        ],
+        open,
+      )}
+    </section>
+  `;
+}
+
+function partyFields(line: Readonly<BankLine>, draft: BankRouteDraft): Html {
+  const received = line.amt > 0;
+  const parties = received ? OPT.customers() : OPT.suppliers();
+  const open = documentsFor(line, draft.ct);
+  return html`
+    ${fld(
+      received ? L('العميل', 'Customer') : L('المورد', 'Supplier'),
+      sel('be_ct', parties, draft.ct, { ph: '—', on: 'bect' }),
+      '',
+      true,
+    )}
+    ${open.length > 0 && documentsPanel(line, open, draft)}
+    ${
+      !!draft.ct &&
+      !open.length &&
+      html`
+        <p class="hint">
+          ${L('لا توجد فواتير مفتوحة؛ سيُسجل المبلغ دفعة مقدمة على حساب الطرف.', 'No open invoices; the amount is recorded on account.')}
+        </p>
+      `
+    }
+  `;
+}
+
+const accountFields = (line: Readonly<BankLine>, { acc }: BankRouteDraft): Html => html`
+  ${fld(
+    L('الحساب المقابل', 'Counter account'),
+    sel(
+      'be_acc',
+      OPT.accs(({ code }) => code !== line.acc),
+      acc,
+      { ph: '—' },
+    ),
+    '',
+    true,
+  )}
+  <p class="hint">
+    ${L('تحويل لحساب بنكي أو صندوق آخر: اختر ذلك الحساب.', 'A transfer to another bank or cash box: choose that account.')}
+  </p>
+`;
+
+function entryFields(candidates: readonly BankBookItem[], { je }: BankRouteDraft): Html {
+  if (!candidates.length)
+    return html`
+      <p class="warn">
+        ${L('لا يوجد قيد غير مطابق بنفس المبلغ على هذا الحساب', 'No unmatched entry for the same amount on this account')}
+      </p>
+    `;
+  const options = candidates.map(({ entry: { id, no, date, memo } }): Option => [id, `${no} · ${date} · ${memo.slice(0, 50)}`]);
+  return fld(L('القيد', 'Entry'), sel('be_je', options, je), '', true);
+}
+
+/** Everything that depends on where the money comes from or goes to. */
+function routeFields(line: Readonly<BankLine>, draft: BankRouteDraft): Html {
+  const candidates = candidatesFor(line);
+  const modes: [string, Piece][] = [
+    ['party', line.amt > 0 ? L('من عميل', 'From a customer') : L('لمورد', 'To a supplier')],
+    ['acc', L('حساب آخر', 'Another account')],
+    ['match', L('قيد موجود', 'Existing entry') + (candidates.length ? ` (${candidates.length})` : '')],
+  ];
+  return html`
+    ${seg('bemode', modes, draft.mode)}
+    ${draft.mode === 'party' && partyFields(line, draft)}
+    ${draft.mode === 'acc' && accountFields(line, draft)}
+    ${draft.mode === 'match' && entryFields(candidates, draft)}
+  `;
+}
+
+/** Offers to route lines like this one in the same way from now on. */
+const ruleFields = ({ desc, amt }: Readonly<BankLine>, isTicked = false): Html => html`
+  <div class="rule">
+    <label class="chk">
+      <input type="checkbox" id="be_rule"${isTicked && html` checked`}>
+      ${L('احفظ قاعدة: وجّه الحركات التي تحتوي على', 'Save a rule: route lines that contain')}
+    </label>
+    <input class="in" id="be_kw" value="${bKw(desc)}" dir="auto" aria-label="${L('الكلمة المفتاحية', 'Keyword')}" autocomplete="off">
+    <span class="muted">${amt > 0 ? L('(وارد)', '(in)') : L('(صادر)', '(out)')}</span>
+  </div>
+`;
+
+function bEditRender(): void {
+  const draft = UI.bked;
+  if (!draft) return;
+  const line = openLine();
+  redraw('be_route', routeFields(line, draft), true);
+  redraw('be_ruled', draft.mode === 'match' ? NONE : ruleFields(line));
+  fitTables();
+}
+
+/** Opens the dialog. After the answer to a question it offers to save a rule. */
+export function bEdit(line: Readonly<BankLine>, isAnswer = false): void {
+  const draft = draftOf(line);
+  openModal({
+    cls: 'mid',
+    title: L('توجيه حركة بنكية', 'Route a bank line'),
+    body: html`
+      ${strip(line)}
+      ${!isAnswer && line.sug?.why && html`<p class="note" dir="auto">${withFigures(line.sug.why)}</p>`}
+      <div class="dx" id="be_route">${routeFields(line, draft)}</div>
+      <div class="dx" id="be_ruled">${draft.mode !== 'match' && ruleFields(line, isAnswer)}</div>
+    `,
+    foot: html`
+      <button class="btn primary" data-a="besave" data-v="post">${L('حفظ وترحيل', 'Save & post')}</button>
+      <button class="btn" data-a="besave">${L('حفظ التوجيه فقط', 'Save routing only')}</button>
+      ${closeButton()}
+    `,
+  });
+  UI.bked = draft;
+}
+
+/** Copies the fields of the current mode into the draft. */
+function readFields(draft: BankRouteDraft): void {
+  if (draft.mode === 'acc') draft.acc = v('be_acc');
+  if (draft.mode === 'match') draft.je = v('be_je');
+}
+
+/** Saves the routing, which stays when the posting that follows is refused. */
+function saveRouting(post: boolean): void {
+  const draft = UI.bked;
+  if (!draft) return;
+  readFields(draft);
+  const withRule = ticked('be_rule');
+  const line = guard(
+    () => {
+      const line = openLine();
+      if (line.status !== 'open') fail('الحركة مرحّلة من قبل', 'The line is already done');
+      const routing = routingOf(line, draft);
+      if (withRule) saveRule(line, v('be_kw'), routing);
+      keep(line).sug = routing;
+      return line;
+    },
+    post ? undefined : L('تم الحفظ', 'Saved'),
+  );
+  if (!line) return;
+  const ended = !post || !!guard(() => bPost(line), L('تم الترحيل', 'Posted'));
+  if (ended) closeModal();
+  refresh();
+  if (ended && withRule) void bRunSuggest(linesOf(line.acc));
+}
+
+export function install(): void {
+  ACT.add('gl.create', {
+    bkedit(button) {
+      const line = bLine(idOf(button));
+      if (line) bEdit(line);
+    },
+    besave: (button) => saveRouting(button.dataset['v'] === 'post'),
+  });
+  ACT.add(null, {
+    bemode({ dataset }) {
+      const draft = UI.bked;
+      if (!draft) return;
+      readFields(draft);
+      draft.mode = dataset['v'] as BankRouteDraft['mode'];
+      bEditRender();
+    },
+  });
+  ON.add({
+    bect(field, _argument, kind) {
+      const draft = UI.bked;
+      if (!draft || kind !== 'change') return;
+      const line = openLine();
+      draft.ct = field.value;
+      draft.alloc = Object.fromEntries(applyInOrder(documentsFor(line, draft.ct), Math.abs(line.amt)));
+      bEditRender();
+    },
+    bealloc(field, id) {
+      if (UI.bked) UI.bked.alloc[id] = figure(field.value);
+    },
+  });
+}

@@ -1,0 +1,62 @@
+import { fail } from '../../kernel/texts.ts';
+import { type OpenDocument, openDocuments } from '../../ledger/documents/allocation.ts';
+import { acc as account } from '../../ledger/lookups.ts';
+import { halfUnit, r2, sum } from '../../ledger/money.ts';
+import { amountKey, type BankLine, type BankSuggestion } from './bank.rules.ts';
+import { type BankBookItem, bLinked, bookOn } from './bank-book.ts';
+
+/** The routing that a user chooses for a bank line. */
+
+export interface BankRouteDraft {
+  /** The line. */
+  id: string;
+  mode: 'party' | 'acc' | 'match';
+  ct: string;
+  acc: string;
+  je: string;
+  /** What is applied to each document, by its id. */
+  alloc: Record<string, number>;
+}
+
+/** The draft that the dialog begins with: what is suggested so far. */
+export function draftOf({ id, sug }: Readonly<BankLine>): BankRouteDraft {
+  const { kind, ct = '', acc = '', je = '', alloc = [] } = sug ?? {};
+  return {
+    id,
+    mode: kind === 'match' ? 'match' : ct ? 'party' : 'acc',
+    ct,
+    acc,
+    je,
+    alloc: Object.fromEntries(alloc.map(({ doc, amt }) => [doc, amt])),
+  };
+}
+
+/** The documents of a party that the line could settle, oldest first. */
+export const documentsFor = ({ amt }: Readonly<BankLine>, party: string): OpenDocument[] =>
+  party ? openDocuments(party, amt > 0 ? 'rcpt' : 'pay') : [];
+
+/** Entries of the same amount that no line of the account stands for. */
+export function candidatesFor({ acc, amt }: Readonly<BankLine>): BankBookItem[] {
+  const linked = bLinked();
+  return bookOn(acc)
+    .filter((item) => item.amt === r2(amt) && !linked.has(amountKey(acc, item.entry.id, item.amt)))
+    .slice(0, 10);
+}
+
+/** The suggestion that the draft stands for. */
+export function routingOf({ amt, sug }: Readonly<BankLine>, { mode, ct, acc, je, alloc }: BankRouteDraft): BankSuggestion {
+  const received = amt > 0;
+  const chosen: BankSuggestion = { src: 'user', conf: 1, ...(sug?.src === 'user' && sug.why && { why: sug.why }) };
+  if (mode === 'match') return { ...chosen, kind: 'match', je: je || fail('اختر القيد', 'Choose the entry') };
+  if (mode === 'acc') {
+    if (!acc) fail('اختر الحساب', 'Choose the account');
+    return { ...chosen, kind: account(acc)?.cash ? 'transfer' : received ? 'revenue' : 'expense', acc };
+  }
+  if (!ct) fail('اختر الطرف', 'Choose the party');
+  const parts = Object.entries(alloc)
+    .map(([doc, part]) => ({ doc, amt: r2(part) }))
+    .filter((part) => part.amt > 0);
+  if (sum(parts, (part) => part.amt) > Math.abs(amt) + halfUnit())
+    fail('التوزيع أكبر من مبلغ الحركة', 'The allocation exceeds the line amount');
+  return { ...chosen, kind: received ? 'customer_receipt' : 'supplier_payment', ct, alloc: parts };
+}

@@ -1,0 +1,28 @@
+import { keep } from '../../kernel/atomic.ts';
+import { nowISO } from '../../kernel/clock.ts';
+import { uid } from '../../kernel/random.ts';
+import { CURU, S } from '../../kernel/state.ts';
+import { fail } from '../../kernel/texts.ts';
+import { audit } from '../../ledger/audit.ts';
+import { bNorm } from '../../output/import/written-values.rules.ts';
+import type { BankLine, BankRule, BankSuggestion } from './bank.rules.ts';
+
+/** Saves a routing for all lines like this one. A rule with the same keyword and direction is replaced. */
+export function saveRule({ amt }: Readonly<BankLine>, typed: string, { kind = '', ct = '', acc = '' }: BankSuggestion): void {
+  const kw = typed.trim();
+  const text = bNorm(kw);
+  if (text.length < 3) fail('الكلمة المفتاحية 3 أحرف على الأقل', 'The keyword needs at least 3 characters');
+
+  const dir = amt > 0 ? 'in' : 'out';
+  const fields = { kw, dir, kind, ct, acc, at: nowISO(), by: CURU?.username ?? '' } as const;
+  const same = S.bankRules.find((rule) => rule.dir === dir && bNorm(rule.kw) === text);
+  if (same) Object.assign(keep(same), fields);
+  else keep(S.bankRules).push({ id: `BR${uid()}`, n: 0, ...fields } satisfies BankRule);
+  audit('create', 'bank rule', kw);
+}
+
+export function deleteRule(id: string): void {
+  const rules = S.bankRules;
+  const at = rules.findIndex((rule) => rule.id === id);
+  if (at >= 0) keep(rules).splice(at, 1);
+}

@@ -1,0 +1,60 @@
+import './bank.rules.ts';
+import { UI } from '../../kernel/state.ts';
+import { fail, L } from '../../kernel/texts.ts';
+import { FORMS } from '../../output/forms/form.ts';
+import { refresh } from '../../shell/frame.ts';
+import { attempt, guard } from '../../shell/guard.ts';
+import { toast } from '../../shell/messages.ts';
+import { ACT, idOf, ON, VIEWS } from '../../shell/registries.ts';
+import { install as ai } from './bank-ai.ts';
+import { bankForm } from './bank-form.ts';
+import { install as importDialog } from './bank-import-dialog.ts';
+import { approveConfident, approveLine, bLine, linesOf, setIgnored } from './bank-posting.ts';
+import { install as routeDialog } from './bank-route-dialog.ts';
+import { bRunSuggest } from './bank-run-suggest.ts';
+import { deleteRule } from './bank-saved-rules.ts';
+import { bAccCur, bankView } from './bank-view.ts';
+
+/** Bank reconciliation: statements are imported, their lines are matched and posted. */
+
+/** Runs an operation on the line behind a button and draws the screen again. */
+function withLine(button: HTMLElement, run: (line: NonNullable<ReturnType<typeof bLine>>) => void, done?: string): void {
+  guard(() => run(bLine(idOf(button)) ?? fail('الحركة غير موجودة', 'The line does not exist')), done);
+  refresh();
+}
+
+function postConfident(): void {
+  const result = guard(() => approveConfident(bAccCur() ?? ''));
+  if (!result) return;
+  refresh();
+  const { posted, refused } = result;
+  const failures = refused.length
+    ? L(` · تعذر ${refused.length}: ${refused[0]}`, ` · failed ${refused.length}: ${refused[0]}`)
+    : '';
+  toast(L(`رُحّلت ${posted}`, `Posted ${posted}`) + failures, refused.length > 0);
+}
+
+export function install(): void {
+  importDialog();
+  routeDialog();
+  ai();
+  VIEWS.add({ bankrec: bankView });
+  FORMS.add({ bankrec: bankForm });
+  ACT.add('gl.create', {
+    bkok: (button) => withLine(button, approveLine, L('تم الترحيل', 'Posted')),
+    bkpostready: postConfident,
+    bkign: (button) => withLine(button, (line) => setIgnored(line, true)),
+    bkunign: (button) => withLine(button, (line) => setIgnored(line, false)),
+    bkrerun: (button) => attempt(button, () => bRunSuggest(linesOf(bAccCur() ?? ''), L('أُعيدت المطابقة', 'Matching refreshed'))),
+    bkruledel(button) {
+      guard(() => deleteRule(idOf(button)));
+      refresh();
+    },
+  });
+  ON.add({
+    bkasof(field) {
+      UI.f['bkasof'] = field.value;
+      refresh();
+    },
+  });
+}

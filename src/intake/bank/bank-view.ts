@@ -1,0 +1,124 @@
+import { printBtns } from '../../documents/places.ts';
+import { type Html, html, NONE } from '../../kernel/html.ts';
+import { S, UI } from '../../kernel/state.ts';
+import { L, nm } from '../../kernel/texts.ts';
+import { bal } from '../../ledger/balances/balances.ts';
+import { accLabel, cashAccounts, contact, openBooks } from '../../ledger/lookups.ts';
+import { cur, M } from '../../shell/cells.ts';
+import { ico } from '../../shell/icons.ts';
+import { codeAndName } from '../../shell/options.ts';
+import type { ViewResult } from '../../shell/registries.ts';
+import { emptyList, seg, tabs, tbl } from '../../shell/tables.ts';
+import type { BankLine, BankRule } from './bank.rules.ts';
+import { lineTable } from './bank-line-table.ts';
+import { linesOf } from './bank-posting.ts';
+import { lastBalance } from './bank-reconciliation.ts';
+import { bRecHTML } from './bank-reconciliation-view.ts';
+import { isConfident, kindName } from './bank-suggestion.ts';
+
+/** The screen "Bank & reconciliation": one bank account at a time. */
+
+/** The account that is shown: the chosen one, else the bank, else the first cash account. */
+export function bAccCur(): string | undefined {
+  const accounts = cashAccounts();
+  const chosen = [UI.f['bkacc'], openBooks.role('bank')].find((code) => accounts.some((account) => account.code === code));
+  return chosen ?? accounts[0]?.code;
+}
+
+function figures(account: string, lines: readonly Readonly<BankLine>[]): Html {
+  const count = (test: (line: Readonly<BankLine>) => boolean): Html =>
+    html`<span class="num">${lines.filter(test).length}</span>`;
+  const last = lastBalance(lines);
+  return html`
+    <dl class="figs">
+      <div class="lead">
+        <dt>${L('حركات للمراجعة', 'Lines to review')}</dt>
+        <dd>${count(({ status }) => status === 'open')}</dd>
+        <dd class="s">${L('جاهزة للاعتماد ', 'Ready to approve ')}${count(isConfident)}</dd>
+      </div>
+      <div>
+        <dt>${L('رصيد الدفاتر', 'Book balance')}</dt>
+        <dd>${M(bal(account))} <small>${cur()}</small></dd>
+      </div>
+      <div>
+        <dt>${L('رصيد آخر كشف', 'Last statement balance')}</dt>
+        <dd>${last ? M(last.bal) : '—'}</dd>
+        ${last && html`<dd class="s"><span class="num">${last.date}</span></dd>`}
+      </div>
+      <div>
+        <dt>${L('تمت المطابقة', 'Reconciled')}</dt>
+        <dd>${count(({ status }) => status === 'done')} <small>/ ${count(({ status }) => status !== 'ignored')}</small></dd>
+      </div>
+    </dl>
+  `;
+}
+
+const ruleTable = (): Html =>
+  tbl<Readonly<BankRule>>(
+    [
+      { h: L('إذا احتوى البيان على', 'When the narrative contains'), f: ({ kw }) => html`<b dir="auto">${kw}</b>` },
+      {
+        h: L('الاتجاه', 'Direction'),
+        f: ({ dir }) => (dir === 'in' ? L('وارد', 'In') : dir === 'out' ? L('صادر', 'Out') : L('الكل', 'Any')),
+      },
+      {
+        h: L('يُرحّل إلى', 'Post to'),
+        f: ({ kind, ct, acc }) => `${kindName(kind)} · ${ct ? nm(contact(ct)) : accLabel(acc)}`,
+      },
+      { h: L('مرات الاستخدام', 'Used'), n: true, f: ({ n }) => html`<span class="num">${n}</span>` },
+      {
+        h: '',
+        f: ({ id }) => html`
+          <button class="btn sm ghost icon" data-a="bkruledel" data-id="${id}" aria-label="${L('حذف', 'Delete')}" title="${L('حذف', 'Delete')}">
+            ${ico('trash', 15)}
+          </button>
+        `,
+      },
+    ],
+    S.bankRules,
+    {
+      emptyT: L('لا توجد قواعد بعد', 'No rules yet'),
+      empty: L(
+        'عند اعتماد حركة يمكنك حفظ قاعدة، فتُوجَّه الحركات المشابهة تلقائياً في الكشوف القادمة.',
+        'When you approve a line you can save a rule, and similar lines are routed automatically in future statements.',
+      ),
+    },
+  );
+
+export function bankView(): ViewResult {
+  const account = bAccCur();
+  if (!account) return { body: emptyList(L('لا يوجد حساب بنكي', 'No bank account')) };
+  const lines = linesOf(account);
+  const tab = UI.tab['bank'] ?? 'open';
+  const open = lines.filter(({ status }) => status === 'open').length;
+  return {
+    body: html`
+      ${seg(
+        'filt',
+        cashAccounts().map((choice) => [choice.code, codeAndName(choice)]),
+        account,
+        { key: 'bkacc', label: L('الحساب البنكي', 'Bank account') },
+      )}
+      ${figures(account, lines)}
+      ${tabs(
+        'bank',
+        [
+          ['open', `${L('للمراجعة', 'To review')} (${open})`],
+          ['done', L('مرحّلة', 'Posted')],
+          ['ignored', L('متجاهلة', 'Ignored')],
+          ['rec', L('تقرير التسوية', 'Reconciliation')],
+          ['rules', `${L('القواعد', 'Rules')} (${S.bankRules.length})`],
+        ],
+        'open',
+      )}
+      ${tab === 'rec' ? bRecHTML(account) : tab === 'rules' ? ruleTable() : lineTable(lines, tab as BankLine['status'])}
+    `,
+    acts: html`
+      ${tab === 'rec' && (printBtns('bankrec', account) ?? NONE)}
+      <button class="btn primary" data-a="bkimp" data-id="${account}">
+        ${ico('upload', 16)}
+        <span class="lbl">${L('استيراد كشف', 'Import statement')}</span>
+      </button>
+    `,
+  };
+}

@@ -1,0 +1,184 @@
+import { addSum, joined, parted } from '../../ledger/books.ts';
+import { COLLECTIONS } from '../../ledger/posting/collections.ts';
+import type { VoucherAlloc } from '../../ledger/records.ts';
+import { addBookRule } from '../../ledger/rules/book-rules.ts';
+import { ACCOUNTS_IN } from '../../ledger/rules/references.ts';
+import { addUnique } from '../../ledger/rules/unique-keys.ts';
+
+/** Bank statements: what the bank says about an account, and how its lines enter the books. */
+
+/** One import of a statement. */
+export interface BankStatement {
+  id: string;
+  /** The code of the bank account. */
+  acc: string;
+  /** The name of the imported file. */
+  name: string;
+  at: string;
+  by: string;
+  /** How many lines the import added, and their first and last date. */
+  n: number;
+  from: string;
+  to: string;
+  /** Balances that a PDF statement states. */
+  open?: number | null;
+  close?: number | null;
+}
+
+/** A line as it is read from a statement. */
+export interface StatementLineDraft {
+  date: string;
+  /** The bank's narrative. */
+  desc: string;
+  /** The bank's reference. */
+  ref: string;
+  /** In the company's currency: positive for money in, negative for money out. */
+  amt: number;
+  /** The running balance after this line. */
+  bal?: number | null;
+}
+
+/** One transaction on a statement. What the bank says of it never changes. */
+export interface BankLine extends StatementLineDraft {
+  id: string;
+  /** Its statement. */
+  st: string;
+  acc: string;
+  /** `open`: to be routed; `pending`: its voucher waits for approval; `done`: in the books; `ignored`: set aside. */
+  status: 'open' | 'pending' | 'done' | 'ignored';
+  /** Lines with the same key are the same transaction, see `bHash`. */
+  h: string;
+  sug: BankSuggestion | null;
+  how?: BankLineLink | null;
+}
+
+/** How a line could enter the books. */
+export interface BankSuggestion {
+  /** A key of `KIND_T`. */
+  kind?: string;
+  /** For `match`: the entry that the line matches. */
+  je?: string;
+  /** The customer who pays, or the supplier who is paid. */
+  ct?: string;
+  /** The counter account, when there is no party. */
+  acc?: string;
+  /** What is applied to the party's invoices or bills. */
+  alloc?: VoucherAlloc[];
+  /** Confidence from 0 to 1. */
+  conf?: number;
+  /** Where it comes from, a key of `SRC_T`. */
+  src?: string;
+  /** The reason, in the language of the user at that time. */
+  why?: string;
+  /** The saved rule that it follows. */
+  rule?: string;
+  /** The document to which the amount is applied first. */
+  prefer?: string;
+  /** A question of the AI model, with possible answers: parties or accounts. */
+  q?: string;
+  opts?: BankOption[];
+}
+
+/** A possible answer to a question about a line. */
+export interface BankOption {
+  contact_id: string;
+  account_code: string;
+  label_ar: string;
+}
+
+/** What a line has become. */
+export type BankLineLink =
+  // `undone`: the entry was reversed before, as for a cheque that the bank has returned.
+  | { t: 'match'; je: string; no: string; undone?: true }
+  | { t: 'voucher'; id: string; no: string; je: string }
+  | { t: 'request'; id: string };
+
+/** A routing that a user has saved for lines whose narrative contains a keyword. */
+export interface BankRule {
+  id: string;
+  /** How many times it was used. */
+  n: number;
+  kw: string;
+  /** Without a direction it applies to money in and out. */
+  dir?: 'in' | 'out';
+  kind: string;
+  ct: string;
+  acc: string;
+  at: string;
+  by: string;
+}
+
+declare module '../../kernel/state.ts' {
+  interface CompanyData {
+    bankStmts: BankStatement[];
+    bankLines: BankLine[];
+    bankRules: BankRule[];
+  }
+}
+
+COLLECTIONS.push(
+  { name: 'bankStmts', key: 'id', modules: ['gl'] },
+  // Users of any module change a line when they approve or cancel its voucher.
+  { name: 'bankLines', key: 'id' },
+  { name: 'bankRules', key: 'id', modules: ['gl'], unposted: true },
+);
+
+ACCOUNTS_IN.push(['bankLines', 'acc']);
+
+/** The entry that a line was matched with or that its voucher has posted. */
+export const entryOf = ({ status, how }: Readonly<BankLine>): string | undefined =>
+  status === 'done' && how && how.t !== 'request' ? how.je : undefined;
+
+const isMatched = (line: Readonly<BankLine>): boolean => line.status === 'done' && line.how?.t === 'match';
+
+/** Two users can't post the same line. */
+addUnique(
+  'bank line',
+  {
+    vouchers: ({ status, bankLine }) => (status === 'posted' && bankLine ? [bankLine] : []),
+    bankLines: (line) => (isMatched(line) ? [line.id] : []),
+  },
+  () => ({ ar: 'الحركة مرحّلة من قبل', en: 'The line is already done' }),
+);
+
+/** An amount that an entry moves on an account. A payment and its bank fee are two amounts of one entry. */
+export const amountKey = (account: string, entry: string, amount: number): string => joined(account, entry, String(amount));
+
+const matchKeys = (line: Readonly<BankLine>): string[] => {
+  const entry = entryOf(line);
+  return entry ? [amountKey(line.acc, entry, line.amt)] : [];
+};
+
+/** An amount of an entry stands for one statement line. A transfer moves two accounts, so it stands for a line of each. */
+addUnique('bank entry', { bankLines: matchKeys }, (key, books) => {
+  const no = books.find('entries', parted(key)[1] ?? '')?.no ?? '';
+  return { ar: `القيد ${no} مرتبط بحركة بنكية أخرى`, en: `Entry ${no} is linked to another bank line` };
+});
+
+const standingEntry = (line: Readonly<BankLine>): string[] => {
+  const entry = entryOf(line);
+  return entry && !(line.how?.t === 'match' && line.how.undone) ? [entry] : [];
+};
+
+addSum('bankStanding', { bankLines: (line) => standingEntry(line).map((entry) => [entry, 1] as const) });
+
+/** Reversing an entry opens its lines again, also one that another user has matched with it at the same moment. */
+addBookRule('bank reversal', {
+  touches: { bankLines: standingEntry, entries: ({ id, reversedBy }) => (reversedBy ? [id] : []) },
+  check(id, books) {
+    const entry = books.find('entries', id);
+    const by = entry?.reversedBy ? books.sum('bankStanding', id) : 0;
+    if (by <= 0) return undefined;
+    return {
+      ar: `القيد ${entry?.no} مطابق لحركة بنكية وعُكس في الوقت نفسه`,
+      en: `Entry ${entry?.no} was matched with a bank line and reversed at the same time`,
+      by,
+    };
+  },
+});
+
+/** Two users can't import the same transaction. */
+addUnique('bank import', { bankLines: ({ h }) => [h] }, () => ({
+  ar: 'الحركة مستوردة من قبل',
+  en: 'The line has already been imported',
+}));

@@ -1,0 +1,457 @@
+import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { atomic } from '../../kernel/atomic.ts';
+import { S, setCURU } from '../../kernel/state.ts';
+import { booksOf, type Change } from '../../ledger/books.ts';
+import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
+import { issueSale, saleBalance, saveSale } from '../../ledger/documents/sales.ts';
+import { cancelVoucher, editVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
+import { entry, sale, voucher } from '../../ledger/lookups.ts';
+import { reverseEntry } from '../../ledger/posting/posting.ts';
+import { judge } from '../../ledger/rules/book-rules.ts';
+import { checkBooks } from '../../ledger/rules/check-books.ts';
+import { ledgerOf, openCompany, post, refusal } from '../../ledger/testing/testing.ts';
+import { approveRequest, rejectRequest, withdrawRequest } from '../../tenancy/approvals.ts';
+import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
+import type { BankLine, BankSuggestion, StatementLineDraft } from './bank.rules.ts';
+import { addStatement, newLines, sortOut } from './bank-import.ts';
+import { bKw } from './bank-keywords.ts';
+import { storeSuggestions, suggestionsFor } from './bank-matching.ts';
+import { approveConfident, approveLine, bPost, install, setIgnored } from './bank-posting.ts';
+import { bRecData } from './bank-reconciliation.ts';
+import { draftOf, routingOf } from './bank-routing.ts';
+import { saveRule } from './bank-saved-rules.ts';
+
+const BANK = '1102';
+const CASH = '1101';
+
+beforeAll(install);
+
+const as = (id: string): void => setCURU(S.users.find((user) => user.id === id) ?? null);
+
+beforeEach(() => {
+  openCompany((d) => {
+    d.roles = defaultRoles();
+    d.approvalRules = defaultRules();
+    d.requests = [];
+    d.users = ['admin', 'cfo', 'accountant'].map((id) => ({ id, username: id, ar: id, en: id, email: '', role: id }));
+    d.contacts.push(
+      { id: 'smile', kind: 'customer', code: 'C-002', ar: 'عيادات ابتسامة الشرق', en: 'East Smile Clinics' },
+      { id: 'nasma', kind: 'supplier', code: 'S-002', ar: 'شركة نسمة للتبريد', en: '' },
+    );
+  });
+  as('admin');
+});
+
+const invoice = (price: number, ct = 'smile', date = '2026-06-01'): string =>
+  issueSale(saveSale({ ct, date, lines: [{ desc: 'x', qty: 1, price, disc: 0, tax: 'Z', acc: '4101' }] }).id).id;
+
+const billOf = (price: number, supRef: string): string =>
+  approveBill(
+    saveBill({ ct: 'nasma', supRef, date: '2026-06-01', lines: [{ desc: 'x', qty: 1, price, disc: 0, tax: 'Z', acc: '5202' }] })
+      .id,
+  ).id;
+
+/** Runs a generator to its end. */
+function result<R>(work: Generator<void, R>): R {
+  for (;;) {
+    const step = work.next();
+    if (step.done) return step.value;
+  }
+}
+
+/** Imports lines and looks for suggestions, as the dialog does. */
+function imported(lines: (Partial<StatementLineDraft> & { amt: number })[], account = BANK): Readonly<BankLine>[] {
+  const added = newLines(
+    account,
+    lines.map((line, at) => ({ date: '2026-07-01', desc: '', ref: `R${S.bankLines.length + at}`, ...line })),
+  );
+  const found = result(suggestionsFor(added));
+  for (const line of added) line.sug = found.get(line.id) ?? null;
+  addStatement(added, { name: 'statement.csv' });
+  return added;
+}
+
+const suggested = (amt: number, desc: string, date = '2026-07-01'): BankSuggestion | null | undefined =>
+  imported([{ amt, desc, date }])[0]?.sug;
+
+/** Lets a line be routed by its user. */
+function route(line: Readonly<BankLine> | undefined, suggestion: BankSuggestion): Readonly<BankLine> {
+  const routed = line as BankLine;
+  routed.sug = { src: 'user', conf: 1, ...suggestion };
+  return routed;
+}
+
+describe('import', () => {
+  const draft = { date: '2026-07-01', desc: 'TRF FEE', ref: '', amt: -5.75, bal: 100 };
+
+  test('a line is imported once for each account, also when a file repeats it', () => {
+    expect(imported([draft, { ...draft, desc: 'trf  fee' }]).length).toBe(1);
+    expect(sortOut(BANK, [draft, { ...draft, amt: -5 }])).toEqual({ fresh: [{ ...draft, amt: -5 }], known: [draft] });
+    expect(sortOut(CASH, [draft]).fresh.length).toBe(1);
+    expect(S.bankStmts).toMatchObject([{ acc: BANK, n: 1, from: '2026-07-01', to: '2026-07-01' }]);
+  });
+
+  test('what another user has imported meanwhile is left out', () => {
+    const [mine, theirs] = [newLines(BANK, [draft, { ...draft, ref: 'x' }]), newLines(BANK, [draft])];
+    addStatement(theirs, { name: 'theirs' });
+    addStatement(mine, { name: 'mine' });
+    expect(S.bankLines.map((line) => line.ref)).toEqual(['', 'x']);
+    expect(refusal(() => addStatement(mine, { name: 'again' }))).toBe('All lines have already been imported');
+  });
+});
+
+describe('suggestions', () => {
+  test('an entry of the same amount, by its distance in days, once', () => {
+    const at = (date: string) => post(date, BANK, '4101', 100).id;
+    const [far, near] = [at('2026-06-28'), at('2026-07-01')];
+    at('2026-06-25');
+    const lines = imported([{ amt: 100 }, { amt: 100 }, { amt: 100 }, { amt: -100 }]);
+    expect(lines.map(({ sug }) => [sug?.je, sug?.conf])).toEqual([
+      [near, 0.97],
+      [far, 0.9],
+      [undefined, undefined],
+      [undefined, undefined],
+    ]);
+  });
+
+  test('the number of an invoice or what the supplier calls a bill, as a number of its own', () => {
+    const [first, second] = [invoice(1000), invoice(800, 'smile', '2026-06-02')];
+    expect(suggested(1500, `TRF ${sale(second)?.no}`)).toMatchObject({
+      kind: 'customer_receipt',
+      ct: 'smile',
+      conf: 0.93,
+      alloc: [
+        { doc: second, amt: 800 },
+        { doc: first, amt: 700 },
+      ],
+    });
+    expect(suggested(1, `FT${sale(second)?.no}99`)?.src).toBeUndefined();
+    billOf(300, 'N-4417');
+    expect(suggested(-200, 'N-4417')).toMatchObject({ kind: 'supplier_payment', ct: 'nasma', conf: 0.93 });
+    expect(suggested(-200, 'N-44170')).toBeNull();
+  });
+
+  // The supplier has three words in one language, one of which does not count.
+  test.each<[amount: number, narrative: string, party: string | undefined, confidence: number | undefined]>([
+    [400, 'TRF IN EAST SMILE CLINICS', 'smile', 0.9],
+    [399, 'TRF IN EAST SMILE CLINICS', 'smile', 0.75],
+    [400, 'TRF IN SMILE', 'smile', 0.72],
+    [399, 'TRF IN SMILE', undefined, undefined],
+    [-399, 'نسمه للتبريد', 'nasma', 0.75],
+    [-399, 'نسمه', undefined, undefined],
+  ])('%d, "%s": %s with %s', (amount, narrative, party, confidence) => {
+    invoice(400);
+    const found = suggested(amount, narrative);
+    expect([found?.ct, found?.conf]).toEqual([party, confidence]);
+  });
+
+  test.each<[amount: number, narrative: string, kind: string | undefined, confidence?: number]>([
+    [-499.99, 'TRF FEE', 'bank_fee', 0.88],
+    [-500, 'رسوم حوالة', 'bank_fee', 0.7],
+    [-1000.01, 'رسوم حوالة', undefined],
+    [-20, 'COFFEE SHOP', undefined],
+    [-20, 'MOBILE RECHARGE', undefined],
+    [-20, 'رسوم حكومية', 'expense', 0.7],
+    [-9000, 'WPS 07', 'payroll', 0.7],
+    [20, 'TRF FEE', undefined],
+  ])('the narrative: %d, "%s" is %s', (amount, narrative, kind, confidence) => {
+    const found = suggested(amount, narrative);
+    expect([found?.kind, found?.conf]).toEqual([kind, confidence]);
+  });
+
+  test('a saved rule: the longest keyword, in its direction, also when figures stand between its words', () => {
+    const [line] = imported([{ amt: -10, desc: 'x' }]) as [BankLine];
+    saveRule(line, 'stc', { kind: 'expense', acc: '5206' });
+    saveRule(line, ' STC Pay ', { kind: 'expense', acc: '5202' });
+    saveRule(line, 'stc pay', { kind: 'expense', acc: '5201' });
+    expect(S.bankRules.map(({ kw, dir, acc, n }) => [kw, dir, acc, n])).toEqual([
+      ['stc', 'out', '5206', 0],
+      ['stc pay', 'out', '5201', 0],
+    ]);
+    expect([suggested(-10, 'STC PAY 123')?.acc, suggested(-10, 'COSTCO')?.acc, suggested(10, 'STC')?.acc]).toEqual([
+      '5201',
+      '5206',
+      undefined,
+    ]);
+    const narrative = 'TRF TO AHMED-12 SALEH / RIYADH BRANCH';
+    expect(bKw(narrative)).toBe('ahmed saleh riyadh');
+    saveRule(line, bKw(narrative), { kind: 'expense', acc: '5207' });
+    expect(suggested(-11, narrative)?.acc).toBe('5207');
+    expect(refusal(() => saveRule(line, 'ـــ', {}))).toBe('The keyword needs at least 3 characters');
+  });
+
+  test("matching again keeps the user's routing and what the AI said", () => {
+    const lines = imported([{ amt: 1 }, { amt: 2 }, { amt: 3 }]) as BankLine[];
+    for (const [at, src] of ['user', 'ai', 'match'].entries()) (lines[at] as BankLine).sug = { src, ct: 'cust' };
+    post('2026-07-01', BANK, '4101', 1);
+    storeSuggestions(result(suggestionsFor(S.bankLines)));
+    expect(lines.map(({ sug }) => sug?.src)).toEqual(['user', 'ai', undefined]);
+  });
+});
+
+describe('posting', () => {
+  test('a receipt for open invoices, with the rest on account', () => {
+    const id = invoice(600);
+    const [line] = imported([{ amt: 1000, desc: 'TRF IN EAST SMILE CLINICS', ref: 'FT1' }]);
+    bPost(line as BankLine);
+    const posted = S.vouchers[0];
+    expect(line).toMatchObject({ status: 'done', how: { t: 'voucher', id: posted?.id, no: posted?.no, je: posted?.je } });
+    expect(posted).toMatchObject({ date: '2026-07-01', ref: 'FT1', memo: 'TRF IN EAST SMILE CLINICS', bankLine: line?.id });
+    expect(ledgerOf(posted?.je)).toEqual(['Dr Bank - current account 1,000.00', 'Cr Accounts receivable 1,000.00 · smile']);
+    expect(saleBalance(sale(id) as never)).toBe(0);
+    expect(refusal(() => bPost(line as BankLine))).toBe('The line is already done');
+    expect(checkBooks(S)).toEqual([]);
+  });
+
+  test.each<[amount: number, BankSuggestion, reason: string]>([
+    [10, { kind: 'transfer', ct: 'cust' }, 'Choose how to post the line'],
+    [10, { kind: 'customer_receipt', ct: 'gone' }, 'Party not found'],
+    [10, { kind: 'customer_receipt', ct: 'sup' }, 'Money in: choose a customer or an account'],
+    [-10, { kind: 'supplier_payment', ct: 'cust' }, 'Money out: choose a supplier or an account'],
+    [-10, { kind: 'expense', acc: BANK }, 'The counter account is the bank account itself'],
+    [10, { kind: 'match', je: 'gone' }, 'Entry not found'],
+  ])('%d as %o is refused', (amount, suggestion, reason) => {
+    const line = route(imported([{ amt: amount }])[0], suggestion);
+    expect(refusal(() => bPost(line))).toBe(reason);
+  });
+
+  test('an entry is matched once for each account that it moves', () => {
+    const transfer = post('2026-07-01', BANK, CASH, 50).id;
+    const [first, second] = imported([{ amt: 50 }, { amt: 50 }]);
+    bPost(first as BankLine);
+    const again = route(second, { kind: 'match', je: transfer });
+    expect(refusal(() => bPost(again))).toBe('The entry is linked to another bank line');
+    const [other] = imported([{ amt: -50 }], CASH);
+    expect(other?.sug?.je).toBe(transfer);
+    bPost(other as BankLine);
+    expect(checkBooks(S)).toEqual([]);
+  });
+
+  test('a payment and its bank fee are two amounts of one entry', () => {
+    postVoucher({ kind: 'pay', date: '2026-07-01', method: BANK, amount: 90, fee: 15, counterAcc: '5202' });
+    const lines = imported([{ amt: -90 }, { amt: -15, desc: 'TRF FEE' }]);
+    for (const line of lines) bPost(line);
+    expect([S.vouchers.length, bRecData(BANK).cheques]).toEqual([1, []]);
+  });
+
+  test('what needs an approval waits for it, and is open again when it is turned down', () => {
+    const line = route(imported([{ amt: -60_000 }])[0], { kind: 'expense', acc: '5202' });
+    const file = (): string => {
+      as('accountant');
+      atomic(() => bPost(line));
+      expect(line).toMatchObject({ status: 'pending', how: { t: 'request' } });
+      return S.requests.at(-1)?.id ?? '';
+    };
+    withdrawRequest(file());
+    expect([line.status, line.how]).toEqual(['open', undefined]);
+    const rejected = file();
+    as('cfo');
+    rejectRequest(rejected, 'why?');
+    expect([line.status, line.sug?.acc]).toEqual(['open', '5202']);
+    const approved = file();
+    as('cfo');
+    approveRequest(approved);
+    expect(line).toMatchObject({ status: 'done', how: { t: 'voucher', id: S.vouchers[0]?.id } });
+  });
+
+  test('a line is open again when its voucher is cancelled or its entry reversed, and is not matched with what is gone', () => {
+    const [fee] = imported([{ amt: -5, desc: 'TRF FEE' }]);
+    bPost(fee as BankLine);
+    cancelVoucher(S.vouchers[0]?.id ?? '');
+    expect([fee?.status, fee?.how, fee?.sug?.kind]).toEqual(['open', undefined, 'bank_fee']);
+
+    const typed = post('2026-07-01', BANK, '4101', 70).id;
+    const [matched] = imported([{ amt: 70 }]);
+    bPost(matched as BankLine);
+    reverseEntry(typed);
+    expect([matched?.status, matched?.sug]).toEqual(['open', null]);
+    storeSuggestions(result(suggestionsFor(S.bankLines)));
+    expect(S.bankLines.map(({ sug }) => sug?.src)).toEqual(['pattern', undefined]);
+  });
+
+  test('a corrected voucher stays matched while its amount is the same', () => {
+    const input = { kind: 'pay', date: '2026-07-01', method: BANK, amount: 90, counterAcc: '5202' } as const;
+    const { id } = postVoucher(input);
+    const [line] = imported([{ amt: -90 }]);
+    bPost(line as BankLine);
+    editVoucher(id, { ...input, counterAcc: '5206' });
+    expect(line).toMatchObject({ status: 'done', how: { t: 'match', je: voucher(id)?.je } });
+    editVoucher(id, { ...input, amount: 91 });
+    expect(line?.status).toBe('open');
+  });
+
+  test('confident lines are posted together; a refused one does not stop the others', () => {
+    S.settings.lockDate = '2026-06-30';
+    imported([
+      { amt: -5, desc: 'TRF FEE' },
+      { amt: -6, desc: 'TRF FEE', date: '2026-06-30' },
+      { amt: -7, desc: 'TRF FEE' },
+      { amt: -8, desc: 'WPS' },
+    ]);
+    expect(approveConfident(BANK)).toEqual({
+      posted: 2,
+      refused: ['2026-06-30 TRF FEE: The period is locked through 2026-06-30. Cannot post on 2026-06-30'],
+    });
+    expect(S.bankLines.map(({ status }) => status)).toEqual(['done', 'open', 'done', 'open']);
+  });
+
+  test('the use of a rule is counted with each line that is approved by itself', () => {
+    const [first] = imported([{ amt: -10, desc: 'x' }]) as [BankLine];
+    saveRule(first, 'stc', { kind: 'expense', acc: '5206' });
+    const [second] = imported([{ amt: -12, desc: 'STC' }]) as [BankLine];
+    approveLine(second);
+    expect(S.bankRules[0]?.n).toBe(1);
+  });
+});
+
+test('the routing of a user', () => {
+  const [line] = imported([{ amt: 1000 }]) as [BankLine];
+  const chosen = (fields: object) => routingOf(line, { ...draftOf(line), ...fields });
+  expect(refusal(() => chosen({ mode: 'party', ct: 'cust', alloc: { a: 600, b: 500 } }))).toBe(
+    'The allocation exceeds the line amount',
+  );
+  expect(chosen({ mode: 'party', ct: 'cust', alloc: { a: 600, b: 0 } })).toMatchObject({
+    kind: 'customer_receipt',
+    alloc: [{ doc: 'a', amt: 600 }],
+  });
+  expect(chosen({ mode: 'acc', acc: CASH }).kind).toBe('transfer');
+  expect(chosen({ mode: 'acc', acc: '4101' }).kind).toBe('revenue');
+  for (const [mode, reason] of [
+    ['party', 'Choose the party'],
+    ['acc', 'Choose the account'],
+    ['match', 'Choose the entry'],
+  ])
+    expect(refusal(() => chosen({ mode }))).toBe(reason);
+});
+
+describe('reconciliation', () => {
+  test('explains the difference between books and statement, at any date', () => {
+    post('2026-06-01', BANK, '4101', 1000);
+    const deposit = post('2026-07-05', BANK, '4101', 300);
+    const late = post('2026-07-02', BANK, '4101', 40);
+    post('2026-07-03', '5202', BANK, 20);
+    const undone = post('2026-07-03', '5202', BANK, 77);
+    reverseEntry(undone.id, '2026-07-08');
+    const lines = imported([
+      { amt: -5, desc: 'TRF FEE', date: '2026-07-01', bal: 995 },
+      { amt: 40, date: '2026-07-06', bal: 1035 },
+      { amt: -3, date: '2026-07-06', bal: 1032 },
+      { amt: -500, date: '2026-07-07', bal: 532 },
+    ]);
+    bPost(lines[0] as BankLine);
+    bPost(lines[1] as BankLine);
+    expect(entry(late.id)).toBeDefined();
+    setIgnored(lines[3] as BankLine, true);
+
+    expect(bRecData(BANK)).toMatchObject({
+      asOf: '2026-07-06',
+      start: '2026-07-01',
+      stBal: 1032,
+      deposits: [{ entry: { id: deposit.id }, amt: 300 }],
+      cheques: [{ amt: -20 }, { amt: -77 }],
+      unposted: [{ amt: -3 }],
+      adjusted: 1032,
+      diff: 0,
+    });
+    // The later statement lines have cleared nothing yet.
+    expect(bRecData(BANK, '2026-07-02')).toMatchObject({ stBal: 995, deposits: [{ amt: 40 }], cheques: [], diff: 0 });
+    // The cancelled payment is in neither list once it is reversed.
+    expect(bRecData(BANK, '2026-07-08')).toMatchObject({ cheques: [{ amt: -20 }], diff: 0 });
+    expect(bRecData(BANK, '2026-06-30')).toMatchObject({ book: 1000, adjusted: 1000, stBal: null, diff: null });
+  });
+});
+
+test('a transfer between two accounts explains itself on both, before and after its second line is posted', () => {
+  const [out] = imported([{ amt: -100, bal: 900 }]);
+  post('2026-06-01', BANK, '4101', 1000);
+  bPost(route(out, { kind: 'transfer', acc: CASH }));
+  expect([bRecData(BANK).diff, bRecData(CASH)]).toMatchObject([0, { deposits: [], adjusted: 100 }]);
+  const [arrived] = imported([{ amt: 100, bal: 100 }], CASH);
+  expect(bRecData(CASH).diff).toBe(0);
+  setIgnored(arrived as BankLine, true);
+  expect(bRecData(CASH).adjusted).toBe(100);
+  setIgnored(arrived as BankLine, false);
+  bPost(arrived as BankLine);
+  expect([bRecData(CASH).diff, S.vouchers.length]).toEqual([0, 1]);
+});
+
+test('a transfer that arrives some days later is on its way until then', () => {
+  const [out] = imported([{ amt: -100 }]);
+  const [, arrived] = imported(
+    [
+      { amt: 7, bal: 7 },
+      { amt: 100, bal: 107, date: '2026-07-04' },
+    ],
+    CASH,
+  );
+  bPost(route(out, { kind: 'transfer', acc: CASH }));
+  const between = () => bRecData(CASH, '2026-07-02');
+  expect(between()).toMatchObject({ deposits: [{ amt: 100 }], diff: 0 });
+  bPost(route(arrived, { kind: 'match', je: S.vouchers[0]?.je ?? '' }));
+  expect([between().diff, bRecData(CASH)]).toMatchObject([0, { deposits: [], diff: 0 }]);
+});
+
+describe('two users at once', () => {
+  /** The rules for bank lines that refuse the second user's work after the first one's. */
+  function refusedAfter(first: () => unknown, second: () => unknown): string[] {
+    const base = structuredClone(S);
+    const lists = ['bankLines', 'entries', 'vouchers'] as const;
+    const changes = (run: () => unknown): Change[] => {
+      Object.assign(S, structuredClone(base));
+      run();
+      return lists.flatMap((list) =>
+        S[list].flatMap((is): Change[] => {
+          const was = base[list].find(({ id }) => id === is.id);
+          return JSON.stringify(was) === JSON.stringify(is)
+            ? []
+            : [{ list, ...(was && { was }), is: structuredClone(is) } as Change];
+        }),
+      );
+    };
+    const mine = changes(second);
+    changes(first);
+    const refused = judge(booksOf(S), mine).flatMap(({ rule }) => (rule.startsWith('bank') ? [rule] : []));
+    Object.assign(S, base);
+    return refused;
+  }
+  const line = (at: number): BankLine => S.bankLines[at] as BankLine;
+
+  test('a bank line is not matched with an entry that is reversed at the same moment, but with one reversed before', () => {
+    const { id } = post('2026-07-01', BANK, '4101', 100);
+    const [line] = imported([{ amt: 100 }]);
+    const match = () => bPost(S.bankLines.find((found) => found.id === line?.id) as BankLine);
+    const reverse = () => reverseEntry(id, '2026-07-08');
+    expect(refusedAfter(reverse, match)).toEqual(['bank reversal']);
+    expect(refusedAfter(match, reverse)).toEqual(['bank reversal']);
+    reverse();
+    bPost(route(S.bankLines[0], { kind: 'match', je: id }));
+    expect(checkBooks(S)).toEqual([]);
+  });
+
+  test('neither post the same line, nor match the same entry, nor import the same transaction', () => {
+    const typed = post('2026-07-01', BANK, '4101', 10).id;
+    imported([{ amt: 10 }, { amt: 10, desc: 'x' }, { amt: -5, desc: 'TRF FEE' }]);
+    const match = (at: number) => bPost(route(line(at), { kind: 'match', je: typed }));
+    const again = { date: '2026-07-09', desc: 'again', ref: '', amt: 1 };
+    const add = () => addStatement(newLines(BANK, [again]), { name: '' });
+    expect(
+      refusedAfter(
+        () => bPost(line(2)),
+        () => bPost(line(2)),
+      ),
+    ).toEqual(['bank line']);
+    expect(
+      refusedAfter(
+        () => match(0),
+        () => match(1),
+      ),
+    ).toEqual(['bank entry']);
+    expect(refusedAfter(add, add)).toEqual(['bank import']);
+    expect(
+      refusedAfter(
+        () => match(0),
+        () => bPost(line(2)),
+      ),
+    ).toEqual([]);
+  });
+});

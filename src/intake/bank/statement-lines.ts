@@ -1,0 +1,71 @@
+import { r2 } from '../../ledger/money.ts';
+import { bAmt, bDate, bNorm } from '../../output/import/written-values.rules.ts';
+import type { CellContent } from '../../output/workbooks/workbook-reader.ts';
+import type { StatementLineDraft } from './bank.rules.ts';
+import { isUsable, type Rows, type StatementColumnMap } from './statement-columns.ts';
+
+/** Reads the lines of a bank statement from the rows of a table. */
+
+export type DateOrder = 'dmy' | 'mdy';
+
+/** The text of a cell in one line. */
+export const lineText = (cell: CellContent | null | undefined, longest: number): string =>
+  String(cell ?? '')
+    .replace(/\p{Cc}+/gu, ' ')
+    .trim()
+    .slice(0, longest);
+
+/** The signed amount of a row; 0 when both sides are equal, null when there is none. */
+function amountOf(row: readonly CellContent[], { debit, credit, amount }: StatementColumnMap): number | null {
+  if (debit === undefined && credit === undefined) return bAmt(row[amount ?? -1]) || null;
+  const sideOf = (at: number | undefined): number => Math.abs(bAmt(row[at ?? -1]) ?? 0);
+  const [out, received] = [sideOf(debit), sideOf(credit)];
+  return out || received ? received - out : null;
+}
+
+/** Whether a statement begins with its newest line. Within one day the running balances tell. */
+function isNewestFirst(lines: readonly StatementLineDraft[]): boolean {
+  const [first, last] = [lines[0]?.date ?? '', lines.at(-1)?.date ?? ''];
+  if (first !== last) return first > last;
+  const follows = (before: StatementLineDraft, after: StatementLineDraft): number =>
+    typeof before.bal === 'number' && typeof after.bal === 'number' && r2(before.bal + after.amt) === r2(after.bal) ? 1 : 0;
+  let direction = 0;
+  for (const [at, line] of lines.entries()) {
+    const next = lines[at + 1];
+    if (next) direction += follows(next, line) - follows(line, next);
+  }
+  return direction > 0;
+}
+
+/** Statements run in either direction. */
+export const oldestFirst = (lines: StatementLineDraft[]): StatementLineDraft[] =>
+  isNewestFirst(lines) ? lines.reverse() : lines;
+
+/** The lines of a statement, oldest first. Rows without a date or an amount are titles and totals. */
+export function bBuild(
+  rows: Rows,
+  header: number,
+  map: StatementColumnMap,
+  { order = 'dmy' }: { order?: DateOrder } = {},
+): StatementLineDraft[] {
+  if (!isUsable(map)) return [];
+  const lines = rows.slice(header + 1).flatMap((row): StatementLineDraft[] => {
+    const date = bDate(row[map.date ?? -1], order);
+    const amount = amountOf(row, map);
+    if (!date || amount === null) return [];
+    return [
+      {
+        date,
+        desc: lineText(row[map.desc ?? -1], 300),
+        ref: lineText(row[map.ref ?? -1], 60),
+        amt: r2(amount),
+        bal: bAmt(row[map.balance ?? -1]),
+      },
+    ];
+  });
+  return oldestFirst(lines);
+}
+
+/** The key by which a line is recognised when it is imported again. */
+export const bHash = (acc: string, { date, amt, desc, ref }: StatementLineDraft): string =>
+  [acc, date, r2(amt).toFixed(2), bNorm(desc).replace(/\s/g, '').slice(0, 60), ref.trim()].join('|');

@@ -1,0 +1,158 @@
+import { S } from '../../kernel/state.ts';
+import { L } from '../../kernel/texts.ts';
+import { CC, vatValid } from '../../ledger/countries.ts';
+import { todayISO } from '../../ledger/dates.ts';
+import { fmt, r2 } from '../../ledger/money.ts';
+import { docTotals } from '../../ledger/posting/lines.ts';
+import type { Bill } from '../../ledger/records.ts';
+import { tax } from '../../ledger/taxes.ts';
+import type { AiReadResult } from '../ai/ai-calls.rules.ts';
+import type { AiDocument, AiDraft } from './reader.rules.ts';
+
+/** Compares a reading with itself, with the proposed draft and with the books. */
+
+/** One finding. */
+export interface AiCheck {
+  t: 'ok' | 'warn' | 'bad';
+  /** In the language of the user. */
+  m: string;
+}
+
+const ok = (ar: string, en: string): AiCheck => ({ t: 'ok', m: L(ar, en) });
+const warn = (ar: string, en: string): AiCheck => ({ t: 'warn', m: L(ar, en) });
+const bad = (ar: string, en: string): AiCheck => ({ t: 'bad', m: L(ar, en) });
+
+const isFigure = (value: unknown): value is number => typeof value === 'number';
+
+/** Rounding in the document itself. */
+const isNear = (difference: number): boolean => Math.abs(r2(difference)) <= 0.05;
+
+function sums({ subtotal, vat_amount, total }: AiReadResult): AiCheck | undefined {
+  if (!isFigure(subtotal) || !isFigure(vat_amount) || !isFigure(total)) return undefined;
+  const difference = r2(subtotal + vat_amount - total);
+  if (isNear(difference)) return ok('المجموع قبل الضريبة + الضريبة = الإجمالي', 'Subtotal + VAT = total');
+  const by = fmt(difference);
+  return bad(`الأرقام غير متسقة في المستند: فرق ${by}`, `The document figures do not add up: difference ${by}`);
+}
+
+function lineTotal({ total }: AiReadResult, draft: AiDraft): AiCheck | undefined {
+  if (!isFigure(total)) return undefined;
+  const own = docTotals(draft).total;
+  if (isNear(own - total)) return ok('إجمالي البنود يطابق إجمالي المستند', 'Lines match the document total');
+  return warn(
+    `إجمالي البنود ${fmt(own)} يختلف عن المستند ${fmt(total)}`,
+    `Lines total ${fmt(own)} differs from the document ${fmt(total)}`,
+  );
+}
+
+function vatRate({ subtotal, vat_amount }: AiReadResult): AiCheck | undefined {
+  if (!subtotal || !((vat_amount ?? 0) > 0)) return undefined;
+  const rate = (100 * (vat_amount ?? 0)) / subtotal;
+  const standard = tax('S').rate;
+  if (Math.abs(rate - standard) < 0.3) return ok(`الضريبة ${standard}% صحيحة`, `VAT is ${standard}%`);
+  return warn(`نسبة الضريبة في المستند ${rate.toFixed(1)}%`, `The VAT rate on the document is ${rate.toFixed(1)}%`);
+}
+
+function supplierVat({ vat_amount }: AiReadResult, { dir, pvat }: AiDraft): AiCheck | undefined {
+  if (dir !== 'purchase') return undefined;
+  const number = pvat.replace(/\s/g, '');
+  if (number && vatValid(number)) return ok('الرقم الضريبي للمورد بصيغة صحيحة', 'Supplier VAT number is valid');
+  if (number) return bad(`الرقم الضريبي للمورد غير صحيح: ${number}`, `Invalid supplier VAT number: ${number}`);
+  if (!((vat_amount ?? 0) > 0)) return undefined;
+  return warn(
+    'لا يظهر الرقم الضريبي للمورد. لا تُخصم ضريبة المدخلات بدونه',
+    'The supplier VAT number is missing; input VAT cannot be claimed without it',
+  );
+}
+
+/** A Saudi rule: input VAT of such invoices can't be claimed. */
+function simplified({ doc_type, total }: AiReadResult, { dir }: AiDraft): AiCheck | undefined {
+  if (CC() !== 'SA' || doc_type !== 'simplified_invoice' || dir !== 'purchase' || !((total ?? 0) >= 1000)) return undefined;
+  return warn(
+    'فاتورة مبسطة بمبلغ 1000 ريال أو أكثر: اطلب فاتورة ضريبية كاملة لخصم ضريبة المدخلات',
+    'Simplified invoice of SAR 1,000 or more: ask for a full tax invoice to claim input VAT',
+  );
+}
+
+/** The bill that a supplier's invoice is in the books as, other than the one made from this document. */
+export const recordedBill = (supplier: string, no: string, document: Readonly<AiDocument>): Readonly<Bill> | undefined =>
+  S.bills.find(
+    ({ ct, supRef, status, aiDoc }) =>
+      !!supplier && ct === supplier && status !== 'void' && aiDoc !== document.id && (supRef ?? '').trim() === no.trim(),
+  );
+
+function duplicate(document: Readonly<AiDocument>, { dir, ct, no }: AiDraft): AiCheck | undefined {
+  const number = no.trim();
+  if (!number) return undefined;
+  const bill = dir === 'purchase' && recordedBill(ct, number, document);
+  if (bill)
+    return bad(
+      `مكررة: سُجلت فاتورة المورد نفسها برقم ${bill.no || 'مسودة'}`,
+      `Duplicate: the same supplier invoice is recorded as ${bill.no || 'draft'}`,
+    );
+  const other = S.aiDocs.find(
+    ({ id, status, res }) =>
+      id !== document.id &&
+      status !== 'dismissed' &&
+      res?.invoice_no?.trim() === number &&
+      (res.seller_vat ?? '') === (document.res?.seller_vat ?? ''),
+  );
+  if (other)
+    return warn(`رُفع مستند آخر بنفس رقم الفاتورة: ${other.name}`, `Another upload has the same invoice number: ${other.name}`);
+  return ok('لا توجد فاتورة مكررة بنفس الرقم', 'No duplicate invoice number');
+}
+
+function dateInBooks({ date }: AiDraft): AiCheck | undefined {
+  const { lockDate } = S.settings;
+  if (date && lockDate && date <= lockDate)
+    return bad(`تاريخ المستند في فترة مقفلة (حتى ${lockDate})`, `The date is in a locked period (until ${lockDate})`);
+  return date > todayISO() ? warn('تاريخ المستند في المستقبل', 'The date is in the future') : undefined;
+}
+
+/** The currencies that a printed name can stand for; Oman and Qatar have riyals, too. */
+const RIYALS: readonly (readonly [name: RegExp, currencies: readonly string[]])[] = [
+  [/^SAR|^ر\.?س/i, ['SAR']],
+  [/^ريال/, ['SAR', 'OMR', 'QAR']],
+];
+
+function currency({ currency: printed }: AiReadResult): AiCheck | undefined {
+  const { currency: own } = S.settings;
+  const name = printed?.trim();
+  if (!name || name.toUpperCase() === own) return undefined;
+  if (RIYALS.some(([pattern, currencies]) => pattern.test(name) && currencies.includes(own))) return undefined;
+  const [ar, en] = own === 'SAR' ? ['للريال', 'riyals'] : [`إلى ${own}`, own];
+  return warn(
+    `العملة في المستند ${name}. حوّل المبالغ ${ar} قبل الإنشاء`,
+    `The document currency is ${name}. Convert the amounts to ${en} before creating`,
+  );
+}
+
+function newParty({ ct, dir }: AiDraft): AiCheck | undefined {
+  if (ct) return undefined;
+  return dir === 'sale'
+    ? warn('العميل غير مسجل. سيُنشأ تلقائياً', 'Customer not on file; it will be created')
+    : warn('المورد غير مسجل. سيُنشأ تلقائياً', 'Supplier not on file; it will be created');
+}
+
+function sureness({ confidence }: AiReadResult): AiCheck | undefined {
+  const percent = Math.round(100 * (confidence ?? 0));
+  if ((confidence ?? 0) >= 0.7) return undefined;
+  return warn(`الثقة في القراءة منخفضة (${percent}%). راجع الأرقام`, `Low reading confidence (${percent}%). Check the figures`);
+}
+
+/** The findings for a document and a draft. None of them prevents the creation. */
+export function aiChecks(document: Readonly<AiDocument>, draft: AiDraft): AiCheck[] {
+  const read = document.res ?? {};
+  return [
+    sums(read),
+    lineTotal(read, draft),
+    vatRate(read),
+    supplierVat(read, draft),
+    simplified(read, draft),
+    duplicate(document, draft),
+    dateInBooks(draft),
+    currency(read),
+    newParty(draft),
+    sureness(read),
+  ].filter((check) => check !== undefined);
+}

@@ -1,0 +1,252 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { atomic } from '../../kernel/atomic.ts';
+import { S, setCURU } from '../../kernel/state.ts';
+import { booksOf } from '../../ledger/books.ts';
+import { saveBill } from '../../ledger/documents/bills.ts';
+import { bill, contact, sale } from '../../ledger/lookups.ts';
+import type { Bill } from '../../ledger/records.ts';
+import { judge } from '../../ledger/rules/book-rules.ts';
+import { openCompany, refusal, TODAY } from '../../ledger/testing/testing.ts';
+import type { Attachment } from '../../output/attachments/attachments.rules.ts';
+import { plainText } from '../../shell/tables.ts';
+import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
+import type { AiReadResult } from '../ai/ai-calls.rules.ts';
+import type { AiDocument, AiDraft } from './reader.rules.ts';
+import { aiChecks } from './reader-checks.ts';
+import { clientFilesPanel, documentFrom } from './reader-client-files.ts';
+import { aiDraft, aiTaxFor, turned } from './reader-draft.ts';
+import { finishMade, saveMade } from './reader-making.ts';
+import { aiFindContact } from './reader-party.ts';
+
+const VAT = '310245678900003';
+
+const as = (id: string): void => setCURU(S.users.find((user) => user.id === id) ?? null);
+
+beforeEach(() => {
+  openCompany((d) => {
+    d.roles = defaultRoles();
+    d.approvalRules = defaultRules().map((rule) => ({ ...rule, enabled: false }));
+    d.requests = [];
+    d.users = ['admin', 'accountant', 'store'].map((id) => ({ id, username: id, ar: id, en: id, email: '', role: id }));
+    d.contacts.push(
+      { id: 'amal', kind: 'supplier', code: 'S-002', ar: 'مؤسسة الأمل للتجارة', en: '', vat: '310 2456 7890 0003' },
+      { id: 'old', kind: 'supplier', code: 'S-003', ar: 'شركة البحر الأزرق', en: 'Blue Sea Est.', active: false },
+    );
+  });
+  as('admin');
+});
+
+/** A document that was read. */
+function document(res: AiReadResult): AiDocument {
+  const made: AiDocument = {
+    id: `AI${S.aiDocs.length}`,
+    at: `${TODAY}T09:00:00.000Z`,
+    by: 'admin',
+    byName: 'admin',
+    name: `scan ${S.aiDocs.length}.pdf`,
+    status: 'ready',
+    att: '',
+    size: 1,
+    res,
+  };
+  S.aiDocs.push(made);
+  return made;
+}
+
+const INVOICE: AiReadResult = {
+  seller_name: 'شركة الأمل للتجارة',
+  invoice_no: 'A-17',
+  date: '2026-07-10',
+  subtotal: 200,
+  vat_amount: 30,
+  total: 230,
+  lines: [{ desc: 'Paper', qty: 4, total: 200 }],
+  confidence: 0.9,
+};
+
+test.each([
+  ['شركة الأمل للتجارة', '', 'amal'],
+  ['Somebody else', '٣١٠٢٤٥٦٧٨٩٠٠٠٠٣', 'amal'],
+  ['الأمل للتجارة', '—', 'amal'],
+  ['Blue Sea', '', undefined],
+  ['co of us', '', undefined],
+])('the supplier "%s" with VAT number "%s" is %s', (name, vat, id) => {
+  expect(aiFindContact(name, vat, 'supplier')?.id).toBe(id);
+});
+
+test('a rate finds its tax code', () => {
+  expect([15, 0, 7, null].map(aiTaxFor)).toEqual(['S', 'Z', 'S', 'S']);
+});
+
+describe('the draft', () => {
+  const pricesOf = (read: AiReadResult): number[] => aiDraft(document({ ...INVOICE, ...read })).lines.map(({ price }) => price);
+
+  test('takes party, number, rate and lines from the reading', () => {
+    expect(aiDraft(document(INVOICE))).toMatchObject({
+      dir: 'purchase',
+      ct: 'amal',
+      no: 'A-17',
+      date: '2026-07-10',
+      lines: [{ desc: 'Paper', qty: 4, price: 50, tax: 'S', asset: false }],
+    });
+  });
+
+  test.each<[string, AiReadResult, number[]]>([
+    ['within 2 %', { subtotal: 1015, lines: [{ desc: 'x', total: 1000 }] }, [1000]],
+    ['beyond it', { subtotal: 1030, lines: [{ desc: 'x', total: 1000 }] }, [1030]],
+    ['within 1', { subtotal: 40, lines: [{ desc: 'x', total: 40.9 }] }, [40.9]],
+    [
+      'with a discount among the lines',
+      {
+        subtotal: 90,
+        lines: [
+          { desc: 'x', total: 100 },
+          { desc: 'Discount', total: -10 },
+        ],
+      },
+      [90],
+    ],
+    ['without lines and subtotal', { subtotal: null, lines: null }, [200]],
+  ])('has one line for the whole document unless the lines add up: %s', (_, read, prices) => {
+    expect(pricesOf(read)).toEqual(prices);
+  });
+
+  test('never uses an account that the company does not have', () => {
+    const accountFor = (account_code: string) => aiDraft(document({ ...INVOICE, account_code })).lines[0]?.acc;
+    const fallback = accountFor('');
+    expect([accountFor('5202'), accountFor('5'), accountFor('9999')]).toEqual(['5202', fallback, fallback]);
+  });
+});
+
+describe('the checks', () => {
+  const findings = (read: AiReadResult, change: Partial<AiDraft> = {}): string[] => {
+    const read1 = document({ ...INVOICE, ...read });
+    return aiChecks(read1, { ...aiDraft(read1), ...change }).flatMap(({ t, m }) => (t === 'ok' ? [] : [`${t}: ${m}`]));
+  };
+
+  test.each<[AiReadResult, Partial<AiDraft>, string[]]>([
+    [{ seller_vat: VAT }, {}, []],
+    [{}, {}, ['warn: The supplier VAT number is missing; input VAT cannot be claimed without it']],
+    [
+      { seller_vat: '123', total: 231 },
+      {},
+      [
+        'bad: The document figures do not add up: difference (1.00)',
+        'warn: Lines total 230.00 differs from the document 231.00',
+        'bad: Invalid supplier VAT number: 123',
+      ],
+    ],
+    [
+      { seller_vat: VAT, vat_amount: 10, total: 210, vat_rate: 15, confidence: null },
+      { ct: '' },
+      [
+        'warn: Lines total 230.00 differs from the document 210.00',
+        'warn: The VAT rate on the document is 5.0%',
+        'warn: Supplier not on file; it will be created',
+        'warn: Low reading confidence (0%). Check the figures',
+      ],
+    ],
+    [{ seller_vat: VAT }, { date: '2027-01-01' }, ['warn: The date is in the future']],
+  ])('%o with %o', (read, change, expected) => {
+    expect(findings(read, change)).toEqual(expected);
+  });
+
+  test('a riyal is not the same everywhere', () => {
+    const isForeign = (own: string, currency: string): boolean => {
+      S.settings.currency = own;
+      return findings({ seller_vat: VAT, currency }).some((finding) => finding.includes('currency'));
+    };
+    for (const [own, same, foreign] of [
+      ['SAR', ['SAR', 'ر.س', 'رس', 'ريال سعودي'], ['USD', 'درهم']],
+      ['QAR', ['ريال', 'qar'], ['SAR', 'ر.س']],
+      ['AED', ['AED'], ['ريال', 'SAR']],
+    ] as const) {
+      expect(same.filter((name) => isForeign(own, name))).toEqual([]);
+      expect(foreign.filter((name) => !isForeign(own, name))).toEqual([]);
+    }
+  });
+
+  test('an invoice that is in the books, or was uploaded twice, is found', () => {
+    document({ ...INVOICE, seller_vat: VAT });
+    expect(findings({ seller_vat: VAT })).toEqual(['warn: Another upload has the same invoice number: scan 0.pdf']);
+    const line = { desc: 'x', qty: 1, price: 1, tax: 'S', acc: '5202' };
+    saveBill({ ct: 'amal', date: TODAY, supRef: ' A-17 ', lines: [line] });
+    expect(findings({ seller_vat: VAT })).toEqual(['bad: Duplicate: the same supplier invoice is recorded as draft']);
+  });
+});
+
+describe('making a bill or an invoice', () => {
+  /** As the review dialog does it: the draft stays when its approval is refused. */
+  function make(read: AiDocument, draft = aiDraft(read), approve = true): void {
+    atomic(() => saveMade(read, draft));
+    atomic(() => finishMade(read, approve));
+  }
+
+  test('a new supplier and the bill come into the books once', () => {
+    const read = document({ ...INVOICE, seller_name: 'ركن العدد', seller_vat: VAT.replace('1', '2') });
+    const draft = aiDraft(read);
+    expect(refusal(() => make(read, { ...draft, pname: ' ' }))).toBe('Enter the supplier name');
+    expect(refusal(() => make(read, { ...draft, lines: draft.lines.map((line) => ({ ...line, desc: ' ', price: 0 })) }))).toBe(
+      'Add at least one line',
+    );
+    make(read, { ...draft, pvat: VAT });
+    const made = bill(read.out?.id);
+    expect(contact(made?.ct)).toMatchObject({ code: 'S-004', ar: 'ركن العدد', vat: VAT, terms: 30, aiNew: true });
+    expect(made).toMatchObject({ status: 'approved', supRef: 'A-17', due: '2026-08-09', aiDoc: read.id });
+    expect(read).toMatchObject({ status: 'done', out: { t: 'bill', no: made?.no } });
+    expect(refusal(() => make(read))).toBe('A document was already created from this file');
+    const again = document({ ...INVOICE, invoice_no: ' A-17' });
+    expect(refusal(() => make(again, { ...aiDraft(again), ct: made?.ct ?? '' }))).toBe(
+      'Supplier invoice A-17 is already recorded for this supplier',
+    );
+  });
+
+  test('a refused approval leaves one draft, which the next try updates or replaces', () => {
+    const read = document(INVOICE);
+    const free = aiDraft(read);
+    free.lines = free.lines.map((line) => ({ ...line, price: 0 }));
+    saveMade(read, free);
+    expect(refusal(() => finishMade(read, true))).toBe('Bill total must be greater than zero');
+    expect([read.status, S.bills.map(({ status }) => status)]).toEqual(['ready', ['draft']]);
+    const asSale = { ...turned(aiDraft(read), read, 'sale'), ct: 'cust' };
+    make(read, asSale, false);
+    expect([S.bills, S.sales.map(({ status, ref }) => [status, ref])]).toEqual([[], [['draft', 'A-17']]]);
+    expect(sale(read.out?.id)?.lines[0]).toMatchObject({ acc: asSale.lines[0]?.acc, price: 50 });
+  });
+
+  test('a bill that waits for approval ends the work on its document', () => {
+    for (const rule of S.approvalRules) rule.enabled = true;
+    as('accountant');
+    const read = document({ ...INVOICE, subtotal: 2e6, total: 2.3e6, lines: null });
+    make(read);
+    expect(read).toMatchObject({ status: 'done', out: { no: '' } });
+    expect(S.requests).toHaveLength(1);
+  });
+
+  test('sales invoices take the right to create them', () => {
+    as('store');
+    const read = document(INVOICE);
+    expect(refusal(() => make(read, { ...aiDraft(read), dir: 'sale', ct: 'cust' }))).toBe(
+      'You do not have permission to create this document',
+    );
+  });
+
+  test('two users cannot both make a bill from one document', () => {
+    const read = document(INVOICE);
+    make(read);
+    const theirs = { ...(bill(read.out?.id) as Bill), id: 'theirs', no: 'BILL-9' };
+    expect(judge(booksOf(S), [{ list: 'bills', is: theirs }]).map(({ rule }) => rule)).toContain('read document');
+  });
+});
+
+test('files of a bookkeeping client are read where they are, each as one document', () => {
+  const file = (id: string, type: string): Attachment =>
+    ({ id, k: 'bkdoc', ref: 'BK1', name: `${id}.x`, type, size: 5 }) as Attachment;
+  S.attachments = [file('photo', 'image/png'), file('letter', 'application/msword')];
+  expect(plainText(clientFilesPanel('BK1'))).toMatch(/photo\.x\s*Read & create$/);
+  const made = documentFrom('photo');
+  expect(documentFrom('photo')).toBe(made);
+  expect(made).toMatchObject({ name: 'photo.x', att: 'photo', status: 'new', src: { k: 'bkdoc', ref: 'BK1' } });
+  expect(plainText(clientFilesPanel('BK1'))).toMatch(/photo\.x\s*Waiting\s*Open$/);
+  expect(clientFilesPanel('BK2')).toBeUndefined();
+});

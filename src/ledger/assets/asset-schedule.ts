@@ -1,0 +1,50 @@
+import { S } from '../../kernel/state.ts';
+import { ymAdd } from '../dates.ts';
+import { r2 } from '../money.ts';
+import type { FixedAsset } from '../records.ts';
+import { accumDep, depMap } from './assets.ts';
+import { depFor, firstDepMonth, monthlyDep, nbv, nextDepPeriod } from './depreciation.ts';
+
+/** Depreciation of the coming months. */
+
+/** The first month, from the next run on, in which an asset can depreciate. */
+function firstMonth(asset: Readonly<FixedAsset>, next: string): string {
+  const first = firstDepMonth(asset);
+  return first > next ? first : next;
+}
+
+/** Whether the month must be run. No month can be skipped, so this includes months before the next asset starts to depreciate. */
+export function isRunDue(month: string): boolean {
+  const posted = depMap();
+  return S.assets.some((asset) => asset.status === 'active' && depFor(asset, firstMonth(asset, month), posted) > 0);
+}
+
+export interface ScheduledMonth {
+  month: string;
+  amount: number;
+  /** The book value at its end. */
+  book: number;
+}
+
+/** The next months of an asset, as the runs will post them. */
+export function depSchedule(asset: Readonly<FixedAsset>, most = 6, accumulated = accumDep(asset)): ScheduledMonth[] {
+  const months: ScheduledMonth[] = [];
+  const posted = new Map([[asset.id, r2(accumulated - asset.openAccum)]]);
+  for (let month = firstMonth(asset, nextDepPeriod()); months.length < most; month = ymAdd(month, 1)) {
+    const amount = depFor(asset, month, posted);
+    if (!amount) break;
+    posted.set(asset.id, (posted.get(asset.id) ?? 0) + amount);
+    months.push({ month, amount, book: nbv(asset, undefined, posted) });
+  }
+  return months;
+}
+
+/** What an asset depreciates a month; by declining balance, in the next one. */
+export const currentCharge = (asset: Readonly<FixedAsset>, accumulated: number): number =>
+  asset.depMethod === 'ddb' ? (depSchedule(asset, 1, accumulated)[0]?.amount ?? 0) : monthlyDep(asset);
+
+/** How many months an asset still depreciates. */
+export const monthsLeft = (asset: Readonly<FixedAsset>, accumulated = accumDep(asset)): number =>
+  asset.depMethod === 'ddb'
+    ? depSchedule(asset, asset.life, accumulated).length
+    : Math.max(0, Math.ceil(r2(asset.cost - asset.salvage - accumulated) / (monthlyDep(asset) || 1)));

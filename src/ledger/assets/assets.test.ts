@@ -1,0 +1,343 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { S } from '../../kernel/state.ts';
+import { bal } from '../balances/balances.ts';
+import { acc, assetCat } from '../lookups.ts';
+import { faCatAccounts, faCatSub, faDropAccounts, faNextCode } from '../posting/asset-accounts.ts';
+import { deleteDraft, saveJournalDraft } from '../posting/posting.ts';
+import type { AssetCategory, FixedAsset } from '../records.ts';
+import { ledgerOf, openCompany, post, refusal } from '../testing/testing.ts';
+import { faConvertCat } from './asset-category.ts';
+import { accumDep, addAsset, createAssetRecord, defaultDepStart, deleteAsset, type NewAsset, updateAsset } from './assets.ts';
+import { cancelLastDep, nbv, nextDepPeriod, previewDep, runDepreciation } from './depreciation.ts';
+import { type Disposal, disposeAsset } from './disposal.ts';
+
+beforeEach(() => {
+  openCompany();
+});
+
+const add = (more: Partial<NewAsset> = {}): FixedAsset =>
+  addAsset({
+    ar: 'رافعة',
+    en: 'Crane',
+    cat: 'EQP',
+    date: '2026-01-10',
+    cost: 1000,
+    life: 10,
+    funding: 'cash',
+    method: '1102',
+    ...more,
+  });
+/** Every asset of the category on one pair of accounts. */
+const oneAccount = (id = 'EQP') => Object.assign(assetCat(id) as AssetCategory, { perAsset: false });
+const runThrough = (ym: string): void => {
+  while (nextDepPeriod() <= ym) runDepreciation(nextDepPeriod());
+};
+
+describe('adding an asset', () => {
+  test('posts its cost as it was paid, on accounts of its own', () => {
+    const crane = add({ cost: 10000, withVat: true, proj: 'P1' });
+    expect(ledgerOf(crane.je)).toEqual([
+      'Dr Crane · FA-00001 10,000.00 · P1',
+      'Cr Bank - current account 11,500.00',
+      'Dr VAT input 1,500.00',
+    ]);
+    const opening = add({ cost: 60000, life: 60, funding: 'opening', openAccum: 15000 });
+    expect(ledgerOf(opening.je)).toEqual([
+      'Dr Crane · FA-00002 60,000.00',
+      'Cr Opening balance equity 45,000.00',
+      'Cr Acc. dep. - Crane · FA-00002 15,000.00',
+    ]);
+    expect(add({ funding: 'none' }).je).toBeUndefined();
+  });
+
+  test('a refusal leaves neither asset nor accounts nor a used number', () => {
+    const cases: [string, Partial<NewAsset>][] = [
+      ['Choose an asset category', { cat: 'X' }],
+      ['Enter the asset name', { ar: '', en: '' }],
+      ['Invalid date', { date: '' }],
+      ['Cost must be greater than zero', { cost: 0.001 }],
+      ['Salvage value must be lower than cost', { salvage: 1000 }],
+      ['Useful life in months is required', { life: 0 }],
+      ['Enter the month in which depreciation starts like this: 2026-07', { depStart: '0026-07' }],
+      ['Opening accumulated depreciation is only for opening balances', { openAccum: 1 }],
+      ['Opening accumulated depreciation is out of range', { funding: 'opening', openAccum: 901, salvage: 100 }],
+      ['Choose the paying account', { method: '1103' }],
+      ['Account is inactive: 1102 · Bank - current account', {}],
+    ];
+    Object.assign(acc('1102') ?? {}, { active: false });
+    expect(cases.map(([, more]) => refusal(() => add(more)))).toEqual(cases.map(([text]) => text));
+  });
+});
+
+describe('depreciation', () => {
+  test('starts in the month of a purchase up to the 15th, else in the next', () => {
+    expect(['2026-01-15', '2026-01-16', '2026-12-31'].map(defaultDepStart)).toEqual(['2026-01', '2026-02', '2027-01']);
+  });
+
+  test.each([
+    [1000, 0, 3, [333.33, 333.33, 333.34]],
+    [1000, 0, 7, [142.86, 142.86, 142.86, 142.86, 142.86, 142.86, 142.84]],
+    [1000, 100, 4, [225, 225, 225, 225]],
+    [100, 0, 3, [33.33, 33.33, 33.34]],
+  ])('%d less %d over %d months', (cost, salvage, life, months) => {
+    const a = add({ cost, salvage, life });
+    const charged = [];
+    for (let due = previewDep(nextDepPeriod()); due.length; due = previewDep(nextDepPeriod())) {
+      charged.push(due[0]?.amt);
+      runDepreciation(nextDepPeriod());
+    }
+    expect(charged).toEqual(months);
+    expect(nbv(a)).toBe(salvage);
+    expect(runDepreciation(nextDepPeriod())).toMatchObject({ total: 0, lines: [] });
+  });
+
+  test('posts one entry a month, by expense account, project and accumulated account', () => {
+    oneAccount();
+    oneAccount('VEH');
+    add({ proj: 'P1' });
+    add();
+    add();
+    add({ cat: 'VEH' });
+    const run = runDepreciation('2026-01');
+    expect(ledgerOf(run.je)).toEqual([
+      'Dr Depreciation expense 100.00 · P1',
+      'Cr Acc. dep. - equipment 300.00',
+      'Dr Depreciation expense 300.00',
+      'Cr Acc. dep. - vehicles 100.00',
+    ]);
+  });
+
+  test('goes month by month, and only the latest run is cancelled', () => {
+    const a = add();
+    expect(refusal(() => cancelLastDep())).toBe('No depreciation run to cancel');
+    expect(refusal(() => runDepreciation('2026-02'))).toBe('Depreciation runs in sequence. The next month is 2026-01');
+    runThrough('2026-02');
+    cancelLastDep();
+    expect([nextDepPeriod(), accumDep(a), bal(a.accAcc ?? '')]).toEqual(['2026-02', 100, -100]);
+    const expense = acc('5205') ?? {};
+    Object.assign(expense, { active: false });
+    expect(refusal(() => runDepreciation('2026-02'))).toBe('Account is inactive: 5205 · Depreciation expense');
+    Object.assign(expense, { active: true });
+    expect(runDepreciation('2026-02').no).toBe('DEP-00003');
+    S.settings.lockDate = '2026-02-28';
+    expect(refusal(() => cancelLastDep())).toBe('The period is locked through 2026-02-28. Cannot post on 2026-02-28');
+  });
+
+  test('begins in the month of the purchase, whatever earlier start was typed', () => {
+    add({ depStart: '2016-01' });
+    expect(nextDepPeriod()).toBe('2026-01');
+  });
+
+  test('a run that a disposal relied on stays', () => {
+    const a = add();
+    const other = add();
+    runThrough('2026-03');
+    disposeAsset(a.id, { date: '2026-03-20' });
+    // The disposal lies in the run's own month: cancelling the run would leave depreciation of an asset that is gone.
+    expect(refusal(() => cancelLastDep())).toBe('A later disposal depends on this run');
+    runThrough('2026-04');
+    cancelLastDep();
+    expect([nextDepPeriod(), accumDep(other)]).toEqual(['2026-04', 300]);
+  });
+});
+
+describe('disposal', () => {
+  const sell = (more: Partial<Disposal> = {}) => {
+    const a = add();
+    runThrough('2026-03');
+    return ledgerOf(disposeAsset(a.id, { date: '2026-04-10', method: '1101', ...more }).dispJe);
+  };
+
+  test('takes cost and depreciation out and shows gain or loss', () => {
+    expect(sell({ proceeds: 800, withVat: true })).toEqual([
+      'Cr Crane · FA-00001 1,000.00',
+      'Dr Acc. dep. - Crane · FA-00001 300.00',
+      'Dr Cash on hand 920.00',
+      'Cr VAT output 120.00',
+      'Cr Gain on disposal of assets 100.00',
+    ]);
+    expect(S.assets[0]).toMatchObject({ status: 'disposed', dispGain: 100, dispVat: 120 });
+  });
+
+  test('at no price everything left is a loss; at book value there is none', () => {
+    expect(sell()[2]).toBe('Dr Loss on disposal of assets 700.00');
+    openCompany();
+    expect(sell({ proceeds: 700 })).toHaveLength(3);
+  });
+
+  test('is refused until the months before are depreciated, and when later ones are', () => {
+    const a = add();
+    runThrough('2026-02');
+    const dispose = (more: Partial<Disposal>) => refusal(() => disposeAsset(a.id, { date: '2026-04-10', ...more }));
+    expect([dispose({}), dispose({ date: '2026-01-09' })]).toEqual([
+      'Run depreciation through Mar 2026 before disposal',
+      'Disposal date is before acquisition',
+    ]);
+    runThrough('2026-03');
+    expect(dispose({ proceeds: 1 })).toBe('Choose the receiving account');
+    expect(dispose({ date: '2026-02-20' })).toBe(
+      'The asset is depreciated beyond Feb 2026. Choose a later date or cancel that depreciation first',
+    );
+    disposeAsset(a.id, { date: '2026-04-10' });
+    expect([previewDep('2026-04'), nbv(a), nbv(a, '2026-03')]).toEqual([[], 0, 700]);
+    expect(dispose({})).toBe('Asset is not active');
+  });
+});
+
+test('an asset with accumulated depreciation goes on in the first open month', () => {
+  const old = { date: '2022-03-10', funding: 'opening', openAccum: 400 } as const;
+  expect([add(old).depStart, add({ ...old, depStart: '2025-06' }).depStart]).toEqual(['2026-01', '2025-06']);
+  S.settings.lockDate = '2026-03-31';
+  expect(add({ ...old, date: '2026-04-01' }).depStart).toBe('2026-04');
+  S.settings.lockDate = '';
+  runDepreciation('2025-06');
+  expect(add(old).depStart).toBe('2025-07');
+});
+
+test('what is posted cannot be changed or deleted', () => {
+  const a = add();
+  updateAsset(a.id, { ar: 'حفارة', en: 'Digger', life: 99, salvage: 5 });
+  expect([a.en, a.life, a.salvage, acc(a.assetAcc)?.en]).toEqual(['Digger', 10, 0, 'Digger · FA-00001']);
+  const free = add({ funding: 'none' });
+  updateAsset(free.id, { ar: '', en: 'Free', life: 24, salvage: 40 });
+  expect([free.life, free.salvage, free.depStart]).toEqual([24, 40, '2026-01']);
+  const billed = createAssetRecord({
+    ar: '',
+    en: 'Billed',
+    cat: 'EQP',
+    date: '2026-01-20',
+    cost: 5,
+    src: { t: 'bill', id: 'b' },
+  });
+  const named = { ar: '', en: 'Free' };
+  expect([
+    refusal(() => updateAsset('x', {})),
+    refusal(() => updateAsset(free.id, { life: 1 })),
+    refusal(() => updateAsset(free.id, named)),
+    refusal(() => updateAsset(free.id, { ...named, life: 24, depStart: '7/2026' })),
+    refusal(() => deleteAsset(billed.id)),
+  ]).toEqual([
+    'Asset not found',
+    'Enter the asset name',
+    'Useful life in months is required',
+    'Enter the month in which depreciation starts like this: 2026-07',
+    'This asset came from a supplier bill. Cancel the bill to remove it',
+  ]);
+  runThrough('2026-01');
+  expect(refusal(() => deleteAsset(a.id))).toBe('Cannot delete an asset with depreciation or a disposal');
+  cancelLastDep();
+  deleteAsset(a.id);
+  deleteAsset(free.id);
+  // Accounts that carry the reversed entry are closed; those that never carried anything are gone.
+  expect([S.assets.length, acc(a.assetAcc)?.active, acc(free.assetAcc), bal('1102')]).toEqual([1, false, undefined, 0]);
+});
+
+describe('accounts of assets', () => {
+  test('new codes follow those beside them', () => {
+    expect([faNextCode(S, '12'), faNextCode(S, '129'), faNextCode(S, '1201')]).toEqual(['1210', '1295', '120101']);
+    const under = (parent: string, codes: string[]) => {
+      for (const one of codes)
+        S.accounts.push({ code: one, parent, type: 'asset', ar: '', en: '', postable: true, active: true, role: null });
+      return faNextCode(S, parent);
+    };
+    expect([under('129', ['1299']), under('1201', ['120101', '120199']), under('1202', ['120207', '1202X'])]).toEqual([
+      '12910',
+      '1201100',
+      '120208',
+    ]);
+  });
+
+  test('a category whose accounts carry nothing changes to one pair for each asset by itself', () => {
+    const a = add();
+    expect([a.assetAcc, a.accAcc, acc('1201')?.postable, acc('1291')?.postable]).toEqual(['120101', '129101', false, false]);
+    expect(acc('129101')).toMatchObject({
+      parent: '1291',
+      fa: a.id,
+      ar: 'مجمع إهلاك رافعة · FA-00001',
+      type: 'asset',
+      role: null,
+    });
+    const line = { dr: 1, cr: 0, proj: '', cc: '', ct: '', note: '' };
+    saveJournalDraft({ date: '2026-01-01', lines: [{ acc: '1202', ...line }] });
+    Object.assign(assetCat('FUR') ?? {}, { accAcc: '1294' });
+    expect(['VEH', 'FUR', 'CMP'].map((id) => faCatSub(assetCat(id)))).toEqual([false, false, false]);
+    faDropAccounts(a);
+    expect(acc('120101')?.active).toBe(false);
+  });
+
+  test('assets that were registered before the category changes get their accounts with it', () => {
+    const line = { acc: '1201', dr: 1, cr: 0, proj: '', cc: '', ct: '', note: '' };
+    const draft = saveJournalDraft({ date: '2026-01-01', lines: [line] });
+    const first = add({ funding: 'none' });
+    expect(first.assetAcc).toBeUndefined();
+    deleteDraft(draft.id);
+    const second = add();
+    expect([first.accAcc, second.accAcc]).toEqual(['129101', '129102']);
+  });
+
+  test('a new category gets the accounts that it does not name', () => {
+    const cat = faCatAccounts({ code: 'TOOL', ar: 'عدد', en: '', perAsset: true, expAcc: '5205' });
+    expect(cat).toMatchObject({ assetAcc: '1210', accAcc: '1295', expAcc: '5205' });
+    expect(acc('1295')).toMatchObject({ parent: '129', en: 'Acc. dep. - عدد', postable: false, faCat: 'TOOL' });
+    expect(acc(faCatAccounts({ code: 'X' }).expAcc)).toMatchObject({
+      code: '5212',
+      parent: '52',
+      type: 'expense',
+      postable: true,
+    });
+  });
+
+  test('moving a category posts one entry and closes the old accounts', () => {
+    oneAccount();
+    const a = add({ proj: 'P1' });
+    const b = add({ cost: 500 });
+    runThrough('2026-01');
+    post('2026-01-31', '1201', '5210', 0.03);
+    (assetCat('EQP') as AssetCategory).perAsset = undefined;
+    const { e, n } = faConvertCat('EQP', '2026-02-01');
+    expect([n, ...ledgerOf(e)]).toEqual([
+      2,
+      'Dr Crane · FA-00001 1,000.00 · P1',
+      'Cr Acc. dep. - Crane · FA-00001 100.00',
+      'Dr Crane · FA-00002 500.00',
+      'Cr Acc. dep. - Crane · FA-00002 50.00',
+      'Cr Equipment (before conversion) 1,500.00',
+      'Dr Acc. dep. - equipment (before conversion) 150.00',
+    ]);
+    expect([bal('1201'), bal(a.assetAcc ?? ''), bal(b.accAcc ?? ''), acc('1201')?.active]).toEqual([0.03, 1000, -50, false]);
+    expect(assetCat('EQP')).toMatchObject({ assetAcc: '1210', accAcc: '1295', perAsset: true });
+  });
+
+  test('an account that another category uses stays open after the move', () => {
+    oneAccount();
+    Object.assign(assetCat('VEH') as AssetCategory, { perAsset: false, accAcc: '1291' });
+    add();
+    add({ cat: 'VEH' });
+    faConvertCat('EQP', '2026-01-15');
+    expect([acc('1201')?.active, acc('1291')?.active]).toEqual([false, true]);
+    runThrough('2026-01');
+  });
+
+  test('what was posted before the move is taken back on the accounts that the assets have now', () => {
+    oneAccount();
+    const [a, b] = [add(), add({ cost: 500 })];
+    runThrough('2026-01');
+    faConvertCat('EQP', '2026-02-01');
+    cancelLastDep();
+    expect([bal(a.accAcc ?? ''), bal(b.accAcc ?? ''), bal('1291')]).toEqual([0, 0, 0]);
+    deleteAsset(a.id);
+    expect([bal(a.assetAcc ?? ''), bal(b.assetAcc ?? ''), bal('1201')]).toEqual([0, 500, 0]);
+  });
+
+  test('a category is not moved twice, nor away from a balance that the register does not explain', () => {
+    oneAccount();
+    add();
+    post('2026-01-31', '1201', '5210', 0.06);
+    expect([refusal(() => faConvertCat('X')), refusal(() => faConvertCat('EQP'))]).toEqual([
+      'Category not found',
+      "The balance of 1201 · Equipment (1,000.06) does not equal the cost of the category's active assets (1,000.00). Clear the difference first",
+    ]);
+    add({ cat: 'VEH' });
+    expect(refusal(() => faConvertCat('VEH'))).toBe('The category already uses one account per asset');
+  });
+});

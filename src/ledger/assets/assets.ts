@@ -1,0 +1,211 @@
+import { atomic, keep } from '../../kernel/atomic.ts';
+import { operation } from '../../kernel/operation.ts';
+import { uid } from '../../kernel/random.ts';
+import { S } from '../../kernel/state.ts';
+import { fail, L, nm } from '../../kernel/texts.ts';
+import { audit } from '../audit.ts';
+import { fyStartFor, isMonth, todayISO, ymAdd, ymOf } from '../dates.ts';
+import { acc, asset, assetCat, openBooks } from '../lookups.ts';
+import { r2 } from '../money.ts';
+import { nextNo } from '../numbers.ts';
+import { faDropAccounts, faEnsure } from '../posting/asset-accounts.ts';
+import { additionLines } from '../posting/asset-entry.ts';
+import { cancelDate, checkDate, openDate, postEntry, reverseEntry } from '../posting/posting.ts';
+import type { FixedAsset } from '../records.ts';
+import { tax } from '../taxes.ts';
+
+/** The register of fixed assets. An asset's depreciation is the sum over the posted runs and not stored on the asset. */
+
+/** An asset of the first half of a month depreciates from that month on, any other from the next. */
+export const defaultDepStart = (date: string): string => (date.slice(8, 10) <= '15' ? ymOf(date) : ymAdd(ymOf(date), 1));
+
+/** Posted depreciation by asset, without opening amounts: one walk over the runs, up to a month when one is given. */
+export function depMap(toYm?: string): Map<string, number> {
+  const map = new Map<string, number>();
+  for (const run of S.depRuns) {
+    if (run.status !== 'posted' || (toYm && run.period > toYm)) continue;
+    for (const line of run.lines) map.set(line.asset, (map.get(line.asset) ?? 0) + line.amt);
+  }
+  return map;
+}
+
+/** Accumulated depreciation, opening amount included. Lists build the map once and hand it in. */
+export const accumDep = (a: FixedAsset, toYm?: string, posted = depMap(toYm)): number =>
+  r2((a.openAccum || 0) + (posted.get(a.id) ?? 0));
+
+/** The first month whose depreciation is still to be run: after the last run, else in the open part of the fiscal year. */
+function firstOpenMonth(): string {
+  const periods = S.depRuns.filter((run) => run.status === 'posted').map((run) => run.period);
+  const last = periods.sort().at(-1);
+  return last ? ymAdd(last, 1) : ymOf(openDate(fyStartFor(todayISO())));
+}
+
+const wholeMonths = (life: unknown): number => Math.max(1, Math.round(Number(life) || 0));
+
+export type AssetFields = Partial<FixedAsset> & Pick<FixedAsset, 'ar' | 'en' | 'cat' | 'date' | 'cost'>;
+
+/** Adds an asset to the register. The caller posts its cost. */
+export const createAssetRecord = operation('createAssetRecord', (fields: AssetFields): FixedAsset => {
+  const a: FixedAsset = {
+    id: uid(),
+    code: nextNo('fa'),
+    status: 'active',
+    salvage: 0,
+    openAccum: 0,
+    location: '',
+    serial: '',
+    ...fields,
+    life: wholeMonths(fields.life),
+    depStart: fields.depStart || defaultDepStart(fields.date),
+  };
+  a.cost = r2(a.cost);
+  a.salvage = r2(a.salvage || 0);
+  keep(S.assets).push(a);
+  audit('create', 'asset', a.code);
+  return a;
+});
+
+export interface NewAsset {
+  ar: string;
+  en: string;
+  cat: string;
+  date: string;
+  cost: number;
+  salvage?: number;
+  life: number;
+  depMethod?: FixedAsset['depMethod'];
+  depStart?: string;
+  proj?: string;
+  location?: string;
+  serial?: string;
+  custodian?: string;
+  funding: 'cash' | 'opening' | 'none';
+  /** The cash or bank account that pays. */
+  method?: string;
+  withVat?: boolean;
+  openAccum?: number;
+}
+
+function checkName({ ar, en }: { ar?: string; en?: string }): void {
+  if (!ar && !en) fail('أدخل اسم الأصل', 'Enter the asset name');
+}
+
+function checkLife(months: number | undefined): void {
+  if (!(Number(months) >= 1)) fail('العمر الإنتاجي بالأشهر مطلوب', 'Useful life in months is required');
+}
+
+const checkSalvage = (salvage: number, cost: number): void => {
+  if (!(salvage >= 0 && salvage < cost))
+    fail('القيمة التخريدية يجب أن تكون أقل من التكلفة', 'Salvage value must be lower than cost');
+};
+
+/** One invalid month would hold up the depreciation of all assets. */
+function checkStart(month: string | undefined): void {
+  if (month && !isMonth(month))
+    fail('اكتب شهر بداية الإهلاك هكذا: 2026-07', 'Enter the month in which depreciation starts like this: 2026-07');
+}
+
+/** Registers an asset that no supplier bill brings, and posts its cost as its funding says. */
+export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
+  if (!assetCat(o.cat)) fail('اختر فئة الأصل', 'Choose an asset category');
+  checkName(o);
+  checkDate(o.date);
+  const cost = r2(o.cost);
+  if (!(cost > 0)) fail('التكلفة يجب أن تكون أكبر من صفر', 'Cost must be greater than zero');
+  const salvage = r2(o.salvage || 0);
+  checkSalvage(salvage, cost);
+  checkLife(o.life);
+  checkStart(o.depStart);
+  const openAccum = r2(o.openAccum || 0);
+  if (openAccum && o.funding !== 'opening')
+    fail('مجمع الإهلاك الافتتاحي متاح فقط مع الرصيد الافتتاحي', 'Opening accumulated depreciation is only for opening balances');
+  if (!(openAccum >= 0 && openAccum <= r2(cost - salvage)))
+    fail('مجمع الإهلاك الافتتاحي غير منطقي', 'Opening accumulated depreciation is out of range');
+  return atomic(() => {
+    const a = createAssetRecord({
+      ar: o.ar,
+      en: o.en,
+      cat: o.cat,
+      date: o.date,
+      life: o.life,
+      ...(o.depMethod && { depMethod: o.depMethod }),
+      // The accumulated depreciation that it comes with covers the months before.
+      depStart: o.depStart || (openAccum ? [firstOpenMonth(), defaultDepStart(o.date)].sort()[1] : ''),
+      cost,
+      salvage,
+      openAccum,
+      funding: o.funding,
+      proj: o.proj || '',
+      location: o.location || '',
+      serial: o.serial || '',
+      custodian: o.custodian || '',
+    });
+    faEnsure(a);
+    if (o.funding === 'none') return a;
+    if (o.funding === 'cash') {
+      if (!acc(o.method)?.cash) fail('اختر حساب الدفع', 'Choose the paying account');
+      const vat = o.withVat ? r2((cost * tax('S').rate) / 100) : 0;
+      Object.assign(keep(a), { method: o.method, ...(vat && { vat }) });
+    }
+    const memo = `${L('إضافة أصل ثابت ', 'Asset addition ')}${a.code} · ${nm(a)}`;
+    const lines = additionLines(a, openBooks);
+    keep(a).je = postEntry({ date: o.date, memo, ref: a.code, src: { t: 'asset', id: a.id }, lines }).id;
+    return a;
+  });
+});
+
+const depreciated = (a: FixedAsset): boolean => r2(accumDep(a) - (a.openAccum || 0)) > 0;
+
+/** Whether postings already depend on how the asset depreciates. */
+export const assetLocked = (a: FixedAsset): boolean => !!a.je || a.src?.t === 'bill' || depreciated(a);
+
+export type AssetEdit = Partial<
+  Pick<FixedAsset, 'ar' | 'en' | 'location' | 'serial' | 'proj' | 'custodian' | 'life' | 'salvage' | 'depStart' | 'depMethod'>
+>;
+
+export const updateAsset = operation('updateAsset', (id: string, o: AssetEdit): FixedAsset => {
+  const a = asset(id);
+  if (!a) fail('الأصل غير موجود', 'Asset not found');
+  checkName(o);
+  const free = !assetLocked(a);
+  const salvage = r2(o.salvage || 0);
+  if (free) {
+    checkSalvage(salvage, a.cost);
+    checkLife(o.life);
+    checkStart(o.depStart);
+  }
+  Object.assign(keep(a), {
+    ar: o.ar ?? '',
+    en: o.en ?? '',
+    location: o.location ?? '',
+    serial: o.serial ?? '',
+    proj: o.proj ?? '',
+    custodian: o.custodian ?? '',
+    ...(free && { life: wholeMonths(o.life), salvage, depStart: o.depStart || a.depStart }),
+    ...(free && o.depMethod && { depMethod: o.depMethod }),
+  });
+  if (a.assetAcc || a.accAcc) faEnsure(a);
+  audit('edit', 'asset', a.code);
+  return a;
+});
+
+/** Takes an asset and its own accounts out of the register. */
+export const dropAsset = (a: FixedAsset): void => {
+  keep(S.assets).splice(S.assets.indexOf(a), 1);
+  faDropAccounts(a);
+};
+
+export const deleteAsset = operation('deleteAsset', (id: string): void => {
+  const a = asset(id);
+  if (!a) return;
+  if (a.src?.t === 'bill')
+    fail(
+      'هذا الأصل مسجّل من فاتورة مورد. ألغِ الفاتورة لإلغائه',
+      'This asset came from a supplier bill. Cancel the bill to remove it',
+    );
+  if (a.status !== 'active' || depreciated(a))
+    fail('لا يمكن حذف أصل عليه إهلاك أو تم استبعاده', 'Cannot delete an asset with depreciation or a disposal');
+  if (a.je) reverseEntry(a.je, cancelDate(a), L('إلغاء إضافة الأصل ', 'Cancel asset addition ') + a.code);
+  dropAsset(a);
+  audit('delete', 'asset', a.code);
+});

@@ -1,0 +1,155 @@
+import { S } from '../../kernel/state.ts';
+import { contact, nbOf, role } from '../lookups.ts';
+import { r2 } from '../money.ts';
+import { invAccounts } from '../posting/item-accounts.ts';
+import type { AccountType, JournalEntry, JournalLine } from '../records.ts';
+
+/** Which posted lines a query reads; both dates are inclusive. */
+export interface LedgerFilter {
+  from?: string | undefined;
+  to?: string | undefined;
+  proj?: string | undefined;
+  ct?: string | undefined;
+  cc?: string | undefined;
+}
+
+export interface Sides {
+  dr: number;
+  cr: number;
+}
+
+/** The type of a list of results, with the same length as the input tuple. */
+export type EachOf<List extends readonly unknown[], Result> = { -readonly [At in keyof List]: Result };
+
+/** Debits and credits by account code, each with everything below the account. */
+export type BalanceMap = Map<string, Sides>;
+
+/** A reader for the cost centre of lines: their own, else that of their project. */
+export function lineCC(): (line: JournalLine) => string {
+  const ofProject = new Map(S.projects.map((project) => [project.id, project.cc]));
+  return (line) => line.cc || ofProject.get(line.proj) || '';
+}
+
+/** Calls `fn` for every posted line that passes the filter. */
+export function eachLine(fn: (line: JournalLine, entry: JournalEntry) => void, o: LedgerFilter = {}): void {
+  const { from, to, proj, ct, cc } = o;
+  const centreOf = cc ? lineCC() : undefined;
+  for (const entry of S.entries) {
+    if (entry.status !== 'posted' || (from && entry.date < from) || (to && entry.date > to)) continue;
+    for (const line of entry.lines) {
+      if ((proj && line.proj !== proj) || (ct && line.ct !== ct) || (centreOf && centreOf(line) !== cc)) continue;
+      fn(line, entry);
+    }
+  }
+}
+
+/** Adds the totals of each account to the headers above it. */
+function rollUp(own: BalanceMap): BalanceMap {
+  const parents = new Map(S.accounts.map((account) => [account.code, account.parent]));
+  const map: BalanceMap = new Map();
+  for (const [code, { dr, cr }] of own) {
+    for (let at: string | null | undefined = parents.has(code) ? code : null; at; at = parents.get(at)) {
+      const sides = map.get(at);
+      if (sides) {
+        sides.dr += dr;
+        sides.cr += cr;
+      } else map.set(at, { dr, cr });
+    }
+  }
+  for (const sides of map.values()) {
+    sides.dr = r2(sides.dr);
+    sides.cr = r2(sides.cr);
+  }
+  return map;
+}
+
+function add(own: BalanceMap, { acc, dr, cr }: Pick<JournalLine, 'acc' | 'dr' | 'cr'>): void {
+  const sides = own.get(acc);
+  if (sides) {
+    sides.dr += dr;
+    sides.cr += cr;
+  } else own.set(acc, { dr, cr });
+}
+
+/** Balances by account, from one pass over the journal. Build it once per redraw and read it with `signed`. */
+export function balMap(o: LedgerFilter = {}): BalanceMap {
+  const own: BalanceMap = new Map();
+  eachLine((line) => add(own, line), o);
+  return rollUp(own);
+}
+
+/**
+ * The balances of several periods, which may overlap, from one pass over the journal. The first and last
+ * days of all periods divide the time into stretches; each line is added to its stretch, and a period is
+ * the sum of its stretches. With a cost centre, only its lines count.
+ */
+export function balMaps<const P extends readonly Pick<LedgerFilter, 'from' | 'to'>[]>(
+  periods: P,
+  cc = '',
+): EachOf<P, BalanceMap> {
+  const centreOf = cc ? lineCC() : undefined;
+  // A period ends after the whole of its last day.
+  const bounds = periods.map(({ from, to }) => [from || '', to ? `${to}~` : '~'] as const);
+  const ends = [...new Set(bounds.flat())].sort();
+  const stretches = ends.map((): BalanceMap => new Map());
+  const byDate = new Map<string, BalanceMap | undefined>();
+  for (const { status, date, lines } of S.entries) {
+    if (status !== 'posted') continue;
+    if (!byDate.has(date)) byDate.set(date, stretches[ends.findLastIndex((end) => end <= date)]);
+    const own = byDate.get(date);
+    if (own) for (const line of lines) if (!centreOf || centreOf(line) === cc) add(own, line);
+  }
+  return bounds.map(([from, to]) => {
+    const map: BalanceMap = new Map();
+    for (const stretch of stretches.slice(ends.indexOf(from), Math.max(0, ends.indexOf(to))))
+      for (const [acc, sides] of stretch) add(map, { acc, ...sides });
+    return rollUp(map);
+  }) as EachOf<P, BalanceMap>;
+}
+
+/** A pair of totals on the account's normal side. */
+export const signed = (code: string, sides: Sides | undefined): number =>
+  !sides ? 0 : r2(nbOf(code) === 'dr' ? sides.dr - sides.cr : sides.cr - sides.dr);
+
+/** The balance of one account with everything below it. Walks the whole journal: never call it in a loop. */
+export const bal = (code: string, o: LedgerFilter = {}): number => signed(code, balMap(o).get(code));
+
+/** The balance of all accounts of a type. Pass a balance map if there is one, to avoid another pass over the journal. */
+export function typeTotal(type: AccountType, o: LedgerFilter | BalanceMap = {}): number {
+  const map = o instanceof Map ? o : balMap(o);
+  return r2(
+    S.accounts.reduce(
+      (total, account) =>
+        account.type === type && !account.parent ? total + signed(account.code, map.get(account.code)) : total,
+      0,
+    ),
+  );
+}
+
+export function profitFor(o: LedgerFilter | BalanceMap = {}): { rev: number; exp: number; net: number } {
+  const map = o instanceof Map ? o : balMap(o);
+  const rev = typeTotal('revenue', map);
+  const exp = typeTotal('expense', map);
+  return { rev, exp, net: r2(rev - exp) };
+}
+
+/** What customers owe the company, and the company its suppliers, by party id. */
+export function contactBals(o: LedgerFilter = {}): Map<string, number> {
+  const accounts = [role('ar'), role('ap')];
+  const owed = new Map<string, number>();
+  eachLine((line) => {
+    if (line.ct && accounts.includes(line.acc)) owed.set(line.ct, (owed.get(line.ct) ?? 0) + line.dr - line.cr);
+  }, o);
+  const suppliers = new Set(S.contacts.filter((contact) => contact.kind === 'supplier').map((contact) => contact.id));
+  for (const [ct, amount] of owed) owed.set(ct, r2(suppliers.has(ct) ? -amount : amount));
+  return owed;
+}
+
+/** What a customer owes the company, or the company a supplier. */
+export const contactBal = (ct: string, o: LedgerFilter = {}): number => (contact(ct) && contactBals({ ...o, ct }).get(ct)) || 0;
+
+/** The book value of stock. */
+export function invGL(o: LedgerFilter = {}): number {
+  const map = balMap(o);
+  return r2(invAccounts().reduce((total, code) => total + signed(code, map.get(code)), 0));
+}

@@ -1,0 +1,133 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { S, setS } from '../../kernel/state.ts';
+import { entry } from '../lookups.ts';
+import { checkBooks } from '../rules/check-books.ts';
+import { ledgerOf, openCompany, refusal } from '../testing/testing.ts';
+import { approveBill, saveBill } from './bills.ts';
+import { bookedPrice, checkSettlement, foreignPrice, fxRevalRows, revalueBalances, settlementOf } from './exchange.ts';
+import { issueSale, saveSale } from './sales.ts';
+import { postVoucher } from './vouchers.ts';
+
+beforeEach(() => {
+  openCompany();
+});
+
+/** An invoice or a bill of 100 in the currency. */
+const document = { date: '2026-06-10', fc: { cur: 'USD', rate: 3.75, lines: [] } };
+const line = { desc: 'x', qty: 1, price: 375, tax: 'Z' };
+const invoice = (more = {}) => issueSale(saveSale({ ...document, ct: 'cust', lines: [{ ...line, acc: '4101' }], ...more }).id);
+const bill = () => approveBill(saveBill({ ...document, ct: 'sup', lines: [{ ...line, acc: '5202' }] }).id);
+
+test('a price survives the way into the books and back', () => {
+  expect([bookedPrice(10.123, 1.0211), foreignPrice(74.9501, 3.75)]).toEqual([10.3366, 19.9867]);
+});
+
+describe('settling a document in its currency', () => {
+  test.each([
+    ['collected at a higher rate', { balance: 375, rate: 3.75, receipt: true }, 100, 3.8, [375, 380, -5, true]],
+    ['collected at a lower rate', { balance: 375, rate: 3.75, receipt: true }, 100, 3.7, [375, 370, 5, false]],
+    ['paid at a higher rate', { balance: 202.5, rate: 4.05, receipt: false }, 50, 4.1, [202.5, 205, -2.5, false]],
+    ['half of it at the same rate', { balance: 202.5, rate: 4.05, receipt: false }, 25, 4.05, [101.25, 101.25, 0, false]],
+    // 0.27 dollars are worth 1.01: the document is cleared all the same.
+    ['a rest that the currency rounds up', { balance: 1, rate: 3.75, receipt: true }, 0.27, 3.75, [1, 1.01, -0.01, true]],
+    // 22.98 dollars are worth 86.18.
+    [
+      'a total that the currency rounds down',
+      { balance: 86.19, rate: 3.75, receipt: true },
+      22.98,
+      3.75,
+      [86.19, 86.18, 0.01, false],
+    ],
+    // Dinars have three decimals, whatever those of the books.
+    [
+      'a total in dinars',
+      { balance: 150.61, cur: 'KWD', rate: 12.2, receipt: true },
+      12.345,
+      12.3,
+      [150.61, 151.84, -1.23, true],
+    ],
+  ])('%s', (_, open, amount, rate, [cleared, cash, difference, gain]) => {
+    expect(settlementOf(open, amount, rate)).toEqual({ cleared, cash, difference, gain });
+  });
+
+  test('an amount above what is open is refused', () => {
+    const open = { balance: 1, rate: 3.75, receipt: true };
+    const refusals = [
+      [0.27, 3.75],
+      [0.28, 3.75],
+      [0.27, 0],
+    ].map(([amount = 0, rate = 0]) => refusal(() => checkSettlement(open, amount, rate)));
+    expect(refusals).toEqual(['not refused', 'The amount is more than the outstanding balance', 'Enter the amount and the rate']);
+  });
+});
+
+describe('revaluing open documents', () => {
+  test('what is still open of an invoice gains, a bill loses, and both are taken back the next day', () => {
+    const sold = invoice();
+    postVoucher({
+      kind: 'rcpt',
+      date: '2026-06-20',
+      method: '1102',
+      amount: 150,
+      ct: 'cust',
+      alloc: [{ doc: sold.id, amt: 150 }],
+    });
+    bill();
+    const posted = revalueBalances('2026-06-30', { USD: 3.76 });
+    expect(ledgerOf(posted)).toEqual([
+      'Dr Accounts receivable 0.60 · cust',
+      'Cr Exchange gains and losses 0.60',
+      'Dr Exchange gains and losses 1.00',
+      'Cr Accounts payable 1.00 · sup',
+    ]);
+    expect(entry(posted.reversedBy)?.date).toBe('2026-07-01');
+  });
+
+  test('a second revaluation on the same date posts only what the rates have changed', () => {
+    invoice();
+    bill();
+    const lines = () => ledgerOf(revalueBalances('2026-06-30', { USD: 3.78 }));
+    revalueBalances('2026-06-30', { USD: 3.76 });
+    expect(fxRevalRows('2026-06-30', { USD: 3.78 }).map(({ book, effect }) => [book, effect])).toEqual([
+      [376, 2],
+      [376, -2],
+    ]);
+    expect(lines()).toContain('Dr Accounts receivable 2.00 · cust');
+    expect(refusal(lines)).toBe('No differences');
+    // A month later the entries are reversed, and count no more.
+    expect(fxRevalRows('2026-07-31', { USD: 3.78 }).map(({ book }) => book)).toEqual([375, 375]);
+  });
+
+  test('of two users who revalue at the same time, the second is refused', () => {
+    invoice();
+    const other = structuredClone(S);
+    const first = revalueBalances('2026-06-30', { USD: 3.76 });
+    setS(other);
+    revalueBalances('2026-06-30', { USD: 3.76 });
+    S.entries.push(first);
+    expect(checkBooks(S).map(({ en }) => en)).toContain('This entry has already been made');
+  });
+
+  test('a past date has the balances of that date', () => {
+    const sold = invoice();
+    postVoucher({
+      kind: 'rcpt',
+      date: '2026-07-05',
+      method: '1102',
+      amount: 100,
+      ct: 'cust',
+      alloc: [{ doc: sold.id, amt: 100 }],
+    });
+    const books = (date: string) => fxRevalRows(date, { USD: 3.76 }).map((row) => row.book);
+    expect(books('2026-06-30')[0]).toBe((books('2026-07-05')[0] ?? 0) + 100);
+  });
+
+  test('documents of another date, currency or without a difference stay as they are', () => {
+    invoice();
+    invoice({ fc: { cur: 'EUR', rate: 4, lines: [] } });
+    expect(fxRevalRows('2026-06-09', { USD: 4 })).toEqual([]);
+    expect(fxRevalRows('2026-06-30', { USD: 3.75, EUR: 0 })).toEqual([]);
+    expect(refusal(() => revalueBalances('2026-06-30', { USD: 3.75 }))).toBe('No differences');
+    expect(S.accounts.some((account) => account.role === 'fx')).toBe(false);
+  });
+});

@@ -1,0 +1,196 @@
+import { atomic, keep } from '../../kernel/atomic.ts';
+import { operation } from '../../kernel/operation.ts';
+import { S } from '../../kernel/state.ts';
+import { fail, L } from '../../kernel/texts.ts';
+import { audit } from '../audit.ts';
+import { billBalAsOf, saleBalAsOf, settledAsOf } from '../balances/past-balances.ts';
+import { type Books, joined, withSettings } from '../books.ts';
+import { addDays } from '../dates.ts';
+import { acc, openBooks, role } from '../lookups.ts';
+import { halfUnit, r2, r4 } from '../money.ts';
+import { checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
+import type { Bill, DocCurrency, JournalEntry, LineInput, Sale } from '../records.ts';
+import { openAccount } from '../role-account.ts';
+
+/**
+ * Documents in another currency than the books. They are booked at their own rate; settling them at the
+ * day's rate, or revaluing what is open at a month's end, leaves an exchange difference.
+ */
+
+type WithCurrency = { fc?: DocCurrency | null };
+
+export const isFx = (document: WithCurrency | null | undefined): document is { fc: DocCurrency } =>
+  !!document?.fc && document.fc.cur !== (S.settings.currency || 'SAR');
+
+/** A price in a document's currency as the books take it, and back. */
+export const bookedPrice = (price: number, rate: number): number => r4(price * rate);
+export const foreignPrice = (price: number, rate: number): number => r4(price / rate);
+
+/** Rounds and formats with the decimals of a document's currency. */
+export const inCurrency = <R>(code: string | undefined, run: () => R): R =>
+  code ? withSettings({ ...S.settings, currency: code }, run) : run();
+
+/** A total or a balance in a document's currency as an amount of the books, and back. */
+export const bookedAmount = (amount: number, rate: number): number => r2(amount * rate);
+export const foreignAmount = (amount: number, { cur, rate }: { cur?: string; rate: number }): number =>
+  inCurrency(cur, () => r2(amount / rate));
+
+/** Opens the account for exchange differences when the company has none; gives its code. */
+export function fxEnsureAcc(): string {
+  if (S.accounts.some((account) => account.role === 'fx')) return role('fx');
+  const parent = acc('52') ?? S.accounts.find((account) => account.type === 'expense' && !account.postable);
+  return openAccount(5212, {
+    parent: parent?.code ?? null,
+    type: 'expense',
+    ar: 'أرباح وخسائر فروق العملة',
+    en: 'Exchange gains and losses',
+    role: 'fx',
+  });
+}
+
+/** An open document that is collected or paid in its own currency. */
+export interface OpenForeign {
+  /** What is open on it in the books. */
+  balance: number;
+  /** Its currency; the books' own when missing. */
+  cur?: string;
+  /** The rate at which it was booked. */
+  rate: number;
+  /** A collection; else a payment. */
+  receipt: boolean;
+}
+
+export interface Settlement {
+  /** What the voucher takes off the document, at the document's rate. */
+  cleared: number;
+  /** What reaches or leaves the bank, at the day's rate. */
+  cash: number;
+  /** Cleared less cash; 0 when it is too small to be posted. */
+  difference: number;
+  gain: boolean;
+}
+
+/** What settling an amount in the document's currency does at the day's rate. */
+export function settlementOf(open: OpenForeign, amount: number, dayRate: number): Settlement {
+  const { balance, rate, receipt } = open;
+  // Paying all that is open clears the document, whatever the rounding of the currency leaves.
+  const all = amount === foreignAmount(balance, open);
+  const cleared = all ? balance : Math.min(balance, bookedAmount(amount, rate));
+  const cash = bookedAmount(amount, dayRate);
+  const exact = r2(cleared - cash);
+  const difference = Math.abs(exact) > halfUnit() ? exact : 0;
+  return { cleared, cash, difference, gain: receipt ? difference < 0 : difference > 0 };
+}
+
+/** Refuses an amount that is none, or more than is open on the document. */
+export function checkSettlement(open: OpenForeign, amount: number, dayRate: number): void {
+  if (!(amount > 0) || !(dayRate > 0)) fail('أدخل المبلغ وسعر الصرف', 'Enter the amount and the rate');
+  if (amount > foreignAmount(open.balance, open) + inCurrency(open.cur, halfUnit))
+    fail('المبلغ أكبر من المتبقي على المستند', 'The amount is more than the outstanding balance');
+}
+
+/** An open document whose value at the closing rate differs from the books. */
+export interface Revalued {
+  document: (Sale | Bill) & { fc: DocCurrency };
+  /** An invoice; else a bill. */
+  receivable: boolean;
+  /** The open balance in the document's currency. */
+  foreign: number;
+  /** The open balance in the books, with what an earlier revaluation on the same date has added. */
+  book: number;
+  closing: number;
+  diff: number;
+  /** What the difference adds to the profit; negative for a loss. */
+  effect: number;
+}
+
+/** What earlier revaluations on the date have debited to the parties, by party and document number. */
+function revaluedOn(date: string): Map<string, number> {
+  const debits = new Map<string, number>();
+  for (const entry of S.entries) {
+    if (entry.date !== date || entry.reversalOf || !isRevaluation(entry, openBooks)) continue;
+    for (const { ct, note, dr, cr } of entry.lines) {
+      const key = joined(ct, note.split(' · ')[0] ?? '');
+      debits.set(key, (debits.get(key) ?? 0) + dr - cr);
+    }
+  }
+  return debits;
+}
+
+/** The open documents that the closing rates revalue: invoices, then bills. */
+export function fxRevalRows(date: string, rates: Readonly<Record<string, number>>): Revalued[] {
+  const rows: Revalued[] = [];
+  const settled = settledAsOf(date);
+  const revalued = revaluedOn(date);
+  const add = (document: Sale | Bill, receivable: boolean, balanceOf: () => number): void => {
+    if (!isFx(document) || document.date > date) return;
+    const rate = rates[document.fc.cur];
+    if (!rate) return;
+    const balance = balanceOf();
+    const added = revalued.get(joined(document.ct, document.no)) ?? 0;
+    const book = r2(balance + (receivable ? added : -added));
+    const closing = r2((balance / document.fc.rate) * rate);
+    const diff = r2(closing - book);
+    if (balance <= halfUnit() || Math.abs(diff) <= halfUnit()) return;
+    const foreign = foreignAmount(balance, document.fc);
+    rows.push({ document, receivable, foreign, book, closing, diff, effect: receivable ? diff : -diff });
+  };
+  for (const sale of S.sales) add(sale, true, () => saleBalAsOf(sale, date, settled));
+  for (const bill of S.bills) add(bill, false, () => billBalAsOf(bill, date, settled));
+  return rows;
+}
+
+/**
+ * Whether an entry revalues open balances, or takes that back. With both nothing stays in the books, so they take no more
+ * than the right to create entries.
+ */
+export function isRevaluation(entry: Readonly<JournalEntry>, books: Books): boolean {
+  const { ref, date, lines, reversedBy } = books.find('entries', entry.reversalOf ?? '') ?? entry;
+  const accounts = ['ar', 'ap', 'fx'].map((name) => books.role(name));
+  return (
+    ref === `FX-${date}` &&
+    lines.every(({ acc }) => accounts.includes(acc)) &&
+    books.find('entries', reversedBy ?? '')?.date === addDays(date, 1)
+  );
+}
+
+/** Posts the differences at the closing date and takes them back the next day: a later settlement counts from the document's rate. */
+export const revalueBalances = operation(
+  'revalueBalances',
+  (date: string, rates: Readonly<Record<string, number>>): JournalEntry =>
+    atomic(() => {
+      checkDate(date);
+      const rows = fxRevalRows(date, rates);
+      if (!rows.length) fail('لا توجد فروق', 'No differences');
+
+      const exchange = fxEnsureAcc();
+      const lines = rows.flatMap(({ document, receivable, diff, effect }): LineInput[] => {
+        const amount = Math.abs(diff);
+        const note = `${document.no} · ${document.fc.cur} @ ${rates[document.fc.cur]}`;
+        const party = { acc: role(receivable ? 'ar' : 'ap'), ct: document.ct, note };
+        return effect > 0
+          ? [
+              { ...party, dr: amount },
+              { acc: exchange, cr: amount, note },
+            ]
+          : [
+              { acc: exchange, dr: amount, note },
+              { ...party, cr: amount },
+            ];
+      });
+      const ref = `FX-${date}`;
+      const earlier = S.entries.filter((entry) => entry.ref === ref).length;
+      const posted = postEntry({
+        date,
+        memo: `${L('إعادة تقييم الأرصدة بالعملات الأجنبية', 'Foreign-currency revaluation')} ${date}`,
+        ref,
+        src: { t: 'manual' },
+        lines,
+      });
+      // Two users who revalue at the same time would post the same differences twice.
+      keep(posted).once = `${ref} ${earlier}`;
+      reverseEntry(posted.id, addDays(date, 1), `${L('عكس إعادة التقييم', 'Reversal of revaluation')} ${date}`);
+      audit('post', 'fx revaluation', date);
+      return posted;
+    }),
+);

@@ -1,0 +1,176 @@
+import { atomic, keep } from '../../kernel/atomic.ts';
+import { nowISO } from '../../kernel/clock.ts';
+import { operation } from '../../kernel/operation.ts';
+import { uid, uuid } from '../../kernel/random.ts';
+import { S } from '../../kernel/state.ts';
+import { fail, L, ltr, nm } from '../../kernel/texts.ts';
+import { audit } from '../audit.ts';
+import { todayISO } from '../dates.ts';
+import { contact, openBooks, role, sale, stockDoc } from '../lookups.ts';
+import { fmt, halfUnit, r2 } from '../money.ts';
+import { nextNo } from '../numbers.ts';
+import { itemAccs } from '../posting/item-accounts.ts';
+import { checkLines, docTotals, withRates } from '../posting/lines.ts';
+import { cancelDate, checkDate, postEntry } from '../posting/posting.ts';
+import { saleLines } from '../posting/sale-entry.ts';
+import type { Sale, SaleLine, Voucher } from '../records.ts';
+import { tax } from '../taxes.ts';
+import { type Settled, settled } from './settled.ts';
+
+export type SaleInput = Partial<Omit<Sale, 'lines'>> & { ct: string; date: string; lines: SaleLine[] };
+
+const noun = (kind: Sale['kind'] | undefined): string => (kind === 'cn' ? 'credit note' : 'invoice');
+
+/** Creates a draft, or updates the one with the given id. */
+export const saveSale = operation('saveSale', (d: SaleInput): Sale => {
+  if (!contact(d.ct)) fail('اختر العميل', 'Choose a customer');
+  checkDate(d.date);
+  if (d.due && d.due < d.date) fail('تاريخ الاستحقاق قبل تاريخ الفاتورة', 'Due date is before the invoice date');
+  const lines = d.lines.map((line) =>
+    line.acc ? line : { ...line, acc: line.item ? itemAccs(line.item).rev : role('service_rev') },
+  );
+  checkLines(lines, true);
+  lines.forEach((line, i) => {
+    if (tax(line.tax).buy)
+      fail(`رمز الضريبة في السطر ${i + 1} للمشتريات فقط`, `The tax code on line ${i + 1} is for purchases only`);
+  });
+  const credited = sale(d.orig);
+  if (d.kind === 'cn' && !(credited?.kind === 'inv' && credited.status === 'issued'))
+    fail('الفاتورة الأصلية غير صالحة', 'The original invoice is not valid');
+  if (d.id) {
+    const draft = sale(d.id);
+    if (draft?.pending)
+      fail('المستند بانتظار الاعتماد. اسحب الطلب أولاً', 'The document is awaiting approval. Withdraw the request first');
+    if (draft?.status !== 'draft') fail('لا يمكن تعديل مستند صادر', 'An issued document cannot be edited');
+    Object.assign(keep(draft), d, { lines });
+    audit('edit', noun(draft.kind), draft.id);
+    return draft;
+  }
+  const draft: Sale = { ...d, id: uid(), no: '', kind: d.kind ?? 'inv', status: 'draft', created: nowISO(), lines };
+  keep(S.sales).push(draft);
+  audit('create', `${noun(draft.kind)} draft`, draft.id);
+  return draft;
+});
+
+/** Issues a draft: it takes its number, posts its entry and never changes again. */
+export const issueSale = operation(
+  'issueSale',
+  (id: string): Sale =>
+    atomic(() => {
+      const d = sale(id);
+      if (d?.status !== 'draft') fail('المستند ليس مسودة', 'Document is not a draft');
+      checkDate(d.date);
+      checkLines(d.lines, true);
+      const note = d.kind === 'cn';
+      const total = docTotals(d);
+      if (!(total.total > 0)) fail('إجمالي المستند يجب أن يكون أكبر من صفر', 'Document total must be greater than zero');
+      const credited = sale(d.orig);
+      if (note) {
+        if (credited && d.date < credited.date)
+          fail('تاريخ الإشعار قبل تاريخ الفاتورة', 'The credit note is dated before its invoice');
+        const balance = credited ? saleBalance(credited) : 0;
+        if (total.total > balance + halfUnit()) {
+          const [ar, en] = receiptsToCancel(credited);
+          fail(
+            `قيمة الإشعار تتجاوز الرصيد المتبقي للفاتورة (${fmt(balance)})${ar}`,
+            `Credit note exceeds the invoice balance (${fmt(balance)})${en}`,
+          );
+        }
+      }
+      const delivery = note ? undefined : stockDoc(d.dn);
+      if (d.dn && !note && delivery?.status !== 'posted') fail('سند التسليم غير صالح', 'Delivery note is not valid');
+      if (delivery?.invoiced) fail('سند التسليم مفوتر من قبل', 'Delivery note is already invoiced');
+      const no = nextNo(note ? 'cn' : 'inv');
+      const posted = postEntry({
+        date: d.date,
+        memo: `${note ? L('إشعار دائن ', 'Credit note ') : L('فاتورة مبيعات ', 'Sales invoice ')}${no} · ${nm(contact(d.ct))}`,
+        ref: no,
+        src: { t: 'sale', id: d.id },
+        lines: saleLines(d, openBooks),
+      });
+      const icv = (S.seq['icv'] ?? 0) + 1;
+      keep(S.seq)['icv'] = icv;
+      const fc = d.fc && { fc: { ...d.fc, lines: withRates(d.fc.lines) } };
+      Object.assign(
+        keep(d),
+        { no, status: 'issued', je: posted.id, issuedAt: nowISO(), icv, uuid: d.uuid || uuid(), lines: withRates(d.lines) },
+        fc,
+      );
+      if (delivery) keep(delivery).invoiced = d.id;
+      if (note && credited) freeDelivery(credited);
+      audit('issue', noun(d.kind), no);
+      return d;
+    }),
+);
+
+/** The delivery behind an invoice can be invoiced again once the invoice is credited in full. */
+function freeDelivery(invoice: Readonly<Sale>): void {
+  const delivery = stockDoc(invoice.dn);
+  if (delivery?.invoiced === invoice.id && saleCredited(invoice) >= docTotals(invoice).total - halfUnit())
+    delete keep(delivery).invoiced;
+}
+
+export const deleteSale = operation('deleteSale', (id: string): void => {
+  const d = sale(id);
+  if (d?.pending) fail('المستند بانتظار الاعتماد', 'The document is awaiting approval');
+  if (d?.status !== 'draft')
+    fail(
+      'يمكن حذف المسودات فقط. المستندات الصادرة تُعالج بإشعار دائن',
+      'Only drafts can be deleted. Issued documents are corrected with a credit note',
+    );
+  keep(S.sales).splice(S.sales.indexOf(d), 1);
+  audit('delete', 'sales draft', id);
+});
+
+/** What has been received for an invoice, and what has been credited. */
+export const saleReceived = (d: Sale, by: Settled = settled()): number => r2(by.paid.get(d.id) ?? 0);
+export const saleCredited = (d: Sale, by: Settled = settled()): number => r2(by.credited.get(d.id) ?? 0);
+
+/** The posted receipts that pay an invoice. */
+export const receiptsFor = (invoice: string | undefined): Readonly<Voucher>[] =>
+  S.vouchers.filter(({ status, alloc }) => status === 'posted' && alloc?.some(({ doc }) => doc === invoice));
+
+/** The open balance of an issued invoice. Pass its total if it is known. */
+export const saleBalance = (d: Sale, by?: Settled, total?: number): number => {
+  if (d.kind !== 'inv' || d.status !== 'issued') return 0;
+  const found = by ?? settled();
+  return r2((total ?? docTotals(d).total) - saleReceived(d, found) - saleCredited(d, found));
+};
+
+export function saleState(d: Sale, asOf: string = todayISO(), by?: Settled, total = docTotals(d).total): string {
+  if (d.status === 'draft') return d.pending ? 'pending' : 'draft';
+  if (d.kind === 'cn') return 'issued';
+  const balance = saleBalance(d, by, total);
+  if (balance <= halfUnit()) return 'paid';
+  if ((d.due || d.date) < asOf) return 'overdue';
+  return balance < total ? 'partial' : 'open';
+}
+
+/** The end of a refusal to credit what is paid: cancelling the receipts opens the invoice again. */
+function receiptsToCancel(invoice: Readonly<Sale> | undefined): readonly [ar: string, en: string] {
+  const numbers = receiptsFor(invoice?.id).map(({ no }) => no);
+  if (!numbers.length) return ['', ''];
+  return [
+    `. لرد المدفوع ألغِ أولاً سند القبض ${ltr(numbers.join('، '))}`,
+    `. To refund what is paid, first cancel receipt ${numbers.join(', ')}`,
+  ];
+}
+
+/** A new credit note with the lines of an invoice, for the editor. Nothing is stored. */
+export function newCreditNoteFrom(id: string): SaleInput {
+  const invoice = sale(id);
+  if (invoice?.kind !== 'inv' || invoice.status !== 'issued') fail('اختر فاتورة صادرة', 'Choose an issued invoice');
+  if (saleBalance(invoice) <= 0) {
+    const [ar, en] = receiptsToCancel(invoice);
+    fail(`لا يوجد رصيد متبقٍ على الفاتورة${ar}`, `The invoice has no remaining balance${en}`);
+  }
+  return {
+    kind: 'cn',
+    orig: invoice.id,
+    ct: invoice.ct,
+    proj: invoice.proj ?? '',
+    date: cancelDate(invoice),
+    lines: invoice.lines.map((line) => ({ ...line })),
+    notes: `${L('إشعار دائن على الفاتورة ', 'Credit note for invoice ')}${invoice.no}`,
+  };
+}

@@ -1,0 +1,204 @@
+import { atomic, keep } from '../../kernel/atomic.ts';
+import { nowISO } from '../../kernel/clock.ts';
+import { operation } from '../../kernel/operation.ts';
+import { uid } from '../../kernel/random.ts';
+import { CURU, S } from '../../kernel/state.ts';
+import { fail, L, nm, TErr } from '../../kernel/texts.ts';
+import { audit } from '../audit.ts';
+import { joined } from '../books.ts';
+import { acc, accLabel, bill, contact, openBooks, sale, voucher } from '../lookups.ts';
+import { fmt, halfUnit, r2, sum } from '../money.ts';
+import { nextNo } from '../numbers.ts';
+import { DUES, duesOf, linksOf, paidOf, paidParts } from '../posting/dues.ts';
+import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
+import { voucherLines } from '../posting/voucher-entry.ts';
+import type { Bill, Sale, Voucher, VoucherAlloc, VoucherLine } from '../records.ts';
+import { billBalance } from './bills.ts';
+import { saleBalance } from './sales.ts';
+import { type Settled, settled } from './settled.ts';
+
+export type VoucherInput = Partial<Voucher> & Pick<Voucher, 'kind' | 'date' | 'method' | 'amount'>;
+
+const isReceipt = (kind: Voucher['kind']): boolean => kind === 'rcpt';
+const noun = (kind: Voucher['kind']): string => (isReceipt(kind) ? 'receipt' : 'payment');
+
+/** The counter lines of a voucher without a party, checked one by one. */
+function counterLines(v: VoucherInput, amount: number): VoucherLine[] {
+  const given: VoucherLine[] = v.lines?.length ? v.lines : [{ acc: v.counterAcc ?? '', amt: amount, proj: v.proj ?? '' }];
+  return given.map((line, i) => {
+    const n = i + 1;
+    const account = acc(line.acc);
+    if (!account?.postable) fail(`اختر الحساب في البند ${n}`, `Choose the account on line ${n}`);
+    if (account.role === 'ar' || account.role === 'ap')
+      fail(
+        `حساب ${accLabel(line.acc)} يُسجّل باسم عميل أو مورد: اختر الطرف`,
+        `${accLabel(line.acc)} is kept by customer or supplier: choose the party`,
+      );
+    if (line.acc === v.method)
+      fail('الحساب المقابل لا يمكن أن يكون نفس حساب النقدية', 'Counter account cannot be the same cash account');
+    const amt = r2(line.amt);
+    if (!(amt > 0)) fail(`مبلغ البند ${n} يجب أن يكون أكبر من صفر`, `Line ${n} amount must be greater than zero`);
+    return { acc: line.acc, amt, memo: (line.memo ?? '').slice(0, 200), proj: line.proj ?? '' };
+  });
+}
+
+/** Refuses allocations above the voucher's amount or above a document's balance. */
+function checkAlloc(v: VoucherInput, alloc: readonly VoucherAlloc[], most: number): void {
+  if (sum(alloc, (part) => part.amt) > most + halfUnit())
+    fail('المبالغ الموزعة على الفواتير أكبر من مبلغ السند', 'Allocated amounts exceed the voucher amount');
+  const paid = settled();
+  for (const { doc } of alloc) {
+    const d = isReceipt(v.kind) ? sale(doc) : bill(doc);
+    if (!d || d.ct !== v.ct) fail('فاتورة غير مرتبطة بهذا الطرف', 'Document does not belong to this party');
+    const balance = isReceipt(v.kind) ? saleBalance(d as Sale, paid) : billBalance(d as Bill, paid);
+    // Several allocations to one document count together.
+    if (sum(alloc, (part) => (part.doc === doc ? part.amt : 0)) > balance + halfUnit())
+      fail(
+        `المبلغ الموزع على ${d.no} أكبر من رصيدها (${fmt(balance)})`,
+        `Allocation to ${d.no} exceeds its balance (${fmt(balance)})`,
+      );
+  }
+}
+
+/** Refuses to pay more for a payroll or a VAT settlement than is still owed. */
+function checkDues(v: Voucher): void {
+  for (const [due, id] of duesOf(v)) {
+    const account = DUES[due].account(id, openBooks);
+    const owed = r2(DUES[due].owed(id, openBooks) - paidOf(due, id));
+    const paying = sum([...paidParts(v)], ([key, amount]) => (key === joined(due, id, account) ? amount : 0));
+    if (paying > owed + halfUnit())
+      fail(`المبلغ أكبر من المتبقي المستحق (${fmt(owed)})`, `The amount is more than what is still owed (${fmt(owed)})`);
+  }
+}
+
+/** Posts a receipt or a payment. Unknown fields are stored with it. */
+export const postVoucher = operation(
+  'postVoucher',
+  (v: VoucherInput): Voucher =>
+    atomic(() => {
+      checkDate(v.date);
+      const receipt = isReceipt(v.kind);
+      const amount = v.ct || !v.lines?.length ? r2(Number(v.amount) || 0) : sum(v.lines, (line) => r2(line.amt));
+      if (!(amount > 0)) fail('المبلغ يجب أن يكون أكبر من صفر', 'Amount must be greater than zero');
+      if (Number(v.fee) < 0) fail('الرسوم البنكية لا تكون سالبة', 'A bank fee cannot be negative');
+      if (!acc(v.method)?.cash) fail('اختر الصندوق أو البنك', 'Choose a cash or bank account');
+      const party = v.ct ? (contact(v.ct) ?? fail('الطرف غير موجود', 'Party not found')) : undefined;
+      if (party && receipt && party.kind !== 'customer') fail('سند القبض يكون من عميل', 'A receipt must be from a customer');
+      if (party && !receipt && party.kind !== 'supplier')
+        fail('سند الصرف لمورد يكون لمورد', 'A supplier payment must be to a supplier');
+      const lines = party ? [] : counterLines(v, amount);
+      const alloc = (v.alloc ?? []).map((part) => ({ doc: part.doc, amt: r2(part.amt) })).filter((part) => part.amt > 0);
+      const difference = r2(Number(v.fxAdj) || 0);
+      if (difference && !party)
+        fail('فروق العملة تحتاج طرفاً وحساب فروق العملة', 'An FX difference needs a party and the FX account');
+      checkAlloc(v, alloc, amount + difference);
+
+      const [only] = lines;
+      const edited = editedBy(v);
+      const no = edited?.no ?? nextNo(receipt ? 'rv' : 'pv');
+      const stored: Voucher = {
+        ...v,
+        ...(!party && { counterAcc: only?.acc ?? '', ...(v.lines?.length && { lines }) }),
+        alloc,
+        id: edited?.id ?? uid(),
+        status: 'posted',
+        created: edited?.created ?? nowISO(),
+        no,
+        amount,
+        je: '',
+      };
+      checkDues(stored);
+      const who = nm(party) || v.payee || v.memo || accLabel(only?.acc ?? '');
+      stored.je = postEntry({
+        date: v.date,
+        memo: `${receipt ? L('سند قبض ', 'Receipt ') : L('سند صرف ', 'Payment ')}${no} · ${who}`,
+        ref: no,
+        src: { t: 'voucher', id: stored.id },
+        lines: voucherLines(stored, openBooks),
+      }).id;
+      if (edited) return replaceVoucher(edited, stored);
+      keep(S.vouchers).push(stored);
+      audit('post', noun(v.kind), no);
+      return stored;
+    }),
+);
+
+/** The voucher that `editVoucher` is posting again, if any. */
+function editedBy({ id }: VoucherInput): Readonly<Voucher> | undefined {
+  const found = voucher(id);
+  return found?.status === 'editing' ? found : undefined;
+}
+
+/** Fields that an edit removes when the corrected voucher doesn't have them. */
+const REPLACED = ['ct', 'counterAcc', 'lines', 'alloc', 'proj', 'fee', 'payee', 'memo', 'ref'] as const;
+
+function replaceVoucher(edited: Readonly<Voucher>, corrected: Voucher): Voucher {
+  const record = keep(edited);
+  for (const name of REPLACED) delete record[name];
+  return Object.assign(record, corrected);
+}
+
+/** Why a posted voucher cannot be edited, in the viewer's language; nothing when it can. */
+export const voucherEditBlock = operation('voucherEditBlock', (v: Voucher | undefined): string => {
+  const lock = S.settings.lockDate;
+  if (v?.status !== 'posted') return L('يُعدّل السند المرحّل فقط', 'Only a posted voucher can be edited');
+  if (lock && v.date <= lock) return L('تاريخ السند داخل فترة مقفلة', 'The voucher date is in a locked period');
+  if (v.bankLine)
+    return L(
+      'السند مرتبط بحركة في كشف البنك. ألغه وأعد مطابقة الحركة',
+      'The voucher is matched to a bank statement line. Cancel it and match the line again',
+    );
+  if (v.pos) return L('سند من نقطة البيع لا يُعدّل', 'A point-of-sale voucher cannot be edited');
+  if (v.payFor) return L('سند دفع إلكتروني لا يُعدّل', 'An online payment voucher cannot be edited');
+  if (v.fxAdj || v.fc)
+    return L('سند بعملة أجنبية: ألغه وأنشئ سنداً جديداً', 'A foreign-currency voucher: cancel it and create a new one');
+  return '';
+});
+
+/**
+ * Corrects a posted voucher and keeps its number: reverses the old entry on its own date and posts the
+ * corrected one with all checks of a new voucher.
+ */
+export const editVoucher = operation(
+  'editVoucher',
+  (id: string, o: VoucherInput): Voucher =>
+    atomic(() => {
+      const v = voucher(id);
+      const block = voucherEditBlock(v);
+      if (!v || block) throw new TErr(block, block);
+      checkDate(v.date);
+      checkDate(o.date);
+      const { date, amount, ct = '', counterAcc = '', method, memo = '', je, history = [] } = v;
+      reverseEntry(je, date, `${L('تعديل السند ', 'Edit of voucher ')}${v.no}`);
+      keep(v).status = 'editing';
+      const corrected = postVoucher({ ...linksOf(v), ...o, id, kind: v.kind });
+      const at = nowISO();
+      const by = nm(CURU);
+      Object.assign(keep(corrected), {
+        edited: at,
+        editedBy: by,
+        history: [...history, { at, by, date, amount, ct, counterAcc, method, memo, je }],
+      });
+      audit('edit', noun(v.kind), v.no);
+      return corrected;
+    }),
+);
+
+/** The documents of a party that still wait for money, oldest first. */
+export function openDocsFor(ct: string, kind: Voucher['kind'], paid: Settled = settled()): (Sale | Bill)[] {
+  const open: (Sale | Bill)[] = isReceipt(kind)
+    ? S.sales.filter((sale) => sale.ct === ct && saleBalance(sale, paid) > halfUnit())
+    : S.bills.filter((bill) => bill.ct === ct && billBalance(bill, paid) > halfUnit());
+  return open.sort((a, b) => (a.date < b.date ? -1 : a.date > b.date ? 1 : 0));
+}
+
+/** Cancels a posted voucher; the documents that it settled are open again. */
+export const cancelVoucher = operation('cancelVoucher', (id: string, date?: string): void =>
+  atomic(() => {
+    const v = voucher(id);
+    if (v?.status !== 'posted') fail('السند غير مرحّل', 'Voucher is not posted');
+    reverseEntry(v.je, cancelDate(v, date), `${L('إلغاء السند ', 'Cancel voucher ')}${v.no}`);
+    keep(v).status = 'cancelled';
+    audit('cancel', 'voucher', v.no);
+  }),
+);

@@ -1,0 +1,196 @@
+import { atomic, keep } from '../../kernel/atomic.ts';
+import { operation, optional } from '../../kernel/operation.ts';
+import { uid } from '../../kernel/random.ts';
+import { S } from '../../kernel/state.ts';
+import { fail, L } from '../../kernel/texts.ts';
+import { audit } from '../audit.ts';
+import { ensureEmpAccounts } from '../chart.ts';
+import { CC } from '../countries.ts';
+import { daysBetween, isMonth, monLabel, monthEnd, todayISO, ymOf } from '../dates.ts';
+import { openBooks, payrollRun } from '../lookups.ts';
+import { r2, sum } from '../money.ts';
+import { nextNo } from '../numbers.ts';
+import { paidOf } from '../posting/dues.ts';
+import { payrollLines } from '../posting/payroll-entry.ts';
+import { checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
+import type { CompanyData, Employee, LoanAllocation, PayAdjustments, PayLine, PayrollRun } from '../records.ts';
+import { payTax } from './income-tax.ts';
+import { insuredWage, newSchemePoints } from './social-insurance.ts';
+
+/** What to include in the month's adjustments, and the day up to which attendance is read. */
+export interface AdjustmentFlags {
+  att?: boolean;
+  leave?: boolean;
+  var?: boolean;
+  today?: string;
+}
+
+/** Adjustments for attendance, leave and pay items. Supplied by human resources; without it, pay follows the contract alone. */
+export const payAdj = optional<[d: CompanyData, e: Employee, ym: string, flags: AdjustmentFlags], PayAdjustments>('payAdj');
+/** The instalments of an employee's advances that fall due in a month. */
+export const loansDue = optional<[d: CompanyData, emp: string, ym: string], LoanAllocation[]>('loansDue');
+/** Spreads a deduction over an employee's advances. Gives nothing when the company has no advances. */
+export const allocLoans = optional<[d: CompanyData, emp: string, ym: string, ded: number], LoanAllocation[]>('allocLoans');
+
+export const empActiveIn = (e: Employee, ym: string): boolean =>
+  e.active !== false && (!e.hire || e.hire <= monthEnd(ym)) && (!e.end || e.end >= `${ym}-01`);
+
+export const gosiNewAdd = (e: Employee, ym: string = ymOf(todayISO())): number =>
+  e.gosiNew && CC() === 'SA' ? newSchemePoints(ym) : 0;
+
+/** The employee's and the employer's share of a month's social insurance, by the pay in the contract. */
+function insurance(e: Employee, gross: number, ym?: string): { gosiEe: number; gosiEr: number } {
+  const g = S.settings.gosi;
+  const basic = e.basic || 0;
+  const wage = g.base === 'gross' ? gross : g.base === 'basic' ? basic : basic + (e.housing || 0);
+  const base = insuredWage(wage, g);
+  const share = (rate: number | undefined): number => (e.gosi === false ? 0 : r2((base * (rate || 0)) / 100));
+  if (e.nat === CC()) {
+    const step = gosiNewAdd(e, ym);
+    return { gosiEe: share(g.saudiEe + step), gosiEr: share(g.saudiEr + step) };
+  }
+  let gosiEr = share(g.otherEr);
+  const { saving } = g;
+  // The savings scheme includes expatriates who are not insured.
+  if (CC() === 'OM' && saving?.on && (!saving.from || !ym || ym >= ymOf(saving.from)))
+    gosiEr = r2(gosiEr + (basic * (saving.rate || 9)) / 100);
+  if (CC() === 'BH' && g.bhEos && e.gosi !== false) {
+    const years = e.hire ? daysBetween(e.hire, ym ? monthEnd(ym) : todayISO()) / 365 : 0;
+    gosiEr = r2(gosiEr + (base * (years < 3 ? 4.2 : 8.4)) / 100);
+  }
+  return { gosiEe: share(g.otherEe), gosiEr };
+}
+
+/** Instalments as far as the pay covers them; the rest stays on the advance. */
+function withinPay(due: readonly LoanAllocation[], pay: number): LoanAllocation[] {
+  let left = pay;
+  return due.flatMap((loan) => {
+    const amt = r2(Math.min(loan.amt, left));
+    if (!(amt > 0)) return [];
+    left = r2(left - amt);
+    return { ...loan, amt };
+  });
+}
+
+const ADDED = ['ot', 'add'] as const;
+const DEDUCTED = ['proDed', 'absDed', 'lateDed', 'lvDed', 'pen'] as const;
+
+/** What is paid out of a line. */
+export const netPay = (line: PayLine): number => r2(line.gross - line.gosiEe - line.ded - (line.itax || 0));
+
+/**
+ * The pay of an employee for a month; without a month, the pay by contract. Pass `null` as deduction to take
+ * the instalments that are due.
+ */
+export const calcPayLine = operation('calcPayLine', (e: Employee, ded?: number | null, ym?: string): PayLine => {
+  const [basic, housing, transport, other] = [e.basic || 0, e.housing || 0, e.transport || 0, e.other || 0];
+  const gross = r2(basic + housing + transport + other);
+  const line: PayLine = {
+    emp: e.id,
+    basic,
+    housing,
+    transport,
+    other,
+    gross,
+    ...insurance(e, gross, ym),
+    ded: r2(ded || 0),
+    itax: 0,
+    net: 0,
+    dept: e.dept ?? '',
+    proj: (e.dept === 'project' && e.proj) || '',
+    cc: e.cc || '',
+  };
+  const adjusted = ym && payAdj(S, e, ym, { att: true, leave: true, var: true, today: todayISO() });
+  if (adjusted) {
+    for (const part of [...ADDED, ...DEDUCTED]) if (adjusted[part]) line[part] = adjusted[part];
+    line.gross = r2(gross + sum(ADDED, (part) => line[part]) - sum(DEDUCTED, (part) => line[part]));
+  }
+  line.itax = payTax(e, line.gross, line.gosiEe);
+  const due = adjusted && ded === null && loansDue(S, e.id, ym);
+  const loans = due ? withinPay(due, netPay(line)) : [];
+  if (loans.length) Object.assign(line, { loans, ded: sum(loans, (loan) => loan.amt) });
+  line.net = netPay(line);
+  return line;
+});
+
+/** The lines of a month: everybody employed in it, with the instalments due. */
+export const payLines = (ym: string): PayLine[] =>
+  S.employees.filter((e) => empActiveIn(e, ym)).map((e) => calcPayLine(e, null, ym));
+
+export const preparePayroll = operation('preparePayroll', (ym: string): PayrollRun => {
+  if (!isMonth(ym)) fail('اختر الشهر', 'Choose the month');
+  if (S.payrolls.some((run) => run.period === ym && run.status !== 'cancelled'))
+    fail('يوجد مسير لهذا الشهر', 'A payroll already exists for this month');
+  const lines = payLines(ym);
+  if (!lines.length) fail('لا يوجد موظفون نشطون في هذا الشهر', 'No active employees in this month');
+  const run: PayrollRun = { id: uid(), no: '', period: ym, date: monthEnd(ym), lines, status: 'draft' };
+  keep(S.payrolls).push(run);
+  audit('create', 'payroll draft', ym);
+  return run;
+});
+
+const TOTALS = [
+  'basic',
+  'housing',
+  'transport',
+  'other',
+  ...ADDED,
+  ...DEDUCTED,
+  'gross',
+  'gosiEe',
+  'gosiEr',
+  'ded',
+  'itax',
+  'net',
+] as const;
+
+export const payrollTotals = (run: Pick<PayrollRun, 'lines'>): Record<(typeof TOTALS)[number], number> =>
+  Object.fromEntries(TOTALS.map((part) => [part, sum(run.lines, (line) => line[part])])) as Record<
+    (typeof TOTALS)[number],
+    number
+  >;
+
+export const postPayroll = operation('postPayroll', (id: string): PayrollRun => {
+  const run = payrollRun(id);
+  if (run?.status !== 'draft') fail('المسير ليس مسودة', 'Payroll is not a draft');
+  if (run.lines.every(({ gross, gosiEe, gosiEr, ded }) => !gross && !gosiEe && !gosiEr && !ded))
+    fail(
+      'لا يستحق أحد راتباً في هذا المسير، فلا يوجد ما يُرحّل. احذف المسودة',
+      'Nobody earns anything in this payroll, so there is nothing to post. Delete the draft',
+    );
+  checkDate(run.date);
+  return atomic(() => {
+    for (const line of run.lines) {
+      const loans = allocLoans(S, line.emp, run.period, line.ded);
+      if (loans) keep(line).loans = loans;
+      const owing = line.net < 0 && S.employees.find(({ id }) => id === line.emp);
+      if (owing) ensureEmpAccounts(S, owing);
+    }
+    const no = nextNo('pr');
+    const memo = L('مسير رواتب ', 'Payroll ') + monLabel(run.period, true);
+    const je = postEntry({ date: run.date, memo, ref: no, src: { t: 'payroll', id }, lines: payrollLines(run, openBooks) }).id;
+    Object.assign(keep(run), { no, je, status: 'posted' });
+    audit('post', 'payroll', no);
+    return run;
+  });
+});
+
+export const deletePayroll = operation('deletePayroll', (id: string): void => {
+  const run = payrollRun(id);
+  if (run?.pending) fail('المسير بانتظار الاعتماد', 'Payroll is awaiting approval');
+  if (run?.status !== 'draft') fail('يمكن حذف المسودات فقط', 'Only drafts can be deleted');
+  keep(S.payrolls).splice(S.payrolls.indexOf(run), 1);
+});
+
+export const cancelPayroll = operation('cancelPayroll', (id: string): void => {
+  const run = payrollRun(id);
+  if (run?.status !== 'posted') fail('المسير غير مرحّل', 'Payroll is not posted');
+  if (paidOf('payroll', id) || paidOf('gosiFor', id))
+    fail(
+      'لا يمكن إلغاء مسير عليه مدفوعات. ألغِ سند الصرف أولاً',
+      'Cannot cancel a payroll with payments. Cancel the payment voucher first',
+    );
+  if (run.je) reverseEntry(run.je, run.date, L('إلغاء ', 'Cancel ') + run.no);
+  keep(run).status = 'cancelled';
+  audit('cancel', 'payroll', run.no);
+});

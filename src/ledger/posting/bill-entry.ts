@@ -1,0 +1,36 @@
+import type { Books } from '../books.ts';
+import { role } from '../lookups.ts';
+import { r2 } from '../money.ts';
+import type { Bill, BillLine, LineInput } from '../records.ts';
+import { faAssetAcc } from './asset-accounts.ts';
+import { gather } from './entry-lines.ts';
+import { docTotals, lineCalc } from './lines.ts';
+
+/** The debits of a line: assets on the accounts that carry them, everything else on the line's account. */
+function debitsOf(line: BillLine, books: Books): Pick<LineInput, 'acc' | 'dr'>[] {
+  const assets = ((line.asset && line.assets) || []).flatMap((id) => books.find('assets', id) ?? []);
+  return assets.length
+    ? assets.map((asset) => ({ acc: faAssetAcc(asset, books), dr: asset.cost }))
+    : [{ acc: line.acc, dr: lineCalc(line).net }];
+}
+
+/** What an approved bill posts. */
+export function billLines(d: Readonly<Bill>, books: Books): LineInput[] {
+  const { total, vat, rcv } = docTotals(d);
+  const { wht = 0 } = d;
+  const debits = d.lines.flatMap((line) =>
+    debitsOf(line, books).map((debit) => ({ ...debit, proj: line.proj || d.proj, cc: line.cc || d.cc })),
+  );
+  return [
+    ...gather(debits),
+    ...(vat ? [{ acc: role('vat_in', books), dr: vat }] : []),
+    ...(rcv
+      ? [
+          { acc: role('vat_in', books), dr: rcv },
+          { acc: role('vat_out', books), cr: rcv },
+        ]
+      : []),
+    ...(wht ? [{ acc: role('wht_pay', books), cr: wht }] : []),
+    { acc: role('ap', books), cr: r2(total - wht), ct: d.ct, proj: d.proj },
+  ];
+}

@@ -1,0 +1,215 @@
+import { type CompanyData, membersOf } from '../../kernel/state.ts';
+import type { Books } from '../books.ts';
+import type { DepRun, FixedAsset, JournalEntry, LineInput } from '../records.ts';
+import { additionLines, conversionLines, depreciationLines, disposalLines } from './asset-entry.ts';
+import { billLines } from './bill-entry.ts';
+import { payrollLines } from './payroll-entry.ts';
+import { saleLines } from './sale-entry.ts';
+import { stockLines } from './stock-entry.ts';
+import { settlementLines } from './vat-entry.ts';
+import { voucherLines } from './voucher-entry.ts';
+
+/** An entry that a record posts, with the entry's id as stored on the record. */
+export interface DocumentEntry {
+  je: string | undefined;
+  date: string | undefined;
+  lines: LineInput[];
+}
+
+/** Describes a list of the company document. */
+export interface Collection {
+  name: keyof CompanyData & string;
+  key: 'id' | 'code';
+  /** The field that holds the document number or the code, which is unique in the list. */
+  numbered?: 'no' | 'code';
+  /**
+   * Modules of the catalogue of rights, by the record's kind or another field if needed. A user who may change
+   * something in one of them may change these records. A single right, such as `reports.view`, can stand there for
+   * everybody who has it and may change something. Without modules, any right to change something is enough.
+   */
+  modules?: readonly string[] | ((kind: string, record: Readonly<Record<string, unknown>>) => readonly string[]);
+  /** Records that are not in the books, by the record if needed: cancelling one takes no more than the right to create it. */
+  unposted?: true | ((record: never) => boolean);
+  /** The field that holds the author's user name. Nobody else deletes the record. */
+  author?: string;
+  /** The module whose right to post makes its records valid, by the record if needed. */
+  gate?: string | ((record: Readonly<Record<string, unknown>>) => string | undefined);
+  /** Whether a record has taken the step that needs this right; by default, whether it is no draft. */
+  isThrough?: (record: never) => boolean;
+  /**
+   * Posted records are only ever cancelled, not changed or deleted. Names the fields that count besides those that all
+   * documents have, on the record and on its lines.
+   */
+  lasting?: { fields?: readonly string[]; lines?: readonly string[] };
+  /**
+   * The sources (`src.t`) of the entries that these records post. Users who may change the records may post
+   * such entries. All other entries need rights in the ledger.
+   */
+  posts?: readonly string[];
+  /** The fields that hold the ids of these entries; `je` by default. */
+  entries?: readonly string[];
+  /** What the record posts. The operation posts these lines, and the server compares them with the uploaded entry. */
+  entryLines?: (record: never, books: Books) => DocumentEntry[];
+  /** Records that always have their entry. Others have none when their amounts cancel out. */
+  mustPost?: (record: never) => boolean;
+}
+
+/** For documents that post one entry, on their own date. */
+const posting =
+  <R extends { je?: string; date: string }>(lines: (record: R, books: Books) => LineInput[]) =>
+  (record: R, books: Books): DocumentEntry[] => [{ je: record.je, date: record.date, lines: lines(record, books) }];
+
+const isPosted = ({ status }: { status: string }): boolean => status !== 'draft';
+
+function assetEntries(a: Readonly<FixedAsset>, books: Books): DocumentEntry[] {
+  const entries: DocumentEntry[] = a.je ? [{ je: a.je, date: a.date, lines: additionLines(a, books) }] : [];
+  if (a.dispJe) entries.push({ je: a.dispJe, date: a.dispDate, lines: disposalLines(a, books) });
+  return entries;
+}
+
+/**
+ * Every list of a company document. Code that opens, merges, checks or stores documents reads this table.
+ * Modules add their lists in a `….rules.ts` file, which the server imports too.
+ */
+export const COLLECTIONS: Collection[] = [
+  { name: 'accounts', key: 'code' },
+  { name: 'contacts', key: 'id', numbered: 'code', modules: (kind) => [kind === 'supplier' ? 'purch' : 'sales'] },
+  { name: 'employees', key: 'id', numbered: 'code', modules: ['hr'] },
+  { name: 'projects', key: 'id', numbered: 'code', modules: ['gl'] },
+  { name: 'items', key: 'id', numbered: 'code', modules: ['inv', 'setup'] },
+  { name: 'warehouses', key: 'id', numbered: 'code', modules: ['inv'] },
+  { name: 'assetCats', key: 'id', numbered: 'code', modules: ['assets', 'purch'] },
+  { name: 'itemCats', key: 'id', numbered: 'code', modules: ['inv'] },
+  {
+    name: 'assets',
+    key: 'id',
+    numbered: 'code',
+    modules: ['assets', 'purch'],
+    gate: 'assets',
+    isThrough: ({ status }: FixedAsset) => status === 'disposed',
+    posts: ['asset', 'disposal'],
+    entries: ['je', 'dispJe'],
+    entryLines: assetEntries,
+  },
+  { name: 'entries', key: 'id', numbered: 'no', modules: ['gl'], gate: 'gl' },
+  {
+    name: 'sales',
+    key: 'id',
+    numbered: 'no',
+    modules: ['sales'],
+    gate: 'sales',
+    lasting: {},
+    posts: ['sale'],
+    entryLines: posting(saleLines),
+    mustPost: isPosted,
+  },
+  {
+    name: 'bills',
+    key: 'id',
+    numbered: 'no',
+    modules: ['purch'],
+    gate: 'purch',
+    lasting: { fields: ['wht'] },
+    posts: ['bill'],
+    entryLines: posting(billLines),
+    mustPost: isPosted,
+  },
+  {
+    name: 'vouchers',
+    key: 'id',
+    numbered: 'no',
+    // Human resources pays out advances.
+    modules: (kind, { loan }) => [kind === 'pay' ? 'purch' : 'sales', ...(loan ? ['hr'] : [])],
+    // A sale at the till takes its money with the right to create it.
+    gate: ({ kind, loan }) => (loan ? 'hr' : kind === 'pay' ? 'purch' : undefined),
+    lasting: {},
+    posts: ['voucher'],
+    entryLines: posting(voucherLines),
+    mustPost: () => true,
+  },
+  {
+    name: 'stockDocs',
+    key: 'id',
+    numbered: 'no',
+    // Bills mark the receipts that they bill; a sale at the till delivers its goods.
+    modules: (kind) => ['inv', ...(kind === 'grn' ? ['purch'] : []), ...(kind === 'dn' ? ['sales'] : [])],
+    gate: ({ kind }) => (kind === 'dn' ? undefined : 'inv'),
+    lasting: { lines: ['lot', 'exp'] },
+    posts: ['stock'],
+    entryLines: posting(stockLines),
+  },
+  { name: 'moves', key: 'id', modules: ['inv'] },
+  {
+    name: 'depRuns',
+    key: 'id',
+    numbered: 'no',
+    modules: ['assets'],
+    gate: 'assets',
+    lasting: {},
+    posts: ['dep'],
+    entryLines: posting(depreciationLines),
+    mustPost: ({ total }: DepRun) => total > 0,
+  },
+  { name: 'conversions', key: 'id', modules: ['gl', 'assets'], posts: ['faconv'], entryLines: posting(conversionLines) },
+  {
+    name: 'payrolls',
+    key: 'id',
+    numbered: 'no',
+    modules: ['hr'],
+    gate: 'hr',
+    lasting: {},
+    posts: ['payroll'],
+    entryLines: posting(payrollLines),
+    mustPost: isPosted,
+  },
+  {
+    name: 'vatReturns',
+    key: 'id',
+    numbered: 'no',
+    modules: ['gl'],
+    gate: 'gl',
+    lasting: { fields: ['net'] },
+    posts: ['vat'],
+    entryLines: posting(settlementLines),
+    mustPost: () => true,
+  },
+];
+
+export const collectionOf = (list: string): Collection | undefined => COLLECTIONS.find(({ name }) => name === list);
+
+/** The collection whose records post entries with this source. */
+export const collectionPosting = (source: string): Collection | undefined =>
+  COLLECTIONS.find(({ posts }) => posts?.includes(source));
+
+/** Sources of entries that belong to no document: they take rights in the ledger and are reversed in the journal. */
+export const MANUAL: string[] = ['manual'];
+
+export const isManual = ({ src }: Readonly<JournalEntry>): boolean => !src || MANUAL.includes(src.t);
+
+/** Modules for members of the company document that are not lists. Without an entry, any right to change something is enough. */
+export const SINGLE: Record<string, readonly string[]> = { hrSet: ['hr', 'setup'] };
+
+/** Settings that need the right to manage settings. All others are open to everybody who may change something. */
+export const MANAGED: string[] = [
+  'company',
+  'currency',
+  'fyStart',
+  'lockDate',
+  'paymentTerms',
+  'costing',
+  'taxes',
+  'gosi',
+  'prefixes',
+  'brand',
+  'fx',
+];
+
+/** Tests for documents that a module posts without the approval gate, for which the right to create them is enough. */
+export const UNGATED: ((list: string, record: Readonly<Record<string, unknown>>) => boolean)[] = [];
+
+/** Adds missing lists to a document, so that other code can rely on them. */
+export function ensureCollections(d: CompanyData): CompanyData {
+  const lists = membersOf(d);
+  for (const { name } of COLLECTIONS) if (!Array.isArray(lists[name])) lists[name] = [];
+  return d;
+}

@@ -1,0 +1,76 @@
+import { addSum, type Books, joined } from '../books.ts';
+import { openBooks } from '../lookups.ts';
+import { r2, sum } from '../money.ts';
+import type { PayLine, Voucher, VoucherLine } from '../records.ts';
+import { payable } from './payroll-entry.ts';
+
+/**
+ * What a payment can settle besides supplier bills: salaries and social insurance of a payroll, a VAT settlement, what
+ * an employee has spent for the company.
+ */
+export type Due = 'payroll' | 'gosiFor' | 'vatFor' | 'spentBy';
+
+const ofPayroll =
+  (amount: (line: PayLine) => number) =>
+  (id: string, books: Books): number => {
+    const run = books.find('payrolls', id);
+    return run?.status === 'posted' ? sum(run.lines, amount) : 0;
+  };
+
+type Read<R> = (id: string, books: Books) => R;
+
+/** The account of a system role; empty when the chart lacks it. */
+const ofRole =
+  (name: string): Read<string> =>
+  (_id, books) =>
+    books.role(name) ?? '';
+
+const currentAccount: Read<string> = (id, books) => books.find('employees', id)?.accs?.cur ?? '';
+
+/** Credits less debits by account. */
+addSum('credit balance', {
+  *entries({ status, lines }) {
+    if (status === 'posted') for (const { acc, dr, cr } of lines) yield [acc, cr - dr];
+  },
+});
+
+/** What an employee's current account shows, before the payments for it. */
+function spentBy(id: string, books: Books): number {
+  const account = currentAccount(id, books);
+  return books.sum('credit balance', account) + books.sum('paid', joined('spentBy', id, account));
+}
+
+/** For each due: the account on which it is owed, and the amount. */
+export const DUES: Readonly<Record<Due, { account: Read<string>; owed: Read<number> }>> = {
+  payroll: { account: ofRole('sal_pay'), owed: ofPayroll(payable) },
+  gosiFor: { account: ofRole('gosi_pay'), owed: ofPayroll((line) => line.gosiEe + line.gosiEr) },
+  vatFor: { account: ofRole('vat_pay'), owed: (id, books) => Math.max(0, books.find('vatReturns', id)?.net ?? 0) },
+  spentBy: { account: currentAccount, owed: spentBy },
+};
+
+type DueLinks = Partial<Pick<Voucher, Due>>;
+
+/** The dues that a voucher pays, with their ids. */
+export const duesOf = (voucher: DueLinks): [Due, string][] =>
+  (Object.keys(DUES) as Due[]).flatMap((due): [Due, string][] => (voucher[due] ? [[due, voucher[due]]] : []));
+
+/** Only the fields that link a voucher to its dues, for copying them to another voucher. */
+export const linksOf = (voucher: DueLinks): DueLinks => Object.fromEntries(duesOf(voucher));
+
+/** The lines on which a stored voucher posts its amount when it has no party. */
+export const counterLinesOf = ({ ct, lines, counterAcc = '', amount, proj }: Voucher): VoucherLine[] =>
+  ct ? [] : lines?.length ? lines : [{ acc: counterAcc, amt: amount, proj }];
+
+/** The amounts that a voucher pays by due and account. Rules count only those on the account on which the due is owed. */
+export function* paidParts(voucher: Voucher): Generator<[key: string, amount: number]> {
+  if (voucher.status !== 'posted') return;
+  const sign = voucher.kind === 'pay' ? 1 : -1;
+  for (const [due, id] of duesOf(voucher))
+    for (const line of counterLinesOf(voucher)) yield [joined(due, id, line.acc), sign * line.amt];
+}
+
+addSum('paid', { vouchers: paidParts });
+
+/** What has been paid of a due. */
+export const paidOf = (due: Due, id: string): number =>
+  r2(openBooks.sum('paid', joined(due, id, DUES[due].account(id, openBooks))));

@@ -1,0 +1,37 @@
+import { S } from '../../kernel/state.ts';
+import type { Books } from '../books.ts';
+import { acc, openBooks, role } from '../lookups.ts';
+
+/** The accounts on which an item posts: its own, else its category's, else the system's. */
+export function itemAccs(
+  itemId: string | undefined,
+  books: Books = openBooks,
+): { inv: string; cogs: string; rev: string; adj: string } {
+  const item = books.find('items', itemId ?? '');
+  const category = books.find('itemCats', item?.cat ?? '') ?? books.find('itemCats', 'GEN');
+  const usable = (code: string | undefined): string | undefined => {
+    const account = books.find('accounts', code ?? '');
+    return account?.postable && account.active !== false ? account.code : undefined;
+  };
+  return {
+    get inv() {
+      return usable(category?.invAcc) ?? role('inventory', books);
+    },
+    get cogs() {
+      return usable(category?.cogsAcc) ?? role('cogs', books);
+    },
+    get rev() {
+      const system = item?.type === 'service' ? 'service_rev' : 'sales_rev';
+      return usable(item?.revAcc) ?? usable(category?.revAcc) ?? role(system, books);
+    },
+    get adj() {
+      return usable(category?.adjAcc) ?? role('inv_adj', books);
+    },
+  };
+}
+
+/** The inventory accounts: the system's own first, then those of the item categories. */
+export function invAccounts(): string[] {
+  const codes = [openBooks.role('inventory'), ...S.itemCats.map((category) => acc(category.invAcc)?.code)];
+  return [...new Set(codes.filter((code) => code !== undefined))];
+}

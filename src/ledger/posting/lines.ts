@@ -1,0 +1,77 @@
+import { fail } from '../../kernel/texts.ts';
+import { acc, accLabel, assetCat } from '../lookups.ts';
+import { r2 } from '../money.ts';
+import type { BillLine, DocTotals, KeptRate, SaleLine } from '../records.ts';
+import { tax } from '../taxes.ts';
+import { faCatSub } from './asset-accounts.ts';
+
+/** Amounts of the lines of invoices and bills. Tax is computed and rounded line by line. */
+
+export interface CountedLine extends KeptRate {
+  qty: number;
+  price: number;
+  disc?: number;
+  tax: string;
+}
+
+/** The rate stored on the line when it was issued, if the tax code is still the same; else the current rate. */
+const rateOf = (line: KeptRate & { tax?: string }, { rate } = tax(line.tax ?? '')): number =>
+  line.rate !== undefined && line.rateTax === line.tax ? line.rate : rate;
+
+/** Stores the current tax rates on the lines, so that later rate changes don't affect the document. */
+export const withRates = <T extends KeptRate & { tax?: string }>(lines: readonly T[]): T[] =>
+  lines.map((line) => ({ ...line, rate: rateOf(line), rateTax: line.tax }));
+
+export function lineCalc(line: CountedLine): DocTotals {
+  const gross = r2((Number(line.qty) || 0) * (Number(line.price) || 0));
+  const disc = r2((gross * (Number(line.disc) || 0)) / 100);
+  const net = r2(gross - disc);
+  const code = tax(line.tax);
+  const due = r2((net * rateOf(line, code)) / 100);
+  return code.rc
+    ? { gross, disc, net, vat: 0, rcv: due, total: net }
+    : { gross, disc, net, vat: due, rcv: 0, total: r2(net + due) };
+}
+
+export function docTotals(d: { lines: readonly CountedLine[] }): DocTotals {
+  let [gross, disc, net, vat, rcv, total] = [0, 0, 0, 0, 0, 0];
+  for (const line of d.lines) {
+    const own = lineCalc(line);
+    gross += own.gross;
+    disc += own.disc;
+    net += own.net;
+    vat += own.vat;
+    rcv += own.rcv;
+    total += own.total;
+  }
+  return { gross: r2(gross), disc: r2(disc), net: r2(net), vat: r2(vat), rcv: r2(rcv), total: r2(total) };
+}
+
+/** Why a line is refused: money moves by receipts and payments only. */
+export const CASH_LINE = [
+  'بنود الفاتورة لا تكون على صندوق أو بنك',
+  'The lines of an invoice cannot post to a cash or bank account',
+] as const;
+
+/** Refuses invalid lines. With `needAcc`, each line needs an account that can be posted to. */
+export function checkLines(lines: readonly (SaleLine | BillLine)[], needAcc: boolean): void {
+  if (!lines.length) fail('أضف سطراً واحداً على الأقل', 'Add at least one line');
+  lines.forEach((line, i) => {
+    const n = i + 1;
+    if (!(line.qty > 0)) fail(`الكمية يجب أن تكون أكبر من صفر في السطر ${n}`, `Quantity must be greater than zero on line ${n}`);
+    if (line.price < 0) fail(`السعر لا يمكن أن يكون سالباً في السطر ${n}`, `Price cannot be negative on line ${n}`);
+    if ((line.disc ?? 0) < 0 || (line.disc ?? 0) > 100) fail('نسبة الخصم بين 0 و100', 'Discount must be between 0 and 100');
+    if (!needAcc) return;
+    // An asset of such a category gets an account of its own.
+    if ('asset' in line && line.asset && faCatSub(assetCat(line.assetCat))) return;
+    const account = acc(line.acc);
+    if (!account?.postable || account.active === false)
+      fail(`اختر حساباً صالحاً في السطر ${n}`, `Choose a valid account on line ${n}`);
+    if (account.cash) fail(...CASH_LINE);
+    if (account.role === 'ar' || account.role === 'ap')
+      fail(
+        `حساب ${accLabel(account.code)} يُسجّل باسم عميل أو مورد، فلا يكون في بند فاتورة`,
+        `${accLabel(account.code)} is kept by customer or supplier: an invoice line cannot post to it`,
+      );
+  });
+}

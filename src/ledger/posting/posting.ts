@@ -1,0 +1,171 @@
+import { append, keep } from '../../kernel/atomic.ts';
+import { nowISO } from '../../kernel/clock.ts';
+import { operation } from '../../kernel/operation.ts';
+import { uid } from '../../kernel/random.ts';
+import { S } from '../../kernel/state.ts';
+import { fail, L, ltr } from '../../kernel/texts.ts';
+import { audit } from '../audit.ts';
+import { addDays, isDay, todayISO } from '../dates.ts';
+import { acc, accLabel, entry, openBooks } from '../lookups.ts';
+import { fmt, halfUnit, r2, sum } from '../money.ts';
+import { nextNo } from '../numbers.ts';
+import type { EntrySource, JournalEntry, JournalLine, LineInput } from '../records.ts';
+import { reversalLines } from './document-entries.ts';
+
+/** Refuses an invalid date, also one with a half-typed year, and a date in the locked period. */
+export function checkDate(date: string): void {
+  if (!isDay(date) || date < '1900') fail('التاريخ غير صالح', 'Invalid date');
+  const lock = S.settings.lockDate;
+  if (lock && date <= lock)
+    fail(
+      `الفترة مقفلة حتى ${ltr(lock)}. لا يمكن التسجيل بتاريخ ${ltr(date)}`,
+      `The period is locked through ${lock}. Cannot post on ${date}`,
+    );
+}
+
+/** The given date, or the first day after the locked period. */
+export const openDate = (date: string): string => {
+  const lock = S.settings.lockDate;
+  return lock && date <= lock ? addDays(lock, 1) : date;
+};
+
+/** The date on which to cancel a document: today by default, but not before the document's own date. */
+export const cancelDate = (document: { date: string }, date: string = todayISO()): string =>
+  openDate(date > document.date ? date : document.date);
+
+const money = (value: unknown): number => r2(Number(value) || 0);
+
+/** Checks the lines of an entry and gives them as the journal stores them, without empty ones. */
+export function normLines(lines: readonly Partial<JournalLine>[]): JournalLine[] {
+  const kept: JournalLine[] = [];
+  for (const line of lines) {
+    const dr = money(line.dr);
+    const cr = money(line.cr);
+    if (!dr && !cr) continue;
+    if (dr < 0 || cr < 0) fail('لا يسمح بمبالغ سالبة في القيد', 'Negative amounts are not allowed in a journal line');
+    if (dr && cr) fail('كل سطر إما مدين أو دائن', 'Each line must be either debit or credit');
+    const code = line.acc ?? '';
+    const account = acc(code);
+    if (!account) fail(`حساب غير موجود: ${code}`, `Unknown account: ${code}`);
+    if (!account.postable)
+      fail(`لا يمكن الترحيل على حساب رئيسي: ${accLabel(code)}`, `Cannot post to a header account: ${accLabel(code)}`);
+    if (account.active === false) fail(`الحساب موقوف: ${accLabel(code)}`, `Account is inactive: ${accLabel(code)}`);
+    kept.push({ acc: code, dr, cr, proj: line.proj || '', cc: line.cc || '', ct: line.ct || '', note: line.note || '' });
+  }
+  if (kept.length < 2) fail('القيد يحتاج سطرين على الأقل', 'An entry needs at least two lines');
+  const dr = sum(kept, (line) => line.dr);
+  const cr = sum(kept, (line) => line.cr);
+  if (Math.abs(dr - cr) > halfUnit())
+    fail(`القيد غير متوازن: مدين ${fmt(dr)} ودائن ${fmt(cr)}`, `Entry is not balanced: debit ${fmt(dr)} vs credit ${fmt(cr)}`);
+  return kept;
+}
+
+export interface EntryInput {
+  date: string;
+  memo?: string;
+  ref?: string;
+  src?: EntrySource;
+  lines: readonly LineInput[];
+}
+
+/** Posts an entry. All documents post through this function. */
+export const postEntry = operation('postEntry', (input: EntryInput): JournalEntry => {
+  checkDate(input.date);
+  const lines = normLines(input.lines);
+  // No refusals from here on.
+  const posted: JournalEntry = {
+    id: uid(),
+    no: nextNo('jv'),
+    date: input.date,
+    memo: input.memo ?? '',
+    ref: input.ref ?? '',
+    ...(input.src && { src: input.src }),
+    status: 'posted',
+    lines,
+    at: nowISO(),
+  };
+  append(S.entries, posted);
+  audit('post', 'journal', posted.no);
+  return posted;
+});
+
+/** Posts the reversal of an entry. If the date is locked, it is posted on the first open day. */
+export const reverseEntry = operation('reverseEntry', (id: string, date?: string, memo?: string): JournalEntry => {
+  const reversed = entry(id);
+  if (!reversed) fail('القيد غير موجود', 'Entry not found');
+  if (reversed.status !== 'posted') fail('يمكن عكس القيود المرحّلة فقط', 'Only posted entries can be reversed');
+  if (reversed.reversedBy) fail('تم عكس هذا القيد من قبل', 'This entry has already been reversed');
+  const on = openDate(date || reversed.date);
+  checkDate(on);
+  // No refusals from here on. The lines are not validated, as an account may have been deactivated since.
+  const reversal: JournalEntry = {
+    id: uid(),
+    no: nextNo('jv'),
+    date: on,
+    memo: memo || L('عكس القيد ', 'Reversal of ') + reversed.no,
+    ref: reversed.no,
+    src: { t: 'rev', id: reversed.id },
+    status: 'posted',
+    lines: reversalLines(reversed, openBooks),
+    at: nowISO(),
+    reversalOf: reversed.id,
+  };
+  append(S.entries, reversal);
+  keep(reversed).reversedBy = reversal.id;
+  audit('reverse', 'journal', reversed.no);
+  return reversal;
+});
+
+export interface JournalDraftInput {
+  id?: string;
+  date: string;
+  memo?: string;
+  ref?: string;
+  lines: JournalLine[];
+}
+
+/** Saves a manual entry as a draft. It may be incomplete; posting validates it. */
+export const saveJournalDraft = operation('saveJournalDraft', (j: JournalDraftInput): JournalEntry => {
+  if (j.id) {
+    const draft = entry(j.id);
+    if (draft?.pending)
+      fail('القيد بانتظار الاعتماد. اسحب الطلب أولاً', 'The entry is awaiting approval. Withdraw the request first');
+    if (draft?.status !== 'draft') fail('لا يمكن تعديل قيد مرحّل', 'Posted entries cannot be edited');
+    Object.assign(keep(draft), { date: j.date, memo: j.memo ?? '', ref: j.ref ?? '', lines: j.lines });
+    audit('edit', 'journal draft', draft.id);
+    return draft;
+  }
+  const draft: JournalEntry = {
+    id: uid(),
+    no: '',
+    date: j.date,
+    memo: j.memo ?? '',
+    ref: j.ref ?? '',
+    src: { t: 'manual' },
+    status: 'draft',
+    lines: j.lines,
+    at: nowISO(),
+  };
+  append(S.entries, draft);
+  audit('create', 'journal draft', draft.id);
+  return draft;
+});
+
+export const deleteDraft = operation('deleteDraft', (id: string): void => {
+  const draft = entry(id);
+  if (draft?.pending) fail('القيد بانتظار الاعتماد', 'The entry is awaiting approval');
+  if (draft?.status !== 'draft') fail('يمكن حذف المسودات فقط', 'Only drafts can be deleted');
+  keep(S.entries).splice(S.entries.indexOf(draft), 1);
+  audit('delete', 'journal draft', id);
+});
+
+/** Posts a manual draft. Approvals call it too, so it does not ask whether one is pending. */
+export const postDraft = operation('postDraft', (id: string): JournalEntry => {
+  const draft = entry(id);
+  if (draft?.status !== 'draft') fail('القيد ليس مسودة', 'Entry is not a draft');
+  checkDate(draft.date);
+  const lines = normLines(draft.lines);
+  Object.assign(keep(draft), { lines, status: 'posted', no: nextNo('jv'), at: nowISO() });
+  audit('post', 'journal', draft.no);
+  return draft;
+});

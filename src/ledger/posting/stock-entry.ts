@@ -1,0 +1,46 @@
+import { fail } from '../../kernel/texts.ts';
+import type { Books } from '../books.ts';
+import { role } from '../lookups.ts';
+import type { LineInput, StockDoc, StockDocLine } from '../records.ts';
+import { gather } from './entry-lines.ts';
+import { itemAccs } from './item-accounts.ts';
+
+/** Whether a line adds stock at a given cost. */
+export const comesIn = ({ kind }: Pick<StockDoc, 'kind'>, { qty }: Pick<StockDocLine, 'qty'>): boolean =>
+  kind === 'grn' || (kind === 'adj' && qty > 0);
+
+/** The offset account of an adjustment. Refuses cash accounts: an adjustment moves no money. */
+function offsetOf({ adjAcc }: StockDoc, line: StockDocLine, books: Books): string {
+  if (!adjAcc) return itemAccs(line.item, books).adj;
+  if (books.find('accounts', adjAcc)?.cash)
+    fail('الحساب المقابل لتسوية المخزون لا يكون صندوقاً أو بنكاً', 'A stock adjustment cannot post to a cash or bank account');
+  return adjAcc;
+}
+
+/** What a line posts, by its stored value. Credits are negative debits. */
+function amountsOf(d: StockDoc, line: StockDocLine, books: Books): LineInput[] {
+  const { value = 0 } = line;
+  const accounts = itemAccs(line.item, books);
+  if (comesIn(d, line)) {
+    const offset = d.kind === 'grn' ? { acc: role('grni', books), ct: d.ct } : { acc: offsetOf(d, line, books) };
+    return [
+      { acc: accounts.inv, dr: value },
+      { ...offset, dr: -value },
+    ];
+  }
+  const charged = d.kind === 'dn' ? { acc: accounts.cogs, proj: d.proj } : { acc: offsetOf(d, line, books) };
+  return [
+    { ...charged, dr: value },
+    { acc: accounts.inv, dr: -value },
+  ];
+}
+
+/** What a stock document posts. Transfers, and adjustments whose lines cancel out, post nothing. */
+export function stockLines(d: Readonly<StockDoc>, books: Books): LineInput[] {
+  if (d.kind === 'trn') return [];
+  const amounts = gather(d.lines.flatMap((line) => amountsOf(d, line, books)));
+  const lines = amounts
+    .filter((line) => line.dr)
+    .map((line) => ((line.dr ?? 0) > 0 ? line : { ...line, dr: 0, cr: -(line.dr ?? 0) }));
+  return lines.length >= 2 ? lines : [];
+}

@@ -1,0 +1,67 @@
+import { addSum } from '../books.ts';
+import { halfUnit, r2 } from '../money.ts';
+import { addBookRule } from './book-rules.ts';
+
+/** The register of fixed assets and the depreciation runs agree. */
+
+addSum('depreciation', {
+  *depRuns({ status, lines }) {
+    if (status === 'posted') for (const { asset, amt } of lines) yield [asset, amt];
+  },
+});
+
+addBookRule('asset', {
+  touches: {
+    assets: ({ id }) => [id],
+    depRuns: ({ lines }) => lines.map((line) => line.asset),
+  },
+  check(id, books) {
+    const depreciated = r2(books.sum('depreciation', id));
+    const asset = books.find('assets', id);
+    if (!asset) {
+      if (!depreciated) return undefined;
+      return {
+        ar: 'أصل عليه إهلاك مرحّل حُذف من السجل',
+        en: 'An asset with posted depreciation has left the register',
+        by: depreciated,
+      };
+    }
+    const bookValue = r2(asset.cost - asset.openAccum - depreciated);
+    if (asset.status === 'disposed') {
+      const by = Math.abs(bookValue - ((asset.proceeds ?? 0) - (asset.dispGain ?? 0)));
+      if (by <= halfUnit()) return undefined;
+      return {
+        ar: `تغيّر إهلاك الأصل ${asset.code} بعد استبعاده`,
+        en: `The depreciation of ${asset.code} has changed since its disposal`,
+        by,
+      };
+    }
+    const by = r2(asset.salvage - bookValue);
+    if (by <= halfUnit()) return undefined;
+    return { ar: `إهلاك الأصل ${asset.code} يتجاوز تكلفته`, en: `${asset.code} is depreciated beyond its cost`, by };
+  },
+});
+
+addSum('assets on category accounts', {
+  *assets({ status, cat, assetAcc }) {
+    if (status === 'active' && !assetAcc) yield [cat, 1];
+  },
+});
+
+/** Once a category has one account per asset, its own accounts are headers and carry no asset. */
+addBookRule('asset accounts', {
+  touches: {
+    assets: ({ cat }) => [cat],
+    assetCats: ({ id }) => [id],
+  },
+  check(id, books) {
+    const category = books.find('assetCats', id);
+    const by = books.sum('assets on category accounts', id);
+    if (!by || books.find('accounts', category?.assetAcc ?? '')?.postable !== false) return undefined;
+    return {
+      ar: `حُوّلت فئة الأصول ${category?.code} إلى حساب لكل أصل في الوقت نفسه. أعد إضافة الأصل أو التحويل`,
+      en: `Asset category ${category?.code} was moved to one account per asset at the same time. Add the asset or convert again`,
+      by,
+    };
+  },
+});

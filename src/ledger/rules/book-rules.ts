@@ -1,0 +1,66 @@
+import { type Books, type ByList, type Change, readerOf, withChanges, withSettings } from '../books.ts';
+
+/**
+ * Rules that compare records: an invoice is not paid twice, stock does not fall below zero. Operations in the
+ * page refuse the same. The server checks again after merging the changes of several users, and asks each rule
+ * only about the keys that a change touches.
+ */
+export interface BookRule {
+  /** The keys to check when a record is added, changed or deleted: for a receipt, the invoices that it pays. */
+  touches: ByList<string>;
+  /** What is wrong with a key, if anything. */
+  check(key: string, books: Books): Wrong | undefined;
+}
+
+export interface Wrong {
+  ar: string;
+  en: string;
+  /** By how much the limit is exceeded. A fault that was there before the change is tolerated unless this grows. */
+  by?: number;
+}
+
+const rules = new Map<string, BookRule>();
+
+export function addBookRule(name: string, rule: BookRule): void {
+  if (rules.has(name)) throw new Error(`The rule "${name}" is already there`);
+  rules.set(name, rule);
+}
+export const BOOK_RULES: ReadonlyMap<string, BookRule> = rules;
+
+/** A broken rule, with the changes that touch its key. */
+export interface Broken extends Wrong {
+  rule: string;
+  key: string;
+  changes: Change[];
+}
+
+/** The rules that the changes would break. */
+export const judge = (books: Books, changes: readonly Change[]): Broken[] =>
+  withSettings(books.settings, () => brokenBy(books, changes));
+
+function brokenBy(books: Books, changes: readonly Change[]): Broken[] {
+  const after = withChanges(books, changes);
+  const broken: Broken[] = [];
+  const lists = new Set(changes.map(({ list }) => list));
+  for (const [name, { touches, check }] of BOOK_RULES) {
+    const readers = new Map([...lists].map((list) => [list, readerOf(touches, list)]));
+    const touched = new Map<string, Set<Change>>();
+    for (const change of changes) {
+      for (const record of [change.was, change.is]) {
+        if (!record) continue;
+        for (const key of readers.get(change.list)?.(record as never) ?? []) {
+          const causes = touched.get(key) ?? new Set();
+          touched.set(key, causes.add(change));
+        }
+      }
+    }
+    for (const [key, causes] of touched) {
+      const wrong = check(key, after);
+      if (!wrong) continue;
+      const before = check(key, books);
+      if (before && !((wrong.by ?? 0) > (before.by ?? 0))) continue;
+      broken.push({ ...wrong, rule: name, key, changes: [...causes] });
+    }
+  }
+  return broken;
+}

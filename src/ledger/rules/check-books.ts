@@ -1,0 +1,48 @@
+import { listOf } from '../../kernel/state.ts';
+import { type AnyRecord, booksOf, readAll, withSettings } from '../books.ts';
+import { COLLECTIONS } from '../posting/collections.ts';
+import type { CompanyData } from '../records.ts';
+import { BOOK_RULES } from './book-rules.ts';
+import './rules.ts';
+
+/** A fault in a document. Code and reference identify it, so that two lists can be compared. */
+export interface Fault {
+  /** The name of the broken rule; `key` for a record that occurs twice. */
+  code: string;
+  /** The key for which it is broken. */
+  ref: string;
+  ar: string;
+  en: string;
+}
+
+/** The faults that are not in the earlier list. */
+export function newFaults(before: readonly Fault[], after: readonly Fault[]): Fault[] {
+  const known = new Set(before.map((fault) => `${fault.code} ${fault.ref}`));
+  return after.filter((fault) => !known.has(`${fault.code} ${fault.ref}`));
+}
+
+/** All faults in a company's books: checks every rule for every key in the document. */
+export const checkBooks = (d: CompanyData): Fault[] =>
+  withSettings(d.settings, () => {
+    const books = booksOf(d);
+    const faults = repeatedRecords(d);
+    for (const [code, { touches, check }] of BOOK_RULES) {
+      const keys = new Set<string>();
+      readAll(touches, d, (key) => keys.add(key));
+      for (const ref of keys) {
+        const wrong = check(ref, books);
+        if (wrong) faults.push({ code, ref, ar: wrong.ar, en: wrong.en });
+      }
+    }
+    return faults;
+  });
+
+/** Duplicate records. Rules look records up by key and so can't see them. */
+function repeatedRecords(d: CompanyData): Fault[] {
+  return COLLECTIONS.flatMap(({ name, key }) => {
+    const keys = listOf<AnyRecord>(d, name).map((record) => String(record[key] ?? ''));
+    const seen = new Set<string>();
+    const repeated = new Set(keys).size === keys.length ? [] : keys.filter((id) => seen.size === seen.add(id).size);
+    return repeated.map((id) => ({ code: 'key', ref: `${name} ${id}`, ar: `سجل مكرر: ${id}`, en: `Duplicate record: ${id}` }));
+  });
+}

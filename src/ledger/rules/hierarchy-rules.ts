@@ -1,0 +1,51 @@
+import { type AnyRecord, addSum, joined, keyIn, type ListName, parted } from '../books.ts';
+import { addBookRule } from './book-rules.ts';
+
+/** Records that stand below others of their list, such as accounts below their headers. */
+
+/** The field that names the record above, by list. Later modules add theirs. */
+export const ABOVE: Partial<Record<ListName, string>> = { accounts: 'parent' };
+
+/** Whether a record is `first` or above it. Ends also when stored records form a loop. */
+export function isAbove(id: string, first: string | undefined, parentOf: (id: string) => string | undefined): boolean {
+  const visited = new Set<string>();
+  for (let at = first; at && !visited.has(at); at = parentOf(at)) {
+    if (at === id) return true;
+    visited.add(at);
+  }
+  return false;
+}
+
+addBookRule('hierarchy', {
+  touches(list) {
+    const field = ABOVE[list as ListName];
+    return field ? (record) => (record[field] ? [joined(list, keyIn(list, record))] : []) : undefined;
+  },
+  check(key, books) {
+    const [list, id] = parted(key) as [ListName, string];
+    const above = (at: string): string => String((books.find(list, at) as AnyRecord | undefined)?.[ABOVE[list] ?? ''] ?? '');
+    if (!isAbove(id, above(id), above)) return undefined;
+    const { ar = id, en = ar } = books.find(list, id) as { ar?: string; en?: string };
+    return {
+      ar: `غيّر مستخدم آخر التبعية في الوقت نفسه، فصار ${ar} تابعاً لنفسه`,
+      en: `Another user has moved records at the same time: ${en || ar} would be below itself`,
+    };
+  },
+});
+
+addSum('accounts below', { accounts: ({ parent }) => (parent ? [[parent, 1]] : []) });
+
+/** Accounts stand below headers, which take no entries. */
+addBookRule('header', {
+  touches: { accounts: ({ code, parent }) => (parent ? [code, parent] : [code]) },
+  check(code, books) {
+    const by = books.sum('accounts below', code);
+    const header = books.find('accounts', code);
+    if (!by || header?.postable === false) return undefined;
+    return {
+      ar: `الحساب ${code} له حسابات فرعية، فلا يُحذف ولا يقبل القيود`,
+      en: `Account ${code} has accounts below it: it can't be deleted or take entries`,
+      by,
+    };
+  },
+});

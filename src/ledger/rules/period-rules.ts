@@ -1,0 +1,44 @@
+import { addSum, joined, parted } from '../books.ts';
+import { ymAdd } from '../dates.ts';
+import { addBookRule } from './book-rules.ts';
+
+/** Depreciation, payroll and VAT settlement are run once per period, in order. */
+
+addSum('periods', {
+  *depRuns({ status, period }) {
+    if (status === 'posted') yield [joined('depRuns', period), 1];
+  },
+  *payrolls({ status, period }) {
+    if (status !== 'cancelled') yield [joined('payrolls', period), 1];
+  },
+  // A settlement clears the balances since the previous one, so each has one successor at most.
+  vatReturns: ({ after = '' }) => [[joined('vatReturns', after), 1]],
+});
+
+addBookRule('period', {
+  touches: {
+    depRuns: ({ period }) => [joined('depRuns', period)],
+    payrolls: ({ period }) => [joined('payrolls', period)],
+    vatReturns: ({ after = '' }) => [joined('vatReturns', after)],
+  },
+  check(key, books) {
+    const by = books.sum('periods', key);
+    if (by <= 1) return undefined;
+    const [list, period = ''] = parted(key);
+    if (list === 'vatReturns')
+      return { ar: 'تمت تسوية ضريبة هذه الفترة من قبل', en: 'VAT of this period is already settled', by };
+    return list === 'payrolls'
+      ? { ar: `يوجد مسير لشهر ${period}`, en: `A payroll already exists for ${period}`, by }
+      : { ar: `سبق تشغيل إهلاك شهر ${period}`, en: `Depreciation for ${period} has already been run`, by };
+  },
+});
+
+/** No month between two runs may be missing. */
+addBookRule('gap', {
+  touches: { depRuns: ({ period }) => [ymAdd(period, -1), period, ymAdd(period, 1)] },
+  check(month, books) {
+    const runs = (ym: string): number => books.sum('periods', joined('depRuns', ym));
+    if (runs(month) || !runs(ymAdd(month, -1)) || !runs(ymAdd(month, 1))) return undefined;
+    return { ar: `إهلاك شهر ${month} غير مشغّل وما بعده مشغّل`, en: `Depreciation was run after ${month} but not for it` };
+  },
+});

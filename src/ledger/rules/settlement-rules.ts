@@ -1,0 +1,119 @@
+import { addSum, joined, parted } from '../books.ts';
+import { fmt, halfUnit, r2, sum } from '../money.ts';
+import { DUES, type Due, duesOf } from '../posting/dues.ts';
+import { docTotals } from '../posting/lines.ts';
+import { addBookRule } from './book-rules.ts';
+
+/** Limits for payments, credit notes and invoicing. */
+
+/** The open balance of invoices and bills. Negative when too much was settled, or when a cancelled document was paid. */
+addSum('open', {
+  *sales(d) {
+    if (d.status !== 'issued') return;
+    if (d.kind === 'inv') yield [d.id, docTotals(d).total];
+    else if (d.orig) yield [d.orig, -docTotals(d).total];
+  },
+  *bills(d) {
+    if (d.status === 'approved') yield [d.id, docTotals(d).total - (d.wht ?? 0)];
+  },
+  *vouchers({ status, alloc = [] }) {
+    if (status === 'posted') for (const { doc, amt } of alloc) yield [doc, -amt];
+  },
+});
+
+addBookRule('open', {
+  touches: {
+    sales: ({ id, orig }) => [id, ...(orig ? [orig] : [])],
+    bills: ({ id }) => [id],
+    vouchers: ({ alloc = [] }) => alloc.map((part) => part.doc),
+  },
+  check(id, books) {
+    const by = -r2(books.sum('open', id));
+    if (by <= halfUnit()) return undefined;
+    const d = books.find('sales', id) ?? books.find('bills', id);
+    if (d?.status !== 'issued' && d?.status !== 'approved')
+      return {
+        ar: `سداد على مستند غير قائم ${d?.no ?? ''}`,
+        en: `A payment is for a document that does not stand ${d?.no ?? ''}`,
+        by,
+      };
+    return {
+      ar: `المبالغ المسددة والإشعارات على ${d.no} تتجاوز قيمتها بمقدار ${fmt(by)}`,
+      en: `Payments and credit notes for ${d.no} exceed its total by ${fmt(by)}`,
+      by,
+    };
+  },
+});
+
+/** A voucher settles documents of its own party, up to its amount. */
+addBookRule('allocation', {
+  touches: { vouchers: ({ id }) => [id] },
+  check(id, books) {
+    const voucher = books.find('vouchers', id);
+    if (voucher?.status !== 'posted' || !voucher.alloc?.length) return undefined;
+    const { no, kind, ct, amount, fxAdj = 0, alloc } = voucher;
+    const ofOtherParty = alloc.some(({ doc }) => {
+      const party = books.find(kind === 'rcpt' ? 'sales' : 'bills', doc)?.ct;
+      return party !== undefined && party !== ct;
+    });
+    if (ofOtherParty) return { ar: `السند ${no} يسدد مستند طرف آخر`, en: `Voucher ${no} settles a document of another party` };
+    const by = r2(sum(alloc, (part) => part.amt) - amount - fxAdj);
+    if (by <= halfUnit()) return undefined;
+    return { ar: `المبالغ الموزعة في السند ${no} أكبر من مبلغه`, en: `Amounts allocated by voucher ${no} exceed it`, by };
+  },
+});
+
+/** Salaries, social insurance, VAT and expenses of employees are paid up to what is owed. */
+addBookRule('due', {
+  touches: {
+    vouchers: (voucher) => duesOf(voucher).map(([due, id]) => joined(due, id)),
+    payrolls: ({ id }) => [joined('payroll', id), joined('gosiFor', id)],
+    vatReturns: ({ id }) => [joined('vatFor', id)],
+  },
+  check(key, books) {
+    const [due, id] = parted(key) as [Due, string];
+    const account = DUES[due].account(id, books);
+    const by = r2(books.sum('paid', joined(due, id, account)) - DUES[due].owed(id, books));
+    if (by <= halfUnit()) return undefined;
+    const no = (books.find('payrolls', id) ?? books.find('vatReturns', id))?.no;
+    const { ar = '', en = ar } = books.find('employees', id) ?? {};
+    return {
+      ar: `المدفوع عن ${no ?? ar} يتجاوز المستحق بمقدار ${fmt(by)}`,
+      en: `Payments for ${no ?? en} exceed what is owed by ${fmt(by)}`,
+      by,
+    };
+  },
+});
+
+addSum('credited', {
+  *sales(d) {
+    if (d.status === 'issued' && d.kind === 'cn' && d.orig) yield [d.orig, docTotals(d).total];
+  },
+});
+
+/** A delivery is on one invoice, until that is credited in full, and a receipt on one bill. */
+addBookRule('billing', {
+  touches: {
+    sales: ({ id, orig }) => [id, ...(orig ? [orig] : [])],
+    bills: ({ id }) => [id],
+    stockDocs: ({ invoiced, billed }) => [invoiced, billed].filter((key) => key !== undefined),
+  },
+  check(id, books) {
+    const bill = books.find('bills', id);
+    const invoice = books.find('sales', id);
+    const receipt = bill?.status === 'approved' && bill.grn ? books.find('stockDocs', bill.grn) : undefined;
+    if (receipt && !(receipt.status === 'posted' && receipt.billed === id))
+      return {
+        ar: `سند الاستلام ${receipt.no} مفوتر من قبل أو ملغى`,
+        en: `Goods receipt ${receipt.no} is already billed or cancelled`,
+      };
+    if (!invoice?.dn || invoice.kind !== 'inv' || invoice.status !== 'issued') return undefined;
+    const delivery = books.find('stockDocs', invoice.dn);
+    if (!delivery || (delivery.status === 'posted' && delivery.invoiced === id)) return undefined;
+    if (books.sum('credited', id) >= docTotals(invoice).total - halfUnit()) return undefined;
+    return {
+      ar: `سند التسليم ${delivery.no} مفوتر من قبل أو ملغى`,
+      en: `Delivery ${delivery.no} is already invoiced or cancelled`,
+    };
+  },
+});

@@ -1,0 +1,234 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { S } from '../../kernel/state.ts';
+import { invGL } from '../balances/balances.ts';
+import { entry, role } from '../lookups.ts';
+import { ledgerOf, openCompany, refusal } from '../testing/testing.ts';
+import {
+  avgCost,
+  cancelStockDoc,
+  expectedValue,
+  itemQty,
+  itemValue,
+  outValue,
+  postStockDoc,
+  type StockInput,
+  stockMap,
+} from './stock.ts';
+import { checkItemCategory, checkStockAccount } from './stock-accounts.ts';
+
+beforeEach(() => {
+  openCompany();
+});
+
+const doc = (kind: StockInput['kind'], lines: [item: string, qty: number, cost?: number][], more: Partial<StockInput> = {}) =>
+  postStockDoc({
+    kind,
+    date: '2026-07-01',
+    wh: 'WH-01',
+    ct: kind === 'grn' ? 'sup' : 'cust',
+    lines: lines.map(([item, qty, cost]) => ({ item, qty, cost })),
+    ...more,
+  });
+const onHand = () => [itemQty('PIPE'), itemValue('PIPE'), avgCost('PIPE')];
+
+describe('moving average', () => {
+  test('issues take the average, the last one all that is left', () => {
+    doc('grn', [
+      ['PIPE', 10, 5],
+      ['PIPE', 10, 6],
+    ]);
+    expect(onHand()).toEqual([20, 110, 5.5]);
+    const first = doc('dn', [['PIPE', 5]]);
+    expect(first.lines[0]).toMatchObject({ value: 27.5, cost: 5.5 });
+    expect(onHand()).toEqual([15, 82.5, 5.5]);
+    expect(doc('dn', [['PIPE', 15]]).total).toBe(82.5);
+    expect([...onHand(), invGL()]).toEqual([0, 0, 0, 0]);
+  });
+
+  test('three units worth 10.00 leave nothing behind, line by line', () => {
+    doc('grn', [
+      ['PIPE', 1, 4],
+      ['PIPE', 2, 3],
+    ]);
+    const issue = doc('dn', [
+      ['PIPE', 1],
+      ['PIPE', 2],
+    ]);
+    expect(issue.lines.map((line) => line.value)).toEqual([3.33, 6.67]);
+  });
+
+  test('issuing cheap goods never takes more than their value', () => {
+    doc('grn', [['PIPE', 1000, 0.00025]]);
+    doc('dn', [['PIPE', 999]]);
+    expect([itemQty('PIPE'), itemValue('PIPE')]).toEqual([1, 0]);
+  });
+
+  test('the average and the rest are those of the whole company, whatever the warehouse', () => {
+    doc('grn', [['PIPE', 10, 1]]);
+    doc('grn', [['PIPE', 10, 2]], { wh: 'WH-02' });
+    expect(outValue('PIPE', 10)).toBe(15);
+    const moved = doc('trn', [['PIPE', 4]], { wh2: 'WH-02' });
+    expect(moved.je).toBeUndefined();
+    expect([itemQty('PIPE', 'WH-01'), itemQty('PIPE', 'WH-02'), itemValue('PIPE', 'WH-02'), avgCost('PIPE')]).toEqual([
+      6, 14, 26, 1.5,
+    ]);
+    const pipes = stockMap().get('PIPE');
+    expect([pipes?.qty, pipes?.value, pipes?.at.get('WH-02')]).toEqual([20, 30, { qty: 14, value: 26 }]);
+  });
+
+  test('goods may come at no cost', () => {
+    doc('grn', [['PIPE', 4, 0]]);
+    expect(onHand()).toEqual([4, 0, 0]);
+  });
+});
+
+test('what each kind of document posts', () => {
+  expect(
+    ledgerOf(
+      doc('grn', [
+        ['PIPE', 10, 5],
+        ['BOLT', 4, 1],
+      ]).je,
+    ),
+  ).toEqual(['Dr Inventory 54.00', 'Cr Goods received not invoiced 54.00 · sup']);
+  expect(ledgerOf(doc('dn', [['PIPE', 2]], { proj: 'P1' }).je)).toEqual([
+    'Dr Cost of goods sold 10.00 · P1',
+    'Cr Inventory 10.00',
+  ]);
+  expect(
+    ledgerOf(
+      doc('adj', [
+        ['PIPE', -3],
+        ['BOLT', 2, 1],
+      ]).je,
+    ),
+  ).toEqual(['Dr Inventory adjustments 13.00', 'Cr Inventory 13.00']);
+  expect(ledgerOf(doc('adj', [['PIPE', 1, 5]], { adjAcc: '3102' }).je)).toEqual([
+    'Dr Inventory 5.00',
+    'Cr Opening balance equity 5.00',
+  ]);
+  const even = doc('adj', [
+    ['PIPE', 2, 5],
+    ['PIPE', -2],
+  ]);
+  expect([even.je, even.total]).toEqual([undefined, 0]);
+});
+
+describe('cancelling', () => {
+  test('gives stock back at the value it left with, on the first open day', () => {
+    doc('grn', [['PIPE', 10, 5]]);
+    const issue = doc('dn', [['PIPE', 4]]);
+    doc('grn', [['PIPE', 10, 9]]);
+    S.settings.lockDate = '2026-07-20';
+    cancelStockDoc(issue.id, '2026-07-02');
+    expect([itemQty('PIPE'), itemValue('PIPE'), invGL()]).toEqual([20, 140, 140]);
+    expect(S.moves.at(-1)).toMatchObject({ doc: `${issue.id}:x`, date: '2026-07-21', qty: 4, value: 20 });
+    expect(entry(entry(issue.je)?.reversedBy)?.date).toBe('2026-07-21');
+  });
+
+  test('leaves no value without quantity and no negative cost: an adjustment takes the difference', () => {
+    doc('grn', [['PIPE', 10, 1]]);
+    const dear = doc('grn', [['PIPE', 10, 19]]);
+    // At an average of 10.00.
+    doc('dn', [['PIPE', 5]]);
+    cancelStockDoc(dear.id);
+    expect([...onHand(), invGL()]).toEqual([5, 50, 10, 50]);
+    const adjustment = S.stockDocs.at(-1);
+    expect([adjustment?.kind, adjustment?.total, ...ledgerOf(adjustment?.je)]).toEqual([
+      'adj',
+      90,
+      'Cr Inventory adjustments 90.00',
+      'Dr Inventory 90.00',
+    ]);
+    const last = doc('grn', [['PIPE', 5, 30]]);
+    doc('dn', [['PIPE', 5]]);
+    cancelStockDoc(last.id);
+    expect([itemQty('PIPE'), itemValue('PIPE'), invGL()]).toEqual([0, 0, 0]);
+  });
+
+  test('is refused once the goods have left or the document is billed', () => {
+    const receipt = doc('grn', [['PIPE', 10, 5]]);
+    const issue = doc('dn', [['PIPE', 4]]);
+    expect(refusal(() => cancelStockDoc(receipt.id))).toBe(
+      'Cannot cancel: part of the received quantity of Pipe was already issued',
+    );
+    issue.invoiced = 'sale';
+    expect(refusal(() => cancelStockDoc(issue.id))).toBe('This delivery is linked to an issued sales invoice');
+    issue.invoiced = '';
+    cancelStockDoc(issue.id);
+    receipt.billed = 'bill';
+    expect(refusal(() => cancelStockDoc(receipt.id))).toBe('This receipt is billed. Cancel the bill first');
+    receipt.billed = '';
+    cancelStockDoc(receipt.id);
+    expect([itemQty('PIPE'), invGL()]).toEqual([0, 0]);
+    expect(refusal(() => cancelStockDoc(receipt.id))).toBe('Document is not posted');
+  });
+});
+
+test('stock stays on its inventory account, and an approval is asked for the value that is posted', () => {
+  const account = { parent: '11', type: 'asset', ar: '', postable: true, active: true, role: null } as const;
+  S.accounts.push({ ...account, code: '1109', en: 'Spare parts' });
+  const [general] = S.itemCats;
+  if (general) S.itemCats.push({ ...general, id: 'SP', code: 'SP', invAcc: '1109' }, { ...general, id: 'OIL', code: 'OIL' });
+  const change = (category: string) => refusal(() => checkItemCategory('PIPE', category));
+  expect(change('SP')).toBe('not refused');
+  doc('grn', [['PIPE', 10, 5]]);
+  expect([
+    change('OIL'),
+    change('SP'),
+    refusal(() => checkStockAccount('1108')),
+    refusal(() => checkStockAccount('1109')),
+  ]).toEqual([
+    'not refused',
+    'The item has stock on 1108 · Inventory, and the new category uses another account',
+    'The account carries stock, so it cannot be deactivated',
+    'not refused',
+  ]);
+  const lines = [
+    { item: 'PIPE', qty: -4, cost: 0.01 },
+    { item: 'PIPE', qty: 2, cost: 7 },
+  ];
+  expect(expectedValue({ kind: 'adj', date: '2026-07-01', wh: 'WH-01', lines })).toBe(34);
+});
+
+test('a refused document leaves no trace in the books and takes no number', () => {
+  doc('grn', [['PIPE', 10, 5]]);
+  const cases: [string, () => unknown][] = [
+    ['Choose a warehouse', () => doc('grn', [['PIPE', 1, 1]], { wh: 'X' })],
+    ['Choose the destination warehouse', () => doc('trn', [['PIPE', 1]])],
+    ['Source and destination are the same', () => doc('trn', [['PIPE', 1]], { wh2: 'WH-01' })],
+    ['Choose a supplier', () => doc('grn', [['PIPE', 1, 1]], { ct: '' })],
+    ['Add at least one item', () => doc('grn', [])],
+    [
+      'Choose a stock item on line 2',
+      () =>
+        doc('grn', [
+          ['PIPE', 1, 1],
+          ['?', 1, 1],
+        ]),
+    ],
+    ['Quantity cannot be zero', () => doc('adj', [['PIPE', 0.00001, 1]])],
+    ['Quantity must be greater than zero on line 1', () => doc('dn', [['PIPE', -1]])],
+    ['Enter the unit cost', () => doc('grn', [['PIPE', 1]])],
+    [
+      'Insufficient stock for Pipe in Main warehouse: available 10',
+      () =>
+        doc('dn', [
+          ['PIPE', 6],
+          ['PIPE', 5],
+        ]),
+    ],
+    [
+      'The period is locked through 2026-06-30. Cannot post on 2026-06-30',
+      () => doc('grn', [['PIPE', 1, 1]], { date: '2026-06-30' }),
+    ],
+    ['Missing system account: grni', () => doc('grn', [['PIPE', 1, 1]])],
+    ['Account is inactive: 5206 · Zakat', () => doc('adj', [['PIPE', 1, 1]], { adjAcc: '5206' })],
+  ];
+  S.settings.lockDate = '2026-06-30';
+  const closed = S.accounts.find((account) => account.code === '5206');
+  if (closed) closed.active = false;
+  const found = S.accounts.find((account) => account.code === role('grni'));
+  if (found) found.role = null;
+  expect(cases.map(([, run]) => refusal(run))).toEqual(cases.map(([text]) => text));
+});

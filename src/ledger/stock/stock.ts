@@ -1,0 +1,311 @@
+import { append, atomic, keep } from '../../kernel/atomic.ts';
+import { nowISO } from '../../kernel/clock.ts';
+import { operation, optional } from '../../kernel/operation.ts';
+import { uid } from '../../kernel/random.ts';
+import { S } from '../../kernel/state.ts';
+import { fail, L, nm } from '../../kernel/texts.ts';
+import { audit } from '../audit.ts';
+import { contact, item, openBooks, stockDoc, wh } from '../lookups.ts';
+import { fmtQ, r2, r4, SAME_QTY, sum } from '../money.ts';
+import { nextNo } from '../numbers.ts';
+import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
+import { REVERSAL } from '../posting/reversal.ts';
+import { comesIn, stockLines } from '../posting/stock-entry.ts';
+import type { Item, StockDoc, StockDocLine, StockMove, Tracking } from '../records.ts';
+import { fifoValue } from './fifo.ts';
+
+/**
+ * Stock is a ledger of moves. Quantity and value on hand are sums over them. Issues are valued over all warehouses:
+ * at the item's moving average, or first in, first out when the company has chosen that.
+ */
+
+export interface OnHand {
+  qty: number;
+  value: number;
+}
+
+export interface ItemStock extends OnHand {
+  /** By warehouse. */
+  at: Map<string, OnHand>;
+}
+
+/** The stock of all items, in one pass over the moves. */
+export function stockMap(to?: string): Map<string, ItemStock> {
+  const map = new Map<string, ItemStock>();
+  for (const move of S.moves) {
+    if (to && move.date > to) continue;
+    const stock = map.get(move.item) ?? { qty: 0, value: 0, at: new Map<string, OnHand>() };
+    if (!stock.at.size) map.set(move.item, stock);
+    const local = stock.at.get(move.wh);
+    if (local) {
+      local.qty += move.qty;
+      local.value += move.value;
+    } else stock.at.set(move.wh, { qty: move.qty, value: move.value });
+  }
+  for (const stock of map.values()) {
+    for (const local of stock.at.values()) {
+      stock.qty += local.qty;
+      stock.value += local.value;
+      local.qty = r4(local.qty);
+      local.value = r2(local.value);
+    }
+    stock.qty = r4(stock.qty);
+    stock.value = r2(stock.value);
+  }
+  return map;
+}
+
+/** The stock of one item. Reads all moves: for many items, use `stockMap`. */
+function onHand(id: string, whId?: string, to?: string): OnHand {
+  let qty = 0;
+  let value = 0;
+  for (const move of S.moves) {
+    if (move.item !== id || (whId && move.wh !== whId) || (to && move.date > to)) continue;
+    qty += move.qty;
+    value += move.value;
+  }
+  return { qty: r4(qty), value: r2(value) };
+}
+
+export const itemQty = (id: string, whId?: string, to?: string): number => onHand(id, whId, to).qty;
+export const itemValue = (id: string, whId?: string, to?: string): number => onHand(id, whId, to).value;
+
+/** The unit cost of what is on hand; the item's standard cost when there is nothing. */
+export const averageOf = (one: Pick<Item, 'cost'> | undefined, { qty, value }: OnHand): number =>
+  qty > SAME_QTY ? r4(value / qty) : Number(one?.cost) || 0;
+
+/** The unit cost over all warehouses. */
+export const avgCost = (id: string): number => averageOf(item(id), onHand(id));
+
+/** The value of an issue, first in, first out. Transfers neither add to the receipts nor take from them. */
+const valueByFifo = (id: string, qty: number, average: () => number): number =>
+  fifoValue(
+    S.moves.filter((move) => move.item === id && stockDoc(move.doc)?.kind !== 'trn'),
+    qty,
+    average,
+  );
+
+/**
+ * The value of an issue. The last units of an item take its whole remaining value, and no issue takes more than that:
+ * the average cost is rounded. Receipts may have cost more than earlier issues have left of them; the average decides then.
+ */
+export const outValue = operation('outValue', (id: string, qty: number): number => {
+  const stock = onHand(id);
+  if (Math.abs(stock.qty - qty) <= SAME_QTY) return stock.value;
+  const average = (): number => averageOf(item(id), stock);
+  const isWithinStock = (value: number): boolean => qty > stock.qty || (value >= 0 && value <= stock.value);
+  const byFifo = S.settings.costing === 'fifo' ? valueByFifo(id, qty, average) : undefined;
+  if (byFifo !== undefined && isWithinStock(byFifo)) return byFifo;
+  const value = r2(average() * qty);
+  return qty < stock.qty ? Math.min(value, stock.value) : value;
+});
+
+/** Adds a stock move. The caller posts its value. Moves are never changed or deleted. */
+export function addMove(
+  doc: string,
+  date: string,
+  id: string,
+  whId: string,
+  qty: number,
+  value: number,
+  more: Partial<StockMove> = {},
+): void {
+  append(S.moves, { id: uid(), doc, date, item: id, wh: whId, qty: r4(qty), value: r2(value), ...more });
+}
+
+/** The tracking fields to copy from a line or a move to a new move. */
+export const mvx = (from: Tracking & { bin2?: string }, destination = false): Tracking => {
+  const bin = destination ? from.bin2 : from.bin;
+  return {
+    ...(bin && { bin }),
+    ...(from.lot && { lot: from.lot }),
+    ...(from.exp && { exp: from.exp }),
+    ...(from.sns?.length && { sns: [...from.sns] }),
+  };
+};
+
+export const stockDocTotal = (d: Pick<StockDoc, 'lines'>): number => sum(d.lines, (line) => line.value);
+
+/** A line's share in the total of its document. Negative for shortages. */
+export const countedValue = (line: StockDocLine): number => (line.qty > 0 ? 1 : -1) * (line.value ?? 0);
+
+/** Posted goods receipts without a supplier bill, or posted deliveries without an invoice. */
+export const unbilledDocs = (kind: 'grn' | 'dn'): Readonly<StockDoc>[] =>
+  S.stockDocs.filter((d) => d.kind === kind && d.status === 'posted' && !d.billed && !d.invoiced);
+
+export type StockInput = Pick<StockDoc, 'kind' | 'date' | 'wh' | 'lines'> & Partial<StockDoc>;
+
+/** Checks and completes the bins, lots and serial numbers of a document; may split its lines. */
+export const trkPrep = optional<[d: StockInput], void>('trkPrep');
+
+function checkHead(d: StockInput): void {
+  checkDate(d.date);
+  if (!wh(d.wh)) fail('اختر المستودع', 'Choose a warehouse');
+  if (d.kind === 'trn') {
+    if (!wh(d.wh2)) fail('اختر المستودع المحوَّل إليه', 'Choose the destination warehouse');
+    if (d.wh === d.wh2) fail('المستودعان متطابقان', 'Source and destination are the same');
+  }
+  if (d.kind === 'grn' && !contact(d.ct)) fail('اختر المورد', 'Choose a supplier');
+  if (d.kind === 'dn' && !contact(d.ct)) fail('اختر العميل', 'Choose a customer');
+  if (!d.lines?.length) fail('أضف صنفاً واحداً على الأقل', 'Add at least one item');
+}
+
+function checkLine(d: StockInput, line: StockDocLine, n: number): void {
+  if (item(line.item)?.type !== 'stock') fail(`اختر صنفاً مخزنياً في السطر ${n}`, `Choose a stock item on line ${n}`);
+  const qty = r4(Number(line.qty) || 0);
+  if (d.kind === 'adj' && !qty) fail('الكمية لا يمكن أن تكون صفراً', 'Quantity cannot be zero');
+  if (d.kind !== 'adj' && qty <= 0)
+    fail(`الكمية يجب أن تكون أكبر من صفر في السطر ${n}`, `Quantity must be greater than zero on line ${n}`);
+  keep(line).qty = qty;
+  if (comesIn(d, line) && !(typeof line.cost === 'number' && line.cost >= 0)) fail('أدخل تكلفة الوحدة', 'Enter the unit cost');
+}
+
+function checkAvailable(d: StockInput): void {
+  const need = new Map<string, number>();
+  for (const line of d.lines) {
+    const comes = comesIn(d, line);
+    // What a stock count finds in another bin is not missing.
+    if (!comes || d.countId) need.set(line.item, (need.get(line.item) ?? 0) + (comes ? -1 : 1) * Math.abs(line.qty));
+  }
+  for (const [id, qty] of need) {
+    const available = itemQty(id, d.wh);
+    if (available + SAME_QTY >= qty) continue;
+    const [what, where] = [nm(item(id)), nm(wh(d.wh))];
+    fail(
+      `الرصيد غير كافٍ للصنف ${what} في ${where}: المتاح ${fmtQ(available)}`,
+      `Insufficient stock for ${what} in ${where}: available ${fmtQ(available)}`,
+    );
+  }
+}
+
+function valueLine(d: StockDoc, line: StockDocLine): void {
+  const qty = Math.abs(line.qty);
+  if (comesIn(d, line)) {
+    line.value = r2(qty * (line.cost ?? 0));
+    return;
+  }
+  const value = outValue(line.item, qty);
+  Object.assign(line, { value, cost: r4(value / qty) });
+}
+
+function moveLine(d: StockDoc, line: StockDocLine): void {
+  const move = (whId: string, sign: 1 | -1, destination = false): void =>
+    addMove(d.id, d.date, line.item, whId, sign * Math.abs(line.qty), sign * (line.value ?? 0), mvx(line, destination));
+  move(d.wh, comesIn(d, line) ? 1 : -1);
+  if (d.kind === 'trn') move(d.wh2 ?? '', 1, true);
+}
+
+const memoOf = (d: StockDoc): string => {
+  if (d.kind === 'grn') return `${L('استلام بضاعة ', 'Goods receipt ')}${d.no} · ${nm(contact(d.ct))}`;
+  if (d.kind === 'dn') return `${L('تسليم بضاعة ', 'Delivery note ')}${d.no} · ${nm(contact(d.ct))}`;
+  return L('تسوية مخزون ', 'Stock adjustment ') + d.no;
+};
+
+/** Posts a goods receipt, a delivery, a transfer or an adjustment: the document, its moves and its entry. */
+export const postStockDoc = operation(
+  'postStockDoc',
+  (input: StockInput): StockDoc =>
+    atomic(() => {
+      const given = { ...input };
+      checkHead(given);
+      trkPrep(given);
+      given.lines.forEach((line, i) => {
+        checkLine(given, line, i + 1);
+      });
+      checkAvailable(given);
+      return storeStockDoc(given, valueLine);
+    }),
+);
+
+/** Stores the document with its moves and its entry. The moves of each line are added before the next line is valued. */
+function storeStockDoc(given: StockInput, valued: (d: StockDoc, line: StockDocLine) => void = () => {}): StockDoc {
+  const d: StockDoc = { ...given, id: uid(), no: nextNo(given.kind), status: 'posted', created: nowISO(), total: 0 };
+  keep(S.stockDocs).push(d);
+  for (const line of d.lines) {
+    valued(d, line);
+    moveLine(d, line);
+  }
+  const lines = stockLines(d, openBooks);
+  if (lines.length) d.je = postEntry({ date: d.date, memo: memoOf(d), ref: d.no, src: { t: 'stock', id: d.id }, lines }).id;
+  d.total = sum(d.lines, countedValue);
+  audit('post', `stock ${d.kind}`, d.no);
+  return d;
+}
+
+/** The value that a document will post: incoming lines at their cost, outgoing ones as issues. */
+export function expectedValue(d: StockInput): number {
+  const issued = new Map<string, number>();
+  let value = 0;
+  for (const line of d.lines) {
+    const qty = Math.abs(Number(line.qty) || 0);
+    if (comesIn(d, line)) value += qty * (line.cost ?? 0);
+    else issued.set(line.item, (issued.get(line.item) ?? 0) + qty);
+  }
+  return r2(value + sum([...issued], ([id, qty]) => outValue(id, qty)));
+}
+
+/** Refuses to cancel a receipt whose goods have been issued. */
+function checkReturnable(moves: readonly StockMove[]): void {
+  const received = new Map<string, Pick<StockMove, 'item' | 'wh' | 'qty'>>();
+  for (const { item, wh, qty } of moves) {
+    const key = `${item}|${wh}`;
+    received.set(key, { item, wh, qty: qty + (received.get(key)?.qty ?? 0) });
+  }
+  for (const { item: id, wh, qty } of received.values()) {
+    if (qty <= 0 || itemQty(id, wh) - qty >= -SAME_QTY) continue;
+    const name = nm(item(id));
+    fail(
+      `لا يمكن الإلغاء: تم صرف جزء من الكمية المستلمة للصنف ${name}`,
+      `Cannot cancel: part of the received quantity of ${name} was already issued`,
+    );
+  }
+}
+
+/** The value to add when an item has value without quantity, or a negative value. Remaining stock is then worth the given average. */
+function missingValue(id: string, average: number): number {
+  const { qty, value } = onHand(id);
+  if (qty > SAME_QTY && value >= 0) return 0;
+  return r2((qty > SAME_QTY ? qty * average : 0) - value);
+}
+
+/**
+ * Reverses the moves of a document at their own values. Goods may have been issued since at an average that included
+ * them: what is missing, or left without goods, is posted as a stock adjustment in each warehouse.
+ */
+export function reverseMoves({ id, no }: Pick<StockDoc, 'id' | 'no'>, on: string): void {
+  const moves = S.moves.filter((move) => move.doc === id);
+  const places = new Map<string, { wh: string; average: number }>();
+  for (const { item, wh } of moves) if (!places.has(item)) places.set(item, { wh, average: avgCost(item) });
+  for (const move of moves) {
+    const { item, wh, qty, value, receipt } = move;
+    addMove(id + REVERSAL, on, item, wh, -qty, -value, { ...mvx(move), ...(receipt && { receipt }) });
+  }
+
+  const missing = [...places]
+    .map(([item, { wh, average }]) => ({ wh, line: { item, qty: 0, value: -missingValue(item, average) } }))
+    .filter(({ line }) => line.value);
+  const memo = L('فرق القيمة بعد إلغاء ', 'Value difference after cancelling ') + no;
+  for (const warehouse of new Set(missing.map(({ wh }) => wh))) {
+    const lines = missing.filter(({ wh }) => wh === warehouse).map(({ line }) => line);
+    storeStockDoc({ kind: 'adj', date: on, wh: warehouse, memo, lines });
+  }
+}
+
+/** Cancels a posted document: reverses its entry and its moves. */
+export const cancelStockDoc = operation('cancelStockDoc', (id: string, date?: string): void => {
+  const d = stockDoc(id);
+  if (d?.status !== 'posted') fail('المستند غير مرحّل', 'Document is not posted');
+  if (d.billed) fail('سند الاستلام مرتبط بفاتورة مورد. ألغِ الفاتورة أولاً', 'This receipt is billed. Cancel the bill first');
+  if (d.invoiced) fail('سند التسليم مرتبط بفاتورة مبيعات صادرة', 'This delivery is linked to an issued sales invoice');
+  const moves = S.moves.filter((move) => move.doc === id);
+  checkReturnable(moves);
+  const on = cancelDate(d, date);
+  checkDate(on);
+
+  atomic(() => {
+    if (d.je) reverseEntry(d.je, on, L('إلغاء ', 'Cancel ') + d.no);
+    keep(d).status = 'cancelled';
+    audit('cancel', `stock ${d.kind}`, d.no);
+    reverseMoves(d, on);
+  });
+});

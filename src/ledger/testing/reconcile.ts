@@ -1,0 +1,84 @@
+import { S } from '../../kernel/state.ts';
+import { accumDep } from '../assets/assets.ts';
+import { balMap, contactBal, eachLine, invGL, signed } from '../balances/balances.ts';
+import { billBalAsOf, saleBalAsOf, settledAsOf } from '../balances/past-balances.ts';
+import { bill, entry, role, sale } from '../lookups.ts';
+import { r2, sum } from '../money.ts';
+import { isManual } from '../posting/collections.ts';
+import { lineCalc } from '../posting/lines.ts';
+import { stockMap } from '../stock/stock.ts';
+import { vatReturn } from '../vat/vat.ts';
+
+/** For tests: compares the accounts with the documents, as an accountant does at the end of a month. */
+
+/** The balance of a party's account less its open documents and unallocated payments, at the end of a day. */
+function partyDifference(id: string, kind: 'rcpt' | 'pay', asOf: string): number {
+  const settled = settledAsOf(asOf);
+  const open =
+    kind === 'rcpt'
+      ? sum(S.sales, (d) => (d.ct === id ? saleBalAsOf(d, asOf, settled) : 0))
+      : sum(S.bills, (d) => (d.ct === id ? billBalAsOf(d, asOf, settled) : 0));
+  const isThere = (id: string): boolean => {
+    const d = kind === 'rcpt' ? sale(id) : bill(id);
+    const cancelled = d?.status === 'void' && (settled.reversals.get(d.je ?? '') ?? '') <= asOf;
+    return !!d && d.date <= asOf && !cancelled;
+  };
+  const unallocated = S.vouchers
+    .filter((voucher) => voucher.ct === id && voucher.date <= asOf)
+    .filter((voucher) => voucher.status === 'posted' || (settled.reversals.get(voucher.je) ?? '') > asOf)
+    .map(
+      (voucher) => voucher.amount + (voucher.fxAdj ?? 0) - sum(voucher.alloc ?? [], (part) => (isThere(part.doc) ? part.amt : 0)),
+    );
+  // Revaluations and other manual entries.
+  let manual = 0;
+  eachLine(
+    ({ dr, cr }, posted) => {
+      if (isManual(entry(posted.reversalOf) ?? posted)) manual += kind === 'rcpt' ? dr - cr : cr - dr;
+    },
+    { ct: id, to: asOf },
+  );
+  return sum([contactBal(id, { to: asOf }), -open, -manual, ...unallocated]);
+}
+
+/** What the register says is on the accounts of fixed assets. The cost of assets without an entry is not in the books. */
+const registered = (): number =>
+  sum(S.assets, (asset) => {
+    const posted = accumDep(asset) - (asset.funding === 'opening' ? 0 : asset.openAccum);
+    const inBooks = asset.funding === 'none' ? 0 : asset.cost;
+    return asset.status === 'disposed' ? inBooks - asset.cost : inBooks - posted;
+  });
+
+const assetAccounts = (): Set<string> => {
+  const categories = S.assetCats.flatMap((category) => [category.assetAcc, category.accAcc]);
+  const own = S.accounts.filter((account) => account.fa || account.converted).map((account) => account.code);
+  return new Set([...categories, ...own]);
+};
+
+/** Differences between accounts and documents, by name. Empty when everything agrees. */
+export function reconcile(asOf: string): Record<string, number> {
+  const map = balMap();
+  const of = (code: string): number => signed(code, map.get(code));
+  const own = (code: string): boolean => !!S.accounts.find((account) => account.code === code)?.postable;
+  const received = sum(S.stockDocs, (d) => (d.kind === 'grn' && d.status === 'posted' ? d.total : 0));
+  const billed = sum(
+    S.bills.filter((d) => d.status === 'approved').flatMap((d) => d.lines),
+    (line) => (line.acc === role('grni') ? lineCalc(line).net : 0),
+  );
+  const found = {
+    'debits and credits': sum(
+      [...map].filter(([code]) => own(code)),
+      ([, { dr, cr }]) => dr - cr,
+    ),
+    customer: partyDifference('cust', 'rcpt', asOf),
+    supplier: partyDifference('sup', 'pay', asOf),
+    stock: sum([...stockMap().values()], (stock) => stock.value) - invGL(),
+    'received, not billed': of(role('grni')) - received + billed,
+    assets: sum([...assetAccounts()].filter(own), of) - registered(),
+    VAT:
+      vatReturn('1900-01-01', '2999-12-31').net -
+      sum(S.vatReturns, (settlement) => settlement.net) -
+      of(role('vat_out')) +
+      of(role('vat_in')),
+  };
+  return Object.fromEntries(Object.entries(found).filter(([, difference]) => r2(difference) !== 0));
+}

@@ -1,0 +1,167 @@
+import { onKeep } from '../../kernel/atomic.ts';
+import { setClock } from '../../kernel/clock.ts';
+import { operations } from '../../kernel/operation.ts';
+import { seeded, setRandom } from '../../kernel/random.ts';
+import { listOf, S, setP, setS } from '../../kernel/state.ts';
+import { TErr } from '../../kernel/texts.ts';
+import { type AnyRecord, booksOf, type Change, keyIn } from '../books.ts';
+import { emptyCompany } from '../company.ts';
+import { acc, entry } from '../lookups.ts';
+import { fmt } from '../money.ts';
+import { postEntry } from '../posting/posting.ts';
+import type { CompanyData, JournalEntry } from '../records.ts';
+import { judge } from '../rules/book-rules.ts';
+import { checkBooks } from '../rules/check-books.ts';
+
+/** What the tests of the ledger share. */
+
+/** The day on which every test begins. */
+export const TODAY = '2026-07-15';
+
+/** The lists and records of the open company that the operation under way has announced with `keep`. */
+const announced = new Set<object>();
+onKeep((target) => announced.add(target));
+
+let underWay = false;
+
+/** Every record, list and line of a company, each with a copy of what it holds itself. */
+function membersWithin(value: unknown, found = new Map<object, object>()): Map<object, object> {
+  if (!value || typeof value !== 'object' || found.has(value)) return found;
+  found.set(value, Array.isArray(value) ? [...value] : { ...value });
+  for (const part of Object.values(value)) membersWithin(part, found);
+  return found;
+}
+
+function isSame(one: object, other: object): boolean {
+  const [values, others] = [Object.entries(one), Object.entries(other)];
+  return (
+    values.length === others.length && values.every(([name, value]) => Object.is(value, (other as Record<string, unknown>)[name]))
+  );
+}
+
+/** Runs an operation and fails when it has changed something that was there without `keep`, which could not be taken back. */
+function watched<R>(name: string, run: () => R): R {
+  if (underWay || !S) return run();
+  const open = S;
+  const before = membersWithin(S);
+  underWay = true;
+  announced.clear();
+  try {
+    const result = run();
+    for (const [member, copy] of open === S ? before : [])
+      if (!announced.has(member) && !isSame(member, copy))
+        throw new Error(`${name} changes this without keep: ${JSON.stringify(copy).slice(0, 300)}`);
+    return result;
+  } finally {
+    underWay = false;
+  }
+}
+
+function watchOperations(): void {
+  for (const [name, { layers, wrap }] of operations)
+    if (!layers.has('watched'))
+      wrap(
+        'watched',
+        (earlier) =>
+          (...args) =>
+            watched(name, () => earlier(...args)),
+      );
+}
+
+/** Opens a small company in English with one customer, one supplier, two stock items, two warehouses and one project. */
+export function openCompany(change: (d: CompanyData) => void = () => {}): CompanyData {
+  watchOperations();
+  setRandom(seeded(1));
+  setClock(() => Date.parse(`${TODAY}T12:00:00Z`));
+  setP({ lang: 'en', theme: 'auto', view: 'auto' });
+  const d = emptyCompany();
+  d.contacts.push(
+    { id: 'cust', kind: 'customer', code: 'C-001', ar: 'عميل', en: 'Customer' },
+    { id: 'sup', kind: 'supplier', code: 'S-001', ar: 'مورد', en: 'Supplier' },
+  );
+  d.items.push(
+    { id: 'PIPE', code: 'PIPE', ar: 'أنبوب', en: 'Pipe', type: 'stock', active: true },
+    { id: 'BOLT', code: 'BOLT', ar: 'برغي', en: 'Bolt', type: 'stock', active: true },
+  );
+  d.warehouses.push({ id: 'WH-02', code: 'WH-02', ar: 'الفرع', en: 'Branch', active: true });
+  d.projects.push({ id: 'P1', code: 'P1', ar: 'مشروع', en: 'Project', ct: 'cust', active: true });
+  change(d);
+  setS(d);
+  return d;
+}
+
+/** Posts an amount from one account to another; a negative one goes back. */
+export const post = (date: string, dr: string, cr: string, amount: number, memo?: string): JournalEntry =>
+  postEntry({
+    date,
+    memo,
+    lines: [
+      { acc: dr, dr: Math.max(amount, 0), cr: Math.max(-amount, 0) },
+      { acc: cr, dr: Math.max(-amount, 0), cr: Math.max(amount, 0) },
+    ],
+  });
+
+/** An entry as an accountant reads it: "Dr Bank - current account 115.00", with party, project and cost centre behind. */
+export function ledgerOf(posted: JournalEntry | string | undefined): string[] {
+  const found = typeof posted === 'string' ? entry(posted) : posted;
+  return (found?.lines ?? []).map((line) => {
+    const tags = [line.ct, line.proj, line.cc].filter(Boolean).map((tag) => ` · ${tag}`);
+    return `${line.dr ? 'Dr' : 'Cr'} ${acc(line.acc)?.en ?? line.acc} ${fmt(line.dr || line.cr)}${tags.join('')}`;
+  });
+}
+
+/** Why an operation is refused. A refusal leaves no trace in the books. */
+export function refusal(run: () => unknown): string {
+  const before = JSON.stringify(S);
+  try {
+    run();
+  } catch (error) {
+    if (!(error instanceof TErr)) throw error;
+    return JSON.stringify(S) === before ? error.en : `${error.en} (but the books have changed)`;
+  }
+  return 'not refused';
+}
+
+/** The records that differ, without those that somebody else has changed as well: there the first change holds. */
+function changesOf(before: CompanyData, after: CompanyData, theirs: CompanyData): Change[] {
+  const recordsIn = (d: CompanyData, list: string) =>
+    new Map(listOf<AnyRecord>(d, list).map((record) => [keyIn(list, record), record]));
+  const same = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
+  return Object.keys(after)
+    .filter((list) => Array.isArray(after[list as 'sales']) && list !== 'audit')
+    .flatMap((list) => {
+      const [was, is, other] = [recordsIn(before, list), recordsIn(after, list), recordsIn(theirs, list)];
+      const keys = [...new Set([...was.keys(), ...is.keys()])];
+      return keys
+        .filter((key) => !same(was.get(key), is.get(key)) && same(was.get(key), other.get(key)))
+        .map((key) => ({ list, was: was.get(key), is: is.get(key) }) as Change);
+    });
+}
+
+/** Everybody's records get ids of their own. */
+let seeds = 1;
+
+/** Two people start from the same books; gives the rules that refuse the second one's work after the first one's. */
+export function refusedAfter(first: () => unknown, second: () => unknown): string[] {
+  const copyOf = (d: CompanyData): CompanyData => JSON.parse(JSON.stringify(d));
+  const base = copyOf(S);
+  const workOf = (run: () => unknown, seed: number): CompanyData => {
+    setS(copyOf(base));
+    setRandom(seeded(seed));
+    run();
+    const [fault] = checkBooks(S);
+    if (fault) throw new Error(`The books of one person alone are wrong: ${fault.en}`);
+    return S;
+  };
+  const [theirs, mine] = [workOf(first, ++seeds), workOf(second, ++seeds)];
+  // Each document has its number at the server.
+  const changes = changesOf(base, mine, theirs).map((change) => {
+    const record = change.is as { no?: string } | undefined;
+    if (record?.no && !change.was) record.no += 'b';
+    return change;
+  });
+  setS(null);
+  const broken = judge(booksOf(theirs), changes);
+  setS(base);
+  return [...new Set(broken.map(({ rule }) => rule))].sort();
+}

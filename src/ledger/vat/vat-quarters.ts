@@ -1,0 +1,84 @@
+import { S } from '../../kernel/state.ts';
+import { bal, balMap, signed } from '../balances/balances.ts';
+import { ctyP } from '../countries.ts';
+import { addDays, monthEnd, quarterOf, todayISO, ymAdd, ymOf } from '../dates.ts';
+import { role } from '../lookups.ts';
+import { r2 } from '../money.ts';
+import { paidOf } from '../posting/dues.ts';
+import type { VatSettlement } from '../records.ts';
+import { vatReturn } from './vat.ts';
+
+/** The quarters of the VAT return: which are settled, and what is still to be paid of them. */
+
+export interface Quarter {
+  /** Its first day. */
+  id: string;
+  to: string;
+}
+
+/** The quarter that begins with the month. */
+export const quarterFrom = (month: string): Quarter => ({ id: `${month}-01`, to: monthEnd(ymAdd(month, 2)) });
+
+/** The last day for the return of a period that ends on this day. */
+export const vatReturnDue = (to: string): string => (ctyP().vatDue === 'd28' ? addDays(to, 28) : monthEnd(ymAdd(ymOf(to), 1)));
+
+/** The calendar quarters of the books, the one in progress first. */
+export function quarters(): Quarter[] {
+  const today = todayISO();
+  // A draft may have no date yet, or half of one.
+  const earliest = S.entries.reduce((first, { date }) => (date >= '1900' && date < first ? date : first), today);
+  const list: Quarter[] = [];
+  for (let month = quarterOf(ymOf(earliest)); month <= ymOf(today); month = ymAdd(month, 3)) list.unshift(quarterFrom(month));
+  return list;
+}
+
+export const vatSettlementOf = (quarter: Quarter): VatSettlement | undefined =>
+  S.vatReturns.find(
+    (settlement) => settlement.status === 'posted' && settlement.from === quarter.id && settlement.to === quarter.to,
+  );
+
+/** Whether the quarter can be settled: it has ended, and neither it nor a later quarter is settled. */
+export const canSettle = (quarter: Quarter): boolean =>
+  quarter.to < todayISO() && !S.vatReturns.some((settlement) => settlement.status === 'posted' && settlement.to >= quarter.to);
+
+export interface LaterChange {
+  /** The present net amount less the settled one. */
+  difference: number;
+  /** The quarter with which the difference is settled. */
+  paidWith: Quarter;
+}
+
+/** By how much a quarter's return has changed since it was settled, if at all. */
+export function changeSince(
+  { from, to, filed }: Readonly<VatSettlement>,
+  now = vatReturn(from, to).net,
+): LaterChange | undefined {
+  const difference = filed === undefined ? 0 : r2(now - filed);
+  if (!difference) return undefined;
+  const last =
+    S.vatReturns
+      .map((settlement) => settlement.to)
+      .sort()
+      .at(-1) ?? to;
+  const balances = balMap({ to: last });
+  const isOpen = ['vat_out', 'vat_in'].some((name) => signed(role(name), balances.get(role(name))));
+  return { difference, paidWith: quarterFrom(ymAdd(ymOf(isOpen ? last : to), 1)) };
+}
+
+/** What has been paid of a settlement. */
+export const vatPaid = (settlement: Readonly<VatSettlement>): number => paidOf('vatFor', settlement.id);
+
+/**
+ * What is still owed on each settlement, by its id. The balance with the authority is what the latest ones have left, so
+ * refunds and payments without a link settle the oldest.
+ */
+export function vatOwed(payable: number = bal(role('vat_pay'))): Map<string, number> {
+  const owed = new Map<string, number>();
+  let left = payable;
+  for (const settlement of S.vatReturns.toSorted((a, b) => (a.to < b.to ? 1 : -1))) {
+    const amount = Math.max(0, r2(Math.min(settlement.net - vatPaid(settlement), left)));
+    owed.set(settlement.id, amount);
+    left -= amount;
+  }
+  return owed;
+}

@@ -1,0 +1,166 @@
+import { beforeEach, expect, test } from 'vitest';
+import { S } from '../../kernel/state.ts';
+import { addAsset } from '../assets/assets.ts';
+import { bal } from '../balances/balances.ts';
+import { approveBill, saveBill, voidBill } from '../documents/bills.ts';
+import { issueSale, newCreditNoteFrom, saveSale } from '../documents/sales.ts';
+import { postVoucher } from '../documents/vouchers.ts';
+import { reverseEntry } from '../posting/posting.ts';
+import type { Bill, Sale } from '../records.ts';
+import { ledgerOf, openCompany, post, refusal } from '../testing/testing.ts';
+import { settleVat, vatReturn } from './vat.ts';
+import { changeSince, vatOwed, vatReturnDue } from './vat-quarters.ts';
+
+beforeEach(() => {
+  openCompany();
+});
+
+const Q1 = ['2026-01-01', '2026-03-31'] as const;
+const Q2 = ['2026-04-01', '2026-06-30'] as const;
+
+const lines = (acc: string, nets: Record<string, number>) =>
+  Object.entries(nets).map(([tax, price]) => ({ desc: 'x', qty: 1, price, tax, acc }));
+const sell = (date: string, nets: Record<string, number>): Sale =>
+  issueSale(saveSale({ ct: 'cust', date, lines: lines('4101', nets) }).id);
+const buy = (date: string, nets: Record<string, number>): Bill =>
+  approveBill(saveBill({ ct: 'sup', date, lines: lines('5202', nets) }).id);
+const correct = (vatAccount: string, dr: number, date: string) => post(date, vatAccount, '1102', dr);
+
+test('a return counts documents by tax code, and what other entries put on the tax accounts', () => {
+  const invoice = sell('2026-01-01', { S: 100, Z: 20, E: 30, O: 40 });
+  const note = newCreditNoteFrom(invoice.id);
+  issueSale(saveSale({ ...note, date: '2026-03-31', lines: lines('4101', { S: 40 }) }).id);
+  buy('2026-02-01', { S: 200, IM: 300, RC: 100, Z: 5, E: 6, O: 7 });
+  saveBill({ ct: 'sup', date: '2026-02-01', lines: lines('5202', { S: 1 }) });
+  approveBill(saveBill({ ct: 'sup', date: '2026-02-01', opening: true, lines: lines('3102', { O: 900 }) }).id);
+  correct('1104', 30, '2026-02-01');
+  reverseEntry(correct('1104', 7, '2026-02-01').id);
+  correct('2102', 2, '2026-02-01');
+  addAsset({
+    ar: 'رافعة',
+    en: '',
+    cat: 'EQP',
+    date: '2026-02-01',
+    cost: 100,
+    life: 10,
+    funding: 'cash',
+    method: '1102',
+    withVat: true,
+  });
+  sell('2026-04-01', { S: 1000 });
+  const boxes = {
+    std: { net: 60, vat: 9 },
+    zero: { net: 20, vat: 0 },
+    exempt: { net: 30, vat: 0 },
+    oos: { net: 40, vat: 0 },
+    pstd: { net: 200, vat: 30 },
+    imp: { net: 300, vat: 45 },
+    rc: { net: 100, vat: 15 },
+    pzero: { net: 5, vat: 0 },
+    pexempt: { net: 13, vat: 0 },
+    other: { out: -2, inn: 45 },
+    outTotal: 22,
+    inTotal: 135,
+    net: -113,
+  };
+  expect(vatReturn(...Q1)).toEqual(boxes);
+  // The return says what the accounts say, and a settlement changes nothing in it.
+  expect([bal('2102', { to: Q1[1] }), bal('1104', { to: Q1[1] })]).toEqual([22, 135]);
+  settleVat(...Q1);
+  expect(vatReturn(...Q1)).toEqual(boxes);
+});
+
+test('a cancelled bill counts in its own period and is given back in that of its reversal', () => {
+  const bill = buy('2026-02-01', { S: 100, RC: 100 });
+  const claimed = vatReturn(...Q1);
+  voidBill(bill.id, '2026-04-01');
+  voidBill(buy('2026-05-01', { S: 100 }).id, '2026-05-02');
+  expect([claimed.inTotal, vatReturn(...Q1)]).toEqual([30, claimed]);
+  expect(vatReturn(...Q2)).toMatchObject({
+    pstd: { net: -100, vat: -15 },
+    rc: { net: -100, vat: -15 },
+    other: { out: 0, inn: 0 },
+    outTotal: -15,
+    inTotal: -30,
+  });
+});
+
+test('a return stays as it was filed when the tax rate changes', () => {
+  sell('2026-02-01', { S: 100 });
+  buy('2026-02-01', { S: 10, RC: 20 });
+  const filed = vatReturn(...Q1);
+  Object.assign(S.settings.taxes.find((tax) => tax.code === 'S') ?? {}, { rate: 5 });
+  expect(vatReturn(...Q1)).toEqual(filed);
+});
+
+test('a settlement empties the tax accounts into what is owed, quarter by quarter', () => {
+  sell('2026-02-01', { S: 1000 });
+  buy('2026-02-01', { S: 400 });
+  buy('2026-04-01', { S: 100 });
+  const first = settleVat(...Q1);
+  expect(first).toMatchObject({ no: 'VAT-00001', date: Q1[1], out: 150, inn: 60, net: 90, status: 'posted' });
+  expect(ledgerOf(first.je)).toEqual(['Dr VAT output 150.00', 'Cr VAT input 60.00', 'Cr VAT payable to ZATCA 90.00']);
+  // What was posted late into the first quarter is settled with the second.
+  sell('2026-03-01', { S: 10 });
+  expect(ledgerOf(settleVat(...Q2).je)).toEqual(['Dr VAT output 1.50', 'Cr VAT input 15.00', 'Dr VAT payable to ZATCA 13.50']);
+  expect([bal('2102'), bal('1104'), bal('2103')]).toEqual([0, 0, 76.5]);
+});
+
+test('a quarter that changes after its settlement names the one that pays the difference', () => {
+  sell('2026-02-01', { S: 1000 });
+  const first = settleVat(...Q1);
+  expect(changeSince(first)).toBeUndefined();
+  sell('2026-03-01', { S: 10 });
+  const change = { difference: 1.5, paidWith: { id: Q2[0], to: Q2[1] } };
+  expect(changeSince(first)).toEqual(change);
+  settleVat(...Q2);
+  expect(changeSince(first)).toEqual(change);
+  // Too late for the second quarter as well.
+  buy('2026-03-02', { S: 100 });
+  expect(changeSince(first)).toEqual({ difference: -13.5, paidWith: { id: '2026-07-01', to: '2026-09-30' } });
+});
+
+test('a refund lowers the next payment, and later settlements change nothing in that', () => {
+  const owed = () => S.vatReturns.map(({ id }) => vatOwed().get(id));
+  const pay = (vatFor: string, amount: number) =>
+    postVoucher({ kind: 'pay', date: '2026-07-10', method: '1102', amount, counterAcc: '2103', vatFor });
+  buy('2026-02-01', { S: 200 });
+  settleVat(...Q1);
+  sell('2026-05-01', { S: 1000 });
+  const second = settleVat(...Q2);
+  expect(owed()).toEqual([0, 120]);
+  pay(second.id, 100);
+  sell('2026-07-01', { S: 400 });
+  settleVat('2026-07-01', '2026-09-30');
+  expect(owed()).toEqual([0, 20, 60]);
+  pay(second.id, 20);
+  expect(owed()).toEqual([0, 0, 60]);
+});
+
+test('refused settlements leave the books as they were', () => {
+  expect(refusal(() => settleVat(...Q1))).toBe('No VAT balances to settle');
+  sell('2026-02-01', { S: 100 });
+  S.settings.lockDate = Q1[1];
+  expect(refusal(() => settleVat(...Q1))).toBe('The period is locked through 2026-03-31. Cannot post on 2026-03-31');
+  S.settings.lockDate = '';
+  settleVat(...Q2);
+  expect([refusal(() => settleVat('2026-06-30', '2026-09-30')), refusal(() => settleVat(...Q1))]).toEqual([
+    'A settlement already exists for an overlapping period',
+    'A later period is already settled',
+  ]);
+});
+
+test('a quarter that only gives tax back is settled too', () => {
+  correct('2102', 10, '2026-05-10');
+  expect(ledgerOf(settleVat(...Q2).je)).toEqual(['Cr VAT output 10.00', 'Dr VAT payable to ZATCA 10.00']);
+});
+
+test.each([
+  ['SA', '2026-07-31'],
+  ['AE', '2026-07-28'],
+])('the return of the second quarter in %s is due on %s', (country, due) => {
+  openCompany((d) => {
+    d.settings.company.country = country;
+  });
+  expect(vatReturnDue('2026-06-30')).toBe(due);
+});

@@ -1,0 +1,164 @@
+import { atomic, keep } from '../../kernel/atomic.ts';
+import { operation } from '../../kernel/operation.ts';
+import { uid } from '../../kernel/random.ts';
+import { S } from '../../kernel/state.ts';
+import { fail, L, ltr } from '../../kernel/texts.ts';
+import { audit } from '../audit.ts';
+import { balMap, eachLine, signed } from '../balances/balances.ts';
+import { openBooks, role } from '../lookups.ts';
+import { r2, sum } from '../money.ts';
+import { nextNo } from '../numbers.ts';
+import { lineCalc } from '../posting/lines.ts';
+import { postEntry } from '../posting/posting.ts';
+import { settlementLines } from '../posting/vat-entry.ts';
+import type { Bill, JournalEntry, VatSettlement } from '../records.ts';
+
+interface Taxed {
+  net: number;
+  vat: number;
+}
+
+/** The figures of a return. */
+export interface VatReturnBoxes {
+  std: Taxed;
+  zero: Taxed;
+  exempt: Taxed;
+  /** Out of scope, and every other code. */
+  oos: Taxed;
+  pstd: Taxed;
+  /** Imports whose tax was paid at customs. */
+  imp: Taxed;
+  /** Imported services, assessed by the company itself. */
+  rc: Taxed;
+  pzero: Taxed;
+  pexempt: Taxed;
+  /** What other entries put on the tax accounts. */
+  other: { out: number; inn: number };
+  outTotal: number;
+  inTotal: number;
+  net: number;
+}
+
+const SALES: Record<string, 'std' | 'zero' | 'exempt'> = { S: 'std', Z: 'zero', E: 'exempt' };
+const PURCHASES: Record<string, 'pstd' | 'imp' | 'rc' | 'pzero'> = { S: 'pstd', IM: 'imp', RC: 'rc', Z: 'pzero' };
+
+/** Whether the return ignores the entry: those of invoices and bills are counted by their documents, and settlements only clear the accounts. */
+const isCounted = (entry: JournalEntry): boolean => ['sale', 'bill', 'vat'].includes(entry.src?.t ?? '');
+
+/** What a return needs from the journal. */
+export interface VatJournal {
+  /** When entries were reversed, by their id. */
+  reversedOn: ReadonlyMap<string, string>;
+  /** Postings to the tax accounts that don't come from invoices and bills. */
+  other: readonly { date: string; out: number; inn: number }[];
+}
+
+/** One pass over the journal. For many returns, compute it once and pass it on. */
+export function vatJournal(): VatJournal {
+  const reversedOn = new Map<string, string>();
+  const mirrors = new Set<string>();
+  for (const entry of S.entries) {
+    if (entry.reversalOf) reversedOn.set(entry.reversalOf, entry.date);
+    if (entry.reversedBy && isCounted(entry)) mirrors.add(entry.reversedBy);
+  }
+  const other: { date: string; out: number; inn: number }[] = [];
+  const [output, input] = [role('vat_out'), role('vat_in')];
+  eachLine(({ acc, dr, cr }, entry) => {
+    if ((acc !== output && acc !== input) || isCounted(entry) || mirrors.has(entry.id)) return;
+    other.push({ date: entry.date, out: acc === output ? cr - dr : 0, inn: acc === output ? 0 : dr - cr });
+  });
+  return { reversedOn, other };
+}
+
+/** The VAT return of a period. */
+export function vatReturn(from: string, to: string, journal: VatJournal = vatJournal()): VatReturnBoxes {
+  const empty = (): Taxed => ({ net: 0, vat: 0 });
+  const boxes = {
+    std: empty(),
+    zero: empty(),
+    exempt: empty(),
+    oos: empty(),
+    pstd: empty(),
+    imp: empty(),
+    rc: empty(),
+    pzero: empty(),
+    pexempt: empty(),
+  };
+  const within = (date: string | undefined): boolean => !!date && date >= from && date <= to;
+  const add = (box: Taxed, sign: number, net: number, vat: number): void => {
+    box.net = r2(box.net + sign * net);
+    box.vat = r2(box.vat + sign * vat);
+  };
+  for (const d of S.sales) {
+    if (d.status !== 'issued' || !within(d.date)) continue;
+    for (const line of d.lines) {
+      const { net, vat } = lineCalc(line);
+      add(boxes[SALES[line.tax] ?? 'oos'], d.kind === 'cn' ? -1 : 1, net, vat);
+    }
+  }
+  const addBill = (d: Bill, sign: number): void => {
+    for (const line of d.lines) {
+      const { net, vat, rcv } = lineCalc(line);
+      add(boxes[PURCHASES[line.tax] ?? 'pexempt'], sign, net, line.tax === 'RC' ? rcv : vat);
+    }
+  };
+  for (const d of S.bills) {
+    // Opening bills were declared in the previous system.
+    if (d.status === 'draft' || d.opening) continue;
+    if (within(d.date)) addBill(d, 1);
+    // Input tax of a cancelled bill is returned in the period of its reversal.
+    if (d.status === 'void' && within(journal.reversedOn.get(d.je ?? ''))) addBill(d, -1);
+  }
+  const others = journal.other.filter((one) => within(one.date));
+  const other = { out: sum(others, (one) => one.out), inn: sum(others, (one) => one.inn) };
+  const outTotal = r2(boxes.std.vat + boxes.rc.vat + other.out);
+  const inTotal = r2(boxes.pstd.vat + boxes.imp.vat + boxes.rc.vat + other.inn);
+  return { ...boxes, other, outTotal, inTotal, net: r2(outTotal - inTotal) };
+}
+
+/** Settles the VAT up to the end of a period: moves the balances of the tax accounts to VAT payable. */
+export const settleVat = operation(
+  'settleVat',
+  (from: string, to: string, date: string = to): VatSettlement =>
+    atomic(() => {
+      const posted = S.vatReturns.filter((settlement) => settlement.status === 'posted');
+      if (posted.some((settlement) => settlement.to >= from && settlement.from <= to))
+        fail('توجد تسوية لفترة متداخلة', 'A settlement already exists for an overlapping period');
+      // A later settlement includes these balances.
+      if (posted.some((settlement) => settlement.to > to)) fail('توجد تسوية لفترة لاحقة', 'A later period is already settled');
+      const balances = balMap({ to });
+      const balance = (name: string): number => signed(role(name), balances.get(role(name)));
+      const [out, inn] = [balance('vat_out'), balance('vat_in')];
+      if (!out && !inn) fail('لا توجد أرصدة ضريبة للتسوية', 'No VAT balances to settle');
+      const net = r2(out - inn);
+      const no = nextNo('vat');
+      const last = posted.reduce<VatSettlement | undefined>(
+        (latest, one) => (latest && latest.to > one.to ? latest : one),
+        undefined,
+      );
+      const settlement: VatSettlement = {
+        id: uid(),
+        no,
+        from,
+        to,
+        date,
+        out,
+        inn,
+        net,
+        filed: vatReturn(from, to).net,
+        je: '',
+        status: 'posted',
+        ...(last && { after: last.id }),
+      };
+      settlement.je = postEntry({
+        date,
+        memo: L(`تسوية ضريبة القيمة المضافة ${ltr(`${from} → ${to}`)}`, `VAT settlement ${from} → ${to}`),
+        ref: no,
+        src: { t: 'vat', id: settlement.id },
+        lines: settlementLines(settlement, openBooks),
+      }).id;
+      keep(S.vatReturns).push(settlement);
+      audit('post', 'vat settlement', no);
+      return settlement;
+    }),
+);

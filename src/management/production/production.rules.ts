@@ -1,0 +1,135 @@
+import { addSum, type Books } from '../../ledger/books.ts';
+import { role } from '../../ledger/lookups.ts';
+import { r2 } from '../../ledger/money.ts';
+import { COLLECTIONS, type DocumentEntry } from '../../ledger/posting/collections.ts';
+import { side } from '../../ledger/posting/entry-lines.ts';
+import { itemAccs } from '../../ledger/posting/item-accounts.ts';
+import type { LineInput } from '../../ledger/records.ts';
+import { addBookRule } from '../../ledger/rules/book-rules.ts';
+import { NAMED } from '../../ledger/rules/references.ts';
+
+/** A material of a bill of materials. */
+export interface BillOfMaterialsLine {
+  item: string;
+  /** For one batch. */
+  qty: number;
+}
+
+/** What goes into one batch of a finished product. */
+export interface BillOfMaterials {
+  id: string;
+  code: string;
+  /** The finished product. */
+  item: string;
+  /** The quantity that one batch gives. */
+  out: number;
+  labour: number;
+  ovh: number;
+  lines: BillOfMaterialsLine[];
+  active: boolean;
+}
+
+export interface ProductionOrder {
+  id: string;
+  /** Empty until the order is produced. */
+  no: string;
+  bom: string;
+  qty: number;
+  wh: string;
+  date: string;
+  status: 'draft' | 'posted' | 'cancelled';
+  /** The product that was made. The bill of materials may be changed later. */
+  item?: string;
+  /** The value of the materials issued. */
+  mat?: number;
+  /** Labour and overhead. */
+  conv?: number;
+  /** The overhead within `conv`. */
+  ovh?: number;
+  total?: number;
+  /** The stock documents that issue the materials and receive the product. */
+  iss?: string;
+  rcv?: string;
+  /** The entries of labour and overhead, and of the rounding difference. */
+  cj?: string;
+  rj?: string;
+}
+
+declare module '../../kernel/state.ts' {
+  interface CompanyData {
+    boms: BillOfMaterials[];
+    prodOrders: ProductionOrder[];
+  }
+}
+
+/** Charges labour and overhead to work in progress. */
+export function conversionLines({ conv = 0, ovh = 0 }: Readonly<ProductionOrder>, books: Books): LineInput[] {
+  const labour = r2(conv - ovh);
+  return [
+    { acc: role('wip', books), dr: conv },
+    ...(labour ? [{ acc: role('mfg_lab', books), cr: labour }] : []),
+    ...(ovh ? [{ acc: role('mfg_ovh', books), cr: ovh }] : []),
+  ];
+}
+
+/** What the receipt of the product, valued at a rounded unit cost, leaves in work in progress. */
+export const roundingOf = ({ total = 0, rcv = '' }: Readonly<ProductionOrder>, books: Books): number =>
+  r2(total - (books.find('stockDocs', rcv)?.lines[0]?.value ?? 0));
+
+/** Moves that difference to the product's inventory account. */
+export function roundingLines(order: Readonly<ProductionOrder>, books: Books): LineInput[] {
+  const difference = roundingOf(order, books);
+  const amount = Math.abs(difference);
+  return [
+    { acc: itemAccs(order.item, books).inv, ...side(amount, difference > 0) },
+    { acc: role('wip', books), ...side(amount, difference < 0) },
+  ];
+}
+
+function orderEntries(order: Readonly<ProductionOrder>, books: Books): DocumentEntry[] {
+  const { cj, rj, date } = order;
+  return [
+    ...(cj ? [{ je: cj, date, lines: conversionLines(order, books) }] : []),
+    ...(rj ? [{ je: rj, date, lines: roundingLines(order, books) }] : []),
+  ];
+}
+
+COLLECTIONS.push(
+  { name: 'boms', key: 'id', numbered: 'code', modules: ['inv'] },
+  {
+    name: 'prodOrders',
+    key: 'id',
+    numbered: 'no',
+    modules: ['inv'],
+    gate: 'inv',
+    lasting: { fields: ['item', 'wh', 'qty', 'mat', 'conv', 'ovh', 'total', 'iss', 'rcv', 'cj', 'rj'] },
+    posts: ['mfg'],
+    entries: ['cj', 'rj'],
+    entryLines: orderEntries,
+  },
+);
+NAMED['items']?.push(['boms', 'item'], ['boms', 'lines.item'], ['prodOrders', 'item']);
+NAMED['warehouses']?.push(['prodOrders', 'wh']);
+
+addSum('production', { stockDocs: ({ mfg, status }) => (mfg && status === 'posted' ? [[mfg, 1]] : []) });
+
+/** The stock documents of an order are the two that it names: it is not produced twice, and takes them back when it is cancelled. */
+addBookRule('production', {
+  touches: {
+    prodOrders: ({ id }) => [id],
+    stockDocs: ({ mfg }) => (mfg ? [mfg] : []),
+  },
+  check(id, books) {
+    const order = books.find('prodOrders', id);
+    const named = order?.status === 'posted' ? [order.iss, order.rcv] : [];
+    const standing = named.filter((document) => books.find('stockDocs', document ?? '')?.status === 'posted');
+    const by = books.sum('production', id) - standing.length;
+    if (by <= 0) return undefined;
+    const no = order?.no ?? '';
+    return {
+      ar: `أمر الإنتاج ${no} منفّذ من قبل أو ملغى`,
+      en: `Production order ${no} was already produced or cancelled`,
+      by,
+    };
+  },
+});

@@ -1,0 +1,61 @@
+import { atomic, keep } from '../../kernel/atomic.ts';
+import { S } from '../../kernel/state.ts';
+import { fail, L } from '../../kernel/texts.ts';
+import { project } from '../../ledger/lookups.ts';
+import { saveJournalDraft } from '../../ledger/posting/posting.ts';
+import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
+import { type ProjectMetrics, pmMetrics } from './earned-value.ts';
+
+/** The entry that brings the revenue recorded for a project to what it has earned by its stage of completion. */
+
+/** Whether the difference is worth an entry. Without a budget, the progress isn't known. */
+export const needsAdjustment = ({ p, CV, BAC, adj }: ProjectMetrics): boolean =>
+  CV !== 0 && BAC !== 0 && p.kind !== 'internal' && Math.abs(adj) >= Math.max(1, 0.005 * CV);
+
+/** More is earned than recorded: a contract asset. Otherwise a contract liability. */
+export const isAsset = ({ adj }: ProjectMetrics): boolean => adj >= 0;
+
+/** The adjustment that was prepared for the project and is not posted yet. */
+export const waitingAdjustment = (id: string): JournalEntry | undefined =>
+  S.entries.find(({ revenueOf, status }) => revenueOf === id && status === 'draft');
+
+interface Accounts {
+  revenue: string;
+  /** The contract asset or liability. */
+  balance: string;
+  date: string;
+}
+
+/** Prepares the entry as a draft, for an accountant to review and post. */
+export function adjustRevenue(id: string, { revenue, balance, date }: Accounts): JournalEntry {
+  const stored = project(id) ?? fail('المشروع لم يعد موجوداً', 'This project no longer exists');
+  if (!revenue || !balance) fail('اختر الحسابين', 'Choose both accounts');
+  if (waitingAdjustment(id))
+    fail(
+      'توجد مسودة تسوية لهذا المشروع في القيود اليومية. رحّلها أو احذفها أولاً',
+      'Journal entries already hold a draft adjustment of this project. Post or delete it first',
+    );
+  const metrics = pmMetrics(stored);
+  if (!needsAdjustment(metrics)) fail('لا يوجد فرق يحتاج إلى تسوية', 'There is no difference to adjust');
+
+  const amount = Math.abs(metrics.adj);
+  const side = (acc: string, isDebit: boolean, proj = ''): JournalLine => ({
+    acc,
+    dr: isDebit ? amount : 0,
+    cr: isDebit ? 0 : amount,
+    proj,
+    cc: '',
+    ct: '',
+    note: '',
+  });
+  return atomic(() => {
+    const draft = saveJournalDraft({
+      date,
+      memo: L('تسوية الإيراد حسب نسبة الإنجاز · ', 'Stage-of-completion revenue · ') + stored.code,
+      ref: stored.code,
+      lines: isAsset(metrics) ? [side(balance, true), side(revenue, false, id)] : [side(revenue, true, id), side(balance, false)],
+    });
+    keep(draft).revenueOf = id;
+    return draft;
+  });
+}

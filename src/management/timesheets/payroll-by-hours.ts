@@ -1,0 +1,58 @@
+import { atomic, keep } from '../../kernel/atomic.ts';
+import { S } from '../../kernel/state.ts';
+import { fail, L, nm } from '../../kernel/texts.ts';
+import { monthEnd } from '../../ledger/dates.ts';
+import { employee, project, role } from '../../ledger/lookups.ts';
+import { fmt, r2 } from '../../ledger/money.ts';
+import { saveJournalDraft } from '../../ledger/posting/posting.ts';
+import type { JournalEntry, JournalLine, PayLine, PayrollRun } from '../../ledger/records.ts';
+import { spreadEntry } from './payroll-spread.ts';
+import { totalHours, tsHours } from './timesheets.ts';
+
+/** Spreads the gross pay of a month over the projects by approved hours. */
+
+export const postedRun = (month: string): PayrollRun | undefined =>
+  S.payrolls.find(({ period, status }) => period === month && status === 'posted');
+
+/**
+ * What one employee's hours move: a debit for each project but the employee's own, and one credit where the payroll
+ * has posted the salary. Internal hours stay there.
+ */
+function linesOf({ emp, gross, dept, proj, cc }: PayLine, month: string): JournalLine[] {
+  const approved = tsHours({ emp, from: `${month}-01`, to: monthEnd(month), ok: true });
+  const total = totalHours(approved);
+  if (!total || !gross) return [];
+  const name = nm(employee(emp));
+  const lines: JournalLine[] = [];
+  let moved = 0;
+  for (const id of new Set(approved.map((entry) => entry.proj))) {
+    const hours = totalHours(approved.filter((entry) => entry.proj === id));
+    const share = r2((gross * hours) / total);
+    if (!id || id === proj || !share) continue;
+    const note = `${name} · ${fmt(hours, 1)}${L(' ساعة', ' h')}`;
+    lines.push({ acc: role('pay_proj'), dr: share, cr: 0, proj: id, cc: project(id)?.cc ?? '', ct: '', note });
+    moved = r2(moved + share);
+  }
+  const salaries = role(dept === 'project' ? 'pay_proj' : 'pay_admin');
+  return moved ? [...lines, { acc: salaries, dr: 0, cr: moved, proj, cc, ct: '', note: name }] : [];
+}
+
+/** Prepares the entry as a draft, for an accountant to review and post. */
+export function spreadPayroll(month: string): JournalEntry {
+  const run = postedRun(month) ?? fail('لا يوجد مسير مرحّل لهذا الشهر', 'No posted payroll for this month');
+  if (spreadEntry(month)) fail('أُعد قيد التوزيع لهذا الشهر من قبل', 'The allocation entry for this month already exists');
+  const lines = run.lines.flatMap((line) => linesOf(line, month));
+  if (!lines.length)
+    fail(
+      'لا توجد ساعات معتمدة على مشاريع غير مشروع الموظف الأساسي',
+      "No approved hours on projects other than each employee's default",
+    );
+
+  return atomic(() => {
+    const memo = L('توزيع تكلفة الرواتب على المشاريع حسب الساعات · ', 'Payroll cost by project hours · ') + month;
+    const draft = saveJournalDraft({ date: run.date, memo, ref: `TS-${month}`, lines });
+    keep(draft).payrollMonth = month;
+    keep(S).tsAlloc = { ...S.tsAlloc, [month]: draft.id };
+    return draft;
+  });
+}

@@ -1,0 +1,297 @@
+import { type Html, html, type Piece } from '../../kernel/html.ts';
+import { P, S, UI } from '../../kernel/state.ts';
+import { L, ltr, nm } from '../../kernel/texts.ts';
+import { addDays, monthEnd, todayISO, ymOf } from '../../ledger/dates.ts';
+import { employee, project } from '../../ledger/lookups.ts';
+import { fmt } from '../../ledger/money.ts';
+import { chCard, donut } from '../../shell/charts.ts';
+import { figure, fld, inp, type Option, opt, sel } from '../../shell/fields.ts';
+import { refresh } from '../../shell/frame.ts';
+import { finish, saved } from '../../shell/guard.ts';
+import { ico } from '../../shell/icons.ts';
+import { xMonday } from '../../shell/module-kit.ts';
+import { codeAndName, OPT } from '../../shell/options.ts';
+import { ACT, type Field, ON, VIEWS, type ViewResult } from '../../shell/registries.ts';
+import { type TableColumn, tbl } from '../../shell/tables.ts';
+import { can } from '../../tenancy/rights.ts';
+import { redrawLater } from '../redraw-later.ts';
+import { statusDot } from '../status-dot.ts';
+import { postedRun, spreadPayroll } from './payroll-by-hours.ts';
+import { spreadEntry } from './payroll-spread.ts';
+import type { TimesheetEntry } from './timesheets.rules.ts';
+import { copyWeek, decideWeek, enterHours, isApproved, totalHours, tsHours, weekOf } from './timesheets.ts';
+
+/** The week of one employee by project and day, and what the month's hours cost by project. */
+
+declare module '../../kernel/state.ts' {
+  interface UiState {
+    /** Projects that were added to the week on the screen; an empty id for internal work. */
+    tsadd?: string[];
+  }
+}
+
+/** Stands for internal work in the list of projects, whose empty value means none. */
+const INTERNAL = '__int';
+
+const tsWeek = (): string => UI.f['tsw'] || xMonday(todayISO());
+const tsEmp = (): string => (employee(UI.f['tse']) ?? S.employees.find(({ active }) => active !== false))?.id ?? '';
+const tsDays = (): string[] => Array.from({ length: 7 }, (_, day) => addDays(tsWeek(), day));
+
+/** The month of the summary: in its first ten days still the one before. */
+const tsMonth = (): string => UI.f['tsm'] || ymOf(addDays(todayISO(), -10));
+
+const hours = (entries: readonly TimesheetEntry[]): Html => html`<span class="num">${fmt(totalHours(entries), 1)}</span>`;
+
+/* The week */
+
+/** The projects of the grid: those with hours, those that were added, else the first two that are open. */
+function rowsOf(week: readonly TimesheetEntry[]): string[] {
+  const ids = [...new Set([...week.map(({ proj }) => proj), ...(UI.tsadd ?? [])])];
+  if (ids.length) return ids;
+  const open = S.projects.filter(({ status, active }) => status !== 'closed' && active !== false);
+  return open.slice(0, 2).map(({ id }) => id);
+}
+
+function rowName(id: string): string {
+  const known = project(id);
+  if (known) return codeAndName(known);
+  return id || L('أعمال داخلية وإدارية', 'Internal & admin work');
+}
+
+function dayHeading(date: string): Html {
+  const format = new Intl.DateTimeFormat(P.lang === 'en' ? 'en' : 'ar-u-nu-latn', { weekday: 'short', timeZone: 'UTC' });
+  return html`${format.format(new Date(`${date}T00:00:00Z`))} <span class="s">${ltr(date.slice(5))}</span>`;
+}
+
+function weekTable(week: readonly TimesheetEntry[]): Html {
+  const isLocked = isApproved(week) || !tsEmp() || !can('hr.create');
+  const of = (day: string): TimesheetEntry[] => week.filter(({ date }) => date === day);
+  const dayColumn = (day: string): TableColumn<string> => ({
+    h: dayHeading(day),
+    n: true,
+    f(id) {
+      const entry = of(day).find(({ proj }) => proj === id);
+      return inp('', entry?.hrs, { type: 'number', on: `tsh:${id}|${day}`, ro: isLocked || entry?.st === 'ok' });
+    },
+  });
+  const dayTotal = (day: string): Piece =>
+    totalHours(of(day)) > 12 ? html`<span class="worse">${hours(of(day))}</span>` : hours(of(day));
+  const table = tbl(
+    [
+      { h: L('المشروع', 'Project'), f: rowName },
+      ...tsDays().map(dayColumn),
+      { h: L('المجموع', 'Total'), n: true, f: (id) => hours(week.filter(({ proj }) => proj === id)) },
+    ],
+    rowsOf(week),
+    { foot: [L('مجموع اليوم', 'Day total'), ...tsDays().map(dayTotal), hours(week)] },
+  );
+  return html`<div class="typed">${table}</div>`;
+}
+
+/** The list that adds a project to the week. */
+function addList(shown: readonly string[]): Html {
+  const internal: Option = [INTERNAL, L('أعمال داخلية وإدارية', 'Internal & admin work')];
+  const offered = [internal, ...OPT.projects()].filter(([id]) => !shown.includes(id === INTERNAL ? '' : String(id)));
+  const caption = L('+ إضافة مشروع للأسبوع', '+ Add a project to the week');
+  return html`<select class="in" style="inline-size:auto" data-on="tsaddp" aria-label="${caption}">${opt(offered, '', caption)}</select>`;
+}
+
+function weekPanel(): Html {
+  const week = weekOf(tsEmp(), tsWeek());
+  const isLocked = isApproved(week);
+  const state = statusDot(isLocked ? ['معتمدة', 'Approved', 'g'] : ['بانتظار الاعتماد', 'Awaiting approval', 'a']);
+  return html`
+    <section class="panel">
+      <header class="ph">
+        <h2>${L('ساعات الأسبوع', 'Hours this week')}</h2>
+        ${week.length > 0 && state}
+      </header>
+      ${weekTable(week)}
+      <div class="row">
+        ${!isLocked && can('hr.create') && addList(rowsOf(week))}
+        <button class="btn" data-a="tscopy">${L('نسخ الأسبوع السابق', 'Copy last week')}</button>
+        <span class="sp"></span>
+        ${
+          week.length > 0 &&
+          (isLocked
+            ? html`<button class="btn" data-a="tsappr" data-v="0">${L('إلغاء الاعتماد', 'Reopen')}</button>`
+            : html`
+                <button class="btn primary" data-a="tsappr" data-v="1">
+                  ${ico('check', 16)}${L('اعتماد الأسبوع', 'Approve week')}
+                </button>
+              `)
+        }
+      </div>
+    </section>
+  `;
+}
+
+/* The month */
+
+function hoursByProject(approved: readonly TimesheetEntry[]): Html {
+  const parts = [...new Set(approved.map(({ proj }) => proj))].map((id) => ({
+    k: id ? (project(id)?.code ?? id) : L('داخلي', 'Internal'),
+    v: totalHours(approved.filter(({ proj }) => proj === id)),
+  }));
+  return chCard(L('الساعات المعتمدة حسب المشروع', 'Approved hours by project'), '', donut(parts));
+}
+
+function hoursByEmployee(logged: readonly TimesheetEntry[]): Html {
+  const rows = S.employees
+    .filter(({ active }) => active !== false)
+    .map((person) => {
+      const all = logged.filter(({ emp }) => emp === person.id);
+      return { person, all, approved: all.filter(({ st }) => st === 'ok') };
+    })
+    .filter(({ all }) => all.length);
+  const onProjects = (approved: readonly TimesheetEntry[]): string => {
+    const total = totalHours(approved);
+    return total ? `${Math.round((totalHours(approved.filter(({ proj }) => proj)) / total) * 100)}%` : '—';
+  };
+  return tbl(
+    [
+      { h: L('الموظف', 'Employee'), f: ({ person }) => nm(person) },
+      { h: L('المسجلة', 'Logged'), n: true, f: ({ all }) => hours(all) },
+      { h: L('المعتمدة', 'Approved'), n: true, f: ({ approved }) => hours(approved) },
+      { h: L('على مشاريع', 'On projects'), n: true, f: ({ approved }) => html`<span class="num">${onProjects(approved)}</span>` },
+    ],
+    rows,
+    { emptyT: L('لا توجد ساعات في هذا الشهر', 'No hours this month') },
+  );
+}
+
+/** Whether the month's payroll is spread over the projects, or can be. */
+function spreadState(month: string): Html {
+  const spread = spreadEntry(month);
+  if (spread) {
+    const text = L('أُعد قيد التوزيع لهذا الشهر: ', 'The allocation entry for this month exists: ');
+    return html`
+      <p class="good">
+        ${ico('check', 16)} ${text}${spread.no ? html`<span class="num">${spread.no}</span>` : L('مسودة', 'draft')}
+      </p>
+    `;
+  }
+  if (!postedRun(month))
+    return html`
+      <p class="worse">${L('لا يوجد مسير رواتب مرحّل لهذا الشهر بعد.', 'There is no posted payroll for this month yet.')}</p>
+    `;
+  return html`
+    <p>
+      ${L(
+        'يوزّع الراتب الإجمالي لكل موظف على المشاريع بنسبة ساعاته المعتمدة، في مسودة قيد تراجعها.',
+        "Spreads each employee's gross pay over projects in proportion to approved hours, as a draft entry for review.",
+      )}
+    </p>
+    <div class="row">
+      <button class="btn primary" data-a="tsalloc" data-v="${month}">${L('إعداد القيد', 'Prepare entry')}</button>
+    </div>
+  `;
+}
+
+function monthPanel(): Html {
+  const month = tsMonth();
+  const logged = tsHours({ from: `${month}-01`, to: monthEnd(month) });
+  return html`
+    <section class="panel">
+      <header class="ph">
+        <h2>${L('ملخص الشهر', 'Month summary')}</h2>
+      </header>
+      <div class="toolbar">${fld(L('الشهر', 'Month'), inp('tsmon', month, { type: 'month', on: 'tsmon' }))}</div>
+      <div class="cols">
+        ${hoursByProject(logged.filter(({ st }) => st === 'ok'))}
+        <div class="panel">
+          ${hoursByEmployee(logged)}
+          <h3>${L('توزيع تكلفة الرواتب على المشاريع', 'Spread payroll cost over projects')}</h3>
+          ${spreadState(month)}
+        </div>
+      </div>
+    </section>
+  `;
+}
+
+function timesheetsView(): ViewResult {
+  const [monday, , , , , , sunday] = tsDays();
+  const step = (days: number, arrow: string, caption: string): Html => html`
+    <button class="btn icon" data-a="tswk" data-v="${days}" aria-label="${caption}" title="${caption}">${arrow}</button>
+  `;
+  return {
+    body: html`
+      <div class="toolbar">
+        ${fld(L('الموظف', 'Employee'), sel('tsemp', OPT.employees(), tsEmp(), { on: 'tsemp' }))}
+        <div class="row">
+          ${step(-7, L('→', '←'), L('الأسبوع السابق', 'Previous week'))}
+          <span>
+            <span class="num">${monday}</span> ${L('←', '→')} <span class="num">${sunday}</span>
+          </span>
+          ${step(7, L('←', '→'), L('الأسبوع التالي', 'Next week'))}
+          <button class="btn" data-a="tswk" data-v="0">${L('هذا الأسبوع', 'This week')}</button>
+        </div>
+      </div>
+      ${weekPanel()}
+      ${monthPanel()}
+    `,
+  };
+}
+
+/* What is entered */
+
+/**
+ * Saves every keystroke. The totals follow once nothing has been typed for a while. The change event on leaving the field
+ * brings nothing new: it would undo what another user has entered meanwhile.
+ */
+function takeHours({ value }: Field, argument: string, event: string): void {
+  const at = argument.lastIndexOf('|');
+  if (
+    event === 'input' &&
+    can('hr.create') &&
+    enterHours(tsEmp(), argument.slice(at + 1), argument.slice(0, at), figure(value)) &&
+    saved()
+  )
+    redrawLater(900);
+}
+
+/** Shows another week or employee. The projects that were added belong to the week before. */
+function show(key: 'tsw' | 'tse', value: string): void {
+  UI.f[key] = value;
+  UI.tsadd = [];
+  UI.fresh = true;
+  refresh();
+}
+
+function moveWeek({ dataset }: HTMLElement): void {
+  const days = Number(dataset['v']);
+  show('tsw', days ? addDays(tsWeek(), days) : xMonday(todayISO()));
+}
+
+function addProject(field: Field, _argument: string, kind: string): void {
+  if (kind !== 'change' || !field.value) return;
+  const id = field.value === INTERNAL ? '' : field.value;
+  UI.tsadd = [...(UI.tsadd ?? []).filter((added) => added !== id), id];
+  field.value = '';
+  refresh();
+}
+
+export function install(): void {
+  VIEWS.add({ timesheets: timesheetsView });
+  ON.add({
+    tsemp: (field) => show('tse', field.value),
+    tsmon(field) {
+      UI.f['tsm'] = field.value;
+      refresh();
+    },
+    tsaddp: addProject,
+    tsh: takeHours,
+  });
+  ACT.add(null, { tswk: moveWeek });
+  ACT.add('hr.create', {
+    tscopy: () => finish(() => copyWeek(tsEmp(), tsWeek())),
+    tsappr: ({ dataset }) => finish(() => decideWeek(tsEmp(), tsWeek(), dataset['v'] === '1')),
+  });
+  ACT.add('gl.create', {
+    tsalloc: ({ dataset }) =>
+      finish(
+        () => spreadPayroll(dataset['v'] ?? ''),
+        L('أُنشئت مسودة قيد التوزيع في القيود اليومية', 'Allocation draft created in Journal entries'),
+      ),
+  });
+}

@@ -1,0 +1,33 @@
+import { COLLECTIONS } from '../../ledger/posting/collections.ts';
+
+/** A supporting file. Its content is kept in the file store under the same id. */
+export interface Attachment {
+  id: string;
+  /** The kind of record it belongs to, a key of `ATT_KIND`. */
+  k: string;
+  /** The id of that record; null when the file is not linked to one. */
+  ref: string | null;
+  name: string;
+  /** Type and size of the stored file. Large photos are reduced before they are stored. */
+  type: string;
+  size: number;
+  /** Size of the original file in bytes. */
+  orig: number;
+  at: string;
+  by: string;
+  byName: string;
+  note: string;
+  /** Thumbnail of an image, as a data URL. */
+  thumb: string;
+}
+
+declare module '../../kernel/state.ts' {
+  interface CompanyData {
+    attachments: Attachment[];
+  }
+}
+
+COLLECTIONS.push({ name: 'attachments', key: 'id' });
+
+/** Maximum file size in bytes. */
+export const ATT_MAX = 15 * 1024 * 1024;

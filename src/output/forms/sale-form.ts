@@ -1,0 +1,97 @@
+import { type Html, html, type Piece } from '../../kernel/html.ts';
+import { P } from '../../kernel/state.ts';
+import { L, nm } from '../../kernel/texts.ts';
+import { ctyP } from '../../ledger/countries.ts';
+import { saleBalance } from '../../ledger/documents/sales.ts';
+import { contact, item, project, sale } from '../../ledger/lookups.ts';
+import { type CountedLine, docTotals, lineCalc, withRates } from '../../ledger/posting/lines.ts';
+import type { Sale } from '../../ledger/records.ts';
+import { zatcaTLV } from '../../ledger/vat/tax-qr.ts';
+import { M, Q, unitPrices } from '../../shell/cells.ts';
+import { bl, boxes, docPeople, type Form, latin, linesTable, partyBox, pfBox, pfDate, typed, wordsBox } from './form.ts';
+import { asTyped, code, DRAFT, found, note, numbered, sumRow, totalRows } from './form-parts.ts';
+import { qrImage } from './qr.ts';
+
+/** The title that the tax authority asks for. */
+export function saleTitle(invoice: Readonly<Sale>): Form['t'] {
+  if (invoice.kind === 'cn') return ['إشعار دائن', 'Credit Note'];
+  if (!ctyP().vat) return ['فاتورة', 'Invoice'];
+  return contact(invoice.ct)?.vat ? ['فاتورة ضريبية', 'Tax Invoice'] : ['فاتورة ضريبية مبسطة', 'Simplified Tax Invoice'];
+}
+
+/** The lines of a sale with their discounts and VAT. */
+export function pricedLines<T extends CountedLine>(lines: readonly T[], describe: (line: T) => Piece): Html {
+  const priceCell = unitPrices(lines, (line) => line.price);
+  return linesTable(
+    [
+      ['#', ''],
+      ['الوصف', 'Description'],
+      ['الكمية', 'Qty', true],
+      ['السعر', 'Unit price', true],
+      ['الخصم', 'Discount', true],
+      ['النسبة', 'Rate', true],
+      ['الضريبة', 'VAT', true],
+      ['الإجمالي', 'Total', true],
+    ],
+    withRates(lines).map((line, i) => {
+      const amounts = lineCalc(line);
+      return [
+        latin(i + 1),
+        describe(line),
+        Q(line.qty),
+        priceCell(line),
+        amounts.disc ? M(amounts.disc) : '—',
+        latin(`${line.rate}%`),
+        M(amounts.vat),
+        M(amounts.total),
+      ];
+    }),
+  );
+}
+
+export function saleForm(id: string, screen: boolean): Form {
+  const invoice = found(sale(id));
+  const issued = invoice.status === 'issued';
+  const total = docTotals(invoice);
+  const { prepared, approved } = docPeople(invoice);
+  const balance = screen && issued && invoice.kind === 'inv' && sumRow('المتبقي', 'Balance due', saleBalance(invoice));
+  return {
+    t: saleTitle(invoice),
+    ...numbered(invoice),
+    stamp: !issued && DRAFT(),
+    body: html`
+      ${boxes(
+        partyBox(contact(invoice.ct), 'العميل', 'Customer') || pfBox(bl('العميل', 'Customer'), '', 'wide'),
+        pfBox(bl('تاريخ الإصدار', 'Issue date'), pfDate(invoice.date)),
+        invoice.kind === 'cn'
+          ? pfBox(bl('الفاتورة الأصلية', 'Original invoice'), code(sale(invoice.orig)?.no))
+          : pfBox(bl('تاريخ الاستحقاق', 'Due date'), pfDate(invoice.due)),
+        invoice.proj && pfBox(bl('المشروع', 'Project'), nm(project(invoice.proj))),
+        invoice.ref && pfBox(bl('مرجع العميل', 'Customer ref'), code(invoice.ref)),
+      )}
+      ${pricedLines(
+        invoice.lines,
+        (line) => html`
+          ${typed((P.lang === 'en' && line.descEn) || line.desc)}
+          ${screen && line.item && html`<small>${latin(item(line.item)?.code)}</small>`}
+        `,
+      )}
+      <div class="pf-tot">
+        ${ctyP().qr && html`<div class="pf-qr">${issued ? qrImage(zatcaTLV(invoice)) : L('مسودة', 'Draft')}</div>`}
+        ${invoice.uuid && html`<p class="pf-id">${latin(`UUID: ${invoice.uuid}`)}${latin(`ICV: ${invoice.icv}`)}</p>`}
+        <dl class="pf-sum">
+          ${totalRows(total)}
+          ${balance}
+        </dl>
+      </div>
+      ${wordsBox(total.total)}
+      ${invoice.notes && note(asTyped(invoice.notes))}
+    `,
+    sig: [
+      ['أعدّه', 'Prepared by', prepared],
+      ['اعتمده', 'Approved by', approved],
+      ['ختم الشركة', 'Company stamp'],
+      ['استلمه العميل', 'Received by customer'],
+    ],
+  };
+}

@@ -1,0 +1,87 @@
+import type { Html } from '../../kernel/html.ts';
+import { TErr } from '../../kernel/texts.ts';
+import { gate } from '../../tenancy/approvals.ts';
+import { RTYPES } from '../../tenancy/requests.rules.ts';
+import { can } from '../../tenancy/rights.ts';
+import type { FileRow, ImportColumn } from './import-rows.ts';
+
+/** A valid row. */
+export interface ImportedRow {
+  /** Its number in the file, from 1. */
+  i?: number;
+  /** The reason for skipping the row. */
+  skip?: string;
+  /** A warning; the row is imported anyway. */
+  warn?: string;
+}
+
+/** What the user chooses before the import. */
+export interface ImportChoices {
+  /** The date of opening balances or opening stock. */
+  date: string;
+  /** For store orders: the revenue account, whether to issue the invoices, and whether to use one customer for all. */
+  acc: string;
+  issue: boolean;
+  single: boolean;
+  /** The number of the posted entry. */
+  result?: string;
+}
+
+/** A kind of import. */
+export interface ImportTemplate<Row extends ImportedRow = ImportedRow> {
+  ar: string;
+  en: string;
+  ic: string;
+  /** The description on its card. */
+  d: readonly [ar: string, en: string];
+  /** The right it needs. */
+  right: string;
+  cols: readonly ImportColumn[];
+  /** Example rows of the template. */
+  ex: readonly (readonly string[])[];
+  /** The caption of the date field, if the kind needs a date. */
+  date?: readonly [ar: string, en: string];
+  /** Set for store orders, which have further options. */
+  store?: boolean;
+  /** Prepares a file and returns the function that checks one row; it throws for invalid rows. Changes nothing. */
+  check(rows: readonly FileRow[]): (row: FileRow) => Row;
+  /** Totals of the valid rows, to compare with the previous system. */
+  totals?(rows: readonly Row[]): Html;
+  /** Creates the records. */
+  post(rows: readonly Row[], choices: ImportChoices): void;
+}
+
+/** Calls `write` for each row. Errors are reported with the row number in the file. */
+export function eachRow<Row extends ImportedRow>(rows: readonly Row[], write: (row: Row) => void): void {
+  for (const row of rows) {
+    try {
+      write(row);
+    } catch (error) {
+      if (!(error instanceof TErr)) throw error;
+      throw new TErr(`الصف ${row.i}: ${error.ar}`, `Row ${row.i}: ${error.en}`);
+    }
+  }
+}
+
+/**
+ * Posts an opening document. It needs no approval, because it was approved in the previous system, unless the user
+ * may not post such documents.
+ */
+export const postOpening = (...[type, amount, desc, link, post]: Parameters<typeof gate>): ReturnType<typeof gate> =>
+  can(`${RTYPES[type].module}.post`) ? post() : gate(type, amount, desc, link, post);
+
+export const importTemplate = <Row extends ImportedRow>(template: ImportTemplate<Row>): ImportTemplate => template;
+
+/** Generates consecutive numbers for many new records. `next` gets the whole list only the first time. */
+export function numbering<T>(
+  known: readonly T[],
+  next: (list: readonly T[]) => string,
+  from: (number: string) => T,
+): () => string {
+  let list = known;
+  return () => {
+    const number = next(list);
+    list = [from(number)];
+    return number;
+  };
+}

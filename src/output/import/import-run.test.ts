@@ -1,0 +1,285 @@
+import { beforeEach, expect, test } from 'vitest';
+import { atomic } from '../../kernel/atomic.ts';
+import { S, setCURU } from '../../kernel/state.ts';
+import { voidBill } from '../../ledger/documents/bills.ts';
+import { acc, cashAccounts } from '../../ledger/lookups.ts';
+import { docTotals } from '../../ledger/posting/lines.ts';
+import { checkBooks } from '../../ledger/rules/check-books.ts';
+import { ledgerOf, openCompany, refusal, TODAY } from '../../ledger/testing/testing.ts';
+import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
+import { bCSV } from '../workbooks/table-file.ts';
+import { impCheck, impRun, type PendingImport, templateOf } from './import.ts';
+import { impMap } from './import-rows.ts';
+
+const signIn = (role: string): void => setCURU(S.users.find((user) => user.role === role) ?? null);
+
+beforeEach(() => {
+  openCompany((d) => {
+    d.roles = defaultRoles();
+    d.approvalRules = defaultRules();
+    d.requests = [];
+    d.users = d.roles.map(({ id }) => ({ id, username: id, ar: id, en: id, email: '', role: id }));
+    Object.assign(d.contacts[0] as object, { vat: '310245678900003', phone: '+966 55 000 1201' });
+  });
+  signIn('admin');
+});
+
+/** A pending import of this text. */
+function file(k: string, text: string, choices: Partial<PendingImport> = {}): PendingImport {
+  const rows = bCSV(text);
+  const { hdr, map } = impMap(rows, templateOf(k).cols);
+  return { k, name: '', rows, hdr, map, date: TODAY, acc: '', issue: true, single: false, ...choices };
+}
+
+const CHART = 'code,name,type,parent,postable\n';
+const BALANCES = 'account,debit,credit\n';
+const CUSTOMERS = 'code,name,vat,terms\n';
+const ITEMS = 'code,name,type,barcode,opening_qty,opening_cost,warehouse\n';
+const INVOICES = 'type,party,invoice_no,date,due,amount\n';
+const ORDERS = 'Order ID,Created At,Customer Name,Customer Phone,Order Total,Order Status\n';
+
+test.each([
+  [
+    'coa',
+    `${CHART}1109,Till,أصول,11\n1109,Till,asset,11\n77,Trade,revenue,770\n770,Group,expense\n6001,Fees,expense,11\n1101,Cash,asset,11\nA B,x,asset\n6002,,asset\n6003,x,thing\n6004,x,asset,999\n6005,x,asset,1101`,
+    [
+      'valid',
+      'Repeated in the file',
+      'valid, Type taken from the parent: Expenses',
+      'valid',
+      'valid, Type taken from the parent: Assets',
+      'skip Exists',
+      'Invalid code',
+      'Name is required',
+      'Type: asset/liability/equity/revenue/expense',
+      'Parent not found: 999',
+      'Parent must be a header account',
+    ],
+  ],
+  [
+    'ob',
+    `${BALANCES}1102,"1,000",\n1103,,٥٠\n11,5,\n9999,5,\n1201,5,5\n1201,0,\n1108,7,`,
+    [
+      'valid',
+      'valid, Prefer “Open invoices” for customer and supplier balances',
+      'A header account takes no entries',
+      'Account not found',
+      'Both debit and credit',
+      'skip Zero',
+      'valid, Prefer “Items & opening stock” for the stock balance',
+    ],
+  ],
+  [
+    'customers',
+    `${CUSTOMERS}C-009,New,,\nC-010,Known,3102 4567 8900 003,\nC-001,Same code,,\nC-009,Again,,\n,,,\nC-011,,,\nC-012,Wrong,123,\n,عميل,,`,
+    [
+      'valid',
+      'skip Exists: C-001',
+      'skip Exists: C-001',
+      'Repeated in the file',
+      'Name is required',
+      'A Saudi VAT number has 15 digits starting and ending with 3',
+      'skip Exists: C-001',
+    ],
+  ],
+  [
+    'items',
+    `${ITEMS}NEW,New,,123,5,2,WH-02\nTWIN,Twin,,123\nPIPE,Pipe,,,,,\nBOLT,Bolt,service,,3,1,\nX1,x,خدمة,,1\nX2,x,,,-1\nX3,x,,,1,1,WH-09`,
+    ['valid', 'Barcode in use', 'skip Exists', 'valid', 'A service has no quantity', 'Negative quantity', 'Warehouse not found'],
+  ],
+  [
+    'openinv',
+    `${INVOICES}عميل,C-001,1,2026-01-05,,100\nvendor,Supplier,1,5/1/2026,,100\nمورد,C-001,1,2026-01-05,,100\ncustomer,C-001,,2026-01-05,,1\ncustomer,C-001,2,2026-02-30,,1\ncustomer,C-001,2,2026-01-05,,0\ncustomer,C-٠٠١,١,٥/١/٢٠٢٦,,٥`,
+    [
+      'valid',
+      'valid',
+      'Supplier not found: C-001',
+      'Invoice number required',
+      'Invalid date',
+      'Amount must be above zero',
+      'valid, Repeated in the file',
+    ],
+  ],
+  [
+    'orders',
+    `Orders of June\n\n${ORDERS}7,2026-06-01,Sara,0550001201,345,Delivered\n7,2026-06-01,Sara,,345,\n8,2026-06-01,Sara,,0,\n9,2026-06-01,Sara,,5,Refunded\n,2026-06-01,,,5,\n10,soon,,,5,`,
+    [
+      'valid',
+      'skip Repeated in the file',
+      'skip No amount',
+      'skip Order status: Refunded',
+      'Order number required',
+      'Invalid date',
+    ],
+  ],
+])('every row of a file of %s is told what becomes of it', (kind, text, outcomes) => {
+  const before = JSON.stringify(S);
+  const results = impCheck(file(kind, text));
+  expect(
+    results.map(({ x, err }) => err || (x?.skip ? `skip ${x.skip}` : ['valid', x?.warn].filter(Boolean).join(', '))),
+  ).toEqual(outcomes);
+  expect(JSON.stringify(S)).toBe(before);
+});
+
+test('finds columns in any order below a title block and names missing ones in Arabic', () => {
+  const { cols } = templateOf('customers');
+  expect(impMap(bCSV('Customers 2025\nالجوال,Mobile no.,رقم الضريبة,الاسم\n'), cols)).toEqual({
+    hdr: 1,
+    map: { ar: 3, phone: 0 },
+    miss: [],
+  });
+  expect(impMap(bCSV('phone,city\n'), cols).miss).toEqual(['الاسم بالعربية']);
+  expect(impMap(bCSV(`${'x\n'.repeat(8)}name\n`), cols)).toEqual({ hdr: -1, map: {}, miss: ['الاسم بالعربية'] });
+});
+
+test.each([
+  // The remaining amount is preferred to the total, whatever their order.
+  ['openinv', 'المبلغ,النوع,رمز الطرف,رقم الفاتورة,التاريخ,المبلغ المتبقي', { kind: 1, party: 2, no: 3, date: 4, amt: 5 }],
+  ['openinv', 'type,party,invoice no.,date,Amount (SAR)', { kind: 0, party: 1, no: 2, date: 3, amt: 4 }],
+  // A title that only contains a known word names something else.
+  ['items', 'الاسم,الرمز البريدي,تكلفة الوحدة,الرمز', { ar: 0, cost: 2, code: 3 }],
+  ['customers', 'Postal code,Name (English),Name (Arabic)', { en: 1, ar: 2 }],
+  ['customers', 'الرمز / Code,الاسم / Name', { code: 0, ar: 1 }],
+  ['orders', 'order id,order date,customer mobile,order total', { order: 0, date: 1, phone: 2, total: 3 }],
+  ['customers', 'name,VAT status,credit,credit limit,VAT registration no.', { ar: 0, vat: 4 }],
+  // Titles in the exports of other programs.
+  ['coa', 'Account No.,Account Name,Account Type,Parent Account', { code: 0, ar: 1, type: 2, parent: 3 }],
+  ['ob', 'رقم الحساب,اسم الحساب,رصيد مدين,رصيد دائن', { code: 0, debit: 2, credit: 3 }],
+  ['openinv', 'Type,Customer Name,Invoice No.,Invoice Date,Amount Due', { kind: 0, party: 1, no: 2, date: 3, amt: 4 }],
+])('finds the right columns of %s in "%s"', (kind, titles, columns) => {
+  expect(impMap(bCSV(titles), templateOf(kind).cols).map).toEqual(columns);
+});
+
+test('links accounts to their parents regardless of their order in the file', () => {
+  expect(impRun(file('coa', `${CHART}6101,Leaf,asset,61,yes\n61,Middle,revenue,6,yes\n6,Top,expense,,yes`))).toBe(3);
+  expect(['6', '61', '6101'].map((code) => [acc(code)?.parent, acc(code)?.type, acc(code)?.postable])).toEqual([
+    [null, 'expense', false],
+    ['6', 'expense', false],
+    ['61', 'expense', true],
+  ]);
+  expect(refusal(() => atomic(() => impRun(file('coa', `${CHART}71,Leaf,asset,7\n7,,asset`))))).toBe(
+    'Some accounts could not be linked to their parent',
+  );
+  // An imported bank account can be used in receipts at once.
+  impRun(file('coa', 'code,name,type,parent,cash_or_bank\n1111,Second bank,asset,11,yes'));
+  expect(cashAccounts().map((account) => account.code)).toContain('1111');
+});
+
+test('posts opening balances as one entry, with the difference in opening equity', () => {
+  const pending = file('ob', `${BALANCES}1102,250000,\n1201,80000,\n3101,,300000`);
+  impRun(pending);
+  expect(pending.result).toBe('JV-00001');
+  expect(ledgerOf(S.entries[0])).toEqual([
+    'Dr Bank - current account 250,000.00',
+    'Dr Equipment 80,000.00',
+    'Cr Share capital 300,000.00',
+    'Cr Opening balance equity 30,000.00',
+  ]);
+  expect(refusal(() => atomic(() => impRun(file('ob', `${BALANCES}1102,(500),`))))).toBe(
+    'Negative amounts are not allowed in a journal line',
+  );
+  // A user without the right to post files approval requests.
+  signIn('accountant');
+  const asked = file('ob', `${BALANCES}1102,500,`);
+  impRun(asked);
+  expect([asked.result, S.requests[0]?.amount, S.entries.at(-1)?.status]).toEqual(['APR-00001', 500, 'draft']);
+});
+
+test('generated codes are higher than all codes in the file, including skipped rows', () => {
+  impRun(file('customers', `${CUSTOMERS},First,,\nC-007,Second,,0\n,Third,,45\nC-020,Wrong,123,`));
+  expect(S.contacts.slice(2).map((party) => [party.code, party.ar, party.terms])).toEqual([
+    ['C-021', 'First', 30],
+    ['C-007', 'Second', 30],
+    ['C-022', 'Third', 45],
+  ]);
+});
+
+test('posts opening stock by warehouse and generates missing barcodes', () => {
+  impRun(file('items', `${ITEMS}A,A,,,10,2,\nB,B,,2000000000091,4,1.5,WH-02\nPIPE,Pipe,,,1,3,WH-02\nS,S,service,,,,`));
+  expect(S.items.slice(2).map((item) => [item.code, item.type, item.barcode])).toEqual([
+    ['A', 'stock', '2000000000107'],
+    ['B', 'stock', '2000000000091'],
+    ['S', 'service', '2000000000114'],
+  ]);
+  expect(S.stockDocs.map((doc) => [doc.wh, doc.total, ledgerOf(doc.je)])).toEqual([
+    ['WH-01', 20, ['Dr Inventory 20.00', 'Cr Opening balance equity 20.00']],
+    ['WH-02', 9, ['Dr Inventory 9.00', 'Cr Opening balance equity 9.00']],
+  ]);
+  expect(impCheck(file('items', `${ITEMS}PIPE,Pipe,,,1,3,`))[0]?.err).toBe('The item already has stock movements');
+});
+
+test('takes opening stock of one item in several warehouses, and categories by name', () => {
+  const titles = 'code,name,category,opening_qty,opening_cost,warehouse\n';
+  const text = `${titles}A,A,General,10,2,WH-01\nA,A,عام,5,3,Branch\nA,A,,1,3,WH-02\nA,A,,,,\nB,B,Toys,,,`;
+  const pending = file('items', text);
+  expect(impCheck(pending).map(({ err }) => err)).toEqual([
+    '',
+    '',
+    'Repeated in the file',
+    'Repeated in the file',
+    'Category not found: Toys',
+  ]);
+  impRun(pending);
+  expect(S.items.slice(2).map((item) => [item.code, item.cat])).toEqual([['A', 'GEN']]);
+  S.itemCats = [];
+  expect(impCheck(file('items', `${titles}C,C,,,,`))[0]?.err).toBe('Category not found: GEN');
+  expect(S.stockDocs.map((doc) => [doc.wh, doc.total])).toEqual([
+    ['WH-01', 20],
+    ['WH-02', 15],
+  ]);
+});
+
+test('posts open invoices once', () => {
+  const text = `${INVOICES}customer,C-001,OLD-7,2026-01-05,2026-02-05,100\nsupplier,S-001,77,2026-01-06,,40`;
+  signIn('accountant');
+  expect(impRun(file('openinv', text))).toBe(2);
+  expect(
+    [S.sales[0], S.bills[0]].map((document) => [
+      document?.no,
+      document?.status,
+      document?.ref,
+      document?.due,
+      ledgerOf(document?.je),
+    ]),
+  ).toEqual([
+    ['INV-00001', 'issued', 'OLD-7', '2026-02-05', ['Dr Accounts receivable 100.00 · cust', 'Cr Opening balance equity 100.00']],
+    ['BIL-00001', 'approved', '77', '2026-01-06', ['Dr Opening balance equity 40.00', 'Cr Accounts payable 40.00 · sup']],
+  ]);
+  expect(impCheck(file('openinv', text)).map((result) => result.x?.skip)).toEqual(['Already imported', 'Already imported']);
+  expect(impCheck(file('ob', `${BALANCES}1103,100,`))[0]?.x?.warn).toBe(
+    'Would count twice: its balance came with “Open invoices”',
+  );
+  expect(checkBooks(S)).toEqual([]);
+  // A cancelled bill makes room for the corrected one.
+  voidBill(S.bills[0]?.id ?? '');
+  expect(impCheck(file('openinv', text)).map((result) => result.x?.skip)).toEqual(['Already imported', undefined]);
+});
+
+test('matches store orders to customers by phone, and files requests when approval is needed', () => {
+  const text = `${ORDERS}1,2026-06-01,Sara,0550001201,345,\n2,2026-06-01,Omar,0550001202,115,\n3,2026-06-02,Omar,00966550001202,23,\n4,2026-06-02,,,46,`;
+  impRun(file('orders', text));
+  expect(
+    S.sales.map((sale) => [sale.ext, sale.status, docTotals(sale).total, S.contacts.find(({ id }) => id === sale.ct)?.ar]),
+  ).toEqual([
+    ['store:1', 'issued', 345, 'عميل'],
+    ['store:2', 'issued', 115, 'Omar'],
+    ['store:3', 'issued', 23, 'Omar'],
+    ['store:4', 'issued', 46, 'Online store customers'],
+  ]);
+  signIn('sales');
+  impRun(file('orders', `${ORDERS}5,2026-06-03,,,69,\n6,2026-06-03,Omar,,69,`, { single: true }));
+  expect(S.sales.slice(4).map((sale) => [sale.status, !!sale.pending, sale.ct])).toEqual(
+    [1, 2].map(() => ['draft', true, S.sales[3]?.ct]),
+  );
+  expect(S.requests).toHaveLength(2);
+});
+
+test('an error in one row undoes the whole import, including used numbers', () => {
+  S.settings.lockDate = '2026-01-31';
+  const rows = `${INVOICES}customer,C-001,1,2026-02-05,,100\ncustomer,C-001,2,2026-01-31,,100`;
+  expect(refusal(() => atomic(() => impRun(file('openinv', rows))))).toBe(
+    'Row 3: The period is locked through 2026-01-31. Cannot post on 2026-01-31',
+  );
+  signIn('auditor');
+  expect(refusal(() => impRun(file('openinv', rows)))).toBe('You do not have permission for this action');
+});

@@ -1,0 +1,108 @@
+import { type Html, html, type Piece } from '../../kernel/html.ts';
+import { fmt } from '../../ledger/money.ts';
+import { type DrawnTable, plainText } from '../../shell/tables.ts';
+import type { ColumnType, SheetRow, SheetTable } from './workbook.ts';
+
+/** Converts a table on screen into columns and rows of a workbook, with typed values. */
+
+const oneLine = (markup: string): string => plainText(html.trusted(markup)).replace(/\s+/g, ' ').trim();
+
+/** Replaces input fields by their values. */
+const withFields = (markup: string): string =>
+  markup
+    .replace(/<select\b.*?<\/select>/gs, (list) => /<option[^>]*\sselected[^>]*>(.*?)<\/option>/s.exec(list)?.[1] ?? '')
+    .replace(/<input\b(?![^>]*type="checkbox")[^>]*\svalue="([^"]*)"[^>]*>/g, '$1');
+
+/** The text of a cell, followed by its secondary lines, separated by dashes. */
+export function cellText(content: Piece): string {
+  const lines = [''];
+  /** Nesting depth inside a secondary line. */
+  let depth = 0;
+  for (const [part, closes, name = ''] of withFields(html`${content}`.text).matchAll(/<(\/?)([\w-]+)[^>]*>|[^<]+/g)) {
+    const alone = part.endsWith('/>') || /^(br|img|input)$/.test(name);
+    if (name && !closes && !alone && (depth || /\sclass="s[ "]/.test(part))) {
+      if (!depth) lines.push('');
+      depth++;
+    } else if (closes && depth) depth--;
+    else if (!name) lines[depth ? lines.length - 1 : 0] += part;
+  }
+  return lines.map(oneLine).filter(Boolean).join(' — ');
+}
+
+/** In a column without a title, buttons are actions on the row and not its data. */
+const withoutButtons = (content: Piece): Html => html.trusted(html`${content}`.text.replace(/<button\b.*?<\/button>/gs, ''));
+
+const MARKS = /[\u200E\u200F\u202A-\u202E\u2066-\u2069]/g;
+const UNIT = /\s*(?:SAR|AED|USD|ر\.س|x|يوم|days)$/i;
+
+/** The number in a displayed text: a percentage as a fraction, null for a blank or dash, undefined for other text. */
+export function parseNum(text: string): number | { pct: number } | null | undefined {
+  const plain = text.replace(MARKS, '').trim();
+  if (/^[—–-]?$/.test(plain)) return null;
+  const [, brackets] = /^\((.*)\)$/.exec(plain) ?? [];
+  const [, minus, figure = '', percent] = /^(-?)(.*?)(%?)$/s.exec(brackets ?? plain) ?? [];
+  const digits = figure.replaceAll(',', '').replace(UNIT, '');
+  if (!/^\d+(\.\d+)?$/.test(digits)) return undefined;
+  const value = Number(digits) * (brackets !== undefined || minus ? -1 : 1);
+  return percent ? { pct: Number(`${value}e-2`) } : value;
+}
+
+const DATE = /^\d{4}-\d{2}-\d{2}$/;
+
+/** Phone and VAT numbers, and codes with leading zeros. */
+const CODE = /^(\+?\d{7,}|0\d+)$/;
+
+/** The type of a column. Digits in a column that isn't `numeric` are codes and stay text. */
+function typeOf(texts: readonly string[], numeric: boolean): ColumnType {
+  const filled = texts.map((text) => text.replace(MARKS, '').trim()).filter(Boolean);
+  if (!filled.length || filled.some((text) => CODE.test(text.replace(/\s/g, '')))) return 'text';
+  if (filled.every((text) => DATE.test(text))) return 'date';
+  const figures = filled.map(parseNum).filter((figure) => figure !== null);
+  if (!figures.length) return 'text';
+  if (figures.every((figure) => typeof figure === 'object')) return 'pct';
+  if (!numeric || !figures.every((figure) => typeof figure === 'number')) return 'text';
+  return decimalsOf(filled) > 1 ? 'money' : 'qty';
+}
+
+const decimalsOf = (texts: readonly string[]): number =>
+  texts.reduce((most, text) => Math.max(most, /\.(\d+)\)?$/.exec(text)?.[1]?.length ?? 0), 0);
+
+function cellValue(text: string, type: ColumnType): SheetRow['cells'][number] {
+  if (type === 'text') return text;
+  if (type === 'date') return DATE.test(text) ? new Date(text) : text;
+  const number = parseNum(text);
+  if (type === 'pct') return number && typeof number === 'object' ? number.pct : null;
+  return number === null || typeof number === 'number' ? number : text;
+}
+
+const styleOf = (classes: string): SheetRow['style'] =>
+  (['grand', 'tot', 'hdr'] as const).find((style) => classes.split(' ').includes(style));
+
+/** All rows of a table, including those not rendered yet. */
+export function tableSpec({ columns, rows, options, labels }: DrawnTable): Pick<SheetTable, 'cols' | 'rows'> {
+  const { rowCls, span, indent, foot } = options;
+  const text = (column: DrawnTable['columns'][number], row: unknown, i: number, label = ''): string => {
+    const value = column.value?.(row);
+    if (typeof value === 'number') return fmt(value);
+    const content = value ?? column.f(row, i);
+    return cellText(label ? content : withoutButtons(content));
+  };
+  const lines: (Omit<SheetRow, 'cells'> & { texts: string[] })[] = rows.map((row, i) => ({
+    texts: columns.map((column, c) => (c && c < (span?.(row) ?? 1) ? '' : text(column, row, i, labels[c]))),
+    style: styleOf(rowCls?.(row) ?? ''),
+    indent: Math.min(4, indent?.(row) ?? 0),
+  }));
+  if (foot) lines.push({ texts: columns.map((_, c) => cellText(foot[c])), style: 'foot' });
+  const judged = lines.filter((line) => line.style !== 'hdr');
+  // Columns with buttons have neither a title nor values.
+  const kept = labels.flatMap((h, c) => {
+    if (!h && !lines.some((line) => line.texts[c])) return [];
+    const texts = judged.map((line) => line.texts[c] ?? '');
+    const t = typeOf(texts, !!columns[c]?.n);
+    return [{ c, h, t, ...(t === 'money' && { decimals: decimalsOf(texts) }) }];
+  });
+  return {
+    cols: kept.map(({ c: _, ...column }) => column),
+    rows: lines.map(({ texts, ...row }) => ({ ...row, cells: kept.map(({ c, t }) => cellValue(texts[c] ?? '', t)) })),
+  };
+}

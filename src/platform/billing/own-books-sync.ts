@@ -1,0 +1,124 @@
+import { keep, tryOut } from '../../kernel/atomic.ts';
+import { nowISO } from '../../kernel/clock.ts';
+import { uid } from '../../kernel/random.ts';
+import { OWNER, type PlatformOwner, S, type TenantRecord } from '../../kernel/state.ts';
+import { fail, L } from '../../kernel/texts.ts';
+import type { CompanyData } from '../../ledger/records.ts';
+import { openReport } from '../../reports/catalogue.ts';
+import { go } from '../../shell/frame.ts';
+import { toast } from '../../shell/messages.ts';
+import { newBooks } from '../../tenancy/companies.ts';
+import { EDITION } from '../../tenancy/edition.ts';
+import { pAudit, storedForm } from '../../tenancy/stores.ts';
+import { activeAdmin, openAsSupport } from '../../tenancy/support.ts';
+import { subscriber } from '../subscribers.ts';
+import { BIL, billCur } from './billing.ts';
+import { booksLink, withBooks } from './own-books.ts';
+import { type Posted, postingMarks, postPending, writeMarks } from './postings.ts';
+
+/** Keeps the operator's own books in step with the billing of subscribers. */
+
+/** Runs one posting after the other. */
+let last: Promise<unknown> = Promise.resolve();
+function inTurn<T>(run: () => Promise<T>): Promise<T> {
+  const turn = last.then(run);
+  last = turn.catch(() => {});
+  return turn;
+}
+
+/** Brings the present books to this page in full, then runs a function in them. */
+async function inFullBooks<T>(run: () => T): Promise<T | undefined> {
+  const link = booksLink();
+  if (!link) return undefined;
+  await EDITION.storage.fetch(link.cid);
+  return withBooks(run);
+}
+
+const NOTHING: Posted = { n: 0, months: [], errs: [] };
+
+/**
+ * Posts everything pending in the operator's books. The billing records are marked only when the books are stored: if
+ * another operator has posted the same at that moment, the books take one of the two, and the second look finds it there.
+ */
+export const syncBooks = (): Promise<Posted> =>
+  inTurn(async () => {
+    let posted = (await inFullBooks(() => postPending())) ?? NOTHING;
+    if (posted.n && !(await EDITION.storage.stored())) posted = (await inFullBooks(() => postPending())) ?? NOTHING;
+    if (!(await EDITION.storage.stored())) return posted;
+    const marks = withBooks(() => postingMarks(posted.months));
+    if (
+      marks &&
+      tryOut(
+        () => writeMarks(marks),
+        (changed) => changed,
+      )
+    )
+      await EDITION.subscribers.change(() => writeMarks(marks));
+    const [failure] = posted.errs;
+    if (failure) toast(L('تعذر ترحيل: ', 'Could not post: ') + failure, true);
+    return posted;
+  });
+
+/** Posts in the background after a change of the billing. A failure doesn't undo that change. */
+export async function autoSync(): Promise<void> {
+  try {
+    if (booksLink()) await syncBooks();
+  } catch (error) {
+    console.error(error);
+  }
+}
+
+/** The books of a new company in the seller's name, in the currency of its invoices. */
+function sellersBooks(): CompanyData {
+  const { ar, en, vat, cr, city, country } = BIL().seller;
+  const books = newBooks({ ar, en, vat, cr, city, country });
+  books.settings.currency = billCur();
+  return books;
+}
+
+/** Creates the operator's own books, unless there are some, and posts what was billed until now. */
+export async function createBooks(): Promise<Posted | undefined> {
+  if (booksLink()) return undefined;
+  const { ar, en } = BIL().seller;
+  const operator = OWNER as PlatformOwner;
+  const created = nowISO();
+  const record: TenantRecord = {
+    id: `T${uid().slice(0, 7)}`,
+    code: 'TQ-BOOKS',
+    ar,
+    en,
+    internal: true,
+    contact: { name: operator.ar, email: operator.email, phone: '' },
+    companies: [{ id: `C${uid().slice(0, 7)}`, ar, en, created }],
+    created,
+    notes: '',
+  };
+  await EDITION.subscribers.addBooks(record, storedForm(sellersBooks()) as CompanyData);
+  await EDITION.subscribers.change(() => {
+    BIL().books = { tid: record.id, cid: record.companies[0]?.id ?? '' };
+    pAudit('create books', record.code);
+  });
+  return syncBooks();
+}
+
+/** Writes the seller's names and numbers into the identity of the books' company. */
+export const nameBooks = (): Promise<unknown> =>
+  inTurn(() =>
+    inFullBooks(() => {
+      const { ar, en, vat, cr, city } = BIL().seller;
+      Object.assign(keep(S.settings.company), { ar, en, vat, cr, city });
+    }),
+  );
+
+/** Opens the operator's own books as their administrator: the dashboard, or a report. */
+export async function openMyCompany(report?: string): Promise<void> {
+  const created = await createBooks();
+  if (created) toast(L('أُنشئت حسابات شركتك', 'Your company books were created') + (created.n ? ` · ${created.n}` : ''));
+  else await autoSync();
+  const { id } = subscriber(BIL().books?.tid);
+  await EDITION.subscribers.fetch(id);
+  const admin = activeAdmin(id) ?? fail('لا يوجد مستخدم مدير', 'No admin user');
+  openAsSupport(subscriber(id), admin, 'open my company');
+  if (report) openReport(report);
+  else go('dash');
+}

@@ -1,0 +1,23 @@
+import { addDays, addMonths } from '../../ledger/dates.ts';
+import type { SubscriptionInvoice } from './billing.rules.ts';
+
+/** The period that the next invoice of a subscriber covers. */
+
+/** The last day of a term that starts on a day: the day before the same one, or before the end of a shorter month. */
+export const termEnd = (from: string, months: number): string => addDays(addMonths(from, months), -1);
+
+export interface Renewal {
+  kind: 'new' | 'renew';
+  from: string;
+  /** The last day that is billed; none for a new subscriber. */
+  ends: string | undefined;
+}
+
+export function nextTerm(invoices: readonly SubscriptionInvoice[], today: string): Renewal {
+  const ends = invoices
+    .filter(({ status }) => status !== 'void')
+    .map(({ to }) => to)
+    .sort()
+    .at(-1);
+  return { kind: ends ? 'renew' : 'new', from: ends && ends >= today ? addDays(ends, 1) : today, ends };
+}

@@ -1,0 +1,246 @@
+import './developers.css';
+import { call, ofServer } from '../../cloud/connection.ts';
+import { type Html, html } from '../../kernel/html.ts';
+import { CO_ID, STAFF, UI } from '../../kernel/state.ts';
+import { errMsg, L, nm } from '../../kernel/texts.ts';
+import { pill, stamp } from '../../shell/cells.ts';
+import { copyText } from '../../shell/deliver.ts';
+import { closeButton, confirmed, openModal } from '../../shell/dialog.ts';
+import { chk, fld, inp, put, sel, ticked, v } from '../../shell/fields.ts';
+import { refresh } from '../../shell/frame.ts';
+import { ico } from '../../shell/icons.ts';
+import { toast } from '../../shell/messages.ts';
+import { ACT, idOf } from '../../shell/registries.ts';
+import { button } from '../../shell/settings/settings.ts';
+import { tbl } from '../../shell/tables.ts';
+import { api } from '../../tenancy/server-calls.ts';
+import { type ApiKey, type DeveloperLists, WEBHOOK_EVENTS, type Webhook } from './developers.rules.ts';
+
+declare module '../../kernel/state.ts' {
+  interface UiState {
+    /** The keys and webhooks of a company, or why they could not be loaded. */
+    dev?: (DeveloperLists & { company: string; error?: string }) | undefined;
+  }
+}
+
+/** Loads the lists of the open company and draws the section again. */
+async function loadLists(company: string): Promise<void> {
+  UI.dev = { company, keys: [], hooks: [] };
+  let lists: NonNullable<typeof UI.dev>;
+  try {
+    const reply = ofServer(await api('GET', `/api/devkeys?company=${encodeURIComponent(company)}`)) as DeveloperLists;
+    lists = { company, ...reply };
+  } catch (error) {
+    lists = { company, keys: [], hooks: [], error: errMsg(error) };
+  }
+  if (CO_ID !== company) return;
+  UI.dev = lists;
+  if (UI.route === 'setup' && UI.set === 'api') refresh();
+}
+
+/** The next drawing of the section loads the lists again. */
+function forgetLists(): void {
+  UI.dev = undefined;
+  refresh();
+}
+
+const keysTable = (keys: readonly ApiKey[]): Html =>
+  tbl<ApiKey>(
+    [
+      {
+        h: L('الاسم', 'Name'),
+        f: ({ name, prefix }) => html`<b><bdi>${name}</bdi></b><br><code class="num muted">${prefix}…</code>`,
+      },
+      {
+        h: L('الصلاحية', 'Scope'),
+        f: ({ scopes }) => (scopes === 'read' ? L('قراءة', 'Read') : L('قراءة وكتابة', 'Read & write')),
+      },
+      { h: L('آخر استخدام', 'Last used'), f: ({ last_used }) => stamp(last_used, 10) },
+      { h: L('الحالة', 'Status'), f: ({ active }) => pill(active ? 'active' : 'cancelled') },
+      {
+        h: '',
+        f: ({ id, active }) =>
+          active && html`<button class="btn sm danger" data-a="akdel" data-id="${id}">${L('إلغاء', 'Revoke')}</button>`,
+      },
+    ],
+    keys,
+    { emptyT: L('لا توجد مفاتيح', 'No keys') },
+  );
+
+function lastDelivery({ last_status, last_at, active }: Webhook): Html {
+  const status = last_status && html`<b class="num ${last_status.startsWith('2') ? 'good' : 'bad'}">${last_status}</b> `;
+  return html`
+    ${status}${stamp(last_at)}
+    ${
+      !active &&
+      html`
+        <div class="bad">
+          ${L(
+            'أُوقف لأنه لم يستقبل شيئاً ليوم كامل. احذفه وأضفه من جديد',
+            'Switched off: nothing got through for a day. Delete it and add it again',
+          )}
+        </div>
+      `
+    }
+  `;
+}
+
+const hooksTable = (hooks: readonly Webhook[]): Html =>
+  tbl<Webhook>(
+    [
+      { h: L('الرابط', 'URL'), f: ({ url }) => html`<code class="num">${url}</code>` },
+      {
+        h: L('الأحداث', 'Events'),
+        f: ({ events }) => html`<span class="muted">${events.split(',').join(L('، ', ', '))}</span>`,
+      },
+      { h: L('آخر إرسال', 'Last delivery'), f: lastDelivery },
+      {
+        h: '',
+        f: ({ id }) => html`
+          <button class="btn sm danger" data-a="whdel" data-id="${id}" aria-label="${L('حذف', 'Delete')}">${ico('trash', 16)}</button>
+        `,
+      },
+    ],
+    hooks,
+    { emptyT: L('لا توجد', 'None') },
+  );
+
+const examples = (): string => `curl "${location.origin}/api/v1/invoices?status=issued" \\
+  -H "Authorization: Bearer tq_w_…"
+
+curl -X POST "${location.origin}/api/v1/invoices" \\
+  -H "Authorization: Bearer tq_w_…" \\
+  -H "Content-Type: application/json" \\
+  -d '{
+    "customer": "C-001",
+    "ext": "ORDER-1001",
+    "date": "2026-11-07",
+    "lines": [{ "desc": "Product A", "qty": 2, "price": 100, "tax": "S" }]
+  }'`;
+
+const heading = (icon: string, ar: string, en: string): Html =>
+  html`<div class="sec"><b class="iconed">${ico(icon, 18)}${L(ar, en)}</b></div>`;
+
+const newKeyForm = (): Html => html`
+  <div class="fgrid">
+    ${fld(L('اسم المفتاح', 'Key name'), inp('ak_name', '', { ph: L('اسم المفتاح (مثال: المتجر)', 'Key name (e.g. web store)') }), 'span2')}
+    ${fld(
+      L('الصلاحية', 'Scope'),
+      sel('ak_scope', [
+        ['write', L('قراءة وكتابة', 'Read & write')],
+        ['read', L('قراءة فقط', 'Read only')],
+      ]),
+    )}
+    ${button('aknew', html`${ico('plus', 16)}${L('مفتاح', 'Key')}`, 'primary')}
+  </div>
+`;
+
+const newHookForm = (): Html => html`
+  <div class="fgrid">
+    ${fld(L('رابط الاستقبال', 'Receiving URL'), inp('wh_url', '', { ltr: true, type: 'url', ph: 'https://…' }), 'span2')}
+    <div class="full events">
+      ${WEBHOOK_EVENTS.map((event, index) => chk(`wh_${event.key}`, index === 0, nm(event)))}
+    </div>
+    ${button('whnew', html`${ico('plus', 16)}${L('إضافة', 'Add')}`, 'primary')}
+  </div>
+`;
+
+export function developerSection(): Html {
+  if (UI.dev?.company !== CO_ID) void loadLists(CO_ID);
+  const { keys = [], hooks = [], error } = UI.dev ?? {};
+  return html`
+    ${error && html`<div class="err" role="alert">${error}</div>`}
+    ${
+      STAFF &&
+      html`
+        <p class="hint">
+          ${L('المفاتيح والإشعارات الجديدة يضيفها العميل بنفسه.', 'Only the client can add keys and webhooks.')}
+        </p>
+      `
+    }
+    ${heading('key', 'مفاتيح الربط', 'API keys')}
+    ${!STAFF && newKeyForm()}
+    ${keysTable(keys)}
+    ${heading('link', 'إشعارات الأحداث (Webhooks)', 'Webhooks')}
+    ${!STAFF && newHookForm()}
+    ${hooksTable(hooks)}
+    ${heading('doc', 'أمثلة', 'Examples')}
+    <pre class="examples" dir="ltr">${examples()}</pre>
+    <p class="hint">
+      ${L('المسارات: ', 'Endpoints: ')}<bdi dir="ltr">/api/v1/company · accounts · contacts · items · invoices · bills</bdi>${L(
+        '. إنشاء فاتورة يكون مسودة تُراجع وتُصدر من ترقل، والحقل ext يمنع التكرار. توقيع الإشعارات: ',
+        '. New invoices are drafts to review and issue in Tarqel; ext prevents duplicates. Webhook signature: ',
+      )}<bdi dir="ltr">X-Tarqel-Signature = sha256 HMAC</bdi>${L(' للنص بالمفتاح السري.', ' of the body with the secret.')}
+    </p>
+  `;
+}
+
+/** Shows a new key or secret, once. */
+const showSecret = (title: string, warning: string, secret: string): void =>
+  openModal({
+    title,
+    cls: 'mid',
+    once: true,
+    body: html`
+      <p class="warn">${warning}</p>
+      ${fld(title, inp('ak_secret', secret, { ltr: true, ro: true }))}
+    `,
+    foot: html`
+      <button class="btn primary" data-a="akcopy">${ico('copy', 16)}${L('نسخ', 'Copy')}</button>
+      ${closeButton(L('تم', 'Done'))}
+    `,
+  });
+
+const asked = new WeakSet<HTMLElement>();
+
+/** Runs a call to the server once for each press of a button; a refusal is shown as a message. */
+async function ask(from: HTMLElement, run: () => Promise<unknown>): Promise<void> {
+  if (asked.has(from)) return;
+  asked.add(from);
+  try {
+    await run();
+    forgetLists();
+  } catch (error) {
+    toast(errMsg(error), true);
+  } finally {
+    asked.delete(from);
+  }
+}
+
+async function createKey(): Promise<void> {
+  const scope = v('ak_scope') === 'read' ? 'read' : 'write';
+  const { key } = await call('POST /api/devkeys', { company: CO_ID, name: v('ak_name') || 'API', scope });
+  put('ak_name');
+  showSecret(
+    L('مفتاح ربط جديد', 'New API key'),
+    L('انسخ المفتاح الآن، لن يظهر مرة أخرى.', 'Copy the key now; it will not be shown again.'),
+    key,
+  );
+}
+
+async function createHook(): Promise<void> {
+  const events = WEBHOOK_EVENTS.map(({ key }) => key).filter((key) => ticked(`wh_${key}`));
+  const { secret } = await call('POST /api/webhooks', { company: CO_ID, url: v('wh_url'), events });
+  put('wh_url');
+  showSecret(
+    L('المفتاح السري للإشعارات', 'Webhook secret'),
+    L('استخدمه للتحقق من توقيع الإشعارات. لن يظهر مرة أخرى.', 'Use it to verify signatures. It will not be shown again.'),
+    secret,
+  );
+}
+
+export function install(): void {
+  ACT.add('setup.manage', {
+    aknew: (element) => ask(element, createKey),
+    akdel: (element) =>
+      confirmed(element, L('تأكيد', 'Confirm')) && ask(element, () => call('DELETE /api/devkeys/:id', undefined, idOf(element))),
+    whnew: (element) => ask(element, createHook),
+    whdel: (element) => ask(element, () => call('DELETE /api/webhooks/:id', undefined, idOf(element))),
+  });
+  ACT.add(null, {
+    akcopy() {
+      const field = document.getElementById('ak_secret') as HTMLInputElement | null;
+      return field && copyText(field, field.value);
+    },
+  });
+}

@@ -1,0 +1,57 @@
+/** How other systems work with a company's books: keys of the programming interface, and webhooks. */
+
+/** A key as it is listed, without its secret. */
+export interface ApiKey {
+  id: string;
+  name: string;
+  /** The first characters of the key. */
+  prefix: string;
+  /** "read" for a key that only reads. */
+  scopes: string;
+  /** Empty before the first use. */
+  last_used: string;
+  /** False once revoked. */
+  active: boolean;
+}
+
+/** An address that is told of events. */
+export interface Webhook {
+  id: string;
+  url: string;
+  /** The keys of its events, joined by commas. */
+  events: string;
+  /** The status that the last delivery got, or the code of a network error; empty before the first one. */
+  last_status: string;
+  last_at: string;
+  /** False once it has been switched off because nothing got through for a day. */
+  active: boolean;
+}
+
+export interface DeveloperLists {
+  keys: ApiKey[];
+  hooks: Webhook[];
+}
+
+export const WEBHOOK_EVENTS = [
+  { key: 'invoice.issued', ar: 'إصدار فاتورة مبيعات', en: 'Sales invoice issued' },
+  { key: 'creditnote.issued', ar: 'إصدار إشعار دائن', en: 'Credit note issued' },
+  { key: 'bill.approved', ar: 'اعتماد فاتورة مورد', en: 'Supplier bill approved' },
+  { key: 'receipt.posted', ar: 'ترحيل سند قبض', en: 'Receipt posted' },
+  { key: 'payment.posted', ar: 'ترحيل سند صرف', en: 'Payment posted' },
+  { key: 'contact.created', ar: 'إضافة عميل أو مورد', en: 'Customer or supplier added' },
+] as const;
+
+export type WebhookEvent = (typeof WEBHOOK_EVENTS)[number]['key'];
+
+declare module '../../cloud/contract.ts' {
+  interface Endpoints {
+    /** With `?company=` and its id. */
+    'GET /api/devkeys': { reply: DeveloperLists };
+    /** The reply is the only place where the whole key appears. */
+    'POST /api/devkeys': { body: { company: string; name: string; scope: 'read' | 'write' }; reply: { key: string } };
+    'DELETE /api/devkeys/:id': { reply: Record<string, never> };
+    /** The reply is the only place where the signing secret appears. */
+    'POST /api/webhooks': { body: { company: string; url: string; events: string[] }; reply: { secret: string } };
+    'DELETE /api/webhooks/:id': { reply: Record<string, never> };
+  }
+}

@@ -1,0 +1,21 @@
+import { median } from '../../../tools/median.ts';
+import { dxCashFc } from '../../extensions/cash-forecast/cash-forecast-panel.ts';
+import { setClock } from '../../kernel/clock.ts';
+import { setS } from '../../kernel/state.ts';
+import { bigCompany } from '../../ledger/testing/big-company.ts';
+import { VIEWS } from '../../shell/registries.ts';
+import { install as alerts } from './alerts.ts';
+import { install as screen } from './dashboard-screen.ts';
+import { OVERVIEW_PANELS } from './overview.ts';
+
+/** Drawing the dashboard of a large company. */
+export default async function dashboard(): Promise<Record<string, number>> {
+  alerts();
+  screen();
+  OVERVIEW_PANELS.add('cash forecast', dxCashFc);
+  setS(bigCompany());
+  setClock(() => Date.parse('2026-06-30T12:00:00Z'));
+  const time = await median(15, () => VIEWS.get('dash')?.());
+  setClock();
+  return { dashboard: time };
+}

@@ -1,0 +1,195 @@
+import { type Html, html } from '../../kernel/html.ts';
+import { S } from '../../kernel/state.ts';
+import { L, nm } from '../../kernel/texts.ts';
+import { balMap } from '../../ledger/balances/balances.ts';
+import { addDays, daysBetween } from '../../ledger/dates.ts';
+import { billBalance } from '../../ledger/documents/bills.ts';
+import { settled } from '../../ledger/documents/settled.ts';
+import { contact } from '../../ledger/lookups.ts';
+import { halfUnit, sum } from '../../ledger/money.ts';
+import type { Bill } from '../../ledger/records.ts';
+import { unbilledDocs } from '../../ledger/stock/stock.ts';
+import { cur, D, M } from '../../shell/cells.ts';
+import { hbars } from '../../shell/charts.ts';
+import { tbl } from '../../shell/tables.ts';
+import { aging } from '../periods.ts';
+import { rb } from '../snapshot.ts';
+import { type Counted, dxDocs, isWithin, overTime, totalsBy, vAmt } from './centre-documents.ts';
+import type { DashContext } from './dashboard-context.ts';
+import { type DashTabResult, DX } from './dashboard-tabs.ts';
+import { agesBlock, asOf, dxNum, dxPanel, flowChart, flowLegend } from './stage.ts';
+
+/** Purchases, payments and the bills that are due. */
+
+export interface OpenBill {
+  bill: Bill;
+  due: string;
+  balance: number;
+  /** Days until it is due; negative when it is late. */
+  left: number;
+}
+
+/** The approved bills with an open balance, the soonest due first. */
+export function openBills(bills: readonly Counted<Bill>[], asOf: string): OpenBill[] {
+  const paid = settled();
+  return bills
+    .filter(({ whole }) => whole.status === 'approved')
+    .map(({ whole: bill }) => {
+      const due = bill.due || bill.date;
+      return { bill, due, balance: billBalance(bill, paid), left: daysBetween(asOf, due) };
+    })
+    .filter(({ balance }) => balance > halfUnit())
+    .sort((a, b) => a.left - b.left);
+}
+
+const daysLeft = ({ left }: OpenBill): Html =>
+  left < 0
+    ? html`<span class="worse">${L('متأخر', 'Late')} ${dxNum(-left)} ${L('يوم', 'days')}</span>`
+    : html`${dxNum(left)} ${L('يوم', 'days')}`;
+
+const billsTable = (rows: readonly OpenBill[]): Html =>
+  tbl(
+    [
+      { h: L('المورد', 'Supplier'), f: ({ bill }) => nm(contact(bill.ct)) },
+      { h: L('الاستحقاق', 'Due'), f: ({ due }) => D(due) },
+      { h: L('الحالة', 'Status'), f: daysLeft },
+      { h: L('المتبقي', 'Balance'), n: true, f: ({ balance }) => html`<b>${M(balance, 0)}</b>` },
+    ],
+    rows,
+    { emptyT: L('لا توجد فواتير مستحقة', 'Nothing to pay') },
+  );
+
+function agingPanel({ to, link }: DashContext): Html {
+  const rows = aging('ap', to);
+  return dxPanel(
+    L('أعمار ذمم الموردين', 'Payables aging'),
+    asOf(to),
+    link('aging', { kind: 'ap', to }),
+    rows.length ? agesBlock(rows) : html`<div class="empty"><b>${L('لا توجد ذمم موردين مفتوحة', 'No open payables')}</b></div>`,
+  );
+}
+
+export function purchasesTab(context: DashContext): DashTabResult {
+  const { from, to, labels, rp, rt, dl, link, list } = context;
+  const documents = dxDocs(
+    S.bills.filter(({ status }) => status !== 'draft' && status !== 'void'),
+    context,
+  );
+  // Opening bills carry balances of an earlier system.
+  const bills = documents.filter(({ whole }) => !whole.opening);
+  const here = bills.filter(({ whole }) => isWithin({ from, to })(whole));
+  const purchases = overTime(
+    bills,
+    ({ whole }) => whole.date,
+    ({ net }) => net,
+    context,
+  );
+  const paid = S.vouchers.filter(({ kind, status, ct }) => kind === 'pay' && status === 'posted' && ct);
+  const payments = overTime(paid, ({ date }) => date, vAmt, context);
+  const open = openBills(documents, context.asOf);
+  const horizon = addDays(context.asOf, 7);
+  const soon = open.filter(({ due }) => due <= horizon);
+  const receipts = unbilledDocs('grn');
+  const suppliers = totalsBy(
+    here,
+    ({ whole }) => whole.ct,
+    ({ net }) => net,
+  );
+  const bars = { name: L('المشتريات', 'Purchases'), color: 'var(--exp)', data: purchases.monthly };
+  const line = { name: L('المدفوعات', 'Payments'), color: 'var(--c3)', data: payments.monthly };
+  return {
+    hero: {
+      k: bars.name,
+      v: M(purchases.now, 0),
+      u: cur(),
+      chips: [html`${dxNum(here.length)} ${L('فاتورة مورد', 'supplier bills')}`, dl(purchases.now, purchases.prior, true)],
+      s: purchases.monthly,
+      attr: rt('bills'),
+      why: 'purch',
+    },
+    cells: [
+      {
+        ic: 'out',
+        k: L('المدفوع للموردين', 'Paid to suppliers'),
+        v: M(payments.now, 0),
+        d: dl(payments.now, payments.prior, true),
+        s: payments.monthly,
+        attr: rt('payments'),
+      },
+      {
+        ic: 'truck',
+        k: L('ذمم الموردين', 'Payables'),
+        v: M(rb('ap', balMap({ to })), 0),
+        d: asOf(to),
+        attr: rp('aging', { kind: 'ap', to }),
+      },
+      {
+        ic: 'clock',
+        k: L('مستحق خلال 7 أيام', 'Due within 7 days'),
+        v: M(
+          sum(soon, ({ balance }) => balance),
+          0,
+        ),
+        d: html`${dxNum(soon.length)} ${L('فاتورة', 'bills')}`,
+        attr: rt('bills'),
+      },
+      {
+        ic: 'down',
+        k: L('استلامات لم تُفوتر', 'Receipts not billed'),
+        v: M(
+          sum(receipts, ({ total }) => total),
+          0,
+        ),
+        d: html`${dxNum(receipts.length)} ${L('سند استلام', 'goods receipts')}`,
+        attr: rt('grn'),
+      },
+      {
+        ic: 'doc',
+        k: L('متوسط الفاتورة', 'Average bill'),
+        v: M(here.length ? purchases.now / here.length : 0, 0),
+        d: L('قبل الضريبة', 'before VAT'),
+      },
+      {
+        ic: 'building',
+        k: L('موردون تعاملت معهم', 'Suppliers used'),
+        v: dxNum(suppliers.length),
+        d: html`
+          ${L('من', 'of')} ${dxNum(S.contacts.filter(({ kind }) => kind === 'supplier').length)} ${L('مورداً', 'suppliers')}
+        `,
+        attr: rt('suppliers'),
+      },
+    ],
+    body: html`
+      <div class="cols main-side">
+        ${dxPanel(
+          L('المشتريات والمدفوعات شهرياً', 'Monthly purchases and payments'),
+          flowLegend([bars], line),
+          false,
+          flowChart(labels, [bars], line),
+        )}
+        ${dxPanel(
+          L('أكبر الموردين', 'Top suppliers'),
+          L('قبل الضريبة', 'Before VAT'),
+          link('stmt', undefined, L('كشف حساب', 'Statement')),
+          hbars(
+            suppliers.slice(0, 6).map(({ key, total }) => ({ k: nm(contact(key)), v: total })),
+            'var(--exp)',
+          ),
+        )}
+      </div>
+      <div class="cols">
+        ${agingPanel(context)}
+        ${dxPanel(
+          L('فواتير تنتظر السداد', 'Bills to pay'),
+          L('الأقرب استحقاقاً أولاً', 'Soonest due first'),
+          list('bills', L('كل الفواتير', 'All bills')),
+          billsTable(open.slice(0, 6)),
+        )}
+      </div>
+    `,
+  };
+}
+
+export function install(): void {
+  DX['purch'] = purchasesTab;
+}

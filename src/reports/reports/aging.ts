@@ -1,0 +1,57 @@
+import { html } from '../../kernel/html.ts';
+import { L, nm } from '../../kernel/texts.ts';
+import { contact } from '../../ledger/lookups.ts';
+import { M } from '../../shell/cells.ts';
+import { seg, tbl } from '../../shell/tables.ts';
+import { type DatedOptions, dateBar, dayText, REP, type ReportResult, reportData } from '../catalogue.ts';
+import { AGE_B, type AgingRow, aging, agingSum } from '../periods.ts';
+
+function agingReport(options: DatedOptions): ReportResult {
+  const kind = options.kind === 'ap' ? 'ap' : 'ar';
+  const receivables = kind === 'ar';
+  const rows = aging(kind, options.to);
+  const name = (row: AgingRow): string => nm(contact(row.ct));
+  const sides = { ar: L('العملاء', 'Customers'), ap: L('الموردون', 'Suppliers') };
+  return {
+    title: receivables ? L('أعمار ذمم العملاء', 'Receivables aging') : L('أعمار ذمم الموردين', 'Payables aging'),
+    // Printed forms and files share one title for both sides, so the period names the side.
+    period: html`${dayText(options.to)} · ${sides[kind]}`,
+    bar: dateBar(options, true, seg('repctab', Object.entries(sides), kind, { key: 'kind' })),
+    body: html`
+      ${tbl(
+        [
+          {
+            h: receivables ? L('العميل', 'Customer') : L('المورد', 'Supplier'),
+            f: (row) => html`
+              <b>${name(row)}</b>
+              <span class="s"><span class="num">${row.docs.length}</span> ${L('مستند', 'docs')}</span>
+            `,
+          },
+          ...AGE_B.map(([key, ar, en]) => ({ h: L(ar, en), n: true, f: (row: AgingRow) => !!row[key] && M(row[key]) })),
+          { h: L('الإجمالي', 'Total'), n: true, f: (row) => html`<b>${M(row.total)}</b>` },
+        ],
+        rows,
+        { foot: [L('الإجمالي', 'Total'), ...AGE_B.map(([key]) => M(agingSum(rows, key))), M(agingSum(rows, 'total'))] },
+      )}
+      <p class="hint">
+        ${L(
+          'تُحسب الأعمار من تاريخ الاستحقاق. الدفعات غير الموزعة على فواتير لا تظهر هنا وتظهر في كشف الحساب.',
+          'Ages are counted from the due date. Payments not applied to documents are not shown here; see the party statement.',
+        )}
+      </p>
+    `,
+    csv: reportData(`aging-${kind}.csv`, rows, {
+      party: name,
+      not_due: (row) => row.cur,
+      '1_30': (row) => row.b30,
+      '31_60': (row) => row.b60,
+      '61_90': (row) => row.b90,
+      over_90: (row) => row.b90p,
+      total: (row) => row.total,
+    }),
+  };
+}
+
+export function install(): void {
+  REP['aging'] = agingReport;
+}

@@ -1,0 +1,160 @@
+import { beforeEach, expect, test } from 'vitest';
+import { S } from '../../kernel/state.ts';
+import { addAsset, deleteAsset } from '../../ledger/assets/assets.ts';
+import { runDepreciation } from '../../ledger/assets/depreciation.ts';
+import { disposeAsset } from '../../ledger/assets/disposal.ts';
+import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
+import { cancelVoucher, editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
+import { postEntry } from '../../ledger/posting/posting.ts';
+import type { AccountType } from '../../ledger/records.ts';
+import { openCompany, post } from '../../ledger/testing/testing.ts';
+import { shown } from '../testing.ts';
+import { cashFlow, install } from './cash-flow.ts';
+
+install();
+beforeEach(() => {
+  openCompany();
+});
+
+const DATE = '2026-07-01';
+
+/** Posts cash received against the account; paid when negative. */
+const cash = (acc: string, amount: number, date = DATE): unknown => post(date, '1102', acc, amount);
+
+const open = (code: string, type: AccountType, en: string): unknown =>
+  S.accounts.push({
+    code,
+    parent: type === 'revenue' ? '42' : '52',
+    type,
+    ar: en,
+    en,
+    postable: true,
+    active: true,
+    role: null,
+  });
+
+/** A bill of 1,150.00, half of it for a machine, and a payment for part of it. */
+function payForMachine(amt: number) {
+  const line = { qty: 1, price: 500, tax: 'S' };
+  const bill = approveBill(
+    saveBill({
+      ct: 'sup',
+      date: DATE,
+      lines: [
+        { ...line, desc: 'Drill', acc: '', asset: true, assetCat: 'EQP' },
+        { ...line, desc: 'Repair', acc: '5210' },
+      ],
+    }).id,
+  );
+  const payment: VoucherInput = {
+    kind: 'pay',
+    ct: 'sup',
+    date: DATE,
+    method: '1102',
+    amount: amt,
+    alloc: [{ doc: bill.id, amt }],
+  };
+  return { payment, voucher: postVoucher(payment) };
+}
+
+const van = (funding: 'cash' | 'opening') =>
+  addAsset({
+    ar: '',
+    en: 'Van',
+    cat: 'VEH',
+    date: '2026-06-01',
+    cost: 4800,
+    life: 48,
+    funding,
+    method: '1102',
+    withVat: true,
+  });
+
+test.each<[string, () => unknown, string[]]>([
+  [
+    'a payment for a machine and a repair is parted',
+    () => payForMachine(460),
+    ['op Accounts payable -230', 'inv Purchase of fixed assets -230'],
+  ],
+  ['cancelled, it is nothing', () => cancelVoucher(payForMachine(460).voucher.id), []],
+  [
+    'corrected, the correction counts',
+    () => {
+      const { payment, voucher } = payForMachine(460);
+      editVoucher(voucher.id, { ...payment, amount: 1150, alloc: payment.alloc?.map((part) => ({ ...part, amt: 1150 })) });
+    },
+    ['op Accounts payable -575', 'inv Purchase of fixed assets -575'],
+  ],
+  [
+    'an asset that is sold brings its proceeds, whatever the gain',
+    () => {
+      const { id } = van('opening');
+      runDepreciation('2026-06');
+      disposeAsset(id, { date: DATE, proceeds: 1000, method: '1101', withVat: true });
+    },
+    ['inv Proceeds from asset disposals 1150'],
+  ],
+  ['an asset bought for cash', () => van('cash'), ['inv Van · FA-00001 -4800', 'inv VAT input -720']],
+  ['an asset bought for cash and taken back is nothing', () => deleteAsset(van('cash').id), []],
+  [
+    'depreciation in the entry of a payment moves no money',
+    () =>
+      postEntry({
+        date: DATE,
+        memo: 'Lease',
+        src: { t: 'lease', id: 'l1' },
+        lines: [
+          { acc: '5205', dr: 300 },
+          { acc: '1292', cr: 300 },
+          { acc: '2201', dr: 400 },
+          { acc: '1102', cr: 400 },
+        ],
+      }),
+    ['fin End-of-service provision -400'],
+  ],
+  [
+    'interest, dividends and zakat',
+    () => {
+      open('5213', 'expense', 'Loan interest');
+      open('4106', 'revenue', 'Dividend');
+      cash('5213', -50);
+      cash('4106', 70);
+      cash('5206', -30);
+    },
+    ['op Zakat -30', 'inv Dividend 70', 'fin Loan interest -50'],
+  ],
+  [
+    'capital and a bank transfer',
+    () => {
+      cash('3101', 1000);
+      cash('1101', -400);
+    },
+    ['fin Share capital 1000'],
+  ],
+])('%s', (_, happens, lines) => {
+  happens();
+  const flow = cashFlow({ from: '2026-01-01', to: '2026-12-31' }).lines.filter((line) => line.amount);
+  expect(flow.map(({ section, label, amount }) => `${section} ${label} ${amount}`)).toEqual(lines);
+});
+
+test('the statement reconciles opening to closing cash', () => {
+  cash('3101', 1000, '2026-06-30');
+  cash('4101', 500);
+  cash('5202', -800);
+  cash('2201', 250);
+  expect(shown('cf', { from: DATE, to: '2026-07-31' })).toEqual([
+    'Cash from operating activities',
+    'Rent | (800.00)',
+    'Consulting revenue | 500.00',
+    'Net Cash from operating activities | (300.00)',
+    'Cash from investing activities',
+    'Net Cash from investing activities | 0.00',
+    'Cash from financing activities',
+    'End-of-service provision | 250.00',
+    'Net Cash from financing activities | 250.00',
+    'Net change in cash | (50.00)',
+    'Cash at beginning | 1,000.00',
+    'Cash at end | 950.00',
+    '✓ Reconciles to cash and bank balances',
+  ]);
+});

@@ -1,0 +1,154 @@
+import { html } from '../../kernel/html.ts';
+import { S } from '../../kernel/state.ts';
+import { L, nm } from '../../kernel/texts.ts';
+import { type BalanceMap, balMaps, profitFor, signed } from '../../ledger/balances/balances.ts';
+import { addDays, fyStartFor } from '../../ledger/dates.ts';
+import { acc, descendants, inCodeOrder } from '../../ledger/lookups.ts';
+import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
+import type { Account, AccountType } from '../../ledger/records.ts';
+import { type DatedOptions, dateBar, dayText, REP, type ReportResult } from '../catalogue.ts';
+import { amountLine, checkLine, coded, type StatementLine, statement, totalLabel } from './statement.ts';
+
+/** A group of accounts: a heading, one line per account, a total. */
+export interface GroupBlock {
+  lines: StatementLine[];
+  total: number;
+  rows: { account: Account; amount: number }[];
+}
+
+function block(name: string, accounts: readonly Account[], map: BalanceMap): GroupBlock {
+  const rows = [...accounts]
+    .sort(inCodeOrder)
+    .map((account) => ({ account, amount: signed(account.code, map.get(account.code)) }))
+    .filter((row) => row.amount);
+  const amount = sum(rows, (row) => row.amount);
+  return {
+    lines: [
+      { label: name, cls: 'hdr' },
+      ...rows.map((row) => amountLine(coded(row.account), row.amount, { indent: 1 })),
+      amountLine(totalLabel(name), amount, { cls: 'tot', indent: 1 }),
+    ],
+    total: amount,
+    rows,
+  };
+}
+
+const NOTHING: GroupBlock = { lines: [], total: 0, rows: [] };
+
+/** The group block of a header account, with all posting accounts below it. */
+export function groupBlock(code: string, map: BalanceMap): GroupBlock {
+  const group = acc(code);
+  if (!group) return NOTHING;
+  const below = new Set(descendants(code));
+  return block(
+    nm(group),
+    S.accounts.filter((account) => account.postable && below.has(account.code)),
+    map,
+  );
+}
+
+/** Accounts that a company keeps outside the groups of the standard chart. Without them the statement doesn't balance. */
+function others(name: string, type: AccountType, shown: readonly GroupBlock[], map: BalanceMap): GroupBlock {
+  const known = new Set(shown.flatMap(({ rows }) => rows.map((row) => row.account)));
+  const found = block(
+    name,
+    S.accounts.filter((account) => account.postable && account.type === type && !known.has(account)),
+    map,
+  );
+  return found.rows.length ? found : NOTHING;
+}
+
+export interface FinancialPosition {
+  assets: GroupBlock[];
+  liabilities: GroupBlock[];
+  equity: GroupBlock[];
+  /** Results of earlier fiscal years that were never closed to retained earnings. */
+  unclosed: number;
+  profit: number;
+  totalAssets: number;
+  totalLiabilities: number;
+  totalEquity: number;
+}
+
+/** The balance sheet at the end of a date. */
+export function financialPosition(to: string): FinancialPosition {
+  const start = fyStartFor(to);
+  const [map, year, earlier] = balMaps([{ to }, { from: start, to }, { to: addDays(start, -1) }]);
+  const groups = (codes: readonly string[], name: string, type: AccountType): GroupBlock[] => {
+    const known = codes.map((code) => groupBlock(code, map));
+    return [...known, others(name, type, known, map)];
+  };
+  const assets = groups(['11', '12'], L('أصول أخرى', 'Other assets'), 'asset');
+  const liabilities = groups(['21', '22'], L('التزامات أخرى', 'Other liabilities'), 'liability');
+  const equity = groups(['3'], L('حقوق ملكية أخرى', 'Other equity'), 'equity');
+  const unclosed = profitFor(earlier).net;
+  const profit = profitFor(year).net;
+  const totalOf = (blocks: readonly GroupBlock[]): number => sum(blocks, (group) => group.total);
+  return {
+    assets,
+    liabilities,
+    equity,
+    unclosed,
+    profit,
+    totalAssets: totalOf(assets),
+    totalLiabilities: totalOf(liabilities),
+    totalEquity: r2(totalOf(equity) + unclosed + profit),
+  };
+}
+
+function positionReport(options: DatedOptions): ReportResult {
+  const { to } = options;
+  const position = financialPosition(to);
+  const linesOf = (blocks: readonly GroupBlock[]): StatementLine[] => blocks.flatMap(({ lines }) => lines);
+  const difference = r2(position.totalAssets - position.totalLiabilities - position.totalEquity);
+  const blocks = [...position.assets, ...position.liabilities, ...position.equity];
+  const amounts = new Map(blocks.flatMap(({ rows }) => rows.map((row) => [row.account, row.amount])));
+  return {
+    title: L('قائمة المركز المالي', 'Balance sheet'),
+    period: dayText(to),
+    bar: dateBar(options, true),
+    body: html`
+      ${statement(
+        [L('البند', 'Line'), L('المبلغ', 'Amount'), ''],
+        [
+          ...linesOf(position.assets),
+          amountLine(L('إجمالي الأصول', 'Total assets'), position.totalAssets, { cls: 'grand' }),
+          ...linesOf(position.liabilities),
+          amountLine(L('إجمالي الالتزامات', 'Total liabilities'), position.totalLiabilities, { cls: 'tot' }),
+          ...linesOf(position.equity).filter((line) => line.cls !== 'tot'),
+          amountLine(L('أرباح سنوات سابقة غير مُقفلة', 'Unclosed prior-year results'), position.unclosed, { indent: 1 }),
+          amountLine(L('صافي ربح السنة الحالية', 'Current year profit'), position.profit, { indent: 1 }),
+          amountLine(L('إجمالي حقوق الملكية', 'Total equity'), position.totalEquity, { cls: 'tot' }),
+          amountLine(
+            L('إجمالي الالتزامات وحقوق الملكية', 'Total liabilities and equity'),
+            r2(position.totalLiabilities + position.totalEquity),
+            { cls: 'grand' },
+          ),
+        ],
+      )}
+      ${checkLine(
+        Math.abs(difference) <= halfUnit(),
+        L('القائمة متوازنة: الأصول = الالتزامات + حقوق الملكية', 'Balanced: assets = liabilities + equity'),
+        html`
+          ${L('فرق غير متوازن: ', 'Out of balance by ')}
+          <span class="num">${fmt(difference)}</span>
+        `,
+      )}
+    `,
+    csv: {
+      name: 'balance-sheet.csv',
+      head: ['code', 'account', 'balance'],
+      rows: [
+        ...S.accounts
+          .filter((account) => amounts.has(account))
+          .map((account) => [account.code, nm(account), amounts.get(account)]),
+        ['', 'Current year profit', position.profit],
+        ['', 'Prior years', position.unclosed],
+      ],
+    },
+  };
+}
+
+export function install(): void {
+  REP['bs'] = positionReport;
+}

@@ -1,0 +1,48 @@
+import { median } from '../../../tools/median.ts';
+import { setS, UI } from '../../kernel/state.ts';
+import { bigCompany } from '../../ledger/testing/big-company.ts';
+import { VIEWS } from '../../shell/registries.ts';
+import { install as catalogue, REP } from '../catalogue.ts';
+import { install as ratios } from '../ratios/ratio-report.ts';
+import { install as reportCharts } from '../report-charts.ts';
+import { install as aging } from './aging.ts';
+import { install as assetRegister } from './asset-register.ts';
+import { install as cashFlow } from './cash-flow.ts';
+import { install as generalLedger } from './general-ledger.ts';
+import { install as partyStatement } from './party-statement.ts';
+import { install as payrollSummary } from './payroll-summary.ts';
+import { install as position } from './position.ts';
+import { install as profit } from './profit.ts';
+import { install as projectProfit } from './project-profit.ts';
+import { install as stockReports } from './stock-reports.ts';
+import { install as trialBalance } from './trial-balance.ts';
+
+const MODULES = [
+  catalogue,
+  profit,
+  position,
+  cashFlow,
+  ratios,
+  trialBalance,
+  generalLedger,
+  partyStatement,
+  aging,
+  stockReports,
+  assetRegister,
+  projectProfit,
+  payrollSummary,
+  reportCharts,
+];
+
+/** The slowest report with its charts, over the whole life of a large company. */
+export default async function reports(): Promise<Record<string, number>> {
+  for (const install of MODULES) install();
+  setS(bigCompany());
+  UI.repOpt = { from: '2021-01-01', to: '2026-06-30', cmp: '1' };
+  const times: number[] = [];
+  for (const id of Object.keys(REP)) {
+    UI.rep = id;
+    times.push(await median(9, () => VIEWS.get('reports')?.()));
+  }
+  return { slowestReport: Math.max(...times) };
+}

@@ -1,0 +1,107 @@
+import { type Html, html } from '../../kernel/html.ts';
+import { DRAWN, elementOf, setHtml } from '../../kernel/morph.ts';
+import { S } from '../../kernel/state.ts';
+import { L, nm } from '../../kernel/texts.ts';
+import { acc } from '../../ledger/lookups.ts';
+import { CHOICES } from '../choices.ts';
+import { ico } from '../icons.ts';
+import { accDot } from './account-categories.ts';
+import { closeOrphan, openPicker } from './account-popup.ts';
+
+/**
+ * Turns choice lists of accounts into searchable pickers. Screens need not know: the list stays in the page,
+ * hidden, and keeps the value and the change event.
+ */
+
+const buttons = new WeakMap<HTMLSelectElement, HTMLButtonElement>();
+
+/** Shorter lists stay plain lists. */
+const SHORTEST = 4;
+
+/** Whether the list offers accounts and nothing else, and at least `SHORTEST` of them. */
+export function isAccSelect(list: HTMLSelectElement): boolean {
+  if (!S?.accounts || list.multiple || list.dataset['plain'] !== undefined) return false;
+  const source = CHOICES[list.dataset['list'] ?? ''];
+  if (source) {
+    const { accounts } = source;
+    let offered = 0;
+    return (
+      !!accounts && S.accounts.some((account) => account.postable && account.active && accounts(account) && ++offered >= SHORTEST)
+    );
+  }
+  const values = [...list.options].map((option) => option.value).filter(Boolean);
+  return values.length >= SHORTEST && values.every((code) => acc(code));
+}
+
+/** The label of the button: the chosen account or the placeholder. */
+function pickerLabel(list: HTMLSelectElement): Html {
+  const account = acc(list.value);
+  if (account)
+    return html`
+      ${accDot(account.code)}
+      <span><span class="num">${account.code}</span> · ${nm(account)}</span>
+    `;
+  const first = list.options[0];
+  return html`<span class="muted">${(!first?.value && first?.text) || L('اختر الحساب', 'Choose account')}</span>`;
+}
+
+function drawButton(list: HTMLSelectElement, button: HTMLButtonElement): void {
+  button.disabled = list.disabled;
+  setHtml(button, html`${pickerLabel(list)}${ico('chev', 14)}`);
+  const caption = list.labels[0]?.querySelector('span')?.textContent ?? list.ariaLabel ?? '';
+  button.setAttribute('aria-label', `${caption} ${button.textContent}`.trim());
+}
+
+function buildPicker(list: HTMLSelectElement): void {
+  const button = elementOf<HTMLButtonElement>(
+    html`<button class="in pick" type="button" data-own aria-haspopup="listbox"></button>`,
+  );
+  button.style.minInlineSize = list.style.minInlineSize;
+  const inUse = list === document.activeElement;
+  list.hidden = true;
+  // `morph` would show the list again otherwise.
+  list.dataset['keep'] = 'hidden';
+  buttons.set(list, button);
+  drawButton(list, button);
+  list.after(button);
+  if (inUse) button.focus();
+  list.addEventListener('change', () => drawButton(list, button));
+  // The browser sends it when the caption of the field is clicked.
+  list.addEventListener('click', () => button.focus());
+  button.addEventListener('click', (event) => {
+    event.preventDefault();
+    event.stopPropagation();
+    openPicker(list, button);
+  });
+  button.addEventListener('keydown', (event) => {
+    const typed = event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey;
+    if (!typed && event.key !== 'ArrowDown' && event.key !== 'Enter') return;
+    event.preventDefault();
+    openPicker(list, button, typed ? event.key : '');
+  });
+}
+
+/** Watches the page for choice lists of accounts and keeps a button beside each. */
+export function watchAccountLists(): void {
+  DRAWN.add('account picker', (element) => {
+    for (const button of element.querySelectorAll<HTMLButtonElement>('.pick[data-own]')) {
+      const list = button.previousElementSibling;
+      if (list instanceof HTMLSelectElement) drawButton(list, button);
+    }
+  });
+  const lists = (nodes: NodeList): HTMLSelectElement[] =>
+    [...nodes].flatMap((node) =>
+      node instanceof HTMLSelectElement ? [node] : node instanceof Element ? [...node.querySelectorAll('select')] : [],
+    );
+  new MutationObserver((changes) => {
+    for (const { addedNodes, removedNodes } of changes) {
+      for (const list of lists(removedNodes)) if (!list.isConnected) buttons.get(list)?.remove();
+      for (const list of lists(addedNodes)) {
+        const button = buttons.get(list);
+        if (button) list.after(button);
+        else if (isAccSelect(list)) buildPicker(list);
+      }
+    }
+    closeOrphan();
+  }).observe(document.body, { childList: true, subtree: true });
+}

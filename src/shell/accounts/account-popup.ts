@@ -1,0 +1,363 @@
+import { type Html, html, NONE } from '../../kernel/html.ts';
+import { elementOf, setHtml } from '../../kernel/morph.ts';
+import { L, nm } from '../../kernel/texts.ts';
+import { balMap, signed } from '../../ledger/balances/balances.ts';
+import { todayISO } from '../../ledger/dates.ts';
+import { acc } from '../../ledger/lookups.ts';
+import { fmt } from '../../ledger/money.ts';
+import type { Account } from '../../ledger/records.ts';
+import { fillChoices } from '../choices.ts';
+import { ico } from '../icons.ts';
+import { isMobile } from '../preferences.ts';
+import { searchText } from '../search-text.ts';
+import { type AccountCategory, accDot, CATEGORIES, categoryOf, catLabel, lineage } from './account-categories.ts';
+
+/** The open account picker: a search field over the accounts of a choice list. */
+
+/** A choice: an account, or the empty choice of an optional list. */
+interface Row {
+  code: string;
+  name: string;
+  category?: AccountCategory;
+  /** The names of the headers above. */
+  path: string;
+  balance: number;
+  /** What the search compares: code and names, and these together with the path. */
+  names: string;
+  text: string;
+}
+
+interface Picker {
+  list: HTMLSelectElement;
+  button: HTMLButtonElement;
+  popup: HTMLElement;
+  search: HTMLInputElement;
+  options: HTMLUListElement;
+  rows: readonly Row[];
+  category: AccountCategory | 'all';
+  words: readonly string[];
+  /** The rows that match category and search. */
+  shown: readonly Row[];
+  /** Number of them on the page; scrolling draws more. */
+  drawn: number;
+  /** Index of the row that Enter picks. */
+  active: number;
+}
+
+const MORE = 100;
+
+/** The names of the headers above an account, from the root down. */
+const accPath = (account: Account): string => lineage(account).slice(1).map(nm).reverse().join(' › ');
+
+function rowsOf(list: HTMLSelectElement): Row[] {
+  const balances = balMap({ to: todayISO() });
+  return [...list.options].flatMap(({ value, text }): Row[] => {
+    if (!value) return [{ code: '', name: text, path: '', balance: 0, names: '', text: '' }];
+    const account = acc(value);
+    if (!account) return [];
+    const { code, ar, en } = account;
+    const path = accPath(account);
+    return [
+      {
+        code,
+        name: nm(account),
+        category: categoryOf(account),
+        path,
+        balance: signed(code, balances.get(code)),
+        names: searchText(`${code} ${ar} ${en}`),
+        text: searchText(`${code} ${ar} ${en} ${path}`),
+      },
+    ];
+  });
+}
+
+/* Drawing */
+
+/** A text with the search match highlighted. */
+function highlighted(text: string, words: readonly string[]): Html {
+  const folded = searchText(text);
+  const match = folded.length === text.length ? words.findLast((word) => folded.includes(word)) : undefined;
+  if (!match) return html`${text}`;
+  const start = folded.indexOf(match);
+  const end = start + match.length;
+  return html`${text.slice(0, start)}<mark>${text.slice(start, end)}</mark>${text.slice(end)}`;
+}
+
+/** The buttons that narrow the list to one category. */
+function categoryButtons({ rows, category }: Picker): Html {
+  const present = CATEGORIES.filter((key) => rows.some((row) => row.category === key));
+  const button = (key: string, caption: Html | string): Html => html`
+    <button type="button" data-v="${key}" aria-pressed="${String(key === category)}"${key === category && html` class="on"`}>
+      ${caption}
+    </button>
+  `;
+  return html`
+    ${button('all', L('الكل', 'All'))}
+    ${present.map((key) => button(key, html`${accDot(key)}${catLabel(key)}`))}
+  `;
+}
+
+const categoryHeading = (category: AccountCategory): Html => html`
+  <li class="hdr" role="presentation" style="--k:var(--k-${category})">
+    ${accDot(category)}
+    ${catLabel(category)}
+  </li>
+`;
+
+function option(picker: Picker, index: number): Html {
+  const { shown, words, list } = picker;
+  const { code, name, category, path, balance } = shown[index] as Row;
+  const startsCategory = picker.category === 'all' && category !== shown[index - 1]?.category;
+  const chosen = code === list.value;
+  return html`
+    ${category && startsCategory && categoryHeading(category)}
+    <li
+      role="option"
+      id="ap${index}"
+      data-i="${index}"
+      aria-selected="${String(chosen)}"
+      style="--k:var(--k-${category})"
+    >
+      <span class="num">${highlighted(code, words)}</span>
+      <b>${highlighted(name, words)}</b>
+      <span>${balance !== 0 && html`<span class="num">${fmt(balance, 0)}</span>`}</span>
+      <span>${chosen && '✓'}</span>
+      <small>${path}</small>
+    </li>
+  `;
+}
+
+function drawTo(picker: Picker, end: number): void {
+  const indexes = picker.shown.map((_, index) => index).slice(picker.drawn, end);
+  const drawn = elementOf(html`<ul>${indexes.map((index) => option(picker, index))}</ul>`);
+  picker.options.append(...drawn.childNodes);
+  picker.drawn += indexes.length;
+}
+
+function markActive({ options, search, active }: Picker): void {
+  options.querySelector('.on')?.classList.remove('on');
+  const element = options.querySelector(`#ap${active}`);
+  element?.classList.add('on');
+  search.setAttribute('aria-activedescendant', element?.id ?? '');
+}
+
+function activate(picker: Picker, index: number): void {
+  picker.active = Math.max(0, Math.min(index, picker.shown.length - 1));
+  if (picker.active >= picker.drawn) drawTo(picker, picker.active + MORE);
+  markActive(picker);
+  picker.options.querySelector('.on')?.scrollIntoView({ block: 'nearest' });
+}
+
+/** Applies search and category. */
+function draw(picker: Picker): void {
+  const { rows, category, search, options, popup } = picker;
+  const words = searchText(search.value).split(' ').filter(Boolean);
+  picker.words = words;
+  picker.shown = rows.filter(
+    (row) => (category === 'all' || row.category === category) && words.every((word) => row.text.includes(word)),
+  );
+  picker.drawn = 0;
+  const accounts = picker.shown.filter((row) => row.code).length;
+  const nothing = html`<li class="muted" role="presentation">${L('لا يوجد حساب مطابق', 'No matching account')}</li>`;
+  setHtml(options, accounts ? NONE : nothing);
+  const count = popup.querySelector('footer > :last-child') as HTMLElement;
+  setHtml(count, html`<span class="num">${accounts}</span> ${L('حساب', 'accounts')}`);
+  activate(picker, picker.active);
+}
+
+function build(rows: readonly Row[], typed: string): HTMLElement {
+  const placeholder = L('ابحث برقم الحساب أو اسمه…', 'Search account code or name…');
+  const codeWidth = Math.max(...rows.map((row) => row.code.length));
+  return elementOf(html`
+    <div class="ap" role="dialog" aria-label="${L('الحساب', 'Account')}">
+      <div class="search">
+        ${ico('search', 16)}
+        <input
+          class="in"
+          role="combobox"
+          aria-expanded="true"
+          aria-controls="aplist"
+          aria-label="${placeholder}"
+          placeholder="${placeholder}"
+          autocomplete="off"
+          value="${typed}"
+        >
+      </div>
+      <div class="seg" role="group"></div>
+      <ul role="listbox" id="aplist" style="--code:${codeWidth}ch"></ul>
+      <footer>
+        <span>${L('↑↓ للتنقل · Enter للاختيار · Esc للإغلاق', '↑↓ to move · Enter to pick · Esc to close')}</span>
+        <span></span>
+      </footer>
+    </div>
+  `);
+}
+
+/** Places the popup below its button, or above where there is more room. On phones the style sheet makes it a sheet. */
+function place({ popup, button }: Picker): void {
+  if (isMobile()) {
+    popup.removeAttribute('style');
+    return;
+  }
+  const GAP = 6;
+  const MARGIN = 8;
+  const HIGHEST = 440;
+  const LOWEST = 300;
+  const anchor = button.getBoundingClientRect();
+  const width = Math.max(anchor.width, 380);
+  const left = document.documentElement.dir === 'rtl' ? anchor.right - width : anchor.left;
+  const roomBelow = innerHeight - anchor.bottom - GAP - MARGIN;
+  const roomAbove = anchor.top - GAP - MARGIN;
+  const above = roomBelow < HIGHEST && roomAbove > roomBelow;
+  const height = Math.min(HIGHEST, innerHeight - 24, Math.max(LOWEST, above ? roomAbove : roomBelow));
+  const furthest = innerHeight - MARGIN - height;
+  Object.assign(popup.style, {
+    inlineSize: `${width}px`,
+    maxBlockSize: `${height}px`,
+    left: `${Math.max(MARGIN, Math.min(left, innerWidth - width - MARGIN))}px`,
+    top: above ? 'auto' : `${Math.min(anchor.bottom + GAP, furthest)}px`,
+    bottom: above ? `${Math.min(innerHeight - anchor.top + GAP, furthest)}px` : 'auto',
+  });
+}
+
+/* Using it */
+
+let opened: { button: HTMLButtonElement; close: () => void } | undefined;
+
+/** Closes the open picker, if any, and returns the focus to its button. */
+const closePicker = (): void => opened?.close();
+
+/** Closes the picker when its button has left the page. */
+export function closeOrphan(): void {
+  if (opened && !opened.button.isConnected) opened.close();
+}
+
+function pick({ list, shown, active }: Picker): void {
+  const row = shown[active];
+  if (!row) return;
+  // A redraw may have left only the chosen account in the list.
+  fillChoices(list);
+  list.value = row.code;
+  list.dispatchEvent(new Event('change', { bubbles: true }));
+  closePicker();
+}
+
+function listenToSearch(picker: Picker): void {
+  const { search, button } = picker;
+  search.addEventListener('input', () => {
+    draw(picker);
+    // Enter takes the first account with a word that begins like this: "rent" also stands within "Current assets".
+    activate(
+      picker,
+      picker.shown.findIndex((row) => picker.words.every((word) => ` ${row.names}`.includes(` ${word}`))),
+    );
+  });
+  search.addEventListener('keydown', (event) => {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (step) activate(picker, picker.active + step);
+    else if (event.key === 'Enter') pick(picker);
+    else {
+      if (event.key !== 'Tab') return;
+      closePicker();
+      // Continue as a Tab on the button, so that the dialog keeps the focus within.
+      const { key, shiftKey } = event;
+      if (button.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true }))) return;
+    }
+    event.preventDefault();
+  });
+}
+
+function listenToPointer(picker: Picker): void {
+  const { popup, search, options } = picker;
+  // Keep the focus in the search field.
+  popup.addEventListener('mousedown', (event) => {
+    if (event.target !== search) event.preventDefault();
+  });
+  popup.addEventListener('mousemove', (event) => {
+    const index = (event.target as Element).closest<HTMLElement>('[data-i]')?.dataset['i'];
+    if (index === undefined || Number(index) === picker.active) return;
+    picker.active = Number(index);
+    markActive(picker);
+  });
+  popup.addEventListener('click', (event) => {
+    const { i: index, v: category } = (event.target as Element).closest<HTMLElement>('[data-i], [data-v]')?.dataset ?? {};
+    if (index) {
+      picker.active = Number(index);
+      pick(picker);
+    } else if (category) {
+      picker.category = category as AccountCategory | 'all';
+      picker.active = 0;
+      setHtml(popup.querySelector('.seg') as HTMLElement, categoryButtons(picker));
+      draw(picker);
+      search.focus();
+    }
+  });
+  options.addEventListener('scroll', () => {
+    const nearEnd = options.scrollTop + 2 * options.clientHeight > options.scrollHeight;
+    if (nearEnd && picker.drawn < picker.shown.length) drawTo(picker, picker.drawn + MORE);
+  });
+}
+
+/** Follows the page until the picker closes. These listeners run before all others. */
+function listenToPage(picker: Picker, signal: AbortSignal): void {
+  const { popup, button } = picker;
+  const first = { capture: true, signal };
+  const closeOnly = (event: Event): void => {
+    event.stopPropagation();
+    closePicker();
+  };
+  addEventListener('resize', () => place(picker), first);
+  addEventListener('scroll', () => place(picker), first);
+  document.addEventListener('keydown', (event) => event.key === 'Escape' && closeOnly(event), first);
+  document.addEventListener(
+    'mousedown',
+    (event) => {
+      const target = event.target as Node;
+      if (!popup.contains(target) && !button.contains(target)) closeOnly(event);
+    },
+    first,
+  );
+}
+
+/** Opens the picker of a button; `typed` is the first character of the search. */
+export function openPicker(list: HTMLSelectElement, button: HTMLButtonElement, typed = ''): void {
+  closePicker();
+  fillChoices(list);
+  const rows = rowsOf(list);
+  const popup = build(rows, typed);
+  const picker: Picker = {
+    list,
+    button,
+    popup,
+    search: popup.querySelector('input') as HTMLInputElement,
+    options: popup.querySelector('ul') as HTMLUListElement,
+    rows,
+    category: 'all',
+    words: [],
+    shown: rows,
+    drawn: 0,
+    active: typed ? 0 : rows.findIndex((row) => row.code === list.value),
+  };
+  setHtml(popup.querySelector('.seg') as HTMLElement, categoryButtons(picker));
+
+  const listeners = new AbortController();
+  listenToSearch(picker);
+  listenToPointer(picker);
+  listenToPage(picker, listeners.signal);
+  opened = {
+    button,
+    close() {
+      opened = undefined;
+      listeners.abort();
+      popup.remove();
+      button.ariaExpanded = 'false';
+      button.focus({ preventScroll: true });
+    },
+  };
+  button.ariaExpanded = 'true';
+  document.body.append(popup);
+  place(picker);
+  draw(picker);
+  picker.search.focus();
+  picker.search.setSelectionRange(typed.length, typed.length);
+}

@@ -1,0 +1,95 @@
+import { type Html, html } from '../../kernel/html.ts';
+import { S } from '../../kernel/state.ts';
+import { L } from '../../kernel/texts.ts';
+import { r2, r4 } from '../../ledger/money.ts';
+import { documentOf, isReversal } from '../../ledger/posting/reversal.ts';
+import type { StockKind } from '../../ledger/records.ts';
+import { D, M, Q, unitPrices } from '../cells.ts';
+import { tbl } from '../tables.ts';
+
+/** The stock card: every move of an item. */
+
+/** The names of the kinds of stock document on the stock card. */
+export const SK: Record<StockKind, readonly [ar: string, en: string]> = {
+  grn: ['استلام', 'Receipt'],
+  dn: ['تسليم', 'Delivery'],
+  trn: ['تحويل', 'Transfer'],
+  adj: ['تسوية', 'Adjustment'],
+};
+
+export interface StockCardRow {
+  date: string;
+  /** Number and kind of the stock document; none for moves that only change the value. */
+  no: string;
+  kind: StockKind | '';
+  cancelled: boolean;
+  wh: string;
+  in: number;
+  out: number;
+  unitCost: number;
+  value: number;
+  /** The quantity after the move. */
+  qty: number;
+  total: number;
+}
+
+/** All moves of an item in the order of recording, each with the balance after it. */
+export function stockCard(itemId: string, whId?: string): StockCardRow[] {
+  const documents = new Map(S.stockDocs.map((document) => [document.id, document]));
+  let qty = 0;
+  let total = 0;
+  return S.moves
+    .filter((move) => move.item === itemId && (!whId || move.wh === whId))
+    .map((move) => {
+      const document = documents.get(documentOf(move.doc));
+      qty = r4(qty + move.qty);
+      total = r2(total + move.value);
+      return {
+        date: move.date,
+        no: document?.no ?? '',
+        kind: document?.kind ?? '',
+        cancelled: isReversal(move.doc),
+        wh: move.wh,
+        in: Math.max(0, move.qty),
+        out: Math.max(0, -move.qty),
+        unitCost: move.qty ? r4(Math.abs(move.value / move.qty)) : 0,
+        value: move.value,
+        qty,
+        total,
+      };
+    });
+}
+
+const documentTag = (kind: StockKind, cancelled: boolean): Html =>
+  html`<span class="tag">${L(...SK[kind])}${cancelled && ` · ${L('إلغاء', 'cancel')}`}</span>`;
+
+export function stockCardTable(rows: readonly StockCardRow[]): Html {
+  const warehouses = new Map(S.warehouses.map((warehouse) => [warehouse.id, warehouse.code]));
+  return tbl(
+    [
+      { h: L('التاريخ', 'Date'), f: (row) => D(row.date) },
+      {
+        h: L('المستند', 'Document'),
+        f: (row) =>
+          row.kind &&
+          html`
+            <span class="num code">${row.no}</span> ${documentTag(row.kind, row.cancelled)}
+          `,
+      },
+      { h: L('المستودع', 'Warehouse'), f: (row) => html`<span class="num">${warehouses.get(row.wh)}</span>` },
+      { h: L('وارد', 'In'), n: true, f: (row) => !!row.in && Q(row.in) },
+      { h: L('صادر', 'Out'), n: true, f: (row) => !!row.out && Q(row.out) },
+      { h: L('تكلفة الوحدة', 'Unit cost'), n: true, f: unitPrices(rows, (row) => row.unitCost) },
+      { h: L('الرصيد', 'Balance'), n: true, f: (row) => html`<b>${Q(row.qty)}</b>` },
+      { h: L('القيمة', 'Value'), n: true, f: (row) => M(row.total) },
+    ],
+    rows,
+    {
+      emptyT: L('لا توجد حركات', 'No movements'),
+      empty: L(
+        'تظهر هنا كل حركة للصنف: استلام أو تسليم أو تحويل أو تسوية',
+        'Every receipt, delivery, transfer and adjustment of the item shows here',
+      ),
+    },
+  );
+}

@@ -1,0 +1,44 @@
+import { html } from '../../kernel/html.ts';
+import { S } from '../../kernel/state.ts';
+import { L } from '../../kernel/texts.ts';
+import { AUD, type AuditAction } from '../../ledger/audit.ts';
+import { ownOrder, stamp } from '../cells.ts';
+import { VIEWS, type ViewResult } from '../registries.ts';
+import { match, searchBox, tbl } from '../tables.ts';
+
+/** The name of an action. Records of earlier versions may have one that is no longer used: it is shown as it is. */
+function actionName(act: string): string {
+  const [ar, en] = Object.hasOwn(AUD, act) ? AUD[act as AuditAction] : [act, act];
+  return L(ar, en);
+}
+
+const MOST = 500;
+
+function trail(): ViewResult {
+  const rows = S.audit
+    .toReversed()
+    .filter((record) => match('audit', record.what, record.ref, record.act))
+    .slice(0, MOST);
+  return {
+    body: html`
+      <section class="panel">
+        <header class="ph">
+          ${searchBox('audit')}
+          <small>${L('سجل غير قابل للتعديل لكل العمليات', 'Append-only log of every action')}</small>
+        </header>
+        ${tbl(
+          [
+            { h: L('الوقت', 'Time'), f: (record) => stamp(record.at, 19) },
+            { h: L('المستخدم', 'User'), f: (record) => html`<span class="num">${record.user}</span>` },
+            { h: L('العملية', 'Action'), f: (record) => html`<span class="tag">${actionName(record.act)}</span>` },
+            { h: L('السجل', 'Record'), f: (record) => html`<span class="num">${record.what}</span>` },
+            { h: L('المرجع', 'Reference'), f: ({ ref }) => ref && html`<span class="num code">${ownOrder(ref)}</span>` },
+          ],
+          rows,
+        )}
+      </section>
+    `,
+  };
+}
+
+export const install = (): void => VIEWS.add({ audit: trail });

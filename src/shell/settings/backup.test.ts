@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest';
+import { openCompany } from '../../ledger/testing/testing.ts';
+import { backupText, companyIn } from './backup.ts';
+
+test('a backup holds the books without what signs people in', () => {
+  openCompany((d) => {
+    const secrets = { salt: 'secret', hash: 'secret', recSalt: 'secret', recHash: 'secret', recAt: 'secret' };
+    d.users = [{ id: 'u1', username: 'layan', ar: '', en: '', email: '', role: 'admin', ...secrets }];
+  });
+  const text = backupText();
+  expect(text).not.toContain('secret');
+  expect(companyIn(`\uFEFF${text}`)).toMatchObject({ contacts: [{ id: 'cust' }, { id: 'sup' }], users: [{ username: 'layan' }] });
+});
+
+test('a file without books is refused, one that lacks parts is completed', () => {
+  const { accounts } = openCompany();
+  const broken = [
+    '',
+    'null',
+    '[]',
+    '{"v":1,"accounts":[],"entries":[]}',
+    '{"v":2,"accounts":[]}',
+    '{"v":2,"accounts":[],"entries":[{"status":"posted"}]}',
+  ];
+  for (const text of broken) expect([text, companyIn(text)]).toEqual([text, undefined]);
+  const found = companyIn(JSON.stringify({ v: 2, accounts, entries: [], settings: { currency: 'AED' }, later: [1] }));
+  expect(found).toMatchObject({ sales: [], seq: {}, later: [1], settings: { currency: 'AED', company: { country: 'SA' } } });
+  expect(found?.settings.taxes).toHaveLength(6);
+});

@@ -1,0 +1,228 @@
+import { nowISO } from '../../kernel/clock.ts';
+import { type Html, html } from '../../kernel/html.ts';
+import { operation, optional } from '../../kernel/operation.ts';
+import { CO_ID, type CompanyData, S, setS, UI } from '../../kernel/state.ts';
+import { L, nm } from '../../kernel/texts.ts';
+import { audit } from '../../ledger/audit.ts';
+import { emptyCompany } from '../../ledger/company.ts';
+import { todayISO } from '../../ledger/dates.ts';
+import { checkBooks } from '../../ledger/rules/check-books.ts';
+import { attach, ensureSecurity } from '../../tenancy/stores.ts';
+import { kpis } from '../cells.ts';
+import { askWith } from '../dialog.ts';
+import { exportText } from '../export-text.ts';
+import { attempt, finish } from '../guard.ts';
+import { ico } from '../icons.ts';
+import { toast } from '../messages.ts';
+import { ACT } from '../registries.ts';
+import { addSection, button, hint, row } from './settings.ts';
+
+/** Backup, restore and reset of a company's books. */
+
+/** Builds the demo company, opens it and returns it. */
+export const buildDemo = optional<[], Promise<CompanyData>>('buildDemo');
+
+/** Opens other books in the place of the present ones. */
+export const replaceBooks = operation('replaceBooks', (books: CompanyData): void => attach(books));
+
+const panel = (ar: string, en: string, about: Html, controls: Html): Html => html`
+  <section class="panel">
+    <header class="ph"><h2>${L(ar, en)}</h2></header>
+    ${about}
+    ${controls}
+  </section>
+`;
+
+const exportPanel = (): Html =>
+  panel(
+    'نسخة احتياطية',
+    'Backup',
+    hint(
+      'تصدير كل بيانات الشركة في ملف JSON يمكن استعادته لاحقاً.',
+      'Export all company data as a JSON file you can restore later.',
+    ),
+    row(button('backup', html`${ico('dl', 16)}${L('تصدير نسخة احتياطية', 'Export backup')}`)),
+  );
+
+const restorePanel = (): Html =>
+  panel(
+    'استعادة',
+    'Restore',
+    hint(
+      'اختر ملف نسخة احتياطية من ترقل. سيحل محل البيانات الحالية.',
+      'Choose a Tarqel backup file. It replaces the current data.',
+    ),
+    html`
+      <div class="row">
+        <input
+          class="in"
+          type="file"
+          id="restorefile"
+          accept="application/json"
+          aria-label="${L('ملف النسخة الاحتياطية', 'Backup file')}"
+        >
+        ${button('restore', L('استعادة', 'Restore'))}
+      </div>
+      <div id="cfback"></div>
+    `,
+  );
+
+const emptyCompanyPanel = (): Html =>
+  panel(
+    'شركة جديدة فارغة',
+    'Start a new empty company',
+    hint(
+      'يبدأ بدليل حسابات سعودي جاهز وبدون أي حركات. صدّر نسخة احتياطية أولاً.',
+      'Starts with the Saudi chart of accounts and no transactions. Export a backup first.',
+    ),
+    html`
+      <div id="cfnew">
+        <button class="btn danger" data-a="askreset" data-k="empty">${L('بدء شركة جديدة', 'Start new company')}</button>
+      </div>
+    `,
+  );
+
+const demoPanel = (): Html =>
+  panel(
+    'البيانات التجريبية',
+    'Demo data',
+    hint(
+      'إعادة تحميل شركة تجريبية كاملة (يناير - أكتوبر 2026) لاختبار النظام.',
+      'Reload the full demo company (Jan–Oct 2026) to test the system.',
+    ),
+    html`
+      <div id="cfdemo">
+        <button class="btn" data-a="askreset" data-k="demo">${L('إعادة تحميل البيانات التجريبية', 'Reload demo data')}</button>
+      </div>
+    `,
+  );
+
+function dataSection(): Html {
+  const documents = [S.sales, S.bills, S.vouchers, S.stockDocs].flat().length;
+  const figure = (value: string | number): Html => html`<span class="num">${value}</span>`;
+  return html`
+    <div class="cols">
+      ${exportPanel()}
+      ${restorePanel()}
+      ${emptyCompanyPanel()}
+      ${buildDemo.layers.size > 0 && demoPanel()}
+    </div>
+    ${kpis([
+      [L('القيود', 'Entries'), figure(S.entries.length)],
+      [L('المستندات', 'Documents'), figure(documents)],
+      [L('حجم البيانات', 'Data size'), figure(`${Math.round(JSON.stringify(S).length / 1024)} KB`)],
+    ])}
+  `;
+}
+
+const SECRET = ['salt', 'hash', 'recSalt', 'recHash', 'recAt'];
+
+/** The backup of the open company, without passwords and recovery codes. */
+export const backupText = (): string =>
+  JSON.stringify({
+    ...S,
+    users: S.users.map((user) => Object.fromEntries(Object.entries(user).filter(([name]) => !SECRET.includes(name)))),
+  });
+
+/** The company in a backup file, upgraded to the current format; undefined when the file isn't a backup. */
+export function companyIn(text: string): CompanyData | undefined {
+  try {
+    const stored = JSON.parse(text.replace(/^\uFEFF/, '')) as CompanyData | null;
+    if (stored?.v !== 2 || !Array.isArray(stored.accounts) || !Array.isArray(stored.entries)) return undefined;
+    const empty = emptyCompany();
+    const settings = { ...empty.settings, ...stored.settings };
+    settings.company = { ...empty.settings.company, ...stored.settings?.company };
+    const books = ensureSecurity({ ...empty, ...stored, settings });
+    // Throws here, not on some screen later, when a record is malformed.
+    checkBooks(books);
+    return books;
+  } catch {
+    return undefined;
+  }
+}
+
+async function restore(sure: boolean): Promise<void> {
+  const file = (document.getElementById('restorefile') as HTMLInputElement | null)?.files?.[0];
+  if (!file) {
+    toast(L('اختر ملفاً أولاً', 'Choose a file first'), true);
+    return;
+  }
+  const company = CO_ID;
+  const backup = companyIn(await file.text().catch(() => ''));
+  if (company !== CO_ID) return;
+  if (!backup) {
+    toast(L('الملف غير صالح أو ليس نسخة من ترقل', 'Not a valid Tarqel backup file'), true);
+    return;
+  }
+  // Ask first when the backup belongs to another company.
+  const [theirs, ours] = [backup, S].map((company) => nm(company.settings.company));
+  if (!sure && S.entries.length && theirs !== ours) {
+    askWith(
+      html`
+        <span>
+          ${L(
+            `هذه نسخة من «${theirs}»، وستحل محل كل بيانات «${ours}». متابعة؟`,
+            `This is a backup of “${theirs}”. It will replace all data of “${ours}”. Continue?`,
+          )}
+        </span>
+        <button class="btn sm danger" data-a="dorestore">${L('نعم، تابع', 'Yes, continue')}</button>
+      `,
+      'cfback',
+    );
+    return;
+  }
+  finish(
+    () => {
+      // Another origin tells everybody else's pages that these are no longer the books they work on.
+      replaceBooks({ ...backup, created: nowISO() });
+      audit('restore', 'backup', file.name);
+    },
+    L('تمت الاستعادة إلى الشركة الحالية', 'Restored into the current company'),
+  );
+}
+
+/** Replaces the books by an empty or a demo company; users and roles stay. */
+async function reset(kind: string): Promise<void> {
+  const demo = kind === 'demo';
+  const sample = demo ? await buildDemo() : undefined;
+  if (demo && !sample) return;
+  const before = S;
+  const { allowAdminSelf } = S.settings;
+  finish(
+    () => {
+      try {
+        const books = sample ?? emptyCompany();
+        // Upgrade with default roles: rights that were taken from the real roles must not come back.
+        replaceBooks(ensureSecurity(Object.assign(books, { requests: [] })));
+        S.settings.allowAdminSelf = allowAdminSelf;
+        if (!demo) UI.set = 'company';
+      } catch (error) {
+        setS(before);
+        throw error;
+      }
+    },
+    demo
+      ? L('تم تحميل البيانات التجريبية', 'Demo data loaded')
+      : L('تم إنشاء شركة جديدة. ابدأ ببيانات الشركة', 'New company created. Start with company details'),
+  );
+}
+
+export function install(): void {
+  ACT.add('setup.manage', {
+    backup: () => exportText(`tarqel-backup-${todayISO()}.json`, backupText(), 'application/json'),
+    restore: () => restore(false),
+    dorestore: () => restore(true),
+    askreset(element) {
+      const kind = element.dataset['k'] ?? '';
+      askWith(
+        html`
+          <span>${L('سيتم استبدال كل البيانات الحالية. متابعة؟', 'All current data will be replaced. Continue?')}</span>
+          <button class="btn sm danger" data-a="doreset" data-k="${kind}">${L('نعم، تابع', 'Yes, continue')}</button>
+        `,
+        kind === 'demo' ? 'cfdemo' : 'cfnew',
+      );
+    },
+    doreset: (element) => attempt(element, () => reset(element.dataset['k'] ?? '')),
+  });
+  addSection({ key: 'data', ar: 'البيانات والنسخ الاحتياطي', en: 'Data & backup', body: dataSection }, 'about');
+}

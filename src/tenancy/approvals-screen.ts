@@ -1,0 +1,243 @@
+import { type Html, html } from '../kernel/html.ts';
+import { CURU, S, UI } from '../kernel/state.ts';
+import { L, nm } from '../kernel/texts.ts';
+import type { VoucherInput } from '../ledger/documents/vouchers.ts';
+import { accLabel, contact, item, wh } from '../ledger/lookups.ts';
+import type { StockInput } from '../ledger/stock/stock.ts';
+import { cur, fact, M, pill, Q, stamp } from '../shell/cells.ts';
+import { closeButton, openModal } from '../shell/dialog.ts';
+import { area, fld, v } from '../shell/fields.ts';
+import { go } from '../shell/frame.ts';
+import { finish } from '../shell/guard.ts';
+import { ico } from '../shell/icons.ts';
+import { ACT, idOf, NAV_COUNTS, VIEWS, type ViewResult } from '../shell/registries.ts';
+import { tabs, tbl } from '../shell/tables.ts';
+import {
+  approveRequest,
+  canApprove,
+  canWithdraw,
+  hasDecider,
+  maySeeSalaries,
+  myQueue,
+  refDoc,
+  rejectRequest,
+  request,
+  userName,
+  withdrawRequest,
+} from './approvals.ts';
+import { type ApprovalRequest, RTYPES } from './requests.rules.ts';
+import { can } from './rights.ts';
+import type { ApprovalType } from './roles.rules.ts';
+
+/** The inbox of approval requests. */
+
+/** The names of the decisions and their badges. */
+const DECISIONS: Record<ApprovalRequest['status'], readonly [ar: string, en: string, badge: string]> = {
+  pending: ['بانتظار الاعتماد', 'Pending', 'pending'],
+  approved: ['معتمد', 'Approved', 'paid'],
+  rejected: ['مرفوض', 'Rejected', 'overdue'],
+  withdrawn: ['مسحوب', 'Withdrawn', 'closed'],
+};
+
+function decision({ status, decidedBy }: ApprovalRequest): Html {
+  const [ar, en, badge] = DECISIONS[status];
+  return html`${pill(badge, L(ar, en))}${status !== 'pending' && html`<span class="s">${userName(decidedBy)}</span>`}`;
+}
+
+/** What a request without a draft would post, in one line. */
+function payloadSummary({ type, payload }: ApprovalRequest): Html | false {
+  if (!payload) return false;
+  if (type === 'pay' || type === 'rcpt') {
+    const { ct, counterAcc = '', method, amount, memo } = payload as VoucherInput;
+    const party = nm(contact(ct)) || accLabel(counterAcc);
+    return html.join([party, accLabel(method), M(amount), ...(memo ? [memo] : [])], ' · ');
+  }
+  const d = payload as StockInput;
+  const lines = d.lines.map((line) => html`${nm(item(line.item))} × ${Q(line.qty)}`);
+  return html`${nm(wh(d.wh))}${d.kind === 'trn' && ` ${L('←', '→')} ${nm(wh(d.wh2))}`} · ${html.join(lines, L('، ', ', '))}`;
+}
+
+const count = (requests: readonly ApprovalRequest[]): Html | false =>
+  requests.length > 0 && html` <b class="ct">${requests.length}</b>`;
+
+function inbox(): ViewResult {
+  const pending = S.requests.filter((request) => request.status === 'pending');
+  const mine = pending.filter(canApprove);
+  const own = S.requests.filter((request) => request.by === CURU?.id);
+  const tab = UI.tab['apr'] ?? 'mine';
+  const shown = tab === 'mine' ? mine : tab === 'my' ? own : S.requests;
+  return {
+    body: html`
+      ${tabs(
+        'apr',
+        [
+          ['mine', html`${L('بانتظار اعتمادي', 'Waiting for me')}${count(mine)}`],
+          ['my', html`${L('طلباتي', 'My requests')}${count(own.filter((request) => request.status === 'pending'))}`],
+          ['all', L('كل الطلبات', 'All requests')],
+        ],
+        'mine',
+      )}
+      ${
+        !pending.every(hasDecider) &&
+        html`
+          <p class="warn">
+            ${L(
+              'توجد طلبات لا يوجد مستخدم آخر مخوّل باعتمادها. أضف مستخدماً بدور "المدير المالي" من شاشة المستخدمين، أو فعّل "اعتماد مدير النظام لطلباته" مؤقتاً في قواعد الاعتماد للتجربة.',
+              'Some requests have no other user who can approve them. Add a user with the Finance manager role, or temporarily allow the administrator to approve their own requests in the approval rules.',
+            )}
+          </p>
+        `
+      }
+      ${tbl(
+        [
+          {
+            h: L('الطلب', 'Request'),
+            f: (request) => html`
+              <span class="num code">${request.no}</span>
+              <span class="s">${stamp(request.at)}</span>
+            `,
+          },
+          { h: L('النوع', 'Type'), f: (request) => nm(RTYPES[request.type]) },
+          {
+            h: L('الوصف', 'Description'),
+            f: (request) => html`
+              ${request.desc}
+              ${[payloadSummary(request), request.note && L('ملاحظة: ', 'Note: ') + request.note].map(
+                (text) => text && html`<span class="s">${text}</span>`,
+              )}
+            `,
+          },
+          { h: L('المبلغ', 'Amount'), n: true, f: (request) => html`<b>${M(request.amount)}</b>` },
+          { h: L('مقدم الطلب', 'Requested by'), f: (request) => userName(request.by) },
+          { h: L('القرار', 'Decision'), f: decision },
+        ],
+        shown.toSorted((a, b) => (a.at < b.at ? 1 : -1)),
+        {
+          click: 'aprview',
+          emptyT:
+            tab === 'mine'
+              ? L('لا توجد طلبات بانتظار اعتمادك', 'Nothing is waiting for your approval')
+              : L('لا توجد طلبات', 'No requests'),
+        },
+      )}
+    `,
+    acts: html`${
+      can('users.manage') &&
+      html`
+        <button class="btn" data-a="aprrules">
+          ${ico('sliders', 16)}
+          <span class="lbl">${L('قواعد الاعتماد', 'Approval rules')}</span>
+        </button>
+      `
+    }`,
+  };
+}
+
+const DOCUMENT = ['فتح المستند', 'Open document'] as const;
+/** The action that opens the draft of a request. */
+const OPENS: Partial<Record<ApprovalType, readonly [action: string, ar: string, en: string]>> = {
+  sale: ['saleview', ...DOCUMENT],
+  cn: ['saleview', ...DOCUMENT],
+  bill: ['billview', ...DOCUMENT],
+  jv: ['jeview', 'فتح القيد', 'Open entry'],
+  payroll: ['prview', 'فتح المسير', 'Open payroll'],
+};
+
+function openButton(request: ApprovalRequest): Html | false {
+  const opens = OPENS[request.type];
+  return (
+    !!opens &&
+    !!refDoc(request.type, request.ref) &&
+    (request.type !== 'payroll' || maySeeSalaries(request)) &&
+    html`<button class="btn sm" data-a="${opens[0]}" data-id="${request.ref}">${L(opens[1], opens[2])}</button>`
+  );
+}
+
+function requestView(id: string): void {
+  const asked = request(id);
+  if (!asked) return;
+  const pending = asked.status === 'pending';
+  const own = asked.by === CURU?.id;
+  const decides = canApprove(asked);
+  const summary = payloadSummary(asked);
+  const approvers = asked.roles?.map((role) => nm(S.roles.find(({ id }) => id === role)) || role).join(L('، ', ', '));
+  const button = (action: string, classes: string, label: string): Html =>
+    html`<button class="btn ${classes}" data-a="${action}" data-id="${id}">${label}</button>`;
+  openModal({
+    // Requests without a draft carry their attachments themselves.
+    ...(summary && { att: ['request', id] as const }),
+    title: html`${L('طلب اعتماد', 'Approval request')} <span class="num">${asked.no}</span>`,
+    body: html`
+      <dl class="facts">
+        ${fact(L('النوع', 'Type'), nm(RTYPES[asked.type]))}
+        ${fact(L('المبلغ', 'Amount'), html`${M(asked.amount)} ${cur()}`)}
+        ${fact(L('مقدم الطلب', 'Requested by'), userName(asked.by))}
+        ${fact(L('وقت التقديم', 'Submitted'), stamp(asked.at))}
+        ${fact(L('المخولون بالاعتماد', 'Approvers'), approvers ?? L('من يملك صلاحية الترحيل', 'Anyone with post permission'))}
+        ${fact(
+          L('السبب', 'Why'),
+          asked.reason === 'rule'
+            ? L('تجاوز حد قاعدة الاعتماد', 'Approval rule threshold')
+            : L('لا يملك المُنشئ صلاحية الترحيل', 'Requester cannot post'),
+        )}
+      </dl>
+      <div class="row">
+        <b>${asked.desc}</b>
+        ${openButton(asked)}
+      </div>
+      ${summary && html`<p>${summary}</p>`}
+      ${decides && fld(L('ملاحظة (مطلوبة عند الرفض)', 'Note (required to reject)'), area('ap_note'))}
+      ${
+        pending &&
+        own &&
+        !decides &&
+        html`
+          <p class="hint">
+            ${L('لا يمكنك اعتماد طلبك بنفسك. سيعتمده مستخدم آخر مخوّل.', 'You cannot approve your own request. Another authorised user will approve it.')}
+          </p>
+        `
+      }
+      ${!pending && asked.note && html`<p>${L('ملاحظة القرار: ', 'Decision note: ')}${asked.note}</p>`}
+    `,
+    foot: html`
+      ${
+        decides &&
+        html`${button('aprok', 'primary', L('اعتماد وترحيل', 'Approve & post'))}${button('aprno', 'danger', L('رفض', 'Reject'))}`
+      }
+      ${canWithdraw(asked) && button('aprwithdraw', '', L('سحب الطلب', 'Withdraw'))}
+      ${
+        own &&
+        !!asked.editor &&
+        ['rejected', 'withdrawn'].includes(asked.status) &&
+        button(asked.editor, 'primary', L('تصحيح وإرسال من جديد', 'Correct & send again'))
+      }
+      ${closeButton(L('إغلاق', 'Close'))}
+    `,
+  });
+}
+
+export function install(): void {
+  NAV_COUNTS.add('approvals', () => ({ approvals: myQueue().length }));
+  VIEWS.add({ approvals: inbox });
+  ACT.add(null, {
+    aprview: (element) => requestView(idOf(element)),
+    aprok: (element) =>
+      finish(() => approveRequest(idOf(element), v('ap_note')), L('تم الاعتماد والترحيل', 'Approved and posted')),
+    aprno: (element) =>
+      finish(
+        () => rejectRequest(idOf(element), v('ap_note')),
+        L('تم رفض الطلب وإعادته للمُنشئ', 'Rejected and returned to the requester'),
+      ),
+    aprwithdraw: (element) =>
+      finish(
+        () => withdrawRequest(idOf(element)),
+        request(idOf(element))?.ref
+          ? L('تم سحب الطلب وأصبح المستند مسودة', 'Request withdrawn; the document is a draft again')
+          : L('تم سحب الطلب', 'Request withdrawn'),
+      ),
+    aprrules() {
+      UI.tab['usr'] = 'rules';
+      go('users');
+    },
+  });
+}

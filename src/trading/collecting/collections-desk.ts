@@ -1,0 +1,157 @@
+import { type Html, html } from '../../kernel/html.ts';
+import { S } from '../../kernel/state.ts';
+import { L, nm } from '../../kernel/texts.ts';
+import { addDays, daysBetween, todayISO, ymOf } from '../../ledger/dates.ts';
+import { contact } from '../../ledger/lookups.ts';
+import { r2, sum } from '../../ledger/money.ts';
+import { cur, D, kpis, M } from '../../shell/cells.ts';
+import { ico } from '../../shell/icons.ts';
+import type { ViewResult } from '../../shell/registries.ts';
+import { fv, match, searchBox, segF, tbl } from '../../shell/tables.ts';
+import { CLOUD_ON } from '../../tenancy/server-calls.ts';
+import type { Open } from './messages.ts';
+import { checkButton } from './payment-link-buttons.ts';
+import { dueDate, openInvoices } from './payment-links.ts';
+
+/** The collections desk: customers who owe money, those who are late first. */
+
+export interface Debtor {
+  /** The customer's id. */
+  id: string;
+  invoices: Open[];
+  due: number;
+  overdue: number;
+  /** Days since the oldest overdue invoice was due. */
+  oldest: number;
+}
+
+export function debtors(today = todayISO()): Debtor[] {
+  const byCustomer = new Map<string, Debtor>();
+  for (const open of openInvoices()) {
+    const [invoice, balance] = open;
+    const debtor = byCustomer.get(invoice.ct) ?? { id: invoice.ct, invoices: [], due: 0, overdue: 0, oldest: 0 };
+    byCustomer.set(invoice.ct, debtor);
+    debtor.invoices.push(open);
+    debtor.due = r2(debtor.due + balance);
+    if (dueDate(invoice) >= today) continue;
+    debtor.overdue = r2(debtor.overdue + balance);
+    debtor.oldest = Math.max(debtor.oldest, daysBetween(dueDate(invoice), today));
+  }
+  return [...byCustomer.values()].sort((a, b) => b.overdue - a.overdue || b.due - a.due);
+}
+
+/** Whether the desk shows, and reminds of, amounts that are not overdue as well. */
+export const showsAll = (): boolean => fv('colf', 'over') === 'all';
+
+function figures(all: readonly Debtor[], today: string): Html {
+  const late = all.filter(({ overdue }) => overdue > 0);
+  const longAgo = addDays(today, -90);
+  const old = all.flatMap(({ invoices }) => invoices).filter(([invoice]) => dueDate(invoice) < longAgo);
+  const sent = S.reminders.filter(({ at }) => at.startsWith(ymOf(today))).length;
+  return kpis([
+    [
+      L('مستحقات متأخرة', 'Overdue receivables'),
+      html`${M(
+        sum(late, ({ overdue }) => overdue),
+        0,
+      )} ${cur()}`,
+      html`${L('عملاء ', 'Customers ')}<span class="num">${late.length}</span>`,
+    ],
+    [
+      L('إجمالي المستحقات', 'Total receivables'),
+      html`${M(
+        sum(all, ({ due }) => due),
+        0,
+      )} ${cur()}`,
+    ],
+    [
+      L('أكثر من 90 يوماً', 'Over 90 days'),
+      M(
+        sum(old, ([, balance]) => balance),
+        0,
+      ),
+    ],
+    [L('تذكيرات هذا الشهر', 'Reminders this month'), html`<span class="num">${sent}</span>`],
+  ]);
+}
+
+/** The time of the last message to each customer. */
+function lastMessages(): Map<string, string> {
+  const last = new Map<string, string>();
+  for (const { ct, at } of S.reminders) if (at > (last.get(ct) ?? '')) last.set(ct, at);
+  return last;
+}
+
+const customerCell = ({ id }: Debtor): Html => html`
+  <bdi>${nm(contact(id))}</bdi>
+  <span class="s">
+    ${contact(id)?.phone ? html`<span class="num">${contact(id)?.phone}</span>` : L('لا يوجد جوال', 'no mobile')}
+  </span>
+`;
+
+const overdueCell = ({ overdue, oldest }: Debtor): Html | false =>
+  overdue > 0 &&
+  html`
+    ${M(overdue)}
+    <span class="s"><span class="num">${oldest}</span> ${L('يوم', 'days')}</span>
+  `;
+
+function buttonsCell({ id }: Debtor): Html {
+  const links = L('روابط دفع للفواتير المتأخرة', 'Payment links for overdue invoices');
+  return html`
+    <div class="row">
+      <button class="btn sm" data-a="warem" data-id="${id}">${ico('wa', 15)}${L('تذكير', 'Remind')}</button>
+      ${
+        CLOUD_ON() &&
+        html`
+          <button class="btn sm icon" data-a="paylinks" data-id="${id}" title="${links}" aria-label="${links}">${ico('link', 15)}</button>
+        `
+      }
+    </div>
+  `;
+}
+
+export function collectionsDesk(): ViewResult {
+  const today = todayISO();
+  const all = debtors(today);
+  const last = lastMessages();
+  const shown = all
+    .filter(({ overdue }) => showsAll() || overdue > 0)
+    .filter(({ id }) => match('col', nm(contact(id)), contact(id)?.phone));
+  return {
+    ...(CLOUD_ON() && { acts: checkButton() }),
+    body: html`
+      ${figures(all, today)}
+      <div class="toolbar">
+        ${searchBox('col', L('ابحث باسم العميل أو الجوال', 'Search customer or mobile'))}
+        ${segF(
+          'colf',
+          [
+            ['over', L('المتأخرون', 'Overdue')],
+            ['all', L('كل المستحقات', 'All open')],
+          ],
+          'over',
+        )}
+      </div>
+      ${tbl(
+        [
+          { h: L('العميل', 'Customer'), f: customerCell },
+          {
+            h: L('الفواتير', 'Invoices'),
+            minor: 1,
+            f: ({ invoices }) => html`<span class="num">${invoices.map(([{ no }]) => no).join(L('، ', ', '))}</span>`,
+          },
+          { h: L('المستحق', 'Due'), n: true, f: ({ due }) => M(due) },
+          { h: L('المتأخر', 'Overdue'), n: true, f: overdueCell, value: ({ overdue }) => overdue },
+          { h: L('آخر تذكير', 'Last reminder'), minor: 1, f: ({ id }) => D(last.get(id)?.slice(0, 10)) },
+          { h: '', f: buttonsCell },
+        ],
+        shown,
+        {
+          emptyT: L('لا توجد مستحقات متأخرة', 'Nothing overdue'),
+          empty: L('ممتاز، كل العملاء ملتزمون بالسداد.', 'Great: every customer is paying on time.'),
+        },
+      )}
+    `,
+  };
+}

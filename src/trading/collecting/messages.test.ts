@@ -1,0 +1,68 @@
+import { beforeEach, expect, test } from 'vitest';
+import { keep } from '../../kernel/atomic.ts';
+import { S, setP } from '../../kernel/state.ts';
+import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
+import type { Sale } from '../../ledger/records.ts';
+import { openCompany } from '../../ledger/testing/testing.ts';
+import { debtors } from './collections-desk.ts';
+import { waFill } from './messages.rules.ts';
+import { invoicesToRemind, reminderText, waInvText } from './messages.ts';
+import type { PaymentLink } from './payment-links.rules.ts';
+
+beforeEach(() => {
+  openCompany((d) => {
+    Object.assign(d.settings.company, { ar: 'الواحة', en: 'Oasis' });
+    d.contacts.push({ id: 'other', kind: 'customer', code: 'C-002', ar: 'آخر', en: 'Other' });
+  });
+});
+
+function invoice(due: string, ct = 'cust', fields: Partial<Sale> = {}): Sale {
+  const lines = [{ desc: 'Work', qty: 1, price: 100, tax: 'S', acc: '4101' }];
+  return issueSale(saveSale({ kind: 'inv', ct, date: '2026-03-01', due, lines, ...fields }).id);
+}
+
+const linked = (sale: Sale, status = 'initiated'): void => {
+  keep(sale).pay = { id: 'x', url: 'https://pay.example/x', status, provider: 'moyasar' } as PaymentLink;
+};
+
+test('a template gets its values; unknown names and empty lines vanish', () => {
+  expect(waFill(' {a}\n{nope}\n\n\n{b}{toString} ', { a: '1', b: '2' })).toBe('1\n\n2');
+});
+
+test('an invoice message names amounts, dates and the link while it can be paid', () => {
+  const sale = invoice('2026-07-20');
+  const text = (link = ''): string =>
+    `مرحباً Customer،\nنرسل لكم فاتورة رقم INV-00001 بتاريخ 2026-03-01 بمبلغ 115.00 SAR، تستحق في 2026-07-20.\n${link}\nمع التحية،\nOasis`;
+  expect(waInvText(sale)).toBe(text());
+  linked(sale);
+  expect(waInvText(sale)).toBe(text('Pay online: https://pay.example/x'));
+  for (const status of ['paid', 'expired']) {
+    linked(sale, status);
+    expect(waInvText(sale)).toBe(text());
+  }
+});
+
+test('an invoice in another currency is announced in it, and reminded of in the currency of the books', () => {
+  const foreign = { cur: 'USD', rate: 3.75, lines: [{ desc: 'Work', qty: 1, price: 100, tax: 'Z', acc: '4101' }] };
+  const lines = [{ desc: 'Work', qty: 1, price: 375, tax: 'Z', acc: '4101' }];
+  const sale = invoice('2026-07-01', 'cust', { fc: foreign as never, lines });
+  expect(waInvText(sale)).toContain('بمبلغ 100.00 USD');
+  setP({ lang: 'ar', theme: 'auto', view: 'auto' });
+  expect(reminderText('cust', invoicesToRemind('cust', false))).toContain('قدرها 375.00 ريال على الفواتير: INV-00001 (375.00).');
+});
+
+test('the desk lists who is late first, and reminds of what it shows', () => {
+  const [late, today] = [invoice('2026-07-05'), invoice('2026-07-15')];
+  invoice('2026-08-01', 'other');
+  linked(late);
+  expect(debtors().map(({ id, due, overdue, oldest }) => [id, due, overdue, oldest])).toEqual([
+    ['cust', 230, 115, 10],
+    ['other', 115, 0, 0],
+  ]);
+  const reminded = (all: boolean) => invoicesToRemind('cust', all).map(([sale]) => sale);
+  expect([reminded(false), reminded(true)]).toEqual([[late], [late, today]]);
+  expect(reminderText('cust', invoicesToRemind('cust', true))).toContain(
+    'قدرها 230.00 SAR على الفواتير: INV-00001 (115.00), INV-00002 (115.00).\nPay online:\nINV-00001: https://pay.example/x\n',
+  );
+  expect(S.reminders).toEqual([]);
+});

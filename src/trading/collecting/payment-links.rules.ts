@@ -1,0 +1,105 @@
+import { S } from '../../kernel/state.ts';
+import { fail } from '../../kernel/texts.ts';
+import { joined, parted } from '../../ledger/books.ts';
+import { MANAGED } from '../../ledger/posting/collections.ts';
+import type { Voucher } from '../../ledger/records.ts';
+import { addUnique } from '../../ledger/rules/unique-keys.ts';
+
+/** Payment links: pages of the payment gateway on which customers pay invoices. */
+
+/** The link of an invoice. All that the gateway tells of a payment is from the last status check. */
+export interface PaymentLink {
+  provider: 'moyasar';
+  id: string;
+  /** The page on which the customer pays. */
+  url: string;
+  /** "initiated", "paid", "expired", "canceled", "failed", or another status of the gateway. */
+  status: string;
+  /** The amount that the link asks for. */
+  amount: number;
+  at: string;
+  by: string;
+  paid?: number;
+  /** The gateway's fee; shown, never posted. */
+  fee?: number;
+  paidAt?: string;
+  /** The gateway's id of the payment. */
+  payment?: string;
+  /** The receipt that posted the payment; "pending" while it awaits approval, "none" when nothing was left to post. */
+  posted?: string;
+}
+
+declare module '../../ledger/records.ts' {
+  interface Sale {
+    pay?: PaymentLink;
+  }
+  interface CompanySettings {
+    /** Online payments: `acc` is the account into which they are posted. */
+    pay?: { acc: string };
+  }
+}
+
+/** What the gateway says of one link. */
+export interface LinkStatus {
+  id: string;
+  status?: string;
+  paid?: number;
+  fee?: number;
+  /** When it was paid, in Saudi time. */
+  at?: string;
+  payment?: string;
+  /** Why the status is not known. */
+  error?: string;
+}
+
+/** What pages learn of the gateway's secret key. */
+export interface GatewayConfig {
+  configured: boolean;
+  masked: string;
+  test: boolean;
+}
+
+declare module '../../cloud/contract.ts' {
+  interface Endpoints {
+    /** Gives the invoice's payment link: the one that it has while it can be paid, otherwise a new one. */
+    'POST /api/pay/link': {
+      body: { company: string; sale: string; amount: number };
+      reply: { id: string; url: string; status: string; amount: number; at: string };
+    };
+    'POST /api/pay/status': { body: { company: string; ids: string[] }; reply: { items: LinkStatus[] } };
+    /** With `?company=` and its id. */
+    'GET /api/pay/config': { reply: GatewayConfig };
+    /** An empty key removes the one that is stored. */
+    'PUT /api/pay/config': { body: { company: string; key: string }; reply: GatewayConfig };
+  }
+}
+
+/** Refuses companies whose currency the gateway doesn't take. */
+export function checkCurrency(): void {
+  if (S.settings.currency !== 'SAR')
+    fail(
+      'روابط الدفع الإلكتروني (ميسر) متاحة للشركات بالريال السعودي فقط',
+      'Online payment links (Moyasar) are available for SAR companies only',
+    );
+}
+
+/** Links that are asked about in one request. */
+export const MOST_LINKS = 500;
+
+/** Whether the link can no longer be paid, so that a new one takes its place. */
+export const isDead = (status: string | undefined): boolean => ['expired', 'canceled', 'failed'].includes(status ?? '');
+
+/** Whether the link may bring money that is not posted yet. */
+export const isOpenLink = (link: PaymentLink | undefined): link is PaymentLink =>
+  !!link?.id && !link.posted && !isDead(link.status);
+
+MANAGED.push('pay');
+
+/** The payment that a receipt has posted. */
+const paymentOf = ({ payFor, ref, status }: Readonly<Voucher>): string[] =>
+  payFor && status === 'posted' ? [joined(payFor, ref ?? '')] : [];
+
+addUnique('payment posted twice', { vouchers: paymentOf }, (key, books) => {
+  const no = books.find('sales', parted(key)[0] ?? '')?.no ?? '';
+  return { ar: `رُحّلت الدفعة الإلكترونية للفاتورة ${no} من قبل`, en: `The online payment of ${no} is already posted` };
+});

@@ -1,0 +1,222 @@
+import { call } from '../../cloud/connection.ts';
+import { flushNow } from '../../cloud/sync/queue.ts';
+import { atomic, keep } from '../../kernel/atomic.ts';
+import { CO_ID, CURU, S } from '../../kernel/state.ts';
+import { errMsg, fail, L, nm, TErr } from '../../kernel/texts.ts';
+import { audit } from '../../ledger/audit.ts';
+import { todayISO } from '../../ledger/dates.ts';
+import { saleBalance } from '../../ledger/documents/sales.ts';
+import { settled } from '../../ledger/documents/settled.ts';
+import { postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
+import { acc, contact, sale } from '../../ledger/lookups.ts';
+import { fmt, halfUnit, r2 } from '../../ledger/money.ts';
+import type { Sale } from '../../ledger/records.ts';
+import { openAccount } from '../../ledger/role-account.ts';
+import { saved } from '../../shell/guard.ts';
+import { toast } from '../../shell/messages.ts';
+import { gate, rejectRequest, request, withdrawRequest } from '../../tenancy/approvals.ts';
+import { isDead, isOpenLink, type LinkStatus, MOST_LINKS, type PaymentLink } from './payment-links.rules.ts';
+
+/** Payment links: made and checked by the server, and what they bring is posted as receipts. */
+
+/** The answer of the server belongs to the company for which it was asked. */
+function checkStillOpen(company: string): void {
+  if (CO_ID !== company)
+    fail(
+      'فُتحت شركة أخرى قبل وصول رد الخادم. أعد المحاولة في الشركة الأولى',
+      'Another company was opened before the server answered. Try again in the first one',
+    );
+}
+
+/** Replaces the fields of an invoice's link that are given. */
+function changeLink(invoice: Readonly<Sale>, fields: Partial<PaymentLink>): void {
+  if (invoice.pay) keep(invoice).pay = { ...invoice.pay, ...fields };
+}
+
+/** Creates the payment link of an invoice. */
+export async function payLink({ id }: Readonly<Sale>): Promise<PaymentLink> {
+  const company = CO_ID;
+  // The server has to know the invoice.
+  await flushNow();
+  checkStillOpen(company);
+  const invoice = sale(id);
+  const made = await call('POST /api/pay/link', { company, sale: id, amount: invoice ? saleBalance(invoice) : 0 });
+  checkStillOpen(company);
+  const present = sale(id) ?? fail('الفاتورة غير موجودة', 'Invoice not found');
+
+  const { url, amount, at } = made;
+  const status = made.status || 'initiated';
+  const link: PaymentLink = { provider: 'moyasar', id: made.id, url, status, amount, at, by: CURU?.username ?? '' };
+  atomic(() => {
+    keep(present).pay = link;
+    audit('create', 'payment link', present.no);
+  });
+  saved();
+  return link;
+}
+
+/** Enters what the gateway says of the links. Returns the invoices with payments that are not posted yet. */
+export function takeStatuses(items: readonly LinkStatus[]): Readonly<Sale>[] {
+  const known = new Map(items.map((item) => [item.id, item]));
+  return atomic(() =>
+    S.sales.filter((invoice) => {
+      const item = known.get(invoice.pay?.id ?? '');
+      if (!invoice.pay || !item || item.error) return false;
+      const { status = invoice.pay.status, paid, fee, at, payment } = item;
+      changeLink(invoice, { status, paid, fee, paidAt: at, payment });
+      return status === 'paid' && (paid ?? 0) > 0 && !invoice.pay.posted;
+    }),
+  );
+}
+
+/** Asks the gateway about all open links. Returns the invoices with payments that are not posted yet. */
+export async function payCheck(): Promise<Readonly<Sale>[]> {
+  const company = CO_ID;
+  const ids = S.sales.flatMap(({ pay }) => (isOpenLink(pay) ? [pay.id] : []));
+  if (!ids.length) toast(L('لا توجد روابط دفع مفتوحة', 'No open payment links'));
+  const items: LinkStatus[] = [];
+  for (let from = 0; from < ids.length; from += MOST_LINKS)
+    items.push(...(await call('POST /api/pay/status', { company, ids: ids.slice(from, from + MOST_LINKS) })).items);
+  checkStillOpen(company);
+  const paid = takeStatuses(items);
+  if (items.length) saved();
+  return paid;
+}
+
+/** The account into which online payments are posted; empty when none is chosen. */
+export const payAcc = (): string => {
+  const account = acc(S.settings.pay?.acc);
+  return account?.postable ? account.code : '';
+};
+
+const STATUSES: Readonly<Record<string, readonly [ar: string, en: string]>> = {
+  initiated: ['بانتظار الدفع', 'Waiting for payment'],
+  paid: ['مدفوع', 'Paid'],
+  expired: ['منتهي', 'Expired'],
+  canceled: ['ملغى', 'Cancelled'],
+  failed: ['فشل', 'Failed'],
+};
+
+export function payStatusT({ status, paid }: PaymentLink): string {
+  const [ar, en] = (Object.hasOwn(STATUSES, status) && STATUSES[status]) || [status, status];
+  return status === 'paid' && paid ? `${L(ar, en)} ${fmt(paid)}` : L(ar, en);
+}
+
+/** Issued invoices that are not paid in full, with their balances. */
+export function openInvoices(): [invoice: Readonly<Sale>, balance: number][] {
+  const paid = settled();
+  return S.sales
+    .map((invoice): [Readonly<Sale>, number] => [invoice, saleBalance(invoice, paid)])
+    .filter(([, balance]) => balance > halfUnit());
+}
+
+export const dueDate = ({ due, date }: Readonly<Sale>): string => due || date;
+
+/** A customer's overdue invoices without a link that can be paid or has been. */
+export const withoutLink = (customer: string): Readonly<Sale>[] =>
+  openInvoices().flatMap(([invoice]) =>
+    invoice.ct === customer && dueDate(invoice) < todayISO() && (!invoice.pay || isDead(invoice.pay.status)) ? [invoice] : [],
+  );
+
+/** Posts the payment of one invoice, or files it for approval. Tells whether there was anything to post. */
+function postPayment(invoice: Readonly<Sale>, link: PaymentLink, method: string): boolean {
+  const amount = r2(Math.min(link.paid ?? 0, saleBalance(invoice)));
+  if (!(amount > 0)) {
+    changeLink(invoice, { posted: 'none' });
+    return false;
+  }
+  const receipt: VoucherInput = {
+    kind: 'rcpt',
+    date: link.paidAt?.slice(0, 10) || todayISO(),
+    method,
+    amount,
+    ct: invoice.ct,
+    alloc: [{ doc: invoice.id, amt: amount }],
+    ref: link.payment || link.id,
+    memo: `${L('دفع إلكتروني · ميسر · ', 'Online payment · Moyasar · ')}${invoice.no}`,
+    payFor: invoice.id,
+  };
+  const description = `${L('تحصيل إلكتروني · ', 'Online collection · ')}${nm(contact(invoice.ct))}`;
+  const result = gate('rcpt', amount, description, { payload: receipt }, () => postVoucher(receipt));
+  if ('pendingRequest' in result) changeLink(invoice, { posted: 'pending' });
+  return true;
+}
+
+/** Posts the payments of these invoices. One that is refused does not stop the others. */
+export function postPayments(ids: readonly string[], method: string): { count: number; errors: string[] } {
+  const errors: string[] = [];
+  let count = 0;
+  for (const id of ids) {
+    const invoice = sale(id);
+    // Another user may have posted it since the check.
+    if (!invoice || !isOpenLink(invoice.pay)) continue;
+    const link = invoice.pay;
+    try {
+      if (atomic(() => postPayment(invoice, link, method))) count++;
+    } catch (error) {
+      if (!(error instanceof TErr)) throw error;
+      errors.push(`${invoice.no}: ${errMsg(error)}`);
+    }
+  }
+  return { count, errors };
+}
+
+const CLEARING = 'pay_clear';
+
+export const hasClearingAccount = (): boolean => S.accounts.some(({ role }) => role === CLEARING);
+
+/** Opens an account for payments that the gateway has not transferred to the bank yet, and chooses it for online payments. */
+export function addClearingAccount(): void {
+  if (hasClearingAccount()) fail('حساب التحصيل الإلكتروني موجود', 'The collections account is already there');
+
+  const code = openAccount(1109, {
+    parent: acc('11') ? '11' : null,
+    type: 'asset',
+    ar: 'ميسر - مدفوعات إلكترونية تحت التسوية',
+    en: 'Moyasar - online payments clearing',
+    cash: true,
+    role: CLEARING,
+  });
+  keep(S.settings).pay = { acc: code };
+  audit('create', 'account', code);
+}
+
+/** A payment whose receipt was not approved can be posted again. */
+function offerAgain(requestId: string): void {
+  const payload = request(requestId)?.payload as VoucherInput | null | undefined;
+  const invoice = sale(payload?.payFor);
+  if (invoice?.pay?.posted !== 'pending') return;
+  const { posted: _posted, ...link } = invoice.pay;
+  keep(invoice).pay = link;
+}
+
+export function install(): void {
+  postVoucher.wrap(
+    'payment-links',
+    (earlier) => (voucher) =>
+      atomic(() => {
+        const posted = earlier(voucher);
+        const invoice = sale(posted.payFor);
+        if (invoice) changeLink(invoice, { posted: posted.id });
+        return posted;
+      }),
+  );
+  rejectRequest.wrap(
+    'payment-links',
+    (earlier) => (id, note) =>
+      atomic(() => {
+        const rejected = earlier(id, note);
+        offerAgain(id);
+        return rejected;
+      }),
+  );
+  withdrawRequest.wrap(
+    'payment-links',
+    (earlier) => (id) =>
+      atomic(() => {
+        const withdrawn = earlier(id);
+        offerAgain(id);
+        return withdrawn;
+      }),
+  );
+}

@@ -1,0 +1,124 @@
+import { addSum, type Books, joined, parted } from '../../ledger/books.ts';
+import { halfUnit } from '../../ledger/money.ts';
+import { COLLECTIONS } from '../../ledger/posting/collections.ts';
+import { gather } from '../../ledger/posting/entry-lines.ts';
+import { itemAccs } from '../../ledger/posting/item-accounts.ts';
+import { documentOf, REVERSAL } from '../../ledger/posting/reversal.ts';
+import type { LineInput, StockMove } from '../../ledger/records.ts';
+import { addBookRule } from '../../ledger/rules/book-rules.ts';
+import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
+import { addUnique } from '../../ledger/rules/unique-keys.ts';
+
+/** Landed costs: freight, customs duty and other costs of imported goods, spread over goods receipts. */
+
+export type CostBasis = 'value' | 'qty' | 'eq';
+
+export interface ImportCost {
+  d: string;
+  /** The account that is credited: usually the one on which the supplier's bill was booked. */
+  acc: string;
+  amt: number;
+}
+
+export interface LandedLine {
+  item: string;
+  wh: string;
+  /** The costs of this receipt line: `stock` and `sold` together. */
+  share: number;
+  /** The part for goods on hand, added to their value. */
+  stock: number;
+  /** The part for goods that have left the warehouse, charged to cost of sales. */
+  sold: number;
+}
+
+export interface LandedCost {
+  id: string;
+  no: string;
+  date: string;
+  /** The goods receipts. */
+  grns: string[];
+  /** How many allocations each receipt had before, so that two people can't allocate the same costs at the same time. */
+  nth: number[];
+  basis: CostBasis;
+  costs: ImportCost[];
+  total: number;
+  lines: LandedLine[];
+  je: string;
+  status: 'posted' | 'cancelled';
+}
+
+declare module '../../kernel/state.ts' {
+  interface CompanyData {
+    landed: LandedCost[];
+  }
+}
+
+/** Moves the costs from the accounts on which they wait to the inventory and to the cost of sales. */
+export function landedLines({ lines, costs }: Pick<LandedCost, 'lines' | 'costs'>, books: Books): LineInput[] {
+  const charged = lines.flatMap(({ item, stock, sold }) => {
+    const accounts = itemAccs(item, books);
+    return [
+      { acc: accounts.inv, dr: stock },
+      { acc: accounts.cogs, dr: sold },
+    ];
+  });
+  return gather([...charged.filter(({ dr }) => dr), ...costs.map(({ acc, amt }) => ({ acc, cr: amt }))]);
+}
+
+COLLECTIONS.push({
+  name: 'landed',
+  key: 'id',
+  numbered: 'no',
+  modules: ['inv'],
+  gate: 'inv',
+  lasting: { fields: ['grns', 'costs'], lines: ['stock', 'sold'] },
+  posts: ['landed'],
+  entryLines: (record: LandedCost, books) => [{ je: record.je, date: record.date, lines: landedLines(record, books) }],
+  mustPost: () => true,
+});
+NAMED['items']?.push(['landed', 'lines.item']);
+NAMED['warehouses']?.push(['landed', 'lines.wh']);
+ACCOUNTS_IN.push(['landed', 'costs.acc']);
+
+addUnique(
+  'landed costs of a receipt',
+  { landed: ({ grns, nth }) => grns.map((receipt, index) => joined(receipt, String(nth[index]))) },
+  () => ({
+    ar: 'وزّع مستخدم آخر تكاليف على سند الاستلام نفسه في الوقت نفسه',
+    en: 'Somebody else has allocated costs to the same goods receipt at the same time',
+  }),
+);
+
+const placeOf = ({ doc, item, wh }: Pick<StockMove, 'doc' | 'item' | 'wh'>): string => joined(doc, item, wh);
+
+/** What the allocation adds to the stock value, and takes back once it is cancelled. */
+function* valuesOf({ id, lines, status }: Readonly<LandedCost>): Generator<[place: string, value: number]> {
+  for (const { item, wh, stock } of lines) {
+    yield [placeOf({ doc: id, item, wh }), stock];
+    if (status === 'cancelled') yield [placeOf({ doc: id + REVERSAL, item, wh }), -stock];
+  }
+}
+
+addSum('landed value', { landed: valuesOf });
+
+/** The stock moves have the values of the allocation: it is not cancelled twice. */
+addBookRule('landed costs', {
+  touches: {
+    *landed(record) {
+      for (const [place] of valuesOf(record)) yield place;
+    },
+    moves: (move) => [placeOf(move)],
+  },
+  check(place, books) {
+    const [doc = ''] = parted(place);
+    const record = books.find('landed', documentOf(doc));
+    if (!record) return undefined;
+    const by = Math.abs(books.sum('landed value', place) + books.sum('unmoved value', place));
+    if (by <= halfUnit()) return undefined;
+    return {
+      ar: `حركات المخزون لا تطابق توزيع التكاليف ${record.no}`,
+      en: `Stock moves do not match landed costs ${record.no}`,
+      by,
+    };
+  },
+});

@@ -1,0 +1,142 @@
+import { atomic, keep } from '../../kernel/atomic.ts';
+import { uid } from '../../kernel/random.ts';
+import { S } from '../../kernel/state.ts';
+import { fail, L } from '../../kernel/texts.ts';
+import { audit } from '../../ledger/audit.ts';
+import { openBooks, stockDoc } from '../../ledger/lookups.ts';
+import { r2, r4, sum } from '../../ledger/money.ts';
+import { nextNo } from '../../ledger/numbers.ts';
+import { cancelDate, checkDate, postEntry, reverseEntry } from '../../ledger/posting/posting.ts';
+import type { StockDoc } from '../../ledger/records.ts';
+import { xAcc } from '../../ledger/role-account.ts';
+import { addMove, reverseMoves, stockMap } from '../../ledger/stock/stock.ts';
+import { type CostBasis, type ImportCost, type LandedCost, landedLines } from './landed-costs.rules.ts';
+
+/** Allocates the costs of imported goods to the goods receipts, and takes an allocation back. */
+
+export const ldc = (id: string): Readonly<LandedCost> | undefined => S.landed.find((record) => record.id === id);
+
+/** The account on which such costs wait for their allocation. Opens it when the chart lacks it. */
+export const ldClr = (): string =>
+  xAcc('landed_clr', '21', 'liability', 'تكاليف استيراد تحت التوزيع', 'Import costs to be allocated');
+
+interface AllocatedLine {
+  grn: Readonly<StockDoc>;
+  item: string;
+  wh: string;
+  qty: number;
+  value: number;
+  share: number;
+  stockPart: number;
+  soldPart: number;
+  /** The unit cost of the receipt with its share, for the preview. */
+  newUnit: number;
+}
+
+export interface LandedAllocation {
+  T: number;
+  lines: AllocatedLine[];
+}
+
+const weightOf = ({ qty, value }: Pick<AllocatedLine, 'qty' | 'value'>, basis: CostBasis): number =>
+  basis === 'qty' ? qty : basis === 'eq' ? 1 : value;
+
+/** Spreads a total by weights. The last share takes what rounding leaves. */
+function spread(total: number, weights: readonly number[]): number[] {
+  const base = weights.reduce((all, weight) => all + weight, 0) || 1;
+  let left = total;
+  return weights.map((weight, index) => {
+    // Many shares rounded up can reach the total before the last line.
+    const share = index < weights.length - 1 ? Math.min(r2((total * weight) / base), left) : left;
+    left = r2(left - share);
+    return share;
+  });
+}
+
+const usableCosts = (entered: readonly ImportCost[]): ImportCost[] =>
+  entered.map((cost) => ({ ...cost, amt: r2(cost.amt) })).filter(({ amt }) => amt > 0);
+
+/** The shares of the receipt lines in the costs. The part for goods that have left the warehouse is cost of sales. */
+export function ldAlloc(grnIds: readonly string[], costs: readonly ImportCost[], basis: CostBasis): LandedAllocation {
+  const T = sum(usableCosts(costs), ({ amt }) => amt);
+  const stock = stockMap();
+  const received = grnIds
+    .flatMap((id) => stockDoc(id) ?? [])
+    .flatMap((grn) =>
+      grn.lines.map(({ item, qty, cost = 0, value = r2(qty * cost) }) => ({ grn, item, wh: grn.wh, qty, value })),
+    );
+  const shares = spread(
+    T,
+    received.map((line) => weightOf(line, basis)),
+  );
+  const lines = received.map((line, index): AllocatedLine => {
+    const share = shares[index] ?? 0;
+    const onHand = Math.max(0, stock.get(line.item)?.at.get(line.wh)?.qty ?? 0);
+    const stockPart = line.qty ? r2(share * Math.min(1, onHand / line.qty)) : 0;
+    const newUnit = line.qty ? r4((line.value + share) / line.qty) : 0;
+    return { ...line, share, stockPart, soldPart: r2(share - stockPart), newUnit };
+  });
+  return { T, lines };
+}
+
+export interface LandedInput {
+  date: string;
+  grns: readonly string[];
+  basis: CostBasis;
+  costs: readonly ImportCost[];
+}
+
+export const isReceipt = ({ kind, status }: Readonly<StockDoc>): boolean => kind === 'grn' && status === 'posted';
+
+/** Allocates the costs: adds their part to the value of the goods on hand and posts the entry. */
+export function postLandedCosts({ date, grns, basis, costs: entered }: LandedInput): LandedCost {
+  const costs = usableCosts(entered);
+  if (!grns.length) fail('اختر سند استلام واحداً على الأقل', 'Choose at least one goods receipt');
+  if (!costs.length) fail('أدخل تكلفة واحدة على الأقل', 'Enter at least one cost');
+  for (const receipt of grns.map(stockDoc))
+    if (!receipt || !isReceipt(receipt)) fail('سند الاستلام غير مرحّل', 'The goods receipt is not posted');
+  checkDate(date);
+
+  return atomic(() => {
+    const { T, lines } = ldAlloc(grns, costs, basis);
+    const record: LandedCost = {
+      id: uid(),
+      no: nextNo('lc'),
+      date,
+      grns: [...grns],
+      nth: grns.map((receipt) => S.landed.filter((earlier) => earlier.grns.includes(receipt)).length),
+      basis,
+      costs,
+      total: T,
+      lines: lines.map(({ item, wh, share, stockPart, soldPart }) => ({ item, wh, share, stock: stockPart, sold: soldPart })),
+      je: '',
+      status: 'posted',
+    };
+    for (const { item, wh, stockPart, grn } of lines)
+      if (stockPart) addMove(record.id, date, item, wh, 0, stockPart, { receipt: grn.id });
+    record.je = postEntry({
+      date,
+      memo: L('توزيع تكاليف استيراد ', 'Landed cost allocation ') + record.no,
+      ref: record.no,
+      src: { t: 'landed', id: record.id },
+      lines: landedLines(record, openBooks),
+    }).id;
+    keep(S.landed).push(record);
+    audit('post', 'landed cost', record.no);
+    return record;
+  });
+}
+
+/** Takes an allocation back: exactly the value that it has added leaves the stock again. */
+export function cancelLandedCosts(id: string): void {
+  const record = ldc(id);
+  if (record?.status !== 'posted') fail('التوزيع ملغى من قبل', 'This allocation has already been cancelled');
+
+  atomic(() => {
+    const on = cancelDate(record);
+    reverseEntry(record.je, on, L('إلغاء توزيع تكاليف ', 'Cancel landed cost ') + record.no);
+    keep(record).status = 'cancelled';
+    audit('cancel', 'landed cost', record.no);
+    reverseMoves(record, on);
+  });
+}

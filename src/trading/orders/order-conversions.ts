@@ -1,0 +1,93 @@
+import { billEditor, linesOfReceipt } from '../../documents/bills/bill-editor.ts';
+import { blankLine } from '../../documents/lines/line-kinds.ts';
+import { saleEditor } from '../../documents/sales/sale-editor.ts';
+import { type StockSeed, stockEditor } from '../../documents/stock/stock-editor.ts';
+import { DOC, S } from '../../kernel/state.ts';
+import { addDays, todayISO } from '../../ledger/dates.ts';
+import { contact, item, role, stockDoc, wh } from '../../ledger/lookups.ts';
+import { itemAccs } from '../../ledger/posting/item-accounts.ts';
+import type { Bill, BillLine, Sale } from '../../ledger/records.ts';
+import { merr } from '../../shell/messages.ts';
+import type { Order } from './orders.rules.ts';
+import { checkFollower, type Document, storedOrder } from './orders.ts';
+
+/** Opens the editors of invoices, receipts and bills on what an order says, and links the order to what they save. */
+
+type Stored = Readonly<Order>;
+
+export function invoiceOf({ ct, proj, ref, no, notes, lines }: Stored): Partial<Sale> {
+  const date = todayISO();
+  return {
+    kind: 'inv',
+    ct,
+    date,
+    due: addDays(date, contact(ct)?.terms || S.settings.paymentTerms || 0),
+    proj,
+    ref: ref || no,
+    notes,
+    lines: lines.map((line) => ({
+      item: line.item,
+      desc: line.desc,
+      qty: line.qty,
+      price: line.price,
+      disc: line.disc,
+      tax: line.tax,
+      acc: line.acc || (line.item ? itemAccs(line.item).rev : role('service_rev')),
+      proj: line.proj || proj,
+    })),
+  };
+}
+
+export const receiptOf = (source: Stored): StockSeed => ({
+  ct: source.ct,
+  ...(wh(source.wh) && { wh: source.wh }),
+  memo: source.no,
+  lines: source.lines
+    .filter((line) => line.item)
+    .map((line) => ({ ...blankLine('grn'), item: line.item, qty: line.qty, cost: line.price })),
+});
+
+/** The lines that bill an order without a receipt. Goods go through the account that their receipt will clear. */
+const linesOfOrder = ({ lines, proj }: Stored): BillLine[] =>
+  lines.map((line) => ({
+    desc: line.desc,
+    acc: item(line.item)?.type === 'stock' ? role('grni') : '',
+    qty: line.qty,
+    price: line.price,
+    tax: line.tax,
+    proj,
+    asset: false,
+  }));
+
+export function billOf(source: Stored): Partial<Bill> {
+  const date = todayISO();
+  const receipt = stockDoc(source.grn);
+  const isReceived = receipt?.status === 'posted';
+  return {
+    ct: source.ct,
+    date,
+    due: addDays(date, contact(source.ct)?.terms || 30),
+    supRef: source.ref,
+    proj: source.proj,
+    ...(isReceived && { grn: receipt.id }),
+    lines: isReceived ? linesOfReceipt(receipt) : linesOfOrder(source),
+  };
+}
+
+const OPEN: Readonly<Record<Document, (source: Stored) => void>> = {
+  sale: (source) => saleEditor(invoiceOf(source)),
+  stock: (source) => stockEditor('grn', receiptOf(source)),
+  bill: (source) => billEditor(billOf(source)),
+};
+
+/** Opens the editor of what follows an order. Nothing is stored until the user saves there. */
+export function openFollower(id: string, follower: Document): void {
+  try {
+    const source = storedOrder(id);
+    checkFollower(source, follower);
+    OPEN[follower](source);
+    if (DOC) DOC.fromOrder = id;
+  } catch (error) {
+    merr(error);
+  }
+}

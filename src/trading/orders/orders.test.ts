@@ -1,0 +1,170 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { S } from '../../kernel/state.ts';
+import { todayISO } from '../../ledger/dates.ts';
+import { saveBill } from '../../ledger/documents/bills.ts';
+import { type SaleInput, saveSale } from '../../ledger/documents/sales.ts';
+import { bill, sale } from '../../ledger/lookups.ts';
+import type { Bill } from '../../ledger/records.ts';
+import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
+import { openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
+import { billOf, invoiceOf, receiptOf } from './order-conversions.ts';
+import { type Order, type OrderLine, type OrderStatus, orderFigures, ordState } from './orders.rules.ts';
+import {
+  checkFollower,
+  linkOrder,
+  moveOrder,
+  type OrderInput,
+  order,
+  orderQuotation,
+  saveOrder,
+  setOrderStatus,
+} from './orders.ts';
+
+beforeEach(() => {
+  openCompany((d) => {
+    d.contacts.push({ id: 'net30', kind: 'customer', code: 'C-002', ar: 'آجل', en: 'On credit', terms: 30 });
+  });
+});
+
+const line = (fields: Partial<OrderLine> = {}): OrderLine => ({
+  item: 'PIPE',
+  desc: 'Pipe',
+  qty: 10,
+  price: 5,
+  disc: 0,
+  tax: 'S',
+  ...fields,
+});
+
+const save = (fields: Partial<OrderInput> = {}): Order =>
+  saveOrder({
+    kind: 'qt',
+    ct: fields.kind === 'po' ? 'sup' : 'cust',
+    date: TODAY,
+    valid: '',
+    proj: '',
+    ref: '',
+    notes: '',
+    lines: [line()],
+    ...fields,
+  });
+
+const invoice = (source: Order) => {
+  const { id } = saveSale(invoiceOf(source) as SaleInput);
+  linkOrder(source.id, 'sale', id);
+  return sale(id);
+};
+const receive = (source: Order, qty = 10) => {
+  const seed = receiptOf(source) as StockInput;
+  const receipt = postStockDoc({
+    kind: 'grn',
+    date: TODAY,
+    wh: seed.wh ?? 'WH-01',
+    ct: source.ct,
+    lines: seed.lines.map((received) => ({ ...received, qty })),
+  });
+  linkOrder(source.id, 'stock', receipt.id);
+  return receipt;
+};
+
+describe('saving', () => {
+  test.each<[Partial<OrderInput>, string]>([
+    [{ kind: 'xx' as 'qt' }, 'Unknown type'],
+    [{ ct: '' }, 'Choose a customer'],
+    [{ ct: 'sup' }, 'Choose a customer'],
+    [{ kind: 'po', ct: 'cust' }, 'Choose a supplier'],
+    [{ date: '' }, 'Pick the date'],
+    [{ valid: '2026-07-14' }, 'The valid-until date is before the document date'],
+    [{ lines: [line({ item: '', desc: '', price: 0 })] }, 'Add at least one line'],
+    [{ lines: [line({ item: '', qty: 0 })] }, 'Quantity must be above zero'],
+    [{ lines: [line({ price: -1 })] }, 'Price cannot be negative'],
+    [{ lines: [line({ disc: 101 })] }, 'Discount must be between 0 and 100'],
+    [{ id: 'gone' }, 'Not found'],
+  ])('%o is refused: %s', (fields, reason) => {
+    expect(refusal(() => save(fields))).toBe(reason);
+  });
+
+  test('numbers have no gaps, prefixes are stored, and items name their lines', () => {
+    const numbers = [save({ lines: [line({ desc: '' })] }), save(), save()].map(({ id, no }) => {
+      if (no === 'QT-00002') moveOrder(id, 'cancelled');
+      return no;
+    });
+    expect(numbers).toEqual(['QT-00001', 'QT-00002', 'QT-00003']);
+    expect(S.settings.prefixes['qt']).toBe('QT-');
+    expect(S.orders[0]?.lines[0]?.desc).toBe('Pipe');
+  });
+
+  test('an edit keeps number and status; after acceptance it is refused', () => {
+    const { id } = save();
+    moveOrder(id, 'sent');
+    expect(save({ id, ref: 'R1' })).toMatchObject({ no: 'QT-00001', status: 'sent', ref: 'R1' });
+    moveOrder(id, 'accepted');
+    expect(refusal(() => save({ id }))).toBe('A document cannot be edited after it is accepted or converted');
+    expect(refusal(() => moveOrder(id, 'cancelled'))).toBe('A converted document cannot be cancelled');
+  });
+});
+
+describe('conversions', () => {
+  test('a quotation becomes a sales order, whose invoice belongs to both', () => {
+    const quotation = save({ ct: 'net30', ref: 'PO 7', lines: [line({ proj: 'P1' }), line({ item: '', desc: 'Delivery' })] });
+    const sales = orderQuotation(quotation.id);
+    expect(sales).toMatchObject({ no: 'SO-00001', status: 'draft', from: quotation.id, ref: 'PO 7', lines: quotation.lines });
+    expect(refusal(() => orderQuotation(quotation.id))).toBe('QT-00001 has already been converted or closed');
+
+    const made = invoice(sales);
+    expect(made).toMatchObject({ due: '2026-08-14', ref: 'PO 7', order: sales.id, lines: [{ proj: 'P1' }, { item: '' }] });
+    expect([order(sales.id), order(quotation.id)]).toMatchObject([
+      { status: 'invoiced', inv: made?.id },
+      { status: 'ordered', inv: made?.id, so: sales.id },
+    ]);
+    // The same draft may be saved again, another one may not.
+    checkFollower(sales, 'sale', made?.id);
+    expect(refusal(() => checkFollower(sales, 'sale'))).toBe('SO-00001 has already been converted or closed');
+  });
+
+  test('the bill of a purchase order has what was received at its cost', () => {
+    const purchase = save({ kind: 'po', wh: 'WH-02', lines: [line(), line({ item: '', desc: 'Freight', price: 3 })] });
+    expect(receiptOf(purchase)).toMatchObject({ wh: 'WH-02', memo: 'PO-00001', lines: [{ item: 'PIPE', qty: 10, cost: 5 }] });
+    expect(billOf(purchase).lines?.map(({ desc, acc }) => [desc, !!acc])).toEqual([
+      ['Pipe', true],
+      ['Freight', false],
+    ]);
+    const receipt = receive(purchase, 6);
+    expect(purchase).toMatchObject({ status: 'received', grn: receipt.id });
+    const proposed = billOf(purchase);
+    expect(proposed).toMatchObject({ grn: receipt.id, lines: [{ desc: 'Pipe (GRN-00001)', qty: 6, price: 5 }] });
+    const { id } = saveBill(proposed as Bill);
+    linkOrder(purchase.id, 'bill', id);
+    expect([purchase.status, bill(id)?.order]).toEqual(['billed', purchase.id]);
+  });
+
+  test('two people at once: an order is converted, received and billed only once', () => {
+    const [quotation, sales, purchase] = [save(), save({ kind: 'so' }), save({ kind: 'po' })];
+    const again = ({ id }: Order) => order(id) as Order;
+    const twice = (run: () => unknown) => refusedAfter(run, run);
+    expect([
+      twice(() => invoice(again(sales))),
+      refusedAfter(
+        () => orderQuotation(quotation.id),
+        () => invoice(again(quotation)),
+      ),
+      twice(() => receive(again(purchase))),
+    ]).toEqual([['order made twice'], ['order made twice'], ['order made twice']]);
+  });
+});
+
+test('figures: expired quotations count as lost and stay open', () => {
+  const quotation = (status: OrderStatus, valid = '') => {
+    const { id } = save({ date: '2026-07-01', valid });
+    setOrderStatus(id, status);
+  };
+  expect(orderFigures(S.orders, todayISO()).winRate).toBeUndefined();
+  quotation('sent', '2026-07-14');
+  quotation('draft', TODAY);
+  quotation('sent', '2026-07-22');
+  quotation('sent', '2026-07-23');
+  quotation('accepted');
+  quotation('rejected');
+  expect(S.orders.map((stored) => ordState(stored, TODAY))[0]).toBe('expired');
+  expect(orderFigures(S.orders, TODAY)).toMatchObject({ value: 287.5, open: 5, winRate: 1 / 3, expiring: 2 });
+});

@@ -1,0 +1,19 @@
+import { S } from '../../kernel/state.ts';
+import { F, fieldsBefore, MASTER } from '../../shell/master-data/master.ts';
+import { choices } from '../../shell/options.ts';
+import { ON } from '../../shell/registries.ts';
+import { priceEdited } from './line-prices.ts';
+import { plist } from './price-lists.ts';
+
+/** The price list of a customer, and the prices of new lines. */
+
+const listField = () =>
+  F('pl', 'قائمة الأسعار', 'Price list', 'sel', { opts: () => choices(S.priceLists), find: plist, ph: '—' });
+
+export function install(): void {
+  MASTER.customer.fields.wrap('priceLists', (earlier) => () => fieldsBefore('active', earlier(), listField()));
+  ON.wrap('ln', 'priceLists', (earlier) => (field, argument, kind) => {
+    earlier(field, argument, kind);
+    priceEdited(argument, kind);
+  });
+}

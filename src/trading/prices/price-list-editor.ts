@@ -1,0 +1,101 @@
+import { type Html, html } from '../../kernel/html.ts';
+import { S } from '../../kernel/state.ts';
+import { L, nm, plainFigure } from '../../kernel/texts.ts';
+import { nextCode } from '../../ledger/numbers.ts';
+import { lazySel } from '../../shell/choices.ts';
+import { openModal } from '../../shell/dialog.ts';
+import { chk, fld, inp, ticked, tickedAfter, v, vn } from '../../shell/fields.ts';
+import { type RowField, readRows, rowTable, xFoot } from '../../shell/module-kit.ts';
+import type { PriceList, PriceListRow } from './price-lists.rules.ts';
+import { plist } from './price-lists.ts';
+
+/** The editor of price lists. */
+
+const priceFields = (): RowField<PriceListRow>[] => [
+  { key: 'item', h: L('الصنف', 'Item'), control: (row) => lazySel({ id: '' }, 'items', row.item, '—') },
+  {
+    key: 'min',
+    h: L('من كمية', 'From qty'),
+    n: true,
+    w: '18%',
+    control: (row) => inp('', row.min || '', { type: 'number', ph: '1' }),
+  },
+  { key: 'price', h: L('السعر', 'Price'), n: true, w: '18%', control: (row) => inp('', row.price || '', { type: 'number' }) },
+];
+
+const head = (list: PriceList): Html => html`
+  <div class="fgrid">
+    ${fld(L('الرمز', 'Code'), inp('pl_code', list.code, { ltr: true }))}
+    ${fld(L('الاسم', 'Name'), inp('pl_ar', list.ar), '', true)}
+    ${fld(L('الاسم بالإنجليزية', 'English name'), inp('pl_en', list.en, { ltr: true }))}
+    ${fld(
+      L('تعديل على سعر باقي الأصناف %', 'Adjustment for other items %'),
+      inp('pl_adj', list.adj || '', { type: 'number', ph: '−7' }),
+    )}
+    ${fld(L('يسري من', 'Valid from'), inp('pl_from', list.from, { type: 'date' }))}
+    ${fld(L('حتى', 'Until'), inp('pl_to', list.to, { type: 'date' }))}
+    ${chk('pl_active', list.active, L('مفعّلة', 'Active'))}
+  </div>
+`;
+
+function linkedCustomers(list: PriceList): Html {
+  const offered = S.contacts.filter(({ kind, active }) => kind === 'customer' && active !== false);
+  return html`
+    <div>
+      <b>${L('العملاء المرتبطون', 'Linked customers')}</b>
+      ${
+        offered.length
+          ? html`<div class="ticks">${offered.map(({ id, pl, ...name }) => chk(`pl_ct_${id}`, !!pl && pl === list.id, nm(name)))}</div>`
+          : html`<p class="muted">${L('لا يوجد عملاء', 'No customers')}</p>`
+      }
+    </div>
+  `;
+}
+
+export function editPriceList(id: string): void {
+  const list = plist(id) ?? {
+    id: '',
+    code: nextCode(S.priceLists, 'PL-'),
+    ar: '',
+    en: '',
+    adj: 0,
+    from: '',
+    to: '',
+    active: true,
+    rows: [{ item: '', min: 0, price: 0 }],
+  };
+  openModal({
+    cls: 'wide',
+    title: list.id ? L('تعديل قائمة أسعار', 'Edit price list') : L('قائمة أسعار جديدة', 'New price list'),
+    body: html`
+      ${head(list)}
+      ${rowTable('pl_rows', priceFields(), list.rows, {}, L('سعر صنف', 'Item price'))}
+      <p class="hint">
+        ${L(
+          'كرر الصنف بكميات مختلفة لأسعار الكميات: من 1 بسعر، ومن 100 بسعر أقل.',
+          'Repeat an item with different quantities for breaks: from 1 at one price, from 100 at a lower one.',
+        )}
+      </p>
+      ${linkedCustomers(list)}
+    `,
+    foot: xFoot('plsave', list.id),
+  });
+}
+
+/** A typed number; an empty field is zero. */
+const numberIn = (text: string): number => Number(plainFigure(text));
+
+/** What the editor holds: the list and its customers. */
+export const enteredPriceList = (): [list: Omit<PriceList, 'id'>, customers: string[]] => [
+  {
+    code: v('pl_code'),
+    ar: v('pl_ar'),
+    en: v('pl_en'),
+    adj: vn('pl_adj'),
+    from: v('pl_from'),
+    to: v('pl_to'),
+    active: ticked('pl_active'),
+    rows: readRows<PriceListRow>('pl_rows').map(({ item, min, price }) => ({ item, min: numberIn(min), price: numberIn(price) })),
+  },
+  tickedAfter('pl_ct_'),
+];

@@ -1,0 +1,86 @@
+import { curDP, halfUnit, r2 } from '../../ledger/money.ts';
+import { MANAGED, UNGATED } from '../../ledger/posting/collections.ts';
+import { docTotals } from '../../ledger/posting/lines.ts';
+import type { DocTotals, Sale, SaleLine } from '../../ledger/records.ts';
+
+/** The point of sale: what a cart comes to and how it is paid. */
+
+export type PayMode = 'cash' | 'card' | 'split';
+
+export interface CartLine extends Pick<SaleLine, 'desc' | 'qty' | 'price' | 'tax' | 'acc'> {
+  item: string;
+  disc: number;
+}
+
+/** How a sale at the till was paid. */
+export interface PosPayment {
+  /** The parts of the total paid in cash and by card. */
+  cash: number;
+  card: number;
+  /** The cash handed over, and what was given back. */
+  recv: number;
+  change: number;
+  /** The cashier's username. */
+  by: string;
+}
+
+export interface PosSettings {
+  /** The selling warehouse; empty: the first active one. */
+  wh: string;
+  /** The accounts that receive cash and card payments; empty: those of the system. */
+  cash: string;
+  card: string;
+  /** Width of the receipt paper in millimetres. */
+  width: number;
+  /** Leaves the check of what is in stock to the delivery note. */
+  neg: boolean;
+  footer: string;
+}
+
+export const POS_DEFAULTS: Readonly<PosSettings> = { wh: '', cash: '', card: '', width: 80, neg: false, footer: '' };
+
+declare module '../../ledger/records.ts' {
+  interface Sale {
+    /** Sold at the till. */
+    pos?: boolean;
+    posPay?: PosPayment;
+  }
+  interface Contact {
+    /** The customer of sales without a name. */
+    walkin?: boolean;
+  }
+  interface CompanySettings {
+    pos?: Partial<PosSettings>;
+  }
+}
+
+// They say where the money goes.
+MANAGED.push('pos');
+
+// A sale at the till is issued at once, without approval.
+UNGATED.push((list, record) => list === 'sales' && record['kind'] === 'inv' && record['pos'] === true && !!record['posPay']);
+
+/** The lines as they are invoiced: a discount on the whole cart replaces those of the lines. */
+export const discounted = (cart: readonly CartLine[], disc: number): CartLine[] =>
+  disc > 0 ? cart.map((line) => ({ ...line, disc })) : [...cart];
+
+export const cartTotals = (cart: readonly CartLine[], disc: number): DocTotals => docTotals({ lines: discounted(cart, disc) });
+
+/** How the total is split. `typed` is the amount in the cash field; none when it is empty. */
+export function paymentOf(total: number, mode: PayMode, typed: number | undefined): Omit<PosPayment, 'by'> {
+  const cash = mode === 'cash' ? total : mode === 'split' ? r2(Math.min(typed ?? 0, total)) : 0;
+  const recv = mode === 'cash' ? r2(typed ?? total) : cash;
+  return { cash, card: r2(total - cash), recv, change: mode === 'cash' ? Math.max(0, r2(recv - total)) : 0 };
+}
+
+/** Why the payment does not settle the total. */
+export const isShort = ({ cash, recv }: Pick<PosPayment, 'cash' | 'recv'>): boolean => !(recv >= cash - halfUnit());
+
+/** Round amounts that a customer is likely to hand over: what the banknotes add up to. */
+export function readyAmounts(total: number): number[] {
+  const notes = curDP() === 3 ? [1, 5, 10, 20] : [10, 50, 100, 500];
+  const amounts = notes.map((note) => Math.ceil(r2(total) / note) * note).filter((amount) => amount > total + halfUnit());
+  return total > 0 ? [...new Set(amounts)].sort((a, b) => a - b).slice(0, 4) : [];
+}
+
+export const isTillSale = (sale: Readonly<Sale>): boolean => !!sale.pos && sale.kind === 'inv' && sale.status === 'issued';

@@ -1,0 +1,143 @@
+import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { keep } from '../../kernel/atomic.ts';
+import { CO_ID, S } from '../../kernel/state.ts';
+import { bal } from '../../ledger/balances/balances.ts';
+import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
+import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
+import { role, stockDoc } from '../../ledger/lookups.ts';
+import type { Item, Sale } from '../../ledger/records.ts';
+import { checkBooks } from '../../ledger/rules/check-books.ts';
+import { itemQty, itemValue, postStockDoc } from '../../ledger/stock/stock.ts';
+import { openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
+import { install } from '../../warehouse/tracking/tracking.ts';
+import { type CartLine, paymentOf, readyAmounts } from './till.rules.ts';
+import { posSell, type TillSale } from './till.ts';
+import { nextCustomer, POS, takeBackSale } from './till-cart.ts';
+import { dayReport } from './till-report.ts';
+
+beforeAll(install);
+
+const open = (currency = 'SAR'): void => {
+  openCompany((d) => {
+    d.settings.currency = currency;
+    d.items.push({ id: 'CUT', code: 'CUT', ar: 'قص', en: 'Cutting', type: 'service', price: 10 });
+  });
+  const lines = ['PIPE', 'BOLT'].map((item) => ({ item, qty: 10, cost: 4 }));
+  postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines });
+};
+beforeEach(() => open());
+
+const line = (item: string, qty = 1, price = 50): CartLine => ({ item, desc: item, qty, price, disc: 0, tax: 'S', acc: '' });
+const sell = (fields: Partial<TillSale> = {}): Sale => posSell({ cart: [line('PIPE')], ct: '', pay: 'cash', disc: 0, ...fields });
+
+describe('a sale', () => {
+  test('delivers, invoices and receives, for one walk-in customer', () => {
+    const invoice = sell({ cart: [line('PIPE', 2), line('CUT', 1, 10)], cash: 130, disc: 10 });
+    expect(invoice).toMatchObject({ no: 'INV-00001', status: 'issued', ref: 'POS', lines: [{ disc: 10 }, { disc: 10 }] });
+    expect(invoice.posPay).toEqual({ cash: 113.85, card: 0, recv: 130, change: 16.15, by: '' });
+    expect(stockDoc(invoice.dn)).toMatchObject({ invoiced: invoice.id, lines: [{ item: 'PIPE', qty: 2 }] });
+    expect(sell({ cart: [line('CUT')] }).dn).toBe('');
+    expect(S.contacts.filter(({ walkin }) => walkin).map(({ code }) => code)).toEqual(['C-002']);
+    expect(S.vouchers.map(({ pos, amount, alloc }) => [pos, amount, alloc?.length])).toEqual([
+      ['cash', 113.85, 1],
+      ['cash', 57.5, 1],
+    ]);
+    expect(checkBooks(S)).toEqual([]);
+  });
+
+  test.each<[string, Partial<TillSale>, string]>([
+    ['nothing in the cart', { cart: [] }, 'The cart is empty'],
+    ['too little cash', { cash: 50 }, 'Cash received is less than the total'],
+    ['no number', { cash: Number.NaN }, 'Cash received is less than the total'],
+    ['split without cash', { pay: 'split' }, 'Enter the cash part; the rest goes on card'],
+    ['split without card', { pay: 'split', cash: 57.5 }, 'Enter the cash part; the rest goes on card'],
+    ['too little stock', { cart: [line('PIPE', 11)] }, 'Not enough stock: Pipe (available 10)'],
+    ['all for free', { disc: 100 }, 'Document total must be greater than zero'],
+  ])('with %s is refused', (_, fields, reason) => {
+    expect(refusal(() => sell(fields))).toBe(reason);
+  });
+
+  test('leaves nothing behind when a late step is refused', () => {
+    keep(S.settings).pos = { card: role('sales_rev') };
+    expect(refusal(() => sell({ pay: 'split', cash: 20 }))).toBe('Choose a cash or bank account');
+    keep(S.settings).pos = { neg: true };
+    expect(refusal(() => sell({ cart: [line('PIPE', 11)] }))).toMatch('Insufficient stock for Pipe');
+    (S.items[0] as Item).track = 'serial';
+    expect(refusal(() => sell())).toMatch('serial');
+  });
+
+  test('of the last piece at two tills: one of them is refused', () => {
+    const run = () => sell({ cart: [line('PIPE', 6)] });
+    expect(refusedAfter(run, run)).toContain('on hand');
+  });
+});
+
+test.each([
+  ['comes back', [], 'PIPE'],
+  ['does not mix with the next one', [line('CUT')], 'CUT'],
+])('the cart of a sale that the server refuses %s', (_, begun, shown) => {
+  Object.assign(POS, { co: CO_ID, cart: [line('PIPE')], last: '' });
+  nextCustomer(sell().id);
+  POS.cart = begun;
+  expect(takeBackSale()).toBe(false);
+  keep(S.sales).pop();
+  expect([takeBackSale(), takeBackSale()]).toEqual([true, false]);
+  expect([POS.cart.map(({ item }) => item), POS.last]).toEqual([[shown], '']);
+});
+
+test.each([
+  [57.5, 'cash', undefined, { cash: 57.5, card: 0, recv: 57.5, change: 0 }],
+  [57.5, 'cash', 60, { cash: 57.5, card: 0, recv: 60, change: 2.5 }],
+  [57.5, 'split', 20, { cash: 20, card: 37.5, recv: 20, change: 0 }],
+  [57.5, 'card', 20, { cash: 0, card: 57.5, recv: 0, change: 0 }],
+] as const)('%d by %s with %s typed', (total, mode, typed, expected) => {
+  expect(paymentOf(total, mode, typed)).toEqual(expected);
+});
+
+test('ready amounts follow the banknotes', () => {
+  expect([603.06, 50, 0].map(readyAmounts)).toEqual([[610, 650, 700, 1000], [100, 500], []]);
+  keep(S.settings).currency = 'KWD';
+  expect(readyAmounts(3.25)).toEqual([4, 5, 10, 20]);
+});
+
+describe.each([
+  ['SAR', 3.33],
+  ['KWD', 3.337],
+])('a day in %s', (currency, price) => {
+  test('ties with cash, VAT, revenue and stock, with returns and a cancelled receipt', () => {
+    open(currency);
+    sell({ cart: [line('PIPE', 3, price)], disc: 7 });
+    sell({ cart: [line('BOLT', 2, price), line('CUT', 1, price)], pay: 'split', cash: 5 });
+    const returned = sell({ cart: [line('BOLT', 3, price)] });
+    const receipt = S.vouchers.at(-1);
+    cancelVoucher(receipt?.id ?? '');
+    // One of three pieces comes back; the customer pays the rest.
+    const note = newCreditNoteFrom(returned.id);
+    issueSale(saveSale({ ...note, lines: note.lines.map((credited) => ({ ...credited, qty: 1 })) }).id);
+    const rest = dayReport(TODAY);
+    const open3 = rest.net + rest.vat - rest.ret - rest.cash - rest.card;
+    postVoucher({
+      kind: 'rcpt',
+      ct: returned.ct,
+      date: TODAY,
+      method: role('cash'),
+      amount: open3,
+      alloc: [{ doc: returned.id, amt: open3 }],
+    });
+
+    const report = dayReport(TODAY);
+    const credit = S.sales.at(-1) as Sale;
+    const balance = (name: string) => bal(role(name));
+    expect(report.n).toBe(3);
+    expect(report.cash).toBeCloseTo(balance('cash'), 6);
+    expect(report.card).toBeCloseTo(balance('bank'), 6);
+    expect(report.cash + report.card).toBeCloseTo(report.net + report.vat - report.ret, 6);
+    expect(balance('ar')).toBeCloseTo(0, 6);
+    expect(credit.kind).toBe('cn');
+    expect(balance('vat_out') + balance('sales_rev')).toBeCloseTo(report.net + report.vat - report.ret, 6);
+    expect([itemQty('PIPE'), itemQty('BOLT')]).toEqual([7, 5]);
+    expect(itemValue('PIPE') + itemValue('BOLT')).toBeCloseTo(balance('inventory'), 6);
+    expect(checkBooks(S)).toEqual([]);
+    expect(dayReport(TODAY, 'somebody').n).toBe(0);
+  });
+});

@@ -1,0 +1,111 @@
+import { atomic } from '../../kernel/atomic.ts';
+import { UI } from '../../kernel/state.ts';
+import { fail, L, ltr, nm } from '../../kernel/texts.ts';
+import { item as itemById } from '../../ledger/lookups.ts';
+import { fmtQ } from '../../ledger/money.ts';
+import { put } from '../../shell/fields.ts';
+import { refresh } from '../../shell/frame.ts';
+import { saved } from '../../shell/guard.ts';
+import { can } from '../../tenancy/rights.ts';
+import { bcResolve, type ScannedItem } from '../codes/code-resolver.ts';
+import { scanErr, scanOk, scanRefused } from '../scan/scan-feedback.ts';
+import { lotExp, snWhere } from '../tracking/slots.ts';
+import { cntScans, inScope } from './count-rows.ts';
+import type { StockCount } from './counts.rules.ts';
+import { addScan, countIn, type NewScan } from './counts.ts';
+
+/** What a scanned code does in a stock count. */
+
+/** A scan that waits for its quantity or lot. */
+export interface PendingScan {
+  item: string;
+  /** Empty while it has to be typed. */
+  qty: number | '';
+  lot: string;
+  exp: string;
+}
+
+declare module '../../kernel/state.ts' {
+  interface UiState {
+    /** The count on the screen, its pending scan, and the bin whose label was scanned last. */
+    cnt?: string;
+    cntPend?: PendingScan | undefined;
+    cntBin?: string;
+    /** Ask for the quantity of every scan. */
+    cntAsk?: boolean;
+  }
+}
+
+/** Records a scan in the bin that was scanned last, and gives the message. */
+function record(count: Readonly<StockCount>, scan: NewScan): string {
+  addScan(count.id, { ...scan, bin: UI.cntBin ?? '' });
+  UI.cntPend = undefined;
+  UI.focus = 'cntq';
+  return `${nm(itemById(scan.item))} ${ltr(`+${fmtQ(scan.qty)}`)}`;
+}
+
+function checkItem(count: Readonly<StockCount>, { item, sn }: ScannedItem): void {
+  if (!can('inv.create')) fail('لا تملك صلاحية لهذا الإجراء', 'You do not have permission for this action');
+  if (item.type !== 'stock') fail('الصنف خدمة', 'The item is a service');
+  if (!inScope(count, item)) fail('الصنف خارج نطاق هذا الجرد', 'The item is outside this count');
+  if (item.track !== 'serial') return;
+  if (!sn) fail('امسح الرقم التسلسلي للقطعة', 'Scan the unit serial number');
+  if (cntScans(count).some((scan) => scan.sn === sn)) fail('هذه القطعة ممسوحة من قبل', 'This unit is already counted');
+}
+
+/** Takes a code into the count and gives the message; undefined for a code that says nothing here. */
+export function takeCode(code: string): string | undefined {
+  const count = countIn('open', UI.cnt);
+  const result = bcResolve(code);
+  if (result?.t === 'bin') {
+    const { bin } = result;
+    if (bin.wh !== count.wh) fail('الموقع في مستودع آخر', 'The bin belongs to another warehouse');
+    if (bin.active === false) fail('الموقع موقوف', 'The bin is inactive');
+    UI.cntBin = bin.code;
+    return L('الموقع الحالي: ', 'Current bin: ') + ltr(bin.code);
+  }
+  if (result?.t !== 'item') return undefined;
+
+  checkItem(count, result);
+  const { item, qty, lot = '', exp = '', sn } = result;
+  if (item.track === 'serial' && sn)
+    return record(count, { item: item.id, qty: 1, sn, lot: lot || snWhere(sn, item.id)?.lot || '' });
+  const needsLot = item.track === 'lot' && !lot;
+  if (!needsLot && !UI.cntAsk) return record(count, { item: item.id, qty, lot, exp });
+  UI.cntPend = { item: item.id, qty: UI.cntAsk ? '' : qty, lot, exp };
+  UI.focus = needsLot ? 'cn_lot' : 'cn_qty';
+  return '';
+}
+
+/** Records the pending scan with what was typed. */
+export function takePending(typed: Pick<PendingScan, 'lot' | 'exp'> & { qty: number }): string {
+  const count = countIn('open', UI.cnt);
+  const item = itemById(UI.cntPend?.item) ?? fail('الصنف غير موجود', 'Item not found');
+  if (!(typed.qty > 0)) fail('أدخل الكمية', 'Enter the quantity');
+  if (item.track !== 'lot') return record(count, { item: item.id, qty: typed.qty });
+  const { lot, exp, qty } = typed;
+  if (!lot) fail('أدخل رقم التشغيلة', 'Enter the lot number');
+  return record(count, { item: item.id, qty, lot, exp: exp || lotExp(item.id, lot) });
+}
+
+/** Runs a step of counting. It is saved at once and answered by sound and message. */
+function answered(code: string, run: () => string | undefined): boolean {
+  let message: string | undefined;
+  try {
+    message = atomic(run);
+  } catch (error) {
+    return scanRefused(code, error);
+  }
+  if (message === undefined) return scanErr(code);
+  if (!saved()) return false;
+  refresh();
+  return scanOk(message);
+}
+
+/** Handles a code that was scanned or typed on the screen of a count. */
+export function cntScan(code: string): boolean {
+  put('cntq');
+  return answered(code, () => takeCode(code));
+}
+
+export const recordPending = (typed: Parameters<typeof takePending>[0]): boolean => answered('', () => takePending(typed));

@@ -1,0 +1,126 @@
+import { addSum } from '../../ledger/books.ts';
+import { COLLECTIONS } from '../../ledger/posting/collections.ts';
+import { addBookRule } from '../../ledger/rules/book-rules.ts';
+import { NAMED } from '../../ledger/rules/references.ts';
+import type { StockInput } from '../../ledger/stock/stock.ts';
+
+/** Stock counts: sessions in which one or several people scan what a warehouse holds. */
+
+/** What the books expect and what was counted, of one item, bin and lot. */
+export interface CountRow {
+  item: string;
+  /** In counts by bin. */
+  bin: string;
+  lot: string;
+  exp: string;
+  book: number;
+  cnt: number;
+  /** Serial numbers that were counted nowhere, and those that are nowhere in stock. */
+  miss: string[];
+  extra: string[];
+  diff: number;
+  cost: number;
+  val: number;
+}
+
+export interface StockCount {
+  id: string;
+  no: string;
+  date: string;
+  wh: string;
+  /** The item category to which the count is limited; empty: all items. */
+  cat: string;
+  note: string;
+  /** Counters do not see the book quantities while the count is open. */
+  blind: boolean;
+  /** Items that nobody scanned count as zero. */
+  zero?: boolean;
+  /** Every scan belongs to the bin whose label was scanned last. */
+  byBin: boolean;
+  status: 'open' | 'review' | 'pending' | 'posted' | 'cancelled';
+  at: string;
+  by: string;
+  byName: string;
+  /** When counting was finished last. */
+  closedAt?: string;
+  postedAt?: string;
+  /** The number of scans from which its adjustment was made. */
+  scans?: number;
+  /** The rows in which it differed from the books then. In all others the books held what was counted. */
+  differences?: CountRow[];
+  /** The stock adjustment that it has posted. */
+  adj?: string;
+}
+
+/** One scan. Each is a record of its own, so that several people can count at once. */
+export interface CountScan {
+  id: string;
+  cnt: string;
+  at: string;
+  by: string;
+  byName: string;
+  item: string;
+  qty: number;
+  bin?: string;
+  lot: string;
+  exp: string;
+  sn?: string;
+}
+
+declare module '../../kernel/state.ts' {
+  interface CompanyData {
+    counts: StockCount[];
+    countScans: CountScan[];
+  }
+}
+
+COLLECTIONS.push(
+  { name: 'counts', key: 'id', numbered: 'no', modules: ['inv'] },
+  { name: 'countScans', key: 'id', modules: ['inv'], unposted: true, author: 'by' },
+);
+NAMED['warehouses']?.push(['counts', 'wh']);
+NAMED['itemCats']?.push(['counts', 'cat']);
+NAMED['items']?.push(['countScans', 'item']);
+
+// A reopened count may stand beside a newer one.
+addSum('new counts', { counts: ({ wh, status, closedAt }) => (status === 'open' && !closedAt ? [[wh, 1]] : []) });
+
+addBookRule('open count', {
+  touches: { counts: ({ wh }) => [wh] },
+  check: (wh, books) =>
+    books.sum('new counts', wh) > 1
+      ? { ar: 'توجد جلسة جرد مفتوحة لهذا المستودع', en: 'A count is already open for this warehouse' }
+      : undefined,
+});
+
+/** Adjustments of a count, posted or waiting for approval. */
+const countIn = (document: unknown): string[] => {
+  const { countId } = (document ?? {}) as Partial<StockInput>;
+  return countId ? [countId] : [];
+};
+
+addSum('count adjustments', {
+  stockDocs: (document) => countIn(document).map((id): [string, number] => [id, 1]),
+  requests: ({ status, payload }) => (status === 'pending' ? countIn(payload).map((id): [string, number] => [id, 1]) : []),
+});
+
+addBookRule('count adjustment', {
+  touches: { stockDocs: countIn, requests: ({ payload }) => countIn(payload) },
+  check: (id, books) =>
+    books.sum('count adjustments', id) > 1
+      ? { ar: 'رُحّلت تسوية هذه الجلسة من قبل', en: 'This count has already been posted' }
+      : undefined,
+});
+
+addSum('scans', { countScans: ({ cnt }) => [[cnt, 1]] });
+
+// Late scans still reach a count in review, but not the adjustment that has been made from it.
+addBookRule('late scan', {
+  touches: { countScans: ({ cnt }) => [cnt], counts: ({ id }) => [id] },
+  check(id, books) {
+    const by = books.sum('scans', id) - (books.find('counts', id)?.scans ?? Number.POSITIVE_INFINITY);
+    return by > 0
+      ? { ar: 'وصلت مسحة بعد إعداد تسوية الجرد', en: 'A scan came after the adjustment of the count was prepared', by }
+      : undefined;
+  },
+});

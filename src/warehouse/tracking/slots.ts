@@ -1,0 +1,140 @@
+import { S } from '../../kernel/state.ts';
+import { joined } from '../../ledger/books.ts';
+import { r4, SAME_QTY } from '../../ledger/money.ts';
+import type { StockMove } from '../../ledger/records.ts';
+import type { Bin } from '../bins.rules.ts';
+import '../bins.rules.ts';
+
+/** Where stock lies: by bin, lot and serial number. Nothing of it is stored; all of it is summed from the stock moves. */
+
+/** The quantity of one item in a warehouse, a bin and a lot. Stock without a bin or a lot has an empty one. */
+export interface SlotBalance {
+  wh: string;
+  bin: string;
+  lot: string;
+  exp: string;
+  qty: number;
+}
+
+type Slots = Map<string, SlotBalance>;
+
+function addToSlot(slots: Slots, { wh, bin = '', lot = '', exp = '', qty }: StockMove): void {
+  const key = joined(wh, bin, lot);
+  let slot = slots.get(key);
+  if (!slot) {
+    slot = { wh, bin, lot, exp, qty: 0 };
+    slots.set(key, slot);
+  }
+  slot.exp ||= exp;
+  slot.qty = r4(slot.qty + qty);
+}
+
+/** The balances of an item in one warehouse or in all. */
+export function slotBal(itemId: string, whId?: string): SlotBalance[] {
+  const slots: Slots = new Map();
+  for (const move of S.moves) if (move.item === itemId && (!whId || move.wh === whId)) addToSlot(slots, move);
+  return [...slots.values()];
+}
+
+/** The balances of all items in one warehouse or in all, in one pass over the moves. */
+export function slotMap(whId?: string): Map<string, SlotBalance[]> {
+  const items = new Map<string, Slots>();
+  for (const move of S.moves) {
+    if (whId && move.wh !== whId) continue;
+    let slots = items.get(move.item);
+    if (!slots) {
+      slots = new Map();
+      items.set(move.item, slots);
+    }
+    addToSlot(slots, move);
+  }
+  return new Map([...items].map(([id, slots]) => [id, [...slots.values()]]));
+}
+
+/** Where a unit with a serial number is. */
+export interface SerialLocation {
+  item: string;
+  sn: string;
+  wh: string;
+  bin: string;
+  lot: string;
+  exp: string;
+  /** Moves into the place less moves out of it. The unit is there while this is above 0. */
+  n: number;
+}
+
+/** The places of units in stock. `serialsOf` names those of a move that are wanted. */
+function locate(serialsOf: (move: StockMove) => readonly string[] | undefined): SerialLocation[] {
+  const places = new Map<string, SerialLocation>();
+  for (const move of S.moves) {
+    for (const sn of serialsOf(move) ?? []) {
+      const { item, wh, bin = '', lot = '', exp, qty } = move;
+      const key = joined(item, sn, wh, bin, lot);
+      const place = places.get(key) ?? { item, sn, wh, bin, lot, exp: '', n: 0 };
+      places.set(key, place);
+      if (exp) place.exp = exp;
+      place.n += Math.sign(qty);
+    }
+  }
+  return [...places.values()].filter(({ n }) => n > 0);
+}
+
+/** Finds a unit in stock by its serial number, of one item or of any. */
+export const snWhere = (sn: string, itemId?: string): SerialLocation | undefined =>
+  locate(({ item, sns }) => ((!itemId || item === itemId) && sns?.includes(sn) ? [sn] : undefined))[0];
+
+/** The units in stock of an item, or of all items, in one warehouse or in all. */
+export const serialsAt = (itemId?: string, whId?: string): SerialLocation[] =>
+  locate(({ item, wh, sns }) => ((!itemId || item === itemId) && (!whId || wh === whId) ? sns : undefined));
+
+/** The expiry date with which a lot was first recorded. */
+export const lotExp = (itemId: string, lot: string): string =>
+  S.moves.find((move) => move.item === itemId && move.lot === lot && move.exp)?.exp ?? '';
+
+/** The bin into which an item came last in a warehouse. */
+export const lastBin = (itemId: string, whId: string): string =>
+  S.moves.findLast(({ item, wh, bin, qty }) => item === itemId && wh === whId && bin && qty > 0)?.bin ?? '';
+
+const { compare } = new Intl.Collator('en', { numeric: true });
+/** Orders codes as people count: A-2 before A-10. */
+export const byCode = compare;
+
+/** Orders texts by their characters, so that only equal ones count as equal. */
+export const textOrder = (a: string, b: string): number => (a === b ? 0 : a < b ? -1 : 1);
+
+/** The active bins of a warehouse, in order. */
+export const binsOf = (whId: string | undefined): Bin[] =>
+  S.bins.filter(({ wh, active }) => wh === whId && active !== false).sort((a, b) => byCode(a.code, b.code));
+
+/** What lies in a bin of one item and lot. */
+export interface BinContent {
+  item: string;
+  lot: string;
+  exp: string;
+  qty: number;
+}
+
+/** The contents of a warehouse by bin, in one pass over the moves. */
+export function binMap(whId: string): Map<string, BinContent[]> {
+  const bins = new Map<string, Map<string, BinContent>>();
+  for (const { item, wh, bin, lot = '', exp, qty } of S.moves) {
+    if (wh !== whId || !bin) continue;
+    const contents = bins.get(bin) ?? new Map<string, BinContent>();
+    bins.set(bin, contents);
+    const key = joined(item, lot);
+    const content = contents.get(key) ?? { item, lot, exp: '', qty: 0 };
+    contents.set(key, content);
+    if (exp) content.exp = exp;
+    content.qty = r4(content.qty + qty);
+  }
+  return new Map([...bins].map(([bin, contents]) => [bin, [...contents.values()].filter(({ qty }) => Math.abs(qty) > SAME_QTY)]));
+}
+
+type Place = Readonly<Pick<Bin, 'wh' | 'code'>>;
+
+export const binContents = ({ wh, code }: Place): BinContent[] => binMap(wh).get(code) ?? [];
+
+export const binQty = (bin: Place): number => r4(binContents(bin).reduce((total, { qty }) => total + qty, 0));
+
+/** Whether any stock move ever named the bin. */
+export const binUsed = ({ wh, code }: Place): boolean => S.moves.some((move) => move.wh === wh && move.bin === code);
