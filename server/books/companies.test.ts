@@ -28,7 +28,7 @@ test('the server works in the books with the operations of the page', async () =
   const before = await companies.read('C1');
   const told: unknown[] = [];
   companies.stored.add('test', ({ changes, version }) => {
-    told.push([version, changes.map(({ list, was, is }) => [list, !!was, !!is])]);
+    told.push([version, changes.map(({ list, before, after }) => [list, !!before, !!after])]);
   });
   const invoice = await companies.change('C1', writer, () =>
     issueSale(saveSale({ ct: 'cust', date, lines: [{ desc: 'x', qty: 1, price: 100, tax: 'Z', acc: '4101' }] }).id),

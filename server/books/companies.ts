@@ -90,7 +90,7 @@ const dataOf = (copy: Copy): CompanyData => new JsonText(textsOf(copy)) as unkno
 export function createCompanies(db: Database) {
   const copies = createCopies();
   /** Rules of modules for changes by pages: they refuse by raising. They must be pure, as they may run more than once. */
-  const checks = slot<[change: Change & { writer: Writer; before: Books; after: Books }], void>();
+  const checks = slot<[change: Change & { writer: Writer; booksBefore: Books; booksAfter: Books }], void>();
   /**
    * Told of every change in the transaction that stores it: what is written through `tx` is stored with it, or not at
    * all. Who reads the changed books awaits `written`.

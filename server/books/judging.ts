@@ -24,26 +24,26 @@ export function refuse(refused: readonly Refused[], code?: 'conflict'): void {
 
 /** The settings that a change brings; nothing when it leaves them alone. */
 export const newSettings = ({ members }: Changeset): CompanySettings | undefined =>
-  members.find(({ name }) => name === 'settings')?.is as CompanySettings | undefined;
+  members.find(({ name }) => name === 'settings')?.after as CompanySettings | undefined;
 
-const after = (books: Books, changes: Changeset): Books => ({
+const booksAfter = (books: Books, changes: Changeset): Books => ({
   ...withChanges(books, changes.records as Change[]),
   settings: newSettings(changes) ?? books.settings,
 });
 
 const undone = (changes: readonly RecordChange[]): Change[] =>
-  changes.map(({ list, was, is }) => ({ list, was: is, is: was }) as Change);
+  changes.map(({ list, before, after }) => ({ list, before: after, after: before }) as Change);
 
 /**
  * Of the changes that break a rule together, the newest without which it holds: when the stock is enough for two of
  * three deliveries, one is refused.
  */
-function culprits(before: Books, after: Books, { rule, key, by = 0, changes }: Broken): RecordChange[] {
+function culprits(booksBefore: Books, booksAfter: Books, { rule, key, by = 0, changes }: Broken): RecordChange[] {
   const { check } = BOOK_RULES.get(rule) as BookRule;
-  const fault = check(key, before);
+  const fault = check(key, booksBefore);
   const causes = changes as RecordChange[];
   const holdsWithout = (count: number): boolean => {
-    const wrong = check(key, withChanges(after, undone(causes.slice(-count))));
+    const wrong = check(key, withChanges(booksAfter, undone(causes.slice(-count))));
     return !wrong || (!!fault && (wrong.by ?? by) <= (fault.by ?? 0));
   };
   // An upload can have thousands of them: not every number is tried.
@@ -95,14 +95,14 @@ export async function judgeUpload(books: StoredBooks, changes: Changeset, writer
     () => asStored(books, changes),
   ])
     books.expect(step);
-  const allowed = await books.ask(() => permitted(changes, books, after(books, changes), writer));
+  const allowed = await books.ask(() => permitted(changes, books, booksAfter(books, changes), writer));
   refuse(allowed.refused);
   await books.ask(() => checkTrail(allowed.changes, books, writer));
   return judgeOwn(books, correctTimes(allowed.changes));
 }
 
 /** The books before and after, for rules of modules. */
-export const beforeAndAfter = (books: StoredBooks, changes: Changeset): { before: Books; after: Books } => ({
-  before: books,
-  after: after(books, changes),
+export const beforeAndAfter = (books: StoredBooks, changes: Changeset): { booksBefore: Books; booksAfter: Books } => ({
+  booksBefore: books,
+  booksAfter: booksAfter(books, changes),
 });

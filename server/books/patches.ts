@@ -50,7 +50,7 @@ export function mergePatch(patch: CompanyPatch, books: StoredBooks, bases: Reado
     const held = books.find(c as 'sales', id) as AnyRecord | undefined;
     // The same change comes twice when both sides have made it.
     if (same(held, r)) continue;
-    if ((held ? hashOf(held) : null) === h) records.push({ list: c, was: held, is: r as AnyRecord | undefined });
+    if ((held ? hashOf(held) : null) === h) records.push({ list: c, before: held, after: r as AnyRecord | undefined });
     else refused.push({ c, id, error: conflict() });
   }
 
@@ -60,11 +60,11 @@ export function mergePatch(patch: CompanyPatch, books: StoredBooks, bases: Reado
     if (collection?.key === 'code') {
       const [base, sent] = [bases.get(k), v].map((list) => byKey(k, (list ?? []) as AnyRecord[])) as [Records, Records];
       for (const code of new Set([...base.keys(), ...sent.keys()])) {
-        const [was, mine] = [base.get(code), sent.get(code)];
+        const [before, mine] = [base.get(code), sent.get(code)];
         const theirs = books.find(k as 'accounts', code) as AnyRecord | undefined;
-        if (same(mine, was) || same(mine, theirs)) continue;
+        if (same(mine, before) || same(mine, theirs)) continue;
         // Two have opened different accounts under one code: the second gets another one.
-        if (same(theirs, was) || !was) records.push({ list: k, was: was && theirs, is: mine });
+        if (same(theirs, before) || !before) records.push({ list: k, before: before && theirs, after: mine });
         else refused.push({ c: k, id: code, error: conflict() });
       }
       continue;
@@ -75,7 +75,7 @@ export function mergePatch(patch: CompanyPatch, books: StoredBooks, bases: Reado
     if (collection && (theirs || !v)) continue;
     const { out, conflicts } = merge3<Record<string, unknown>>({ [k]: bases.get(k) }, { [k]: v }, { [k]: theirs });
     if (conflicts) refused.push({ c: k, id: '', error: conflict() });
-    else if (!same(out[k], theirs)) members.push({ name: k, was: theirs, is: out[k] });
+    else if (!same(out[k], theirs)) members.push({ name: k, before: theirs, after: out[k] });
   }
   return { changes: { records, members, audit: patch.audit, seq: patch.seq }, refused };
 }

@@ -63,12 +63,12 @@ function rowsOf(books: StoredBooks, { records, members, audit }: Changeset): Row
     return place;
   };
   const rows: Row[] = [];
-  for (const { list, was, is } of records) {
-    const place = was ? SAME_PLACE : newPlace(list);
+  for (const { list, before, after } of records) {
+    const place = before ? SAME_PLACE : newPlace(list);
     if (place === 0) rows.push({ member: list, key: ITSELF, place: PLACE_OF_MEMBER, value: [] });
-    rows.push({ member: list, key: keyIn(list, (is ?? was) as AnyRecord), place, value: is });
+    rows.push({ member: list, key: keyIn(list, (after ?? before) as AnyRecord), place, value: after });
   }
-  for (const { name, is } of members) rows.push({ member: name, key: ITSELF, place: PLACE_OF_MEMBER, value: is });
+  for (const { name, after } of members) rows.push({ member: name, key: ITSELF, place: PLACE_OF_MEMBER, value: after });
   for (const record of audit) {
     const place = newPlace('audit');
     rows.push({ member: 'audit', key: String(place), place, value: record });
@@ -81,8 +81,8 @@ async function remember({ tx, company, version }: Place, { records, members }: C
   // Accounts travel as one member.
   const accounts = records.filter(({ list }) => list === 'accounts');
   const rows = [
-    ...accounts.map(({ list, was, is }) => [list, keyIn(list, (is ?? was) as AnyRecord), was] as const),
-    ...members.map(({ name, was }) => [name, ITSELF, was] as const),
+    ...accounts.map(({ list, before, after }) => [list, keyIn(list, (after ?? before) as AnyRecord), before] as const),
+    ...members.map(({ name, before }) => [name, ITSELF, before] as const),
   ];
   await inBatches(
     rows.map(([member, key, value]) => [company, member, key, version - 1, cjs(value)]),

@@ -60,7 +60,7 @@ export function changedTotals(books: StoredBooks, records: readonly RecordChange
 export function totalsOf(doc: CompanyData): Total[] {
   const index = new BookIndex();
   for (const { name } of COLLECTIONS)
-    for (const is of listOf<AnyRecord>(doc, name)) index.change({ list: name, is } as unknown as Change, doc.settings);
+    for (const after of listOf<AnyRecord>(doc, name)) index.change({ list: name, after } as unknown as Change, doc.settings);
   return [...index.totals()];
 }
 

@@ -30,12 +30,12 @@ const MOST_HOOKS = 20;
 type Out = (record: never, books: Books) => object;
 
 /** The event that a change of a record is, if it is one, with the record's form for other systems. */
-function eventOf({ list, was, is }: RecordChange): [event: WebhookEvent, out: Out] | undefined {
-  const began = (status: string): boolean => is?.['status'] === status && was?.['status'] !== status;
-  if (list === 'sales' && began('issued')) return [is?.['kind'] === 'cn' ? 'creditnote.issued' : 'invoice.issued', invoiceOut];
+function eventOf({ list, before, after }: RecordChange): [event: WebhookEvent, out: Out] | undefined {
+  const began = (status: string): boolean => after?.['status'] === status && before?.['status'] !== status;
+  if (list === 'sales' && began('issued')) return [after?.['kind'] === 'cn' ? 'creditnote.issued' : 'invoice.issued', invoiceOut];
   if (list === 'bills' && began('approved')) return ['bill.approved', billOut];
-  if (list === 'vouchers' && !was) return [is?.['kind'] === 'pay' ? 'payment.posted' : 'receipt.posted', voucherOut];
-  return list === 'contacts' && !was ? ['contact.created', contactOut] : undefined;
+  if (list === 'vouchers' && !before) return [after?.['kind'] === 'pay' ? 'payment.posted' : 'receipt.posted', voucherOut];
+  return list === 'contacts' && !before ? ['contact.created', contactOut] : undefined;
 }
 
 interface Hook {
@@ -50,7 +50,7 @@ export function install(endpoint: Endpoint, { db, companies, schedule, secrets, 
   companies.stored.add('webhooks', async ({ id: company, changes, version, tx, written }) => {
     const events = changes.flatMap((change) => {
       const found = eventOf(change);
-      return found ? [{ event: found[0], out: found[1], record: change.is as never }] : [];
+      return found ? [{ event: found[0], out: found[1], record: change.after as never }] : [];
     });
     if (!events.length) return;
     const hooks = await tx.all<{ id: string; events: string }>`

@@ -163,9 +163,9 @@ const memberName = text.regex(/^[A-Za-z]\w*$/).refine((name) => !(name in {}) &&
 
 /** The parts of an upload that pages could not read. What was stored in such a state before may stay in it. */
 export function misshapen({ records, members, audit }: Changeset): Refused[] {
-  const odd = records.filter(({ list, was, is }) => !recordFits(list, is) && recordFits(list, was));
+  const odd = records.filter(({ list, before, after }) => !recordFits(list, after) && recordFits(list, before));
   const oddMembers = members.filter(
-    ({ name, was, is }) => !memberName.safeParse(name).success || (!memberFits(name, is) && memberFits(name, was)),
+    ({ name, before, after }) => !memberName.safeParse(name).success || (!memberFits(name, after) && memberFits(name, before)),
   );
   return [
     ...odd.map((change) => refusedChange(change, badRequest())),

@@ -38,7 +38,7 @@ function changeFinder(books: CompanyData, touched: Touched): (value: unknown) =>
   return (value) => changed.has(value);
 }
 
-/** The changed records of a list, with copies of what they are now. `was` is the record itself, which will soon be as before. */
+/** The changed records of a list, with copies of what they are now. `before` is the record itself, which will soon be restored. */
 function changedIn(
   name: string,
   list: readonly AnyRecord[],
@@ -46,13 +46,13 @@ function changedIn(
   isChanged: (value: unknown) => boolean,
 ): RecordChange[] {
   const old = listBefore(list, touched);
-  if (old === list) return list.filter(isChanged).map((was) => ({ list: name, was, is: cclone(was) }));
-  const [before, present] = [new Set(old), new Set(list)];
+  if (old === list) return list.filter(isChanged).map((before) => ({ list: name, before, after: cclone(before) }));
+  const [earlier, present] = [new Set(old), new Set(list)];
   return [
-    ...old.filter((record) => !present.has(record)).map((was): RecordChange => ({ list: name, was })),
+    ...old.filter((record) => !present.has(record)).map((before): RecordChange => ({ list: name, before })),
     ...list
-      .filter((record) => !before.has(record) || isChanged(record))
-      .map((record): RecordChange => ({ list: name, ...(before.has(record) && { was: record }), is: cclone(record) })),
+      .filter((record) => !earlier.has(record) || isChanged(record))
+      .map((record): RecordChange => ({ list: name, ...(earlier.has(record) && { before: record }), after: cclone(record) })),
   ];
 }
 
@@ -73,7 +73,7 @@ export function reading<T>(books: CompanyData, work: () => T): T {
  */
 export function changesMadeBy<T>(books: CompanyData, { id, username }: Writer, work: () => T): { result: T; changes: Changeset } {
   const [openBooks, user] = [S, CURU];
-  const before = { ...membersOf(ensureCollections(books)) };
+  const earlier = { ...membersOf(ensureCollections(books)) };
   setS(books);
   setCURU({ id, username, ar: username, en: username } as User);
   try {
@@ -87,8 +87,8 @@ export function changesMadeBy<T>(books: CompanyData, { id, username }: Writer, w
         changes: {
           records: COLLECTIONS.flatMap(({ name }) => changedIn(name, membersOf(books)[name] as AnyRecord[], touched, isChanged)),
           members: members
-            .filter(([name, value]) => value !== before[name] || isChanged(value))
-            .map(([name, value]) => ({ name, was: before[name], is: cclone(value) })),
+            .filter(([name, value]) => value !== earlier[name] || isChanged(value))
+            .map(([name, value]) => ({ name, before: earlier[name], after: cclone(value) })),
           audit: books.audit.filter((record) => !trailBefore.has(record)),
           seq: { ...books.seq },
         },

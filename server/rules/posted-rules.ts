@@ -14,8 +14,8 @@ export const isDraft = (record: AnyRecord): boolean => ['draft', 'sub'].includes
 const isOver = (record: AnyRecord | undefined): boolean => !record || ['cancelled', 'void'].includes(String(record['status']));
 
 /** Whether the change takes a record out of the books: it is deleted or cancelled. */
-export const isCancellation = (was: AnyRecord | undefined, is: AnyRecord | undefined): boolean =>
-  !!was && !isOver(was) && isOver(is);
+export const isCancellation = (before: AnyRecord | undefined, after: AnyRecord | undefined): boolean =>
+  !!before && !isOver(before) && isOver(after);
 
 /** What documents of all kinds say in the books, and what their lines say. */
 const FIELDS = ['no', 'kind', 'date', 'ct', 'emp', 'je', 'method', 'amount', 'counterAcc', 'period', 'from', 'to'];
@@ -29,11 +29,11 @@ function core(record: AnyRecord, { fields = [], lines = [] }: NonNullable<Collec
 }
 
 /** Refuses to change what a posted document says. A receipt or payment is corrected by those who may. */
-export function checkLasting({ list, was, is }: RecordChange, mayCorrect: boolean): void {
+export function checkLasting({ list, before, after }: RecordChange, mayCorrect: boolean): void {
   const lasting = collectionOf(list)?.lasting;
-  if (!lasting || !was || isDraft(was)) return;
-  const stays = !!is && !isDraft(is) && !(isOver(was) && !isOver(is));
-  if (!stays || (core(is, lasting) !== core(was, lasting) && !(list === 'vouchers' && mayCorrect)))
+  if (!lasting || !before || isDraft(before)) return;
+  const stays = !!after && !isDraft(after) && !(isOver(before) && !isOver(after));
+  if (!stays || (core(after, lasting) !== core(before, lasting) && !(list === 'vouchers' && mayCorrect)))
     fail('لا يمكن تعديل مستند مرحّل أو حذفه', 'A posted document cannot be changed or deleted');
 }
 
@@ -41,8 +41,8 @@ export function checkLasting({ list, was, is }: RecordChange, mayCorrect: boolea
  * Whether a change of an entry goes along with a document: the entry that it posts, and the mark of its reversal.
  * The rights for the document cover it.
  */
-export function followsDocument({ was, is }: RecordChange, before: Books, after: Books): boolean {
-  if (!is) return false;
-  const entry = is as unknown as JournalEntry;
-  return was ? !isManual(entry) : originOf(entry, before, after) !== 'manual';
+export function followsDocument({ before, after }: RecordChange, booksBefore: Books, booksAfter: Books): boolean {
+  if (!after) return false;
+  const entry = after as unknown as JournalEntry;
+  return before ? !isManual(entry) : originOf(entry, booksBefore, booksAfter) !== 'manual';
 }

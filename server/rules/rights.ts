@@ -49,23 +49,24 @@ export function rightsOf({ role, rules, fixedAddons = false }: Pick<Writer, 'rol
 export type Rights = ReturnType<typeof rightsOf>;
 
 /** Whether the new value only adds what was missing, as a page does when it opens an older document. */
-const completes = (was: unknown, is: unknown): boolean =>
-  cjs(was) === cjs(is) || (isRecord(was) && isRecord(is) && Object.keys(was).every((name) => completes(was[name], is[name])));
+const completes = (before: unknown, after: unknown): boolean =>
+  cjs(before) === cjs(after) ||
+  (isRecord(before) && isRecord(after) && Object.keys(before).every((name) => completes(before[name], after[name])));
 
 const withoutEmpty = (texts: unknown): unknown =>
   isRecord(texts) ? Object.fromEntries(Object.entries(texts).filter(([, text]) => text !== '')) : texts;
 
-function mayChangeSettings({ was, is }: MemberChange, { can, fixedAddons }: Rights): boolean {
+function mayChangeSettings({ before, after }: MemberChange, { can, fixedAddons }: Rights): boolean {
   // The rate of imported services follows the standard rate when a document is opened.
-  const before = ensureTaxes({ settings: cclone(was) } as CompanyData).settings as CompanySettings & AnyRecord;
-  const after = is as AnyRecord;
+  const earlier = ensureTaxes({ settings: cclone(before) } as CompanyData).settings as CompanySettings & AnyRecord;
+  const later = after as AnyRecord;
   const isFree = (name: string): boolean =>
     // The first document of a kind brings the prefix of its numbers, also in place of an empty one.
-    name === 'prefixes' ? completes(withoutEmpty(before[name]), after[name]) : cjs(before[name]) === cjs(after[name]);
+    name === 'prefixes' ? completes(withoutEmpty(earlier[name]), later[name]) : cjs(earlier[name]) === cjs(later[name]);
   return (
     (can('setup.manage') || MANAGED.every(isFree)) &&
     (!fixedAddons || ['activity', 'addons'].every(isFree)) &&
-    (can('users.manage') || !before['allowAdminSelf'] === !after['allowAdminSelf'])
+    (can('users.manage') || !earlier['allowAdminSelf'] === !later['allowAdminSelf'])
   );
 }
 
@@ -84,46 +85,48 @@ const MOVED = ['perAsset', 'assetAcc', 'accAcc'];
 const withoutMoved = (record: AnyRecord): AnyRecord =>
   Object.fromEntries(Object.entries(record).filter(([name]) => !MOVED.includes(name)));
 
-const movesAccounts = ({ list, was, is }: RecordChange): boolean =>
-  ['assets', 'assetCats'].includes(list) && !!was && !!is && same(withoutMoved(was), withoutMoved(is));
+const movesAccounts = ({ list, before, after }: RecordChange): boolean =>
+  ['assets', 'assetCats'].includes(list) && !!before && !!after && same(withoutMoved(before), withoutMoved(after));
 
 /** The modules whose rights a change of a record takes; none: those in any module. */
 function modulesOf(change: RecordChange): readonly string[] {
-  const { list, was, is } = change;
+  const { list, before, after } = change;
   // New accounts come with whatever needs them, and the own accounts of assets and employees go along with these.
-  if (list === 'accounts') return was && !was['emp'] && !was['fa'] ? ['gl', 'assets', 'purch', 'hr'] : [];
+  if (list === 'accounts') return before && !before['emp'] && !before['fa'] ? ['gl', 'assets', 'purch', 'hr'] : [];
   const { modules = [] } = collectionOf(list) ?? {};
-  const record = (was ?? is) as AnyRecord;
+  const record = (before ?? after) as AnyRecord;
   const all = typeof modules === 'function' ? modules(String(record['kind']), record) : modules;
   return movesAccounts(change) ? [...all, 'gl'] : all;
 }
 
-function isUnposted({ list, was }: RecordChange): boolean {
+function isUnposted({ list, before }: RecordChange): boolean {
   const { unposted } = collectionOf(list) ?? {};
-  return typeof unposted === 'function' ? unposted(was as never) : !!unposted;
+  return typeof unposted === 'function' ? unposted(before as never) : !!unposted;
 }
 
 /** Everybody who sees the first steps may hide them. */
-const hidesFirstSteps = ({ name, was, is }: MemberChange): boolean =>
-  name === 'settings' && cjs({ ...(was as CompanySettings), onboardDone: true }) === cjs(is);
+const hidesFirstSteps = ({ name, before, after }: MemberChange): boolean =>
+  name === 'settings' && cjs({ ...(before as CompanySettings), onboardDone: true }) === cjs(after);
 
 /** The changes that the rights do not cover. Entries and stock moves pass with their document. */
 function beyond(
   { records, members }: Changeset,
-  before: Books,
-  after: Books,
+  booksBefore: Books,
+  booksAfter: Books,
   rights: Rights,
 ): { records: RecordChange[]; members: MemberChange[] } {
   if (!rights.worksAtAll) return { records, members: members.filter((change) => !hidesFirstSteps(change)) };
-  const stockDocs = new Set(records.flatMap(({ list, was, is }) => (list === 'stockDocs' ? (was ?? is)?.['id'] : [])));
+  const stockDocs = new Set(
+    records.flatMap(({ list, before, after }) => (list === 'stockDocs' ? (before ?? after)?.['id'] : [])),
+  );
   const covers = (change: RecordChange): boolean => {
-    const { list, was, is } = change;
+    const { list, before, after } = change;
     const modules = modulesOf(change);
-    const takesBack = isCancellation(was, is) && !isUnposted(change);
+    const takesBack = isCancellation(before, after) && !isUnposted(change);
     if (!modules.length || modules.some(takesBack ? rights.cancels : rights.works)) return true;
-    const record = (is ?? was) as AnyRecord;
+    const record = (after ?? before) as AnyRecord;
     if (list === 'moves') return stockDocs.has(documentOf(String(record['doc'])));
-    return list === 'entries' && followsDocument(change, before, after);
+    return list === 'entries' && followsDocument(change, booksBefore, booksAfter);
   };
   return {
     records: records.filter((change) => !covers(change)),
@@ -139,11 +142,11 @@ function beyond(
 function completedByPage({ records, members }: ReturnType<typeof beyond>): boolean {
   const nobody = rightsOf({ role: undefined, rules: [] });
   return (
-    records.every(({ list, was, is }) => (was ? completes(was, is) : list === 'accounts')) &&
+    records.every(({ list, before, after }) => (before ? completes(before, after) : list === 'accounts')) &&
     members.every((change) =>
       change.name === 'settings'
         ? mayChangeSettings(change, nobody)
-        : change.was === undefined || completes(change.was, change.is),
+        : change.before === undefined || completes(change.before, change.after),
     )
   );
 }
@@ -157,8 +160,8 @@ interface Covered {
   refusedMembers: MemberChange[];
 }
 
-export function coveredBy(rights: Rights, changes: Changeset, before: Books, after: Books): Covered {
-  const { records, members } = beyond(changes, before, after, rights);
+export function coveredBy(rights: Rights, changes: Changeset, booksBefore: Books, booksAfter: Books): Covered {
+  const { records, members } = beyond(changes, booksBefore, booksAfter, rights);
   if (!records.length && !members.length) return { changes, refused: [], refusedMembers: [] };
   const opened = changes.audit.length > 0 && changes.audit.every(({ act }) => OPENING.includes(act));
   if (!opened && !completedByPage({ records, members })) return { changes, refused: records, refusedMembers: members };

@@ -17,11 +17,11 @@ const contextOf = ({ username, ar = '', en = '', role, support, client }: Writer
 
 const includes = (names: readonly string[], name: string): boolean => names.includes(name);
 
-export function guardRecord({ list, was, is }: RecordChange, before: Books, writer: Writer): void {
-  if (includes(COLLS, list)) guardOp(list, was, is, contextOf(writer));
+export function guardRecord({ list, before, after }: RecordChange, booksBefore: Books, writer: Writer): void {
+  if (includes(COLLS, list)) guardOp(list, before, after, contextOf(writer));
   if (list !== 'attachments') return;
-  const [file, changed] = [was, is] as unknown as [Attachment | undefined, Attachment | undefined];
-  guardFile(file, changed, before.find('bkDocs', (file ?? changed)?.ref ?? ''), contextOf(writer));
+  const [file, changed] = [before, after] as unknown as [Attachment | undefined, Attachment | undefined];
+  guardFile(file, changed, booksBefore.find('bkDocs', (file ?? changed)?.ref ?? ''), contextOf(writer));
 }
 
 export function guardMember({ name }: MemberChange, writer: Writer): void {

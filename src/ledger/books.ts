@@ -21,11 +21,11 @@ export type ListName = {
 }[keyof CompanyData];
 export type RecordOf<L extends ListName> = NonNullable<CompanyData[L]> extends (infer R)[] ? R : never;
 
-/** A record that was added (no `was`), changed or deleted (no `is`). */
+/** A record that was added (no `before`), changed or deleted (no `after`). */
 export interface Change<L extends ListName = ListName> {
   list: L;
-  was?: Readonly<RecordOf<L>>;
-  is?: Readonly<RecordOf<L>>;
+  before?: Readonly<RecordOf<L>>;
+  after?: Readonly<RecordOf<L>>;
 }
 
 export type AnyRecord = Readonly<Record<string, unknown>>;
@@ -114,10 +114,10 @@ export class BookIndex {
   readonly #roles = new Map<string, string>();
 
   /** Updates the sums. To read a whole company, pass each record as an added one. */
-  change({ list, was, is }: Change, settings: CompanyData['settings']): void {
+  change({ list, before, after }: Change, settings: CompanyData['settings']): void {
     withSettings(settings, () => {
-      this.#count(list, was as AnyRecord | undefined, -1);
-      this.#count(list, is as AnyRecord | undefined, 1);
+      this.#count(list, before as AnyRecord | undefined, -1);
+      this.#count(list, after as AnyRecord | undefined, 1);
     });
   }
 
@@ -151,8 +151,8 @@ export class BookIndex {
 /** The books as they would be after the changes. */
 export function withChanges(books: Books, changes: readonly Change[]): Books {
   const changed = new Map<string, AnyRecord | undefined>();
-  for (const { list, was, is } of changes as readonly { list: string; was?: AnyRecord; is?: AnyRecord }[])
-    changed.set(joined(list, keyIn(list, (is ?? was) as AnyRecord)), is);
+  for (const { list, before, after } of changes as readonly { list: string; before?: AnyRecord; after?: AnyRecord }[])
+    changed.set(joined(list, keyIn(list, (after ?? before) as AnyRecord)), after);
   let index: BookIndex | undefined;
   // Many rules only look for records.
   const difference = (): BookIndex => {

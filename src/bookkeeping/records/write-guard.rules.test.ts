@@ -17,7 +17,7 @@ const answer = { ...message, id: 'BM2', by: 'sara', side: 's' };
 const close = { id: 'CL-2025-06', ym: '2025-06', sent: stamp };
 const report = { id: 'BR1', ym: '2025-06', title: 'June', by: 'sara', name: '', at };
 
-type Case = [what: string, list: string, was: object | undefined, is: object | undefined, refusal?: string];
+type Case = [what: string, list: string, before: object | undefined, after: object | undefined, refusal?: string];
 
 const STAFF = 'Only the service accountant can do this';
 const AUTHOR = 'You cannot write in the name of another user';
@@ -67,8 +67,8 @@ describe("a client's user", () => {
     ['acknowledges it for another', 'bkReports', report, { ...report, ack: { ...stamp, by: 'omar' } }, AUTHOR],
     ['edits the report as well', 'bkReports', report, { ...report, ack: stamp, title: 'July' }, STAFF],
     ['records a filing', 'bkFilings', undefined, { id: 'vat-2025-Q1' }, STAFF],
-  ])('%s', (_what, list, was, is, expected) => {
-    expect(refusal(() => BK.guardOp(list, was, is, client))).toBe(expected);
+  ])('%s', (_what, list, before, after, expected) => {
+    expect(refusal(() => BK.guardOp(list, before, after, client))).toBe(expected);
   });
 
   test('does nothing without the right to create, and nothing without a package', () => {
@@ -112,7 +112,7 @@ test('a record has at most 20,000 characters', () => {
 
 describe('whole documents', () => {
   const doc = (members: object): CompanyData => members as CompanyData;
-  const check = (was: object, is: object, context = client) => refusal(() => BK.checkDoc(doc(was), doc(is), context));
+  const check = (before: object, after: object, context = client) => refusal(() => BK.checkDoc(doc(before), doc(after), context));
 
   test('nobody wipes the thread or puts another record in its place', () => {
     const thread = { bkMsgs: [message, answer] };

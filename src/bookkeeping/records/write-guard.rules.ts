@@ -60,41 +60,42 @@ export function guardKey({ svc }: BkGuardContext): void {
 }
 
 /** The names under which a change was written: who has sent, written or confirmed something with it. */
-function authorsIn(list: string, was: Existing, is: Values): Partial<BkStamp>[] {
-  if (list === 'bkDocs' || list === 'bkMsgs') return was ? [] : [{ by: is['by'] as string, name: is['byName'] as string }];
+function authorsIn(list: string, before: Existing, after: Values): Partial<BkStamp>[] {
+  if (list === 'bkDocs' || list === 'bkMsgs')
+    return before ? [] : [{ by: after['by'] as string, name: after['byName'] as string }];
   const stamps = (record: Existing): Values => ({
     sent: record?.['sent'],
     ack: record?.['ack'],
     ...(isRecord(record?.['steps']) && record['steps']),
   });
-  const [before, after] = [stamps(was), stamps(is)];
-  const confirmed = bkDiff(before, after)
-    .filter((name) => after[name] != null)
-    .map((name) => after[name] as BkStamp);
-  const issued = (list === 'bkFilings' || list === 'bkReports') && !same(was?.['by'], is['by']);
-  return issued ? [...confirmed, is as Partial<BkStamp>] : confirmed;
+  const [earlier, later] = [stamps(before), stamps(after)];
+  const confirmed = bkDiff(earlier, later)
+    .filter((name) => later[name] != null)
+    .map((name) => later[name] as BkStamp);
+  const issued = (list === 'bkFilings' || list === 'bkReports') && !same(before?.['by'], after['by']);
+  return issued ? [...confirmed, after as Partial<BkStamp>] : confirmed;
 }
 
-function checkAuthors(list: string, was: Existing, is: Values, { svc, user }: BkGuardContext): void {
+function checkAuthors(list: string, before: Existing, after: Values, { svc, user }: BkGuardContext): void {
   const { username, ar, en } = user;
   // The accountant's name has an addition that depends on the language.
   const isOwn = ({ by, name }: Partial<BkStamp>): boolean => by === username && (svc || !name || [ar, en].includes(name));
-  if (!authorsIn(list, was, is).every(isOwn)) throw otherAuthor();
+  if (!authorsIn(list, before, after).every(isOwn)) throw otherAuthor();
 }
 
 /** A client's user sends documents, changes them until the accountant takes them on, and answers questions. */
-function checkDocument(was: Existing, is: Existing): void {
-  const status = was?.['status'];
-  if (!is) {
+function checkDocument(before: Existing, after: Existing): void {
+  const status = before?.['status'];
+  if (!after) {
     if (status !== 'new') throw started();
     return;
   }
-  const changed = bkDiff(was ?? {}, is);
+  const changed = bkDiff(before ?? {}, after);
   const touches = (names: readonly string[]): boolean => names.some((name) => changed.includes(name));
-  const carries = !was && STAFF_ONLY.some((name) => is[name] != null);
-  if (is['status'] !== 'new' || carries || (was && touches(STAFF_ONLY))) throw staffOnly();
-  if (!was) {
-    if (is['side'] !== 'c') throw staffOnly();
+  const carries = !before && STAFF_ONLY.some((name) => after[name] != null);
+  if (after['status'] !== 'new' || carries || (before && touches(STAFF_ONLY))) throw staffOnly();
+  if (!before) {
+    if (after['side'] !== 'c') throw staffOnly();
     return;
   }
   if (status !== 'new' && status !== 'query') throw inWork();
@@ -102,43 +103,43 @@ function checkDocument(was: Existing, is: Existing): void {
 }
 
 /** Whether a client's user may make this change to a record other than a document. */
-function isClients(list: string, was: Existing, is: Existing): boolean {
-  if (!is) return false;
-  const changesOnly = (name: string): boolean => !!was && bkDiff(was, is).every((changed) => changed === name);
-  if (list === 'bkMsgs') return was ? was['side'] === 's' && changesOnly('seen') : is['side'] === 'c';
-  if (list === 'bkReports') return changesOnly('ack') && !!is['ack'];
-  if (list !== 'bkClose' || !is['sent']) return false;
-  const { id, ym } = is;
-  return was
+function isClients(list: string, before: Existing, after: Existing): boolean {
+  if (!after) return false;
+  const changesOnly = (name: string): boolean => !!before && bkDiff(before, after).every((changed) => changed === name);
+  if (list === 'bkMsgs') return before ? before['side'] === 's' && changesOnly('seen') : after['side'] === 'c';
+  if (list === 'bkReports') return changesOnly('ack') && !!after['ack'];
+  if (list !== 'bkClose' || !after['sent']) return false;
+  const { id, ym } = after;
+  return before
     ? changesOnly('sent')
-    : isYm(ym) && id === closeId(ym) && Object.keys(is).every((name) => ['id', 'ym', 'sent'].includes(name));
+    : isYm(ym) && id === closeId(ym) && Object.keys(after).every((name) => ['id', 'ym', 'sent'].includes(name));
 }
 
-function checkRecord(list: string, was: Existing, is: Existing, { svc, bk, canAct }: BkGuardContext): void {
+function checkRecord(list: string, before: Existing, after: Existing, { svc, bk, canAct }: BkGuardContext): void {
   if (!svc && !bk) throw notActive();
-  if (is && (!isRecord(is) || cjs(is).length > LONGEST)) throw invalid();
+  if (after && (!isRecord(after) || cjs(after).length > LONGEST)) throw invalid();
   if (svc) return;
   if (!canAct) throw viewOnly();
-  if (list === 'bkDocs') checkDocument(was, is);
-  else if (!isClients(list, was, is)) throw staffOnly();
+  if (list === 'bkDocs') checkDocument(before, after);
+  else if (!isClients(list, before, after)) throw staffOnly();
 }
 
-/** Refuses a change that the writer may not make: a creation without `was`, a deletion without `is`. */
-export function guardOp(list: string, was: object | undefined, is: object | undefined, context: BkGuardContext): void {
-  const [before, after] = [was as Existing, is as Existing];
-  checkRecord(list, before, after, context);
-  if (after) checkAuthors(list, before, after, context);
+/** Refuses a change that the writer may not make: a creation without `before`, a deletion without `after`. */
+export function guardOp(list: string, before: object | undefined, after: object | undefined, context: BkGuardContext): void {
+  const [earlier, later] = [before as Existing, after as Existing];
+  checkRecord(list, earlier, later, context);
+  if (later) checkAuthors(list, earlier, later, context);
 }
 
 /** Refuses to add or take a file of a filing, a report or a document that the accountant has started on. */
 export function guardFile(
-  was: Attachment | undefined,
-  is: Attachment | undefined,
+  before: Attachment | undefined,
+  after: Attachment | undefined,
   document: BkDoc | undefined,
   { svc }: BkGuardContext,
 ): void {
-  const stays = is?.k === was?.k && is?.ref === was?.ref;
-  const kind = [was?.k, is?.k].find((k) => k && BK_FILES.includes(k));
+  const stays = after?.k === before?.k && after?.ref === before?.ref;
+  const kind = [before?.k, after?.k].find((k) => k && BK_FILES.includes(k));
   if (svc || stays || !kind) return;
   if (kind !== 'bkdoc') throw staffOnly();
   if (document && document.status !== 'new' && document.status !== 'query') throw inWork();
@@ -153,16 +154,16 @@ export function checkDoc(
   next: CompanyData | null | undefined,
   context: BkGuardContext,
 ): void {
-  const [before, after] = [previous, next].map((doc) => doc ?? ({} as CompanyData)) as [CompanyData, CompanyData];
-  if (KEYS.some((key) => !same(membersOf(before)[key], membersOf(after)[key]))) guardKey(context);
+  const [earlier, later] = [previous, next].map((doc) => doc ?? ({} as CompanyData)) as [CompanyData, CompanyData];
+  if (KEYS.some((key) => !same(membersOf(earlier)[key], membersOf(later)[key]))) guardKey(context);
   const guard = context.svc ? checkRecord : guardOp;
   for (const list of COLLS) {
     const idOf = (record: unknown): unknown => (isRecord(record) ? record['id'] : undefined);
-    const [held, sent] = [before, after].map((doc) => listOf<Values>(doc, list)) as [Values[], Values[]];
+    const [held, sent] = [earlier, later].map((doc) => listOf<Values>(doc, list)) as [Values[], Values[]];
     const known = new Map(held.map((record) => [idOf(record), record]));
     for (const record of sent) {
-      const was = known.get(idOf(record));
-      if (!was || !same(was, record)) guard(list, was, record, context);
+      const before = known.get(idOf(record));
+      if (!before || !same(before, record)) guard(list, before, record, context);
     }
     const kept = new Set(sent.map(idOf));
     for (const record of held) if (!kept.has(idOf(record))) guard(list, record, undefined, context);

@@ -39,13 +39,13 @@ const asAccountant = (): void => signIn('noura', 'admin', 'O1');
 /** Runs an operation and asks the server's guard about every record that it has changed. */
 function accepted<R>(work: () => R): R {
   const index = (list: (typeof BK.COLLS)[number]) => new Map(S[list].map((record) => [record.id, structuredClone(record)]));
-  const before = BK.COLLS.map(index);
+  const earlier = BK.COLLS.map(index);
   const result = work();
   for (const [at, list] of BK.COLLS.entries()) {
-    const [was, is] = [before[at] as Map<string, object>, index(list) as Map<string, object>];
-    for (const id of new Set([...was.keys(), ...is.keys()])) {
-      if (JSON.stringify(was.get(id)) === JSON.stringify(is.get(id))) continue;
-      BK.guardOp(list, was.get(id), is.get(id), { svc: bkSvc(), bk: true, canAct: bkCanAct(), user: CURU as User });
+    const [before, after] = [earlier[at] as Map<string, object>, index(list) as Map<string, object>];
+    for (const id of new Set([...before.keys(), ...after.keys()])) {
+      if (JSON.stringify(before.get(id)) === JSON.stringify(after.get(id))) continue;
+      BK.guardOp(list, before.get(id), after.get(id), { svc: bkSvc(), bk: true, canAct: bkCanAct(), user: CURU as User });
     }
   }
   return result;

@@ -8,18 +8,18 @@ import { isRecord, largest, latestChange, merge3 } from './merge.rules.ts';
 import { nextFree } from './numbers.rules.ts';
 import { isRecArr, TENANT_MEMBERS } from './patch.rules.ts';
 
-/** A record that was changed: without `was` it is new, without `is` it was deleted. */
+/** A record that was changed: without `before` it is new, without `after` it was deleted. */
 export interface RecordChange {
   list: string;
-  was?: AnyRecord | undefined;
-  is?: AnyRecord | undefined;
+  before?: AnyRecord | undefined;
+  after?: AnyRecord | undefined;
 }
 
 /** A member of the document that is no list of records. */
 export interface MemberChange {
   name: string;
-  was?: unknown;
-  is?: unknown;
+  before?: unknown;
+  after?: unknown;
 }
 
 /**
@@ -34,7 +34,7 @@ export interface Changeset {
   seq: NumberSeq;
 }
 
-const keyOf = ({ list, was, is }: RecordChange): string => keyIn(list, (is ?? was) as AnyRecord);
+const keyOf = ({ list, before, after }: RecordChange): string => keyIn(list, (after ?? before) as AnyRecord);
 
 /** Tells a record from those of all lists. */
 export const recordKey = (change: RecordChange): string => `${change.list} ${keyOf(change)}`;
@@ -44,31 +44,31 @@ const isKeyed = (name: string, list: unknown): boolean =>
   list === undefined || (Array.isArray(list) && (!list.length || name === 'accounts' || isRecArr(list)));
 
 /** What was changed between two states of a document, in the smallest changesets. */
-export function changesetsBetween(before: CompanyData, after: CompanyData): Changeset[] {
-  const [was, is] = [membersOf(before), membersOf(after)];
+export function changesetsBetween(earlier: CompanyData, later: CompanyData): Changeset[] {
+  const [before, after] = [membersOf(earlier), membersOf(later)];
   const records: RecordChange[] = [];
   const members: Changeset['members'] = [];
-  for (const name of new Set([...Object.keys(was), ...Object.keys(is)])) {
+  for (const name of new Set([...Object.keys(before), ...Object.keys(after)])) {
     if (name === 'seq' || name === 'audit' || TENANT_MEMBERS.includes(name)) continue;
-    if (isKeyed(name, was[name]) && isKeyed(name, is[name])) records.push(...changedRecords(name, before, after));
-    else if (!same(was[name], is[name])) members.push({ name, was: was[name], is: is[name] });
+    if (isKeyed(name, before[name]) && isKeyed(name, after[name])) records.push(...changedRecords(name, earlier, later));
+    else if (!same(before[name], after[name])) members.push({ name, before: before[name], after: after[name] });
   }
   const sets = connected(records).map((own): Changeset => ({ records: own, members: [], audit: [], seq: {} }));
   if (members.length) sets.push({ records: [], members, audit: [], seq: {} });
-  addAudit(sets, newAudit(before, after));
-  for (const set of sets) if (set.records.some(isNumbered)) set.seq = after.seq;
+  addAudit(sets, newAudit(earlier, later));
+  for (const set of sets) if (set.records.some(isNumbered)) set.seq = later.seq;
   return sets;
 }
 
-function changedRecords(list: string, before: CompanyData, after: CompanyData): RecordChange[] {
+function changedRecords(list: string, earlier: CompanyData, later: CompanyData): RecordChange[] {
   const index = (doc: CompanyData) => new Map(listOf<AnyRecord>(doc, list).map((record) => [keyIn(list, record), record]));
-  const [was, is] = [index(before), index(after)];
-  return [...new Set([...was.keys(), ...is.keys()])]
-    .map((key): RecordChange => ({ list, was: was.get(key), is: is.get(key) }))
-    .filter((change) => !same(change.was, change.is));
+  const [before, after] = [index(earlier), index(later)];
+  return [...new Set([...before.keys(), ...after.keys()])]
+    .map((key): RecordChange => ({ list, before: before.get(key), after: after.get(key) }))
+    .filter((change) => !same(change.before, change.after));
 }
 
-const isNumbered = ({ was, is }: RecordChange): boolean => !!is?.['no'] && is['no'] !== was?.['no'];
+const isNumbered = ({ before, after }: RecordChange): boolean => !!after?.['no'] && after['no'] !== before?.['no'];
 
 /** Every text in a value, the names of its members included: allocations have the ids of invoices as names. */
 function* textsIn(value: unknown): Generator<string> {
@@ -87,7 +87,7 @@ function connected(changes: readonly RecordChange[]): RecordChange[][] {
   const groups = new Map(changes.map((change) => [keyOf(change), [change]]));
   const groupOf = (change: RecordChange): RecordChange[] => groups.get(keyOf(change)) as RecordChange[];
   for (const change of changes)
-    for (const text of textsIn([change.was, change.is])) {
+    for (const text of textsIn([change.before, change.after])) {
       const other = groups.get(text);
       if (!other || other === groupOf(change)) continue;
       const [small, large] = [groupOf(change), other].sort((a, b) => a.length - b.length) as [RecordChange[], RecordChange[]];
@@ -99,17 +99,17 @@ function connected(changes: readonly RecordChange[]): RecordChange[][] {
   return [...ordered.values()];
 }
 
-function newAudit(before: CompanyData, after: CompanyData): AuditRecord[] {
-  const known = new Set((before.audit ?? []).map(cjs));
-  return (after.audit ?? []).filter((entry) => !known.has(cjs(entry)));
+function newAudit(earlier: CompanyData, later: CompanyData): AuditRecord[] {
+  const known = new Set((earlier.audit ?? []).map(cjs));
+  return (later.audit ?? []).filter((entry) => !known.has(cjs(entry)));
 }
 
 /** Puts each entry of the audit trail to the changes that it tells of; what tells of none of them stands alone. */
 function addAudit(sets: Changeset[], audit: readonly AuditRecord[]): void {
   const byName = new Map<unknown, Changeset>();
   for (const set of sets)
-    for (const { was, is } of set.records)
-      for (const record of [was, is])
+    for (const { before, after } of set.records)
+      for (const record of [before, after])
         for (const field of ['id', 'code', 'no']) if (record?.[field]) byName.set(record[field], set);
   const others: AuditRecord[] = [];
   for (const entry of audit)
@@ -142,28 +142,32 @@ export function rebase(theirs: CompanyData, changesets: readonly Changeset[], me
   for (const set of changesets) {
     const records = set.records.map((change): RecordChange | undefined => {
       const now = indexOf(change.list).get(keyOf(change));
-      if (same(now, change.was) || same(now, change.is)) return { ...change, was: now };
-      const merged = merges(change, now) && mergeFields(change.was, change.is, now);
-      return merged ? { ...change, was: now, is: merged } : undefined;
+      if (same(now, change.before) || same(now, change.after)) return { ...change, before: now };
+      const merged = merges(change, now) && mergeFields(change.before, change.after, now);
+      return merged ? { ...change, before: now, after: merged } : undefined;
     });
-    const members = set.members.map(({ name, was, is }) => {
-      const { out, conflicts: count } = merge3<Record<string, unknown>>({ [name]: was }, { [name]: is }, { [name]: doc[name] });
-      return count ? undefined : { name, was: doc[name], is: out[name] };
+    const members = set.members.map(({ name, before, after }) => {
+      const { out, conflicts: count } = merge3<Record<string, unknown>>(
+        { [name]: before },
+        { [name]: after },
+        { [name]: doc[name] },
+      );
+      return count ? undefined : { name, before: doc[name], after: out[name] };
     });
     if (!records.every((change) => change !== undefined) || !members.every((member) => member !== undefined)) {
       conflicts.push(set);
       continue;
     }
-    for (const [n, { list, is }] of records.entries()) {
+    for (const [n, { list, after }] of records.entries()) {
       const key = keyOf(set.records[n] as RecordChange);
-      if (is) indexOf(list).set(key, is);
+      if (after) indexOf(list).set(key, after);
       else indexOf(list).delete(key);
     }
-    for (const { name, is } of members) doc[name] = is;
+    for (const { name, after } of members) doc[name] = after;
     doc['audit'] = [...((doc['audit'] as AuditRecord[] | undefined) ?? []), ...set.audit].slice(-AUDIT_LONGEST);
     doc['seq'] = largest((doc['seq'] ?? {}) as NumberSeq, set.seq);
     // Both sides may have made the same change.
-    rebased.push({ ...set, records: records.filter(({ was, is }) => !same(was, is)), members });
+    rebased.push({ ...set, records: records.filter(({ before, after }) => !same(before, after)), members });
   }
   for (const [name, index] of lists) doc[name] = [...index.values()];
   for (const name of Object.keys(doc)) if (doc[name] === undefined) delete doc[name];
@@ -183,28 +187,28 @@ function partsOf(value: unknown): Fields | undefined {
  * ones. Fields within fields are merged alike: the days of an attendance month and the tasks of a project belong to
  * different people. Both sides may have begun such a month.
  */
-function mergeFields(was: Fields = {}, is: Fields | undefined, theirs: Fields | undefined): AnyRecord | undefined {
-  if (!is || !theirs) return undefined;
+function mergeFields(before: Fields = {}, after: Fields | undefined, theirs: Fields | undefined): AnyRecord | undefined {
+  if (!after || !theirs) return undefined;
   const merged: Record<string, unknown> = { ...theirs };
-  for (const name of Object.keys({ ...was, ...is })) {
-    const [before, mine, other] = [was[name], is[name], theirs[name]];
-    if (same(before, mine)) continue;
-    if (same(other, before) || same(other, mine)) {
-      if (name in is) merged[name] = mine;
+  for (const name of Object.keys({ ...before, ...after })) {
+    const [earlier, mine, other] = [before[name], after[name], theirs[name]];
+    if (same(earlier, mine)) continue;
+    if (same(other, earlier) || same(other, mine)) {
+      if (name in after) merged[name] = mine;
       else delete merged[name];
       continue;
     }
-    const both = latestChange(name, mine, other) ?? mergeFields(partsOf(before), partsOf(mine), partsOf(other));
+    const both = latestChange(name, mine, other) ?? mergeFields(partsOf(earlier), partsOf(mine), partsOf(other));
     if (!both) return undefined;
-    merged[name] = Array.isArray(mine) ? renumbered(Object.values(both) as AnyRecord[], before, other) : both;
+    merged[name] = Array.isArray(mine) ? renumbered(Object.values(both) as AnyRecord[], earlier, other) : both;
   }
   return merged as AnyRecord;
 }
 
 /** Both sides may have added a record under one number, such as a variation of a project: mine gets the next free one. */
-function renumbered(records: readonly AnyRecord[], before: unknown, theirs: unknown): AnyRecord[] {
+function renumbered(records: readonly AnyRecord[], earlier: unknown, theirs: unknown): AnyRecord[] {
   const isIn = (list: unknown, { id }: AnyRecord): boolean => Object.hasOwn(partsOf(list) ?? {}, String(id));
-  const added = records.filter((record) => !isIn(before, record));
+  const added = records.filter((record) => !isIn(earlier, record));
   const theirNumbers = new Set(added.filter((record) => isIn(theirs, record)).map(({ no }) => no));
   const taken = new Set(records.map(({ no }) => no));
   const isTaken = (record: AnyRecord): boolean =>

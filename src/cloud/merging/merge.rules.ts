@@ -75,18 +75,18 @@ function mergeLists(b: unknown[], m: unknown[], t: unknown[]): Merge<unknown[]> 
     return { out: [...t, ...m.filter((one) => !known.has(cjs(one)))], conflicts: 0 };
   }
   const index = (list: unknown[]) => new Map((list as Values[]).map((one) => [one[key], one]));
-  const [before, own, other] = [index(b), index(m), index(t)];
+  const [earlier, own, other] = [index(b), index(m), index(t)];
   let conflicts = 0;
   const out: Values[] = [];
   for (const id of new Set([...other.keys(), ...own.keys()])) {
-    const [was, mine, theirs] = [before.get(id), own.get(id), other.get(id)];
-    const unchanged = same(mine, was);
-    const clash = !unchanged && !same(theirs, was) && !same(theirs, mine);
+    const [before, mine, theirs] = [earlier.get(id), own.get(id), other.get(id)];
+    const unchanged = same(mine, before);
+    const clash = !unchanged && !same(theirs, before) && !same(theirs, mine);
     const kept = unchanged || clash ? theirs : mine;
     if (kept) out.push(kept);
     if (clash) conflicts++;
   }
-  for (const [id, was] of before) if (!own.has(id) && other.has(id) && !same(other.get(id), was)) conflicts++;
+  for (const [id, before] of earlier) if (!own.has(id) && other.has(id) && !same(other.get(id), before)) conflicts++;
   return { out, conflicts };
 }
 

@@ -34,8 +34,8 @@ function workOf(mine: CompanyData): Changeset {
   const known = new Set(base.accounts.map((account) => account.code));
   const accounts = mine.accounts.filter((account) => !known.has(account.code));
   const records = [
-    ...ops.map(({ c, r }) => ({ list: c, is: { ...r } })),
-    ...accounts.map((is) => ({ list: 'accounts', is: { ...is } })),
+    ...ops.map(({ c, r }) => ({ list: c, after: { ...r } })),
+    ...accounts.map((after) => ({ list: 'accounts', after: { ...after } })),
   ];
   return { records, members: [], audit, seq };
 }
@@ -51,7 +51,7 @@ test('documents issued at the same time get numbers of their own, wherever they 
     { c: 'entries', from: 'JV-00001', to: 'JV-00002' },
     { c: 'stockDocs', from: 'GRN-00001', to: 'GRN-00002' },
   ]);
-  expect(changes.records.find(({ list }) => list === 'entries')?.is).toMatchObject({
+  expect(changes.records.find(({ list }) => list === 'entries')?.after).toMatchObject({
     no: 'JV-00002',
     ref: 'GRN-00002',
     memo: 'Goods receipt GRN-00002 · Supplier',
@@ -71,18 +71,18 @@ test('two assets keep accounts of their own', () => {
   const [mine, theirs] = [change(() => buy('Crane')), change(() => buy('Loader'))];
   const done = workOf(mine);
   // Whoever buys one may have deleted something else as well.
-  done.records.push({ list: 'contacts', was: { id: 'gone' } });
+  done.records.push({ list: 'contacts', before: { id: 'gone' } });
   const { changes, renum } = renumber(done, booksOf(theirs), theirs.seq);
   const codes = new Map(renum.map(({ from, to }) => [from, to]));
   const [crane] = mine.assets;
-  expect(changes.records.find(({ list }) => list === 'assets')?.is).toMatchObject({
+  expect(changes.records.find(({ list }) => list === 'assets')?.after).toMatchObject({
     code: 'FA-00002',
     assetAcc: codes.get(crane?.assetAcc ?? ''),
     accAcc: codes.get(crane?.accAcc ?? ''),
   });
-  const opened = changes.records.flatMap(({ list, is }) => (list === 'accounts' ? [is] : []));
+  const opened = changes.records.flatMap(({ list, after }) => (list === 'accounts' ? [after] : []));
   expect(opened[0]).toMatchObject({ code: codes.get(crane?.assetAcc ?? ''), en: 'Crane · FA-00002' });
-  const entry = changes.records.find(({ list }) => list === 'entries')?.is;
+  const entry = changes.records.find(({ list }) => list === 'entries')?.after;
   expect(entry).toMatchObject({ lines: [{ acc: codes.get(crane?.assetAcc ?? '') }, { acc: '1101' }] });
   // Changeset that went on in the page meanwhile follows.
   expect(recode({ acc: crane?.assetAcc }, renum)).toEqual({ acc: codes.get(crane?.assetAcc ?? '') });
@@ -104,9 +104,9 @@ test.each<[what: string, list: string, theirs: object, mine: object, expected: o
   ['an invoice its own count', 'sales', sale('a', 'INV-00001', 1), sale('b', 'INV-00001', 1), sale('b', 'INV-00002', 2)],
 ])('the second gives %s', (_, list, theirs, mine, expected) => {
   const books = booksOf({ ...base, [list]: [theirs] });
-  const changes: Changeset = { records: [{ list, is: { ...mine } }], members: [], audit: [], seq: { inv: 1, icv: 1 } };
+  const changes: Changeset = { records: [{ list, after: { ...mine } }], members: [], audit: [], seq: { inv: 1, icv: 1 } };
   const { records } = renumber(changes, books, { inv: 1, icv: 1 }).changes;
-  expect(records).toEqual([{ list, is: expected }]);
+  expect(records).toEqual([{ list, after: expected }]);
 });
 
 test('a number that occurs twice in a list is found', () => {
@@ -125,5 +125,5 @@ test('an entry follows the new number of what its document belongs to', () => {
   };
   const [mine, theirs] = [change(sell), change(sell)];
   const { changes } = renumber(workOf(mine), booksOf(theirs), theirs.seq);
-  expect(changes.records.map(({ is }) => is?.['memo'])).toContain('For INV-00002');
+  expect(changes.records.map(({ after }) => after?.['memo'])).toContain('For INV-00002');
 });

@@ -69,9 +69,9 @@ export function nextFree(
   code: string,
   isFree: (code: string) => boolean,
   from = 0,
-  before = code.replace(/\d+$/, ''),
+  earlier = code.replace(/\d+$/, ''),
 ): { code: string; n: number } {
-  const [prefix, digits] = code === before ? [`${code}-`, '1'] : [before, code.slice(before.length)];
+  const [prefix, digits] = code === earlier ? [`${code}-`, '1'] : [earlier, code.slice(earlier.length)];
   for (let n = Math.max(Number(digits), from) + 1; ; n++) {
     const next = prefix + String(n).padStart(digits.length, '0');
     if (isFree(next)) return { code: next, n };
@@ -90,15 +90,15 @@ function numberRecords({ records }: Changeset, books: Books, seq: NumberSeq): Ma
   const counts = (number: string, prefix: string): boolean =>
     number.startsWith(prefix) && /^\d+$/.test(number.slice(prefix.length));
   const keyOf = (list: string, record: AnyRecord | undefined): string | undefined => record && [...numbersOf(list, record)][0];
-  for (const { list, was, is } of records) {
+  for (const { list, before, after } of records) {
     const field = collectionOf(list)?.numbered;
-    const key = keyOf(list, is);
-    if (!is || !field || !key || key === keyOf(list, was)) continue;
+    const key = keyOf(list, after);
+    if (!after || !field || !key || key === keyOf(list, before)) continue;
     const isFree = (number: string): boolean => {
-      const wanted = keyOf(list, { ...is, [field]: number }) ?? '';
+      const wanted = keyOf(list, { ...after, [field]: number }) ?? '';
       return !claimed.has(wanted) && !books.sum('numbers', wanted);
     };
-    const from = String(is[field]);
+    const from = String(after[field]);
     let to = from;
     if (!isFree(from)) {
       // A prefix may end in digits, such as those of the year: the longest one that fits is the number's own.
@@ -110,9 +110,9 @@ function numberRecords({ records }: Changeset, books: Books, seq: NumberSeq): Ma
       const next = nextFree(from, isFree, Math.max(0, ...counting.map((name) => seq[name] ?? 0)), prefix);
       for (const name of counting) seq[name] = next.n;
       to = next.code;
-      numbers.set(is, { from, to, c: list, field });
+      numbers.set(after, { from, to, c: list, field });
     }
-    claimed.add(keyOf(list, { ...is, [field]: to }) ?? '');
+    claimed.add(keyOf(list, { ...after, [field]: to }) ?? '');
   }
   return numbers;
 }
@@ -120,7 +120,9 @@ function numberRecords({ records }: Changeset, books: Books, seq: NumberSeq): Ma
 /** Invoices and credit notes share a count that every issue advances by one. Gives the new counts by record. */
 function countInvoices({ records }: Changeset, last: number, seq: NumberSeq): Map<AnyRecord, number> {
   const counts = new Map<AnyRecord, number>();
-  const issued = records.flatMap(({ list, was, is }) => (list === 'sales' && is?.['icv'] && !was?.['icv'] ? [is] : []));
+  const issued = records.flatMap(({ list, before, after }) =>
+    list === 'sales' && after?.['icv'] && !before?.['icv'] ? [after] : [],
+  );
   let count = last;
   for (const sale of issued.sort((a, b) => Number(a['icv']) - Number(b['icv']))) {
     const own = Number(sale['icv']);
@@ -135,9 +137,9 @@ function countInvoices({ records }: Changeset, last: number, seq: NumberSeq): Ma
 function renewBarcodes(changes: Changeset, books: Books): Pick<Renumbered, 'changes' | 'renum'> {
   const renum: Renumbering[] = [];
   const items = changes.records.filter(({ list }) => list === 'items');
-  const before = new Set(items.flatMap(({ was }) => (was ? codesOf(was) : [])));
-  const claimed = new Set(items.flatMap(({ is }) => (is ? codesOf(is) : [])));
-  const isTaken = (code: string): boolean => !before.has(code) && books.sum('barcode', code) > 0;
+  const earlier = new Set(items.flatMap(({ before }) => (before ? codesOf(before) : [])));
+  const claimed = new Set(items.flatMap(({ after }) => (after ? codesOf(after) : [])));
+  const isTaken = (code: string): boolean => !earlier.has(code) && books.sum('barcode', code) > 0;
   const renewed = (from: string): string => {
     if (!isInternal(from) || !isTaken(from)) return from;
     const to = followingBarcode(from, (code) => !isTaken(code) && !claimed.has(code));
@@ -147,7 +149,7 @@ function renewBarcodes(changes: Changeset, books: Books): Pick<Renumbered, 'chan
   };
   if (![...claimed].some((code) => isInternal(code) && isTaken(code))) return { changes, renum };
   const records = changes.records.map((change) =>
-    change.list === 'items' && change.is ? { ...change, is: mapBarcodes(change.is, renewed) } : change,
+    change.list === 'items' && change.after ? { ...change, after: mapBarcodes(change.after, renewed) } : change,
   );
   return { changes: { ...changes, records }, renum };
 }
@@ -174,7 +176,7 @@ export function recode<T>(value: T, renum: readonly Renumbering[]): T {
  */
 function recodeAccounts(changes: Changeset, books: Books): Pick<Renumbered, 'changes' | 'renum'> {
   const renum: Renumbering[] = [];
-  const opened = changes.records.flatMap(({ list, was, is }) => (list === 'accounts' && !was && is ? [is] : []));
+  const opened = changes.records.flatMap(({ list, before, after }) => (list === 'accounts' && !before && after ? [after] : []));
   const claimed = new Set(opened.map((account) => account['code']));
   const doubled = new Set<AnyRecord>();
   for (const account of opened) {
@@ -188,8 +190,8 @@ function recodeAccounts(changes: Changeset, books: Books): Pick<Renumbered, 'cha
   }
   if (!renum.length && !doubled.size) return { changes, renum };
   const records = changes.records
-    .filter(({ is }) => !is || !doubled.has(is))
-    .map((change): RecordChange => ({ ...change, is: recode(change.is, renum) }));
+    .filter(({ after }) => !after || !doubled.has(after))
+    .map((change): RecordChange => ({ ...change, after: recode(change.after, renum) }));
   return {
     changes: { ...changes, records, members: recode(changes.members, renum), audit: recode(changes.audit, renum) },
     renum,
@@ -203,7 +205,7 @@ function rename(
   counts: ReadonlyMap<AnyRecord, number>,
 ): Changeset {
   if (!numbers.size && !counts.size) return changes;
-  const present = changes.records.flatMap(({ list, is }) => (is ? [{ key: keyIn(list, is), record: is }] : []));
+  const present = changes.records.flatMap(({ list, after }) => (after ? [{ key: keyIn(list, after), record: after }] : []));
   const byKey = new Map(present.map(({ key, record }) => [key, record]));
   const near = new Map(present.map(({ record }) => [record, new Set([record])]));
   for (const { record } of present) {
@@ -229,7 +231,7 @@ function rename(
   };
   return {
     ...changes,
-    records: changes.records.map((change) => ({ ...change, is: change.is && renamed(change.is) })),
+    records: changes.records.map((change) => ({ ...change, after: change.after && renamed(change.after) })),
     audit: replaceNumbers(changes.audit, [...numbers.values()]),
   };
 }

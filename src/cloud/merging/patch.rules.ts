@@ -63,23 +63,23 @@ export function buildPatch(base: CompanyData, current: CompanyData): CompanyPatc
   };
   for (const name of new Set([...Object.keys(b), ...Object.keys(c)])) {
     if (name === 'seq' || name === 'audit' || TENANT_MEMBERS.includes(name)) continue;
-    const [was, is] = [b[name], c[name]];
-    if ((isRecArr(was) && (isRecArr(is) || isEmpty(is))) || (isRecArr(is) && isEmpty(was)))
-      patch.ops.push(...listOps(name, was as IdRecord[] | undefined, is as IdRecord[] | undefined));
-    else if (cjs(was) !== cjs(is)) patch.keys.push(is === undefined ? { k: name } : { k: name, v: is });
+    const [before, after] = [b[name], c[name]];
+    if ((isRecArr(before) && (isRecArr(after) || isEmpty(after))) || (isRecArr(after) && isEmpty(before)))
+      patch.ops.push(...listOps(name, before as IdRecord[] | undefined, after as IdRecord[] | undefined));
+    else if (cjs(before) !== cjs(after)) patch.keys.push(after === undefined ? { k: name } : { k: name, v: after });
   }
   return patch;
 }
 
 function listOps(c: string, base: readonly IdRecord[] = [], current: readonly IdRecord[] = []): PatchOp[] {
-  const before = new Map(base.map((one) => [one.id, cjs(one)]));
+  const earlier = new Map(base.map((one) => [one.id, cjs(one)]));
   const now = new Map(current.map((one) => [one.id, one]));
   const ops: PatchOp[] = [];
   for (const [id, r] of now) {
-    const text = before.get(id);
+    const text = earlier.get(id);
     if (text !== cjs(r)) ops.push({ c, id, r, h: text === undefined ? null : hashOfTexts([text]) });
   }
-  for (const [id, text] of before) if (!now.has(id)) ops.push({ c, id, del: true, h: hashOfTexts([text]) });
+  for (const [id, text] of earlier) if (!now.has(id)) ops.push({ c, id, del: true, h: hashOfTexts([text]) });
   return ops;
 }
 

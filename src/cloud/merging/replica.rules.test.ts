@@ -68,7 +68,7 @@ function take(answer: Answer): string[] {
   shown = follow(shown, to);
   page = JSON.parse(textOf(shown));
   return lost.flatMap(({ changeset: { records, members } }) => [
-    ...records.map(({ was, is }) => String((is ?? was)?.['id'])),
+    ...records.map(({ before, after }) => String((after ?? before)?.['id'])),
     ...members.map(({ name }) => name),
   ]);
 }

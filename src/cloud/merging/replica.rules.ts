@@ -44,9 +44,9 @@ export interface Taken {
 }
 
 /** Whether the record can be posted or approved: then the whole of it is decided on, and its fields are not merged. */
-function hasState({ list, is = {} }: RecordChange): boolean {
+function hasState({ list, after = {} }: RecordChange): boolean {
   // Master data is never posted: the status of a project only says whether it is closed.
-  return !Object.hasOwn(NAMED, list) && ('status' in is || 'st' in is);
+  return !Object.hasOwn(NAMED, list) && ('status' in after || 'st' in after);
 }
 
 /**
@@ -55,8 +55,10 @@ function hasState({ list, is = {} }: RecordChange): boolean {
  */
 const LATER = ['verify', 'handover'];
 
-const isLater = (was: AnyRecord | undefined, is: AnyRecord | undefined): boolean =>
-  !!was && !!is && Object.keys({ ...was, ...is }).every((name) => LATER.includes(name) || cjs(is[name]) === cjs(was[name]));
+const isLater = (before: AnyRecord | undefined, after: AnyRecord | undefined): boolean =>
+  !!before &&
+  !!after &&
+  Object.keys({ ...before, ...after }).every((name) => LATER.includes(name) || cjs(after[name]) === cjs(before[name]));
 
 /**
  * One company's document as the server has it (the base) and as the page has it, with the changesets that lie
@@ -147,7 +149,7 @@ export function createReplica() {
         lost,
         renum,
         merges: (change, now) =>
-          own.has(recordKey(change)) || !hasState(change) || isLater(change.was, change.is) || isLater(change.was, now),
+          own.has(recordKey(change)) || !hasState(change) || isLater(change.before, change.after) || isLater(change.before, now),
       };
       return rebaseOnAnswer();
     },
@@ -172,9 +174,9 @@ export type Replica = ReturnType<typeof createReplica>;
 const originOf = (snapshot: Snapshot): unknown => JSON.parse(snapshot.get('created')?.[0] ?? 'null');
 
 /** Stands for all changes when the page has begun other books. */
-const otherBooks = (was: unknown, is: unknown): Changeset => ({
+const otherBooks = (before: unknown, after: unknown): Changeset => ({
   records: [],
-  members: [{ name: 'created', was, is }],
+  members: [{ name: 'created', before, after }],
   audit: [],
   seq: {},
 });
@@ -208,8 +210,8 @@ function withNews(base: Snapshot, news: CompanyNews): Snapshot {
 /** Gives the new accounts of local changes other codes where others have opened accounts under the same ones. */
 function withOwnAccounts(changesets: readonly Changeset[], theirs: CompanyData): Changeset[] {
   const taken = new Map(listOf(theirs, 'accounts').map((account) => [account['code'], cjs(account)]));
-  const isTaken = ({ list, was, is }: RecordChange): boolean =>
-    list === 'accounts' && !was && !!is && ![undefined, cjs(is)].includes(taken.get(is['code']));
+  const isTaken = ({ list, before, after }: RecordChange): boolean =>
+    list === 'accounts' && !before && !!after && ![undefined, cjs(after)].includes(taken.get(after['code']));
   const renum: Renumbering[] = [];
   return changesets.map((set) => {
     const own = recode(set, renum);

@@ -27,15 +27,15 @@ test.each<[what: string, change: (d: Doc) => unknown, chunks: number, records: [
   ['a list that is emptied', (d) => Object.assign(d, { sales: [] }), 1, [600, 0]],
   ['a setting', (d) => Object.assign(d, { settings: { terms: 45 } }), 1, [0, 0]],
 ])('a snapshot shares all other chunks with the one before: %s', (what, change, chunks, records) => {
-  const [was, is] = [doc(), doc(change)];
-  const [before, after] = [snapshotOf(was), snapshotOf(is)];
-  const to = difference(before, after);
+  const [before, after] = [doc(), doc(change)];
+  const [earlier, later] = [snapshotOf(before), snapshotOf(after)];
+  const to = difference(earlier, later);
   expect(to.flatMap(([, parts]) => parts).filter((part) => typeof part === 'string')).toHaveLength(chunks);
-  expect(isNothing(before, to)).toBe(what === 'nothing');
-  expect(documentOf(follow(before, to))).toEqual(is);
-  expect(differing(before, after).map((small) => small.sales?.length ?? 0)).toEqual(records);
+  expect(isNothing(earlier, to)).toBe(what === 'nothing');
+  expect(documentOf(follow(earlier, to))).toEqual(after);
+  expect(differing(earlier, later).map((small) => small.sales?.length ?? 0)).toEqual(records);
 
-  const values = followValues(new Map(Object.entries(was)), to);
-  expect(Object.fromEntries(values)).toEqual(is);
-  if (chunks < 3 && is.sales.length) expect((values.get('sales') as object[])[0]).toBe(was.sales[0]);
+  const values = followValues(new Map(Object.entries(before)), to);
+  expect(Object.fromEntries(values)).toEqual(after);
+  if (chunks < 3 && after.sales.length) expect((values.get('sales') as object[])[0]).toBe(before.sales[0]);
 });

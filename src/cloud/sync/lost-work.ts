@@ -36,7 +36,7 @@ const ALONG = ['entries', 'moves', 'accounts', 'wmsPallets'];
 /** The documents of a changeset: what was created, deleted or changed its status, before what was merely linked to it. */
 function documentsIn({ records }: Changeset): RecordChange[] {
   const documents = records.filter(({ list }) => !ALONG.includes(list));
-  const decided = documents.filter(({ was, is }) => !was || !is || was['status'] !== is['status']);
+  const decided = documents.filter(({ before, after }) => !before || !after || before['status'] !== after['status']);
   return [decided, documents, records.filter(({ list }) => list === 'entries'), records].find((list) => list.length) ?? [];
 }
 
@@ -53,8 +53,10 @@ function amountOf(list: string, record: AnyRecord): number | undefined {
 const NAMING = ['memo', 'desc', 'period', 'name', 'title', 'note', 'text', 'ym'] as const;
 
 /** A document as people know it: number or code, party or name, amount. The party may be gone from the present books. */
-function describe({ list, was, is }: RecordChange, { contacts, employees }: CompanyData): Html {
-  const record = (is ?? was ?? {}) as AnyRecord & Named & Record<'no' | 'code' | 'ct' | 'emp' | (typeof NAMING)[number], string>;
+function describe({ list, before, after }: RecordChange, { contacts, employees }: CompanyData): Html {
+  const record = (after ?? before ?? {}) as AnyRecord &
+    Named &
+    Record<'no' | 'code' | 'ct' | 'emp' | (typeof NAMING)[number], string>;
   const party = [...contacts, ...employees].find(({ id }) => id === record.ct || id === record.emp);
   const name = nm(record) || nm(party) || NAMING.map((field) => record[field]).find(Boolean);
   const amount = amountOf(list, record);
@@ -115,7 +117,7 @@ function stillLost(lost: Lost): Lost | undefined {
 function closeLost(lost: readonly Lost[]): void {
   const dialog = document.getElementById('ov');
   if (!dialog || dialog.dataset['typed'] !== undefined) return;
-  const ids = new Set(lost.flatMap(({ changeset }) => changeset.records.map(({ was, is }) => (is ?? was)?.['id'])));
+  const ids = new Set(lost.flatMap(({ changeset }) => changeset.records.map(({ before, after }) => (after ?? before)?.['id'])));
   if ([...dialog.querySelectorAll<HTMLElement>('[data-id]')].some((element) => ids.has(element.dataset['id']))) closeModal();
 }
 

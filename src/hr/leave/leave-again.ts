@@ -10,8 +10,8 @@ import { recordLeave } from './leaves.ts';
 /** The leave that a lost change has recorded, if another user's leave was saved first under the same `nth`. */
 function leaveIn({ changeset: { records, members } }: Lost): Leave | undefined {
   const [change, ...others] = records;
-  if (change?.list !== 'leaves' || change.was || others.length || members.length) return undefined;
-  const leave = change.is as unknown as Leave;
+  if (change?.list !== 'leaves' || change.before || others.length || members.length) return undefined;
+  const leave = change.after as unknown as Leave;
   const isTaken = S.leaves.some(({ emp, type, nth }) => nth && emp === leave.emp && type === leave.type && nth === leave.nth);
   return isTaken ? leave : undefined;
 }

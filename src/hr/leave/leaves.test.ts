@@ -40,7 +40,8 @@ test('unpaid leave in a posted payroll stays; paid leave can be cancelled', () =
 test('two users cannot record leave for the same day', () => {
   const first = record('annual', '2026-07-14', '2026-07-16');
   const second = { ...first, id: 'x', no: 'LV-00002', from: '2026-07-16', to: '2026-07-20' };
-  const wrong = (is: Leave): string[] => judge(booksOf(S), [{ list: 'leaves', is }]).map(({ rule, en }) => `${rule}: ${en}`);
+  const wrong = (after: Leave): string[] =>
+    judge(booksOf(S), [{ list: 'leaves', after }]).map(({ rule, en }) => `${rule}: ${en}`);
   expect(wrong({ ...second, type: 'sick' })).toEqual(['leave: Salem already has leave on 2026-07-16']);
   const others: Partial<Leave>[] = [{ status: 'cancelled' }, { from: '2026-07-17' }];
   for (const other of others) expect(wrong({ ...second, type: 'sick', ...other })).toEqual([]);

@@ -400,11 +400,11 @@ describe('two users at once', () => {
       Object.assign(S, structuredClone(base));
       run();
       return lists.flatMap((list) =>
-        S[list].flatMap((is): Change[] => {
-          const was = base[list].find(({ id }) => id === is.id);
-          return JSON.stringify(was) === JSON.stringify(is)
+        S[list].flatMap((after): Change[] => {
+          const before = base[list].find(({ id }) => id === after.id);
+          return JSON.stringify(before) === JSON.stringify(after)
             ? []
-            : [{ list, ...(was && { was }), is: structuredClone(is) } as Change];
+            : [{ list, ...(before && { before }), after: structuredClone(after) } as Change];
         }),
       );
     };

@@ -235,7 +235,7 @@ describe('making a bill or an invoice', () => {
     const read = document(INVOICE);
     make(read);
     const theirs = { ...(bill(read.out?.id) as Bill), id: 'theirs', no: 'BILL-9' };
-    expect(judge(booksOf(S), [{ list: 'bills', is: theirs }]).map(({ rule }) => rule)).toContain('read document');
+    expect(judge(booksOf(S), [{ list: 'bills', after: theirs }]).map(({ rule }) => rule)).toContain('read document');
   });
 });
 

@@ -194,7 +194,7 @@ test('a fault that is in the books already blocks only what makes it worse', () 
   const receipt = settle(invoice());
   const allocating = (amt: number) => ({ ...receipt, alloc: receipt.alloc?.map((part) => ({ ...part, amt })) });
   S.vouchers[0] = allocating(200);
-  const rulesFor = (is: typeof receipt) =>
-    judge(booksOf(S), [{ list: 'vouchers', was: allocating(200), is }]).map((one) => one.rule);
+  const rulesFor = (after: typeof receipt) =>
+    judge(booksOf(S), [{ list: 'vouchers', before: allocating(200), after }]).map((one) => one.rule);
   expect([200, 150, 201].map((amt) => rulesFor(allocating(amt)))).toEqual([[], [], ['open', 'allocation']]);
 });

@@ -39,14 +39,14 @@ export const judge = (books: Books, changes: readonly Change[]): Broken[] =>
   withSettings(books.settings, () => brokenBy(books, changes));
 
 function brokenBy(books: Books, changes: readonly Change[]): Broken[] {
-  const after = withChanges(books, changes);
+  const later = withChanges(books, changes);
   const broken: Broken[] = [];
   const lists = new Set(changes.map(({ list }) => list));
   for (const [name, { touches, check }] of BOOK_RULES) {
     const readers = new Map([...lists].map((list) => [list, readerOf(touches, list)]));
     const touched = new Map<string, Set<Change>>();
     for (const change of changes) {
-      for (const record of [change.was, change.is]) {
+      for (const record of [change.before, change.after]) {
         if (!record) continue;
         for (const key of readers.get(change.list)?.(record as never) ?? []) {
           const causes = touched.get(key) ?? new Set();
@@ -55,10 +55,10 @@ function brokenBy(books: Books, changes: readonly Change[]): Broken[] {
       }
     }
     for (const [key, causes] of touched) {
-      const wrong = check(key, after);
+      const wrong = check(key, later);
       if (!wrong) continue;
-      const before = check(key, books);
-      if (before && !((wrong.by ?? 0) > (before.by ?? 0))) continue;
+      const earlier = check(key, books);
+      if (earlier && !((wrong.by ?? 0) > (earlier.by ?? 0))) continue;
       broken.push({ ...wrong, rule: name, key, changes: [...causes] });
     }
   }

@@ -10,7 +10,7 @@ import { itemValue, stockMap } from './stock.ts';
 export function checkItemCategory(id: string, category: string): void {
   const stored = item(id);
   if (!stored || !itemValue(id)) return;
-  const change: Change<'items'> = { list: 'items', was: stored, is: { ...stored, cat: category } };
+  const change: Change<'items'> = { list: 'items', before: stored, after: { ...stored, cat: category } };
   const [now, then] = [itemAccs(id).inv, itemAccs(id, withChanges(openBooks, [change])).inv];
   if (now !== then)
     fail(

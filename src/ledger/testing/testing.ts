@@ -43,12 +43,12 @@ function isSame(one: object, other: object): boolean {
 function watched<R>(name: string, run: () => R): R {
   if (underWay || !S) return run();
   const open = S;
-  const before = membersWithin(S);
+  const earlier = membersWithin(S);
   underWay = true;
   announced.clear();
   try {
     const result = run();
-    for (const [member, copy] of open === S ? before : [])
+    for (const [member, copy] of open === S ? earlier : [])
       if (!announced.has(member) && !isSame(member, copy))
         throw new Error(`${name} changes this without keep: ${JSON.stringify(copy).slice(0, 300)}`);
     return result;
@@ -112,29 +112,29 @@ export function ledgerOf(posted: JournalEntry | string | undefined): string[] {
 
 /** Why an operation is refused. A refusal leaves no trace in the books. */
 export function refusal(run: () => unknown): string {
-  const before = JSON.stringify(S);
+  const earlier = JSON.stringify(S);
   try {
     run();
   } catch (error) {
     if (!(error instanceof TErr)) throw error;
-    return JSON.stringify(S) === before ? error.en : `${error.en} (but the books have changed)`;
+    return JSON.stringify(S) === earlier ? error.en : `${error.en} (but the books have changed)`;
   }
   return 'not refused';
 }
 
 /** The records that differ, without those that somebody else has changed as well: there the first change holds. */
-function changesOf(before: CompanyData, after: CompanyData, theirs: CompanyData): Change[] {
+function changesOf(earlier: CompanyData, later: CompanyData, theirs: CompanyData): Change[] {
   const recordsIn = (d: CompanyData, list: string) =>
     new Map(listOf<AnyRecord>(d, list).map((record) => [keyIn(list, record), record]));
   const same = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
-  return Object.keys(after)
-    .filter((list) => Array.isArray(after[list as 'sales']) && list !== 'audit')
+  return Object.keys(later)
+    .filter((list) => Array.isArray(later[list as 'sales']) && list !== 'audit')
     .flatMap((list) => {
-      const [was, is, other] = [recordsIn(before, list), recordsIn(after, list), recordsIn(theirs, list)];
-      const keys = [...new Set([...was.keys(), ...is.keys()])];
+      const [before, after, other] = [recordsIn(earlier, list), recordsIn(later, list), recordsIn(theirs, list)];
+      const keys = [...new Set([...before.keys(), ...after.keys()])];
       return keys
-        .filter((key) => !same(was.get(key), is.get(key)) && same(was.get(key), other.get(key)))
-        .map((key) => ({ list, was: was.get(key), is: is.get(key) }) as Change);
+        .filter((key) => !same(before.get(key), after.get(key)) && same(before.get(key), other.get(key)))
+        .map((key) => ({ list, before: before.get(key), after: after.get(key) }) as Change);
     });
 }
 
@@ -156,8 +156,8 @@ export function refusedAfter(first: () => unknown, second: () => unknown): strin
   const [theirs, mine] = [workOf(first, ++seeds), workOf(second, ++seeds)];
   // Each document has its number at the server.
   const changes = changesOf(base, mine, theirs).map((change) => {
-    const record = change.is as { no?: string } | undefined;
-    if (record?.no && !change.was) record.no += 'b';
+    const record = change.after as { no?: string } | undefined;
+    if (record?.no && !change.before) record.no += 'b';
     return change;
   });
   setS(null);

@@ -18,9 +18,9 @@ import { palletsOf } from './pallets.ts';
 function dispatchIn({ changeset: { records, members }, reason }: Lost): StorageDoc | undefined {
   const [posting, ...others] = records.filter(({ list }) => list !== 'wmsPallets');
   if (reason || members.length || others.length || posting?.list !== 'wmsDocs') return undefined;
-  const dispatch = posting.is as unknown as StorageDoc | undefined;
-  const isPosting = dispatch?.kind === 'out' && dispatch.status === 'posted' && posting.was?.['status'] !== 'posted';
-  return isPosting && same(wDoc(dispatch.id), posting.was) ? dispatch : undefined;
+  const dispatch = posting.after as unknown as StorageDoc | undefined;
+  const isPosting = dispatch?.kind === 'out' && dispatch.status === 'posted' && posting.before?.['status'] !== 'posted';
+  return isPosting && same(wDoc(dispatch.id), posting.before) ? dispatch : undefined;
 }
 
 /** Posts a lost dispatch again. Pallets that were scanned can't be replaced: they stand at the door. */

@@ -108,10 +108,10 @@ describe('posting', () => {
     setS(base);
     receive('2026-05-02', {}, {});
     const records = (['wmsDocs', 'wmsPallets'] as const).flatMap((list) =>
-      S[list].map((record) => ({ list, is: { ...record } })),
+      S[list].map((record) => ({ list, after: { ...record } })),
     );
     const { changes } = renumber({ records, members: [], audit: [], seq: S.seq }, booksOf(theirs), theirs.seq);
-    expect(changes.records.flatMap(({ is }) => is?.['lpn'] ?? [])).toEqual(['WR-00002-01', 'WR-00002-02']);
+    expect(changes.records.flatMap(({ after }) => after?.['lpn'] ?? [])).toEqual(['WR-00002-01', 'WR-00002-02']);
   });
 
   test('cancelling a receipt makes its pallets void', () => {
