@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest';
+import { S, setP, type User } from '../../src/kernel/state.ts';
+import { issueSale, saveSale } from '../../src/ledger/documents/sales.ts';
+import { postVoucher } from '../../src/ledger/documents/vouchers.ts';
+import { postDraft, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
+import type { JournalLine } from '../../src/ledger/records.ts';
+import { postStockDoc } from '../../src/ledger/stock/stock.ts';
+import { Page } from '../testing/page.ts';
+import { demo } from '../testing/testing.ts';
+
+/**
+ * Uploads that no page of the application sends, made with plain requests and the sign-ins of the demonstration.
+ * Each row names the role, what it uploads, and the refusal. The books stay as they are.
+ */
+
+setP({ lang: 'en', theme: 'auto', view: 'auto' });
+const server = await demo();
+const date = '2026-07-01';
+
+type Role = 'admin' | 'cfo' | 'accountant' | 'sales' | 'store' | 'hr' | 'auditor';
+
+async function open(role: Role): Promise<Page> {
+  const somebody = await server.as(role);
+  return new Page(somebody, (await somebody.call('GET /api/bootstrap')).me as User).load();
+}
+
+// A whole document is stored as it is: the company has traded before.
+const books = await open('admin');
+books.work(() => {
+  S.contacts.push(
+    { id: 'cust', kind: 'customer', code: 'C-1', ar: 'عميل', en: 'Customer' },
+    { id: 'sup', kind: 'supplier', code: 'S-1', ar: 'مورد', en: 'Supplier' },
+  );
+  S.items.push({ id: 'PIPE', code: 'PIPE', ar: 'أنبوب', en: 'Pipe', type: 'stock' });
+  postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 100, cost: 50 }] });
+});
+expect(await books.send({ version: books.version, data: books.books })).toEqual([200]);
+
+const invoice = (price: number) =>
+  saveSale({ kind: 'inv', ct: 'cust', date, lines: [{ desc: 'x', qty: 1, price, tax: 'S', acc: '4101' }] });
+const journal = (debit: string, credit: string, amount: number) =>
+  saveJournalDraft({
+    date,
+    memo: 'x',
+    lines: [
+      { acc: debit, dr: amount, cr: 0 },
+      { acc: credit, dr: 0, cr: amount },
+    ] as JournalLine[],
+  });
+
+const NO_RIGHT = 'You do not have permission for this action';
+
+test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
+  ['sales', 'an invoice that waits for nobody', () => issueSale(invoice(100).id), NO_RIGHT],
+  ['accountant', 'a journal entry', () => postDraft(journal('5202', '1102', 100).id), NO_RIGHT],
+  ['hr', 'a payment to a supplier', () => postVoucher({ kind: 'pay', date, method: '1102', ct: 'sup', amount: 10 }), NO_RIGHT],
+])('%s uploads %s', async (who, _, work, refusal) => {
+  const page = await open(who);
+  const { base } = page;
+  page.work(work);
+  expect((await page.send())[1]).toBe(refusal);
+  expect((await open('admin')).books).toEqual(base);
+});
