@@ -24,7 +24,7 @@ import { holderOf } from './sign-in/tokens.ts';
 import { tenantRow } from './stores.ts';
 import type { Threads } from './threads.ts';
 
-/** What the endpoints share. */
+/** Services and settings that all endpoints share. */
 export interface Server {
   db: Database;
   companies: Companies;
@@ -39,25 +39,25 @@ export interface Server {
   hashCost: number;
   /** The address at which people open the page, for links in mails. */
   url: string;
-  /** The proxies that are believed when they name the address of a client. */
+  /** Trusted proxies: their headers tell the address of the client. */
   proxies: BlockList;
-  /** The headers in which the proxy in front names the country of a visitor, as two letters, and the city. */
+  /** The request headers in which the proxy names the visitor's country, as two letters, and city. */
   placeHeaders: readonly [country: string, city: string];
-  /** The mail server; without one, mails only reach a folder. */
+  /** The mail server; without one, mails are only written to a folder. */
   smtp?: string | undefined;
-  /** Answers requests with large bodies in threads of their own; without it, the main thread answers them. */
+  /** Handles requests with large bodies in worker threads; without it, the main thread handles them. */
   threads?: Threads;
   /** The number for chats with visitors of the website. */
   whatsapp?: string | undefined;
-  /** The mailbox of the support team; without one, the operators get what is meant for it. */
+  /** The mail address of the support team; without one, its mails go to the operators. */
   support?: string | undefined;
-  /** Companies can't sign themselves up. */
+  /** Switches off the public sign-up. */
   signUpOff?: boolean;
   /** Lets the operator's people work without two-step verification: for trials and tests. */
   twoStepOptional?: boolean;
 }
 
-/** Why an account must have two-step verification, if it must. */
+/** Who requires two-step verification of an account, if anybody does. */
 export async function twoStepDemand(
   { db, twoStepOptional }: Server,
   { kind, tenant, demanded }: Account,
@@ -69,7 +69,7 @@ export async function twoStepDemand(
 export const mustSwitchOn = async (server: Server, account: Account): Promise<boolean> =>
   !account.two_step && !!(await twoStepDemand(server, account));
 
-/** Compressing takes threads that files are read with. Lanes are accounts: none of them takes all threads with downloads. */
+/** Compression uses the same threads as file access. Each account is a lane, so that its downloads can't take all of them. */
 const compressionTurn = createQueue({ atOnce: 1000, perLane: 4, waiting: 1000 });
 
 /** Sends JSON text. Company documents are compressed to a tenth, outside of the main thread. */
@@ -79,7 +79,7 @@ function send(c: Context, texts: readonly string[], lane: string): Response {
   if (length < 100_000 || !c.req.header('Accept-Encoding')?.includes('br')) return c.body(texts.join(''));
   c.header('Content-Encoding', 'br');
   const compressed = createBrotliCompress({ params: { [constants.BROTLI_PARAM_QUALITY]: 2 } });
-  // A client that disconnects in the middle is not an error.
+  // A client that disconnects mid-download is not an error.
   compressionTurn(lane, () => pipeline(Readable.from(texts), compressed)).catch(() => compressed.destroy());
   return c.body(Readable.toWeb(compressed) as ReadableStream);
 }
@@ -114,11 +114,11 @@ interface Call<E extends keyof Endpoints, A> extends Head<A> {
 }
 
 interface Rule<A> {
-  /** The kinds of session that may call; without, anybody may. */
+  /** The kinds of session that may call the endpoint; without it, nobody has to be signed in. */
   for?: readonly SessionKind[];
-  /** Also answers an account that has yet to switch on two-step verification. */
+  /** Also answers accounts that still have to switch on two-step verification. */
   early?: boolean;
-  /** The form of the body. Of a company document it checks the envelope alone. */
+  /** The schema of the body. For company documents it covers only the envelope. */
   body?: ZodType;
   /** The largest body in bytes; 100 kB without it. A function can refuse the call before its body is read. */
   most?: number | ((head: Head<A>) => Promise<number>);
@@ -129,7 +129,7 @@ interface Rule<A> {
 type KindRule = Pick<Rule<unknown>, 'for' | 'early'>;
 
 async function admit(server: Server, c: Context, rule: KindRule): Promise<Account | undefined> {
-  // Other sites cannot send this header.
+  // Refuses requests forged by other sites: they can't send this header.
   if (c.req.method !== 'GET' && c.req.header('X-Tarqel') !== '1') throw notYours();
   const account = await callerOf(server.db, c);
   if (!rule.for) return account;
@@ -142,10 +142,10 @@ async function admit(server: Server, c: Context, rule: KindRule): Promise<Accoun
   return account;
 }
 
-/** Larger JSON bodies keep the main thread busy for too long. */
+/** Larger JSON bodies, in bytes, go to a worker thread: they would block the main thread for too long. */
 const QUICK = 400_000;
 
-/** Defines the endpoints. Right, size and form of a request are checked, in this order, before its work begins. */
+/** Defines endpoints. The session, the size and the schema of a request are checked, in this order, before it is handled. */
 export function endpoints(app: Hono, server: Server) {
   type Work<E extends keyof Endpoints, A> = (call: Call<E, A>) => Reply<E> | Response | Promise<Reply<E> | Response>;
   function endpoint<E extends keyof Endpoints>(

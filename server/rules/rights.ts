@@ -11,44 +11,44 @@ import { approvesIn } from '../../src/tenancy/requests.rules.ts';
 import { type ApprovalRule, MODS, type Role, roleCan } from '../../src/tenancy/roles.rules.ts';
 import { followsDocument, isCancellation } from './posted-rules.ts';
 
-/** Which changes somebody's rights cover. The page asks the same before; here is where it counts. */
+/** Which changes a user's rights cover. The page checks this as well, but anybody can send requests without the page. */
 
 export interface Writer {
   id: string;
   username: string;
   ar?: string;
   en?: string;
-  /** None when the role is gone. */
+  /** Undefined when the role was deleted. */
   role: Role | undefined;
   rules: readonly ApprovalRule[];
-  /** One of the operator's people, in the subscriber's books for support or to keep them. */
+  /** One of the operator's people, working in the subscriber's books for support or bookkeeping. */
   support?: true;
-  /** The operator, whose page stores the platform's data. */
+  /** An operator: of the operator's people, accountants aren't. */
   operator?: true;
-  /** The subscriber takes the bookkeeping service. */
+  /** The subscriber uses the bookkeeping service. */
   client?: true;
-  /** Only the operator switches the subscriber's add-ons. */
+  /** Only the operator can switch the subscriber's add-ons on and off. */
   fixedAddons?: boolean;
 }
 
-/** What a role may do, and what it may approve because a rule names it. */
+/** The rights of a role, with the approvals that approval rules give it. */
 export function rightsOf({ role, rules, fixedAddons = false }: Pick<Writer, 'role' | 'rules' | 'fixedAddons'>) {
   const can = (right: string): boolean => roleCan(role, right);
   const approves = (module: string): boolean => approvesIn(module, role, rules);
-  // A single right can stand in the place of a module.
+  // `module` can also be a single right, such as `inv.post`.
   const works = (module: string): boolean =>
     (module.includes('.') && can(module)) ||
     approves(module) ||
     role?.id === 'admin' ||
     !!role?.perms.some((right) => right.startsWith(`${module}.`) && !right.endsWith('.view'));
-  // Production takes back its stock documents with the right to post them.
+  // Cancelling a production order cancels its stock documents, for which the right to post is enough.
   const cancels = (module: string): boolean => can(`${module}.cancel`) || (module === 'inv' && can('inv.post'));
   return { can, approves, works, cancels, fixedAddons, worksAtAll: MODS.some((module) => works(module.k)) };
 }
 
 export type Rights = ReturnType<typeof rightsOf>;
 
-/** Whether the new value only adds what was missing, as a page does when it opens an older document. */
+/** Whether the new value only adds missing members, as the page does when it opens a document of an older release. */
 const completes = (before: unknown, after: unknown): boolean =>
   cjs(before) === cjs(after) ||
   (isRecord(before) && isRecord(after) && Object.keys(before).every((name) => completes(before[name], after[name])));
@@ -57,11 +57,11 @@ const withoutEmpty = (texts: unknown): unknown =>
   isRecord(texts) ? Object.fromEntries(Object.entries(texts).filter(([, text]) => text !== '')) : texts;
 
 function mayChangeSettings({ before, after }: MemberChange, { can, fixedAddons }: Rights): boolean {
-  // The rate of imported services follows the standard rate when a document is opened.
+  // Opening a document sets the rate of imported services to the standard rate.
   const earlier = ensureTaxes({ settings: cclone(before) } as CompanyData).settings as CompanySettings & AnyRecord;
   const later = after as AnyRecord;
   const isFree = (name: string): boolean =>
-    // The first document of a kind brings the prefix of its numbers, also in place of an empty one.
+    // The first document of a kind adds the prefix of its numbers, or replaces an empty one.
     name === 'prefixes' ? completes(withoutEmpty(earlier[name]), later[name]) : cjs(earlier[name]) === cjs(later[name]);
   return (
     (can('setup.manage') || MANAGED.every(isFree)) &&
@@ -70,16 +70,16 @@ function mayChangeSettings({ before, after }: MemberChange, { can, fixedAddons }
   );
 }
 
-/** Books that take the place of `held`, without settings that the writer may not switch on. */
-export function permittedBooks(held: Readonly<CompanyData>, sent: CompanyData, { can, fixedAddons }: Rights): CompanyData {
+/** The uploaded books that replace the stored ones, without settings that the writer may not switch on. */
+export function permittedBooks(stored: Readonly<CompanyData>, sent: CompanyData, { can, fixedAddons }: Rights): CompanyData {
   const settings = { ...sent.settings };
-  const addons = addonsOf(sent).filter((addon) => !fixedAddons || addonsOf(held).includes(addon));
+  const addons = addonsOf(sent).filter((addon) => !fixedAddons || addonsOf(stored).includes(addon));
   if (addons.length < addonsOf(sent).length) settings.addons = addons;
-  if (settings.allowAdminSelf && !can('users.manage')) settings.allowAdminSelf = !!held.settings?.allowAdminSelf;
+  if (settings.allowAdminSelf && !can('users.manage')) settings.allowAdminSelf = !!stored.settings?.allowAdminSelf;
   return cjs(settings) === cjs(sent.settings) ? sent : { ...sent, settings };
 }
 
-/** Moving a category to one account per asset is a matter of the ledger. It changes nothing but these fields. */
+/** The fields that change when a category moves to one account per asset. For these, rights in the ledger are enough. */
 const MOVED = ['perAsset', 'assetAcc', 'accAcc'];
 
 const withoutMoved = (record: AnyRecord): AnyRecord =>
@@ -88,10 +88,10 @@ const withoutMoved = (record: AnyRecord): AnyRecord =>
 const movesAccounts = ({ list, before, after }: RecordChange): boolean =>
   ['assets', 'assetCats'].includes(list) && !!before && !!after && same(withoutMoved(before), withoutMoved(after));
 
-/** The modules whose rights a change of a record takes; none: those in any module. */
+/** A change needs rights in one of these modules. When there are none, rights in any module are enough. */
 function modulesOf(change: RecordChange): readonly string[] {
   const { list, before, after } = change;
-  // New accounts come with whatever needs them, and the own accounts of assets and employees go along with these.
+  // Every module may open accounts. The accounts of single assets and employees change together with these.
   if (list === 'accounts') return before && !before['emp'] && !before['fa'] ? ['gl', 'assets', 'purch', 'hr'] : [];
   const { modules = [] } = collectionOf(list) ?? {};
   const record = (before ?? after) as AnyRecord;
@@ -104,12 +104,12 @@ function isUnposted({ list, before }: RecordChange): boolean {
   return typeof unposted === 'function' ? unposted(before as never) : !!unposted;
 }
 
-/** Everybody who sees the first steps may hide them. */
+/** Every user may hide the first steps. */
 const hidesFirstSteps = ({ name, before, after }: MemberChange): boolean =>
   name === 'settings' && cjs({ ...(before as CompanySettings), onboardDone: true }) === cjs(after);
 
-/** The changes that the rights do not cover. Entries and stock moves pass with their document. */
-function beyond(
+/** The changes that the rights don't cover. Entries and stock moves are covered with their document. */
+function uncovered(
   { records, members }: Changeset,
   booksBefore: Books,
   booksAfter: Books,
@@ -138,8 +138,8 @@ function beyond(
   };
 }
 
-/** What somebody without any right may do all the same: the page has completed an older document by itself. */
-function completedByPage({ records, members }: ReturnType<typeof beyond>): boolean {
+/** Whether the page made these changes by itself, to complete a document of an older release. They take no right. */
+function completedByPage({ records, members }: ReturnType<typeof uncovered>): boolean {
   const nobody = rightsOf({ role: undefined, rules: [] });
   return (
     records.every(({ list, before, after }) => (before ? completes(before, after) : list === 'accounts')) &&
@@ -154,14 +154,14 @@ function completedByPage({ records, members }: ReturnType<typeof beyond>): boole
 const OPENING = ['login', 'logout', 'support'];
 
 interface Covered {
-  /** What the rights cover. Completions of older documents that they do not cover are left out without a word. */
+  /** The changes that may be stored. Completions of older documents are left out when the rights don't cover them. */
   changes: Changeset;
   refused: RecordChange[];
   refusedMembers: MemberChange[];
 }
 
 export function coveredBy(rights: Rights, changes: Changeset, booksBefore: Books, booksAfter: Books): Covered {
-  const { records, members } = beyond(changes, booksBefore, booksAfter, rights);
+  const { records, members } = uncovered(changes, booksBefore, booksAfter, rights);
   if (!records.length && !members.length) return { changes, refused: [], refusedMembers: [] };
   const opened = changes.audit.length > 0 && changes.audit.every(({ act }) => OPENING.includes(act));
   if (!opened && !completedByPage({ records, members })) return { changes, refused: records, refusedMembers: members };

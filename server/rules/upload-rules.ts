@@ -16,14 +16,14 @@ import { checkLasting, isDraft } from './posted-rules.ts';
 import { coveredBy, type Rights, rightsOf, type Writer } from './rights.ts';
 import { guardMember, guardRecord } from './service-guard.ts';
 
-/** What somebody may make of a company's books, record by record. */
+/** Checks each changed record of an upload: the writer's rights, and what may still change about posted records. */
 
 interface Context {
   booksBefore: Books;
   booksAfter: Books;
   writer: Writer;
   rights: Rights;
-  /** The date through which the periods were locked at the least while the writer made these changes. */
+  /** The earliest lock date while these changes were made. Entries up to this date are refused. */
   lock: string;
 }
 
@@ -35,7 +35,7 @@ const checkPosting: Check = ({ list, before, after }, { booksAfter, rights: { ca
   const { gate, isThrough = isValid } = collectionOf(list) ?? {};
   const module = typeof gate === 'function' ? after && gate(after) : gate;
   if (!module || !after || !isThrough(after as never) || (before && isThrough(before as never))) return;
-  // Only manual entries are drafts of their own; the others follow their documents.
+  // Only manual entries are posted by themselves; the others are checked with their documents.
   if (list === 'entries' && (after as unknown as JournalEntry).src?.t !== 'manual') return;
   const isUngated =
     UNGATED.some((test) => test(list, after as AnyRecord)) ||
@@ -44,11 +44,14 @@ const checkPosting: Check = ({ list, before, after }, { booksAfter, rights: { ca
   if (!isFree && !can(`${module}.post`) && !approves(module)) throw notYours();
 };
 
-/** What a posted entry says. */
+/** The fields that can't change once an entry is posted. */
 const entryCore = ({ no, date, status, src, lines }: JournalEntry): string =>
   cjs([no, date, status, src, lines.map(({ acc, dr, cr, ct }) => [acc, dr, cr, ct])]);
 
-/** A posted entry stays as it is. A new one is that of a document, or takes rights in the ledger; none comes into the locked period. */
+/**
+ * A posted entry can't be edited. A new one has to match what its document posts, or the writer needs rights in the
+ * ledger. Its date must not be in the locked period.
+ */
 const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can, approves }, lock }) => {
   if (change.list !== 'entries') return;
   const [before, after] = [change.before, change.after] as unknown as [JournalEntry | undefined, JournalEntry | undefined];
@@ -76,7 +79,7 @@ const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can, app
     );
 };
 
-/** An item in stock keeps its inventory account when it moves to another category. */
+/** An item with stock can't move to a category with another inventory account. */
 const checkItem: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
   if (list !== 'items' || !before || !after || before['cat'] === after['cat']) return;
   const id = String(after['id']);
@@ -88,7 +91,7 @@ const checkItem: Check = ({ list, before, after }, { booksBefore, booksAfter }) 
     );
 };
 
-/** Receipts and payments move money in and out of cash accounts, invoices and bills never do. */
+/** Receipts and payments need a cash or bank account; lines of invoices and bills can't use one. */
 const checkCash: Check = ({ list, before, after }, { booksAfter }) => {
   const isCash = (account: unknown): boolean => !!booksAfter.find('accounts', String(account))?.cash;
   if (list === 'vouchers' && after && after['method'] !== before?.['method'] && !isCash(after['method']))
@@ -97,7 +100,7 @@ const checkCash: Check = ({ list, before, after }, { booksAfter }) => {
   if (isPosted && ((after?.['lines'] ?? []) as AnyRecord[]).some((line) => isCash(line['acc']))) fail(...CASH_LINE);
 };
 
-/** The files of a record stay while the record does, except for the uploader and administrators. */
+/** While its record exists, an attachment can be deleted only by its uploader or an administrator. */
 const checkFile: Check = ({ list, before, after }, { booksAfter, writer: { username, role } }) => {
   const file = before as Attachment | undefined;
   if (list !== 'attachments' || !file?.ref || after || file.by === username || role?.id === 'admin') return;
@@ -105,13 +108,16 @@ const checkFile: Check = ({ list, before, after }, { booksAfter, writer: { usern
     fail('حذف المرفق متاح لمن رفعه أو لمدير النظام', 'Only the uploader or an administrator can delete this attachment');
 };
 
-/** Nobody deletes the scans of others. */
+/** Scans can be deleted only by the user who made them. */
 const checkAuthor: Check = ({ list, before, after }, { writer: { username } }) => {
   const author = collectionOf(list)?.author;
   if (author && before && !after && before[author] !== username) throw notYours();
 };
 
-/** A request is filed in one's own name, stays as it was filed and is decided once, by those who may and in their name. */
+/**
+ * Approval requests: users file and decide them in their own name. The content of a request can't change, and a decision
+ * is final.
+ */
 const checkRequest: Check = ({ list, before, after }, { booksBefore, booksAfter, writer }) => {
   const { id, support } = writer;
   if (list !== 'requests') return;
@@ -126,7 +132,7 @@ const checkRequest: Check = ({ list, before, after }, { booksBefore, booksAfter,
   )
     fail('الطلب غير متاح', 'Request is not available');
   if (request.status === 'pending') return;
-  // Who may decide own requests may also have switched that on in the same upload.
+  // The setting that lets administrators decide their own requests may have changed in the same upload.
   const mayDecideOwn = [booksBefore, booksAfter].some(
     ({ settings }) => (settings as { allowAdminSelf?: boolean }).allowAdminSelf,
   );
@@ -136,7 +142,7 @@ const checkRequest: Check = ({ list, before, after }, { booksBefore, booksAfter,
     fail('يسحب الطلب من أنشأه فقط', 'Only the requester can withdraw');
 };
 
-/** Documents name who has approved them: nobody signs for somebody else. */
+/** Users can only enter themselves as the approver of a document. */
 const checkApprover: Check = ({ before, after }, { writer: { id, support } }) => {
   const approver = after?.['approvedBy'];
   if (approver && approver !== before?.['approvedBy'] && approver !== id && !support) throw notYours();
@@ -160,7 +166,7 @@ const CHECKS: readonly Check[] = [
   checkService,
 ];
 
-/** A record of an upload that can't stand, with the reason. */
+/** A refused record of an upload, with the reason. */
 export interface Refused extends Pick<RefusedRecord, 'c' | 'id'> {
   error: TErr;
 }
@@ -172,14 +178,17 @@ const partOf = ({ list, before, after }: RecordChange): Omit<Refused, 'error'> =
 
 export const refusedChange = (change: RecordChange, error: TErr): Refused => ({ ...partOf(change), error });
 
-/** An upload may post into a month and lock it afterwards, or unlock a month, post into it and lock it again. */
+/**
+ * The earliest lock date during the upload: one upload can post into a month and then lock it, or unlock a month, post
+ * into it and lock it again.
+ */
 function lowestLock({ audit }: Changeset, booksBefore: Books, booksAfter: Books, { can }: Rights): string {
   const moves = can('setup.manage') ? audit.filter(({ act, what }) => what === 'period' && ['lock', 'unlock'].includes(act)) : [];
   const dates = [booksBefore, booksAfter].map(({ settings }) => settings.lockDate || '');
   return [...dates, ...moves.map(({ act, ref }) => (act === 'lock' ? (ref ?? '') : ''))].sort()[0] as string;
 }
 
-/** What may be stored of an upload, and what the writer may not do. */
+/** The changes of an upload that may be stored, and the refused ones with their reasons. */
 export function permitted(
   changes: Changeset,
   booksBefore: Books,

@@ -15,7 +15,7 @@ export interface RecordChange {
   after?: AnyRecord | undefined;
 }
 
-/** A member of the document that is no list of records. */
+/** A changed member of the document that isn't a list of records. */
 export interface MemberChange {
   name: string;
   before?: unknown;
@@ -23,8 +23,8 @@ export interface MemberChange {
 }
 
 /**
- * Local changes that belong together, such as an invoice with its entry and stock moves. They go to the server
- * together, and when one of them can't stand, all of them are taken back.
+ * Local changes that belong together, such as an invoice with its entry and stock moves. They are uploaded together,
+ * and when one of them is refused, all of them are taken back.
  */
 export interface Changeset {
   records: RecordChange[];
@@ -36,14 +36,14 @@ export interface Changeset {
 
 const keyOf = ({ list, before, after }: RecordChange): string => keyIn(list, (after ?? before) as AnyRecord);
 
-/** Tells a record from those of all lists. */
+/** Identifies a record among those of all lists. */
 export const recordKey = (change: RecordChange): string => `${change.list} ${keyOf(change)}`;
 
-/** Whether the records of a list have a key. An empty or missing list says nothing. */
+/** Whether the records of a list have a key. An empty or missing list counts as such. */
 const isKeyed = (name: string, list: unknown): boolean =>
   list === undefined || (Array.isArray(list) && (!list.length || name === 'accounts' || isRecArr(list)));
 
-/** What was changed between two states of a document, in the smallest changesets. */
+/** The changes between two states of a document, split into the smallest changesets. */
 export function changesetsBetween(earlier: CompanyData, later: CompanyData): Changeset[] {
   const [before, after] = [membersOf(earlier), membersOf(later)];
   const records: RecordChange[] = [];
@@ -70,7 +70,7 @@ function changedRecords(list: string, earlier: CompanyData, later: CompanyData):
 
 const isNumbered = ({ before, after }: RecordChange): boolean => !!after?.['no'] && after['no'] !== before?.['no'];
 
-/** Every text in a value, the names of its members included: allocations have the ids of invoices as names. */
+/** All texts in a value, including member names: allocations are stored by the id of the invoice. */
 function* textsIn(value: unknown): Generator<string> {
   if (typeof value === 'string') {
     yield value;
@@ -82,7 +82,7 @@ function* textsIn(value: unknown): Generator<string> {
     }
 }
 
-/** Groups the changes: records of which one names the other are in the same group. Their order stays. */
+/** Groups changes of records that refer to each other. Keeps their order. */
 function connected(changes: readonly RecordChange[]): RecordChange[][] {
   const groups = new Map(changes.map((change) => [keyOf(change), [change]]));
   const groupOf = (change: RecordChange): RecordChange[] => groups.get(keyOf(change)) as RecordChange[];
@@ -104,7 +104,7 @@ function newAudit(earlier: CompanyData, later: CompanyData): AuditRecord[] {
   return (later.audit ?? []).filter((entry) => !known.has(cjs(entry)));
 }
 
-/** Puts each entry of the audit trail to the changes that it tells of; what tells of none of them stands alone. */
+/** Adds each audit record to the changeset of the record it names. The others get a changeset of their own. */
 function addAudit(sets: Changeset[], audit: readonly AuditRecord[]): void {
   const byName = new Map<unknown, Changeset>();
   for (const set of sets)
@@ -119,16 +119,16 @@ function addAudit(sets: Changeset[], audit: readonly AuditRecord[]): void {
 
 interface Rebased {
   doc: CompanyData;
-  /** The changesets as they stand on top of the document. */
+  /** The changesets without conflicts, now based on the newer document. */
   changesets: Changeset[];
-  /** Those that change what others have changed as well. */
+  /** The changesets that were not applied, as other users have changed the same. */
   conflicts: Changeset[];
 }
 
-/** Tells whether the fields of a record are merged one by one. `now` is the record as others have left it. */
+/** Whether a record is merged field by field. `now` is the record in the newer document. */
 export type Merges = (change: RecordChange, now: AnyRecord | undefined) => boolean;
 
-/** Puts local changesets on top of a newer document. Where fields aren't merged, the whole record is either mine or theirs. */
+/** Applies local changesets to a newer document. A record that both sides changed is a conflict, unless its fields can be merged. */
 export function rebase(theirs: CompanyData, changesets: readonly Changeset[], merges: Merges): Rebased {
   const doc = { ...membersOf(theirs) };
   const lists = new Map<string, Map<string, AnyRecord>>();
@@ -166,7 +166,7 @@ export function rebase(theirs: CompanyData, changesets: readonly Changeset[], me
     for (const { name, after } of members) doc[name] = after;
     doc['audit'] = [...((doc['audit'] as AuditRecord[] | undefined) ?? []), ...set.audit].slice(-AUDIT_LONGEST);
     doc['seq'] = largest((doc['seq'] ?? {}) as NumberSeq, set.seq);
-    // Both sides may have made the same change.
+    // Leave out changes that the newer document already has.
     rebased.push({ ...set, records: records.filter(({ before, after }) => !same(before, after)), members });
   }
   for (const [name, index] of lists) doc[name] = [...index.values()];
@@ -183,9 +183,9 @@ function partsOf(value: unknown): Fields | undefined {
 }
 
 /**
- * The record with the fields that were changed here and those that others have changed; nothing when they are the same
- * ones. Fields within fields are merged alike: the days of an attendance month and the tasks of a project belong to
- * different people. Both sides may have begun such a month.
+ * Merges the changes of both sides to a record; undefined when they changed the same field. Nested fields are merged,
+ * too: different people edit the days of an attendance month or the tasks of a project. Both sides may have created the
+ * month, so `before` can be missing.
  */
 function mergeFields(before: Fields = {}, after: Fields | undefined, theirs: Fields | undefined): AnyRecord | undefined {
   if (!after || !theirs) return undefined;
@@ -205,7 +205,7 @@ function mergeFields(before: Fields = {}, after: Fields | undefined, theirs: Fie
   return merged as AnyRecord;
 }
 
-/** Both sides may have added a record under one number, such as a variation of a project: mine gets the next free one. */
+/** Both sides may have added a record with the same number, such as a variation of a project: mine gets the next free one. */
 function renumbered(records: readonly AnyRecord[], earlier: unknown, theirs: unknown): AnyRecord[] {
   const isIn = (list: unknown, { id }: AnyRecord): boolean => Object.hasOwn(partsOf(list) ?? {}, String(id));
   const added = records.filter((record) => !isIn(earlier, record));

@@ -6,15 +6,15 @@ import type { Answer, Lost, Replica, Taken } from './replica.rules.ts';
 import { difference, EMPTY, follow, followValues, isNothing, snapshotOf } from './snapshots.rules.ts';
 
 /**
- * How the changes of a page to a company's document reach the server, and how those of others reach the page.
- * docs/uploads.md tells it with examples.
+ * Synchronises a company's document: uploads the changes of this page and takes over those of other users.
+ * docs/uploads.md explains it with examples.
  */
 
 export interface VersionedAnswer extends Answer {
   version: number;
 }
 
-/** The page around it. */
+/** What the synchronisation needs from the page. */
 export interface Host {
   /** The document as the page saved it last. */
   saved(): CompanyData;
@@ -27,29 +27,29 @@ export interface Host {
   put(body: string): Promise<VersionedAnswer>;
   /** Asks for the document, or for what has changed since a version. */
   get(since: number): Promise<VersionedAnswer>;
-  /** Whether the server has answered with the error: otherwise nobody knows if the upload arrived. */
+  /** Whether the error is an answer of the server. Without an answer, the upload may have arrived or not. */
   isAnswer(error: unknown): boolean;
-  /** The session is over, and what still comes is of no interest. */
+  /** Whether the session has ended. Answers that arrive later are ignored. */
   isOver(): boolean;
   /** Sends whole documents instead of single records. */
   readonly whole: boolean;
   readonly tenant: string | undefined;
-  /** Names changes that were taken back. `before` is the document that still had them. */
+  /** Tells the user which changes were taken back. `before` is the document that still had them. */
   tellLost(lost: readonly Lost[], before: CompanyData): void;
   tellRenumbered(renumbered: readonly Renumbering[]): void;
-  /** Tells what the server lacks since it went back to an older backup. */
+  /** Tells the user which records the server no longer has after an older backup was restored. */
   tellMissing(missing: ReturnType<Replica['missing']>, before: CompanyData): void;
 }
 
-/** Refusals in a row that take nothing back: other uploads keep getting there first. */
+/** Uploads are retried at once when those of other users arrive first, but only so often. */
 const ATTEMPTS = 3;
 
 const membersIn = (doc: object): Map<string, unknown> =>
   new Map(Object.entries(doc).map(([name, value]) => [name, Array.isArray(value) ? value.slice() : value]));
 
-/** Begins with the document that the server has sent; with an empty one for a new company. */
+/** `received` is the document that the server has sent; it is empty for a new company. */
 export function createCompanySync(host: Host, received: CompanyData) {
-  /** The saved document of the latest snapshot, and its members. The lists are copies: those of the open books go on changing. */
+  /** The document of the latest snapshot, and its members with copies of their lists, as the open books keep changing theirs. */
   let saved = received;
   let members = membersIn(received);
   let snapshot = snapshotOf(received);
@@ -57,7 +57,7 @@ export function createCompanySync(host: Host, received: CompanyData) {
   let upload: string | undefined;
   void host.replica('open', difference(EMPTY, snapshot));
 
-  /** Hands the replica what the page has saved since the last snapshot. */
+  /** Sends the replica what the page has saved since the last snapshot. */
   function takeSnapshot(): void {
     const now = host.saved();
     if (saved === now) return;
@@ -68,14 +68,14 @@ export function createCompanySync(host: Host, received: CompanyData) {
     snapshot = next;
   }
 
-  /** Takes over the server's document with the remaining local changes on top, also those that the user makes meanwhile. */
+  /** Shows the server's document with the remaining local changes on top, including those made during the exchange. */
   async function take(answer: VersionedAnswer, to: 'upload' | 'question'): Promise<Lost[]> {
     takeSnapshot();
     let rebased = snapshot;
     let taken: Taken = await host.replica('take', answer, to);
     while (!host.isOver()) {
       takeSnapshot();
-      // Also a snapshot that was taken while the replica was at work has to be rebased.
+      // Changes that were saved while the replica was working have to be rebased as well.
       if (snapshot === rebased) break;
       rebased = snapshot;
       taken = await host.replica('rebase');
@@ -102,12 +102,12 @@ export function createCompanySync(host: Host, received: CompanyData) {
       const lost: Lost[] = [];
       const before = host.saved();
       try {
-        for (let inVain = 0; ; ) {
+        for (let attempts = 0; ; ) {
           takeSnapshot();
           const head = { version: host.version, upload: uuid(), ...(host.tenant && { tenant: host.tenant }) };
           upload ??= await host.replica('upload', head, host.whole);
           if (!upload || host.isOver()) return;
-          // Without an answer the upload stays and is repeated as it was: the server takes it once.
+          // Without an answer, keep the upload and repeat it unchanged: by its id the server knows whether it has stored it.
           const answer = await host.put(upload).catch((error: unknown) => {
             if (host.isAnswer(error)) upload = undefined;
             throw error;
@@ -117,15 +117,15 @@ export function createCompanySync(host: Host, received: CompanyData) {
           const taken = await take(answer, 'upload');
           lost.push(...taken);
           const { refusal } = answer;
-          inVain = refusal && !taken.length ? inVain + 1 : 0;
-          if (refusal && inVain === ATTEMPTS) throw new TErr(refusal.ar, refusal.en);
+          attempts = refusal && !taken.length ? attempts + 1 : 0;
+          if (refusal && attempts === ATTEMPTS) throw new TErr(refusal.ar, refusal.en);
         }
       } finally {
         if (lost.length) host.tellLost(lost, before);
       }
     },
 
-    /** Brings the page up to date with what others have changed. */
+    /** Fetches the changes of other users. */
     async fetch(): Promise<void> {
       if (upload) return;
       const known = host.version;

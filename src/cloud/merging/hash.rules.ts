@@ -1,4 +1,4 @@
-/** Hashes by which page and server know whether they have the same record or document. */
+/** Hashes with which page and server compare their records and documents. */
 
 /** The compact JSON text of a value; the empty text for an absent one. */
 export const cjs = (value: unknown): string => JSON.stringify(value) ?? '';
@@ -6,7 +6,7 @@ export const cjs = (value: unknown): string => JSON.stringify(value) ?? '';
 /** Whether two values have the same JSON text. */
 export const same = (a: unknown, b: unknown): boolean => a === b || cjs(a) === cjs(b);
 
-/** A deep copy through JSON: members without a value are gone. */
+/** A deep copy through JSON: members that are undefined are left out. */
 export const cclone = <T>(value: T): T => (value == null ? value : JSON.parse(cjs(value)));
 
 /** 32-bit FNV-1a over the 16-bit code units of the joined texts. */

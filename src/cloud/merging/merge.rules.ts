@@ -1,8 +1,8 @@
 import { cclone, cjs, same } from './hash.rules.ts';
 
 /**
- * The three-way merge: `base` is what both sides started from, `mine` and `theirs` what each made of it.
- * What one side changed arrives; what both changed differently is a conflict and stays as theirs.
+ * Three-way merge: `base` is the version that both sides started from, `mine` and `theirs` are their versions of it.
+ * A value that both changed differently is a conflict and stays as in `theirs`.
  */
 
 type Values = Record<string, unknown>;
@@ -14,7 +14,7 @@ interface Merge<T> {
   conflicts: number;
 }
 
-/** Changes none of its inputs and shares nothing with them. */
+/** The result is a deep copy. */
 export function merge3<T extends object>(
   base: T | null | undefined,
   mine: T | null | undefined,
@@ -25,12 +25,13 @@ export function merge3<T extends object>(
 }
 
 function mergeRecords(base: object, mine: object, theirs: object): Merge<Values> {
-  // Neither a lookup nor the result may reach what every object inherits.
-  const [b, m, t] = [base, mine, theirs].map((one) => new Map<string, unknown>(Object.entries(one))) as [Side, Side, Side];
-  const out = new Map(t);
+  // Maps, since a member may be called `__proto__` or `constructor`.
+  const sides = [base, mine, theirs].map((side) => new Map<string, unknown>(Object.entries(side)));
+  const out = new Map(sides[2]);
   let conflicts = 0;
-  for (const name of new Set([...b.keys(), ...m.keys(), ...t.keys()])) {
-    const merged = mergeValues(name, b.get(name), m.get(name), t.get(name));
+  for (const name of new Set(sides.flatMap((side) => [...side.keys()]))) {
+    const [before, own, other] = sides.map((side) => side.get(name));
+    const merged = mergeValues(name, before, own, other);
     conflicts += merged.conflicts;
     if (merged.out === undefined) out.delete(name);
     else out.set(name, merged.out);
@@ -38,24 +39,22 @@ function mergeRecords(base: object, mine: object, theirs: object): Merge<Values>
   return { out: Object.fromEntries(out), conflicts };
 }
 
-type Side = Map<string, unknown>;
-
-/** Figures in a list belong together, such as the twelve months of a budget. */
+/** Lists of figures, such as the twelve months of a budget, are not merged. */
 const areFigures = (list: readonly unknown[]): boolean => list.some((value) => typeof value === 'number');
 
-function mergeValues(name: string, b: unknown, m: unknown, t: unknown): Merge<unknown> {
-  if (same(m, b)) return { out: t, conflicts: 0 };
-  if (same(t, b) || same(t, m)) return { out: m, conflicts: 0 };
-  if (name === 'seq' && isRecord(m) && isRecord(t)) return { out: largest(t, m), conflicts: 0 };
-  const time = latestChange(name, m, t);
+function mergeValues(name: string, base: unknown, mine: unknown, theirs: unknown): Merge<unknown> {
+  if (same(mine, base)) return { out: theirs, conflicts: 0 };
+  if (same(theirs, base) || same(theirs, mine)) return { out: mine, conflicts: 0 };
+  if (name === 'seq' && isRecord(mine) && isRecord(theirs)) return { out: largest(theirs, mine), conflicts: 0 };
+  const time = latestChange(name, mine, theirs);
   if (time) return { out: time, conflicts: 0 };
-  const areLists = Array.isArray(m) && Array.isArray(t) && (Array.isArray(b) || b === undefined);
-  if (areLists && !areFigures([...m, ...t])) return mergeLists(b ?? [], m, t);
-  if (isRecord(m) && isRecord(t)) return mergeRecords(isRecord(b) ? b : {}, m, t);
-  return { out: t, conflicts: 1 };
+  const areLists = Array.isArray(mine) && Array.isArray(theirs) && (Array.isArray(base) || base === undefined);
+  if (areLists && !areFigures([...mine, ...theirs])) return mergeLists(base ?? [], mine, theirs);
+  if (isRecord(mine) && isRecord(theirs)) return mergeRecords(isRecord(base) ? base : {}, mine, theirs);
+  return { out: theirs, conflicts: 1 };
 }
 
-/** The field `at` tells when a record was last changed: the later time holds. */
+/** The field `at` is the time of a record's last change. The later time counts. */
 export const latestChange = (name: string, a: unknown, b: unknown): string | undefined =>
   name === 'at' && typeof a === 'string' && typeof b === 'string' ? (a > b ? a : b) : undefined;
 
@@ -67,34 +66,34 @@ export function largest(a: Values, b: Values): Record<string, number> {
   return Object.fromEntries(out);
 }
 
-function mergeLists(b: unknown[], m: unknown[], t: unknown[]): Merge<unknown[]> {
-  const key = keyOf([b, m, t]);
+function mergeLists(base: unknown[], mine: unknown[], theirs: unknown[]): Merge<unknown[]> {
+  const key = keyOf([base, mine, theirs]);
   if (!key) {
-    // Without keys a list is only ever added to, as the audit trail is.
-    const known = new Set([...b, ...t].map(cjs));
-    return { out: [...t, ...m.filter((one) => !known.has(cjs(one)))], conflicts: 0 };
+    // Records are only ever added to lists without keys, such as the audit trail.
+    const known = new Set([...base, ...theirs].map(cjs));
+    return { out: [...theirs, ...mine.filter((record) => !known.has(cjs(record)))], conflicts: 0 };
   }
-  const index = (list: unknown[]) => new Map((list as Values[]).map((one) => [one[key], one]));
-  const [earlier, own, other] = [index(b), index(m), index(t)];
+  const index = (list: unknown[]) => new Map((list as Values[]).map((record) => [record[key], record]));
+  const [earlier, own, others] = [index(base), index(mine), index(theirs)];
   let conflicts = 0;
   const out: Values[] = [];
-  for (const id of new Set([...other.keys(), ...own.keys()])) {
-    const [before, mine, theirs] = [earlier.get(id), own.get(id), other.get(id)];
-    const unchanged = same(mine, before);
-    const clash = !unchanged && !same(theirs, before) && !same(theirs, mine);
-    const kept = unchanged || clash ? theirs : mine;
+  for (const id of new Set([...others.keys(), ...own.keys()])) {
+    const [before, changed, other] = [earlier.get(id), own.get(id), others.get(id)];
+    const unchanged = same(changed, before);
+    const clash = !unchanged && !same(other, before) && !same(other, changed);
+    const kept = unchanged || clash ? other : changed;
     if (kept) out.push(kept);
     if (clash) conflicts++;
   }
-  for (const [id, before] of earlier) if (!own.has(id) && other.has(id) && !same(other.get(id), before)) conflicts++;
+  for (const [id, before] of earlier) if (!own.has(id) && others.has(id) && !same(others.get(id), before)) conflicts++;
   return { out, conflicts };
 }
 
-/** What tells the records of the lists apart: accounts and tax codes have a code and no id, approval rules a type. */
+/** The field that identifies the records of the lists: accounts and tax codes have a code and no id, approval rules a type. */
 export function keyOf(lists: readonly (readonly unknown[])[]): string | undefined {
-  const has = (key: string) => lists.every((list) => list.every((one) => isRecord(one) && one[key] != null));
+  const has = (key: string) => lists.every((list) => list.every((record) => isRecord(record) && record[key] != null));
   const distinct = (key: string) =>
-    lists.every((list) => new Set((list as Values[]).map((one) => one[key])).size === list.length);
+    lists.every((list) => new Set((list as Values[]).map((record) => record[key])).size === list.length);
   if (has('id')) return 'id';
   return ['code', 'type'].find((key) => has(key) && distinct(key));
 }

@@ -7,7 +7,7 @@ import { codesOf, followingBarcode, isInternal, mapBarcodes } from '../../output
 import type { Changeset, RecordChange } from './changesets.rules.ts';
 import { cjs } from './hash.rules.ts';
 
-/** Document numbers, master-data codes and account codes when several people create records at the same time. */
+/** Gives new document numbers, codes and barcodes when several people create records at the same time. */
 
 /** The first number that occurs twice in a list, with its list: "sales:INV-00012". */
 export function dupNumbers(doc: CompanyData): string | null {
@@ -20,7 +20,7 @@ export function dupNumbers(doc: CompanyData): string | null {
   return null;
 }
 
-/** A number or code that was taken, and the one that its record got instead. */
+/** A number or code that was taken, and the one that replaces it. */
 export interface Renumbering {
   from: string;
   to: string;
@@ -36,8 +36,8 @@ interface Renumbered {
 }
 
 /**
- * Gives the next free number or code to records whose own is taken, and changes it wherever the same upload
- * names it: in entries, vouchers, accounts and the audit trail.
+ * Gives records the next free number or code when theirs is taken, and replaces it everywhere in the same upload:
+ * in entries, vouchers, accounts and the audit trail.
  */
 export function renumber(changes: Changeset, books: Books, counters: NumberSeq): Renumbered {
   const accounts = recodeAccounts(changes, books);
@@ -52,10 +52,10 @@ export function renumber(changes: Changeset, books: Books, counters: NumberSeq):
   };
 }
 
-/** Numbers that a page may have used for documents that it has deleted again. */
+/** How many numbers a page may have used for documents that it has deleted again. */
 const SPARE = 100;
 
-/** Counters never go back, and rise by what the upload needs: nobody can use up the numbers of a company. */
+/** Counters never go back. They rise only by what the upload needs, so that no upload can use up the company's numbers. */
 const advance = (counters: NumberSeq, { seq, records }: Changeset): NumberSeq =>
   Object.fromEntries(
     [...new Set([...Object.keys(counters), ...Object.keys(seq)])].map((key) => {
@@ -64,7 +64,7 @@ const advance = (counters: NumberSeq, { seq, records }: Changeset): NumberSeq =>
     }),
   );
 
-/** The first of the codes after `code` that is free. Its last digits count, or all that follow the given prefix. */
+/** The first free code after `code`. Counts up its last digits, or all of its digits after the given prefix. */
 export function nextFree(
   code: string,
   isFree: (code: string) => boolean,
@@ -82,7 +82,7 @@ interface NewNumber extends Renumbering {
   field: 'no' | 'code';
 }
 
-/** New numbers by the record that gets them. The counters that gave the old ones go along. */
+/** New numbers by the record that gets them. Advances the counters, too. */
 function numberRecords({ records }: Changeset, books: Books, seq: NumberSeq): Map<AnyRecord, NewNumber> {
   const numbers = new Map<AnyRecord, NewNumber>();
   const claimed = new Set<string>();
@@ -101,7 +101,7 @@ function numberRecords({ records }: Changeset, books: Books, seq: NumberSeq): Ma
     const from = String(after[field]);
     let to = from;
     if (!isFree(from)) {
-      // A prefix may end in digits, such as those of the year: the longest one that fits is the number's own.
+      // A prefix may end in digits, such as those of the year. The longest one that matches is the right one.
       const fitting = Object.keys(seq)
         .map(prefixOf)
         .filter((prefix) => counts(from, prefix));
@@ -117,7 +117,7 @@ function numberRecords({ records }: Changeset, books: Books, seq: NumberSeq): Ma
   return numbers;
 }
 
-/** Invoices and credit notes share a count that every issue advances by one. Gives the new counts by record. */
+/** Invoices and credit notes share the counter `icv`. Gives new values by record, where others have used the old ones. */
 function countInvoices({ records }: Changeset, last: number, seq: NumberSeq): Map<AnyRecord, number> {
   const counts = new Map<AnyRecord, number>();
   const issued = records.flatMap(({ list, before, after }) =>
@@ -133,7 +133,7 @@ function countInvoices({ records }: Changeset, last: number, seq: NumberSeq): Ma
   return counts;
 }
 
-/** Gives items other barcodes where generated ones were given to items of other people, too. */
+/** Gives items another barcode when somebody else's item has got the same generated one. */
 function renewBarcodes(changes: Changeset, books: Books): Pick<Renumbered, 'changes' | 'renum'> {
   const renum: Renumbering[] = [];
   const items = changes.records.filter(({ list }) => list === 'items');
@@ -154,25 +154,25 @@ function renewBarcodes(changes: Changeset, books: Books): Pick<Renumbered, 'chan
   return { changes: { ...changes, records }, renum };
 }
 
-/** Every text in a value. */
+/** All texts in a value. */
 function* textsIn(value: unknown): Generator<string> {
   if (typeof value === 'string') yield value;
   else if (value && typeof value === 'object') for (const part of Object.values(value)) yield* textsIn(part);
 }
 
-/** Without a value, as that of a deleted record, there is nothing to change. */
+/** Applies `map` to all texts in a value. The value is undefined for a deleted record. */
 const mapTexts = <T>(value: T, map: (text: string) => string): T =>
   value && JSON.parse(cjs(value), (_, part) => (typeof part === 'string' ? map(part) : part));
 
-/** Puts the accounts that the server has given other codes into records made before that was known. */
+/** Replaces account codes in records that were made before the server gave the accounts other codes. */
 export function recode<T>(value: T, renum: readonly Renumbering[]): T {
   const codes = new Map(renum.flatMap(({ c, from, to }) => (c === 'accounts' ? [[from, to]] : [])));
   return codes.size ? mapTexts(value, (text) => codes.get(text) ?? text) : value;
 }
 
 /**
- * Of two new accounts with one code, such as those that assets and employees bring along, the second gets
- * another code. A system account that both have opened is one account.
+ * When two people open accounts with the same code, such as those of new assets and employees, the second one gets
+ * another code. A system account that both have opened is kept only once.
  */
 function recodeAccounts(changes: Changeset, books: Books): Pick<Renumbered, 'changes' | 'renum'> {
   const renum: Renumbering[] = [];
@@ -198,7 +198,7 @@ function recodeAccounts(changes: Changeset, books: Books): Pick<Renumbered, 'cha
   };
 }
 
-/** Changes the numbers in the records themselves and in those of the same upload that name them or are named by them. */
+/** Replaces the numbers in the records themselves and in records of the same upload that refer to them, or that they refer to. */
 function rename(
   changes: Changeset,
   numbers: ReadonlyMap<AnyRecord, NewNumber>,
@@ -217,7 +217,7 @@ function rename(
     }
   }
   const renamed = (record: AnyRecord): AnyRecord => {
-    // The memo of an entry may name what its document belongs to, such as a production order.
+    // The memo of an entry may contain the number of a record that its document refers to, such as a production order.
     const source = byKey.get(String((record['src'] as EntrySource | undefined)?.id));
     const named = new Set([...(near.get(record) ?? []), ...((source && near.get(source)) ?? [])]);
     const names = [...named].flatMap((other) => numbers.get(other) ?? []);
@@ -225,7 +225,7 @@ function rename(
     if (!names.length && !count) return record;
     const own = numbers.get(record);
     const out: Record<string, unknown> = { ...replaceNumbers(record, names) };
-    // Numbers of different lists may look alike.
+    // Records of different lists can have the same number: the record's own one is set by itself.
     for (const field of ['no', 'code']) if (field in out) out[field] = own?.field === field ? own.to : record[field];
     return count ? { ...out, icv: count } : out;
   };
@@ -238,7 +238,7 @@ function rename(
 
 function replaceNumbers<T>(value: T, names: readonly Renumbering[]): T {
   if (!names.length) return value;
-  // All at once: the new number of one record may be the former number of another.
+  // Replace all in one pass: the new number of one record may be the old number of another.
   const numbers = new Map(names.map(({ from, to }) => [from, to]));
   const texts = [...numbers.keys()].map((from) => from.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'));
   const pattern = new RegExp(`(?<![\\p{L}\\p{N}])(?:${texts.join('|')})(?![\\p{L}\\p{N}])`, 'gu');

@@ -4,12 +4,12 @@ import { keyIn } from '../../ledger/books.ts';
 import type { AuditRecord, CompanyData, NumberSeq } from '../../ledger/records.ts';
 import { cjs, hashOfTexts } from './hash.rules.ts';
 
-/** What changed in a company document, record by record, so that it can be put into a copy that others have changed as well. */
+/** The changes to a company document, record by record, so that the server can apply them to a newer version of it. */
 export interface CompanyPatch {
   ops: PatchOp[];
-  /** Members that are no lists of records with an id: their new values, none when the member is gone. */
+  /** Members that aren't lists of records with an id, with their new values. Without `v`, the member was removed. */
   keys: { k: string; v?: unknown }[];
-  /** What the audit trail has gained. */
+  /** The new records of the audit trail. */
   audit: AuditRecord[];
   seq: NumberSeq;
 }
@@ -18,20 +18,20 @@ export interface PatchOp {
   /** The name of the list. */
   c: string;
   id: string;
-  /** The whole new record; none when it is deleted. */
+  /** The whole new record; missing when it was deleted. */
   r?: IdRecord;
   del?: true;
-  /** The hash of the record that it takes the place of; null for a new one. */
+  /** The hash of the record before the change; null for a new one. */
   h: string | null;
 }
 
-/** What a document has gained since a version, for a page that holds that version. */
+/** The changes to a document since a version, for a page that has this version. */
 export interface CompanyNews {
-  /** Changed and new records by the name of their list and their key; without `r` the record is gone. */
+  /** New and changed records with the name of their list (`c`) and their key. Without `r`, the record was deleted. */
   records: { c: string; id: string; r?: object }[];
-  /** Members that are no lists of records: their new values, none when the member is gone. */
+  /** Members that aren't lists of records, with their new values. Without `v`, the member was removed. */
   keys: { k: string; v?: unknown }[];
-  /** What the audit trail has gained. */
+  /** The new records of the audit trail. */
   audit: AuditRecord[];
   seq: NumberSeq;
 }
@@ -42,28 +42,28 @@ export interface IdRecord {
 
 type Members = Record<string, unknown>;
 
-/** What a company document holds only while it is open: it belongs to the subscriber. */
+/** Members that a company document has only while it is open. They are stored with the subscriber. */
 export const TENANT_MEMBERS: readonly string[] = ['users', 'roles', 'approvalRules'];
 
 /** A non-empty list of records that all have a text as their id. */
 export const isRecArr = (value: unknown): value is IdRecord[] =>
-  Array.isArray(value) && value.length > 0 && value.every((one) => typeof one?.id === 'string');
+  Array.isArray(value) && value.length > 0 && value.every((record) => typeof record?.id === 'string');
 
 const isEmpty = (value: unknown): boolean => value === undefined || (Array.isArray(value) && value.length === 0);
 
-/** What makes the current document out of the base. */
+/** The patch that turns the base into the current document. */
 export function buildPatch(base: CompanyData, current: CompanyData): CompanyPatch {
-  const [b, c] = [base, current] as unknown as [Members, Members];
+  const [earlier, later] = [base, current] as unknown as [Members, Members];
   const known = new Set(base.audit?.map(cjs));
   const patch: CompanyPatch = {
     ops: [],
     keys: [],
-    audit: (current.audit ?? []).filter((one) => !known.has(cjs(one))),
+    audit: (current.audit ?? []).filter((record) => !known.has(cjs(record))),
     seq: current.seq,
   };
-  for (const name of new Set([...Object.keys(b), ...Object.keys(c)])) {
+  for (const name of new Set([...Object.keys(earlier), ...Object.keys(later)])) {
     if (name === 'seq' || name === 'audit' || TENANT_MEMBERS.includes(name)) continue;
-    const [before, after] = [b[name], c[name]];
+    const [before, after] = [earlier[name], later[name]];
     if ((isRecArr(before) && (isRecArr(after) || isEmpty(after))) || (isRecArr(after) && isEmpty(before)))
       patch.ops.push(...listOps(name, before as IdRecord[] | undefined, after as IdRecord[] | undefined));
     else if (cjs(before) !== cjs(after)) patch.keys.push(after === undefined ? { k: name } : { k: name, v: after });
@@ -72,8 +72,8 @@ export function buildPatch(base: CompanyData, current: CompanyData): CompanyPatc
 }
 
 function listOps(c: string, base: readonly IdRecord[] = [], current: readonly IdRecord[] = []): PatchOp[] {
-  const earlier = new Map(base.map((one) => [one.id, cjs(one)]));
-  const now = new Map(current.map((one) => [one.id, one]));
+  const earlier = new Map(base.map((record) => [record.id, cjs(record)]));
+  const now = new Map(current.map((record) => [record.id, record]));
   const ops: PatchOp[] = [];
   for (const [id, r] of now) {
     const text = earlier.get(id);
@@ -83,7 +83,7 @@ function listOps(c: string, base: readonly IdRecord[] = [], current: readonly Id
   return ops;
 }
 
-/** Brings a document of the version that the news begin with up to date. Records without news stay the same objects. */
+/** Applies the news to a document of the version that they start from. Unchanged records stay the same objects. */
 export function applyNews(base: CompanyData, { records, keys, audit, seq }: CompanyNews): CompanyData {
   const next = { ...membersOf(base) };
   for (const { k, v } of keys) next[k] = v;

@@ -20,38 +20,38 @@ import {
   textsOf,
 } from './snapshots.rules.ts';
 
-/** What the server says about a company's document. */
+/** The server's answer to an upload, or to the question for newer versions. */
 export interface Answer {
-  /** Its document; without it and without news, the page's own is the same. */
+  /** The server's document. When both this and `news` are missing, the page's document is up to date. */
   data?: CompanyData | undefined;
-  /** What has changed since the version that the page named. */
+  /** The changes since the version that the page has. */
   news?: CompanyNews | undefined;
   renum?: readonly Renumbering[] | undefined;
-  /** Set when an upload was refused: why, and which records. */
+  /** Set when an upload was refused, with the reason and the refused records. */
   refusal?: { ar: string; en: string; code?: string | undefined; refused: readonly RefusedRecord[] };
 }
 
-/** Local changes that didn't stand. Without a reason, others had changed the same. */
+/** Local changes that were taken back. Without a reason, they conflicted with changes of other users. */
 export interface Lost {
   changeset: Changeset;
   reason?: { ar: string; en: string };
 }
 
 export interface Taken {
-  /** What the page's document becomes. */
+  /** The new document of the page. */
   page: Difference;
   lost: Lost[];
 }
 
-/** Whether the record can be posted or approved: then the whole of it is decided on, and its fields are not merged. */
+/** Whether the record can be posted or approved. That applies to the whole record, so its fields are not merged. */
 function hasState({ list, after = {} }: RecordChange): boolean {
   // Master data is never posted: the status of a project only says whether it is closed.
   return !Object.hasOwn(NAMED, list) && ('status' in after || 'st' in after);
 }
 
 /**
- * What a posted document gets later and what says nothing about the rest of it: the check of its goods, and the
- * signature. Whatever else happens to the document at the same time stands beside it.
+ * Fields that a posted document gets later and that don't affect its other fields: the check of its goods, and the
+ * signature. They are merged with other changes to the document.
  */
 const LATER = ['verify', 'handover'];
 
@@ -70,7 +70,7 @@ export function createReplica() {
   let changesets: Changeset[] = [];
   /** The upload that has no answer yet. */
   let sent: { page: Snapshot; changesets: Changeset[] } | undefined;
-  /** An answer that the page has yet to take over. */
+  /** The answer that the page is taking over. */
   let answer:
     | {
         theirs: Snapshot;
@@ -81,12 +81,12 @@ export function createReplica() {
       }
     | undefined;
   let rebased = { page, changesets };
-  /** The server has refused an upload without saying which of its changesets is the reason. */
+  /** Uploads one changeset at a time, after the server has refused several without naming the faulty record. */
   let oneByOne = false;
 
   const isReplaced = (theirs: Snapshot): boolean => originOf(theirs) !== originOf(base);
 
-  /** Puts the changes that the answer doesn't settle on top of the server's document. */
+  /** Applies the changesets that are neither stored nor refused to the server's document. */
   function rebaseOnAnswer(): Taken {
     if (!answer) throw new Error('There is no answer to rebase on');
     const { theirs, settled, lost, merges, renum } = answer;
@@ -100,7 +100,7 @@ export function createReplica() {
   }
 
   return {
-    /** Begins with the document that the server has sent. */
+    /** Starts with the document that the server has sent. */
     open(received: Difference): void {
       base = follow(EMPTY, received);
       page = base;
@@ -116,7 +116,7 @@ export function createReplica() {
       page = next;
     },
 
-    /** The body of an upload with the local changes; nothing when there are none. `whole` sends the document itself. */
+    /** The body of an upload with the local changes; undefined when there are none. `whole` sends the whole document. */
     upload(head: { version: number; upload: string; tenant?: string }, whole: boolean): string | undefined {
       const replaces = !head.version || isReplaced(page);
       oneByOne &&= changesets.length > 1 && !replaces;
@@ -130,8 +130,8 @@ export function createReplica() {
     },
 
     /**
-     * Takes the answer to an upload or to a question for news. The page then shows the result and calls `adopt`;
-     * when it has saved again meanwhile, it asks for the result once more with `rebase`.
+     * Handles the server's answer. The page then shows the result and calls `adopt`. If it has saved again in the
+     * meantime, it first calls `rebase` for a new result.
      */
     take({ data, news, renum = [], refusal }: Answer, to: 'upload' | 'question'): Taken {
       const uploaded = (to === 'upload' && sent?.changesets) || [];
@@ -141,7 +141,7 @@ export function createReplica() {
       const lost = otherOrigin ? asLost(changesets, refusal) : refusal ? refusedIn(uploaded, refusal) : [];
       oneByOne ||= !!refusal && refusal.code !== 'conflict' && !lost.length;
       const settled = new Set([...(accepted ? uploaded : []), ...lost.map(({ changeset }) => changeset)]);
-      // The server may have given new numbers to what was uploaded; nobody else can have changed that yet.
+      // The server may have renumbered the uploaded records. Nobody else can have changed them yet, so they can be merged.
       const own = new Set(accepted ? uploaded.flatMap(({ records }) => records.map(recordKey)) : []);
       answer = {
         theirs,
@@ -163,17 +163,17 @@ export function createReplica() {
       sent = undefined;
     },
 
-    /** What the base has and the server's document lacks: the server went back to an older backup. */
+    /** The changes that the server has lost because an older backup was restored. */
     missing: (data: CompanyData): Changeset[] => changesetsBetween(...differing(snapshotOf(data), base)),
   };
 }
 
 export type Replica = ReturnType<typeof createReplica>;
 
-/** Documents with another origin are other books: begun anew, or restored from a backup. */
+/** Identifies the books: it changes when a company starts anew or a backup is restored. */
 const originOf = (snapshot: Snapshot): unknown => JSON.parse(snapshot.get('created')?.[0] ?? 'null');
 
-/** Stands for all changes when the page has begun other books. */
+/** Stands for all changes when the page has started new books. */
 const otherBooks = (before: unknown, after: unknown): Changeset => ({
   records: [],
   members: [{ name: 'created', before, after }],
@@ -192,7 +192,7 @@ function replaceMembers(snapshot: Snapshot, names: readonly string[], doc: objec
   return next;
 }
 
-/** The snapshot with changesets on top of it. */
+/** Applies changesets to a snapshot. */
 function onTopOf(snapshot: Snapshot, changesets: readonly Changeset[], merges: Merges = () => false) {
   const names = changesets.length ? ['audit', 'seq', 'settings', 'accounts'] : [];
   for (const { records, members } of changesets)
@@ -207,7 +207,7 @@ function withNews(base: Snapshot, news: CompanyNews): Snapshot {
   return replaceMembers(base, names, applyNews(documentOf(base, new Set(names)), news));
 }
 
-/** Gives the new accounts of local changes other codes where others have opened accounts under the same ones. */
+/** Gives new local accounts another code where others have opened an account with the same one. */
 function withOwnAccounts(changesets: readonly Changeset[], theirs: CompanyData): Changeset[] {
   const taken = new Map(listOf(theirs, 'accounts').map((account) => [account['code'], cjs(account)]));
   const isTaken = ({ list, before, after }: RecordChange): boolean =>
@@ -226,12 +226,12 @@ const asLost = (changesets: readonly Changeset[], reason: Lost['reason']): Lost[
   changesets.map((changeset) => ({ changeset, ...(reason && { reason }) }));
 
 /**
- * The uploaded changesets with refused records. When the server names none of them, only a single changeset is
- * lost; several go up again one by one. A conflict shows when they are rebased.
+ * The uploaded changesets with refused records. When the server names no record, a single changeset is lost, while
+ * several are uploaded again one by one. Conflicts are found later, when the changesets are rebased.
  */
 function refusedIn(uploaded: readonly Changeset[], refusal: NonNullable<Answer['refusal']>): Lost[] {
   if (refusal.code === 'conflict') return [];
-  // The first reason of a record is the one that counts.
+  // A record can be refused for several reasons: the first one is shown.
   const reasons = new Map(refusal.refused.toReversed().map((record) => [`${record.c} ${record.id}`, record]));
   const lost = uploaded.flatMap((changeset): Lost[] => {
     const places = [...changeset.records.map(recordKey), ...changeset.members.map(({ name }) => `${name} `)];

@@ -3,22 +3,22 @@ import { cjs } from './hash.rules.ts';
 import { isRecArr } from './patch.rules.ts';
 
 /**
- * A company document at one moment, as text: for every member its chunks. Long lists have many chunks, so
- * that two snapshots share most of their texts and a change touches few of them.
+ * A company document at one moment, as JSON text: the name of each member with its text in chunks. Long lists have many
+ * chunks, so a change affects only a few of them, and two snapshots share the rest.
  */
 export type Snapshot = ReadonlyMap<string, readonly string[]>;
 
 export const EMPTY: Snapshot = new Map();
 
-/** Records in a chunk. */
+/** Records per chunk. */
 const CHUNK = 256;
 
-/** The chunks of a value. Those of a list begin with "[" or "," and lack the closing bracket. */
+/** Splits a value into chunks. Those of a list begin with "[" or "," and can be joined; only the closing "]" is missing. */
 function chunksOf(value: unknown): string[] {
   if (!Array.isArray(value)) return [cjs(value)];
   return Array.from({ length: Math.max(1, Math.ceil(value.length / CHUNK)) }, (_, n) => {
     const records = value.slice(n * CHUNK, (n + 1) * CHUNK);
-    // Putting the comma before the finished text would copy all of it. Here it follows an element that is cut off.
+    // A first element that is cut off gives the leading comma: adding it to the finished text would copy the whole text.
     return n ? cjs([0, ...records]).slice(2, -1) : cjs(records).slice(0, -1);
   });
 }
@@ -32,13 +32,13 @@ export const snapshotOf = (doc: object): Snapshot =>
       .map(([name, value]) => [name, chunksOf(value)]),
   );
 
-/** The text of a member in parts that can be joined. */
+/** The chunks that make the complete text of a member when they are joined. */
 export const textsOf = (chunks: readonly string[]): readonly string[] => (isList(chunks) ? [...chunks, ']'] : chunks);
 
 export const textOf = (snapshot: Snapshot): string =>
   `{${[...snapshot].map(([name, chunks]) => `${cjs(name)}:${textsOf(chunks).join('')}`).join(',')}}`;
 
-/** The document, or only some of its members. */
+/** The document of a snapshot, or only some of its members. */
 export const documentOf = (snapshot: Snapshot, names: Iterable<string> = snapshot.keys()): CompanyData =>
   JSON.parse(textOf(new Map([...names].flatMap((name) => (snapshot.has(name) ? [[name, snapshot.get(name) ?? []]] : [])))));
 
@@ -51,8 +51,8 @@ const recordsIn = (chunks: readonly string[]): unknown[] =>
   );
 
 /**
- * Two snapshots reduced to where they differ, as small documents: the members that are not the same, and of
- * lists of records only those in chunks that the other one lacks.
+ * The differing parts of two snapshots, as two small documents. They have only the members that differ, and lists of
+ * records only have the records of chunks that the other snapshot doesn't have.
  */
 export function differing(a: Snapshot, b: Snapshot): [CompanyData, CompanyData] {
   const small: [Record<string, unknown>, Record<string, unknown>] = [{}, {}];
@@ -71,7 +71,7 @@ export function differing(a: Snapshot, b: Snapshot): [CompanyData, CompanyData] 
   return small as unknown as [CompanyData, CompanyData];
 }
 
-/** A snapshot told through another one: for every member its chunks, or the places of those that are the same there. */
+/** A snapshot encoded with the help of an earlier one: a number stands for the earlier chunk at this index. */
 export type Difference = [name: string, chunks: (string | number)[]][];
 
 export const difference = (from: Snapshot, to: Snapshot): Difference =>
@@ -80,7 +80,7 @@ export const difference = (from: Snapshot, to: Snapshot): Difference =>
     return [name, chunks.map((chunk, n) => (chunk === known?.[n] ? n : chunk))];
   });
 
-/** The other snapshot again. */
+/** Decodes a difference: gives the later snapshot. */
 export const follow = (from: Snapshot, to: Difference): Snapshot =>
   new Map(
     to.map(([name, chunks]) => [
@@ -89,7 +89,7 @@ export const follow = (from: Snapshot, to: Difference): Snapshot =>
     ]),
   );
 
-/** The same with the values of the members: records in chunks that are the same stay the same objects. */
+/** Like `follow`, with the parsed members in place of their texts. Records in unchanged chunks stay the same objects. */
 export function followValues(from: ReadonlyMap<string, unknown>, to: Difference): Map<string, unknown> {
   const memberOf = (name: string, chunks: readonly (string | number)[]): unknown => {
     const known = from.get(name);
@@ -102,7 +102,7 @@ export function followValues(from: ReadonlyMap<string, unknown>, to: Difference)
   return new Map(to.map(([name, chunks]) => [name, memberOf(name, chunks)]));
 }
 
-/** Whether the other snapshot is the same. */
+/** Whether a difference changes nothing. */
 export const isNothing = (from: Snapshot, to: Difference): boolean =>
   from.size === to.length &&
   to.every(([name, chunks]) => chunks.length === from.get(name)?.length && chunks.every((chunk, n) => chunk === n));

@@ -16,7 +16,7 @@ import { replica } from './replicas.ts';
 
 /** The synchronisation of the companies that this page has opened or changed. */
 
-/** Runs one exchange with the server after the other. */
+/** Runs the exchanges with the server one at a time. */
 let last: Promise<unknown> = Promise.resolve();
 function inTurn(run: () => Promise<void> | undefined): Promise<void> {
   const turn = last.then(run);
@@ -26,7 +26,7 @@ function inTurn(run: () => Promise<void> | undefined): Promise<void> {
 
 const address = (key: string): string => `/api/companies/${encodeURIComponent(keyId(key))}`;
 
-/** The synchronisation of a company. It begins with the document that the server has sent, if any. */
+/** The synchronisation of a company. It starts with the document that the server has sent, if any. */
 export function syncOf(key: string): CompanySync {
   const { open } = CLOUD;
   const known = open.get(key);
@@ -81,17 +81,17 @@ async function put(key: string, body: string): Promise<VersionedAnswer> {
 /** Uploads the local changes of a company. */
 export const putCompany = (key: string): Promise<void> => inTurn(() => CLOUD.open.get(key)?.put());
 
-/** Brings the page up to date with what others have changed in a company. */
+/** Fetches the changes of other users to a company. */
 export const takeNews = (key: string): Promise<void> => inTurn(() => CLOUD.open.get(key)?.fetch());
 
-/** Puts a document from the server into the open books, when they are that company's. */
+/** Shows a document from the server if it belongs to the open company. */
 function applyCompany(id: string, doc: CompanyData): void {
   if (!TEN || id !== CO_ID) return;
   const before = S;
   attach(doc);
   if (before.created !== doc.created) {
     tellReplaced(dialogOpen());
-    // An open dialog belongs to the former books.
+    // An open dialog shows records of the replaced books.
     closeModal();
   }
   if (dialogOpen()) for (const name of Object.keys(doc)) markOutdated(before[name as 'sales'], doc[name as 'sales']);
@@ -100,10 +100,10 @@ function applyCompany(id: string, doc: CompanyData): void {
 
 type Numbered = IdRecord & { no?: string };
 
-/** Only the server gives a document another number: nobody else has changed it then. */
+/** Only the server changes the number of a document, so a new number is not a change of another user. */
 const isRenumbered = (old: Numbered, record: Numbered): boolean => !!old.no && old.no !== record.no;
 
-/** Marks the records that others have changed: the open dialog shows them as they were. */
+/** Marks the records that others have changed while a dialog is open, as it still shows their old values. */
 function markOutdated(before: unknown, after: unknown): void {
   if (before === after || !isRecArr(before) || !isRecArr(after)) return;
   const shown = new Set<object>(before);

@@ -35,7 +35,7 @@ import { CLOUD, unsaved } from '../state.ts';
 import { flushNow } from './queue.ts';
 import { hydStore, takePlatform } from './stores.ts';
 
-/** The beginning of a session: the server's stores go into memory, and the first screen opens. */
+/** The start of a session: loads the server's stores into memory and opens the first screen. */
 
 /** Puts a company document from the server into the cache. */
 export function hydCompany(id: string, doc: CompanyData | Stub, version = 0): void {
@@ -45,13 +45,13 @@ export function hydCompany(id: string, doc: CompanyData | Stub, version = 0): vo
   if (!('_stub' in doc)) CLOUD.ver.set(key, version);
 }
 
-/** Fetches the present document of a company. */
+/** Fetches the latest document of a company. */
 export async function loadCompany(id: string): Promise<void> {
   const { data, version } = await call('GET /api/companies/:id', undefined, id);
   if (data) hydCompany(id, data, version);
 }
 
-/** Fetches the books of a company if the session has begun without them, because all companies together are large. */
+/** Fetches the books of a company if the session started without them, as it does when all companies together are too large. */
 export async function completeCompany(id: string): Promise<void> {
   const doc = CLOUD.cache.get(CKEY(id)) as CompanyData | Stub | undefined;
   if (doc && '_stub' in doc) await loadCompany(id);
@@ -71,13 +71,13 @@ export async function supportHydrate(id: string): Promise<void> {
   await flushNow();
   const books = CLOUD.kind === 'staff' ? 'GET /api/bk/tenants/:id/full' : 'GET /api/owner/tenants/:id/full';
   const full = await call(books, undefined, id);
-  // Stores with changes that could not be uploaded stay as they are.
+  // Keep stores with local changes that could not be uploaded.
   if (!unsaved(TKEY(id))) hydStore(id, full.store, full.storeVersion);
   for (const [company, doc] of Object.entries(full.companies))
     if (!unsaved(CKEY(company))) hydCompany(company, doc, full.companyVer[company]);
 }
 
-/** Continues the work in a subscriber's books after a reload. Tells whether there was any. */
+/** Reopens the subscriber's books in which the operator's person worked before a reload. Returns whether there were any. */
 async function resumeSupport(me: PlatformOwner): Promise<boolean> {
   const pointer = readPointer();
   if (pointer?.k !== 'user' || pointer.sup !== me.id || !tenantRec(pointer.t)) return false;

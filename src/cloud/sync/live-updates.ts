@@ -13,7 +13,7 @@ import { takeNews } from './company-sync.ts';
 import { flush, sessionLost } from './queue.ts';
 import { takePlatform, takeStore } from './stores.ts';
 
-/** Polling: the page asks every few seconds for the versions of its stores and fetches the newer ones. */
+/** Polling: asks the server every few seconds for the versions of the page's stores and fetches the newer ones. */
 
 const EVERY_MS = 15_000;
 
@@ -32,7 +32,7 @@ async function askVersions(): Promise<Reply<'GET /api/versions'> | undefined> {
   }
 }
 
-/** Whether the server has another version of a store, in which this page has changed nothing. */
+/** Whether the server has another version of a store, and the page has no unsaved changes to it. */
 const isNews = (key: string, version: number | undefined): boolean =>
   version !== undefined && version !== CLOUD.ver.get(key) && !unsaved(key);
 
@@ -40,13 +40,13 @@ async function pollPlatform(): Promise<void> {
   const known = CLOUD.ver.get(PK);
   const { data, version } = await call('GET /api/platform');
   if (unsaved(PK) || known !== CLOUD.ver.get(PK)) return;
-  // The console's open dialog works on the present data: the newer version is fetched again once it is closed.
+  // An open dialog of the console uses the data that it was opened with: poll again when it is closed.
   if (OWNER && dialogOpen()) whenFree(pollOnce);
   else takePlatform(data, version);
 }
 
 async function pollStore(id: string): Promise<void> {
-  // An open dialog may show a user or role as it was: its changes are merged with those of others by the known version.
+  // An open dialog may show a user or role. The server merges its changes with those of others by the version known here.
   if (dialogOpen()) {
     whenFree(pollOnce);
     return;
@@ -75,13 +75,13 @@ async function fetchNewVersions(): Promise<void> {
   }
 }
 
-/** On a slow network a poll takes longer than the interval: several at once would only hold each other up. */
+/** On a slow network, a poll can take longer than the interval. Only one runs at a time. */
 let polling = false;
 
 /** One poll. Never fails. */
 export const pollOnce = operation('pollOnce', async (): Promise<void> => {
   if (!CLOUD.kind || CLOUD.busy || SESSION_LOST) return;
-  // Local changes go up first, also from a hidden page. A store that the server keeps refusing doesn't hold up news of the others.
+  // Upload local changes first, also from a hidden page. If one store can't be saved, the others still get their news.
   if (unsaved() && !(await flush())) return;
   if (document.hidden || polling) return;
   polling = true;

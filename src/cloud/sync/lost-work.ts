@@ -21,7 +21,7 @@ import { announce } from '../notices.ts';
 
 /** Tells the user about work that was not saved, document by document. */
 
-/** Asked before the user is told: a screen that shows the work as done takes that back. */
+/** Runs before the user is told, so that a screen which shows the work as done can correct that. */
 export const LOST = slot<[], void>();
 
 /** How often work has been lost since the page was opened. */
@@ -30,10 +30,10 @@ export const countLoss = (): void => {
   losses++;
 };
 
-/** Records that only come along with a document. */
+/** Records that are only saved together with a document. */
 const ALONG = ['entries', 'moves', 'accounts', 'wmsPallets'];
 
-/** The documents of a changeset: what was created, deleted or changed its status, before what was merely linked to it. */
+/** The documents to name: those that were created, deleted or changed their status; if there are none, the other records. */
 function documentsIn({ records }: Changeset): RecordChange[] {
   const documents = records.filter(({ list }) => !ALONG.includes(list));
   const decided = documents.filter(({ before, after }) => !before || !after || before['status'] !== after['status']);
@@ -49,10 +49,10 @@ function amountOf(list: string, record: AnyRecord): number | undefined {
   return undefined;
 }
 
-/** Fields that tell people which record it is, the best one first. */
+/** Fields that describe a record to people, the best one first. */
 const NAMING = ['memo', 'desc', 'period', 'name', 'title', 'note', 'text', 'ym'] as const;
 
-/** A document as people know it: number or code, party or name, amount. The party may be gone from the present books. */
+/** Describes a document by number or code, party or name, and amount. */
 function describe({ list, before, after }: RecordChange, { contacts, employees }: CompanyData): Html {
   const record = (after ?? before ?? {}) as AnyRecord &
     Named &
@@ -72,7 +72,7 @@ const linesOf = (changeset: Changeset, books: CompanyData): Html[] => [
   }),
 ];
 
-/** Lines that are shown; of more only their number. */
+/** The message shows at most so many lines, and the number of the others. */
 const LINES = 50;
 
 function tell(title: string, text: string, lines: readonly Html[]): void {
@@ -98,12 +98,12 @@ function tell(title: string, text: string, lines: readonly Html[]): void {
 const CONFLICT = { ar: 'عدّل مستخدم آخر السجل نفسه', en: 'Another user has changed the same record' };
 
 /**
- * Does lost work again where that takes no decision of the user. Gives what stays lost; a layer that refuses the work
- * throws the reason. The open books are those in which it was done.
+ * Repeats lost work that needs no decision by the user. Returns what is still lost; a layer can throw the reason why the
+ * work can't be repeated. Called only while the books in which the work was done are open.
  */
 export const redoLost = operation('redoLost', (lost: Lost): Lost | undefined => lost);
 
-/** What is still lost after it was tried again, with the reason if the second attempt was refused. */
+/** What is still lost after the work was repeated, with the reason if that was refused. */
 function stillLost(lost: Lost): Lost | undefined {
   try {
     return redoLost(lost);
@@ -113,7 +113,7 @@ function stillLost(lost: Lost): Lost | undefined {
   }
 }
 
-/** Closes the dialog of a record whose change was lost: it shows what is not in the books. Keeps what is being typed. */
+/** Closes a dialog that shows a record whose change was lost, unless the user has typed something into it. */
 function closeLost(lost: readonly Lost[]): void {
   const dialog = document.getElementById('ov');
   if (!dialog || dialog.dataset['typed'] !== undefined) return;
@@ -121,7 +121,7 @@ function closeLost(lost: readonly Lost[]): void {
   if ([...dialog.querySelectorAll<HTMLElement>('[data-id]')].some((element) => ids.has(element.dataset['id']))) closeModal();
 }
 
-/** Names the changes that were taken back, each with its reason. `before` is the document that still had them. */
+/** Tells the user which changes were taken back, and why. `before` is the document that still had them. */
 export function tellLost(all: readonly Lost[], before: CompanyData): void {
   const lost = before.created === S.created ? all.flatMap((changes) => stillLost(changes) ?? []) : all;
   if (!lost.length) return;
@@ -151,7 +151,7 @@ export function tellLost(all: readonly Lost[], before: CompanyData): void {
   );
 }
 
-/** Tells that the last change of users, roles or approval rules was taken back. */
+/** Tells the user that the last change of users, roles or approval rules was taken back. */
 export function tellRefused(error: CallError): void {
   countLoss();
   tell(
@@ -163,7 +163,7 @@ export function tellRefused(error: CallError): void {
   );
 }
 
-/** Names what the server lacks since it went back to an older backup. */
+/** Tells the user which records the server no longer has after an older backup was restored. */
 export function tellMissing(missing: readonly Changeset[], before: CompanyData): void {
   const lines = missing.flatMap((changeset) => linesOf(changeset, before));
   if (!lines.length) return;
@@ -177,7 +177,7 @@ export function tellMissing(missing: readonly Changeset[], before: CompanyData):
   );
 }
 
-/** Tells that another user has put other books in the place of those on the screen, and that an open dialog was closed for that. */
+/** Tells the user that another user has replaced the open books, and whether an open dialog was closed because of that. */
 export function tellReplaced(wasOpen: boolean): void {
   const text = L('بدأ مستخدم آخر دفاتر جديدة أو استعاد نسخة احتياطية', 'Another user has begun new books or restored a backup');
   if (wasOpen)
@@ -189,7 +189,7 @@ export function tellReplaced(wasOpen: boolean): void {
   else toast(text);
 }
 
-/** Tells of documents and codes that got another number because theirs was taken, and shows it in an open dialog. */
+/** Tells the user about new numbers and codes that the server has given, and shows them in an open dialog. */
 export function tellRenumbered(renumbered: readonly Renumbering[]): void {
   const dialog = document.getElementById('ov');
   if (dialog) replaceWords(dialog, new Map(renumbered.map(({ from, to }) => [from, to])));

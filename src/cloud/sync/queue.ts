@@ -7,21 +7,21 @@ import { CLOUD, hasUnsent, keyKind, unsaved } from '../state.ts';
 import { putCompany } from './company-sync.ts';
 import { putPlatform, putStore } from './stores.ts';
 
-/** The upload queue: stores with local changes go to the server one after the other, and none is forgotten. */
+/** The upload queue: uploads stores with local changes one after the other, and keeps those that failed. */
 
-/** What happens when the server knows no session any more. */
+/** Called when the server answers that the session has ended. */
 export const sessionLost = optional<[error: CallError], void>('sessionLost');
 
 const UPLOADS = { plat: putPlatform, store: putStore, company: putCompany, other: async () => {} };
 
-/** Schedules an upload pass. Every further change starts the wait again. */
+/** Schedules an upload pass. Each further change restarts the wait. */
 export function schedFlush(ms = 500): void {
   clearTimeout(CLOUD.timer);
   CLOUD.timer = setTimeout(flush, ms);
   syncChip();
 }
 
-/** One upload pass over all stores with changes, those included whose upload failed. Tells whether another pass may get further. */
+/** Uploads all stores with changes, including those whose upload failed before. Returns false when a retry would fail as well. */
 export async function flush(): Promise<boolean> {
   if (CLOUD.busy || !CLOUD.kind) return false;
   const { dirty, failed } = CLOUD;
@@ -29,7 +29,7 @@ export async function flush(): Promise<boolean> {
   failed.clear();
   CLOUD.busy = true;
   syncChip();
-  // After a sign-out the queue is another one, and what becomes of these uploads is of no interest.
+  // A sign-out starts a new queue: the results of these uploads are then ignored.
   const isOver = (): boolean => dirty !== CLOUD.dirty;
   let reachable = true;
   for (const key of dirty) {
@@ -50,7 +50,7 @@ export async function flush(): Promise<boolean> {
   return reachable;
 }
 
-/** Keeps a store whose upload failed for a later pass. Tells whether the uploads of other stores may succeed now. */
+/** Keeps a store whose upload failed for a later pass. Returns whether uploads of other stores can still succeed. */
 function keepFailed(key: string, error: unknown): boolean {
   if (error instanceof CallError && (error.offline || error.status === 401 || error.data.code === 'mfa_required')) {
     CLOUD.dirty.add(key);
@@ -68,7 +68,7 @@ function keepFailed(key: string, error: unknown): boolean {
   return true;
 }
 
-/** Uploads all changes now. It never fails: what could not go up stays in the queue. */
+/** Uploads all changes now. Never fails: what can't be uploaded stays in the queue. */
 export async function flushNow(): Promise<void> {
   clearTimeout(CLOUD.timer);
   for (let step = 0; step < 20 && unsaved(); step++) {

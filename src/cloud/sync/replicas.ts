@@ -1,7 +1,7 @@
 import { TErr } from '../../kernel/texts.ts';
 import type { Replica } from '../merging/replica.rules.ts';
 
-/** Calls to the replicas of company documents, which live in a worker. They are answered in their order. */
+/** Calls to the replicas of company documents, which run in a worker. The answers arrive in the order of the calls. */
 
 export type Call = [id: number, key: string, method: keyof Replica, args: unknown[]];
 export type Answer = [id: number, result: unknown, error?: string];
@@ -10,7 +10,7 @@ const waiting = new Map<number, { resolve(result: unknown): void; reject(error: 
 let worker: Worker | undefined;
 let calls = 0;
 
-/** Loads the worker together with the page: later its file may have been replaced by that of a newer release. */
+/** Starts the worker when the page loads: after an update of the server, its file would be gone. */
 export function startReplicas(): Promise<unknown> {
   worker = new Worker(new URL('./replica.worker.ts', import.meta.url), { type: 'module' });
   worker.onmessage = ({ data: [id, result, error] }: MessageEvent<Answer>) => {
@@ -19,7 +19,7 @@ export function startReplicas(): Promise<unknown> {
     if (error === undefined) call?.resolve(result);
     else call?.reject(new Error(error));
   };
-  // Errors inside a call come as answers: this event means that the file could not be loaded.
+  // The worker returns errors of a call as answers. This event means that its file could not be loaded.
   worker.onerror = () => {
     const error = new TErr('لم تُحمّل الصفحة كاملة. حاول مرة أخرى', 'The page was not loaded completely. Try again');
     for (const { reject } of waiting.values()) reject(error);

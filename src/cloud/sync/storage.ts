@@ -11,7 +11,7 @@ import { loadCompany } from './hydration.ts';
 import { losses } from './lost-work.ts';
 import { flushNow, schedFlush } from './queue.ts';
 
-/** The stores of the session, kept in memory. What is written is uploaded by itself. */
+/** The stores of the session, kept in memory. Every write schedules an upload. */
 
 const isLoaded = (key: string): boolean => {
   const doc = CLOUD.cache.get(key) as CompanyData | Stub | undefined;
@@ -25,7 +25,7 @@ export const storage: Edition['storage'] = {
     if (keyKind(key) === 'company') {
       const sync = syncOf(key);
       CLOUD.cache.set(key, { ...(value as object) });
-      // Each save is compared by itself, once the page has been drawn.
+      // One snapshot per save, taken after the screen is drawn.
       setTimeout(() => CLOUD.open.get(key) === sync && sync.takeSnapshot());
     } else CLOUD.cache.set(key, cclone(value));
     if (!CLOUD.kind) return;
@@ -54,7 +54,7 @@ export const storage: Edition['storage'] = {
       }
       await loadCompany(id);
     } catch (error) {
-      // Without a connection the page goes on with the books that it has.
+      // Offline, continue with the books that are loaded.
       if (!(error instanceof CallError && error.offline && isLoaded(key))) throw error;
     }
   },

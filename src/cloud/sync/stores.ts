@@ -12,7 +12,7 @@ import { whenFree } from '../notices.ts';
 import { CLOUD, keyId, unsaved } from '../state.ts';
 import { countLoss, tellRefused } from './lost-work.ts';
 
-/** The platform store and the stores of subscribers. They are small: each upload sends all that the page may change. */
+/** The platform store and the stores of subscribers. They are small: each upload sends everything that the page may change. */
 
 /** The platform store without the accounts of the operator's people, which are never uploaded. */
 const platformUpload = (store: PlatformStore): PlatformStore => ({ ...store, owners: [], staff: [] });
@@ -33,7 +33,7 @@ const storePayload = ({ roles, approvalRules, users }: TenantStore): StoreUpload
   })),
 });
 
-/** Replaces the page's platform store by the server's. */
+/** Replaces the page's platform store with the server's. */
 export function takePlatform(store: PlatformStore, version: number): void {
   CLOUD.cache.set(PK, store);
   CLOUD.ver.set(PK, version);
@@ -50,7 +50,7 @@ export function hydStore(id: string, store: TenantStore, version = 0): void {
   CLOUD.sent.set(key, cjs(storePayload(store)));
 }
 
-/** The same, and updates the open store in place, as the open books share its lists. */
+/** Like `hydStore`, and updates the open store. Its lists are changed in place, as the open books share them. */
 export function takeStore(id: string, store: TenantStore, version: number): void {
   hydStore(id, store, version);
   if (TEN?.id !== id) return;
@@ -65,15 +65,15 @@ export function takeStore(id: string, store: TenantStore, version: number): void
   }
 }
 
-/** The change that is on its way to the server alone. */
+/** A change of `changePlatform` that is being uploaded. */
 interface Repeatable {
-  /** The record that it added to the log, as text; it tells whether the change has arrived. */
+  /** The audit record of the change, as text. When the server's store has it, the change has arrived. */
   logged: string | undefined;
   run: () => void;
 }
 let repeatable: Repeatable | undefined;
 
-/** See `Edition`. One change at a time, and only when the page's other changes of the store have arrived. */
+/** See `Edition`. Call it for one change at a time, after the page's other changes to the store were uploaded. */
 export async function changePlatform<T>(work: () => T, upload: () => Promise<void>): Promise<T> {
   const { me } = CLOUD;
   let done = (): T => fail('انتهت الجلسة قبل الحفظ', 'The session ended before the change was saved');
@@ -96,7 +96,7 @@ export async function changePlatform<T>(work: () => T, upload: () => Promise<voi
   };
   run();
   try {
-    // Without a connection the change waits in the queue, and the caller with it.
+    // Offline, the change stays in the queue, and the caller waits until it is uploaded.
     for (await upload(); unsaved(PK) && me === CLOUD.me; await upload()) await new Promise((next) => setTimeout(next, 1000));
   } finally {
     repeatable = undefined;
@@ -104,7 +104,7 @@ export async function changePlatform<T>(work: () => T, upload: () => Promise<voi
   return done();
 }
 
-/** Makes the change again on the server's newer store, unless it is in there: then only the answer was lost. */
+/** Repeats the change on the server's newer store, unless it is already there because only the answer was lost. */
 function repeatOn({ audit }: PlatformStore, { logged, run }: Repeatable): void {
   if (!logged || !audit.some((record) => cjs(record) === logged)) run();
 }
@@ -149,10 +149,10 @@ export async function putStore(key: string): Promise<void> {
   const id = keyId(key);
   try {
     const reply = await call('PUT /api/tenants/:id/store', { ...payload, version: CLOUD.ver.get(key) ?? 0 }, id);
-    // Changes made meanwhile are based on the old version and are uploaded with it.
+    // Changes made during the upload are based on the old version and are uploaded with it.
     if (me !== CLOUD.me || CLOUD.dirty.has(key)) return;
     takeStore(id, reply.store, reply.version);
-    // Others have changed users or roles as well.
+    // Other users have changed users or roles as well: show that.
     if (CLOUD.sent.get(key) !== cjs(payload)) whenFree(render);
   } catch (error) {
     if (!(error instanceof CallError && error.data.latest)) throw error;
