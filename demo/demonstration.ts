@@ -1,4 +1,5 @@
-import { type AppOptions, createApp } from '../server/app.ts';
+import { createApp } from '../server/app.ts';
+import type { AppOptions } from '../server/settings.ts';
 import { Page } from '../server/testing/page.ts';
 import { COMPANY, fill, newTenant, type SignIn, TENANT, type Visitor, visitor } from '../server/testing/seed.ts';
 import { BANK } from '../src/assistant/demo-company/demo-documents.rules.ts';

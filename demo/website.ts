@@ -1,5 +1,5 @@
 import { countChat } from '../server/assistant/assistant-use.ts';
-import { openDatabase } from '../server/database/database.ts';
+import { openDatabase } from '../server/database/open-database.ts';
 import type { Visitor } from '../server/testing/seed.ts';
 import { atTime, nowMs, setClock } from '../src/kernel/clock.ts';
 import { dayOf } from '../src/kernel/riyadh.ts';

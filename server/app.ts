@@ -8,15 +8,14 @@ import { install as ai, createAi } from './ai/ai.ts';
 import { install as aiAnalysis } from './ai/ai-analysis.ts';
 import { install as aiBankLines } from './ai/ai-bank-lines.ts';
 import { install as aiReading } from './ai/ai-reading.ts';
-import type { ModelSettings } from './ai/model.ts';
 import { install as assistant } from './assistant/assistant.ts';
 import { install as assistantUse } from './assistant/assistant-use.ts';
 import { install as awaitedFiles } from './backup/awaited-files.ts';
 import { install as backups } from './backup/backups.ts';
-import { createOffsite, type OffsiteSettings } from './backup/offsite.ts';
+import { createOffsite } from './backup/offsite.ts';
 import { install as restore } from './backup/restore.ts';
 import { textOfReply } from './base/json.ts';
-import { createMail, type MailOptions } from './base/mail.ts';
+import { createMail } from './base/mail.ts';
 import { createOutside } from './base/outside.ts';
 import { createSchedule } from './base/schedule.ts';
 import { createSecrets } from './base/secrets.ts';
@@ -29,13 +28,14 @@ import { createGateway } from './connections/payment-gateway.ts';
 import { install as payments } from './connections/payments.ts';
 import { install as publicApi } from './connections/public-api.ts';
 import { install as webhooks } from './connections/webhooks.ts';
-import { openDatabase } from './database/database.ts';
+import { openDatabase } from './database/open-database.ts';
 import { endpoints, type Server } from './endpoint.ts';
 import { createErrorLog, install as errorEndpoints } from './errors.ts';
 import { install as customerPortal, withoutPortalToken } from './portals/customer-portal.ts';
 import { install as portal } from './portals/portal.ts';
 import { install as portalAccounts } from './portals/portal-accounts.ts';
 import { Refusal, refusalOf } from './refusals.ts';
+import type { AppOptions } from './settings.ts';
 import type { Account } from './sign-in/accounts.ts';
 import { createAttempts } from './sign-in/attempts.ts';
 import { install as ownAccount } from './sign-in/own-account.ts';
@@ -49,7 +49,7 @@ import { install as signUp } from './subscribers/sign-up.ts';
 import { install as subscribers } from './subscribers/subscribers.ts';
 import { createThreads } from './threads.ts';
 import { countVisits, install as visits } from './visits.ts';
-import { type SiteSettings, serveSite } from './website/site.ts';
+import { serveSite } from './website/site.ts';
 import { install as websiteForms } from './website/website-forms.ts';
 import { install as websiteRequests } from './website/website-requests.ts';
 
@@ -76,35 +76,6 @@ const headers = secureHeaders({
   // Only the proxy in front knows whether the whole domain uses HTTPS.
   strictTransportSecurity: false,
 });
-
-export interface AppOptions
-  extends MailOptions,
-    Partial<
-      Pick<Server, 'hashCost' | 'url' | 'proxies' | 'placeHeaders' | 'whatsapp' | 'support' | 'signUpOff' | 'twoStepOptional'>
-    > {
-  /** The data folder; it must be there. */
-  data: string;
-  /** The address of a PostgreSQL database; without one, the data folder holds a SQLite file. */
-  database?: string | undefined;
-  /** The folder of the backups; without one, it lies in the data folder. */
-  backups?: string | undefined;
-  /** The store that gets a copy of each backup. */
-  offsite?: OffsiteSettings | undefined;
-  /** The AI model; without one, AI is off. */
-  ai?: ModelSettings | undefined;
-  /** The address of the payment gateway. */
-  gateway?: string | undefined;
-  /** What keys of other services are encrypted with; without it, a file in the data folder. */
-  secret?: string | undefined;
-  /** Webhooks may also go to http:// and to private addresses: for tests. */
-  webhooksAnywhere?: boolean;
-  /** The folder of the built page; without one, only the API answers. */
-  page?: string;
-  /** The public website. */
-  site?: SiteSettings;
-  /** Answers one request for another server: it has no threads of its own and does no scheduled work. */
-  isThread?: boolean;
-}
 
 /** The whole server without its port: tests call `request` on it. `close` ends its work with the data folder. */
 export async function createApp({

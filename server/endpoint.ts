@@ -1,60 +1,32 @@
-import type { BlockList } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { constants, createBrotliCompress } from 'node:zlib';
 import type { Context, Hono } from 'hono';
 import { type ZodType, z } from 'zod';
 import type { Body, Endpoints, Reply, SessionKind } from '../src/cloud/contract.ts';
-import type { Ai } from './ai/ai.ts';
 import { textsOfReply } from './base/json.ts';
-import type { Mail } from './base/mail.ts';
-import type { Outside } from './base/outside.ts';
 import { createQueue } from './base/queue.ts';
-import type { Schedule } from './base/schedule.ts';
-import type { Secrets } from './base/secrets.ts';
-import type { Companies } from './books/companies.ts';
-import type { Gateway } from './connections/payment-gateway.ts';
 import type { Database } from './database/database.ts';
 import { badRequest, noSession, notYours, Refusal, switchedOff } from './refusals.ts';
 import { parseJson, withBody } from './request-body.ts';
+import type { Settings } from './settings.ts';
 import type { Account } from './sign-in/accounts.ts';
-import type { Attempts } from './sign-in/attempts.ts';
 import { callerOf, tokenOf } from './sign-in/sessions.ts';
 import { holderOf } from './sign-in/tokens.ts';
 import { tenantRow } from './stores.ts';
-import type { Threads } from './threads.ts';
 
-/** Services and settings that all endpoints share. */
-export interface Server {
+/**
+ * Services and settings that all endpoints share. A module that provides a service declares it itself, as in
+ * `declare module '../endpoint.ts' { interface Server { mail: Mail } }`.
+ */
+export interface Server
+  extends Pick<Settings, 'url' | 'proxies' | 'placeHeaders'>,
+    Partial<Pick<Settings, 'smtp' | 'whatsapp' | 'support' | 'signUpOff' | 'twoStepOptional'>> {
   db: Database;
-  companies: Companies;
-  attempts: Attempts;
-  mail: Mail;
-  ai: Ai;
-  gateway: Gateway;
-  secrets: Secrets;
-  outside: Outside;
-  schedule: Schedule;
   /** The cost of hashing a password, see `hashSecret`. */
   hashCost: number;
-  /** The address at which people open the page, for links in mails. */
-  url: string;
-  /** Trusted proxies: their headers tell the address of the client. */
-  proxies: BlockList;
-  /** The request headers in which the proxy names the visitor's country, as two letters, and city. */
-  placeHeaders: readonly [country: string, city: string];
-  /** The mail server; without one, mails are only written to a folder. */
-  smtp?: string | undefined;
   /** Handles requests with large bodies in worker threads; without it, the main thread handles them. */
-  threads?: Threads;
-  /** The number for chats with visitors of the website. */
-  whatsapp?: string | undefined;
-  /** The mail address of the support team; without one, its mails go to the operators. */
-  support?: string | undefined;
-  /** Switches off the public sign-up. */
-  signUpOff?: boolean;
-  /** Lets the operator's people work without two-step verification: for trials and tests. */
-  twoStepOptional?: boolean;
+  threads?: (c: Context, body: Uint8Array<ArrayBuffer>, lane: string, longest?: number) => Promise<Response>;
 }
 
 /** Who requires two-step verification of an account, if anybody does. */

@@ -50,6 +50,20 @@ export interface Settings {
   twoStepOptional: boolean;
 }
 
+/** What a server is created with. Tests and threads do without most settings. */
+export interface AppOptions extends Partial<Omit<Settings, 'port' | 'host' | 'site'>> {
+  /** The data folder; it must be there. */
+  data: string;
+  /** The cost of hashing a password, see `hashSecret`. */
+  hashCost?: number;
+  /** The folder of the built page; without one, only the API answers. */
+  page?: string;
+  /** The public website. */
+  site?: SiteSettings;
+  /** Answers one request for another server: it has no threads of its own and does no scheduled work. */
+  isThread?: boolean;
+}
+
 /** Ends with one sentence about what the person who starts the server can change. */
 export function refuse(sentence: string): never {
   console.error(sentence);

@@ -1,10 +1,10 @@
 import { availableParallelism } from 'node:os';
 import { getHeapStatistics } from 'node:v8';
-import type { Context } from 'hono';
-import type { AppOptions } from './app.ts';
 import { createQueue } from './base/queue.ts';
 import type { Database } from './database/database.ts';
+import type { Server } from './endpoint.ts';
 import { busy, tooLarge } from './refusals.ts';
+import type { AppOptions } from './settings.ts';
 import { startThread } from './start-thread.ts';
 
 /**
@@ -49,13 +49,11 @@ async function answerOf(work: ThreadWork, longest: number): Promise<Response> {
   }
 }
 
-export function createThreads(db: Database, options: AppOptions) {
+export function createThreads(db: Database, options: AppOptions): Server['threads'] {
   /** Lanes are subscribers. One that sends large bodies again and again leaves the database to others in between. */
   const threadTurn = createQueue({ atOnce: THREADS, perLane: 1, rest: 2, waiting: 50 });
-  return ({ req }: Context, body: Uint8Array<ArrayBuffer>, lane: string, longest = LONGEST_MS): Promise<Response> => {
+  return ({ req }, body, lane, longest = LONGEST_MS) => {
     const request = { url: req.url, method: req.method, headers: req.header(), body };
     return threadTurn(lane, () => db.handOver(() => answerOf({ options, request }, longest)));
   };
 }
-
-export type Threads = ReturnType<typeof createThreads>;

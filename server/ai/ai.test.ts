@@ -1,6 +1,6 @@
 import { afterAll, expect, test } from 'vitest';
 import { setClock } from '../../src/kernel/clock.ts';
-import { openDatabase } from '../database/database.ts';
+import { openDatabase } from '../database/open-database.ts';
 import { COMPANY } from '../testing/seed.ts';
 import { says, startStandIn } from '../testing/stand-in-model.ts';
 import { demo, newStorage, told } from '../testing/testing.ts';

@@ -47,7 +47,11 @@ export function createAi(db: Queries, settings: ModelSettings | undefined, most 
   };
 }
 
-export type Ai = ReturnType<typeof createAi>;
+declare module '../endpoint.ts' {
+  interface Server {
+    ai: ReturnType<typeof createAi>;
+  }
+}
 
 export function install(endpoint: Endpoint, { db, ai }: Server): void {
   endpoint('GET /api/ai/status', { for: SIGNED_IN }, async ({ account, c }) => {

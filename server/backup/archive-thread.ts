@@ -1,5 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads';
-import { openDatabase } from '../database/database.ts';
+import { openDatabase } from '../database/open-database.ts';
 import { packPlatform } from './archive.ts';
 import { keepContents } from './backup-contents.ts';
 import type { ArchiveWork } from './write-archive.ts';

@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { setClock } from '../../src/kernel/clock.ts';
-import { openDatabase } from '../database/database.ts';
+import { openDatabase } from '../database/open-database.ts';
 import { newStorage } from '../testing/testing.ts';
 import { dropContents, keepContents, readContent } from './backup-contents.ts';
 

@@ -1,4 +1,4 @@
-import type { AppOptions } from '../app.ts';
+import type { AppOptions } from '../settings.ts';
 import { startThread } from '../start-thread.ts';
 import type { ArchiveHead } from './archive.ts';
 

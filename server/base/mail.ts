@@ -17,7 +17,13 @@ export interface MailedFile {
   content: Buffer;
 }
 
-export type Mail = (to: string, subject: string, text: string, files?: MailedFile[]) => Promise<void>;
+type Mail = (to: string, subject: string, text: string, files?: MailedFile[]) => Promise<void>;
+
+declare module '../endpoint.ts' {
+  interface Server {
+    mail: Mail;
+  }
+}
 
 export function createMail(data: string, { smtp, from = 'Tarqel <no-reply@localhost>' }: MailOptions): Mail {
   if (smtp) {

@@ -122,4 +122,8 @@ export function createOutside({
 /** The host without the brackets around an IPv6 address. */
 const hostOf = ({ hostname }: URL): string => hostname.replace(/^\[|\]$/g, '');
 
-export type Outside = ReturnType<typeof createOutside>;
+declare module '../endpoint.ts' {
+  interface Server {
+    outside: ReturnType<typeof createOutside>;
+  }
+}

@@ -1,6 +1,6 @@
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { setClock } from '../../src/kernel/clock.ts';
-import { openDatabase } from '../database/database.ts';
+import { openDatabase } from '../database/open-database.ts';
 import { newStorage } from '../testing/testing.ts';
 import { createSchedule, type Job } from './schedule.ts';
 

@@ -92,4 +92,8 @@ export function createSchedule(db: Database, report: (job: string, error: unknow
   };
 }
 
-export type Schedule = ReturnType<typeof createSchedule>;
+declare module '../endpoint.ts' {
+  interface Server {
+    schedule: ReturnType<typeof createSchedule>;
+  }
+}

@@ -47,4 +47,8 @@ export function createSecrets(data: string, given?: string) {
   };
 }
 
-export type Secrets = ReturnType<typeof createSecrets>;
+declare module '../endpoint.ts' {
+  interface Server {
+    secrets: ReturnType<typeof createSecrets>;
+  }
+}

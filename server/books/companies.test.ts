@@ -4,7 +4,7 @@ import { issueSale, saveSale } from '../../src/ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../../src/ledger/documents/vouchers.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { openBusyCompany } from '../../src/ledger/testing/random-operations.ts';
-import { openDatabase } from '../database/database.ts';
+import { openDatabase } from '../database/open-database.ts';
 import type { Writer } from '../rules/rights.ts';
 import { TENANT } from '../testing/seed.ts';
 import { newStorage } from '../testing/testing.ts';

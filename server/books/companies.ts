@@ -21,22 +21,13 @@ import { platformChanged } from '../stores.ts';
 import { newsSince } from './company-news.ts';
 import { beforeAndAfter, type Judged, judgeOwn, judgeUpload, newSettings, refuse } from './judging.ts';
 import { memberAt, mergePatch } from './patches.ts';
-import { REMEMBERED, storeChanges, storeDocument, updateTotals } from './record-rows.ts';
+import { type CompanyRow, REMEMBERED, storeChanges, storeDocument, updateTotals } from './record-rows.ts';
 import { ITSELF, StoredBooks } from './stored-books.ts';
 
 /**
  * Company documents: the one place where they are read and changed. A change is judged by the records that it
  * touches; the rest of the books is neither read nor parsed.
  */
-
-export interface CompanyRow {
-  id: string;
-  version: number;
-  /** The version in which a whole document was stored: what changed before it is not known record by record. */
-  replaced: number;
-  /** What the stored totals rest on. */
-  totals: string;
-}
 
 interface Change {
   id: string;
@@ -279,4 +270,8 @@ export function createCompanies(db: Database) {
   };
 }
 
-export type Companies = ReturnType<typeof createCompanies>;
+declare module '../endpoint.ts' {
+  interface Server {
+    companies: ReturnType<typeof createCompanies>;
+  }
+}

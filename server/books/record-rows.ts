@@ -4,13 +4,11 @@ import { TENANT_MEMBERS } from '../../src/cloud/merging/patch.rules.ts';
 import { AUDIT_LONGEST } from '../../src/ledger/audit.ts';
 import { type AnyRecord, joined, keyIn } from '../../src/ledger/books.ts';
 import { COLLECTIONS } from '../../src/ledger/posting/collections.ts';
-import type { CompanyData, CompanySettings } from '../../src/ledger/records.ts';
+import type { CompanyData, CompanySettings, NumberSeq } from '../../src/ledger/records.ts';
 import { inBatches } from '../database/batches.ts';
 import { PLACE_OF_MEMBER } from '../database/company-copies.ts';
 import type { Queries } from '../database/database.ts';
 import { UNEXPLAINED_TOTAL, unexplained } from '../rules/trail-rules.ts';
-import type { CompanyRow } from './companies.ts';
-import type { Judged } from './judging.ts';
 import { ITSELF, type StoredBooks } from './stored-books.ts';
 import { basisOfTotals, changedTotals, countTotals, putTotals, type Total } from './totals.ts';
 
@@ -23,6 +21,15 @@ import { basisOfTotals, changedTotals, countTotals, putTotals, type Total } from
 export const REMEMBERED = 2000;
 /** Every so many versions, what is older is deleted. */
 const TIDIED_EVERY = 64;
+
+export interface CompanyRow {
+  id: string;
+  version: number;
+  /** The version in which a whole document was stored: what changed before it is not known record by record. */
+  replaced: number;
+  /** What the stored totals rest on. */
+  totals: string;
+}
 
 interface Place {
   tx: Queries;
@@ -108,7 +115,12 @@ export function asStored(books: StoredBooks, changes: Changeset): { totals: Tota
 }
 
 /** Stores judged changes as the next version of the document. */
-export async function storeChanges(tx: Queries, row: CompanyRow, books: StoredBooks, { changes, seq }: Judged): Promise<void> {
+export async function storeChanges(
+  tx: Queries,
+  row: CompanyRow,
+  books: StoredBooks,
+  { changes, seq }: { changes: Changeset; seq: NumberSeq },
+): Promise<void> {
   const [company, version] = [row.id, row.version + 1];
   const place = { tx, company, version };
   const { totals, rows } = await books.ask(() => asStored(books, changes));

@@ -36,7 +36,7 @@ import { defaultRoles } from '../../src/tenancy/roles.rules.ts';
 import { moveOrder, saveOrder } from '../../src/trading/orders/orders.ts';
 import { deleteLead, saveLead } from '../../src/trading/pipeline/leads.ts';
 import { posSell } from '../../src/trading/till/till.ts';
-import { openDatabase } from '../database/database.ts';
+import { openDatabase } from '../database/open-database.ts';
 import { Page } from '../testing/page.ts';
 import { COMPANY, newTenant, TENANT } from '../testing/seed.ts';
 import { demo, stopWrites } from '../testing/testing.ts';

@@ -95,4 +95,8 @@ export function createGateway(address: string) {
   };
 }
 
-export type Gateway = ReturnType<typeof createGateway>;
+declare module '../endpoint.ts' {
+  interface Server {
+    gateway: ReturnType<typeof createGateway>;
+  }
+}

@@ -1,6 +1,7 @@
 import { afterAll, expect, test } from 'vitest';
 import { newStorage } from '../testing/testing.ts';
-import { openDatabase, type Queries } from './database.ts';
+import type { Queries } from './database.ts';
+import { openDatabase } from './open-database.ts';
 
 const { data, database } = await newStorage();
 const db = await openDatabase(data, database);

@@ -8,7 +8,7 @@ import { createApp } from '../app.ts';
 import { Page } from '../testing/page.ts';
 import { fill, type SignIn, TENANT, visitor } from '../testing/seed.ts';
 import { newStorage } from '../testing/testing.ts';
-import { openDatabase } from './database.ts';
+import { openDatabase } from './open-database.ts';
 
 test('what has been answered is on the disk, also after a power cut', async () => {
   const { data } = await newStorage();

@@ -3,7 +3,8 @@ import { createApp } from '../app.ts';
 import { ARCHIVED } from '../backup/archive.ts';
 import { COMPANY, visitor } from '../testing/seed.ts';
 import { demo, newStorage } from '../testing/testing.ts';
-import { type Database, openDatabase } from './database.ts';
+import type { Database } from './database.ts';
+import { openDatabase } from './open-database.ts';
 import { copyDatabase, TABLES } from './transfer.ts';
 
 const server = await demo();

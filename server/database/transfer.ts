@@ -1,5 +1,6 @@
 import { refuse, settingsFrom } from '../settings.ts';
-import { type Database, openDatabase, type Queries, textOf, type Value } from './database.ts';
+import type { Database, Queries, Value } from './database.ts';
+import { openDatabase, textOf } from './open-database.ts';
 
 /** The tables with their keys. Rows that others refer to come first. */
 export const TABLES = {

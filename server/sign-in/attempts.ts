@@ -65,4 +65,8 @@ export function createAttempts(db: Database) {
   };
 }
 
-export type Attempts = ReturnType<typeof createAttempts>;
+declare module '../endpoint.ts' {
+  interface Server {
+    attempts: ReturnType<typeof createAttempts>;
+  }
+}

@@ -4,7 +4,8 @@ import { nowISO } from '../../src/kernel/clock.ts';
 import { emptyCompany } from '../../src/ledger/company.ts';
 import type { CompanyData } from '../../src/ledger/records.ts';
 import { defaultRoles, defaultRules } from '../../src/tenancy/roles.rules.ts';
-import { type AppOptions, createApp } from '../app.ts';
+import { createApp } from '../app.ts';
+import type { AppOptions } from '../settings.ts';
 
 /** One account of the demonstration, as `npm run demo` prints it and browser tests use it. */
 export interface SignIn {

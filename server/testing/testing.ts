@@ -4,7 +4,8 @@ import { basename, join } from 'node:path';
 import { DatabaseSync } from '@photostructure/sqlite';
 import postgres from 'postgres';
 import { afterAll, inject } from 'vitest';
-import { type AppOptions, createApp } from '../app.ts';
+import { createApp } from '../app.ts';
+import type { AppOptions } from '../settings.ts';
 import { fill, type SignIn, visitor } from './seed.ts';
 
 declare module 'vitest' {

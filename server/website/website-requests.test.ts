@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { createMail } from '../base/mail.ts';
-import { openDatabase } from '../database/database.ts';
+import { openDatabase } from '../database/open-database.ts';
 import { demo, told } from '../testing/testing.ts';
 import { addApplicant, addLead } from './website-requests.ts';
 
