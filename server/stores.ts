@@ -5,6 +5,7 @@ import { largest, merge3 } from '../src/cloud/merging/merge.rules.ts';
 import type { PortalAccount } from '../src/hr/portal/portal-calls.rules.ts';
 import { nowISO } from '../src/kernel/clock.ts';
 import type { PlatformStore, TenantRecord, TenantStore, User } from '../src/kernel/state.ts';
+import type { Right } from '../src/ledger/rights.ts';
 import { type ApprovalRule, type Role, roleCan } from '../src/tenancy/roles.rules.ts';
 import type { Database, Queries } from './database/database.ts';
 import { badRequest, notYours, Refusal, refusalOf } from './refusals.ts';
@@ -162,10 +163,10 @@ export const writerIn = async (db: Queries, account: Account, tenant: string): P
   writerFor(account, await tenantRow(db, tenant));
 
 /** Accountants don't manage users: an account they create would still work after the client was given to somebody else. */
-export const mayAs = ({ kind }: Account, { role }: Writer, right: string): boolean =>
+export const mayAs = ({ kind }: Account, { role }: Writer, right: Right): boolean =>
   roleCan(role, right) && !(kind === 'staff' && right === 'users.manage');
 
-export const mayIn = async (db: Queries, account: Account, tenant: string, right: string): Promise<boolean> =>
+export const mayIn = async (db: Queries, account: Account, tenant: string, right: Right): Promise<boolean> =>
   mayAs(account, await writerIn(db, account, tenant), right);
 
 /** The only companies that an account may open without the right to manage users; none for all of them. */
@@ -205,7 +206,7 @@ export async function companyFor(db: Queries, account: Account, id: string): Pro
 }
 
 /** Refuses an account that lacks the right in that company. */
-export async function checkRight(db: Queries, account: Account, company: string, right: string): Promise<void> {
+export async function checkRight(db: Queries, account: Account, company: string, right: Right): Promise<void> {
   const { writer } = await companyFor(db, account, company);
   if (!mayAs(account, writer, right)) throw notYours();
 }
@@ -237,7 +238,7 @@ const changeable = ({ roles, approvalRules, users }: Pick<StoreUpload, 'roles' |
 });
 
 const rolesIn = ({ roles }: Changeable): Role[] =>
-  Object.values(roles).map((role) => ({ ...role, perms: Object.keys(role.perms) }));
+  Object.values(roles).map((role) => ({ ...role, perms: Object.keys(role.perms) as Right[] }));
 
 /**
  * Merges a page's changes into a subscriber's store. Every sign-in sends one, to store the company that was opened

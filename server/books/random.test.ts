@@ -3,6 +3,7 @@ import { cclone } from '../../src/cloud/merging/hash.rules.ts';
 import { seeded } from '../../src/kernel/random.ts';
 import { S, type User } from '../../src/kernel/state.ts';
 import { TErr } from '../../src/kernel/texts.ts';
+import { allPerms } from '../../src/ledger/rights.ts';
 import { anything, openBusyCompany } from '../../src/ledger/testing/random-operations.ts';
 import { Page } from '../testing/page.ts';
 import { TENANT } from '../testing/seed.ts';
@@ -13,10 +14,7 @@ test('what the page lets somebody do without rights in the ledger, the server ta
   const admin = await server.as('admin');
   const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
   for (const role of store.roles)
-    if (role.id === 'accountant')
-      role.perms = ['sales', 'purch', 'inv', 'assets', 'hr'].flatMap((module) =>
-        ['create', 'edit', 'post', 'cancel'].map((action) => `${module}.${action}`),
-      );
+    if (role.id === 'accountant') role.perms = allPerms().filter((right) => /^(sales|purch|inv|assets|hr)\./.test(right));
   await admin.call('PUT /api/tenants/:id/store', store, TENANT);
   const first = await new Page(admin, { id: 'admin', username: 'admin' } as User).load();
   openBusyCompany();

@@ -6,9 +6,10 @@ import type { AnyRecord, Books } from '../../src/ledger/books.ts';
 import { collectionOf, MANAGED, SINGLE } from '../../src/ledger/posting/collections.ts';
 import { documentOf } from '../../src/ledger/posting/reversal.ts';
 import type { CompanyData, CompanySettings } from '../../src/ledger/records.ts';
+import { isRight, MODS, type ModuleOrRight, type Right } from '../../src/ledger/rights.ts';
 import { ensureTaxes } from '../../src/ledger/taxes.ts';
 import { approvesIn } from '../../src/tenancy/requests.rules.ts';
-import { type ApprovalRule, MODS, type Role, roleCan } from '../../src/tenancy/roles.rules.ts';
+import { type ApprovalRule, type Role, roleCan } from '../../src/tenancy/roles.rules.ts';
 import { followsDocument, isCancellation } from './posted-rules.ts';
 
 /** Which changes a user's rights cover. The page checks this as well, but anybody can send requests without the page. */
@@ -33,16 +34,18 @@ export interface Writer {
 
 /** The rights of a role, with the approvals that approval rules give it. */
 export function rightsOf({ role, rules, fixedAddons = false }: Pick<Writer, 'role' | 'rules' | 'fixedAddons'>) {
-  const can = (right: string): boolean => roleCan(role, right);
-  const approves = (module: string): boolean => approvesIn(module, role, rules);
-  // `module` can also be a single right, such as `inv.post`.
-  const works = (module: string): boolean =>
-    (module.includes('.') && can(module)) ||
+  const can = (right: Right): boolean => roleCan(role, right);
+  const approves = (module: ModuleOrRight): boolean => approvesIn(module, role, rules);
+  const works = (module: ModuleOrRight): boolean =>
+    (isRight(module) && can(module)) ||
     approves(module) ||
     role?.id === 'admin' ||
     !!role?.perms.some((right) => right.startsWith(`${module}.`) && !right.endsWith('.view'));
-  // Cancelling a production order cancels its stock documents, for which the right to post is enough.
-  const cancels = (module: string): boolean => can(`${module}.cancel`) || (module === 'inv' && can('inv.post'));
+  const cancels = (module: ModuleOrRight): boolean => {
+    const right = `${module}.cancel`;
+    // Cancelling a production order cancels its stock documents, for which the right to post is enough.
+    return (isRight(right) && can(right)) || (module === 'inv' && can('inv.post'));
+  };
   return { can, approves, works, cancels, fixedAddons, worksAtAll: MODS.some((module) => works(module.k)) };
 }
 
@@ -89,7 +92,7 @@ const movesAccounts = ({ list, before, after }: RecordChange): boolean =>
   ['assets', 'assetCats'].includes(list) && !!before && !!after && same(withoutMoved(before), withoutMoved(after));
 
 /** A change needs rights in one of these modules. When there are none, rights in any module are enough. */
-function modulesOf(change: RecordChange): readonly string[] {
+function modulesOf(change: RecordChange): readonly ModuleOrRight[] {
   const { list, before, after } = change;
   // Every module may open accounts. The accounts of single assets and employees change together with these.
   if (list === 'accounts') return before && !before['emp'] && !before['fa'] ? ['gl', 'assets', 'purch', 'hr'] : [];

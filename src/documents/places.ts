@@ -4,6 +4,7 @@ import { slot } from '../kernel/slot.ts';
 import { DOC } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import type { Approvable } from '../ledger/records.ts';
+import type { Right } from '../ledger/rights.ts';
 import { pill } from '../shell/cells.ts';
 import { closeButton, closeModal } from '../shell/dialog.ts';
 import { refresh } from '../shell/frame.ts';
@@ -65,7 +66,7 @@ export function finishDraft<T extends { id: string }>(
 
 /** The right to open a document: that of its list. Whoever has to decide on its approval may open it too. */
 export const toOpen =
-  (right: string, find: (id: string) => Approvable | undefined): ActionRight =>
+  (right: Right, find: (id: string) => Approvable | undefined): ActionRight =>
   (element) => {
     const asked = request(find(idOf(element))?.pending);
     return asked && canApprove(asked) ? undefined : right;

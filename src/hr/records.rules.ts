@@ -296,7 +296,7 @@ export interface FinalSettlement {
   endBefore?: string;
 }
 
-const modules = ['hr'];
+const modules = ['hr'] as const;
 COLLECTIONS.push(
   { name: 'departments', key: 'id', modules },
   { name: 'leaves', key: 'id', numbered: 'no', modules },
@@ -310,7 +310,7 @@ COLLECTIONS.push(
     key: 'id',
     numbered: 'no',
     // Whoever prints an approved letter completes its request.
-    modules: (_, { type, status }) => [...modules, ...(type === 'letter' && status === 'approved' ? ['hr.view'] : [])],
+    modules: (_, { type, status }) => (type === 'letter' && status === 'approved' ? ['hr', 'hr.view'] : ['hr']),
     gate: 'hr',
     isThrough: ({ status }: HrRequest) => !['mgr', 'hr', 'cancelled'].includes(status),
   },

@@ -3,6 +3,7 @@ import { elementOf } from '../kernel/morph.ts';
 import { L } from '../kernel/texts.ts';
 import { addDays } from '../ledger/dates.ts';
 import { fmt } from '../ledger/money.ts';
+import type { Right } from '../ledger/rights.ts';
 import { ROUTE_PERM } from '../tenancy/rights.ts';
 import { closeButton } from './dialog.ts';
 import { inCell } from './fields.ts';
@@ -13,19 +14,14 @@ import { addRoute, NAV } from './routes.ts';
 /** What the screens of most modules are built from. Figures at the head of a screen: `kpis` in `cells.ts`. */
 
 /** Puts a screen into a group of the menu, after another one or at the end, with the right that it needs. */
-export function xNav(group: string, after: string, item: NavItem, right = ''): void {
+export function xNav(group: string, after: string, item: NavItem, right?: Right): void {
   if (!NAV.some(({ k }) => k === group)) return;
   addRoute(group, item, after || undefined);
   if (right) ROUTE_PERM[item[0]] = right;
 }
 
 /** Adds a group to the menu, after another one, with its screens and the right that they need. */
-export function xGroup(
-  after: string,
-  group: Required<Omit<NavGroup, 'items'>>,
-  screens: readonly NavItem[],
-  right: string,
-): void {
+export function xGroup(after: string, group: Required<Omit<NavGroup, 'items'>>, screens: readonly NavItem[], right: Right): void {
   NAV.splice(NAV.findIndex(({ k }) => k === after) + 1, 0, { ...group, items: [] });
   for (const screen of screens) xNav(group.k, '', screen, right);
 }

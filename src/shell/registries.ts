@@ -1,6 +1,7 @@
 import type { Html } from '../kernel/html.ts';
 import { type Registry, registry } from '../kernel/registry.ts';
 import { type Slot, slot } from '../kernel/slot.ts';
+import type { Right } from '../ledger/rights.ts';
 
 /** What a view returns: the body of the page and its buttons in the top bar. */
 export interface ViewResult {
@@ -14,7 +15,7 @@ export type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 export const VIEWS: Registry<[], ViewResult | Html> = registry('VIEWS');
 
 /** The right that a click needs: a fixed one, or a function of the clicked element. `null`: none. */
-export type ActionRight = string | null | ((element: HTMLElement) => string | undefined);
+export type ActionRight = Right | null | ((element: HTMLElement) => Right | undefined);
 
 type Actions = Registry<[element: HTMLElement, event?: Event], unknown>;
 const actions: Actions = registry('ACT');
@@ -80,7 +81,7 @@ export interface NavGroup {
 }
 
 /** [action, value for `data-k`, Arabic, English, icon, permission] */
-export type QuickEntry = readonly [action: string, kind: string, ar: string, en: string, icon: string, permission: string];
+export type QuickEntry = readonly [action: string, kind: string, ar: string, en: string, icon: string, permission: Right];
 
 /** Numbers beside the entries of the menu, by route. Every module adds its own. */
 export const NAV_COUNTS: Slot<[], Record<string, number>> = slot();

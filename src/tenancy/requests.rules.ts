@@ -1,4 +1,5 @@
 import { COLLECTIONS } from '../ledger/posting/collections.ts';
+import type { DocumentModule, ModuleOrRight } from '../ledger/rights.ts';
 import { ACCOUNTS_IN, NAMED, type Place } from '../ledger/rules/references.ts';
 import { type ApprovalRule, type ApprovalType, type Role, roleCan } from './roles.rules.ts';
 
@@ -44,7 +45,7 @@ NAMED['projects']?.push(inRequest('proj'), inRequest('lines.proj'));
 ACCOUNTS_IN.push(...['method', 'counterAcc', 'lines.acc', 'adjAcc'].map(inRequest));
 
 /** The kinds of document that may need an approval, each with the module whose rights it takes. */
-export const RTYPES: Record<ApprovalType, { ar: string; en: string; module: string }> = {
+export const RTYPES: Record<ApprovalType, { ar: string; en: string; module: DocumentModule }> = {
   sale: { ar: 'فاتورة مبيعات', en: 'Sales invoice', module: 'sales' },
   cn: { ar: 'إشعار دائن', en: 'Credit note', module: 'sales' },
   rcpt: { ar: 'سند قبض', en: 'Receipt voucher', module: 'sales' },
@@ -59,7 +60,7 @@ export const RTYPES: Record<ApprovalType, { ar: string; en: string; module: stri
 };
 
 /** Whether a rule names the role as an approver of documents of the module. */
-export const approvesIn = (module: string, role: Role | undefined, rules: readonly ApprovalRule[]): boolean =>
+export const approvesIn = (module: ModuleOrRight, role: Role | undefined, rules: readonly ApprovalRule[]): boolean =>
   rules.some((rule) => RTYPES[rule.type]?.module === module && rule.roles.includes(role?.id ?? ''));
 
 /** Somebody who wants to decide a request. */

@@ -73,7 +73,9 @@ test('saving a voucher needs the right to edit once it is posted; what cannot be
 test('an administrator may do everything, somebody without a role nothing but read the approvals', () => {
   Object.assign(S.roles[0] as object, { perms: [] });
   as('admin');
-  expect([can('sales.post'), can('any.thing'), firstRoute()]).toEqual([true, true, 'dash']);
+  expect([can('sales.post'), firstRoute()]).toEqual([true, 'dash']);
+  // @ts-expect-error The compiler refuses a right that does not exist: an administrator would never notice it.
+  expect(can('assets.edit')).toBe(true);
   as('gone');
   expect([can('dash.view'), canRoute('users'), canRoute('approvals'), firstRoute()]).toEqual([false, false, true, 'approvals']);
   setCURU(null);

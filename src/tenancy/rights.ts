@@ -2,6 +2,7 @@ import { operation } from '../kernel/operation.ts';
 import { CURU, S, STAFF, type User } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
 import { voucher } from '../ledger/lookups.ts';
+import type { DocumentModule, Right } from '../ledger/rights.ts';
 import { ACT_PERM, type ActionRight } from '../shell/registries.ts';
 import { ROUTES } from '../shell/routes.ts';
 import { type Role, roleCan } from './roles.rules.ts';
@@ -9,10 +10,10 @@ import { type Role, roleCan } from './roles.rules.ts';
 /** The rights of the signed-in user. The server checks them again. */
 
 /** The right to open a route; routes without an entry are open to everybody. */
-export const ROUTE_PERM: Record<string, string | null> = { approvals: null };
+export const ROUTE_PERM: Record<string, Right | null> = { approvals: null };
 
 /** The module whose rights protect a kind of master record; `gl` for kinds without an entry. */
-export const MK: Record<string, string> = {
+export const MK: Record<string, DocumentModule> = {
   customer: 'sales',
   supplier: 'purch',
   item: 'inv',
@@ -23,7 +24,7 @@ export const MK: Record<string, string> = {
   assetcat: 'assets',
 };
 
-function enter(right: string, names: string): void {
+function enter(right: Right, names: string): void {
   for (const name of names.split(' ')) ROUTE_PERM[name] = right;
 }
 
@@ -41,16 +42,16 @@ enter('audit.view', 'audit');
 
 /** The right for an action on the kind of master record in `data-k`. */
 export const ofMaster =
-  (action: string): ActionRight =>
+  (action: 'view' | 'create' | 'cancel'): ActionRight =>
   ({ dataset: { k = '' } }) =>
-    `${Object.hasOwn(MK, k) ? MK[k] : 'gl'}.${action}`;
+    `${(Object.hasOwn(MK, k) && MK[k]) || 'gl'}.${action}`;
 
 /** The module whose rights protect receipts or payments. */
-export const moduleOfVoucher = (kind: string | undefined): string => (kind === 'rcpt' ? 'sales' : 'purch');
+export const moduleOfVoucher = (kind: string | undefined): 'sales' | 'purch' => (kind === 'rcpt' ? 'sales' : 'purch');
 
 /** The right for an action on the voucher in `data-id`. */
 export const ofVoucher =
-  (action: string): ActionRight =>
+  (action: 'view' | 'create' | 'edit' | 'cancel'): ActionRight =>
   ({ dataset }) =>
     `${moduleOfVoucher(voucher(dataset['id'])?.kind)}.${action}`;
 
@@ -59,7 +60,7 @@ export const curUser = (): User | null => CURU;
 export const roleOf = (user: User | null = CURU): Role | undefined => S?.roles?.find((role) => role.id === user?.role);
 
 /** Accountants work as administrators, but the client manages its own users. */
-export const can = (right: string): boolean => !!CURU && roleCan(roleOf(), right) && !(STAFF && right === 'users.manage');
+export const can = (right: Right): boolean => !!CURU && roleCan(roleOf(), right) && !(STAFF && right === 'users.manage');
 
 /** Whether the user has a right to change anything. The server takes no records from others. */
 export const mayChange = (): boolean => {
@@ -76,7 +77,7 @@ export const canRoute = operation('canRoute', (route: string): boolean => {
 export const firstRoute = (): string => [...ROUTES.keys()].find((route) => canRoute(route)) ?? 'approvals';
 
 /** The right that a click on this element needs, if any. */
-export function permForAction(action: string, element: HTMLElement): string | undefined {
+export function permForAction(action: string, element: HTMLElement): Right | undefined {
   const entry = Object.hasOwn(ACT_PERM, action) ? ACT_PERM[action] : undefined;
   if (typeof entry !== 'function') return entry ?? undefined;
   try {

@@ -1,45 +1,16 @@
 import type { Named } from '../kernel/texts.ts';
+import { allPerms, isRight, type Right } from '../ledger/rights.ts';
 
-/** The list of rights, the built-in roles and the approval rules, shared by page and server. */
+/** The built-in roles and the approval rules, shared by page and server. */
 
-export type Action = 'view' | 'create' | 'edit' | 'post' | 'cancel' | 'manage';
-
-/** A right is the text `module.action`. */
 export interface Role extends Named {
   id: string;
-  perms: string[];
+  perms: Right[];
   /** Cannot be deleted. */
   system?: boolean;
 }
 
-export const MODS: readonly (Required<Named> & { k: string; acts: readonly Action[] })[] = [
-  { k: 'dash', ar: 'لوحة المعلومات', en: 'Dashboard', acts: ['view'] },
-  { k: 'sales', ar: 'المبيعات والعملاء', en: 'Sales & customers', acts: ['view', 'create', 'edit', 'post', 'cancel'] },
-  { k: 'purch', ar: 'المشتريات والموردون', en: 'Purchases & suppliers', acts: ['view', 'create', 'edit', 'post', 'cancel'] },
-  { k: 'inv', ar: 'المخزون', en: 'Inventory', acts: ['view', 'create', 'post', 'cancel'] },
-  { k: 'assets', ar: 'الأصول الثابتة', en: 'Fixed assets', acts: ['view', 'create', 'post', 'cancel'] },
-  { k: 'hr', ar: 'الموارد البشرية والرواتب', en: 'HR & payroll', acts: ['view', 'create', 'post', 'cancel'] },
-  { k: 'gl', ar: 'المحاسبة العامة والضريبة', en: 'General ledger & VAT', acts: ['view', 'create', 'post', 'cancel'] },
-  { k: 'reports', ar: 'التقارير المالية', en: 'Financial reports', acts: ['view'] },
-  { k: 'setup', ar: 'الإعدادات', en: 'Settings', acts: ['view', 'manage'] },
-  { k: 'users', ar: 'المستخدمون والصلاحيات', en: 'Users & permissions', acts: ['manage'] },
-  { k: 'audit', ar: 'سجل التدقيق', en: 'Audit trail', acts: ['view'] },
-];
-
-export const ACTS: readonly (Required<Named> & { k: Action })[] = [
-  { k: 'view', ar: 'عرض', en: 'View' },
-  { k: 'create', ar: 'إنشاء وتعديل', en: 'Create & edit' },
-  { k: 'edit', ar: 'تعديل السندات المرحّلة', en: 'Edit posted vouchers' },
-  { k: 'post', ar: 'ترحيل واعتماد', en: 'Post & approve' },
-  { k: 'cancel', ar: 'إلغاء وحذف', en: 'Cancel & delete' },
-  { k: 'manage', ar: 'إدارة', en: 'Manage' },
-];
-
-/** All rights in the order of the list. */
-export const allPerms = (): string[] => MODS.flatMap((mod) => mod.acts.map((action) => `${mod.k}.${action}`));
-
-const views = (...without: string[]): string[] =>
-  allPerms().filter((right) => right.endsWith('.view') && !without.includes(right));
+const views = (...without: Right[]): Right[] => allPerms().filter((right) => right.endsWith('.view') && !without.includes(right));
 
 export const defaultRoles = (): Role[] => [
   { id: 'admin', ar: 'مدير النظام', en: 'System administrator', perms: allPerms(), system: true },
@@ -56,7 +27,7 @@ export const defaultRoles = (): Role[] => [
     en: 'Accountant',
     perms: [
       ...views('audit.view'),
-      ...['sales', 'purch', 'inv', 'assets', 'hr', 'gl'].map((mod) => `${mod}.create`),
+      ...(['sales', 'purch', 'inv', 'assets', 'hr', 'gl'] as const).map((mod): Right => `${mod}.create`),
       'sales.post',
       'purch.post',
       'inv.post',
@@ -79,14 +50,12 @@ export const defaultRoles = (): Role[] => [
 ];
 
 /** Adds the right to view each module of which another right is given. */
-export function withViews(rights: readonly string[]): string[] {
-  const all = allPerms();
-  const views = rights.map((right) => `${right.split('.')[0]}.view`).filter((view) => all.includes(view));
-  return [...new Set([...rights, ...views])];
-}
+export const withViews = (rights: readonly Right[]): Right[] => [
+  ...new Set([...rights, ...rights.map((right) => `${right.split('.')[0]}.view`).filter(isRight)]),
+];
 
 /** Whether a role has a right. Administrators have every right. */
-export const roleCan = (role: Role | undefined, right: string): boolean =>
+export const roleCan = (role: Role | undefined, right: Right): boolean =>
   !!role && (role.id === 'admin' || role.perms.includes(right));
 
 export type ApprovalType = 'sale' | 'cn' | 'rcpt' | 'bill' | 'pay' | 'grn' | 'dn' | 'trn' | 'adj' | 'jv' | 'payroll';

@@ -92,7 +92,7 @@ export const ensureSecurity = operation('ensureSecurity', (d: CompanyData): Comp
   d.settings.allowAdminSelf ??= false;
   if (!d.settings.permVEdit) {
     const cfo = d.roles.find((role) => role.id === 'cfo');
-    for (const right of ['sales.edit', 'purch.edit']) if (cfo && !cfo.perms.includes(right)) cfo.perms.push(right);
+    for (const right of ['sales.edit', 'purch.edit'] as const) if (cfo && !cfo.perms.includes(right)) cfo.perms.push(right);
     d.settings.permVEdit = 1;
   }
   ensureAllEmpAccounts(d);

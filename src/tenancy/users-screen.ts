@@ -4,6 +4,7 @@ import { uid } from '../kernel/random.ts';
 import { CURU, S, TREC, UI, type User } from '../kernel/state.ts';
 import { fail, L, nm } from '../kernel/texts.ts';
 import { audit } from '../ledger/audit.ts';
+import { ACTS, allPerms, isRight, MODS } from '../ledger/rights.ts';
 import { pill, stamp } from '../shell/cells.ts';
 import { openModal } from '../shell/dialog.ts';
 import { chk, type FieldOptions, FORM_BUTTONS, fld, inp, raw, sel, ticked, v, vn } from '../shell/fields.ts';
@@ -19,7 +20,7 @@ import { pwRule } from './passwords.rules.ts';
 import { showRecoveryCode } from './recovery.ts';
 import { RTYPES } from './requests.rules.ts';
 import { can, roleOf } from './rights.ts';
-import { ACTS, allPerms, MODS, type Role, roleCan, withViews } from './roles.rules.ts';
+import { type Role, roleCan, withViews } from './roles.rules.ts';
 
 /** The users, roles and approval rules of a subscriber, shared by all its companies. */
 
@@ -248,7 +249,7 @@ function roleForm(role?: Role): void {
       f: (mod: (typeof MODS)[number]) => {
         const right = `${mod.k}.${action.k}`;
         return (
-          mod.acts.includes(action.k) &&
+          isRight(right) &&
           html`
             <label class="chk">
               <input
@@ -294,7 +295,9 @@ function roleForm(role?: Role): void {
 }
 
 function saveRole(id: string | undefined): void {
-  const chosen = [...document.querySelectorAll<HTMLElement>('.permbox:checked')].map((box) => box.dataset['p'] as string);
+  const chosen = [...document.querySelectorAll<HTMLElement>('.permbox:checked')]
+    .map((box) => box.dataset['p'] ?? '')
+    .filter(isRight);
   const ar = v('ro_ar');
   if (!ar) fail('اسم الدور مطلوب', 'Role name is required');
   const fields = { ar, en: v('ro_en') || ar, perms: withViews(chosen) };

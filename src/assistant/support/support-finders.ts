@@ -4,6 +4,7 @@ import { saleBalance } from '../../ledger/documents/sales.ts';
 import { sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Account, Bill, Contact, JournalEntry, Sale, Voucher } from '../../ledger/records.ts';
+import type { Right } from '../../ledger/rights.ts';
 import { can, moduleOfVoucher } from '../../tenancy/rights.ts';
 
 /** Finds what a user or the model names by a number, a code or a name. */
@@ -34,8 +35,8 @@ export interface FoundDocument {
   type: 'sale' | 'bill' | 'voucher' | 'entry';
   record: Readonly<AnyDocument>;
   /** The right to see it, and the one to edit it, if that takes one. */
-  view: string;
-  edit?: string;
+  view: Right;
+  edit?: Right;
   /** The screen, and the action that opens the document there. */
   screen: string;
   action: string;

@@ -1,6 +1,7 @@
 import { type CompanyData, membersOf } from '../../kernel/state.ts';
 import type { Books } from '../books.ts';
 import type { DepRun, FixedAsset, JournalEntry, LineInput } from '../records.ts';
+import type { DocumentModule, ModuleOrRight } from '../rights.ts';
 import { additionLines, conversionLines, depreciationLines, disposalLines } from './asset-entry.ts';
 import { billLines } from './bill-entry.ts';
 import { payrollLines } from './payroll-entry.ts';
@@ -27,13 +28,13 @@ export interface Collection {
    * something in one of them may change these records. A single right, such as `reports.view`, can stand there for
    * everybody who has it and may change something. Without modules, any right to change something is enough.
    */
-  modules?: readonly string[] | ((kind: string, record: Readonly<Record<string, unknown>>) => readonly string[]);
+  modules?: readonly ModuleOrRight[] | ((kind: string, record: Readonly<Record<string, unknown>>) => readonly ModuleOrRight[]);
   /** Records that are not in the books, by the record if needed: cancelling one takes no more than the right to create it. */
   unposted?: true | ((record: never) => boolean);
   /** The field that holds the author's user name. Nobody else deletes the record. */
   author?: string;
   /** The module whose right to post makes its records valid, by the record if needed. */
-  gate?: string | ((record: Readonly<Record<string, unknown>>) => string | undefined);
+  gate?: DocumentModule | ((record: Readonly<Record<string, unknown>>) => DocumentModule | undefined);
   /** Whether a record has taken the step that needs this right; by default, whether it is no draft. */
   isThrough?: (record: never) => boolean;
   /**
@@ -119,7 +120,10 @@ export const COLLECTIONS: Collection[] = [
     key: 'id',
     numbered: 'no',
     // Human resources pays out advances.
-    modules: (kind, { loan }) => [kind === 'pay' ? 'purch' : 'sales', ...(loan ? ['hr'] : [])],
+    modules(kind, { loan }) {
+      const module = kind === 'pay' ? 'purch' : 'sales';
+      return loan ? [module, 'hr'] : [module];
+    },
     // A sale at the till takes its money with the right to create it.
     gate: ({ kind, loan }) => (loan ? 'hr' : kind === 'pay' ? 'purch' : undefined),
     lasting: {},
@@ -132,7 +136,7 @@ export const COLLECTIONS: Collection[] = [
     key: 'id',
     numbered: 'no',
     // Bills mark the receipts that they bill; a sale at the till delivers its goods.
-    modules: (kind) => ['inv', ...(kind === 'grn' ? ['purch'] : []), ...(kind === 'dn' ? ['sales'] : [])],
+    modules: (kind) => (kind === 'grn' ? ['inv', 'purch'] : kind === 'dn' ? ['inv', 'sales'] : ['inv']),
     gate: ({ kind }) => (kind === 'dn' ? undefined : 'inv'),
     lasting: { lines: ['lot', 'exp'] },
     posts: ['stock'],
@@ -187,7 +191,7 @@ export const MANUAL: string[] = ['manual'];
 export const isManual = ({ src }: Readonly<JournalEntry>): boolean => !src || MANUAL.includes(src.t);
 
 /** Modules for members of the company document that are not lists. Without an entry, any right to change something is enough. */
-export const SINGLE: Record<string, readonly string[]> = { hrSet: ['hr', 'setup'] };
+export const SINGLE: Record<string, readonly ModuleOrRight[]> = { hrSet: ['hr', 'setup'] };
 
 /** Settings that need the right to manage settings. All others are open to everybody who may change something. */
 export const MANAGED: string[] = [

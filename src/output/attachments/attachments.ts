@@ -7,6 +7,7 @@ import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { asset, bill, entry, payrollRun, sale, stockDoc, voucher } from '../../ledger/lookups.ts';
+import type { DocumentModule } from '../../ledger/rights.ts';
 import { saved } from '../../shell/guard.ts';
 import { toast } from '../../shell/messages.ts';
 import { approveRequest, request } from '../../tenancy/approvals.ts';
@@ -21,7 +22,7 @@ import { ATT_MAX, type Attachment } from './attachments.rules.ts';
 export interface AttachedTo {
   no: string;
   /** The module whose view right the files need; null for files that everybody may see. */
-  module: string | null;
+  module: DocumentModule | null;
 }
 
 /** A kind of record that can have attachments. */
@@ -34,7 +35,7 @@ export interface AttachmentKind {
   open?: string;
 }
 
-const named = (record: { no: string } | undefined, module: string): AttachedTo | undefined =>
+const named = (record: { no: string } | undefined, module: DocumentModule): AttachedTo | undefined =>
   record && { no: record.no || L('مسودة', 'Draft'), module };
 
 /** The kinds of records with attachments. Modules add their own. */

@@ -1,5 +1,6 @@
 import type { Html } from '../../kernel/html.ts';
 import { TErr } from '../../kernel/texts.ts';
+import type { Right } from '../../ledger/rights.ts';
 import { gate } from '../../tenancy/approvals.ts';
 import { RTYPES } from '../../tenancy/requests.rules.ts';
 import { can } from '../../tenancy/rights.ts';
@@ -35,7 +36,7 @@ export interface ImportTemplate<Row extends ImportedRow = ImportedRow> {
   /** The description on its card. */
   d: readonly [ar: string, en: string];
   /** The right it needs. */
-  right: string;
+  right: Right;
   cols: readonly ImportColumn[];
   /** Example rows of the template. */
   ex: readonly (readonly string[])[];

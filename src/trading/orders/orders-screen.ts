@@ -1,4 +1,5 @@
 import { L } from '../../kernel/texts.ts';
+import type { Right } from '../../ledger/rights.ts';
 import { FORMS } from '../../output/forms/form.ts';
 import { closeModal, confirmed } from '../../shell/dialog.ts';
 import { finish } from '../../shell/guard.ts';
@@ -43,9 +44,9 @@ function changeStatus(button: HTMLElement): void {
   );
 }
 
-const rightFor = (kind: string | undefined): string => (kind === 'po' ? 'purch.create' : 'sales.create');
-const ofKind = ({ dataset }: HTMLElement): string => rightFor(dataset['k']);
-const ofOrder = (element: HTMLElement): string => rightFor(order(idOf(element))?.kind);
+const rightFor = (kind: string | undefined): Right => (kind === 'po' ? 'purch.create' : 'sales.create');
+const ofKind = ({ dataset }: HTMLElement): Right => rightFor(dataset['k']);
+const ofOrder = (element: HTMLElement): Right => rightFor(order(idOf(element))?.kind);
 
 export function install(): void {
   addPurchaseLines();
