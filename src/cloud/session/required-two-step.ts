@@ -98,6 +98,8 @@ const policyBox = (on: boolean): Html => html`
 async function setPolicy(box: HTMLInputElement): Promise<void> {
   const on = box.checked;
   try {
+    // Changes that are still on their way would have to wait until this user has switched it on, too.
+    await flushNow();
     await call('POST /api/tenant/mfa-policy', { on });
     toast(
       on
