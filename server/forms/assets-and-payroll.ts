@@ -94,6 +94,7 @@ export const payrollRun = formOf<PayrollRun>()({
   status: z.enum(['draft', 'posted', 'cancelled']),
   je: maybe.text,
   items: z.array(text).nullish(),
+  leaves: z.array(text).nullish(),
   gosiInv: maybe.number,
   wpsAt: maybe.text,
   pending: maybe.text,

@@ -1,5 +1,6 @@
-import { joined, parted } from '../ledger/books.ts';
+import { addSum, joined, parted } from '../ledger/books.ts';
 import { daysBetween } from '../ledger/dates.ts';
+import { addBookRule } from '../ledger/rules/book-rules.ts';
 import { ABOVE } from '../ledger/rules/hierarchy-rules.ts';
 import { NAMED } from '../ledger/rules/references.ts';
 import { addUnique } from '../ledger/rules/unique-keys.ts';
@@ -47,6 +48,27 @@ addUnique('leave', { leaves: daysOff }, (key, books) => {
     ar: `توجد إجازة أخرى للموظف ${employee?.ar ?? ''} في ${date}`,
     en: `${employee?.en || employee?.ar || 'The employee'} already has leave on ${date}`,
   };
+});
+
+addSum('leave deducted', {
+  *payrolls({ status, leaves = [] }) {
+    if (status === 'posted') for (const id of leaves) yield [id, 1];
+  },
+});
+
+/** A leave that a payroll has deducted stands until the payroll is cancelled. */
+addBookRule('deducted leave', {
+  touches: { leaves: ({ id }) => [id], payrolls: ({ leaves = [] }) => leaves },
+  check(id, books) {
+    const by = books.sum('leave deducted', id);
+    const leave = books.find('leaves', id);
+    if (!by || leave?.status === 'approved') return undefined;
+    return {
+      ar: `أُلغيت الإجازة ${leave?.no ?? ''} وخُصمت أيامها في مسير الرواتب في الوقت نفسه`,
+      en: `Leave ${leave?.no ?? ''} was cancelled and deducted by a payroll at the same time`,
+      by,
+    };
+  },
 });
 
 addUnique('leave balance', { leaves: ({ emp, type, nth }) => (nth ? [joined(emp, type, String(nth))] : []) }, (key, books) => {

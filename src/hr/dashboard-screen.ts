@@ -35,8 +35,10 @@ export const monthlyCost = (employees: readonly Employee[]): number =>
   });
 
 /** What employees still owe of their advances. */
-export const openAdvances = (): number =>
-  sum(S.loans, (loan) => (loan.disb && loan.status !== 'cancelled' ? HC.loanLeft(S, loan) : 0));
+export function openAdvances(): number {
+  const left = HC.loansLeft(S);
+  return sum(S.loans, ({ id, disb, status }) => (disb && status !== 'cancelled' ? left.get(id) : 0));
+}
 
 function tiles(employees: readonly Employee[], leaves: { now: Leave[]; next: Leave[] }, alerts: number): Html {
   const waiting = (state: string): number => S.hrReqs.filter(({ status }) => status === state).length;

@@ -80,6 +80,8 @@ declare module '../ledger/records.ts' {
   interface PayrollRun {
     /** The pay items that its lines include. */
     items?: string[];
+    /** The leaves for which they deduct days. */
+    leaves?: string[];
   }
 
   interface Voucher {

@@ -481,7 +481,7 @@ export interface Voucher {
   payroll?: string;
   gosiFor?: string;
   vatFor?: string;
-  /** The employee whose expenses it reimburses. */
+  /** The employee to whom it pays what the company owes: expenses, or a final settlement. */
   spentBy?: string;
   bankLine?: string;
   pos?: string;

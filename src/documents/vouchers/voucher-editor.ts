@@ -300,5 +300,6 @@ export function seedOf({ dataset: data }: HTMLElement): Partial<EditedDocument> 
     payroll: data['pr'],
     gosiFor: data['gosi'],
     vatFor: data['vat'],
+    spentBy: data['emp'],
   };
 }

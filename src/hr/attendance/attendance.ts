@@ -1,7 +1,7 @@
 import { keep } from '../../kernel/atomic.ts';
 import { operation } from '../../kernel/operation.ts';
-import { S } from '../../kernel/state.ts';
-import { fail } from '../../kernel/texts.ts';
+import { GATE, S } from '../../kernel/state.ts';
+import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { todayISO, ymOf } from '../../ledger/dates.ts';
 import * as HC from '../hc.rules.ts';
@@ -39,6 +39,14 @@ export const saveDay = operation('saveDay', (employeeId: string, date: string, d
   if (day.in && day.out && day.out < day.in) fail('وقت الانصراف قبل الحضور', 'Clock out is before clock in');
 
   attSet(employeeId, date, { ...day, ot: day.ot || '' });
+  const isPaid = S.payrolls.some(
+    ({ status, period, lines }) => status === 'posted' && period === ymOf(date) && lines.some(({ emp }) => emp === employeeId),
+  );
+  if (isPaid)
+    GATE.msg = L(
+      'تم الحفظ. مسير رواتب هذا الشهر مرحّل من قبل ولا يتغير: أضف الفرق إلى المسير القادم',
+      "Saved. This month's payroll is already posted and stays as it is: add the difference to the next one",
+    );
 });
 
 /** Records the hours of the shift on every working day up to today that has no record. Returns how many. */

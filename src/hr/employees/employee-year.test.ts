@@ -6,15 +6,18 @@ import { ctyApply } from '../../ledger/countries.ts';
 import { monthEnd, ymAdd } from '../../ledger/dates.ts';
 import { cancelVoucher, postVoucher, voucherEditBlock } from '../../ledger/documents/vouchers.ts';
 import { openBooks, role } from '../../ledger/lookups.ts';
+import { sum } from '../../ledger/money.ts';
 import { postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { payrollOwed } from '../../ledger/payroll/payroll-run.ts';
 import { originOf } from '../../ledger/posting/document-entries.ts';
+import { reverseEntry } from '../../ledger/posting/posting.ts';
 import type { PayLine } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
-import { ledgerOf, openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
+import { ledgerOf, openCompany, post, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
 import { importClockFile } from '../attendance/attendance.ts';
 import { awardsAt, cancelProvision, provisionAt, runProvision } from '../end-of-service/provision.ts';
 import { cancelSettlement, postSettlement, saveSettlement } from '../end-of-service/settlements.ts';
+import * as HC from '../hc.rules.ts';
 import { cancelLoan, install as installAdvances, newLoan, payOutLoan } from '../pay/advances.ts';
 import { addPayItem } from '../pay/pay-items.ts';
 import { install as installPayroll, recalcPayroll } from '../pay/payroll-link.ts';
@@ -59,8 +62,8 @@ function payMonth(period: string): PayLine {
 }
 
 /** Pays all that stands on the employee's current account. */
-const payOut = (date: string) =>
-  postVoucher({ kind: 'pay', date, method: '1102', amount: owned()[0] ?? 0, counterAcc: person().accs?.cur ?? '' });
+const payOut = (date: string, amount = owned()[0] ?? 0) =>
+  postVoucher({ kind: 'pay', date, method: '1102', amount, counterAcc: person().accs?.cur ?? '', spentBy: 'e1' });
 
 const resignation = { emp: 'e1', date: '2026-12-31', reason: 'resign', salDays: 0, add: 0, ded: 0 };
 
@@ -132,6 +135,7 @@ describe.each([
     expect(ledgerOf(first.je)).toEqual(settlement);
     payOut('2026-12-31');
     expect(owned()).toEqual([0, 0]);
+    expect(refusal(() => payOut('2026-12-31', 1))).toMatch('more than what is still owed (0.00');
 
     cancelSettlement(first.id);
     expect(person()).toMatchObject({ end: '', settled: '' });
@@ -140,8 +144,8 @@ describe.each([
     payOut('2026-12-31');
     expect(owned()).toEqual([0, 0]);
 
-    // The part of the provision that nobody got is released.
-    runProvision('2027-01');
+    // The part of the provision that nobody got is released, and the last month provides no second award.
+    runProvision('2026-12');
     expect(provisionAt()).toBe(0);
     expectSoundBooks();
   });
@@ -165,6 +169,21 @@ describe('advances', () => {
     expect(refusal(() => cancelVoucher(again.id))).toMatch('has been recovered');
     expectSoundBooks();
   });
+});
+
+test('what is repaid in cash is left out of payrolls, of the settlement and of what is open', () => {
+  open('SA', 9000);
+  for (const amount of [900, 500]) payOutLoan(newLoan(person(), amount, 2, '2026-07').id, '1102', '2026-07-01');
+  const run = preparePayroll('2026-07');
+  const repaid = post('2026-07-20', '1101', person().accs?.adv ?? '', 1000);
+  expect([...HC.loansLeft(S).values()].reverse()).toEqual([0, 400]);
+  expect(refusal(() => postPayroll(run.id))).toMatch('LN-00001 was repaid');
+  expect(refusal(() => cancelVoucher(S.loans[1]?.disb ?? ''))).toMatch('Part of advance LN-00002 has been recovered');
+  expect(postPayroll(recalcPayroll(run.id).id).lines[0]?.ded).toBe(250);
+  expect(saveSettlement({ ...resignation, date: '2026-07-31' }).loanAmt).toBe(150);
+  reverseEntry(repaid.id, '2026-07-25', '');
+  expect(sum([...HC.loansLeft(S).values()], (left) => left)).toBe(owned()[1]);
+  expectSoundBooks();
 });
 
 describe('a final settlement', () => {
@@ -257,12 +276,23 @@ describe('two people at once', () => {
   const unpaid = (): string => S.loans.find(({ disb }) => !disb)?.id ?? '';
   const payOutLast = () => payOutLoan(unpaid(), '1102', '2026-07-01');
   const settle = () => postSettlement(saveSettlement({ ...resignation, date: '2026-07-31' }).id);
+  const payAll = () => payOut('2026-07-31');
   const cancelPayment = () => cancelVoucher(S.loans.find(({ id }) => id === owed())?.disb ?? '');
+
+  const repayInCash = () => post('2026-07-20', '1101', person().accs?.adv ?? '', 900);
+
+  test('cannot pay out the same settlement', () => {
+    open('SA', 9000);
+    settle();
+    expect(refusedAfter(payAll, payAll)).toEqual(['due']);
+  });
 
   test.each<[what: string, first: () => unknown, second: () => unknown, rule: string]>([
     ['pay out the same advance', payOutLast, payOutLast, 'advance'],
     ['cancel an advance and pay it out', () => cancelLoan(unpaid()), payOutLast, 'advance'],
     ['recover an advance by payroll and settlement', () => payMonth('2026-07'), settle, 'advance'],
+    ['recover an advance that is repaid in cash', repayInCash, () => payMonth('2026-07'), 'advance account'],
+    ['settle an advance that is repaid in cash', repayInCash, settle, 'advance account'],
     ['recover an advance whose payment is cancelled', cancelPayment, () => payMonth('2026-07'), 'advance'],
     ['post provisions of two months', () => runProvision('2026-06'), () => runProvision('2026-07'), 'provision'],
     ['settle with the same employee', settle, settle, 'settlement'],

@@ -25,10 +25,11 @@ import { eosAcc } from './end-of-service-account.ts';
  */
 export function awardsAt(date: string): EosRun['lines'] {
   const provided = new Set(lastProvision()?.lines.map(({ emp }) => emp));
-  const awaitsSettlement = ({ id, active, end, settled }: Employee): boolean =>
-    provided.has(id) && active !== false && !!end && end < date && !settled;
+  const awaitsSettlement = ({ id, active, end }: Employee): boolean =>
+    provided.has(id) && active !== false && !!end && end < date;
+  const settled = new Set(S.settlements.flatMap((made) => (made.status === 'posted' && made.date <= date ? [made.emp] : [])));
   return S.employees
-    .filter((person) => HC.activeOn(person, date) || awaitsSettlement(person))
+    .filter((person) => !settled.has(person.id) && (HC.activeOn(person, date) || awaitsSettlement(person)))
     .map((person) => {
       const lastDay = person.end && person.end < date ? person.end : date;
       return { emp: person.id, amt: HC.eosb(S, person, lastDay, 'end').amount };

@@ -151,6 +151,7 @@ function payButton({ emp, no }: Readonly<FinalSettlement>): Html | false {
       data-k="pay"
       data-acc="${account}"
       data-amt="${owed}"
+      data-emp="${emp}"
       data-memo="${L('صرف مخالصة', 'Settlement')} ${no} · ${empNm(emp)}"
     >${L('صرف', 'Pay out')}</button>
   `;

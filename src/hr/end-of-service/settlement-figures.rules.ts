@@ -16,11 +16,13 @@ export interface SettlementInput {
 }
 
 /** The advances that the employee still owes. */
-export const advancesOwed = (d: CompanyData, employeeId: string): FinalSettlement['loans'] =>
-  (d.loans ?? [])
+export function advancesOwed(d: CompanyData, employeeId: string): FinalSettlement['loans'] {
+  const left = HC.loansLeft(d, employeeId);
+  return (d.loans ?? [])
     .filter(({ emp, disb, status }) => emp === employeeId && disb && status !== 'cancelled')
-    .map((loan) => ({ id: loan.id, amt: HC.loanLeft(d, loan) }))
+    .map(({ id }) => ({ id, amt: left.get(id) ?? 0 }))
     .filter(({ amt }) => amt > 0);
+}
 
 /** Days of approved annual leave after the last working day. The balance counts them as taken. */
 const leaveAfter = (d: CompanyData, employee: Employee, date: string): number =>

@@ -8,6 +8,7 @@ import { audit } from '../../ledger/audit.ts';
 import { ymOf } from '../../ledger/dates.ts';
 import { employee as employeeOf } from '../../ledger/lookups.ts';
 import { nextNo } from '../../ledger/numbers.ts';
+import type { PayrollRun } from '../../ledger/records.ts';
 import '../books.rules.ts';
 import * as HC from '../hc.rules.ts';
 import type { Leave } from '../records.rules.ts';
@@ -22,12 +23,16 @@ export interface LeaveEntry {
   note: string;
 }
 
-/** Whether a payroll with days of the leave is posted. */
-const isInPayroll = ({ emp, from, to }: Readonly<Leave>): boolean =>
-  S.payrolls.some(
+/** The payrolls that pay the employee for the months of a leave. */
+const payrollsOf = ({ emp, from, to }: Readonly<Leave>): PayrollRun[] =>
+  S.payrolls.filter(
     ({ status, period, lines }) =>
-      status === 'posted' && period >= ymOf(from) && period <= ymOf(to) && lines.some((line) => line.emp === emp),
+      status !== 'cancelled' && period >= ymOf(from) && period <= ymOf(to) && lines.some((line) => line.emp === emp),
   );
+
+/** Whether a posted payroll deducts days of the leave. Older payrolls don't name their leaves. */
+const isDeducted = (leave: Readonly<Leave>): boolean =>
+  payrollsOf(leave).some(({ status, leaves }) => status === 'posted' && (leaves ? leaves.includes(leave.id) : !leave.paid));
 
 /** The number of a leave among the employee's leaves of its type; none when nothing limits them. */
 const turnOf = (employeeId: string, type: string): number | undefined =>
@@ -59,18 +64,26 @@ export const recordLeave = operation('recordLeave', ({ emp, type, from, to, note
   };
   keep(S.leaves).push(leave);
   audit('create', 'leave', `${leave.no} ${employee.code}`);
-  if (!leave.paid && isInPayroll(leave))
-    GATE.msg = L(
-      'تم تسجيل الإجازة. مسير رواتب هذه الأيام مرحّل من قبل ولم يخصمها: أضف استقطاعاً في المسير القادم',
-      'Leave recorded. The payroll of these days is already posted without deducting them: add a deduction to the next one',
-    );
+  const takesPay = HC.leavesWithoutPay(S, emp, from, to).some((found) => found.leave === leave);
+  const [payroll] = takesPay ? payrollsOf(leave) : [];
+  if (payroll)
+    GATE.msg =
+      payroll.status === 'posted'
+        ? L(
+            'تم تسجيل الإجازة. مسير رواتب هذه الأيام مرحّل من قبل ولم يخصمها: أضف استقطاعاً في المسير القادم',
+            'Leave recorded. The payroll of these days is already posted without deducting them: add a deduction to the next one',
+          )
+        : L(
+            'تم تسجيل الإجازة. مسير رواتب هذه الأيام مُعد من قبل: أعد احتسابه ليخصمها',
+            'Leave recorded. The payroll of these days is already prepared: recalculate it to deduct them',
+          );
   return leave;
 });
 
 export const cancelLeave = operation('cancelLeave', (id: string): void => {
   const leave = S.leaves.find((leave) => leave.id === id);
   if (leave?.status !== 'approved') fail('الإجازة ملغاة أو لم تعد موجودة', 'This leave is cancelled or no longer exists');
-  if (!leave.paid && isInPayroll(leave))
+  if (isDeducted(leave))
     fail('الإجازة داخلة في مسير رواتب مرحّل. ألغِ المسير أولاً', 'This leave is in a posted payroll. Cancel the payroll first');
 
   Object.assign(keep(leave), { status: 'cancelled', cancelledBy: CURU?.username ?? '' });

@@ -1,9 +1,10 @@
 import { addSum } from '../../ledger/books.ts';
-import { halfUnit, r2 } from '../../ledger/money.ts';
+import { fmt, halfUnit, r2 } from '../../ledger/money.ts';
+import { advanceAccount } from '../../ledger/posting/payroll-entry.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import '../records.rules.ts';
 
-/** An advance is paid out once, and recovered up to what was paid. */
+/** An advance is paid out once, and recovered up to what was paid and not yet repaid. */
 
 addSum('advances paid', {
   *vouchers({ status, loan, amount }) {
@@ -42,6 +43,24 @@ addBookRule('advance', {
     return {
       ar: `المسترد من السلفة ${loan?.no ?? ''} أكبر من المصروف`,
       en: `More of advance ${loan?.no ?? ''} is recovered than was paid out`,
+      by,
+    };
+  },
+});
+
+/** Payrolls and settlements take no more than the employee's advance account holds: part of it may be repaid in cash. */
+addBookRule('advance account', {
+  touches: {
+    payrolls: ({ status, lines }) => (status === 'posted' ? lines.flatMap(({ emp, ded }) => (ded ? [emp] : [])) : []),
+    settlements: ({ status, emp, loanAmt }) => (status === 'posted' && loanAmt ? [emp] : []),
+  },
+  check(id, books) {
+    const by = r2(books.sum('credit balance', advanceAccount(id, books)));
+    if (by <= halfUnit()) return undefined;
+    const { ar = '', en = ar } = books.find('employees', id) ?? {};
+    return {
+      ar: `المستقطع من ${ar} يتجاوز رصيد حساب السلفة بمقدار ${fmt(by)}`,
+      en: `Deductions from ${en || ar} exceed the advance account by ${fmt(by)}`,
       by,
     };
   },

@@ -87,10 +87,10 @@ export const payOutLoan = operation('payOutLoan', (id: string, method: string, d
 
 /** An advance whose payment is cancelled can be paid out again, unless part of it has been recovered. */
 function cancelPayout(loan: Readonly<Loan>, cancel: () => void): void {
-  if (HC.loanRecovered(S, loan))
+  if ((HC.loansLeft(S, loan.emp).get(loan.id) ?? 0) < loan.amount)
     fail(
-      `استُرد جزء من السلفة ${loan.no}. ألغِ المسير أو المخالصة أولاً`,
-      `Part of advance ${loan.no} has been recovered. Cancel the payroll or settlement first`,
+      `استُرد جزء من السلفة ${loan.no}. ألغِ المسير أو المخالصة أو سند السداد أولاً`,
+      `Part of advance ${loan.no} has been recovered. Cancel the payroll, settlement or repayment first`,
     );
 
   atomic(() => {

@@ -49,6 +49,14 @@ function anything(random: () => number): () => unknown {
     () => cancelProvision(lastProvision()?.id ?? ''),
     () => postSettlement(saveSettlement(settled).id),
     () => cancelSettlement(idOf(S.settlements.filter(isPosted))),
+    () => {
+      const [counterAcc = '', amount] = [person.accs?.adv, upTo(2000)];
+      if (amount <= bal(counterAcc)) postVoucher({ kind: 'rcpt', date, method: '1102', amount, counterAcc });
+    },
+    () => {
+      const [counterAcc = '', spentBy] = [person.accs?.cur, person.id];
+      postVoucher({ kind: 'pay', date, method: '1102', amount: 1 + upTo(20000), counterAcc, spentBy });
+    },
     () => !person.settled && Object.assign(person, { end: pick([date, '']) }),
     () => {
       const run = pick(S.payrolls.filter(isPosted));
@@ -59,7 +67,7 @@ function anything(random: () => number): () => unknown {
 }
 
 /** What the records say is owed or provided, beside the balance of its account. */
-const compared = (): [records: number, account: number][] => [
+const compared = (left = HC.loansLeft(S)): [records: number, account: number][] => [
   [sum(S.payrolls, (run) => payrollOwed(run).salaries), bal(role('sal_pay'))],
   [
     sum(S.eosRuns.filter(isPosted), ({ amount }) => amount) - sum(S.settlements.filter(isPosted), ({ covered }) => covered),
@@ -68,7 +76,7 @@ const compared = (): [records: number, account: number][] => [
   ...S.employees.map(({ id, accs }): [number, number] => [
     sum(
       S.loans.filter(({ emp, disb }) => emp === id && disb),
-      (loan) => HC.loanLeft(S, loan),
+      ({ id }) => left.get(id),
     ),
     bal(accs?.adv ?? ''),
   ]),

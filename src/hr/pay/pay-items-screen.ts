@@ -15,6 +15,7 @@ import { choices, OPT } from '../../shell/options.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { fv, match, searchBox, segF, tabs } from '../../shell/tables.ts';
 import { hrProfile } from '../employees/employee-file.ts';
+import * as HC from '../hc.rules.ts';
 import { activeEmps, empNm, ymNow } from '../module-kit.ts';
 import type { PayItem } from '../records.rules.ts';
 import { advance, cancelLoan, newLoan, payOutLoan } from './advances.ts';
@@ -55,7 +56,8 @@ function itemsTab(): ViewResult {
 
 function advancesTab(): ViewResult {
   const chosen = fv('lnst', 'open');
-  const loans = newestFirst(S.loans.filter((loan) => chosen === 'all' || isOpenLoan(loan) === (chosen === 'open')));
+  const left = HC.loansLeft(S);
+  const loans = newestFirst(S.loans.filter((loan) => chosen === 'all' || isOpenLoan(loan, left) === (chosen === 'open')));
   return {
     body: html`
       <div class="toolbar">
@@ -69,7 +71,7 @@ function advancesTab(): ViewResult {
           'open',
         )}
       </div>
-      ${lnTable(loans, true)}
+      ${lnTable(loans, true, left)}
       <p class="hint">
         ${L(
           'تُصرف السلفة من الصندوق أو البنك إلى حساب سلف الموظف، ثم يُخصم كل قسط تلقائياً في المسير الشهري حتى السداد.',

@@ -2,7 +2,7 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { monLabel } from '../../ledger/dates.ts';
-import { fmt } from '../../ledger/money.ts';
+import { fmt, r2 } from '../../ledger/money.ts';
 import { FORMS } from '../../output/forms/form.ts';
 import { M, pill } from '../../shell/cells.ts';
 import { ico } from '../../shell/icons.ts';
@@ -55,12 +55,13 @@ export function piTable(items: readonly PayItem[], withEmployee: boolean): Html 
 }
 
 /** Whether an advance still waits: to be paid out, or to be recovered. */
-export const isOpenLoan = (loan: Loan): boolean => loan.status !== 'cancelled' && (!loan.disb || HC.loanLeft(S, loan) > 0);
+export const isOpenLoan = ({ status, disb, id }: Loan, left: ReadonlyMap<string, number>): boolean =>
+  status !== 'cancelled' && (!disb || !!left.get(id));
 
-function loanState(loan: Loan): Html {
+function loanState(loan: Loan, left: ReadonlyMap<string, number>): Html {
   if (loan.status === 'cancelled') return pill('cancelled');
   if (!loan.disb) return pill('partial', L('بانتظار الصرف', 'To be paid'));
-  return isOpenLoan(loan) ? pill('open') : pill('paid');
+  return isOpenLoan(loan, left) ? pill('open') : pill('paid');
 }
 
 const agreementButton = ({ id }: Loan): Html => html`
@@ -83,16 +84,17 @@ function loanButtons(loan: Loan): Html | false {
 
 const instalments = ({ months, amount }: Loan): Html => html`<span class="num">${months} × ${fmt(amount / months)}</span>`;
 
-export function lnTable(loans: readonly Loan[], withEmployee: boolean): Html {
+export function lnTable(loans: readonly Loan[], withEmployee: boolean, left = HC.loansLeft(S)): Html {
+  const remaining = ({ id }: Loan): number => left.get(id) ?? 0;
   const columns: TableColumn<Loan>[] = [
     { h: L('الرقم', 'No.'), f: (loan) => html`<span class="num code">${loan.no}</span>` },
     ...(withEmployee ? [employeeColumn()] : []),
     { h: L('المبلغ', 'Amount'), n: true, f: (loan) => M(loan.amount) },
     { h: L('الأقساط', 'Instalments'), n: true, f: instalments },
     { h: L('يبدأ', 'Starts'), f: (loan) => monLabel(loan.start, true) },
-    { h: L('المسترد', 'Recovered'), n: true, f: (loan) => M(HC.loanRecovered(S, loan)) },
-    { h: L('المتبقي', 'Remaining'), n: true, f: (loan) => html`<b>${M(HC.loanLeft(S, loan))}</b>` },
-    { h: L('الحالة', 'Status'), f: loanState },
+    { h: L('المسترد', 'Recovered'), n: true, f: (loan) => M(loan.disb ? r2(loan.amount - remaining(loan)) : 0) },
+    { h: L('المتبقي', 'Remaining'), n: true, f: (loan) => html`<b>${M(remaining(loan))}</b>` },
+    { h: L('الحالة', 'Status'), f: (loan) => loanState(loan, left) },
     { h: '', f: loanButtons },
   ];
   return tbl(columns, loans, { rowCls: () => 'ctl', emptyT: L('لا توجد سلف', 'No advances') });

@@ -4,7 +4,7 @@ import type { CompanyData, Employee, LoanAllocation, PayAdjustments, PayLine, Pa
 import { type AttendanceSummary, attSum } from '../attendance/attendance.rules.ts';
 import { emp, hcSum, isDate, number, r2, set, wage } from '../basics.rules.ts';
 import { datesFrom, leavesOf, sickRates } from '../leave/leave.rules.ts';
-import type { HrRequest, Loan } from '../records.rules.ts';
+import type { HrRequest, Leave, Loan } from '../records.rules.ts';
 import { LT, own } from '../tables.rules.ts';
 import { daysEmployed, daysForPayroll } from './salary-days.rules.ts';
 
@@ -24,19 +24,21 @@ export interface MonthlyPay extends PayAdjustments {
 
 const DEDUCTIONS = ['proDed', 'absDed', 'lateDed', 'lvDed', 'pen'] as const;
 
-/** Days of the month without pay: unpaid leave, and what the sick-pay tiers take. Only days of employment count. */
-function leaveWithoutPay(d: CompanyData, employee: Employee, from: string, to: string): { unpaid: number; sick: number } {
-  const factors = sickRates(d, employee.id);
-  let unpaid = 0;
-  let sick = 0;
-  for (const leave of leavesOf(d, employee.id)) {
+/**
+ * The employee's leaves that take off pay between two dates, with their days without pay: those of unpaid leave, and what
+ * the sick-pay tiers take.
+ */
+export function leavesWithoutPay(d: CompanyData, employeeId: string, from: string, to: string): { leave: Leave; days: number }[] {
+  const factors = sickRates(d, employeeId);
+  const daysOf = (leave: Leave): number => {
+    const dates = [...datesFrom(leave.from > from ? leave.from : from, leave.to < to ? leave.to : to)];
+    if (leave.type === 'sick') return dates.reduce((days, date) => days + 1 - (factors.get(date) ?? 1), 0);
     const isUnpaid = leave.paid === undefined ? own(LT, leave.type)?.paid === 0 : !leave.paid;
-    for (const date of datesFrom(leave.from > from ? leave.from : from, leave.to < to ? leave.to : to)) {
-      if (leave.type === 'sick') sick += 1 - (factors.get(date) ?? 1);
-      else if (isUnpaid) unpaid++;
-    }
-  }
-  return { unpaid, sick };
+    return isUnpaid ? dates.length : 0;
+  };
+  return leavesOf(d, employeeId)
+    .map((leave) => ({ leave, days: daysOf(leave) }))
+    .filter(({ days }) => days > 0);
 }
 
 /** An amount with the decimals of the company's currency, so that the accounts of employees end at zero. */
@@ -66,7 +68,9 @@ export function payAdj(d: CompanyData, employee: Employee, period: string, flags
     pay.info.att = month;
   }
   if (flags.leave) {
-    const { unpaid, sick } = leaveWithoutPay(d, employee, from, to);
+    const leaves = leavesWithoutPay(d, employee.id, from, to);
+    const sick = leaves.reduce((total, { leave, days }) => total + (leave.type === 'sick' ? days : 0), 0);
+    const unpaid = leaves.reduce((total, { leave, days }) => total + (leave.type === 'sick' ? 0 : days), 0);
     pay.lvDed = r2((unpaid + sick) * dayPay);
     Object.assign(pay.info, { unpaid, sick: r2(sick) });
   }
@@ -91,32 +95,64 @@ export function payAdj(d: CompanyData, employee: Employee, period: string, flags
   return pay;
 }
 
-/** What posted payrolls and settlements have recovered of an advance. */
-export function loanRecovered(d: CompanyData, loan: Pick<Loan, 'id'>): number {
-  let total = 0;
+/** What posted payrolls and settlements have recovered, by advance. */
+function loansRecovered(d: CompanyData): Map<string, number> {
+  const totals = new Map<string, number>();
   const count = ({ loans }: { loans?: readonly LoanAllocation[] }): void => {
-    for (const { id, amt } of loans ?? []) if (id === loan.id) total += amt;
+    for (const { id, amt } of loans ?? []) totals.set(id, (totals.get(id) ?? 0) + amt);
   };
   for (const { status, lines } of d.payrolls ?? []) if (status === 'posted') lines.forEach(count);
   for (const settlement of d.settlements ?? []) if (settlement.status === 'posted') count(settlement);
-  return inCurrency(d, total);
+  return totals;
 }
 
-export const loanLeft = (d: CompanyData, loan: Pick<Loan, 'id' | 'amount'>): number =>
-  inCurrency(d, Math.max(0, number(loan.amount) - loanRecovered(d, loan)));
+const isPaidOut = ({ disb, status }: Loan): boolean => !!disb && status !== 'cancelled';
 
-/** The employee's advances that payrolls of the month may recover. */
-const recoverable = (d: CompanyData, employeeId: string, period: string): Loan[] =>
-  (d.loans ?? []).filter(
-    ({ emp, disb, status, start }) => emp === employeeId && !!disb && status !== 'cancelled' && start <= period,
-  );
+/** The balances of the advance accounts of those who were paid these advances, by employee. */
+function advancesHeld(d: CompanyData, loans: readonly Loan[]): Map<string, number> {
+  const people = new Set(loans.filter(isPaidOut).map(({ emp }) => emp));
+  const owners = new Map((d.employees ?? []).flatMap(({ id, accs }) => (accs?.adv && people.has(id) ? [[accs.adv, id]] : [])));
+  const held = new Map([...owners.values()].map((id) => [id, 0]));
+  for (const { status, lines } of owners.size ? d.entries : [])
+    for (const { acc, dr, cr } of status === 'posted' ? lines : []) {
+      const owner = owners.get(acc);
+      if (owner) held.set(owner, (held.get(owner) ?? 0) + dr - cr);
+    }
+  return held;
+}
+
+/**
+ * What is left of everybody's advances, or of one employee's, by their ids: together never more than the employee's
+ * account holds. What was repaid without a payroll or settlement, such as in cash, counts towards the oldest ones.
+ */
+export function loansLeft(d: CompanyData, employeeId?: string): Map<string, number> {
+  const loans = (d.loans ?? []).filter(({ emp }) => !employeeId || emp === employeeId);
+  const recovered = loansRecovered(d);
+  const held = advancesHeld(d, loans);
+  const left = new Map<string, number>();
+  for (const loan of loans.toReversed()) {
+    const open = number(loan.amount) - (recovered.get(loan.id) ?? 0);
+    const balance = isPaidOut(loan) ? held.get(loan.emp) : undefined;
+    const amount = inCurrency(d, Math.max(0, Math.min(open, balance ?? open)));
+    if (balance !== undefined) held.set(loan.emp, balance - amount);
+    left.set(loan.id, amount);
+  }
+  return left;
+}
+
+/** The employee's advances that payrolls of the month may recover, with what is left of each. */
+function recoverable(d: CompanyData, employeeId: string, period: string): (readonly [loan: Loan, left: number])[] {
+  const due = (d.loans ?? []).filter((loan) => loan.emp === employeeId && isPaidOut(loan) && loan.start <= period);
+  if (!due.length) return [];
+  const left = loansLeft(d, employeeId);
+  return due.map((loan) => [loan, left.get(loan.id) ?? 0]);
+}
 
 /** The most by which rounding an instalment changes it. */
 const ROUNDING = 0.005;
 
 /** The next instalment of an advance. The last one includes what rounding the others has left. */
-function instalment(d: CompanyData, loan: Loan): number {
-  const left = loanLeft(d, loan);
+function instalment(d: CompanyData, loan: Loan, left: number): number {
   const months = number(loan.months) || 1;
   const share = loan.amount / months;
   return left - share <= ROUNDING * months ? left : inCurrency(d, share);
@@ -125,17 +161,17 @@ function instalment(d: CompanyData, loan: Loan): number {
 /** The instalments due in a month. */
 export const loansDue = (d: CompanyData, employeeId: string, period: string): LoanAllocation[] =>
   recoverable(d, employeeId, period)
-    .map((loan) => ({ id: loan.id, amt: instalment(d, loan) }))
+    .map(([loan, left]) => ({ id: loan.id, amt: instalment(d, loan, left) }))
     .filter(({ amt }) => amt > 0);
 
 /** Spreads a deduction over the employee's advances, one after the other. */
 export function allocLoans(d: CompanyData, employeeId: string, period: string, amount: number): LoanAllocation[] {
-  let left = inCurrency(d, amount);
-  return recoverable(d, employeeId, period).flatMap((loan) => {
-    const amt = inCurrency(d, Math.min(left, loanLeft(d, loan)));
+  let rest = inCurrency(d, amount);
+  return recoverable(d, employeeId, period).flatMap(([{ id }, left]) => {
+    const amt = inCurrency(d, Math.min(rest, left));
     if (!(amt > 0)) return [];
-    left = inCurrency(d, left - amt);
-    return { id: loan.id, amt };
+    rest = inCurrency(d, rest - amt);
+    return { id, amt };
   });
 }
 

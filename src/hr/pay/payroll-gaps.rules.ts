@@ -1,17 +1,26 @@
-import type { CompanyData, PayrollRun } from '../../ledger/records.ts';
+import { monthEnd } from '../../ledger/dates.ts';
+import { r2 } from '../../ledger/money.ts';
+import { empActiveIn } from '../../ledger/payroll/payroll.ts';
+import type { CompanyData, Employee, PayLine, PayrollRun } from '../../ledger/records.ts';
 import type { FinalSettlement, Loan, PayItem } from '../records.rules.ts';
-import { loanLeft, loansDue, payAdj } from './pay.rules.ts';
+import { leavesWithoutPay, loansDue, loansLeft, payAdj } from './pay.rules.ts';
 import { daysForPayroll, daysPaid } from './salary-days.rules.ts';
 
-/** What happened after a payroll draft was prepared, and is not in it: pay items, advances, final settlements. */
+/**
+ * What happened after a payroll draft was prepared, and is not in it: pay items, absence and leave, advances, final
+ * settlements, changes of salaries.
+ */
 
 type Run = Readonly<PayrollRun>;
 
-/** The pay items that a run with these lines takes in. */
-export const itemsTaken = ({ payItems }: CompanyData, { period, lines }: Run): string[] => {
+/** The pay items and the leaves without pay that a run with these lines takes in. */
+export function takenIn(d: CompanyData, { period, lines }: Run): Required<Pick<PayrollRun, 'items' | 'leaves'>> {
   const paid = new Set(lines.map(({ emp }) => emp));
-  return payItems.filter((item) => item.period === period && paid.has(item.emp)).map(({ id }) => id);
-};
+  return {
+    items: d.payItems.filter((item) => item.period === period && paid.has(item.emp)).map(({ id }) => id),
+    leaves: [...paid].flatMap((id) => leavesWithoutPay(d, id, `${period}-01`, monthEnd(period)).map(({ leave }) => leave.id)),
+  };
+}
 
 /** Runs from before this was recorded have taken in all items of their employees. */
 export const hasItem = ({ items, lines }: Run, { id, emp }: PayItem): boolean =>
@@ -25,6 +34,10 @@ export interface PayrollGaps {
   deleted: number;
   /** Employees who are paid the whole month, though their employment now covers a part of it. */
   partMonth: string[];
+  /** Employees whose salary, attendance or leave has changed. */
+  changed: string[];
+  /** Employees of the month who are not in the run. */
+  missing: string[];
   /** Final settlements that pay the same salary days. */
   settlements: FinalSettlement[];
 }
@@ -40,24 +53,40 @@ export const paidTwice = (d: CompanyData, { period, lines }: Run): FinalSettleme
 /** An advance of which the run deducts more than is owed: it was recovered since, or its payment was cancelled. */
 export const overdeducted = (d: CompanyData, run: Run): Loan | undefined => {
   const deducted = run.lines.flatMap(({ loans = [] }) => loans);
-  return d.loans.find((loan) => deducted.some(({ id, amt }) => id === loan.id && (!loan.disb || amt > loanLeft(d, loan))));
+  const left = loansLeft(d);
+  return d.loans.find((loan) => deducted.some(({ id, amt }) => id === loan.id && (!loan.disb || amt > (left.get(loan.id) ?? 0))));
 };
 
-export function payrollGaps(d: CompanyData, run: Run): PayrollGaps {
+/** What a payroll takes over from the employee's record, and from the month's attendance and leave. */
+const SALARY = ['basic', 'housing', 'transport', 'other'] as const;
+const MONTH = ['ot', 'proDed', 'absDed', 'lateDed', 'lvDed'] as const;
+
+/** Whether the line would pay something else for the same pay items today. */
+function hasChanged(d: CompanyData, line: PayLine, employee: Employee, period: string, today: string): boolean {
+  if (SALARY.some((part) => line[part] !== (employee[part] || 0))) return true;
+  const month = payAdj(d, employee, period, { att: true, leave: true, var: true, today });
+  return MONTH.some((part) => r2(month[part] - (line[part] ?? 0)) !== 0);
+}
+
+export function payrollGaps(d: CompanyData, run: Run, today: string): PayrollGaps {
+  const { period, lines } = run;
+  const lineOf = new Map(lines.map((line) => [line.emp, line]));
   // Nothing can be deducted from a line without pay.
-  const due = run.lines.flatMap(({ emp, net, loans = [] }) =>
-    net <= 0 ? [] : loansDue(d, emp, run.period).filter(({ id }) => !loans.some((loan) => loan.id === id)),
+  const due = lines.flatMap(({ emp, net, loans = [] }) =>
+    net <= 0 ? [] : loansDue(d, emp, period).filter(({ id }) => !loans.some((loan) => loan.id === id)),
   );
+  const idsOf = (test: (employee: Employee, line: PayLine | undefined) => boolean): string[] =>
+    d.employees.filter((employee) => test(employee, lineOf.get(employee.id))).map(({ id }) => id);
+  const partMonth = idsOf((employee, line) => !!line && !line.proDed && payAdj(d, employee, period, {}).proDed > 0);
   return {
-    items: d.payItems.filter((item) => item.period === run.period && !hasItem(run, item)),
+    items: d.payItems.filter((item) => item.period === period && !hasItem(run, item)),
     loans: d.loans.filter(({ id }) => due.some((loan) => loan.id === id)),
     deleted: (run.items ?? []).filter((id) => !d.payItems.some((item) => item.id === id)).length,
-    partMonth: d.employees
-      .filter(
-        (employee) =>
-          payAdj(d, employee, run.period, {}).proDed > 0 && run.lines.some(({ emp, proDed }) => emp === employee.id && !proDed),
-      )
-      .map(({ id }) => id),
+    partMonth,
+    changed: idsOf(
+      (employee, line) => !!line && !partMonth.includes(employee.id) && hasChanged(d, line, employee, period, today),
+    ),
+    missing: idsOf((employee, line) => !line && empActiveIn(employee, period)),
     settlements: paidTwice(d, run),
   };
 }

@@ -2,7 +2,9 @@ import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { GATE, S } from '../../kernel/state.ts';
 import { postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { setDeduction } from '../../ledger/payroll/payroll-run.ts';
-import { openCompany, refusal } from '../../ledger/testing/testing.ts';
+import { openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
+import { saveDay } from '../attendance/attendance.ts';
+import { cancelLeave, recordLeave } from '../leave/leaves.ts';
 import { newLoan, payOutLoan } from './advances.ts';
 import { addPayItem, deletePayItem, missedBy, piLocked } from './pay-items.ts';
 import { gapsText } from './payroll-gaps.ts';
@@ -38,6 +40,40 @@ test('a draft names the pay items and advances that came after it, until it is c
   expect(gaps()).toContain('LN-00001');
   deletePayItem(first.id);
   expect(gaps()).toContain('includes pay items that were deleted since');
+});
+
+const unpaid = (from: string, to: string) => recordLeave({ emp: 'e1', type: 'unpaid', from, to, note: '' });
+
+test('a draft says what has changed in leave, attendance, salaries and staff, until it is calculated again', () => {
+  const run = preparePayroll('2026-07');
+  const changed = 'Salary, attendance or leave has changed since the payroll was prepared: Salem.';
+  const changes: [() => unknown, gross: number][] = [
+    [() => unpaid('2026-07-01', '2026-07-03'), 5400],
+    [() => saveDay('e1', '2026-07-06', { st: 'A', in: '', out: '', ot: 0, note: '' }), 5200],
+    [() => cancelLeave(S.leaves[0]?.id ?? ''), 5800],
+    [() => Object.assign(S.employees[0] as object, { housing: 3000 }), 8700],
+  ];
+  for (const [change, gross] of changes) {
+    change();
+    expect(gaps()).toBe(changed);
+    recalcPayroll(run.id);
+    expect([gaps(), run.lines[0]?.gross]).toEqual(['', gross]);
+  }
+  S.employees.push({ id: 'e2', code: 'E-002', ar: 'منى', en: 'Mona', hire: '2026-07-10', basic: 3000 });
+  expect(gaps()).toBe('The payroll leaves out: the salary of Mona.');
+});
+
+test('a leave that a payroll deducts stands, also when two people are at it', () => {
+  const deducted = unpaid('2026-07-01', '2026-07-03');
+  const run = preparePayroll('2026-07');
+  const cancel = () => cancelLeave(S.leaves[0]?.id ?? '');
+  expect(refusedAfter(cancel, () => postPayroll(S.payrolls[0]?.id ?? ''))).toEqual(['deducted leave']);
+  expect(refusedAfter(() => postPayroll(S.payrolls[0]?.id ?? ''), cancel)).toEqual(['deducted leave']);
+  postPayroll(run.id);
+  const later = unpaid('2026-07-20', '2026-07-21');
+  expect(GATE.msg).toMatch('already posted without deducting them');
+  cancelLeave(later.id);
+  expect(refusal(() => cancelLeave(deducted.id))).toMatch('Cancel the payroll first');
 });
 
 test('an item that a posted payroll left out is shown as such, and posting says so', () => {

@@ -1,5 +1,6 @@
 import { S } from '../../kernel/state.ts';
 import { L, ltr, nm } from '../../kernel/texts.ts';
+import { todayISO } from '../../ledger/dates.ts';
 import { fmt } from '../../ledger/money.ts';
 import type { PayrollRun } from '../../ledger/records.ts';
 import * as HC from '../hc.rules.ts';
@@ -7,22 +8,29 @@ import { empNm } from '../module-kit.ts';
 import { PI_T } from './pay-items.ts';
 import { payrollGaps } from './payroll-gaps.rules.ts';
 
-/** How many pay items and advances are named. */
+/** How many pay items, advances and employees are named. */
 const NAMED = 5;
 
-/** What a payroll draft leaves out of the month's pay items and advances; empty when it is complete. */
+const listed = (names: readonly string[]): string =>
+  names.slice(0, NAMED).join(L('، ', ', ')) + (names.length > NAMED ? ' …' : '');
+
+/** What a payroll draft leaves out of the month; empty when it is complete. */
 export function gapsText(run: Readonly<PayrollRun> | undefined): string {
   if (run?.status !== 'draft') return '';
-  const { items, loans, deleted, partMonth, settlements } = payrollGaps(S, run);
+  const { items, loans, deleted, partMonth, changed, missing: absent, settlements } = payrollGaps(S, run, todayISO());
   const missing = [
+    ...absent.map((id) => `${L('راتب', 'the salary of')} ${empNm(id)}`),
     ...items.map(({ emp, type, amount }) => `${nm(HC.own(PI_T, type) ?? PI_T['other'])} ${ltr(fmt(amount))} (${empNm(emp)})`),
     ...loans.map(({ emp, no }) => `${L('قسط السلفة', 'instalment of advance')} ${ltr(no)} (${empNm(emp)})`),
   ];
-  const more = missing.length > NAMED ? ' …' : '';
   const parts = [
-    missing.length &&
-      `${L('لا يشمل المسير: ', 'The payroll leaves out: ')}${missing.slice(0, NAMED).join(L('، ', ', '))}${more}.`,
+    missing.length && `${L('لا يشمل المسير: ', 'The payroll leaves out: ')}${listed(missing)}.`,
     deleted && L('يشمل المسير بنوداً حُذفت بعد إعداده.', 'The payroll includes pay items that were deleted since.'),
+    changed.length &&
+      L(
+        `تغيّر الراتب أو الحضور أو الإجازات بعد إعداد المسير: ${listed(changed.map(empNm))}.`,
+        `Salary, attendance or leave has changed since the payroll was prepared: ${listed(changed.map(empNm))}.`,
+      ),
     ...partMonth.map((id) =>
       L(
         `المسير يدفع شهراً كاملاً لـ ${empNm(id)}، وخدمته لا تغطي إلا جزءاً منه.`,

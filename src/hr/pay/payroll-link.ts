@@ -8,7 +8,7 @@ import { allocLoans, loansDue, payAdj, payLines, postPayroll, preparePayroll } f
 import { isOpenDraft, setDeduction } from '../../ledger/payroll/payroll-run.ts';
 import type { PayrollRun } from '../../ledger/records.ts';
 import * as HC from '../hc.rules.ts';
-import { itemsTaken, overdeducted, paidTwice } from './payroll-gaps.rules.ts';
+import { overdeducted, paidTwice, takenIn } from './payroll-gaps.rules.ts';
 import { gapsText } from './payroll-gaps.ts';
 
 /** Payroll follows attendance, leave, pay items and advances. */
@@ -20,7 +20,7 @@ export const recalcPayroll = operation('recalcPayroll', (id: string): PayrollRun
 
   const lines = payLines(run.period);
   audit('recalc', 'payroll', run.period);
-  return Object.assign(keep(run), { lines, items: itemsTaken(S, { ...run, lines }) });
+  return Object.assign(keep(run), { lines, ...takenIn(S, { ...run, lines }) });
 });
 
 export function install(): void {
@@ -29,7 +29,7 @@ export function install(): void {
   allocLoans.wrap('hr', () => HC.allocLoans);
   preparePayroll.wrap('hr', (earlier) => (period) => {
     const run = earlier(period);
-    return Object.assign(keep(run), { items: itemsTaken(S, run) });
+    return Object.assign(keep(run), takenIn(S, run));
   });
   postPayroll.wrap('hr', (earlier) => (id) => {
     const run = payrollRun(id);

@@ -3,7 +3,7 @@ import type { CompanyData, Employee } from '../../ledger/records.ts';
 import { attRec, attSum, leaveOn } from '../attendance/attendance.rules.ts';
 import { activeOn, dept, emp, hcFail, hhmm, mgrOf, number, r2, service, set, today, wage } from '../basics.rules.ts';
 import { balance, isOff, leavesOf, shiftOf, sickUsed } from '../leave/leave.rules.ts';
-import { expiries, loanLeft, reqView, slip } from '../pay/pay.rules.ts';
+import { expiries, loansLeft, reqView, slip } from '../pay/pay.rules.ts';
 import type { WorkSite } from '../records.rules.ts';
 
 /** What the portal shows one employee: their own data, and the requests of their team. */
@@ -106,6 +106,7 @@ export function essView(d: CompanyData, employeeId: string, moment?: string) {
   const date = today(moment, settings.tz);
   const { ar, en, vat, cr, city, address } = d.settings.company;
   const workdays = shiftOf(d, employee).days;
+  const left = loansLeft(d, employeeId);
   return {
     today: date,
     now: hhmm(moment, settings.tz),
@@ -139,7 +140,7 @@ export function essView(d: CompanyData, employeeId: string, moment?: string) {
       .filter((loan) => loan.emp === employeeId && loan.status !== 'cancelled')
       .map((loan) => ({
         ...present(loan, ['id', 'no', 'amount', 'months', 'start', 'date']),
-        left: loanLeft(d, loan),
+        left: left.get(loan.id) ?? 0,
         disb: !!loan.disb,
       })),
     ...teamView(d, employeeId, date),

@@ -3,7 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { ensureEmpAccounts } from '../chart.ts';
 import { CC, CTY, ctyP } from '../countries.ts';
 import type { Employee, GosiSettings } from '../records.ts';
-import { ledgerOf, openCompany, refusal } from '../testing/testing.ts';
+import { ledgerOf, openCompany, post, refusal } from '../testing/testing.ts';
 import { PTAX, payTax } from './income-tax.ts';
 import {
   allocLoans,
@@ -117,6 +117,7 @@ describe('a payroll run', () => {
     ensureEmpAccounts(S, S.employees[0] as Employee);
   };
   const withDeductions = () => {
+    for (const account of [S.employees[0]?.accs?.adv ?? '', '1107']) post('2026-06-01', account, '1102', 100);
     const run = preparePayroll('2026-06');
     for (const line of run.lines) Object.assign(line, { ded: 100, net: line.net - 100 });
     return run;
@@ -136,6 +137,13 @@ describe('a payroll run', () => {
       'Cr Advance - Salem 100.00',
       'Cr Employee advances 100.00',
     ]);
+  });
+
+  test('deducts no more than the advance accounts hold', () => {
+    staff();
+    const run = withDeductions();
+    post('2026-06-20', '1102', '1107', 0.01);
+    expect(refusal(() => postPayroll(run.id))).toMatch('more than the advance account holds (99.99)');
   });
 
   test('is prepared once a month until it is cancelled', () => {

@@ -2,16 +2,17 @@ import { atomic, keep } from '../../kernel/atomic.ts';
 import { operation, optional } from '../../kernel/operation.ts';
 import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
-import { fail, L } from '../../kernel/texts.ts';
+import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
+import { balMap, signed } from '../balances/balances.ts';
 import { ensureEmpAccounts } from '../chart.ts';
 import { CC } from '../countries.ts';
 import { daysBetween, isMonth, monLabel, monthEnd, todayISO, ymOf } from '../dates.ts';
-import { openBooks, payrollRun } from '../lookups.ts';
-import { r2, sum } from '../money.ts';
+import { employee, openBooks, payrollRun } from '../lookups.ts';
+import { fmt, halfUnit, r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { paidOf } from '../posting/dues.ts';
-import { payrollLines } from '../posting/payroll-entry.ts';
+import { advanceAccount, payrollLines } from '../posting/payroll-entry.ts';
 import { checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
 import type { CompanyData, Employee, LoanAllocation, PayAdjustments, PayLine, PayrollRun } from '../records.ts';
 import { payTax } from './income-tax.ts';
@@ -150,6 +151,25 @@ export const payrollTotals = (run: Pick<PayrollRun, 'lines'>): Record<(typeof TO
     number
   >;
 
+/** Refuses to deduct more than the advance accounts hold. */
+function checkDeductions({ lines }: PayrollRun): void {
+  const balances = balMap();
+  const deducted = new Map<string, number>();
+  for (const { emp, ded } of lines) {
+    if (!ded) continue;
+    const account = advanceAccount(emp, openBooks);
+    const total = r2((deducted.get(account) ?? 0) + ded);
+    deducted.set(account, total);
+    const held = signed(account, balances.get(account));
+    if (total <= held + halfUnit()) continue;
+    const name = nm(employee(emp));
+    fail(
+      `الاستقطاع من راتب ${name} أكبر من رصيد حساب السلفة (${fmt(Math.max(0, held))}). عدّله أو أعد احتساب المسير`,
+      `The deduction from the pay of ${name} is more than the advance account holds (${fmt(Math.max(0, held))}). Change it or recalculate the payroll`,
+    );
+  }
+}
+
 export const postPayroll = operation('postPayroll', (id: string): PayrollRun => {
   const run = payrollRun(id);
   if (run?.status !== 'draft') fail('المسير ليس مسودة', 'Payroll is not a draft');
@@ -158,6 +178,7 @@ export const postPayroll = operation('postPayroll', (id: string): PayrollRun => 
       'لا يستحق أحد راتباً في هذا المسير، فلا يوجد ما يُرحّل. احذف المسودة',
       'Nobody earns anything in this payroll, so there is nothing to post. Delete the draft',
     );
+  checkDeductions(run);
   checkDate(run.date);
   return atomic(() => {
     for (const line of run.lines) {

@@ -6,7 +6,7 @@ import { payable } from './payroll-entry.ts';
 
 /**
  * What a payment can settle besides supplier bills: salaries and social insurance of a payroll, a VAT settlement, what
- * an employee has spent for the company.
+ * the company owes an employee for expenses or a final settlement.
  */
 export type Due = 'payroll' | 'gosiFor' | 'vatFor' | 'spentBy';
 

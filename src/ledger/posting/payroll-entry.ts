@@ -7,11 +7,12 @@ import { gather } from './entry-lines.ts';
 /** What a line adds to the salaries payable. An employee whose deductions exceed the pay owes the difference instead. */
 export const payable = ({ net }: Pick<PayLine, 'net'>): number => Math.max(0, net);
 
+/** The account that an employee's deductions pay back. */
+export const advanceAccount = (id: string, books: Books): string =>
+  books.find('accounts', books.find('employees', id)?.accs?.adv ?? '')?.code ?? role('emp_adv', books);
+
 /** What a payroll run posts. */
 export function payrollLines({ lines }: Readonly<PayrollRun>, books: Books): LineInput[] {
-  /** The account that an employee's deductions pay back. */
-  const advanceAccount = (id: string): string =>
-    books.find('accounts', books.find('employees', id)?.accs?.adv ?? '')?.code ?? role('emp_adv', books);
   const employer = sum(lines, (line) => line.gosiEr);
   const insured = r2(sum(lines, (line) => line.gosiEe) + employer);
   const tax = sum(lines, (line) => line.itax);
@@ -24,7 +25,7 @@ export function payrollLines({ lines }: Readonly<PayrollRun>, books: Books): Lin
   const owing = lines
     .filter(({ net }) => net < 0)
     .map(({ emp, net }) => ({ acc: books.find('employees', emp)?.accs?.cur ?? '', dr: -net }));
-  const deductions = lines.filter((line) => line.ded).map((line) => ({ acc: advanceAccount(line.emp), cr: line.ded }));
+  const deductions = lines.filter((line) => line.ded).map((line) => ({ acc: advanceAccount(line.emp, books), cr: line.ded }));
   return [
     ...gather(salaries),
     ...(employer ? [{ acc: role('gosi_exp', books), dr: employer }] : []),
