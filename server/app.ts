@@ -73,11 +73,11 @@ const headers = secureHeaders({
     formAction: [SELF],
     frameAncestors: [SELF],
   },
-  // Only the proxy in front knows whether the whole domain uses HTTPS.
+  // Only the proxy knows whether the whole domain uses HTTPS.
   strictTransportSecurity: false,
 });
 
-/** The whole server without its port: tests call `request` on it. `close` ends its work with the data folder. */
+/** The whole server without a port: tests call `request` on it. `close` releases the data folder. */
 export async function createApp({
   data,
   database,
@@ -124,10 +124,10 @@ export async function createApp({
     }
   }
   const app = new Hono();
-  // Replies are data: browsers neither run uploaded files nor store them.
+  // Replies are data: browsers must not run scripts in uploaded files, nor cache the replies.
   app.use('/api/*', async (c, next) => {
     await next();
-    // `c.header` would make the reply anew.
+    // `c.header` would copy the whole reply.
     c.res.headers.set('Content-Security-Policy', "default-src 'none'; frame-ancestors 'none'; sandbox");
     c.res.headers.set('Cache-Control', 'no-store');
   });

@@ -10,12 +10,12 @@ const VISIT_DAYS = 400;
 const CHAT_DAYS = 90;
 const MOST_ERRORS = 10_000;
 
-/** Days after which a file that no record names is deleted: a page may have sent it and be offline since. */
+/** Days after which a file without a record is deleted: the page that uploaded it may be offline and save the record later. */
 const UNNAMED_DAYS = 30;
 
-/** Deletes the contents of attachments whose record is gone, or has never come. */
+/** Deletes the contents of attachments whose record was deleted or never saved. */
 async function cleanFiles(db: Database): Promise<void> {
-  // An earlier release has stored lists as one text: until the company's next change, nothing is known of its files.
+  // An earlier release stored lists as a single text. Until the next change of such a company, keep all of its files.
   await db.run`
     UPDATE file SET unnamed = ${nowMs()} WHERE unnamed IS NULL AND NOT EXISTS (
       SELECT 1 FROM record WHERE record.company = file.company AND member = 'attachments' AND key IN (file.id, '')
@@ -26,7 +26,7 @@ async function cleanFiles(db: Database): Promise<void> {
   await db.run`DELETE FROM file WHERE unnamed < ${nowMs() - UNNAMED_DAYS * DAY}`;
 }
 
-/** Deletes once an hour what has expired. */
+/** Deletes expired data once an hour. */
 export function install({ db, schedule }: Pick<Server, 'db' | 'schedule'>): void {
   schedule.add('clean-up', async () => {
     const oldestError = new Date(nowMs() - ERROR_DAYS * DAY).toISOString();

@@ -3,7 +3,7 @@ import { createRequire } from 'node:module';
 import { isIP } from 'node:net';
 import { type Response as Entry, Reader } from 'mmdb-lib';
 
-/** Countries of addresses, from a database that comes with the packages: no address leaves the server. */
+/** Finds the country of an IP address in a local database, so that no address is sent anywhere. */
 
 const DATABASE = '@ip-location-db/geo-whois-asn-country-mmdb/geo-whois-asn-country.mmdb';
 

@@ -8,17 +8,17 @@ import { mailOperators } from './base/operators.ts';
 import type { Database } from './database/database.ts';
 import type { Endpoint, Server } from './endpoint.ts';
 
-/** Errors of pages and of the server. Equal errors are counted together, new ones are mailed to the operator. */
+/** Collects errors of pages and of the server. Counts equal errors, and mails new ones to the operators. */
 
 const HOUR = 3_600_000;
 const MOST_A_MINUTE = 60;
-/** New errors that one mail describes. */
+/** The number of new errors that one mail describes. */
 const MOST_TOLD = 50;
 
 const MAIL = 'error mail';
 
 export function createErrorLog({ db, mail, schedule }: Pick<Server, 'db' | 'mail' | 'schedule'>) {
-  /** Mails the operators what is new, at most once an hour. */
+  /** Mails new errors to the operators, at most once an hour. */
   schedule.add(MAIL, async () => {
     const news = await db.all<LoggedError>`SELECT * FROM error WHERE told = 0 ORDER BY at, id LIMIT ${MOST_TOLD}`;
     if (!news.length) return nowMs();
@@ -28,7 +28,7 @@ export function createErrorLog({ db, mail, schedule }: Pick<Server, 'db' | 'mail
     return nowMs() + HOUR;
   });
 
-  /** Anybody may report errors of a page; those of the server are never lost among them. */
+  /** Limits errors of pages, which anybody can send, so that they don't hide errors of the server. */
   const isFlood = async (): Promise<boolean> => (await countWithin(db, 'errors of pages', 60_000)) > MOST_A_MINUTE;
 
   return {

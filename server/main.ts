@@ -1,18 +1,18 @@
 import cluster from 'node:cluster';
 import { fileURLToPath } from 'node:url';
 
-/** Runs the server in a process of its own and starts it again when that process dies. */
+/** Runs the server in a child process and restarts it after a crash. */
 
 const LONG_ENOUGH_MS = 10_000;
 const PAUSE_MS = 1000;
 
-// The server accepts its connections itself. Accepted here, one that arrives while the server dies would never get an answer.
+// Let the child process accept connections itself. If this process did, those that arrive during a crash would never get an answer.
 cluster.schedulingPolicy = cluster.SCHED_NONE;
-// What a request leaves in memory is seldom needed for long. With 64 MB for it instead of 16, it is cleared less often.
+// More memory for new objects (64 MB instead of 16), so that the garbage collector runs less often: requests leave few of them behind.
 const execArgv = ['--max-semi-space-size=64'];
 cluster.setupPrimary({ exec: fileURLToPath(new URL('./serve.js', import.meta.url)), args: [], execArgv });
 
-/** The port once it is open: with PORT=0 the system chooses one, and the next process takes the same. */
+/** The open port. With PORT=0 the system chooses one, and a restarted server uses the same again. */
 let port: number | undefined;
 let isStopping = false;
 
@@ -23,7 +23,7 @@ function start(): void {
     port = address.port;
   });
   server.once('exit', (code, signal) => {
-    // A server that can't start has said why.
+    // A server that can't start has already printed the reason.
     if (isStopping || !port) process.exit(code ?? 1);
     console.error(`The server process ended (${signal ?? code}) and is started again.`);
     setTimeout(start, Date.now() - started > LONG_ENOUGH_MS ? 0 : PAUSE_MS);

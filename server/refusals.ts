@@ -16,11 +16,11 @@ export class Refusal extends TErr {
   }
 }
 
-/** The refusal that an error stands for, with what the server holds; none when it is a fault. */
-export function refusalOf(error: unknown, held: Refusal['more'] = {}): Refusal | undefined {
-  if (error instanceof Refusal) return new Refusal(error.status, error.ar, error.en, { ...error.more, ...held });
+/** Converts an error into a refusal with further data for the page; undefined when it is a fault of the server. */
+export function refusalOf(error: unknown, more: Refusal['more'] = {}): Refusal | undefined {
+  if (error instanceof Refusal) return new Refusal(error.status, error.ar, error.en, { ...error.more, ...more });
   if (!(error instanceof TErr)) return undefined;
-  return new Refusal(error instanceof HCErr || error instanceof Err ? error.status : 422, error.ar, error.en, held);
+  return new Refusal(error instanceof HCErr || error instanceof Err ? error.status : 422, error.ar, error.en, more);
 }
 
 /** The same answer for records that don't exist and records of others, so that nobody learns which ids exist. */
@@ -28,7 +28,7 @@ export const notYours = (): Refusal =>
   new Refusal(403, 'لا تملك صلاحية لهذا الإجراء', 'You do not have permission for this action');
 export const noSession = (): Refusal =>
   new Refusal(401, 'انتهت الجلسة. سجّل الدخول من جديد', 'Your session has ended. Please sign in again');
-/** The account behind the session has been switched off. */
+/** The account of the session was deactivated. */
 export const switchedOff = (): Refusal =>
   new Refusal(401, 'تم إيقاف حسابك', 'Your account was deactivated', { code: 'inactive' });
 export const tooMany = (): Refusal =>

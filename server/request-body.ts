@@ -2,28 +2,28 @@ import type { Context } from 'hono';
 import { createQueue } from './base/queue.ts';
 import { badRequest, tooLarge } from './refusals.ts';
 
-/** Deepest nesting of a body. Company documents need fewer than ten levels. */
+/** The deepest nesting that a body may have. Company documents need fewer than ten levels. */
 const DEEPEST = 60;
-/** Bytes that a value takes at least, on average: lists of empty lists take much more memory than their text. */
+/** The smallest average length of a value in bytes: lists of empty lists would take much more memory than their text. */
 const BYTES_PER_VALUE = 6;
-/** Values that any body may have, however short they are. */
+/** A body may always have so many values, however short they are. */
 const VALUES = 20_000;
 
-/** Bodies of more bytes are read a few at a time, so that they can't fill the memory. */
+/** Only a few bodies of more bytes are read at the same time, so that they can't fill the memory. */
 const LARGE = 1_000_000;
 /** Lanes are subscribers. */
 const largeBodyTurn = createQueue({ atOnce: 50, perLane: 4, waiting: 500 });
-/** Bytes after which the connection of a body that is too large is closed. */
+/** The connection is closed when a body that is too large goes on for so many bytes. */
 const DROPPED = 200e6;
 
-/** Reads the body of a request and passes it on. */
+/** Reads the body of a request and calls `work` with it. */
 export async function withBody<T>(
   c: Context,
   { most, lane }: { most: number; lane: string },
   work: (body: Uint8Array<ArrayBuffer>) => Promise<T>,
 ): Promise<T> {
   const length = Number(c.req.header('Content-Length') ?? Number.POSITIVE_INFINITY);
-  // Reading a short body at once takes less time than reading it as a stream.
+  // For short bodies, this is faster than reading a stream.
   if (length <= Math.min(most, LARGE)) return work(new Uint8Array(await c.req.raw.arrayBuffer()));
   const readAndWork = async (): Promise<T> => work(await readBody(c, most));
   return Math.min(most, length) > LARGE ? largeBodyTurn(lane, readAndWork) : readAndWork();
@@ -32,7 +32,7 @@ export async function withBody<T>(
 async function readBody(c: Context, most: number): Promise<Uint8Array<ArrayBuffer>> {
   const chunks: Uint8Array[] = [];
   let length = 0;
-  // Browsers don't see an answer before they have sent everything: what is too much is read and dropped.
+  // Browsers only read the answer after they have sent the whole body. So read and discard a body that is too large.
   for await (const chunk of c.req.raw.body ?? []) {
     length += chunk.length;
     if (length <= most) chunks.push(chunk);
@@ -43,7 +43,7 @@ async function readBody(c: Context, most: number): Promise<Uint8Array<ArrayBuffe
   return Buffer.concat(chunks);
 }
 
-/** Parses JSON text, but none that would take far more memory than its length or is nested too deeply for recursive functions. */
+/** Parses JSON text. Refuses texts that would take far more memory than their length, or are nested too deeply. */
 export function parseJson(text: Uint8Array): unknown {
   checkLimits(text);
   try {
@@ -54,7 +54,7 @@ export function parseJson(text: Uint8Array): unknown {
 }
 
 const [QUOTE, BACKSLASH, COMMA] = [0x22, 0x5c, 0x2c];
-/** Brackets and braces differ in this bit alone. */
+/** The only bit in which brackets and braces differ. */
 const BRACE = 0x20;
 const [OPENING, CLOSING] = [0x5b | BRACE, 0x5d | BRACE];
 

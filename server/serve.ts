@@ -20,7 +20,7 @@ server.on('error', (error: NodeJS.ErrnoException) => {
   throw error;
 });
 
-// An error that no request waits for must not end the requests of everybody else.
+// Without a handler, an unhandled rejection would end the process, and with it all other requests.
 process.on('unhandledRejection', (error) => console.error('Unhandled rejection', error));
 
 let running = 0;
@@ -33,7 +33,7 @@ server.on('request', (_request, response: ServerResponse) => {
   });
 });
 
-/** Browsers keep their connections open: a stopping server closes each once it has its answer. */
+/** When the server stops, closes each connection after its answer: browsers would keep them open. */
 function closeConnections(): void {
   if (isStopping && running) server.closeIdleConnections();
   else if (isStopping) server.closeAllConnections();
@@ -47,7 +47,7 @@ function stop(): void {
     process.exit(0);
   });
   closeConnections();
-  // Who reads an answer slowly does not keep the server from stopping.
+  // Don't wait for ever for clients that read their answer slowly.
   setTimeout(() => server.closeAllConnections(), LONGEST_MS).unref();
 }
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, stop);

@@ -7,12 +7,12 @@ import type { OffsiteSettings } from './backup/offsite.ts';
 import { networksFrom } from './base/addresses.ts';
 import type { SiteSettings } from './website/site.ts';
 
-/** What can be set from outside, through the environment. The README lists every one. */
+/** The settings, which come from environment variables. The README lists them. */
 export interface Settings {
   port: number;
   /** The address to listen on; without one, all of the machine's. */
   host: string | undefined;
-  /** The folder that holds everything there is to back up. */
+  /** The data folder: all data that needs a backup. */
   data: string;
   /** The folder of the backups. */
   backups: string | undefined;
@@ -22,29 +22,29 @@ export interface Settings {
   database: string | undefined;
   /** The mail server: smtps://name:password@host. Without one, mails are files in the data folder's `outbox`. */
   smtp: string | undefined;
-  /** Whom the mails are from. */
+  /** The sender of mails. */
   from: string | undefined;
   /** The address at which people open the page; links in mails lead there. */
   url: string;
-  /** What the pages of the public website say about this server. */
+  /** Details of this server on the pages of the public website. */
   site: Omit<SiteSettings, 'folder'>;
   /** The AI model; without one, AI is off. */
   ai: ModelSettings | undefined;
-  /** The address of the payment gateway, when it is not the usual one. */
+  /** The address of the payment gateway, if it isn't the default. */
   gateway: string | undefined;
-  /** What keys of other services are encrypted with; without it, a file in the data folder. */
+  /** The secret that encrypts keys of other services; without it, one is made in the data folder. */
   secret: string | undefined;
-  /** The proxies that are believed when they name the address of a client. */
+  /** Trusted proxies: their headers tell the address of the client. */
   proxies: BlockList;
   /** The number for chats with visitors of the website, with the country's code. */
   whatsapp: string | undefined;
-  /** The mailbox of the support team, which people see. */
+  /** The mail address of the support team, which users see. */
   support: string | undefined;
-  /** Companies can't sign themselves up. */
+  /** Switches off the public sign-up. */
   signUpOff: boolean;
   /** For trials: webhooks may also go to http:// and to private addresses. */
   webhooksAnywhere: boolean;
-  /** The headers in which the proxy in front names the country and the city of a visitor. */
+  /** The request headers in which the proxy names the visitor's country and city. */
   placeHeaders: readonly [country: string, city: string];
   /** For trials: the operator's people may work without two-step verification. */
   twoStepOptional: boolean;
@@ -52,7 +52,7 @@ export interface Settings {
 
 /** What a server is created with. Tests and threads do without most settings. */
 export interface AppOptions extends Partial<Omit<Settings, 'port' | 'host' | 'site'>> {
-  /** The data folder; it must be there. */
+  /** The data folder; it must exist. */
   data: string;
   /** The cost of hashing a password, see `hashSecret`. */
   hashCost?: number;
@@ -60,17 +60,17 @@ export interface AppOptions extends Partial<Omit<Settings, 'port' | 'host' | 'si
   page?: string;
   /** The public website. */
   site?: SiteSettings;
-  /** Answers one request for another server: it has no threads of its own and does no scheduled work. */
+  /** The app runs in a worker thread for a single request: without threads of its own and without scheduled jobs. */
   isThread?: boolean;
 }
 
-/** Ends with one sentence about what the person who starts the server can change. */
+/** Ends the process with a sentence that tells the administrator what to change. */
 export function refuse(sentence: string): never {
   console.error(sentence);
   process.exit(1);
 }
 
-/** Makes sure that the data can be written, and that no other user of the machine can read it. */
+/** Creates the data folder if necessary, and makes sure that it is writable and that other users of the machine can't read it. */
 function prepareFolder(data: string): void {
   process.umask(0o077);
   try {
@@ -89,7 +89,7 @@ function prepareFolder(data: string): void {
     try {
       chmodSync(path, name === 'outbox' ? 0o700 : 0o600);
     } catch {
-      // The file belongs to another user, who lets this one write.
+      // The file belongs to another user but is writable.
     }
   }
 }
@@ -99,7 +99,7 @@ const isAddress = (text: string, schemes: RegExp): boolean => URL.canParse(text)
 function modelFrom(env: NodeJS.ProcessEnv): ModelSettings | undefined {
   const [url, model] = [env['AI_URL'], env['AI_MODEL']];
   if (!url && !model) return undefined;
-  // It can hold a key, so it is not repeated.
+  // Don't print the value: it can contain a key.
   if (!url || !isAddress(url, /^https?:/i)) refuse('AI_URL must be an address such as https://ai.example.com/v1.');
   if (!model) refuse('Set AI_MODEL as well: the name of a model that AI_URL offers.');
   return { url, model, key: env['AI_KEY'] || undefined };
@@ -141,15 +141,15 @@ export function settingsFrom(env: NodeJS.ProcessEnv): Settings {
   const smtp = env['SMTP_URL'] || undefined;
   const url = env['PUBLIC_URL'] || undefined;
   const database = env['DATABASE_URL'] || undefined;
-  // It holds a password, so it is not repeated.
+  // Don't print the value: it contains a password.
   if (database && !isAddress(database, /^postgres(ql)?:/i))
     refuse('DATABASE_URL must be an address such as postgres://name:password@db.example.com/tarqel.');
   if (url && !isAddress(url, /^https?:/i))
     refuse(`PUBLIC_URL must be an address such as https://books.example.com, not "${url}".`);
-  // It holds a password, so it is not repeated.
+  // Don't print the value: it contains a password.
   if (smtp && !isAddress(smtp, /^smtps?:/i))
     refuse('SMTP_URL must be an address such as smtps://name:password@mail.example.com.');
-  // A link to set a password never follows the address in a request: anybody can invent that.
+  // Links to set a password need a configured address: the host name in a request can be forged.
   if (smtp && !url) refuse('Set PUBLIC_URL as well: the mails that SMTP_URL sends hold links to that address.');
   const gateway = env['PAYMENT_URL'] || undefined;
   if (gateway && !isAddress(gateway, /^https?:/i))

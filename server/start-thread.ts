@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import { Worker, type WorkerOptions } from 'node:worker_threads';
 
-/** Runs a file of `server` in a thread. The build has all files in one folder; sources need a hook that translates them. */
+/** Runs a file of `server` in a worker thread. The build has all files in one folder; sources need a hook that compiles them. */
 export function startThread(file: string, options: WorkerOptions): Worker {
   const isSource = import.meta.url.endsWith('.ts');
   const address = new URL(isSource ? `./${file}.ts` : `./${basename(file)}.js`, import.meta.url);

@@ -12,7 +12,7 @@ import { badRequest, notYours, Refusal, refusalOf } from './refusals.ts';
 import type { Writer } from './rules/rights.ts';
 import { type Account, emailRule, emailTaken, seenAccount } from './sign-in/accounts.ts';
 
-/** The operator's store and the stores of the subscribers, as each account may see them. */
+/** The operator's store and the stores of the subscribers, limited to what each account may see. */
 
 interface TenantRow {
   id: string;
@@ -31,7 +31,7 @@ interface CompanyRow {
 
 const LOG_LONGEST = 2000;
 
-/** Makes all pages load the operator's store again. */
+/** Makes all pages reload the operator's store. */
 export const platformChanged = async (db: Queries): Promise<void> => {
   await db.run`UPDATE platform SET version = version + 1`;
 };
@@ -56,7 +56,7 @@ export async function tenantsFor(db: Queries, { id, kind, tenant }: Account): Pr
   return kind === 'staff' ? rows.filter((row) => isServedBy(JSON.parse(row.record), id)) : rows;
 }
 
-/** What an accountant sees of a client: nothing about its subscription. */
+/** The client's record for accountants, without the subscription. */
 const clientRecord = (tenant: TenantRecord): TenantRecord => {
   const { id, code, ar, en, contact, companies, created, bkPlan = '', bkAcct = '', bkAcctName = '', bkSince = '' } = tenant;
   return { id, code, ar, en, contact, companies, created, notes: '', bkPlan, bkAcct, bkAcctName, bkSince };
@@ -79,7 +79,7 @@ export async function platformFor(db: Queries, account: Account): Promise<{ data
   return { version, data: { ...seen, plans: plans.filter(({ id }) => id === own[0]?.bkPlan), tenants: own } };
 }
 
-/** Stores the platform data of the operator's page. Accounts, subscribers and companies have endpoints of their own. */
+/** Stores the platform data that the operator's page sends. Accounts, subscribers and companies have their own endpoints. */
 export function changePlatform(db: Database, account: Account, sent: { data: PlatformStore; version: number }): Promise<number> {
   const { owners: _owners, staff: _staff, tenants, ...rest } = sent.data;
   return db.atomic(async (tx) => {
@@ -93,22 +93,22 @@ export function changePlatform(db: Database, account: Account, sent: { data: Pla
       });
     for (const { id, companies: _companies, ...record } of tenants)
       await tx.run`UPDATE tenant SET record = ${cjs(record)} WHERE id = ${id}`;
-    const { version, data: held } = await platformRow(tx);
-    const next = { ...rest, seq: largest(held.seq, rest.seq), audit: joined(held.audit, rest.audit) };
+    const { version, data: stored } = await platformRow(tx);
+    const next = { ...rest, seq: largest(stored.seq, rest.seq), audit: joined(stored.audit, rest.audit) };
     await tx.run`UPDATE platform SET version = ${version + 1}, data = ${cjs(next)}`;
     return version + 1;
   });
 }
 
 /** Merges the log of the page with the stored one, to which the server has added records. */
-const joined = (held: PlatformStore['audit'], sent: PlatformStore['audit']): PlatformStore['audit'] => {
+const joined = (stored: PlatformStore['audit'], sent: PlatformStore['audit']): PlatformStore['audit'] => {
   const known = new Set(sent.map(cjs));
-  return [...sent, ...held.filter((record) => !known.has(cjs(record)))]
+  return [...sent, ...stored.filter((record) => !known.has(cjs(record)))]
     .sort((a, b) => (a.at < b.at ? -1 : 1))
     .slice(-LOG_LONGEST);
 };
 
-/** Adds to the operator's log. The version stays, so that pages don't load the store again for it. */
+/** Adds a record to the operator's log. Keeps the version, so that pages don't reload the store because of it. */
 export async function logPlatform(tx: Queries, user: string, act: string, what: string): Promise<void> {
   await tx.lock('', 'platform');
   const { data } = await platformRow(tx);
@@ -121,7 +121,7 @@ export async function tenantRow(db: Queries, id: string): Promise<TenantRow> {
   return row;
 }
 
-/** The accounts of a subscriber, or of the operator without one. */
+/** The accounts of a subscriber; those of the operator when `tenant` is null. */
 const accountsOf = (db: Queries, tenant: string | null, kind: SessionKind): Promise<Account[]> =>
   db.all<Account>`
     SELECT * FROM account WHERE coalesce(tenant, '') = ${tenant ?? ''} AND kind = ${kind} ORDER BY place, id`;
@@ -137,7 +137,7 @@ export async function storeOf(db: Queries, tenant: string): Promise<{ store: Ten
 export const portalAccountsOf = async (db: Queries, tenant: string): Promise<PortalAccount[]> =>
   (await accountsOf(db, tenant, 'emp')).map((account) => seenAccount<PortalAccount>(account));
 
-/** Whether an account works for the subscriber. An accountant whose client has been given to somebody else does not. */
+/** Whether an account works for the subscriber. Accountants only work for the clients that are assigned to them. */
 const worksFor = ({ id, kind, tenant }: Account, row: TenantRow): boolean =>
   kind === 'staff' ? isServedBy(JSON.parse(row.record), id) : kind === 'owner' || tenant === row.id;
 
@@ -217,7 +217,7 @@ export async function checkMayConnect(db: Queries, account: Account, company: st
   if (account.kind === 'staff') throw notYours();
 }
 
-/** The part of a subscriber's store that pages can change, as it is merged: users and roles by their ids, rights one by one. */
+/** The part of a subscriber's store that pages can change, in a form that can be merged: users, roles and rights by their ids. */
 interface Changeable {
   roles: Record<string, Omit<Role, 'perms'> & { perms: Record<string, true> }>;
   approvalRules: ApprovalRule[];
@@ -241,8 +241,8 @@ const rolesIn = ({ roles }: Changeable): Role[] =>
   Object.values(roles).map((role) => ({ ...role, perms: Object.keys(role.perms) as Right[] }));
 
 /**
- * Merges a page's changes into a subscriber's store. Every sign-in sends one, to store the company that was opened
- * last; all other fields need the right to manage users. When two users change the same field, the later change holds.
+ * Merges a page's changes into a subscriber's store. Every sign-in uploads it to store the user's last company; all other
+ * fields need the right to manage users. When two users change the same field, the later change wins.
  */
 export function changeStore(
   db: Database,
@@ -257,23 +257,23 @@ export function changeStore(
     if (lastCo) await changeProfile(tx, account.id, { lastCo });
     const { store, version } = await storeOf(tx, tenant);
     if (!may) return { store, version };
-    const held = changeable(store as unknown as StoreUpload);
+    const stored = changeable(store as unknown as StoreUpload);
     const earlier = await tx.get<{ text: string }>`
       SELECT text FROM earlier WHERE doc = ${tenant} AND until >= ${sent.version ?? version} ORDER BY until LIMIT 1`;
-    const base: Changeable = earlier ? JSON.parse(earlier.text) : held;
-    // In a conflict, merging keeps the value of its third argument.
-    const next = merge3(base, held, changeable(sent)).out;
-    next.users = Object.fromEntries(Object.entries(held.users).map(([id, user]) => [id, next.users[id] ?? user]));
-    if (cjs(next) === cjs(held)) return { store, version };
+    const base: Changeable = earlier ? JSON.parse(earlier.text) : stored;
+    // In a conflict, `merge3` keeps the value of its third argument.
+    const next = merge3(base, stored, changeable(sent)).out;
+    next.users = Object.fromEntries(Object.entries(stored.users).map(([id, user]) => [id, next.users[id] ?? user]));
+    if (cjs(next) === cjs(stored)) return { store, version };
     try {
-      await checkStore(tx, account, held, next);
+      await checkStore(tx, account, stored, next);
     } catch (error) {
       throw refusalOf(error, { latest: store, version }) ?? error;
     }
-    await tx.run`INSERT INTO earlier (doc, member, until, text) VALUES (${tenant}, '', ${version}, ${cjs(held)})`;
+    await tx.run`INSERT INTO earlier (doc, member, until, text) VALUES (${tenant}, '', ${version}, ${cjs(stored)})`;
     await tx.run`UPDATE tenant SET roles = ${cjs(rolesIn(next))}, rules = ${cjs(next.approvalRules)}, version = version + 1 WHERE id = ${tenant}`;
     for (const [id, user] of Object.entries(next.users)) {
-      if (cjs(user) === cjs(held.users[id])) continue;
+      if (cjs(user) === cjs(stored.users[id])) continue;
       const { email, active, companies, ...names } = user;
       await changeProfile(tx, id, { ...names, companies: JSON.parse(companies) });
       await tx.run`UPDATE account SET email = ${email}, active = ${active ? 1 : 0} WHERE id = ${id}`;
@@ -287,18 +287,18 @@ async function changeProfile(tx: Queries, id: string, fields: object): Promise<v
   if (row) await tx.run`UPDATE account SET profile = ${cjs({ ...JSON.parse(row.profile), ...fields })} WHERE id = ${id}`;
 }
 
-async function checkStore(tx: Queries, { id: self }: Account, held: Changeable, next: Changeable): Promise<void> {
-  const [before, after] = [held.users[self], next.users[self]];
+async function checkStore(tx: Queries, { id: self }: Account, stored: Changeable, next: Changeable): Promise<void> {
+  const [before, after] = [stored.users[self], next.users[self]];
   if (before && (before.role !== after?.role || !after.active))
     throw new Refusal(422, 'لا يمكنك إيقاف حسابك أو تغيير دورك بنفسك', 'You cannot deactivate yourself or change your own role');
   const users = Object.entries(next.users);
   if (!users.some(([, user]) => user.role === 'admin' && user.active))
     throw new Refusal(422, 'يجب أن يبقى مدير نظام نشط واحد على الأقل', 'At least one active administrator must remain');
-  if (users.some(([, { role }]) => held.roles[role] && !next.roles[role]))
+  if (users.some(([, { role }]) => stored.roles[role] && !next.roles[role]))
     throw new Refusal(422, 'الدور مسند لمستخدمين. غيّر أدوارهم أولاً', 'This role is assigned to users. Change their role first');
   for (const [id, user] of users) {
     if (!user.ar) throw badRequest();
-    if (user.email === held.users[id]?.email) continue;
+    if (user.email === stored.users[id]?.email) continue;
     await emailRule(tx, user.email, id);
     if (users.some(([other, { email }]) => other !== id && email === user.email)) throw emailTaken();
   }

@@ -8,12 +8,12 @@ import type { AppOptions } from './settings.ts';
 import { startThread } from './start-thread.ts';
 
 /**
- * Threads that answer requests with large bodies: restored backups, imports of many records. Each runs a server of its own
- * on the same database for one request, so that nobody else waits while a body is parsed, judged and stored.
+ * Worker threads for requests with large bodies, such as restored backups and large imports. Each thread runs a server of
+ * its own on the same database for a single request, so that parsing, checking and storing don't block the main thread.
  */
 
 const THREADS = Math.max(2, Math.min(4, availableParallelism() - 1));
-/** A request that needs more memory is refused, without harm to others. */
+/** A request that needs more memory is refused. It can't use up the memory of the main thread. */
 const resourceLimits = { maxOldGenerationSizeMb: getHeapStatistics().heap_size_limit / 2 / 2 ** 20 };
 /** The longest time that a request may take, unless its endpoint allows more. */
 export const LONGEST_MS = 120_000;
@@ -30,7 +30,7 @@ export interface ThreadAnswer {
 }
 
 async function answerOf(work: ThreadWork, longest: number): Promise<Response> {
-  // The body is handed over: copying it would hold up the main thread.
+  // Transfer the body: copying it would block the main thread.
   const transferList = [work.request.body.buffer];
   const thread = startThread('thread', { workerData: work, resourceLimits, transferList });
   let timer: NodeJS.Timeout | undefined;
@@ -50,7 +50,7 @@ async function answerOf(work: ThreadWork, longest: number): Promise<Response> {
 }
 
 export function createThreads(db: Database, options: AppOptions): Server['threads'] {
-  /** Lanes are subscribers. One that sends large bodies again and again leaves the database to others in between. */
+  /** Lanes are subscribers. `rest` leaves the database to others when one of them keeps sending large bodies. */
   const threadTurn = createQueue({ atOnce: THREADS, perLane: 1, rest: 2, waiting: 50 });
   return ({ req }, body, lane, longest = LONGEST_MS) => {
     const request = { url: req.url, method: req.method, headers: req.header(), body };

@@ -14,15 +14,15 @@ import { badRequest } from './refusals.ts';
 import { tokenOf } from './sign-in/sessions.ts';
 
 /**
- * Counts visits without cookies or stored addresses. Only sums a day are kept. Visitors are told apart by a hash of
- * address and browser with a random salt; both are deleted with the day, so that nobody can be recognised later.
+ * Counts visits without cookies or stored addresses. Only daily totals are kept. Visitors are distinguished by a hash of
+ * their address and browser with a random salt. Hashes and salt are deleted every day, so visitors can't be identified later.
  */
 
 const DAY = 24 * 3_600_000;
 const PERIODS = [7, 30, 90, 365];
 /** Entries of a ranked list. */
 const LONGEST_LIST = 20;
-/** New visitors a minute: somebody who invents more can't fill the database. */
+/** The number of new visitors counted per minute, so that forged requests can't fill the database. */
 const MOST_A_MINUTE = 300;
 /** Hour in Riyadh, on Sundays. */
 const REPORTED = 7;
@@ -40,7 +40,7 @@ async function count(db: Database, counted: readonly Counted[]): Promise<void> {
   });
 }
 
-/** Country and city as the proxy names them; without one that does, the country of the address. */
+/** Country and city from the headers of the proxy. Without these, the country of the address. */
 function placeOf({ proxies, placeHeaders }: Server, c: Context): { country: string; city: string } {
   // Node.js reads headers as Latin-1; cities come in UTF-8.
   const [named = '', city = ''] = placeHeaders.map((name) => Buffer.from(c.req.header(name) ?? '', 'latin1').toString());
@@ -54,7 +54,7 @@ const deviceOf = (browser: string): string => {
   return /Mobi/.test(browser) ? 'mobile' : 'desktop';
 };
 
-/** The site that a visitor comes from; empty for a link within this one. */
+/** The website that a visitor comes from; empty for links within this one. */
 function sourceOf(c: Context): string {
   const address = c.req.header('Referer') ?? '';
   const host = URL.canParse(address) ? new URL(address).host : '';
@@ -63,9 +63,9 @@ function sourceOf(c: Context): string {
 
 async function saltOf(db: Queries, day: string): Promise<string> {
   const read = () => db.get<{ salt: string }>`SELECT salt FROM visit_salt WHERE day = ${day}`;
-  const held = await read();
-  if (held) return held.salt;
-  // Of several servers, the first one decides.
+  const known = await read();
+  if (known) return known.salt;
+  // Another server may be creating it at the same time: use the one that was stored first.
   await db.run`INSERT INTO visit_salt (day, salt) VALUES (${day}, ${randomBytes(16).toString('base64url')}) ON CONFLICT DO NOTHING`;
   return (await read())?.salt ?? '';
 }
@@ -93,7 +93,7 @@ async function countView(server: Server, c: Context, browser: string): Promise<v
   await count(db, counted);
 }
 
-/** Counts the pages that people open. Those who are signed in are at work, not on a visit. */
+/** Counts opened pages, except those of signed-in users. */
 export const countVisits =
   (server: Server): MiddlewareHandler =>
   async (c, next) => {
@@ -102,11 +102,11 @@ export const countVisits =
     const isPage = c.req.method === 'GET' && /^[^.]*(\.html)?$/.test(c.req.path) && [200, 304].includes(c.res.status);
     const isRead = c.req.header('Accept')?.includes('text/html') && !c.req.header('Sec-Purpose');
     if (!isPage || !isRead || !browser || isbot(browser) || tokenOf(c)) return;
-    // Nobody waits for it, and a page is there also when it can't be counted.
+    // Not awaited: the page is shown even if counting is slow or fails.
     countView(server, c, browser).catch((error) => console.error('Visit', error));
   };
 
-/** Nobody is kept from signing in because it can't be counted. */
+/** Counts a sign-in. Never fails, so that users can sign in even if it can't be counted. */
 export async function countSignIn(server: Server, c: Context): Promise<void> {
   try {
     const { country, city } = placeOf(server, c);

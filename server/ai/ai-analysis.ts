@@ -7,7 +7,7 @@ import { companyFor } from '../stores.ts';
 import { ONLY_DATA, words } from './ai-forms.ts';
 import type { Message } from './model.ts';
 
-/** The AI model words what the page has worked out: why a figure changed, and what to fix before a month is closed. */
+/** The AI model writes texts from figures of the page: why a figure changed, and what to fix before a month is closed. */
 
 const LANGUAGE = { ar: 'Arabic', en: 'English' };
 

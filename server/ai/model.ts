@@ -1,10 +1,10 @@
 import { z } from 'zod';
 import { busy, Refusal } from '../refusals.ts';
 
-/** The one connection to an AI model. It speaks the chat-completions form, which most providers and local model servers offer. */
+/** The connection to the AI model, by the chat-completions protocol that most providers and local model servers offer. */
 
 export interface ModelSettings {
-  /** The address under which `chat/completions` answers. */
+  /** The base address, to which `chat/completions` is added. */
   url: string;
   model: string;
   key?: string | undefined;
@@ -60,7 +60,7 @@ export const aiOff = (): Refusal =>
 export const unclear = (): Refusal =>
   new Refusal(422, 'لم يُفهم رد الذكاء الاصطناعي. حاول مرة أخرى', 'The AI reply could not be understood. Try again');
 
-/** A text that should be JSON; models like to wrap it into a code block. */
+/** Parses JSON. Models often wrap it into a code block. */
 export function parse(text: string): unknown {
   try {
     return JSON.parse(text.replace(/^\s*```(?:json)?\s*|\s*```\s*$/g, ''));
@@ -92,7 +92,7 @@ export function createModel(settings: ModelSettings | undefined, { timeLimit = 1
       if (!response.ok) throw new Error(`the model server answered ${response.status}`);
       reply = await response.json();
     } catch (error) {
-      // Neither the key nor what was asked goes into the log.
+      // Log neither the key nor the question.
       console.error('AI model:', (error as Error).message);
       throw busy();
     }
@@ -107,7 +107,7 @@ export function createModel(settings: ModelSettings | undefined, { timeLimit = 1
     /** The next message of a conversation; with tools, it may call some. */
     chat: (messages: readonly Message[], tools: readonly Tool[] = []): Promise<Answer> =>
       request({ messages, ...(tools.length && { tools }) }),
-    /** An answer as data. One that does not fit the form is asked for once more, then refused. */
+    /** An answer as data. If it doesn't fit the schema, the question is repeated once. */
     async data<T>(messages: readonly Message[], name: string, form: z.ZodType<T>): Promise<T> {
       const schema = { name, schema: z.toJSONSchema(form) };
       const asked = [...messages];

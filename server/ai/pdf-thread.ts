@@ -5,9 +5,9 @@ import { grayPng } from './png.ts';
 
 /** Draws pages of a PDF file in a thread, see `pagesOf`. */
 
-/** Dots for each of the 72 points of an inch: enough for small print. */
+/** Pixels per point: 150 dpi, enough for small print. */
 const SCALE = 150 / 72;
-/** A page in A4 has 2.2 million. Without this limit, a page of some metres takes gigabytes. */
+/** A page in A4 has 2.2 million pixels. Without this limit, a page of several metres would take gigabytes. */
 const MOST_PIXELS = 3e6;
 const LONGEST_TEXT = 20_000;
 

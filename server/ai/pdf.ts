@@ -5,7 +5,7 @@ import { startThread } from '../start-thread.ts';
 /** Pages of PDF files as pictures, so that any model that sees pictures can read them. */
 
 export interface PdfPage {
-  /** The page's own text: letters of a font that isn't in the file may be missing in the picture. */
+  /** The text of the page. The picture may lack letters whose font isn't embedded in the file. */
   text: string;
   /** A PNG file. */
   picture: Uint8Array<ArrayBuffer>;

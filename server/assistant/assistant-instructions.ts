@@ -1,7 +1,7 @@
 import { HELP } from '../../src/assistant/explanations/help.rules.ts';
 import type { ChatRequest } from '../../src/widget/chat.rules.ts';
 
-/** What the model is told before every conversation of the assistant. */
+/** The instructions for the model at the start of every conversation. */
 
 const WHO =
   'You are Zerik (زرك), the friendly assistant of Tarqel (ترقل), a cloud accounting system for small and medium companies in ' +
@@ -22,7 +22,7 @@ const ON_SITE =
   'section with the plans, or offer the team. When the visitor wants to try the system, call prepare_trial_request with what you ' +
   'know already; the visitor completes the request and sends it. Say that it was sent only after its result has ok true.';
 
-/** What the system can do, from its own help. */
+/** The screens of the system with their help texts. */
 const SCREENS = Object.entries(HELP)
   .map(([route, { title, summary, steps }]) => {
     const [ar, en] = title;

@@ -67,7 +67,7 @@ export function messagesOf(turns: readonly ModelTurn[], tools: readonly Tool[]):
   return messages;
 }
 
-/** The declared fields of a call's input as texts; none when it is not an object or lacks a required field. */
+/** The declared fields of a call's input as texts; undefined when it isn't an object or lacks a required field. */
 function inputOf(text: string, { function: { parameters } }: Tool): Record<string, string> | undefined {
   const { properties, required } = parameters as { properties: object; required: string[] };
   const given = inputForm.safeParse(parse(text || '{}'));
@@ -79,8 +79,8 @@ function inputOf(text: string, { function: { parameters } }: Tool): Record<strin
 }
 
 /**
- * The assistant's next turn. Calls of the server's own tool and calls that no page could run are answered here, so
- * that the page gets only calls of tools that it has.
+ * The assistant's next turn. The server answers calls of its own tool and invalid calls itself, so the page only gets
+ * calls that it can run.
  */
 export async function nextTurn(model: Model, asked: readonly Message[], tools: readonly Tool[]): Promise<ChatReply> {
   const messages = [...asked];
@@ -106,11 +106,11 @@ export async function nextTurn(model: Model, asked: readonly Message[], tools: r
             : 'There is no such tool, or its arguments are not a JSON object with all required fields as texts.',
         });
     }
-    // Another round only when the page would have nothing to show or to do.
+    // Ask the model again only if the page would otherwise have nothing to show or to do.
     const isComplete = calls.length > 0 || !own.length || (handoff && said.length > 0);
     if (isComplete || round === MOST_ROUNDS) {
       const reply = said.join('\n\n');
-      // After the results of tools, a model may have nothing to add.
+      // An empty answer is valid after the results of tools.
       if (!reply && !calls.length && (handoff || asked.at(-1)?.role !== 'tool')) throw unclear();
       const text: TextBlock[] = reply ? [{ type: 'text', text: reply }] : [];
       return { reply, handoff, calls, content: [...text, ...calls.map((call): ToolUse => ({ type: 'tool_use', ...call }))] };

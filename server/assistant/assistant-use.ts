@@ -9,7 +9,7 @@ import type { Database } from '../database/database.ts';
 import { type Endpoint, type Server, text } from '../endpoint.ts';
 import type { Account } from '../sign-in/accounts.ts';
 
-/** How much the assistant is used, for the operator. */
+/** Statistics of the assistant's use, for the operator. */
 
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;

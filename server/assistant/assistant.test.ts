@@ -18,7 +18,7 @@ beforeEach(() => {
   replies = [];
 });
 
-/** The reply of a model that calls tools. */
+/** A reply that calls tools. */
 const calls = (
   content: string | null,
   ...called: readonly (readonly [id: string, name: string, input: string])[]

@@ -52,13 +52,13 @@ const ticketForm: z.ZodType<SupportTicket> = z.object({
   ...{ messages: z.array(said).max(2000), lang, screen: text },
 });
 
-/** The message that the user has just written; none while tools are answering the model. */
+/** The message that the user has just written; undefined when the request only brings results of tools. */
 function newMessage({ messages }: ChatRequest): string | undefined {
   const last = messages.at(-1);
   return last?.role === 'user' && typeof last.content === 'string' ? last.content.slice(0, LONGEST_MESSAGE) : undefined;
 }
 
-/** The mail about a ticket. Who has written it is known only from the session. */
+/** The mail about a ticket. The account comes from the session, as the other fields can be invented. */
 function ticketText({ name, email, phone, note, messages, screen }: SupportTicket, account: Account | undefined): string {
   const from = account ? `${account.username} (${account.kind}, ${account.tenant ?? 'platform'})` : 'زائر · Visitor';
   const conversation = messages.map(({ role, content }) => `${role === 'user' ? '>' : 'زرك · Zerik:'} ${content}`);

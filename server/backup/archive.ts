@@ -7,7 +7,7 @@ import { createCopies, textsOf } from '../database/company-copies.ts';
 import type { Queries } from '../database/database.ts';
 import { pagesOf } from '../database/transfer.ts';
 
-/** The file that holds the whole platform: what a full export downloads, and what is kept as a backup. */
+/** The archive of the whole platform, used for full exports and backups. */
 
 export interface ArchiveHead {
   format: 'tarqel-export';
@@ -18,15 +18,15 @@ export interface ArchiveHead {
 }
 
 export interface Archived {
-  /** Versions count the changes of one database, so they are left out. */
+  /** The archived columns. Versions are left out, as they count the changes of one database. */
   columns: string;
-  /** The column that names the owner of a row: a restored backup replaces all rows of the owners that it holds. */
+  /** The column with the owner of a row. Restoring a backup replaces all rows of the owners in it. */
   of?: 'company' | 'tenant';
 }
 
 /**
- * The tables in an archive, besides the companies' documents. Files are there without their contents, which
- * backups keep beside the archive.
+ * The tables in an archive, besides the companies' documents. The contents of files are not in the archive: backups keep
+ * them in a folder beside it.
  */
 export const ARCHIVED = {
   platform: { columns: 'data' },
@@ -39,9 +39,9 @@ export const ARCHIVED = {
   visit: { columns: '*' },
   pay_key: { columns: '*', of: 'company' },
   pay_link: { columns: '*', of: 'company' },
-  // Links that are there stay: a renewed one would give way to the one that it has ended.
+  // Existing links are kept: restoring could bring back a link that was replaced since.
   portal_link: { columns: '*' },
-  // Keys that are there stay as well: one that has been revoked since must not work again.
+  // Existing keys are kept as well: a key that was revoked since must not work again.
   api_key: { columns: '*' },
   webhook: { columns: '*', of: 'company' },
 } satisfies Record<string, Archived>;

@@ -8,8 +8,8 @@ const HOUR = 3_600_000;
 export const RESTORED_FILES = 'restored files';
 
 /**
- * A restored backup brings attachments without their contents. This job fetches them from the folder of the backups or
- * from the off-site store, and looks again later for what neither has: the folder may still be copied.
+ * Restoring a backup adds attachments without their contents. This job fetches these from the backup folder or the
+ * off-site store, and retries later for missing ones, as somebody may still be copying the folder.
  */
 export function install({ db, schedule }: Pick<Server, 'db' | 'schedule'>, folder: string, offsite: Offsite | undefined): void {
   schedule.add(RESTORED_FILES, async (signal) => {

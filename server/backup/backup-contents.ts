@@ -4,14 +4,13 @@ import { nowMs } from '../../src/kernel/clock.ts';
 import type { Queries } from '../database/database.ts';
 
 /**
- * The contents of attachments and CVs, which backups keep in a folder beside the archives. A content never changes
- * under its name, so it is written once, whatever the number of backups that need it. The time of its file tells
- * when a backup last did.
+ * The contents of attachments and CVs, which backups keep in a folder beside the archives. Each content has a name of
+ * its own and never changes, so all backups share one file. The file's time is that of the latest backup that needs it.
  */
 
 /** The folder of the contents within that of the backups. */
 export const CONTENTS = 'files';
-/** Ends the name of a file that is still being written. */
+/** The extension of files that are still being written. */
 export const PART = '.part';
 
 export interface ContentRow {
@@ -32,15 +31,15 @@ async function bytesOf(queries: Queries, { source, id }: ContentRow): Promise<Ui
   return row?.bytes ?? new Uint8Array();
 }
 
-/** Writes what the folder doesn't have yet, and marks everything that is needed. */
+/** Writes missing contents, and updates the time of all that are needed. */
 export async function keepContents(snapshot: Queries, folder: string): Promise<void> {
   await mkdir(folder, { recursive: true, mode: 0o700 });
-  const held = new Set(await readdir(folder));
+  const present = new Set(await readdir(folder));
   const now = new Date(nowMs());
   for (const row of await contentRows(snapshot)) {
     const path = join(folder, row.content);
-    if (!held.has(row.content)) {
-      // A restored backup brings the row before its content.
+    if (!present.has(row.content)) {
+      // After a restore, the content may not have been fetched yet.
       if (row.awaited) continue;
       await writeFile(path + PART, await bytesOf(snapshot, row), { mode: 0o600 });
       await rename(path + PART, path);

@@ -15,16 +15,16 @@ import { keptBackups } from './kept-backups.ts';
 import type { Offsite } from './offsite.ts';
 import { type ArchiveWork, writeArchive } from './write-archive.ts';
 
-/** The nightly backups and those by hand: archives in a folder, with the contents of attachments beside them. */
+/** Nightly and manual backups: archives in a folder, with the contents of attachments beside them. */
 
 const NAME = /^tarqel-[\d-]+(manual)?\.json\.gz$/;
 /** Hour in Riyadh. */
 const NIGHTLY = 4;
 const DAY = 24 * 3_600_000;
-/** Attachments that a backup by hand has not sent off-site after this time are left for the next night. */
+/** A manual backup stops sending attachments off-site after this time. The nightly one sends the others. */
 const PATIENCE = 20_000;
 
-/** What the beginning of an archive says about it; undefined for another file. */
+/** Reads the head of an archive; undefined if the file isn't an archive. */
 async function headOf(path: string): Promise<ArchiveHead | undefined> {
   const file = await open(path);
   try {
@@ -38,12 +38,12 @@ async function headOf(path: string): Promise<ArchiveHead | undefined> {
   }
 }
 
-/** Sends an archive as JSON text: browsers unpack it on the way. */
+/** Sends an archive as JSON text, compressed if the browser can unpack it. */
 function download(c: Context, path: string, onEnd: () => void = () => {}): Response {
   const file = createReadStream(path);
   file.once('close', onEnd);
   const isPacked = /\bgzip\b/.test(c.req.header('Accept-Encoding') ?? '');
-  // A client that disconnects in the middle is not an error.
+  // A client that disconnects mid-download is not an error.
   const sent = isPacked ? file : pipeline(file, createGunzip(), () => {});
   return new Response(Readable.toWeb(sent) as ReadableStream, {
     headers: {
@@ -91,7 +91,7 @@ export function install(endpoint: Endpoint, { schedule }: Server, { folder, offs
     return path;
   }
 
-  /** Deletes what is no longer kept. */
+  /** Deletes old backups and the contents that only they needed. */
   async function tidy(): Promise<void> {
     const backups = await list();
     const kept = keptBackups(
@@ -99,7 +99,7 @@ export function install(endpoint: Endpoint, { schedule }: Server, { folder, offs
       nowMs(),
     );
     for (const { name, at } of backups) if (!kept.has(Date.parse(at))) await rm(join(folder, name), { force: true });
-    // What a server that died has left behind.
+    // Delete unfinished files of a server that crashed.
     for (const name of await readdir(folder))
       if (name.endsWith(PART) && (await stat(join(folder, name))).mtimeMs < Date.now() - DAY) await rm(join(folder, name));
     if (kept.size) await dropContents(join(folder, CONTENTS), Math.min(...kept));
@@ -112,7 +112,7 @@ export function install(endpoint: Endpoint, { schedule }: Server, { folder, offs
     return (await list()).find((backup) => backup.name === name);
   }
 
-  /** Sends all backups that the off-site store doesn't have, then attachments until the second signal. */
+  /** Sends all backups that the off-site store doesn't have, then attachments until `enough` is aborted. */
   async function sendOffsite(stop: AbortSignal, enough = stop): Promise<Pick<BackupRunResult, 'offsite' | 'files'>> {
     if (!offsite) return {};
     const textOf = (error: unknown): string => (error as Error).message;
@@ -137,7 +137,7 @@ export function install(endpoint: Endpoint, { schedule }: Server, { folder, offs
     async (signal) => {
       await backUp('auto', signal);
       const { offsite: copy, files } = await sendOffsite(signal);
-      // The backup itself is there: the next night sends what is missing.
+      // The backup itself was made, so only report the error. The next nightly backup sends the missing files.
       const error = copy?.error ?? files?.error;
       if (error && !signal.aborted) await report(new Error(`Off-site copy: ${error}`));
       return nextTime(nowMs(), NIGHTLY);

@@ -11,8 +11,8 @@ function monthBefore(day: string, months: number): string {
 }
 
 /**
- * Of the times of all backups, those to keep: the last 14 days on which there were any, and the first of each month
- * for a year. Backups by hand never push out those of other days.
+ * The times of the backups to keep: those of the last 14 days with backups, and the first of each month for a year.
+ * Manual backups never replace those of other days.
  */
 export function keptBackups(times: readonly number[], now: number): Set<number> {
   const sorted = times.toSorted((a, b) => a - b);

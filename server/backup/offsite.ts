@@ -5,7 +5,7 @@ import { pipeline } from 'node:stream/promises';
 import { AwsClient } from 'aws4fetch';
 import type { Database } from '../database/database.ts';
 
-/** Copies of the backups in a store elsewhere that speaks the S3 protocol. */
+/** Copies backups to an external store that speaks the S3 protocol. */
 
 export interface OffsiteSettings {
   /** The address of the bucket, with a folder in it if there is one. */
@@ -15,10 +15,10 @@ export interface OffsiteSettings {
   region: string | undefined;
 }
 
-/** Tries of one request, with growing pauses, when the store is busy. */
+/** How often a request is repeated while the store is busy, with growing pauses. */
 const RETRIES = 4;
 
-/** Stores that protect files from deletion ask for it. */
+/** Required by stores that protect files from deletion. */
 async function checksumOf(path: string): Promise<string> {
   const hash = createHash('md5');
   await pipeline(createReadStream(path), hash);
@@ -48,8 +48,8 @@ export function createOffsite(db: Database, { url, key, secret, region }: Offsit
   return {
     sentNames,
     /**
-     * Sends the files of a folder that the store doesn't have, and tells how many are left. `stop` also interrupts the
-     * file that is on its way; after `enough` no further one is begun.
+     * Sends the files of a folder that the store doesn't have, and returns how many are left. `stop` also interrupts the
+     * file that is being sent; `enough` only keeps further ones from starting.
      */
     async send(folder: string, names: readonly string[], stop: AbortSignal, enough = stop): Promise<number> {
       const sent = await sentNames();

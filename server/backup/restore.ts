@@ -14,13 +14,13 @@ import { logPlatform, platformRow } from '../stores.ts';
 import { ARCHIVED, type Archived, type ArchivedTable } from './archive.ts';
 import { RESTORED_FILES } from './awaited-files.ts';
 
-/** Restores an archive: the platform, its subscribers and the books of their companies. What it doesn't hold stays. */
+/** Restores an archive: the platform, its subscribers and the books of their companies. Everything else is kept. */
 
 const LARGEST = 500e6;
 const LONGEST_MS = 30 * 60_000;
 
 const row = z.record(z.string().regex(/^[a-z_]+$/), z.union([z.string(), z.number(), z.null()]));
-/** Contents are files on the disk. */
+/** `content` becomes a file name, so it must not contain a path. */
 const rowWithContent = row.refine(({ content }) => /^[\w-]{1,60}$/.test(String(content)));
 const archive = z.looseObject({
   format: z.literal('tarqel-export'),
@@ -38,21 +38,21 @@ const archive = z.looseObject({
 type Tables = Readonly<Partial<Record<ArchivedTable, readonly Row[]>>>;
 
 /**
- * The version of what is restored. A page can have a later one than the database, which may be a new one, and must
- * notice that its copy is not what was restored. That is why it begins at the minutes since 1970.
+ * The version of a restored document. An open page may have a later version than a new database, and must notice that
+ * its copy is outdated. So restored versions are at least the number of minutes since 1970, which no page has reached.
  */
-const nextVersion = (held = 0): number => Math.max(held + 1, Math.floor(nowMs() / 60_000));
+const nextVersion = (present = 0): number => Math.max(present + 1, Math.floor(nowMs() / 60_000));
 
 const versionsIn = (rows: readonly { id: string; version: number }[]): Map<string, number> =>
   new Map(rows.map(({ id, version }) => [id, version]));
 
 async function restorePlatform(tx: Queries, text: string): Promise<void> {
   await tx.lock('', 'platform');
-  const held = await platformRow(tx);
+  const present = await platformRow(tx);
   const data = JSON.parse(text);
   // Subscribers that are not in the archive keep their numbers.
-  const next = { ...data, seq: largest(held.data.seq, data.seq) };
-  await tx.run`UPDATE platform SET data = ${cjs(next)}, version = ${nextVersion(held.version)}`;
+  const next = { ...data, seq: largest(present.data.seq, data.seq) };
+  await tx.run`UPDATE platform SET data = ${cjs(next)}, version = ${nextVersion(present.version)}`;
 }
 
 async function restoreTenants(tx: Queries, tenants: readonly Row[]): Promise<void> {
@@ -64,7 +64,7 @@ async function restoreTenants(tx: Queries, tenants: readonly Row[]): Promise<voi
   }
 }
 
-/** Puts the accounts of the archive in the place of those that its subscribers and the operator have. This ends their sessions. */
+/** Replaces the accounts of the operator and of all subscribers in the archive. This ends their sessions. */
 async function restoreAccounts(tx: Queries, tenants: readonly Row[], accounts: readonly Row[]): Promise<void> {
   await tx.run`DELETE FROM account WHERE tenant IS NULL`;
   for (const { id } of tenants) await tx.run`DELETE FROM account WHERE tenant = ${id as string}`;
@@ -111,7 +111,7 @@ async function restoreCompanies(
   return restored;
 }
 
-/** Rows that belong to a company take the place of those that it has. Of all others, those that are missing are added. */
+/** Replaces the rows of companies in the archive. Rows without a company are only added if they are missing. */
 async function restoreRows(tx: Queries, tables: Tables, companies: ReadonlySet<string>): Promise<void> {
   for (const [name, { of }] of Object.entries<Archived>(ARCHIVED)) {
     const table = name as ArchivedTable;
@@ -119,7 +119,7 @@ async function restoreRows(tx: Queries, tables: Tables, companies: ReadonlySet<s
     if (of) for (const company of companies) await dropRows(tx, table, of, company);
     for (const { ...row } of tables[table] ?? []) {
       if ('company' in row && !companies.has(String(row['company']))) continue;
-      // The contents of files lie beside the archive: a job fetches them.
+      // The archive has no contents of files: a job fetches them from the folder beside it.
       if ('content' in row) Object.assign(row, { bytes: new Uint8Array(), awaited: 1 });
       await addRow(tx, table, row);
     }

@@ -5,12 +5,12 @@ import type { ArchiveHead } from './archive.ts';
 export interface ArchiveWork extends Pick<AppOptions, 'data' | 'database'> {
   /** The file to write. */
   path: string;
-  /** The folder for the contents of attachments; without it, they stay out. */
+  /** The folder for the contents of attachments; without it, they are left out. */
   contents?: string;
   head: Omit<ArchiveHead, 'count'>;
 }
 
-/** Writes an archive in a thread, while everybody goes on working. It ends early when the signal is aborted. */
+/** Writes an archive in a worker thread, so that the server keeps answering. The signal stops it early. */
 export async function writeArchive(work: ArchiveWork, signal?: AbortSignal): Promise<void> {
   const thread = startThread('backup/archive-thread', { workerData: work });
   try {

@@ -18,7 +18,7 @@ export function networksFrom(text: string): BlockList | undefined {
   return networks;
 }
 
-/** The network of an address that one customer of a provider has: with IPv6, the first half of it. */
+/** The network that belongs to one customer of a provider: for IPv6, the first 64 bits of the address. */
 function networkOf(address: string): string {
   if (isIP(address) !== 6 || address.includes('.')) return address;
   const [start = '', end] = address.split('::');
@@ -27,11 +27,11 @@ function networkOf(address: string): string {
   return [...groups, ...Array(8 - groups.length - last.length).fill('0'), ...last].slice(0, 4).join(':');
 }
 
-/** Where a request comes from: the address of its connection, or the one that a trusted proxy names. */
+/** The client's address: that of the connection, or the one that a trusted proxy reports. */
 export function addressOf(c: Context, proxies: BlockList): string {
   const connection: string = c.env?.incoming?.socket.remoteAddress ?? '';
   const named = (c.req.header('X-Forwarded-For') ?? '').split(',').map((address) => address.trim());
-  // Every proxy adds the address that it was called from at the end; what stands before may be invented.
+  // Each proxy appends the address that called it. The addresses before the trusted ones may be forged.
   const isProxy = (address: string): boolean => isIP(address) > 0 && proxies.check(address, ipVersion(address));
   return networkOf([...named, connection].findLast((address) => address && !isProxy(address)) ?? connection);
 }

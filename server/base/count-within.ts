@@ -1,7 +1,7 @@
 import { nowMs } from '../../src/kernel/clock.ts';
 import type { Queries } from '../database/database.ts';
 
-/** Counts an event and tells how many there were in this period, which begins with its first event and lasts `length` milliseconds. */
+/** Counts an event and returns the count for the period. A period starts with its first event and lasts `length` milliseconds. */
 export async function countWithin(db: Queries, key: string, length: number): Promise<number> {
   const now = nowMs();
   const row = await db.get<{ n: number }>`

@@ -1,4 +1,4 @@
-/** A part of a reply that is JSON text already. Company documents are sent as they are stored. */
+/** A part of a reply that is already JSON text: company documents are sent as they are stored. */
 export class JsonText {
   readonly texts: readonly string[];
   constructor(texts: readonly string[]) {
@@ -6,7 +6,7 @@ export class JsonText {
   }
 }
 
-/** The JSON text of a reply, in parts, because all companies of a subscriber are large together. Lists can't contain `JsonText`. */
+/** The JSON text of a reply, in parts, so that large documents aren't copied. Lists can't contain `JsonText`. */
 export function textsOfReply(value: unknown): readonly string[] {
   if (value instanceof JsonText) return value.texts;
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return [JSON.stringify(value) ?? 'null'];

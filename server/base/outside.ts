@@ -8,13 +8,13 @@ import { Refusal } from '../refusals.ts';
 import { networksFrom } from './addresses.ts';
 
 /**
- * Requests to addresses that users have entered. They go to the public internet alone, or a user could reach what only
- * this machine and its neighbours may.
+ * Requests to addresses that users have entered. Only public addresses are allowed: otherwise, users could reach
+ * services inside the server's own network.
  */
 
 const LIMIT_MS = 10_000;
 
-/** Networks within the public ranges that belong to nobody or lead back inside. */
+/** Networks that are not private but reserved, or that lead back to private addresses. */
 const SPECIAL = networksFrom(
   '0.0.0.0/8, 10.0.0.0/8, 100.64.0.0/10, 127.0.0.0/8, 169.254.0.0/16, 172.16.0.0/12, 192.0.0.0/24, 192.0.2.0/24, ' +
     '192.88.99.0/24, 192.168.0.0/16, 198.18.0.0/15, 198.51.100.0/24, 203.0.113.0/24, 224.0.0.0/3, ' +
@@ -27,10 +27,10 @@ export function isPublicAddress(address: string): boolean {
   return !!GLOBAL_IPV6?.check(address, 'ipv6') && !SPECIAL?.check(address, 'ipv6');
 }
 
-/** Names that only mean something within a network. */
+/** Names that only resolve within a local network. */
 const LOCAL_NAME = /^[^.:]+\.?$|\.(local|localhost|internal)\.?$/;
 
-/** Why a request was not sent, in the place where network errors have their code. */
+/** A request that was not sent. `code` has the reason, as in network errors. */
 class NotSent extends Error {
   readonly code: 'PRIVATE' | 'ENOTFOUND';
   constructor(code: NotSent['code'], address: string) {
@@ -43,7 +43,7 @@ type Resolve = (name: string) => Promise<LookupAddress[]>;
 
 const nameServers = new Resolver({ timeout: 3000, tries: 2 });
 
-/** Asks the name servers directly: a system call would occupy a thread for as long as the slowest of them takes. */
+/** Asks the name servers directly: the system's own lookup would block a thread until the slowest one answers. */
 const resolvePublic: Resolve = async (name) => {
   const answers = await Promise.allSettled([nameServers.resolve4(name), nameServers.resolve6(name)]);
   return answers.flatMap((answer, index) =>
@@ -68,7 +68,7 @@ export function createOutside({
     return addresses;
   }
 
-  /** Resolves the name for the connection itself, so that a name can't lead elsewhere after it was checked. */
+  /** Checks the address that is actually connected to, as a name may resolve to another one after `check`. */
   const publicLookup: LookupFunction = (name, { all }, done) => {
     addressesOf(name).then(
       (addresses) => {
@@ -80,23 +80,23 @@ export function createOutside({
     );
   };
 
-  /** Refuses what is no address of a public server. */
+  /** Refuses anything but the address of a public server. */
   async function check(text: string): Promise<void> {
     const url = URL.canParse(text) ? new URL(text) : undefined;
     if (url?.protocol !== 'https:' && !(anywhere && url?.protocol === 'http:'))
       throw new Refusal(422, `أدخل رابطاً يبدأ بـ ${ltr('https://')}`, 'Enter an address that begins with https://');
     if (anywhere) return;
     const host = hostOf(url);
-    // A name that can't be resolved now may be entered before its server is there.
+    // Accept names that don't resolve yet: users may enter the address before the server is set up.
     const addresses = isIP(host) ? [host] : (await resolve(host).catch(() => [])).map(({ address }) => address);
     if (LOCAL_NAME.test(host) || !addresses.every(isPublicAddress))
       throw new Refusal(422, 'هذا العنوان داخل شبكة خاصة', 'This address is in a private network');
   }
 
-  /** Posts the body and gives the status of the answer. A redirect is an answer like any other and is not followed. */
+  /** Posts the body and returns the status of the answer. Doesn't follow redirects. */
   async function post(address: string, headers: Record<string, string>, body: string): Promise<number> {
     const url = new URL(address);
-    // No name is resolved for a plain IP address.
+    // `publicLookup` isn't called for a plain IP address.
     if (!anywhere && isIP(hostOf(url)) && !isPublicAddress(hostOf(url))) throw new NotSent('PRIVATE', address);
     const request = url.protocol === 'https:' ? secureRequest : plainRequest;
     return new Promise((resolve, reject) => {

@@ -1,11 +1,11 @@
 import { busy } from '../refusals.ts';
 
 interface Limits {
-  /** Jobs that run at the same time. */
+  /** The number of jobs that run at the same time. */
   atOnce: number;
-  /** Of these, jobs of one lane. */
+  /** How many of them may belong to the same lane. */
   perLane?: number;
-  /** Jobs that may wait, in all lanes together. */
+  /** The number of jobs that may wait, in all lanes together. */
   waiting: number;
   /** The pause of a lane after each job, as a multiple of the time that the job took. */
   rest?: number;
@@ -17,11 +17,11 @@ interface Lane {
 }
 
 /**
- * Runs long work a few jobs at a time. Lanes (a subscriber, an address) take turns, so that many requests of one
- * don't hold up the others. When too many jobs wait, the longest lane loses its newest one.
+ * Runs long work a few jobs at a time. Lanes, such as subscribers or addresses, take turns, so that many requests of one
+ * don't delay the others. When too many jobs wait, the newest one of the longest lane is refused.
  */
 export function createQueue({ atOnce, perLane = atOnce, waiting, rest = 0 }: Limits) {
-  /** In the order of their turns. */
+  /** In the order in which they get their turn. */
   const lanes = new Map<string, Lane>();
   let running = 0;
 
@@ -31,7 +31,7 @@ export function createQueue({ atOnce, perLane = atOnce, waiting, rest = 0 }: Lim
       if (!lane.running && !lane.jobs.length) lanes.delete(name);
       const job = lane.running < perLane && lane.jobs.shift();
       if (!job) continue;
-      // After its turn a lane goes to the end, where this loop meets it again.
+      // Move the lane to the end, where this loop will reach it again.
       lanes.delete(name);
       lanes.set(name, lane);
       running++;

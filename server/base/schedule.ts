@@ -3,19 +3,19 @@ import { nowMs } from '../../src/kernel/clock.ts';
 import type { Database } from '../database/database.ts';
 
 const MINUTE = 60_000;
-/** A server that has not said for so long that it works on a job is taken for dead. */
+/** A server that hasn't renewed its claim to a job for so long counts as crashed. */
 const LEASE = MINUTE;
 const RETRY = 5 * MINUTE;
 
 /**
- * Does the work of a job and gives the time at which the job is due next. When the signal is aborted, the server
- * stops or another one has taken over: the job ends as soon as it can, and by raising when it isn't finished.
+ * Runs a job and returns the time at which it is due next. The signal is aborted when the server stops or another one
+ * has taken over: the job then ends as soon as it can, and throws if it isn't finished.
  */
 export type Job = (signal: AbortSignal) => Promise<number>;
 
 /**
- * Scheduled work. Each job runs on one of the servers that share the database, and on another one when that server
- * dies. A job that came due while no server ran is done at the next start.
+ * Scheduled jobs. Each runs on one of the servers that share the database, and another server takes over when that one
+ * crashes. Jobs that were due while no server was running start at the next start.
  */
 export function createSchedule(db: Database, report: (job: string, error: unknown) => void) {
   const server = randomUUID();
@@ -44,7 +44,7 @@ export function createSchedule(db: Database, report: (job: string, error: unknow
       const due = await work(AbortSignal.any([stopping.signal, lost.signal]));
       await db.run`UPDATE job SET due = ${due}, until = 0 WHERE name = ${name} AND holder = ${server}`;
     } catch (error) {
-      // Another server goes on with a job that was interrupted.
+      // An interrupted job is due at once, so that another server can continue it.
       const due = stopping.signal.aborted ? nowMs() : nowMs() + RETRY;
       await db.run`UPDATE job SET due = ${due}, until = 0 WHERE name = ${name} AND holder = ${server}`;
       if (!stopping.signal.aborted) report(name, error);
@@ -53,7 +53,7 @@ export function createSchedule(db: Database, report: (job: string, error: unknow
     }
   }
 
-  /** Runs a job now if it is due. Without `start`, as in a thread for one request, another server does it soon. */
+  /** Runs a job now if it is due. Worker threads never call `start`: there, the job is left to a server. */
   function look(name: string): Promise<void> {
     const job = jobs.get(name);
     if (!job || !timer || stopping.signal.aborted) return Promise.resolve();
@@ -71,7 +71,7 @@ export function createSchedule(db: Database, report: (job: string, error: unknow
   };
 
   return {
-    /** Adds a job before the start. A job that no server has known before is due at the given time, or at once. */
+    /** Adds a job; call it before `start`. A new job is first due at the given time, or at once. */
     add(name: string, work: Job, due = 0): void {
       if (jobs.has(name)) throw new Error(`There is already a job ${name}`);
       jobs.set(name, { work, due });
@@ -83,7 +83,7 @@ export function createSchedule(db: Database, report: (job: string, error: unknow
       lookAtAll();
     },
     look,
-    /** Tells running jobs to end, and waits for them. */
+    /** Stops running jobs and waits until they have ended. */
     async stop(): Promise<void> {
       stopping.abort();
       clearInterval(timer);

@@ -2,13 +2,13 @@ import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** Encrypts what the server has to read again, such as keys of other services, before it goes into the database. */
+/** Encrypts secrets that the server has to read again, such as keys of other services, for the database. */
 
 const METHOD = 'aes-256-gcm';
 const IV_BYTES = 12;
 const TAG_BYTES = 16;
 
-/** The key in the data folder, made when it is first needed. */
+/** The key in the data folder. It is created when it is first needed. */
 function keyInFolder(data: string): string {
   const path = join(data, 'secret.key');
   try {
@@ -19,18 +19,18 @@ function keyInFolder(data: string): string {
   return readFileSync(path, 'utf8');
 }
 
-/** `given` is the key that several servers share; without one, the data folder holds it. */
+/** `given` is the secret from the settings, which several servers share; without it, the key in the data folder is used. */
 export function createSecrets(data: string, given?: string) {
-  let held: Buffer | undefined;
+  let known: Buffer | undefined;
   function key(): Buffer {
-    held ??= createHash('sha256')
+    known ??= createHash('sha256')
       .update(given ?? keyInFolder(data))
       .digest();
-    return held;
+    return known;
   }
 
   return {
-    /** `owner` is part of the encryption: copied to another owner's row, the text can't be read. */
+    /** Encrypts a text. It can only be decrypted with the same `owner`, so it is useless in another owner's row. */
     seal(text: string, owner: string): string {
       const iv = randomBytes(IV_BYTES);
       const cipher = createCipheriv(METHOD, key(), iv).setAAD(Buffer.from(owner));

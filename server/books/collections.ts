@@ -1,4 +1,4 @@
-/** What modules say of their lists in company documents, for the server to know them: every such file of rules has its line here. */
+/** Loads the rules with which modules declare their lists in company documents. The server needs every such file here. */
 import '../../src/bookkeeping/records/records.rules.ts';
 import '../../src/extensions/cash-forecast/cash-forecast.rules.ts';
 import '../../src/extensions/consolidation/consolidation.rules.ts';

@@ -25,8 +25,8 @@ import { type CompanyRow, REMEMBERED, storeChanges, storeDocument, updateTotals 
 import { ITSELF, StoredBooks } from './stored-books.ts';
 
 /**
- * Company documents: the one place where they are read and changed. A change is judged by the records that it
- * touches; the rest of the books is neither read nor parsed.
+ * Reads and changes company documents; nothing else does. To check a change, only the records that it concerns are
+ * loaded, not the whole books.
  */
 
 interface Change {
@@ -43,17 +43,17 @@ const otherBooks = (): Refusal =>
   );
 
 /**
- * Every so many versions a page's copy is compared with the stored document as a whole, in case they have come apart.
- * That reads all of the books: more often it would take most of the server's time.
+ * Every so many versions, the page's copy is compared with the whole stored document, in case they differ by a fault.
+ * This reads the complete books, so it must not happen often.
  */
 const COMPARED_EVERY = 1024;
 
 type Documents = Pick<BootstrapReply, 'companies' | 'companyVer'>;
 
-/** Characters of documents after which a page that starts gets no further ones. */
+/** A starting page gets documents until they have so many characters together. */
 const MOST_AT_START = 20e6;
 
-/** The members of a document whose names begin so, without the rest of the books. */
+/** Only the members of a document whose names start with `beginning`. */
 async function membersOf(queries: Queries, id: string, beginning: string): Promise<CompanyData> {
   const rows = await queries.all<{ member: string; key: string; text: string }>`
     SELECT member, key, text FROM record
@@ -67,7 +67,7 @@ async function membersOf(queries: Queries, id: string, beginning: string): Promi
   return members as unknown as CompanyData;
 }
 
-/** Asks for everything that is certainly needed to judge an upload, so that it is loaded together. Gives the origin of the books. */
+/** Requests everything that checking an upload certainly needs, so that it is loaded at once. Returns the origin of the books. */
 function firstAsked(books: StoredBooks, sent: CompanyUpload): unknown {
   if ('patch' in sent) for (const { c, id } of sent.patch.ops) books.find(c as ListName, id);
   books.member('settings');
@@ -80,11 +80,11 @@ const dataOf = (copy: Copy): CompanyData => new JsonText(textsOf(copy)) as unkno
 
 export function createCompanies(db: Database) {
   const copies = createCopies();
-  /** Rules of modules for changes by pages: they refuse by raising. They must be pure, as they may run more than once. */
+  /** Rules of modules for uploads. They throw to refuse one, and must be pure, as they may run more than once. */
   const checks = slot<[change: Change & { writer: Writer; booksBefore: Books; booksAfter: Books }], void>();
   /**
-   * Told of every change in the transaction that stores it: what is written through `tx` is stored with it, or not at
-   * all. Who reads the changed books awaits `written`.
+   * Called for every change, within the transaction that stores it: writes through `tx` are committed or rolled back
+   * together with it. To read the changed books, await `written` first.
    */
   const stored = slot<[change: Change & { version: number; tx: Queries; written: Promise<void> }], Promise<void>>();
 
@@ -96,7 +96,7 @@ export function createCompanies(db: Database) {
     return row as CompanyRow;
   }
 
-  /** The present document. A page that names the version of its copy gets only what is new, when that is still known. */
+  /** The current document. If the page names its version, it gets only the changes since then, as far as they are kept. */
   async function present(queries: Queries, id: string, since?: number): Promise<Omit<CompanyReply, 'renum'>> {
     const news = since !== undefined && (await newsSince(queries, id, since));
     if (news) return news;
@@ -104,17 +104,17 @@ export function createCompanies(db: Database) {
     return { data: dataOf(copy), version: copy.version };
   }
 
-  /** The list of companies shows the names that the companies have. */
+  /** Copies the company's names from its settings to the list of companies. */
   async function takeNames(tx: Queries, id: string, { company }: CompanySettings, { operator }: Writer): Promise<void> {
     const [ar, en] = [company.ar || '', company.en || ''];
     const changed = await tx.run`
       UPDATE company SET ar = CASE WHEN ${ar} = '' THEN ar ELSE ${ar} END, en = CASE WHEN ${en} = '' THEN en ELSE ${en} END
       WHERE id = ${id} AND (${ar} NOT IN ('', ar) OR ${en} NOT IN ('', en))`;
-    // The operator's page changes its own copy and sends it.
+    // The operator's page updates the names in its own store and uploads that.
     if (changed && !operator) await platformChanged(tx);
   }
 
-  /** Stores what has been judged as the next version. */
+  /** Stores checked changes as the next version. */
   async function store(tx: Queries, row: CompanyRow, books: StoredBooks, judged: Judged, writer: Writer): Promise<void> {
     const settings = newSettings(judged.changes);
     const written = storeChanges(tx, row, books, judged);
@@ -125,7 +125,7 @@ export function createCompanies(db: Database) {
     ]);
   }
 
-  /** Puts another document in the place of the books: those of a new company, a restored backup, a fresh start. */
+  /** Replaces the whole books: for a new company, a restored backup or a fresh start. */
   async function replace(tx: Queries, id: string, data: CompanyData, writer: Writer): Promise<number> {
     const row = await lock(tx, id);
     refuse(misshapenIn(data));
@@ -177,7 +177,7 @@ export function createCompanies(db: Database) {
     writer: Writer,
   ): Promise<CompanyReply> {
     if (row.version && !rightsOf(writer).can('setup.manage')) throw notYours();
-    // Other books take the place of these whatever their version is.
+    // The version only matters while the books are the same: new books replace any version.
     if (row.version !== sent.version && sent.data.created === origin) throw conflict();
     guardDocument(await membersOf(tx, row.id, 'bk'), sent.data, writer);
     const data = permittedBooks(await membersOf(tx, row.id, 'settings'), sent.data, rightsOf(writer));
@@ -185,7 +185,7 @@ export function createCompanies(db: Database) {
     return data === sent.data ? { version } : present(tx, row.id);
   }
 
-  /** Takes what a page has done. A refusal carries what the server holds. */
+  /** Stores the upload of a page. A refusal includes the server's document, or what is new in it. */
   async function upload(tx: Queries, id: string, sent: CompanyUpload, by: Writer | Promise<Writer>): Promise<CompanyReply> {
     const books = new StoredBooks(tx, id);
     const since = sent.news && sent.version;
@@ -200,7 +200,7 @@ export function createCompanies(db: Database) {
       return { ...(await present(tx, id, since)), ...(renum.length && { renum }) };
     }
     try {
-      // Pages of an earlier release do not name their books.
+      // Pages of an earlier release don't send `books`.
       const isFormer = sent.books === undefined ? sent.version < row.replaced : sent.books !== origin;
       if (row.version && isFormer) throw otherBooks();
       return 'patch' in sent
@@ -218,14 +218,14 @@ export function createCompanies(db: Database) {
     stored,
     upload,
     replace,
-    /** The whole document to read. Nobody changes it: `change` is for that. */
+    /** The whole document, read-only: it is shared. Use `change` for changes. */
     read: async (id: string): Promise<CompanyData> => documentOf(await copies.read(db, id)),
     members: (id: string, beginning: string): Promise<CompanyData> => membersOf(db, id, beginning),
-    /** The answer of operations that only read, on the open books. */
+    /** Runs operations that only read, with the books open, and returns their result. */
     ask: async <T>(id: string, work: () => T): Promise<T> => reading(documentOf(await copies.read(db, id)), work),
     /**
-     * The documents that a user's page starts with. Without a limit, many large companies would be more than a browser
-     * can read at once: the page fetches the others when it opens them. The one that it opens first is always there.
+     * The documents with which a user's page starts. Many large companies would be too much for a browser, so only some are
+     * included, always with the one that the page opens first. The page fetches the others when it opens them.
      */
     async documents(companies: readonly { id: string }[], user: User | undefined): Promise<Documents> {
       const allowed = companies.filter(({ id }) => !user?.companies?.length || user.companies.includes(id));
@@ -248,8 +248,8 @@ export function createCompanies(db: Database) {
     present: (id: string, since?: number): Promise<Omit<CompanyReply, 'renum'>> => present(db, id, since),
 
     /**
-     * Everything that the server does in the books itself. `work` calls the same operations as a page, on the open
-     * books; what they have changed is stored, and a copy of its result given back.
+     * For changes that the server makes itself. `work` runs the same operations as a page, with the books open. Stores
+     * their changes and returns a copy of the result.
      */
     change: <T>(id: string, writer: Writer, work: () => T): Promise<T> =>
       db.atomic(async (tx) => {
@@ -262,7 +262,7 @@ export function createCompanies(db: Database) {
         return result;
       }),
 
-    /** Enters a company without books; `replace` brings them. */
+    /** Adds a company without books; `replace` then stores them. */
     async enter(tx: Queries, id: string, tenant: string): Promise<void> {
       await tx.run`INSERT INTO company (id, tenant, ar, en, created, place) VALUES (${id}, ${tenant}, '', '', ${nowISO()},
         (SELECT coalesce(max(place), 0) + 1 FROM company WHERE tenant = ${tenant}))`;

@@ -14,13 +14,13 @@ interface NewsRow {
   text: string;
 }
 
-/** What a company's document has gained since a version; nothing when that is no longer known. */
+/** The changes to a company's document since a version; undefined when they are no longer kept. */
 export async function newsSince(
   queries: Queries,
   company: string,
   since: number,
 ): Promise<{ version: number; news: CompanyNews } | undefined> {
-  // One statement, so that the news are those of one version.
+  // A single statement, so that all rows are of the same version.
   const rows = await queries.all<NewsRow>`
     SELECT company.version AS latest, replaced, counters.text AS seq, record.member, record.key, record.text
     FROM company

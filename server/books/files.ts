@@ -34,11 +34,11 @@ const companyOf = (c: Context): string => c.req.query('company') ?? '';
 export function install(endpoint: Endpoint, { db }: Server): void {
   const ownedFile = (id: string): Promise<Owned | undefined> => db.get<Owned>`SELECT company, account FROM file WHERE id = ${id}`;
 
-  /** A stored file is changed only by its uploader and by administrators. */
-  async function checkWriter(account: Account, company: string, held: Owned | undefined): Promise<void> {
+  /** An existing file can be changed only by its uploader and by administrators. */
+  async function checkWriter(account: Account, company: string, file: Owned | undefined): Promise<void> {
     const writer = await writerIn(db, account, (await companyFor(db, account, company)).tenant);
-    const own = !held || (held.company === company && (held.account === account.id || writer.role?.id === 'admin'));
-    if (!own || !rightsOf(writer).worksAtAll) throw notYours();
+    const mayChange = !file || (file.company === company && (file.account === account.id || writer.role?.id === 'admin'));
+    if (!mayChange || !rightsOf(writer).worksAtAll) throw notYours();
   }
 
   async function largestUpload({ account, id, c }: Head<Account>): Promise<number> {
@@ -49,16 +49,16 @@ export function install(endpoint: Endpoint, { db }: Server): void {
 
   endpoint('PUT /api/files/:id', { for: SIGNED_IN, most: largestUpload }, async ({ account, id, bytes, c }) => {
     const type = c.req.header('Content-Type') ?? '';
-    const held = await ownedFile(id);
+    const earlier = await ownedFile(id);
     const stored = await db.run`
       INSERT INTO file (id, company, name, type, bytes, account, content)
       VALUES (${id}, ${companyOf(c)}, ${plainName(c.req.header('X-File-Name'))},
         ${/^[\w.+-]+\/[\w.+-]+$/.test(type) ? type : 'application/octet-stream'},
-        ${bytes}, ${held?.account ?? account.id}, ${randomUUID()})
+        ${bytes}, ${earlier?.account ?? account.id}, ${randomUUID()})
       ON CONFLICT (id) DO UPDATE SET name = excluded.name, type = excluded.type, bytes = excluded.bytes,
         content = excluded.content, awaited = 0
       WHERE file.company = excluded.company AND coalesce(file.account, excluded.account) = excluded.account`;
-    // Somebody else has taken the id since it was checked.
+    // Another upload has used the id since it was checked.
     if (!stored) throw notYours();
     return {};
   });
@@ -79,7 +79,7 @@ export function install(endpoint: Endpoint, { db }: Server): void {
     const file = await ownedFile(id);
     if (!file) return {};
     await checkWriter(account, file.company, file);
-    // The record goes first: its removal may be refused.
+    // The page has to delete the attachment's record first, as that may be refused.
     const isAttached = await db.get`
       SELECT 1 FROM record WHERE company = ${file.company} AND member = 'attachments' AND key = ${id} AND text <> ''`;
     if (isAttached) throw new Refusal(409, 'الملف مرفق بمستند', 'The file is attached to a document');

@@ -11,9 +11,9 @@ import { permitted, type Refused, refusedChange } from '../rules/upload-rules.ts
 import { asStored } from './record-rows.ts';
 import type { StoredBooks } from './stored-books.ts';
 
-/** Everything that is asked of a change before it is stored: form, rights, numbers, and the rules between records. */
+/** Checks a change before it is stored: the form of its records, rights, numbers, and the rules between records. */
 
-/** Refuses an upload because of some of its parts, and names these. */
+/** Throws a refusal that names the refused records, if there are any. */
 export function refuse(refused: readonly Refused[], code?: 'conflict'): void {
   const [first] = refused;
   if (!first) return;
@@ -22,7 +22,7 @@ export function refuse(refused: readonly Refused[], code?: 'conflict'): void {
   throw new Refusal(status, first.error.ar, first.error.en, { ...(code && { code }), refused: named });
 }
 
-/** The settings that a change brings; nothing when it leaves them alone. */
+/** The new settings; undefined if they haven't changed. */
 export const newSettings = ({ members }: Changeset): CompanySettings | undefined =>
   members.find(({ name }) => name === 'settings')?.after as CompanySettings | undefined;
 
@@ -31,22 +31,22 @@ const booksAfter = (books: Books, changes: Changeset): Books => ({
   settings: newSettings(changes) ?? books.settings,
 });
 
-const undone = (changes: readonly RecordChange[]): Change[] =>
+const reversed = (changes: readonly RecordChange[]): Change[] =>
   changes.map(({ list, before, after }) => ({ list, before: after, after: before }) as Change);
 
 /**
- * Of the changes that break a rule together, the newest without which it holds: when the stock is enough for two of
- * three deliveries, one is refused.
+ * Finds the changes to refuse when several break a rule together: only as many of the newest ones as necessary. If the
+ * stock is enough for two of three deliveries, only the last delivery is refused.
  */
 function culprits(booksBefore: Books, booksAfter: Books, { rule, key, by = 0, changes }: Broken): RecordChange[] {
   const { check } = BOOK_RULES.get(rule) as BookRule;
-  const fault = check(key, booksBefore);
+  const earlierFault = check(key, booksBefore);
   const causes = changes as RecordChange[];
   const holdsWithout = (count: number): boolean => {
-    const wrong = check(key, withChanges(booksAfter, undone(causes.slice(-count))));
-    return !wrong || (!!fault && (wrong.by ?? by) <= (fault.by ?? 0));
+    const fault = check(key, withChanges(booksAfter, reversed(causes.slice(-count))));
+    return !fault || (!!earlierFault && (fault.by ?? by) <= (earlierFault.by ?? 0));
   };
-  // An upload can have thousands of them: not every number is tried.
+  // Binary search, as an upload can have thousands of changes.
   let [tooFew, enough] = [0, 1];
   while (enough < causes.length && !holdsWithout(enough)) [tooFew, enough] = [enough, Math.min(2 * enough, causes.length)];
   while (enough - tooFew > 1) {
@@ -62,22 +62,22 @@ function brokenRules(books: Books, { records }: Changeset): Refused[] {
   if (!broken.length) return [];
   const refused = withSettings(books.settings, () => {
     const changed = withChanges(books, records as Change[]);
-    return broken.flatMap((one) =>
-      culprits(books, changed, one).map((change) => refusedChange(change, new Refusal(422, one.ar, one.en))),
+    return broken.flatMap((rule) =>
+      culprits(books, changed, rule).map((change) => refusedChange(change, new Refusal(422, rule.ar, rule.en))),
     );
   });
-  // Several rules may name the same record: the first reason counts.
+  // Several rules may refuse the same record: keep the first reason.
   return [...new Map(refused.toReversed().map((record) => [`${record.c} ${record.id}`, record])).values()].reverse();
 }
 
 export interface Judged {
-  /** What is to be stored. */
+  /** The changes to store. */
   changes: Changeset;
   seq: NumberSeq;
   renum: Renumbering[];
 }
 
-/** Judges what the server has done in the books itself. */
+/** Checks changes that the server has made itself, which need no rights. */
 export async function judgeOwn(books: StoredBooks, changes: Changeset): Promise<Judged> {
   refuse(misshapen(changes));
   const judged = await books.ask(() => renumber(changes, books, (books.member('seq') ?? {}) as NumberSeq));
@@ -85,10 +85,10 @@ export async function judgeOwn(books: StoredBooks, changes: Changeset): Promise<
   return judged;
 }
 
-/** Judges what a page has done, which may take rights that its user lacks. */
+/** Checks the changes of an upload, including the rights of its user. */
 export async function judgeUpload(books: StoredBooks, changes: Changeset, writer: Writer): Promise<Judged> {
   refuse(misshapen(changes));
-  // What the later steps need is loaded together with what the rights need.
+  // Load the data for all later steps together with the data for the first one.
   for (const step of [
     () => renumber(changes, books, {}),
     () => judge(books, changes.records as Change[]),
@@ -101,7 +101,7 @@ export async function judgeUpload(books: StoredBooks, changes: Changeset, writer
   return judgeOwn(books, correctTimes(allowed.changes));
 }
 
-/** The books before and after, for rules of modules. */
+/** The books before and after a change, for the rules of modules. */
 export const beforeAndAfter = (books: StoredBooks, changes: Changeset): { booksBefore: Books; booksAfter: Books } => ({
   booksBefore: books,
   booksAfter: booksAfter(books, changes),

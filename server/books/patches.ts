@@ -9,14 +9,14 @@ import { badRequest, conflict } from '../refusals.ts';
 import type { Refused } from '../rules/upload-rules.ts';
 import { ITSELF, type StoredBooks } from './stored-books.ts';
 
-/** How the patch of a page is put on top of what others have stored since the page got its copy. */
+/** Merges the patch of a page with the changes that others have stored since the page got its version. */
 
 type Records = ReadonlyMap<string, AnyRecord>;
 
 const byKey = (list: string, records: readonly AnyRecord[]): Records =>
   new Map(records.map((record) => [keyIn(list, record), record]));
 
-/** The value that a member had in an earlier version of the document. Lists with records of their own rows are put together again. */
+/** The value of a member in an earlier version of the document. Lists are put together from the rows of their records. */
 export async function memberAt(tx: Queries, company: string, name: string, version: number): Promise<unknown> {
   const earlier = await tx.all<{ key: string; text: string }>`
     SELECT key, text FROM history WHERE company = ${company} AND member = ${name} AND until >= ${version} ORDER BY until DESC`;
@@ -29,16 +29,19 @@ export async function memberAt(tx: Queries, company: string, name: string, versi
   return JSON.parse(`[${[...texts.values()].filter(Boolean).join(',')}]`);
 }
 
-/** Members that a patch never changes as a whole. */
+/** Members that a patch must not replace. */
 const APART = ['audit', 'seq', 'created', 'v'];
 
 interface Merged {
   changes: Changeset;
-  /** What others have changed as well. */
+  /** Records that others have changed as well. */
   refused: Refused[];
 }
 
-/** What the patch changes in the present books. `bases` has the members that it sends whole as the page once got them. */
+/**
+ * The changes that a patch makes to the current books. `bases` has the members that the patch sends as a whole, with the
+ * values of the version that the page started from.
+ */
 export function mergePatch(patch: CompanyPatch, books: StoredBooks, bases: ReadonlyMap<string, unknown>): Merged {
   const records: RecordChange[] = [];
   const members: MemberChange[] = [];
@@ -47,10 +50,10 @@ export function mergePatch(patch: CompanyPatch, books: StoredBooks, bases: Reado
 
   for (const { c, id, r, h } of patch.ops) {
     if (collectionOf(c)?.key !== 'id' || seen.size === seen.add(joined(c, id)).size) throw badRequest();
-    const held = books.find(c as 'sales', id) as AnyRecord | undefined;
-    // The same change comes twice when both sides have made it.
-    if (same(held, r)) continue;
-    if ((held ? hashOf(held) : null) === h) records.push({ list: c, before: held, after: r as AnyRecord | undefined });
+    const stored = books.find(c as 'sales', id) as AnyRecord | undefined;
+    // Somebody else may have made the same change.
+    if (same(stored, r)) continue;
+    if ((stored ? hashOf(stored) : null) === h) records.push({ list: c, before: stored, after: r as AnyRecord | undefined });
     else refused.push({ c, id, error: conflict() });
   }
 
@@ -63,14 +66,14 @@ export function mergePatch(patch: CompanyPatch, books: StoredBooks, bases: Reado
         const [before, mine] = [base.get(code), sent.get(code)];
         const theirs = books.find(k as 'accounts', code) as AnyRecord | undefined;
         if (same(mine, before) || same(mine, theirs)) continue;
-        // Two have opened different accounts under one code: the second gets another one.
+        // When two people have opened different accounts with the same code, the second one gets another code later.
         if (same(theirs, before) || !before) records.push({ list: k, before: before && theirs, after: mine });
         else refused.push({ c: k, id: code, error: conflict() });
       }
       continue;
     }
     const theirs = books.member(k);
-    // A list of records is only named to enter an empty one.
+    // A list of records can only be sent as a whole when it is new and empty.
     if (collection && (v as unknown[] | undefined)?.length) throw badRequest();
     if (collection && (theirs || !v)) continue;
     const { out, conflicts } = merge3<Record<string, unknown>>({ [k]: bases.get(k) }, { [k]: v }, { [k]: theirs });

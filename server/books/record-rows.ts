@@ -13,28 +13,28 @@ import { ITSELF, type StoredBooks } from './stored-books.ts';
 import { basisOfTotals, changedTotals, countTotals, putTotals, type Total } from './totals.ts';
 
 /**
- * How a company document is stored: a row for each record of a list and for each member itself, with the version
- * that wrote it. What is deleted stays as an empty text for a while, so that others learn of it.
+ * Stores company documents: one row for each record of a list and one for each member, with the version that wrote it.
+ * Deleted records stay as rows with an empty text for a while, so that open pages learn of the deletion.
  */
 
 /** Number of past versions kept for merging. */
 export const REMEMBERED = 2000;
-/** Every so many versions, what is older is deleted. */
+/** Older versions are deleted every so many versions. */
 const TIDIED_EVERY = 64;
 
 export interface CompanyRow {
   id: string;
   version: number;
-  /** The version in which a whole document was stored: what changed before it is not known record by record. */
+  /** The latest version that replaced the whole document. Earlier changes are not known record by record. */
   replaced: number;
-  /** What the stored totals rest on. */
+  /** See `basisOfTotals`. */
   totals: string;
 }
 
 interface Place {
   tx: Queries;
   company: string;
-  /** The version that the change makes. */
+  /** The new version. */
   version: number;
 }
 
@@ -46,7 +46,7 @@ interface Row {
   value: unknown;
 }
 
-/** The place of a record that stays where it is. */
+/** Stands for the present place of an existing record. */
 const SAME_PLACE = -1;
 
 async function put({ tx, company, version }: Place, rows: readonly Row[]): Promise<void> {
@@ -61,7 +61,7 @@ async function put({ tx, company, version }: Place, rows: readonly Row[]): Promi
   );
 }
 
-/** The rows of a change. New records come after all others of their list; in the audit trail, the place is also the key. */
+/** The rows that a change writes. New records go to the end of their list. The key of an audit record is its place. */
 function rowsOf(books: StoredBooks, { records, members, audit }: Changeset): Row[] {
   const last = new Map<string, number>();
   const newPlace = (list: string): number => {
@@ -83,9 +83,9 @@ function rowsOf(books: StoredBooks, { records, members, audit }: Changeset): Row
   return rows;
 }
 
-/** Keeps the earlier values of what pages send whole, for those that have changed that version of it. */
+/** Keeps the earlier values of members that pages send as a whole: merging the uploads of other pages needs them. */
 async function remember({ tx, company, version }: Place, { records, members }: Changeset): Promise<void> {
-  // Accounts travel as one member.
+  // Accounts are sent as a whole list.
   const accounts = records.filter(({ list }) => list === 'accounts');
   const rows = [
     ...accounts.map(({ list, before, after }) => [list, keyIn(list, (after ?? before) as AnyRecord), before] as const),
@@ -97,7 +97,7 @@ async function remember({ tx, company, version }: Place, { records, members }: C
   );
 }
 
-/** The audit trail keeps its newest records: each new one takes the place of the oldest. */
+/** Deletes the oldest record of the audit trail for each new one, once the trail has its full length. */
 async function shortenTrail({ tx, company, version }: Place, rows: readonly Row[]): Promise<void> {
   const places = rows.flatMap(({ member, place }) => (member === 'audit' ? [place - AUDIT_LONGEST] : []));
   const [first = -1, last = -1] = [places[0], places.at(-1)];
@@ -107,14 +107,14 @@ async function shortenTrail({ tx, company, version }: Place, rows: readonly Row[
     WHERE company = ${company} AND member = 'audit' AND place >= ${Math.max(first, 0)} AND place <= ${last}`;
 }
 
-/** A change as it is stored: the totals and the rows that it changes. */
+/** The totals and rows that a change writes. */
 export function asStored(books: StoredBooks, changes: Changeset): { totals: Total[]; rows: Row[] } {
   const surplus = unexplained(changes);
   const more: Total[] = surplus ? [[UNEXPLAINED_TOTAL, ...surplus]] : [];
   return { totals: changedTotals(books, changes.records, more), rows: rowsOf(books, changes) };
 }
 
-/** Stores judged changes as the next version of the document. */
+/** Stores checked changes as the next version of the document. */
 export async function storeChanges(
   tx: Queries,
   row: CompanyRow,
@@ -130,7 +130,7 @@ export async function storeChanges(
   await Promise.all([
     putTotals(tx, company, totals),
     remember(place, changes),
-    // An empty list can be entered twice: by its first record and by itself.
+    // The row of a new list can be there twice: from its first record, and from the list itself.
     put(place, [...new Map(rows.map((row) => [joined(row.member, row.key), row])).values()]),
     shortenTrail(place, rows),
     tx.run`UPDATE company SET version = ${version} WHERE id = ${company}`,
@@ -155,7 +155,7 @@ async function storeList(place: Place, member: string, records: readonly AnyReco
   await put(place, [{ member, key: ITSELF, place: PLACE_OF_MEMBER, value: [] }, ...rows]);
 }
 
-/** Puts a whole document in the place of what is stored, as the next version. */
+/** Replaces the whole stored document, as its next version. */
 export async function storeDocument(
   tx: Queries,
   { id: company, version }: Pick<CompanyRow, 'id' | 'version'>,
@@ -175,9 +175,9 @@ export async function storeDocument(
 }
 
 /**
- * Counts the totals of a company anew when they rest on something that has changed: the definitions of a new
- * release, the currency, a tax rate. Lists that an earlier release stored as one value get rows for their records.
- * Tells whether it had to: what was loaded before may then be out of date.
+ * Recalculates all totals of a company if their basis has changed: by a new release, another currency or tax rate. Also
+ * splits lists that an earlier release stored as a single value. Returns whether anything changed: data that was loaded
+ * before is then outdated.
  */
 export async function updateTotals(
   tx: Queries,

@@ -3,21 +3,21 @@ import type { Account, CompanyData } from '../../src/ledger/records.ts';
 import { inBatches } from '../database/batches.ts';
 import type { Queries, Rows } from '../database/database.ts';
 
-/** The key of the row that holds a member itself: the value of a member that is no list. */
+/** The key of a member's own row, which has the value of a member that isn't a list. */
 export const ITSELF = '';
 
 type Kind = 'record' | 'total' | 'last place' | 'roles';
 
 /**
- * The books of a company as they are stored, record by record. Rules ask them like books in memory; what
- * isn't loaded yet is noted, loaded, and the rules are asked again. Judging a change so costs what the change
- * touches, whatever the size of the company, and nothing has to be in memory.
+ * The stored books of a company, of which only the necessary records are loaded. Rules read them like books in memory.
+ * When a record isn't loaded yet, it is noted as missing and loaded, and the rules run again. So the time to check a
+ * change doesn't depend on the size of the company.
  */
 export class StoredBooks implements Books {
   readonly #tx: Queries;
   readonly #company: string;
   readonly #loaded = new Map<string, unknown>();
-  /** What was asked for and isn't loaded yet, by the names in `#loaded`. */
+  /** What the rules asked for and isn't loaded yet, by the same names as in `#loaded`. */
   readonly #missing = new Map<string, readonly [kind: Kind, ...keys: string[]]>();
 
   constructor(tx: Queries, company: string) {
@@ -25,7 +25,7 @@ export class StoredBooks implements Books {
     this.#company = company;
   }
 
-  /** The result of `work`, which must be pure: it runs until everything that it asks for is loaded. */
+  /** Returns the result of `work`, which must be pure: it is repeated until everything that it reads is loaded. */
   async ask<T>(work: () => T): Promise<T> {
     for (;;) {
       let answer: { result: T } | { error: unknown };
@@ -42,16 +42,16 @@ export class StoredBooks implements Books {
     }
   }
 
-  /** Notes what `work` asks for. The next `ask` loads it in the same statements as its own. */
+  /** Notes what `work` reads, so that the next `ask` loads it in the same statements as its own data. */
   expect(work: () => unknown): void {
     try {
       work();
     } catch {
-      // It may fail as long as not everything is loaded.
+      // Errors are expected while data is missing.
     }
   }
 
-  /** Loads everything again when it is asked for: the stored rows have changed. */
+  /** Call it after the stored rows have changed: everything is then loaded again when it is needed. */
   forget(): void {
     this.#loaded.clear();
   }
@@ -62,7 +62,7 @@ export class StoredBooks implements Books {
     return this.#loaded.get(name);
   }
 
-  /** Loads all that is missing in a few statements: most of a statement's time goes into sending it. */
+  /** Loads everything that is missing in a few statements, as most of a statement's time is spent on sending it. */
   async #load(): Promise<void> {
     const missing = [...this.#missing.values()];
     const keysOf = (kind: Kind): string[][] => missing.filter(([first]) => first === kind).map(([, ...keys]) => keys);
@@ -74,7 +74,7 @@ export class StoredBooks implements Books {
       inBatches(keysOf('last place'), (lists) => this.#loadPlaces(lists)),
       keysOf('roles').length && this.#loadRoles(),
     ]);
-    // The others aren't there.
+    // Names without a row don't exist in the database.
     for (const name of names) if (!this.#loaded.has(name)) this.#loaded.set(name, undefined);
   }
 
@@ -110,7 +110,7 @@ export class StoredBooks implements Books {
     return key === ITSELF ? undefined : (this.#get('record', list, key) as RecordOf<L> | undefined);
   }
 
-  /** The value of a member that is no list of records. */
+  /** The value of a member that isn't a list of records. */
   member(name: string): unknown {
     return this.#get('record', name, ITSELF);
   }

@@ -8,12 +8,12 @@ import { inBatches } from '../database/batches.ts';
 import type { Queries } from '../database/database.ts';
 import type { StoredBooks } from './stored-books.ts';
 
-/** The sums that rules ask for, stored for each company and kept up to date with every change. */
+/** The totals of `SUMS`, which rules read. They are stored for each company and updated with every change. */
 
-/** Raise it when a function that the sums call counts in another way: all totals are then counted anew. */
+/** Increase it when a function that the sums call gives other results: all stored totals are then recalculated. */
 const VERSION = 2;
 
-/** The definitions of all sums. Modules add theirs while they are loaded, so this never changes in a running server. */
+/** The hash of the definitions of all sums. It is the same as long as the server runs, as modules only add sums when they load. */
 let definitions = '';
 
 function hashOfDefinitions(): string {
@@ -24,7 +24,7 @@ function hashOfDefinitions(): string {
   return hashOf([VERSION, sources]);
 }
 
-/** What stored totals rest on: the definitions of the sums, the currency and the tax rates. */
+/** A hash of everything but the records that totals depend on: the definitions of the sums, the currency and the tax rates. */
 export function basisOfTotals({ currency, taxes }: CompanySettings): string {
   definitions ||= hashOfDefinitions();
   return hashOf([definitions, currency, taxes]);
@@ -33,7 +33,7 @@ export function basisOfTotals({ currency, taxes }: CompanySettings): string {
 export type Total = readonly [name: string, key: string, amount: number];
 
 export async function putTotals(tx: Queries, company: string, totals: readonly Total[]): Promise<void> {
-  // Amounts have few decimals: what is left beyond them comes from adding fractions.
+  // Amounts have few decimals: rounding removes the errors of adding floating-point numbers.
   const rows = totals.map(([name, key, amount]) => [company, name, key, Math.round(amount * 1e6) / 1e6] as const);
   const isZero = ([, , , amount]: (typeof rows)[number]): boolean => !amount;
   await inBatches(
@@ -48,7 +48,7 @@ export async function putTotals(tx: Queries, company: string, totals: readonly T
   );
 }
 
-/** The totals that are other ones after the changes, and after differences that come from no record. */
+/** The new values of the totals that change with the records. `more` has further differences, which don't come from records. */
 export function changedTotals(books: StoredBooks, records: readonly RecordChange[], more: readonly Total[]): Total[] {
   const index = new BookIndex();
   for (const record of records) index.change(record as Change, books.settings);
@@ -64,7 +64,7 @@ export function totalsOf(doc: CompanyData): Total[] {
   return [...index.totals()];
 }
 
-/** Counts all totals of a company from its document. */
+/** Recalculates all totals of a company from its document. */
 export async function countTotals(tx: Queries, company: string, doc: CompanyData): Promise<void> {
   await tx.run`DELETE FROM total WHERE company = ${company}`;
   await putTotals(tx, company, totalsOf(doc));

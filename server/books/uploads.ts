@@ -19,7 +19,7 @@ import {
   writerIn,
 } from '../stores.ts';
 
-/** How pages bring their copies of the stores up to date, and what they made of them back. */
+/** Endpoints with which pages fetch their stores and upload changes. */
 
 /** The largest bodies in bytes. Whole documents contain logos and pictures. */
 const LARGEST = { document: 100e6, patch: 10e6, fromReader: 1e6 };
@@ -115,12 +115,12 @@ export function install(endpoint: Endpoint, server: Server): void {
     return companies.present(id, since.data);
   });
 
-  /** Whole documents are for those who may restore a backup or begin a company. Who may only read sends little. */
+  /** Users who may restore a backup or add a company can upload whole documents. Users who can only read need little. */
   async function largestUpload({ account, id, c }: Head<Account>): Promise<number> {
-    // Everybody may send that much, and most uploads are shorter.
+    // All users may send that much, so most uploads don't need the checks below.
     if (Number(c.req.header('Content-Length') || Number.NaN) <= LARGEST.fromReader) return LARGEST.fromReader;
     const company = await findCompany(db, account, id);
-    // The operator's people name the subscriber of a new company in the body.
+    // For a new company, the operator's people name the subscriber in the body, which isn't read yet.
     if (!company && !account.tenant) return LARGEST.document;
     const { can, worksAtAll } = rightsOf(company?.writer ?? (await writerIn(db, account, account.tenant as string)));
     if (can(company ? 'setup.manage' : 'users.manage')) return LARGEST.document;
@@ -138,7 +138,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     return db.atomic(async (tx) => {
       const tenant = 'data' in sent && newId.safeParse(id).success && sent.tenant;
       if (!tenant || (await findCompany(tx, account, id))) return companies.upload(tx, id, sent, writerOf(tx));
-      // An id that nobody has yet is a further company of the subscriber.
+      // The id is new: add a company to the subscriber.
       const writer = await writerIn(tx, account, tenant);
       if (!mayAs(account, writer, 'users.manage')) throw notYours();
       await companies.enter(tx, id, tenant);

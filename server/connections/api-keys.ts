@@ -11,12 +11,12 @@ import { notYours, Refusal } from '../refusals.ts';
 import { hashOf } from '../sign-in/tokens.ts';
 import { checkMayConnect, checkRight } from '../stores.ts';
 
-/** Keys with which other systems work in a company's books. A key is shown once; only its hash is stored. */
+/** API keys, which give other systems access to a company's books. A key is shown once; only its hash is stored. */
 
 /** Characters of a key by which people recognise it in the list. */
 const SHOWN = 10;
 const MOST_KEYS = 100;
-/** `last_used` is as exact as this part of a time: to the minute. */
+/** `last_used` is only updated when this part of the time changes: once a minute. */
 const MINUTE = 'YYYY-MM-DDTHH:MM'.length;
 
 interface KeyHolder {
@@ -25,7 +25,7 @@ interface KeyHolder {
   mayWrite: boolean;
 }
 
-/** What the key in a request opens. */
+/** The company and the rights of the API key in a request. */
 export async function keyHolder(db: Database, c: Context): Promise<KeyHolder> {
   const key = /^Bearer +(\S+)$/i.exec(c.req.header('Authorization') ?? '')?.[1] ?? '';
   const row = await db.get<ApiKey & { company: string }>`

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { Refusal } from '../refusals.ts';
 
-/** The one connection to the payment gateway. Customers pay its invoices on pages of its own. */
+/** The connection to the payment gateway. Customers pay on the gateway's own pages. */
 
 /** An invoice at the gateway. Amounts are in riyals, times in UTC. */
 export interface GatewayInvoice {
@@ -61,7 +61,7 @@ function invoiceOf(reply: unknown): GatewayInvoice {
 }
 
 export function createGateway(address: string) {
-  /** The key is the user name of basic authentication. It goes into no log. */
+  /** The key is sent as the user name of basic authentication. Never log it. */
   async function request(key: string, path: string, body?: object): Promise<GatewayInvoice | undefined> {
     let status: number | undefined;
     try {
@@ -84,7 +84,7 @@ export function createGateway(address: string) {
   }
 
   return {
-    /** The invoice with this id; none when the key's account has no such invoice. */
+    /** The invoice with this id; undefined when the key's account has no such invoice. */
     invoice: (key: string, id: string): Promise<GatewayInvoice | undefined> => request(key, `invoices/${encodeURIComponent(id)}`),
     async create(key: string, amount: number, description: string): Promise<GatewayInvoice> {
       const body = { amount: Math.round(amount * HALALAS), currency: 'SAR', description };

@@ -21,7 +21,7 @@ import { busy, notYours, Refusal, refusalOf } from '../refusals.ts';
 import { checkMayConnect, checkRight, companyFor } from '../stores.ts';
 import { GATEWAY_LIMIT_MS } from './payment-gateway.ts';
 
-/** Payment links of invoices. The key of the payment gateway is kept here and never sent to a page. */
+/** Payment links of invoices. The key of the payment gateway stays on the server. */
 
 interface StoredLink {
   id: string;
@@ -33,12 +33,12 @@ interface StoredLink {
 /** Making a link takes two requests to the gateway. */
 const TURN_MS = 3 * GATEWAY_LIMIT_MS;
 
-/** A company's questions to the gateway. */
+/** Limits the requests to the gateway. Lanes are companies. */
 const gatewayTurn = createQueue({ atOnce: 40, perLane: 8, waiting: 5000 });
 
 const noInvoice = (): never => fail('اختر فاتورة صادرة', 'Choose an issued invoice');
 
-/** What a new link asks for: refuses what the open books do not support. */
+/** Refuses a payment link that doesn't fit the invoice in the open books. */
 function checkPayable(id: string, amount: number): string {
   const invoice = sale(id) ?? noInvoice();
   if (!(amount > 0) || amount > saleBalance(invoice) + halfUnit())
@@ -74,7 +74,7 @@ export function install(endpoint: Endpoint, { db, companies, gateway, secrets }:
     );
   }
 
-  /** Runs `work` while nobody else makes a link for the invoice, on this server or another. */
+  /** Runs `work` while no other request creates a link for the invoice, on any server. */
   async function alone<T>(company: string, id: string, work: () => Promise<T>): Promise<T> {
     const giveUp = nowMs() + TURN_MS;
     const take = (now: number): Promise<number> => db.run`
@@ -101,7 +101,7 @@ export function install(endpoint: Endpoint, { db, companies, gateway, secrets }:
       const known = (await db.get<StoredLink>`
         SELECT id, url, amount, at FROM pay_link WHERE company = ${company} AND sale = ${id}`) as StoredLink;
       const present = known.id ? await gateway.invoice(key, known.id) : undefined;
-      // Two links that can be paid would let the customer pay twice.
+      // Reuse a link that can still be paid: with two links, the customer could pay twice.
       if (present && !isDead(present.status)) return { ...known, status: present.status };
 
       const description = await companies.ask(company, () => checkPayable(id, amount));
@@ -126,7 +126,7 @@ export function install(endpoint: Endpoint, { db, companies, gateway, secrets }:
     await checkRight(db, account, company, 'sales.view');
     const key = await neededKey(company);
     const answers = await Promise.allSettled(ids.map((id) => gatewayTurn(company, () => statusOf(company, key, id))));
-    // When no link could be checked, the reason concerns all of them.
+    // If no link could be checked, report the error: it probably concerns all of them.
     const failed = answers.filter((answer) => answer.status === 'rejected');
     if (failed[0] && failed.length === answers.length) throw failed[0].reason;
     return {

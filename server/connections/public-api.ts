@@ -17,12 +17,12 @@ import { parseJson, withBody } from '../request-body.ts';
 import { keyHolder } from './api-keys.ts';
 import { accountOut, billOut, companyOut, contactOut, invoiceOut, itemOut } from './public-records.ts';
 
-/** The programming interface for other systems, described in `docs/api.md`. A key opens the books of one company. */
+/** The API for other systems, described in `docs/api.md`. A key gives access to the books of one company. */
 
 const MOST_ROWS = 1000;
 const LARGEST_BODY = 1_000_000;
 
-/** A company's requests, two at a time, so that the programs of one don't hold up the others. */
+/** Two requests per company at a time, so that one company's programs don't delay the others. */
 const apiTurn = createQueue({ atOnce: 40, perLane: 2, waiting: 2000 });
 
 interface List {
@@ -111,7 +111,7 @@ function lineOf(line: NewInvoice['lines'][number], n: number): SaleLine {
   };
 }
 
-/** Makes a draft, which somebody checks and issues on the page. */
+/** Creates a draft, which a user then checks and issues on the page. */
 function createInvoice({ customer: code, ext, date = dayOf(nowMs()), due, notes, lines }: NewInvoice): object {
   const known = ext && S.sales.find((sale) => sale.ext === ext);
   if (known)

@@ -3,8 +3,8 @@ import { docTotals } from '../../src/ledger/posting/lines.ts';
 import type { Account, Bill, BillLine, CompanyData, Contact, Item, Sale, SaleLine, Voucher } from '../../src/ledger/records.ts';
 
 /**
- * Records as other systems see them. Their names and meaning stay as they are, whatever becomes of the books: programs
- * rely on them. Needs the company's settings in `S`.
+ * The records of the API. Other programs rely on their fields, so names and meanings must not change, even if the books
+ * do. Needs the company's settings in `S`.
  */
 
 const lineOut = (line: Readonly<SaleLine | BillLine>, books: Books) => ({

@@ -14,22 +14,22 @@ import { checkMayConnect, checkRight } from '../stores.ts';
 import { billOut, contactOut, invoiceOut, voucherOut } from './public-records.ts';
 
 /**
- * Webhooks tell other systems what happens in a company's books. Events are stored together with the change that they
- * come from, and sent in their order: a webhook gets the next one when it has taken the one before.
+ * Webhooks notify other systems of changes in a company's books. Each event is stored in the same transaction as its
+ * change. A webhook gets its events one after the other: the next one is sent after it has accepted the previous one.
  */
 
 const JOB = 'webhooks';
 const MINUTE = 60_000;
 const LONGEST_PAUSE = 240 * MINUTE;
-/** A webhook that takes nothing for so long is switched off. */
+/** A webhook that has failed for so long is switched off. */
 const PATIENCE = 1440 * MINUTE;
-/** Webhooks that are sent to at the same time. */
+/** The number of webhooks that get events at the same time. */
 const AT_ONCE = 50;
 const MOST_HOOKS = 20;
 
 type Out = (record: never, books: Books) => object;
 
-/** The event that a change of a record is, if it is one, with the record's form for other systems. */
+/** The event for a changed record, if there is one, with the record as the API shows it. */
 function eventOf({ list, before, after }: RecordChange): [event: WebhookEvent, out: Out] | undefined {
   const began = (status: string): boolean => after?.['status'] === status && before?.['status'] !== status;
   if (list === 'sales' && began('issued')) return [after?.['kind'] === 'cn' ? 'creditnote.issued' : 'invoice.issued', invoiceOut];
@@ -91,7 +91,7 @@ export function install(endpoint: Endpoint, { db, companies, schedule, secrets, 
     }
     const since = failing || now;
     const isOver = now - since >= PATIENCE;
-    // Each pause is as long as all before it together.
+    // Double the time since the first failure with every try.
     const next = now + Math.min(Math.max(now - since, MINUTE), LONGEST_PAUSE);
     await db.atomic(async (tx) => {
       await tx.run`UPDATE webhook SET last_status = ${status}, last_at = ${nowISO()}, failing = ${since}, next = ${next},
@@ -117,10 +117,10 @@ export function install(endpoint: Endpoint, { db, companies, schedule, secrets, 
         sending.set(hook.id, work);
       }
       if (!sending.size) break;
-      // New events of other webhooks don't wait for a slow one.
+      // Look for new events every second, so that a slow webhook doesn't delay the others.
       await Promise.race([...sending.values(), wait(1000, undefined, { ref: false })]);
     }
-    // What is on its way is not broken off: it would be sent again.
+    // Let running requests finish: an interrupted event would be sent twice.
     await Promise.all(sending.values());
     if (failure) throw failure;
     return nowMs();

@@ -1,9 +1,9 @@
-/** Items in one statement. Each number of them is a statement of its own, which the database keeps prepared. */
+/** Items per statement. The database keeps a prepared statement for each number of items, so it must be small. */
 const IN_STATEMENT = 16;
 /** Statements that are sent together. */
 const TOGETHER = 32;
 
-/** Does the work for all items, a few in each statement, and lets other requests take their turn in between. */
+/** Runs `work` for all items, a few in each statement. Other requests get their turn in between. */
 export async function inBatches<T>(items: readonly T[], work: (batch: readonly T[]) => Promise<unknown>): Promise<void> {
   const batches = Array.from({ length: Math.ceil(items.length / IN_STATEMENT) }, (_, n) =>
     items.slice(n * IN_STATEMENT, (n + 1) * IN_STATEMENT),

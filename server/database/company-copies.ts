@@ -4,41 +4,41 @@ import type { CompanyData } from '../../src/ledger/records.ts';
 import type { Queries } from './database.ts';
 
 /**
- * Copies of company documents in memory, as texts. A copy is valid by its version: when a document has changed
- * since, only the chunks that were touched are read again, whichever server has changed them.
+ * A cache of company documents, as JSON texts. When the version in the database is newer than the cached one, only the
+ * changed chunks are read again. So it doesn't matter which server has changed the document.
  */
 
-/** Records in a chunk. The statement below has the number in its text, so that both engines divide whole numbers. */
+/** Records per chunk. The statement below contains the number as text, so that both engines use integer division. */
 const CHUNK = 256;
-/** The row of the member itself lies one chunk before its records. */
+/** The place of a member's own row: one chunk before its records. */
 export const PLACE_OF_MEMBER = -CHUNK;
 
-/** Characters of all copies together. A copy that has been parsed takes about five bytes a character. */
+/** The largest number of characters in the cache. A parsed document takes about five bytes per character. */
 const MEMORY = Math.max(40e6, getHeapStatistics().heap_size_limit / 20);
 
 interface Chunk {
   text: string;
-  /** What the text holds, once somebody has read the document. */
+  /** The parsed text, once the document has been read. */
   records?: unknown[];
 }
 
 export interface Copy {
   version: number;
-  /** When the company was entered: its id may have been that of a deleted one. */
+  /** When the company was added. It shows whether the id now belongs to another company than the cached one. */
   created: string;
   /** The chunks of each member by number. */
   members: ReadonlyMap<string, ReadonlyMap<number, Chunk>>;
-  /** Characters. */
+  /** The number of characters. */
   size: number;
 }
 
 const EMPTY = { version: -1, members: new Map(), size: 0 };
 
-/** The chunks with records in them; none when the member is no list or an empty one. */
+/** The chunks that contain records. Empty when the member is not a list, or an empty one. */
 const recordChunks = (chunks: ReadonlyMap<number, Chunk>): Chunk[] =>
   [...chunks].flatMap(([n, chunk]) => (n >= 0 && chunk.text ? [chunk] : []));
 
-/** The JSON text of each member, in parts: a large document is not copied before it is sent. */
+/** The JSON text of each member, in parts, so that large documents aren't copied before they are sent. */
 export const textsOfMembers = ({ members }: Copy): [name: string, texts: string[]][] =>
   [...members].map(([name, chunks]) => {
     const texts = recordChunks(chunks).flatMap(({ text }, n) => (n ? [',', text] : [text]));
@@ -56,7 +56,7 @@ function parsed(chunk: Chunk): unknown[] {
   return chunk.records;
 }
 
-/** The document to read. Records in chunks that have not changed are the same objects as before. */
+/** The parsed document, read-only. Records in unchanged chunks are the same objects as before. */
 export const documentOf = ({ members }: Copy): CompanyData =>
   Object.fromEntries(
     [...members].map(([name, chunks]) => {
@@ -65,7 +65,7 @@ export const documentOf = ({ members }: Copy): CompanyData =>
     }),
   ) as unknown as CompanyData;
 
-/** Reads what has changed since the copy was made: one statement, so that all of it is of one version. */
+/** Reads the chunks that have changed since the copy was made, in one statement, so that they are of the same version. */
 async function refreshed(queries: Queries, id: string, copy: Copy, version: number): Promise<Copy> {
   const rows = await queries.all<{ version: number; member: string; chunk: number; text: string | null }>`
     SELECT company.version, changed.member, changed.chunk,
@@ -93,23 +93,23 @@ export function createCopies() {
   function keep(id: string, copy: Copy): void {
     copies.delete(id);
     copies.set(id, copy);
-    let size = [...copies.values()].reduce((sum, held) => sum + held.size, 0);
-    for (const [oldest, held] of copies) {
+    let size = [...copies.values()].reduce((sum, cached) => sum + cached.size, 0);
+    for (const [oldest, cached] of copies) {
       if (size <= MEMORY || oldest === id) break;
       copies.delete(oldest);
-      size -= held.size;
+      size -= cached.size;
     }
   }
 
   return {
-    /** The present copy of a company's document; within a transaction, with what it has changed. */
+    /** The current document of a company. Within a transaction, it includes the changes of that transaction. */
     async read(queries: Queries, id: string): Promise<Copy> {
       const row = await queries.get<Pick<Copy, 'version' | 'created'> & { replaced: number }>`
         SELECT version, created, replaced FROM company WHERE id = ${id}`;
       const { version, created, replaced } = row ?? { version: 0, created: '', replaced: 0 };
-      const held = copies.get(id);
-      const isPart = held?.created === created && held.version >= replaced && held.version <= version;
-      const known = isPart ? held : { ...EMPTY, created };
+      const cached = copies.get(id);
+      const isUsable = cached?.created === created && cached.version >= replaced && cached.version <= version;
+      const known = isUsable ? cached : { ...EMPTY, created };
       const latest = known.version === version ? known : await refreshed(queries, id, known, version);
       queries.afterCommit(() => keep(id, latest));
       return latest;

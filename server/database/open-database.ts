@@ -4,15 +4,15 @@ import type { Database, Queries, Rows, Statements, Value } from './database.ts';
 import { openPostgres } from './postgres.ts';
 import { openSqlite } from './sqlite.ts';
 
-/** PostgreSQL stores no NUL characters, and SQLite texts end there for some of its functions. */
+/** Refuses NUL characters: PostgreSQL can't store them, and some functions of SQLite end a text there. */
 function checkValues(values: readonly Value[]): void {
   if (values.some((value) => typeof value === 'string' && value.includes('\0'))) throw badRequest();
 }
 
-/** The text of a statement from its parts, with a value between each two of them. */
+/** Makes the text of a statement from its parts. A value goes between each two of them. */
 export const textOf = (parts: readonly string[]): TemplateStringsArray => Object.assign([...parts], { raw: parts });
 
-/** Writes a statement with rows as one with single values. */
+/** Expands the rows in a statement to single values. */
 function withoutRows(text: TemplateStringsArray, values: readonly (Value | Rows)[]): [TemplateStringsArray, Value[]] {
   const isRows = (value: Value | Rows): value is Rows => Array.isArray(value);
   if (!values.some(isRows)) return [text, values as Value[]];
@@ -51,7 +51,7 @@ export async function openDatabase(folder: string, url?: string): Promise<Databa
   const engine = await (url ? openPostgres(url) : openSqlite(folder));
 
   const isSource = import.meta.url.endsWith('.ts');
-  /** The transaction that the running code belongs to. Tests check it; the built server would lose a tenth of its time by that. */
+  /** The transaction of the running code. Only checked in tests, as it would slow the built server down by a tenth. */
   const current = isSource ? new AsyncLocalStorage<{ open: boolean }>() : undefined;
   function checkOutside(): void {
     if (current?.getStore()?.open) throw new Error('A statement within a transaction must go through its tx');
@@ -69,7 +69,7 @@ export async function openDatabase(folder: string, url?: string): Promise<Databa
       const result = await engine.atomic(async (tx) => {
         committed = [];
         const state = { open: true };
-        // Statements that were sent together go on when one of them has failed: then they must not write any more.
+        // Of statements that were sent together, some may start after another has failed. They must not write any more.
         const checkOpen = (): void => {
           if (!state.open) throw new Error('The transaction has ended');
         };

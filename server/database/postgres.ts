@@ -5,11 +5,11 @@ import { refuse } from '../settings.ts';
 import type { Engine, Lockable, Statements, Value } from './database.ts';
 import { migrate, SCHEMA_VERSION } from './schema.ts';
 
-/** The only file that knows which PostgreSQL package is used. */
+/** The only file that uses the PostgreSQL package. */
 
 /**
- * Two transactions were in each other's way, or a newer release has just added a column: the same again succeeds. Of
- * statements that were sent together, the error of a later one, 25P02, may be seen first.
+ * Errors after which a transaction is repeated: conflicts with another transaction, and a column that a newer release has
+ * just added. 25P02 is the error of statements after the failed one, which may be reported first.
  */
 const TRY_AGAIN = ['40001', '40P01', '0A000', '25P02'];
 const TRIES = 5;
@@ -30,7 +30,7 @@ const lockOn =
     if (table === 'platform') await sql`SELECT 1 FROM platform FOR NO KEY UPDATE`;
   };
 
-/** Any number of servers share the database. */
+/** Several servers can share a PostgreSQL database. */
 export async function openPostgres(url: string): Promise<Engine> {
   const sql = postgres(url, {
     connection: { application_name: 'tarqel' },
@@ -38,7 +38,7 @@ export async function openPostgres(url: string): Promise<Engine> {
     types: { bigint: { to: 20, from: [20], parse: Number, serialize: String } },
   });
 
-  /** The first statements of `work` are sent with the beginning: the package's own `begin` waits for an answer in between. */
+  /** Sends BEGIN together with the first statements of `work`: the package's own `begin` would wait for an answer in between. */
   async function transaction<T>(begin: string, work: (tx: ISql) => Promise<T>): Promise<T> {
     const tx = await sql.reserve();
     try {
@@ -60,7 +60,7 @@ export async function openPostgres(url: string): Promise<Engine> {
         return await transaction('BEGIN', (tx) => work({ ...statementsOn(tx), lock: lockOn(tx) }));
       } catch (error) {
         if (tries === TRIES || !TRY_AGAIN.includes((error as { code?: string }).code ?? '')) throw error;
-        // Of two that were in each other's way, one comes first.
+        // A random pause, so that two conflicting transactions don't meet again.
         await wait(random() * 100 * tries);
       }
     }
@@ -72,7 +72,7 @@ export async function openPostgres(url: string): Promise<Engine> {
     const { hostname, pathname } = new URL(url);
     refuse(`The database ${pathname.slice(1)} at ${hostname} cannot be opened: ${(error as Error).message}`);
   }
-  // Of servers that start at the same time one creates the tables; the others wait for it.
+  // When several servers start at the same time, one creates the tables and the others wait.
   await transaction('BEGIN', async (tx) => {
     await tx`SELECT pg_advisory_xact_lock(7283)`;
     await tx`CREATE TABLE IF NOT EXISTS release (version INTEGER NOT NULL)`;

@@ -2,7 +2,7 @@ import { nowISO } from '../../src/kernel/clock.ts';
 import { PLACE_OF_MEMBER } from './company-copies.ts';
 import type { Statements } from './database.ts';
 
-/** Tables of the service itself, not of its subscribers. */
+/** Tables that don't belong to subscribers. */
 const SERVICE_TABLES = `
 -- Guesses of secrets, see \`createAttempts\`.
 CREATE TABLE attempt (id TEXT PRIMARY KEY, n INTEGER NOT NULL, until BIGINT NOT NULL);
@@ -57,8 +57,8 @@ CREATE TABLE history (
 `;
 
 /**
- * The tables, in the SQL that both engines understand. Times are milliseconds, which need a BIGINT. Lists that
- * people see in the order in which they were entered are ordered by `place`.
+ * The tables, in SQL that both engines understand. Times are milliseconds, which need a BIGINT. `place` keeps the order
+ * in which records were added.
  */
 const SCHEMA = `
 -- One row: the operator's data besides accounts and subscribers.
@@ -140,7 +140,7 @@ CREATE TABLE file (
 CREATE INDEX file_company ON file (company);
 ${SERVICE_TABLES}`;
 
-/** Steps for SQLite files of earlier releases, up to the version that SCHEMA describes. */
+/** Migrations for SQLite files of earlier releases, up to the version of SCHEMA. */
 const EARLIER = [
   'ALTER TABLE file ADD COLUMN account TEXT;',
   `
@@ -174,8 +174,8 @@ DROP TABLE piece;
 ];
 
 /**
- * What brings a database from the version of SCHEMA to the present one. Steps are only ever added, and servers
- * of the release before go on working while they are taken.
+ * Migrations from the version of SCHEMA to the current one. Never change or remove a step. Servers of the previous release
+ * may still be running, so each step has to keep their statements working.
  */
 const STEPS = [
   // Whether the operator has been mailed about the error.
@@ -272,7 +272,7 @@ CREATE TABLE webhook_event (
   PRIMARY KEY (webhook, version, n)
 );
 `,
-  // What is asked of all files is answered without reading their contents.
+  // Indexes for queries about all files, which would otherwise read their contents.
   `
 CREATE INDEX file_facts ON file (id, company, name, type, account, content, awaited, unnamed);
 CREATE INDEX file_awaited ON file (id, content) WHERE awaited = 1;
@@ -306,7 +306,7 @@ CREATE INDEX chat_event_at ON chat_event (at);
 const FIRST = EARLIER.length + 1;
 export const SCHEMA_VERSION = FIRST + STEPS.length;
 
-/** Brings a database of any earlier version, 0 for an empty one, to the present version. */
+/** Migrates a database of any earlier version to the current one. An empty database has version 0. */
 export async function migrate(tx: Statements, version: number, execute: (script: string) => Promise<void>): Promise<void> {
   if (!version) {
     await execute(SCHEMA);

@@ -4,7 +4,7 @@ import { refuse } from '../settings.ts';
 import type { Engine, Statements, Value } from './database.ts';
 import { migrate, SCHEMA_VERSION } from './schema.ts';
 
-/** The only file that knows which SQLite package is used; its calls are those of `node:sqlite`. */
+/** The only file that uses the SQLite package, which has the interface of `node:sqlite`. */
 
 type Connection = InstanceType<typeof DatabaseSync>;
 
@@ -25,7 +25,7 @@ function statementsOn(connection: Connection): Statements {
 
 const isRead = (text: TemplateStringsArray): boolean => /^\s*SELECT\b/.test(text[0] as string);
 
-/** One connection writes, one transaction after the other; another one reads what has been committed. */
+/** One connection runs all transactions, one after the other. A second one reads committed data at the same time. */
 export async function openSqlite(folder: string): Promise<Engine> {
   const file = join(folder, 'tarqel.db');
   const writer = connect(file);
@@ -41,7 +41,7 @@ export async function openSqlite(folder: string): Promise<Engine> {
     queue(async () => {
       writer.exec('BEGIN IMMEDIATE');
       try {
-        // Nobody else writes meanwhile, so there is nothing to lock.
+        // No other transaction runs at the same time, so nothing needs a lock.
         const result = await work({ ...writing, lock: async () => {} });
         writer.exec('COMMIT');
         return result;
@@ -53,14 +53,14 @@ export async function openSqlite(folder: string): Promise<Engine> {
 
   const versionIn = async (tx: Statements): Promise<number> =>
     ((await tx.get`SELECT user_version AS version FROM pragma_user_version`) as { version: number }).version;
-  // A thread that only reads doesn't wait for whoever is writing.
+  // Only start a transaction if a migration is due: it would have to wait for writers.
   if ((await versionIn(writing)) !== SCHEMA_VERSION)
     await atomic(async (tx) => {
       const version = await versionIn(tx);
-      // Its steps would be taken a second time once the newer release is back.
+      // Setting the older version would make the newer release repeat its migrations.
       if (version > SCHEMA_VERSION)
         refuse(`The data folder ${folder} was last used by a newer release of Tarqel. Start that one.`);
-      // Without a step nothing is written: also on a full disk the books can be read.
+      // Another server has migrated the file meanwhile. Don't write, so that the server also starts on a full disk.
       if (version === SCHEMA_VERSION) return;
       await migrate(tx, version, async (script) => writer.exec(script));
       writer.exec(`PRAGMA user_version = ${SCHEMA_VERSION}`);
@@ -82,16 +82,17 @@ export async function openSqlite(folder: string): Promise<Engine> {
         connection.close();
       }
     },
-    // The file takes one writer at a time.
+    // The thread writes through a connection of its own, and SQLite allows only one writer at a time.
     handOver: queue,
     async close() {
       await lastInQueue;
       reader.close();
-      // The statements that are kept would leave the latest changes beside the file, where a copy or a restore misses them.
+      // Write the log (WAL) into the main file, so that a copy of the file has all changes. `close` doesn't do it while
+      // prepared statements exist.
       try {
         writer.exec('PRAGMA wal_checkpoint(TRUNCATE)');
       } catch {
-        // The disk is full: there they stay for the next start.
+        // The disk is full: the changes stay in the log until the next start.
       }
       writer.close();
     },

@@ -2,7 +2,7 @@ import { refuse, settingsFrom } from '../settings.ts';
 import type { Database, Queries, Value } from './database.ts';
 import { openDatabase, textOf } from './open-database.ts';
 
-/** The tables with their keys. Rows that others refer to come first. */
+/** The tables with their keys, ordered so that rows are copied before others refer to them. */
 export const TABLES = {
   platform: [],
   tenant: ['id'],
@@ -29,12 +29,12 @@ export const TABLES = {
   error: ['id'],
 };
 export type Table = keyof typeof TABLES;
-/** Rows that are held in memory at a time; files are large. */
+/** The number of rows that are in memory at the same time. Files are large. */
 const rowsAtOnce = (table: Table): number => (['file', 'applicant'].includes(table) ? 20 : 1000);
 
 export type Row = Record<string, Value>;
 
-/** The rows of a table, some at a time. */
+/** Reads the rows of a table in pages. */
 export async function* pagesOf(from: Queries, table: Table, most: number, columns = '*'): AsyncGenerator<Row[]> {
   const key: readonly string[] = TABLES[table];
   const select = `SELECT ${columns} FROM ${table}`;
@@ -51,10 +51,10 @@ export async function* pagesOf(from: Queries, table: Table, most: number, column
 const insert = (to: Queries, table: Table, row: Row, onConflict = ''): Promise<number> =>
   to.run(textOf([`INSERT INTO ${table} (${Object.keys(row)}) VALUES `, onConflict]), [Object.values(row)]);
 
-/** Adds a row unless there is one with its key. */
+/** Adds a row, unless its key exists. */
 export const addRow = (to: Queries, table: Table, row: Row): Promise<number> => insert(to, table, row, ' ON CONFLICT DO NOTHING');
 
-/** Stores a row in the place of the one with its key. */
+/** Adds a row, or replaces the one with the same key. */
 export function putRow(to: Queries, table: Table, row: Row): Promise<number> {
   const key: readonly string[] = TABLES[table];
   const others = Object.keys(row).filter((column) => !key.includes(column));
@@ -74,7 +74,7 @@ async function copyTable(from: Queries, to: Queries, table: Table): Promise<void
   for await (const rows of pagesOf(from, table, rowsAtOnce(table))) await Promise.all(rows.map((row) => insert(to, table, row)));
 }
 
-/** Copies everything into an empty database. Tells whether it was empty. */
+/** Copies everything into an empty database. Returns false, without copying, if it isn't empty. */
 export const copyDatabase = (from: Database, to: Database): Promise<boolean> =>
   from.atomic((source) =>
     to.atomic(async (target) => {

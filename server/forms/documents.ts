@@ -23,7 +23,7 @@ import { formOf, maybe, number, text } from './form.ts';
 import { paymentLink, tillPayment } from './trading.ts';
 import { handover, scanVerification } from './warehouse.ts';
 
-/** What the approval workflow leaves on a draft. */
+/** Fields that the approval workflow adds to a draft. */
 const approvable = { pending: maybe.text, rejectNote: maybe.text, approvedBy: maybe.text };
 const keptRate = { rate: maybe.number, rateTax: maybe.text };
 

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 
-/** The building blocks of forms that the compiler compares with the types of the records. */
+/** Building blocks of forms. The compiler checks that a form matches the type of its record. */
 
 export const text = z.string();
 export const number = z.number();
@@ -8,15 +8,15 @@ export const flag = z.boolean();
 /** A text, a number or a flag that may be missing. Pages take null for missing. */
 export const maybe = { text: text.nullish(), number: number.nullish(), flag: flag.nullish() };
 
-/** A value that T lets be missing may be null as well. */
+/** Optional values may also be null. */
 type Taken<V> = undefined extends V ? V | null : V;
 
-/** The part of a form for a field: it takes all that the type allows, and nothing else. */
+/** The schema of a field, if it accepts exactly the values that the type allows; otherwise `never`. */
 type Part<V, P> = P extends z.ZodType<infer O> ? ([V] extends [O] ? ([O] extends [Taken<V>] ? P : never) : never) : never;
 
 /**
- * The form of a record of type T. The compiler asks for every field, also for those that modules have added to the
- * type, and refuses a part that differs from the field's type. Fields that the type lacks pass.
+ * The form of a record of type T. The compiler reports missing fields, including those that modules add to the type, and
+ * schemas that don't match the field's type. At run time, unknown fields are accepted.
  */
 export const formOf =
   <T>() =>

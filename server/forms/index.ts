@@ -48,11 +48,11 @@ import { assetAudit, assetScan, countScan, stockCount, storageBin, storagePallet
 import { approvalRequest, attachment } from './workflow.ts';
 
 /**
- * The form of everything in a company document. Pages and rules rely on it, so it is asked before anything is
- * stored. Whoever adds a list, a member or a field of a record adds its form: the compiler tells what is missing.
+ * The forms of everything in a company document. They are checked before anything is stored, as pages and rules rely on
+ * them. A new list, member or field needs a form here: the compiler reports it when it is missing.
  */
 
-/** What a company document holds only while it is open: it belongs to the subscriber. */
+/** Members that a company document has only while it is open. They are stored with the subscriber. */
 type OfTenant = 'users' | 'roles' | 'approvalRules';
 
 const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = {
@@ -132,7 +132,7 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   prepaids: prepaidSchedule,
 };
 
-/** The last counter value of each numbering key. */
+/** The last value of each counter for document numbers. */
 export const counters = z.record(text, z.number().int().min(0).max(1e12));
 
 const MEMBERS: { [K in Exclude<keyof CompanyData, ListName>]-?: z.ZodType<CompanyData[K]> } = {
@@ -161,7 +161,7 @@ const memberFits = (name: string, value: unknown): boolean => value === undefine
 /** A name that a member of a company document may have. */
 const memberName = text.regex(/^[A-Za-z]\w*$/).refine((name) => !(name in {}) && !TENANT_MEMBERS.includes(name));
 
-/** The parts of an upload that pages could not read. What was stored in such a state before may stay in it. */
+/** The records of an upload with a wrong form. A record that was already stored with this fault is accepted. */
 export function misshapen({ records, members, audit }: Changeset): Refused[] {
   const odd = records.filter(({ list, before, after }) => !recordFits(list, after) && recordFits(list, before));
   const oddMembers = members.filter(
@@ -174,12 +174,12 @@ export function misshapen({ records, members, audit }: Changeset): Refused[] {
   ];
 }
 
-/** The envelope of a whole document. Its records are looked at by `misshapenIn`. */
+/** The envelope of a whole document. `misshapenIn` checks the records. */
 export const companyForm = z
   .looseObject({ created: text.min(1), settings: z.looseObject({}), accounts: z.array(z.looseObject({})), seq: counters })
   .refine((doc) => Object.keys(doc).every((name) => TENANT_MEMBERS.includes(name) || memberName.safeParse(name).success));
 
-/** The parts of a whole document that pages could not read, and records that it holds twice. */
+/** The records of a whole document that have a wrong form or are there twice. */
 export function misshapenIn(doc: CompanyData): Refused[] {
   const refused: Refused[] = [];
   const refuse = (c: string, id = ''): unknown => refused.push({ c, id, error: badRequest() });

@@ -11,15 +11,15 @@ import { Refusal, tooMany } from '../refusals.ts';
 import { hashOf } from '../sign-in/tokens.ts';
 import { checkRight } from '../stores.ts';
 
-/** Private links with which customers see their statement without signing in. */
+/** Private links that show customers their statement without signing in. */
 
 const PAGE = 'site/portal/';
 
 const MINUTE = 60_000;
-/** Statements a minute for one address. */
+/** The number of statements per minute for one address. */
 const MOST_A_MINUTE = 60;
 
-/** A company's statements, two at a time, so that the customers of one don't hold up the others. */
+/** Two statements per company at a time, so that the customers of one company don't delay the others. */
 const statementTurn = createQueue({ atOnce: 40, perLane: 2, waiting: 2000 });
 
 const endedLink = (): Refusal =>
@@ -29,11 +29,11 @@ const endedLink = (): Refusal =>
     'This link is no longer valid. Ask the company for a new one',
   );
 
-/** Leaves the token out of the path of a request: it opens the statement. */
+/** Removes the token from the path of a request, for logs: anybody who has it can open the statement. */
 export const withoutPortalToken = (path: string): string => path.replace(/(\/api\/portal\/).+/, '$1…');
 
 export function install(endpoint: Endpoint, { db, companies, secrets, proxies, url }: Server): void {
-  /** The token of a customer's link. It is found by its hash, and kept encrypted to be shown again. */
+  /** The token of a customer's link. The database has its hash, to find the link, and the encrypted token, to show it again. */
   async function tokenFor(company: string, contact: string, renew: boolean): Promise<string> {
     const owner = JSON.stringify([company, contact]);
     const token = randomBytes(32).toString('base64url');
@@ -41,12 +41,12 @@ export function install(endpoint: Endpoint, { db, companies, secrets, proxies, u
     if (!renew) {
       await db.run`INSERT INTO portal_link (company, contact, hash, sealed) VALUES (${company}, ${contact}, ${hash}, ${sealed})
         ON CONFLICT (company, contact) DO NOTHING`;
-      const held = await db.get<{ sealed: string }>`
+      const link = await db.get<{ sealed: string }>`
         SELECT sealed FROM portal_link WHERE company = ${company} AND contact = ${contact}`;
       try {
-        if (held) return secrets.open(held.sealed, owner);
+        if (link) return secrets.open(link.sealed, owner);
       } catch {
-        // The server has another key since: only a new link can be shown.
+        // The server's secret has changed, so the old link can't be decrypted: make a new one.
       }
     }
     await db.run`INSERT INTO portal_link (company, contact, hash, sealed) VALUES (${company}, ${contact}, ${hash}, ${sealed})
@@ -67,7 +67,7 @@ export function install(endpoint: Endpoint, { db, companies, secrets, proxies, u
       SELECT company, contact FROM portal_link WHERE hash = ${hashOf(id)}`;
     if (!link) throw endedLink();
     const { company, contact } = link;
-    // Pages can write any address into an invoice; these come from the payment gateway.
+    // Only use links from the payment gateway, as users could store any address in an invoice.
     const pages = await db.all<{ sale: string; id: string; url: string; amount: number }>`
       SELECT sale, id, url, amount FROM pay_link WHERE company = ${company} AND id <> ''`;
     const bySale = new Map(pages.map((page) => [page.sale, page]));

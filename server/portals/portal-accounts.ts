@@ -9,10 +9,10 @@ import { endTokens } from '../sign-in/tokens.ts';
 import { companyFor, mayIn, portalAccountsOf } from '../stores.ts';
 import type { EmployeeProfile } from './portal.ts';
 
-/** The accounts with which employees sign in to the portal. Human resources manages them. */
+/** The employees' accounts for the portal, managed by human resources. */
 
 export function install(endpoint: Endpoint, { db, companies, hashCost }: Server): void {
-  /** The subscriber of a company whose employees the caller manages. Like users, that is not for accountants. */
+  /** The subscriber of a company, if the caller may manage its employees. Accountants may not, as with users. */
   async function managedTenant(caller: Account, companyId: string): Promise<string> {
     const { tenant } = await companyFor(db, caller, companyId);
     if (caller.kind === 'staff' || !(await mayIn(db, caller, tenant, 'hr.create'))) throw notYours();
@@ -25,7 +25,7 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
     return { id, tenant: await managedTenant(caller, (JSON.parse(account.profile) as EmployeeProfile).cid) };
   }
 
-  /** Makes the other pages of the subscriber load the accounts again. */
+  /** Makes the other pages of the subscriber reload the accounts. */
   const accountsChanged = async (tx: Queries, tenant: string): Promise<void> => {
     await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${tenant}`;
   };

@@ -10,8 +10,8 @@ import type { Account } from '../sign-in/accounts.ts';
 import { BEGIN } from '../sign-in/sign-in.ts';
 
 /**
- * The employee portal. Employee and company come from the session alone; what somebody may do is decided by the
- * HR rules on the stored books.
+ * The employee portal. The employee and the company always come from the session, never from the request. The HR rules
+ * decide what an employee may do, based on the stored books.
  */
 
 /** The profile of a portal account. */
@@ -27,7 +27,7 @@ const act = z.object({
   p: z
     .object({
       ...{ type: text, lt: text, from: text, to: text, kind: text, lang: text, subject: text, id: text, ok: z.boolean() },
-      // The rules cut long notes.
+      // The rules shorten long notes.
       note: z.string().max(20_000),
     })
     .partial()
@@ -54,7 +54,7 @@ export function install(endpoint: Endpoint, { companies }: Server): void {
     try {
       return { ess: await viewFor(account) };
     } catch (error) {
-      // Without the employee's record there is nothing to show: the page offers to sign in with another account.
+      // The employee's record is missing: end the session, so that the page offers to sign in with another account.
       const refused = refusalOf(error);
       throw refused ? new Refusal(401, refused.ar, refused.en) : error;
     }

@@ -8,11 +8,11 @@ import { COLLECTIONS, ensureCollections } from '../../src/ledger/posting/collect
 import type { AuditRecord, CompanyData } from '../../src/ledger/records.ts';
 import type { Writer } from './rights.ts';
 
-/** Operations that the server runs in a company's books, as a page does. */
+/** Runs the operations of the page on the server and finds out what they have changed. */
 
 type Touched = ReadonlyMap<object, Kept>;
 
-/** What a list had before it was changed. */
+/** The records of a list before it was changed. */
 const listBefore = <T>(list: readonly T[], touched: Touched): readonly T[] => {
   const kept = touched.get(list);
   return typeof kept === 'number' ? list.slice(0, kept) : ((kept as readonly T[] | undefined) ?? list);
@@ -24,7 +24,10 @@ function* partsOf(value: unknown): Generator<object> {
   for (const part of Object.values(value)) yield* partsOf(part);
 }
 
-/** Finds out which values have changed, also those of which only a part was announced, such as the line of a document. */
+/**
+ * Returns a function that tells whether a value has changed. Operations may only have announced a change to a part of it,
+ * such as the line of a document.
+ */
 function changeFinder(books: CompanyData, touched: Touched): (value: unknown) => boolean {
   const loose = new Set(touched.keys());
   const values = Object.values(books).flatMap((member): unknown[] => {
@@ -33,12 +36,12 @@ function changeFinder(books: CompanyData, touched: Touched): (value: unknown) =>
   });
   const changed = new Set<unknown>(values.filter((value) => loose.delete(value as object)));
   for (const value of changed) for (const part of partsOf(value)) loose.delete(part);
-  // Mostly nothing is left, and the books need not be searched.
+  // Usually, all changed values are known by now, and the books need not be searched.
   if (loose.size) for (const value of values) for (const part of partsOf(value)) if (loose.has(part)) changed.add(value);
   return (value) => changed.has(value);
 }
 
-/** The changed records of a list, with copies of what they are now. `before` is the record itself, which will soon be restored. */
+/** The changed records of a list. `after` is a copy; `before` is the record itself, which gets its earlier values back afterwards. */
 function changedIn(
   name: string,
   list: readonly AnyRecord[],
@@ -56,7 +59,7 @@ function changedIn(
   ];
 }
 
-/** Runs `work`, which only reads, with the books open. */
+/** Runs `work` with the books open. It must only read. */
 export function reading<T>(books: CompanyData, work: () => T): T {
   const openBooks = S;
   setS(ensureCollections(books));
@@ -68,8 +71,8 @@ export function reading<T>(books: CompanyData, work: () => T): T {
 }
 
 /**
- * Runs `work` with the books open, and gives a copy of its result with everything that it has changed. The books
- * themselves stay as they are: others read them at the same time.
+ * Runs `work` with the books open. Returns a copy of its result and all changes, and then restores the books, as other
+ * requests share them.
  */
 export function changesMadeBy<T>(books: CompanyData, { id, username }: Writer, work: () => T): { result: T; changes: Changeset } {
   const [openBooks, user] = [S, CURU];

@@ -6,29 +6,29 @@ import { type Collection, collectionOf, isManual } from '../../src/ledger/postin
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
 import type { JournalEntry } from '../../src/ledger/records.ts';
 
-/** What has been posted stays as it is, and an entry does what its document says. */
+/** Posted documents can't be changed, and entries have to match their documents. */
 
-/** Whether a document is not valid yet: a draft, or a claim that awaits approval. */
+/** Whether a document isn't posted yet: a draft, or a claim that waits for approval. */
 export const isDraft = (record: AnyRecord): boolean => ['draft', 'sub'].includes(String(record['status']));
 
 const isOver = (record: AnyRecord | undefined): boolean => !record || ['cancelled', 'void'].includes(String(record['status']));
 
-/** Whether the change takes a record out of the books: it is deleted or cancelled. */
+/** Whether the change deletes or cancels a record. */
 export const isCancellation = (before: AnyRecord | undefined, after: AnyRecord | undefined): boolean =>
   !!before && !isOver(before) && isOver(after);
 
-/** What documents of all kinds say in the books, and what their lines say. */
+/** Fields of all kinds of documents, and of their lines, that can't change after posting. */
 const FIELDS = ['no', 'kind', 'date', 'ct', 'emp', 'je', 'method', 'amount', 'counterAcc', 'period', 'from', 'to'];
 const LINE_FIELDS = ['acc', 'item', 'qty', 'price', 'disc', 'tax', 'amt', 'emp', 'net'];
 
-/** What a posted document says in the books, with the fields of its own kind. */
+/** The parts of a posted document that can't change, as text. `fields` and `lines` add those of its kind. */
 function core(record: AnyRecord, { fields = [], lines = [] }: NonNullable<Collection['lasting']>): string {
   const read = (from: AnyRecord, names: readonly string[]): unknown[] => names.map((name) => from[name]);
   const documentLines = (record['lines'] ?? []) as AnyRecord[];
   return cjs([read(record, [...FIELDS, ...fields]), documentLines.map((line) => read(line, [...LINE_FIELDS, ...lines]))]);
 }
 
-/** Refuses to change what a posted document says. A receipt or payment is corrected by those who may. */
+/** Refuses changes to a posted document. Receipts and payments can be corrected with the right to do so. */
 export function checkLasting({ list, before, after }: RecordChange, mayCorrect: boolean): void {
   const lasting = collectionOf(list)?.lasting;
   if (!lasting || !before || isDraft(before)) return;
@@ -38,8 +38,8 @@ export function checkLasting({ list, before, after }: RecordChange, mayCorrect: 
 }
 
 /**
- * Whether a change of an entry goes along with a document: the entry that it posts, and the mark of its reversal.
- * The rights for the document cover it.
+ * Whether a changed entry follows from its document: the document posts it, or its reversal marks it as reversed. The
+ * rights for the document are then enough.
  */
 export function followsDocument({ before, after }: RecordChange, booksBefore: Books, booksAfter: Books): boolean {
   if (!after) return false;

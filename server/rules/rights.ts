@@ -24,7 +24,7 @@ export interface Writer {
   rules: readonly ApprovalRule[];
   /** One of the operator's people, working in the subscriber's books for support or bookkeeping. */
   support?: true;
-  /** An operator: of the operator's people, accountants aren't. */
+  /** Set for operators, but not for their accountants. */
   operator?: true;
   /** The subscriber uses the bookkeeping service. */
   client?: true;

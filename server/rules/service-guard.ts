@@ -6,7 +6,7 @@ import type { CompanyData } from '../../src/ledger/records.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
 import type { Writer } from './rights.ts';
 
-/** Applies the write guard of the bookkeeping service to everything that pages send. */
+/** Applies the write guard of the bookkeeping service to uploads. */
 
 const contextOf = ({ username, ar = '', en = '', role, support, client }: Writer): BkGuardContext => ({
   svc: !!support,
@@ -28,6 +28,6 @@ export function guardMember({ name }: MemberChange, writer: Writer): void {
   if (includes(KEYS, name)) guardKey(contextOf(writer));
 }
 
-/** For documents that are sent whole: a restored backup, new books. */
+/** For uploads of whole documents, such as a restored backup or new books. */
 export const guardDocument = (previous: CompanyData, next: CompanyData, writer: Writer): void =>
   checkDoc(previous, next, contextOf(writer));

@@ -6,46 +6,46 @@ import { Refusal } from '../refusals.ts';
 import { rightsOf, type Writer } from './rights.ts';
 
 /**
- * The audit trail holds the newest records only, so nobody may add more of them than their work explains:
- * they would push out what others have done.
+ * The audit trail keeps only the newest records. So a user can't add more of them than the changes explain: otherwise,
+ * invented records could push out those of other users.
  */
 
 const DAY = 86_400_000;
 
-/** Records that one changed record explains: a draft is edited many times between two uploads. */
+/** Audit records allowed per changed record: a draft may be edited many times between two uploads. */
 const EACH = 20;
-/** Records a day that no change explains: signing in and out, changes of users and roles, drafts deleted again. */
+/** Audit records allowed per day without a changed record: signing in and out, changes of users and roles, deleted drafts. */
 const UNEXPLAINED = 200;
 
 /** The total that counts the unexplained records of a user and day, see `unexplained`. */
 export const UNEXPLAINED_TOTAL = 'unexplained audit records';
 
-/** How many records the changes do not explain, by the key of their total. */
+/** How many audit records the changes don't explain, with the key of the total that counts them. */
 export function unexplained({ audit, records, members }: Changeset): [key: string, amount: number] | undefined {
   const amount = audit.length - EACH * (records.length + members.length);
   const [first] = audit;
   return first && amount > 0 ? [joined(first.user, new Date(nowMs()).toISOString().slice(0, 10)), amount] : undefined;
 }
 
-/** What people without any right to change the books may record: their own account, and letters that they print. */
+/** Subjects that users may record without any right to change the books: their own account, and printed letters. */
 const PERSONAL = ['session', 'password', 'recovery code', 'security', 'letter'];
 
-/** Gives records from a device with a wrong clock the present time. */
+/** Replaces impossible times, which come from devices with a wrong clock, with the current time. */
 export function correctTimes(changes: Changeset): Changeset {
-  // Work may have waited for a connection.
+  // Older times are valid: the device may have been offline.
   const [from, to] = [nowMs() - 365 * DAY, nowMs() + DAY];
   const isPlausible = ({ at }: AuditRecord): boolean => Date.parse(at) >= from && Date.parse(at) <= to;
   if (changes.audit.every(isPlausible)) return changes;
   return { ...changes, audit: changes.audit.map((record) => (isPlausible(record) ? record : { ...record, at: nowISO() })) };
 }
 
-/** Refuses records in another name or without work behind them. */
+/** Refuses audit records with another user's name, and more of them than the changes explain. */
 export function checkTrail(changes: Changeset, books: Books, writer: Writer): void {
   const { worksAtAll } = rightsOf(writer);
   const isOwn = ({ user, what, ref }: AuditRecord): boolean =>
-    // Subscriptions are posted to the operator's own books under a name of their own.
+    // In the operator's own books, subscriptions are posted with another user name.
     writer.operator ||
-    // While somebody signs in, the page has no user yet.
+    // During the sign-in, the page doesn't know the user yet.
     (user === 'system' && what === 'session' && ref === writer.username) ||
     (user === writer.username && (worksAtAll || PERSONAL.includes(what)));
   if (!changes.audit.every(isOwn))

@@ -9,7 +9,7 @@ import { hashSecret } from './passwords.ts';
 import { endTokens, extendSession, hashOf, type Purpose } from './tokens.ts';
 import { stepOf } from './two-step.ts';
 
-/** An account that can sign in. */
+/** An account with which somebody can sign in. */
 export interface Account {
   id: string;
   kind: SessionKind;
@@ -28,13 +28,13 @@ export interface Account {
   two_step: string | null;
   /** A key that has been shown but not yet confirmed with a code. */
   two_step_new: string | null;
-  /** The time step of the last code that was used, so that no code is valid twice. */
+  /** The time step of the last used code, so that no code can be used twice. */
   two_step_used: number;
   /** Whether the subscriber demands two-step verification, if that was read together with the account. */
   demanded?: 0 | 1 | null;
 }
 
-/** The account as pages see it, without hashes and keys. */
+/** The account for the page, without hashes and keys. */
 export const seenAccount = <A extends { id: string } = User & PlatformOwner>(account: Account): A => ({
   id: account.id,
   username: account.username,
@@ -49,7 +49,7 @@ export const seenAccount = <A extends { id: string } = User & PlatformOwner>(acc
 export const accountById = (db: Queries, id: string): Promise<Account | undefined> =>
   db.get<Account>`SELECT * FROM account WHERE id = ${id}`;
 
-/** The active account that a token stands for. */
+/** The active account that a token belongs to. */
 export async function holder(db: Queries, purpose: Purpose, token: string): Promise<Account | undefined> {
   const account = await db.get<Account & { until: number }>`
     SELECT account.*, token.until, tenant.two_step AS demanded
@@ -88,7 +88,7 @@ export interface NewAccount {
   mustChange?: boolean;
 }
 
-/** Makes a recovery code: the code itself, to be shown once, and the hash that is stored. */
+/** Makes a recovery code: the code itself, which is shown once, and the hash to store. */
 async function makeRecovery(cost: number, lane?: string): Promise<{ code: string; recovery: string }> {
   const code = newRecoveryCode();
   return { code, recovery: await hashSecret(bareCode(code), cost, lane) };
@@ -100,11 +100,11 @@ async function makePassword(password: string, cost: number, lane?: string): Prom
 }
 
 interface PasswordChange {
-  /** Refuses the change if something has changed while the password was hashed. */
+  /** Runs in the transaction that stores the password, to refuse it if something has changed during the hashing. */
   check?: (tx: Queries) => Promise<void>;
-  /** The session that stays; all others end. */
+  /** The token of the session to keep; all others end. */
   stays?: string;
-  /** Somebody else has chosen the password: the user must change it at the next sign-in. */
+  /** The user must change the password at the next sign-in, as somebody else has chosen it. */
   temporary?: boolean;
 }
 
@@ -130,14 +130,14 @@ export async function newRecovery(db: Queries, id: string, cost: number): Promis
   return code;
 }
 
-/** Switches two-step verification off for somebody who has lost the authenticator app. */
+/** Switches off two-step verification, for users who have lost their authenticator app. */
 export async function resetTwoStep(db: Queries, id: string): Promise<void> {
   await db.run`UPDATE account SET two_step = NULL, two_step_new = NULL WHERE id = ${id}`;
 }
 
 /**
- * Hashes the secrets of a new account. `enter` then adds the account in the caller's transaction, when its names are
- * still free, and gives its id.
+ * Hashes the secrets of a new account. `enter` then adds the account in the caller's transaction and returns its id. It
+ * refuses a user name or e-mail address that is taken.
  */
 export async function prepareAccount(
   account: NewAccount,
@@ -145,10 +145,10 @@ export async function prepareAccount(
 ): Promise<{ code: string; enter: (tx: Queries) => Promise<string> }> {
   const [username, email] = [account.username.trim().toLowerCase(), account.email.trim().toLowerCase()];
   usernameForm(username);
-  // Employees can do without an e-mail address.
+  // Employees don't need an e-mail address.
   if (email || account.kind !== 'emp') emailForm(email);
   const password = await makePassword(account.password, cost, account.tenant);
-  // Employees get a new password from human resources, or by e-mail.
+  // No recovery code for employees: they get a new password from human resources or by e-mail.
   const { code, recovery } = account.kind === 'emp' ? { code: '', recovery: null } : await makeRecovery(cost, account.tenant);
   const enter = async (tx: Queries): Promise<string> => {
     await tx.lock('', 'platform');
@@ -166,7 +166,7 @@ export async function prepareAccount(
   return { code, enter };
 }
 
-/** Uses up the code that the account's app shows now. Tells whether it was right; each code is valid once. */
+/** Checks a code of the account's authenticator app. Each code is valid only once. */
 export async function useCode(db: Queries, account: Account, key: string | null, code: string): Promise<boolean> {
   const step = key ? stepOf(key, code.trim(), nowMs(), account.two_step_used) : 0;
   if (!step) return false;

@@ -6,12 +6,12 @@ import { tooMany } from '../refusals.ts';
 import { hashingTurn } from './passwords.ts';
 
 const MINUTE = 60_000;
-/** Guesses of one secret before it is closed for a minute. */
+/** After so many wrong guesses, a secret is locked for a minute. */
 const GUESSES = 5;
-/** Wrong guesses from one address before its next ones are slowed down. A large office mistypes less often. */
+/** After so many wrong guesses, further ones from the same address are slowed down. Even a large office makes fewer mistakes. */
 const WRONG_FROM_ADDRESS = 30;
 
-/** An address that guesses too much gets one guess a second. It is never shut out: a whole office may be behind it. */
+/** Slows an address down to one guess per second. It is never locked out, as a whole office may share it. */
 const slowTurn = createQueue({ atOnce: 100, perLane: 1, waiting: 100 });
 
 /** Limits how often secrets can be guessed. The counts are in the database, where all servers share them. */
@@ -36,13 +36,13 @@ export function createAttempts(db: Database) {
     if ((await countOf(key)) >= GUESSES) throw tooMany();
   }
 
-  /** Counts a guess before it is checked, so that many at once don't get around the limit. */
+  /** Counts a guess before it is checked, so that parallel guesses can't get around the limit. */
   async function count(key: string): Promise<void> {
     await checkOpen(key);
     if ((await add(key)) > GUESSES) throw tooMany();
   }
 
-  /** Forgets the wrong guesses before a right one. */
+  /** Deletes the count after a correct guess. */
   async function clear(key: string): Promise<void> {
     await db.run`DELETE FROM attempt WHERE id = ${key}`;
   }
@@ -50,7 +50,7 @@ export function createAttempts(db: Database) {
   return {
     count,
     clear,
-    /** Checks a guess that takes hashing. `check` gives what the guess opens, nothing when it is wrong. */
+    /** Checks a guess with `check`, which returns undefined if it is wrong. For secrets that are stored as hashes. */
     async guess<T>(key: string, address: string, check: () => Promise<T | undefined>): Promise<T | undefined> {
       await checkOpen(key);
       if ((await countOf(`from ${address}`)) >= WRONG_FROM_ADDRESS) await slowTurn(address, () => wait(1000));

@@ -8,7 +8,7 @@ import { tokenOf } from './sessions.ts';
 import { wrongCode } from './sign-in.ts';
 import { keyUri, newKey } from './two-step.ts';
 
-/** Users' changes to their own account. */
+/** Changes by users to their own account. */
 
 export function install(endpoint: Endpoint, server: Server): void {
   const { db, attempts, hashCost } = server;
@@ -53,7 +53,7 @@ export function install(endpoint: Endpoint, server: Server): void {
   });
 
   endpoint('POST /api/auth/mfa/setup', { for: ANYBODY, early: true }, async ({ account }) => {
-    // Replacing the key needs the password: two-step verification is switched off first.
+    // To replace the key, users first have to switch off two-step verification, which needs the password.
     if (account.two_step) throw new Refusal(422, 'التحقق بخطوتين مفعّل بالفعل', 'Two-step verification is already on');
     const secret = newKey();
     await db.run`UPDATE account SET two_step_new = ${secret} WHERE id = ${account.id}`;

@@ -5,8 +5,8 @@ const BLOCK = 8;
 const PASSES = 3;
 
 /**
- * Hashing runs in the four threads that Node.js also reads files with. It takes at most two of them, so that wrong
- * sign-ins don't keep the page from loading. Lanes are accounts and the addresses of strangers.
+ * Hashing shares the four threads with which Node.js also reads files. It uses at most two of them, so that many
+ * sign-ins don't keep pages from loading. Lanes are accounts, or addresses when the account isn't known.
  */
 export const hashingTurn = createQueue({ atOnce: 2, waiting: 100 });
 
@@ -27,10 +27,10 @@ export async function hashSecret(secret: string, cost: number, lane = ''): Promi
   return textOf(cost, salt, await hashingTurn(lane, () => derive(secret, salt, cost)));
 }
 
-/** A hash that no secret fits. */
+/** A hash that doesn't match any secret. */
 export const hashOfNothing = (cost: number): string => textOf(cost, randomBytes(16), randomBytes(32));
 
-/** Call it within `guess`, which waits for a turn and limits the number of guesses. */
+/** Whether a secret matches its hash. Only call it within `guess`, which queues and limits the guesses. */
 export async function secretFits(secret: string, stored: string): Promise<boolean> {
   const [cost, salt, hash] = stored.split('.');
   const expected = Buffer.from(hash ?? '', 'base64url');

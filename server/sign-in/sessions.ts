@@ -4,14 +4,14 @@ import type { Queries } from '../database/database.ts';
 import { type Account, holder } from './accounts.ts';
 import { endToken, hashOf, holderOf, issueToken } from './tokens.ts';
 
-/** Sessions of browsers and phones, and the browsers that have signed in before. */
+/** Sessions of browsers and phones. Also remembers browsers that have signed in before. */
 
 const SESSION = 'tarqel';
 const BROWSER = 'tarqel_browser';
-/** The longest time that browsers allow. The server ends sessions, a week after their last use. */
+/** The longest time that browsers allow. The server itself ends sessions a week after their last use. */
 const COOKIE_SECONDS = 400 * 86400;
 
-/** The phone shell keeps the token itself and sends it in a header. */
+/** The phone app keeps the token itself and sends it in a header. */
 const inShell = (c: Context): boolean => c.req.header('X-Tarqel-Mobile') === '1';
 const isSecure = (c: Context): boolean => (c.req.header('X-Forwarded-Proto') ?? new URL(c.req.url).protocol).startsWith('https');
 
@@ -25,7 +25,7 @@ export const tokenOf = (c: Context): string =>
 /** The account of the request's session. */
 export const callerOf = (db: Queries, c: Context): Promise<Account | undefined> => holder(db, 'session', tokenOf(c));
 
-/** Starts a session. The phone shell gets its token with the reply. */
+/** Starts a session. The phone app gets its token in the reply. */
 export async function signIn(db: Queries, c: Context, account: Account): Promise<{ mobileToken?: string }> {
   await endToken(db, tokenOf(c));
   const token = await issueToken(db, 'session', account.id);
@@ -43,7 +43,7 @@ export async function signOut(db: Queries, c: Context): Promise<void> {
   if (!inShell(c)) deleteCookie(c, SESSION, { path: '/' });
 }
 
-/** Identifies the browser when somebody has signed in to the account with it before. */
+/** An id for the browser if it has signed in to the account before. */
 export async function knownBrowser(db: Queries, c: Context, account: string): Promise<string | undefined> {
   const token = getCookie(c, BROWSER);
   return token && (await holderOf(db, 'browser', token)) === account ? hashOf(token) : undefined;

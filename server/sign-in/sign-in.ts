@@ -25,14 +25,14 @@ import { hashOfNothing, secretFits } from './passwords.ts';
 import { knownBrowser, signIn, signOut } from './sessions.ts';
 import { countTokens, countTry, endToken, issueToken } from './tokens.ts';
 
-/** Tries with one ticket. */
+/** The number of codes that can be tried after one password. */
 const TRIES = 5;
-/** Reset links of an account that are valid at the same time: nobody's mailbox is flooded with them. */
+/** The number of valid reset links per account, so that nobody can flood a mailbox with them. */
 const RESET_LINKS = 5;
 
 type Begin = (server: Server, account: Account) => Promise<Partial<BootstrapReply>>;
 
-/** The stores of a page. The operator gets a subscriber's documents only when opening the subscriber. */
+/** The stores with which a page starts. Operators get a subscriber's documents only when they open the subscriber. */
 const stores: Begin = async (server, account) => {
   const { db } = server;
   const { data: plat, version: platVersion } = await platformFor(db, account);
@@ -48,7 +48,7 @@ const stores: Begin = async (server, account) => {
   return boot;
 };
 
-/** What a page starts with, by the kind of session. Modules with kinds of their own add theirs. */
+/** Loads the data with which a page starts, by kind of session. Modules add their own kinds. */
 export const BEGIN: Partial<Record<SessionKind, Begin>> = { owner: stores, user: stores };
 
 async function bootstrap(server: Server, account: Account): Promise<BootstrapReply> {
@@ -76,19 +76,19 @@ export const hasOwner = async (db: Queries): Promise<boolean> => !!(await db.get
 
 export const wrongCode = (): Refusal => new Refusal(422, 'الرمز غير صحيح', 'The code is incorrect');
 
-/** The key under which guesses are counted: the accounts that a name stands for, whichever way it is written. */
+/** The key for counting guesses: the ids of the matching accounts, so that user name and e-mail address count together. */
 const keyOf = (accounts: readonly Account[], login: string): string =>
   accounts.map(({ id }) => id).join(' ') || `name ${login.trim().toLowerCase()}`;
 
 export function install(endpoint: Endpoint, server: Server): void {
   const { db, attempts, hashCost } = server;
-  /** Compared where there is no secret, so that the answer takes as long as any other. */
+  /** Checked when there is no account or no secret, so that the time of the answer doesn't reveal that. */
   const noSecret = hashOfNothing(hashCost);
 
-  /** Finds the account of that name whose secret is the guessed one. */
+  /** The account with this name and secret. */
   async function guess(c: Context, login: string, secret: string, of: 'password' | 'recovery'): Promise<Account | undefined> {
     const accounts = await accountsNamed(db, login);
-    // Counted apart: whoever guesses elsewhere can't keep people from signing in with the browser that they always use.
+    // A browser that has signed in before has a count of its own: attackers elsewhere can't lock the user out of it.
     const browser = accounts[0] && (await knownBrowser(db, c, accounts[0].id));
     return attempts.guess(browser ?? keyOf(accounts, login), addressOf(c, server.proxies), async () => {
       for (const account of accounts) if (await secretFits(secret, account[of] ?? noSecret)) return account;
@@ -144,7 +144,7 @@ export function install(endpoint: Endpoint, server: Server): void {
         'The time to enter the code is up. Please sign in again',
       );
     }
-    // A ticket allows a few tries, and the password gives any number of tickets.
+    // Count codes per account as well: with the password, an attacker could get any number of tickets.
     await attempts.count(`code ${account.id}`);
     if (!(await useCode(db, account, account.two_step, body.code))) throw wrongCode();
     await attempts.clear(`code ${account.id}`);
@@ -160,9 +160,9 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   endpoint('POST /api/auth/forgot', { body: z.object({ login: text }) }, async ({ body, c }) => {
     const accounts = await accountsNamed(db, body.login);
-    // Asking for links is limited like guessing.
+    // Requests for reset links count as guesses.
     await attempts.guess(`forgot ${keyOf(accounts, body.login)}`, addressOf(c, server.proxies), async () => undefined);
-    // Not awaited: the answer takes the same time whether or not the account exists.
+    // Don't await it: the time of the answer must not reveal whether the account exists.
     for (const account of accounts) void sendReset(account);
     return {};
   });
@@ -200,7 +200,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     const account = await guess(c, body.login, bareCode(body.code), 'recovery');
     if (!account) throw new Refusal(422, 'رمز الاسترداد غير صحيح', 'Recovery code is incorrect');
     const check = async (tx: Queries): Promise<void> => {
-      // When two use the code at the same time, one succeeds.
+      // Only one of two simultaneous requests with the same code succeeds.
       if (!(await tx.run`UPDATE account SET recovery = NULL WHERE id = ${account.id} AND recovery = ${account.recovery}`))
         throw wrongCode();
       await logPlatform(tx, account.username, 'reset', `password ${account.username}`);

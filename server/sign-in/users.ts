@@ -5,7 +5,7 @@ import { mayIn, storeOf } from '../stores.ts';
 import { type Account, accountById, newRecovery, prepareAccount, resetTwoStep, seenAccount, setPassword } from './accounts.ts';
 import { tokenOf } from './sessions.ts';
 
-/** Passwords and codes of a subscriber's users. Their other fields are part of the subscriber's store. */
+/** Passwords and codes of a subscriber's users. Their other fields are in the subscriber's store. */
 
 export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
   /** The user, if the caller manages the users of that subscriber. */

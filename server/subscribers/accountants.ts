@@ -9,14 +9,14 @@ import { BEGIN } from '../sign-in/sign-in.ts';
 import { endTokens } from '../sign-in/tokens.ts';
 import { platformChanged, platformFor } from '../stores.ts';
 
-/** The accounts of the operator's accountants. */
+/** Accounts of the operator's accountants. */
 
 export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
   const OPERATOR = ['owner'] as const;
 
   BEGIN.staff = async (server, account) => {
     const { data: plat, version: platVersion } = await platformFor(server.db, account);
-    // An accountant sees clients only once two-step verification is on.
+    // Accountants see no clients until they have switched on two-step verification.
     if (await mustSwitchOn(server, account)) plat.tenants = [];
     return { plat, platVersion, stores: {}, storeVer: {}, companies: {}, companyVer: {} };
   };

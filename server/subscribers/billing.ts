@@ -12,7 +12,7 @@ export function install(endpoint: Endpoint, { db }: Server): void {
     if (!tenant || !(await mayIn(db, account, tenant, 'setup.manage'))) throw notYours();
     const { ar, code } = JSON.parse((await tenantRow(db, tenant)).record) as TenantRecord;
     const { invoices = [], payments = [], seller = newSeller() } = (await platformRow(db)).data.billing ?? {};
-    // The operators' user names are nobody else's business.
+    // Don't show subscribers the user names of operators.
     const own = <T extends { tid: string; by: string }>(records: readonly T[]): T[] =>
       records.filter(({ tid }) => tid === tenant).map((record) => ({ ...record, by: '' }));
     return {

@@ -19,7 +19,7 @@ import { checkVisitor, visitorFields } from '../website/visitors.ts';
 import { addLead } from '../website/website-requests.ts';
 import { enterTenant } from './subscribers.ts';
 
-/** Companies that sign themselves up: subscriber, company and administrator in one step. */
+/** The public sign-up: creates subscriber, company and administrator in one step. */
 
 const signUpForm = z.object({
   ...visitorFields,
@@ -35,7 +35,7 @@ const signUpForm = z.object({
   approvalRules: storeForm.shape.approvalRules,
 });
 
-/** Whether the books hold only what every company of that country begins with. */
+/** Whether the books contain only the initial records of a new company in that country. */
 function isFresh(books: CompanyData, country: string): boolean {
   const fresh = emptyCompany();
   ctyApply(fresh, country);
@@ -44,7 +44,7 @@ function isFresh(books: CompanyData, country: string): boolean {
   return isEmpty && !Object.keys(books.seq).length && !books.settings.addons?.length;
 }
 
-/** A user name that nobody has, from the e-mail address. */
+/** Makes a free user name from the e-mail address. */
 async function usernameFor(db: Queries, email: string): Promise<string> {
   const own = (email.split('@')[0] ?? '').replace(/[^a-z0-9._-]/g, '').slice(0, 24);
   const wish = own.length < 3 ? `user${own}` : own;
@@ -94,7 +94,7 @@ export function install(endpoint: Endpoint, server: Server): void {
       await tx.run`UPDATE platform SET version = version + 1, data = ${cjs({ ...platform, seq: { ...platform.seq, t } })}`;
       return enter(tx);
     });
-    // The visitor doesn't wait for the mail to the operators.
+    // Not awaited, so that the visitor doesn't have to wait for the mail to the operators.
     addLead(server, { company, name, email, phone }, 'trial').catch((error) => console.error('Sign-up lead', error));
     return { ...(await welcome(server, c, id)), recoveryCode, username };
   });

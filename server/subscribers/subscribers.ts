@@ -16,7 +16,7 @@ import { type Account, prepareAccount } from '../sign-in/accounts.ts';
 import { hashOfNothing } from '../sign-in/passwords.ts';
 import { companiesFor, logPlatform, platformChanged, platformFor, platformRow, storeOf, tenantRow, writerIn } from '../stores.ts';
 
-/** The operator adds subscribers, each with a company and an administrator, and deletes them with everything they have. */
+/** Endpoints for operators to add subscribers with a company and an administrator, and to delete them with all their data. */
 
 const tenantForm = z.looseObject({
   id: newId,
@@ -41,7 +41,7 @@ const ownBooks = z.object({
   billing: z.object({ books: z.object({ tid: newId, cid: newId }) }),
 });
 
-/** All stores of a subscriber, for one of the operator's people who opens them. The operator's log names who did. */
+/** All stores of a subscriber, for one of the operator's people. Adds to the operator's log who has opened them. */
 export async function openedBooks(
   { db, companies }: Server,
   account: Account,
@@ -51,12 +51,12 @@ export async function openedBooks(
   const { code } = JSON.parse((await tenantRow(db, id)).record) as TenantRecord;
   await db.atomic((tx) => logPlatform(tx, account.username, 'open', code));
   const { store, version: storeVersion } = await storeOf(db, id);
-  // The books are opened in the place of this user.
+  // The page opens the books as this user.
   const admin = store.users.find((user) => user.role === 'admin' && user.active !== false);
   return { store, storeVersion, ...(await companies.documents(await companiesFor(db, account, id), admin)) };
 }
 
-/** Stores a subscriber and the books of its company; gives their version. The caller has locked the platform store. */
+/** Stores a subscriber and the books of its company, and returns their version. The caller must have locked the platform store. */
 export async function enterTenant(
   { companies }: Server,
   tx: Queries,
@@ -113,7 +113,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     return { companyVersion, recoveryCode };
   }
 
-  /** Adds the operator's own books, once. Their administrator can't sign in: the operator opens them from the console. */
+  /** Adds the operator's own books, if they don't exist yet. Their administrator can't sign in: operators open them from the console. */
   const addOwnBooks = (account: Account, body: OwnBooks): Promise<number> =>
     db.atomic(async (tx) => {
       const { tenant, billing } = body;

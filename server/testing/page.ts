@@ -6,7 +6,7 @@ import { buildPatch } from '../../src/cloud/merging/patch.rules.ts';
 import { type CompanyData, setCURU, setS, type User } from '../../src/kernel/state.ts';
 import { COMPANY, type Visitor } from './seed.ts';
 
-/** Somebody's page with a company open, without a browser, for tests and measurements: it works on a copy of the books and sends what it made of them. */
+/** Simulates a page with an open company, for tests and benchmarks: works on a copy of the books and uploads the changes. */
 export class Page {
   base = {} as CompanyData;
   books = {} as CompanyData;
@@ -27,12 +27,12 @@ export class Page {
     setCURU(this.user);
     return run();
   }
-  /** What is sent for everything that was done since the last answer. */
+  /** The upload with all changes since the last answer. */
   upload(): CompanyUpload {
     const { base, books, version } = this;
     return { version, books: base.created, patch: buildPatch(base, books), expectHash: docHash(books), upload: randomUUID() };
   }
-  /** Sends the changes. What the server holds takes the place of the copy, also after a refusal. */
+  /** Uploads the changes. The server's document then replaces the copy, also after a refusal. */
   async send(upload = this.upload()): Promise<[status: number, text?: string]> {
     const answer = await this.somebody.ask('PUT', `/api/companies/${this.company}`, upload);
     const reply: CompanyReply & Failure = await answer.json();

@@ -7,22 +7,22 @@ import { defaultRoles, defaultRules } from '../../src/tenancy/roles.rules.ts';
 import { createApp } from '../app.ts';
 import type { AppOptions } from '../settings.ts';
 
-/** One account of the demonstration, as `npm run demo` prints it and browser tests use it. */
+/** An account of the demonstration. `npm run demo` prints it, and browser tests sign in with it. */
 export interface SignIn {
   role: string;
   username: string;
   password: string;
 }
 
-/** The server itself, or whatever sends requests to one. */
+/** The server itself, or anything that sends requests to one. */
 interface App {
   request(path: string, init: RequestInit): Response | Promise<Response>;
 }
 
-/** Somebody at a browser: keeps the session's cookie between calls. */
+/** A client that keeps the session's cookie between calls, like a browser. */
 export function visitor(app: App) {
   let cookie = '';
-  /** The answer as it comes. */
+  /** Sends a request and returns the response. */
   async function ask(method: string, path: string, body?: unknown, headers: Record<string, string> = {}): Promise<Response> {
     const sent = body instanceof Uint8Array ? body : body === undefined ? undefined : JSON.stringify(body);
     const response = await app.request(path, {
@@ -33,7 +33,7 @@ export function visitor(app: App) {
     cookie = response.headers.get('Set-Cookie')?.split(';')[0] ?? cookie;
     return response;
   }
-  /** What the endpoint replies; a refusal is an error. */
+  /** Calls an endpoint and returns its reply. Throws if it is refused. */
   async function call<E extends keyof Endpoints>(endpoint: E, body?: unknown, id = ''): Promise<Reply<E>> {
     const [method, path] = endpoint.split(' ') as [string, string];
     const response = await ask(method, path.replace(':id', id), body);
@@ -45,27 +45,27 @@ export function visitor(app: App) {
   return { ask, call, signIn, cookie: () => cookie };
 }
 
-/** Who signs in for a role: named after it, with three letters at least. */
+/** The user for a role. The user name is that of the role, with at least three letters. */
 const person = (role: string) => {
   const username = role === 'hr' ? 'hr.officer' : role;
   return { role, username, email: `${username}@example.com`, password: 'tarqel2026' };
 };
 
-/** Who can sign in to the demonstration: the operator, and a user for each built-in role. */
+/** The accounts of the demonstration: the operator, and a user for each built-in role. */
 export const signIns = (): SignIn[] =>
   ['operator', ...defaultRoles().map((role) => role.id)].map((id) => {
     const { role, username, password } = person(id);
     return { role, username, password };
   });
 
-/** A company that has not begun its books. */
+/** A company with empty books. */
 const newCompany = (names: { ar: string; en: string }): CompanyData => {
   const company = emptyCompany();
   Object.assign(company.settings.company, names);
   return company;
 };
 
-/** What the operator's page sends for a new subscriber. */
+/** The request of the operator's page for a new subscriber. */
 export function newTenant(
   id: string,
   companyId: string,
@@ -112,7 +112,7 @@ export async function fill(
     admin: { ...rest.admin, password: `${password}-first` },
   });
 
-  // The first password is for one sign-in only.
+  // The first password has to be changed at the first sign-in.
   const admin = visitor(app);
   await admin.signIn({ username: 'admin', password: `${password}-first` });
   await admin.call('POST /api/auth/password', { current: `${password}-first`, next: password });
@@ -121,7 +121,7 @@ export async function fill(
   return signIns();
 }
 
-/** Fills an empty data folder with the demonstration and tells who can sign in. */
+/** Fills an empty data folder with the demonstration and returns its accounts. */
 export async function seed(data: string, options: Partial<AppOptions> = {}): Promise<SignIn[]> {
   const app = await createApp({ data, twoStepOptional: true, hashCost: 12, ...options });
   try {

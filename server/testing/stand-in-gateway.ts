@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 
-/** A payment gateway for tests and for the demonstration. Its invoices are paid with a button on their page. */
+/** A simulated payment gateway for tests and the demonstration. A button on its pages pays the invoice. */
 
 interface StandInInvoice {
   id: string;
@@ -26,11 +26,11 @@ const paymentPage = ({ status, amount, currency, description }: StandInInvoice):
 <p>${escaped(description)}</p>
 ${status === 'initiated' ? '<form method="post"><button>ادفع · Pay</button></form>' : `<p>${escaped(status)}</p>`}`;
 
-/** Starts the gateway. `pages` is the address that the links to its payment pages begin with. */
+/** Starts the gateway. `pages` is the base address of its payment pages. */
 export async function startGateway({ key, pages }: { key?: string; pages?: string } = {}) {
   const invoices = new Map<string, StandInInvoice>();
 
-  /** Pays an invoice as a customer does, or gives it another status. */
+  /** Marks an invoice as paid, or gives it another status. */
   function settle(id: string, status = 'paid', at = new Date().toISOString()): void {
     const invoice = invoices.get(id);
     if (!invoice) return;

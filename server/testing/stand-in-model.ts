@@ -2,16 +2,16 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Message } from '../ai/model.ts';
 
-/** A model server with prepared replies, for tests and for the demonstration. */
+/** A simulated model server with prepared replies, for tests and the demonstration. */
 
-/** A request, as the model server gets it. */
+/** A request to the model server. */
 export interface Asked {
   authorization: string | undefined;
   body: {
     model: string;
     messages: Message[];
     tools?: object[];
-    /** Set when the answer is to be data. */
+    /** Set when the request asks for data instead of text. */
     response_format?: { json_schema: { name: string } };
   };
 }
@@ -19,7 +19,7 @@ export interface Asked {
 /** Status and body; without a reply the request stays unanswered. */
 export type StandInReply = readonly [status: number, body: string] | undefined;
 
-/** The reply of a model that says this; data becomes JSON. */
+/** A reply with this answer; data becomes JSON. */
 export const says = (answer: string | object): StandInReply => {
   const content = typeof answer === 'string' ? answer : JSON.stringify(answer);
   return [200, JSON.stringify({ choices: [{ message: { role: 'assistant', content } }] })];
@@ -45,7 +45,7 @@ export async function startStandIn(reply: (asked: Asked) => StandInReply | Promi
   };
 }
 
-/** Prepared answers of the demonstration, by the name of the schema that an answer has to fit. */
+/** Prepared answers of the demonstration, by the name of the requested schema. */
 const PREPARED: Record<string, object> = {
   invoice: {
     direction: 'purchase',
@@ -111,14 +111,14 @@ const PREPARED: Record<string, object> = {
   },
 };
 
-/** What the assistant of the demonstration does when a message has one of these words. */
+/** The tools that the assistant of the demonstration calls when a message contains one of these words. */
 const ACTIONS: readonly (readonly [words: RegExp, tool: string, input: object])[] = [
   [/trial|أجرب|تجربة/i, 'prepare_trial_request', { company: 'مخابز سنبلة نجد', size: '11-50' }],
   [/settings|إعدادات/i, 'company_status', {}],
   [/lock|اقفل/i, 'set_lock_date', { date: '2026-09-30' }],
 ];
 
-/** The reply of a model that calls tools. */
+/** A reply that calls tools. */
 export const callsTools = (...calls: readonly (readonly [name: string, input: object])[]): StandInReply => {
   const tool_calls = calls.map(([name, input], at) => ({
     id: `${name}-${at}`,
@@ -136,7 +136,7 @@ function demoAction({ messages, tools = [] }: Asked['body']): StandInReply {
   return action && callsTools([action[1], action[2]]);
 }
 
-/** Starts the model of the demonstration and gives its address. */
+/** Starts the model server of the demonstration and returns its address. */
 export async function demoModel(): Promise<string> {
   const { url } = await startStandIn(({ body }) => {
     const wanted = body.response_format?.json_schema.name;

@@ -2,12 +2,12 @@ import { createHash, createHmac } from 'node:crypto';
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 
-/** An off-site store for tests. It speaks as much of the S3 protocol as backups need, and refuses what is not signed. */
+/** A simulated off-site store for tests, with the parts of the S3 protocol that backups use. Refuses requests without a valid signature. */
 
 const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex');
 const hmac = (key: string | Buffer, text: string): Buffer => createHmac('sha256', key).update(text).digest();
 
-/** The signature that a request must have: version 4, over its method, address and signed headers. */
+/** The signature that a request must have (version 4), calculated from its method, address and signed headers. */
 function signatureOf({ method, url = '', headers }: IncomingMessage, secret: string): string {
   const [, scope = '', signed = ''] =
     /Credential=[^/]+\/([^,]+), ?SignedHeaders=([^,]+),/.exec(headers.authorization ?? '') ?? [];
@@ -20,7 +20,7 @@ function signatureOf({ method, url = '', headers }: IncomingMessage, secret: str
 
 export async function startStore({ key, secret }: { key: string; secret: string }) {
   const files = new Map<string, Buffer>();
-  /** The reason with which everything is refused. */
+  /** When this is set, all requests are refused with this reason. */
   const state = { refusal: '' };
 
   function faultOf(request: IncomingMessage, body: Buffer): string {

@@ -5,18 +5,18 @@ import { createReplica, type Lost } from '../../src/cloud/merging/replica.rules.
 import { type CompanyData, setCURU, setS, type User } from '../../src/kernel/state.ts';
 import { COMPANY, type Visitor } from './seed.ts';
 
-/** Why a request has no answer. */
+/** A request that got no answer. */
 class Unreachable extends Error {}
 
 /**
- * Somebody's page without a browser: the page's own synchronisation between a copy of the books and the
- * server, over a network that tests can break.
+ * Simulates an open page: runs the page's real synchronisation between a copy of the books and the server. Tests can
+ * make the network lose requests and answers.
  */
 export class SyncedPage {
   books = {} as CompanyData;
-  /** What the user has been told. */
+  /** The lost changes that the user was told about. */
   lost: Lost[] = [];
-  /** What the network loses of the next request. */
+  /** Decides what the network loses of the next request. */
   loses: () => 'request' | 'answer' | undefined = () => undefined;
   private saved = {} as CompanyData;
   private sync: ReturnType<typeof createCompanySync> | undefined;
@@ -37,7 +37,7 @@ export class SyncedPage {
         this.books = doc;
         this.saved = { ...doc };
       },
-      // A worker gets copies of everything, and its answer comes later: the user goes on meanwhile.
+      // Like a real worker: arguments and results are copied, and the answer comes later.
       replica: (async (method: string, ...args: unknown[]) => {
         const result = structuredClone(replica[method]?.(...structuredClone(args)));
         await setImmediate();
@@ -84,7 +84,7 @@ export class SyncedPage {
     return result;
   }
 
-  /** Uploads what there is, and fetches what others have done. Tells whether the network let both through. */
+  /** Uploads local changes and fetches those of others. Returns false if the network has lost something. */
   async exchange(): Promise<boolean> {
     try {
       await this.sync?.put();

@@ -10,7 +10,7 @@ import { fill, type SignIn, visitor } from './seed.ts';
 
 declare module 'vitest' {
   interface ProvidedContext {
-    /** The PostgreSQL server of the tests; none when they run on SQLite. */
+    /** The PostgreSQL server of the tests; empty when they run on SQLite. */
     postgres: string;
   }
 }
@@ -22,7 +22,7 @@ afterAll(() => {
   for (const folder of folders) rmSync(folder, { recursive: true });
 });
 
-/** An empty database and a data folder, which goes after the tests of the file. */
+/** Creates an empty database and a data folder, which is deleted after the tests of the file. */
 export async function newStorage(): Promise<Storage> {
   const data = mkdtempSync(join(tmpdir(), 'tarqel-'));
   folders.push(data);
@@ -33,7 +33,7 @@ export async function newStorage(): Promise<Storage> {
   return { data, database: new URL(name, server).href };
 }
 
-/** Runs SQL past the server. */
+/** Runs SQL directly on the database. */
 export async function execute({ data, database }: Storage, script: string): Promise<void> {
   if (database) {
     const sql = postgres(database, { onnotice: false });
@@ -46,7 +46,7 @@ export async function execute({ data, database }: Storage, script: string): Prom
   }
 }
 
-/** Everything that is stored, as text. */
+/** The complete contents of the database and the data folder, as text. */
 export async function textOfStorage({ data, database }: Storage): Promise<string> {
   if (!database) return ['tarqel.db', 'tarqel.db-wal'].map((name) => readFileSync(join(data, name), 'latin1')).join();
   const sql = postgres(database);
@@ -55,7 +55,7 @@ export async function textOfStorage({ data, database }: Storage): Promise<string
   return row?.text ?? '';
 }
 
-/** Makes every write to a table fail, until the function that it gives is called. */
+/** Makes every write to a table fail until the returned function is called. */
 export async function stopWrites(storage: Storage, table: string): Promise<() => Promise<void>> {
   const [stop, resume] = storage.database
     ? [
@@ -72,7 +72,7 @@ export async function stopWrites(storage: Storage, table: string): Promise<() =>
   return () => execute(storage, resume);
 }
 
-/** A server with the demonstration's people, which the tests of a file share. */
+/** A server with the accounts of the demonstration, shared by the tests of a file. */
 export async function demo(options: Partial<AppOptions> = {}) {
   const storage = await newStorage();
   const { data } = storage;
@@ -86,19 +86,19 @@ export async function demo(options: Partial<AppOptions> = {}) {
     storage,
     request: running.request,
     visitor: () => visitor(running),
-    /** Somebody with this role, signed in. */
+    /** Signs in a user with this role. */
     async as(role: string) {
       const somebody = visitor(running);
       await somebody.signIn(signIn(role));
       return somebody;
     },
     signIn,
-    /** The server stops and is started again. */
+    /** Restarts the server. */
     async restart(): Promise<void> {
       await app.close();
       app = await open();
     },
-    /** The mails that have gone out, the last one first. */
+    /** The sent mails, newest first. */
     mails: (): string[] =>
       (existsSync(join(data, 'outbox')) ? readdirSync(join(data, 'outbox')) : [])
         .sort()

@@ -7,7 +7,7 @@ import type { Context, Hono } from 'hono';
 import { etag } from 'hono/etag';
 import { esc } from '../../src/kernel/html.ts';
 
-/** The public website: pages without an account, built ahead of time and filled with the settings of this server. */
+/** The public website: pre-built pages, into which the settings of this server are inserted. */
 
 export interface Operator {
   name: string;
@@ -17,11 +17,11 @@ export interface Operator {
 export interface SiteSettings {
   /** The folder of the built pages. */
   folder: string;
-  /** The site's own address; its host shows the home page at "/". */
+  /** The address of the website. Its host shows the home page at "/". */
   url?: string | undefined;
-  /** The address of the application when it has one of its own. */
+  /** The address of the application, if it differs from that of the website. */
   application?: string | undefined;
-  /** Who runs the service, as the legal pages name it. */
+  /** The operator of the service, for the legal pages. */
   operator: Readonly<Record<'ar' | 'en', Operator>>;
   /** The e-mail address for questions. */
   support: string;
@@ -44,7 +44,7 @@ const TYPES: Readonly<Record<string, string>> = {
 const addressOfFile = (name: string): string =>
   `/${name}`.replace(/(\/|\/index)?\.html$/, (end) => (end === '/index.html' ? '/' : ''));
 
-/** Puts the settings in the places that the build has left for them. `fallback` is the address of a server without settings. */
+/** Replaces the placeholders of the build with the settings. `fallback` is the address to use when none is set. */
 export function withSettings(text: string, settings: Omit<SiteSettings, 'folder'>, fallback: string): string {
   const { url, application, operator, support } = settings;
   const site = (url ?? application ?? fallback).replace(/\/$/, '');
@@ -98,7 +98,7 @@ export function serveSite(app: Hono, settings: SiteSettings, fallback: string): 
   });
   app.notFound((c) => {
     const page = notFound[c.req.path.startsWith('/en/') ? 'en' : 'ar'];
-    // Scripts and pictures that are missing get a short answer.
+    // Missing scripts and pictures get a short text instead of a page.
     return page && c.req.header('Accept')?.includes('text/html') ? answer(c, page, 404) : c.text('404 Not Found', 404);
   });
   // Names of scripts, styles and fonts change with their content; pictures keep theirs.

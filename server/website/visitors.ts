@@ -5,26 +5,26 @@ import { countWithin } from '../base/count-within.ts';
 import type { Server } from '../endpoint.ts';
 import { Refusal } from '../refusals.ts';
 
-/** Forms that anybody can send without an account. */
+/** Protects forms that visitors can send without an account. */
 
 const HOUR = 3_600_000;
-/** Forms of one kind an hour from one address. */
+/** The number of forms of one kind per hour and address. */
 const MOST = 20;
-/** Nobody fills in a form in fewer milliseconds. */
+/** The shortest time in milliseconds in which a person can fill in a form. */
 const QUICKEST = 1000;
 
-/** What all these forms send besides their fields. */
+/** Additional fields of all these forms, to recognise bots. */
 export const visitorFields = {
-  /** A field that people don't see. */
+  /** A hidden field, which only bots fill in. */
   website: z.string().optional(),
-  /** Milliseconds between the start of the page and the submission. */
+  /** Milliseconds between opening the page and sending the form. */
   t: z.number(),
   lang: z.enum(['ar', 'en']),
 };
 
 /**
- * Refuses programs, and visitors who send too much. Both get the same answer, so that programs don't learn how they
- * were recognised.
+ * Refuses bots, and visitors who send too many forms. Both get the same answer, so that bots don't learn how they were
+ * recognised.
  */
 export async function checkVisitor(
   { db, proxies }: Server,

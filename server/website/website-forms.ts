@@ -11,10 +11,10 @@ import { type Endpoint, type Server, text } from '../endpoint.ts';
 import { checkVisitor, visitorFields } from './visitors.ts';
 import { addApplicant, addLead } from './website-requests.ts';
 
-/** What the public website sends and asks for. Nobody is signed in there. */
+/** Endpoints of the public website, without a session. */
 
 const DAY = 24 * 3_600_000;
-/** Demos are booked at most so long ahead. */
+/** How far ahead demos can be booked. */
 const FURTHEST = 30 * DAY;
 
 const maybe = text.optional();
@@ -40,7 +40,7 @@ const applicantForm = z.object({
 
 type Person = Record<'name' | 'email' | 'phone', string>;
 
-/** The fields with which somebody can be answered. */
+/** The contact details, all of which are required. */
 function reachable(sent: Partial<Record<keyof Person, string | undefined>>): Person {
   const [name = '', email = ''] = [sent.name?.trim(), sent.email?.trim()];
   const phone = plainPhone(sent.phone ?? '');
@@ -50,11 +50,11 @@ function reachable(sent: Partial<Record<keyof Person, string | undefined>>): Per
   return { name, email, phone };
 }
 
-/** Without empty texts. */
+/** Removes empty texts. */
 const filled = <T extends object>(fields: T): { [K in keyof T]?: NonNullable<T[K]> } =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value)) as { [K in keyof T]?: NonNullable<T[K]> };
 
-/** Refuses hours at which there are no demos. */
+/** Refuses times at which there are no demos. */
 function checkSlot(slot: string): void {
   const day = slot.slice(0, 10);
   const isHour = /^\d{4}-\d\d-\d\d$/.test(day) && DEMO_HOURS.some((hour) => slot === demoSlot(day, hour));
@@ -62,7 +62,7 @@ function checkSlot(slot: string): void {
     fail('اختر اليوم والوقت أولاً', 'Pick a day and time first');
 }
 
-/** The booked demos that are still to come. The operator frees one by closing its request. */
+/** The times of future demos that are booked. Closing a request frees its time. */
 async function takenSlots(db: Queries): Promise<string[]> {
   const since = new Date(nowMs() - FURTHEST - DAY).toISOString();
   const rows = await db.all<{ data: string }>`
@@ -80,7 +80,7 @@ async function checkFree(tx: Queries, slot: string): Promise<void> {
 export function install(endpoint: Endpoint, server: Server): void {
   const { db, mail } = server;
 
-  /** What the visitor has entered is not repeated: anybody can enter the address of somebody else. */
+  /** Mails a confirmation. It must not repeat what the visitor has entered, as anybody can enter somebody else's address. */
   async function confirm(email: string, lang: 'ar' | 'en', ar: string, en: string): Promise<void> {
     const subject = lang === 'ar' ? 'ترقل: وصلنا طلبك' : 'Tarqel: we have received your request';
     await mail(email, subject, lang === 'ar' ? ar : en).catch((error) => console.error('Confirmation', error));
@@ -96,7 +96,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     const slot = kind === 'demo' ? (body.slot ?? '') : '';
     if (kind === 'demo') checkSlot(slot);
     const place = country ? `${lang === 'ar' ? 'الدولة' : 'Country'}: ${country}` : '';
-    // The assistant writes the country into the message itself.
+    // The message may already end with the country if the assistant has written it.
     const message = [body.message, !body.message?.endsWith(place) && place].filter(Boolean).join('\n');
     const interest = body.interest && Object.hasOwn(INTERESTS, body.interest) ? body.interest : '';
     const { size, city, role, clients } = body;

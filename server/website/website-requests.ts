@@ -9,25 +9,25 @@ import type { Queries } from '../database/database.ts';
 import type { Endpoint, Server } from '../endpoint.ts';
 import { notYours } from '../refusals.ts';
 
-/** What people send from the website: requests and job applications, which the operator follows up. */
+/** Requests and job applications from the website, which the operators follow up. */
 
 type Sent<T> = Omit<T, 'id' | 'created' | 'status' | 'notes'>;
 
-/** Lines of a mail: what was entered, field by field. */
+/** The entered fields as lines of a mail. */
 const described = (sent: object): string =>
   Object.entries(sent)
     .filter(([, value]) => value)
     .map(([field, value]) => `${field}: ${value}`)
     .join('\n');
 
-/** The request is stored already: a mail server that is down doesn't make it fail. */
+/** Mails the operators. Never fails: the request is already stored, so it must succeed without the mail. */
 async function tell(server: Pick<Server, 'db' | 'mail'>, subject: string, sent: object, files?: MailedFile[]): Promise<void> {
   await mailOperators(server, subject, described(sent), files).catch((error) => console.error('Request mail', error));
 }
 
 /**
- * Enters a request from the website or a self-service trial, and mails it to the operators. `check` can refuse it in the
- * transaction that stores it.
+ * Stores a request from the website or a self-service trial, and mails it to the operators. `check` can refuse it within
+ * the same transaction.
  */
 export async function addLead(
   server: Pick<Server, 'db' | 'mail'>,
@@ -43,7 +43,7 @@ export async function addLead(
   await tell(server, 'ترقل: طلب جديد من الموقع · Tarqel: new website request', sent);
 }
 
-/** Enters a job application with its CV, and mails it to the operators. */
+/** Stores a job application with its CV, and mails it to the operators. */
 export async function addApplicant(
   server: Pick<Server, 'db' | 'mail'>,
   sent: Sent<JobApplication>,
@@ -98,7 +98,7 @@ export function install(endpoint: Endpoint, { db }: Server): void {
     checkFound(await db.run`UPDATE applicant SET status = ${body.status}, notes = ${body.notes} WHERE id = ${id}`),
   );
   endpoint('GET /api/owner/jobs/:id/cv', { for: OPERATOR }, async ({ id }) => {
-    // After a restored backup, the file may have yet to be fetched.
+    // After a restore, the file may not have been fetched yet.
     const cv = await db.get<{ bytes: Uint8Array<ArrayBuffer> }>`SELECT bytes FROM applicant WHERE id = ${id} AND awaited = 0`;
     if (!cv) throw notYours();
     return new Response(cv.bytes, {
