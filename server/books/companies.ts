@@ -12,7 +12,7 @@ import type { CompanyData, CompanySettings } from '../../src/ledger/records.ts';
 import { JsonText } from '../base/json.ts';
 import { type Copy, createCopies, documentOf, textsOf, textsOfMembers } from '../database/company-copies.ts';
 import type { Database, Queries } from '../database/database.ts';
-import { misshapenIn } from '../forms/index.ts';
+import { misshapenIn, withKnownMembers } from '../forms/index.ts';
 import { conflict, notYours, Refusal, refusalOf } from '../refusals.ts';
 import { changesMadeBy, reading } from '../rules/own-changes.ts';
 import { permittedBooks, rightsOf, type Writer } from '../rules/rights.ts';
@@ -129,7 +129,7 @@ export function createCompanies(db: Database) {
   async function replace(tx: Queries, id: string, data: CompanyData, writer: Writer): Promise<number> {
     const row = await lock(tx, id);
     refuse(misshapenIn(data));
-    await storeDocument(tx, row, data);
+    await storeDocument(tx, row, withKnownMembers(data));
     await takeNames(tx, id, data.settings, writer);
     return row.version + 1;
   }

@@ -282,7 +282,7 @@ describe('what an upload may not do', () => {
     ['sales', 'a supplier', set((d) => Object.assign(d.contacts[1] as object, { ar: 'x' })), noRight],
     ['sales', 'a customer', set((d) => Object.assign(d.contacts[0] as object, { phone: '1' })), [200]],
     ['sales', 'the lock date', set((d) => Object.assign(d.settings, { lockDate: '2026-01-01' })), noRight],
-    ['sales', 'a setting that a module keeps', set((d) => Object.assign(d.settings, { module: { on: true } })), [200]],
+    ['accountant', 'the assumptions of the cash forecast', set((d) => Object.assign(d.settings, { cf: { min: 5, odue: 50 } })), [200]],
     ['store', 'a goods receipt with its moves and its entry', receive, [200]],
     ['sales', 'a write-off of goods', () => postStockDoc({ kind: 'adj', date, wh: 'WH-01', lines: [{ item: 'PIPE', qty: -1 }] }), noRight],
     ['accountant', 'the consolidation', set((d) => Object.assign(d, { consol: { cos: { x: { own: 50 } }, adj: [] } })), [200]],

@@ -3,7 +3,7 @@ import type { Changeset } from '../../src/cloud/merging/changesets.rules.ts';
 import { TENANT_MEMBERS } from '../../src/cloud/merging/patch.rules.ts';
 import { listOf, membersOf } from '../../src/kernel/state.ts';
 import { type AnyRecord, keyIn, type ListName, type RecordOf } from '../../src/ledger/books.ts';
-import { COLLECTIONS } from '../../src/ledger/posting/collections.ts';
+import { COLLECTIONS, collectionOf } from '../../src/ledger/posting/collections.ts';
 import type { CompanyData } from '../../src/ledger/records.ts';
 import { badRequest } from '../refusals.ts';
 import { type Refused, refusedChange } from '../rules/upload-rules.ts';
@@ -158,14 +158,13 @@ const fits = (forms: object, name: string, value: unknown): boolean => formFor(f
 const recordFits = (list: string, record: object | undefined): boolean => !record || fits(RECORDS, list, record);
 const memberFits = (name: string, value: unknown): boolean => value === undefined || fits(MEMBERS, name, value);
 
-/** A name that a member of a company document may have. */
-const memberName = text.regex(/^[A-Za-z]\w*$/).refine((name) => !(name in {}) && !TENANT_MEMBERS.includes(name));
+const isKnown = (name: string): boolean => name === 'audit' || Object.hasOwn(MEMBERS, name) || !!collectionOf(name);
 
 /** The records of an upload with a wrong form. A record that was already stored with this fault is accepted. */
 export function misshapen({ records, members, audit }: Changeset): Refused[] {
   const odd = records.filter(({ list, before, after }) => !recordFits(list, after) && recordFits(list, before));
   const oddMembers = members.filter(
-    ({ name, before, after }) => !memberName.safeParse(name).success || (!memberFits(name, after) && memberFits(name, before)),
+    ({ name, before, after }) => !isKnown(name) || (!memberFits(name, after) && memberFits(name, before)),
   );
   return [
     ...odd.map((change) => refusedChange(change, badRequest())),
@@ -175,9 +174,16 @@ export function misshapen({ records, members, audit }: Changeset): Refused[] {
 }
 
 /** The envelope of a whole document. `misshapenIn` checks the records. */
-export const companyForm = z
-  .looseObject({ created: text.min(1), settings: z.looseObject({}), accounts: z.array(z.looseObject({})), seq: counters })
-  .refine((doc) => Object.keys(doc).every((name) => TENANT_MEMBERS.includes(name) || memberName.safeParse(name).success));
+export const companyForm = z.looseObject({
+  created: text.min(1),
+  settings: z.looseObject({}),
+  accounts: z.array(z.looseObject({})),
+  seq: counters,
+});
+
+/** A whole document without members that no part of the application has. Stored books may hold some. */
+export const withKnownMembers = (doc: CompanyData): CompanyData =>
+  Object.fromEntries(Object.entries(doc).filter(([name]) => isKnown(name))) as unknown as CompanyData;
 
 /** The records of a whole document that have a wrong form or are there twice. */
 export function misshapenIn(doc: CompanyData): Refused[] {

@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest';
+import type { BankLine } from '../../src/intake/bank/bank.rules.ts';
+import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
 import { S, setP, type User } from '../../src/kernel/state.ts';
 import { issueSale, saveSale } from '../../src/ledger/documents/sales.ts';
 import { postVoucher } from '../../src/ledger/documents/vouchers.ts';
+import { acc } from '../../src/ledger/lookups.ts';
 import { postDraft, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
-import type { JournalLine } from '../../src/ledger/records.ts';
+import type { Account, JournalLine } from '../../src/ledger/records.ts';
 import { postStockDoc } from '../../src/ledger/stock/stock.ts';
 import { Page } from '../testing/page.ts';
 import { demo } from '../testing/testing.ts';
@@ -33,6 +36,7 @@ books.work(() => {
   );
   S.items.push({ id: 'PIPE', code: 'PIPE', ar: 'أنبوب', en: 'Pipe', type: 'stock' });
   postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 100, cost: 50 }] });
+  addStatement(newLines('1102', [{ date, desc: 'TRF FEE', ref: '', amt: -5.75 }]), { name: 'statement.csv' });
 });
 expect(await books.send({ version: books.version, data: books.books })).toEqual([200]);
 
@@ -49,11 +53,19 @@ const journal = (debit: string, credit: string, amount: number) =>
   });
 
 const NO_RIGHT = 'You do not have permission for this action';
+const INVALID = 'The data sent is not valid. Check it and try again';
 
+// biome-ignore format: a table
 test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['sales', 'an invoice that waits for nobody', () => issueSale(invoice(100).id), NO_RIGHT],
   ['accountant', 'a journal entry', () => postDraft(journal('5202', '1102', 100).id), NO_RIGHT],
   ['hr', 'a payment to a supplier', () => postVoucher({ kind: 'pay', date, method: '1102', ct: 'sup', amount: 10 }), NO_RIGHT],
+  ['sales', 'the bank statement without its lines', () => { S.bankLines = []; }, NO_RIGHT],
+  ['sales', 'a bank line that is done', () => Object.assign(S.bankLines[0] as BankLine, { status: 'ignored' }), NO_RIGHT],
+  ['sales', 'a cash account of its own', () => S.accounts.push({ ...(acc('1101') as Account), code: '1199', role: null }), NO_RIGHT],
+  ['sales', 'the prices of storage', () => Object.assign(S.settings, { wms: { rates: { ambient: 0, chilled: 0, frozen: 0 }, handIn: 0, handOut: 0, min: 0 } }), NO_RIGHT],
+  ['hr', 'a reminder to a customer', () => S.reminders.push({ id: 'x', ct: 'cust', kind: 'rem', at: '', by: 'hr', via: 'wa' }), NO_RIGHT],
+  ['admin', 'a member with an invented name', () => Object.assign(S, { notes: 'x' }), INVALID],
 ])('%s uploads %s', async (who, _, work, refusal) => {
   const page = await open(who);
   const { base } = page;

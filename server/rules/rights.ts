@@ -3,7 +3,14 @@ import { cclone, cjs, same } from '../../src/cloud/merging/hash.rules.ts';
 import { isRecord } from '../../src/cloud/merging/merge.rules.ts';
 import { addonsOf } from '../../src/industries/add-ons.rules.ts';
 import type { AnyRecord, Books } from '../../src/ledger/books.ts';
-import { collectionOf, MANAGED, SINGLE } from '../../src/ledger/posting/collections.ts';
+import {
+  ANY_MODULE,
+  type Collection,
+  collectionOf,
+  type Modules,
+  OPEN_SETTINGS,
+  SINGLE,
+} from '../../src/ledger/posting/collections.ts';
 import { documentOf } from '../../src/ledger/posting/reversal.ts';
 import type { CompanyData, CompanySettings } from '../../src/ledger/records.ts';
 import { isRight, MODS, type ModuleOrRight, type Right } from '../../src/ledger/rights.ts';
@@ -46,7 +53,9 @@ export function rightsOf({ role, rules, fixedAddons = false }: Pick<Writer, 'rol
     // Cancelling a production order cancels its stock documents, for which the right to post is enough.
     return (isRight(right) && can(right)) || (module === 'inv' && can('inv.post'));
   };
-  return { can, approves, works, cancels, fixedAddons, worksAtAll: MODS.some((module) => works(module.k)) };
+  const worksIn = (modules: Modules): boolean => modules === ANY_MODULE || modules.some(works);
+  const cancelsIn = (modules: Modules): boolean => modules === ANY_MODULE || modules.some(cancels);
+  return { can, approves, worksIn, cancelsIn, fixedAddons, worksAtAll: MODS.some((module) => works(module.k)) };
 }
 
 export type Rights = ReturnType<typeof rightsOf>;
@@ -59,16 +68,17 @@ const completes = (before: unknown, after: unknown): boolean =>
 const withoutEmpty = (texts: unknown): unknown =>
   isRecord(texts) ? Object.fromEntries(Object.entries(texts).filter(([, text]) => text !== '')) : texts;
 
-function mayChangeSettings({ before, after }: MemberChange, { can, fixedAddons }: Rights): boolean {
+function mayChangeSettings({ before, after }: MemberChange, { can, worksIn, fixedAddons }: Rights): boolean {
   // Opening a document sets the rate of imported services to the standard rate.
   const earlier = ensureTaxes({ settings: cclone(before) } as CompanyData).settings as CompanySettings & AnyRecord;
   const later = after as AnyRecord;
-  const isFree = (name: string): boolean =>
+  const isSame = (name: string): boolean =>
     // The first document of a kind adds the prefix of its numbers, or replaces an empty one.
     name === 'prefixes' ? completes(withoutEmpty(earlier[name]), later[name]) : cjs(earlier[name]) === cjs(later[name]);
+  const isOpen = (name: string): boolean => Object.hasOwn(OPEN_SETTINGS, name) && worksIn(OPEN_SETTINGS[name] as Modules);
   return (
-    (can('setup.manage') || MANAGED.every(isFree)) &&
-    (!fixedAddons || ['activity', 'addons'].every(isFree)) &&
+    (can('setup.manage') || Object.keys({ ...earlier, ...later }).every((name) => isSame(name) || isOpen(name))) &&
+    (!fixedAddons || ['activity', 'addons'].every(isSame)) &&
     (can('users.manage') || !earlier['allowAdminSelf'] === !later['allowAdminSelf'])
   );
 }
@@ -91,15 +101,21 @@ const withoutMoved = (record: AnyRecord): AnyRecord =>
 const movesAccounts = ({ list, before, after }: RecordChange): boolean =>
   ['assets', 'assetCats'].includes(list) && !!before && !!after && same(withoutMoved(before), withoutMoved(after));
 
-/** A change needs rights in one of these modules. When there are none, rights in any module are enough. */
-function modulesOf(change: RecordChange): readonly ModuleOrRight[] {
-  const { list, before, after } = change;
-  // Every module may open accounts. The accounts of single assets and employees change together with these.
-  if (list === 'accounts') return before && !before['emp'] && !before['fa'] ? ['gl', 'assets', 'purch', 'hr'] : [];
-  const { modules = [] } = collectionOf(list) ?? {};
-  const record = (before ?? after) as AnyRecord;
+const withoutNames = (record: AnyRecord): AnyRecord => ({ ...record, ar: '', en: '' });
+
+/** Every module may open accounts, except for cash accounts, and renames those of single employees and assets. */
+function takesNoModule({ list, before, after }: RecordChange): boolean {
+  if (list !== 'accounts') return false;
+  if (!before) return !after?.['cash'];
+  return !!after && !!(before['emp'] || before['fa']) && same(withoutNames(before), withoutNames(after));
+}
+
+/** Who may make the change. */
+function modulesOf(change: RecordChange, { modules }: Collection): Modules {
+  const record = (change.before ?? change.after) as AnyRecord;
   const all = typeof modules === 'function' ? modules(String(record['kind']), record) : modules;
-  return movesAccounts(change) ? [...all, 'gl'] : all;
+  if (takesNoModule(change)) return ANY_MODULE;
+  return movesAccounts(change) && all !== ANY_MODULE ? [...all, 'gl'] : all;
 }
 
 function isUnposted({ list, before }: RecordChange): boolean {
@@ -124,19 +140,24 @@ function uncovered(
   );
   const covers = (change: RecordChange): boolean => {
     const { list, before, after } = change;
-    const modules = modulesOf(change);
+    const collection = collectionOf(list);
+    if (!collection) return false;
+    const modules = modulesOf(change, collection);
     const takesBack = isCancellation(before, after) && !isUnposted(change);
-    if (!modules.length || modules.some(takesBack ? rights.cancels : rights.works)) return true;
+    if (takesBack ? rights.cancelsIn(modules) : rights.worksIn(modules)) return true;
     const record = (after ?? before) as AnyRecord;
     if (list === 'moves') return stockDocs.has(documentOf(String(record['doc'])));
-    return list === 'entries' && followsDocument(change, booksBefore, booksAfter);
+    if (list === 'entries') return followsDocument(change, booksBefore, booksAfter);
+    return !!collection.follows?.(before as never, after as never, booksBefore, booksAfter);
   };
   return {
     records: records.filter((change) => !covers(change)),
     members: members.filter((change) => {
       if (change.name === 'settings') return !mayChangeSettings(change, rights);
-      const modules = SINGLE[change.name] ?? [];
-      return modules.length > 0 && !modules.some(rights.works);
+      // A page enters the lists that a document of an older release lacks.
+      if (collectionOf(change.name)) return false;
+      const modules = Object.hasOwn(SINGLE, change.name) && SINGLE[change.name];
+      return !modules || !rights.worksIn(modules);
     }),
   };
 }
@@ -145,7 +166,7 @@ function uncovered(
 function completedByPage({ records, members }: ReturnType<typeof uncovered>): boolean {
   const nobody = rightsOf({ role: undefined, rules: [] });
   return (
-    records.every(({ list, before, after }) => (before ? completes(before, after) : list === 'accounts')) &&
+    records.every((change) => (change.before ? completes(change.before, change.after) : takesNoModule(change))) &&
     members.every((change) =>
       change.name === 'settings'
         ? mayChangeSettings(change, nobody)

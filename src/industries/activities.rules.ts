@@ -1,6 +1,5 @@
 import { keep } from '../kernel/atomic.ts';
 import type { CompanyData } from '../kernel/state.ts';
-import { MANAGED } from '../ledger/posting/collections.ts';
 import type { Account } from '../ledger/records.ts';
 import { type AddOn, addonsOf } from './add-ons.rules.ts';
 import { ACTS, type ActivityItem, type BusinessActivity } from './catalogue.rules.ts';
@@ -11,8 +10,6 @@ import { prepareStorage } from './storage/storage.rules.ts';
  * Prepares books for a business activity or an add-on. The books need not be open. What they have already stays as
  * it is, so doing it twice adds nothing. The caller saves and writes the audit record.
  */
-
-MANAGED.push('activity');
 
 /** The activity with the id, otherwise the general one. */
 export const act = (id: string | undefined): BusinessActivity => ACTS.find((activity) => activity.id === id) ?? ACTS[0];

@@ -1,5 +1,4 @@
 import type { CompanyData } from '../kernel/state.ts';
-import { MANAGED } from '../ledger/posting/collections.ts';
 
 /** The add-ons: modules for some lines of business, switched on for each company. */
 
@@ -9,8 +8,6 @@ declare module '../ledger/records.ts' {
     addons?: string[];
   }
 }
-
-MANAGED.push('addons');
 
 export type AddOn = 'wms' | 'club' | 'contracts';
 

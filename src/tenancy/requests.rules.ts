@@ -1,4 +1,4 @@
-import { COLLECTIONS } from '../ledger/posting/collections.ts';
+import { ANY_MODULE, COLLECTIONS } from '../ledger/posting/collections.ts';
 import type { DocumentModule, ModuleOrRight } from '../ledger/rights.ts';
 import { ACCOUNTS_IN, NAMED, type Place } from '../ledger/rules/references.ts';
 import { type ApprovalRule, type ApprovalType, type Role, roleCan } from './roles.rules.ts';
@@ -34,7 +34,7 @@ declare module '../kernel/state.ts' {
   }
 }
 
-COLLECTIONS.push({ name: 'requests', key: 'id', numbered: 'no' });
+COLLECTIONS.push({ name: 'requests', key: 'id', numbered: 'no', modules: ANY_MODULE });
 
 /** A waiting request holds the receipt, payment or stock document that it will post. */
 const inRequest = (path: string): Place => ['requests', `payload.${path}`, ({ status }) => status === 'pending'];

@@ -1,7 +1,7 @@
 import { nowMs } from '../../kernel/clock.ts';
 import { dayOf } from '../../kernel/riyadh.ts';
 import { type CompanyData, listOf } from '../../kernel/state.ts';
-import { COLLECTIONS } from '../../ledger/posting/collections.ts';
+import { ANY_MODULE, COLLECTIONS, SINGLE } from '../../ledger/posting/collections.ts';
 import type { Attachment } from '../../output/attachments/attachments.rules.ts';
 
 /** The records of the bookkeeping service. They are part of the client company's document. */
@@ -117,7 +117,8 @@ export const KEYS = ['bkSet'] as const;
 /** The kinds of attachments that belong to the service's records. */
 export const BK_FILES = ['bkdoc', 'bkfile', 'bkrep'];
 
-COLLECTIONS.push(...COLLS.map((name) => ({ name, key: 'id' as const })));
+COLLECTIONS.push(...COLLS.map((name) => ({ name, key: 'id' as const, modules: ANY_MODULE })));
+SINGLE['bkSet'] = ANY_MODULE;
 
 export const isYm = (text: unknown): text is string => typeof text === 'string' && /^\d{4}-(0[1-9]|1[0-2])$/.test(text);
 

@@ -1,4 +1,4 @@
-import { COLLECTIONS } from '../../ledger/posting/collections.ts';
+import { COLLECTIONS, OPEN_SETTINGS } from '../../ledger/posting/collections.ts';
 
 /** What a company expects of its cash beyond what the books tell. */
 
@@ -36,3 +36,4 @@ declare module '../../ledger/records.ts' {
 
 // Everybody with the right to see reports may change the forecast, except read-only users.
 COLLECTIONS.push({ name: 'cfItems', key: 'id', modules: ['reports.view'], unposted: true });
+OPEN_SETTINGS['cf'] = ['reports.view'];

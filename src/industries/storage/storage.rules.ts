@@ -1,6 +1,6 @@
 import { keep } from '../../kernel/atomic.ts';
 import type { CompanyData } from '../../kernel/state.ts';
-import { COLLECTIONS } from '../../ledger/posting/collections.ts';
+import { COLLECTIONS, OPEN_SETTINGS } from '../../ledger/posting/collections.ts';
 
 /** Zones and rates with which a company starts to store goods for its customers. */
 
@@ -51,6 +51,7 @@ declare module '../../ledger/records.ts' {
 }
 
 COLLECTIONS.push({ name: 'wmsZones', key: 'id', numbered: 'code', modules: ['inv', 'setup'] });
+OPEN_SETTINGS['wms'] = ['inv'];
 
 const PRESET: StorageSettings = { rates: { ambient: 3.5, chilled: 6, frozen: 8 }, handIn: 25, handOut: 25, min: 0 };
 

@@ -1,4 +1,4 @@
-import { addSum, joined, parted } from '../../ledger/books.ts';
+import { addSum, type Books, joined, parted } from '../../ledger/books.ts';
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
 import type { VoucherAlloc } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
@@ -116,10 +116,21 @@ declare module '../../kernel/state.ts' {
   }
 }
 
+/** A line opens or closes when the request for its voucher is decided, or when the entry that it was matched with is reversed. */
+function followsVoucher(
+  before: BankLine | undefined,
+  after: BankLine | undefined,
+  booksBefore: Books,
+  booksAfter: Books,
+): boolean {
+  if (!before?.how || !after) return false;
+  const [list, id] = before.how.t === 'request' ? (['requests', before.how.id] as const) : (['entries', before.how.je] as const);
+  return booksBefore.find(list, id) !== booksAfter.find(list, id);
+}
+
 COLLECTIONS.push(
   { name: 'bankStmts', key: 'id', modules: ['gl'] },
-  // Users of any module change a line when they approve or cancel its voucher.
-  { name: 'bankLines', key: 'id' },
+  { name: 'bankLines', key: 'id', modules: ['gl'], follows: followsVoucher },
   { name: 'bankRules', key: 'id', modules: ['gl'], unposted: true },
 );
 

@@ -17,18 +17,28 @@ export interface DocumentEntry {
   lines: LineInput[];
 }
 
+/**
+ * Modules of the catalogue of rights: a user who may change something in one of them may change the record. A single
+ * right, such as `reports.view`, stands for everybody who has it and may change something.
+ */
+export type Modules = readonly [ModuleOrRight, ...ModuleOrRight[]] | typeof ANY_MODULE;
+
+/** For what every user may change who may change anything. Rules of its own have to protect it. */
+export const ANY_MODULE = 'any module' as const;
+
 /** Describes a list of the company document. */
 export interface Collection {
   name: keyof CompanyData & string;
   key: 'id' | 'code';
   /** The field that holds the document number or the code, which is unique in the list. */
   numbered?: 'no' | 'code';
+  /** Who may change the records, by the record's kind or another field if needed. */
+  modules: Modules | ((kind: string, record: Readonly<Record<string, unknown>>) => Modules);
   /**
-   * Modules of the catalogue of rights, by the record's kind or another field if needed. A user who may change
-   * something in one of them may change these records. A single right, such as `reports.view`, can stand there for
-   * everybody who has it and may change something. Without modules, any right to change something is enough.
+   * Whether a change belongs to another record that changes in the same upload. The rights for that record are then
+   * enough.
    */
-  modules?: readonly ModuleOrRight[] | ((kind: string, record: Readonly<Record<string, unknown>>) => readonly ModuleOrRight[]);
+  follows?: (before: never, after: never, booksBefore: Books, booksAfter: Books) => boolean;
   /** Records that are not in the books, by the record if needed: cancelling one takes no more than the right to create it. */
   unposted?: true | ((record: never) => boolean);
   /** The field that holds the author's user name. Nobody else deletes the record. */
@@ -73,7 +83,11 @@ function assetEntries(a: Readonly<FixedAsset>, books: Books): DocumentEntry[] {
  * Modules add their lists in a `….rules.ts` file, which the server imports too.
  */
 export const COLLECTIONS: Collection[] = [
-  { name: 'accounts', key: 'code' },
+  {
+    name: 'accounts',
+    key: 'code',
+    modules: (_, { emp, fa }) => (emp ? ['hr', 'gl'] : fa ? ['assets', 'purch', 'gl'] : ['gl', 'assets', 'purch', 'hr']),
+  },
   { name: 'contacts', key: 'id', numbered: 'code', modules: (kind) => [kind === 'supplier' ? 'purch' : 'sales'] },
   { name: 'employees', key: 'id', numbered: 'code', modules: ['hr'] },
   { name: 'projects', key: 'id', numbered: 'code', modules: ['gl'] },
@@ -190,23 +204,17 @@ export const MANUAL: string[] = ['manual'];
 
 export const isManual = ({ src }: Readonly<JournalEntry>): boolean => !src || MANUAL.includes(src.t);
 
-/** Modules for members of the company document that are not lists. Without an entry, any right to change something is enough. */
-export const SINGLE: Record<string, readonly ModuleOrRight[]> = { hrSet: ['hr', 'setup'] };
+/** Who may change members of the company document that are no lists. Without an entry, only a whole document brings them. */
+export const SINGLE: Record<string, Modules> = { hrSet: ['hr', 'setup'] };
 
-/** Settings that need the right to manage settings. All others are open to everybody who may change something. */
-export const MANAGED: string[] = [
-  'company',
-  'currency',
-  'fyStart',
-  'lockDate',
-  'paymentTerms',
-  'costing',
-  'taxes',
-  'gosi',
-  'prefixes',
-  'brand',
-  'fx',
-];
+/** Who may change a setting without the right to manage settings. Without an entry, nobody may. */
+export const OPEN_SETTINGS: Record<string, Modules> = {
+  comp: ['hr'],
+  onboardDone: ANY_MODULE,
+  // Opening a document of an older release adds them. The first takes the right to manage users as well.
+  allowAdminSelf: ANY_MODULE,
+  permVEdit: ANY_MODULE,
+};
 
 /** Tests for documents that a module posts without the approval gate, for which the right to create them is enough. */
 export const UNGATED: ((list: string, record: Readonly<Record<string, unknown>>) => boolean)[] = [];

@@ -1,4 +1,4 @@
-import { COLLECTIONS } from '../../ledger/posting/collections.ts';
+import { ANY_MODULE, COLLECTIONS } from '../../ledger/posting/collections.ts';
 
 /** A supporting file. Its content is kept in the file store under the same id. */
 export interface Attachment {
@@ -27,7 +27,7 @@ declare module '../../kernel/state.ts' {
   }
 }
 
-COLLECTIONS.push({ name: 'attachments', key: 'id' });
+COLLECTIONS.push({ name: 'attachments', key: 'id', modules: ANY_MODULE });
 
 /** Maximum file size in bytes. */
 export const ATT_MAX = 15 * 1024 * 1024;

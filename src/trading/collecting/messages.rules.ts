@@ -1,4 +1,4 @@
-import { COLLECTIONS, MANAGED } from '../../ledger/posting/collections.ts';
+import { COLLECTIONS } from '../../ledger/posting/collections.ts';
 
 /** Messages to customers: what they say, and which ones were opened. */
 
@@ -33,8 +33,7 @@ declare module '../../ledger/records.ts' {
 }
 
 // Whoever reads invoices may send them, so a right in any module is enough.
-COLLECTIONS.push({ name: 'reminders', key: 'id' });
-MANAGED.push('wa');
+COLLECTIONS.push({ name: 'reminders', key: 'id', modules: ['sales.view'], author: 'by' });
 
 /** The texts of companies without their own. Customers get them in Arabic, whatever the language of the user. */
 export const WA_DEF: Readonly<Record<MessageKind, string>> = {

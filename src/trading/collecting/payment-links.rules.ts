@@ -1,7 +1,6 @@
 import { S } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
 import { joined, parted } from '../../ledger/books.ts';
-import { MANAGED } from '../../ledger/posting/collections.ts';
 import type { Voucher } from '../../ledger/records.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
 
@@ -92,8 +91,6 @@ export const isDead = (status: string | undefined): boolean => ['expired', 'canc
 /** Whether the link may bring money that is not posted yet. */
 export const isOpenLink = (link: PaymentLink | undefined): link is PaymentLink =>
   !!link?.id && !link.posted && !isDead(link.status);
-
-MANAGED.push('pay');
 
 /** The payment that a receipt has posted. */
 const paymentOf = ({ payFor, ref, status }: Readonly<Voucher>): string[] =>

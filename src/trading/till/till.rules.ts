@@ -1,5 +1,5 @@
 import { curDP, halfUnit, r2 } from '../../ledger/money.ts';
-import { MANAGED, UNGATED } from '../../ledger/posting/collections.ts';
+import { UNGATED } from '../../ledger/posting/collections.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { DocTotals, Sale, SaleLine } from '../../ledger/records.ts';
 
@@ -53,9 +53,6 @@ declare module '../../ledger/records.ts' {
     pos?: Partial<PosSettings>;
   }
 }
-
-// They say where the money goes.
-MANAGED.push('pos');
 
 // A sale at the till is issued at once, without approval.
 UNGATED.push((list, record) => list === 'sales' && record['kind'] === 'inv' && record['pos'] === true && !!record['posPay']);

@@ -1,5 +1,5 @@
 import { addSum } from '../../ledger/books.ts';
-import { COLLECTIONS } from '../../ledger/posting/collections.ts';
+import { ANY_MODULE, COLLECTIONS, OPEN_SETTINGS } from '../../ledger/posting/collections.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 
 /** Audits of the fixed assets, in which people scan what they find. */
@@ -45,8 +45,10 @@ declare module '../../kernel/state.ts' {
 COLLECTIONS.push(
   { name: 'assetAudits', key: 'id', numbered: 'no', modules: ['assets'] },
   // People of other departments help to scan.
-  { name: 'assetScans', key: 'id', unposted: true, author: 'by' },
+  { name: 'assetScans', key: 'id', modules: ANY_MODULE, unposted: true, author: 'by' },
 );
+// Printing location labels keeps the names of new locations.
+OPEN_SETTINGS['bc'] = ['assets.view'];
 
 addSum('asset scans', { assetScans: ({ aud }) => [[aud, 1]] });
 
