@@ -4,6 +4,7 @@ import { constants, createBrotliCompress } from 'node:zlib';
 import type { Context, Hono } from 'hono';
 import { type ZodType, z } from 'zod';
 import type { Body, Endpoints, Reply, SessionKind } from '../src/cloud/contract.ts';
+import type { Right } from '../src/ledger/rights.ts';
 import { textsOfReply } from './base/json.ts';
 import { createQueue } from './base/queue.ts';
 import type { Database } from './database/database.ts';
@@ -13,7 +14,7 @@ import type { Settings } from './settings.ts';
 import type { Account } from './sign-in/accounts.ts';
 import { callerOf, tokenOf } from './sign-in/sessions.ts';
 import { holderOf } from './sign-in/tokens.ts';
-import { tenantRow } from './stores.ts';
+import { companyFor, mayAs, tenantRow } from './stores.ts';
 
 /**
  * Services and settings that all endpoints share. A module that provides a service declares it itself, as in
@@ -59,6 +60,12 @@ function send(c: Context, texts: readonly string[], lane: string): Response {
 /** The operator's people and those of the subscribers. */
 export const SIGNED_IN = ['owner', 'user', 'staff'] as const;
 
+/**
+ * The same without the operator's accountants: an account or a key that they make would still work after the client was
+ * given to somebody else.
+ */
+export const NOT_STAFF = ['owner', 'user'] as const;
+
 /** Everybody with an account of their own. */
 export const ANYBODY = [...SIGNED_IN, 'emp'] as const;
 
@@ -85,9 +92,15 @@ interface Call<E extends keyof Endpoints, A> extends Head<A> {
   bytes: Uint8Array<ArrayBuffer>;
 }
 
+/** What endpoints for a company's data also get. */
+interface InCompany {
+  /** The id of the company, in which the caller has the right that the endpoint names. */
+  company: string;
+  /** The id of its subscriber. */
+  tenant: string;
+}
+
 interface Rule<A> {
-  /** The kinds of session that may call the endpoint; without it, nobody has to be signed in. */
-  for?: readonly SessionKind[];
   /** Also answers accounts that still have to switch on two-step verification. */
   early?: boolean;
   /** The schema of the body. For company documents it covers only the envelope. */
@@ -98,9 +111,55 @@ interface Rule<A> {
   longest?: number;
 }
 
-type KindRule = Pick<Rule<unknown>, 'for' | 'early'>;
+/** A right in a company; `open` is for everybody who may open it. */
+type CompanyRight = Right | 'open';
 
-async function admit(server: Server, c: Context, rule: KindRule): Promise<Account | undefined> {
+/** Who may call an endpoint for a company's data. */
+interface CompanyRule<E extends keyof Endpoints> {
+  /** The kinds of session that may call the endpoint. */
+  for: readonly SessionKind[];
+  /** The right that the caller needs in the company. */
+  right: CompanyRight | ((body: Body<E>) => CompanyRight);
+  /** Finds the company by the id in the address. Without it, the body or the query names the company as `company`. */
+  company?: (id: string) => string | Promise<string | undefined>;
+}
+
+/** Who may call any other endpoint. If users or accountants may, it says `right: null`: leaving out `right` is an error. */
+type OtherRule<K extends SessionKind> = { for: readonly K[] } & (Extract<K, 'user' | 'staff'> extends never
+  ? { right?: null }
+  : { right: null });
+
+/** Anybody may call the endpoint, also without a session. */
+interface PublicRule {
+  for: null;
+}
+
+/** Endpoints without the id of a company in their body. */
+type NamesNoCompany = {
+  [E in keyof Endpoints]: Endpoints[E] extends { body: { company: string } } ? never : E;
+}[keyof Endpoints];
+
+/** The company that a call is about. Refuses an account that lacks the right there. */
+async function companyOf<E extends keyof Endpoints>(
+  db: Database,
+  rule: Pick<CompanyRule<E>, 'right' | 'company'>,
+  { account, id, c }: Head<Account>,
+  body: Body<E>,
+): Promise<InCompany> {
+  const inBody = (body as { company?: string } | undefined)?.company;
+  const named = rule.company ? await rule.company(id) : (inBody ?? c.req.query('company'));
+  if (!text.safeParse(named).success) throw notYours();
+  const { id: company, tenant, writer } = await companyFor(db, account, named as string);
+  const right = typeof rule.right === 'function' ? rule.right(body) : rule.right;
+  if (right !== 'open' && !mayAs(account, writer, right)) throw notYours();
+  return { company, tenant };
+}
+
+async function admit(
+  server: Server,
+  c: Context,
+  rule: { for: readonly SessionKind[] | null; early?: boolean },
+): Promise<Account | undefined> {
   // Refuses requests forged by other sites: they can't send this header.
   if (c.req.method !== 'GET' && c.req.header('X-Tarqel') !== '1') throw notYours();
   const account = await callerOf(server.db, c);
@@ -117,20 +176,34 @@ async function admit(server: Server, c: Context, rule: KindRule): Promise<Accoun
 /** Larger JSON bodies, in bytes, go to a worker thread: they would block the main thread for too long. */
 const QUICK = 400_000;
 
-/** Defines endpoints. The session, the size and the schema of a request are checked, in this order, before it is handled. */
+/**
+ * Defines endpoints. The session, the size and the schema of a request and the right in the company are checked, in this
+ * order, before it is handled.
+ */
 export function endpoints(app: Hono, server: Server) {
-  type Work<E extends keyof Endpoints, A> = (call: Call<E, A>) => Reply<E> | Response | Promise<Reply<E> | Response>;
+  type Work<E extends keyof Endpoints, A, More = unknown> = (
+    call: Call<E, A> & More,
+  ) => Reply<E> | Response | Promise<Reply<E> | Response>;
   function endpoint<E extends keyof Endpoints>(
     name: E,
-    rule: Rule<Account> & { for: readonly SessionKind[] },
+    rule: Rule<Account | undefined> & PublicRule,
+    work: Work<E, Account | undefined>,
+  ): void;
+  function endpoint<E extends NamesNoCompany, K extends SessionKind>(
+    name: E,
+    rule: Rule<Account> & OtherRule<K>,
     work: Work<E, Account>,
   ): void;
   function endpoint<E extends keyof Endpoints>(
     name: E,
-    rule: Rule<Account | undefined>,
-    work: Work<E, Account | undefined>,
+    rule: Rule<Account> & CompanyRule<E>,
+    work: Work<E, Account, InCompany>,
   ): void;
-  function endpoint<E extends keyof Endpoints>(name: E, rule: Rule<never>, work: Work<E, never>): void {
+  function endpoint<E extends keyof Endpoints>(
+    name: E,
+    rule: Rule<never> & (CompanyRule<E> | { for: readonly SessionKind[] | null; right?: null }),
+    work: Work<E, never, InCompany>,
+  ): void {
     const [method, path] = name.split(' ') as [string, string];
     app.on(method, path, async (c) => {
       const account = await admit(server, c, rule);
@@ -143,7 +216,8 @@ export function endpoints(app: Hono, server: Server) {
         // The parsed body goes on, not the copy that zod makes: the order of its members counts.
         const body = rule.body && parseJson(bytes);
         if (rule.body && !rule.body.safeParse(body).success) throw badRequest();
-        const reply = await work({ ...head, body: body as Body<E>, bytes });
+        const inCompany = rule.right ? await companyOf(server.db, rule, head, body as Body<E>) : ({} as InCompany);
+        const reply = await work({ ...head, ...inCompany, body: body as Body<E>, bytes });
         return reply instanceof Response ? reply : send(c, textsOfReply(reply), account?.id ?? '');
       });
     });

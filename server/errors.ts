@@ -54,7 +54,7 @@ type ErrorLog = ReturnType<typeof createErrorLog>;
 export function install(endpoint: Endpoint, db: Database, log: ErrorLog): void {
   const text = z.string();
   const report = z.object({ msg: text.min(1), stack: text, url: text, ver: text });
-  endpoint('POST /api/client-error', { body: report, most: 20_000 }, async ({ account, body }) => {
+  endpoint('POST /api/client-error', { for: null, body: report, most: 20_000 }, async ({ account, body }) => {
     const who = account?.username ?? '';
     await log.add({ src: 'client', msg: body.msg, path: body.url, who, stack: `${body.ver}\n${body.stack}` });
     return {};

@@ -205,18 +205,6 @@ export async function companyFor(db: Queries, account: Account, id: string): Pro
   return company;
 }
 
-/** Refuses an account that lacks the right in that company. */
-export async function checkRight(db: Queries, account: Account, company: string, right: Right): Promise<void> {
-  const { writer } = await companyFor(db, account, company);
-  if (!mayAs(account, writer, right)) throw notYours();
-}
-
-/** Refuses an account that may not connect that company to other systems. Like users, that is not for accountants. */
-export async function checkMayConnect(db: Queries, account: Account, company: string): Promise<void> {
-  await checkRight(db, account, company, 'setup.manage');
-  if (account.kind === 'staff') throw notYours();
-}
-
 /** The part of a subscriber's store that pages can change, in a form that can be merged: users, roles and rights by their ids. */
 interface Changeable {
   roles: Record<string, Omit<Role, 'perms'> & { perms: Record<string, true> }>;

@@ -2,8 +2,6 @@ import { z } from 'zod';
 import type { AiExplanation, CloseReview } from '../../src/assistant/explanations/analysis-calls.rules.ts';
 import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
 import { number } from '../forms/form.ts';
-import type { Account } from '../sign-in/accounts.ts';
-import { companyFor } from '../stores.ts';
 import { ONLY_DATA, words } from './ai-forms.ts';
 import type { Message } from './model.ts';
 
@@ -73,9 +71,8 @@ interface Question {
   facts: object;
 }
 
-export function install(endpoint: Endpoint, { db, ai }: Server): void {
-  async function ask<T>(account: Account, { company, lang, facts }: Question, task: string, name: string, form: z.ZodType<T>) {
-    await companyFor(db, account, company);
+export function install(endpoint: Endpoint, { ai }: Server): void {
+  async function ask<T>({ company, lang, facts }: Question, task: string, name: string, form: z.ZodType<T>) {
     const messages: Message[] = [
       { role: 'system', content: `${task} ${told(lang)}` },
       { role: 'user', content: JSON.stringify(facts) },
@@ -84,11 +81,11 @@ export function install(endpoint: Endpoint, { db, ai }: Server): void {
   }
 
   const why = z.object({ company: text, lang, facts: whyFacts });
-  endpoint('POST /api/ai/explain', { for: SIGNED_IN, body: why }, ({ account, body }) =>
-    ask(account, body, WHY, 'explanation', explanation),
+  endpoint('POST /api/ai/explain', { for: SIGNED_IN, right: 'open', body: why }, ({ body }) =>
+    ask(body, WHY, 'explanation', explanation),
   );
   const close = z.object({ company: text, lang, facts: closeFacts });
-  endpoint('POST /api/ai/review', { for: SIGNED_IN, body: close }, ({ account, body }) =>
-    ask(account, body, REVIEW, 'close_review', review),
+  endpoint('POST /api/ai/review', { for: SIGNED_IN, right: 'open', body: close }, ({ body }) =>
+    ask(body, REVIEW, 'close_review', review),
   );
 }

@@ -2,7 +2,6 @@ import { z } from 'zod';
 import { AI_BANK_LINES, type AiBankAnswer } from '../../src/intake/ai/ai-calls.rules.ts';
 import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
 import { number } from '../forms/form.ts';
-import { checkRight } from '../stores.ts';
 import { contextForm, fraction, MOST_ASKED, ONLY_DATA, words } from './ai-forms.ts';
 
 /** Asks the AI model how bank lines enter the books. */
@@ -46,22 +45,20 @@ const answerForm: z.ZodType<{ items: AiBankAnswer[] }> = z.object({
   ),
 });
 
-export function install(endpoint: Endpoint, { db, ai }: Server): void {
+export function install(endpoint: Endpoint, { ai }: Server): void {
   const line = z.object({ i: number, date: text, amt: number, desc: text, ref: text });
   const body = z.object({ company: text, lines: z.array(line).max(AI_BANK_LINES), ctx: contextForm });
   endpoint(
     'POST /api/ai/bank',
-    { for: SIGNED_IN, body, most: MOST_ASKED },
-    async ({ account, body: { company, lines, ctx } }) => {
-      await checkRight(db, account, company, 'gl.create');
-      return ai.forCompany(company).data(
+    { for: SIGNED_IN, right: 'gl.create', body, most: MOST_ASKED },
+    ({ company, body: { lines, ctx } }) =>
+      ai.forCompany(company).data(
         [
           { role: 'system', content: `${TASK} ${ONLY_DATA}` },
           { role: 'user', content: JSON.stringify({ company_data: ctx, lines }) },
         ],
         'bank_lines',
         answerForm,
-      );
-    },
+      ),
   );
 }

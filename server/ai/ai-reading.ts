@@ -2,7 +2,6 @@ import { z } from 'zod';
 import { AI_FILES, type AiContext, type AiReadResult, type AiStatement } from '../../src/intake/ai/ai-calls.rules.ts';
 import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
 import { notYours, Refusal } from '../refusals.ts';
-import { checkRight } from '../stores.ts';
 import { amount, contextForm, fraction, isoDate, MOST_ASKED, ONLY_DATA, words } from './ai-forms.ts';
 import type { Content, Message, Model } from './model.ts';
 import { type PdfPage, pagesOf } from './pdf.ts';
@@ -145,9 +144,8 @@ export function install(endpoint: Endpoint, { db, ai }: Server): void {
   });
   endpoint(
     'POST /api/ai/doc',
-    { for: SIGNED_IN, body, most: MOST_ASKED },
-    async ({ account, body: { company, file, mode, ctx } }) => {
-      await checkRight(db, account, company, mode === 'doc' ? 'purch.create' : 'gl.create');
+    { for: SIGNED_IN, right: ({ mode }) => (mode === 'doc' ? 'purch.create' : 'gl.create'), body, most: MOST_ASKED },
+    async ({ company, body: { file, mode, ctx } }) => {
       const stored = await db.get<StoredFile>`SELECT type, bytes FROM file WHERE id = ${file} AND company = ${company}`;
       if (!stored) throw notYours();
       const isPdf = stored.type === 'application/pdf';

@@ -2,7 +2,6 @@ import { countWithin } from '../base/count-within.ts';
 import type { Queries } from '../database/database.ts';
 import { type Endpoint, type Server, SIGNED_IN } from '../endpoint.ts';
 import { Refusal } from '../refusals.ts';
-import { companyFor } from '../stores.ts';
 import { createModel, type Model, type ModelSettings } from './model.ts';
 
 /** The AI model as the endpoints use it, with limits that keep the operator's costs in bounds. */
@@ -53,9 +52,6 @@ declare module '../endpoint.ts' {
   }
 }
 
-export function install(endpoint: Endpoint, { db, ai }: Server): void {
-  endpoint('GET /api/ai/status', { for: SIGNED_IN }, async ({ account, c }) => {
-    await companyFor(db, account, c.req.query('company') ?? '');
-    return { on: ai.on };
-  });
+export function install(endpoint: Endpoint, { ai }: Server): void {
+  endpoint('GET /api/ai/status', { for: SIGNED_IN, right: 'open' }, () => ({ on: ai.on }));
 }

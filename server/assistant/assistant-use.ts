@@ -58,7 +58,7 @@ export function install(endpoint: Endpoint, { db, proxies }: Server): void {
   const isFlood = async (c: Context): Promise<boolean> =>
     (await countWithin(db, `chat events ${addressOf(c, proxies)}`, HOUR)) > MOST_EVENTS;
 
-  endpoint('POST /api/support/event', { body: eventForm }, async ({ account, body: { kind, sess, page }, c }) => {
+  endpoint('POST /api/support/event', { for: null, body: eventForm }, async ({ account, body: { kind, sess, page }, c }) => {
     if (isKnown(kind) && !(await isFlood(c))) await countChat(db, account, { kind, sess, page });
     return {};
   });

@@ -47,7 +47,7 @@ export function install(endpoint: Endpoint, { db }: Server): void {
     return ATT_MAX;
   }
 
-  endpoint('PUT /api/files/:id', { for: SIGNED_IN, most: largestUpload }, async ({ account, id, bytes, c }) => {
+  endpoint('PUT /api/files/:id', { for: SIGNED_IN, right: null, most: largestUpload }, async ({ account, id, bytes, c }) => {
     const type = c.req.header('Content-Type') ?? '';
     const earlier = await ownedFile(id);
     const stored = await db.run`
@@ -63,10 +63,10 @@ export function install(endpoint: Endpoint, { db }: Server): void {
     return {};
   });
 
-  endpoint('GET /api/files/:id', { for: SIGNED_IN }, async ({ account, id }) => {
+  const companyOfFile = async (id: string): Promise<string | undefined> => (await ownedFile(id))?.company;
+  endpoint('GET /api/files/:id', { for: SIGNED_IN, right: 'open', company: companyOfFile }, async ({ id }) => {
     const file = await db.get<StoredFile>`SELECT * FROM file WHERE id = ${id} AND awaited = 0`;
     if (!file) throw notYours();
-    await companyFor(db, account, file.company);
     return new Response(file.bytes, {
       headers: {
         'Content-Type': file.type,
@@ -75,7 +75,7 @@ export function install(endpoint: Endpoint, { db }: Server): void {
     });
   });
 
-  endpoint('DELETE /api/files/:id', { for: SIGNED_IN }, async ({ account, id }) => {
+  endpoint('DELETE /api/files/:id', { for: SIGNED_IN, right: null }, async ({ account, id }) => {
     const file = await ownedFile(id);
     if (!file) return {};
     await checkWriter(account, file.company, file);

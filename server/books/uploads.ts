@@ -10,7 +10,6 @@ import {
   changePlatform,
   changeStore,
   companiesFor,
-  companyFor,
   findCompany,
   mayAs,
   platformFor,
@@ -82,7 +81,7 @@ const versionsOf = (rows: readonly { id: string; version: number }[]): Record<st
 export function install(endpoint: Endpoint, server: Server): void {
   const { db, companies } = server;
 
-  endpoint('GET /api/versions', { for: SIGNED_IN }, async ({ account }) => {
+  endpoint('GET /api/versions', { for: SIGNED_IN, right: null }, async ({ account }) => {
     const tenants = await tenantsFor(db, account);
     const documents = await Promise.all(tenants.map(({ id }) => companiesFor(db, account, id)));
     return {
@@ -92,7 +91,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     };
   });
 
-  endpoint('GET /api/platform', { for: SIGNED_IN }, ({ account }) => platformFor(db, account));
+  endpoint('GET /api/platform', { for: SIGNED_IN, right: null }, ({ account }) => platformFor(db, account));
 
   endpoint(
     'PUT /api/platform',
@@ -100,17 +99,16 @@ export function install(endpoint: Endpoint, server: Server): void {
     async ({ account, body }) => ({ version: await changePlatform(db, account, body) }),
   );
 
-  endpoint('GET /api/tenants/:id/store', { for: SIGNED_IN }, async ({ account, id }) => {
+  endpoint('GET /api/tenants/:id/store', { for: SIGNED_IN, right: null }, async ({ account, id }) => {
     await writerIn(db, account, id);
     return storeOf(db, id);
   });
 
-  endpoint('PUT /api/tenants/:id/store', { for: SIGNED_IN, most: 5e6, body: storeForm }, ({ account, body, id }) =>
+  endpoint('PUT /api/tenants/:id/store', { for: SIGNED_IN, right: null, most: 5e6, body: storeForm }, ({ account, body, id }) =>
     changeStore(db, account, id, body),
   );
 
-  endpoint('GET /api/companies/:id', { for: SIGNED_IN }, async ({ account, id, c }) => {
-    await companyFor(db, account, id);
+  endpoint('GET /api/companies/:id', { for: SIGNED_IN, right: 'open', company: (id) => id }, ({ id, c }) => {
     const since = versionForm.safeParse(Number(c.req.query('since') || Number.NaN));
     return companies.present(id, since.data);
   });
@@ -128,7 +126,9 @@ export function install(endpoint: Endpoint, server: Server): void {
     return worksAtAll ? LARGEST.patch : LARGEST.fromReader;
   }
 
-  endpoint('PUT /api/companies/:id', { for: SIGNED_IN, most: largestUpload, body: uploadForm }, ({ account, body, id }) => {
+  // Each record that is sent takes a right of its own.
+  const upload = { for: SIGNED_IN, right: null, most: largestUpload, body: uploadForm };
+  endpoint('PUT /api/companies/:id', upload, ({ account, body, id }) => {
     const sent = body as CompanyUpload;
     const writerOf = async (tx: Queries): Promise<Writer> => {
       const company = await findCompany(tx, account, id);

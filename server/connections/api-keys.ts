@@ -6,10 +6,9 @@ import { uid } from '../../src/kernel/random.ts';
 import { fail } from '../../src/kernel/texts.ts';
 import type { ApiKey, Webhook } from '../../src/platform/developers/developers.rules.ts';
 import type { Database } from '../database/database.ts';
-import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
-import { notYours, Refusal } from '../refusals.ts';
+import { type Endpoint, NOT_STAFF, type Server, SIGNED_IN, text } from '../endpoint.ts';
+import { Refusal } from '../refusals.ts';
 import { hashOf } from '../sign-in/tokens.ts';
-import { checkMayConnect, checkRight } from '../stores.ts';
 
 /** API keys, which give other systems access to a company's books. A key is shown once; only its hash is stored. */
 
@@ -38,10 +37,7 @@ export async function keyHolder(db: Database, c: Context): Promise<KeyHolder> {
 }
 
 export function install(endpoint: Endpoint, { db }: Server): void {
-  endpoint('GET /api/devkeys', { for: SIGNED_IN }, async ({ account, c }) => {
-    const company = c.req.query('company') ?? '';
-    if (!text.safeParse(company).success) throw notYours();
-    await checkRight(db, account, company, 'setup.view');
+  endpoint('GET /api/devkeys', { for: SIGNED_IN, right: 'setup.view' }, async ({ company }) => {
     const keys = await db.all<ApiKey>`
       SELECT id, name, prefix, scopes, last_used, active FROM api_key WHERE company = ${company} ORDER BY created, id`;
     const hooks = await db.all<Webhook>`
@@ -53,9 +49,8 @@ export function install(endpoint: Endpoint, { db }: Server): void {
   });
 
   const newKey = z.object({ company: text, name: text.max(100), scope: z.enum(['read', 'write']) });
-  endpoint('POST /api/devkeys', { for: SIGNED_IN, body: newKey }, async ({ account, body }) => {
-    const { company, name, scope } = body;
-    await checkMayConnect(db, account, company);
+  endpoint('POST /api/devkeys', { for: NOT_STAFF, right: 'setup.manage', body: newKey }, async ({ company, body }) => {
+    const { name, scope } = body;
     const row = await db.get<{ n: number }>`SELECT count(*) AS n FROM api_key WHERE company = ${company} AND active = 1`;
     if ((row?.n ?? 0) >= MOST_KEYS) fail('ألغِ مفتاحاً لا تستخدمه أولاً', 'First revoke a key that you no longer use');
 
@@ -65,10 +60,9 @@ export function install(endpoint: Endpoint, { db }: Server): void {
     return { key };
   });
 
-  endpoint('DELETE /api/devkeys/:id', { for: SIGNED_IN }, async ({ account, id }) => {
-    const key = await db.get<{ company: string }>`SELECT company FROM api_key WHERE id = ${id}`;
-    if (!key) throw notYours();
-    await checkRight(db, account, key.company, 'setup.manage');
+  const companyOf = async (id: string): Promise<string | undefined> =>
+    (await db.get<{ company: string }>`SELECT company FROM api_key WHERE id = ${id}`)?.company;
+  endpoint('DELETE /api/devkeys/:id', { for: SIGNED_IN, right: 'setup.manage', company: companyOf }, async ({ id }) => {
     await db.run`UPDATE api_key SET active = 0 WHERE id = ${id}`;
     return {};
   });

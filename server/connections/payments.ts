@@ -15,10 +15,9 @@ import {
   MOST_LINKS,
 } from '../../src/trading/collecting/payment-links.rules.ts';
 import { createQueue } from '../base/queue.ts';
-import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
+import { type Endpoint, NOT_STAFF, type Server, SIGNED_IN, text } from '../endpoint.ts';
 import { number } from '../forms/form.ts';
-import { busy, notYours, Refusal, refusalOf } from '../refusals.ts';
-import { checkMayConnect, checkRight, companyFor } from '../stores.ts';
+import { busy, Refusal, refusalOf } from '../refusals.ts';
 import { GATEWAY_LIMIT_MS } from './payment-gateway.ts';
 
 /** Payment links of invoices. The key of the payment gateway stays on the server. */
@@ -92,9 +91,8 @@ export function install(endpoint: Endpoint, { db, companies, gateway, secrets }:
   }
 
   const asked = z.object({ company: text, sale: text, amount: number });
-  endpoint('POST /api/pay/link', { for: SIGNED_IN, body: asked }, async ({ account, body }) => {
-    const { company, sale: id, amount } = body;
-    await checkRight(db, account, company, 'sales.create');
+  endpoint('POST /api/pay/link', { for: SIGNED_IN, right: 'sales.create', body: asked }, async ({ company, body }) => {
+    const { sale: id, amount } = body;
     await companies.ask(company, () => checkIssued(id));
     const key = await neededKey(company);
     return alone(company, id, async () => {
@@ -122,8 +120,7 @@ export function install(endpoint: Endpoint, { db, companies, gateway, secrets }:
   }
 
   const ids = z.object({ company: text, ids: z.array(text.min(1)).max(MOST_LINKS) });
-  endpoint('POST /api/pay/status', { for: SIGNED_IN, body: ids }, async ({ account, body: { company, ids } }) => {
-    await checkRight(db, account, company, 'sales.view');
+  endpoint('POST /api/pay/status', { for: SIGNED_IN, right: 'sales.view', body: ids }, async ({ company, body: { ids } }) => {
     const key = await neededKey(company);
     const answers = await Promise.allSettled(ids.map((id) => gatewayTurn(company, () => statusOf(company, key, id))));
     // If no link could be checked, report the error: it probably concerns all of them.
@@ -138,18 +135,11 @@ export function install(endpoint: Endpoint, { db, companies, gateway, secrets }:
     };
   });
 
-  endpoint('GET /api/pay/config', { for: SIGNED_IN }, async ({ account, c }) => {
-    const company = c.req.query('company') ?? '';
-    if (!text.safeParse(company).success) throw notYours();
-    await companyFor(db, account, company);
-    return config(await keyOf(company));
-  });
+  endpoint('GET /api/pay/config', { for: SIGNED_IN, right: 'open' }, async ({ company }) => config(await keyOf(company)));
 
   const newKey = z.object({ company: text, key: z.string().max(200) });
-  endpoint('PUT /api/pay/config', { for: SIGNED_IN, body: newKey }, async ({ account, body }) => {
-    const { company } = body;
+  endpoint('PUT /api/pay/config', { for: NOT_STAFF, right: 'setup.manage', body: newKey }, async ({ company, body }) => {
     const key = body.key.trim();
-    await checkMayConnect(db, account, company);
     if (key && !/^[\w-]{16,}$/.test(key))
       fail(
         'المفتاح السري غير صحيح. انسخه كاملاً من لوحة ميسر',

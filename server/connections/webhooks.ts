@@ -8,9 +8,7 @@ import { fail } from '../../src/kernel/texts.ts';
 import { type Books, withSettings } from '../../src/ledger/books.ts';
 import { WEBHOOK_EVENTS, type WebhookEvent } from '../../src/platform/developers/developers.rules.ts';
 import { StoredBooks } from '../books/stored-books.ts';
-import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
-import { notYours } from '../refusals.ts';
-import { checkMayConnect, checkRight } from '../stores.ts';
+import { type Endpoint, NOT_STAFF, type Server, SIGNED_IN, text } from '../endpoint.ts';
 import { billOut, contactOut, invoiceOut, voucherOut } from './public-records.ts';
 
 /**
@@ -127,9 +125,7 @@ export function install(endpoint: Endpoint, { db, companies, schedule, secrets, 
   });
 
   const newHook = z.object({ company: text, url: text, events: z.array(text).max(50) });
-  endpoint('POST /api/webhooks', { for: SIGNED_IN, body: newHook }, async ({ account, body }) => {
-    const { company } = body;
-    await checkMayConnect(db, account, company);
+  endpoint('POST /api/webhooks', { for: NOT_STAFF, right: 'setup.manage', body: newHook }, async ({ company, body }) => {
     const events = WEBHOOK_EVENTS.map(({ key }) => key).filter((key) => body.events.includes(key));
     if (!events.length || events.length < new Set(body.events).size)
       fail('اختر حدثاً واحداً على الأقل', 'Choose at least one event');
@@ -145,10 +141,9 @@ export function install(endpoint: Endpoint, { db, companies, schedule, secrets, 
     return { secret };
   });
 
-  endpoint('DELETE /api/webhooks/:id', { for: SIGNED_IN }, async ({ account, id }) => {
-    const hook = await db.get<{ company: string }>`SELECT company FROM webhook WHERE id = ${id}`;
-    if (!hook) throw notYours();
-    await checkRight(db, account, hook.company, 'setup.manage');
+  const companyOf = async (id: string): Promise<string | undefined> =>
+    (await db.get<{ company: string }>`SELECT company FROM webhook WHERE id = ${id}`)?.company;
+  endpoint('DELETE /api/webhooks/:id', { for: SIGNED_IN, right: 'setup.manage', company: companyOf }, async ({ id }) => {
     await db.run`DELETE FROM webhook WHERE id = ${id}`;
     return {};
   });

@@ -9,7 +9,6 @@ import { createQueue } from '../base/queue.ts';
 import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
 import { Refusal, tooMany } from '../refusals.ts';
 import { hashOf } from '../sign-in/tokens.ts';
-import { checkRight } from '../stores.ts';
 
 /** Private links that show customers their statement without signing in. */
 
@@ -55,13 +54,13 @@ export function install(endpoint: Endpoint, { db, companies, secrets, proxies, u
   }
 
   const asked = z.object({ company: text, contact: text, renew: z.boolean() });
-  endpoint('POST /api/portal', { for: SIGNED_IN, body: asked }, async ({ account, body: { company, contact, renew } }) => {
-    await checkRight(db, account, company, 'sales.create');
+  endpoint('POST /api/portal', { for: SIGNED_IN, right: 'sales.create', body: asked }, async ({ company, body }) => {
+    const { contact, renew } = body;
     await companies.ask(company, () => statementCustomer(contact));
     return { url: `${new URL(PAGE, url).href}#${await tokenFor(company, contact, renew)}` };
   });
 
-  endpoint('GET /api/portal/:id', {}, async ({ c, id }) => {
+  endpoint('GET /api/portal/:id', { for: null }, async ({ c, id }) => {
     if ((await countWithin(db, `portal ${addressOf(c, proxies)}`, MINUTE)) > MOST_A_MINUTE) throw tooMany();
     const link = await db.get<{ company: string; contact: string }>`
       SELECT company, contact FROM portal_link WHERE hash = ${hashOf(id)}`;

@@ -2,27 +2,21 @@ import { z } from 'zod';
 import * as HC from '../../src/hr/hc.rules.ts';
 import type { PortalAccount } from '../../src/hr/portal/portal-calls.rules.ts';
 import type { Queries } from '../database/database.ts';
-import { type Endpoint, type Server, SIGNED_IN, text } from '../endpoint.ts';
-import { notYours, Refusal } from '../refusals.ts';
+import { type Endpoint, NOT_STAFF, type Server, text } from '../endpoint.ts';
+import { Refusal } from '../refusals.ts';
 import { type Account, accountById, prepareAccount, seenAccount, setPassword } from '../sign-in/accounts.ts';
 import { endTokens } from '../sign-in/tokens.ts';
-import { companyFor, mayIn, portalAccountsOf } from '../stores.ts';
+import { portalAccountsOf } from '../stores.ts';
 import type { EmployeeProfile } from './portal.ts';
 
 /** The employees' accounts for the portal, managed by human resources. */
 
 export function install(endpoint: Endpoint, { db, companies, hashCost }: Server): void {
-  /** The subscriber of a company, if the caller may manage its employees. Accountants may not, as with users. */
-  async function managedTenant(caller: Account, companyId: string): Promise<string> {
-    const { tenant } = await companyFor(db, caller, companyId);
-    if (caller.kind === 'staff' || !(await mayIn(db, caller, tenant, 'hr.create'))) throw notYours();
-    return tenant;
-  }
-
-  async function managed(caller: Account, id: string): Promise<{ id: string; tenant: string }> {
+  const MANAGERS = { for: NOT_STAFF, right: 'hr.create' } as const;
+  /** The company of the employee to whom the account belongs. */
+  async function companyOf(id: string): Promise<string | undefined> {
     const account = await accountById(db, id);
-    if (account?.kind !== 'emp') throw notYours();
-    return { id, tenant: await managedTenant(caller, (JSON.parse(account.profile) as EmployeeProfile).cid) };
+    return account?.kind === 'emp' ? (JSON.parse(account.profile) as EmployeeProfile).cid : undefined;
   }
 
   /** Makes the other pages of the subscriber reload the accounts. */
@@ -34,9 +28,8 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
     ...{ emp: text, company: text, username: text, email: text, password: text },
     ...{ name: text, nameEn: text },
   });
-  endpoint('POST /api/ess/accounts', { for: SIGNED_IN, body: newAccount }, async ({ account, body }) => {
-    const { emp, company: cid, name: ar, nameEn } = body;
-    const tenant = await managedTenant(account, cid);
+  endpoint('POST /api/ess/accounts', { ...MANAGERS, body: newAccount }, async ({ company: cid, tenant, body }) => {
+    const { emp, name: ar, nameEn } = body;
     HC.portalEmployee(await companies.read(cid), emp);
     const profile = { ar, en: nameEn || ar, emp, cid };
     const { enter } = await prepareAccount({ ...body, kind: 'emp', tenant, profile, mustChange: true }, hashCost);
@@ -54,9 +47,8 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
 
   endpoint(
     'POST /api/ess/accounts/:id/password',
-    { for: SIGNED_IN, body: z.object({ password: text }) },
-    async ({ account, body, id }) => {
-      const { tenant } = await managed(account, id);
+    { ...MANAGERS, company: companyOf, body: z.object({ password: text }) },
+    async ({ tenant, body, id }) => {
       await setPassword(db, id, body.password, hashCost, { temporary: true, check: (tx) => accountsChanged(tx, tenant) });
       return { ess: await portalAccountsOf(db, tenant) };
     },
@@ -64,9 +56,8 @@ export function install(endpoint: Endpoint, { db, companies, hashCost }: Server)
 
   endpoint(
     'POST /api/ess/accounts/:id/active',
-    { for: SIGNED_IN, body: z.object({ active: z.boolean() }) },
-    async ({ account, body, id }) => {
-      const { tenant } = await managed(account, id);
+    { ...MANAGERS, company: companyOf, body: z.object({ active: z.boolean() }) },
+    async ({ tenant, body, id }) => {
       await db.atomic(async (tx) => {
         await accountsChanged(tx, tenant);
         await tx.run`UPDATE account SET active = ${body.active ? 1 : 0} WHERE id = ${id}`;

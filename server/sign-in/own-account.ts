@@ -20,17 +20,18 @@ export function install(endpoint: Endpoint, server: Server): void {
   }
 
   const passwords = z.object({ current: text, next: text });
-  endpoint('POST /api/auth/password', { for: ANYBODY, body: passwords }, async ({ account, body, c }) => {
+  endpoint('POST /api/auth/password', { for: ANYBODY, right: null, body: passwords }, async ({ account, body, c }) => {
     await checkPassword(account, body.current);
     await setPassword(db, account.id, body.next, hashCost, { stays: tokenOf(c) });
     return {};
   });
 
-  endpoint('POST /api/auth/recovery-code', { for: ANYBODY }, async ({ account }) => ({
+  endpoint('POST /api/auth/recovery-code', { for: ANYBODY, right: null }, async ({ account }) => ({
     code: await newRecovery(db, account.id, hashCost),
   }));
 
-  endpoint('POST /api/auth/security', { for: ['user'], body: z.object({ email: text }) }, async ({ account, body }) => {
+  const newEmail = z.object({ email: text });
+  endpoint('POST /api/auth/security', { for: ['user'], right: null, body: newEmail }, async ({ account, body }) => {
     const email = body.email.trim().toLowerCase();
     await db.atomic(async (tx) => {
       await tx.run`UPDATE tenant SET version = version + 1 WHERE id = ${account.tenant}`;
@@ -40,7 +41,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     return { code: await newRecovery(db, account.id, hashCost) };
   });
 
-  endpoint('GET /api/auth/mfa', { for: ANYBODY, early: true }, async ({ account }) => {
+  endpoint('GET /api/auth/mfa', { for: ANYBODY, right: null, early: true }, async ({ account }) => {
     const why = await twoStepDemand(server, account);
     return {
       enabled: !!account.two_step,
@@ -52,7 +53,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     };
   });
 
-  endpoint('POST /api/auth/mfa/setup', { for: ANYBODY, early: true }, async ({ account }) => {
+  endpoint('POST /api/auth/mfa/setup', { for: ANYBODY, right: null, early: true }, async ({ account }) => {
     // To replace the key, users first have to switch off two-step verification, which needs the password.
     if (account.two_step) throw new Refusal(422, 'التحقق بخطوتين مفعّل بالفعل', 'Two-step verification is already on');
     const secret = newKey();
@@ -62,7 +63,7 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   endpoint(
     'POST /api/auth/mfa/enable',
-    { for: ANYBODY, early: true, body: z.object({ code: text }) },
+    { for: ANYBODY, right: null, early: true, body: z.object({ code: text }) },
     async ({ account, body }) => {
       if (!(await useCode(db, account, account.two_step_new, body.code))) throw wrongCode();
       await db.run`UPDATE account SET two_step = two_step_new, two_step_new = NULL WHERE id = ${account.id}`;
@@ -72,7 +73,7 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   endpoint(
     'POST /api/auth/mfa/disable',
-    { for: ANYBODY, early: true, body: z.object({ password: text }) },
+    { for: ANYBODY, right: null, early: true, body: z.object({ password: text }) },
     async ({ account, body }) => {
       if (await twoStepDemand(server, account))
         throw new Refusal(403, 'التحقق بخطوتين إلزامي على هذا الحساب', 'Two-step verification is required for this account');
@@ -85,7 +86,8 @@ export function install(endpoint: Endpoint, server: Server): void {
   const isAdmin = async (account: Account): Promise<boolean> =>
     (await writerIn(db, account, account.tenant ?? '')).role?.id === 'admin';
 
-  endpoint('POST /api/tenant/mfa-policy', { for: ['user'], body: z.object({ on: z.boolean() }) }, async ({ account, body }) => {
+  const policy = z.object({ on: z.boolean() });
+  endpoint('POST /api/tenant/mfa-policy', { for: ['user'], right: null, body: policy }, async ({ account, body }) => {
     if (!(await isAdmin(account)))
       throw new Refusal(403, 'هذا الإعداد لمدير النظام فقط', 'Only a system administrator can change this');
     await db.run`UPDATE tenant SET two_step = ${body.on ? 1 : 0} WHERE id = ${account.tenant}`;

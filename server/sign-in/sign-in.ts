@@ -97,13 +97,13 @@ export function install(endpoint: Endpoint, server: Server): void {
     });
   }
 
-  endpoint('GET /api/setup/status', {}, async () => {
+  endpoint('GET /api/setup/status', { for: null }, async () => {
     const isReady = await hasOwner(db);
     return { hasOwner: isReady, signUp: isReady && !server.signUpOff };
   });
 
   const newOwner = z.object({ name: text.trim().min(1), username: text, email: text, password: text });
-  endpoint('POST /api/setup/owner', { body: newOwner }, async ({ body, c }) => {
+  endpoint('POST /api/setup/owner', { for: null, body: newOwner }, async ({ body, c }) => {
     const checkFirst = async (queries: Queries): Promise<void> => {
       if (await hasOwner(queries))
         throw new Refusal(403, 'للمنصة مالك بالفعل. سجّل الدخول', 'The platform already has an owner. Please sign in');
@@ -120,9 +120,9 @@ export function install(endpoint: Endpoint, server: Server): void {
     return { ...(await welcome(server, c, id)), recoveryCode: code };
   });
 
-  endpoint('GET /api/bootstrap', { for: ANYBODY, early: true }, ({ account }) => bootstrap(server, account));
+  endpoint('GET /api/bootstrap', { for: ANYBODY, right: null, early: true }, ({ account }) => bootstrap(server, account));
 
-  endpoint('POST /api/auth/login', { body: z.object({ login: text, password: text }) }, async ({ body, c }) => {
+  endpoint('POST /api/auth/login', { for: null, body: z.object({ login: text, password: text }) }, async ({ body, c }) => {
     const account = await guess(c, body.login, body.password, 'password');
     if (!account) throw new Refusal(422, 'اسم المستخدم أو كلمة المرور غير صحيحة', 'Incorrect username or password');
     if (account.kind === 'user' && !(await companiesFor(db, account, account.tenant ?? '')).length)
@@ -134,7 +134,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     return account.two_step ? { mfa: true, ticket: await issueToken(db, 'ticket', account.id) } : welcome(server, c, account.id);
   });
 
-  endpoint('POST /api/auth/mfa', { body: z.object({ ticket: text, code: text }) }, async ({ body, c }) => {
+  endpoint('POST /api/auth/mfa', { for: null, body: z.object({ ticket: text, code: text }) }, async ({ body, c }) => {
     const account = await holder(db, 'ticket', body.ticket);
     if (!account || (await countTry(db, body.ticket)) > TRIES) {
       await endToken(db, body.ticket);
@@ -152,13 +152,13 @@ export function install(endpoint: Endpoint, server: Server): void {
     return welcome(server, c, account.id);
   });
 
-  endpoint('POST /api/auth/logout', {}, async ({ account, c }) => {
+  endpoint('POST /api/auth/logout', { for: null }, async ({ account, c }) => {
     if (account?.kind === 'owner') await db.atomic((tx) => logPlatform(tx, account.username, 'logout', 'owner'));
     await signOut(db, c);
     return {};
   });
 
-  endpoint('POST /api/auth/forgot', { body: z.object({ login: text }) }, async ({ body, c }) => {
+  endpoint('POST /api/auth/forgot', { for: null, body: z.object({ login: text }) }, async ({ body, c }) => {
     const accounts = await accountsNamed(db, body.login);
     // Requests for reset links count as guesses.
     await attempts.guess(`forgot ${keyOf(accounts, body.login)}`, addressOf(c, server.proxies), async () => undefined);
@@ -182,7 +182,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     }
   }
 
-  endpoint('POST /api/auth/reset', { body: z.object({ token: text, password: text }) }, async ({ body }) => {
+  endpoint('POST /api/auth/reset', { for: null, body: z.object({ token: text, password: text }) }, async ({ body }) => {
     const expired = (): Refusal =>
       new Refusal(422, 'الرابط غير صالح أو انتهت مدته. اطلب رابطاً جديداً', 'This link is no longer valid. Ask for a new one');
     const account = await holder(db, 'reset', body.token);
@@ -195,7 +195,8 @@ export function install(endpoint: Endpoint, server: Server): void {
     return { username: account.username };
   });
 
-  endpoint('POST /api/auth/recover', { body: z.object({ login: text, code: text, password: text }) }, async ({ body, c }) => {
+  const recovery = z.object({ login: text, code: text, password: text });
+  endpoint('POST /api/auth/recover', { for: null, body: recovery }, async ({ body, c }) => {
     pwRule(body.password);
     const account = await guess(c, body.login, bareCode(body.code), 'recovery');
     if (!account) throw new Refusal(422, 'رمز الاسترداد غير صحيح', 'Recovery code is incorrect');

@@ -26,7 +26,7 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
     password: text,
     tenant: text,
   });
-  endpoint('POST /api/users', { for: SIGNED_IN, body: newUser }, async ({ account, body }) => {
+  endpoint('POST /api/users', { for: SIGNED_IN, right: null, body: newUser }, async ({ account, body }) => {
     const { ar, en, role, companies = [], tenant } = body;
     if (!(await mayIn(db, account, tenant, 'users.manage'))) throw notYours();
     if (!(await storeOf(db, tenant)).store.roles.some(({ id }) => id === role)) throw badRequest();
@@ -44,7 +44,7 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
 
   endpoint(
     'POST /api/users/:id/password',
-    { for: SIGNED_IN, body: z.object({ password: text }) },
+    { for: SIGNED_IN, right: null, body: z.object({ password: text }) },
     async ({ account, body, id, c }) => {
       const user = await managed(account, id);
       const isOwn = user.id === account.id;
@@ -53,11 +53,11 @@ export function install(endpoint: Endpoint, { db, hashCost }: Server): void {
     },
   );
 
-  endpoint('POST /api/users/:id/recovery-code', { for: SIGNED_IN }, async ({ account, id }) => ({
+  endpoint('POST /api/users/:id/recovery-code', { for: SIGNED_IN, right: null }, async ({ account, id }) => ({
     code: await newRecovery(db, (await managed(account, id)).id, hashCost),
   }));
 
-  endpoint('POST /api/users/:id/mfa-reset', { for: SIGNED_IN }, async ({ account, id }) => {
+  endpoint('POST /api/users/:id/mfa-reset', { for: SIGNED_IN, right: null }, async ({ account, id }) => {
     await resetTwoStep(db, (await managed(account, id)).id);
     return {};
   });

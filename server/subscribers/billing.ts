@@ -7,7 +7,7 @@ import { mayIn, platformRow, tenantRow } from '../stores.ts';
 
 /** Subscribers see their own subscription invoices. */
 export function install(endpoint: Endpoint, { db }: Server): void {
-  endpoint('GET /api/billing/mine', { for: ['user'] }, async ({ account }) => {
+  endpoint('GET /api/billing/mine', { for: ['user'], right: null }, async ({ account }) => {
     const { tenant } = account;
     if (!tenant || !(await mayIn(db, account, tenant, 'setup.manage'))) throw notYours();
     const { ar, code } = JSON.parse((await tenantRow(db, tenant)).record) as TenantRecord;

@@ -11,7 +11,7 @@ export function install(endpoint: Endpoint, server: Server): void {
   const { db, companies } = server;
   const SERVICE = ['owner', 'staff'] as const;
 
-  endpoint('GET /api/bk/desk', { for: SERVICE }, async ({ account }) => {
+  endpoint('GET /api/bk/desk', { for: SERVICE, right: null }, async ({ account }) => {
     const { tenants, plans = [] } = (await platformFor(db, account)).data;
     const sums: Record<string, BkSummary> = {};
     for (const client of tenants.filter(isClient)) {
@@ -21,5 +21,5 @@ export function install(endpoint: Endpoint, server: Server): void {
     return { sums };
   });
 
-  endpoint('GET /api/bk/tenants/:id/full', { for: SERVICE }, ({ account, id }) => openedBooks(server, account, id));
+  endpoint('GET /api/bk/tenants/:id/full', { for: SERVICE, right: null }, ({ account, id }) => openedBooks(server, account, id));
 }

@@ -57,7 +57,7 @@ async function usernameFor(db: Queries, email: string): Promise<string> {
 export function install(endpoint: Endpoint, server: Server): void {
   const { db, hashCost } = server;
 
-  endpoint('POST /api/signup', { body: signUpForm, most: 300_000 }, async ({ body, c }) => {
+  endpoint('POST /api/signup', { for: null, body: signUpForm, most: 300_000 }, async ({ body, c }) => {
     if (server.signUpOff || !(await hasOwner(db)))
       throw new Refusal(403, 'التسجيل الذاتي متوقف حالياً', 'Companies cannot sign themselves up at the moment');
     await checkVisitor(server, c, body);

@@ -86,7 +86,7 @@ export function install(endpoint: Endpoint, server: Server): void {
     await mail(email, subject, lang === 'ar' ? ar : en).catch((error) => console.error('Confirmation', error));
   }
 
-  endpoint('POST /api/lead', { body: leadForm }, async ({ body, c }) => {
+  endpoint('POST /api/lead', { for: null, body: leadForm }, async ({ body, c }) => {
     await checkVisitor(server, c, body);
     const { lang, country } = body;
     const kind = body.kind && Object.hasOwn(LEAD_KINDS, body.kind) ? body.kind : 'trial';
@@ -115,9 +115,9 @@ export function install(endpoint: Endpoint, server: Server): void {
     return {};
   });
 
-  endpoint('GET /api/demo/taken', {}, async () => ({ taken: await takenSlots(db) }));
+  endpoint('GET /api/demo/taken', { for: null }, async () => ({ taken: await takenSlots(db) }));
 
-  endpoint('POST /api/careers', { body: applicantForm, most: 1.4 * LARGEST_CV }, async ({ body, c }) => {
+  endpoint('POST /api/careers', { for: null, body: applicantForm, most: 1.4 * LARGEST_CV }, async ({ body, c }) => {
     await checkVisitor(server, c, body);
     const { lang, cv, city, exp, link, message } = body;
     const contact = reachable(body);
@@ -136,5 +136,5 @@ export function install(endpoint: Endpoint, server: Server): void {
     return {};
   });
 
-  endpoint('GET /api/public/config', {}, () => filled({ whatsapp: server.whatsapp, support: server.support }));
+  endpoint('GET /api/public/config', { for: null }, () => filled({ whatsapp: server.whatsapp, support: server.support }));
 }
