@@ -6,9 +6,11 @@ import { fileURLToPath } from 'node:url';
 const LONG_ENOUGH_MS = 10_000;
 const PAUSE_MS = 1000;
 
-// Let the child process accept connections itself. If this process did, those that arrive during a crash would never get an answer.
+// Let the child process accept connections itself. If this process did, those that arrive during a crash would never
+// get an answer.
 cluster.schedulingPolicy = cluster.SCHED_NONE;
-// More memory for new objects (64 MB instead of 16), so that the garbage collector runs less often: requests leave few of them behind.
+// More memory for new objects (64 MB instead of 16), so that the garbage collector runs less often: requests leave few
+// of them behind.
 const execArgv = ['--max-semi-space-size=64'];
 cluster.setupPrimary({ exec: fileURLToPath(new URL('./serve.js', import.meta.url)), args: [], execArgv });
 

@@ -49,7 +49,10 @@ const recordOf = async (db: Queries, { id, record }: TenantRow): Promise<TenantR
   companies: await db.all`SELECT id, ar, en, created FROM company WHERE tenant = ${id} ORDER BY place, id`,
 });
 
-/** The subscribers that an account works for: all for the operator, the assigned clients for an accountant, the own one for others. */
+/**
+ * The subscribers that an account works for: all for the operator, the assigned clients for an accountant, the own one
+ * for others.
+ */
 export async function tenantsFor(db: Queries, { id, kind, tenant }: Account): Promise<TenantRow[]> {
   const rows = await db.all<TenantRow>`
     SELECT * FROM tenant WHERE id = ${tenant} OR ${kind} IN ('owner', 'staff') ORDER BY place, id`;
@@ -141,7 +144,10 @@ export const portalAccountsOf = async (db: Queries, tenant: string): Promise<Por
 const worksFor = ({ id, kind, tenant }: Account, row: TenantRow): boolean =>
   kind === 'staff' ? isServedBy(JSON.parse(row.record), id) : kind === 'owner' || tenant === row.id;
 
-/** The role and rules that apply to an account in a subscriber's companies. The operator's people work there as administrators. */
+/**
+ * The role and rules that apply to an account in a subscriber's companies. The operator's people work there as
+ * administrators.
+ */
 function writerFor(account: Account, row: TenantRow): Writer {
   if (!worksFor(account, row)) throw notYours();
   const { id, username, kind } = account;

@@ -13,7 +13,10 @@ import type { StoredBooks } from './stored-books.ts';
 /** Increase it when a function that the sums call gives other results: all stored totals are then recalculated. */
 const VERSION = 2;
 
-/** The hash of the definitions of all sums. It is the same as long as the server runs, as modules only add sums when they load. */
+/**
+ * The hash of the definitions of all sums. It is the same as long as the server runs, as modules only add sums when
+ * they load.
+ */
 let definitions = '';
 
 function hashOfDefinitions(): string {

@@ -41,7 +41,10 @@ function changeFinder(books: CompanyData, touched: Touched): (value: unknown) =>
   return (value) => changed.has(value);
 }
 
-/** The changed records of a list. `after` is a copy; `before` is the record itself, which gets its earlier values back afterwards. */
+/**
+ * The changed records of a list. `after` is a copy; `before` is the record itself, which gets its earlier values back
+ * afterwards.
+ */
 function changedIn(
   name: string,
   list: readonly AnyRecord[],

@@ -56,7 +56,10 @@ export async function openedBooks(
   return { store, storeVersion, ...(await companies.documents(await companiesFor(db, account, id), admin)) };
 }
 
-/** Stores a subscriber and the books of its company, and returns their version. The caller must have locked the platform store. */
+/**
+ * Stores a subscriber and the books of its company, and returns their version. The caller must have locked the platform
+ * store.
+ */
 export async function enterTenant(
   { companies }: Server,
   tx: Queries,
@@ -113,7 +116,10 @@ export function install(endpoint: Endpoint, server: Server): void {
     return { companyVersion, recoveryCode };
   }
 
-  /** Adds the operator's own books, if they don't exist yet. Their administrator can't sign in: operators open them from the console. */
+  /**
+   * Adds the operator's own books, if they don't exist yet. Their administrator can't sign in: operators open them from
+   * the console.
+   */
   const addOwnBooks = (account: Account, body: OwnBooks): Promise<number> =>
     db.atomic(async (tx) => {
       const { tenant, billing } = body;

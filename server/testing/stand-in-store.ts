@@ -2,7 +2,10 @@ import { createHash, createHmac } from 'node:crypto';
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 
-/** A simulated off-site store for tests, with the parts of the S3 protocol that backups use. Refuses requests without a valid signature. */
+/**
+ * A simulated off-site store for tests, with the parts of the S3 protocol that backups use. Refuses requests without a
+ * valid signature.
+ */
 
 const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex');
 const hmac = (key: string | Buffer, text: string): Buffer => createHmac('sha256', key).update(text).digest();

@@ -51,7 +51,7 @@ async function firstScreen(): Promise<void> {
   }
 }
 
-/** Requests the fonts while the data is loading: a screen that is drawn before they arrive is laid out twice. */
+/** Requests the fonts while the data is loading, so that the first screen isn't drawn without them. */
 function loadFonts(): void {
   for (const weight of [400, 500, 600])
     document.fonts.load(`${weight} 1em "IBM Plex Sans Arabic"`, 'ترقل Tarqel').catch(console.error);
@@ -69,7 +69,7 @@ export async function cloudBoot(): Promise<void> {
   try {
     const replicas = startReplicas();
     await firstScreen();
-    // Without the replicas the page can't save: then it reports that it isn't loaded completely.
+    // Fails when the worker of the replicas could not be loaded: without it, the page can't save.
     await replicas;
     startPolling();
   } catch (error) {

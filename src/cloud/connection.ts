@@ -3,11 +3,11 @@ import { api, type CallOptions } from '../tenancy/server-calls.ts';
 import type { Body, Endpoints, Failure, Reply } from './contract.ts';
 import { CLOUD } from './state.ts';
 
-/** How requests reach the server. */
+/** Sends requests to the server. */
 
-/** A call that did not succeed. */
+/** The error of a failed request. */
 export class CallError extends TErr {
-  /** Of the reply; none when the server could not be reached. */
+  /** The status of the reply; undefined when the server could not be reached. */
   readonly status: number | undefined;
   readonly data: Partial<Failure>;
   constructor({ ar, en }: { ar: string; en: string }, status?: number, data: Partial<Failure> = {}) {
@@ -15,23 +15,23 @@ export class CallError extends TErr {
     this.status = status;
     this.data = data;
   }
-  /** The server itself has answered. After anything else nobody knows whether the request arrived. */
+  /** Whether the server itself has answered. Otherwise, the request may have arrived or not. */
   get isAnswer(): boolean {
     return !!this.status && (this.status < 500 || this.data.code === 'internal');
   }
-  /** The server could not be reached: the same call may succeed later. */
+  /** Whether the server could not be reached. The same request may succeed later. */
   get offline(): boolean {
     return this.status === undefined;
   }
 }
 
-/** What the phone shell offers: it keeps the session's token, the page never sees it again. */
+/** The interface of the phone app. It keeps the token of the session, so that the page can't read it. */
 interface Bridge {
   setToken(token: string): unknown;
   clearToken(): unknown;
 }
 
-/** Whether the page runs inside the phone shell, which serves it from an address of its own. */
+/** Whether the page runs inside the phone app, which serves it from its own address. */
 const TQ_NATIVE_APP = ['https://localhost', 'tarqel://localhost'].includes(globalThis.location?.origin);
 
 const TQ_NATIVE_BRIDGE: Promise<Bridge | undefined> = TQ_NATIVE_APP
@@ -43,13 +43,13 @@ const TQ_NATIVE_BRIDGE: Promise<Bridge | undefined> = TQ_NATIVE_APP
 const unreachable = (): CallError =>
   new CallError({ ar: 'تعذر الاتصال بالخادم. تحقق من الإنترنت', en: 'Cannot reach the server. Check your connection' });
 
-/** Time limit of a transfer: what the server may need, and what a slow network of 10 kB/s needs for its size. */
+/** The time limit of a transfer: `patience` for the server, and the time for its size on a slow network (10 kB/s). */
 const limitFor = (bytes: number, patience = 60_000): number => patience + bytes / 10;
 
-/** For answers that don't say how long they are: those that are compressed on the way. */
+/** The assumed length of answers that don't tell it, such as those that a proxy has compressed. */
 const LARGE = 20e6;
 
-/** The answer with its body. An answer that breaks off or doesn't come in time is none. */
+/** Fetches an answer with its whole body. Fails if the connection breaks or the time limit is over. */
 async function fetchWhole(
   url: string,
   request: RequestInit,
@@ -95,7 +95,7 @@ async function send(method: string, url: string, body?: unknown, options: CallOp
   if (!ok) {
     if (status === 401) await bridge?.clearToken();
     const data = (reply ?? {}) as Partial<Failure>;
-    // A proxy says that it can't reach the server.
+    // The answer of a proxy that can't reach the server.
     if (!data.error && status >= 502 && status <= 504) throw unreachable();
     throw new CallError(data.error ?? { ar: `خطأ ${status}`, en: `Error ${status}` }, status, data);
   }
@@ -115,7 +115,7 @@ function parsed(text: string): unknown {
   }
 }
 
-/** Refuses an answer that isn't the server's: a proxy or a public network may send a page of its own, as a success. */
+/** Refuses answers that aren't from the server: a proxy or a public network may answer with its own page and status 200. */
 export function ofServer(reply: unknown): unknown {
   if (reply === null) throw unreachable();
   return reply;

@@ -6,10 +6,10 @@ import type { Renumbering } from './merging/numbers.rules.ts';
 import type { CompanyNews, CompanyPatch } from './merging/patch.rules.ts';
 
 /**
- * What page and server say to each other, types only.
+ * The types of all requests and replies between page and server.
  *
- * Every call carries the header `X-Tarqel: 1`, and `X-Tarqel-Account` with the id of who is signed in on the
- * page: all tabs of a browser share the session, which is a cookie. The phone shell sends
+ * Every request has the header `X-Tarqel: 1`, and `X-Tarqel-Account` with the id of the account that is signed in on the
+ * page: the session is a cookie, which all tabs of a browser share. The phone app sends
  * `X-Tarqel-Mobile: 1`, gets its token as `mobileToken` in the reply and sends it as `Authorization: Bearer`.
  */
 
@@ -17,19 +17,19 @@ import type { CompanyNews, CompanyPatch } from './merging/patch.rules.ts';
 export interface Failure {
   error: { ar: string; en: string; code?: string };
   code?: FailureCode;
-  /** With a refused upload: what the server holds, and its version. */
+  /** For a refused upload: the server's document and its version. */
   latest?: unknown;
   version?: number;
   /** In place of `latest`, when the upload asked for it. */
   news?: CompanyNews;
-  /** The records of a refused company upload that can't stand. The rest is taken when it is sent without them. */
+  /** The refused records of a company upload. The others are accepted when they are sent without these. */
   refused?: RefusedRecord[];
 }
 
 export interface RefusedRecord {
-  /** The name of the list, or of a member that is no list. */
+  /** The name of the list, or of a member that isn't a list. */
   c: string;
-  /** The key of the record; empty for a member that is no list. */
+  /** The key of the record; empty for a member that isn't a list. */
   id: string;
   /** Why it was refused. */
   ar: string;
@@ -37,13 +37,13 @@ export interface RefusedRecord {
 }
 
 export type FailureCode =
-  /** Another upload got there first. */
+  /** Another user has changed the same in the meantime. */
   | 'conflict'
-  /** The books were begun anew or restored: work on the former ones is not taken. */
+  /** The books were replaced by new or restored ones, so changes to the old ones are refused. */
   | 'replaced'
-  /** The account must switch on two-step verification before it works. */
+  /** The account must first switch on two-step verification. */
   | 'mfa_required'
-  /** There is no session any more, because the account has been switched off. */
+  /** The session has ended because the account was deactivated. */
   | 'inactive'
   /** AI is not switched on. */
   | 'ai_off'
@@ -52,12 +52,12 @@ export type FailureCode =
   | 'notFound'
   | 'internal';
 
-/** A company document that the session may know of but has not got. */
+/** Stands for a company document that the page hasn't loaded yet. */
 export interface Stub {
   _stub: true;
 }
 
-/** Who is signed in: the operator, a company's user, an employee at the portal, one of the operator's accountants. */
+/** The kind of account: an operator, a company's user, an employee at the portal, or one of the operator's accountants. */
 export type SessionKind = 'owner' | 'user' | 'emp' | 'staff';
 
 export interface BootstrapReply {
@@ -66,7 +66,7 @@ export interface BootstrapReply {
   kind: SessionKind;
   /** Accounts never carry hashes; `recHash` is "1" when there is a recovery code. */
   me: PlatformOwner | User;
-  /** A company user gets the own subscriber alone, an accountant the own clients. */
+  /** Users of a company only get their own subscriber, accountants their clients. */
   plat: PlatformStore;
   platVersion: number;
   stores: Record<string, TenantStore>;
@@ -79,7 +79,7 @@ export interface BootstrapReply {
 export interface MfaStatus {
   enabled: boolean;
   required: boolean;
-  /** Set when it is required: for every platform account, or by the company's administrator. */
+  /** Set when it is required, with the reason: all platform accounts need it, or the company's administrator demands it. */
   why?: 'platform' | 'company';
   policy?: { can: boolean; on: boolean };
 }
@@ -95,23 +95,23 @@ export interface StoreUpload {
   roles: Role[];
   approvalRules: ApprovalRule[];
   users: UserFields[];
-  /** The version that was changed: what others changed meanwhile stays. */
+  /** The version on which the changes are based, so that they can be merged with newer ones. */
   version?: number;
 }
 
 interface UploadHead {
-  /** The version that was changed; 0 for a new company. */
+  /** The version on which the changes are based; 0 for a new company. */
   version: number;
   /** The subscriber; needed for a new company. */
   tenant?: string;
   /**
-   * Made by the page for one upload, and the same when it sends that upload again because no answer came.
-   * The server then tells what became of it instead of taking it twice.
+   * The id of the upload. The page repeats an upload with the same id when it got no answer. If the server has already
+   * stored it, it only repeats its answer.
    */
   upload?: string;
-  /** The origin (`created`) of the document that was changed. */
+  /** The origin (`created`) of the changed document. */
   books?: string;
-  /** The page can take an answer as `news` instead of the whole document. */
+  /** The page accepts `news` instead of the whole document in the answer. */
   news?: true;
 }
 
@@ -119,9 +119,9 @@ export type CompanyUpload = UploadHead & ({ data: CompanyData } | { patch: Compa
 
 export interface CompanyReply {
   version: number;
-  /** The whole document, when it is not what the page expects. */
+  /** The whole document, if it differs from the one that the page expects. */
   data?: CompanyData;
-  /** In place of `data`: what the document has gained since the version that the upload named, see `applyNews`. */
+  /** In place of `data`: the changes since the version in the request, see `applyNews`. */
   news?: CompanyNews;
   /** Numbers and codes that the server has changed because they were taken. */
   renum?: Renumbering[];
@@ -136,13 +136,13 @@ export interface NewTenant {
   seq: Record<string, number>;
 }
 
-/** The operator's own books: the operator's account administers them, and no password travels. */
+/** The operator's own books. They have no administrator with a password, as the operator's account administers them. */
 export interface OwnBooks extends Omit<NewTenant, 'admin' | 'seq'> {
   admin: { linkOwner: true };
   billing: { books: { tid: string; cid: string } };
 }
 
-/** The platform store after the server has changed it: it takes the place of the page's copy. */
+/** The platform store after a change by the server. It replaces the page's copy. */
 export interface PlatformReply {
   platVersion: number;
   plat: PlatformStore;
@@ -160,16 +160,16 @@ export interface LoggedError {
   stack: string;
 }
 
-/** What a visitor of the website sends with every form. */
+/** Additional fields of every form on the website, to recognise bots. */
 interface VisitorForm {
   name?: string;
   email?: string;
   phone?: string;
   city?: string;
   message?: string;
-  /** A field that people don't see. */
+  /** A hidden field, which only bots fill in. */
   website?: string;
-  /** Milliseconds between the start of the page and the submission. */
+  /** Milliseconds between opening the page and sending the form. */
   t: number;
   lang: 'ar' | 'en';
 }
@@ -193,7 +193,7 @@ interface ApplicantForm extends VisitorForm {
   cv?: { name: string; type: string; data: string };
 }
 
-/** What somebody has sent from the website, or entered to try the system. */
+/** A request from the website, or a trial sign-up. */
 export interface WebsiteRequest {
   id: string;
   created: string;
@@ -206,7 +206,7 @@ export interface WebsiteRequest {
   role?: string;
   email: string;
   phone: string;
-  /** A trial without it. */
+  /** Missing for a trial sign-up. */
   kind?: string;
   /** The booked time of a demo. */
   slot?: string;
@@ -278,10 +278,10 @@ export interface BackupRunResult {
 type Nothing = Record<string, never>;
 type Signed = { boot: BootstrapReply; mobileToken?: string };
 
-/** Every endpoint: what is sent as JSON, if anything, and what comes back. */
+/** All endpoints with the types of their JSON bodies and replies. */
 export interface Endpoints {
   'GET /api/bootstrap': { reply: BootstrapReply };
-  /** `signUp`: companies can sign themselves up. */
+  /** `signUp`: whether the public sign-up is on. */
   'GET /api/setup/status': { reply: { hasOwner: boolean; signUp: boolean } };
   'POST /api/setup/owner': {
     body: { name: string; username: string; email: string; password: string };
@@ -321,12 +321,12 @@ export interface Endpoints {
   'PUT /api/platform': { body: { data: PlatformStore; version: number }; reply: { version: number } };
   'GET /api/tenants/:id/store': { reply: { store: TenantStore; version: number } };
   'PUT /api/tenants/:id/store': { body: StoreUpload; reply: { store: TenantStore; version: number } };
-  /** With `?since=` and a version: `news` since then in place of `data`, when the server still knows them. */
+  /** With `?since=` and a version, the reply has `news` since then in place of `data`, if the server still has them. */
   'GET /api/companies/:id': { reply: CompanyReply };
   'PUT /api/companies/:id': { body: CompanyUpload; reply: CompanyReply };
   'POST /api/owner/tenants': {
     body: NewTenant | OwnBooks;
-    /** The subscriber's record is in `plat`; its number is another one when the one sent was taken. */
+    /** `plat` has the subscriber's record. Its number may differ from the sent one if that was taken. */
     reply: PlatformReply & { store: TenantStore; storeVersion: number; companyVersion: number; recoveryCode?: string };
   };
   'DELETE /api/owner/tenants/:id': { reply: PlatformReply };
@@ -338,7 +338,7 @@ export interface Endpoints {
       companyVer: Record<string, number>;
     };
   };
-  /** The same for an accountant of the operator, who sees only the own clients. */
+  /** The same for an accountant of the operator, limited to the accountant's clients. */
   'GET /api/bk/tenants/:id/full': { reply: Endpoints['GET /api/owner/tenants/:id/full']['reply'] };
   /** The body is the file itself; `?company=` names its company, the header `X-File-Name` its name, URL-encoded. */
   'PUT /api/files/:id': { reply: Nothing };
@@ -347,7 +347,7 @@ export interface Endpoints {
   'DELETE /api/files/:id': { reply: Nothing };
   /** With `?company=` and the id of the company: whether its users can use AI. */
   'GET /api/ai/status': { reply: { on: boolean } };
-  /** Sent by a page whatever its session, or without one. */
+  /** Needs no session. */
   'POST /api/client-error': { body: { msg: string; stack: string; url: string; ver: string }; reply: Nothing };
   'GET /api/owner/errors': { reply: LoggedError[] };
   /** From the forms of the website and the assistant; `kind` is "demo", "partner" or missing. */
@@ -355,7 +355,7 @@ export interface Endpoints {
   /** The booked times of demos, such as 2026-11-22T13:00 in Riyadh. */
   'GET /api/demo/taken': { reply: { taken: string[] } };
   'POST /api/careers': { body: ApplicantForm; reply: Nothing };
-  /** The number for chats and the mailbox of the support team, if there are any. */
+  /** The WhatsApp number and the mail address of the support team, if there are any. */
   'GET /api/public/config': { reply: { whatsapp?: string; support?: string } };
   /** The assistant's next turn. */
   'POST /api/support/chat': { body: ChatRequest; reply: ChatReply };
@@ -378,7 +378,7 @@ export interface Endpoints {
   'GET /api/owner/backups/:id': { reply: never };
   /** With `?days=`: 7, 30, 90 or 365. */
   'GET /api/owner/visits': { reply: VisitStats };
-  /** Tells whether the report went out. */
+  /** `mail`: whether the report was sent. */
   'POST /api/owner/visits/report': { body: Nothing; reply: { mail: boolean } };
   'GET /api/owner/leads': { reply: WebsiteRequest[] };
   'PUT /api/owner/leads/:id': { body: { status: string; notes: string }; reply: Nothing };

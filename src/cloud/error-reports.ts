@@ -2,9 +2,9 @@ import { APP } from '../kernel/app.ts';
 import { call } from './connection.ts';
 import { withoutToken } from './session/reset-links.rules.ts';
 
-/** Unexpected errors are reported to the server, unseen by the user. */
+/** Reports unexpected errors to the server in the background. */
 
-/** Reports of one page. */
+/** The most reports that one page sends. */
 const MOST = 10;
 const reported = new Set<string>();
 
@@ -22,7 +22,7 @@ function report(message: unknown, stack = ''): void {
   }).catch(() => {});
 }
 
-/** Whether a script is the service's own, as scripts without a name may be. */
+/** Whether a script belongs to this application. Without a name, it may do so. */
 function isOurs(script: string): boolean {
   if (!script || script.startsWith('/')) return true;
   try {
@@ -39,7 +39,7 @@ export function watchErrors(): void {
     if (isOurs(filename)) report(message, error?.stack);
   });
   addEventListener('unhandledrejection', ({ reason }) => {
-    // Refusals were shown to the user where they happened.
+    // Don't report refusals, which the user has already seen.
     if (!reason?.ar && !reason?.status) report(reason?.message ?? reason, reason?.stack);
   });
 }

@@ -6,7 +6,7 @@ import { ofServer } from './connection.ts';
 import { syncChip } from './indicator.ts';
 import { CLOUD } from './state.ts';
 
-/** The contents of attachments on the server. Files that were sent or fetched stay in memory for the session. */
+/** Uploads and fetches the contents of attachments, and keeps them in memory until the session ends. */
 
 const address = (id: string): string => `/api/files/${encodeURIComponent(id)}`;
 

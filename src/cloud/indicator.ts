@@ -13,7 +13,7 @@ const STATES = {
 /** Updates the save indicator in the corner of the page. */
 export function syncChip(): void {
   const drawn = document.getElementById('sync');
-  // The portal of employees has nothing that waits for an upload.
+  // The employee portal never has unsaved changes.
   if (!CLOUD.kind || CLOUD.kind === 'emp') {
     drawn?.remove();
     return;

@@ -12,7 +12,7 @@ import { FOOT_BUTTONS, tool } from '../tenancy/user-box.ts';
 import { CLOUD } from './state.ts';
 import { flushNow } from './sync/queue.ts';
 
-/** Installing the page as an app. A service worker keeps its files, so that it opens at once, also without a network. */
+/** Installs the page as an app. A service worker caches its files, so that it opens at once, also offline. */
 
 /** The browser's event that offers to install the page. */
 interface InstallOffer extends Event {
@@ -23,9 +23,9 @@ interface InstallOffer extends Event {
 const PWA = {
   prompt: null as InstallOffer | null,
   installed: false,
-  /** The service worker of a newer release, which waits to take over. */
+  /** The service worker of a newer release that is waiting to become active. */
   waiting: null as ServiceWorker | null,
-  /** The user asked for the newer release: the page reloads when its worker takes over. */
+  /** The user has chosen to update: the page reloads when the new service worker becomes active. */
   reloadOnSwap: false,
 };
 
@@ -34,7 +34,7 @@ const HOUR_MS = 3_600_000;
 const pwaStandalone = (): boolean =>
   matchMedia('(display-mode: standalone)').matches || (navigator as { standalone?: boolean }).standalone === true;
 
-/** iPads may report themselves as Macs, which have no touch screen. */
+/** iPads may identify as Macs, but only iPads have a touch screen. */
 const pwaIOS = (): boolean =>
   /iphone|ipad|ipod/i.test(navigator.userAgent) || (navigator.platform === 'MacIntel' && navigator.maxTouchPoints > 1);
 
@@ -64,7 +64,7 @@ function pwaRefresh(): void {
 
 const b = (ar: string, en = ar): Html => html`<b>${L(ar, en)}</b>`;
 
-/** How to install by hand on this device: its heading and the steps. */
+/** Instructions for installing the app manually on this device. */
 function instructions(): [device: string, ...steps: Html[]] {
   if (pwaIOS())
     return [
@@ -130,7 +130,7 @@ async function offerInstall(offer: InstallOffer): Promise<void> {
 }
 
 function pwaUpdateBar(worker: ServiceWorker): void {
-  // Without a worker in control this is the first one, not a newer release.
+  // Without an active service worker, this is the first one, not an update.
   if (!navigator.serviceWorker.controller) return;
   PWA.waiting = worker;
   if (document.getElementById('pwaupd')) return;
@@ -169,7 +169,7 @@ async function register(): Promise<void> {
   setInterval(() => registration.update().catch(() => {}), HOUR_MS);
 }
 
-/** Called first of all when the page starts: browsers make their offer early and only once. */
+/** Call it first when the page starts: browsers fire this event early and only once. */
 export function watchInstallOffer(): void {
   addEventListener('beforeinstallprompt', (event) => {
     event.preventDefault();
@@ -182,7 +182,7 @@ export function watchInstallOffer(): void {
   });
 }
 
-/** Called once the first screen stands. Without a service worker the page works all the same. */
+/** Called after the first screen is drawn. The page also works without a service worker. */
 export function startServiceWorker(): void {
   if ('serviceWorker' in navigator && location.protocol !== 'file:') register().catch(() => {});
 }

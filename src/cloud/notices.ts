@@ -1,11 +1,11 @@
 import { closeModal, closeNotice, type ModalOptions, openNotice } from '../shell/dialog.ts';
 import { CLOUD } from './state.ts';
 
-/** What the system does beside the user's own work: notices come one after the other, and an open dialog isn't disturbed. */
+/** Shows notices one after the other, and postpones background work while a dialog is open. */
 
 const waiting: ModalOptions[] = [];
 
-/** Opens a notice above whatever is open, or after the notice that is open now. */
+/** Opens a notice above an open dialog. If another notice is open, it waits for that one to close. */
 export function announce(notice: ModalOptions): void {
   if (document.getElementById('notice')) waiting.push(notice);
   else openNotice(notice);
@@ -15,7 +15,10 @@ export const dialogOpen = (): boolean => !!document.getElementById('ov');
 
 const deferred = new Set<() => unknown>();
 
-/** Runs when no dialog is open: now, or after the open one has closed. The same function runs once. */
+/**
+ * Calls `run` when no dialog is open: now, or after the open one is closed. A function that is already waiting isn't
+ * added again.
+ */
 export function whenFree(run: () => unknown): void {
   if (dialogOpen()) deferred.add(run);
   else run();
@@ -30,7 +33,7 @@ export function install(): void {
   closeModal.wrap('notices', (earlier) => () => {
     earlier();
     if (!deferred.size) return;
-    // Another dialog may take the place of the closed one.
+    // Another dialog may open right after this one is closed.
     setTimeout(() => {
       if (dialogOpen()) return;
       const runs = CLOUD.kind ? [...deferred] : [];

@@ -3,35 +3,35 @@ import type { ChatStats } from '../widget/chat.rules.ts';
 import type { BackupInfo, JobApplication, LoggedError, SessionKind, VisitStats, WebsiteRequest } from './contract.ts';
 import type { CompanySync } from './merging/company-sync.rules.ts';
 
-/** What the page knows of the server's stores: emptied when somebody signs out. */
+/** The page's copy of the server's stores, and the state of their uploads. Cleared at sign-out. */
 interface CloudState {
-  /** The present value of every store of the session, by its storage key. */
+  /** The current value of each store, by its storage key. */
   cache: Map<string, unknown>;
-  /** The server's version of each; none when the server doesn't have the store yet. */
+  /** The server's version of each store. Missing when the server doesn't have the store yet. */
   ver: Map<string, number>;
-  /** What the server has of the platform store and of a subscriber's, as the text of an upload. */
+  /** The last upload of the platform store and of each subscriber's store, as text, to find out whether they have changed. */
   sent: Map<string, string>;
   /** The companies that the page has opened or changed. */
   open: Map<string, CompanySync>;
   /** Stores with changes that wait for their upload, in the order in which they were first changed. */
   dirty: Set<string>;
-  /** Stores whose upload failed. They stay here until they have gone up. */
+  /** Stores whose upload failed, until one succeeds. */
   failed: Set<string>;
   /** The store that is being uploaded. */
   going: string | null;
-  /** An upload pass is running. */
+  /** Whether an upload pass is running. */
   busy: boolean;
   timer: ReturnType<typeof setTimeout> | undefined;
-  /** Who is signed in; null: nobody. */
+  /** The kind of account that is signed in; null when nobody is. */
   kind: SessionKind | null;
   me: PlatformOwner | User | null;
-  /** The last request found the server unreachable. */
+  /** Whether the server could not be reached at the last request. */
   offline: boolean;
-  /** Why the last upload failed. */
+  /** The reason why the last upload failed. */
   err: string | null;
-  /** The server has an operator's account. */
+  /** Whether the server has an operator's account. */
   hasOwner: boolean;
-  /** Companies can sign themselves up. */
+  /** Whether the public sign-up is on. */
   signUp: boolean;
   /** Attachments of this session. */
   files: Map<string, Blob>;
@@ -39,7 +39,7 @@ interface CloudState {
   uploads: number;
   /** Changes are uploaded record by record. */
   patchMode: boolean;
-  /** What the tabs of the operator's console have loaded; null before that. */
+  /** Lists loaded by the tabs of the operator's console; null until then. */
   leads: WebsiteRequest[] | null;
   jobs: JobApplication[] | null;
   errs: LoggedError[] | null;
@@ -85,13 +85,13 @@ export const setSessionLost = (lost: boolean): void => {
   SESSION_LOST = lost;
 };
 
-/** Forgets everything that the session held. */
+/** Clears all data of the session. */
 export function clearCloud(): void {
   Object.assign(CLOUD, empty());
   SESSION_LOST = false;
 }
 
-/** Whether something has not reached the server yet: anything, or the changes of one store. */
+/** Whether there are changes that haven't reached the server: in any store, or in the given one. */
 export const unsaved = (key?: string): boolean =>
   key === undefined
     ? !!CLOUD.going || CLOUD.dirty.size + CLOUD.failed.size > 0

@@ -13,7 +13,7 @@ import { changePlatform, hydStore, takePlatform } from './sync/stores.ts';
 
 /** The operator's customers on the server. */
 
-/** The server answers with its copy of the platform store, so the page's changes must be there first. */
+/** Uploads the page's changes. Call it before requests whose reply replaces the page's platform store. */
 export async function sendFirst(): Promise<void> {
   await flushNow();
   if (unsaved(PK))

@@ -6,7 +6,7 @@
 export {};
 
 declare const self: ServiceWorkerGlobalScope;
-/** Filled in by the build: a stamp that changes with every file, and the addresses of all files that the page needs. */
+/** Inserted by the build: a version that changes with every file, and the addresses of all files that the page needs. */
 declare const __VERSION__: string;
 declare const __SHELL__: string[];
 
@@ -15,11 +15,11 @@ const CACHE = PREFIX + __VERSION__;
 
 async function install(): Promise<void> {
   const files = await caches.open(CACHE);
-  // One after another, so that what the user does meanwhile doesn't wait; an interrupted installation goes on where it was.
+  // One file at a time, so that the user's own requests aren't slowed down. An interrupted installation continues later.
   for (const path of __SHELL__) if (!(await files.match(path))) await files.add(new Request(path, { cache: 'reload' }));
 }
 
-/** Keeps the files of the release before, whose screens are still being opened in other tabs. */
+/** Keeps the files of the previous release, as other tabs may still need them. */
 async function activate(): Promise<void> {
   const old = (await caches.keys()).filter((name) => name.startsWith(PREFIX) && name !== CACHE);
   await Promise.all(old.slice(0, -1).map((name) => caches.delete(name)));
@@ -30,7 +30,7 @@ async function cache(request: Request | string, response: Response): Promise<voi
   await (await caches.open(CACHE)).put(request, response);
 }
 
-/** The cached answer of this release, or else of the one before. */
+/** The cached file of this release, otherwise that of the previous one. */
 const cachedFile = async (request: Request | string): Promise<Response | undefined> =>
   (await caches.match(request, { cacheName: CACHE, ignoreSearch: true })) ?? caches.match(request, { ignoreSearch: true });
 

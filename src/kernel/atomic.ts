@@ -19,7 +19,10 @@ export type Kept = object | number;
 /** Records that another user has changed while an open dialog shows an older state. `keep` refuses to change them. */
 export const OUTDATED = new Set<object>();
 
-/** Call this before changing an object, and for nested objects again: `keep(sale).status = 'issued'`, `keep(S.sales).push(sale)`. */
+/**
+ * Call this before changing an object, and for nested objects again: `keep(sale).status = 'issued'`,
+ * `keep(S.sales).push(sale)`.
+ */
 export function keep<T extends object>(target: Readonly<T>): T {
   if (OUTDATED.has(target))
     fail(
@@ -39,7 +42,10 @@ export function append<T>(list: T[], record: T): void {
   list.push(record);
 }
 
-/** Runs the steps and undoes all of them when one throws. Can be nested: an inner failure that is caught undoes only the inner steps. */
+/**
+ * Runs the steps and undoes all of them when one throws. Can be nested: an inner failure that is caught undoes only the
+ * inner steps.
+ */
 export function atomic<R>(run: () => R): R {
   const outer = kept;
   const own = new Map<object, Kept>();
@@ -70,8 +76,8 @@ export function rehearse(run: () => unknown): void {
 }
 
 /**
- * Runs the steps and gives what `look` finds, which gets their result and every record and list that they have
- * changed, with its copy from before. Then all is taken back.
+ * Runs the steps, calls `look` with their result and all changed records and lists (each with a copy from before), and
+ * then undoes the steps. Returns the result of `look`.
  */
 export function tryOut<R, T>(run: () => R, look: (result: R, touched: ReadonlyMap<object, Kept>) => T): T {
   let found: { value: T } | undefined;
@@ -81,7 +87,10 @@ export function tryOut<R, T>(run: () => R, look: (result: R, touched: ReadonlyMa
   return (found as { value: T }).value;
 }
 
-/** Passes a copy to the surrounding `atomic`. Its own, older copy wins; a remembered length is replaced by a copy of that length. */
+/**
+ * Passes a copy on to the surrounding `atomic`, unless that has an older one. A remembered length becomes a copy of
+ * that length.
+ */
 function handOn(outer: Map<object, Kept>, target: object, copy: Kept): void {
   const older = outer.get(target);
   if (older === undefined) outer.set(target, copy);

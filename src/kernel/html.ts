@@ -20,7 +20,7 @@ export class Html {
   }
 }
 
-/** What may stand in a template: text and numbers are escaped, lists are joined, nothing and `false` leave no trace. */
+/** Values for templates: texts and numbers are escaped, lists are joined; `undefined`, `null` and booleans give nothing. */
 export type Piece = Html | string | number | boolean | null | undefined | readonly Piece[];
 
 function piece(value: Piece): string {
@@ -53,7 +53,7 @@ function joinLines(parts: readonly string[]): readonly string[] {
   });
 }
 
-/** The one way to build markup: html`<b>${name}</b>` escapes every value unless it is `Html` itself. */
+/** Builds markup: html`<b>${name}</b>` escapes every value, unless it is `Html` itself. */
 export function html(template: TemplateStringsArray, ...values: Piece[]): Html {
   let parts = joinedParts.get(template);
   if (!parts) {
@@ -70,5 +70,5 @@ export const NONE = new Html('');
 /** Joins blocks with a separator. `Array.join` would give text, which is escaped. */
 html.join = (list: readonly Piece[], separator: Piece = ''): Html => new Html(list.map(piece).join(piece(separator)));
 
-/** Markup from a trusted source: a drawing of ours, a file of the build. Never anything that a user or a server wrote. */
+/** Marks text as safe markup. Only for our own drawings and files of the build, never for data from users or the server. */
 html.trusted = (text: string): Html => new Html(text);

@@ -29,7 +29,7 @@ function attributes(into: Element, from: Element): void {
   for (const { name, value } of from.attributes) {
     if (into.getAttribute(name) !== value && !kept.includes(name)) into.setAttribute(name, value);
   }
-  // Once something has been typed into a field, it no longer follows its attribute by itself.
+  // After typing into a field, browsers no longer update its value from the attribute.
   if (showsStored && into.value !== into.defaultValue) into.value = into.defaultValue;
 }
 
@@ -99,7 +99,7 @@ export function replaceWords(element: Element, words: ReadonlyMap<string, string
   while (texts.nextNode()) {
     const { currentNode } = texts;
     const text = currentNode.nodeValue ?? '';
-    // Marks of the writing direction may stand around a word.
+    // Words can be surrounded by invisible marks of the writing direction.
     const replaced = text.replace(/[^\s\u2066-\u2069]+/g, (word) => words.get(word) ?? word);
     if (replaced !== text) currentNode.nodeValue = replaced;
   }

@@ -16,7 +16,7 @@ export interface Operation<A extends unknown[], R> {
   wrap(module: string, layer: Layer<A, R>): () => void;
 }
 
-/** Every operation by name, so that `npm run layers` can list who wraps what. */
+/** All operations by name, so that `npm run layers` can list their layers. */
 export const operations = new Map<string, Operation<unknown[], unknown>>();
 
 export function operation<A extends unknown[], R>(name: string, base: Body<A, R>): Operation<A, R> {
@@ -42,7 +42,7 @@ export function operation<A extends unknown[], R>(name: string, base: Body<A, R>
   return result;
 }
 
-/** An operation that a later module may supply. While none does, it answers `undefined`. */
+/** An operation that a later module can provide. Without one, it returns `undefined`. */
 export function optional<A extends unknown[], R>(name: string): Operation<A, R | undefined> {
   return operation<A, R | undefined>(name, () => undefined);
 }

@@ -1,7 +1,6 @@
 /**
- * A place to which modules add something: a field at the end of a form, a button, an alert, a count in the
- * menu. Calling the slot returns what the modules give, in the order in which they were added. A module that
- * returns `undefined` adds nothing this time.
+ * An extension point: modules add a field at the end of a form, a button, an alert or a count in the menu. Calling the
+ * slot calls all added functions and returns their results in order, without those that are `undefined`.
  */
 export interface Slot<A extends unknown[], R> {
   (...args: A): R[];

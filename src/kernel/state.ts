@@ -15,7 +15,7 @@ export interface CompanyData {
 /** The members of a company document by name, for code that serves every list alike. */
 export const membersOf = (d: CompanyData): Record<string, unknown> => d as unknown as Record<string, unknown>;
 
-/** The records of a list that is known by name only; none when the document lacks it. */
+/** The records of a list by its name; empty when the document doesn't have the list. */
 export function listOf<T = Record<string, unknown>>(d: CompanyData, name: string): T[] {
   const list = membersOf(d)[name];
   return Array.isArray(list) ? list : [];
@@ -34,7 +34,7 @@ export interface UiState {
   route: string;
 }
 
-/** Somebody who signs in to a subscriber's companies. */
+/** A user of a subscriber's companies. */
 export interface User {
   id: string;
   username: string;
@@ -58,7 +58,7 @@ export interface TenantRecord {
   id: string;
 }
 
-/** What a subscriber's companies share: users, roles, approval rules. */
+/** The data that a subscriber's companies share: users, roles, approval rules. */
 export interface TenantStore {
   id: string;
 }
@@ -66,7 +66,7 @@ export interface TenantStore {
 /** The document in the editor that was opened last. */
 export interface EditedDocument {
   kind: string;
-  /** The record being edited; none for a new one. */
+  /** The id of the edited record; missing for a new one. */
   editId?: string | null;
 }
 
@@ -84,7 +84,7 @@ export let TREC: TenantRecord | null = null;
 export let TEN: TenantStore | null = null;
 export let CO_ID = '';
 export let DOC: EditedDocument | null = null;
-/** What the approval gate leaves for `guard` to show in place of the success text. */
+/** The message of the approval gate, which `guard` shows in place of the success text. */
 export const GATE = { msg: '' };
 
 /** Opens a company document; without one, none is open. */

@@ -23,10 +23,10 @@ export function counted(
   return L(arabic, count === 1 ? single : plural).replace('#', String(count));
 }
 
-/** A figure within a text of either direction: without it, its sign, unit or hyphens change sides between Arabic words. */
+/** Keeps a figure left-to-right within a text. Otherwise, its sign, unit or hyphens change sides between Arabic words. */
 export const ltr = (figure: string | number): string => `\u2066${figure}\u2069`;
 
-/** A text of either direction within another, such as the name of a file in a message. */
+/** Isolates a text whose direction isn't known within another, such as a file name in a message. */
 export const isolated = (text: string): string => `\u2068${text}\u2069`;
 
 /** A text with Arabic and Persian digits as Western ones. */

@@ -36,7 +36,7 @@ type Reader<R> = (record: AnyRecord) => Iterable<R>;
 export type ByList<R> =
   { [L in ListName]?: (record: Readonly<RecordOf<L>>) => Iterable<R> } | ((list: string) => Reader<R> | undefined);
 
-/** What single records add to a sum: pairs of key and amount. */
+/** The amounts that a record adds to a sum: pairs of key and amount. */
 export type SumParts = ByList<readonly [key: string, amount: number]>;
 
 const sums = new Map<string, SumParts>();
@@ -154,7 +154,7 @@ export function withChanges(books: Books, changes: readonly Change[]): Books {
   for (const { list, before, after } of changes as readonly { list: string; before?: AnyRecord; after?: AnyRecord }[])
     changed.set(joined(list, keyIn(list, (after ?? before) as AnyRecord)), after);
   let index: BookIndex | undefined;
-  // Many rules only look for records.
+  // Calculate the sums only if a rule reads them.
   const difference = (): BookIndex => {
     if (!index) {
       index = new BookIndex();

@@ -11,7 +11,10 @@ export const TYPES: Record<AccountType, { ar: string; en: string; nb: 'dr' | 'cr
   expense: { ar: 'المصروفات', en: 'Expenses', nb: 'dr', order: 5 },
 };
 
-/** The chart every company starts with: code, parent, type, names and, for a posting account, its system role or an empty text. */
+/**
+ * The chart every company starts with: code, parent, type, names and, for a posting account, its system role or an
+ * empty text.
+ */
 const TEMPLATE: readonly (readonly [code: string, parent: string, type: AccountType, ar: string, en: string, role?: string])[] = [
   ['1', '', 'asset', 'الأصول', 'Assets'],
   ['11', '1', 'asset', 'الأصول المتداولة', 'Current assets'],

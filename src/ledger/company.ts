@@ -115,7 +115,7 @@ export const emptyCompany = (): CompanyData =>
     demo: false,
   } as Partial<CompanyData> as CompanyData);
 
-/** The national address of a party on one line. */
+/** The national address of a party in one line. */
 export function natAddr(c: Contact | undefined, en: boolean): string {
   if (!c) return '';
   if (!c.naBuilding) return [c.address, c.country && c.city].filter(Boolean).join(P.lang === 'en' ? ', ' : '، ');

@@ -23,7 +23,7 @@ export interface SocialInsurance {
   base: 'bh' | 'gross';
 }
 
-/** What depends on the country of a company. */
+/** Settings and rules that depend on the country of a company. */
 export interface CountryProfile {
   ar: string;
   en: string;
@@ -255,10 +255,10 @@ const profile = (code: string): CountryProfile | undefined => (Object.hasOwn(CTY
 /** The open company's country. */
 export const CC = (): string => S?.settings?.company?.country || 'SA';
 
-/** The tax authority in English texts: outside Saudi Arabia it goes without a name. */
+/** The name of the tax authority in English texts. Outside Saudi Arabia, a general term. */
 export const taxOffice = (): string => (CC() === 'SA' ? 'ZATCA' : 'the tax authority');
 
-/** The profile of a country, at first of the open company's; Saudi Arabia answers for those without one. */
+/** The profile of a country, by default that of the open company. Countries without a profile get the Saudi one. */
 export const ctyP = (code: string = CC()): CountryProfile => profile(code) ?? (CTY['SA'] as CountryProfile);
 
 /** A VAT number as it is stored: without blanks and dashes, in capitals. */

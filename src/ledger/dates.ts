@@ -22,7 +22,7 @@ export const MONTHS_EN = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug'
 const two = (n: number): string => String(n).padStart(2, '0');
 const utc = (date: string): number => Date.parse(`${date}T00:00:00Z`);
 
-/** Whether a text is a day of the calendar as YYYY-MM-DD: there is no 30 February. */
+/** Whether a text is a valid date as YYYY-MM-DD. */
 export const isDay = (text: string): boolean =>
   /^\d{4}-\d\d-\d\d$/.test(text) && new Date(utc(text)).toJSON()?.slice(0, 10) === text;
 
@@ -46,7 +46,7 @@ export const addDays = (date: string, days: number): string => {
 /** Whole days from `from` to `to`; positive when `to` is later. */
 export const daysBetween = (from: string, to: string): number => Math.round((utc(to) - utc(from)) / DAY);
 
-/** Orders stock by its expiry date. What never expires comes last. */
+/** Sorts stock by its expiry date. Stock without one comes last. */
 export const byExpiry = (a: { exp?: string }, b: { exp?: string }): number => (a.exp || '9').localeCompare(b.exp || '9');
 
 export const ymOf = (date: string): string => date.slice(0, 7);
@@ -79,7 +79,7 @@ export const monLabel = (ym: string, withYear = false): string => {
   return withYear ? `${name} ${ym.slice(0, 4)}` : name;
 };
 
-/** Whether a text is a month and day, "MM-DD", that every year has. */
+/** Whether a text is a month and day as "MM-DD". 29 February is refused, as most years don't have it. */
 export const isYearlyDay = (text: string): boolean =>
   /^(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/.test(text) && addDays(`2025-${text}`, 0) === `2025-${text}`;
 

@@ -16,7 +16,10 @@ export const curDP = (): 2 | 3 => {
   return decimals;
 };
 
-/** Rounds halves up, also for negative values. The small addition corrects values such as 1.005, which are stored slightly too low. */
+/**
+ * Rounds halves up, also for negative values. The small addition corrects values such as 1.005, which are stored
+ * slightly too low.
+ */
 export const roundTo = (value: unknown, factor: number): number => {
   const scaled = Number(value) * factor;
   const rounded = Math.round(scaled + Math.abs(scaled) * 2 ** -50) / factor;

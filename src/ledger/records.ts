@@ -78,7 +78,7 @@ export interface GosiSettings {
   saving?: { on: boolean; rate?: number; from?: string };
 }
 
-/** The rules of leave, overtime and end of service; what is absent has its preset. */
+/** Settings for leave, overtime and end of service. Missing ones have their default. */
 export interface HrSettings {
   /** Days of annual leave, at first and after five years. */
   annual?: number;
@@ -285,7 +285,7 @@ export interface AssetCategory {
   active?: boolean;
 }
 
-/** What the approval workflow leaves on a draft. */
+/** Fields that the approval workflow adds to a draft. */
 export interface Approvable {
   /** The open approval request. */
   pending?: string;
@@ -303,7 +303,7 @@ export interface JournalLine {
   note: string;
 }
 
-/** A line as callers hand it in: what is missing is empty or zero. */
+/** A line as callers pass it. Missing fields are empty or zero. */
 export type LineInput = Partial<JournalLine> & { acc: string };
 
 export interface EntrySource {
@@ -323,7 +323,10 @@ export interface JournalEntry extends Approvable {
   at: string;
   reversedBy?: string;
   reversalOf?: string;
-  /** What the entry was made for, such as a month of a schedule. Two people who make it at once store one entry. */
+  /**
+   * Identifies the reason of the entry, such as a month of a schedule. There can be only one posted entry for each,
+   * even if two people post at the same time.
+   */
   once?: string;
 }
 
@@ -391,7 +394,7 @@ export interface BillLine extends KeptRate {
   assetCat?: string;
   life?: number;
   item?: string;
-  /** What an asset line has brought into the register. */
+  /** The ids of the assets that the line has added to the register. */
   assets?: string[];
 }
 
@@ -481,7 +484,7 @@ export interface Voucher {
   payroll?: string;
   gosiFor?: string;
   vatFor?: string;
-  /** The employee to whom it pays what the company owes: expenses, or a final settlement. */
+  /** The employee whose expenses or final settlement it pays. */
   spentBy?: string;
   bankLine?: string;
   pos?: string;
@@ -489,7 +492,7 @@ export interface Voucher {
   loan?: string;
 }
 
-/** Where a quantity lies and what it is, for items that are tracked. */
+/** Bin, lot, expiry date and serial numbers of a quantity, for tracked items. */
 export interface Tracking {
   bin?: string;
   lot?: string;
@@ -531,7 +534,7 @@ export interface StockDoc extends Approvable {
 
 export interface StockMove extends Tracking {
   id: string;
-  /** The stock document; with `REVERSAL` behind it for the moves of its cancellation. */
+  /** The id of the stock document, with the suffix `REVERSAL` for moves that cancel it. */
   doc: string;
   date: string;
   item: string;
@@ -580,12 +583,12 @@ export interface FixedAsset {
   depMethod?: 'sl' | 'ddb';
 }
 
-/** The move of a category's assets from one pair of accounts to a pair for each asset. */
+/** Moves the assets of a category from one shared pair of accounts to a pair for each asset. */
 export interface CategoryConversion {
   id: string;
   cat: string;
   date: string;
-  /** The accounts that carried them before. */
+  /** The earlier, shared accounts. */
   assetAcc: string;
   accAcc: string;
   lines: { asset: string; cost: number; accum: number }[];
@@ -621,7 +624,7 @@ export interface PayLine extends Partial<PayAdjustments> {
   loans?: LoanAllocation[];
 }
 
-/** What a month's attendance, leave and pay items change in an employee's pay. */
+/** Adjustments to an employee's pay for a month's attendance, leave and pay items. */
 export interface PayAdjustments {
   /** Overtime. */
   ot: number;

@@ -38,7 +38,7 @@ export type Right = RightsOf<Mod>;
 /** The modules with documents. They have the rights to view, create, post and cancel. */
 export type DocumentModule = { [M in Module]: `${M}.post` extends Right ? M : never }[Module];
 
-/** A single right can stand in the place of a module: then this one counts instead of all rights in a module. */
+/** A module, which stands for any right in it, or a single right. */
 export type ModuleOrRight = Module | Right;
 
 /** All rights in the order of the list. */

@@ -4,7 +4,7 @@ import { audit } from './audit.ts';
 import { acc } from './lookups.ts';
 import type { Account, AccountType, CompanyData } from './records.ts';
 
-/** Opens an account that can be posted to, with the first free code from a number on; gives the code. */
+/** Opens an account that can be posted to, with the first free code from `first` on. Returns the code. */
 export function openAccount(first: number, account: Omit<Account, 'code' | 'postable' | 'active'>, d: CompanyData = S): string {
   let number = first;
   while (d.accounts.some(({ code }) => code === String(number))) number++;

@@ -128,7 +128,10 @@ interface Rebased {
 /** Whether a record is merged field by field. `now` is the record in the newer document. */
 export type Merges = (change: RecordChange, now: AnyRecord | undefined) => boolean;
 
-/** Applies local changesets to a newer document. A record that both sides changed is a conflict, unless its fields can be merged. */
+/**
+ * Applies local changesets to a newer document. A record that both sides changed is a conflict, unless its fields can
+ * be merged.
+ */
 export function rebase(theirs: CompanyData, changesets: readonly Changeset[], merges: Merges): Rebased {
   const doc = { ...membersOf(theirs) };
   const lists = new Map<string, Map<string, AnyRecord>>();

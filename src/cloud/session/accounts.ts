@@ -11,9 +11,9 @@ import { takeStore } from '../sync/stores.ts';
 import { renderForgot } from './password-reset.ts';
 import { begin, logout, signInAtServer } from './session.ts';
 
-/** Accounts on the server. The page gets a new recovery code once, to show it, and never a hash. */
+/** Accounts on the server. The page gets a new recovery code once, to show it, and never its hash. */
 
-/** What the page stores of a recovery code. */
+/** Marks accounts that have a recovery code, in place of its hash. */
 const HAS_CODE = { recHash: '1' };
 
 /** Creates a user on the server. The caller adds the record to the open list. */
@@ -34,7 +34,7 @@ export const accounts: Edition['accounts'] = {
 
   async createOwner(owner) {
     const { boot, recoveryCode } = await call('POST /api/setup/owner', owner);
-    // The dialog with the code can be closed: then the sign-in card is there.
+    // Draws the sign-in card behind the dialog with the code.
     await prepLogin();
     renderLogin();
     showRecoveryCode(recoveryCode, boot.me, () => void begin(boot));

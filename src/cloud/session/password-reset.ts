@@ -14,7 +14,7 @@ import { call } from '../connection.ts';
 import { RESET } from './reset-links.rules.ts';
 import { leave, signOut } from './session.ts';
 
-/** A forgotten password is replaced through a mailed link, or with the recovery code. */
+/** Replaces a forgotten password, by a mailed link or the recovery code. */
 
 /** Draws the sign-in card with the username filled in, after the password was replaced. */
 function signInAs(username: string, message: string): void {
@@ -67,7 +67,7 @@ export const renderForgot = (): void =>
     recover,
   );
 
-/** Removes the link from the address, once it was used or turned out to be too old. */
+/** Removes the token from the address after the link was used or has expired. */
 const forgetLink = (): void => history.replaceState(null, '', location.pathname);
 
 /** The form behind a mailed link. */
@@ -96,7 +96,7 @@ export function renderReset(token: string): void {
 /** The token of a reset link, when the page was opened with one. */
 export const resetToken = (): string => (location.hash.startsWith(RESET) ? location.hash.slice(RESET.length) : '');
 
-/** Called once, when the page starts: a reset link opened in this tab signs the present user out first. */
+/** Called once, when the page starts. When a reset link is opened in this tab, the current user is signed out first. */
 export function watchResetLinks(): void {
   addEventListener('hashchange', () => {
     const token = resetToken();

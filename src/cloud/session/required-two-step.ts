@@ -14,7 +14,7 @@ import { CLOUD } from '../state.ts';
 import { hydrate } from '../sync/hydration.ts';
 import { flushNow } from '../sync/queue.ts';
 
-/** Where two-step verification is required, accounts without it must switch it on before they can work. */
+/** When two-step verification is required, users have to switch it on before they can work. */
 
 declare module '../../tenancy/two-step.ts' {
   interface MfaStatus extends Partial<StatusAtServer> {}
@@ -98,7 +98,7 @@ const policyBox = (on: boolean): Html => html`
 async function setPolicy(box: HTMLInputElement): Promise<void> {
   const on = box.checked;
   try {
-    // Changes that are still on their way would have to wait until this user has switched it on, too.
+    // Upload changes first: from now on, the server refuses them until this user has switched on two-step verification, too.
     await flushNow();
     await call('POST /api/tenant/mfa-policy', { on });
     toast(
@@ -112,7 +112,7 @@ async function setPolicy(box: HTMLInputElement): Promise<void> {
   }
 }
 
-/** Reloads the page once two-step verification is on: now the server sends the data. */
+/** Reloads the page after two-step verification was switched on, as the server now sends the data. */
 async function passGate(): Promise<void> {
   try {
     if (!(await call('GET /api/auth/mfa')).enabled) return;
@@ -144,13 +144,13 @@ export function install(): void {
     earlier(boot);
     if (!boot.mfaGate) return;
     setTimeout(() => {
-      // The only local change is the record of the sign-in, which the server refuses until then.
+      // The only local change is the audit record of the sign-in, which the server would refuse now.
       clearTimeout(CLOUD.timer);
       CLOUD.dirty.clear();
       mfaGate();
     }, 300);
   });
-  // No dialog opens behind the gate, and signing out removes it.
+  // Don't open dialogs behind the gate. Signing out removes it.
   openModal.wrap('two-step gate', (earlier) => (o) => {
     if (!gate()) earlier(o);
   });

@@ -20,9 +20,9 @@ import { CLOUD, clearCloud, hasUnsent, SESSION_LOST, setSessionLost, unsaved } f
 import { afterBoot, hydrate, prepLogin } from '../sync/hydration.ts';
 import { flushNow, schedFlush, sessionLost } from '../sync/queue.ts';
 
-/** A session with the server: signing in and out, and what happens when the session ends by itself. */
+/** Signing in and out, and continuing after the server has ended the session. */
 
-/** Set in the browser's storage while the server still has to hear of a sign-out. */
+/** Set in the browser's storage after a sign-out that hasn't reached the server yet. */
 const SIGNED_OUT = 'tarqel.signedout';
 
 function rememberSignOut(pending: boolean): void {
@@ -52,7 +52,7 @@ export const drawLoading = (): void =>
     `,
   );
 
-/** Signs in at the server. Gives nothing when the user cancels the second step. */
+/** Signs in at the server. Returns undefined when the user cancels the second step. */
 async function authenticate(login: string, password: string): Promise<BootstrapReply | undefined> {
   const reply = await call('POST /api/auth/login', { login, password });
   if ('boot' in reply) return reply.boot;
@@ -72,7 +72,7 @@ export async function signInAtServer(login: string, password: string): Promise<v
   if (boot) await begin(boot);
 }
 
-/** Ends the server's session. When the server can't be reached, that follows at the next start of the page. */
+/** Ends the session on the server. If it can't be reached, the page tries again at its next start. */
 export async function endServerSession(): Promise<void> {
   rememberSignOut(true);
   try {
@@ -91,7 +91,7 @@ function closeQuestion(): void {
   if (document.getElementById('sl_pw')) closeNotice();
 }
 
-/** Forgets the session and everything that it held. */
+/** Clears the session and all its data. */
 export async function leave(): Promise<void> {
   closeQuestion();
   setSession(null);
@@ -114,7 +114,7 @@ export async function signOut(then: () => void): Promise<void> {
       save();
       await flushNow();
     }
-    // After a lost session the browser's cookie may belong to the session of another tab.
+    // After a lost session, the cookie may belong to a new session of another tab: don't end that one.
     if (!SESSION_LOST) await endServerSession();
     await leave();
     then();
@@ -139,7 +139,7 @@ export async function signOut(then: () => void): Promise<void> {
   });
 }
 
-/** Asks for the password of the account whose session has ended: in support mode that is the operator's own. */
+/** Asks for the password of the account whose session has ended. In support mode, that is the operator's account. */
 function askAgain(): void {
   if (SESSION_LOST && document.getElementById('notice')) return;
   setSessionLost(true);
@@ -168,7 +168,7 @@ function askAgain(): void {
   document.getElementById('sl_pw')?.focus();
 }
 
-/** Continues the lost session. Only the same account may, as the page still holds all its data. */
+/** Signs in again after a lost session. Only possible with the same account, as the page still shows its data. */
 async function resume(): Promise<void> {
   const boot = await authenticate(v('sl_user'), raw('sl_pw'));
   if (boot && boot.me.id !== CLOUD.me?.id) {
@@ -181,7 +181,7 @@ async function resume(): Promise<void> {
   closeQuestion();
   toast(L('تم تسجيل الدخول، جارٍ الحفظ', 'Signed in, saving now'));
   schedFlush(0);
-  // An administrator has reset the password meanwhile.
+  // An administrator has reset the password in the meantime.
   if ('mustChange' in boot.me && boot.me.mustChange) whenFree(askForNewPassword);
 }
 
@@ -189,7 +189,7 @@ const askForNewPassword = (): void => passwordDialog(true);
 
 /** The user's own sign-out. */
 export async function logout(): Promise<void> {
-  // Changes that wait for the password of a lost session aren't thrown away on the side.
+  // The session is lost and there are unsaved changes: ask for the password instead of discarding them.
   if (SESSION_LOST && unsaved()) askAgain();
   else await signOut(render);
 }
@@ -209,7 +209,7 @@ export function install(): void {
     slgo: (button) =>
       attempt(button, () =>
         resume().finally(() => {
-          // The dialog of the second step took the place of this one.
+          // Open the dialog again: that of the second step has replaced it.
           if (SESSION_LOST) askAgain();
         }),
       ),

@@ -17,7 +17,7 @@ import { accumDep, depMap } from './assets.ts';
 /** Tolerated difference between the register and the books. It stays on the old account. */
 const TOLERANCE = 0.05;
 
-/** Refuses unless the category's two accounts hold what the register says. */
+/** Refuses if the balances of the category's two accounts differ from the register. */
 function checkBalances(cat: AssetCategory, date: string, cost: number, accum: number): void {
   const map = balMap({ to: date });
   const debit = (code: string): number => r2((map.get(code)?.dr ?? 0) - (map.get(code)?.cr ?? 0));

@@ -22,7 +22,7 @@ export function isRunDue(month: string): boolean {
 export interface ScheduledMonth {
   month: string;
   amount: number;
-  /** The book value at its end. */
+  /** The book value at the end of the month. */
   book: number;
 }
 
@@ -39,7 +39,7 @@ export function depSchedule(asset: Readonly<FixedAsset>, most = 6, accumulated =
   return months;
 }
 
-/** What an asset depreciates a month; by declining balance, in the next one. */
+/** The monthly depreciation of an asset; with declining balance, that of the next month. */
 export const currentCharge = (asset: Readonly<FixedAsset>, accumulated: number): number =>
   asset.depMethod === 'ddb' ? (depSchedule(asset, 1, accumulated)[0]?.amount ?? 0) : monthlyDep(asset);
 

@@ -29,7 +29,7 @@ export function depMap(toYm?: string): Map<string, number> {
   return map;
 }
 
-/** Accumulated depreciation, opening amount included. Lists build the map once and hand it in. */
+/** Accumulated depreciation, including the opening amount. For many assets, build the map once and pass it. */
 export const accumDep = (a: FixedAsset, toYm?: string, posted = depMap(toYm)): number =>
   r2((a.openAccum || 0) + (posted.get(a.id) ?? 0));
 
@@ -99,13 +99,13 @@ const checkSalvage = (salvage: number, cost: number): void => {
     fail('القيمة التخريدية يجب أن تكون أقل من التكلفة', 'Salvage value must be lower than cost');
 };
 
-/** One invalid month would hold up the depreciation of all assets. */
+/** Refuses an invalid month, which would block the depreciation of all assets. */
 function checkStart(month: string | undefined): void {
   if (month && !isMonth(month))
     fail('اكتب شهر بداية الإهلاك هكذا: 2026-07', 'Enter the month in which depreciation starts like this: 2026-07');
 }
 
-/** Registers an asset that no supplier bill brings, and posts its cost as its funding says. */
+/** Registers an asset without a supplier bill, and posts its cost according to its funding. */
 export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
   if (!assetCat(o.cat)) fail('اختر فئة الأصل', 'Choose an asset category');
   checkName(o);
@@ -129,7 +129,7 @@ export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
       date: o.date,
       life: o.life,
       ...(o.depMethod && { depMethod: o.depMethod }),
-      // The accumulated depreciation that it comes with covers the months before.
+      // The opening depreciation covers the earlier months.
       depStart: o.depStart || (openAccum ? [firstOpenMonth(), defaultDepStart(o.date)].sort()[1] : ''),
       cost,
       salvage,
@@ -189,7 +189,7 @@ export const updateAsset = operation('updateAsset', (id: string, o: AssetEdit): 
   return a;
 });
 
-/** Takes an asset and its own accounts out of the register. */
+/** Removes an asset from the register, and its own accounts from the chart. */
 export const dropAsset = (a: FixedAsset): void => {
   keep(S.assets).splice(S.assets.indexOf(a), 1);
   faDropAccounts(a);

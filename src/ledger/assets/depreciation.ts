@@ -22,12 +22,12 @@ export const monthlyDep = (a: FixedAsset): number => r2((a.cost - a.salvage) / a
 export const nbv = (a: FixedAsset, toYm?: string, posted = depMap(toYm)): number =>
   a.status === 'disposed' && (!toYm || ymOf(a.dispDate ?? '') <= toYm) ? 0 : r2(a.cost - accumDep(a, toYm, posted));
 
-/** A smaller remainder is depreciated with the month before. */
+/** If less than this would remain for the next month, the whole rest is depreciated now. */
 const LEFTOVER = 0.5;
 
 /**
- * The charge of a month by double declining balance: twice the straight-line rate on the book value. As soon as equal
- * parts of what is left to depreciate are more, they are the charge.
+ * The monthly charge by double declining balance: twice the straight-line rate on the book value. Changes to equal parts
+ * of the remaining amount as soon as these are larger.
  */
 function decliningCharge(a: FixedAsset, ym: string, bookValue: number): number {
   const monthsLeft = a.life - Math.max(0, ymIdx(ym) - ymIdx(a.depStart));

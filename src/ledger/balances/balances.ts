@@ -24,7 +24,7 @@ export type EachOf<List extends readonly unknown[], Result> = { -readonly [At in
 /** Debits and credits by account code, each with everything below the account. */
 export type BalanceMap = Map<string, Sides>;
 
-/** A reader for the cost centre of lines: their own, else that of their project. */
+/** Returns a function that gives the cost centre of a line: its own, otherwise that of its project. */
 export function lineCC(): (line: JournalLine) => string {
   const ofProject = new Map(S.projects.map((project) => [project.id, project.cc]));
   return (line) => line.cc || ofProject.get(line.proj) || '';

@@ -3,7 +3,7 @@ import { r2 } from '../money.ts';
 import { docTotals } from '../posting/lines.ts';
 import type { Bill, Sale } from '../records.ts';
 
-/** What was open on invoices and bills at the end of a past day. */
+/** The open balances of invoices and bills at the end of a past day. */
 
 /** Settlements up to a date by document id, and reversal dates by entry id. Computed once for all documents. */
 export interface SettledAsOf {

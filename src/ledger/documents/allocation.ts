@@ -6,20 +6,20 @@ import { saleBalance } from './sales.ts';
 import { settled } from './settled.ts';
 import { openDocsFor } from './vouchers.ts';
 
-/** How the amount of a receipt or a payment is applied to the documents of its party. */
+/** Applies the amount of a receipt or a payment to the open documents of its party. */
 
 export interface OpenDocument {
   document: Readonly<Sale | Bill>;
   balance: number;
 }
 
-/** What a voucher applies to a document. */
+/** The amount that a voucher applies to a document. */
 export const appliedTo = (document: string, voucher: Readonly<Voucher> | undefined): number =>
   sum(voucher?.alloc ?? [], (part) => (part.doc === document ? part.amt : 0));
 
 /**
- * The documents of a party that wait for money, oldest first. The balances are those before the voucher
- * that is being edited, so a document that it has closed is among them.
+ * The open documents of a party, oldest first. The balances are those before the voucher that is being edited, so
+ * documents that it has settled are included.
  */
 export function openDocuments(party: string, kind: Voucher['kind'], edited?: Readonly<Voucher>): OpenDocument[] {
   const paid = settled();
@@ -50,6 +50,6 @@ export function applyInOrder(open: readonly OpenDocument[], amount: number): Map
   return applied;
 }
 
-/** What a voucher leaves on the account of its party, because it is applied to no document. */
+/** The part of a voucher that isn't applied to documents and stays on the account of its party. */
 export const advanceOf = (voucher: Readonly<Voucher>): number =>
   voucher.ct ? r2(voucher.amount + (voucher.fxAdj ?? 0) - sum(voucher.alloc ?? [], (part) => part.amt)) : 0;

@@ -74,7 +74,7 @@ function registerAssets(d: Bill, line: BillLine): FixedAsset[] {
   });
 }
 
-/** Approves a draft: it takes its number, posts its entry and registers the assets that it buys. */
+/** Approves a draft: gives it a number, posts its entry and registers the assets on its lines. */
 export const approveBill = operation(
   'approveBill',
   (id: string): Bill =>
@@ -119,7 +119,7 @@ export const deleteBill = operation('deleteBill', (id: string): void => {
   audit('delete', 'bill draft', id);
 });
 
-/** Cancels an approved bill that nobody has paid: its entry is reversed, its assets leave the register. */
+/** Cancels an approved, unpaid bill: reverses its entry and removes its assets from the register. */
 export const voidBill = operation('voidBill', (id: string, date?: string): void =>
   atomic(() => {
     const d = bill(id);

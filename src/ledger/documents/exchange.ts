@@ -22,7 +22,7 @@ type WithCurrency = { fc?: DocCurrency | null };
 export const isFx = (document: WithCurrency | null | undefined): document is { fc: DocCurrency } =>
   !!document?.fc && document.fc.cur !== (S.settings.currency || 'SAR');
 
-/** A price in a document's currency as the books take it, and back. */
+/** Converts a price from a document's currency to that of the books, and back. */
 export const bookedPrice = (price: number, rate: number): number => r4(price * rate);
 export const foreignPrice = (price: number, rate: number): number => r4(price / rate);
 
@@ -30,12 +30,12 @@ export const foreignPrice = (price: number, rate: number): number => r4(price / 
 export const inCurrency = <R>(code: string | undefined, run: () => R): R =>
   code ? withSettings({ ...S.settings, currency: code }, run) : run();
 
-/** A total or a balance in a document's currency as an amount of the books, and back. */
+/** Converts a total or a balance from a document's currency to that of the books, and back. */
 export const bookedAmount = (amount: number, rate: number): number => r2(amount * rate);
 export const foreignAmount = (amount: number, { cur, rate }: { cur?: string; rate: number }): number =>
   inCurrency(cur, () => r2(amount / rate));
 
-/** Opens the account for exchange differences when the company has none; gives its code. */
+/** The code of the account for exchange differences. Opens the account if it is missing. */
 export function fxEnsureAcc(): string {
   if (S.accounts.some((account) => account.role === 'fx')) return role('fx');
   const parent = acc('52') ?? S.accounts.find((account) => account.type === 'expense' && !account.postable);
@@ -50,30 +50,30 @@ export function fxEnsureAcc(): string {
 
 /** An open document that is collected or paid in its own currency. */
 export interface OpenForeign {
-  /** What is open on it in the books. */
+  /** The open balance in the books. */
   balance: number;
   /** Its currency; the books' own when missing. */
   cur?: string;
   /** The rate at which it was booked. */
   rate: number;
-  /** A collection; else a payment. */
+  /** Whether money is received; otherwise it is paid. */
   receipt: boolean;
 }
 
 export interface Settlement {
-  /** What the voucher takes off the document, at the document's rate. */
+  /** The settled part of the document's balance, at the document's rate. */
   cleared: number;
-  /** What reaches or leaves the bank, at the day's rate. */
+  /** The amount on the bank account, at the day's rate. */
   cash: number;
   /** Cleared less cash; 0 when it is too small to be posted. */
   difference: number;
   gain: boolean;
 }
 
-/** What settling an amount in the document's currency does at the day's rate. */
+/** The amounts to post when an amount in the document's currency is settled at the day's rate. */
 export function settlementOf(open: OpenForeign, amount: number, dayRate: number): Settlement {
   const { balance, rate, receipt } = open;
-  // Paying all that is open clears the document, whatever the rounding of the currency leaves.
+  // Paying the whole open amount settles the document completely, without a remainder from rounding.
   const all = amount === foreignAmount(balance, open);
   const cleared = all ? balance : Math.min(balance, bookedAmount(amount, rate));
   const cash = bookedAmount(amount, dayRate);
@@ -82,7 +82,7 @@ export function settlementOf(open: OpenForeign, amount: number, dayRate: number)
   return { cleared, cash, difference, gain: receipt ? difference < 0 : difference > 0 };
 }
 
-/** Refuses an amount that is none, or more than is open on the document. */
+/** Refuses an amount that is not positive, or larger than the open balance. */
 export function checkSettlement(open: OpenForeign, amount: number, dayRate: number): void {
   if (!(amount > 0) || !(dayRate > 0)) fail('أدخل المبلغ وسعر الصرف', 'Enter the amount and the rate');
   if (amount > foreignAmount(open.balance, open) + inCurrency(open.cur, halfUnit))
@@ -92,19 +92,19 @@ export function checkSettlement(open: OpenForeign, amount: number, dayRate: numb
 /** An open document whose value at the closing rate differs from the books. */
 export interface Revalued {
   document: (Sale | Bill) & { fc: DocCurrency };
-  /** An invoice; else a bill. */
+  /** Whether it is an invoice; otherwise it is a bill. */
   receivable: boolean;
   /** The open balance in the document's currency. */
   foreign: number;
-  /** The open balance in the books, with what an earlier revaluation on the same date has added. */
+  /** The open balance in the books, including an earlier revaluation on the same date. */
   book: number;
   closing: number;
   diff: number;
-  /** What the difference adds to the profit; negative for a loss. */
+  /** The exchange gain; negative for a loss. */
   effect: number;
 }
 
-/** What earlier revaluations on the date have debited to the parties, by party and document number. */
+/** The amounts that earlier revaluations on the date have debited, by party and document number. */
 function revaluedOn(date: string): Map<string, number> {
   const debits = new Map<string, number>();
   for (const entry of S.entries) {
@@ -141,8 +141,8 @@ export function fxRevalRows(date: string, rates: Readonly<Record<string, number>
 }
 
 /**
- * Whether an entry revalues open balances, or takes that back. With both nothing stays in the books, so they take no more
- * than the right to create entries.
+ * Whether an entry revalues open balances, or reverses such an entry. Together, they cancel out, so the right to create
+ * entries is enough for them.
  */
 export function isRevaluation(entry: Readonly<JournalEntry>, books: Books): boolean {
   const { ref, date, lines, reversedBy } = books.find('entries', entry.reversalOf ?? '') ?? entry;
@@ -154,7 +154,7 @@ export function isRevaluation(entry: Readonly<JournalEntry>, books: Books): bool
   );
 }
 
-/** Posts the differences at the closing date and takes them back the next day: a later settlement counts from the document's rate. */
+/** Posts the differences at the closing date and reverses them the next day, as later settlements use the document's rate. */
 export const revalueBalances = operation(
   'revalueBalances',
   (date: string, rates: Readonly<Record<string, number>>): JournalEntry =>
@@ -187,7 +187,7 @@ export const revalueBalances = operation(
         src: { t: 'manual' },
         lines,
       });
-      // Two users who revalue at the same time would post the same differences twice.
+      // Identifies the revaluation, so that two users who revalue at the same time don't post it twice.
       keep(posted).once = `${ref} ${earlier}`;
       reverseEntry(posted.id, addDays(date, 1), `${L('عكس إعادة التقييم', 'Reversal of revaluation')} ${date}`);
       audit('post', 'fx revaluation', date);

@@ -14,6 +14,6 @@ export function entryTotals(lines: readonly { dr?: Entered; cr?: Entered }[]): {
 
 export const stockLineValue = (line: { qty?: Entered; cost?: Entered }): number => r2(number(line.qty) * number(line.cost));
 
-/** What stock lines bring in at the costs entered; shortages count nothing. */
+/** The value of incoming stock lines at the entered costs. Shortages don't count. */
 export const inboundValue = (lines: readonly { qty?: Entered; cost?: Entered }[]): number =>
   sum(lines, (line) => (number(line.qty) > 0 ? stockLineValue(line) : 0));

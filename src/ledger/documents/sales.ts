@@ -52,7 +52,7 @@ export const saveSale = operation('saveSale', (d: SaleInput): Sale => {
   return draft;
 });
 
-/** Issues a draft: it takes its number, posts its entry and never changes again. */
+/** Issues a draft: gives it a number and posts its entry. After that, it can't be changed. */
 export const issueSale = operation(
   'issueSale',
   (id: string): Sale =>
@@ -103,7 +103,7 @@ export const issueSale = operation(
     }),
 );
 
-/** The delivery behind an invoice can be invoiced again once the invoice is credited in full. */
+/** Allows the delivery of an invoice to be invoiced again after the invoice was credited in full. */
 function freeDelivery(invoice: Readonly<Sale>): void {
   const delivery = stockDoc(invoice.dn);
   if (delivery?.invoiced === invoice.id && saleCredited(invoice) >= docTotals(invoice).total - halfUnit())
@@ -122,7 +122,7 @@ export const deleteSale = operation('deleteSale', (id: string): void => {
   audit('delete', 'sales draft', id);
 });
 
-/** What has been received for an invoice, and what has been credited. */
+/** The amounts received and credited for an invoice. */
 export const saleReceived = (d: Sale, by: Settled = settled()): number => r2(by.paid.get(d.id) ?? 0);
 export const saleCredited = (d: Sale, by: Settled = settled()): number => r2(by.credited.get(d.id) ?? 0);
 
@@ -146,7 +146,7 @@ export function saleState(d: Sale, asOf: string = todayISO(), by?: Settled, tota
   return balance < total ? 'partial' : 'open';
 }
 
-/** The end of a refusal to credit what is paid: cancelling the receipts opens the invoice again. */
+/** A sentence for refusals to credit a paid invoice: it tells which receipts to cancel first. */
 function receiptsToCancel(invoice: Readonly<Sale> | undefined): readonly [ar: string, en: string] {
   const numbers = receiptsFor(invoice?.id).map(({ no }) => no);
   if (!numbers.length) return ['', ''];

@@ -60,7 +60,7 @@ function checkAlloc(v: VoucherInput, alloc: readonly VoucherAlloc[], most: numbe
   }
 }
 
-/** Refuses to pay more for a payroll or a VAT settlement than is still owed. */
+/** Refuses to pay more than is still owed, such as for a payroll or a VAT settlement. */
 function checkDues(v: Voucher): void {
   for (const [due, id] of duesOf(v)) {
     const account = DUES[due].account(id, openBooks);
@@ -138,7 +138,7 @@ function replaceVoucher(edited: Readonly<Voucher>, corrected: Voucher): Voucher 
   return Object.assign(record, corrected);
 }
 
-/** Why a posted voucher cannot be edited, in the viewer's language; nothing when it can. */
+/** Why a posted voucher can't be edited, in the user's language; empty when it can. */
 export const voucherEditBlock = operation('voucherEditBlock', (v: Voucher | undefined): string => {
   const lock = S.settings.lockDate;
   if (v?.status !== 'posted') return L('يُعدّل السند المرحّل فقط', 'Only a posted voucher can be edited');
@@ -184,7 +184,7 @@ export const editVoucher = operation(
     }),
 );
 
-/** The documents of a party that still wait for money, oldest first. */
+/** The open documents of a party, oldest first. */
 export function openDocsFor(ct: string, kind: Voucher['kind'], paid: Settled = settled()): (Sale | Bill)[] {
   const open: (Sale | Bill)[] = isReceipt(kind)
     ? S.sales.filter((sale) => sale.ct === ct && saleBalance(sale, paid) > halfUnit())

@@ -26,7 +26,7 @@ const JORDAN: readonly Band[] = [
   [Number.POSITIVE_INFINITY, 30],
 ];
 
-/** What of a year's wage is free of tax, and the bands above it. In Jordan, dependants double the free amount. */
+/** The tax-free part of a year's wage, and the bands above it. In Jordan, dependants double the tax-free amount. */
 export const SALARY_TAX = { EG: { free: 20_000, bands: EGYPT }, JO: { free: 9_000, bands: JORDAN } } as const;
 
 /** Taxes the part of the amount in each band at the band's rate. */

@@ -10,9 +10,9 @@ import { payable } from '../posting/payroll-entry.ts';
 import type { PayLine, PayrollRun } from '../records.ts';
 import { netPay, payrollTotals } from './payroll.ts';
 
-/** What is changed on a payroll run before it is posted, and paid of it afterwards. */
+/** Changes to a payroll run before it is posted, and payments of it afterwards. */
 
-/** The month that waits for its run: this one, or the next without one. */
+/** The next month to run: the current one, or the first later one without a run. */
 export function nextPayrollMonth(): string {
   const taken = new Set(S.payrolls.filter((run) => run.status !== 'cancelled').map((run) => run.period));
   let month = ymOf(todayISO());
@@ -36,18 +36,18 @@ export const setDeduction = operation('setDeduction', (runId: string, employee: 
   return line;
 });
 
-/** What absence, lateness, leave and penalties take off a line. */
+/** The deductions of a line for absence, lateness, leave and penalties. */
 export const daysDeducted = (line: Partial<PayLine>): number =>
   r2((line.proDed ?? 0) + (line.absDed ?? 0) + (line.lateDed ?? 0) + (line.lvDed ?? 0) + (line.pen ?? 0));
 
-/** What overtime and extra pay add to a line. */
+/** Overtime and extra pay of a line. */
 export const extraPay = (line: Partial<PayLine>): number => r2((line.ot ?? 0) + (line.add ?? 0));
 
-/** What has been paid of a run's net salaries, and of its social insurance. */
+/** The amounts paid for a run's net salaries and its social insurance. */
 export const prPaid = (run: Readonly<PayrollRun>): number => paidOf('payroll', run.id);
 export const prGosiPaid = (run: Readonly<PayrollRun>): number => paidOf('gosiFor', run.id);
 
-/** What is still to be paid of both. */
+/** The amounts still to be paid for both. */
 export function payrollOwed(run: Readonly<PayrollRun>, total = payrollTotals(run)): { salaries: number; insurance: number } {
   if (run.status !== 'posted') return { salaries: 0, insurance: 0 };
   return { salaries: r2(sum(run.lines, payable) - prPaid(run)), insurance: r2(total.gosiEe + total.gosiEr - prGosiPaid(run)) };

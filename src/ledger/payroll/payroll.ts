@@ -26,11 +26,11 @@ export interface AdjustmentFlags {
   today?: string;
 }
 
-/** Adjustments for attendance, leave and pay items. Supplied by human resources; without it, pay follows the contract alone. */
+/** Adjustments for attendance, leave and pay items. Provided by human resources; without it, only the contract counts. */
 export const payAdj = optional<[d: CompanyData, e: Employee, ym: string, flags: AdjustmentFlags], PayAdjustments>('payAdj');
 /** The instalments of an employee's advances that fall due in a month. */
 export const loansDue = optional<[d: CompanyData, emp: string, ym: string], LoanAllocation[]>('loansDue');
-/** Spreads a deduction over an employee's advances. Gives nothing when the company has no advances. */
+/** Spreads a deduction over an employee's advances. Undefined when no module provides advances. */
 export const allocLoans = optional<[d: CompanyData, emp: string, ym: string, ded: number], LoanAllocation[]>('allocLoans');
 
 export const empActiveIn = (e: Employee, ym: string): boolean =>
@@ -62,7 +62,7 @@ function insurance(e: Employee, gross: number, ym?: string): { gosiEe: number; g
   return { gosiEe: share(g.otherEe), gosiEr };
 }
 
-/** Instalments as far as the pay covers them; the rest stays on the advance. */
+/** Limits instalments to the pay. The rest stays open on the advance. */
 function withinPay(due: readonly LoanAllocation[], pay: number): LoanAllocation[] {
   let left = pay;
   return due.flatMap((loan) => {
@@ -76,7 +76,7 @@ function withinPay(due: readonly LoanAllocation[], pay: number): LoanAllocation[
 const ADDED = ['ot', 'add'] as const;
 const DEDUCTED = ['proDed', 'absDed', 'lateDed', 'lvDed', 'pen'] as const;
 
-/** What is paid out of a line. */
+/** The net pay of a line. */
 export const netPay = (line: PayLine): number => r2(line.gross - line.gosiEe - line.ded - (line.itax || 0));
 
 /**

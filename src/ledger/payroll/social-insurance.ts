@@ -1,4 +1,4 @@
-/** The rules of social insurance that need no books. */
+/** Rules of social insurance that don't need the books. */
 
 /** The wage on which contributions are paid; nobody pays without a wage. */
 export const insuredWage = (wage: number, { cap, min }: { cap?: number; min?: number }): number =>

@@ -127,7 +127,7 @@ export const faAssetAcc = (a: Readonly<FixedAsset>, books: Books = openBooks): s
 export const faAccumAcc = (a: Readonly<FixedAsset>, books: Books = openBooks): string =>
   a.accAcc || books.find('assetCats', a.cat)?.accAcc || '';
 
-/** Takes the asset's own accounts out of the chart; those that carry postings are closed instead. */
+/** Deletes the asset's own accounts. Accounts with postings are deactivated instead. */
 export const faDropAccounts = operation('faDropAccounts', (a: FixedAsset): void => {
   for (const own of S.accounts.filter((account) => account.fa === a.id)) {
     if (faAccUsed(own.code)) keep(own).active = false;

@@ -7,7 +7,7 @@ import { gather } from './entry-lines.ts';
 
 /** Entry lines of the fixed-asset register. */
 
-/** What an asset posts that doesn't come from a supplier bill. */
+/** The entry lines of a new asset without a supplier bill. */
 export function additionLines(a: Readonly<FixedAsset>, books: Books): LineInput[] {
   const { cost, openAccum, vat = 0 } = a;
   if (a.funding === 'cash')
@@ -23,7 +23,7 @@ export function additionLines(a: Readonly<FixedAsset>, books: Books): LineInput[
   ];
 }
 
-/** What a disposal posts, with the gain or loss. */
+/** The entry lines of a disposal, including the gain or loss. */
 export function disposalLines(a: Readonly<FixedAsset>, books: Books): LineInput[] {
   const { cost, proceeds = 0, dispVat = 0, dispGain = 0 } = a;
   const received = r2(proceeds + dispVat);
@@ -51,7 +51,7 @@ export const depreciationLines = (run: Readonly<DepRun>, books: Books): LineInpu
     }),
   );
 
-/** What a category conversion posts: it moves each asset from the category's accounts to its own. */
+/** The entry lines of a category conversion, which moves each asset from the category's accounts to its own. */
 export function conversionLines({ lines, assetAcc, accAcc }: Readonly<CategoryConversion>, books: Books): LineInput[] {
   const moved = lines.flatMap(({ asset: id, cost, accum }) => {
     const asset = books.find('assets', id);

@@ -14,7 +14,7 @@ function debitsOf(line: BillLine, books: Books): Pick<LineInput, 'acc' | 'dr'>[]
     : [{ acc: line.acc, dr: lineCalc(line).net }];
 }
 
-/** What an approved bill posts. */
+/** The entry lines of an approved bill. */
 export function billLines(d: Readonly<Bill>, books: Books): LineInput[] {
   const { total, vat, rcv } = docTotals(d);
   const { wht = 0 } = d;

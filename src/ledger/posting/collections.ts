@@ -39,17 +39,17 @@ export interface Collection {
    * enough.
    */
   follows?: (before: never, after: never, booksBefore: Books, booksAfter: Books) => boolean;
-  /** Records that are not in the books, by the record if needed: cancelling one takes no more than the right to create it. */
+  /** Whether records have no entries, by the record if needed. Cancelling such a record only needs the right to create it. */
   unposted?: true | ((record: never) => boolean);
-  /** The field that holds the author's user name. Nobody else deletes the record. */
+  /** The field with the author's user name. Only the author can delete the record. */
   author?: string;
-  /** The module whose right to post makes its records valid, by the record if needed. */
+  /** The module whose right to post is needed to make a record valid, by the record if needed. */
   gate?: DocumentModule | ((record: Readonly<Record<string, unknown>>) => DocumentModule | undefined);
-  /** Whether a record has taken the step that needs this right; by default, whether it is no draft. */
+  /** Whether a record has reached the status that needs this right. By default, whether it isn't a draft. */
   isThrough?: (record: never) => boolean;
   /**
-   * Posted records are only ever cancelled, not changed or deleted. Names the fields that count besides those that all
-   * documents have, on the record and on its lines.
+   * Posted records can only be cancelled, not changed or deleted. `fields` and `lines` name further fields of the record
+   * and its lines that can't change, besides those that all documents have.
    */
   lasting?: { fields?: readonly string[]; lines?: readonly string[] };
   /**
@@ -59,7 +59,7 @@ export interface Collection {
   posts?: readonly string[];
   /** The fields that hold the ids of these entries; `je` by default. */
   entries?: readonly string[];
-  /** What the record posts. The operation posts these lines, and the server compares them with the uploaded entry. */
+  /** The entries of the record. Operations post these lines, and the server compares them with the uploaded entry. */
   entryLines?: (record: never, books: Books) => DocumentEntry[];
   /** Records that always have their entry. Others have none when their amounts cancel out. */
   mustPost?: (record: never) => boolean;
@@ -138,7 +138,7 @@ export const COLLECTIONS: Collection[] = [
       const module = kind === 'pay' ? 'purch' : 'sales';
       return loan ? [module, 'hr'] : [module];
     },
-    // A sale at the till takes its money with the right to create it.
+    // No gate for receipts: a sale at the till creates one with just the right to create sales.
     gate: ({ kind, loan }) => (loan ? 'hr' : kind === 'pay' ? 'purch' : undefined),
     lasting: {},
     posts: ['voucher'],
@@ -149,7 +149,7 @@ export const COLLECTIONS: Collection[] = [
     name: 'stockDocs',
     key: 'id',
     numbered: 'no',
-    // Bills mark the receipts that they bill; a sale at the till delivers its goods.
+    // Bills change the goods receipts that they bill, and sales at the till create deliveries.
     modules: (kind) => (kind === 'grn' ? ['inv', 'purch'] : kind === 'dn' ? ['inv', 'sales'] : ['inv']),
     gate: ({ kind }) => (kind === 'dn' ? undefined : 'inv'),
     lasting: { lines: ['lot', 'exp'] },
@@ -199,7 +199,7 @@ export const collectionOf = (list: string): Collection | undefined => COLLECTION
 export const collectionPosting = (source: string): Collection | undefined =>
   COLLECTIONS.find(({ posts }) => posts?.includes(source));
 
-/** Sources of entries that belong to no document: they take rights in the ledger and are reversed in the journal. */
+/** Sources of entries without a document. They need rights in the ledger and are reversed in the journal. */
 export const MANUAL: string[] = ['manual'];
 
 export const isManual = ({ src }: Readonly<JournalEntry>): boolean => !src || MANUAL.includes(src.t);

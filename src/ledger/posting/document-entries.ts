@@ -6,7 +6,7 @@ import { collectionPosting, type DocumentEntry, isManual } from './collections.t
 
 /** Entries and the documents that post them. */
 
-/** What the entry's document would post now. `undefined` for manual entries and deleted documents. */
+/** The entry that the document behind `entry` would post now. Undefined for manual entries and deleted documents. */
 export function documentEntryOf({ id, src }: Readonly<JournalEntry>, books: Books): DocumentEntry | undefined {
   const collection = src && collectionPosting(src.t);
   const record = collection && books.find(collection.name as ListName, src.id ?? '');

@@ -5,8 +5,8 @@ import type { PayLine, Voucher, VoucherLine } from '../records.ts';
 import { payable } from './payroll-entry.ts';
 
 /**
- * What a payment can settle besides supplier bills: salaries and social insurance of a payroll, a VAT settlement, what
- * the company owes an employee for expenses or a final settlement.
+ * Debts that a payment can settle besides supplier bills: salaries and social insurance of a payroll, a VAT settlement,
+ * and expenses or a final settlement of an employee.
  */
 export type Due = 'payroll' | 'gosiFor' | 'vatFor' | 'spentBy';
 
@@ -34,7 +34,7 @@ addSum('credit balance', {
   },
 });
 
-/** What an employee's current account shows, before the payments for it. */
+/** The balance of an employee's current account before payments. */
 function spentBy(id: string, books: Books): number {
   const account = currentAccount(id, books);
   return books.sum('credit balance', account) + books.sum('paid', joined('spentBy', id, account));
@@ -71,6 +71,6 @@ export function* paidParts(voucher: Voucher): Generator<[key: string, amount: nu
 
 addSum('paid', { vouchers: paidParts });
 
-/** What has been paid of a due. */
+/** The amount paid for a due. */
 export const paidOf = (due: Due, id: string): number =>
   r2(openBooks.sum('paid', joined(due, id, DUES[due].account(id, openBooks))));

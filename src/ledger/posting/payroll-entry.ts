@@ -4,14 +4,14 @@ import { r2, sum } from '../money.ts';
 import type { LineInput, PayLine, PayrollRun } from '../records.ts';
 import { gather } from './entry-lines.ts';
 
-/** What a line adds to the salaries payable. An employee whose deductions exceed the pay owes the difference instead. */
+/** The salary payable for a line. Employees whose deductions exceed their pay owe the difference instead. */
 export const payable = ({ net }: Pick<PayLine, 'net'>): number => Math.max(0, net);
 
 /** The account that an employee's deductions pay back. */
 export const advanceAccount = (id: string, books: Books): string =>
   books.find('accounts', books.find('employees', id)?.accs?.adv ?? '')?.code ?? role('emp_adv', books);
 
-/** What a payroll run posts. */
+/** The entry lines of a payroll run. */
 export function payrollLines({ lines }: Readonly<PayrollRun>, books: Books): LineInput[] {
   const employer = sum(lines, (line) => line.gosiEr);
   const insured = r2(sum(lines, (line) => line.gosiEe) + employer);

@@ -35,7 +35,7 @@ export const cancelDate = (document: { date: string }, date: string = todayISO()
 
 const money = (value: unknown): number => r2(Number(value) || 0);
 
-/** Checks the lines of an entry and gives them as the journal stores them, without empty ones. */
+/** Checks the lines of an entry and returns them in the form of the journal, without empty ones. */
 export function normLines(lines: readonly Partial<JournalLine>[]): JournalLine[] {
   const kept: JournalLine[] = [];
   for (const line of lines) {
@@ -159,7 +159,7 @@ export const deleteDraft = operation('deleteDraft', (id: string): void => {
   audit('delete', 'journal draft', id);
 });
 
-/** Posts a manual draft. Approvals call it too, so it does not ask whether one is pending. */
+/** Posts a manual draft. Doesn't check for a pending approval, as approving it calls this function as well. */
 export const postDraft = operation('postDraft', (id: string): JournalEntry => {
   const draft = entry(id);
   if (draft?.status !== 'draft') fail('القيد ليس مسودة', 'Entry is not a draft');

@@ -1,4 +1,4 @@
-/** Stock moves name their document by its id; those that reverse a cancelled document have this mark behind it. */
+/** Stock moves refer to their document by its id. Moves that reverse a cancelled document have this suffix after the id. */
 export const REVERSAL = ':x';
 
 export const isReversal = (doc: string): boolean => doc.endsWith(REVERSAL);

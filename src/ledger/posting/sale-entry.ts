@@ -4,7 +4,7 @@ import type { LineInput, Sale } from '../records.ts';
 import { gather, side } from './entry-lines.ts';
 import { docTotals, lineCalc } from './lines.ts';
 
-/** What an invoice posts; a credit note has every side swapped. */
+/** The entry lines of an invoice. For a credit note, debits and credits are swapped. */
 export function saleLines(d: Readonly<Sale>, books: Books): LineInput[] {
   const { total, vat } = docTotals(d);
   const isInvoice = d.kind === 'inv';

@@ -17,7 +17,7 @@ function offsetOf({ adjAcc }: StockDoc, line: StockDocLine, books: Books): strin
   return adjAcc;
 }
 
-/** What a line posts, by its stored value. Credits are negative debits. */
+/** The amounts that a line posts, based on its stored value. Credits are negative debits. */
 function amountsOf(d: StockDoc, line: StockDocLine, books: Books): LineInput[] {
   const { value = 0 } = line;
   const accounts = itemAccs(line.item, books);
@@ -35,7 +35,7 @@ function amountsOf(d: StockDoc, line: StockDocLine, books: Books): LineInput[] {
   ];
 }
 
-/** What a stock document posts. Transfers, and adjustments whose lines cancel out, post nothing. */
+/** The entry lines of a stock document. Empty for transfers, and for adjustments whose lines cancel out. */
 export function stockLines(d: Readonly<StockDoc>, books: Books): LineInput[] {
   if (d.kind === 'trn') return [];
   const amounts = gather(d.lines.flatMap((line) => amountsOf(d, line, books)));

@@ -5,7 +5,7 @@ import type { LineInput, Voucher } from '../records.ts';
 import { counterLinesOf } from './dues.ts';
 import { side } from './entry-lines.ts';
 
-/** What a receipt posts. A payment has debits and credits swapped, except for the bank fee. */
+/** The entry lines of a receipt. For a payment, debits and credits are swapped, except for the bank fee. */
 export function voucherLines(v: Readonly<Voucher>, books: Books): LineInput[] {
   const receipt = v.kind === 'rcpt';
   const difference = r2(v.fxAdj ?? 0);

@@ -2,7 +2,7 @@ import { addSum } from '../books.ts';
 import { halfUnit, r2 } from '../money.ts';
 import { addBookRule } from './book-rules.ts';
 
-/** The register of fixed assets and the depreciation runs agree. */
+/** Rules between the register of fixed assets and the depreciation runs. */
 
 addSum('depreciation', {
   *depRuns({ status, lines }) {
@@ -48,7 +48,7 @@ addSum('assets on category accounts', {
   },
 });
 
-/** Once a category has one account per asset, its own accounts are headers and carry no asset. */
+/** When a category has one account per asset, its own accounts are headers, so no asset can use them. */
 addBookRule('asset accounts', {
   touches: {
     assets: ({ cat }) => [cat],

@@ -1,21 +1,20 @@
 import { type Books, type ByList, type Change, readerOf, withChanges, withSettings } from '../books.ts';
 
 /**
- * Rules that compare records: an invoice is not paid twice, stock does not fall below zero. Operations in the
- * page refuse the same. The server checks again after merging the changes of several users, and asks each rule
- * only about the keys that a change touches.
+ * Rules between records: an invoice can't be paid twice, stock can't fall below zero. Operations on the page check the
+ * same. The server checks again after merging the changes of several users, but only the keys that a change affects.
  */
 export interface BookRule {
   /** The keys to check when a record is added, changed or deleted: for a receipt, the invoices that it pays. */
   touches: ByList<string>;
-  /** What is wrong with a key, if anything. */
+  /** The fault of a key, if there is one. */
   check(key: string, books: Books): Wrong | undefined;
 }
 
 export interface Wrong {
   ar: string;
   en: string;
-  /** By how much the limit is exceeded. A fault that was there before the change is tolerated unless this grows. */
+  /** By how much the limit is exceeded. An existing fault is accepted as long as a change doesn't increase this. */
   by?: number;
 }
 

@@ -5,7 +5,7 @@ import type { CompanyData } from '../records.ts';
 import { BOOK_RULES } from './book-rules.ts';
 import './rules.ts';
 
-/** A fault in a document. Code and reference identify it, so that two lists can be compared. */
+/** A fault in a company's books. Code and reference identify it, so that two lists can be compared. */
 export interface Fault {
   /** The name of the broken rule; `key` for a record that occurs twice. */
   code: string;

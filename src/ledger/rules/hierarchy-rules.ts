@@ -1,12 +1,12 @@
 import { type AnyRecord, addSum, joined, keyIn, type ListName, parted } from '../books.ts';
 import { addBookRule } from './book-rules.ts';
 
-/** Records that stand below others of their list, such as accounts below their headers. */
+/** Rules for lists whose records form a tree, such as accounts and their headers. */
 
-/** The field that names the record above, by list. Later modules add theirs. */
+/** The field with the key of the parent record, by list. Later modules add theirs. */
 export const ABOVE: Partial<Record<ListName, string>> = { accounts: 'parent' };
 
-/** Whether a record is `first` or above it. Ends also when stored records form a loop. */
+/** Whether a record is `first` or one of its ancestors. Also ends if the stored records form a loop. */
 export function isAbove(id: string, first: string | undefined, parentOf: (id: string) => string | undefined): boolean {
   const visited = new Set<string>();
   for (let at = first; at && !visited.has(at); at = parentOf(at)) {

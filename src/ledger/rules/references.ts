@@ -4,7 +4,10 @@ import { employee } from '../lookups.ts';
 import type { CompanyData } from '../records.ts';
 import { addBookRule } from './book-rules.ts';
 
-/** A field that holds ids of master records, as list and path: `['sales', 'lines.item']`. With `counts`, only some records count. */
+/**
+ * A field that holds ids of master records, as list and path: `['sales', 'lines.item']`. With `counts`, only some
+ * records count.
+ */
 export type Place = readonly [list: ListName, path: string, counts?: (record: AnyRecord) => boolean];
 
 /** The fields that refer to each master list. Later modules add theirs. */
@@ -69,7 +72,7 @@ const NOUNS: Readonly<Record<string, readonly [ar: string, en: string]>> = {
   reps: ['مندوب المبيعات', 'sales representative'],
 };
 
-/** Calls `take` with every value at the end of a path, also within lists. */
+/** Calls `take` with every value at a path, including those in lists. */
 function eachAt(value: unknown, path: readonly string[], at: number, take: (id: unknown) => void): void {
   if (!value) return;
   if (Array.isArray(value)) for (const part of value) eachAt(part, path, at, take);
@@ -84,7 +87,7 @@ export function namesIn(record: AnyRecord | undefined, [, path, counts]: Place):
   return names;
 }
 
-/** Entries are left out: they have a rule of their own, and drafts may have accounts that are still missing. */
+/** Without entries: they have a rule of their own, and the accounts of drafts may not exist yet. */
 const accountPlaces = (): Place[] => ACCOUNTS_IN.filter(([list]) => list !== 'entries');
 
 /** A reader for the master records to which the records of a list refer, as joined keys of list and id. */
@@ -124,7 +127,7 @@ addBookRule('reference', {
 const isIn = (places: readonly Place[], value: string, d: CompanyData): boolean =>
   places.some((place) => listOf<AnyRecord>(d, place[0]).some((record) => namesIn(record, place).includes(value)));
 
-/** Whether anything refers to a master record, drafts included: such a record is made inactive, not deleted. */
+/** Whether any record, including drafts, refers to a master record. Such a record can't be deleted, only deactivated. */
 export const isNamed = (master: string, id: string, d: CompanyData = S): boolean => isIn(NAMED[master] ?? [], id, d);
 
 export const contactInUse = (id: string): boolean => isNamed('contacts', id);

@@ -91,7 +91,7 @@ addSum('credited', {
   },
 });
 
-/** A delivery is on one invoice, until that is credited in full, and a receipt on one bill. */
+/** A delivery can only be invoiced once, unless the invoice was credited in full. A goods receipt can only be billed once. */
 addBookRule('billing', {
   touches: {
     sales: ({ id, orig }) => [id, ...(orig ? [orig] : [])],

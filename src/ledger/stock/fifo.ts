@@ -2,11 +2,11 @@ import { r2 } from '../money.ts';
 import { documentOf, isReversal } from '../posting/reversal.ts';
 import type { StockMove } from '../records.ts';
 
-/** First in, first out: an issue is valued at the cost of the oldest units that earlier issues have left. */
+/** First in, first out: an issue is valued at the cost of the oldest units on hand. */
 
 /**
- * The moves without those of cancelled documents and their reversals. Landed costs that were taken back stay, with
- * what took them back: issues in between have gone out with a part of them.
+ * The moves without those of cancelled documents and their reversals. Cancelled landed costs and their reversals are
+ * kept, as issues in between were valued with a part of them.
  */
 function standingMoves(moves: readonly StockMove[]): StockMove[] {
   const cancelled = new Set(moves.filter(({ doc }) => isReversal(doc)).flatMap(({ doc }) => [doc, documentOf(doc)]));
@@ -29,7 +29,7 @@ function unitsLeft(receipt: string, costs: readonly UnitCost[], issued: number, 
 
 /**
  * The value of an issue, from the moves of one item in the order in which they were recorded, without transfers.
- * Landed costs go out with the units of their receipt. What exceeds all receipts is valued at the average cost.
+ * Landed costs are part of the cost of their receipt's units. Units beyond all receipts are valued at the average cost.
  */
 export function fifoValue(moves: readonly StockMove[], qty: number, average: () => number): number {
   const costs: UnitCost[] = [];

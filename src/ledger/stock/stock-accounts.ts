@@ -4,7 +4,7 @@ import { accLabel, item, openBooks } from '../lookups.ts';
 import { itemAccs } from '../posting/item-accounts.ts';
 import { itemValue, stockMap } from './stock.ts';
 
-/** Checks that keep stock on the inventory account to which it was posted. */
+/** Keeps stock on the inventory account to which it was posted. */
 
 /** Refuses a category that keeps an item with stock on another inventory account. */
 export function checkItemCategory(id: string, category: string): void {

@@ -70,9 +70,9 @@ function onHand(id: string, whId?: string, to?: string): OnHand {
 export const itemQty = (id: string, whId?: string, to?: string): number => onHand(id, whId, to).qty;
 export const itemValue = (id: string, whId?: string, to?: string): number => onHand(id, whId, to).value;
 
-/** The unit cost of what is on hand; the item's standard cost when there is nothing. */
-export const averageOf = (one: Pick<Item, 'cost'> | undefined, { qty, value }: OnHand): number =>
-  qty > SAME_QTY ? r4(value / qty) : Number(one?.cost) || 0;
+/** The average unit cost of the stock on hand; without stock, the item's standard cost. */
+export const averageOf = (record: Pick<Item, 'cost'> | undefined, { qty, value }: OnHand): number =>
+  qty > SAME_QTY ? r4(value / qty) : Number(record?.cost) || 0;
 
 /** The unit cost over all warehouses. */
 export const avgCost = (id: string): number => averageOf(item(id), onHand(id));
@@ -86,8 +86,8 @@ const valueByFifo = (id: string, qty: number, average: () => number): number =>
   );
 
 /**
- * The value of an issue. The last units of an item take its whole remaining value, and no issue takes more than that:
- * the average cost is rounded. Receipts may have cost more than earlier issues have left of them; the average decides then.
+ * The value of an issue. The last units of an item take its whole remaining value, and no issue takes more than that, as
+ * the average cost is rounded. First in, first out, can give more than the value on hand; then the average cost is used.
  */
 export const outValue = operation('outValue', (id: string, qty: number): number => {
   const stock = onHand(id);
@@ -164,7 +164,7 @@ function checkAvailable(d: StockInput): void {
   const need = new Map<string, number>();
   for (const line of d.lines) {
     const comes = comesIn(d, line);
-    // What a stock count finds in another bin is not missing.
+    // Units that a stock count finds in another bin aren't missing.
     if (!comes || d.countId) need.set(line.item, (need.get(line.item) ?? 0) + (comes ? -1 : 1) * Math.abs(line.qty));
   }
   for (const [id, qty] of need) {
@@ -261,7 +261,10 @@ function checkReturnable(moves: readonly StockMove[]): void {
   }
 }
 
-/** The value to add when an item has value without quantity, or a negative value. Remaining stock is then worth the given average. */
+/**
+ * The value to add when an item has value without quantity, or a negative value. Remaining stock is then worth the
+ * given average.
+ */
 function missingValue(id: string, average: number): number {
   const { qty, value } = onHand(id);
   if (qty > SAME_QTY && value >= 0) return 0;
@@ -269,8 +272,8 @@ function missingValue(id: string, average: number): number {
 }
 
 /**
- * Reverses the moves of a document at their own values. Goods may have been issued since at an average that included
- * them: what is missing, or left without goods, is posted as a stock adjustment in each warehouse.
+ * Reverses the moves of a document at their own values. Later issues may have been valued at an average that included
+ * these goods. The resulting difference in value is posted as a stock adjustment in each warehouse.
  */
 export function reverseMoves({ id, no }: Pick<StockDoc, 'id' | 'no'>, on: string): void {
   const moves = S.moves.filter((move) => move.doc === id);

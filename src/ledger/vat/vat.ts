@@ -42,7 +42,10 @@ export interface VatReturnBoxes {
 const SALES: Record<string, 'std' | 'zero' | 'exempt'> = { S: 'std', Z: 'zero', E: 'exempt' };
 const PURCHASES: Record<string, 'pstd' | 'imp' | 'rc' | 'pzero'> = { S: 'pstd', IM: 'imp', RC: 'rc', Z: 'pzero' };
 
-/** Whether the return ignores the entry: those of invoices and bills are counted by their documents, and settlements only clear the accounts. */
+/**
+ * Whether the return ignores the entry: those of invoices and bills are counted by their documents, and settlements
+ * only clear the accounts.
+ */
 const isCounted = (entry: JournalEntry): boolean => ['sale', 'bill', 'vat'].includes(entry.src?.t ?? '');
 
 /** What a return needs from the journal. */
