@@ -14,7 +14,7 @@ import { type BankBookItem, bLinked, inDateOrder, itemsOn } from './bank-book.ts
 import { type Keyword, keywordsOf, ruleFor } from './bank-keywords.ts';
 import { fromNarrative } from './bank-patterns.ts';
 import { numberOf } from './bank-suggestion.ts';
-import { isWholeNumber, Phrases } from './phrases.ts';
+import { isWholeNumber, isWholeWord, Phrases } from './phrases.ts';
 
 /**
  * Suggests how bank lines enter the books. The functions are generators that can be interrupted anywhere: thousands
@@ -24,14 +24,14 @@ import { isWholeNumber, Phrases } from './phrases.ts';
 /** Invoices and customers for money in, bills and suppliers for money out. */
 interface Side {
   kind: 'customer_receipt' | 'supplier_payment';
-  /** The documents that wait for money, as positions in the order in which they were entered. */
+  /** The documents that wait for money, in the order in which they were entered. Balances are without what lines use. */
   documents: OpenDocument[];
   byNumber: Phrases<number>;
   byAmount: Map<number, OpenDocument[]>;
   /** The documents of each party, oldest first. */
   byParty: Map<string, OpenDocument[]>;
-  /** The parties with the number of words in their names, and their positions by each of these words. */
-  parties: { party: Readonly<Contact>; words: number }[];
+  /** The names of the parties in each language, with their number of words, and their positions by each of these words. */
+  names: { party: Readonly<Contact>; words: number }[];
   byWord: Phrases<number>;
 }
 
@@ -53,29 +53,41 @@ function addTo<K, V>(map: Map<K, V[]>, key: K, value: V): void {
 /** Words that say nothing about a party. */
 const EMPTY_NAMES = ['شركه', 'مؤسسه', 'company', 'trading', 'للتجاره', 'est', 'ltd'];
 
-const wordsOf = ({ ar, en }: Readonly<Contact>): string[] =>
-  `${bNorm(ar)} ${bNorm(en)}`.split(' ').filter((word) => word.length > 2 && !EMPTY_NAMES.includes(word));
+const wordsOf = (name: string): string[] =>
+  bNorm(name)
+    .split(' ')
+    .filter((word) => word.length > 2 && !EMPTY_NAMES.includes(word));
 
-function* openDocuments(received: boolean): Generator<void, OpenDocument[]> {
+/** What lines that are not posted yet apply to documents, except for lines that get a new suggestion. */
+function usedByOthers(lines: readonly Readonly<BankLine>[]): Map<string, number> {
+  const renewed = new Set(lines.map(({ id }) => id));
+  const used = new Map<string, number>();
+  for (const { id, status, sug } of S.bankLines)
+    if ((status === 'open' || status === 'pending') && !renewed.has(id))
+      for (const { doc, amt } of sug?.alloc ?? []) used.set(doc, (used.get(doc) ?? 0) + amt);
+  return used;
+}
+
+function* openDocuments(received: boolean, used: ReadonlyMap<string, number>): Generator<void, OpenDocument[]> {
   const paid = settled();
   const open: OpenDocument[] = [];
   for (const document of received ? S.sales : S.bills) {
     yield;
     const balance = 'kind' in document ? saleBalance(document, paid) : billBalance(document, paid);
-    if (balance > halfUnit()) open.push({ document, balance });
+    if (balance > halfUnit()) open.push({ document, balance: r2(Math.max(0, balance - (used.get(document.id) ?? 0))) });
   }
   return open;
 }
 
-function* sideFor(received: boolean): Generator<void, Side> {
-  const documents = yield* openDocuments(received);
+function* sideFor(received: boolean, used: ReadonlyMap<string, number>): Generator<void, Side> {
+  const documents = yield* openDocuments(received, used);
   const side: Side = {
     kind: received ? 'customer_receipt' : 'supplier_payment',
     documents,
     byNumber: new Phrases(),
     byAmount: new Map(),
     byParty: new Map(),
-    parties: [],
+    names: [],
     byWord: new Phrases(),
   };
   for (const [at, open] of documents.entries()) {
@@ -92,9 +104,11 @@ function* sideFor(received: boolean): Generator<void, Side> {
   for (const party of S.contacts) {
     yield;
     if (party.kind !== (received ? 'customer' : 'supplier') || party.active === false) continue;
-    const words = wordsOf(party);
-    for (const word of words) side.byWord.add(word, side.parties.length);
-    side.parties.push({ party, words: words.length });
+    for (const name of new Set([party.ar, party.en])) {
+      const words = wordsOf(name);
+      for (const word of words) side.byWord.add(word, side.names.length);
+      side.names.push({ party, words: words.length });
+    }
   }
   return side;
 }
@@ -114,8 +128,9 @@ function* itemsToMatch(account: string): Generator<void, Map<number, BankBookIte
 function* contextFor(lines: readonly Readonly<BankLine>[]): Generator<void, Context> {
   const sides = new Map<boolean, Side>();
   const books: Context['books'] = new Map();
+  const used = usedByOthers(lines);
   for (const { acc, amt } of lines) {
-    if (!sides.has(amt > 0)) sides.set(amt > 0, yield* sideFor(amt > 0));
+    if (!sides.has(amt > 0)) sides.set(amt > 0, yield* sideFor(amt > 0, used));
     yield;
     if (!books.has(acc)) books.set(acc, yield* itemsToMatch(acc));
   }
@@ -176,21 +191,27 @@ function fromNumber(text: string, { kind, documents, byNumber }: Side): BankSugg
   };
 }
 
-/** The party whose name is in the narrative: all words of a short name, or three of a long one. */
-function partyIn(text: string, { parties, byWord }: Side): Readonly<Contact> | undefined {
+/**
+ * The party whose name in one of the languages is in the narrative: all words of a short name, or three of a long one. A
+ * single word has to stand alone.
+ */
+function partyIn(text: string, { names, byWord }: Side): Readonly<Contact> | undefined {
   const hits = new Map<number, number>();
   for (const at of byWord.in(text)) hits.set(at, (hits.get(at) ?? 0) + 1);
+  const alone = new Set(byWord.in(text, isWholeWord));
   let best: { at: number; score: number } | undefined;
   for (const [at, count] of hits) {
-    const score = count / Math.min(3, parties[at]?.words ?? 0);
+    const words = names[at]?.words ?? 0;
+    if (words === 1 && !alone.has(at)) continue;
+    const score = count / Math.min(3, words);
     if (score >= 0.67 && (!best || score > best.score || (score === best.score && at < best.at))) best = { at, score };
   }
-  return best && parties[best.at]?.party;
+  return best && names[best.at]?.party;
 }
 
 function fromNameOrAmount(text: string, amount: number, side: Side): BankSuggestion | undefined {
   const { kind, byAmount } = side;
-  const sameAmount = byAmount.get(amount) ?? [];
+  const sameAmount = (byAmount.get(amount) ?? []).filter(({ balance }) => balance === amount);
   const party = partyIn(text, side);
   if (party) {
     const own = sameAmount.find(({ document }) => document.ct === party.id);
@@ -236,7 +257,15 @@ function bSuggest(line: Readonly<BankLine>, context: Context): BankSuggestion | 
     fromNumber(text, side) ??
     fromNameOrAmount(text, amount, side) ??
     (received ? undefined : fromNarrative(text, amount));
-  return suggestion && bWithDocs(suggestion, amount, side.byParty.get(suggestion.ct ?? '') ?? []);
+  if (!suggestion) return undefined;
+  const open = side.byParty.get(suggestion.ct ?? '') ?? [];
+  const settling = bWithDocs(suggestion, amount, open);
+  // The next lines find what this one leaves.
+  for (const { doc, amt } of settling.alloc ?? []) {
+    const paid = open.find(({ document }) => document.id === doc);
+    if (paid) paid.balance = r2(paid.balance - amt);
+  }
+  return settling;
 }
 
 /** Whether matching may replace the suggestion of a line: never one that the user has chosen. */

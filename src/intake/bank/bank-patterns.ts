@@ -2,6 +2,7 @@ import { L } from '../../kernel/texts.ts';
 import { openBooks } from '../../ledger/lookups.ts';
 import { bNorm } from '../../output/import/written-values.rules.ts';
 import type { BankSuggestion } from './bank.rules.ts';
+import { isWholeWord } from './phrases.ts';
 
 /** What common narratives of banks in the region stand for. All are money out. */
 
@@ -77,12 +78,10 @@ const BK_PAT: readonly BankPattern[] = (
   ] satisfies BankPattern[]
 ).map((pattern) => ({ ...pattern, words: pattern.words.map(bNorm) }));
 
-const isLetter = (sign: string | undefined): boolean => !!sign && /\p{L}/u.test(sign);
-
 function contains(text: string, word: string, alone: boolean | undefined): boolean {
   if (!alone || !/^[a-z]/.test(word)) return text.includes(word);
   for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + 1))
-    if (!isLetter(text[at - 1]) && !isLetter(text[at + word.length])) return true;
+    if (isWholeWord(text, at, at + word.length)) return true;
   return false;
 }
 

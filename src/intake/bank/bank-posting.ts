@@ -1,14 +1,12 @@
 import { atomic, keep } from '../../kernel/atomic.ts';
 import { GATE, S } from '../../kernel/state.ts';
 import { errMsg, fail, L, nm, TErr } from '../../kernel/texts.ts';
-import { billBalance } from '../../ledger/documents/bills.ts';
-import { saleBalance } from '../../ledger/documents/sales.ts';
-import { settled } from '../../ledger/documents/settled.ts';
+import { openDocuments } from '../../ledger/documents/allocation.ts';
 import { editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
-import { accLabel, bill, contact, entry, openBooks, sale, voucher } from '../../ledger/lookups.ts';
-import { halfUnit, r2 } from '../../ledger/money.ts';
+import { accLabel, contact, entry, openBooks, voucher } from '../../ledger/lookups.ts';
+import { r2, sum } from '../../ledger/money.ts';
 import { reverseEntry } from '../../ledger/posting/posting.ts';
-import type { Bill, Sale, VoucherAlloc } from '../../ledger/records.ts';
+import type { VoucherAlloc } from '../../ledger/records.ts';
 import { type Filed, gate, rejectRequest, withdrawRequest } from '../../tenancy/approvals.ts';
 import type { ApprovalRequest } from '../../tenancy/requests.rules.ts';
 import { type BankLine, type BankLineLink, type BankSuggestion, entryOf } from './bank.rules.ts';
@@ -41,14 +39,26 @@ function matchEntry(line: Readonly<BankLine>, id: string | undefined): Readonly<
   return line;
 }
 
-/** The allocations to documents that still have a balance. */
-function openAllocations(alloc: readonly VoucherAlloc[], received: boolean): VoucherAlloc[] {
-  const paid = settled();
-  return alloc.filter(({ doc }) => {
-    const document = received ? sale(doc) : bill(doc);
-    const balance = document && (received ? saleBalance(document as Sale, paid) : billBalance(document as Bill, paid));
-    return (balance ?? 0) > halfUnit();
-  });
+/**
+ * What the voucher of a line applies to documents by the balances of this moment: others may have settled some since the
+ * suggestion or the request. Their part goes to the oldest open documents; what the user has left on account stays there.
+ */
+function allocationNow({ sug }: Readonly<BankLine>, { ct = '', kind, amount, alloc = [] }: VoucherInput): VoucherAlloc[] {
+  const open = openDocuments(ct, kind);
+  const applied = new Map<string, number>();
+  let left = sug?.src === 'user' ? sum(alloc, ({ amt }) => amt) : amount;
+  const apply = (most: (document: string) => number): void => {
+    for (const { document, balance } of open) {
+      const before = applied.get(document.id) ?? 0;
+      const part = r2(Math.min(left, balance - before, most(document.id)));
+      if (part <= 0) continue;
+      applied.set(document.id, r2(before + part));
+      left = r2(left - part);
+    }
+  };
+  apply((id) => alloc.find(({ doc }) => doc === id)?.amt ?? 0);
+  apply(() => left);
+  return [...applied].map(([doc, amt]) => ({ doc, amt }));
 }
 
 /** Where the money of a line comes from or goes to, as the fields of its voucher. */
@@ -60,7 +70,7 @@ function counterpart(line: Readonly<BankLine>, { kind = '', ct, acc = '', alloc 
       fail('مبلغ وارد: اختر عميلاً أو حساباً', 'Money in: choose a customer or an account');
     if (!received && party.kind !== 'supplier')
       fail('مبلغ صادر: اختر مورداً أو حساباً', 'Money out: choose a supplier or an account');
-    return { ct, alloc: openAllocations(alloc, received) };
+    return { ct, alloc };
   }
   if (acc === line.acc) fail('الحساب المقابل هو نفس حساب البنك', 'The counter account is the bank account itself');
   return { counterAcc: acc };
@@ -104,20 +114,22 @@ export function approveLine(line: Readonly<BankLine>): void {
   if (rule) keep(rule).n += 1;
 }
 
-/** Posts all confident lines of an account. A refused line does not stop the others. */
-export function approveConfident(account: string): { posted: number; refused: string[] } {
+/** Posts all confident lines of an account, or files requests for them. A refused line does not stop the others. */
+export function approveConfident(account: string): { posted: number; waiting: number; refused: string[] } {
   const refused: string[] = [];
-  const lines = linesOf(account).filter(isConfident);
-  for (const line of lines) {
+  let posted = 0;
+  let waiting = 0;
+  for (const line of linesOf(account).filter(isConfident)) {
     try {
-      atomic(() => bPost(line));
+      if ('pendingRequest' in atomic(() => bPost(line))) waiting++;
+      else posted++;
     } catch (error) {
       if (!(error instanceof TErr)) throw error;
       refused.push(`${line.date} ${line.desc.slice(0, 30)}: ${errMsg(error)}`);
     }
   }
   GATE.msg = '';
-  return { posted: lines.length - refused.length, refused };
+  return { posted, waiting, refused };
 }
 
 /** Sets a line aside, or takes it up again. */
@@ -150,7 +162,7 @@ export function install(): void {
   postVoucher.wrap('bank', (earlier) => (input) => {
     const line = bLine(input.bankLine);
     if (line?.status === 'done') fail('الحركة مرحّلة من قبل', 'The line is already done');
-    const posted = earlier(input);
+    const posted = earlier(line && input.ct ? { ...input, alloc: allocationNow(line, input) } : input);
     if (line) setDone(line, { t: 'voucher', id: posted.id, no: posted.no, je: posted.je });
     return posted;
   });

@@ -27,11 +27,12 @@ function postConfident(): void {
   const result = guard(() => approveConfident(bAccCur() ?? ''));
   if (!result) return;
   refresh();
-  const { posted, refused } = result;
+  const { posted, waiting, refused } = result;
+  const filed = waiting ? L(` · أُرسل ${waiting} للاعتماد`, ` · sent ${waiting} for approval`) : '';
   const failures = refused.length
     ? L(` · تعذر ${refused.length}: ${refused[0]}`, ` · failed ${refused.length}: ${refused[0]}`)
     : '';
-  toast(L(`رُحّلت ${posted}`, `Posted ${posted}`) + failures, refused.length > 0);
+  toast(L(`رُحّلت ${posted}`, `Posted ${posted}`) + filed + failures, refused.length > 0);
 }
 
 export function install(): void {

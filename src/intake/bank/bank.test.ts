@@ -36,6 +36,7 @@ beforeEach(() => {
     d.users = ['admin', 'cfo', 'accountant'].map((id) => ({ id, username: id, ar: id, en: id, email: '', role: id }));
     d.contacts.push(
       { id: 'smile', kind: 'customer', code: 'C-002', ar: 'عيادات ابتسامة الشرق', en: 'East Smile Clinics' },
+      { id: 'noor', kind: 'customer', code: 'C-003', ar: 'نور', en: 'Noor Restaurants and Catering' },
       { id: 'nasma', kind: 'supplier', code: 'S-002', ar: 'شركة نسمة للتبريد', en: '' },
     );
   });
@@ -139,6 +140,9 @@ describe('suggestions', () => {
     [399, 'TRF IN SMILE', undefined, undefined],
     [-399, 'نسمه للتبريد', 'nasma', 0.75],
     [-399, 'نسمه', undefined, undefined],
+    // A complete name in one language, also when it is a single word; but not as a part of another word.
+    [399, 'حوالة من مطاعم نور', 'noor', 0.75],
+    [399, 'TRF ALNOORI', undefined, undefined],
   ])('%d, "%s": %s with %s', (amount, narrative, party, confidence) => {
     invoice(400);
     const found = suggested(amount, narrative);
@@ -178,6 +182,17 @@ describe('suggestions', () => {
     saveRule(line, bKw(narrative), { kind: 'expense', acc: '5207' });
     expect(suggested(-11, narrative)?.acc).toBe('5207');
     expect(refusal(() => saveRule(line, 'ـــ', {}))).toBe('The keyword needs at least 3 characters');
+  });
+
+  test('each line takes what the lines before it leave, also those that wait or were routed by the user', () => {
+    const [first, second, third, last] = [1, 2, 3, 4].map((day) => invoice(400, 'smile', `2026-06-0${day}`));
+    const desc = 'TRF IN EAST SMILE CLINICS';
+    const documents = (lines: readonly Readonly<BankLine>[]) => lines.map(({ sug }) => sug?.alloc?.map(({ doc }) => doc));
+    const lines = imported([400, 400].map((amt) => ({ amt, desc })));
+    expect(documents(lines)).toEqual([[first], [second]]);
+    route(lines[0], { kind: 'customer_receipt', ct: 'smile', alloc: [{ doc: third as string, amt: 400 }] });
+    expect(documents(imported([{ amt: 400, desc }]))).toEqual([[first]]);
+    expect(documents(imported([{ amt: 500, desc }]))).toEqual([[last]]);
   });
 
   test("matching again keeps the user's routing and what the AI said", () => {
@@ -254,6 +269,23 @@ describe('posting', () => {
     expect(line).toMatchObject({ status: 'done', how: { t: 'voucher', id: S.vouchers[0]?.id } });
   });
 
+  test('documents are settled by the balances at the time of the approval', () => {
+    const invoices = [1, 2, 3].map((day) => invoice(30_000, 'smile', `2026-06-0${day}`));
+    const balances = () => invoices.map((id) => saleBalance(sale(id) as never));
+    const lines = imported([1, 2, 3].map(() => ({ amt: 30_000, desc: 'TRF IN EAST SMILE CLINICS' })));
+    // Somebody has routed all of them to the first invoice.
+    for (const line of lines)
+      route(line, { kind: 'customer_receipt', ct: 'smile', alloc: [{ doc: invoices[0] as string, amt: 30_000 }] });
+    as('accountant');
+    S.approvalRules = [{ type: 'rcpt', enabled: true, min: 1, roles: ['cfo'] }];
+    expect(approveConfident(BANK)).toEqual({ posted: 0, waiting: 3, refused: [] });
+    expect(balances()).toEqual([30_000, 30_000, 30_000]);
+    as('cfo');
+    for (const { id } of S.requests) approveRequest(id);
+    expect(balances()).toEqual([0, 0, 0]);
+    expect(checkBooks(S)).toEqual([]);
+  });
+
   test('a line is open again when its voucher is cancelled or its entry reversed, and is not matched with what is gone', () => {
     const [fee] = imported([{ amt: -5, desc: 'TRF FEE' }]);
     bPost(fee as BankLine);
@@ -290,6 +322,7 @@ describe('posting', () => {
     ]);
     expect(approveConfident(BANK)).toEqual({
       posted: 2,
+      waiting: 0,
       refused: ['2026-06-30 TRF FEE: The period is locked through 2026-06-30. Cannot post on 2026-06-30'],
     });
     expect(S.bankLines.map(({ status }) => status)).toEqual(['done', 'open', 'done', 'open']);

@@ -32,6 +32,11 @@ export class Phrases<T> {
   }
 }
 
+const isLetter = (sign: string | undefined): boolean => !!sign && /\p{L}/u.test(sign);
+
+/** Whether the part of a text is a word of its own: "Ali" is not in "Alinma". */
+export const isWholeWord = (text: string, from: number, to: number): boolean => !isLetter(text[from - 1]) && !isLetter(text[to]);
+
 const isDigit = (sign: string | undefined): boolean => !!sign && sign >= '0' && sign <= '9';
 
 /** Whether the part of a text is a number of its own: INV-0012 is not in INV-00125. */

@@ -10,20 +10,32 @@ import { IC, ico } from '../../shell/icons.ts';
 import { VIEWS } from '../../shell/registries.ts';
 import { CLOUD_ON } from '../../tenancy/server-calls.ts';
 import { isDead, isOpenLink, type PaymentLink } from './payment-links.rules.ts';
-import { payStatusT } from './payment-links.ts';
+import { beyondText, paidBeyond, payStatusT } from './payment-links.ts';
 
 /** What invoices show of their payment links. */
 
 const PILLS: Readonly<Record<string, string>> = { initiated: 'open', paid: 'paid' };
 
-const linkBadge = (link: PaymentLink): Html => html`
-  <div>
-    ${pill(
-      PILLS[link.status] ?? (isDead(link.status) ? 'void' : 'partial'),
-      html`${L('رابط دفع إلكتروني', 'Online payment link')} · ${payStatusT(link)}${link.posted && ` · ${L('رُحّل التحصيل', 'collection posted')}`}`,
-    )}
-  </div>
-`;
+/** What has become of a payment. */
+function postedText(invoice: Readonly<Sale>): string | undefined {
+  const { posted } = invoice.pay ?? {};
+  if (!posted) return undefined;
+  if (posted === 'pending') return L('التحصيل بانتظار الاعتماد', 'collection awaits approval');
+  if (posted === 'none') return L('لم يُرحّل، فقد كانت الفاتورة مسددة', 'not posted, as the invoice was already settled');
+  return L('رُحّل التحصيل', 'collection posted');
+}
+
+function linkBadge(invoice: Readonly<Sale>, link: PaymentLink): Html {
+  const beyond = paidBeyond(invoice);
+  const parts = [
+    L('رابط دفع إلكتروني', 'Online payment link'),
+    payStatusT(link),
+    postedText(invoice),
+    beyond > 0 && beyondText(beyond),
+  ];
+  const state = PILLS[link.status] ?? (isDead(link.status) ? 'void' : 'partial');
+  return html`<div>${pill(state, parts.filter(Boolean).join(' · '))}</div>`;
+}
 
 const linkButton = ({ id, pay }: Readonly<Sale>): Html => html`
   <button class="btn" data-a="paylink" data-id="${id}">
@@ -47,8 +59,8 @@ const ICONS = {
 export function install(): void {
   Object.assign(IC, ICONS);
   VIEW_PANELS.add('payment-links', (kind, record) => {
-    const { pay } = record as Sale;
-    return kind === 'sale' && pay ? linkBadge(pay) : undefined;
+    const invoice = record as Sale;
+    return kind === 'sale' && invoice.pay ? linkBadge(invoice, invoice.pay) : undefined;
   });
   VIEW_BUTTONS.add('payment-links', (kind, record) =>
     kind === 'sale' && CLOUD_ON() && saleBalance(record as Sale) > halfUnit() ? linkButton(record as Sale) : undefined,

@@ -1,6 +1,6 @@
 import { html } from '../../kernel/html.ts';
 import { UI } from '../../kernel/state.ts';
-import { errMsg, L, nm } from '../../kernel/texts.ts';
+import { errMsg, L, ltr, nm } from '../../kernel/texts.ts';
 import { contact, role, sale } from '../../ledger/lookups.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { cur, D, fact, M } from '../../shell/cells.ts';
@@ -18,7 +18,7 @@ import { tbl } from '../../shell/tables.ts';
 import { CLOUD_ON } from '../../tenancy/server-calls.ts';
 import { qrDataURL } from '../../tenancy/two-step.ts';
 import { checkCurrency, isDead, type PaymentLink } from './payment-links.rules.ts';
-import { payAcc, payCheck, payLink, payStatusT, postPayments, withoutLink } from './payment-links.ts';
+import { beyondText, paidBeyond, payAcc, payCheck, payLink, payStatusT, postPayments, withoutLink } from './payment-links.ts';
 
 /** Payment links on invoices, and the dialog that posts what customers have paid. */
 
@@ -128,8 +128,8 @@ async function checkPayments(): Promise<void> {
       )}
       ${fld(L('يُرحّل إلى حساب', 'Post into'), sel('pp_acc', OPT.cash(), payAcc() || role('bank')))}
       ${hint(
-        'يُسجل سند قبض لكل فاتورة بالمبلغ المدفوع. عند وصول التسوية من ميسر للبنك تُطابق تلقائياً في شاشة البنك.',
-        'A receipt is posted per invoice. When Moyasar settles to your bank it matches automatically on the bank screen.',
+        'يُسجل سند قبض لكل فاتورة بالمبلغ المدفوع، وما زاد على رصيدها يبقى في حساب العميل. عند وصول التسوية من ميسر للبنك تُطابق تلقائياً في شاشة البنك.',
+        "A receipt is posted per invoice; what exceeds its balance stays on the customer's account. When Moyasar settles to your bank it matches automatically on the bank screen.",
       )}
     `,
     foot: html`
@@ -142,11 +142,17 @@ async function checkPayments(): Promise<void> {
 function postOffered(): void {
   const result = guard(() => postPayments(UI.payQ ?? [], v('pp_acc')));
   if (!result) return;
-  const { count, errors } = result;
+  const { posted, waiting, beyond, errors } = result;
   UI.payQ = [];
   closeModal();
   refresh();
-  toast([`${L('رُحّلت ', 'Posted ')}${count}`, ...errors.slice(0, 1)].join(' · '), errors.length > 0);
+  const parts = [
+    L(`رُحّلت ${posted}`, `Posted ${posted}`),
+    waiting > 0 && L(`أُرسل ${waiting} للاعتماد`, `Sent ${waiting} for approval`),
+    ...beyond.map((invoice) => `${ltr(invoice.no)}: ${beyondText(paidBeyond(invoice))}`),
+    errors[0],
+  ];
+  toast(parts.filter(Boolean).join(' · '), errors.length > 0);
 }
 
 export function install(): void {

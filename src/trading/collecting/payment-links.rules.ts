@@ -24,7 +24,7 @@ export interface PaymentLink {
   paidAt?: string;
   /** The gateway's id of the payment. */
   payment?: string;
-  /** The receipt that posted the payment; "pending" while it awaits approval, "none" when nothing was left to post. */
+  /** The receipt that posted the payment; "pending" while it awaits approval. Old links can have "none": nothing was posted. */
   posted?: string;
 }
 

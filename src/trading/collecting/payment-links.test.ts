@@ -1,8 +1,9 @@
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { keep } from '../../kernel/atomic.ts';
 import { S, setCURU, type User } from '../../kernel/state.ts';
+import { contactBal } from '../../ledger/balances/balances.ts';
 import { issueSale, saleBalance, saveSale } from '../../ledger/documents/sales.ts';
-import { postVoucher } from '../../ledger/documents/vouchers.ts';
+import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
 import { acc } from '../../ledger/lookups.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
@@ -12,7 +13,16 @@ import { approveRequest, rejectRequest, withdrawRequest } from '../../tenancy/ap
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
 import { install as installAlert } from './payment-alert.ts';
 import type { PaymentLink } from './payment-links.rules.ts';
-import { addClearingAccount, install, payAcc, payStatusT, postPayments, takeStatuses, withoutLink } from './payment-links.ts';
+import {
+  addClearingAccount,
+  install,
+  paidBeyond,
+  payAcc,
+  payStatusT,
+  postPayments,
+  takeStatuses,
+  withoutLink,
+} from './payment-links.ts';
 
 beforeAll(install);
 beforeAll(installAlert);
@@ -85,30 +95,41 @@ test('what the gateway says is entered for the links that it knows', () => {
 });
 
 describe('posting payments', () => {
-  test('takes at most the balance, and nothing from an invoice settled by hand', () => {
+  test('the whole sum goes to the bank; what exceeds the balance stands on the account of the customer', () => {
     const [whole, part, settled] = ['a', 'b', 'c'].map((id) => invoice(link(id))) as [Sale, Sale, Sale];
     pay(part.id, 15);
     pay(settled.id, 115);
     takeStatuses(['a', 'b', 'c'].map((id) => paidStatus(id)));
     const ids = [whole, part, settled].map(({ id }) => id);
 
-    expect(postPayments(ids, '1102')).toEqual({ count: 2, errors: [] });
+    expect(postPayments(ids, '1102')).toEqual({ posted: 3, waiting: 0, beyond: [part, settled], errors: [] });
     const receipts = S.vouchers.filter(({ payFor }) => payFor);
-    expect(receipts.map(({ amount, date, ref, payFor }) => [amount, date, ref, payFor])).toEqual([
-      [115, '2026-07-14', 'p-a', whole.id],
-      [100, '2026-07-14', 'p-b', part.id],
+    expect(receipts.map(({ amount, date, ref, payFor, alloc }) => [amount, date, ref, payFor, alloc?.[0]?.amt])).toEqual([
+      [115, '2026-07-14', 'p-a', whole.id, 115],
+      [115, '2026-07-14', 'p-b', part.id, 100],
+      [115, '2026-07-14', 'p-c', settled.id, undefined],
     ]);
-    expect([whole, part, settled].map(({ pay }) => pay?.posted)).toEqual([receipts[0]?.id, receipts[1]?.id, 'none']);
-    expect(postPayments(ids, '1102').count).toBe(0);
+    expect([whole, part, settled].map(paidBeyond)).toEqual([0, 15, 115]);
+    expect(contactBal('cust')).toBe(-130);
+    expect(postPayments(ids, '1102').posted).toBe(0);
     expect(checkBooks(S)).toEqual([]);
+  });
+
+  test('is possible again after the receipt was cancelled', () => {
+    const sold = invoice(link('a'));
+    takeStatuses([paidStatus('a')]);
+    postPayments([sold.id], '1102');
+    cancelVoucher(sold.pay?.posted ?? '');
+    expect(postPayments([sold.id], '1102').posted).toBe(1);
+    expect(saleBalance(sold)).toBe(0);
   });
 
   test('goes on after a refusal and offers the refused payment again', () => {
     const [locked, free] = [invoice(link('a')), invoice(link('b'))];
     takeStatuses([paidStatus('a', 115, '2026-06-30T10:00:00'), paidStatus('b')]);
     keep(S.settings).lockDate = '2026-06-30';
-    const { count, errors } = postPayments([locked.id, free.id], '1102');
-    expect([count, errors.length, errors[0]?.startsWith(`${locked.no}: `)]).toEqual([1, 1, true]);
+    const { posted, errors } = postPayments([locked.id, free.id], '1102');
+    expect([posted, errors.length, errors[0]?.startsWith(`${locked.no}: `)]).toEqual([1, 1, true]);
     expect(takeStatuses([paidStatus('a')])).toEqual([locked]);
   });
 
@@ -118,7 +139,7 @@ describe('posting payments', () => {
     takeStatuses([paidStatus('a')]);
     const ask = (): string => {
       as('admin');
-      expect(postPayments([sold.id], '1102').count).toBe(1);
+      expect(postPayments([sold.id], '1102')).toMatchObject({ posted: 0, waiting: 1 });
       expect(sold.pay?.posted).toBe('pending');
       return S.requests.at(-1)?.id ?? '';
     };
@@ -130,8 +151,10 @@ describe('posting payments', () => {
     expect([sold.pay?.posted, saleBalance(sold)]).toEqual([undefined, 115]);
     const approved = ask();
     as('cfo');
+    // Meanwhile the customer has paid a part in cash.
+    pay(sold.id, 15);
     approveRequest(approved);
-    expect([sold.pay?.posted, saleBalance(sold)]).toEqual([S.vouchers.at(-1)?.id, 0]);
+    expect([sold.pay?.posted, saleBalance(sold), paidBeyond(sold)]).toEqual([S.vouchers.at(-1)?.id, 0, 15]);
   });
 });
 

@@ -5,16 +5,17 @@ import { CO_ID, CURU, S } from '../../kernel/state.ts';
 import { errMsg, fail, L, nm, TErr } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { todayISO } from '../../ledger/dates.ts';
+import { advanceOf } from '../../ledger/documents/allocation.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
 import { settled } from '../../ledger/documents/settled.ts';
-import { postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
-import { acc, contact, sale } from '../../ledger/lookups.ts';
+import { cancelVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
+import { acc, contact, sale, voucher } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2 } from '../../ledger/money.ts';
-import type { Sale } from '../../ledger/records.ts';
+import type { Sale, Voucher } from '../../ledger/records.ts';
 import { openAccount } from '../../ledger/role-account.ts';
 import { saved } from '../../shell/guard.ts';
 import { toast } from '../../shell/messages.ts';
-import { gate, rejectRequest, request, withdrawRequest } from '../../tenancy/approvals.ts';
+import { type Filed, gate, rejectRequest, request, withdrawRequest } from '../../tenancy/approvals.ts';
 import { isDead, isOpenLink, type LinkStatus, MOST_LINKS, type PaymentLink } from './payment-links.rules.ts';
 
 /** Payment links: made and checked by the server, and what they bring is posted as receipts. */
@@ -118,20 +119,15 @@ export const withoutLink = (customer: string): Readonly<Sale>[] =>
     invoice.ct === customer && dueDate(invoice) < todayISO() && (!invoice.pay || isDead(invoice.pay.status)) ? [invoice] : [],
   );
 
-/** Posts the payment of one invoice, or files it for approval. Tells whether there was anything to post. */
-function postPayment(invoice: Readonly<Sale>, link: PaymentLink, method: string): boolean {
-  const amount = r2(Math.min(link.paid ?? 0, saleBalance(invoice)));
-  if (!(amount > 0)) {
-    changeLink(invoice, { posted: 'none' });
-    return false;
-  }
+/** Posts the payment of one invoice, or files it for approval. */
+function postPayment(invoice: Readonly<Sale>, link: PaymentLink, method: string): { id: string } | Filed {
+  const amount = r2(link.paid ?? 0);
   const receipt: VoucherInput = {
     kind: 'rcpt',
     date: link.paidAt?.slice(0, 10) || todayISO(),
     method,
     amount,
     ct: invoice.ct,
-    alloc: [{ doc: invoice.id, amt: amount }],
     ref: link.payment || link.id,
     memo: `${L('دفع إلكتروني · ميسر · ', 'Online payment · Moyasar · ')}${invoice.no}`,
     payFor: invoice.id,
@@ -139,26 +135,45 @@ function postPayment(invoice: Readonly<Sale>, link: PaymentLink, method: string)
   const description = `${L('تحصيل إلكتروني · ', 'Online collection · ')}${nm(contact(invoice.ct))}`;
   const result = gate('rcpt', amount, description, { payload: receipt }, () => postVoucher(receipt));
   if ('pendingRequest' in result) changeLink(invoice, { posted: 'pending' });
-  return true;
+  return result;
+}
+
+/** What customers have paid online beyond the balance of an invoice. It stands on their account. */
+export const paidBeyond = ({ pay }: Readonly<Sale>): number => {
+  const receipt = voucher(pay?.posted);
+  return receipt ? advanceOf(receipt) : 0;
+};
+
+export const beyondText = (amount: number): string =>
+  L(`${fmt(amount)} زيادة على الرصيد، في حساب العميل`, `${fmt(amount)} beyond the balance, on the customer's account`);
+
+export interface PostedPayments {
+  posted: number;
+  /** Filed for approval. */
+  waiting: number;
+  /** The invoices with payments beyond their balance. */
+  beyond: Readonly<Sale>[];
+  errors: string[];
 }
 
 /** Posts the payments of these invoices. One that is refused does not stop the others. */
-export function postPayments(ids: readonly string[], method: string): { count: number; errors: string[] } {
-  const errors: string[] = [];
-  let count = 0;
+export function postPayments(ids: readonly string[], method: string): PostedPayments {
+  const result: PostedPayments = { posted: 0, waiting: 0, beyond: [], errors: [] };
   for (const id of ids) {
     const invoice = sale(id);
     // Another user may have posted it since the check.
     if (!invoice || !isOpenLink(invoice.pay)) continue;
     const link = invoice.pay;
     try {
-      if (atomic(() => postPayment(invoice, link, method))) count++;
+      if ('pendingRequest' in atomic(() => postPayment(invoice, link, method))) result.waiting++;
+      else result.posted++;
+      if (paidBeyond(invoice) > 0) result.beyond.push(invoice);
     } catch (error) {
       if (!(error instanceof TErr)) throw error;
-      errors.push(`${invoice.no}: ${errMsg(error)}`);
+      result.errors.push(`${invoice.no}: ${errMsg(error)}`);
     }
   }
-  return { count, errors };
+  return result;
 }
 
 const CLEARING = 'pay_clear';
@@ -181,24 +196,36 @@ export function addClearingAccount(): void {
   audit('create', 'account', code);
 }
 
-/** A payment whose receipt was not approved can be posted again. */
-function offerAgain(requestId: string): void {
-  const payload = request(requestId)?.payload as VoucherInput | null | undefined;
-  const invoice = sale(payload?.payFor);
-  if (invoice?.pay?.posted !== 'pending') return;
+/** A payment whose receipt was not approved, or was cancelled, can be posted again. */
+function offerAgain(receipt: Readonly<Partial<Voucher>> | undefined, posted: string): void {
+  const invoice = sale(receipt?.payFor);
+  if (invoice?.pay?.posted !== posted) return;
   const { posted: _posted, ...link } = invoice.pay;
   keep(invoice).pay = link;
 }
 
+const payloadOf = (id: string): VoucherInput | undefined => (request(id)?.payload as VoucherInput | null) ?? undefined;
+
 export function install(): void {
   postVoucher.wrap(
     'payment-links',
-    (earlier) => (voucher) =>
+    (earlier) => (input) =>
       atomic(() => {
-        const posted = earlier(voucher);
-        const invoice = sale(posted.payFor);
-        if (invoice) changeLink(invoice, { posted: posted.id });
+        const invoice = sale(input.payFor);
+        if (!invoice) return earlier(input);
+        // The invoice may have been settled since the payment, or since the request.
+        const amt = Math.min(input.amount, saleBalance(invoice));
+        const posted = earlier({ ...input, alloc: [{ doc: invoice.id, amt }] });
+        changeLink(invoice, { posted: posted.id });
         return posted;
+      }),
+  );
+  cancelVoucher.wrap(
+    'payment-links',
+    (earlier) => (id, date) =>
+      atomic(() => {
+        earlier(id, date);
+        offerAgain(voucher(id), id);
       }),
   );
   rejectRequest.wrap(
@@ -206,7 +233,7 @@ export function install(): void {
     (earlier) => (id, note) =>
       atomic(() => {
         const rejected = earlier(id, note);
-        offerAgain(id);
+        offerAgain(payloadOf(id), 'pending');
         return rejected;
       }),
   );
@@ -215,7 +242,7 @@ export function install(): void {
     (earlier) => (id) =>
       atomic(() => {
         const withdrawn = earlier(id);
-        offerAgain(id);
+        offerAgain(payloadOf(id), 'pending');
         return withdrawn;
       }),
   );
