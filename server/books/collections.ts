@@ -8,6 +8,7 @@ import '../../src/extensions/recurring/recurring.rules.ts';
 import '../../src/extensions/zakat/zakat.rules.ts';
 import '../../src/hr/books.rules.ts';
 import '../../src/hr/pay/advance-limits.rules.ts';
+import '../../src/hr/pay/salary-days.rules.ts';
 import '../../src/hr/end-of-service/end-of-service-limits.rules.ts';
 import '../../src/hr/records.rules.ts';
 import '../../src/industries/club/club-records.rules.ts';

@@ -12,7 +12,7 @@ import type { CompanyData, CompanySettings } from '../../src/ledger/records.ts';
 import { JsonText } from '../base/json.ts';
 import { type Copy, createCopies, documentOf, textsOf, textsOfMembers } from '../database/company-copies.ts';
 import type { Database, Queries } from '../database/database.ts';
-import { misshapenIn, withKnownMembers } from '../forms/index.ts';
+import { checkLists, misshapenIn, withKnownMembers } from '../forms/index.ts';
 import { conflict, notYours, Refusal, refusalOf } from '../refusals.ts';
 import { changesMadeBy, reading } from '../rules/own-changes.ts';
 import { permittedBooks, rightsOf, type Writer } from '../rules/rights.ts';
@@ -79,6 +79,7 @@ function firstAsked(books: StoredBooks, sent: CompanyUpload): unknown {
 const dataOf = (copy: Copy): CompanyData => new JsonText(textsOf(copy)) as unknown as CompanyData;
 
 export function createCompanies(db: Database) {
+  checkLists();
   const copies = createCopies();
   /** Rules of modules for uploads. They throw to refuse one, and must be pure, as they may run more than once. */
   const checks = slot<[change: Change & { writer: Writer; booksBefore: Books; booksAfter: Books }], void>();

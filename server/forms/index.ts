@@ -132,6 +132,14 @@ const RECORDS: { [L in Exclude<ListName, OfTenant>]: z.ZodType<RecordOf<L>> } = 
   prepaids: prepaidSchedule,
 };
 
+/** Refuses to start without the rules of a list: its records would be stored without a look at rights or entries. */
+export function checkLists(): void {
+  const known = new Set<string>(['audit', ...COLLECTIONS.map(({ name }) => name)]);
+  const unknown = Object.keys(RECORDS).filter((list) => !known.has(list));
+  if (unknown.length)
+    throw new Error(`No COLLECTIONS entry for ${unknown.join(', ')}: is its file missing in server/books/collections.ts?`);
+}
+
 /** The last value of each counter for document numbers. */
 export const counters = z.record(text, z.number().int().min(0).max(1e12));
 

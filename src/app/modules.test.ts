@@ -1,12 +1,33 @@
 import { expect, test, vi } from 'vitest';
-import { COLLECTIONS } from '../ledger/posting/collections.ts';
 
-test('the page knows every list of the books from the start, also those whose screens are loaded later', async () => {
+/** What modules have told the ledger, when nothing but these files has been loaded. */
+async function registeredBy(load: () => Promise<unknown>) {
+  vi.resetModules();
+  await load();
+  const { COLLECTIONS, MANUAL, OPEN_SETTINGS, SINGLE, UNGATED } = await import('../ledger/posting/collections.ts');
+  const { SUMS } = await import('../ledger/books.ts');
+  const { BOOK_RULES } = await import('../ledger/rules/book-rules.ts');
+  const { ABOVE } = await import('../ledger/rules/hierarchy-rules.ts');
+  const { ACCOUNTS_IN, NAMED } = await import('../ledger/rules/references.ts');
+  const places = Object.entries({ ...NAMED, accounts: ACCOUNTS_IN });
+  return {
+    lists: COLLECTIONS.map(({ name }) => name).sort(),
+    members: Object.keys(SINGLE).sort(),
+    settings: Object.keys(OPEN_SETTINGS).sort(),
+    manualEntries: MANUAL.toSorted(),
+    postedFreely: UNGATED.length,
+    rules: [...BOOK_RULES.keys()].sort(),
+    sums: [...SUMS.keys()].sort(),
+    references: places.flatMap(([master, all]) => all.map(([list, field]) => `${list}.${field}: ${master}`)).sort(),
+    hierarchies: Object.keys(ABOVE).sort(),
+  };
+}
+
+test('page and server know the same lists and rules of the books, whatever else is loaded', async () => {
   // Some modules listen to the page from the start.
   vi.stubGlobal('document', new EventTarget());
   vi.stubGlobal('window', new EventTarget());
-  await import('./modules.ts');
-  const known = COLLECTIONS.map(({ name }) => name);
-  await import('../../server/books/collections.ts');
-  expect(known).toEqual(COLLECTIONS.map(({ name }) => name));
+  const page = await registeredBy(() => import('./modules.ts'));
+  const server = await registeredBy(() => import('../../server/books/companies.ts'));
+  expect(server).toEqual(page);
 });

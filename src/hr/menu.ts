@@ -11,6 +11,7 @@ import { actionsOnDemand, onDemand } from '../shell/on-demand.ts';
 import { NAV_COUNTS, type NavItem } from '../shell/registries.ts';
 import { addRoute } from '../shell/routes.ts';
 import { canRoute, ROUTE_PERM } from '../tenancy/rights.ts';
+import './end-of-service/end-of-service-limits.rules.ts';
 import './records.rules.ts';
 
 /** What is there before a screen of human resources is opened: the menu, the dashboard's tab, and the phone's tab bar of users who work here only. */

@@ -1,6 +1,7 @@
 import { IC } from '../../shell/icons.ts';
 import { xNav } from '../../shell/module-kit.ts';
 import { onDemand } from '../../shell/on-demand.ts';
+import './consolidation.rules.ts';
 
 /** The menu entry of the consolidation. */
 export function install(): void {
