@@ -3,7 +3,7 @@ import { type CompanyData, OWNER, PLAT, type PlatformOwner, type PlatformStore, 
 import { emptyCompany } from '../src/ledger/company.ts';
 import { addDays, addMonths, todayISO } from '../src/ledger/dates.ts';
 import { bTotals, type SubscriptionInvoice } from '../src/platform/billing/billing.rules.ts';
-import { BIL, issueSubInvoice, recordSubPayment } from '../src/platform/billing/billing.ts';
+import { issueSubInvoice, keepBIL, recordSubPayment } from '../src/platform/billing/billing.ts';
 import { postingMarks, postPending, writeMarks } from '../src/platform/billing/postings.ts';
 
 /** The operator bills its subscribers, and keeps books of its own. */
@@ -64,7 +64,7 @@ export function billSubscribers(platform: PlatformStore, owner: PlatformOwner, s
   setPLAT(platform);
   setOWNER(owner);
   try {
-    Object.assign(BIL().seller, OPERATOR);
+    Object.assign(keepBIL().seller, OPERATOR);
     runDated(subscribers.flatMap((subscriber) => billing(platform, subscriber)));
     inBooks(books, () => {
       const { months, errs } = postPending();

@@ -1,11 +1,10 @@
-import { keep } from '../../kernel/atomic.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { fact } from '../../shell/cells.ts';
 import { fld, inp, sel, v, vn } from '../../shell/fields.ts';
 import { pAudit, tenantRec } from '../../tenancy/stores.ts';
 import type { BookedDocument } from './billing.rules.ts';
-import { BIL, sellerAE } from './billing.ts';
+import { BIL, keepBIL, sellerAE } from './billing.ts';
 import { booksLink } from './own-books.ts';
 
 /** The billing setup tab: the operator as seller, and its own books. */
@@ -87,7 +86,7 @@ export function enteredSeller(): () => void {
   const shown = BIL();
   const [editedSeller, editedTerms] = [differing(seller, shown.seller), differing(terms, shown)];
   return () => {
-    const billing = keep(BIL());
+    const billing = keepBIL();
     Object.assign(billing, { seller: { ...billing.seller, ...editedSeller }, ...editedTerms });
     pAudit('billing settings', billing.seller.ar);
   };

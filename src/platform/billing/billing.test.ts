@@ -10,6 +10,7 @@ import {
   bState,
   type InvoiceOptions,
   issueSubInvoice,
+  keepBIL,
   recordSubPayment,
   taxFields,
   taxRuleDefault,
@@ -153,7 +154,7 @@ test.each([
 });
 
 test('the country of the seller decides on tax and currency', () => {
-  const { seller } = BIL();
+  const { seller } = keepBIL();
   const codes = () =>
     taxRules()
       .map(({ code }) => code)

@@ -21,7 +21,7 @@ import {
   total,
 } from './billing.rules.ts';
 
-/** Billing the subscribers. The operations change the platform store; whoever calls them saves it. */
+/** Bills the subscribers. The operations change the platform store; the caller has to save it. */
 
 export const PAYM = {
   bank: { ar: 'تحويل بنكي', en: 'Bank transfer' },
@@ -37,19 +37,25 @@ export const BKIND = {
   extra: { ar: 'خدمات إضافية', en: 'Extra services' },
 };
 
-/** The billing part of the platform store. Adds what a store from before lacks. */
-export function BIL(): PlatformBilling {
-  const platform = PLAT as PlatformStore;
-  const billing: Partial<PlatformBilling> = platform.billing ?? {};
-  billing.seller ??= newSeller();
-  billing.seller.country ||= 'SA';
-  billing.vat ??= 15;
-  billing.dueDays ??= 7;
-  billing.invoices ??= [];
-  billing.payments ??= [];
-  billing.seq ??= { inv: 0, rv: 0 };
-  billing.recog ??= {};
-  platform.billing = billing as PlatformBilling;
+/** The billing part of the platform store, with defaults where an older store lacks something. For changes, see `keepBIL`. */
+export function BIL(): Readonly<PlatformBilling> {
+  const { seller = newSeller(), ...billing }: Partial<PlatformBilling> = PLAT?.billing ?? {};
+  return {
+    vat: 15,
+    dueDays: 7,
+    invoices: [],
+    payments: [],
+    seq: { inv: 0, rv: 0 },
+    recog: {},
+    ...billing,
+    seller: { ...seller, country: seller.country || 'SA' },
+  };
+}
+
+/** The billing to change it, as `keep` gives it. Stores the defaults that `BIL` adds. */
+export function keepBIL(): PlatformBilling {
+  const platform = keep(PLAT as PlatformStore);
+  platform.billing = Object.assign(keep<Partial<PlatformBilling>>(platform.billing ?? {}), BIL());
   return platform.billing;
 }
 
@@ -139,7 +145,7 @@ export const taxFields = ({ rate, code, ar, en }: TaxRule): Pick<InvoiceOptions,
 
 const paidNow = (): Map<string, number> => paidAmounts(BIL().payments);
 
-/** What has been received for an invoice. Lists make the map of all invoices once and hand it in. */
+/** The amount received for an invoice. For many invoices, build the map once and pass it. */
 export const bPaid = ({ id }: SubscriptionInvoice, paid = paidNow()): number => paid.get(id) ?? 0;
 
 export const bBal = (invoice: SubscriptionInvoice, paid?: Map<string, number>): number =>
@@ -155,7 +161,7 @@ export function bState(invoice: SubscriptionInvoice, today = todayISO(), paid?: 
   return balance < bTotals(invoice).total - HALF_CENT ? 'partial' : 'open';
 }
 
-/** What a subscriber owes; negative when it has credit. */
+/** The balance of a subscriber; negative when it has credit. */
 export function tenantBal(id: string): number {
   const { invoices, payments } = BIL();
   const paid = paidNow();
@@ -175,7 +181,7 @@ const PREFIX = { inv: 'TINV-', rv: 'TRV-' };
 
 /** Takes the next number. */
 export function bNo(kind: 'inv' | 'rv'): string {
-  const seq = keep(BIL().seq);
+  const seq = keep(keepBIL().seq);
   seq[kind]++;
   return PREFIX[kind] + String(seq[kind]).padStart(5, '0');
 }
@@ -218,7 +224,7 @@ export function issueSubInvoice(tenant: TenantRecord, options: InvoiceOptions): 
     created: nowISO(),
     by: operator(),
   };
-  keep(billing.invoices).push(invoice);
+  keep(keepBIL().invoices).push(invoice);
   pAudit('invoice', `${invoice.no} · ${tenant.code} · ${bTotals(invoice).total}`);
   return invoice;
 }
@@ -264,7 +270,7 @@ export function recordSubPayment(tid: string, { date, method, ref, inv, ...optio
     created: nowISO(),
     by: operator(),
   };
-  keep(BIL().payments).push(payment);
+  keep(keepBIL().payments).push(payment);
   pAudit('payment', `${payment.no} · ${tenantRec(tid)?.code ?? ''} · ${amount}`);
   return payment;
 }

@@ -12,7 +12,7 @@ import { EDITION } from '../../tenancy/edition.ts';
 import { pAudit, storedForm } from '../../tenancy/stores.ts';
 import { activeAdmin, openAsSupport } from '../../tenancy/support.ts';
 import { subscriber } from '../subscribers.ts';
-import { BIL, billCur } from './billing.ts';
+import { BIL, billCur, keepBIL } from './billing.ts';
 import { booksLink, withBooks } from './own-books.ts';
 import { type Posted, postingMarks, postPending, writeMarks } from './postings.ts';
 
@@ -95,7 +95,7 @@ export async function createBooks(): Promise<Posted | undefined> {
   };
   await EDITION.subscribers.addBooks(record, storedForm(sellersBooks()) as CompanyData);
   await EDITION.subscribers.change(() => {
-    BIL().books = { tid: record.id, cid: record.companies[0]?.id ?? '' };
+    keepBIL().books = { tid: record.id, cid: record.companies[0]?.id ?? '' };
     pAudit('create books', record.code);
   });
   return syncBooks();

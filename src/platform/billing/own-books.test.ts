@@ -7,7 +7,15 @@ import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { refusedAfter } from '../../ledger/testing/testing.ts';
 import { toast } from '../../shell/messages.ts';
 import { openPlatform, SUBSCRIBER } from '../testing.ts';
-import { BIL, type InvoiceOptions, issueSubInvoice, recordSubPayment, voidSubInvoice, voidSubPayment } from './billing.ts';
+import {
+  BIL,
+  type InvoiceOptions,
+  issueSubInvoice,
+  keepBIL,
+  recordSubPayment,
+  voidSubInvoice,
+  voidSubPayment,
+} from './billing.ts';
 import { withBooks } from './own-books.ts';
 import { createBooks, syncBooks } from './own-books-sync.ts';
 import { postPending } from './postings.ts';
@@ -113,7 +121,7 @@ test('an invoice without an amount is not posted, nor reported as a failure', as
 test('a mark without its document in the books is posted again', async () => {
   const invoice = issue();
   Object.assign(invoice, { bk: { id: 'gone', no: 'INV-00009' } });
-  BIL().recog['2026-01'] = 'JV-00009';
+  keepBIL().recog['2026-01'] = 'JV-00009';
   await syncBooks();
   expect([invoice.bk?.no, BIL().recog['2026-01']]).toEqual(['INV-00001', 'JV-00002']);
 });

@@ -17,25 +17,25 @@ import {
   type SubscriptionPayment,
   total,
 } from './billing.rules.ts';
-import { BIL, billCur } from './billing.ts';
+import { BIL, billCur, keepBIL } from './billing.ts';
 import type { RecognisedRevenue } from './own-books.rules.ts';
 import { booksAccounts, booksContact, booksTax } from './own-books.ts';
 
 /**
- * Posts the billing of subscribers in the operator's books, which must be open. What is posted already is found in the
- * books themselves, so that a lost mark on an invoice never leads to a second posting, nor a wrong one to none.
+ * Posts the billing of subscribers in the operator's books, which must be open. The books themselves show what is already
+ * posted, not the marks on the billing records: a missing or wrong mark can't cause a second posting or prevent the first.
  */
 
 export interface Posted {
   /** The number of documents and entries. */
   n: number;
-  /** The closed months whose revenue is dealt with. */
+  /** The closed months whose revenue is posted. */
   months: string[];
   /** One text for each failure. */
   errs: string[];
 }
 
-/** What the books hold of the billing, by the ids of its records. */
+/** The posted documents by the ids of their billing records. */
 function postedDocuments() {
   const invoices = new Map<string, Readonly<Sale>>();
   const credits = new Map<string, Readonly<Sale>>();
@@ -70,9 +70,9 @@ function creditInvoice({ id, voidAt = todayISO() }: SubscriptionInvoice, posted:
   issueSale(saveSale({ ...newCreditNoteFrom(posted.id), date, subInvoice: id }).id);
 }
 
-function postReceipt({ id, no, tid, date, amount, method, ref, alloc }: SubscriptionPayment): void {
+function postReceipt(payment: SubscriptionPayment, invoices: ReadonlyMap<string, Readonly<Sale>>): void {
   checkCurrency(billCur());
-  const { invoices } = postedDocuments();
+  const { id, no, tid, date, amount, method, ref, alloc } = payment;
   postVoucher({
     kind: 'rcpt',
     ct: customerOf(tid),
@@ -89,7 +89,7 @@ function postReceipt({ id, no, tid, date, amount, method, ref, alloc }: Subscrip
   });
 }
 
-/** Posts revenue as earned, or takes negative revenue back. */
+/** Posts deferred revenue as earned. A negative amount is reversed. */
 function postRevenue(date: string, ref: string, memo: string, subRevenue: RecognisedRevenue[]): void {
   const { def, rev } = booksAccounts();
   const amount = total(subRevenue, ({ amt }) => amt);
@@ -107,8 +107,10 @@ const MONTH_REF = 'REV-';
 const monthEntries = (): Map<string, string> =>
   new Map(S.entries.flatMap(({ ref, no, subRevenue }) => (subRevenue ? [[ref.slice(MONTH_REF.length), no]] : [])));
 
-/** What the books have recognised, by invoice and month; 0 once it is taken back. */
-function recognisedRevenue(): Map<string, RecognisedRevenue> {
+type Recognised = ReadonlyMap<string, RecognisedRevenue>;
+
+/** The revenue that the books have recognised, by invoice and month; 0 if it was reversed. */
+function recognisedRevenue(): Recognised {
   const found = new Map<string, RecognisedRevenue>();
   for (const { subRevenue = [] } of S.entries)
     for (const part of subRevenue) {
@@ -118,18 +120,14 @@ function recognisedRevenue(): Map<string, RecognisedRevenue> {
   return found;
 }
 
-/** What an invoice has earned in months for which nothing of it is recognised yet. */
-const dueRevenue = (
-  invoice: SubscriptionInvoice,
-  months: readonly string[],
-  recognised: ReadonlyMap<string, RecognisedRevenue>,
-): RecognisedRevenue[] =>
+/** The revenue of an invoice in those of the months for which none was recognised yet. */
+const dueRevenue = (invoice: SubscriptionInvoice, months: readonly string[], recognised: Recognised): RecognisedRevenue[] =>
   months.flatMap((month) => {
     const amt = recognised.has(joined(invoice.id, month)) ? 0 : monthRevenue(invoice, month);
     return amt > 0 ? [{ inv: invoice.id, month, amt }] : [];
   });
 
-/** The months that are over and in which invoices are served. */
+/** The past months since the first subscription. */
 function closedMonths(today: string): string[] {
   const first = BIL()
     .invoices.map(({ from }) => ymOf(from))
@@ -137,10 +135,82 @@ function closedMonths(today: string): string[] {
   return first ? monthsBetween(first, ymAdd(ymOf(today), -1)) : [];
 }
 
-/** Posts all that is pending. Each document is tried on its own: what fails stays for the next time. */
+/** Runs one posting. Returns whether it succeeded; a failure is reported under the name. */
+type Attempt = (name: string, post: () => void) => boolean;
+
+function cancelReceipts(attempt: Attempt, today: string): void {
+  const { receipts } = postedDocuments();
+  for (const payment of BIL().payments) {
+    const voucher = receipts.get(payment.id);
+    if (payment.void && voucher?.status === 'posted')
+      attempt(payment.no, () => cancelVoucher(voucher.id, payment.voidAt ?? today));
+  }
+}
+
+function postInvoices(attempt: Attempt): void {
+  const posted = postedDocuments().invoices;
+  const pending = BIL().invoices.filter(({ id, status }) => status !== 'void' && !posted.has(id));
+  // An invoice without an amount, such as one with a discount of 100 percent, has nothing to post.
+  for (const invoice of pending) if (bTotals(invoice).total > 0) attempt(invoice.no, () => postInvoice(invoice));
+}
+
+function creditInvoices(attempt: Attempt): void {
+  const { invoices, credits } = postedDocuments();
+  for (const invoice of BIL().invoices) {
+    const sale = invoices.get(invoice.id);
+    if (invoice.status === 'void' && sale && !credits.has(invoice.id)) attempt(invoice.no, () => creditInvoice(invoice, sale));
+  }
+}
+
+function postReceipts(attempt: Attempt): void {
+  const { invoices, receipts } = postedDocuments();
+  for (const payment of BIL().payments)
+    if (!payment.void && !receipts.has(payment.id)) attempt(payment.no, () => postReceipt(payment, invoices));
+}
+
+function postedInvoices(): SubscriptionInvoice[] {
+  const { invoices } = postedDocuments();
+  return BIL().invoices.filter(({ id, status }) => status !== 'void' && invoices.has(id));
+}
+
+/** Posts the revenue of each closed month. Returns the months that are done; after a failure, the later ones have to wait. */
+function recogniseMonths(attempt: Attempt, today: string): string[] {
+  const invoices = postedInvoices();
+  const recognised = recognisedRevenue();
+  const entries = monthEntries();
+  const done: string[] = [];
+  for (const month of closedMonths(today)) {
+    const end = monthEnd(month);
+    const isDone = entries.has(month) || BIL().recog[month] === '-';
+    const dated = isDone ? [] : invoices.filter(({ date }) => date <= end);
+    const revenue = dated.flatMap((invoice) => dueRevenue(invoice, [month], recognised));
+    const memo = L('الاعتراف بإيراد اشتراكات شهر ', 'Subscription revenue recognised for ') + monLabel(month, true);
+    if (revenue.length && !attempt(month, () => postRevenue(end, MONTH_REF + month, memo, revenue))) break;
+    done.push(month);
+  }
+  return done;
+}
+
+/** Posts the revenue of invoices that were posted after the month had been closed. */
+function recogniseLateRevenue(attempt: Attempt, recognised: Recognised, closed: readonly string[], today: string): void {
+  const late = postedInvoices().flatMap((invoice) => dueRevenue(invoice, closed, recognised));
+  const memo = L('تسوية إيراد اشتراكات لفترات سابقة', 'Catch-up subscription revenue for prior periods');
+  if (late.length) attempt('REV-ADJ', () => postRevenue(today, 'REV-ADJ', memo, late));
+}
+
+/** Reverses the recognised revenue of credited invoices. */
+function reverseRevenue(attempt: Attempt, recognised: Recognised, today: string): void {
+  const { credits } = postedDocuments();
+  const credited = [...recognised.values()].filter(({ inv, amt }) => amt > 0 && credits.has(inv));
+  const reversed = credited.map((part) => ({ ...part, amt: -part.amt }));
+  const memo = L('عكس إيراد فواتير اشتراك ملغاة', 'Revenue of voided subscription invoices taken back');
+  if (reversed.length) attempt('REV-ADJ', () => postRevenue(today, 'REV-ADJ', memo, reversed));
+}
+
+/** Posts everything that is pending. Each document is posted by itself; a failed one is tried again the next time. */
 export function postPending(today = todayISO()): Posted {
   const posted: Posted = { n: 0, months: [], errs: [] };
-  const attempt = (name: string, post: () => void): boolean => {
+  const attempt: Attempt = (name, post) => {
     try {
       atomic(post);
       posted.n++;
@@ -151,58 +221,22 @@ export function postPending(today = todayISO()): Posted {
       return false;
     }
   };
-  const { invoices, payments, recog } = BIL();
   booksAccounts();
 
-  const before = postedDocuments();
-  // Voided receipts go first: they leave room for credit notes and for other receipts.
-  for (const payment of payments) {
-    const voucher = before.receipts.get(payment.id);
-    if (payment.void && voucher?.status === 'posted')
-      attempt(payment.no, () => cancelVoucher(voucher.id, payment.voidAt ?? today));
-  }
-  // An invoice without an amount, such as one with a discount of 100 percent, has nothing to post.
-  const unposted = invoices.filter((invoice) => invoice.status !== 'void' && !before.invoices.has(invoice.id));
-  for (const invoice of unposted) if (bTotals(invoice).total > 0) attempt(invoice.no, () => postInvoice(invoice));
-  for (const invoice of invoices) {
-    const sale = before.invoices.get(invoice.id);
-    if (invoice.status === 'void' && sale && !before.credits.has(invoice.id))
-      attempt(invoice.no, () => creditInvoice(invoice, sale));
-  }
-  for (const payment of payments)
-    if (!payment.void && !before.receipts.has(payment.id)) attempt(payment.no, () => postReceipt(payment));
+  // Cancelled receipts go first: credit notes and other receipts may need the balance that they release.
+  cancelReceipts(attempt, today);
+  postInvoices(attempt);
+  creditInvoices(attempt);
+  postReceipts(attempt);
 
-  const now = postedDocuments();
+  posted.months = recogniseMonths(attempt, today);
   const recognised = recognisedRevenue();
-  const entries = monthEntries();
-  const booked = invoices.filter(({ id, status }) => status !== 'void' && now.invoices.has(id));
-
-  for (const month of closedMonths(today)) {
-    const end = monthEnd(month);
-    const isDone = entries.has(month) || recog[month] === '-';
-    const revenue = isDone
-      ? []
-      : booked.filter(({ date }) => date <= end).flatMap((invoice) => dueRevenue(invoice, [month], recognised));
-    const memo = L('الاعتراف بإيراد اشتراكات شهر ', 'Subscription revenue recognised for ') + monLabel(month, true);
-    if (revenue.length && !attempt(month, () => postRevenue(end, MONTH_REF + month, memo, revenue))) break;
-    for (const part of revenue) recognised.set(joined(part.inv, month), part);
-    posted.months.push(month);
-  }
-
-  // Months that were closed before an invoice was posted.
-  const late = booked.flatMap((invoice) => dueRevenue(invoice, posted.months, recognised));
-  const lateMemo = L('تسوية إيراد اشتراكات لفترات سابقة', 'Catch-up subscription revenue for prior periods');
-  if (late.length) attempt('REV-ADJ', () => postRevenue(today, 'REV-ADJ', lateMemo, late));
-
-  const back = [...recognised.values()]
-    .filter(({ inv, amt }) => amt > 0 && now.credits.has(inv))
-    .map((part) => ({ ...part, amt: -part.amt }));
-  const backMemo = L('عكس إيراد فواتير اشتراك ملغاة', 'Revenue of voided subscription invoices taken back');
-  if (back.length) attempt('REV-ADJ', () => postRevenue(today, 'REV-ADJ', backMemo, back));
+  recogniseLateRevenue(attempt, recognised, posted.months, today);
+  reverseRevenue(attempt, recognised, today);
   return posted;
 }
 
-/** What the billing records say of the books. */
+/** Marks on the billing records that tell what is posted. */
 interface PostingMarks {
   invoices: Map<string, Pick<SubscriptionInvoice, 'bk' | 'bkVoid' | 'caught'>>;
   payments: Map<string, Pick<SubscriptionPayment, 'bk' | 'bkVoid'>>;
@@ -211,7 +245,7 @@ interface PostingMarks {
 
 const numbered = (document: { id: string; no: string } | undefined) => document && { id: document.id, no: document.no };
 
-/** Reads the marks from the books, for the months that have been gone through. */
+/** The marks that match the books. `months` are those whose revenue is posted. */
 export function postingMarks(months: readonly string[]): PostingMarks {
   const { invoices, credits, receipts } = postedDocuments();
   const recognised = recognisedRevenue();
@@ -234,7 +268,7 @@ export function postingMarks(months: readonly string[]): PostingMarks {
   };
 }
 
-/** Sets fields of a record; tells whether that has changed it. */
+/** Sets fields of a record. Returns whether they have changed. */
 function mark<T extends object>(record: T, fields: Partial<T> | undefined): boolean {
   const next = { ...record, ...fields };
   if (JSON.stringify(next) === JSON.stringify(record)) return false;
@@ -242,9 +276,9 @@ function mark<T extends object>(record: T, fields: Partial<T> | undefined): bool
   return true;
 }
 
-/** Writes the marks on the billing records; tells whether that has changed any. */
+/** Writes the marks on the billing records. Returns whether any has changed. */
 export function writeMarks(marks: PostingMarks): boolean {
-  const { invoices, payments, recog } = BIL();
+  const { invoices, payments, recog } = keepBIL();
   return [
     ...invoices.map((invoice) => mark(invoice, marks.invoices.get(invoice.id))),
     ...payments.map((payment) => mark(payment, marks.payments.get(payment.id))),
