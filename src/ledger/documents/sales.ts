@@ -57,51 +57,68 @@ export const issueSale = operation(
   'issueSale',
   (id: string): Sale =>
     atomic(() => {
-      const d = sale(id);
-      if (d?.status !== 'draft') fail('المستند ليس مسودة', 'Document is not a draft');
-      checkDate(d.date);
-      checkLines(d.lines, true);
-      const note = d.kind === 'cn';
-      const total = docTotals(d);
-      if (!(total.total > 0)) fail('إجمالي المستند يجب أن يكون أكبر من صفر', 'Document total must be greater than zero');
-      const credited = sale(d.orig);
-      if (note) {
-        if (credited && d.date < credited.date)
-          fail('تاريخ الإشعار قبل تاريخ الفاتورة', 'The credit note is dated before its invoice');
-        const balance = credited ? saleBalance(credited) : 0;
-        if (total.total > balance + halfUnit()) {
-          const [ar, en] = receiptsToCancel(credited);
-          fail(
-            `قيمة الإشعار تتجاوز الرصيد المتبقي للفاتورة (${fmt(balance)})${ar}`,
-            `Credit note exceeds the invoice balance (${fmt(balance)})${en}`,
-          );
-        }
-      }
-      const delivery = note ? undefined : stockDoc(d.dn);
-      if (d.dn && !note && delivery?.status !== 'posted') fail('سند التسليم غير صالح', 'Delivery note is not valid');
-      if (delivery?.invoiced) fail('سند التسليم مفوتر من قبل', 'Delivery note is already invoiced');
-      const no = nextNo(note ? 'cn' : 'inv');
-      const posted = postEntry({
-        date: d.date,
-        memo: `${note ? L('إشعار دائن ', 'Credit note ') : L('فاتورة مبيعات ', 'Sales invoice ')}${no} · ${nm(contact(d.ct))}`,
-        ref: no,
-        src: { t: 'sale', id: d.id },
-        lines: saleLines(d, openBooks),
-      });
-      const icv = (S.seq['icv'] ?? 0) + 1;
-      keep(S.seq)['icv'] = icv;
-      const fc = d.fc && { fc: { ...d.fc, lines: withRates(d.fc.lines) } };
-      Object.assign(
-        keep(d),
-        { no, status: 'issued', je: posted.id, issuedAt: nowISO(), icv, uuid: d.uuid || uuid(), lines: withRates(d.lines) },
-        fc,
-      );
-      if (delivery) keep(delivery).invoiced = d.id;
-      if (note && credited) freeDelivery(credited);
-      audit('issue', noun(d.kind), no);
-      return d;
+      const draft = sale(id);
+      if (draft?.status !== 'draft') fail('المستند ليس مسودة', 'Document is not a draft');
+      checkDate(draft.date);
+      checkLines(draft.lines, true);
+      if (!(docTotals(draft).total > 0))
+        fail('إجمالي المستند يجب أن يكون أكبر من صفر', 'Document total must be greater than zero');
+      return draft.kind === 'cn' ? issueCreditNote(draft) : issueInvoice(draft);
     }),
 );
+
+function issueInvoice(draft: Readonly<Sale>): Sale {
+  const delivery = stockDoc(draft.dn);
+  if (draft.dn && delivery?.status !== 'posted') fail('سند التسليم غير صالح', 'Delivery note is not valid');
+  if (delivery?.invoiced) fail('سند التسليم مفوتر من قبل', 'Delivery note is already invoiced');
+
+  const invoice = postSale(draft, nextNo('inv'), L('فاتورة مبيعات ', 'Sales invoice '));
+  if (delivery) keep(delivery).invoiced = invoice.id;
+  return invoice;
+}
+
+function issueCreditNote(draft: Readonly<Sale>): Sale {
+  const invoice = sale(draft.orig);
+  if (invoice && draft.date < invoice.date)
+    fail('تاريخ الإشعار قبل تاريخ الفاتورة', 'The credit note is dated before its invoice');
+  const balance = invoice ? saleBalance(invoice) : 0;
+  if (docTotals(draft).total > balance + halfUnit()) {
+    const [ar, en] = receiptsToCancel(invoice);
+    fail(
+      `قيمة الإشعار تتجاوز الرصيد المتبقي للفاتورة (${fmt(balance)})${ar}`,
+      `Credit note exceeds the invoice balance (${fmt(balance)})${en}`,
+    );
+  }
+
+  const creditNote = postSale(draft, nextNo('cn'), L('إشعار دائن ', 'Credit note '));
+  if (invoice) freeDelivery(invoice);
+  return creditNote;
+}
+
+/** Posts the entry of a checked draft and marks it as issued. `title` begins the memo of the entry. */
+function postSale(draft: Readonly<Sale>, no: string, title: string): Sale {
+  const entry = postEntry({
+    date: draft.date,
+    memo: `${title}${no} · ${nm(contact(draft.ct))}`,
+    ref: no,
+    src: { t: 'sale', id: draft.id },
+    lines: saleLines(draft, openBooks),
+  });
+  const icv = (S.seq['icv'] ?? 0) + 1;
+  keep(S.seq)['icv'] = icv;
+  const issued = Object.assign(keep(draft), {
+    no,
+    status: 'issued',
+    je: entry.id,
+    issuedAt: nowISO(),
+    icv,
+    uuid: draft.uuid || uuid(),
+    lines: withRates(draft.lines),
+    ...(draft.fc && { fc: { ...draft.fc, lines: withRates(draft.fc.lines) } }),
+  } satisfies Partial<Sale>);
+  audit('issue', noun(draft.kind), no);
+  return issued;
+}
 
 /** Allows the delivery of an invoice to be invoiced again after the invoice was credited in full. */
 function freeDelivery(invoice: Readonly<Sale>): void {
