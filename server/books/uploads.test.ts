@@ -276,7 +276,8 @@ describe('what an upload may not do', () => {
   test.each<[who: Role, what: string, work: () => unknown, expected: (number | string)[]]>([
     ['sales', 'a draft invoice', () => saleDraft(), [200]],
     ['sales', 'an invoice issued without the right to post', () => issueSale(saleDraft()), noRight],
-    ['sales', 'a receipt with its entry', () => receipt(), [200]],
+    ['sales', 'a receipt without the right to post', () => receipt(), noRight],
+    ['accountant', 'a receipt with its entry', () => receipt(), [200]],
     ['sales', 'a supplier bill', () => billDraft(), noRight],
     ['sales', 'a journal entry of no document', () => postDraft(journalDraft()), noRight],
     ['sales', 'a supplier', set((d) => Object.assign(d.contacts[1] as object, { ar: 'x' })), noRight],
@@ -319,11 +320,11 @@ describe('what an upload may not do', () => {
     ['store', 'an own scan', set((d) => d.countScans.pop()), [200]],
     ['sales', 'the bank by an entry that a draft names', () => { const one = takeCash('eos', 'cust'); Object.assign(S.sales.at(-1) as object, { notes: one.id }); }, unexplained],
     ['sales', 'the bank by the entry of a receipt', () => { const one = receipt(); one.je = takeCash('voucher', one.id).id; }, unexplained],
-    ['sales', 'a receipt that was corrected before it was sent', () => { const one = receipt(); editVoucher(one.id, { ...one, amount: 5, alloc: [] }); }, [200]],
+    ['accountant', 'a receipt that was corrected before it was sent', () => { const one = receipt(); editVoucher(one.id, { ...one, amount: 5, alloc: [] }); }, [200]],
     ['sales', 'the bank until the day after', () => { const one = takeCash('voucher', 'none'); reverseEntry(one.id, addDays(one.date, 1)); }, noRight],
     ['sales', 'the bank by a receipt without a method', () => { const one = receipt(); one.method = ''; takeBy(one); }, unexplained],
-    ['sales', 'the bank by a receipt below zero', () => { const one = receipt(); one.amount = -10; for (const line of entryBy(one).lines) Object.assign(line, { dr: -line.dr, cr: -line.cr }); }, [422, expect.stringMatching(/has negative amounts$/)]],
-    ['sales', 'the bank by a receipt into an expense', () => { const one = receipt(9); delete one.ct; takeBy(Object.assign(one, { method: '5202', counterAcc: '1102' })); }, [422, 'Choose a cash or bank account']],
+    ['accountant', 'the bank by a receipt below zero', () => { const one = receipt(); one.amount = -10; for (const line of entryBy(one).lines) Object.assign(line, { dr: -line.dr, cr: -line.cr }); }, [422, expect.stringMatching(/has negative amounts$/)]],
+    ['accountant', 'the bank by a receipt into an expense', () => { const one = receipt(9); delete one.ct; takeBy(Object.assign(one, { method: '5202', counterAcc: '1102' })); }, [422, 'Choose a cash or bank account']],
     ['accountant', 'the bank by a bill', () => { const bill = approveBill(billDraft()); for (const { lines } of [bill, entryBy(bill)]) Object.assign(lines[0] as object, { acc: '1102' }); }, [422, 'The lines of an invoice cannot post to a cash or bank account']],
     ['store', 'the bank by an adjustment without lines', () => { const one = postStockDoc({ kind: 'adj', date, wh: 'WH-01', lines: [{ item: 'PIPE', qty: 5, cost: 2 }] }); one.lines = []; takeBy(one); }, unexplained],
     ['hr', 'an employee whose accounts are a number', set((d) => d.employees.push({ id: 'E1', code: 'E1', ar: 'x', en: 'x', accs: -1 } as never)), invalid],
@@ -424,7 +425,8 @@ test('who keeps the ledger gives each asset its own accounts, and changes nothin
 test('who may create but not post pays nobody and writes nothing off', async () => {
   await withRights((right) => !right.endsWith('.post'));
   for (const [work, status] of [
-    [receipt, 200],
+    [saleDraft, 200],
+    [receipt, 403],
     [() => postVoucher({ kind: 'pay', date, method: '1102', ct: 'sup', amount: 10 }), 403],
     [() => postStockDoc({ kind: 'adj', date, wh: 'WH-01', lines: [{ item: 'PIPE', qty: -1 }] }), 403],
   ] as const) {
@@ -475,7 +477,7 @@ describe('a module enters what is its own', () => {
       entries: ['cost', 'rounding'],
       entryLines: ({ cost, rounding }: Record<string, string>) => [cost, rounding].map((je) => ({ je, date, lines: making })),
     });
-    UNGATED.push((list, one) => list === 'sales' && one['ref'] === 'TILL');
+    UNGATED.push((list, id, _, books) => (list === 'sales' && books.find('sales', id)?.ref === 'TILL' ? 'sales' : undefined));
   });
   const making = [
     { acc: '1108', dr: 5 },
@@ -575,10 +577,10 @@ describe('what an upload may do whoever sends it', () => {
       await server.restart();
     };
     await store(JSON.stringify(entry).replace('"dr":5', '"dr":6'));
-    const sales = await open('sales');
-    expect(checkBooks(sales.books)).toHaveLength(1);
-    sales.work(receipt);
-    expect(await sales.send()).toEqual([200]);
+    const accountant = await open('accountant');
+    expect(checkBooks(accountant.books)).toHaveLength(1);
+    accountant.work(receipt);
+    expect(await accountant.send()).toEqual([200]);
     await store(JSON.stringify(entry));
     await held();
   });
@@ -648,7 +650,7 @@ describe('the audit trail and the counters', () => {
   });
 
   test('work from a device with a wrong clock is stored, and the trail has the time of the server', async () => {
-    const page = await open('sales');
+    const page = await open('accountant');
     const present = now;
     setClock(() => now++ - 20 * 365 * 86_400_000);
     const { id } = page.work(() => receipt());
@@ -661,7 +663,7 @@ describe('the audit trail and the counters', () => {
   });
 
   test('a counter rises by what the upload needs', async () => {
-    const page = await open('sales');
+    const page = await open('accountant');
     const { jv = 0 } = page.books.seq;
     page.work(receipt);
     Object.assign(page.books.seq, { inv: Number.MAX_SAFE_INTEGER - 1, jv: jv + 1 });

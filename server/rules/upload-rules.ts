@@ -2,7 +2,7 @@ import type { RefusedRecord } from '../../src/cloud/contract.ts';
 import type { Changeset, RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
 import { cjs } from '../../src/cloud/merging/hash.rules.ts';
 import { fail, ltr, TErr } from '../../src/kernel/texts.ts';
-import { type AnyRecord, type Books, keyIn, type ListName } from '../../src/ledger/books.ts';
+import { type AnyRecord, type Books, keyIn, type ListName, withSettings } from '../../src/ledger/books.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
 import { COLLECTIONS, collectionOf, UNGATED } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
@@ -31,16 +31,17 @@ type Check = (change: RecordChange, context: Context) => void;
 
 const isValid = (record: AnyRecord | undefined): boolean => !!record?.['status'] && !isDraft(record);
 
-const checkPosting: Check = ({ list, before, after }, { booksAfter, rights: { can, approves } }) => {
+const checkPosting: Check = ({ list, before, after }, { booksBefore, booksAfter, rights: { can, approves } }) => {
   const { gate, isThrough = isValid } = collectionOf(list) ?? {};
   const module = typeof gate === 'function' ? after && gate(after) : gate;
   if (!module || !after || !isThrough(after as never) || (before && isThrough(before as never))) return;
   // Only manual entries are posted by themselves; the others are checked with their documents.
   if (list === 'entries' && (after as unknown as JournalEntry).src?.t !== 'manual') return;
-  const isUngated =
-    UNGATED.some((test) => test(list, after as AnyRecord)) ||
-    (list === 'entries' && isRevaluation(after as unknown as JournalEntry, booksAfter));
-  const isFree = isUngated && can(`${module}.create`);
+  const owners = withSettings(booksAfter.settings, () =>
+    UNGATED.map((ownerOf) => ownerOf(list, String(after['id']), booksBefore, booksAfter)),
+  );
+  if (list === 'entries' && isRevaluation(after as unknown as JournalEntry, booksAfter)) owners.push('gl');
+  const isFree = owners.some((owner) => owner && can(`${owner}.create`));
   if (!isFree && !can(`${module}.post`) && !approves(module)) throw notYours();
 };
 

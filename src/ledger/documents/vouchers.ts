@@ -11,7 +11,7 @@ import { fmt, halfUnit, r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { DUES, duesOf, linksOf, paidOf, paidParts } from '../posting/dues.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
-import { voucherLines } from '../posting/voucher-entry.ts';
+import { HIGH_FEE, isFeeLower, voucherLines } from '../posting/voucher-entry.ts';
 import type { Bill, Sale, Voucher, VoucherAlloc, VoucherLine } from '../records.ts';
 import { billBalance } from './bills.ts';
 import { saleBalance } from './sales.ts';
@@ -81,6 +81,7 @@ export const postVoucher = operation(
       const amount = v.ct || !v.lines?.length ? r2(Number(v.amount) || 0) : sum(v.lines, (line) => r2(line.amt));
       if (!(amount > 0)) fail('المبلغ يجب أن يكون أكبر من صفر', 'Amount must be greater than zero');
       if (Number(v.fee) < 0) fail('الرسوم البنكية لا تكون سالبة', 'A bank fee cannot be negative');
+      if (!isFeeLower(v.fee, amount)) fail(...HIGH_FEE);
       if (!acc(v.method)?.cash) fail('اختر الصندوق أو البنك', 'Choose a cash or bank account');
       const party = v.ct ? (contact(v.ct) ?? fail('الطرف غير موجود', 'Party not found')) : undefined;
       if (party && receipt && party.kind !== 'customer') fail('سند القبض يكون من عميل', 'A receipt must be from a customer');

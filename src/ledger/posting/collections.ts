@@ -138,8 +138,7 @@ export const COLLECTIONS: Collection[] = [
       const module = kind === 'pay' ? 'purch' : 'sales';
       return loan ? [module, 'hr'] : [module];
     },
-    // No gate for receipts: a sale at the till creates one with just the right to create sales.
-    gate: ({ kind, loan }) => (loan ? 'hr' : kind === 'pay' ? 'purch' : undefined),
+    gate: ({ kind, loan }) => (loan ? 'hr' : kind === 'pay' ? 'purch' : 'sales'),
     lasting: {},
     posts: ['voucher'],
     entryLines: posting(voucherLines),
@@ -151,7 +150,7 @@ export const COLLECTIONS: Collection[] = [
     numbered: 'no',
     // Bills change the goods receipts that they bill, and sales at the till create deliveries.
     modules: (kind) => (kind === 'grn' ? ['inv', 'purch'] : kind === 'dn' ? ['inv', 'sales'] : ['inv']),
-    gate: ({ kind }) => (kind === 'dn' ? undefined : 'inv'),
+    gate: 'inv',
     lasting: { lines: ['lot', 'exp'] },
     posts: ['stock'],
     entryLines: posting(stockLines),
@@ -216,8 +215,11 @@ export const OPEN_SETTINGS: Record<string, Modules> = {
   permVEdit: ANY_MODULE,
 };
 
-/** Tests for documents that a module posts without the approval gate, for which the right to create them is enough. */
-export const UNGATED: ((list: string, record: Readonly<Record<string, unknown>>) => boolean)[] = [];
+/**
+ * Documents that a module posts without the approval gate. Each function gives the module whose right to create is
+ * enough for the new record, if it is such a document.
+ */
+export const UNGATED: ((list: string, id: string, booksBefore: Books, booksAfter: Books) => DocumentModule | undefined)[] = [];
 
 /** Adds missing lists to a document, so that other code can rely on them. */
 export function ensureCollections(d: CompanyData): CompanyData {

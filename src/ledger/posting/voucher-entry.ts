@@ -5,6 +5,14 @@ import type { LineInput, Voucher } from '../records.ts';
 import { counterLinesOf } from './dues.ts';
 import { side } from './entry-lines.ts';
 
+/** Why a voucher is refused whose bank fee is not lower than its amount. */
+export const HIGH_FEE = [
+  'الرسوم البنكية يجب أن تكون أقل من مبلغ السند',
+  'The bank fee must be lower than the amount of the voucher',
+] as const;
+
+export const isFeeLower = (fee: number | undefined, amount: number): boolean => !fee || r2(fee) < amount;
+
 /** The entry lines of a receipt. For a payment, debits and credits are swapped, except for the bank fee. */
 export function voucherLines(v: Readonly<Voucher>, books: Books): LineInput[] {
   const receipt = v.kind === 'rcpt';

@@ -2,6 +2,7 @@ import { addSum, joined, parted } from '../books.ts';
 import { fmt, halfUnit, r2, sum } from '../money.ts';
 import { DUES, type Due, duesOf } from '../posting/dues.ts';
 import { docTotals } from '../posting/lines.ts';
+import { HIGH_FEE, isFeeLower } from '../posting/voucher-entry.ts';
 import { addBookRule } from './book-rules.ts';
 
 /** Limits for payments, credit notes and invoicing. */
@@ -60,6 +61,16 @@ addBookRule('allocation', {
     const by = r2(sum(alloc, (part) => part.amt) - amount - fxAdj);
     if (by <= halfUnit()) return undefined;
     return { ar: `المبالغ الموزعة في السند ${no} أكبر من مبلغه`, en: `Amounts allocated by voucher ${no} exceed it`, by };
+  },
+});
+
+addBookRule('fee', {
+  touches: { vouchers: ({ id }) => [id] },
+  check(id, books) {
+    const voucher = books.find('vouchers', id);
+    if (voucher?.status !== 'posted' || isFeeLower(voucher.fee, voucher.amount)) return undefined;
+    const [ar, en] = HIGH_FEE;
+    return { ar, en, by: voucher.fee };
   },
 });
 

@@ -1,7 +1,8 @@
-import { curDP, halfUnit, r2 } from '../../ledger/money.ts';
+import type { Books } from '../../ledger/books.ts';
+import { curDP, halfUnit, r2, SAME_QTY } from '../../ledger/money.ts';
 import { UNGATED } from '../../ledger/posting/collections.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
-import type { DocTotals, Sale, SaleLine } from '../../ledger/records.ts';
+import type { DocTotals, Sale, SaleLine, StockDoc, Voucher } from '../../ledger/records.ts';
 
 /** The point of sale: what a cart comes to and how it is paid. */
 
@@ -54,9 +55,6 @@ declare module '../../ledger/records.ts' {
   }
 }
 
-// A sale at the till is issued at once, without approval.
-UNGATED.push((list, record) => list === 'sales' && record['kind'] === 'inv' && record['pos'] === true && !!record['posPay']);
-
 /** The lines as they are invoiced: a discount on the whole cart replaces those of the lines. */
 export const discounted = (cart: readonly CartLine[], disc: number): CartLine[] =>
   disc > 0 ? cart.map((line) => ({ ...line, disc })) : [...cart];
@@ -81,3 +79,39 @@ export function readyAmounts(total: number): number[] {
 }
 
 export const isTillSale = (sale: Readonly<Sale>): boolean => !!sale.pos && sale.kind === 'inv' && sale.status === 'issued';
+
+/** A new sale at the till that is paid in full: nobody could have paid it before it was issued. */
+const isPaidSale = (id: string, booksBefore: Books, booksAfter: Books): boolean => {
+  const sale = booksAfter.find('sales', id);
+  return !!sale && isTillSale(sale) && !booksBefore.find('sales', id) && booksAfter.sum('open', id) <= halfUnit();
+};
+
+/** The invoice that a receipt at the till pays. All of the money goes to it. */
+function paidBy({ kind, pos, ct, amount, alloc = [], fee, fxAdj }: Readonly<Voucher>): string | undefined {
+  const [part, ...others] = alloc;
+  const isWhole = part?.amt === amount && !others.length && !fee && !fxAdj;
+  return kind === 'rcpt' && pos && ct && isWhole ? part.doc : undefined;
+}
+
+/** Whether the delivery holds the goods of the invoice, and no more of them. */
+function deliversGoodsOf({ dn, lines: sold }: Readonly<Sale>, { id, kind, lines }: Readonly<StockDoc>): boolean {
+  const quantity = (all: readonly { item?: string; qty: number }[], item: string): number =>
+    all.reduce((total, line) => total + (line.item === item ? line.qty : 0), 0);
+  return kind === 'dn' && dn === id && lines.every(({ item }) => quantity(lines, item) <= quantity(sold, item) + SAME_QTY);
+}
+
+/** The sale at the till to which a new record belongs, if any. */
+function tillSaleOf(list: string, id: string, books: Books): string | undefined {
+  if (list === 'sales') return id;
+  if (list === 'vouchers') return paidBy(books.find('vouchers', id) as Voucher);
+  if (list !== 'stockDocs') return undefined;
+  const delivery = books.find('stockDocs', id) as StockDoc;
+  const invoice = books.find('sales', delivery.invoiced ?? '');
+  return invoice && deliversGoodsOf(invoice, delivery) ? invoice.id : undefined;
+}
+
+// A sale at the till is issued at once, without approval, with its receipts and the delivery of its goods.
+UNGATED.push((list, id, booksBefore, booksAfter) => {
+  const sale = tillSaleOf(list, id, booksAfter);
+  return sale && isPaidSale(sale, booksBefore, booksAfter) ? 'sales' : undefined;
+});
