@@ -4,7 +4,7 @@ import { operation } from '../../kernel/operation.ts';
 import { slot } from '../../kernel/slot.ts';
 import { S } from '../../kernel/state.ts';
 import { errMsg, L, type Named, nm, TErr } from '../../kernel/texts.ts';
-import type { AnyRecord } from '../../ledger/books.ts';
+import { type AnyRecord, withSettings } from '../../ledger/books.ts';
 import { sum } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
@@ -64,13 +64,15 @@ function describe({ list, before, after }: RecordChange, { contacts, employees }
   return html.join(parts, ' · ');
 }
 
-const linesOf = (changeset: Changeset, books: CompanyData): Html[] => [
-  ...documentsIn(changeset).map((change) => describe(change, books)),
-  ...changeset.members.map(({ name }) => {
-    const route = ROUTES.get(name) ?? ROUTES.get('setup');
-    return html`${L(route?.ar ?? '', route?.en ?? '')}`;
-  }),
-];
+/** The books may be closed by now: the operator's console works without an open company. */
+const linesOf = (changeset: Changeset, books: CompanyData): Html[] =>
+  withSettings(books.settings, () => [
+    ...documentsIn(changeset).map((change) => describe(change, books)),
+    ...changeset.members.map(({ name }) => {
+      const route = ROUTES.get(name) ?? ROUTES.get('setup');
+      return html`${L(route?.ar ?? '', route?.en ?? '')}`;
+    }),
+  ]);
 
 /** The message shows at most so many lines, and the number of the others. */
 const LINES = 50;
@@ -103,6 +105,9 @@ const CONFLICT = { ar: 'عدّل مستخدم آخر السجل نفسه', en: '
  */
 export const redoLost = operation('redoLost', (lost: Lost): Lost | undefined => lost);
 
+/** Whether background work does the lost work again by itself, so that the user has nothing to do. */
+export const isRepeated = operation('isRepeated', (_lost: Lost): boolean => false);
+
 /** What is still lost after the work was repeated, with the reason if that was refused. */
 function stillLost(lost: Lost): Lost | undefined {
   try {
@@ -123,7 +128,10 @@ function closeLost(lost: readonly Lost[]): void {
 
 /** Tells the user which changes were taken back, and why. `before` is the document that still had them. */
 export function tellLost(all: readonly Lost[], before: CompanyData): void {
-  const lost = before.created === S.created ? all.flatMap((changes) => stillLost(changes) ?? []) : all;
+  const isOpen = S?.created === before.created;
+  const lost = all
+    .filter((changes) => !isRepeated(changes))
+    .flatMap((changes) => (isOpen ? (stillLost(changes) ?? []) : changes));
   if (!lost.length) return;
   countLoss();
   LOST();

@@ -1,3 +1,4 @@
+import { isRepeated } from '../../cloud/sync/lost-work.ts';
 import { L } from '../../kernel/texts.ts';
 import { closeModal } from '../../shell/dialog.ts';
 import { refresh } from '../../shell/frame.ts';
@@ -11,7 +12,7 @@ import { enteredPayment, enteredRenewal, payForm, redrawSummary, renewForm } fro
 import { billingBlock } from './billing-lists.ts';
 import { enteredSeller } from './billing-setup.ts';
 import { invView } from './invoice-view.ts';
-import { autoSync, createBooks, nameBooks, openMyCompany, syncBooks } from './own-books-sync.ts';
+import { autoSync, createBooks, isPostedByOther, nameBooks, openMyCompany, syncBooks } from './own-books-sync.ts';
 
 /** The billing screens of the operator's console. */
 
@@ -32,6 +33,7 @@ async function changeBilling<T>(work: () => T, told: (result: T) => string): Pro
 const documents = (n: number): string => `${n}${L(' مستند', ' documents')}`;
 
 export function install(): void {
+  isRepeated.wrap('billing', (earlier) => (lost) => isPostedByOther(lost) || earlier(lost));
   SUBSCRIBER_BLOCKS.add('billing', (tenant) => (tenant.internal ? undefined : billingBlock(tenant)));
   ON.add({ rncalc: redrawSummary });
   ACT.add(null, {

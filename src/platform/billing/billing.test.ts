@@ -26,7 +26,7 @@ import { subInvTLV, subscriptionSheet } from './subscription-sheet.ts';
 
 const tenant = (): TenantRecord => PLAT?.tenants[0] as TenantRecord;
 const issue = (options: Partial<InvoiceOptions> = {}) =>
-  issueSubInvoice(tenant(), { from: '2026-01-01', to: '2026-12-31', price: 100, ...options });
+  issueSubInvoice(tenant(), { from: '2026-01-01', to: '2026-12-31', price: 100, kind: 'extra', ...options });
 const pay = (amount: number, inv?: string) => recordSubPayment(SUBSCRIBER, { amount, date: '2026-07-15', ...(inv && { inv }) });
 
 beforeEach(() => openPlatform());
@@ -76,6 +76,17 @@ describe('an invoice', () => {
     expect([BIL().seq.inv, BIL().invoices, PLAT?.audit]).toEqual([0, [], []]);
   });
 
+  test('covers a term of the subscription only once', () => {
+    const { id } = issue({ kind: 'new' });
+    const renew = () => issue({ kind: 'renew', from: '2026-12-31', to: '2027-12-30' });
+    expect(renew).toThrow('Invoice TINV-00001 covers the subscription up to 2026-12-31');
+    issue({ kind: 'renew', from: '2027-01-01', to: '2027-12-31' });
+    issue({ kind: 'upgrade' });
+    voidSubInvoice(id);
+    expect(renew).toThrow('Invoice TINV-00002');
+    issue({ kind: 'renew' });
+  });
+
   test('takes the next number, and is overdue the day after its due date', () => {
     const invoice = issue({ date: '2026-07-01' });
     expect(invoice).toMatchObject({ no: 'TINV-00001', due: '2026-07-08', qty: 12, vatRate: 15, cur: 'SAR', status: 'issued' });
@@ -112,6 +123,7 @@ test('a receipt pays the chosen invoice, then the oldest; the rest is credit', (
   ]);
   expect([bBal(january), tenantBal(SUBSCRIBER)]).toEqual([0, -200]);
   expect(() => pay(0)).toThrow('Amount must be greater than zero');
+  expect(() => pay(300, february.id)).toThrow('Invoice TINV-00002 is already paid or void');
 });
 
 test.each([

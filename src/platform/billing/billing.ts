@@ -37,6 +37,9 @@ export const BKIND = {
   extra: { ar: 'خدمات إضافية', en: 'Extra services' },
 };
 
+/** The kinds of invoices for a subscription's term. */
+const TERMS = ['new', 'renew'];
+
 /** The billing part of the platform store, with defaults where an older store lacks something. For changes, see `keepBIL`. */
 export function BIL(): Readonly<PlatformBilling> {
   const { seller = newSeller(), ...billing }: Partial<PlatformBilling> = PLAT?.billing ?? {};
@@ -188,12 +191,31 @@ export function bNo(kind: 'inv' | 'rv'): string {
 
 const operator = (): string => OWNER?.username ?? 'system';
 
+/** Refuses to bill the subscription twice for the same days. Upgrades and extra services come on top. */
+function checkTerm(tid: string, { from, to, kind = 'renew' }: InvoiceOptions): void {
+  if (!TERMS.includes(kind)) return;
+  const billed = BIL().invoices.find(
+    (invoice) =>
+      invoice.tid === tid &&
+      invoice.status !== 'void' &&
+      TERMS.includes(invoice.kind) &&
+      invoice.from <= to &&
+      invoice.to >= from,
+  );
+  if (billed)
+    fail(
+      `الفاتورة ${billed.no} تغطي الاشتراك حتى ${ltr(billed.to)}. غيّر الفترة أو نوع الفاتورة`,
+      `Invoice ${billed.no} covers the subscription up to ${billed.to}. Change the period or the invoice type`,
+    );
+}
+
 export type InvoiceOptions = Pick<SubscriptionInvoice, 'from' | 'to'> &
   Partial<Omit<SubscriptionInvoice, 'id' | 'no' | 'tid' | 'status' | 'created' | 'by'>>;
 
 export function issueSubInvoice(tenant: TenantRecord, options: InvoiceOptions): SubscriptionInvoice {
   const { from, to, disc = 0 } = options;
   if (!isDate(from) || !isDate(to) || to < from) fail('فترة الفاتورة غير صحيحة', 'Invalid invoice period');
+  checkTerm(tenant.id, options);
   const qty = options.qty ?? monthsOf(from, to);
   const price = options.price ?? toBill(tenant.price ?? 0);
   if (!(qty > 0 && price > 0)) fail('السعر والمدة يجب أن يكونا أكبر من صفر', 'Price and term must be greater than zero');
@@ -257,6 +279,9 @@ export function recordSubPayment(tid: string, { date, method, ref, inv, ...optio
   const amount = cents(Number(options.amount) || 0);
   if (!(amount > 0)) fail('المبلغ يجب أن يكون أكبر من صفر', 'Amount must be greater than zero');
   if (!isDate(date)) fail('التاريخ غير صالح', 'Invalid date');
+  const invoice = BIL().invoices.find(({ id }) => id === inv);
+  if (invoice && bBal(invoice) <= HALF_CENT)
+    fail(`الفاتورة ${invoice.no} مسددة أو ملغاة`, `Invoice ${invoice.no} is already paid or void`);
 
   const payment: SubscriptionPayment = {
     id: uid(),

@@ -1,3 +1,4 @@
+import type { Lost } from '../../cloud/merging/replica.rules.ts';
 import { keep, tryOut } from '../../kernel/atomic.ts';
 import { nowISO } from '../../kernel/clock.ts';
 import { uid } from '../../kernel/random.ts';
@@ -58,6 +59,12 @@ export const syncBooks = (): Promise<Posted> =>
     if (failure) toast(L('تعذر ترحيل: ', 'Could not post: ') + failure, true);
     return posted;
   });
+
+const POSTED = ['platTid', 'subInvoice', 'subReceipt', 'subRevenue'];
+
+/** Whether another operator was faster with a posting of the billing. `syncBooks` then finds it in the books. */
+export const isPostedByOther = ({ changeset: { records } }: Lost): boolean =>
+  records.some(({ before, after }) => !before && POSTED.some((field) => after?.[field]));
 
 /** Posts in the background after a change of the billing. A failure doesn't undo that change. */
 export async function autoSync(): Promise<void> {

@@ -28,6 +28,7 @@ const issue = (options: Partial<InvoiceOptions> = {}) =>
     to: '2026-12-31',
     price: 100,
     date: '2026-01-01',
+    kind: 'extra',
     ...options,
   });
 const pay = (amount: number) => recordSubPayment(SUBSCRIBER, { amount, date: '2026-07-15' });

@@ -1,0 +1,21 @@
+import { expect, test, vi } from 'vitest';
+import { setS } from '../../kernel/state.ts';
+import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
+import { openCompany } from '../../ledger/testing/testing.ts';
+import type { Lost } from '../merging/replica.rules.ts';
+import { announce } from '../notices.ts';
+import { tellLost } from './lost-work.ts';
+
+vi.mock('../notices.ts');
+vi.stubGlobal('document', { getElementById: () => null });
+
+test('work lost in books that are closed by now is named with party, amount and reason', () => {
+  const books = openCompany();
+  const lines = [{ desc: 'Work', qty: 1, price: 100, tax: 'S', acc: '4101' }];
+  const after = issueSale(saveSale({ ct: 'cust', date: '2026-07-01', lines }).id);
+  const reason = { ar: 'مفوترة', en: 'Already billed' };
+  setS(null);
+  tellLost([{ changeset: { records: [{ list: 'sales', after }], members: [], audit: [] }, reason } as unknown as Lost], books);
+  const [notice] = vi.mocked(announce).mock.calls[0] ?? [];
+  expect(String(notice?.body).replace(/<[^>]*>|\s+/g, ' ')).toMatch(/INV-00001 · Customer · +115\.00.*Already billed/);
+});
