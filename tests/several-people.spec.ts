@@ -1,7 +1,6 @@
 import { type Browser, type BrowserContext, expect, type Page, test } from '@playwright/test';
 import { Page as BooksPage } from '../server/testing/page.ts';
 import { visitor } from '../server/testing/seed.ts';
-import { dupNumbers } from '../src/cloud/merging/numbers.rules.ts';
 import { S, type User } from '../src/kernel/state.ts';
 import { todayISO } from '../src/ledger/dates.ts';
 import type { CompanyData } from '../src/ledger/records.ts';
@@ -104,7 +103,7 @@ test('three people, a broken network and a killed server end with the same sound
     }).toPass({ timeout: 20_000 });
     const answer = await first.context.request.get(`${server.url}/api/companies/Cdemo01`);
     const { data } = (await answer.json()) as { data: CompanyData };
-    expect([checkBooks(data), dupNumbers(data)]).toEqual([[], null]);
+    expect(checkBooks(data)).toEqual([]);
     const texts = [...data.sales.flatMap((one) => one.lines.map((line) => line.desc)), ...data.vouchers.map((one) => one.memo)];
     expect(made.filter((text) => texts.filter((one) => one === text).length !== 1)).toEqual([]);
     for (const { page } of people) await expect(page.locator('#notice')).toHaveCount(0);

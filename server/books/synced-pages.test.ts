@@ -1,6 +1,5 @@
 import { setImmediate } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { dupNumbers } from '../../src/cloud/merging/numbers.rules.ts';
 import { setClock } from '../../src/kernel/clock.ts';
 import { seeded, setRandom } from '../../src/kernel/random.ts';
 import { listOf, S, type User } from '../../src/kernel/state.ts';
@@ -93,7 +92,7 @@ test.each(SEEDS)(
     for (let round = 0; round < 2; round++) for (const page of pages) expect(await page.exchange()).toBe(true);
 
     const [{ books }] = pages as [SyncedPage];
-    expect([checkBooks(books), dupNumbers(books)]).toEqual([[], null]);
+    expect(checkBooks(books)).toEqual([]);
     const there = idsIn(books);
     expect(there.size).toBeGreaterThan(STEPS / 5);
     for (const [page, ids] of made) {

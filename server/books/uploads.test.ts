@@ -1,6 +1,5 @@
 import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { merge3 } from '../../src/cloud/merging/merge.rules.ts';
-import { dupNumbers } from '../../src/cloud/merging/numbers.rules.ts';
 import { deleteLease, saveLease } from '../../src/extensions/leases/leases.ts';
 import { applyAddon } from '../../src/industries/ind.rules.ts';
 import { saveStorageDoc, wPost } from '../../src/industries/storage/storage-documents.ts';
@@ -120,7 +119,7 @@ expect([await first.send(), first.refused]).toEqual([[200], []]);
 /** What the server holds, which must be sound. */
 async function held(): Promise<CompanyData> {
   const { books } = await open('admin');
-  expect([checkBooks(books), dupNumbers(books)]).toEqual([[], null]);
+  expect(checkBooks(books)).toEqual([]);
   return books;
 }
 

@@ -116,5 +116,3 @@ export function createCopies() {
     },
   };
 }
-
-export type Copies = ReturnType<typeof createCopies>;

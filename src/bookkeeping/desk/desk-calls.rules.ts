@@ -1,4 +1,3 @@
-import type { Body } from '../../cloud/contract.ts';
 import type { PlatformAccountant } from '../clients.rules.ts';
 import type { BkSummary } from '../records/summary.rules.ts';
 
@@ -18,5 +17,3 @@ declare module '../../cloud/contract.ts' {
     'POST /api/owner/staff/:id/active': { body: { active: boolean }; reply: PlatformReply };
   }
 }
-
-export type NewAccountant = Body<'POST /api/owner/staff'>;

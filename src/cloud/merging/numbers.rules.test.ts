@@ -10,7 +10,7 @@ import { postStockDoc } from '../../ledger/stock/stock.ts';
 import { openCompany } from '../../ledger/testing/testing.ts';
 import type { Changeset } from './changesets.rules.ts';
 import { cclone } from './hash.rules.ts';
-import { dupNumbers, recode, renumber } from './numbers.rules.ts';
+import { recode, renumber } from './numbers.rules.ts';
 import { buildPatch } from './patch.rules.ts';
 
 const date = '2026-07-01';
@@ -107,12 +107,6 @@ test.each<[what: string, list: string, theirs: object, mine: object, expected: o
   const changes: Changeset = { records: [{ list, after: { ...mine } }], members: [], audit: [], seq: { inv: 1, icv: 1 } };
   const { records } = renumber(changes, books, { inv: 1, icv: 1 }).changes;
   expect(records).toEqual([{ list, after: expected }]);
-});
-
-test('a number that occurs twice in a list is found', () => {
-  const sales = [sale('a', 'INV-00001', 1), { ...sale('b', 'INV-00001', 2), kind: 'cn' }, sale('c', 'INV-00001', 3)];
-  expect(dupNumbers({ ...base, sales: sales.slice(0, 2) } as unknown as CompanyData)).toBeNull();
-  expect(dupNumbers({ ...base, sales } as unknown as CompanyData)).toBe('sales:INV-00001');
 });
 
 test('an entry follows the new number of what its document belongs to', () => {

@@ -1,24 +1,12 @@
-import { listOf } from '../../kernel/state.ts';
 import { type AnyRecord, type Books, keyIn } from '../../ledger/books.ts';
-import { COLLECTIONS, collectionOf } from '../../ledger/posting/collections.ts';
-import type { CompanyData, EntrySource, NumberSeq } from '../../ledger/records.ts';
+import { collectionOf } from '../../ledger/posting/collections.ts';
+import type { EntrySource, NumberSeq } from '../../ledger/records.ts';
 import { numbersOf } from '../../ledger/rules/entry-rules.ts';
 import { codesOf, followingBarcode, isInternal, mapBarcodes } from '../../output/item-barcodes.rules.ts';
 import type { Changeset, RecordChange } from './changesets.rules.ts';
 import { cjs } from './hash.rules.ts';
 
 /** Gives new document numbers, codes and barcodes when several people create records at the same time. */
-
-/** The first number that occurs twice in a list, with its list: "sales:INV-00012". */
-export function dupNumbers(doc: CompanyData): string | null {
-  for (const { name, numbered } of COLLECTIONS) {
-    const seen = new Set<string>();
-    for (const record of numbered ? listOf<AnyRecord>(doc, name) : [])
-      for (const key of numbersOf(name, record))
-        if (seen.size === seen.add(key).size) return `${name}:${record[numbered as 'no']}`;
-  }
-  return null;
-}
 
 /** A number or code that was taken, and the one that replaces it. */
 export interface Renumbering {

@@ -4,10 +4,10 @@ import { addAsset } from '../assets/assets.ts';
 import { runDepreciation } from '../assets/depreciation.ts';
 import { disposeAsset } from '../assets/disposal.ts';
 import { reverseEntry } from '../posting/posting.ts';
-import type { CompanyData } from '../records.ts';
+import type { CompanyData, Sale } from '../records.ts';
 import { addMove, cancelStockDoc, postStockDoc } from '../stock/stock.ts';
 import { openCompany, post } from '../testing/testing.ts';
-import { checkBooks, newFaults } from './check-books.ts';
+import { checkBooks } from './check-books.ts';
 
 beforeEach(() => {
   openCompany();
@@ -43,6 +43,14 @@ test('sound books have no fault, whatever drafts hold', () => {
     lines: [{ acc: '?', dr: 1, cr: 0, proj: '', cc: '', ct: '', note: '' }],
   });
   expect(checkBooks(S)).toEqual([]);
+});
+
+test('a credit note may have the number of an invoice, another invoice may not', () => {
+  const draft: Omit<Sale, 'id' | 'kind'> = { no: 'X-1', status: 'draft', ct: 'cust', date: '2026-01-05', lines: [], created: '' };
+  S.sales.push({ ...draft, id: 'a', kind: 'inv' }, { ...draft, id: 'b', kind: 'cn' });
+  expect(checkBooks(S)).toEqual([]);
+  S.sales.push({ ...draft, id: 'c', kind: 'inv' });
+  expect(checkBooks(S)).toMatchObject([{ code: 'number', en: 'Duplicate number: X-1' }]);
 });
 
 const first = (d: CompanyData) => d.entries[0] as CompanyData['entries'][0];
@@ -83,13 +91,4 @@ test.each<[string, string[], (d: CompanyData) => void]>([
       .map((fault) => fault.code)
       .sort(),
   ).toEqual(codes.toSorted());
-});
-
-test('only what an upload adds is new', () => {
-  first(S).date = '';
-  const before = checkBooks(S);
-  expect(newFaults(before, checkBooks(S))).toEqual([]);
-  S.moves.pop();
-  S.moves.pop();
-  expect(newFaults(before, checkBooks(S))).toMatchObject([{ code: 'stock', en: 'Stock moves do not match document TRF-00001' }]);
 });

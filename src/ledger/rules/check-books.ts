@@ -5,7 +5,7 @@ import type { CompanyData } from '../records.ts';
 import { BOOK_RULES } from './book-rules.ts';
 import './rules.ts';
 
-/** A fault in a company's books. Code and reference identify it, so that two lists can be compared. */
+/** A fault in a company's books. */
 export interface Fault {
   /** The name of the broken rule; `key` for a record that occurs twice. */
   code: string;
@@ -13,12 +13,6 @@ export interface Fault {
   ref: string;
   ar: string;
   en: string;
-}
-
-/** The faults that are not in the earlier list. */
-export function newFaults(before: readonly Fault[], after: readonly Fault[]): Fault[] {
-  const known = new Set(before.map((fault) => `${fault.code} ${fault.ref}`));
-  return after.filter((fault) => !known.has(`${fault.code} ${fault.ref}`));
 }
 
 /** All faults in a company's books: checks every rule for every key in the document. */

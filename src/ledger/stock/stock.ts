@@ -124,8 +124,6 @@ export const mvx = (from: Tracking & { bin2?: string }, destination = false): Tr
   };
 };
 
-export const stockDocTotal = (d: Pick<StockDoc, 'lines'>): number => sum(d.lines, (line) => line.value);
-
 /** A line's share in the total of its document. Negative for shortages. */
 export const countedValue = (line: StockDocLine): number => (line.qty > 0 ? 1 : -1) * (line.value ?? 0);
 

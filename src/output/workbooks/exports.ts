@@ -141,9 +141,6 @@ export function install(): void {
   // These export what is already on screen.
   ACT.add(null, {
     xlview: exportView,
-    // Aliases used by the lists of parties and of sales.
-    csvc: exportView,
-    csvsales: exportView,
     repcsv: exportReport,
   });
   ACT.add('gl.view', {

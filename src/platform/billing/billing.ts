@@ -69,7 +69,6 @@ export const USD_FX = 3.75;
 
 /** The currency of the subscribers' fees. */
 export const PLAT_CUR = (): string => PLAT?.cur || 'SAR';
-export const curLbl = (): string => (PLAT_CUR() === 'USD' ? 'USD' : 'SAR');
 export const toSAR = (amount: number): number =>
   PLAT_CUR() === 'USD' ? cents((Number(amount) || 0) * USD_FX) : Number(amount) || 0;
 export const sellerAE = (): boolean => BIL().seller.country === 'AE';

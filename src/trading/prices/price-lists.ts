@@ -9,8 +9,6 @@ import { isLive, listPrice, type PriceList, type PriceListRow } from './price-li
 
 /** Looks up prices in price lists, and saves them with their customers. */
 
-export const PLS = (): readonly PriceList[] => S.priceLists;
-
 export const plist = (id: string | undefined): PriceList | undefined => S.priceLists.find((list) => list.id === id);
 
 /** The price of an item for a customer before VAT; nothing when the customer has no list or the list has no price. */
