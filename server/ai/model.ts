@@ -53,7 +53,7 @@ const replyForm = z.object({
   ),
 });
 
-export const aiOff = (): Refusal =>
+const aiOff = (): Refusal =>
   new Refusal(422, 'الذكاء الاصطناعي غير مفعّل على المنصة بعد.', 'AI is not switched on for the platform yet.', {
     code: 'ai_off',
   });

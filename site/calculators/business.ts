@@ -35,7 +35,7 @@ function formatFor(currency: string): Format {
 class InvalidInput extends Error {}
 
 /** Whole units that cover an amount. Prices such as 0.30 - 0.20 are slightly off, which must not add a unit. */
-export const unitsFor = (amount: number, contribution: number): number => {
+const unitsFor = (amount: number, contribution: number): number => {
   const units = amount / contribution;
   return Math.ceil(units - Math.min(units * 1e-9, 0.01));
 };
@@ -98,7 +98,7 @@ function cashRunway({ cash = 0, inflows = 0, outflows = 0 }: Inputs, { money, nu
   };
 }
 
-export const CALCULATORS = { 'break-even': breakEven, margin, 'cash-runway': cashRunway };
+const CALCULATORS = { 'break-even': breakEven, margin, 'cash-runway': cashRunway };
 export type Calculator = keyof typeof CALCULATORS;
 
 const drawAnswer = ({ title, label, value, rows, fine }: Answer): Html => html`

@@ -67,7 +67,7 @@ export interface BuiltSite {
   missing: readonly string[];
 }
 
-export const fileOf = (address: string): string => `${address.slice(1)}${address.endsWith('/') ? 'index' : ''}.html`;
+const fileOf = (address: string): string => `${address.slice(1)}${address.endsWith('/') ? 'index' : ''}.html`;
 
 /** Builds all pages. A dead link, an unknown figure or a sum that doesn't add up stops the build. */
 export function buildSite(assets: Assets): BuiltSite {

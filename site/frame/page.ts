@@ -8,7 +8,7 @@ import { HELP_GROUPS, LEVELS, TOPICS } from './topics.ts';
 
 /** Pages as they are written: Markdown with a few fields on top. The path of a file is the address of its page. */
 
-export const CONTENT = 'site/content';
+const CONTENT = 'site/content';
 
 const text = z.string().min(1);
 const day = z.string().regex(/^\d{4}-\d\d-\d\d$/, 'must be a date such as 2026-10-04');
@@ -45,7 +45,7 @@ export interface Page<K extends Kind = Kind> {
   body: string;
 }
 
-export function kindOf(address: string): Kind {
+function kindOf(address: string): Kind {
   const path = address.replace(/^\/en\//, '/');
   if (/^\/blog\/./.test(path) && path !== '/blog/learn') return 'article';
   if (/^\/help\/./.test(path)) return 'help';

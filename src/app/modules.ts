@@ -149,7 +149,7 @@ import { install as trackingColumns } from '../warehouse/tracking/tracking-colum
  * What the page starts with, in order. A module wraps what the modules above it define. Screens that are loaded when they
  * are opened are named by `onDemand` in one of these.
  */
-export const MODULES: readonly (() => void)[] = [
+const MODULES: readonly (() => void)[] = [
   dispatch,
   moduleKit,
   // Other modules add their records to its company.

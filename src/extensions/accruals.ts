@@ -28,7 +28,7 @@ const accrualField = (entry: JournalEntry | undefined): Html => html`
   </div>
 `;
 
-export const nextMonth1 = (date: string): string => `${ymAdd(ymOf(date), 1)}-01`;
+const nextMonth1 = (date: string): string => `${ymAdd(ymOf(date), 1)}-01`;
 
 export function install(): void {
   EDITOR_FIELDS.add('accruals', (kind, entry) => (kind === 'je' ? accrualField(entry as JournalEntry | undefined) : undefined));

@@ -17,7 +17,7 @@ const FULL_AWARD: Readonly<Record<string, Label>> = {
 };
 const RESIGNATION: Label = { ar: 'استقالة', en: 'Resignation' };
 
-export function ctySync(): void {
+function ctySync(): void {
   const country = CC();
   Object.assign(EOS_R['art80'] as Label, NO_AWARD[country] ?? NO_AWARD_BY_DEFAULT);
   Object.assign(EOS_R['resign_full'] as Label, FULL_AWARD[country] ?? RESIGNATION);

@@ -21,7 +21,7 @@ import { activeEmps, HS, hrAlerts } from './module-kit.ts';
 /** Who works here, what it costs, and what human resources have to see to. */
 
 /** The employees of the chosen cost centre: their own, else that of their project. */
-export const employeesOf = (employees: readonly Employee[], cc: string): Employee[] =>
+const employeesOf = (employees: readonly Employee[], cc: string): Employee[] =>
   employees.filter((employee) => !cc || (employee.cc || project(employee.proj)?.cc) === cc);
 
 const requests = (state: string): number => S.hrReqs.filter(({ status }) => status === state).length;

@@ -187,7 +187,7 @@ const entered = (): Settings => ({
   payAcct: v('hs_payAcct'),
 });
 
-export function saveSettings(entered: Settings): void {
+function saveSettings(entered: Settings): void {
   keep(S).hrSet = checkedSettings(S, entered);
   audit('edit', 'hr settings');
 }

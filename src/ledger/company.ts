@@ -64,7 +64,7 @@ export const defaultItemCats = (): ItemCategory[] => [
   },
 ];
 
-export const defaultAssetCats = (): AssetCategory[] =>
+const defaultAssetCats = (): AssetCategory[] =>
   (
     [
       ['EQP', 'معدات وأجهزة', 'Equipment', '1201', '1291', 60],

@@ -10,8 +10,8 @@ import { pAudit, savePlat, setOwnerSession } from '../tenancy/stores.ts';
 import { passwordFits } from './credentials.ts';
 
 /** What opens the employee portal and the accountants' desk; their modules supply it. */
-export const enterEss = optional<[tenant: TenantRecord, account: AccountRecord], void>('enterEss');
-export const enterStaff = optional<[account: AccountRecord], void>('enterStaff');
+const enterEss = optional<[tenant: TenantRecord, account: AccountRecord], void>('enterEss');
+const enterStaff = optional<[account: AccountRecord], void>('enterStaff');
 
 /** Failed attempts since the last success, and the time until which further ones are refused. */
 const LOCK = { n: 0, until: 0 };

@@ -37,7 +37,7 @@ import { svcWrap } from '../tenancy/support-identity.ts';
 import { isUnreadable, markUnreadable, storage } from './storage.ts';
 
 /** Brings a reloaded page back to its session. A reload is no new sign-in: nothing is written. */
-export const restoreSession = operation('restoreSession', (): void => {
+const restoreSession = operation('restoreSession', (): void => {
   const pointer = readPointer();
   setCURU(null);
   setOWNER(null);

@@ -62,7 +62,7 @@ const at = (n: number): string => String(Math.round(n * 10) / 10);
 /* Axes */
 
 /** The smallest tidy number at or above the value, as the end of an axis. */
-export function niceMax(value: number): number {
+function niceMax(value: number): number {
   if (!(value > 0)) return 1;
   const power = 10 ** Math.floor(Math.log10(value));
   const step = [1, 1.2, 1.5, 2, 2.5, 3, 4, 5, 6, 8, 10].find((factor) => factor * power >= value * (1 - 1e-12)) ?? 10;

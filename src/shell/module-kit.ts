@@ -56,12 +56,12 @@ export function pmbar(done: number | null | undefined, planned?: number | null, 
 }
 
 /** A button that adds a row to the table of an editor. The blank row is markup made by `html`. */
-export const addRowButton = (table: string, blankRow: Html, caption = L('إضافة سطر', 'Add line')): Html => html`
+const addRowButton = (table: string, blankRow: Html, caption = L('إضافة سطر', 'Add line')): Html => html`
   <button class="btn sm" type="button" data-a="rowadd" data-t="${table}" data-row="${blankRow.text}">${ico('plus', 15)}${caption}</button>
 `;
 
 /** The button that removes its row. */
-export const removeRowButton = (): Html => html`
+const removeRowButton = (): Html => html`
   <button class="btn ghost icon sm" data-a="rowrm" aria-label="${L('حذف السطر', 'Remove line')}">${ico('x', 15)}</button>
 `;
 

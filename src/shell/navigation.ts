@@ -39,7 +39,7 @@ export const QUICK: QuickEntry[] = [
 const drafts = (list: readonly { status: string }[]): number => list.filter((document) => document.status === 'draft').length;
 
 /** Numbers of pending items by route. */
-export function navCounts(): Record<string, number> {
+function navCounts(): Record<string, number> {
   const counts: Record<string, number> = {
     sales: drafts(S.sales.filter((sale) => sale.kind === 'inv')),
     bills: drafts(S.bills),
@@ -56,7 +56,7 @@ export function navCounts(): Record<string, number> {
 }
 
 /** The menu groups with the routes that the user may open. */
-export const navGroups = (): NavGroup[] =>
+const navGroups = (): NavGroup[] =>
   NAV.map((group) => ({ ...group, items: group.items.filter(([route]) => canRoute(route)) })).filter(
     (group) => group.items.length,
   );
@@ -77,7 +77,7 @@ export const navLink = ([route, ar, en, icon]: NavItem, size: number, count?: nu
   </a>
 `;
 
-export function navHTML(counts = navCounts()): Html {
+function navHTML(counts = navCounts()): Html {
   const current = ROUTES.get(UI.route)?.k;
   return html`${navGroups().map(({ g, k, ic, items }) => {
     if (!g || !k)
@@ -172,7 +172,7 @@ function companyCard(): Html {
   `;
 }
 
-export const topHTML = operation('topHTML', (acts: Html): Html => {
+const topHTML = operation('topHTML', (acts: Html): Html => {
   const route = ROUTES.get(UI.route);
   const lock = S.settings.lockDate;
   const name = route ? L(route.ar, route.en) : '';

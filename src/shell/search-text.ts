@@ -4,7 +4,7 @@ import { westernDigits } from '../kernel/texts.ts';
 const FOLDED: Record<string, string> = { أ: 'ا', إ: 'ا', آ: 'ا', ٱ: 'ا', ى: 'ي', ة: 'ه', ؤ: 'و', ئ: 'ي' };
 
 /** A text with the spelling variants of Arabic folded into one. */
-export const normAr = (text: string | undefined): string =>
+const normAr = (text: string | undefined): string =>
   (text ?? '')
     .toLowerCase()
     .replace(/[أإآٱىةؤئ\u064B-\u065F\u0670]/g, (letter) => FOLDED[letter] ?? '')

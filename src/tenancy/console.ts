@@ -24,7 +24,7 @@ export interface ConsoleTab {
 export const PTAB_X: (ConsoleTab & { at: number; show: () => boolean })[] = [];
 
 /** The icons of the tabs. */
-export const PTAB_IC: Record<string, string> = {
+const PTAB_IC: Record<string, string> = {
   rev: 'chart',
   subs: 'users',
   bkdesk: 'book',

@@ -47,7 +47,7 @@ function smallest(
 }
 
 /** The records on which `run` fails; none when it fails without any records, too. */
-export function findDamaged(d: CompanyData, run: (d: CompanyData) => unknown): readonly Damaged[] {
+function findDamaged(d: CompanyData, run: (d: CompanyData) => unknown): readonly Damaged[] {
   const works = (left: readonly Damaged[]): boolean => {
     try {
       rehearse(() => run(without(d, left)));

@@ -8,7 +8,7 @@ export const textIn = (id: string): string => (byId(id) as HTMLInputElement | HT
 export const amount = (id: string): number => amountIn(textIn(id));
 
 /** Marks a button as the chosen one of its group. */
-export function press(button: HTMLElement): void {
+function press(button: HTMLElement): void {
   for (const other of all('button', button.parentElement ?? document)) {
     other.classList.toggle('on', other === button);
     other.ariaPressed = String(other === button);

@@ -22,7 +22,7 @@ const words = wordsOf('both');
 const both = (texts: Pair): Html => words(...texts);
 
 /** The points of a line in a box of 120 by 34. */
-export function sparkPoints(series: readonly number[]): string {
+function sparkPoints(series: readonly number[]): string {
   const least = Math.min(...series);
   const span = Math.max(...series) - least || 1;
   return series

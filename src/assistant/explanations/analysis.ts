@@ -32,7 +32,7 @@ export const AIX: {
 } = { cache: new Map(), stAt: 0 };
 
 /** Why the AI model can't be asked; empty when it can, or when that isn't known yet. */
-export function aixGate(status: AiStatus | undefined): string {
+function aixGate(status: AiStatus | undefined): string {
   if (!status || status.on) return '';
   return status.local
     ? L('تحليل «زرك» متاح في النسخة السحابية.', "Zerik's analysis is available in the cloud edition.")

@@ -26,7 +26,7 @@ import { bkPeople, personWith } from './people.ts';
 /** The service desk: all clients at a glance, and the way into their books. */
 
 /** The clients of the service; for an accountant only the own ones. */
-export const bkClients = (): DeskClient[] =>
+const bkClients = (): DeskClient[] =>
   (PLAT?.tenants ?? []).flatMap((tenant) => {
     const plan = !tenant.internal && bkPlanOf(tenant);
     if (!plan || (STAFF && !isServedBy(tenant, STAFF.id))) return [];

@@ -17,7 +17,7 @@ import { bkSvc } from '../service-mode.ts';
 export const bkSvcs = (): string[] => svcOf(bkPlanOf(TREC));
 
 /** The signed-in person as the author of a record. In service mode this is the accountant. */
-export const bkWho = (): Pick<BkStamp, 'by' | 'name'> => ({ by: CURU?.username ?? '', name: nm(CURU) });
+const bkWho = (): Pick<BkStamp, 'by' | 'name'> => ({ by: CURU?.username ?? '', name: nm(CURU) });
 export const signed = (): BkStamp => ({ ...bkWho(), at: nowISO() });
 export const side = (): BkSide => (bkSvc() ? 's' : 'c');
 

@@ -43,7 +43,7 @@ export function settingsTab(): Html {
   `;
 }
 
-export function changeServiceSettings(settings: BkSettings): void {
+function changeServiceSettings(settings: BkSettings): void {
   if (!isYearEnd(settings.fyEnd)) fail('اكتب نهاية السنة بصيغة 12-31', 'Write the year end as 12-31');
 
   keep(S).bkSet = settings;

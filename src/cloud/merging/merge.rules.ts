@@ -90,7 +90,7 @@ function mergeLists(base: unknown[], mine: unknown[], theirs: unknown[]): Merge<
 }
 
 /** The field that identifies the records of the lists: accounts and tax codes have a code and no id, approval rules a type. */
-export function keyOf(lists: readonly (readonly unknown[])[]): string | undefined {
+function keyOf(lists: readonly (readonly unknown[])[]): string | undefined {
   const has = (key: string) => lists.every((list) => list.every((record) => isRecord(record) && record[key] != null));
   const distinct = (key: string) =>
     lists.every((list) => new Set((list as Values[]).map((record) => record[key])).size === list.length);

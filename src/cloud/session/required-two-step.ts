@@ -23,7 +23,7 @@ declare module '../../tenancy/two-step.ts' {
 const gate = (): HTMLElement | null => document.getElementById('gate');
 
 /** Covers the page until two-step verification is on, or the user signs out. */
-export function mfaGate(): void {
+function mfaGate(): void {
   if (gate()) return;
   closeModal();
   const hint =

@@ -62,7 +62,7 @@ const registerOnlyHint = (): Html => html`
 `;
 
 /** The fields of a way of funding. */
-export function fundHTML(funding: Funding): Html {
+function fundHTML(funding: Funding): Html {
   if (funding === 'cash') return cashFields();
   return funding === 'opening' ? openingFields() : registerOnlyHint();
 }

@@ -32,7 +32,7 @@ declare module '../../ledger/records.ts' {
 export const CURRENCY_BUTTONS = slot<[], Html>();
 
 /** The currencies offered, with their usual rates in riyals. */
-export const FX_DEF: readonly Omit<Currency, 'on'>[] = [
+const FX_DEF: readonly Omit<Currency, 'on'>[] = [
   { code: 'SAR', ar: 'ريال سعودي', en: 'Saudi riyal', rate: 1 },
   { code: 'USD', ar: 'دولار أمريكي', en: 'US dollar', rate: 3.75 },
   { code: 'EUR', ar: 'يورو', en: 'Euro', rate: 4.05 },
@@ -49,7 +49,7 @@ export const FX_DEF: readonly Omit<Currency, 'on'>[] = [
 /** The currencies that are switched on. */
 export const fxList = (): Currency[] =>
   (S.settings.fx?.list ?? []).filter((currency) => currency.on !== false && currency.code !== cur());
-export const fxOf = (code: string): Currency | undefined => fxList().find((currency) => currency.code === code);
+const fxOf = (code: string): Currency | undefined => fxList().find((currency) => currency.code === code);
 export const fxOn = (): boolean => fxList().length > 0;
 export const fxRate = (code: string): number => (code === cur() ? 1 : (fxOf(code)?.rate ?? 0));
 

@@ -68,7 +68,7 @@ function lineRow(doc: EditedDocument, index: number): Html {
   `;
 }
 
-export const totalsHTML = operation('totalsHTML', (): Html => (DOC?.lk && lineKind(DOC.lk).totals?.(DOC)) || NONE);
+const totalsHTML = operation('totalsHTML', (): Html => (DOC?.lk && lineKind(DOC.lk).totals?.(DOC)) || NONE);
 
 function headings(doc: EditedDocument): Html[] {
   const kind = lineKind(doc.lk as string);
@@ -85,7 +85,7 @@ function headings(doc: EditedDocument): Html[] {
 }
 
 /** The grid of the edited document. */
-export const linesHTML = operation('linesHTML', (): Html => {
+const linesHTML = operation('linesHTML', (): Html => {
   const doc = DOC as EditedDocument;
   const heads = headings(doc);
   return html`

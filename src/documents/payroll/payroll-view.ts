@@ -28,7 +28,7 @@ type Totals = ReturnType<typeof payrollTotals>;
 type SummedColumn = TableColumn<PayLine> & { sum?: Html };
 
 /** What the day and penalty deduction of a line is made of. */
-export function dedTitle(line: PayLine): string {
+function dedTitle(line: PayLine): string {
   const parts = [
     [line.proDed, L('أيام قبل المباشرة / بعد الانتهاء', 'Days outside employment')],
     [line.absDed, L('غياب', 'Absence')],

@@ -74,7 +74,7 @@ const converted = (amount: number, rate: number): number => Math.sign(amount) * 
 const total = (column: Column): number => sum([...column.values()]);
 
 /** Debit less credit by account. Without a bound, the period is open on that side. */
-export function cnBal(
+function cnBal(
   doc: CompanyData,
   { from = '', to = '~' }: Partial<Period>,
   counts: (line: JournalLine) => boolean = () => true,
@@ -88,7 +88,7 @@ export function cnBal(
 }
 
 /** A name for comparison: without differences in spaces, letter case and the forms of alif and taa marbuta. */
-export const cnNorm = (name: string | undefined): string =>
+const cnNorm = (name: string | undefined): string =>
   (name ?? '').replace(/\s+/g, ' ').replace(/[أإآ]/g, 'ا').replace(/ة/g, 'ه').trim().toLowerCase();
 
 /** The customers and suppliers of a company that are other companies of the group, by VAT number or name. */

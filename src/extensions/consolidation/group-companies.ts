@@ -44,7 +44,7 @@ function loadedBooks(id: string): CompanyData {
 }
 
 /** Loads the missing books, or all of them anew, one company after another. */
-export async function cnLoad(force = false): Promise<void> {
+async function cnLoad(force = false): Promise<void> {
   if (CONSOL.loading) return;
   CONSOL.loading = true;
   CONSOL.err = '';

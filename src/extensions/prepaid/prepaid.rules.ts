@@ -41,7 +41,7 @@ NAMED['projects']?.push(['prepaids', 'proj']);
 ACCOUNTS_IN.push(['prepaids', 'pacc'], ['prepaids', 'eacc']);
 MANUAL.push('prepaid');
 
-export const ppMonths = ({ start, months }: Pick<Schedule, 'start' | 'months'>): string[] =>
+const ppMonths = ({ start, months }: Pick<Schedule, 'start' | 'months'>): string[] =>
   Array.from({ length: months }, (_, month) => ymAdd(start, month));
 
 /** The amount of an instalment, counted from 0. */

@@ -36,7 +36,7 @@ export function saveSite(id: string, entered: Omit<WorkSite, 'id'>): void {
   audit('edit', 'clock-in site', ar);
 }
 
-export function deleteSite(id: string): void {
+function deleteSite(id: string): void {
   if (isNamed('workSites', id)) fail('الموقع مسند إلى موظفين', 'Employees have this site');
   const at = S.workSites.findIndex((site) => site.id === id);
   if (at >= 0) keep(S.workSites).splice(at, 1);

@@ -37,7 +37,7 @@ const typed = (): SettlementInput => ({
 });
 
 /** What the open dialog comes to; nothing until an employee and a date are chosen. */
-export function hrFsCalc(): ReturnType<typeof settlementFigures> | undefined {
+function hrFsCalc(): ReturnType<typeof settlementFigures> | undefined {
   const input = typed();
   const person = employee(input.emp);
   return person && HC.isDate(input.date) ? settlementFigures(S, person, input) : undefined;

@@ -47,7 +47,7 @@ const entered = (): LeaveEntry => ({
 });
 
 /** Opens the dialog for a new leave, with what is known of it. */
-export function lvForm(known: Partial<LeaveEntry> = {}): void {
+function lvForm(known: Partial<LeaveEntry> = {}): void {
   const today = todayISO();
   const leave: LeaveEntry = { emp: '', type: 'annual', from: today, to: today, note: '', ...known };
   const types = Object.entries(HC.LT).map(([key, type]) => [key, nm(type)] as const);

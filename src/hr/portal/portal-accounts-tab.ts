@@ -24,7 +24,7 @@ import type { PortalAccount } from './portal-calls.rules.ts';
 /** The portal accounts of employees, in the employee's file. */
 
 /** The employee's account in the open company. */
-export const essAccOf = (employeeId: string): PortalAccount | undefined =>
+const essAccOf = (employeeId: string): PortalAccount | undefined =>
   TEN?.ess?.find(({ emp, cid }) => emp === employeeId && cid === CO_ID);
 
 const button = (action: string, employeeId: string, classes: string, content: Html | string, accountId = ''): Html => html`
@@ -49,7 +49,7 @@ const accountPanel = ({ id, username, email, lastLogin, active }: PortalAccount,
 `;
 
 /** The tab "Employee portal" of an employee's file. */
-export function essAdminTab(employee: Employee): Html {
+function essAdminTab(employee: Employee): Html {
   const account = essAccOf(employee.id);
   const left = !HC.activeOn(employee, todayISO());
   return html`
@@ -133,7 +133,7 @@ function credentials({ ar, en }: Readonly<Employee>, username: string, password:
 }
 
 /** Shows the sign-in details, once. */
-export function essCredBox(employee: Readonly<Employee>, username: string, password: string): void {
+function essCredBox(employee: Readonly<Employee>, username: string, password: string): void {
   const text = credentials(employee, username, password);
   const number = chatNumber(employee.phone ?? '', CTY[HC.country(S)]?.dial ?? '');
   openModal({

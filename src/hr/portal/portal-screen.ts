@@ -37,7 +37,7 @@ const TABS: Readonly<Record<PortalTab, Tab>> = {
 };
 
 /** The tabs that an employee has: only managers have a team. */
-export const essTabs = ({ team, teamReqs }: PortalView): PortalTab[] =>
+const essTabs = ({ team, teamReqs }: PortalView): PortalTab[] =>
   (Object.keys(TABS) as PortalTab[]).filter((tab) => tab !== 'team' || team.length + teamReqs.length > 0);
 
 const header = ({ company }: PortalView): Html => html`

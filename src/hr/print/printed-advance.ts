@@ -14,7 +14,7 @@ import { amount, curWord, employeeBox, signatory, statement } from './printed-pa
 /** The agreement on an advance, with its instalments. */
 
 /** The instalments by month. The last one includes what rounding the others has left. */
-export function schedule({ amount, months, start }: Readonly<Loan>): { month: string; amount: number }[] {
+function schedule({ amount, months, start }: Readonly<Loan>): { month: string; amount: number }[] {
   const count = Math.max(1, months || 1);
   const share = r2(amount / count);
   return Array.from({ length: count }, (_, i) => ({

@@ -10,7 +10,7 @@ import type { HrRequest } from '../records.rules.ts';
 
 export const reqTitle = ({ type }: Pick<HrRequest, 'type'>): string => nm(HC.own(HC.REQ, type) ?? HC.REQ['other']);
 
-export const letterName = (kind: string | undefined): string => nm(HC.own(HC.LETTER, kind) ?? HC.LETTER['other']);
+const letterName = (kind: string | undefined): string => nm(HC.own(HC.LETTER, kind) ?? HC.LETTER['other']);
 
 /** The languages in which letters are written. */
 export const LANGUAGES: readonly Option[] = [

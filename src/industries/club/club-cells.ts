@@ -17,7 +17,7 @@ const CST: Record<MemberState, readonly [badge: string, ar: string, en: string]>
   none: ['draft', 'بدون اشتراك', 'No plan'],
 };
 
-export const stateName = (state: MemberState): string => L(CST[state][1], CST[state][2]);
+const stateName = (state: MemberState): string => L(CST[state][1], CST[state][2]);
 
 export const cPill = (state: MemberState): Html => pill(CST[state][0], stateName(state));
 

@@ -29,7 +29,7 @@ const newFoot = (): Html => html`
   ${closeButton()}
 `;
 
-export function cMemForm(id = ''): void {
+function cMemForm(id = ''): void {
   const stored = cMem(id);
   const member = stored ?? newMember();
   const genders = [

@@ -61,7 +61,7 @@ const NEW_PLAN: Omit<ClubPlan, 'id'> = {
   active: true,
 };
 
-export function cPlanForm(id = ''): void {
+function cPlanForm(id = ''): void {
   const stored = cPlan(id);
   const plan = stored ?? NEW_PLAN;
   const whole = { type: 'number' } as const;

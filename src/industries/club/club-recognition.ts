@@ -29,7 +29,7 @@ function deferredByInvoice(day: string): Map<string, number> {
 }
 
 /** The revenue of a subscription earned through a day. For many subscriptions pass what their invoices have deferred. */
-export function cEarned(subscription: Subscription, day: string, deferred = deferredByInvoice(day)): number {
+function cEarned(subscription: Subscription, day: string, deferred = deferredByInvoice(day)): number {
   const invoice = sale(subscription.sale);
   if (!subscription.def || invoice?.status !== 'issued') return 0;
   return earnedThrough(subscription, { net: docTotals(invoice).net, deferred: deferred.get(invoice.id) ?? 0 }, day);

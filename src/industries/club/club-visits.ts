@@ -14,7 +14,7 @@ export const VISITS_LONGEST = 20_000;
 /** A member who is checked in again within this time has been checked in by mistake. */
 const AGAIN_AFTER = 10 * 60_000;
 
-export const cVisits = (subscription: string): number => S.clubVisits.filter(({ sub }) => sub === subscription).length;
+const cVisits = (subscription: string): number => S.clubVisits.filter(({ sub }) => sub === subscription).length;
 
 /** The visits from a day on, which begins at midnight by the clock of the device. The latest come last. */
 export function visitsSince(day: string): ClubVisit[] {

@@ -72,8 +72,7 @@ type Terms = Pick<ServiceContract, 'start' | 'end' | 'cycle' | 'advance'>;
 type Contract = Readonly<ServiceContract>;
 
 /** The last day of the period that begins on a day. */
-export const conPeriodEnd = ({ cycle }: Pick<Terms, 'cycle'>, start: string): string =>
-  addDays(addMonths(start, CYC[cycle].months), -1);
+const conPeriodEnd = ({ cycle }: Pick<Terms, 'cycle'>, start: string): string => addDays(addMonths(start, CYC[cycle].months), -1);
 
 /** The billing date of the period that begins on a day. */
 const billingDate = (terms: Terms, start: string): string => (terms.advance ? start : conPeriodEnd(terms, start));
@@ -139,7 +138,7 @@ export function stateOn(contract: Contract, date: string): ContractState {
 
 /** The value of each invoice, with and without VAT. */
 export const conTotal = (contract: Pick<ServiceContract, 'lines'>): number => docTotals(contract).total;
-export const conNet = (contract: Pick<ServiceContract, 'lines'>): number => docTotals(contract).net;
+const conNet = (contract: Pick<ServiceContract, 'lines'>): number => docTotals(contract).net;
 
 /** What these contracts bring in every month, before VAT. */
 export const monthlyRevenue = (contracts: readonly Contract[]): number =>

@@ -109,7 +109,7 @@ function draftFor(contract: Contract, { date: billingDate, from, to }: Billing):
  * Makes the next invoice of a contract and issues it, unless the contract wants drafts. When the issue is refused, the
  * draft stays and its period counts as billed.
  */
-export function conBillOnce(contract: Contract): void {
+function conBillOnce(contract: Contract): void {
   const billing =
     nextBilling(contract) ?? fail('لا توجد فاتورة مستحقة لهذا العقد الآن', 'No invoice is due for this contract now');
   const draft = atomic(() => {

@@ -48,7 +48,7 @@ export interface StorageMove {
 }
 
 /** The movements of posted documents. To ask for many clients, group the documents by client first. */
-export function wMoves({ ct, from = '', to }: MoveFilter = {}, documents: readonly StorageDoc[] = S.wmsDocs): StorageMove[] {
+function wMoves({ ct, from = '', to }: MoveFilter = {}, documents: readonly StorageDoc[] = S.wmsDocs): StorageMove[] {
   return documents
     .filter((doc) => doc.status === 'posted' && (!ct || doc.ct === ct) && doc.date >= from && (!to || doc.date <= to))
     .flatMap((doc) => {

@@ -122,8 +122,7 @@ const ITEMS: Partial<Record<ChargeKey, string>> = {
 };
 
 /** The service item of a charge line, which the add-on has brought. */
-export const wItemFor = (key: ChargeKey): Item | undefined =>
-  S.items.find(({ id, code }) => [id, code].includes(ITEMS[key] ?? ''));
+const wItemFor = (key: ChargeKey): Item | undefined => S.items.find(({ id, code }) => [id, code].includes(ITEMS[key] ?? ''));
 
 function invoiceLines(lines: readonly ChargeLine[]): SaleLine[] {
   const books = booksOf(S);

@@ -45,7 +45,7 @@ function checkLine(document: Readonly<EnteredDoc>, line: Readonly<EnteredLine>, 
 }
 
 /** Checks a document and returns its lines with rounded figures, without the empty ones. */
-export function wValidate(document: Readonly<EnteredDoc>): StorageDocLine[] {
+function wValidate(document: Readonly<EnteredDoc>): StorageDocLine[] {
   if (!contact(document.ct)) fail('اختر العميل', 'Choose the client');
   checkDate(document.date);
   if (!wZone(document.zone)) fail('اختر منطقة التخزين', 'Choose the storage zone');

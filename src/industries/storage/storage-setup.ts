@@ -118,7 +118,7 @@ const newZone = (): Omit<StorageZone, 'id'> => ({
   active: true,
 });
 
-export function wZoneForm(id = ''): void {
+function wZoneForm(id = ''): void {
   const stored = wZone(id);
   const zone = stored ?? newZone();
   const classes = CLASSES.map((temp): Option => [temp, `${wTemp(temp)} · ${ltr(TEMPS[temp][2])}`]);
@@ -162,7 +162,7 @@ const newSku = (ct: string): Omit<StorageSku, 'id' | 'active'> => ({
 });
 
 /** The form of a client's item. From the editor of a receipt it leads back there. */
-export function wSkuForm(id = '', ct = '', fromEditor = false): void {
+function wSkuForm(id = '', ct = '', fromEditor = false): void {
   const stored = wSku(id);
   const sku = stored ?? newSku(ct);
   const client = recordSel('k_ct', choices(wClients()), sku.ct, contact, { ph: L('اختر العميل', 'Choose client') });

@@ -7,7 +7,7 @@ import type { BankLine, BankSuggestion } from './bank.rules.ts';
 
 /** What is suggested for a bank line: names, confidence, and how it is shown. */
 
-export const KIND_T: Readonly<Record<string, { ar: string; en: string }>> = {
+const KIND_T: Readonly<Record<string, { ar: string; en: string }>> = {
   match: { ar: 'مطابقة قيد موجود', en: 'Match an existing entry' },
   customer_receipt: { ar: 'تحصيل من عميل', en: 'Customer receipt' },
   supplier_payment: { ar: 'سداد لمورد', en: 'Supplier payment' },

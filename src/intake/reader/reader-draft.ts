@@ -13,7 +13,7 @@ import { aiFindContact } from './reader-party.ts';
 type Direction = AiDraft['dir'];
 
 /** The account of lines for which nothing better is known. */
-export const defaultAccount = (dir: Direction): string => role(dir === 'sale' ? 'service_rev' : 'misc_exp');
+const defaultAccount = (dir: Direction): string => role(dir === 'sale' ? 'service_rev' : 'misc_exp');
 
 /** The tax code for a rate in percent: not an exemption, unless there is no other. */
 export function aiTaxFor(rate: number | null | undefined): string {
@@ -23,7 +23,7 @@ export function aiTaxFor(rate: number | null | undefined): string {
 }
 
 /** The other party of a document, with the record that it seems to be. */
-export function partyOf(read: AiReadResult, dir: Direction): Pick<AiDraft, 'ct' | 'pname' | 'pvat'> {
+function partyOf(read: AiReadResult, dir: Direction): Pick<AiDraft, 'ct' | 'pname' | 'pvat'> {
   const [name, vat] = dir === 'sale' ? [read.buyer_name, read.buyer_vat] : [read.seller_name, read.seller_vat];
   const pname = name ?? '';
   const pvat = vat ?? '';

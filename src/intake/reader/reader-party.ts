@@ -9,7 +9,7 @@ import { bNorm } from '../../output/import/written-values.rules.ts';
 const EMPTY_WORDS = ['شركه', 'مؤسسه', 'company', 'co', 'ltd', 'est', 'llc', 'the', 'ال'];
 
 /** A name in the form in which names are compared. */
-export const aiNorm = (name: string): string =>
+const aiNorm = (name: string): string =>
   bNorm(name)
     .split(/[^\p{L}\p{N}]+/u)
     .filter((word) => word && !EMPTY_WORDS.includes(word))

@@ -40,7 +40,7 @@ declare module '../../kernel/state.ts' {
 let release: () => void = () => {};
 
 /** Shows the file of a document in the open dialog. */
-export async function aiPreview(document: Document): Promise<void> {
+async function aiPreview(document: Document): Promise<void> {
   const attachment = aiAtt(document);
   const file = attachment && (await attGet(attachment.id));
   const preview = file ? await attPreview(attachment, file) : undefined;

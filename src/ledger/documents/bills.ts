@@ -141,7 +141,7 @@ export const voidBill = operation('voidBill', (id: string, date?: string): void 
   }),
 );
 
-export const billPaid = (d: Bill, by: Settled = settled()): number => r2(by.paid.get(d.id) ?? 0);
+const billPaid = (d: Bill, by: Settled = settled()): number => r2(by.paid.get(d.id) ?? 0);
 
 /** What is still owed on an approved bill. */
 export const billBalance = (d: Bill, by?: Settled): number =>

@@ -7,7 +7,7 @@ import { collectionPosting, type DocumentEntry, isManual } from './collections.t
 /** Entries and the documents that post them. */
 
 /** The entry that the document behind `entry` would post now. Undefined for manual entries and deleted documents. */
-export function documentEntryOf({ id, src }: Readonly<JournalEntry>, books: Books): DocumentEntry | undefined {
+function documentEntryOf({ id, src }: Readonly<JournalEntry>, books: Books): DocumentEntry | undefined {
   const collection = src && collectionPosting(src.t);
   const record = collection && books.find(collection.name as ListName, src.id ?? '');
   const entries = collection?.entryLines as ((record: AnyRecord, books: Books) => DocumentEntry[]) | undefined;

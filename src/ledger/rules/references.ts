@@ -81,7 +81,7 @@ function eachAt(value: unknown, path: readonly string[], at: number, take: (id: 
 }
 
 /** The ids that a record holds in such a field. */
-export function namesIn(record: AnyRecord | undefined, [, path, counts]: Place): unknown[] {
+function namesIn(record: AnyRecord | undefined, [, path, counts]: Place): unknown[] {
   const names: unknown[] = [];
   if (record && (counts?.(record) ?? true)) eachAt(record, path.split('.'), 0, (id) => names.push(id));
   return names;

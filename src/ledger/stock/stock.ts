@@ -114,7 +114,7 @@ export function addMove(
 }
 
 /** The tracking fields to copy from a line or a move to a new move. */
-export const mvx = (from: Tracking & { bin2?: string }, destination = false): Tracking => {
+const mvx = (from: Tracking & { bin2?: string }, destination = false): Tracking => {
   const bin = destination ? from.bin2 : from.bin;
   return {
     ...(bin && { bin }),

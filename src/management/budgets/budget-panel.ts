@@ -19,7 +19,7 @@ export interface BudgetLine {
 }
 
 /** Revenue, expenses and net profit of the compared accounts. */
-export function budgetLines(rows: readonly BudgetVarianceRow[]): BudgetLine[] {
+function budgetLines(rows: readonly BudgetVarianceRow[]): BudgetLine[] {
   const of = (type: string, key: 'bud' | 'act'): number => sum(rows, (row) => row.a.type === type && row[key]);
   const revenue = { name: L('الإيرادات', 'Revenue'), bud: of('revenue', 'bud'), act: of('revenue', 'act') };
   const expenses = { name: L('المصروفات', 'Expenses'), bud: of('expense', 'bud'), act: of('expense', 'act'), inverse: true };
@@ -68,7 +68,7 @@ function lineDrawn({ name, bud, act, inverse }: BudgetLine): Html {
 }
 
 /** The accounts that are furthest on the wrong side of their budget. */
-export const worstVariances = (rows: readonly BudgetVarianceRow[]): BudgetVarianceRow[] =>
+const worstVariances = (rows: readonly BudgetVarianceRow[]): BudgetVarianceRow[] =>
   rows
     .filter(({ fav, varc }) => !fav && Math.abs(varc) > 0.5)
     .sort((a, b) => Math.abs(b.varc) - Math.abs(a.varc))

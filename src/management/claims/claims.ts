@@ -49,7 +49,7 @@ function checkCustody({ accs }: Employee, total: number): void {
 }
 
 /** Approves a submitted claim and posts it. */
-export const postClaim = (submitted: Readonly<ExpenseClaim>): ExpenseClaim =>
+const postClaim = (submitted: Readonly<ExpenseClaim>): ExpenseClaim =>
   atomic(() => {
     const person = employee(submitted.emp) ?? fail('اختر الموظف', 'Choose the employee');
     ensureEmpAccounts(S, person);

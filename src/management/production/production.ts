@@ -52,7 +52,7 @@ function moveStock({ id, wh, date }: ProductionOrder, wip: string, memo: string,
  * Produces an order: the materials go from stock into work in progress, labour and overhead are added, and the product
  * is received at the sum of both. Work in progress is then what it was before.
  */
-export const postProduction = (draft: Readonly<ProductionOrder>): ProductionOrder =>
+const postProduction = (draft: Readonly<ProductionOrder>): ProductionOrder =>
   atomic(() => {
     const order = keep(draft);
     if (order.status !== 'draft') fail('أمر الإنتاج ليس مسودة', 'The production order is not a draft');

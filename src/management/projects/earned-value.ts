@@ -64,10 +64,10 @@ export const pmVO = ({ vo = [] }: Readonly<Project>, status: ProjectVariation['s
   vo.filter(({ st }) => !status || st === status);
 
 /** Contract value with approved variations. */
-export const pmCV = (project: Readonly<Project>): number => r2((project.value ?? 0) + sum(pmVO(project), ({ amt }) => amt));
+const pmCV = (project: Readonly<Project>): number => r2((project.value ?? 0) + sum(pmVO(project), ({ amt }) => amt));
 
 /** Budget at completion: the lines, else the single total, and what approved variations cost. */
-export const pmBAC = (project: Readonly<Project>): number =>
+const pmBAC = (project: Readonly<Project>): number =>
   r2((sum(pmBudgetLines(project), ({ amt }) => amt) || (project.budget ?? 0)) + sum(pmVO(project), ({ cost }) => cost));
 
 function healthOf(m: Pick<ProjectMetrics, 'BAC' | 'CV' | 'CPI' | 'SPI' | 'fMargin'>): ProjectHealth {
@@ -83,7 +83,7 @@ function estimateAtCompletion(BAC: number, AC: number, CPI: number | undefined):
 }
 
 /** What the books say of all projects up to a date. Read it once for several projects. */
-export const projectBooks = (asOf: string) => ({ profits: projectMap({ to: asOf }), billed: billedByProject(asOf) });
+const projectBooks = (asOf: string) => ({ profits: projectMap({ to: asOf }), billed: billedByProject(asOf) });
 
 export function pmMetrics(p: Readonly<Project>, asOf: string = todayISO(), books = projectBooks(asOf)): ProjectMetrics {
   const pl = books.profits.get(p.id) ?? { rev: 0, cost: 0, margin: 0 };

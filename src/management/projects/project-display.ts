@@ -21,7 +21,7 @@ export function showProject(id: string): void {
   go('project');
 }
 
-export const HL: Record<ProjectHealth, StatusText> = {
+const HL: Record<ProjectHealth, StatusText> = {
   g: ['على المسار', 'On track', 'g'],
   a: ['يحتاج متابعة', 'Watch', 'a'],
   r: ['متعثر', 'At risk', 'r'],

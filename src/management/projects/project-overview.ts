@@ -92,7 +92,7 @@ function earnedValue(m: ProjectMetrics): Html {
   `;
 }
 
-export const adj0 = ({ adj }: ProjectMetrics): string =>
+const adj0 = ({ adj }: ProjectMetrics): string =>
   adj >= 0 ? L('إيراد مستحق غير مفوتر', 'Earned, not billed') : L('مفوتر مقدماً', 'Billed in advance');
 
 /** What was collected, what the customer owes, and what is left to bill. */

@@ -15,7 +15,7 @@ export const pmTasks = ({ tasks = [] }: Readonly<Project>): DatedTask[] =>
 const days = (start: string, end: string): number => daysBetween(start, end) + 1;
 
 /** The weight of a task, or its duration in days. */
-export const pmW = ({ w = 0, start, end }: DatedTask): number => (w > 0 ? w : Math.max(1, days(start, end)));
+const pmW = ({ w = 0, start, end }: DatedTask): number => (w > 0 ? w : Math.max(1, days(start, end)));
 
 export const isDone = ({ prog = 0 }: ProjectTask): boolean => prog >= 100;
 export const isLate = (task: ProjectTask, date: string): boolean => !!task.end && task.end < date && !isDone(task);

@@ -25,7 +25,7 @@ interface ProjectRow extends EarningProject {
 
 const NOTHING: ProjectProfit = { rev: 0, cost: 0, margin: 0 };
 
-export function projectRows(projects: readonly Readonly<Project>[], { from, to }: DashContext): ProjectRow[] {
+function projectRows(projects: readonly Readonly<Project>[], { from, to }: DashContext): ProjectRow[] {
   const [period, toDate] = [projectMap({ from, to }), projectMap({ to })];
   return projects.map((project) => ({
     id: project.id,
@@ -191,7 +191,7 @@ const healthTable = (rows: readonly (ProjectMetrics & { id: string })[]): Html =
   );
 
 /** How the active projects are going; nothing when there are none. */
-export function dxProjHealth(projects: readonly Readonly<Project>[], { to, list }: DashContext): Html | false {
+function dxProjHealth(projects: readonly Readonly<Project>[], { to, list }: DashContext): Html | false {
   const rows = metricsOf(projects.filter(isActive), to).map((metrics) => ({ ...metrics, id: metrics.p.id }));
   if (!rows.length) return false;
   const count = (health: string): number => rows.filter((row) => row.health === health).length;

@@ -22,7 +22,7 @@ export interface ProjectCurve {
   earned: (number | undefined)[];
 }
 
-export function curveOf(project: Readonly<Project>, { BAC, EV }: ProjectMetrics): ProjectCurve | undefined {
+function curveOf(project: Readonly<Project>, { BAC, EV }: ProjectMetrics): ProjectCurve | undefined {
   const today = todayISO();
   const end = project.end && project.end > today ? project.end : today;
   const months = monthsBetween(project.start || today, end).slice(0, LONGEST);

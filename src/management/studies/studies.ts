@@ -17,7 +17,7 @@ import { BLANK_ROWS, fsBlank, type StudyList } from './study-templates.ts';
 
 /** Changes of feasibility studies. */
 
-export const fsStudy = (id: string): Readonly<FeasibilityStudy> | undefined => S.feasibility.find((study) => study.id === id);
+const fsStudy = (id: string): Readonly<FeasibilityStudy> | undefined => S.feasibility.find((study) => study.id === id);
 
 /** The study on the screen. */
 export const openId = (): string => UI.f['fsid'] ?? '';

@@ -160,7 +160,7 @@ export const attPanelReadOnly = operation('attPanelReadOnly', (_kind: string, _i
  * The panel of a record or, without an id, of the document being entered. The header always has the same
  * elements: if the file input were replaced while the camera is open, its change event would be lost.
  */
-export const attPanelHTML = operation('attPanelHTML', (kind: string, id: string | null): Html => {
+const attPanelHTML = operation('attPanelHTML', (kind: string, id: string | null): Html => {
   const stage = UI.attStage?.kind === kind ? UI.attStage : undefined;
   const files = id ? attList(kind, id) : (stage?.files ?? []);
   const readOnly = attPanelReadOnly(kind, id);
@@ -197,7 +197,7 @@ export const attPanelHTML = operation('attPanelHTML', (kind: string, id: string 
 });
 
 /** Starts collecting files for a new document, or continues when its editor is drawn again. */
-export function stageStart(kind: string): AttachmentStage {
+function stageStart(kind: string): AttachmentStage {
   if (UI.attStage?.kind !== kind) {
     drop(UI.attStage);
     UI.attStage = { kind, company: CO_ID, files: [] };
@@ -212,14 +212,14 @@ function drop(stage: AttachmentStage | undefined): void {
 }
 
 /** Deletes the collected files when the editor was closed without saving. */
-export function stageResolve(): void {
+function stageResolve(): void {
   if (document.querySelector('#attp[data-stage]')) return;
   drop(UI.attStage);
   UI.attStage = undefined;
 }
 
 /** Adds the panel to the end of the open dialog, or updates it. */
-export function attMount(kind: string, id: string | null): void {
+function attMount(kind: string, id: string | null): void {
   const body = document.getElementById('mb');
   if (!body) return;
   if (!id) stageStart(kind);
@@ -238,7 +238,7 @@ export function attRefresh(): void {
 }
 
 /** Attaches files to the record of the open panel, even if the panel is closed meanwhile. */
-export async function attHandleFiles(chosen: Iterable<File>): Promise<void> {
+async function attHandleFiles(chosen: Iterable<File>): Promise<void> {
   const files = [...chosen];
   const { k = '', ref } = document.getElementById('attp')?.dataset ?? {};
   const stage: AttachmentStage | undefined = ref ? { kind: k, company: CO_ID, files: [], record: [k, ref] } : UI.attStage;
@@ -271,7 +271,7 @@ export async function attHandleFiles(chosen: Iterable<File>): Promise<void> {
 }
 
 /** Deleting needs a second click within four seconds. */
-export function confirmAtt({ id }: Attachment): boolean {
+function confirmAtt({ id }: Attachment): boolean {
   if (confirming.delete(id) || !document.querySelector(`#attp [data-id="${id}"]`)) return true;
   confirming.add(id);
   setTimeout(() => {

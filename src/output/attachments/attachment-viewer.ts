@@ -19,7 +19,7 @@ import { attDocMeta, attList, attSize, attType } from './attachments.ts';
 /** Cleans up after the open viewer: restores the focus and revokes the file's URL. */
 let release: (() => void) | undefined;
 
-export function attCloseViewer(): void {
+function attCloseViewer(): void {
   document.getElementById('attlb')?.remove();
   release?.();
   release = undefined;
@@ -131,7 +131,7 @@ async function contentOf(attachment: Attachment, more = ''): Promise<Blob | null
   return file;
 }
 
-export async function attOpen(id: string | undefined): Promise<void> {
+async function attOpen(id: string | undefined): Promise<void> {
   const attachment = attById(id);
   const file =
     attachment &&

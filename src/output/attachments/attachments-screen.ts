@@ -15,7 +15,7 @@ import { ATT_KIND, attCount, attDocMeta, attSize, attType, classLabel } from './
 /** The register of all attachments, and the attachment counts in document lists. */
 
 /** The kind of record that a row opens, by the row's click action. Modules add their own. */
-export const ATT_CLICK: Record<string, string> = {
+const ATT_CLICK: Record<string, string> = {
   saleview: 'sale',
   vview: 'voucher',
   billview: 'bill',

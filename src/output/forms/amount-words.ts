@@ -13,7 +13,7 @@ export interface CurrencyWords {
 
 const FILS: CountedForms = ['فلس', 'فلسان', 'فلوس', 'فلساً'];
 
-export const CURW: Record<string, CurrencyWords> = {
+const CURW: Record<string, CurrencyWords> = {
   SAR: {
     unit: ['ريال سعودي', 'ريالان سعوديان', 'ريالات سعودية', 'ريالاً سعودياً'],
     sub: ['هللة', 'هللتان', 'هللات', 'هللة'],

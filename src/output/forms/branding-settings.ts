@@ -53,7 +53,7 @@ function edgeFields(letter: 'h' | 'f', caption: string, imageCaption: string, op
   `;
 }
 
-export function brandForm(): void {
+function brandForm(): void {
   const brand = BRAND();
   openModal({
     cls: 'wide',
@@ -147,14 +147,14 @@ export function brandForm(): void {
 const chosen = (id: string): File | undefined => (document.getElementById(id) as HTMLInputElement | null)?.files?.[0];
 
 /** Prepares a letterhead image for storage. */
-export async function wideImg(file: File | undefined): Promise<string | null> {
+async function wideImg(file: File | undefined): Promise<string | null> {
   if (!file) return null;
   if (file.size > 8_000_000) fail('حجم الصورة أكبر من 8 ميجا', 'The image is larger than 8 MB');
   return reduced(file, { width: 2000, quality: 0.86 });
 }
 
 /** Prepares a logo for storage. */
-export async function logoToPNG(file: File | undefined): Promise<string | null> {
+async function logoToPNG(file: File | undefined): Promise<string | null> {
   if (!file) return null;
   if (file.size > 3_000_000) fail('حجم الشعار أكبر من 3 ميجا', 'The logo is larger than 3 MB');
   return reduced(file, { longest: 256 });

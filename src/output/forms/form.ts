@@ -199,7 +199,7 @@ const SIGNATURES: readonly Signature[] = [
 ];
 
 /** The page. On screen it has no signatures and no footer. */
-export function pfShell({ t: [ar, en], no, body, stamp, sig = SIGNATURES }: FormShellOptions, screen = false): Html {
+function pfShell({ t: [ar, en], no, body, stamp, sig = SIGNATURES }: FormShellOptions, screen = false): Html {
   const brand = BRAND();
   const style = look(brand);
   const head = band(brand.hdrMode, brand.hdrImg) || (brand.hdrMode !== 'blank' && companyBlock());

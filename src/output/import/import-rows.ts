@@ -15,7 +15,7 @@ export interface ImportColumn {
 }
 
 /** Other titles by which a column is recognised, in any kind of import. */
-export const IMP_SYN: Record<string, readonly string[]> = {
+const IMP_SYN: Record<string, readonly string[]> = {
   code: [
     'الرمز',
     'رمز',

@@ -60,7 +60,7 @@ function fsForm(): void {
 }
 
 /** Creates the PDF and saves it. */
-export async function fsPDF(options: StatementsPackOptions): Promise<void> {
+async function fsPDF(options: StatementsPackOptions): Promise<void> {
   toast(L('جارٍ تجهيز القوائم المالية…', 'Preparing the financial statements…'));
   try {
     const company = nm(S.settings.company);

@@ -23,7 +23,7 @@ const byCode = (list: readonly Account[]): Account[] => [...list].sort(inCodeOrd
  * The sections of the statement: the groups below the root accounts. Results are added to retained earnings. Without a
  * prior date, only accounts with a present balance are listed.
  */
-export function fsBS(to: string, priorEnd?: string): Record<'asset' | 'liability' | 'equity', Section[]> {
+function fsBS(to: string, priorEnd?: string): Record<'asset' | 'liability' | 'equity', Section[]> {
   const now = balMap({ to });
   const before: BalanceMap = priorEnd ? balMap({ to: priorEnd }) : new Map();
   const results = { now: profitFor(now).net, before: profitFor(before).net };

@@ -14,7 +14,7 @@ const withFields = (markup: string): string =>
     .replace(/<input\b(?![^>]*type="checkbox")[^>]*\svalue="([^"]*)"[^>]*>/g, '$1');
 
 /** The text of a cell, followed by its secondary lines, separated by dashes. */
-export function cellText(content: Piece): string {
+function cellText(content: Piece): string {
   const lines = [''];
   /** Nesting depth inside a secondary line. */
   let depth = 0;

@@ -65,12 +65,11 @@ export function keepBIL(): PlatformBilling {
 /* Currencies */
 
 /** Riyals to the dollar. */
-export const USD_FX = 3.75;
+const USD_FX = 3.75;
 
 /** The currency of the subscribers' fees. */
-export const PLAT_CUR = (): string => PLAT?.cur || 'SAR';
-export const toSAR = (amount: number): number =>
-  PLAT_CUR() === 'USD' ? cents((Number(amount) || 0) * USD_FX) : Number(amount) || 0;
+const PLAT_CUR = (): string => PLAT?.cur || 'SAR';
+const toSAR = (amount: number): number => (PLAT_CUR() === 'USD' ? cents((Number(amount) || 0) * USD_FX) : Number(amount) || 0);
 export const sellerAE = (): boolean => BIL().seller.country === 'AE';
 /** The currency of new invoices. */
 export const billCur = (): string => (sellerAE() ? PLAT_CUR() : 'SAR');
@@ -182,7 +181,7 @@ export const bDeferred = (day: string): number => deferredAt(BIL().invoices, day
 const PREFIX = { inv: 'TINV-', rv: 'TRV-' };
 
 /** Takes the next number. */
-export function bNo(kind: 'inv' | 'rv'): string {
+function bNo(kind: 'inv' | 'rv'): string {
   const seq = keep(keepBIL().seq);
   seq[kind]++;
   return PREFIX[kind] + String(seq[kind]).padStart(5, '0');

@@ -10,7 +10,7 @@ import type { DashContext } from './dashboard-context.ts';
 type Line = Pick<Sale['lines'][number] | Bill['lines'][number], 'cc' | 'proj'>;
 
 /** The cost centre of a line: its own, else that of the document, else that of the project. */
-export const dxLineCC = (document: Readonly<Pick<Sale | Bill, 'cc' | 'proj'>>, line: Readonly<Line>): string =>
+const dxLineCC = (document: Readonly<Pick<Sale | Bill, 'cc' | 'proj'>>, line: Readonly<Line>): string =>
   line.cc || document.cc || project(line.proj || document.proj)?.cc || '';
 
 /** What counts of a document. Balances, due dates and numbers are those of `whole`. */

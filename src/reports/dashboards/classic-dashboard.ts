@@ -96,7 +96,7 @@ function glancePanel(figures: OverviewFigures, context: DashContext): Html {
   );
 }
 
-export function classicDashboard(context: DashContext): DashTabResult {
+function classicDashboard(context: DashContext): DashTabResult {
   const figures = readLedger(context);
   const settled = settledAsOf(context.to);
   const receivables = aging('ar', context.to, settled);

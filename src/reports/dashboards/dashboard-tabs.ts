@@ -46,7 +46,7 @@ export interface DashboardTab {
 
 const tab = (id: string, ar: string, en: string, ic: string, isOpen: () => boolean): DashboardTab => ({ id, ar, en, ic, isOpen });
 
-export const DX_TABS: readonly DashboardTab[] = [
+const DX_TABS: readonly DashboardTab[] = [
   tab('ov', 'الواجهة العامة', 'Overview', 'dash', () => true),
   tab('sales', 'المبيعات', 'Sales', 'cart', () => canRoute('sales')),
   tab('purch', 'المشتريات', 'Purchases', 'truck', () => canRoute('bills')),

@@ -30,7 +30,7 @@ export interface OpenBill {
 }
 
 /** The approved bills with an open balance, the soonest due first. */
-export function openBills(bills: readonly Counted<Bill>[], asOf: string): OpenBill[] {
+function openBills(bills: readonly Counted<Bill>[], asOf: string): OpenBill[] {
   const paid = settled();
   return bills
     .filter(({ whole }) => whole.status === 'approved')
@@ -69,7 +69,7 @@ function agingPanel({ to, link }: DashContext): Html {
   );
 }
 
-export function purchasesTab(context: DashContext): DashTabResult {
+function purchasesTab(context: DashContext): DashTabResult {
   const { from, to, labels, rp, rt, dl, link, list } = context;
   const documents = dxDocs(
     S.bills.filter(({ status }) => status !== 'draft' && status !== 'void'),

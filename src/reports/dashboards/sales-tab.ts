@@ -28,7 +28,7 @@ const signOf = ({ whole }: CountedSale): number => (whole.kind === 'cn' ? -1 : 1
 const netOf = (sale: CountedSale): number => signOf(sale) * sale.net;
 
 /** The sales by item, or by account for lines without one. */
-export function salesByLine(sales: readonly CountedSale[]): ChartPart[] {
+function salesByLine(sales: readonly CountedSale[]): ChartPart[] {
   const lines = sales.flatMap((sale) => sale.lines.map((line) => ({ line, net: signOf(sale) * lineCalc(line).net })));
   const names = new Map(lines.map(({ line }) => [line.item || line.acc, nm(line.item ? item(line.item) : acc(line.acc))]));
   const totals = totalsBy(
@@ -53,7 +53,7 @@ export interface UnpaidInvoice {
 }
 
 /** The invoices that are still open at the end of a date, the longest overdue first. */
-export const unpaidInvoices = (sales: readonly CountedSale[], to: string, settled: SettledAsOf): UnpaidInvoice[] =>
+const unpaidInvoices = (sales: readonly CountedSale[], to: string, settled: SettledAsOf): UnpaidInvoice[] =>
   sales
     .map(({ whole: sale }) => ({
       sale,
@@ -81,7 +81,7 @@ const unpaidTable = (rows: readonly UnpaidInvoice[]): Html =>
     { emptyT: L('كل الفواتير محصّلة', 'Every invoice is paid') },
   );
 
-export function salesTab(context: DashContext): DashTabResult {
+function salesTab(context: DashContext): DashTabResult {
   const { from, to, labels, rp, rt, dl, link, list } = context;
   const settled = settledAsOf(to);
   const documents = dxDocs(

@@ -26,7 +26,7 @@ interface StockItem {
 const NO_STOCK: ItemStock = { qty: 0, value: 0, at: new Map() };
 
 /** The active stock items with what was on hand at the end of a date. */
-export function stockItems(to: string): StockItem[] {
+function stockItems(to: string): StockItem[] {
   const onHand = stockMap(to);
   return S.items
     .filter(({ type, active }) => type === 'stock' && active !== false)
@@ -34,7 +34,7 @@ export function stockItems(to: string): StockItem[] {
 }
 
 /** The items at or below their reorder level, the emptiest first. */
-export const toReorder = (items: readonly StockItem[]): StockItem[] => {
+const toReorder = (items: readonly StockItem[]): StockItem[] => {
   const share = ({ item, stock }: StockItem): number => stock.qty / (item.reorder ?? 1);
   return items
     .filter(({ item, stock }) => (item.reorder ?? 0) > 0 && stock.qty <= (item.reorder ?? 0))
@@ -62,7 +62,7 @@ const reorderTable = (rows: readonly StockItem[]): Html =>
     { emptyT: L('كل الأصناف فوق حد الطلب', 'Everything is above its reorder level') },
   );
 
-export function stockTab(context: DashContext): DashTabResult {
+function stockTab(context: DashContext): DashTabResult {
   const { from, to, len, months, mEnd, labels, rp, rt, link, list } = context;
   const [period, end, ...monthEnds] = balMaps([{ from, to }, { to }, ...months.map((month) => ({ to: mEnd(month) }))]);
   const valueIn = (map = end): number => sum(invAccounts(), (code) => signed(code, map?.get(code)));

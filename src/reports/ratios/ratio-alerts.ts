@@ -26,7 +26,7 @@ export interface RatioAlert {
 }
 
 /** Advice by ratio id. The first sentence names the problem, the rest says what to do. */
-export const ALR: Readonly<Record<string, Advice>> = {
+const ALR: Readonly<Record<string, Advice>> = {
   cur: [
     'الأصول المتداولة قد لا تكفي لسداد الالتزامات قصيرة الأجل. راجع خطة التحصيل وأجّل المدفوعات غير الضرورية.',
     'Current assets may not cover short-term obligations. Review collections and defer non-essential payments.',

@@ -36,7 +36,7 @@ function block(name: string, accounts: readonly Account[], map: BalanceMap): Gro
 const NOTHING: GroupBlock = { lines: [], total: 0, rows: [] };
 
 /** The group block of a header account, with all posting accounts below it. */
-export function groupBlock(code: string, map: BalanceMap): GroupBlock {
+function groupBlock(code: string, map: BalanceMap): GroupBlock {
   const group = acc(code);
   if (!group) return NOTHING;
   const below = new Set(descendants(code));

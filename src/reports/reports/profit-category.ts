@@ -7,7 +7,7 @@ import { lineage } from '../../shell/accounts/account-categories.ts';
 import { FORM_FIELDS, FORM_SAVED, fld, sel, v } from '../../shell/fields.ts';
 import type { Ifrs18Category } from './profit-category.rules.ts';
 
-export const C18: Record<Ifrs18Category, readonly [ar: string, en: string]> = {
+const C18: Record<Ifrs18Category, readonly [ar: string, en: string]> = {
   op: ['تشغيلية', 'Operating'],
   inv: ['استثمارية', 'Investing'],
   fin: ['تمويلية', 'Financing'],

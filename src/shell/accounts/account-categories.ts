@@ -4,7 +4,7 @@ import { acc } from '../../ledger/lookups.ts';
 import type { Account, AccountType } from '../../ledger/records.ts';
 
 /** The six categories by which accounts are coloured and filtered, in the order of legends and filters. */
-export const ACAT = {
+const ACAT = {
   cur: ['أصول متداولة', 'Current assets'],
   fix: ['أصول ثابتة', 'Fixed assets'],
   lia: ['التزامات', 'Liabilities'],

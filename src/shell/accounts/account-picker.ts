@@ -19,7 +19,7 @@ const buttons = new WeakMap<HTMLSelectElement, HTMLButtonElement>();
 const SHORTEST = 4;
 
 /** Whether the list offers accounts and nothing else, and at least `SHORTEST` of them. */
-export function isAccSelect(list: HTMLSelectElement): boolean {
+function isAccSelect(list: HTMLSelectElement): boolean {
   if (!S?.accounts || list.multiple || list.dataset['plain'] !== undefined) return false;
   const source = CHOICES[list.dataset['list'] ?? ''];
   if (source) {

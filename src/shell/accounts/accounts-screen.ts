@@ -36,7 +36,7 @@ const accountButtons = (account: Account | undefined, fixed: boolean): Html => h
 `;
 
 /** Opens the editor of an account, or of a new one below the given header. */
-export const accForm = operation('accForm', (code?: string, parentCode?: string): void => {
+const accForm = operation('accForm', (code?: string, parentCode?: string): void => {
   const account = acc(code);
   const parent = parentCode || account?.parent || '';
   const fixed = !!account && isFixed(account.code);

@@ -200,7 +200,7 @@ export const fieldsHTML = (fields: readonly FieldDescriptor[], record: Shown, pr
   html`<div class="fgrid">${fields.filter((f) => f.show?.(record) ?? true).map((f) => fieldHTML(f, record, prefix + f.k))}</div>`;
 
 /** The values of the controls in a form grid. */
-export function readFields(fields: readonly FieldDescriptor[], prefix = 'f_'): Record<string, unknown> {
+function readFields(fields: readonly FieldDescriptor[], prefix = 'f_'): Record<string, unknown> {
   const entered: Record<string, unknown> = {};
   for (const { k, t, show, blank } of fields) {
     const id = prefix + k;

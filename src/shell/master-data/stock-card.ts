@@ -10,7 +10,7 @@ import { tbl } from '../tables.ts';
 /** The stock card: every move of an item. */
 
 /** The names of the kinds of stock document on the stock card. */
-export const SK: Record<StockKind, readonly [ar: string, en: string]> = {
+const SK: Record<StockKind, readonly [ar: string, en: string]> = {
   grn: ['استلام', 'Receipt'],
   dn: ['تسليم', 'Delivery'],
   trn: ['تحويل', 'Transfer'],

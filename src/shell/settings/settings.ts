@@ -29,7 +29,7 @@ export interface SettingsSection extends Required<Named> {
 }
 
 /** The sections in the order of the menu. */
-export const SETS: SettingsSection[] = [];
+const SETS: SettingsSection[] = [];
 
 /** Adds a section before the one with the given key, or at the end. */
 export function addSection(section: SettingsSection, before?: string): void {

@@ -134,7 +134,7 @@ export function orderView(id: string): void {
 }
 
 /** The message that goes with the printed order. */
-export function shareText(stored: Stored): string {
+function shareText(stored: Stored): string {
   const { kind, no, valid, ct } = stored;
   const company = nm(S.settings.company);
   const total = fmt(orderTotal(stored));

@@ -31,7 +31,7 @@ declare module '../../kernel/state.ts' {
 }
 
 /** Prints on the roll of the till. */
-export async function posPrint(content: () => Html): Promise<void> {
+async function posPrint(content: () => Html): Promise<void> {
   try {
     const { printRoll } = await import('./till-print.ts');
     await printRoll(content(), PS().width || 80);

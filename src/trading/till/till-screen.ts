@@ -29,7 +29,7 @@ function toSearch(): void {
 }
 
 /** Adds an item to the cart and clears the search. */
-export function posAdd(chosen: Readonly<Item> | undefined, qty = 1): void {
+function posAdd(chosen: Readonly<Item> | undefined, qty = 1): void {
   if (!chosen) return;
   addToCart(chosen, qty);
   POS.q = '';

@@ -45,7 +45,7 @@ function sku(item: Item, stock: number | undefined): Html {
 }
 
 /** The goods to choose from, with what the selling warehouse has of them. */
-export function posGridHTML(): Html {
+function posGridHTML(): Html {
   const items = posItems();
   if (!items.length) return html`<p class="muted">${L('لا توجد أصناف مطابقة', 'No matching items')}</p>`;
   const stock = stockMap();
@@ -270,7 +270,7 @@ const keypad = (): Html => html`
 `;
 
 /** The cart with its total and its payment. */
-export const posCartHTML = (): Html => html`
+const posCartHTML = (): Html => html`
   <header>
     <button class="btn ghost icon" data-a="poscart" aria-label="${L('رجوع إلى الأصناف', 'Back to the items')}">${ico('x', 20)}</button>
     <h2>${L('السلة والدفع', 'Cart and payment')}</h2>

@@ -15,7 +15,7 @@ import './asset-audits.rules.ts';
 
 export const aaOf = (id: string | undefined): Readonly<AssetAudit> | undefined => S.assetAudits.find((audit) => audit.id === id);
 
-export const aaScans = (id: string): AssetScan[] => S.assetScans.filter(({ aud }) => aud === id);
+const aaScans = (id: string): AssetScan[] => S.assetScans.filter(({ aud }) => aud === id);
 
 export interface FoundAsset extends Pick<AssetScan, 'loc' | 'byName' | 'at'> {
   asset: FixedAsset;

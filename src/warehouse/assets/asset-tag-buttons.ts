@@ -8,7 +8,7 @@ import { VIEWS } from '../../shell/registries.ts';
 /** The buttons that print tags for fixed assets. */
 
 /** The button in the view of an asset. */
-export const bcAssetBtn = ({ id }: Readonly<FixedAsset>): Html => html`
+const bcAssetBtn = ({ id }: Readonly<FixedAsset>): Html => html`
   <button class="btn" data-a="assetlbl" data-id="${id}">${ico('label', 16)}${L('ملصق', 'Tag')}</button>
 `;
 

@@ -45,7 +45,7 @@ export function codewordsOf(value: string): number[] {
 }
 
 /** The module widths of a Code 128 symbol, bar and space in turn. */
-export function c128(value: string): string {
+function c128(value: string): string {
   const words = codewordsOf(value);
   const check = words.reduce((sum, word, place) => sum + word * Math.max(1, place), 0) % 103;
   return [...words, check].map((word) => CODEWORDS[word]).join('') + STOP;
@@ -58,7 +58,7 @@ const RIGHT = ['1110010', '1100110', '1101100', '1000010', '1011100', '1001110',
 const PARITY = ['AAAAAA', 'AABABB', 'AABBAB', 'AABBBA', 'ABAABB', 'ABBAAB', 'ABBBAA', 'ABABAB', 'ABABBA', 'ABBABA'];
 
 /** The 95 modules of an EAN-13 symbol; "1" is a bar. */
-export function ean13(digits: string): string {
+function ean13(digits: string): string {
   const right = (digit: string): string => RIGHT[Number(digit)] ?? '';
   const left = (digit: string, place: number): string =>
     PARITY[Number(digits[0])]?.[place] === 'A'

@@ -21,7 +21,7 @@ function itemCell({ item, bin, lot, exp }: CountRow): Piece {
   return html`${typed(nm(itemById(item)))}${place && html`<small dir="ltr">${place}</small>`}`;
 }
 
-export function countForm(id: string): Form {
+function countForm(id: string): Form {
   const count = found(cntOf(id));
   const rows = cntRows(count);
   const value = sum(rows, ({ val }) => val);

@@ -116,7 +116,7 @@ function newDialog(): void {
 }
 
 /** Shows a count. */
-export function openCount(id: string): void {
+function openCount(id: string): void {
   Object.assign(UI, { cnt: id, cntPend: undefined, cntBin: '' });
   go('count');
 }

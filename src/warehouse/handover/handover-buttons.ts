@@ -25,7 +25,7 @@ export const signButton = (document: HandedOver, context: Context): Html | undef
     : undefined;
 
 /** The buttons of a posted receipt, delivery or transfer. */
-export function sdExtraActs(document: Readonly<StockDoc>): Html | undefined {
+function sdExtraActs(document: Readonly<StockDoc>): Html | undefined {
   const { id, kind, status, verify } = document;
   if (status !== 'posted' || kind === 'adj') return undefined;
   return html`

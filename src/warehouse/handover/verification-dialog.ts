@@ -41,7 +41,7 @@ function scannedCell({ key, qty }: ExpectedRow, { got }: VerificationScans): Htm
 }
 
 /** The progress of the open verification. */
-export function hvBody(): Html {
+function hvBody(): Html {
   const document = stockDoc(UI.hv?.id);
   const scans = UI.hv;
   if (!document || !scans) return html``;
@@ -85,7 +85,7 @@ export function hvBody(): Html {
 }
 
 /** Takes a scanned code and tells whether it was counted. */
-export function hvScan(code: string): boolean {
+function hvScan(code: string): boolean {
   const document = stockDoc(UI.hv?.id);
   if (!document || !UI.hv) return false;
   put('hvq');

@@ -50,7 +50,7 @@ const packRow = (item: Readonly<Item>, pack: ItemPack): Html => html`
 `;
 
 /** The barcodes of an item, on top of its card. */
-export const bcItemPanel = (item: Readonly<Item>): Html => html`
+const bcItemPanel = (item: Readonly<Item>): Html => html`
   <section class="barcodes">
     <figure>
       ${

@@ -48,7 +48,7 @@ const chosenContent = (): LabelContent =>
   document.getElementById('lb_price') ? { price: ticked('lb_price'), company: ticked('lb_company') } : labelContent();
 
 /** The first label as it is printed, and the first sheet. */
-export function lblPrev(tpl: string, content = labelContent()): Html {
+function lblPrev(tpl: string, content = labelContent()): Html {
   const { rows } = LBLQ;
   const [first] = rows;
   if (!first) return html``;

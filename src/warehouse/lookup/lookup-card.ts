@@ -110,7 +110,7 @@ const linkFields = (): Html => html`
 `;
 
 /** Tells that a code is unknown and offers to link it to an item. */
-export function bcUnknown(unknown: string): void {
+function bcUnknown(unknown: string): void {
   const links = can('inv.create') && isPrintable(unknown);
   openModal({
     title: L('كود غير معروف', 'Unknown code'),

@@ -19,7 +19,7 @@ export const scanToStorage = optional<[code: string], boolean | undefined>('scan
 export const showScan = optional<[code: string], Promise<boolean>>('showScan');
 
 /** Receivers by the id of their element, the newest last. */
-export const SCAN_HOOKS = new Map<string, ScanReceiver>();
+const SCAN_HOOKS = new Map<string, ScanReceiver>();
 
 /**
  * Lets an element of the page receive scans while it is there; within a dialog, while the dialog is open. A screen

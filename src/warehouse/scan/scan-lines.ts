@@ -12,7 +12,7 @@ import { scanErr, scanOk, scanRefused } from './scan-feedback.ts';
 /** Scans into the lines of the document that is being edited. */
 
 /** Fills in what choosing the item by hand would. */
-export function lineDefaults(line: GridLine, item: Readonly<Item>): void {
+function lineDefaults(line: GridLine, item: Readonly<Item>): void {
   lineKind(DOC?.lk ?? '').fill?.(line, item);
   suggestBin(line);
 }

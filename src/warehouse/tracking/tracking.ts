@@ -149,7 +149,7 @@ function preparedLine(given: Readonly<StockDocLine>, run: Run): StockDocLine[] {
 }
 
 /** Gives a document the lines that are posted: checked, completed, and split by the places from which they are taken. */
-export function prepareTracking(doc: StockInput): void {
+function prepareTracking(doc: StockInput): void {
   const run: Run = { doc, taken: new Map(), serials: new Set() };
   doc.lines = doc.lines.flatMap((line) => preparedLine(line, run));
 }
