@@ -23,7 +23,7 @@ test.each([
 test('a thread stores a large company, from then on everybody works with it', async () => {
   const [admin, sales] = [await server.as('admin'), await server.as('sales')];
   const { data } = await admin.call('GET /api/companies/:id', undefined, COMPANY);
-  const large = { ...data, notes: 'x'.repeat(MB) };
+  const large = { ...data, tsAlloc: { x: 'x'.repeat(MB) } };
   await admin.call('PUT /api/companies/:id', { version: 0, tenant: TENANT, data: large }, 'Clarge1');
   expect(await sales.call('GET /api/companies/:id', undefined, 'Clarge1')).toEqual({ version: 1, data: large });
 });

@@ -100,11 +100,11 @@ interface InCompany {
   tenant: string;
 }
 
-interface Rule<A> {
+interface Rule<E extends keyof Endpoints, A> {
   /** Also answers accounts that still have to switch on two-step verification. */
   early?: boolean;
-  /** The schema of the body. For company documents it covers only the envelope. */
-  body?: ZodType;
+  /** The schema of the body: it has to require whatever the type of the body in the contract requires. */
+  body?: ZodType<unknown, Body<E>>;
   /** The largest body in bytes; 100 kB without it. A function can refuse the call before its body is read. */
   most?: number | ((head: Head<A>) => Promise<number>);
   /** The milliseconds that a large body may take; without it, `LONGEST_MS`. */
@@ -186,22 +186,22 @@ export function endpoints(app: Hono, server: Server) {
   ) => Reply<E> | Response | Promise<Reply<E> | Response>;
   function endpoint<E extends keyof Endpoints>(
     name: E,
-    rule: Rule<Account | undefined> & PublicRule,
+    rule: Rule<E, Account | undefined> & PublicRule,
     work: Work<E, Account | undefined>,
   ): void;
   function endpoint<E extends NamesNoCompany, K extends SessionKind>(
     name: E,
-    rule: Rule<Account> & OtherRule<K>,
+    rule: Rule<E, Account> & OtherRule<K>,
     work: Work<E, Account>,
   ): void;
   function endpoint<E extends keyof Endpoints>(
     name: E,
-    rule: Rule<Account> & CompanyRule<E>,
+    rule: Rule<E, Account> & CompanyRule<E>,
     work: Work<E, Account, InCompany>,
   ): void;
   function endpoint<E extends keyof Endpoints>(
     name: E,
-    rule: Rule<never> & (CompanyRule<E> | { for: readonly SessionKind[] | null; right?: null }),
+    rule: Rule<E, never> & (CompanyRule<E> | { for: readonly SessionKind[] | null; right?: null }),
     work: Work<E, never, InCompany>,
   ): void {
     const [method, path] = name.split(' ') as [string, string];

@@ -129,6 +129,8 @@ test('a subscriber comes with all it needs and goes with all it has', async () =
   const other = newTenant('Tother1', 'Cother1', { ar: 'أخرى', en: 'Other' }, 'boss');
   const taken = { ...other, admin: { ...other.admin, email: 'sales@example.com' } };
   expect(await told(operator.ask('POST', '/api/owner/tenants', taken))).toEqual([422, 'This email is linked to another user']);
+  const unreachable = { ...other, tenant: { ...other.tenant, contact: undefined } };
+  expect((await operator.ask('POST', '/api/owner/tenants', unreachable)).status).toBe(422);
   const reply = await operator.call('POST /api/owner/tenants', other);
   // The number that the page had in mind is the first subscriber's.
   expect(reply.plat.tenants.map((one) => one.code)).toEqual(['SUB-0001', 'SUB-0002']);

@@ -251,7 +251,7 @@ export function changeStore(
     if (lastCo) await changeProfile(tx, account.id, { lastCo });
     const { store, version } = await storeOf(tx, tenant);
     if (!may) return { store, version };
-    const stored = changeable(store as unknown as StoreUpload);
+    const stored = changeable(store);
     const earlier = await tx.get<{ text: string }>`
       SELECT text FROM earlier WHERE doc = ${tenant} AND until >= ${sent.version ?? version} ORDER BY until LIMIT 1`;
     const base: Changeable = earlier ? JSON.parse(earlier.text) : stored;

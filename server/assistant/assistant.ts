@@ -34,7 +34,7 @@ const turn = z.discriminatedUnion('role', [
 ]);
 
 const lang = z.enum(['ar', 'en']);
-const chatForm: z.ZodType<ChatRequest> = z.object({
+const chatForm = z.object({
   messages: z.array(turn).min(1).max(2000),
   tools: z.literal(true).optional(),
   ctx: z
@@ -47,7 +47,7 @@ const chatForm: z.ZodType<ChatRequest> = z.object({
 });
 
 const said = z.object({ role: z.enum(['user', 'assistant']), content: long });
-const ticketForm: z.ZodType<SupportTicket> = z.object({
+const ticketForm = z.object({
   ...{ name: text, email: text, phone: text, note: z.string().max(5000) },
   ...{ messages: z.array(said).max(2000), lang, screen: text },
 });

@@ -1,7 +1,10 @@
 import { z } from 'zod';
-import type { CompanyUpload } from '../../src/cloud/contract.ts';
+import type { PlatformStore } from '../../src/kernel/state.ts';
+import type { AuditRecord } from '../../src/ledger/records.ts';
+import type { ApprovalRule, Role } from '../../src/tenancy/roles.rules.ts';
 import type { Queries } from '../database/database.ts';
 import { type Endpoint, type Head, newId, type Server, SIGNED_IN, text } from '../endpoint.ts';
+import { partOf } from '../forms/form.ts';
 import { companyForm, counters } from '../forms/index.ts';
 import { notYours } from '../refusals.ts';
 import { rightsOf, type Writer } from '../rules/rights.ts';
@@ -38,7 +41,7 @@ const patchForm = z.object({
       .refine(({ id, r }) => !r || r.id === id),
   ),
   keys: z.array(z.object({ k: text, v: z.unknown().optional() })),
-  audit: z.array(z.looseObject({ at: text, user: text, act: text })),
+  audit: z.array(partOf<AuditRecord>({ at: text, user: text, act: text })),
   seq: z.record(text, z.number()),
 });
 
@@ -51,9 +54,10 @@ const head = {
 };
 const uploadForm = z.union([z.object({ ...head, patch: patchForm, expectHash: text }), z.object({ ...head, data: companyForm })]);
 
-export const storeForm = z.object({
-  roles: z.array(z.looseObject({ id: text, perms: z.array(text) })),
-  approvalRules: z.array(z.looseObject({ type: text, roles: z.array(text) })),
+/** Pages send back what is stored, also roles and rules of earlier releases, which may lack other fields. */
+const storeForm = z.object({
+  roles: z.array(partOf<Role>({ id: text, perms: z.array(text) })),
+  approvalRules: z.array(partOf<ApprovalRule>({ type: text, roles: z.array(text) })),
   users: z.array(
     z.looseObject({
       id: text,
@@ -69,7 +73,10 @@ export const storeForm = z.object({
   version: versionForm.optional(),
 });
 
-const platformForm = z.looseObject({
+/** The server ignores the lists of accounts, and only stores the members that aren't named here. */
+const platformForm = partOf<PlatformStore>({
+  v: z.number(),
+  created: text,
   tenants: z.array(z.looseObject({ id: text })),
   audit: z.array(z.looseObject({ at: text })),
   seq: counters,
@@ -128,8 +135,7 @@ export function install(endpoint: Endpoint, server: Server): void {
 
   // Each record that is sent takes a right of its own.
   const upload = { for: SIGNED_IN, right: null, most: largestUpload, body: uploadForm };
-  endpoint('PUT /api/companies/:id', upload, ({ account, body, id }) => {
-    const sent = body as CompanyUpload;
+  endpoint('PUT /api/companies/:id', upload, ({ account, body: sent, id }) => {
     const writerOf = async (tx: Queries): Promise<Writer> => {
       const company = await findCompany(tx, account, id);
       if (!company || (sent.tenant && sent.tenant !== company.tenant)) throw notYours();

@@ -22,5 +22,9 @@ export const formOf =
   <T>() =>
   <S extends Record<string, z.ZodType>>(
     shape: S & { [K in keyof T]-?: K extends keyof S ? Part<T[K], S[K]> : z.ZodType<Taken<T[K]>> },
-  ): z.ZodType<T> =>
-    z.looseObject(shape) as unknown as z.ZodType<T>;
+  ): z.ZodType<T, T> =>
+    z.looseObject(shape) as unknown as z.ZodType<T, T>;
+
+/** A form that checks only the named fields of a type. Other code checks the rest, or does without it. */
+export const partOf = <T>(shape: { [K in keyof T]?: z.ZodType }): z.ZodType<T, T> =>
+  z.looseObject(shape) as unknown as z.ZodType<T, T>;

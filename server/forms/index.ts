@@ -12,7 +12,7 @@ import { bankLine, bankRule, bankStatement } from './bank.ts';
 import { bkClose, bkDoc, bkFiling, bkMsg, bkReport, bkSettings } from './bookkeeping.ts';
 import { auditRecord, bill, journalEntry, sale, stockDocument, stockMove, vatSettlement, voucher } from './documents.ts';
 import { cashForecastItem, consolidation, lease, prepaidSchedule, recurringEntry, zakatWorksheet } from './extensions.ts';
-import { flag, text } from './form.ts';
+import { flag, partOf, text } from './form.ts';
 import {
   attendanceMonth,
   department,
@@ -182,7 +182,7 @@ export function misshapen({ records, members, audit }: Changeset): Refused[] {
 }
 
 /** The envelope of a whole document. `misshapenIn` checks the records. */
-export const companyForm = z.looseObject({
+export const companyForm = partOf<CompanyData>({
   created: text.min(1),
   settings: z.looseObject({}),
   accounts: z.array(z.looseObject({})),

@@ -18,10 +18,12 @@ export const attachment = formOf<Attachment>()({
   thumb: text,
 });
 
+export const approvalType = z.enum(['sale', 'cn', 'rcpt', 'bill', 'pay', 'grn', 'dn', 'trn', 'adj', 'jv', 'payroll']);
+
 export const approvalRequest = formOf<ApprovalRequest>()({
   id: text.min(1),
   no: text,
-  type: z.enum(['sale', 'cn', 'rcpt', 'bill', 'pay', 'grn', 'dn', 'trn', 'adj', 'jv', 'payroll']),
+  type: approvalType,
   amount: number,
   desc: text,
   ref: text.nullable(),

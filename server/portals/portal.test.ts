@@ -85,7 +85,7 @@ test.each<[string, object, number]>([
   ['req', { type: 'leave', lt: 'constructor', from: '2026-08-02', to: '2026-08-03' }, 422],
   ['req', { type: 'leave', lt: ['annual'] }, 422],
   ['req', { type: 'leave', lt: 'annual', from: "2026-08-02' OR 1=1", to: '2026-08-03' }, 422],
-  ['constructor', { type: 'other' }, 404],
+  ['constructor', { type: 'other' }, 422],
   ['decide', { id: 'e1', ok: 'yes' }, 422],
 ])('a forged %s with %o is refused', async (act, p, status) => {
   expect((await ask(await employee('e3'), act, p)).status).toBe(status);

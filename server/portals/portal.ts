@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import * as HC from '../../src/hr/hc.rules.ts';
-import type { PortalActs, PortalReply } from '../../src/hr/portal/portal-calls.rules.ts';
+import type { PortalAct, PortalReply } from '../../src/hr/portal/portal-calls.rules.ts';
 import { nowISO } from '../../src/kernel/clock.ts';
 import { S } from '../../src/kernel/state.ts';
 import { type Endpoint, type Server, text } from '../endpoint.ts';
@@ -21,23 +21,23 @@ export interface EmployeeProfile {
 }
 
 const figure = z.union([z.number(), text]).nullish();
-const position = { lat: figure, lng: figure, acc: figure };
-const act = z.object({
-  act: text,
-  p: z
-    .object({
-      ...{ type: text, lt: text, from: text, to: text, kind: text, lang: text, subject: text, id: text, ok: z.boolean() },
-      // The rules shorten long notes.
-      note: z.string().max(20_000),
-    })
-    .partial()
-    .extend({ amount: figure, months: figure, ...position }),
-});
+const request = z
+  .object({
+    ...{ type: text, lt: text, from: text, to: text, kind: text, lang: text, subject: text, id: text, ok: z.boolean() },
+    // The rules shorten long notes.
+    note: z.string().max(20_000),
+  })
+  .partial()
+  .extend({ amount: figure, months: figure });
+const act = z.discriminatedUnion('act', [
+  z.object({ act: z.enum(['req', 'cancel', 'decide']), p: request }),
+  z.object({ act: z.literal('punch'), p: z.object({ kind: text.optional(), lat: figure, lng: figure, acc: figure }) }),
+]);
 
 /** Runs an action in the open books. */
-function perform(employee: string, name: string, asked: object): Omit<PortalReply, 'view'> {
-  if (name !== 'punch') return HC.essApply(S, employee, name, asked as PortalActs['req']);
-  const { day: _day, ...recorded } = HC.essPunch(S, employee, asked as PortalActs['punch']);
+function perform(employee: string, { act, p }: PortalAct): Omit<PortalReply, 'view'> {
+  if (act !== 'punch') return HC.essApply(S, employee, act, p);
+  const { day: _day, ...recorded } = HC.essPunch(S, employee, p);
   return recorded;
 }
 
@@ -65,6 +65,6 @@ export function install(endpoint: Endpoint, { companies }: Server): void {
   endpoint('POST /api/ess/act', { for: EMPLOYEE, body: act }, ({ account, body }) => {
     const { emp, cid } = profileOf(account);
     const writer: Writer = { id: account.id, username: account.username, role: undefined, rules: [] };
-    return companies.change(cid, writer, () => ({ ...perform(emp, body.act, body.p), view: HC.essView(S, emp, nowISO()) }));
+    return companies.change(cid, writer, () => ({ ...perform(emp, body), view: HC.essView(S, emp, nowISO()) }));
   });
 }

@@ -45,6 +45,12 @@ const TABLE: [endpoint: keyof Endpoints, id: string, body: unknown, nobody: numb
   ['GET /api/files/:id', 'Afile01', undefined, 401, 403, 200, 200, 200],
   ['DELETE /api/files/:id', 'Afile02', undefined, 401, 403, 200, 200, 200],
   ['GET /api/ai/status', '', undefined, 401, 403, 403, 403, 403],
+  ['GET /api/ai/status', `?company=${COMPANY}`, undefined, 401, 403, 200, 200, 200],
+  ['GET /api/devkeys', `?company=${COMPANY}`, undefined, 401, 403, 403, 200, 200],
+  ['POST /api/devkeys', '', { company: COMPANY, name: 'x', scope: 'read' }, 401, 403, 403, 200, 200],
+  // The company that is checked is the one in the body.
+  ['POST /api/devkeys', '?company=Cother1', { company: COMPANY, name: 'x', scope: 'read' }, 401, 403, 403, 200, 200],
+  ['POST /api/pay/status', '', { company: COMPANY, ids: [] }, 401, 403, 422, 422, 422],
   ['POST /api/owner/tenants', '', {}, 401, 403, 403, 403, 422],
   ['GET /api/owner/tenants/:id/full', TENANT, undefined, 401, 403, 403, 403, 200],
   ['DELETE /api/owner/tenants/:id', 'Tnobody', undefined, 401, 403, 403, 403, 403],
@@ -56,7 +62,7 @@ test.each(TABLE)('%s %s', async (endpoint, id, body, ...expected) => {
   const [method, path] = endpoint.split(' ') as [string, string];
   const seen: number[] = [];
   for (const one of [nobody, stranger, sales, admin, operator])
-    seen.push((await one.ask(method, path.replace(':id', id), body)).status);
+    seen.push((await one.ask(method, path.includes(':id') ? path.replace(':id', id) : path + id, body)).status);
   expect(seen).toEqual(expected);
 });
 

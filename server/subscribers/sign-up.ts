@@ -7,10 +7,10 @@ import { emptyCompany } from '../../src/ledger/company.ts';
 import { CTY, ctyApply } from '../../src/ledger/countries.ts';
 import { COLLECTIONS } from '../../src/ledger/posting/collections.ts';
 import type {} from '../../src/platform/sign-up/sign-up.rules.ts';
-import { storeForm } from '../books/uploads.ts';
 import type { Queries } from '../database/database.ts';
 import { type Endpoint, type Server, text } from '../endpoint.ts';
 import { companyForm } from '../forms/index.ts';
+import { approvalRule, role } from '../forms/new-subscriber.ts';
 import { badRequest, Refusal } from '../refusals.ts';
 import { prepareAccount } from '../sign-in/accounts.ts';
 import { hasOwner, welcome } from '../sign-in/sign-in.ts';
@@ -31,8 +31,8 @@ const signUpForm = z.object({
   password: text,
   agree: z.literal(true),
   data: companyForm,
-  roles: storeForm.shape.roles,
-  approvalRules: storeForm.shape.approvalRules,
+  roles: z.array(role),
+  approvalRules: z.array(approvalRule),
 });
 
 /** Whether the books contain only the initial records of a new company in that country. */

@@ -6,10 +6,10 @@ import { uid } from '../../src/kernel/random.ts';
 import type { TenantRecord } from '../../src/kernel/state.ts';
 import type {} from '../../src/platform/billing/billing.rules.ts';
 import { BOOKS_ADMIN } from '../../src/tenancy/roles.rules.ts';
-import { storeForm } from '../books/uploads.ts';
 import type { Queries } from '../database/database.ts';
 import { type Endpoint, newId, type Server, text } from '../endpoint.ts';
 import { companyForm } from '../forms/index.ts';
+import { approvalRule, role, tenantRecord } from '../forms/new-subscriber.ts';
 import { badRequest, Refusal } from '../refusals.ts';
 import type { Writer } from '../rules/rights.ts';
 import { type Account, prepareAccount } from '../sign-in/accounts.ts';
@@ -18,17 +18,19 @@ import { companiesFor, logPlatform, platformChanged, platformFor, platformRow, s
 
 /** Endpoints for operators to add subscribers with a company and an administrator, and to delete them with all their data. */
 
-const tenantForm = z.looseObject({
-  id: newId,
-  code: text,
-  ar: text.min(1),
-  companies: z.array(z.looseObject({ id: newId })).length(1),
-});
+const tenantForm = tenantRecord.and(
+  z.looseObject({
+    id: newId,
+    code: text,
+    ar: text.min(1),
+    companies: z.array(z.looseObject({ id: newId })).length(1),
+  }),
+);
 const start = {
   tenant: tenantForm,
   company: companyForm,
-  roles: storeForm.shape.roles,
-  approvalRules: storeForm.shape.approvalRules,
+  roles: z.array(role),
+  approvalRules: z.array(approvalRule),
 };
 const newTenant = z.object({
   ...start,

@@ -85,11 +85,7 @@ export interface MfaStatus {
 }
 
 /** The part of a user that the page may change. */
-export type UserFields = Pick<User, 'id' | 'ar' | 'en' | 'email' | 'role'> & {
-  active: boolean;
-  companies: string[];
-  lastCo: string;
-};
+export type UserFields = Pick<User, 'id' | 'ar' | 'en' | 'email' | 'role' | 'active' | 'companies' | 'lastCo'>;
 
 export interface StoreUpload {
   roles: Role[];
@@ -305,8 +301,8 @@ export interface Endpoints {
   'POST /api/auth/mfa/disable': { body: { password: string }; reply: Nothing };
   'POST /api/tenant/mfa-policy': { body: { on: boolean }; reply: Nothing };
   'POST /api/users': {
-    body: Omit<UserFields, 'id' | 'lastCo' | 'companies'> & {
-      companies?: string[];
+    body: Pick<UserFields, 'ar' | 'en' | 'email' | 'role' | 'companies'> & {
+      active: boolean;
       username: string;
       password: string;
       tenant: string;

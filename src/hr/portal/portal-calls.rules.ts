@@ -30,7 +30,7 @@ export interface PortalActs {
   punch: PunchAsked;
 }
 
-type PortalAct = { [A in keyof PortalActs]: { act: A; p: PortalActs[A] } }[keyof PortalActs];
+export type PortalAct = { [A in keyof PortalActs]: { act: A; p: PortalActs[A] } }[keyof PortalActs];
 
 /** The present view, and what the action gave: the request, or the recorded time. */
 export type PortalReply = { view: PortalView } & Partial<Omit<PunchResult, 'day'>> & { req?: HrRequest };

@@ -19,8 +19,8 @@ export interface PortalRequest {
   lt?: string;
   from?: string;
   to?: string;
-  amount?: number | string;
-  months?: number | string;
+  amount?: number | string | null;
+  months?: number | string | null;
   kind?: string;
   lang?: string;
   subject?: string;
@@ -137,7 +137,7 @@ export interface PunchAsked {
   kind?: string;
   lat?: number | string | null;
   lng?: number | string | null;
-  acc?: number | string;
+  acc?: number | string | null;
 }
 
 interface Position {

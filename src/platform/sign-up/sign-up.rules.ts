@@ -12,7 +12,7 @@ export interface SignUpRequest {
   password: string;
   agree: true;
   /** A field that people don't see: programs fill it in. */
-  website: string;
+  website?: string;
   /** Milliseconds between the start of the page and the submission. */
   t: number;
   lang: 'ar' | 'en';
