@@ -7,8 +7,10 @@ import { postVoucher } from '../../src/ledger/documents/vouchers.ts';
 import { acc, openBooks } from '../../src/ledger/lookups.ts';
 import { normLines, postDraft, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
 import { voucherLines } from '../../src/ledger/posting/voucher-entry.ts';
-import type { Account, JournalLine, Voucher } from '../../src/ledger/records.ts';
+import type { Account, ItemCategory, JournalLine, Voucher } from '../../src/ledger/records.ts';
 import { postStockDoc } from '../../src/ledger/stock/stock.ts';
+import { NO_COST_ACCOUNT } from '../../src/trading/landed-costs/landed-costs.rules.ts';
+import { ldClr, postLandedCosts } from '../../src/trading/landed-costs/landed-costs.ts';
 import { Page } from '../testing/page.ts';
 import { demo } from '../testing/testing.ts';
 
@@ -56,6 +58,22 @@ function addFee(voucher: Voucher, fee: number): void {
   const entry = S.entries.find(({ id }) => id === voucher.je);
   if (entry) entry.lines = normLines(voucherLines(voucher, openBooks));
 }
+/** Allocates costs, then takes them from another account. */
+function landFrom(account: string): void {
+  const { costs, je } = postLandedCosts({
+    date,
+    grns: [S.stockDocs[0]?.id ?? ''],
+    basis: 'value',
+    costs: [{ d: 'x', acc: ldClr(), amt: 50 }],
+  });
+  for (const line of [...costs, ...(S.entries.find(({ id }) => id === je)?.lines ?? [])])
+    if (line.acc === ldClr()) line.acc = account;
+}
+/** Writes goods off from a category whose inventory account is the bank. */
+function takeGoodsFromBank(): void {
+  Object.assign(S.itemCats[0] as ItemCategory, { invAcc: '1102' });
+  postStockDoc({ kind: 'adj', date, wh: 'WH-01', lines: [{ item: 'PIPE', qty: -1 }] });
+}
 
 // A whole document is stored as it is: the company has traded before.
 const books = await open('admin');
@@ -88,6 +106,9 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['sales', 'a sale at the till with more goods than were sold', () => sellAtTill(50), NO_RIGHT],
   ['sales', 'a receipt at the till for an invoice of before', () => receipt(100, { pos: 'cash', alloc: [{ doc: S.sales[0]?.id ?? '', amt: 100 }] }), NO_RIGHT],
   ['sales', 'a delivery', () => postStockDoc({ kind: 'dn', date, wh: 'WH-01', ct: 'cust', lines: [{ item: 'PIPE', qty: 1 }] }), NO_RIGHT],
+  ['store', 'landed costs that the bank pays', () => landFrom('1102'), NO_COST_ACCOUNT[1]],
+  ['store', 'landed costs that a customer pays', () => landFrom('1103'), NO_COST_ACCOUNT[1]],
+  ['store', 'goods that the bank pays', takeGoodsFromBank, 'Only receipts and payments move money'],
   ['sales', 'the bank statement without its lines', () => { S.bankLines = []; }, NO_RIGHT],
   ['sales', 'a bank line that is done', () => Object.assign(S.bankLines[0] as BankLine, { status: 'ignored' }), NO_RIGHT],
   ['sales', 'a cash account of its own', () => S.accounts.push({ ...(acc('1101') as Account), code: '1199', role: null }), NO_RIGHT],
@@ -98,7 +119,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   const page = await open(who);
   const { base } = page;
   page.work(work);
-  expect((await page.send())[1]).toBe(refusal);
+  expect((await page.send())[1]).toContain(refusal);
   expect((await open('admin')).books).toEqual(base);
 });
 

@@ -7,7 +7,6 @@ import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
 import { COLLECTIONS, collectionOf, UNGATED } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
 import { itemAccs } from '../../src/ledger/posting/item-accounts.ts';
-import { CASH_LINE } from '../../src/ledger/posting/lines.ts';
 import type { JournalEntry } from '../../src/ledger/records.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
 import { type ApprovalRequest, mayDecide, mayWithdraw, RTYPES } from '../../src/tenancy/requests.rules.ts';
@@ -92,13 +91,13 @@ const checkItem: Check = ({ list, before, after }, { booksBefore, booksAfter }) 
     );
 };
 
-/** Receipts and payments need a cash or bank account; lines of invoices and bills can't use one. */
+/** Receipts and payments need a cash or bank account, and so does what is paid for an asset or received for it. */
 const checkCash: Check = ({ list, before, after }, { booksAfter }) => {
-  const isCash = (account: unknown): boolean => !!booksAfter.find('accounts', String(account))?.cash;
-  if (list === 'vouchers' && after && after['method'] !== before?.['method'] && !isCash(after['method']))
+  const isWrong = (field: string): boolean =>
+    after?.[field] !== before?.[field] && !booksAfter.find('accounts', String(after?.[field]))?.cash;
+  const isPaid = (field: string): boolean => !!after?.[field] && isWrong(field);
+  if ((list === 'vouchers' && after && isWrong('method')) || (list === 'assets' && ['method', 'dispMethod'].some(isPaid)))
     fail('اختر الصندوق أو البنك', 'Choose a cash or bank account');
-  const isPosted = (list === 'sales' || list === 'bills') && !isValid(before) && isValid(after);
-  if (isPosted && ((after?.['lines'] ?? []) as AnyRecord[]).some((line) => isCash(line['acc']))) fail(...CASH_LINE);
 };
 
 /** While its record exists, an attachment can be deleted only by its uploader or an administrator. */

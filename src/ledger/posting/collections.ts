@@ -57,6 +57,8 @@ export interface Collection {
    * such entries. All other entries need rights in the ledger.
    */
   posts?: readonly string[];
+  /** These entries can post to cash and bank accounts. Those of all other documents can't. */
+  movesMoney?: true;
   /** The fields that hold the ids of these entries; `je` by default. */
   entries?: readonly string[];
   /** The entries of the record. Operations post these lines, and the server compares them with the uploaded entry. */
@@ -103,6 +105,7 @@ export const COLLECTIONS: Collection[] = [
     gate: 'assets',
     isThrough: ({ status }: FixedAsset) => status === 'disposed',
     posts: ['asset', 'disposal'],
+    movesMoney: true,
     entries: ['je', 'dispJe'],
     entryLines: assetEntries,
   },
@@ -141,6 +144,7 @@ export const COLLECTIONS: Collection[] = [
     gate: ({ kind, loan }) => (loan ? 'hr' : kind === 'pay' ? 'purch' : 'sales'),
     lasting: {},
     posts: ['voucher'],
+    movesMoney: true,
     entryLines: posting(voucherLines),
     mustPost: () => true,
   },

@@ -2,7 +2,7 @@ import { type AnyRecord, addSum, joined, type ListName, parted } from '../books.
 import { isDay } from '../dates.ts';
 import { halfUnit, sum } from '../money.ts';
 import { collectionOf, collectionPosting } from '../posting/collections.ts';
-import type { EntrySource } from '../records.ts';
+import type { EntrySource, JournalLine } from '../records.ts';
 import { addBookRule } from './book-rules.ts';
 import { addUnique } from './unique-keys.ts';
 
@@ -58,6 +58,26 @@ addBookRule('account', {
       ar: `قيود مرحّلة على حساب غير صالح: ${code}`,
       en: `Entries are posted to an account that cannot take them: ${code}`,
       by,
+    };
+  },
+});
+
+/** Whatever account a category or an employee is given: only documents that move money post to a cash or bank account. */
+addBookRule('money', {
+  touches: { entries: ({ id }) => [id] },
+  check(id, books) {
+    const { no, status, src, lines = [] } = books.find('entries', id) ?? {};
+    const document = src && collectionPosting(src.t);
+    if (status !== 'posted' || !document || document.movesMoney) return undefined;
+    // The cash that an employee holds is settled with expense claims.
+    const isMoney = ({ acc }: JournalLine): boolean => {
+      const account = books.find('accounts', acc);
+      return !!account?.cash && !account.emp;
+    };
+    if (!lines.some(isMoney)) return undefined;
+    return {
+      ar: `القيد ${no} على صندوق أو بنك. النقد تحركه سندات القبض والصرف فقط`,
+      en: `Entry ${no} is on a cash or bank account. Only receipts and payments move money`,
     };
   },
 });

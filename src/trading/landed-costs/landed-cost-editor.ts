@@ -12,7 +12,7 @@ import { chk, figure, fld, inp, sel, tickedAfter, v } from '../../shell/fields.t
 import { type RowField, readRows, rowTable } from '../../shell/module-kit.ts';
 import { OPT } from '../../shell/options.ts';
 import { tbl } from '../../shell/tables.ts';
-import type { CostBasis, ImportCost } from './landed-costs.rules.ts';
+import { type CostBasis, holdsCosts, type ImportCost } from './landed-costs.rules.ts';
 import { isReceipt, type LandedInput, ldAlloc } from './landed-costs.ts';
 
 /** The editor that allocates landed costs, with a preview of the result. */
@@ -21,10 +21,8 @@ const OFFERED = 40;
 
 const offeredReceipts = (): StockDoc[] => newestFirst(S.stockDocs.filter(isReceipt)).slice(0, OFFERED);
 
-const creditAccounts = () => OPT.accs(({ type }) => type === 'asset' || type === 'liability');
-
 const costFields = (): RowField<ImportCost>[] => {
-  const accounts = creditAccounts();
+  const accounts = OPT.accs(holdsCosts);
   const hint = L('شحن بحري، رسوم جمركية…', 'Freight, customs duty…');
   return [
     { key: 'd', h: L('البيان', 'Description'), control: ({ d }) => inp('', d, { ph: hint }) },

@@ -4,7 +4,7 @@ import { COLLECTIONS } from '../../ledger/posting/collections.ts';
 import { gather } from '../../ledger/posting/entry-lines.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
 import { documentOf, REVERSAL } from '../../ledger/posting/reversal.ts';
-import type { LineInput, StockMove } from '../../ledger/records.ts';
+import type { Account, LineInput, StockMove } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { ACCOUNTS_IN, NAMED } from '../../ledger/rules/references.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
@@ -53,6 +53,15 @@ declare module '../../kernel/state.ts' {
   }
 }
 
+/** Whether costs can wait on the account: money and the balances of customers and suppliers have documents of their own. */
+export const holdsCosts = ({ type, cash, role }: Readonly<Account>): boolean =>
+  (type === 'asset' || type === 'liability') && !cash && role !== 'ar' && role !== 'ap';
+
+export const NO_COST_ACCOUNT = [
+  'التكاليف تُخصم من حساب أصول أو خصوم، وليس من صندوق أو بنك أو من رصيد عميل أو مورد',
+  'Costs are taken from an asset or liability account, not from a cash or bank account or the balance of a customer or supplier',
+] as const;
+
 /** Moves the costs from the accounts on which they wait to the inventory and to the cost of sales. */
 export function landedLines({ lines, costs }: Pick<LandedCost, 'lines' | 'costs'>, books: Books): LineInput[] {
   const charged = lines.flatMap(({ item, stock, sold }) => {
@@ -88,6 +97,19 @@ addUnique(
     en: 'Somebody else has allocated costs to the same goods receipt at the same time',
   }),
 );
+
+addBookRule('landed cost account', {
+  touches: { landed: ({ id }) => [id] },
+  check(id, books) {
+    const { status, costs = [] } = books.find('landed', id) ?? {};
+    const isWrong = ({ acc }: ImportCost): boolean => {
+      const account = books.find('accounts', acc);
+      return !!account && !holdsCosts(account);
+    };
+    const [ar, en] = NO_COST_ACCOUNT;
+    return status === 'posted' && costs.some(isWrong) ? { ar, en } : undefined;
+  },
+});
 
 const placeOf = ({ doc, item, wh }: Pick<StockMove, 'doc' | 'item' | 'wh'>): string => joined(doc, item, wh);
 

@@ -3,14 +3,21 @@ import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
-import { openBooks, stockDoc } from '../../ledger/lookups.ts';
+import { acc, openBooks, stockDoc } from '../../ledger/lookups.ts';
 import { r2, r4, sum } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../../ledger/posting/posting.ts';
 import type { StockDoc } from '../../ledger/records.ts';
 import { xAcc } from '../../ledger/role-account.ts';
 import { addMove, reverseMoves, stockMap } from '../../ledger/stock/stock.ts';
-import { type CostBasis, type ImportCost, type LandedCost, landedLines } from './landed-costs.rules.ts';
+import {
+  type CostBasis,
+  holdsCosts,
+  type ImportCost,
+  type LandedCost,
+  landedLines,
+  NO_COST_ACCOUNT,
+} from './landed-costs.rules.ts';
 
 /** Allocates the costs of imported goods to the goods receipts, and takes an allocation back. */
 
@@ -95,6 +102,7 @@ export function postLandedCosts({ date, grns, basis, costs: entered }: LandedInp
   if (!costs.length) fail('أدخل تكلفة واحدة على الأقل', 'Enter at least one cost');
   for (const receipt of grns.map(stockDoc))
     if (!receipt || !isReceipt(receipt)) fail('سند الاستلام غير مرحّل', 'The goods receipt is not posted');
+  if (costs.map((cost) => acc(cost.acc)).some((account) => account && !holdsCosts(account))) fail(...NO_COST_ACCOUNT);
   checkDate(date);
 
   return atomic(() => {
