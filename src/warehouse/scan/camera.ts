@@ -89,8 +89,5 @@ export async function camScan({ cont = false }: { cont?: boolean } = {}): Promis
 }
 
 export function install(): void {
-  ACT.add(null, {
-    camscan: (button) => camScan({ cont: button.dataset['cont'] !== undefined }),
-    camclose: camStop,
-  });
+  ACT.add(null, { camscan: (button) => camScan({ cont: button.dataset['cont'] !== undefined }) });
 }

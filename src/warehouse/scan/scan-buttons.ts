@@ -5,8 +5,9 @@ import { UI } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { IC, ico } from '../../shell/icons.ts';
 import { isMobile } from '../../shell/preferences.ts';
-import { BAR_BUTTONS } from '../../shell/registries.ts';
+import { ACT, BAR_BUTTONS } from '../../shell/registries.ts';
 import { canRoute } from '../../tenancy/rights.ts';
+import { camStop } from './camera-overlay.ts';
 
 /** The icons of scanning, and the buttons that open the camera on other screens. */
 
@@ -36,6 +37,8 @@ const lineButton = (): Html => html`
 `;
 
 export function install(): void {
+  // The till opens the camera without the other screens of the warehouse.
+  ACT.add(null, { camclose: camStop });
   Object.assign(IC, ICONS);
   // Another module may have drawn it already.
   IC['back'] ??= 'M4 7h16M4 12h10M4 17h16';
