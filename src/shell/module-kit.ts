@@ -9,20 +9,19 @@ import { closeButton } from './dialog.ts';
 import { inCell } from './fields.ts';
 import { ico } from './icons.ts';
 import { ACT, type Field, type NavGroup, type NavItem } from './registries.ts';
-import { addRoute, NAV } from './routes.ts';
+import { addRoute, menuGroup, NAV } from './routes.ts';
 
 /** What the screens of most modules are built from. Figures at the head of a screen: `kpis` in `cells.ts`. */
 
-/** Puts a screen into a group of the menu, after another one or at the end, with the right that it needs. */
-export function xNav(group: string, after: string, item: NavItem, right?: Right): void {
-  if (!NAV.some(({ k }) => k === group)) return;
+/** Puts a screen into a group of the menu, after another one or at the end, with the right that it needs. `null`: none. */
+export function xNav(group: string, after: string, item: NavItem, right: Right | null): void {
   addRoute(group, item, after || undefined);
-  if (right) ROUTE_PERM[item[0]] = right;
+  ROUTE_PERM[item[0]] = right;
 }
 
 /** Adds a group to the menu, after another one, with its screens and the right that they need. */
 export function xGroup(after: string, group: Required<Omit<NavGroup, 'items'>>, screens: readonly NavItem[], right: Right): void {
-  NAV.splice(NAV.findIndex(({ k }) => k === after) + 1, 0, { ...group, items: [] });
+  NAV.splice(NAV.indexOf(menuGroup(after)) + 1, 0, { ...group, items: [] });
   for (const screen of screens) xNav(group.k, '', screen, right);
 }
 

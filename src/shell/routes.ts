@@ -100,16 +100,23 @@ export const ROUTES = new Map<string, RouteInfo>(
   ),
 );
 
+/** A menu group by its key; the links on top have none. */
+export function menuGroup(key: string | undefined): NavGroup {
+  const group = NAV.find(({ k }) => k === key);
+  if (!group) throw new Error(`The menu has no group "${key}"`);
+  return group;
+}
+
 /**
  * Adds a screen to a menu group, or to the links on top when the key is undefined: after the given route, first
  * for an empty text, else at the end. A screen that is already in the menu moves.
  */
 export function addRoute(groupKey: string | undefined, item: NavItem, after?: string): void {
   const [route, ar, en, ic] = item;
-  const group = NAV.find((group) => group.k === groupKey);
-  ROUTES.set(route, { ar, en, ic, ...(group?.g && { g: group.g }), ...(groupKey && { k: groupKey }) });
+  const group = menuGroup(groupKey);
+  ROUTES.set(route, { ar, en, ic, ...(group.g && { g: group.g }), ...(groupKey && { k: groupKey }) });
   for (const group of NAV) group.items = group.items.filter(([known]) => known !== route);
-  if (!group) return;
-  const at = after === '' ? 0 : group.items.findIndex(([known]) => known === after) + 1 || group.items.length;
-  group.items.splice(at, 0, item);
+  const earlier = group.items.findIndex(([known]) => known === after);
+  if (after && earlier < 0) throw new Error(`"${route}" cannot stand after "${after}": that is not in the menu group`);
+  group.items.splice(after === undefined ? group.items.length : earlier + 1, 0, item);
 }
