@@ -52,7 +52,7 @@ const person = (role: string) => {
 };
 
 /** The accounts of the demonstration: the operator, and a user for each built-in role. */
-const signIns = (): SignIn[] =>
+export const signIns = (): SignIn[] =>
   ['operator', ...defaultRoles().map((role) => role.id)].map((id) => {
     const { role, username, password } = person(id);
     return { role, username, password };
