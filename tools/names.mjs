@@ -57,10 +57,10 @@ for (const [file, nodes] of files)
       .filter(({ from }) => files.has(from)),
   );
 
-/** The texts that an expression can give, as far as they are written there. */
-function textsIn(node) {
-  if (node?.type === 'Literal') return typeof node.value === 'string' ? [node.value] : [];
-  if (node?.type === 'ConditionalExpression') return [...textsIn(node.consequent), ...textsIn(node.alternate)];
+/** The names that an expression can give, as far as they are written there. */
+function namesGivenBy(node) {
+  if (node?.type === 'Literal') return typeof node.value === 'string' && /^[\w:-]+$/.test(node.value) ? [node.value] : [];
+  if (node?.type === 'ConditionalExpression') return [...namesGivenBy(node.consequent), ...namesGivenBy(node.alternate)];
   // The name of a handler of fields is followed by a colon and an argument.
   if (node?.type === 'TemplateLiteral') return node.quasis[0].value.raw.match(/^\w+(?=:)/) ?? [];
   return [];
@@ -97,7 +97,7 @@ function* namesInMarkup({ quasis, expressions }) {
   for (const [index, { value }] of quasis.entries())
     for (const [, attribute, name, end] of value.raw.matchAll(/ (data-a="go" data-r|data-\w+)="([\w-]*)(.?)/gs)) {
       // Without an end, the name goes on with an expression.
-      const names = name ? (end ? [name] : []) : textsIn(expressions[index]);
+      const names = name ? (end ? [name] : []) : namesGivenBy(expressions[index]);
       if (ATTRIBUTES[attribute]) yield [ATTRIBUTES[attribute], names];
     }
 }
@@ -106,11 +106,11 @@ function* namesInMarkup({ quasis, expressions }) {
 function* namesIn(node, functions) {
   const { type, callee, arguments: given, key, value } = node;
   if (type === 'TemplateLiteral') yield* namesInMarkup(node);
-  if (type === 'Property' && PROPERTIES[key.name]) yield [PROPERTIES[key.name], textsIn(value)];
+  if (type === 'Property' && PROPERTIES[key.name]) yield [PROPERTIES[key.name], namesGivenBy(value.elements?.[0] ?? value)];
   if (type !== 'CallExpression') return;
   const [at, registry] = functions.get(callee.name) ?? [];
-  if (registry) yield [registry, (given[at]?.elements ?? [given[at]]).flatMap(textsIn)];
-  if (registered[callee.object?.name] && callee.property.name !== 'add') yield [callee.object.name, textsIn(given[0])];
+  if (registry) yield [registry, (given[at]?.elements ?? [given[at]]).flatMap(namesGivenBy)];
+  if (registered[callee.object?.name] && callee.property.name !== 'add') yield [callee.object.name, namesGivenBy(given[0])];
 }
 
 /** Actions whose file is loaded by the first click. */

@@ -21,6 +21,7 @@ export const SRC: Record<string, EntrySourceInfo> = {
   stock: { ar: 'مخزون', en: 'Inventory', open: ['sdview', ...DOCUMENT], find: stockDoc },
   asset: { ar: 'أصول', en: 'Assets', open: ASSET, find: asset },
   dep: { ar: 'إهلاك', en: 'Depreciation' },
+  faconv: { ar: 'حسابات الأصول', en: 'Asset accounts' },
   disposal: { ar: 'استبعاد', en: 'Disposal', open: ASSET, find: asset },
   payroll: { ar: 'رواتب', en: 'Payroll', open: ['prview', 'فتح المسير', 'Open payroll'], find: payrollRun },
   vat: { ar: 'ضريبة', en: 'VAT' },

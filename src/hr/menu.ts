@@ -1,3 +1,4 @@
+import { SRC } from '../documents/entry-source.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { S } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
@@ -48,7 +49,14 @@ export function install(): void {
   xNav('hr', 'payroll', ['hrreqs', 'طلبات الموظفين', 'Employee requests', 'inbox'], 'hr.view');
   xNav('hr', 'eos', ['comply', 'الامتثال والمواعيد الحكومية', 'Compliance & deadlines', 'gov'], 'hr.view');
   onDemand(['hrdash', 'employees', 'org', 'leaves', 'attendance', 'payitems', 'hrreqs', 'eos', 'comply', 'hrset'], screens);
-  actionsOnDemand('hr.view', ['hprof', 'hwps'], screens);
+  actionsOnDemand('hr.view', ['hprof', 'hwps', 'hfsview'], screens);
+  SRC['eos'] = { ar: 'نهاية الخدمة', en: 'End of service' };
+  SRC['settlement'] = {
+    ar: 'مخالصة',
+    en: 'Settlement',
+    open: ['hfsview', 'فتح المخالصة', 'Open settlement'],
+    find: (id) => S.settlements.find((settlement) => settlement.id === id),
+  };
   ATT_KIND['emp'] = {
     ar: 'ملف موظف',
     en: 'Employee file',

@@ -3,10 +3,8 @@ import { S, setCURU, setDOC, type User } from '../kernel/state.ts';
 import { openCompany } from '../ledger/testing/testing.ts';
 import { LOCAL } from '../local/edition.ts';
 import { loadAllScreens } from '../shell/on-demand.ts';
-import { ACT, VIEWS } from '../shell/registries.ts';
-import { ROUTES } from '../shell/routes.ts';
 import { setEdition } from './edition.ts';
-import { can, canRoute, firstRoute, permForAction, ROUTE_PERM } from './rights.ts';
+import { can, canRoute, firstRoute, permForAction } from './rights.ts';
 import { defaultRoles } from './roles.rules.ts';
 
 const as = (role: string): void => setCURU({ id: 'u', username: 'u', ar: '', en: '', email: '', role } as User);
@@ -26,15 +24,6 @@ beforeEach(() => {
     d.roles = defaultRoles();
     d.vouchers = [{ id: 'in', kind: 'rcpt' }] as typeof d.vouchers;
   });
-});
-
-test('every action that is announced is in the file that is loaded for it', () => {
-  expect(ACT.missing()).toEqual([]);
-});
-
-test('every screen of the menu can be drawn and says which right it needs', () => {
-  expect([...ROUTES.keys()].filter((route) => !VIEWS.has(route))).toEqual([]);
-  expect([...ROUTES.keys()].filter((route) => ROUTE_PERM[route] === undefined)).toEqual([]);
 });
 
 test.each([

@@ -291,18 +291,20 @@ export function deleteMaster(name: string, id: string): void {
   keep(list).splice(list.indexOf(record), 1);
 }
 
+type CardKind = 'customer' | 'supplier' | 'item';
+
 /** At the top of the card of a customer, supplier or item. */
-export const CARD_TOP = slot<[kind: string, record: MasterRecord], Html>();
+export const CARD_TOP = slot<[kind: CardKind, record: MasterRecord], Html>();
 /** After a card's facts. */
-export const CARD_PANELS = slot<[kind: string, record: MasterRecord], Html>();
+export const CARD_PANELS = slot<[kind: CardKind, record: MasterRecord], Html>();
 /** At the start of a card's footer. */
-export const CARD_BUTTONS = slot<[kind: string, record: MasterRecord], Html>();
+export const CARD_BUTTONS = slot<[kind: CardKind, record: MasterRecord], Html>();
 
 export const codeCell = (record: { code: string }): Html => html`<span class="num code">${record.code}</span>`;
 export const activePill = (record: { active?: boolean }): Html => pill(record.active === false ? 'inactive' : 'active');
 /** The next step in an empty list: create the first record. */
 export const firstRecord = (name: keyof MasterKinds): Html => addFirst('mnew', ...kindOf(name).one, name);
-export const newButton = (kind: string, caption: string): Html => html`
+export const newButton = (kind: keyof MasterKinds, caption: string): Html => html`
   <button class="btn primary" data-a="mnew" data-k="${kind}">
     ${ico('plus', 16)}
     <span class="lbl">${caption}</span>
