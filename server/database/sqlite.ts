@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { DatabaseSync } from '@photostructure/sqlite';
+import { oneAtATime } from '../../src/kernel/one-at-a-time.ts';
 import { refuse } from '../settings.ts';
 import type { Engine, Statements, Value } from './database.ts';
 import { migrate, SCHEMA_VERSION } from './schema.ts';
@@ -30,12 +31,7 @@ export async function openSqlite(folder: string): Promise<Engine> {
   const file = join(folder, 'tarqel.db');
   const writer = connect(file);
   const writing = statementsOn(writer);
-  let lastInQueue: Promise<unknown> = Promise.resolve();
-  function queue<T>(work: () => Promise<T>): Promise<T> {
-    const done = lastInQueue.then(work);
-    lastInQueue = done.catch(() => {});
-    return done;
-  }
+  const queue = oneAtATime();
 
   const atomic: Engine['atomic'] = (work) =>
     queue(async () => {
@@ -85,7 +81,7 @@ export async function openSqlite(folder: string): Promise<Engine> {
     // The thread writes through a connection of its own, and SQLite allows only one writer at a time.
     handOver: queue,
     async close() {
-      await lastInQueue;
+      await queue(() => {});
       reader.close();
       // Write the log (WAL) into the main file, so that a copy of the file has all changes. `close` doesn't do it while
       // prepared statements exist.

@@ -1,3 +1,4 @@
+import { oneAtATime } from '../kernel/one-at-a-time.ts';
 import { PLAT, type PlatformStore } from '../kernel/state.ts';
 import { fail } from '../kernel/texts.ts';
 import type { Edition } from '../tenancy/edition.ts';
@@ -23,13 +24,8 @@ export async function sendFirst(): Promise<void> {
     );
 }
 
-/** Changes of the platform store that wait for each other. */
-let last: Promise<unknown> = Promise.resolve();
-function inTurn<T>(run: () => Promise<T>): Promise<T> {
-  const turn = last.then(run);
-  last = turn.catch(() => {});
-  return turn;
-}
+/** Changes to the platform store are uploaded one at a time. */
+const inTurn = oneAtATime();
 
 export const subscribers: Edition['subscribers'] = {
   async add(record, admin, company) {

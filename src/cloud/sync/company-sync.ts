@@ -1,4 +1,5 @@
 import { OUTDATED } from '../../kernel/atomic.ts';
+import { oneAtATime } from '../../kernel/one-at-a-time.ts';
 import { CO_ID, type CompanyData, S, TEN, TREC } from '../../kernel/state.ts';
 import { closeModal } from '../../shell/dialog.ts';
 import { render } from '../../shell/frame.ts';
@@ -16,13 +17,8 @@ import { replica } from './replicas.ts';
 
 /** The synchronisation of the companies that this page has opened or changed. */
 
-/** Runs the exchanges with the server one at a time. */
-let last: Promise<unknown> = Promise.resolve();
-function inTurn(run: () => Promise<void> | undefined): Promise<void> {
-  const turn = last.then(run);
-  last = turn.catch(() => {});
-  return turn;
-}
+/** Exchanges with the server run one at a time. */
+const inTurn = oneAtATime();
 
 const address = (key: string): string => `/api/companies/${encodeURIComponent(keyId(key))}`;
 

@@ -1,6 +1,7 @@
 import type { Lost } from '../../cloud/merging/replica.rules.ts';
 import { keep, tryOut } from '../../kernel/atomic.ts';
 import { nowISO } from '../../kernel/clock.ts';
+import { oneAtATime } from '../../kernel/one-at-a-time.ts';
 import { uid } from '../../kernel/random.ts';
 import { OWNER, type PlatformOwner, S, type TenantRecord } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
@@ -19,13 +20,8 @@ import { type Posted, postingMarks, postPending, writeMarks } from './postings.t
 
 /** Keeps the operator's own books in step with the billing of subscribers. */
 
-/** Runs one posting after the other. */
-let last: Promise<unknown> = Promise.resolve();
-function inTurn<T>(run: () => Promise<T>): Promise<T> {
-  const turn = last.then(run);
-  last = turn.catch(() => {});
-  return turn;
-}
+/** Work in the operator's books runs one at a time. */
+const inTurn = oneAtATime();
 
 /** Brings the present books to this page in full, then runs a function in them. */
 async function inFullBooks<T>(run: () => T): Promise<T | undefined> {
