@@ -18,12 +18,10 @@ import { addDays, todayISO } from '../src/ledger/dates.ts';
 import { billBalance } from '../src/ledger/documents/bills.ts';
 import { issueSale } from '../src/ledger/documents/sales.ts';
 import { postVoucher, type VoucherInput } from '../src/ledger/documents/vouchers.ts';
-import { payrollTotals, postPayroll } from '../src/ledger/payroll/payroll.ts';
-import { docTotals } from '../src/ledger/posting/lines.ts';
+import { postPayroll } from '../src/ledger/payroll/payroll.ts';
 import type { Attachment } from '../src/output/attachments/attachments.rules.ts';
 import { gate } from '../src/tenancy/approvals.ts';
 import { defaultRoles, rulesOff } from '../src/tenancy/roles.rules.ts';
-import { storedForm } from '../src/tenancy/stores.ts';
 import { billSubscribers, OPERATOR } from './billing.ts';
 import { keepBooks } from './bookkeeping.ts';
 import { demoClub } from './fitness-club.ts';
@@ -226,13 +224,13 @@ const REQUESTS: Readonly<Record<string, () => void>> = {
     const invoice = S.sales.find(({ kind, status }) => kind === 'inv' && status === 'draft');
     if (!invoice) return;
     const description = L('فاتورة الرصد البيئي عن أكتوبر', 'Environmental monitoring, October');
-    gate('sale', docTotals(invoice).total, description, { ref: invoice.id }, () => issueSale(invoice.id));
+    gate('sales', invoice, description, () => issueSale(invoice.id));
   },
   'hr.officer'() {
     const run = S.payrolls.find(({ status }) => status === 'draft');
     if (!run) return;
     const description = L('مسير رواتب أكتوبر 2026', 'Payroll for October 2026');
-    gate('payroll', payrollTotals(run).net, description, { ref: run.id }, () => postPayroll(run.id));
+    gate('payrolls', run, description, () => postPayroll(run.id));
   },
   accountant() {
     const bill = S.bills.find((approved) => approved.ct === 'S-006' && billBalance(approved) > 0);
@@ -247,7 +245,7 @@ const REQUESTS: Readonly<Record<string, () => void>> = {
       memo: L('سداد مستخلص مقاول الباطن', "Subcontractor's claim"),
       alloc: [{ doc: bill.id, amt: amount }],
     };
-    gate('pay', amount, payment.memo ?? '', { payload: payment }, () => postVoucher(payment));
+    gate('vouchers', payment, payment.memo ?? '', () => postVoucher(payment));
   },
 };
 
@@ -294,11 +292,9 @@ export async function demonstrate(data: string, options: Partial<AppOptions> = {
     const at = async (username: string, work: (page: Page) => unknown): Promise<void> => {
       const user = store.users.find((known) => known.username === username) as User;
       const page = await new Page(await signedIn(username), user).load();
-      // As long as the books are open, they hold these lists of the subscriber.
       const { users, roles, approvalRules } = store;
-      Object.assign(page.books, { users, roles, approvalRules });
+      page.shared = { users, roles, approvalRules };
       await work(page);
-      page.books = storedForm(page.books) as CompanyData;
       const [status, refusal] = await page.send();
       if (refusal) throw new Error(`${username}: ${status} ${refusal}`);
     };

@@ -154,13 +154,14 @@ function writerFor(account: Account, row: TenantRow): Writer {
   const { ar, en, role } = JSON.parse(account.profile) as User;
   const record: TenantRecord = JSON.parse(row.record);
   const person = { id, username, ar, en, ...(isClient(record) && { client: true as const }) };
+  const rules: ApprovalRule[] = JSON.parse(row.rules);
   if (kind === 'owner' || kind === 'staff')
-    return { ...person, role: { id: 'admin', perms: [] }, rules: [], support: true, ...(kind === 'owner' && { operator: true }) };
+    return { ...person, role: { id: 'admin', perms: [] }, rules, support: true, ...(kind === 'owner' && { operator: true }) };
   const roles: Role[] = JSON.parse(row.roles);
   return {
     ...person,
     role: roles.find(({ id }) => id === role),
-    rules: JSON.parse(row.rules),
+    rules,
     fixedAddons: !record.allowModules,
   };
 }

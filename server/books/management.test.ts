@@ -18,6 +18,7 @@ import { SyncedPage } from '../testing/synced-page.ts';
 import { demo } from '../testing/testing.ts';
 
 const server = await demo();
+await server.withoutApprovals();
 const date = '2026-07-01';
 const claim: ClaimInput = {
   emp: 'e1',

@@ -10,6 +10,7 @@ import { TENANT } from '../testing/seed.ts';
 import { demo } from '../testing/testing.ts';
 
 const server = await demo();
+await server.withoutApprovals();
 test('what the page lets somebody do without rights in the ledger, the server takes', async () => {
   const admin = await server.as('admin');
   const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);

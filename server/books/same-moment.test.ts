@@ -22,6 +22,7 @@ import { SyncedPage } from '../testing/synced-page.ts';
 import { demo } from '../testing/testing.ts';
 
 const server = await demo();
+await server.withoutApprovals();
 setP({ lang: 'en', theme: 'auto', view: 'auto' });
 
 async function open(role: 'admin' | 'cfo'): Promise<SyncedPage> {

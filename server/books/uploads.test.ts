@@ -5,7 +5,7 @@ import { applyAddon } from '../../src/industries/ind.rules.ts';
 import { saveStorageDoc, wPost } from '../../src/industries/storage/storage-documents.ts';
 import { saveSku } from '../../src/industries/storage/storage-master.ts';
 import { nowISO, setClock } from '../../src/kernel/clock.ts';
-import { CURU, S, setP, type User } from '../../src/kernel/state.ts';
+import { S, setP, type User } from '../../src/kernel/state.ts';
 import { faConvertCat } from '../../src/ledger/assets/asset-category.ts';
 import { addAsset, deleteAsset } from '../../src/ledger/assets/assets.ts';
 import { disposeAsset } from '../../src/ledger/assets/disposal.ts';
@@ -30,7 +30,6 @@ import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { postStockDoc } from '../../src/ledger/stock/stock.ts';
 import { settleVat } from '../../src/ledger/vat/vat.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
-import type { ApprovalRequest } from '../../src/tenancy/requests.rules.ts';
 import { defaultRoles } from '../../src/tenancy/roles.rules.ts';
 import { moveOrder, saveOrder } from '../../src/trading/orders/orders.ts';
 import { deleteLead, saveLead } from '../../src/trading/pipeline/leads.ts';
@@ -41,6 +40,7 @@ import { COMPANY, newTenant, TENANT } from '../testing/seed.ts';
 import { demo, stopWrites } from '../testing/testing.ts';
 
 const server = await demo();
+await server.withoutApprovals();
 const date = '2026-07-01';
 let now = Date.now();
 
@@ -77,20 +77,6 @@ const file = (ref: string): Attachment => ({
   byName: '',
   note: '',
   thumb: '',
-});
-const request = (by: string, ref: string, roles: string[] | null): ApprovalRequest => ({
-  id: `r${ref}`,
-  no: '',
-  type: 'sale',
-  amount: 1,
-  desc: '',
-  ref,
-  payload: null,
-  by,
-  at: '',
-  status: 'pending',
-  roles,
-  reason: 'rule',
 });
 const receive = () => postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 5, cost: 2 }] });
 
@@ -240,7 +226,6 @@ describe('what an upload may not do', () => {
   const frozen = [422, 'Posted entries cannot be edited'];
   const unexplained = [422, expect.stringMatching(/is not what its document posts\./)];
   const lasting = [422, 'A posted document cannot be changed or deleted'];
-  const notAvailable = [422, 'Request is not available'];
   const invalid = [422, 'The data sent is not valid. Check it and try again'];
   /** Posts money out of the bank, as if a document had done so. */
   const takeCash = (t: string, id?: string): JournalEntry => {
@@ -274,8 +259,6 @@ describe('what an upload may not do', () => {
   // biome-ignore format: a table
   test.each<[who: Role, what: string, work: () => unknown, expected: (number | string)[]]>([
     ['sales', 'a draft invoice', () => saleDraft(), [200]],
-    ['sales', 'an invoice issued without the right to post', () => issueSale(saleDraft()), noRight],
-    ['sales', 'a receipt without the right to post', () => receipt(), noRight],
     ['accountant', 'a receipt with its entry', () => receipt(), [200]],
     ['sales', 'a supplier bill', () => billDraft(), noRight],
     ['sales', 'a journal entry of no document', () => postDraft(journalDraft()), noRight],
@@ -287,7 +270,6 @@ describe('what an upload may not do', () => {
     ['sales', 'a write-off of goods', () => postStockDoc({ kind: 'adj', date, wh: 'WH-01', lines: [{ item: 'PIPE', qty: -1 }] }), noRight],
     ['accountant', 'the consolidation', set((d) => Object.assign(d, { consol: { cos: { x: { own: 50 } }, adj: [] } })), [200]],
     ['sales', 'the consolidation', set((d) => Object.assign(d, { consol: { cos: { x: { own: 100 } }, adj: [] } })), noRight],
-    ['hr', 'a payment to a supplier', () => postVoucher({ kind: 'pay', date, method: '1102', ct: 'sup', amount: 10 }), noRight],
     ['accountant', 'the VAT settled without the right to post', () => { issueSale(saleDraft(100, '2026-10-01')); settleVat('2026-10-01', '2026-12-31'); }, noRight],
     ['accountant', 'an asset sold without the right to post', () => disposeAsset(addAsset({ ar: 'x', en: 'x', cat: 'EQP', date, cost: 9, life: 9, funding: 'cash', method: '1102' }).id, { date, proceeds: 5, method: '1101' }), noRight],
     ['store', 'the price of an item', set((d) => Object.assign(d.items[0] as object, { price: 7 })), [200]],
@@ -301,11 +283,7 @@ describe('what an upload may not do', () => {
     ['cfo', 'a month that was open for a moment', openForAMoment, [200]],
     ['accountant', 'open balances at the closing rate', revalue, [200]],
     ['accountant', 'open balances for good', () => { const { reversedBy } = revalue(); S.entries = S.entries.filter(({ id }) => id !== reversedBy); }, noRight],
-    ['admin', 'an own request after allowing that', () => { Object.assign(S.settings, { allowAdminSelf: true }); const id = saleDraft(); issueSale(id); S.requests.push({ ...request(CURU?.id ?? '', id, null), status: 'approved', decidedBy: CURU?.id ?? '' }); }, [200]],
-    ['admin', 'who has decided a request', set((d) => Object.assign(d.requests.at(-1) as object, { decidedBy: 'x' })), notAvailable],
-    ['admin', 'a request decided in the name of somebody else', set((d) => d.requests.push({ ...request(CURU?.id ?? '', d.sales[0]?.id ?? '', null), status: 'approved', decidedBy: 'x' })), notAvailable],
     ['sales', 'who has approved an invoice', set((d) => Object.assign(issuedIn(d), { approvedBy: 'x' })), noRight],
-    ['admin', 'self-approval by administrators', set((d) => Object.assign(d.settings, { allowAdminSelf: false })), [200]],
     ['sales', 'the add-ons', () => applyAddon(S, 'contracts'), noRight],
     ['cfo', 'the add-ons', () => applyAddon(S, 'wms'), [200]],
     ['sales', "a client's goods in store", storeGoods, noRight],
@@ -333,7 +311,6 @@ describe('what an upload may not do', () => {
     ['sales', 'the accounts', set((d) => Object.assign(d.accounts.at(-1) as object, { active: false })), noRight],
     ['cfo', 'an asset that was deleted before it was sent', () => deleteAsset(addAsset({ ar: 'x', en: 'x', cat: 'EQP', date: '2026-01-10', cost: 9, life: 9, funding: 'cash', method: '1102' }).id), [200]],
     ['sales', 'what stands on printed forms', set((d) => Object.assign(d.settings, { brand: { foot: 'IBAN' } })), noRight],
-    ['sales', 'a request in the name of somebody else', set((d) => d.requests.push(request('x', d.sales[0]?.id ?? '', null))), notAvailable],
     ['admin', 'the invoices into a text', set((d) => Object.assign(d, { sales: 'x' })), invalid],
     ['admin', 'an invoice that has no lines', set((d) => d.sales.push({ id: 'x' } as Sale)), invalid],
     ['admin', 'what every object inherits', set((d) => Object.assign(d, { constructor: 1 })), invalid],
@@ -533,36 +510,6 @@ describe('what an upload may do whoever sends it', () => {
     page.work(() => Object.assign(S.settings, { onboardDone: true }));
     expect(await page.send()).toEqual([200]);
     expect((await open('admin')).books.settings.onboardDone).toBe(true);
-  });
-
-  test('approve what others ask for, when a rule names the role, and never the own request', async () => {
-    const users = Object.fromEntries([...people].map(([role, [, user]]) => [role, user.id]));
-    const ask = (by: Role, approvers: string[] | null) => {
-      const id = saleDraft();
-      S.requests.push(request(users[by] as string, id, approvers));
-      return id;
-    };
-    const asker = await open('sales');
-    const [first, second] = asker.work(() => [ask('sales', ['hr']), ask('sales', null)]);
-    expect(await asker.send()).toEqual([200]);
-    const decide = async (role: Role, id: string) => {
-      const page = await open(role);
-      page.work(() => {
-        issueSale(id);
-        Object.assign(S.requests.find((one) => one.ref === id) as object, { status: 'approved', decidedBy: users[role] });
-      });
-      return page.send();
-    };
-    const [admin] = people.get('admin') as ConstructorParameters<typeof Page>;
-    const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
-    for (const rule of store.approvalRules) if (rule.type === 'sale') rule.roles = ['hr'];
-    await admin.call('PUT /api/tenants/:id/store', store, TENANT);
-
-    const notAuthorised = [422, 'You are not authorised to approve this request'];
-    expect(await decide('sales', first)).toEqual(notAuthorised);
-    expect(await decide('cfo', first)).toEqual(notAuthorised);
-    expect(await decide('hr', first)).toEqual([200]);
-    expect(await decide('cfo', second)).toEqual([200]);
   });
 
   test('leave an old fault as it is', async () => {

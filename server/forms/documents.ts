@@ -48,6 +48,7 @@ export const journalEntry = formOf<JournalEntry>()({
   revenueOf: maybe.text,
   autoRev: maybe.flag,
   once: maybe.text,
+  opening: maybe.flag,
   subRevenue: z.array(formOf<RecognisedRevenue>()({ inv: text, month: text, amt: number })).nullish(),
 });
 
@@ -125,12 +126,9 @@ export const bill = formOf<Bill>()({
   whtRate: maybe.number,
 });
 
-export const voucher = formOf<Voucher>()({
-  id: text.min(1),
-  no: text,
+/** What is entered of a receipt or payment; posting adds the rest. So it is with stock documents. */
+const voucherFields = {
   kind: z.enum(['rcpt', 'pay']),
-  status: z.enum(['posted', 'cancelled', 'editing']),
-  created: text,
   date: text,
   method: text,
   amount: number,
@@ -145,7 +143,6 @@ export const voucher = formOf<Voucher>()({
   payee: maybe.text,
   memo: maybe.text,
   ref: maybe.text,
-  je: text,
   edited: maybe.text,
   editedBy: maybe.text,
   history: z
@@ -172,17 +169,21 @@ export const voucher = formOf<Voucher>()({
   payFor: maybe.text,
   loan: maybe.text,
   subReceipt: maybe.text,
+};
+export const voucherInput = formOf<Omit<Voucher, 'id' | 'no' | 'status' | 'created' | 'je'>>()(voucherFields);
+export const voucher = formOf<Voucher>()({
+  ...voucherFields,
+  id: text.min(1),
+  no: text,
+  status: z.enum(['posted', 'cancelled', 'editing']),
+  created: text,
+  je: text,
 });
 
 const tracking = { bin: maybe.text, lot: maybe.text, exp: maybe.text, sns: z.array(text).nullish() };
 
-export const stockDocument = formOf<StockDoc>()({
-  ...approvable,
-  id: text.min(1),
-  no: text,
+const stockFields = {
   kind: z.enum(['grn', 'dn', 'trn', 'adj']),
-  status: z.enum(['posted', 'cancelled']),
-  created: text,
   date: text,
   wh: text,
   wh2: maybe.text,
@@ -193,13 +194,23 @@ export const stockDocument = formOf<StockDoc>()({
   lines: z.array(
     formOf<StockDocLine>()({ ...tracking, item: text, qty: number, cost: maybe.number, value: maybe.number, bin2: maybe.text }),
   ),
+  countId: maybe.text,
+  opening: maybe.flag,
+  mfg: maybe.text,
+  order: maybe.text,
+};
+export const stockInput = formOf<Pick<StockDoc, keyof typeof stockFields>>()(stockFields);
+export const stockDocument = formOf<StockDoc>()({
+  ...approvable,
+  ...stockFields,
+  id: text.min(1),
+  no: text,
+  status: z.enum(['posted', 'cancelled']),
+  created: text,
   je: maybe.text,
   total: number,
   billed: maybe.text,
   invoiced: maybe.text,
-  countId: maybe.text,
-  mfg: maybe.text,
-  order: maybe.text,
   verify: scanVerification.nullish(),
   handover: handover.nullish(),
 });

@@ -1,6 +1,8 @@
 import { z } from 'zod';
+import type { Named } from '../../src/kernel/texts.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
 import type { ApprovalRequest } from '../../src/tenancy/requests.rules.ts';
+import { stockInput, voucherInput } from './documents.ts';
 import { formOf, maybe, number, text } from './form.ts';
 
 export const attachment = formOf<Attachment>()({
@@ -27,7 +29,7 @@ export const approvalRequest = formOf<ApprovalRequest>()({
   amount: number,
   desc: text,
   ref: text.nullable(),
-  payload: z.unknown(),
+  payload: z.union([voucherInput, stockInput]).nullish() as z.ZodType<unknown>,
   editor: maybe.text,
   by: text,
   at: text,
@@ -38,4 +40,5 @@ export const approvalRequest = formOf<ApprovalRequest>()({
   decidedAt: maybe.text,
   note: maybe.text,
   result: maybe.text,
+  people: z.record(text, formOf<Required<Named>>()({ ar: text, en: text })).nullish(),
 });

@@ -1,17 +1,22 @@
 import { expect, test } from 'vitest';
 import type { BankLine } from '../../src/intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
-import { S, setP, type User } from '../../src/kernel/state.ts';
-import { issueSale, saveSale } from '../../src/ledger/documents/sales.ts';
-import { postVoucher } from '../../src/ledger/documents/vouchers.ts';
+import { CURU, S, setP, type User } from '../../src/kernel/state.ts';
+import { approveBill, saveBill } from '../../src/ledger/documents/bills.ts';
+import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
+import { postVoucher, type VoucherInput } from '../../src/ledger/documents/vouchers.ts';
 import { acc, openBooks } from '../../src/ledger/lookups.ts';
+import { postPayroll, preparePayroll } from '../../src/ledger/payroll/payroll.ts';
 import { normLines, postDraft, saveJournalDraft } from '../../src/ledger/posting/posting.ts';
 import { voucherLines } from '../../src/ledger/posting/voucher-entry.ts';
-import type { Account, ItemCategory, JournalLine, Voucher } from '../../src/ledger/records.ts';
-import { postStockDoc } from '../../src/ledger/stock/stock.ts';
+import type { Account, ItemCategory, JournalLine, Sale, Voucher } from '../../src/ledger/records.ts';
+import { postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
+import { approveRequest, gate } from '../../src/tenancy/approvals.ts';
+import type { ApprovalRequest } from '../../src/tenancy/requests.rules.ts';
 import { NO_COST_ACCOUNT } from '../../src/trading/landed-costs/landed-costs.rules.ts';
 import { ldClr, postLandedCosts } from '../../src/trading/landed-costs/landed-costs.ts';
 import { Page } from '../testing/page.ts';
+import { TENANT } from '../testing/seed.ts';
 import { demo } from '../testing/testing.ts';
 
 /**
@@ -27,11 +32,16 @@ type Role = 'admin' | 'cfo' | 'accountant' | 'sales' | 'store' | 'hr' | 'auditor
 
 async function open(role: Role): Promise<Page> {
   const somebody = await server.as(role);
-  return new Page(somebody, (await somebody.call('GET /api/bootstrap')).me as User).load();
+  const { store } = await somebody.call('GET /api/tenants/:id/store', undefined, TENANT);
+  const page = await new Page(somebody, (await somebody.call('GET /api/bootstrap')).me as User).load();
+  const { users, roles, approvalRules } = store;
+  page.shared = { users, roles, approvalRules };
+  return page;
 }
 
 const invoice = (price: number) =>
-  saveSale({ kind: 'inv', ct: 'cust', date, lines: [{ desc: 'x', qty: 1, price, tax: 'S', acc: '4101' }] });
+  saveSale({ kind: 'inv', ct: 'cust', date, lines: [{ desc: 'x', qty: 1, price, tax: 'Z', acc: '4101' }] });
+const bill = (price: number, acc = '5202') => saveBill({ ct: 'sup', date, lines: [{ desc: 'x', qty: 1, price, tax: 'Z', acc }] });
 const journal = (debit: string, credit: string, amount: number) =>
   saveJournalDraft({
     date,
@@ -41,6 +51,21 @@ const journal = (debit: string, credit: string, amount: number) =>
       { acc: credit, dr: 0, cr: amount },
     ] as JournalLine[],
   });
+const payment = (amount: number, more: Partial<VoucherInput> = {}): VoucherInput => ({
+  kind: 'pay',
+  date,
+  method: '1102',
+  ct: 'sup',
+  amount,
+  ...more,
+});
+const adjustment = (qty: number, more: Partial<StockInput> = {}): StockInput => ({
+  kind: 'adj',
+  date,
+  wh: 'WH-01',
+  lines: [{ item: 'PIPE', qty, cost: 50 }],
+  ...more,
+});
 
 const receipt = (amount: number, more: Partial<Voucher> = {}) =>
   postVoucher({ kind: 'rcpt', date, method: '1102', ct: 'cust', amount, ...more });
@@ -72,7 +97,7 @@ function landFrom(account: string): void {
 /** Writes goods off from a category whose inventory account is the bank. */
 function takeGoodsFromBank(): void {
   Object.assign(S.itemCats[0] as ItemCategory, { invAcc: '1102' });
-  postStockDoc({ kind: 'adj', date, wh: 'WH-01', lines: [{ item: 'PIPE', qty: -1 }] });
+  postStockDoc({ kind: 'dn', date, wh: 'WH-01', ct: 'cust', lines: [{ item: 'PIPE', qty: 1 }] });
 }
 
 // A whole document is stored as it is: the company has traded before.
@@ -83,20 +108,125 @@ books.work(() => {
     { id: 'sup', kind: 'supplier', code: 'S-1', ar: 'مورد', en: 'Supplier' },
   );
   S.items.push({ id: 'PIPE', code: 'PIPE', ar: 'أنبوب', en: 'Pipe', type: 'stock' });
+  S.employees.push({ id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', basic: 6000 });
   postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 100, cost: 50 }] });
-  issueSale(invoice(100).id);
+  issueSale(invoice(300).id);
+  preparePayroll('2026-06');
   addStatement(newLines('1102', [{ date, desc: 'TRF FEE', ref: '', amt: -5.75 }]), { name: 'statement.csv' });
 });
 expect(await books.send({ version: books.version, data: books.books })).toEqual([200]);
 
+const requestFor = (type: string): ApprovalRequest => S.requests.find((request) => request.type === type) as ApprovalRequest;
+
+/** Uploads what a page does, which the server takes. */
+async function does(who: Role, work: () => unknown): Promise<void> {
+  const page = await open(who);
+  page.work(work);
+  expect([await page.send(), page.refused]).toEqual([[200], []]);
+}
+
+// What waits for an approval. The officer's request does not say that only the finance manager may decide it.
+await does('accountant', () => gate('vouchers', payment(20_000), 'Rent', () => postVoucher(payment(20_000))));
+await does('sales', () => {
+  const draft = invoice(150_000);
+  gate('sales', draft, 'Invoice', () => issueSale(draft.id));
+  Object.assign(requestFor('sale'), { roles: null });
+});
+await does('hr', () => {
+  const [run] = S.payrolls;
+  if (run) gate('payrolls', run, 'June', () => postPayroll(run.id));
+});
+
+/** Approves a request without asking who may. */
+const approve = (type: string) => () => {
+  const request = requestFor(type);
+  const { id: result } = request.ref ? issueSale(request.ref) : postVoucher(request.payload as VoucherInput);
+  Object.assign(request, { status: 'approved', decidedBy: CURU?.id, result });
+};
+const waiting = () => S.sales.find(({ pending }) => pending) as Sale;
+/** Approves the payment, but posts another one. */
+const approveOther = (change: Partial<VoucherInput>) => () => {
+  const request = requestFor('pay');
+  const { payload } = request;
+  request.payload = { ...(payload as VoucherInput), ...change };
+  approveRequest(request.id);
+  request.payload = payload;
+};
+/** Files a request that says something else about its payment. */
+const fileAs = (said: Partial<ApprovalRequest>) => () => {
+  const record = payment(9000, { fee: 8000 });
+  gate('vouchers', record, 'x', () => postVoucher(record));
+  Object.assign(S.requests.at(-1) as ApprovalRequest, said);
+};
+/** Takes the value of one pipe out of the books, but no pipe. */
+const writeOffValue = () => {
+  const { id, lines } = postStockDoc(adjustment(-1));
+  for (const record of [lines[0], S.moves.find(({ doc }) => doc === id)]) Object.assign(record as object, { qty: 0 });
+};
+
 const NO_RIGHT = 'You do not have permission for this action';
 const INVALID = 'The data sent is not valid. Check it and try again';
+const UNAPPROVED = 'An approval rule covers this document, so it cannot be posted before it is approved. Send it for approval';
+const WAITING = 'The document is awaiting approval. Withdraw the request first';
+const OTHER = 'The posted document differs from the request that was approved';
+const UNTRUE = 'The request does not match its document or the present approval rules. Send the document again';
+const NOT_AUTHORISED = 'You are not authorised to approve this request';
 
 // biome-ignore format: a table
 test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
+  // Without the right to post
   ['sales', 'an invoice that waits for nobody', () => issueSale(invoice(100).id), NO_RIGHT],
-  ['accountant', 'a journal entry', () => postDraft(journal('5202', '1102', 100).id), NO_RIGHT],
-  ['hr', 'a payment to a supplier', () => postVoucher({ kind: 'pay', date, method: '1102', ct: 'sup', amount: 10 }), NO_RIGHT],
+  ['hr', 'a payment to a supplier', () => postVoucher(payment(10)), NO_RIGHT],
+
+  // Without the approval that a rule requires
+  ['accountant', 'a payment of 50,000', () => postVoucher(payment(50_000)), UNAPPROVED],
+  ['accountant', 'a payment of 9,000 with a fee of 8,000', () => postVoucher(payment(9000, { fee: 8000 })), UNAPPROVED],
+  ['accountant', 'a bill of 60,000', () => approveBill(bill(60_000).id), UNAPPROVED],
+  ['accountant', 'an invoice of 200,000', () => issueSale(invoice(200_000).id), UNAPPROVED],
+  ['accountant', 'a credit note', () => issueSale(saveSale(newCreditNoteFrom(S.sales[0]?.id ?? '')).id), UNAPPROVED],
+  ['accountant', 'a journal entry', () => postDraft(journal('5202', '1102', 100).id), UNAPPROVED],
+  ['store', 'a write-off of goods', () => postStockDoc(adjustment(-1)), UNAPPROVED],
+  ['cfo', 'an own journal entry', () => postDraft(journal('5202', '1102', 100).id), UNAPPROVED],
+  ['admin', 'an own payment of 50,000', () => postVoucher(payment(50_000)), UNAPPROVED],
+  ['hr', 'the payroll that waits for the finance manager', () => postPayroll(S.payrolls[0]?.id ?? ''), WAITING],
+
+  // As if no rule covered it
+  [
+    'accountant',
+    'a bill called an opening balance',
+    () => approveBill(Object.assign(bill(60_000), { opening: true }).id),
+    UNAPPROVED,
+  ],
+  ['store', 'a surplus called opening stock', () => postStockDoc(adjustment(9, { opening: true })), UNAPPROVED],
+  ['store', 'a write-off for no production order', () => postStockDoc(adjustment(-9, { mfg: 'x' })), UNAPPROVED],
+  ['store', 'the value of goods in stock', writeOffValue, UNAPPROVED],
+  [
+    'hr',
+    'an advance to nobody',
+    () => postVoucher({ ...payment(20_000, { loan: 'x', counterAcc: '5202' }), ct: '' }),
+    UNAPPROVED,
+  ],
+
+  // Requests
+  ['cfo', 'the approved payment with another amount', approveOther({ amount: 90_000 }), OTHER],
+  ['cfo', 'the approved payment on another account', approveOther({ ct: '', counterAcc: '5202' }), OTHER],
+  ['cfo', 'the approved payment with a fee', approveOther({ fee: 500 }), OTHER],
+  ['accountant', 'a request that hides the fee', fileAs({ amount: 9000 }), UNTRUE],
+  ['accountant', 'a request for a receipt that pays', fileAs({ type: 'rcpt' }), UNTRUE],
+  ['accountant', 'a request for colleagues to decide', fileAs({ roles: ['accountant'] }), UNTRUE],
+  ['accountant', 'a request in the name of somebody else', fileAs({ by: 'x' }), 'Request is not available'],
+  ['accountant', 'the approval of an invoice of 150,000', approve('sale'), NOT_AUTHORISED],
+  ['accountant', 'the approval of the own payment', approve('pay'), NOT_AUTHORISED],
+  [
+    'accountant',
+    'the invoice that waits, for another amount',
+    () => Object.assign(waiting().lines[0] as object, { price: 900_000 }),
+    WAITING,
+  ],
+  ['accountant', 'the end of the invoice that waits', () => S.sales.splice(S.sales.indexOf(waiting()), 1), NO_RIGHT],
+  ['cfo', 'the end of the invoice that waits', () => S.sales.splice(S.sales.indexOf(waiting()), 1), WAITING],
+
+  // Past the rights of the role
   ['sales', 'a receipt', () => receipt(10), NO_RIGHT],
   ['accountant', 'a receipt of 10 with a fee of 90,000', () => addFee(receipt(10), 90_000), 'The bank fee must be lower than the amount of the voucher'],
   ['sales', 'a sale at the till that nobody has paid', () => sellAtTill(1, 0), NO_RIGHT],

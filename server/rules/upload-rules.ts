@@ -2,46 +2,33 @@ import type { RefusedRecord } from '../../src/cloud/contract.ts';
 import type { Changeset, RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
 import { cjs } from '../../src/cloud/merging/hash.rules.ts';
 import { fail, ltr, TErr } from '../../src/kernel/texts.ts';
-import { type AnyRecord, type Books, keyIn, type ListName, withSettings } from '../../src/ledger/books.ts';
+import { type AnyRecord, type Books, joined, keyIn, type ListName } from '../../src/ledger/books.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
-import { COLLECTIONS, collectionOf, UNGATED } from '../../src/ledger/posting/collections.ts';
+import { COLLECTIONS, collectionOf } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
 import { itemAccs } from '../../src/ledger/posting/item-accounts.ts';
 import type { JournalEntry } from '../../src/ledger/records.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
-import { type ApprovalRequest, mayDecide, mayWithdraw, RTYPES } from '../../src/tenancy/requests.rules.ts';
 import { notYours } from '../refusals.ts';
-import { checkLasting, isDraft } from './posted-rules.ts';
+import { approvalOf, approvedIn, checkApproval, checkApprover, checkRequest, checkWaiting } from './approval-checks.ts';
+import { type Check, isPosted, ungatedOwners } from './check.ts';
+import { checkLasting } from './posted-rules.ts';
 import { coveredBy, type Rights, rightsOf, type Writer } from './rights.ts';
 import { guardMember, guardRecord } from './service-guard.ts';
 
 /** Checks each changed record of an upload: the writer's rights, and what may still change about posted records. */
 
-interface Context {
-  booksBefore: Books;
-  booksAfter: Books;
-  writer: Writer;
-  rights: Rights;
-  /** The earliest lock date while these changes were made. Entries up to this date are refused. */
-  lock: string;
-}
-
-type Check = (change: RecordChange, context: Context) => void;
-
-const isValid = (record: AnyRecord | undefined): boolean => !!record?.['status'] && !isDraft(record);
-
-const checkPosting: Check = ({ list, before, after }, { booksBefore, booksAfter, rights: { can, approves } }) => {
-  const { gate, isThrough = isValid } = collectionOf(list) ?? {};
+const checkPosting: Check = (change, context) => {
+  const { list, before, after } = change;
+  const { can } = context.rights;
+  const { gate } = collectionOf(list) ?? {};
   const module = typeof gate === 'function' ? after && gate(after) : gate;
-  if (!module || !after || !isThrough(after as never) || (before && isThrough(before as never))) return;
+  if (!module || !isPosted(list, after) || isPosted(list, before) || approvalOf(change, context)) return;
   // Only manual entries are posted by themselves; the others are checked with their documents.
   if (list === 'entries' && (after as unknown as JournalEntry).src?.t !== 'manual') return;
-  const owners = withSettings(booksAfter.settings, () =>
-    UNGATED.map((ownerOf) => ownerOf(list, String(after['id']), booksBefore, booksAfter)),
-  );
-  if (list === 'entries' && isRevaluation(after as unknown as JournalEntry, booksAfter)) owners.push('gl');
-  const isFree = owners.some((owner) => owner && can(`${owner}.create`));
-  if (!isFree && !can(`${module}.post`) && !approves(module)) throw notYours();
+  const owners = ungatedOwners(change, context);
+  if (list === 'entries' && isRevaluation(after as unknown as JournalEntry, context.booksAfter)) owners.push('gl');
+  if (!owners.some((owner) => can(`${owner}.create`)) && !can(`${module}.post`)) throw notYours();
 };
 
 /** The fields that can't change once an entry is posted. */
@@ -52,7 +39,7 @@ const entryCore = ({ no, date, status, src, lines }: JournalEntry): string =>
  * A posted entry can't be edited. A new one has to match what its document posts, or the writer needs rights in the
  * ledger. Its date must not be in the locked period.
  */
-const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can, approves }, lock }) => {
+const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can }, lock, approved }) => {
   if (change.list !== 'entries') return;
   const [before, after] = [change.before, change.after] as unknown as [JournalEntry | undefined, JournalEntry | undefined];
   if (before?.status === 'posted') {
@@ -68,7 +55,8 @@ const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can, app
     );
   const mayWrite =
     can('gl.post') ||
-    approves('gl') ||
+    // The approval of an accrual covers its reversal, too.
+    approved.has(joined('entries', after.reversalOf ?? after.id)) ||
     (can('gl.cancel') && !!after.reversalOf) ||
     (can('gl.create') && isRevaluation(after, booksAfter));
   if (origin === 'manual' && !mayWrite) throw notYours();
@@ -114,46 +102,14 @@ const checkAuthor: Check = ({ list, before, after }, { writer: { username } }) =
   if (author && before && !after && before[author] !== username) throw notYours();
 };
 
-/**
- * Approval requests: users file and decide them in their own name. The content of a request can't change, and a decision
- * is final.
- */
-const checkRequest: Check = ({ list, before, after }, { booksBefore, booksAfter, writer }) => {
-  const { id, support } = writer;
-  if (list !== 'requests') return;
-  const [old, request] = [before, after] as unknown as [ApprovalRequest | undefined, ApprovalRequest | undefined];
-  const filed = ({ type, amount, ref, payload, by, roles }: ApprovalRequest): string =>
-    cjs([type, amount, ref, payload, by, roles]);
-  if (
-    !request ||
-    !Object.hasOwn(RTYPES, request.type) ||
-    (old ? old.status !== 'pending' || filed(old) !== filed(request) : !support && request.by !== id) ||
-    (request.status !== 'pending' && !support && request.decidedBy !== id)
-  )
-    fail('الطلب غير متاح', 'Request is not available');
-  if (request.status === 'pending') return;
-  // The setting that lets administrators decide their own requests may have changed in the same upload.
-  const mayDecideOwn = [booksBefore, booksAfter].some(
-    ({ settings }) => (settings as { allowAdminSelf?: boolean }).allowAdminSelf,
-  );
-  if (request.status !== 'withdrawn' && !mayDecide(request, writer, mayDecideOwn))
-    fail('لا تملك صلاحية اعتماد هذا الطلب', 'You are not authorised to approve this request');
-  if (request.status === 'withdrawn' && !mayWithdraw(request, writer))
-    fail('يسحب الطلب من أنشأه فقط', 'Only the requester can withdraw');
-};
-
-/** Users can only enter themselves as the approver of a document. */
-const checkApprover: Check = ({ before, after }, { writer: { id, support } }) => {
-  const approver = after?.['approvedBy'];
-  if (approver && approver !== before?.['approvedBy'] && approver !== id && !support) throw notYours();
-};
-
 const checkDocument: Check = (change, { rights: { can } }) =>
   checkLasting(change, can(`${change.before?.['kind'] === 'pay' ? 'purch' : 'sales'}.edit`));
 
 const checkService: Check = (change, { booksBefore, writer }) => guardRecord(change, booksBefore, writer);
 
 const CHECKS: readonly Check[] = [
+  checkWaiting,
+  checkApproval,
   checkPosting,
   checkDocument,
   checkEntry,
@@ -203,6 +159,7 @@ export function permitted(
   ];
   if (refused.length) return { changes, refused };
   const lock = lowestLock(changes, booksBefore, booksAfter, rights);
+  const context = { booksBefore, booksAfter, writer, rights, lock, approved: approvedIn(changes.records) };
   const attempt = (part: Omit<Refused, 'error'>, check: () => void): void => {
     try {
       check();
@@ -213,7 +170,7 @@ export function permitted(
   };
   for (const change of covered.changes.records)
     attempt(partOf(change), () => {
-      for (const check of CHECKS) check(change, { booksBefore, booksAfter, writer, rights, lock });
+      for (const check of CHECKS) check(change, context);
     });
   for (const change of covered.changes.members) attempt({ c: change.name, id: '' }, () => guardMember(change, writer));
   return { changes: covered.changes, refused };

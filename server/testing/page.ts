@@ -11,6 +11,8 @@ export class Page {
   base = {} as CompanyData;
   books = {} as CompanyData;
   version = 0;
+  /** The lists of the subscriber that open books have, too. They are not part of the company's document. */
+  shared: Partial<Pick<CompanyData, 'users' | 'roles' | 'approvalRules'>> = {};
   constructor(
     readonly somebody: Visitor,
     readonly user: User,
@@ -23,9 +25,13 @@ export class Page {
   }
   /** Runs operations of the ledger on this page's copy. */
   work<T>(run: () => T): T {
-    setS(this.books);
+    setS(Object.assign(this.books, this.shared));
     setCURU(this.user);
-    return run();
+    try {
+      return run();
+    } finally {
+      for (const name of Object.keys(this.shared)) Reflect.deleteProperty(this.books, name);
+    }
   }
   /** The upload with all changes since the last answer. */
   upload(): CompanyUpload {

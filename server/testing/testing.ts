@@ -4,9 +4,10 @@ import { basename, join } from 'node:path';
 import { DatabaseSync } from '@photostructure/sqlite';
 import postgres from 'postgres';
 import { afterAll, inject } from 'vitest';
+import { rulesOff } from '../../src/tenancy/roles.rules.ts';
 import { createApp } from '../app.ts';
 import type { AppOptions } from '../settings.ts';
-import { fill, type SignIn, visitor } from './seed.ts';
+import { fill, type SignIn, TENANT, visitor } from './seed.ts';
 
 declare module 'vitest' {
   interface ProvidedContext {
@@ -93,6 +94,13 @@ export async function demo(options: Partial<AppOptions> = {}) {
       return somebody;
     },
     signIn,
+    /** Switches the approval rules off, for tests that post directly. */
+    async withoutApprovals(): Promise<void> {
+      const admin = visitor(running);
+      await admin.signIn(signIn('admin'));
+      const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
+      await admin.call('PUT /api/tenants/:id/store', { ...store, approvalRules: rulesOff() }, TENANT);
+    },
     /** Restarts the server. */
     async restart(): Promise<void> {
       await app.close();

@@ -328,6 +328,8 @@ export interface JournalEntry extends Approvable {
    * even if two people post at the same time.
    */
   once?: string;
+  /** The balances of another system, as they were imported. */
+  opening?: boolean;
 }
 
 /** The tax rate in force when the document was issued; it counts while the line keeps that tax code. */
@@ -530,6 +532,8 @@ export interface StockDoc extends Approvable {
   invoiced?: string;
   countId?: string;
   mfg?: string;
+  /** The stock that was imported from another system. */
+  opening?: boolean;
 }
 
 export interface StockMove extends Tracking {

@@ -3,9 +3,10 @@ import { GATE, S, setCURU } from '../kernel/state.ts';
 import { ensureAllEmpAccounts } from '../ledger/chart.ts';
 import { saveBill } from '../ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../ledger/documents/sales.ts';
+import type { VoucherInput } from '../ledger/documents/vouchers.ts';
 import { preparePayroll } from '../ledger/payroll/payroll.ts';
 import { saveJournalDraft } from '../ledger/posting/posting.ts';
-import type { JournalLine } from '../ledger/records.ts';
+import type { JournalLine, StockKind } from '../ledger/records.ts';
 import { checkBooks } from '../ledger/rules/check-books.ts';
 import { itemInUse } from '../ledger/rules/references.ts';
 import { postStockDoc, type StockInput } from '../ledger/stock/stock.ts';
@@ -24,6 +25,7 @@ import {
   request,
   withdrawRequest,
 } from './approvals.ts';
+import type { GatedList, GatedRecords } from './needed-approval.rules.ts';
 import { type ApprovalRequest, RTYPES } from './requests.rules.ts';
 import { can } from './rights.ts';
 import { type ApprovalType, defaultRoles, defaultRules, type Role, withViews } from './roles.rules.ts';
@@ -49,15 +51,21 @@ beforeEach(() => {
   });
 });
 
-const draft = (price: number) =>
-  saveSale({ ct: 'cust', date: TODAY, lines: [{ desc: 'x', qty: 1, price, disc: 0, tax: 'Z', acc: '4101' }] });
+const saleOf = (price: number) => ({
+  kind: 'inv' as const,
+  ct: 'cust',
+  date: TODAY,
+  lines: [{ desc: 'x', qty: 1, price, disc: 0, tax: 'Z', acc: '4101' }],
+});
+const draft = (price: number) => saveSale(saleOf(price));
 
-/** Submits what a user asks for; what would be posted at once is only named. */
-function submit(by: string, amount: number, type: ApprovalType = 'sale', link: Parameters<typeof gate>[3] = {}): unknown {
+/** Submits a record in the name of a user; what would be posted at once is only named. */
+function submit<L extends GatedList>(by: string, list: L, record: GatedRecords[L]): unknown {
   as(by);
-  return gate(type, amount, 'x', link, () => ({ id: 'posted' }));
+  return gate(list, record, 'x', () => ({ id: 'posted' }));
 }
-const file = (...args: Parameters<typeof submit>): ApprovalRequest => (submit(...args) as Filed).pendingRequest;
+const file = <L extends GatedList>(by: string, list: L, record: GatedRecords[L]): ApprovalRequest =>
+  (submit(by, list, record) as Filed).pendingRequest;
 
 describe('the gate', () => {
   // Sales invoices from 100,000 need the finance manager or an administrator.
@@ -69,7 +77,7 @@ describe('the gate', () => {
     ['sales', 0, 'perm: whoever may post'],
     ['sales', 100_000, 'rule: cfo or admin'],
   ])('%s, %d: %s', (by, amount, outcome) => {
-    const result = submit(by, amount);
+    const result = submit(by, 'sales', saleOf(amount));
     const { reason, roles } = (result as Filed).pendingRequest ?? {};
     expect(reason ? `${reason}: ${roles?.join(' or ') ?? 'whoever may post'}` : (result as { id: string }).id).toBe(outcome);
     expect(GATE.msg).toBe(reason ? 'Sent for approval as APR-00001' : '');
@@ -77,13 +85,13 @@ describe('the gate', () => {
   });
 
   test('who may not create the document files nothing', () => {
-    expect(refusal(() => submit('hr', 1))).toBe('You do not have permission to create this document');
+    expect(refusal(() => submit('hr', 'sales', saleOf(1)))).toBe('You do not have permission to create this document');
   });
 
   test('a request posts nothing; whether it can be posted is decided with it', () => {
     as('admin');
     const payload: StockInput = { kind: 'adj', date: TODAY, wh: 'WH-01', lines: [{ item: 'PIPE', qty: -1 }] };
-    gate('adj', 0, 'x', { payload }, () => postStockDoc(payload));
+    gate('stockDocs', payload, 'x', () => postStockDoc(payload));
     expect([S.requests.length, S.stockDocs.length, S.moves.length, S.entries.length]).toEqual([1, 0, 0, 0]);
     as('admin2');
     expect(refusal(() => approveRequest(S.requests[0]?.id ?? ''))).toMatch('Insufficient stock for Pipe');
@@ -95,7 +103,9 @@ describe('the gate', () => {
   });
 
   test('a switched-off rule asks for nothing, one from 0 for everything', () => {
-    expect([submit('accountant', 1e6, 'rcpt'), file('accountant', 0, 'cn').reason]).toEqual([{ id: 'posted' }, 'rule']);
+    const receipt = money('rcpt', 'cust', { amount: 1e6 });
+    expect(submit('accountant', 'vouchers', receipt)).toEqual({ id: 'posted' });
+    expect(file('accountant', 'sales', { ...saleOf(0), kind: 'cn' }).reason).toBe('rule');
   });
 });
 
@@ -116,7 +126,7 @@ describe('who decides', () => {
     ['admin', 100_000, 'admin2', false, true],
   ])('%s asks for %d, %s, own allowed %s: %s', (by, amount, decider, allowed, may) => {
     S.settings.allowAdminSelf = allowed;
-    const request = file(by, amount);
+    const request = file(by, 'sales', saleOf(amount));
     as(decider);
     expect([canApprove(request), myQueue().length]).toEqual([may, may ? 1 : 0]);
     if (!may) {
@@ -130,10 +140,7 @@ describe('who decides', () => {
 
   test('a role named by the rule needs no right to post', () => {
     for (const rule of S.approvalRules) rule.roles = ['hr'];
-    const [first, second] = [1, 2].map(() => file('accountant', 100_000, 'sale', { ref: draft(100_000).id }).id) as [
-      string,
-      string,
-    ];
+    const [first, second] = [1, 2].map(() => file('accountant', 'sales', draft(100_000)).id) as [string, string];
     as('hr');
     expect([can('sales.post'), approveRequest(first).status]).toEqual([false, 'approved']);
     // Taken off the rules, the role can't post what still waits.
@@ -142,7 +149,7 @@ describe('who decides', () => {
   });
 
   test('a request that only its author could decide is known', () => {
-    const request = file('admin', 100_000);
+    const request = file('admin', 'sales', saleOf(100_000));
     const others = S.users.filter(({ role }) => ['admin', 'cfo'].includes(role)).slice(1);
     expect(hasDecider(request)).toBe(true);
     for (const user of others) user.active = false;
@@ -151,7 +158,7 @@ describe('who decides', () => {
 
   test('salaries are open to who sees the employees or decides on the run, while it waits', () => {
     for (const rule of S.approvalRules) rule.roles = ['store'];
-    const request = file('accountant', 9000, 'payroll');
+    const request = file('accountant', 'payrolls', preparePayroll('2026-07'));
     const seenBy = () =>
       S.users.flatMap(({ id }) => {
         as(id);
@@ -169,31 +176,35 @@ const journal: JournalLine[] = [
   { acc: '5202', dr: 100, cr: 0, proj: '', cc: '' },
   { acc: '1101', dr: 0, cr: 100, proj: '', cc: '' },
 ] as JournalLine[];
-const goods = (kind: string, qty: number) => ({
-  payload: {
-    kind,
-    date: TODAY,
-    wh: 'WH-01',
-    wh2: 'WH-02',
-    ct: kind === 'grn' ? 'sup' : 'cust',
-    lines: [{ item: 'PIPE', qty, cost: 2 }],
-  },
+const goods = (kind: StockKind, qty: number): StockInput => ({
+  kind,
+  date: TODAY,
+  wh: 'WH-01',
+  wh2: 'WH-02',
+  ct: kind === 'grn' ? 'sup' : 'cust',
+  lines: [{ item: 'PIPE', qty, cost: 2 }],
 });
-const money = (kind: string, ct: string) => ({ payload: { kind, date: TODAY, method: '1102', amount: 50, ct } });
+const money = (kind: 'rcpt' | 'pay', ct: string, more: Partial<VoucherInput> = {}): VoucherInput => ({
+  kind,
+  date: TODAY,
+  method: '1102',
+  amount: 50,
+  ct,
+  ...more,
+});
 /** What each kind of request stands for. */
-const LINKS: Record<ApprovalType, () => Parameters<typeof gate>[3]> = {
-  sale: () => ({ ref: draft(100).id }),
-  cn: () => ({ ref: saveSale(newCreditNoteFrom(issueSale(draft(100).id).id)).id }),
-  bill: () => ({
-    ref: saveBill({
+const RECORDS: Record<ApprovalType, () => object> = {
+  sale: () => draft(100),
+  cn: () => saveSale(newCreditNoteFrom(issueSale(draft(100).id).id)),
+  bill: () =>
+    saveBill({
       ct: 'sup',
       supRef: '7',
       date: TODAY,
       lines: [{ desc: 'x', acc: '5202', qty: 1, price: 100, disc: 0, tax: 'Z' }],
-    }).id,
-  }),
-  jv: () => ({ ref: saveJournalDraft({ date: TODAY, memo: 'x', lines: journal }).id }),
-  payroll: () => ({ ref: preparePayroll('2026-07').id }),
+    }),
+  jv: () => saveJournalDraft({ date: TODAY, memo: 'x', lines: journal }),
+  payroll: () => preparePayroll('2026-07'),
   rcpt: () => money('rcpt', 'cust'),
   pay: () => money('pay', 'sup'),
   grn: () => goods('grn', 5),
@@ -207,7 +218,7 @@ describe('a decision', () => {
     for (const rule of S.approvalRules) Object.assign(rule, { enabled: true, min: 0 });
     as('admin2');
     postStockDoc({ kind: 'grn', date: TODAY, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 10, cost: 2 }] });
-    const request = file('admin', 100, type, LINKS[type]());
+    const request = file('admin', RTYPES[type].list, RECORDS[type]() as never);
     const waiting = refDoc(type, request.ref);
     const from = S.audit.length;
     as('cfo');
@@ -225,7 +236,7 @@ describe('a decision', () => {
     (type) => {
       for (const rule of S.approvalRules) Object.assign(rule, { enabled: true, min: 0 });
       as('admin');
-      const request = file('admin', 100, type, LINKS[type]());
+      const request = file('admin', RTYPES[type].list, RECORDS[type]() as never);
       S.settings.lockDate = '2026-07-31';
       as('cfo');
       expect(refusal(() => approveRequest(request.id))).toMatch(/^The period is locked through 2026-07-31[^(]*$/);
@@ -236,10 +247,10 @@ describe('a decision', () => {
   test('a draft waits once; rejected or withdrawn it is a draft again', () => {
     as('sales');
     const sale = draft(100);
-    const send = () => file('sales', 100, 'sale', { ref: sale.id });
+    const send = () => file('sales', 'sales', sale);
     const first = send();
     for (const by of ['sales', 'accountant'])
-      expect(refusal(() => submit(by, 100, 'sale', { ref: sale.id }))).toBe('This document is already awaiting approval');
+      expect(refusal(() => submit(by, 'sales', sale))).toBe('This document is already awaiting approval');
     as('accountant');
     expect(refusal(() => rejectRequest(first.id, ''))).toBe('Enter the reason for rejection');
     rejectRequest(first.id, 'too cheap');

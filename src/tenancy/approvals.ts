@@ -9,14 +9,15 @@ import { audit } from '../ledger/audit.ts';
 import { approveBill } from '../ledger/documents/bills.ts';
 import { issueSale } from '../ledger/documents/sales.ts';
 import { postVoucher, type VoucherInput } from '../ledger/documents/vouchers.ts';
-import { bill, entry, payrollRun, sale } from '../ledger/lookups.ts';
+import { openBooks } from '../ledger/lookups.ts';
 import { r2 } from '../ledger/money.ts';
 import { nextNo } from '../ledger/numbers.ts';
 import { postPayroll } from '../ledger/payroll/payroll.ts';
 import { postDraft } from '../ledger/posting/posting.ts';
 import type { Approvable } from '../ledger/records.ts';
-import { postStockDoc, type StockInput } from '../ledger/stock/stock.ts';
-import { type ApprovalRequest, mayDecide, mayWithdraw, RTYPES } from './requests.rules.ts';
+import { expectedLines, postStockDoc, type StockInput } from '../ledger/stock/stock.ts';
+import { type GatedList, type GatedRecords, type Movement, movementOf, ruleFor } from './needed-approval.rules.ts';
+import { type ApprovalRequest, hasDrafts, mayDecide, mayWithdraw, RTYPES } from './requests.rules.ts';
 import { can, roleOf } from './rights.ts';
 import type { ApprovalRule, ApprovalType } from './roles.rules.ts';
 
@@ -24,45 +25,50 @@ import type { ApprovalRule, ApprovalType } from './roles.rules.ts';
 
 export const request = (id: string | undefined): ApprovalRequest | undefined => S.requests.find((request) => request.id === id);
 
-/** The rule that requires an approval for this amount. */
-export const ruleFor = (type: ApprovalType, amount: number): ApprovalRule | undefined => {
-  const rule = S.approvalRules.find((rule) => rule.type === type);
-  return rule?.enabled && Number(amount) >= (rule.min ?? 0) ? rule : undefined;
-};
-
 /** The draft behind a request. Vouchers and stock documents have none. */
-export function refDoc(
-  type: ApprovalType,
-  id: string | null | undefined,
-): (Approvable & { id: string; status: string }) | undefined {
-  const find = { sale, cn: sale, bill, jv: entry, payroll: payrollRun }[type as 'sale'] as
-    | ((id: string) => Approvable & { id: string; status: string })
-    | undefined;
-  return id ? find?.(id) : undefined;
-}
+export const refDoc = (type: ApprovalType, id: string | null | undefined): Draft | undefined =>
+  id && hasDrafts(type) ? (openBooks.find(RTYPES[type].list, id) as Draft | undefined) : undefined;
+
+type Draft = Approvable & { id: string; status: string };
 
 export interface Filed {
   pendingRequest: ApprovalRequest;
 }
 
-/** Runs the posting, or files a request when a rule or a missing right requires an approval. */
+/** The id under which the signed-in user files and decides. The operator's people do so in their own name. */
+export const ownId = (): string => CURU?._svc ?? CURU?.id ?? '';
+
+/** Leaves the name of one of the operator's people on a request. */
+const signed = ({ people }: Partial<ApprovalRequest>): Pick<ApprovalRequest, 'people'> =>
+  CURU?._svc ? { people: { ...people, [CURU._svc]: { ar: CURU.ar, en: CURU.en } } } : {};
+
+/** A record as it would be posted: stock documents get their values only then. */
+const valued = (list: GatedList, record: object): object =>
+  list === 'stockDocs' ? { ...record, lines: expectedLines(record as StockInput) } : record;
+
+/**
+ * Posts a record, or files a request when a rule or a missing right requires an approval. A request for a voucher or a
+ * stock document holds the record itself; `editor` opens it again after a rejection.
+ */
 export const gate = operation(
   'gate',
-  (
-    type: ApprovalType,
-    amount: number,
+  <L extends GatedList>(
+    list: L,
+    record: Readonly<GatedRecords[L]>,
     desc: string,
-    link: { ref?: string; payload?: unknown; editor?: string },
     post: () => { id: string },
+    editor = '',
   ): { id: string } | Filed =>
     atomic(() => {
+      const posting = valued(list, record);
+      const { type, amount } = movementOf(list, posting) as Movement;
       const { module } = RTYPES[type];
       if (!can(`${module}.create`))
         fail('لا تملك صلاحية إنشاء هذا المستند', 'You do not have permission to create this document');
-      const draft = refDoc(type, link.ref);
+      const draft = refDoc(type, (record as { id?: string }).id);
       if (request(draft?.pending)?.status === 'pending')
         fail('المستند بانتظار الاعتماد بالفعل', 'This document is already awaiting approval');
-      const rule = ruleFor(type, amount);
+      const rule = ruleFor(list, posting, openBooks, S.approvalRules);
       if (!rule && can(`${module}.post`)) return post();
       const filed: ApprovalRequest = {
         id: uid(),
@@ -70,14 +76,15 @@ export const gate = operation(
         type,
         amount: r2(amount),
         desc: desc || '',
-        ref: link.ref ?? null,
-        payload: link.payload === undefined ? null : structuredClone(link.payload),
-        ...(link.editor && { editor: link.editor }),
-        by: CURU?.id ?? '',
+        ref: draft?.id ?? null,
+        payload: draft ? null : structuredClone(record),
+        ...(editor && { editor }),
+        by: ownId(),
         at: nowISO(),
         status: 'pending',
         roles: rule ? [...rule.roles] : null,
         reason: rule ? 'rule' : 'perm',
+        ...signed({}),
       };
       keep(S.requests).push(filed);
       if (draft) Object.assign(keep(draft), { pending: filed.id, rejectNote: '' });
@@ -87,16 +94,22 @@ export const gate = operation(
     }),
 );
 
-const mayUserDecide = (request: ApprovalRequest, user: User): boolean =>
-  mayDecide(request, { id: user.id, role: roleOf(user), rules: S.approvalRules }, !!S.settings.allowAdminSelf);
+/** The rule that covers what a request will post. */
+function ruleOf({ type, amount, ref, payload }: ApprovalRequest): ApprovalRule | undefined {
+  const record = refDoc(type, ref) ?? payload;
+  return record ? ruleFor(RTYPES[type].list, record, openBooks, S.approvalRules, { type, amount }) : undefined;
+}
+
+const mayUserDecide = (request: ApprovalRequest, user: User, id = user.id): boolean =>
+  mayDecide(request, { id, role: roleOf(user), rules: S.approvalRules }, !!S.settings.allowAdminSelf, ruleOf(request));
 
 /** Whether the signed-in user may decide the request. */
 export const canApprove = (request: ApprovalRequest): boolean =>
-  !!CURU && request.status === 'pending' && mayUserDecide(request, CURU);
+  !!CURU && request.status === 'pending' && mayUserDecide(request, CURU, ownId());
 
 /** Whether the signed-in user may withdraw the request. */
 export const canWithdraw = (request: ApprovalRequest): boolean =>
-  !!CURU && request.status === 'pending' && mayWithdraw(request, { id: CURU.id, role: roleOf() });
+  !!CURU && request.status === 'pending' && mayWithdraw(request, { id: ownId(), role: roleOf() });
 
 /** Whether anybody but its author could decide the request. */
 export const hasDecider = (request: ApprovalRequest): boolean =>
@@ -133,7 +146,7 @@ const open = (id: string): ApprovalRequest => {
 };
 
 const decide = (request: ApprovalRequest, status: ApprovalRequest['status'], fields: Partial<ApprovalRequest> = {}): void => {
-  Object.assign(keep(request), { status, decidedBy: CURU?.id ?? '', decidedAt: nowISO() }, fields);
+  Object.assign(keep(request), { status, decidedBy: ownId(), decidedAt: nowISO(), ...signed(request) }, fields);
 };
 
 export const approveRequest = operation(
@@ -142,7 +155,7 @@ export const approveRequest = operation(
     atomic(() => {
       const request = open(id);
       if (!canApprove(request)) {
-        if (request.by === CURU?.id)
+        if (request.by === ownId())
           fail('لا يمكن اعتماد طلب أنشأته بنفسك (فصل المهام)', 'You cannot approve your own request (segregation of duties)');
         fail('لا تملك صلاحية اعتماد هذا الطلب', 'You are not authorised to approve this request');
       }
@@ -150,7 +163,7 @@ export const approveRequest = operation(
       if (draft) delete keep(draft).pending;
       const result = execRequest(request);
       decide(request, 'approved', { note, result: result.id });
-      if (draft) keep(draft).approvedBy = CURU?.id ?? '';
+      if (draft) keep(draft).approvedBy = ownId();
       audit('approve', `approval ${request.type}`, request.no);
       return request;
     }),
@@ -191,7 +204,9 @@ export const withdrawRequest = operation(
 /** The requests that wait for the signed-in user. */
 export const myQueue = (): ApprovalRequest[] => S.requests.filter(canApprove);
 
-export const userName = (id: string | undefined): string => nm(S.users.find((user) => user.id === id)) || '—';
+/** The name of a user, or of one of the operator's people who have filed or decided a request. */
+export const userName = (id = ''): string =>
+  nm(S.users.find((user) => user.id === id) ?? S.requests.find(({ people }) => people?.[id])?.people?.[id]) || '—';
 
 /** The approval state on a document: the open request, or the last rejection. */
 export function pendingBanner(draft: Approvable & { status: string }): Html | false {

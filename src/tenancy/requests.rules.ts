@@ -1,6 +1,8 @@
+import type { Named } from '../kernel/texts.ts';
 import { ANY_MODULE, COLLECTIONS } from '../ledger/posting/collections.ts';
 import type { DocumentModule, ModuleOrRight } from '../ledger/rights.ts';
 import { ACCOUNTS_IN, NAMED, type Place } from '../ledger/rules/references.ts';
+import type { GatedList } from './needed-approval.rules.ts';
 import { type ApprovalRule, type ApprovalType, type Role, roleCan } from './roles.rules.ts';
 
 /** Approval requests. Each company has its own; they are never deleted. */
@@ -26,6 +28,8 @@ export interface ApprovalRequest {
   decidedAt?: string;
   note?: string;
   result?: string;
+  /** The names of the operator's people who have filed or decided it, by id: they are no users of the company. */
+  people?: Record<string, Required<Named>>;
 }
 
 declare module '../kernel/state.ts' {
@@ -44,20 +48,36 @@ NAMED['warehouses']?.push(inRequest('wh'), inRequest('wh2'));
 NAMED['projects']?.push(inRequest('proj'), inRequest('lines.proj'));
 ACCOUNTS_IN.push(...['method', 'counterAcc', 'lines.acc', 'adjAcc'].map(inRequest));
 
-/** The kinds of document that may need an approval, each with the module whose rights it takes. */
-export const RTYPES: Record<ApprovalType, { ar: string; en: string; module: DocumentModule }> = {
-  sale: { ar: 'فاتورة مبيعات', en: 'Sales invoice', module: 'sales' },
-  cn: { ar: 'إشعار دائن', en: 'Credit note', module: 'sales' },
-  rcpt: { ar: 'سند قبض', en: 'Receipt voucher', module: 'sales' },
-  bill: { ar: 'فاتورة مورد', en: 'Supplier bill', module: 'purch' },
-  pay: { ar: 'سند صرف', en: 'Payment voucher', module: 'purch' },
-  grn: { ar: 'استلام بضاعة', en: 'Goods receipt', module: 'inv' },
-  dn: { ar: 'تسليم بضاعة', en: 'Delivery note', module: 'inv' },
-  trn: { ar: 'تحويل مخزني', en: 'Stock transfer', module: 'inv' },
-  adj: { ar: 'تسوية جرد', en: 'Stock adjustment', module: 'inv' },
-  jv: { ar: 'قيد يومية يدوي', en: 'Manual journal', module: 'gl' },
-  payroll: { ar: 'مسير رواتب', en: 'Payroll run', module: 'hr' },
+interface RequestType extends Required<Named> {
+  /** The module whose rights it takes. */
+  module: DocumentModule;
+  /** Where its records are. */
+  list: GatedList;
+}
+
+/** The kinds of document that may need an approval. */
+export const RTYPES: Record<ApprovalType, RequestType> = {
+  sale: { ar: 'فاتورة مبيعات', en: 'Sales invoice', module: 'sales', list: 'sales' },
+  cn: { ar: 'إشعار دائن', en: 'Credit note', module: 'sales', list: 'sales' },
+  rcpt: { ar: 'سند قبض', en: 'Receipt voucher', module: 'sales', list: 'vouchers' },
+  bill: { ar: 'فاتورة مورد', en: 'Supplier bill', module: 'purch', list: 'bills' },
+  pay: { ar: 'سند صرف', en: 'Payment voucher', module: 'purch', list: 'vouchers' },
+  grn: { ar: 'استلام بضاعة', en: 'Goods receipt', module: 'inv', list: 'stockDocs' },
+  dn: { ar: 'تسليم بضاعة', en: 'Delivery note', module: 'inv', list: 'stockDocs' },
+  trn: { ar: 'تحويل مخزني', en: 'Stock transfer', module: 'inv', list: 'stockDocs' },
+  adj: { ar: 'تسوية جرد', en: 'Stock adjustment', module: 'inv', list: 'stockDocs' },
+  jv: { ar: 'قيد يومية يدوي', en: 'Manual journal', module: 'gl', list: 'entries' },
+  payroll: { ar: 'مسير رواتب', en: 'Payroll run', module: 'hr', list: 'payrolls' },
 };
+
+/** Vouchers and stock documents have no draft: a request holds what it will post. */
+export const hasDrafts = (type: ApprovalType): boolean => !['vouchers', 'stockDocs'].includes(RTYPES[type].list);
+
+/** The names under which one of the operator's people works in a company. */
+export function serviceNames({ username, ar = '', en = '' }: { username: string } & Named): Required<Named> {
+  const name = ar || username;
+  return { ar: `${name} · ترقل`, en: `${en || name} · Tarqel` };
+}
 
 /** Whether a rule names the role as an approver of documents of the module. */
 export const approvesIn = (module: ModuleOrRight, role: Role | undefined, rules: readonly ApprovalRule[]): boolean =>
@@ -73,15 +93,22 @@ interface Decider {
 
 /**
  * Whether this user may decide the request. Own requests are excluded, except for administrators when the company allows it.
- * A role that the request names must still be able to post: by its own right, or because a rule names it.
+ * A role that the request names must still be able to post: by its own right, or because a rule names it. When the request
+ * names none, but a rule covers its document by now, that rule says who decides.
  */
-export function mayDecide(request: ApprovalRequest, { id, role, rules }: Decider, allowAdminSelf: boolean): boolean {
+export function mayDecide(
+  request: ApprovalRequest,
+  { id, role, rules }: Decider,
+  allowAdminSelf: boolean,
+  rule: ApprovalRule | undefined,
+): boolean {
   const { module } = RTYPES[request.type];
   const admin = role?.id === 'admin';
   if (request.by === id && !(admin && allowAdminSelf)) return false;
   const mayPost = roleCan(role, `${module}.post`);
-  if (!request.roles || admin) return mayPost;
-  return request.roles.includes(role?.id ?? '') && (mayPost || approvesIn(module, role, rules));
+  const roles = request.roles ?? rule?.roles;
+  if (!roles || admin) return mayPost;
+  return roles.includes(role?.id ?? '') && (mayPost || approvesIn(module, role, rules));
 }
 
 /** Whether this user may withdraw the request: its author, while still allowed to create the document, and administrators. */

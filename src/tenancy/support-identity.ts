@@ -1,5 +1,6 @@
 import { PLAT, type PlatformOwner, STAFF, SUPPORT, type User } from '../kernel/state.ts';
 import type {} from './records.ts';
+import { serviceNames } from './requests.rules.ts';
 
 /** In support mode, changes carry the name of the operator's person, not that of the subscriber's user. */
 
@@ -12,6 +13,5 @@ export function svcWrap(user: User): User {
   const person = svcWho();
   if (!person || user._svc) return user;
   const { id, username } = person;
-  const ar = person.ar || username;
-  return { ...user, username, ar: `${ar} · ترقل`, en: `${person.en || ar} · Tarqel`, email: '', _svc: id };
+  return { ...user, username, ...serviceNames(person), email: '', _svc: id };
 }

@@ -6,7 +6,6 @@ import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { dueFor } from '../../ledger/documents/due-date.ts';
 import { contact, item, project, role, stockDoc } from '../../ledger/lookups.ts';
 import { fmt } from '../../ledger/money.ts';
-import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Bill, BillLine, StockDoc } from '../../ledger/records.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, inp, type Option, put, v } from '../../shell/fields.ts';
@@ -102,7 +101,7 @@ export function loadReceipt(): void {
 export function approveDraft(draft: Readonly<Bill>): unknown {
   const reference = draft.supRef ? ` (${draft.supRef})` : '';
   const description = `${L('فاتورة مورد', 'Supplier bill')} · ${nm(contact(draft.ct))}${reference}`;
-  return gate('bill', docTotals(draft).total, description, { ref: draft.id }, () => approveBill(draft.id));
+  return gate('bills', draft, description, () => approveBill(draft.id));
 }
 
 /** The fields of the editor, without the lines. */

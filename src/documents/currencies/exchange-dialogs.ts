@@ -151,7 +151,7 @@ const postSettlement = (): boolean =>
       const voucher = settlementVoucher(open, amounts);
       const { ct, fc } = open.document;
       const description = `${open.receipt ? L('سند قبض', 'Receipt') : L('سند صرف', 'Payment')} · ${nm(contact(ct))} · ${fc.cur}`;
-      gate(voucher.kind, voucher.amount, description, { payload: voucher }, () => postVoucher(structuredClone(voucher)));
+      gate('vouchers', voucher, description, () => postVoucher(structuredClone(voucher)));
     },
     L('تم الترحيل', 'Posted'),
   );

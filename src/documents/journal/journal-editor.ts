@@ -3,7 +3,6 @@ import { operation } from '../../kernel/operation.ts';
 import { DOC, type EditedDocument, setDOC } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
-import { sum } from '../../ledger/money.ts';
 import { checkDate, normLines, postDraft, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
@@ -42,10 +41,8 @@ export const jeEditor = operation('jeEditor', (draft?: Readonly<JournalEntry>): 
 });
 
 /** Posts a draft, or files the request for it. */
-export function postEntryDraft(draft: Readonly<JournalEntry>): unknown {
-  const total = sum(draft.lines, (line) => line.dr);
-  return gate('jv', total, draft.memo, { ref: draft.id }, () => postDraft(draft.id));
-}
+export const postEntryDraft = (draft: Readonly<JournalEntry>): unknown =>
+  gate('entries', draft, draft.memo, () => postDraft(draft.id));
 
 const editedLines = (): JournalLine[] =>
   cleanLines('jv').map((line) => ({

@@ -30,7 +30,7 @@ function postRun(id: string): void {
   const run = payrollRun(id);
   if (!run) return;
   const description = `${L('مسير رواتب', 'Payroll')} ${monLabel(run.period, true)}`;
-  const post = () => gate('payroll', payrollTotals(run).net, description, { ref: id }, () => postPayroll(id));
+  const post = () => gate('payrolls', run, description, () => postPayroll(id));
   if (!guard(post, L('تم ترحيل المسير', 'Payroll posted'))) return;
   refresh();
   act('prview', { id });

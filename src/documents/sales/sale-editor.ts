@@ -6,7 +6,6 @@ import { dueFor } from '../../ledger/documents/due-date.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
 import { contact, item, project, sale, stockDoc } from '../../ledger/lookups.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
-import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Sale, SaleLine, StockDoc } from '../../ledger/records.ts';
 import { unbilledDocs } from '../../ledger/stock/stock.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
@@ -165,8 +164,7 @@ export function loadDelivery(): void {
 /** Issues a draft, or files the request for it. */
 export function issueDraft(draft: Readonly<Sale>): unknown {
   const description = `${saleName(draft.kind)} · ${nm(contact(draft.ct))}`;
-  const type = isNote(draft.kind) ? 'cn' : 'sale';
-  return gate(type, docTotals(draft).total, description, { ref: draft.id }, () => issueSale(draft.id));
+  return gate('sales', draft, description, () => issueSale(draft.id));
 }
 
 /** The fields of the editor, without the lines. */

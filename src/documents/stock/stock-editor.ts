@@ -5,7 +5,7 @@ import { L, nm } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { contact, role } from '../../ledger/lookups.ts';
 import type { StockDoc, StockDocLine, StockKind } from '../../ledger/records.ts';
-import { expectedValue, postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
+import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, inp, sel, v } from '../../shell/fields.ts';
 import { OPT } from '../../shell/options.ts';
@@ -138,10 +138,9 @@ function leaveEditor(): (party: string) => void {
 export function saveEdited(): void {
   const save = () => {
     const input = editedDocument();
-    const amount = expectedValue(input);
     const party = nm(contact(input.ct));
     const description = stockName(input.kind) + (party ? ` · ${party}` : '');
-    return gate(input.kind, amount, description, { payload: input, editor: 'sdagain' }, () => postStockDoc(input));
+    return gate('stockDocs', input, description, () => postStockDoc(input), 'sdagain');
   };
   finishEditor('stock', save, L('تم الترحيل', 'Posted'));
 }

@@ -1,19 +1,20 @@
 import { type Html, html } from '../../kernel/html.ts';
-import { DOC, type EditedDocument, setDOC } from '../../kernel/state.ts';
+import { DOC, type EditedDocument, S, setDOC } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { billBalance } from '../../ledger/documents/bills.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
 import { editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
-import { acc, bill, contact, project, role, sale, voucher } from '../../ledger/lookups.ts';
+import { acc, bill, contact, openBooks, project, role, sale, voucher } from '../../ledger/lookups.ts';
 import { linksOf } from '../../ledger/posting/dues.ts';
 import type { Bill, Sale, Voucher, VoucherLine } from '../../ledger/records.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { area, figure, fld, inp, v, vn } from '../../shell/fields.ts';
 import { OPT, recordSel } from '../../shell/options.ts';
 import { seg } from '../../shell/tables.ts';
-import { gate, ruleFor } from '../../tenancy/approvals.ts';
-import { curUser } from '../../tenancy/rights.ts';
+import { gate } from '../../tenancy/approvals.ts';
+import { isApprover, ONLY_APPROVERS_EDIT, ruleFor } from '../../tenancy/needed-approval.rules.ts';
+import { roleOf } from '../../tenancy/rights.ts';
 import { partyChoice } from '../first-party.ts';
 import { EDITOR_FIELDS, finishEditor } from '../places.ts';
 import { allocHTML, redrawAllocSum } from './voucher-allocation.ts';
@@ -228,19 +229,10 @@ function editedVoucher(): VoucherInput {
   };
 }
 
-/** Whether the user may post the amount without a request: an edit never files one. */
-function vCanApprove(kind: Voucher['kind'], amount: number): boolean {
-  const rule = ruleFor(kind, amount);
-  const userRole = curUser()?.role ?? '';
-  return !rule || userRole === 'admin' || rule.roles.includes(userRole);
-}
-
+/** An edit never files a request. */
 function saveEdit(id: string, input: VoucherInput): Voucher {
-  if (!vCanApprove(input.kind, input.amount))
-    fail(
-      'هذا المبلغ يحتاج اعتماداً. لا يعدّل السند إلا من يملك صلاحية اعتماده',
-      'This amount needs approval. Only someone who can approve it may edit the voucher',
-    );
+  const rule = ruleFor('vouchers', input, openBooks, S.approvalRules);
+  if (rule && !isApprover(roleOf(), rule)) fail(...ONLY_APPROVERS_EDIT);
   return editVoucher(id, input);
 }
 
@@ -250,7 +242,7 @@ export function saveEdited(): void {
     const input = editedVoucher();
     if (editId) return saveEdit(editId, input);
     const description = `${voucherName(input.kind)} · ${vPayee(input)}`;
-    return gate(input.kind, input.amount, description, { payload: input, editor: 'vagain' }, () => postVoucher(input));
+    return gate('vouchers', input, description, () => postVoucher(input), 'vagain');
   };
   finishEditor('voucher', save, editId ? L('تم تعديل السند', 'Voucher updated') : L('تم ترحيل السند', 'Voucher posted'));
 }

@@ -1,6 +1,8 @@
 import { addSum } from '../../ledger/books.ts';
 import { fmt, halfUnit, r2 } from '../../ledger/money.ts';
+import { EXEMPT } from '../../ledger/posting/collections.ts';
 import { advanceAccount } from '../../ledger/posting/payroll-entry.ts';
+import type { Voucher } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import '../records.rules.ts';
 
@@ -64,4 +66,12 @@ addBookRule('advance account', {
       by,
     };
   },
+});
+
+// Human resources decides on advances. The payment goes to the employee's own account, and nowhere else.
+EXEMPT.push((list, record, books) => {
+  const { id, loan = '', ct, lines, counterAcc, fee } = record as unknown as Voucher;
+  if (list !== 'vouchers' || !loan || ct || lines?.length || fee) return false;
+  const advance = books.find('loans', loan);
+  return advance?.disb === id && advanceAccount(advance.emp, books) === counterAcc;
 });

@@ -6,7 +6,7 @@ import { fail, L, ltr, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { addDays, daysBetween, todayISO } from '../../ledger/dates.ts';
 import { issueSale, saveSale } from '../../ledger/documents/sales.ts';
-import { postVoucher } from '../../ledger/documents/vouchers.ts';
+import { postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
 import { sale } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
@@ -93,12 +93,21 @@ function draftInvoice(subscription: Subscription, member: Member, plan: Plan): S
   });
 }
 
-/** Posts what the member pays at once. */
+/** Posts what the member pays at once, or files it for approval. */
 function receive({ id, ct, ref = '', lines }: Readonly<Sale>, { method, paid }: SubscriptionInput): void {
   const { total } = docTotals({ lines });
   const amount = Math.min(r2(paid ?? total), total);
   if (!method || !(amount > 0)) return;
-  postVoucher({ kind: 'rcpt', ct, date: todayISO(), amount, method, memo: ref, alloc: [{ doc: id, amt: amount }] });
+  const receipt: VoucherInput = {
+    kind: 'rcpt',
+    ct,
+    date: todayISO(),
+    amount,
+    method,
+    memo: ref,
+    alloc: [{ doc: id, amt: amount }],
+  };
+  gate('vouchers', receipt, `${L('اشتراك ', 'Membership ')}${ref}`, () => postVoucher(receipt));
 }
 
 /** Sells a subscription: its record, invoice and receipt, or nothing at all. */
@@ -124,7 +133,7 @@ export const sellSubscription = (memberId: string, input: SubscriptionInput): Su
     keep(S.clubSubs).push(subscription);
     audit('create', 'membership', `${subscription.no} ${member.code}`);
     const description = L('اشتراك ', 'Membership ') + nm(member);
-    gate('sale', docTotals(invoice).total, description, { ref: invoice.id }, () => issueSale(invoice.id));
+    gate('sales', invoice, description, () => issueSale(invoice.id));
     if (sale(invoice.id)?.status === 'issued') receive(invoice, input);
     return subscription;
   });

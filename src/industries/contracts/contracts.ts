@@ -15,7 +15,6 @@ import {
   type Billing,
   type ContractState,
   conFirst,
-  conTotal,
   isDue,
   nextAfterChange,
   nextBilling,
@@ -120,7 +119,7 @@ function conBillOnce(contract: Contract): void {
   });
   if (!contract.auto) return;
   const description = L('فاتورة عقد ', 'Contract invoice ') + contract.no;
-  gate('sale', conTotal(contract), description, { ref: draft.id }, () => issueSale(draft.id));
+  gate('sales', draft, description, () => issueSale(draft.id));
 }
 
 /** Invoices that one run makes for a contract. */

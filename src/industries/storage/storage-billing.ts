@@ -11,7 +11,6 @@ import { contact, role } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
-import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Item, SaleLine } from '../../ledger/records.ts';
 import { gate } from '../../tenancy/approvals.ts';
 import { TEMPS } from '../ind.rules.ts';
@@ -183,7 +182,7 @@ export const wIssueBill = (ct: string, ym: string): ReturnType<typeof gate> =>
     });
     audit('create', 'storage billing', `${no} ${nm(client)} ${ym}`);
     const description = `${L('فاتورة تخزين ', 'Storage invoice ')}${nm(client)} · ${ym}`;
-    return gate('sale', docTotals(invoice).total, description, { ref: invoice.id }, () => issueSale(invoice.id));
+    return gate('sales', invoice, description, () => issueSale(invoice.id));
   });
 
 /** Bills every client that is not billed for the month yet. A refusal leaves out that client only. */

@@ -93,7 +93,7 @@ function postAsVoucher(line: Readonly<BankLine>, suggestion: BankSuggestion): { 
     L('من كشف البنك', 'from bank statement'),
     nm(contact(input.ct)) || accLabel(input.counterAcc ?? ''),
   ].join(' · ');
-  const posted = gate(input.kind, input.amount, description, { payload: input }, () => postVoucher(input));
+  const posted = gate('vouchers', input, description, () => postVoucher(input));
   if ('pendingRequest' in posted)
     Object.assign(keep(line), { status: 'pending', how: { t: 'request', id: posted.pendingRequest.id } });
   return posted;

@@ -225,6 +225,9 @@ export const OPEN_SETTINGS: Record<string, Modules> = {
  */
 export const UNGATED: ((list: string, id: string, booksBefore: Books, booksAfter: Books) => DocumentModule | undefined)[] = [];
 
+/** Tests for documents that no approval rule covers, as their module posts them. They still take the right to post. */
+export const EXEMPT: ((list: string, record: Readonly<Record<string, unknown>>, books: Books) => boolean)[] = [];
+
 /** Adds missing lists to a document, so that other code can rely on them. */
 export function ensureCollections(d: CompanyData): CompanyData {
   const lists = membersOf(d);

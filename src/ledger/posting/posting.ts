@@ -131,7 +131,9 @@ export const saveJournalDraft = operation('saveJournalDraft', (j: JournalDraftIn
     if (draft?.pending)
       fail('القيد بانتظار الاعتماد. اسحب الطلب أولاً', 'The entry is awaiting approval. Withdraw the request first');
     if (draft?.status !== 'draft') fail('لا يمكن تعديل قيد مرحّل', 'Posted entries cannot be edited');
-    Object.assign(keep(draft), { date: j.date, memo: j.memo ?? '', ref: j.ref ?? '', lines: j.lines });
+    const { date, memo = '', ref = '', lines } = j;
+    // Corrected by hand, opening balances are an entry like any other.
+    delete Object.assign(keep(draft), { date, memo, ref, lines }).opening;
     audit('edit', 'journal draft', draft.id);
     return draft;
   }

@@ -1,5 +1,6 @@
 import { addSum, joined, parted } from '../books.ts';
 import { fmtQ, SAME_QTY } from '../money.ts';
+import { EXEMPT } from '../posting/collections.ts';
 import { documentOf, REVERSAL } from '../posting/reversal.ts';
 import { comesIn } from '../posting/stock-entry.ts';
 import type { StockDoc, StockMove } from '../records.ts';
@@ -99,4 +100,18 @@ addBookRule('stock', {
     const d = books.find('stockDocs', documentOf(doc));
     return d && { ar: `حركات المخزون لا تطابق المستند ${d.no}`, en: `Stock moves do not match document ${d.no}`, by };
   },
+});
+
+// A cancellation leaves differences of value, which are settled without an approval: they give value to goods that have
+// none, or take it from an item of which nothing is left.
+EXEMPT.push((list, record, books) => {
+  const { kind, lines } = record as unknown as StockDoc;
+  return (
+    list === 'stockDocs' &&
+    kind === 'adj' &&
+    lines.every(
+      ({ item, qty, value = 0 }) =>
+        !qty && (books.sum('quantity', item) <= SAME_QTY || (value < 0 && books.sum('value', item) + value < 0)),
+    )
+  );
 });

@@ -6,7 +6,7 @@ import type { StockDoc } from '../records.ts';
 import { checkBooks } from '../rules/check-books.ts';
 import { reconcile } from '../testing/reconcile.ts';
 import { openCompany, TODAY } from '../testing/testing.ts';
-import { addMove, cancelStockDoc, expectedValue, itemQty, itemValue, outValue, postStockDoc, type StockInput } from './stock.ts';
+import { addMove, cancelStockDoc, expectedLines, itemQty, itemValue, outValue, postStockDoc, type StockInput } from './stock.ts';
 
 beforeEach(() => {
   openCompany();
@@ -80,9 +80,10 @@ test('what was never received is valued at the average cost', () => {
   expect(outValue('PIPE', 3)).toBe(16);
 });
 
-test('an approval is asked for the value of all lines together', () => {
+test('an approval is asked for what each line takes after those before it', () => {
   doc('grn', 1, 5);
   doc('grn', 10, 7);
   const line = { item: 'PIPE', qty: 1 };
-  expect(expectedValue({ kind: 'dn', date: '2026-07-01', wh: 'WH-01', lines: [line, line] })).toBe(12);
+  const note: StockInput = { kind: 'dn', date: '2026-07-01', wh: 'WH-01', lines: [line, line] };
+  expect(expectedLines(note).map(({ value }) => value)).toEqual([5, 7]);
 });

@@ -6,7 +6,7 @@ import { ledgerOf, openCompany, refusal } from '../testing/testing.ts';
 import {
   avgCost,
   cancelStockDoc,
-  expectedValue,
+  expectedLines,
   itemQty,
   itemValue,
   outValue,
@@ -188,7 +188,7 @@ test('stock stays on its inventory account, and an approval is asked for the val
     { item: 'PIPE', qty: -4, cost: 0.01 },
     { item: 'PIPE', qty: 2, cost: 7 },
   ];
-  expect(expectedValue({ kind: 'adj', date: '2026-07-01', wh: 'WH-01', lines })).toBe(34);
+  expect(expectedLines({ kind: 'adj', date: '2026-07-01', wh: 'WH-01', lines }).map(({ value }) => value)).toEqual([20, 14]);
 });
 
 test('a refused document leaves no trace in the books and takes no number', () => {

@@ -230,16 +230,17 @@ function storeStockDoc(given: StockInput, valued: (d: StockDoc, line: StockDocLi
   return d;
 }
 
-/** The value that a document will post: incoming lines at their cost, outgoing ones as issues. */
-export function expectedValue(d: StockInput): number {
+/** The lines with the values that they will post: incoming ones at their cost, outgoing ones as issues. */
+export function expectedLines(d: StockInput): StockDocLine[] {
   const issued = new Map<string, number>();
-  let value = 0;
-  for (const line of d.lines) {
+  return d.lines.map((line) => {
     const qty = Math.abs(Number(line.qty) || 0);
-    if (comesIn(d, line)) value += qty * (line.cost ?? 0);
-    else issued.set(line.item, (issued.get(line.item) ?? 0) + qty);
-  }
-  return r2(value + sum([...issued], ([id, qty]) => outValue(id, qty)));
+    if (comesIn(d, line)) return { ...line, value: r2(qty * (line.cost ?? 0)) };
+    const earlier = issued.get(line.item) ?? 0;
+    issued.set(line.item, earlier + qty);
+    const value = outValue(line.item, earlier + qty) - (earlier && outValue(line.item, earlier));
+    return { ...line, value: r2(value) };
+  });
 }
 
 /** Refuses to cancel a receipt whose goods have been issued. */

@@ -1,10 +1,10 @@
 import { addSum, type Books } from '../../ledger/books.ts';
 import { role } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
-import { COLLECTIONS, type DocumentEntry } from '../../ledger/posting/collections.ts';
+import { COLLECTIONS, type DocumentEntry, EXEMPT } from '../../ledger/posting/collections.ts';
 import { side } from '../../ledger/posting/entry-lines.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
-import type { LineInput } from '../../ledger/records.ts';
+import type { LineInput, StockDoc } from '../../ledger/records.ts';
 import { addBookRule } from '../../ledger/rules/book-rules.ts';
 import { NAMED } from '../../ledger/rules/references.ts';
 
@@ -110,6 +110,13 @@ COLLECTIONS.push(
 );
 NAMED['items']?.push(['boms', 'item'], ['boms', 'lines.item'], ['prodOrders', 'item']);
 NAMED['warehouses']?.push(['prodOrders', 'wh']);
+
+// What an order issues and receives is no adjustment by hand.
+EXEMPT.push((list, record, books) => {
+  const { id, mfg = '', adjAcc } = record as unknown as StockDoc;
+  const order = list === 'stockDocs' && mfg ? books.find('prodOrders', mfg) : undefined;
+  return !!order && [order.iss, order.rcv].includes(id) && adjAcc === books.role('wip');
+});
 
 addSum('production', { stockDocs: ({ mfg, status }) => (mfg && status === 'posted' ? [[mfg, 1]] : []) });
 

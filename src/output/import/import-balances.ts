@@ -1,3 +1,4 @@
+import { keep } from '../../kernel/atomic.ts';
 import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
@@ -5,7 +6,8 @@ import { role } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { checkDate, normLines, postDraft, saveJournalDraft } from '../../ledger/posting/posting.ts';
 import { M } from '../../shell/cells.ts';
-import { type ImportedRow, importTemplate, postOpening } from './import-kind.ts';
+import { gate } from '../../tenancy/approvals.ts';
+import { type ImportedRow, importTemplate } from './import-kind.ts';
 
 interface OpeningBalance extends ImportedRow {
   acc: string;
@@ -132,8 +134,8 @@ export const balancesImport = importTemplate<OpeningBalance>({
     checkDate(date);
     const memo = L('القيد الافتتاحي (مستورد)', 'Opening entry (imported)');
     const entry = saveJournalDraft({ date, memo, ref: OPENING, lines: normLines(lines) });
-    const total = sum(lines, (line) => line.dr);
-    const done = postOpening('jv', total, memo, { ref: entry.id }, () => postDraft(entry.id));
+    keep(entry).opening = true;
+    const done = gate('entries', entry, memo, () => postDraft(entry.id));
     choices.result = 'pendingRequest' in done ? done.pendingRequest.no : entry.no;
   },
 });

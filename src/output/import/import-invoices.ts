@@ -7,8 +7,9 @@ import { role } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import type { Bill, Contact, Sale } from '../../ledger/records.ts';
 import { M } from '../../shell/cells.ts';
+import { gate } from '../../tenancy/approvals.ts';
 import { contactsOf } from './import-contacts.ts';
-import { eachRow, type ImportedRow, importTemplate, postOpening } from './import-kind.ts';
+import { eachRow, type ImportedRow, importTemplate } from './import-kind.ts';
 
 declare module '../../ledger/records.ts' {
   interface Sale {
@@ -111,11 +112,11 @@ export const invoicesImport = importTemplate<OpenInvoice>({
       const desc = L(`رصيد افتتاحي - فاتورة ${no}`, `Opening balance - invoice ${no}`);
       const document = { ct, date, due, ref: no, opening: true, lines: [{ desc, qty: 1, price: r2(amount), tax: 'O', acc }] };
       if (supplier) {
-        const { id } = saveBill({ ...document, supRef: no });
-        postOpening('bill', amount, desc, { ref: id }, () => approveBill(id));
+        const bill = saveBill({ ...document, supRef: no });
+        gate('bills', bill, desc, () => approveBill(bill.id));
       } else {
-        const { id } = saveSale({ ...document, notes: L('رصيد افتتاحي', 'Opening balance') });
-        postOpening('sale', amount, desc, { ref: id }, () => issueSale(id));
+        const sale = saveSale({ ...document, notes: L('رصيد افتتاحي', 'Opening balance') });
+        gate('sales', sale, desc, () => issueSale(sale.id));
       }
     });
   },

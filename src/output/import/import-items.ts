@@ -9,8 +9,9 @@ import { checkDate } from '../../ledger/posting/posting.ts';
 import type { Item, StockDocLine } from '../../ledger/records.ts';
 import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { M } from '../../shell/cells.ts';
+import { gate } from '../../tenancy/approvals.ts';
 import { bcNextItemCode, bcTaken } from '../item-barcodes.rules.ts';
-import { type ImportedRow, importTemplate, numbering, postOpening } from './import-kind.ts';
+import { type ImportedRow, importTemplate, numbering } from './import-kind.ts';
 import { byCodeOrName } from './import-rows.ts';
 
 interface NewItem
@@ -138,9 +139,8 @@ export const itemsImport = importTemplate<NewItem>({
     const memo = L('مخزون افتتاحي (مستورد)', 'Opening stock (imported)');
     for (const [wh, lines] of linesByWarehouse) {
       checkDate(date);
-      const payload: StockInput = { kind: 'adj', date, wh, lines, adjAcc: role('opening'), memo };
-      const value = sum(lines, (line) => line.qty * (line.cost ?? 0));
-      postOpening('adj', value, memo, { payload }, () => postStockDoc(payload));
+      const stock: StockInput = { kind: 'adj', date, wh, lines, adjAcc: role('opening'), memo, opening: true };
+      gate('stockDocs', stock, memo, () => postStockDoc(stock));
     }
   },
 });

@@ -1,9 +1,6 @@
 import type { Html } from '../../kernel/html.ts';
 import { TErr } from '../../kernel/texts.ts';
 import type { Right } from '../../ledger/rights.ts';
-import { gate } from '../../tenancy/approvals.ts';
-import { RTYPES } from '../../tenancy/requests.rules.ts';
-import { can } from '../../tenancy/rights.ts';
 import type { FileRow, ImportColumn } from './import-rows.ts';
 
 /** A valid row. */
@@ -63,13 +60,6 @@ export function eachRow<Row extends ImportedRow>(rows: readonly Row[], write: (r
     }
   }
 }
-
-/**
- * Posts an opening document. It needs no approval, because it was approved in the previous system, unless the user
- * may not post such documents.
- */
-export const postOpening = (...[type, amount, desc, link, post]: Parameters<typeof gate>): ReturnType<typeof gate> =>
-  can(`${RTYPES[type].module}.post`) ? post() : gate(type, amount, desc, link, post);
 
 export const importTemplate = <Row extends ImportedRow>(template: ImportTemplate<Row>): ImportTemplate => template;
 

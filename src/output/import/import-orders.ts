@@ -125,8 +125,7 @@ export const ordersImport = importTemplate<Order>({
         notes: L(`طلب متجر إلكتروني رقم ${order}`, `Online store order ${order}`),
         lines: [line],
       });
-      if (issue)
-        gate('sale', total, L(`طلب متجر ${order}`, `Store order ${order}`), { ref: draft.id }, () => issueSale(draft.id));
+      if (issue) gate('sales', draft, L(`طلب متجر ${order}`, `Store order ${order}`), () => issueSale(draft.id));
     });
   },
 });

@@ -133,7 +133,7 @@ function postPayment(invoice: Readonly<Sale>, link: PaymentLink, method: string)
     payFor: invoice.id,
   };
   const description = `${L('تحصيل إلكتروني · ', 'Online collection · ')}${nm(contact(invoice.ct))}`;
-  const result = gate('rcpt', amount, description, { payload: receipt }, () => postVoucher(receipt));
+  const result = gate('vouchers', receipt, description, () => postVoucher(receipt));
   if ('pendingRequest' in result) changeLink(invoice, { posted: 'pending' });
   return result;
 }

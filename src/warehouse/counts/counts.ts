@@ -6,7 +6,6 @@ import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { todayISO } from '../../ledger/dates.ts';
 import { wh } from '../../ledger/lookups.ts';
-import { sum } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
 import type { StockDocLine } from '../../ledger/records.ts';
 import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
@@ -119,9 +118,8 @@ export const postCount = (id: string): void =>
       return;
     }
     const input = adjustmentOf(count, lines);
-    const amount = sum(lines, ({ qty, cost = 0 }) => Math.abs(qty) * cost);
     const description = `${input.memo} · ${nm(wh(count.wh))}`;
-    const result = gate('adj', amount, description, { payload: input }, () => postStockDoc(input));
+    const result = gate('stockDocs', input, description, () => postStockDoc(input));
     if ('pendingRequest' in result) count.status = 'pending';
   });
 

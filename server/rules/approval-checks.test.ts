@@ -1,0 +1,123 @@
+import { beforeAll, expect, test } from 'vitest';
+import { S, setP, type User } from '../../src/kernel/state.ts';
+import { ensureEmpAccounts } from '../../src/ledger/chart.ts';
+import { saveBill } from '../../src/ledger/documents/bills.ts';
+import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
+import type { VoucherInput } from '../../src/ledger/documents/vouchers.ts';
+import { preparePayroll } from '../../src/ledger/payroll/payroll.ts';
+import { saveJournalDraft } from '../../src/ledger/posting/posting.ts';
+import type { Employee, JournalLine, StockKind } from '../../src/ledger/records.ts';
+import { checkBooks } from '../../src/ledger/rules/check-books.ts';
+import { postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
+import { approveRequest, gate, userName } from '../../src/tenancy/approvals.ts';
+import { type ApprovalRequest, RTYPES, serviceNames } from '../../src/tenancy/requests.rules.ts';
+import type { ApprovalType } from '../../src/tenancy/roles.rules.ts';
+import { Page } from '../testing/page.ts';
+import { TENANT } from '../testing/seed.ts';
+import { demo } from '../testing/testing.ts';
+
+/** The approvals that pages make, which the server takes. The table of refused uploads has the others. */
+
+setP({ lang: 'en', theme: 'auto', view: 'auto' });
+const server = await demo();
+const date = '2026-07-01';
+
+/** Runs operations in somebody's page and uploads what they have done. */
+async function does<T>(role: string, work: () => T, user: Partial<User> = {}): Promise<T> {
+  const somebody = await server.as(role);
+  const { users, roles, approvalRules } = (await somebody.call('GET /api/tenants/:id/store', undefined, TENANT)).store;
+  const own = users.find(({ username }) => username === server.signIn(role).username) ?? users[0];
+  const page = await new Page(somebody, { ...(own as User), ...user }).load();
+  page.shared = { users, roles, approvalRules };
+  const result = page.work(work);
+  expect([await page.send(), page.refused, checkBooks(page.books)]).toEqual([[200], [], []]);
+  return result;
+}
+
+const lines = [{ desc: 'x', qty: 1, price: 100, tax: 'S', acc: '4101' }];
+const journalLine = (acc: string, dr: number, cr: number): JournalLine => ({ acc, dr, cr, proj: '', cc: '', ct: '', note: '' });
+// Posting leaves out the empty line.
+const journal = [journalLine('5202', 100, 0), journalLine('1101', 0, 100), journalLine('', 0, 0)];
+const money = (kind: 'rcpt' | 'pay', ct: string): VoucherInput => ({ kind, date, method: '1102', amount: 50, ct, fee: 5 });
+const goods = (kind: StockKind, qty: number): StockInput => {
+  const ct = kind === 'grn' ? 'sup' : 'cust';
+  return { kind, date, wh: 'WH-01', wh2: 'WH-02', ct, lines: [{ item: 'PIPE', qty, cost: 2 }] };
+};
+/** A record of each type that needs an approval. */
+const RECORDS: Record<ApprovalType, () => object> = {
+  sale: () => saveSale({ ct: 'cust', date, lines }),
+  cn: () => saveSale(newCreditNoteFrom(S.sales.find(({ status }) => status === 'issued')?.id ?? '')),
+  bill: () => {
+    const machine = { desc: 'x', qty: 1, price: 60, tax: 'S', acc: '', asset: true, assetCat: 'EQP', life: 3 };
+    return saveBill({ ct: 'sup', date, lines: [machine] });
+  },
+  jv: () => saveJournalDraft({ date, memo: 'x', lines: journal }),
+  payroll: () => preparePayroll('2026-06'),
+  rcpt: () => money('rcpt', 'cust'),
+  pay: () => money('pay', 'sup'),
+  grn: () => goods('grn', 5),
+  dn: () => goods('dn', 5),
+  trn: () => goods('trn', 5),
+  adj: () => goods('adj', -5),
+};
+
+const file = (type: ApprovalType): ApprovalRequest => {
+  gate(RTYPES[type].list, RECORDS[type]() as never, 'x', () => expect.fail('It was posted without an approval'));
+  return S.requests.at(-1) as ApprovalRequest;
+};
+
+beforeAll(async () => {
+  await server.withoutApprovals();
+  await does('admin', () => {
+    S.contacts.push(
+      { id: 'cust', kind: 'customer', code: 'C-1', ar: 'عميل', en: 'Customer' },
+      { id: 'sup', kind: 'supplier', code: 'S-1', ar: 'مورد', en: 'Supplier' },
+    );
+    S.items.push({ id: 'PIPE', code: 'PIPE', ar: 'أنبوب', en: 'Pipe', type: 'stock' });
+    S.warehouses.push({ id: 'WH-02', code: 'WH-02', ar: 'فرع', en: 'Branch' });
+    const person: Employee = { id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', basic: 5000 };
+    S.employees.push(person);
+    ensureEmpAccounts(S, person);
+    postStockDoc({ ...goods('grn', 50), lines: [{ item: 'PIPE', qty: 50, cost: 3 }] });
+    issueSale(saveSale({ ct: 'cust', date, lines }).id);
+  });
+  // Everything needs the approval of human resources, which has no right to post most of it.
+  const admin = await server.as('admin');
+  const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
+  const approvalRules = store.approvalRules.map((rule) => ({ ...rule, enabled: true, min: 0, roles: ['hr'] }));
+  await admin.call('PUT /api/tenants/:id/store', { ...store, approvalRules }, TENANT);
+});
+
+test.each(Object.keys(RTYPES) as ApprovalType[])('%s: the accountant asks, and whoever the rule names posts it', async (type) => {
+  const { id } = await does('accountant', () => file(type));
+  expect(await does('hr', () => approveRequest(id).result)).toBeTruthy();
+});
+
+test('administrators decide their own requests once the company allows it', async () => {
+  await does('admin', () => {
+    S.settings.allowAdminSelf = true;
+    approveRequest(file('pay').id);
+  });
+  await does('admin', () => Object.assign(S.settings, { allowAdminSelf: false }));
+});
+
+test("the operator's people ask and decide in their own name, also where there is one administrator", async () => {
+  const operator = await server.as('operator');
+  const { owners } = (await operator.call('GET /api/platform')).data;
+  const [owner] = owners as User[];
+  const names = serviceNames(owner as User);
+  const inTheirBooks = { ...names, _svc: owner?.id ?? '' };
+
+  const { id } = await does('operator', () => file('sale'), inTheirBooks);
+  await does('admin', () => approveRequest(id));
+  const theirs = await does('admin', () => file('bill'));
+  await does('operator', () => approveRequest(theirs.id), inTheirBooks);
+  await does('auditor', () => {
+    const [sale, bill] = [S.sales.at(-1), S.bills.at(-1)];
+    expect([userName(S.requests.find((request) => request.id === id)?.by), userName(bill?.approvedBy)]).toEqual([
+      names.en,
+      names.en,
+    ]);
+    expect(userName(sale?.approvedBy)).toBe(S.users.find(({ role }) => role === 'admin')?.en);
+  });
+});

@@ -1,0 +1,85 @@
+import type { AnyRecord, Books } from '../ledger/books.ts';
+import { isRevaluation } from '../ledger/documents/exchange.ts';
+import { r2, sum } from '../ledger/money.ts';
+import { payrollTotals } from '../ledger/payroll/payroll.ts';
+import { EXEMPT } from '../ledger/posting/collections.ts';
+import { docTotals } from '../ledger/posting/lines.ts';
+import type { Bill, JournalEntry, JournalLine, PayrollRun, Sale, StockDoc, Voucher } from '../ledger/records.ts';
+import type { ApprovalRule, ApprovalType, Role } from './roles.rules.ts';
+
+/** Which approval rule a record needs, from the record itself. The page asks before it posts, and the server before it stores. */
+
+/** Which rule covers a record, and the amount that this rule compares. */
+export interface Movement {
+  type: ApprovalType;
+  amount: number;
+}
+
+/** What is read of each kind of record, also before it is posted. */
+export interface GatedRecords {
+  sales: Pick<Sale, 'kind' | 'lines'>;
+  bills: Pick<Bill, 'lines'>;
+  vouchers: Pick<Voucher, 'kind' | 'amount' | 'ct' | 'lines' | 'fee' | 'fxAdj'>;
+  stockDocs: Pick<StockDoc, 'kind' | 'lines'>;
+  entries: { lines: readonly Pick<JournalLine, 'dr'>[]; src?: JournalEntry['src'] };
+  payrolls: Pick<PayrollRun, 'lines'>;
+}
+export type GatedList = keyof GatedRecords;
+
+/** The money that leaves or reaches the account with its fee, or what the party's balance changes by if that is more. */
+function movedBy({ amount, ct, lines, fee = 0, fxAdj = 0 }: GatedRecords['vouchers']): number {
+  const paid = ct || !lines?.length ? Number(amount) || 0 : sum(lines, (line) => r2(line.amt));
+  return r2(paid + Math.max(0, Number(fxAdj) || 0) + (Number(fee) || 0));
+}
+
+const MOVEMENTS: { [L in GatedList]: (record: Readonly<GatedRecords[L]>) => Movement | undefined } = {
+  sales: (sale) => ({ type: sale.kind === 'cn' ? 'cn' : 'sale', amount: docTotals(sale).total }),
+  bills: (bill) => ({ type: 'bill', amount: docTotals(bill).total }),
+  vouchers: (voucher) => ({ type: voucher.kind, amount: movedBy(voucher) }),
+  stockDocs: ({ kind, lines }) => ({ type: kind, amount: sum(lines, ({ value = 0 }) => Math.abs(value)) }),
+  // The entries of documents and schedules are posted with these.
+  entries: ({ src, lines }) =>
+    (src?.t ?? 'manual') === 'manual' ? { type: 'jv', amount: sum(lines, ({ dr }) => dr) } : undefined,
+  payrolls: (run) => ({ type: 'payroll', amount: payrollTotals(run).net }),
+};
+
+/** What approval rules compare of a record; nothing for records that no rule is about. */
+export const movementOf = (list: string, record: object): Movement | undefined =>
+  Object.hasOwn(MOVEMENTS, list) ? MOVEMENTS[list as GatedList](record as never) : undefined;
+
+/** Balances brought from another system were approved there. They are offset by the account for opening balances. */
+function isOpening(list: string, record: AnyRecord, books: Books): boolean {
+  const { opening, adjAcc, lines } = record as { opening?: boolean; adjAcc?: string; lines: { acc: string; qty: number }[] };
+  const account = books.role('opening');
+  if (!opening || !account) return false;
+  if (list === 'stockDocs') return adjAcc === account && lines.every(({ qty }) => qty > 0);
+  return list === 'entries' || lines.every(({ acc }) => acc === account);
+}
+EXEMPT.push(isOpening);
+
+const isExempt = (list: string, record: object, books: Books): boolean =>
+  EXEMPT.some((test) => test(list, record as AnyRecord, books)) ||
+  (list === 'entries' && isRevaluation(record as JournalEntry, books));
+
+/** The rule that requires an approval for this record, if any. */
+export function ruleFor(
+  list: string,
+  record: object,
+  books: Books,
+  rules: readonly ApprovalRule[],
+  movement = movementOf(list, record),
+): ApprovalRule | undefined {
+  const rule = rules.find(({ type }) => type === movement?.type);
+  if (!movement || !rule?.enabled || movement.amount < (rule.min ?? 0)) return undefined;
+  return isExempt(list, record, books) ? undefined : rule;
+}
+
+/** Why a correction of a receipt or payment is refused: it can't wait for an approval. */
+export const ONLY_APPROVERS_EDIT = [
+  'هذا المبلغ يحتاج اعتماداً. لا يعدّل السند إلا من يملك صلاحية اعتماده',
+  'This amount needs approval. Only someone who can approve it may edit the voucher',
+] as const;
+
+/** Whether the role may approve what the rule covers. */
+export const isApprover = (role: Role | undefined, { roles }: Pick<ApprovalRule, 'roles'>): boolean =>
+  !!role && (role.id === 'admin' || roles.includes(role.id));
