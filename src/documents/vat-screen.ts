@@ -1,24 +1,25 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
-import { L } from '../kernel/texts.ts';
+import { L, ltr } from '../kernel/texts.ts';
 import { bal } from '../ledger/balances/balances.ts';
 import { taxOffice } from '../ledger/countries.ts';
 import { monLabel, todayISO, ymOf } from '../ledger/dates.ts';
 import { entry, role } from '../ledger/lookups.ts';
 import { halfUnit, r2 } from '../ledger/money.ts';
 import type { VatSettlement } from '../ledger/records.ts';
-import { settleVat, type VatReturnBoxes, vatJournal, vatReturn } from '../ledger/vat/vat.ts';
+import { settleVat, type VatReturnBoxes, vatBalances, vatJournal, vatReturn } from '../ledger/vat/vat.ts';
 import {
-  canSettle,
   changeSince,
   type Quarter,
   quarterFrom,
   quarters,
+  quartersDue,
+  settlementWith,
   vatOwed,
   vatPaid,
   vatReturnDue,
   vatSettlementOf,
 } from '../ledger/vat/vat-quarters.ts';
-import { D, dateRange, M, pill } from '../shell/cells.ts';
+import { D, dateRange, fact, M, pill } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { finish } from '../shell/guard.ts';
 import { ACT, idOf, VIEWS, type ViewResult } from '../shell/registries.ts';
@@ -27,15 +28,30 @@ import { jeLink } from './lines/lines.ts';
 
 /** The VAT return: its quarters, the boxes of each, the settlement and its payment. */
 
-function stateCell(quarter: Quarter, owed: ReadonlyMap<string, number>, net: number): Html {
+interface QuarterStates {
+  /** What is still owed on each settlement, by its id. */
+  owed: ReadonlyMap<string, number>;
+  /** The first days of the quarters that have VAT to settle. */
+  due: ReadonlySet<string>;
+}
+
+function stateCell(quarter: Quarter, net: number, { owed, due }: QuarterStates): Html {
   const settlement = vatSettlementOf(quarter);
+  const later = settlementWith(quarter);
   if (settlement)
     return html`
       ${(owed.get(settlement.id) ?? 0) <= 0.01 ? pill('paid') : pill('posted')}
       ${changeSince(settlement, net) && html`<span class="s">${L('تغيّر بعد التسوية', 'Changed since its settlement')}</span>`}
     `;
-  return quarter.to < todayISO() ? pill('partial', L('غير مسوّى', 'Not settled')) : pill('draft', L('فترة جارية', 'Open period'));
+  if (later) return pill('posted', settledLater(later));
+  if (quarter.to >= todayISO()) return pill('draft', L('فترة جارية', 'Open period'));
+  return due.has(quarter.id)
+    ? pill('partial', L('غير مسوّى', 'Not settled'))
+    : pill('draft', L('لا ضريبة للتسوية', 'No VAT to settle'));
 }
+
+/** Which later settlement has included a quarter. */
+const settledLater = ({ no }: Readonly<VatSettlement>): string => L(`سُوّي ضمن ${ltr(no)}`, `Settled with ${no}`);
 
 const period = ({ id, to }: Quarter): Html => dateRange(id, to);
 
@@ -46,7 +62,7 @@ const periodCell = (quarter: Quarter): Html => html`
 
 function quarterTable(payable: number): Html {
   const journal = vatJournal();
-  const owed = vatOwed(payable);
+  const states = { owed: vatOwed(payable), due: new Set(quartersDue().map(({ id }) => id)) };
   const rows = quarters().map((quarter) => ({ ...quarter, boxes: vatReturn(quarter.id, quarter.to, journal) }));
   return tbl(
     [
@@ -55,7 +71,7 @@ function quarterTable(payable: number): Html {
       { h: L('ضريبة المدخلات', 'Input VAT'), n: true, f: (row) => M(row.boxes.inTotal) },
       { h: L('الصافي', 'Net'), n: true, f: (row) => html`<b>${M(row.boxes.net)}</b>` },
       { h: L('آخر موعد', 'Due by'), f: (row) => D(vatReturnDue(row.to)) },
-      { h: L('الحالة', 'Status'), f: (row) => stateCell(row, owed, row.boxes.net) },
+      { h: L('الحالة', 'Status'), f: (row) => stateCell(row, row.boxes.net, states) },
     ],
     rows,
     { click: 'vatview' },
@@ -157,6 +173,33 @@ function boxesTable(boxes: VatReturnBoxes): Html {
   );
 }
 
+/** What a settlement posts. */
+const postedFacts = ({ out, inn, net }: ReturnType<typeof vatBalances>): Html => html`
+  <dl class="facts">
+    ${fact(L('ضريبة المخرجات', 'Output VAT'), M(out))}
+    ${fact(L('ضريبة المدخلات', 'Input VAT'), M(inn))}
+    ${fact(net < 0 ? L('صافي التسوية (مسترد)', 'Settled net (refund)') : L('صافي التسوية', 'Settled net'), M(Math.abs(net)))}
+  </dl>
+`;
+
+/** What would be posted, with a word on the amounts that are not from this quarter. */
+function settlementPreview({ to }: Quarter, net: number): Html {
+  const balances = vatBalances(to);
+  const earlier = r2(balances.net - net);
+  return html`
+    ${postedFacts(balances)}
+    ${
+      earlier !== 0 &&
+      html`
+        <p class="warn">
+          ${L('منها من فترات سابقة لم تُسوَّ: ', 'Of this, from earlier periods that are not settled: ')}${M(earlier)}
+        </p>
+      `
+    }
+    ${settlementHint()}
+  `;
+}
+
 const settlementHint = (): Html => html`
   <p class="hint">
     ${L(
@@ -169,7 +212,10 @@ const settlementHint = (): Html => html`
 function settledNote(settlement: Readonly<VatSettlement>): Html {
   const entryNo = html`<span class="num">${entry(settlement.je)?.no}</span>`;
   const paid = html`${L('المسدد', 'Paid')}: ${M(vatPaid(settlement))}`;
-  return html`<p class="note">${L('تمت التسوية بالقيد ', 'Settled with entry ')}${entryNo} · ${paid}</p>`;
+  return html`
+    ${postedFacts(settlement)}
+    <p class="note">${L('تمت التسوية بالقيد ', 'Settled with entry ')}${entryNo} · ${paid}</p>
+  `;
 }
 
 /** Says that documents came into the quarter after its settlement, and where their tax is paid. */
@@ -213,16 +259,21 @@ function payButton(settlement: Readonly<VatSettlement>): Html | false {
 function returnView(id: string): void {
   const quarter = quarterFrom(ymOf(id));
   const settlement = vatSettlementOf(quarter);
+  const later = settlement ? undefined : settlementWith(quarter);
+  const isDue = quartersDue().some((due) => due.id === quarter.id);
+  const boxes = vatReturn(quarter.id, quarter.to);
   openModal({
     cls: 'mid',
     title: html`${L('إقرار ضريبة القيمة المضافة', 'VAT return')} <small>${period(quarter)}</small>`,
     body: html`
-      ${boxesTable(vatReturn(quarter.id, quarter.to))}
-      ${settlement ? settledNote(settlement) : settlementHint()}
+      ${boxesTable(boxes)}
+      ${settlement && settledNote(settlement)}
       ${settlement && changeNote(settlement)}
+      ${later && html`<p class="note">${settledLater(later)} · ${dateRange(later.from, later.to)}</p>`}
+      ${isDue && settlementPreview(quarter, boxes.net)}
     `,
     foot: html`
-      ${canSettle(quarter) && settleButton(quarter)}
+      ${isDue && settleButton(quarter)}
       ${settlement && payButton(settlement)}
       ${jeLink(settlement?.je)}
       <span class="sp"></span>

@@ -1,16 +1,16 @@
 import { S } from '../../kernel/state.ts';
 import { counted, L, ltr, nm } from '../../kernel/texts.ts';
 import { nextDepPeriod, previewDep } from '../../ledger/assets/depreciation.ts';
-import { balMap, contactBals } from '../../ledger/balances/balances.ts';
+import { contactBals } from '../../ledger/balances/balances.ts';
 import { ctyP } from '../../ledger/countries.ts';
-import { daysBetween, monLabel, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
+import { addDays, daysBetween, monLabel, monthEnd, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { acc, contact, item } from '../../ledger/lookups.ts';
 import { fmt, SAME_QTY, sum } from '../../ledger/money.ts';
 import { empActiveIn } from '../../ledger/payroll/payroll.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import type { Bill, DocTotals, StockDoc } from '../../ledger/records.ts';
 import { stockMap, unbilledDocs } from '../../ledger/stock/stock.ts';
-import { rb } from '../../reports/snapshot.ts';
+import { quartersDue } from '../../ledger/vat/vat-quarters.ts';
 import { cur } from '../../shell/cells.ts';
 import type { Severity } from './analysis-calls.rules.ts';
 import '../../intake/bank/bank.rules.ts';
@@ -420,18 +420,14 @@ function unapplied({ end }: CloseBooks): CloseFinding[] {
 
 function vatSettlement({ month, end }: CloseBooks): CloseFinding[] {
   const isDue = !!ctyP().vatDue && Number(month.slice(5)) % 3 === 0;
-  // Once a later quarter is settled, no earlier one can be.
-  const isSettled = S.vatReturns.some(({ to }) => to >= end);
   const hasSold = S.sales.some(({ status, date }) => status === 'issued' && date <= end);
-  if (!isDue || isSettled || !hasSold) return [];
-  const balances = balMap({ to: end });
-  // Nothing can be settled without VAT.
-  if (!rb('vat_out', balances) && !rb('vat_in', balances)) return [];
+  const due = isDue && hasSold && quartersDue(addDays(end, 1))[0]?.to;
+  if (!due) return [];
   return [
     {
       id: 'vat',
       sev: 'warn',
-      t: L(`إقرار ضريبة الربع المنتهي في ${ltr(end)} لم يُسوَّ`, `VAT return for the quarter ending ${end} is not settled`),
+      t: L(`إقرار ضريبة الربع المنتهي في ${ltr(due)} لم يُسوَّ`, `VAT return for the quarter ending ${due} is not settled`),
       d: '',
       go: 'vat',
     },

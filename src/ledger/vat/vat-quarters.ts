@@ -1,8 +1,8 @@
 import { S } from '../../kernel/state.ts';
-import { bal, balMap, signed } from '../balances/balances.ts';
+import { type BalanceMap, bal, balMap, balMaps, signed } from '../balances/balances.ts';
 import { ctyP } from '../countries.ts';
 import { addDays, monthEnd, quarterOf, todayISO, ymAdd, ymOf } from '../dates.ts';
-import { role } from '../lookups.ts';
+import { openBooks, role } from '../lookups.ts';
 import { r2 } from '../money.ts';
 import { paidOf } from '../posting/dues.ts';
 import type { VatSettlement } from '../records.ts';
@@ -37,9 +37,20 @@ export const vatSettlementOf = (quarter: Quarter): VatSettlement | undefined =>
     (settlement) => settlement.status === 'posted' && settlement.from === quarter.id && settlement.to === quarter.to,
   );
 
-/** Whether the quarter can be settled: it has ended, and neither it nor a later quarter is settled. */
-export const canSettle = (quarter: Quarter): boolean =>
-  quarter.to < todayISO() && !S.vatReturns.some((settlement) => settlement.status === 'posted' && settlement.to >= quarter.to);
+/** The settlement that has taken the VAT of a quarter off the tax accounts: its own, or the first one after it. */
+export const settlementWith = ({ to }: Quarter): VatSettlement | undefined =>
+  S.vatReturns
+    .filter((settlement) => settlement.status === 'posted' && settlement.to >= to)
+    .reduce<VatSettlement | undefined>((first, next) => (first && first.to <= next.to ? first : next), undefined);
+
+/** The quarters that ended before a day and have VAT to settle, the first one first. */
+export function quartersDue(before = todayISO()): Quarter[] {
+  const open = quarters().filter((quarter) => quarter.to < before && !settlementWith(quarter));
+  const balances = balMaps(open.map(({ to }) => ({ to })));
+  const accounts = ['vat_out', 'vat_in'].map((name) => openBooks.role(name) ?? '');
+  const hasVat = (balance: BalanceMap | undefined): boolean => accounts.some((code) => signed(code, balance?.get(code)));
+  return open.filter((_, at) => hasVat(balances[at])).reverse();
+}
 
 export interface LaterChange {
   /** The present net amount less the settled one. */

@@ -8,8 +8,8 @@ import { postVoucher } from '../documents/vouchers.ts';
 import { reverseEntry } from '../posting/posting.ts';
 import type { Bill, Sale } from '../records.ts';
 import { ledgerOf, openCompany, post, refusal } from '../testing/testing.ts';
-import { settleVat, vatReturn } from './vat.ts';
-import { changeSince, vatOwed, vatReturnDue } from './vat-quarters.ts';
+import { settleVat, vatBalances, vatReturn } from './vat.ts';
+import { changeSince, quarterFrom, quartersDue, settlementWith, vatOwed, vatReturnDue } from './vat-quarters.ts';
 
 beforeEach(() => {
   openCompany();
@@ -118,6 +118,17 @@ test('a quarter that changes after its settlement names the one that pays the di
   // Too late for the second quarter as well.
   buy('2026-03-02', { S: 100 });
   expect(changeSince(first)).toEqual({ difference: -13.5, paidWith: { id: '2026-07-01', to: '2026-09-30' } });
+});
+
+test('the first quarter with VAT is due, and a later settlement includes it', () => {
+  const due = () => quartersDue().map(({ id }) => id);
+  post('2025-11-01', '1102', '4101', 50);
+  expect(due()).toEqual([]);
+  sell('2026-02-01', { S: 1000 });
+  expect([due(), vatBalances(Q2[1]).net, vatReturn(...Q2).net]).toEqual([[Q1[0], Q2[0]], 150, 0]);
+  const settlement = settleVat(...Q2);
+  const [first, second, third] = [Q1[0], Q2[0], '2026-07-01'].map((from) => settlementWith(quarterFrom(from.slice(0, 7))));
+  expect([due(), first, second, third]).toEqual([[], settlement, settlement, undefined]);
 });
 
 test('a refund lowers the next payment, and later settlements change nothing in that', () => {

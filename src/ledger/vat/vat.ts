@@ -119,6 +119,14 @@ export function vatReturn(from: string, to: string, journal: VatJournal = vatJou
   return { ...boxes, other, outTotal, inTotal, net: r2(outTotal - inTotal) };
 }
 
+/** What a settlement at the end of a day takes off the tax accounts: also what earlier periods have left there. */
+export function vatBalances(to: string): Pick<VatSettlement, 'out' | 'inn' | 'net'> {
+  const balances = balMap({ to });
+  const balance = (name: string): number => signed(role(name), balances.get(role(name)));
+  const [out, inn] = [balance('vat_out'), balance('vat_in')];
+  return { out, inn, net: r2(out - inn) };
+}
+
 /** Settles the VAT up to the end of a period: moves the balances of the tax accounts to VAT payable. */
 export const settleVat = operation(
   'settleVat',
@@ -129,11 +137,8 @@ export const settleVat = operation(
         fail('توجد تسوية لفترة متداخلة', 'A settlement already exists for an overlapping period');
       // A later settlement includes these balances.
       if (posted.some((settlement) => settlement.to > to)) fail('توجد تسوية لفترة لاحقة', 'A later period is already settled');
-      const balances = balMap({ to });
-      const balance = (name: string): number => signed(role(name), balances.get(role(name)));
-      const [out, inn] = [balance('vat_out'), balance('vat_in')];
-      if (!out && !inn) fail('لا توجد أرصدة ضريبة للتسوية', 'No VAT balances to settle');
-      const net = r2(out - inn);
+      const settled = vatBalances(to);
+      if (!settled.out && !settled.inn) fail('لا توجد أرصدة ضريبة للتسوية', 'No VAT balances to settle');
       const no = nextNo('vat');
       const last = posted.reduce<VatSettlement | undefined>(
         (latest, one) => (latest && latest.to > one.to ? latest : one),
@@ -145,9 +150,7 @@ export const settleVat = operation(
         from,
         to,
         date,
-        out,
-        inn,
-        net,
+        ...settled,
         filed: vatReturn(from, to).net,
         je: '',
         status: 'posted',

@@ -1,10 +1,10 @@
 import { S } from '../../kernel/state.ts';
 import { counted, L, ltr, nm } from '../../kernel/texts.ts';
 import { nextDepPeriod, previewDep } from '../../ledger/assets/depreciation.ts';
-import { balMap, contactBals } from '../../ledger/balances/balances.ts';
+import { contactBals } from '../../ledger/balances/balances.ts';
 import { projectMap } from '../../ledger/balances/projects.ts';
 import { ctyP } from '../../ledger/countries.ts';
-import { addDays, fyStartFor, monLabel, monthEnd, quarterOf, ymAdd, ymOf } from '../../ledger/dates.ts';
+import { addDays, fyStartFor, monLabel, monthEnd } from '../../ledger/dates.ts';
 import { billBalance } from '../../ledger/documents/bills.ts';
 import { isFx } from '../../ledger/documents/exchange.ts';
 import { saleBalance } from '../../ledger/documents/sales.ts';
@@ -13,11 +13,11 @@ import { contact } from '../../ledger/lookups.ts';
 import { fmt, fmtQ, halfUnit, sum } from '../../ledger/money.ts';
 import type { Approvable, Bill, JournalEntry, Sale } from '../../ledger/records.ts';
 import { stockMap, unbilledDocs } from '../../ledger/stock/stock.ts';
-import { vatReturnDue } from '../../ledger/vat/vat-quarters.ts';
+import { quartersDue, vatReturnDue } from '../../ledger/vat/vat-quarters.ts';
 import { cur } from '../../shell/cells.ts';
 import { ratioAlerts, type Severity } from '../ratios/ratio-alerts.ts';
 import { ratioPlain } from '../ratios/ratios.ts';
-import { finSnap, rb } from '../snapshot.ts';
+import { finSnap } from '../snapshot.ts';
 
 /** The "Needs attention" list of the dashboards. Computed on each draw, never stored. */
 
@@ -280,25 +280,21 @@ function billsDue(asOf: string, paid: Settled): Alerts {
     : undefined;
 }
 
-/** The VAT return of the last complete calendar quarter, in countries with a filing deadline. */
+/** The first complete quarter with VAT to settle, in countries with a filing deadline. */
 function vatUnsettled(asOf: string): Alerts {
   const { vatDue } = ctyP();
-  if (!vatDue) return undefined;
-  const end = monthEnd(ymAdd(quarterOf(ymOf(asOf)), -1));
-  if (S.vatReturns.some((settlement) => settlement.status === 'posted' && settlement.to >= end)) return undefined;
-  const balances = balMap({ to: end });
-  return rb('vat_out', balances) || rb('vat_in', balances)
-    ? {
-        s: 'warn',
-        ic: 'percent',
-        t: L(`إقرار ضريبة الربع المنتهي في ${ltr(end)} لم يُسوَّ`, `VAT return for quarter ending ${end} is not settled`),
-        d:
-          vatDue === 'eom1'
-            ? L('آخر موعد للتقديم نهاية الشهر التالي للربع', 'Due by the end of the month after the quarter')
-            : L(`آخر موعد للتقديم ${ltr(vatReturnDue(end))}`, `Due by ${vatReturnDue(end)}`),
-        go: 'vat',
-      }
-    : undefined;
+  const end = vatDue && quartersDue(asOf)[0]?.to;
+  if (!end) return undefined;
+  return {
+    s: 'warn',
+    ic: 'percent',
+    t: L(`إقرار ضريبة الربع المنتهي في ${ltr(end)} لم يُسوَّ`, `VAT return for quarter ending ${end} is not settled`),
+    d:
+      vatDue === 'eom1'
+        ? L('آخر موعد للتقديم نهاية الشهر التالي للربع', 'Due by the end of the month after the quarter')
+        : L(`آخر موعد للتقديم ${ltr(vatReturnDue(end))}`, `Due by ${vatReturnDue(end)}`),
+    go: 'vat',
+  };
 }
 
 function projectBudgets(): Alerts {
