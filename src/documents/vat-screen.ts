@@ -178,7 +178,7 @@ const postedFacts = ({ out, inn, net }: ReturnType<typeof vatBalances>): Html =>
   <dl class="facts">
     ${fact(L('ضريبة المخرجات', 'Output VAT'), M(out))}
     ${fact(L('ضريبة المدخلات', 'Input VAT'), M(inn))}
-    ${fact(net < 0 ? L('صافي التسوية (مسترد)', 'Settled net (refund)') : L('صافي التسوية', 'Settled net'), M(Math.abs(net)))}
+    ${fact(net < 0 ? L('صافي التسوية (مسترد)', 'Settlement (refund)') : L('صافي التسوية', 'Settlement'), M(Math.abs(net)))}
   </dl>
 `;
 
@@ -196,7 +196,6 @@ function settlementPreview({ to }: Quarter, net: number): Html {
         </p>
       `
     }
-    ${settlementHint()}
   `;
 }
 
@@ -266,11 +265,12 @@ function returnView(id: string): void {
     cls: 'mid',
     title: html`${L('إقرار ضريبة القيمة المضافة', 'VAT return')} <small>${period(quarter)}</small>`,
     body: html`
-      ${boxesTable(boxes)}
       ${settlement && settledNote(settlement)}
       ${settlement && changeNote(settlement)}
       ${later && html`<p class="note">${settledLater(later)} · ${dateRange(later.from, later.to)}</p>`}
       ${isDue && settlementPreview(quarter, boxes.net)}
+      ${boxesTable(boxes)}
+      ${isDue && settlementHint()}
     `,
     foot: html`
       ${isDue && settleButton(quarter)}
