@@ -15,7 +15,7 @@ async function fillInvoice(page: Page, price: string): Promise<void> {
   await page.getByLabel('تم استلام المبلغ الآن').check();
 }
 
-test('two operators bill at the same moment; the subscriber gets both invoices, and the books have them once', async ({
+test('two operators bill at the same moment; the term is billed once, and the books have them once', async ({
   page,
   browser,
 }) => {
@@ -45,6 +45,12 @@ test('two operators bill at the same moment; the subscriber gets both invoices, 
     await fillInvoice(page, '100');
     await fillInvoice(other, '200');
     await Promise.all([page, other].map((one) => button(one, 'إصدار الفاتورة').click()));
+    // The second invoice for the same term is refused. Its operator makes it one for extra services.
+    const isRefused = (one: Page) => one.getByText('تغطي الاشتراك').isVisible();
+    await expect.poll(async () => (await Promise.all([page, other].map(isRefused))).filter(Boolean)).toHaveLength(1);
+    const refused = (await isRefused(page)) ? page : other;
+    await refused.getByLabel('نوع الفاتورة').selectOption('extra');
+    await button(refused, 'إصدار الفاتورة').click();
     const views = [page, other].map((one) => one.getByRole('dialog', { name: 'فاتورة ضريبية' }));
     for (const view of views) await expect(view).toContainText('مُرحّلة');
     const numbers = await Promise.all(views.map(async (view) => /TINV-\d+/.exec((await view.textContent()) ?? '')?.[0]));
