@@ -3,12 +3,12 @@ import { elementOf } from '../kernel/morph.ts';
 import { L } from '../kernel/texts.ts';
 import { openModal } from '../shell/dialog.ts';
 import { render } from '../shell/frame.ts';
-import { IC, ico } from '../shell/icons.ts';
+import { IC, ico, iconButton } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT } from '../shell/registries.ts';
 import { OPERATOR_BUTTONS } from '../tenancy/console.ts';
 import { LOGIN_BLOCKS } from '../tenancy/sign-in.ts';
-import { FOOT_BUTTONS, tool } from '../tenancy/user-box.ts';
+import { FOOT_BUTTONS } from '../tenancy/user-box.ts';
 import { CLOUD } from './state.ts';
 import { flushNow } from './sync/queue.ts';
 
@@ -195,7 +195,7 @@ export function install(): void {
     return button && html`<div class="sep row">${button}</div>`;
   });
   OPERATOR_BUTTONS.add('install', () => pwaBtn('btn sm'));
-  FOOT_BUTTONS.add('install', () => (pwaCanOffer() ? tool('pwainstall', 'dl', caption()) : undefined));
+  FOOT_BUTTONS.add('install', () => (pwaCanOffer() ? iconButton('pwainstall', ico('dl', 16), caption()) : undefined));
   ACT.add(null, {
     pwainstall: () => (PWA.prompt ? offerInstall(PWA.prompt) : showInstructions()),
     pwaupdate: update,

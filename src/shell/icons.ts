@@ -100,3 +100,8 @@ export const ico = (name: string, size = 18): Html => html`
     <path d="${Object.hasOwn(IC, name) ? IC[name] : ''}"/>
   </svg>
 `;
+
+/** A small button with only an icon. The caption is its tooltip and its name for screen readers. */
+export const iconButton = (action: string, icon: Html, caption: string, attributes?: Html): Html => html`
+  <button class="btn ghost icon sm" data-a="${action}"${attributes} title="${caption}" aria-label="${caption}">${icon}</button>
+`;

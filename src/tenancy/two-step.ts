@@ -7,11 +7,11 @@ import { errMsg, L } from '../kernel/texts.ts';
 import { closeButton, closeNotice, openModal, openNotice } from '../shell/dialog.ts';
 import { FORM_BUTTONS, fld, inp, raw, v } from '../shell/fields.ts';
 import { attempt } from '../shell/guard.ts';
-import { ico } from '../shell/icons.ts';
+import { ico, iconButton } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
 import { ACT, idOf } from '../shell/registries.ts';
 import { api, CLOUD_ON } from './server-calls.ts';
-import { FOOT_BUTTONS, tool } from './user-box.ts';
+import { FOOT_BUTTONS } from './user-box.ts';
 
 /** The state of two-step verification as the server reports it. */
 export interface MfaStatus {
@@ -134,7 +134,7 @@ export function mfaPrompt(ticket: string): Promise<unknown> {
 }
 
 /** For the user box and the headers of all consoles. */
-export const securityButton = (): Html => tool('mfaopen', 'shield', L('أمان الحساب', 'Account security'));
+export const securityButton = (): Html => iconButton('mfaopen', ico('shield', 16), L('أمان الحساب', 'Account security'));
 
 export function install(): void {
   FOOT_BUTTONS.add('two-step', () => (CLOUD_ON() ? securityButton() : undefined));

@@ -8,7 +8,7 @@ import { audit } from '../ledger/audit.ts';
 import { closeButton, closeModal, openModal } from '../shell/dialog.ts';
 import { fld, inp, raw } from '../shell/fields.ts';
 import { attempt, finish } from '../shell/guard.ts';
-import { ico } from '../shell/icons.ts';
+import { ico, iconButton } from '../shell/icons.ts';
 import { toast } from '../shell/messages.ts';
 import { userFoot } from '../shell/navigation.ts';
 import { isDark } from '../shell/preferences.ts';
@@ -23,10 +23,6 @@ export const FOOT_BUTTONS = slot<[], Html>();
 /** The line below the user's name. */
 export const footRole = operation('footRole', (): string => nm(roleOf()));
 
-/** An icon button; its title says what it does. */
-export const tool = (action: string, icon: string, title: string): Html =>
-  html`<button class="btn ghost icon sm" data-a="${action}" title="${title}" aria-label="${title}">${ico(icon, 16)}</button>`;
-
 function userBox(): Html {
   const name = nm(CURU).trim();
   return html`
@@ -38,9 +34,9 @@ function userBox(): Html {
       </div>
       <div class="tools">
         ${FOOT_BUTTONS()}
-        ${tool('mypw', 'lock', L('تغيير كلمة المرور', 'Change password'))}
-        ${tool('theme', isDark() ? 'sun' : 'moon', L('تبديل المظهر', 'Toggle theme'))}
-        ${tool('logout', 'out', L('تسجيل الخروج', 'Sign out'))}
+        ${iconButton('mypw', ico('lock', 16), L('تغيير كلمة المرور', 'Change password'))}
+        ${iconButton('theme', ico(isDark() ? 'sun' : 'moon', 16), L('تبديل المظهر', 'Toggle theme'))}
+        ${iconButton('logout', ico('out', 16), L('تسجيل الخروج', 'Sign out'))}
       </div>
     </div>
   `;

@@ -5,7 +5,7 @@ import { closeButton, openModal } from '../../shell/dialog.ts';
 import { fld, inp, type Option, sel, v } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';
 import { finish, succeeded } from '../../shell/guard.ts';
-import { ico } from '../../shell/icons.ts';
+import { ico, iconButton } from '../../shell/icons.ts';
 import { ACT, idOf } from '../../shell/registries.ts';
 import { tbl } from '../../shell/tables.ts';
 import { canRoute } from '../../tenancy/rights.ts';
@@ -51,15 +51,7 @@ function openButton({ go, emp }: ComplianceObligation): Html | false {
   return !!go && go !== 'comply' && canRoute(go) && html`<button class="btn sm" data-a="go" data-r="${go}">${caption}</button>`;
 }
 
-const deleteButton = (id: string): Html => html`
-  <button
-    class="btn ghost icon sm"
-    data-a="gvcdel"
-    data-id="${id}"
-    title="${L('حذف', 'Delete')}"
-    aria-label="${L('حذف', 'Delete')}"
-  >${ico('trash', 16)}</button>
-`;
+const deleteButton = (id: string): Html => iconButton('gvcdel', ico('trash', 16), L('حذف', 'Delete'), html` data-id="${id}"`);
 
 const buttonsCell = (obligation: ComplianceObligation): Html => html`
   <div class="row">

@@ -9,23 +9,15 @@ import { FORMS } from '../../output/forms/form.ts';
 import { askWith } from '../../shell/dialog.ts';
 import { refresh } from '../../shell/frame.ts';
 import { guard } from '../../shell/guard.ts';
-import { ico } from '../../shell/icons.ts';
+import { ico, iconButton } from '../../shell/icons.ts';
 import { ACT, act, idOf } from '../../shell/registries.ts';
 import { gapsText } from './payroll-gaps.ts';
 import { recalcPayroll } from './payroll-link.ts';
 
 /** What human resources add to the view of a payroll run. */
 
-const payslipButton = (run: PayrollRun, line: PayLine): Html => html`
-  <button
-    class="btn ghost icon sm"
-    data-a="pfpdf"
-    data-k="payslip"
-    data-id="${run.id}|${line.emp}"
-    title="${L('قسيمة الراتب', 'Payslip')}"
-    aria-label="${L('قسيمة الراتب', 'Payslip')}"
-  >${ico('receipt', 16)}</button>
-`;
+const payslipButton = (run: PayrollRun, line: PayLine): Html =>
+  iconButton('pfpdf', ico('receipt', 16), L('قسيمة الراتب', 'Payslip'), html` data-k="payslip" data-id="${run.id}|${line.emp}"`);
 
 function runButtons(run: PayrollRun): Html | undefined {
   if (isOpenDraft(run)) return recalcButton(run.id);

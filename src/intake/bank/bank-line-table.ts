@@ -1,7 +1,7 @@
 import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { L } from '../../kernel/texts.ts';
 import { D, M, pill } from '../../shell/cells.ts';
-import { ico } from '../../shell/icons.ts';
+import { ico, iconButton } from '../../shell/icons.ts';
 import { match, searchBox, type TableColumn, tbl } from '../../shell/tables.ts';
 import type { BankLine } from './bank.rules.ts';
 import { signedAmount } from './bank-cells.ts';
@@ -11,26 +11,23 @@ import { bReady, isConfident, isUnknown, sugText } from './bank-suggestion.ts';
 
 type Line = Readonly<BankLine>;
 
-const iconButton = (action: string, { id }: Line, icon: string, name: string): Html => html`
-  <button class="btn sm ghost icon" data-a="${action}" data-id="${id}" aria-label="${name}" title="${name}">${ico(icon, 15)}</button>
-`;
-
 const textButton = (action: string, id: string, icon: string, name: string): Html => html`
   <button class="btn sm" data-a="${action}" data-id="${id}">${ico(icon, 14)}${name}</button>
 `;
 
 function openActions(line: Line): Piece {
   if (line.status !== 'open') return '';
+  const own = html` data-id="${line.id}"`;
   const edit = L('تعديل', 'Edit');
   // A question has a button of its own for it.
   const isAsked = !!line.sug?.q;
   return html`
     ${
       bReady(line.sug)
-        ? html`${textButton('bkok', line.id, 'check', L('اعتماد', 'Approve'))}${iconButton('bkedit', line, 'edit', edit)}`
+        ? html`${textButton('bkok', line.id, 'check', L('اعتماد', 'Approve'))}${iconButton('bkedit', ico('edit', 15), edit, own)}`
         : !isAsked && textButton('bkedit', line.id, 'edit', edit)
     }
-    ${iconButton('bkign', line, 'x', L('تجاهل', 'Ignore'))}
+    ${iconButton('bkign', ico('x', 15), L('تجاهل', 'Ignore'), own)}
   `;
 }
 

@@ -5,7 +5,7 @@ import { L, nm } from '../../kernel/texts.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { accLabel, cashAccounts, contact, openBooks } from '../../ledger/lookups.ts';
 import { cur, M } from '../../shell/cells.ts';
-import { ico } from '../../shell/icons.ts';
+import { ico, iconButton } from '../../shell/icons.ts';
 import { codeAndName } from '../../shell/options.ts';
 import type { ViewResult } from '../../shell/registries.ts';
 import { emptyList, seg, tabs, tbl } from '../../shell/tables.ts';
@@ -68,11 +68,7 @@ const ruleTable = (): Html =>
       { h: L('مرات الاستخدام', 'Used'), n: true, f: ({ n }) => html`<span class="num">${n}</span>` },
       {
         h: '',
-        f: ({ id }) => html`
-          <button class="btn sm ghost icon" data-a="bkruledel" data-id="${id}" aria-label="${L('حذف', 'Delete')}" title="${L('حذف', 'Delete')}">
-            ${ico('trash', 15)}
-          </button>
-        `,
+        f: ({ id }) => iconButton('bkruledel', ico('trash', 15), L('حذف', 'Delete'), html` data-id="${id}"`),
       },
     ],
     S.bankRules,

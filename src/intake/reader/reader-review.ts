@@ -10,7 +10,7 @@ import { M } from '../../shell/cells.ts';
 import { closeButton, openModal } from '../../shell/dialog.ts';
 import { chk, figure, fld, inCell, inp, type Option, sel } from '../../shell/fields.ts';
 import { saved } from '../../shell/guard.ts';
-import { ico } from '../../shell/icons.ts';
+import { ico, iconButton } from '../../shell/icons.ts';
 import { merr } from '../../shell/messages.ts';
 import { accountsOfType, OPT } from '../../shell/options.ts';
 import type { Field } from '../../shell/registries.ts';
@@ -117,12 +117,11 @@ const choicesFor = ({ dir }: AiDraft): Choices => ({
 function lineRow(draft: AiDraft, line: AiDraftLine, at: number, { taxes, accounts, categories }: Choices): Html {
   const on = (field: string): string => `ail:${at}:${field}`;
   const named = (caption: string, draw: () => Html): Html => inCell(() => caption, draw);
-  const remove = L('حذف', 'Remove');
   return html`
     <li>
       ${named(L('البيان', 'Description'), () => inp(`ai_desc${at}`, line.desc, { on: on('desc') }))}
       <span class="amt" id="ai_amt${at}">${M(lineCalc(line).total)}</span>
-      <button class="btn ghost icon sm" data-a="aildel" data-v="${at}" aria-label="${remove}" title="${remove}">${ico('x', 15)}</button>
+      ${iconButton('aildel', ico('x', 15), L('حذف', 'Remove'), html` data-v="${at}"`)}
       <div class="sub">
         ${named(L('الكمية', 'Qty'), () => inp(`ai_qty${at}`, line.qty, { type: 'number', on: on('qty') }))}
         ${named(L('السعر', 'Price'), () => inp(`ai_price${at}`, line.price, { type: 'number', on: on('price') }))}

@@ -3,7 +3,7 @@ import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { sum } from '../../ledger/money.ts';
 import { kpis, stamp } from '../../shell/cells.ts';
-import { ico } from '../../shell/icons.ts';
+import { ico, iconButton } from '../../shell/icons.ts';
 import { ACT, act, idOf, VIEWS, type ViewResult } from '../../shell/registries.ts';
 import { addRoute } from '../../shell/routes.ts';
 import { fv, match, ROW_MARKS, searchBox, segF, tbl } from '../../shell/tables.ts';
@@ -58,11 +58,8 @@ function register(): ViewResult {
   const documents = new Set(visible.map(({ file }) => file.ref)).size;
   const figure = (name: string, value: string | number, note: string) =>
     [name, html`<span class="num">${value}</span>`, html`<small>${note}</small>`] as const;
-  const button = (action: string, id: string, icon: string, caption: string): Html => html`
-    <button class="btn ghost icon sm" data-a="${action}" data-id="${id}" title="${caption}" aria-label="${caption}">
-      ${ico(icon, 16)}
-    </button>
-  `;
+  const button = (action: string, id: string, icon: string, caption: string): Html =>
+    iconButton(action, ico(icon, 16), caption, html` data-id="${id}"`);
   return {
     body: html`
       ${kpis([
