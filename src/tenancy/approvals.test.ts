@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test } from 'vitest';
-import { GATE, S, setCURU } from '../kernel/state.ts';
+import { GATE, S } from '../kernel/state.ts';
 import { ensureAllEmpAccounts } from '../ledger/chart.ts';
 import { saveBill } from '../ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../ledger/documents/sales.ts';
@@ -10,7 +10,7 @@ import type { JournalLine, StockKind } from '../ledger/records.ts';
 import { checkBooks } from '../ledger/rules/check-books.ts';
 import { itemInUse } from '../ledger/rules/references.ts';
 import { postStockDoc, type StockInput } from '../ledger/stock/stock.ts';
-import { openCompany, refusal, TODAY } from '../ledger/testing/testing.ts';
+import { as, newUser, openCompany, refusal, TODAY } from '../ledger/testing/testing.ts';
 import {
   approveRequest,
   canApprove,
@@ -30,22 +30,12 @@ import { type ApprovalRequest, RTYPES } from './requests.rules.ts';
 import { can } from './rights.ts';
 import { type ApprovalType, defaultRoles, defaultRules, type Role, withViews } from './roles.rules.ts';
 
-/** Signs in the user who has the role of this name; "admin2" is a second administrator. */
-const as = (id: string): void => setCURU(S.users.find((user) => user.id === id) ?? null);
-
 beforeEach(() => {
   openCompany((d) => {
     d.roles = defaultRoles();
     d.approvalRules = defaultRules();
     d.requests = [];
-    d.users = [...d.roles.map(({ id }) => [id, id] as const), ['admin2', 'admin'] as const].map(([id, role]) => ({
-      id,
-      username: id,
-      ar: id,
-      en: id,
-      email: '',
-      role,
-    }));
+    d.users = [...d.roles.map(({ id }) => newUser(id)), newUser('admin2', 'admin')];
     d.employees.push({ id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', nat: 'SA', basic: 6000, housing: 0, transport: 0 });
     ensureAllEmpAccounts(d);
   });

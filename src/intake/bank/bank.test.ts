@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { atomic } from '../../kernel/atomic.ts';
-import { S, setCURU } from '../../kernel/state.ts';
+import { S } from '../../kernel/state.ts';
 import { booksOf, type Change } from '../../ledger/books.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { issueSale, saleBalance, saveSale } from '../../ledger/documents/sales.ts';
@@ -9,7 +9,7 @@ import { entry, sale, voucher } from '../../ledger/lookups.ts';
 import { reverseEntry } from '../../ledger/posting/posting.ts';
 import { judge } from '../../ledger/rules/book-rules.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
-import { ledgerOf, openCompany, post, refusal } from '../../ledger/testing/testing.ts';
+import { as, ledgerOf, newUser, openCompany, post, refusal } from '../../ledger/testing/testing.ts';
 import { approveRequest, rejectRequest, withdrawRequest } from '../../tenancy/approvals.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import type { BankLine, BankSuggestion, StatementLineDraft } from './bank.rules.ts';
@@ -26,14 +26,12 @@ const CASH = '1101';
 
 beforeAll(install);
 
-const as = (id: string): void => setCURU(S.users.find((user) => user.id === id) ?? null);
-
 beforeEach(() => {
   openCompany((d) => {
     d.roles = defaultRoles();
     d.approvalRules = defaultRules();
     d.requests = [];
-    d.users = ['admin', 'cfo', 'accountant'].map((id) => ({ id, username: id, ar: id, en: id, email: '', role: id }));
+    d.users = ['admin', 'cfo', 'accountant'].map((role) => newUser(role));
     d.contacts.push(
       { id: 'smile', kind: 'customer', code: 'C-002', ar: 'عيادات ابتسامة الشرق', en: 'East Smile Clinics' },
       { id: 'noor', kind: 'customer', code: 'C-003', ar: 'نور', en: 'Noor Restaurants and Catering' },

@@ -1,12 +1,12 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { atomic } from '../../kernel/atomic.ts';
-import { S, setCURU } from '../../kernel/state.ts';
+import { S } from '../../kernel/state.ts';
 import { booksOf } from '../../ledger/books.ts';
 import { saveBill } from '../../ledger/documents/bills.ts';
 import { bill, contact, sale } from '../../ledger/lookups.ts';
 import type { Bill } from '../../ledger/records.ts';
 import { judge } from '../../ledger/rules/book-rules.ts';
-import { openCompany, refusal, TODAY } from '../../ledger/testing/testing.ts';
+import { as, newUser, openCompany, refusal, TODAY } from '../../ledger/testing/testing.ts';
 import type { Attachment } from '../../output/attachments/attachments.rules.ts';
 import { plainText } from '../../shell/tables.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
@@ -20,14 +20,12 @@ import { aiFindContact } from './reader-party.ts';
 
 const VAT = '310245678900003';
 
-const as = (id: string): void => setCURU(S.users.find((user) => user.id === id) ?? null);
-
 beforeEach(() => {
   openCompany((d) => {
     d.roles = defaultRoles();
     d.approvalRules = defaultRules().map((rule) => ({ ...rule, enabled: false }));
     d.requests = [];
-    d.users = ['admin', 'accountant', 'store'].map((id) => ({ id, username: id, ar: id, en: id, email: '', role: id }));
+    d.users = ['admin', 'accountant', 'store'].map((role) => newUser(role));
     d.contacts.push(
       { id: 'amal', kind: 'supplier', code: 'S-002', ar: 'مؤسسة الأمل للتجارة', en: '', vat: '310 2456 7890 0003' },
       { id: 'old', kind: 'supplier', code: 'S-003', ar: 'شركة البحر الأزرق', en: 'Blue Sea Est.', active: false },

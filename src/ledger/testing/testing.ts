@@ -2,7 +2,7 @@ import { onKeep } from '../../kernel/atomic.ts';
 import { setClock } from '../../kernel/clock.ts';
 import { operations } from '../../kernel/operation.ts';
 import { seeded, setRandom } from '../../kernel/random.ts';
-import { listOf, S, setP, setS } from '../../kernel/state.ts';
+import { listOf, S, setCURU, setP, setS, type User } from '../../kernel/state.ts';
 import { TErr } from '../../kernel/texts.ts';
 import { type AnyRecord, booksOf, type Change, keyIn } from '../books.ts';
 import { emptyCompany } from '../company.ts';
@@ -89,6 +89,12 @@ export function openCompany(change: (d: CompanyData) => void = () => {}): Compan
   setS(d);
   return d;
 }
+
+/** A user whose id and names are the same. */
+export const newUser = (id: string, role = id): User => ({ id, username: id, ar: id, en: id, email: '', role });
+
+/** Signs in the user of the open company with this id. */
+export const as = (id: string): void => setCURU(S.users.find((user) => user.id === id) ?? null);
 
 /** Posts an amount from one account to another; a negative one goes back. */
 export const post = (date: string, dr: string, cr: string, amount: number, memo?: string): JournalEntry =>

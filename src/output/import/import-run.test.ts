@@ -1,27 +1,25 @@
 import { beforeEach, expect, test } from 'vitest';
 import { atomic } from '../../kernel/atomic.ts';
-import { S, setCURU } from '../../kernel/state.ts';
+import { S } from '../../kernel/state.ts';
 import { voidBill } from '../../ledger/documents/bills.ts';
 import { acc, cashAccounts } from '../../ledger/lookups.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
-import { ledgerOf, openCompany, refusal, TODAY } from '../../ledger/testing/testing.ts';
+import { as, ledgerOf, newUser, openCompany, refusal, TODAY } from '../../ledger/testing/testing.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
 import { bCSV } from '../workbooks/table-file.ts';
 import { impCheck, impRun, type PendingImport, templateOf } from './import.ts';
 import { impMap } from './import-rows.ts';
-
-const signIn = (role: string): void => setCURU(S.users.find((user) => user.role === role) ?? null);
 
 beforeEach(() => {
   openCompany((d) => {
     d.roles = defaultRoles();
     d.approvalRules = defaultRules();
     d.requests = [];
-    d.users = d.roles.map(({ id }) => ({ id, username: id, ar: id, en: id, email: '', role: id }));
+    d.users = d.roles.map(({ id }) => newUser(id));
     Object.assign(d.contacts[0] as object, { vat: '310245678900003', phone: '+966 55 000 1201' });
   });
-  signIn('admin');
+  as('admin');
 });
 
 /** A pending import of this text. */
@@ -179,7 +177,7 @@ test('posts opening balances as one entry, with the difference in opening equity
     'Negative amounts are not allowed in a journal line',
   );
   // A user without the right to post files approval requests.
-  signIn('accountant');
+  as('accountant');
   const asked = file('ob', `${BALANCES}1102,500,`);
   impRun(asked);
   expect([asked.result, S.requests[0]?.amount, S.entries.at(-1)?.status]).toEqual(['APR-00001', 500, 'draft']);
@@ -231,7 +229,7 @@ test('takes opening stock of one item in several warehouses, and categories by n
 
 test('posts open invoices once', () => {
   const text = `${INVOICES}customer,C-001,OLD-7,2026-01-05,2026-02-05,100\nsupplier,S-001,77,2026-01-06,,40`;
-  signIn('accountant');
+  as('accountant');
   expect(impRun(file('openinv', text))).toBe(2);
   expect(
     [S.sales[0], S.bills[0]].map((document) => [
@@ -266,7 +264,7 @@ test('matches store orders to customers by phone, and files requests when approv
     ['store:3', 'issued', 23, 'Omar'],
     ['store:4', 'issued', 46, 'Online store customers'],
   ]);
-  signIn('sales');
+  as('sales');
   impRun(file('orders', `${ORDERS}5,2026-06-03,,,69,\n6,2026-06-03,Omar,,69,`, { single: true }));
   expect(S.sales.slice(4).map((sale) => [sale.status, !!sale.pending, sale.ct])).toEqual(
     [1, 2].map(() => ['draft', true, S.sales[3]?.ct]),
@@ -280,6 +278,6 @@ test('an error in one row undoes the whole import, including used numbers', () =
   expect(refusal(() => atomic(() => impRun(file('openinv', rows))))).toBe(
     'Row 3: The period is locked through 2026-01-31. Cannot post on 2026-01-31',
   );
-  signIn('auditor');
+  as('auditor');
   expect(refusal(() => impRun(file('openinv', rows)))).toBe('You do not have permission for this action');
 });

@@ -1,13 +1,13 @@
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { keep } from '../../kernel/atomic.ts';
-import { S, setCURU, type User } from '../../kernel/state.ts';
+import { S } from '../../kernel/state.ts';
 import { contactBal } from '../../ledger/balances/balances.ts';
 import { issueSale, saleBalance, saveSale } from '../../ledger/documents/sales.ts';
 import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
 import { acc } from '../../ledger/lookups.ts';
 import type { Sale } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
-import { openCompany, TODAY } from '../../ledger/testing/testing.ts';
+import { as, newUser, openCompany, TODAY } from '../../ledger/testing/testing.ts';
 import { alertsList } from '../../reports/dashboards/alerts.ts';
 import { approveRequest, rejectRequest, withdrawRequest } from '../../tenancy/approvals.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
@@ -27,14 +27,10 @@ import {
 beforeAll(install);
 beforeAll(installAlert);
 
-const as = (id: string): void => setCURU(S.users.find((user) => user.id === id) ?? null);
-
 beforeEach(() => {
   openCompany((d) => {
     d.roles = defaultRoles();
-    d.users = ['admin', 'cfo'].map(
-      (id) => ({ id, username: id, ar: id, en: id, role: id === 'admin' ? 'admin' : 'cfo' }) as User,
-    );
+    d.users = ['admin', 'cfo'].map((role) => newUser(role));
     d.approvalRules = [];
   });
   as('admin');

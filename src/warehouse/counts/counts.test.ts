@@ -1,13 +1,13 @@
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { append } from '../../kernel/atomic.ts';
 import { uid } from '../../kernel/random.ts';
-import { S, setCURU, UI } from '../../kernel/state.ts';
+import { S, UI } from '../../kernel/state.ts';
 import { invGL } from '../../ledger/balances/balances.ts';
 import { sum } from '../../ledger/money.ts';
 import type { Item, StockDocLine } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { cancelStockDoc, postStockDoc } from '../../ledger/stock/stock.ts';
-import { openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
+import { as, newUser, openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
 import { approveRequest, rejectRequest, withdrawRequest } from '../../tenancy/approvals.ts';
 import { defaultRoles } from '../../tenancy/roles.rules.ts';
 import { slotBal } from '../tracking/slots.ts';
@@ -29,8 +29,6 @@ import {
 
 /** In WH-01: 5 bolts in A-1, lot L1 of pipes in A-1, pumps S1 in A-1 and S2 in A-2. */
 
-const as = (id: string): void => setCURU(S.users.find((user) => user.id === id) ?? null);
-
 beforeAll(() => {
   tracking();
   install();
@@ -48,14 +46,7 @@ beforeEach(() => {
     d.bins.push({ id: 'Z', wh: 'WH-02', code: 'Z-1', active: true });
     d.roles = defaultRoles();
     d.approvalRules = [];
-    d.users = [...d.roles.map(({ id }) => [id, id] as const), ['admin2', 'admin'] as const].map(([id, role]) => ({
-      id,
-      username: id,
-      ar: id,
-      en: id,
-      email: '',
-      role,
-    }));
+    d.users = [...d.roles.map(({ id }) => newUser(id)), newUser('admin2', 'admin')];
   });
   as('admin');
   const lines: StockDocLine[] = [
