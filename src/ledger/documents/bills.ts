@@ -25,26 +25,26 @@ export const whtAcc = optional<[], string>('whtAcc');
 /** Creates a draft, or updates the one with the given id. */
 export const saveBill = operation(
   'saveBill',
-  (d: BillInput): Bill =>
+  (input: BillInput): Bill =>
     atomic(() => {
-      if (!contact(d.ct)) fail('اختر المورد', 'Choose a supplier');
-      checkDate(d.date);
-      const lines = d.lines.map((line) => {
+      if (!contact(input.ct)) fail('اختر المورد', 'Choose a supplier');
+      checkDate(input.date);
+      const lines = input.lines.map((line) => {
         if (!line.asset) return line;
         const category = assetCat(line.assetCat) ?? fail('اختر فئة الأصل', 'Choose an asset category');
         return { ...line, acc: category.assetAcc };
       });
       checkLines(lines, true);
-      if (d.id) {
-        const draft = bill(d.id);
+      if (input.id) {
+        const draft = bill(input.id);
         if (draft?.pending)
           fail('المستند بانتظار الاعتماد. اسحب الطلب أولاً', 'The document is awaiting approval. Withdraw the request first');
         if (draft?.status !== 'draft') fail('لا يمكن تعديل فاتورة معتمدة', 'An approved bill cannot be edited');
-        Object.assign(keep(draft), d, { lines });
+        Object.assign(keep(draft), input, { lines });
         audit('edit', 'bill', draft.id);
         return draft;
       }
-      const draft: Bill = { ...d, id: uid(), no: '', status: 'draft', created: nowISO(), lines };
+      const draft: Bill = { ...input, id: uid(), no: '', status: 'draft', created: nowISO(), lines };
       keep(S.bills).push(draft);
       audit('create', 'bill draft', draft.id);
       return draft;
@@ -52,7 +52,7 @@ export const saveBill = operation(
 );
 
 /** Registers the assets that a line buys, one per unit. The last one takes the rounding difference. */
-function registerAssets(d: Bill, line: BillLine): FixedAsset[] {
+function registerAssets(draft: Bill, line: BillLine): FixedAsset[] {
   const category = assetCat(line.assetCat) ?? fail('اختر فئة الأصل', 'Choose an asset category');
   const { net } = lineCalc(line);
   const count = Math.max(1, Math.round(line.qty || 1));
@@ -62,12 +62,12 @@ function registerAssets(d: Bill, line: BillLine): FixedAsset[] {
       ar: line.desc || nm(category),
       en: line.descEn || line.desc || category.en,
       cat: category.id,
-      date: d.date,
+      date: draft.date,
       cost: i < count - 1 ? each : r2(net - each * (count - 1)),
       life: Number(line.life) || category.life,
-      proj: line.proj || d.proj || '',
-      src: { t: 'bill', id: d.id },
-      supplier: d.ct,
+      proj: line.proj || draft.proj || '',
+      src: { t: 'bill', id: draft.id },
+      supplier: draft.ct,
     });
     faEnsure(asset);
     return asset;
@@ -79,79 +79,83 @@ export const approveBill = operation(
   'approveBill',
   (id: string): Bill =>
     atomic(() => {
-      const d = bill(id);
-      if (d?.status !== 'draft') fail('الفاتورة ليست مسودة', 'Bill is not a draft');
-      checkDate(d.date);
-      checkLines(d.lines, true);
-      const total = docTotals(d);
+      const draft = bill(id);
+      if (draft?.status !== 'draft') fail('الفاتورة ليست مسودة', 'Bill is not a draft');
+      checkDate(draft.date);
+      checkLines(draft.lines, true);
+      const total = docTotals(draft);
       if (!(total.total > 0)) fail('إجمالي الفاتورة يجب أن يكون أكبر من صفر', 'Bill total must be greater than zero');
-      const receipt = stockDoc(d.grn);
-      if (d.grn && receipt?.status !== 'posted') fail('سند الاستلام غير صالح', 'Goods receipt is not valid');
-      if (receipt?.billed && receipt.billed !== d.id) fail('سند الاستلام مفوتر من قبل', 'Goods receipt is already billed');
+      const receipt = stockDoc(draft.grn);
+      if (draft.grn && receipt?.status !== 'posted') fail('سند الاستلام غير صالح', 'Goods receipt is not valid');
+      if (receipt?.billed && receipt.billed !== draft.id) fail('سند الاستلام مفوتر من قبل', 'Goods receipt is already billed');
 
-      const lines = withRates(d.lines).map((line) =>
-        line.asset ? { ...line, assets: registerAssets(d, line).map((asset) => asset.id) } : line,
+      const lines = withRates(draft.lines).map((line) =>
+        line.asset ? { ...line, assets: registerAssets(draft, line).map((asset) => asset.id) } : line,
       );
-      const rate = Number(d.whtRate) || 0;
+      const rate = Number(draft.whtRate) || 0;
       const wht = rate > 0 && whtAcc() ? r2((total.net * rate) / 100) : 0;
-      Object.assign(keep(d), { lines, wht });
+      Object.assign(keep(draft), { lines, wht });
       const no = nextNo('bill');
       const posted = postEntry({
-        date: d.date,
-        memo: `${L('فاتورة مورد ', 'Supplier bill ')}${no}${d.supRef ? ` (${d.supRef})` : ''} · ${nm(contact(d.ct))}`,
+        date: draft.date,
+        memo: `${L('فاتورة مورد ', 'Supplier bill ')}${no}${draft.supRef ? ` (${draft.supRef})` : ''} · ${nm(contact(draft.ct))}`,
         ref: no,
-        src: { t: 'bill', id: d.id },
-        lines: billLines(d, openBooks),
+        src: { t: 'bill', id: draft.id },
+        lines: billLines(draft, openBooks),
       });
-      const fc = d.fc && { fc: { ...d.fc, lines: withRates(d.fc.lines) } };
-      Object.assign(keep(d), { no, status: 'approved', je: posted.id }, fc);
-      if (receipt) keep(receipt).billed = d.id;
+      const fc = draft.fc && { fc: { ...draft.fc, lines: withRates(draft.fc.lines) } };
+      Object.assign(keep(draft), { no, status: 'approved', je: posted.id }, fc);
+      if (receipt) keep(receipt).billed = draft.id;
       audit('approve', 'bill', no);
-      return d;
+      return draft;
     }),
 );
 
 export const deleteBill = operation('deleteBill', (id: string): void => {
-  const d = bill(id);
-  if (d?.pending) fail('المستند بانتظار الاعتماد', 'The document is awaiting approval');
-  if (d?.status !== 'draft') fail('يمكن حذف المسودات فقط', 'Only drafts can be deleted');
-  keep(S.bills).splice(S.bills.indexOf(d), 1);
+  const draft = bill(id);
+  if (draft?.pending) fail('المستند بانتظار الاعتماد', 'The document is awaiting approval');
+  if (draft?.status !== 'draft') fail('يمكن حذف المسودات فقط', 'Only drafts can be deleted');
+  keep(S.bills).splice(S.bills.indexOf(draft), 1);
   audit('delete', 'bill draft', id);
 });
 
 /** Cancels an approved, unpaid bill: reverses its entry and removes its assets from the register. */
 export const voidBill = operation('voidBill', (id: string, date?: string): void =>
   atomic(() => {
-    const d = bill(id);
-    if (d?.status !== 'approved') fail('الفاتورة غير معتمدة', 'Bill is not approved');
-    if (billPaid(d) !== 0)
+    const document = bill(id);
+    if (document?.status !== 'approved') fail('الفاتورة غير معتمدة', 'Bill is not approved');
+    if (billPaid(document) !== 0)
       fail(
         'لا يمكن إلغاء فاتورة عليها مدفوعات. ألغِ سند الصرف أولاً',
         'Cannot cancel a bill with payments. Cancel the payment voucher first',
       );
-    const bought = S.assets.filter((asset) => asset.src?.t === 'bill' && asset.src.id === d.id);
+    const bought = S.assets.filter((asset) => asset.src?.t === 'bill' && asset.src.id === document.id);
     if (bought.some((asset) => asset.status !== 'active' || accumDep(asset) !== 0))
       fail('أصول هذه الفاتورة عليها إهلاك أو تم استبعادها', 'Assets from this bill have depreciation or were disposed');
-    reverseEntry(d.je ?? '', cancelDate(d, date), `${L('إلغاء فاتورة المورد ', 'Cancel supplier bill ')}${d.no}`);
+    reverseEntry(
+      document.je ?? '',
+      cancelDate(document, date),
+      `${L('إلغاء فاتورة المورد ', 'Cancel supplier bill ')}${document.no}`,
+    );
     bought.forEach(dropAsset);
-    const receipt = stockDoc(d.grn);
-    if (receipt?.billed === d.id) delete keep(receipt).billed;
-    keep(d).status = 'void';
-    audit('void', 'bill', d.no);
+    const receipt = stockDoc(document.grn);
+    if (receipt?.billed === document.id) delete keep(receipt).billed;
+    keep(document).status = 'void';
+    audit('void', 'bill', document.no);
   }),
 );
 
-const billPaid = (d: Bill, by: Settled = settled()): number => r2(by.paid.get(d.id) ?? 0);
+const billPaid = (document: Bill, by: Settled = settled()): number => r2(by.paid.get(document.id) ?? 0);
 
 /** What is still owed on an approved bill. */
-export const billBalance = (d: Bill, by?: Settled): number =>
-  d.status === 'approved' ? r2(docTotals(d).total - (d.wht ?? 0) - billPaid(d, by)) : 0;
+export const billBalance = (document: Bill, by?: Settled): number =>
+  document.status === 'approved' ? r2(docTotals(document).total - (document.wht ?? 0) - billPaid(document, by)) : 0;
 
-export function billState(d: Bill, asOf: string = todayISO(), by?: Settled): string {
-  if (d.status === 'draft') return d.pending ? 'pending' : 'draft';
-  if (d.status === 'void') return 'void';
-  const balance = billBalance(d, by);
+export function billState(document: Bill, asOf: string = todayISO(), by?: Settled): string {
+  if (document.status === 'draft') return document.pending ? 'pending' : 'draft';
+  if (document.status === 'void') return 'void';
+  const balance = billBalance(document, by);
   if (balance <= halfUnit()) return 'paid';
-  if ((d.due || d.date) < asOf) return 'overdue';
-  return balance < docTotals(d).total ? 'partial' : 'open';
+  if ((document.due || document.date) < asOf) return 'overdue';
+  return balance < docTotals(document).total ? 'partial' : 'open';
 }

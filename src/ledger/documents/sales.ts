@@ -22,11 +22,11 @@ export type SaleInput = Partial<Omit<Sale, 'lines'>> & { ct: string; date: strin
 const noun = (kind: Sale['kind'] | undefined): string => (kind === 'cn' ? 'credit note' : 'invoice');
 
 /** Creates a draft, or updates the one with the given id. */
-export const saveSale = operation('saveSale', (d: SaleInput): Sale => {
-  if (!contact(d.ct)) fail('اختر العميل', 'Choose a customer');
-  checkDate(d.date);
-  if (d.due && d.due < d.date) fail('تاريخ الاستحقاق قبل تاريخ الفاتورة', 'Due date is before the invoice date');
-  const lines = d.lines.map((line) =>
+export const saveSale = operation('saveSale', (input: SaleInput): Sale => {
+  if (!contact(input.ct)) fail('اختر العميل', 'Choose a customer');
+  checkDate(input.date);
+  if (input.due && input.due < input.date) fail('تاريخ الاستحقاق قبل تاريخ الفاتورة', 'Due date is before the invoice date');
+  const lines = input.lines.map((line) =>
     line.acc ? line : { ...line, acc: line.item ? itemAccs(line.item).rev : role('service_rev') },
   );
   checkLines(lines, true);
@@ -34,19 +34,19 @@ export const saveSale = operation('saveSale', (d: SaleInput): Sale => {
     if (tax(line.tax).buy)
       fail(`رمز الضريبة في السطر ${i + 1} للمشتريات فقط`, `The tax code on line ${i + 1} is for purchases only`);
   });
-  const credited = sale(d.orig);
-  if (d.kind === 'cn' && !(credited?.kind === 'inv' && credited.status === 'issued'))
+  const credited = sale(input.orig);
+  if (input.kind === 'cn' && !(credited?.kind === 'inv' && credited.status === 'issued'))
     fail('الفاتورة الأصلية غير صالحة', 'The original invoice is not valid');
-  if (d.id) {
-    const draft = sale(d.id);
+  if (input.id) {
+    const draft = sale(input.id);
     if (draft?.pending)
       fail('المستند بانتظار الاعتماد. اسحب الطلب أولاً', 'The document is awaiting approval. Withdraw the request first');
     if (draft?.status !== 'draft') fail('لا يمكن تعديل مستند صادر', 'An issued document cannot be edited');
-    Object.assign(keep(draft), d, { lines });
+    Object.assign(keep(draft), input, { lines });
     audit('edit', noun(draft.kind), draft.id);
     return draft;
   }
-  const draft: Sale = { ...d, id: uid(), no: '', kind: d.kind ?? 'inv', status: 'draft', created: nowISO(), lines };
+  const draft: Sale = { ...input, id: uid(), no: '', kind: input.kind ?? 'inv', status: 'draft', created: nowISO(), lines };
   keep(S.sales).push(draft);
   audit('create', `${noun(draft.kind)} draft`, draft.id);
   return draft;
@@ -128,38 +128,38 @@ function freeDelivery(invoice: Readonly<Sale>): void {
 }
 
 export const deleteSale = operation('deleteSale', (id: string): void => {
-  const d = sale(id);
-  if (d?.pending) fail('المستند بانتظار الاعتماد', 'The document is awaiting approval');
-  if (d?.status !== 'draft')
+  const draft = sale(id);
+  if (draft?.pending) fail('المستند بانتظار الاعتماد', 'The document is awaiting approval');
+  if (draft?.status !== 'draft')
     fail(
       'يمكن حذف المسودات فقط. المستندات الصادرة تُعالج بإشعار دائن',
       'Only drafts can be deleted. Issued documents are corrected with a credit note',
     );
-  keep(S.sales).splice(S.sales.indexOf(d), 1);
+  keep(S.sales).splice(S.sales.indexOf(draft), 1);
   audit('delete', 'sales draft', id);
 });
 
 /** The amounts received and credited for an invoice. */
-export const saleReceived = (d: Sale, by: Settled = settled()): number => r2(by.paid.get(d.id) ?? 0);
-export const saleCredited = (d: Sale, by: Settled = settled()): number => r2(by.credited.get(d.id) ?? 0);
+export const saleReceived = (document: Sale, by: Settled = settled()): number => r2(by.paid.get(document.id) ?? 0);
+export const saleCredited = (document: Sale, by: Settled = settled()): number => r2(by.credited.get(document.id) ?? 0);
 
 /** The posted receipts that pay an invoice. */
 export const receiptsFor = (invoice: string | undefined): Readonly<Voucher>[] =>
   S.vouchers.filter(({ status, alloc }) => status === 'posted' && alloc?.some(({ doc }) => doc === invoice));
 
 /** The open balance of an issued invoice. Pass its total if it is known. */
-export const saleBalance = (d: Sale, by?: Settled, total?: number): number => {
-  if (d.kind !== 'inv' || d.status !== 'issued') return 0;
+export const saleBalance = (document: Sale, by?: Settled, total?: number): number => {
+  if (document.kind !== 'inv' || document.status !== 'issued') return 0;
   const found = by ?? settled();
-  return r2((total ?? docTotals(d).total) - saleReceived(d, found) - saleCredited(d, found));
+  return r2((total ?? docTotals(document).total) - saleReceived(document, found) - saleCredited(document, found));
 };
 
-export function saleState(d: Sale, asOf: string = todayISO(), by?: Settled, total = docTotals(d).total): string {
-  if (d.status === 'draft') return d.pending ? 'pending' : 'draft';
-  if (d.kind === 'cn') return 'issued';
-  const balance = saleBalance(d, by, total);
+export function saleState(document: Sale, asOf: string = todayISO(), by?: Settled, total = docTotals(document).total): string {
+  if (document.status === 'draft') return document.pending ? 'pending' : 'draft';
+  if (document.kind === 'cn') return 'issued';
+  const balance = saleBalance(document, by, total);
   if (balance <= halfUnit()) return 'paid';
-  if ((d.due || d.date) < asOf) return 'overdue';
+  if ((document.due || document.date) < asOf) return 'overdue';
   return balance < total ? 'partial' : 'open';
 }
 

@@ -23,8 +23,10 @@ const isReceipt = (kind: Voucher['kind']): boolean => kind === 'rcpt';
 const noun = (kind: Voucher['kind']): string => (isReceipt(kind) ? 'receipt' : 'payment');
 
 /** The counter lines of a voucher without a party, checked one by one. */
-function counterLines(v: VoucherInput, amount: number): VoucherLine[] {
-  const given: VoucherLine[] = v.lines?.length ? v.lines : [{ acc: v.counterAcc ?? '', amt: amount, proj: v.proj ?? '' }];
+function counterLines(voucher: VoucherInput, amount: number): VoucherLine[] {
+  const given: VoucherLine[] = voucher.lines?.length
+    ? voucher.lines
+    : [{ acc: voucher.counterAcc ?? '', amt: amount, proj: voucher.proj ?? '' }];
   return given.map((line, i) => {
     const n = i + 1;
     const account = acc(line.acc);
@@ -34,7 +36,7 @@ function counterLines(v: VoucherInput, amount: number): VoucherLine[] {
         `حساب ${accLabel(line.acc)} يُسجّل باسم عميل أو مورد: اختر الطرف`,
         `${accLabel(line.acc)} is kept by customer or supplier: choose the party`,
       );
-    if (line.acc === v.method)
+    if (line.acc === voucher.method)
       fail('الحساب المقابل لا يمكن أن يكون نفس حساب النقدية', 'Counter account cannot be the same cash account');
     const amt = r2(line.amt);
     if (!(amt > 0)) fail(`مبلغ البند ${n} يجب أن يكون أكبر من صفر`, `Line ${n} amount must be greater than zero`);
@@ -43,29 +45,29 @@ function counterLines(v: VoucherInput, amount: number): VoucherLine[] {
 }
 
 /** Refuses allocations above the voucher's amount or above a document's balance. */
-function checkAlloc(v: VoucherInput, alloc: readonly VoucherAlloc[], most: number): void {
+function checkAlloc(voucher: VoucherInput, alloc: readonly VoucherAlloc[], most: number): void {
   if (sum(alloc, (part) => part.amt) > most + halfUnit())
     fail('المبالغ الموزعة على الفواتير أكبر من مبلغ السند', 'Allocated amounts exceed the voucher amount');
   const paid = settled();
   for (const { doc } of alloc) {
-    const d = isReceipt(v.kind) ? sale(doc) : bill(doc);
-    if (!d || d.ct !== v.ct) fail('فاتورة غير مرتبطة بهذا الطرف', 'Document does not belong to this party');
-    const balance = isReceipt(v.kind) ? saleBalance(d as Sale, paid) : billBalance(d as Bill, paid);
+    const document = isReceipt(voucher.kind) ? sale(doc) : bill(doc);
+    if (!document || document.ct !== voucher.ct) fail('فاتورة غير مرتبطة بهذا الطرف', 'Document does not belong to this party');
+    const balance = isReceipt(voucher.kind) ? saleBalance(document as Sale, paid) : billBalance(document as Bill, paid);
     // Several allocations to one document count together.
     if (sum(alloc, (part) => (part.doc === doc ? part.amt : 0)) > balance + halfUnit())
       fail(
-        `المبلغ الموزع على ${d.no} أكبر من رصيدها (${fmt(balance)})`,
-        `Allocation to ${d.no} exceeds its balance (${fmt(balance)})`,
+        `المبلغ الموزع على ${document.no} أكبر من رصيدها (${fmt(balance)})`,
+        `Allocation to ${document.no} exceeds its balance (${fmt(balance)})`,
       );
   }
 }
 
 /** Refuses to pay more than is still owed, such as for a payroll or a VAT settlement. */
-function checkDues(v: Voucher): void {
-  for (const [due, id] of duesOf(v)) {
+function checkDues(voucher: Voucher): void {
+  for (const [due, id] of duesOf(voucher)) {
     const account = DUES[due].account(id, openBooks);
     const owed = r2(DUES[due].owed(id, openBooks) - paidOf(due, id));
-    const paying = sum([...paidParts(v)], ([key, amount]) => (key === joined(due, id, account) ? amount : 0));
+    const paying = sum([...paidParts(voucher)], ([key, amount]) => (key === joined(due, id, account) ? amount : 0));
     if (paying > owed + halfUnit())
       fail(`المبلغ أكبر من المتبقي المستحق (${fmt(owed)})`, `The amount is more than what is still owed (${fmt(owed)})`);
   }
@@ -74,32 +76,33 @@ function checkDues(v: Voucher): void {
 /** Posts a receipt or a payment. Unknown fields are stored with it. */
 export const postVoucher = operation(
   'postVoucher',
-  (v: VoucherInput): Voucher =>
+  (voucher: VoucherInput): Voucher =>
     atomic(() => {
-      checkDate(v.date);
-      const receipt = isReceipt(v.kind);
-      const amount = v.ct || !v.lines?.length ? r2(Number(v.amount) || 0) : sum(v.lines, (line) => r2(line.amt));
+      checkDate(voucher.date);
+      const receipt = isReceipt(voucher.kind);
+      const amount =
+        voucher.ct || !voucher.lines?.length ? r2(Number(voucher.amount) || 0) : sum(voucher.lines, (line) => r2(line.amt));
       if (!(amount > 0)) fail('المبلغ يجب أن يكون أكبر من صفر', 'Amount must be greater than zero');
-      if (Number(v.fee) < 0) fail('الرسوم البنكية لا تكون سالبة', 'A bank fee cannot be negative');
-      if (!isFeeLower(v.fee, amount)) fail(...HIGH_FEE);
-      if (!acc(v.method)?.cash) fail('اختر الصندوق أو البنك', 'Choose a cash or bank account');
-      const party = v.ct ? (contact(v.ct) ?? fail('الطرف غير موجود', 'Party not found')) : undefined;
+      if (Number(voucher.fee) < 0) fail('الرسوم البنكية لا تكون سالبة', 'A bank fee cannot be negative');
+      if (!isFeeLower(voucher.fee, amount)) fail(...HIGH_FEE);
+      if (!acc(voucher.method)?.cash) fail('اختر الصندوق أو البنك', 'Choose a cash or bank account');
+      const party = voucher.ct ? (contact(voucher.ct) ?? fail('الطرف غير موجود', 'Party not found')) : undefined;
       if (party && receipt && party.kind !== 'customer') fail('سند القبض يكون من عميل', 'A receipt must be from a customer');
       if (party && !receipt && party.kind !== 'supplier')
         fail('سند الصرف لمورد يكون لمورد', 'A supplier payment must be to a supplier');
-      const lines = party ? [] : counterLines(v, amount);
-      const alloc = (v.alloc ?? []).map((part) => ({ doc: part.doc, amt: r2(part.amt) })).filter((part) => part.amt > 0);
-      const difference = r2(Number(v.fxAdj) || 0);
+      const lines = party ? [] : counterLines(voucher, amount);
+      const alloc = (voucher.alloc ?? []).map((part) => ({ doc: part.doc, amt: r2(part.amt) })).filter((part) => part.amt > 0);
+      const difference = r2(Number(voucher.fxAdj) || 0);
       if (difference && !party)
         fail('فروق العملة تحتاج طرفاً وحساب فروق العملة', 'An FX difference needs a party and the FX account');
-      checkAlloc(v, alloc, amount + difference);
+      checkAlloc(voucher, alloc, amount + difference);
 
       const [only] = lines;
-      const edited = editedBy(v);
+      const edited = editedBy(voucher);
       const no = edited?.no ?? nextNo(receipt ? 'rv' : 'pv');
       const stored: Voucher = {
-        ...v,
-        ...(!party && { counterAcc: only?.acc ?? '', ...(v.lines?.length && { lines }) }),
+        ...voucher,
+        ...(!party && { counterAcc: only?.acc ?? '', ...(voucher.lines?.length && { lines }) }),
         alloc,
         id: edited?.id ?? uid(),
         status: 'posted',
@@ -109,9 +112,9 @@ export const postVoucher = operation(
         je: '',
       };
       checkDues(stored);
-      const who = nm(party) || v.payee || v.memo || accLabel(only?.acc ?? '');
+      const who = nm(party) || voucher.payee || voucher.memo || accLabel(only?.acc ?? '');
       stored.je = postEntry({
-        date: v.date,
+        date: voucher.date,
         memo: `${receipt ? L('سند قبض ', 'Receipt ') : L('سند صرف ', 'Payment ')}${no} · ${who}`,
         ref: no,
         src: { t: 'voucher', id: stored.id },
@@ -119,7 +122,7 @@ export const postVoucher = operation(
       }).id;
       if (edited) return replaceVoucher(edited, stored);
       keep(S.vouchers).push(stored);
-      audit('post', noun(v.kind), no);
+      audit('post', noun(voucher.kind), no);
       return stored;
     }),
 );
@@ -140,18 +143,18 @@ function replaceVoucher(edited: Readonly<Voucher>, corrected: Voucher): Voucher 
 }
 
 /** Why a posted voucher can't be edited, in the user's language; empty when it can. */
-export const voucherEditBlock = operation('voucherEditBlock', (v: Voucher | undefined): string => {
+export const voucherEditBlock = operation('voucherEditBlock', (voucher: Voucher | undefined): string => {
   const lock = S.settings.lockDate;
-  if (v?.status !== 'posted') return L('يُعدّل السند المرحّل فقط', 'Only a posted voucher can be edited');
-  if (lock && v.date <= lock) return L('تاريخ السند داخل فترة مقفلة', 'The voucher date is in a locked period');
-  if (v.bankLine)
+  if (voucher?.status !== 'posted') return L('يُعدّل السند المرحّل فقط', 'Only a posted voucher can be edited');
+  if (lock && voucher.date <= lock) return L('تاريخ السند داخل فترة مقفلة', 'The voucher date is in a locked period');
+  if (voucher.bankLine)
     return L(
       'السند مرتبط بحركة في كشف البنك. ألغه وأعد مطابقة الحركة',
       'The voucher is matched to a bank statement line. Cancel it and match the line again',
     );
-  if (v.pos) return L('سند من نقطة البيع لا يُعدّل', 'A point-of-sale voucher cannot be edited');
-  if (v.payFor) return L('سند دفع إلكتروني لا يُعدّل', 'An online payment voucher cannot be edited');
-  if (v.fxAdj || v.fc)
+  if (voucher.pos) return L('سند من نقطة البيع لا يُعدّل', 'A point-of-sale voucher cannot be edited');
+  if (voucher.payFor) return L('سند دفع إلكتروني لا يُعدّل', 'An online payment voucher cannot be edited');
+  if (voucher.fxAdj || voucher.fc)
     return L('سند بعملة أجنبية: ألغه وأنشئ سنداً جديداً', 'A foreign-currency voucher: cancel it and create a new one');
   return '';
 });
@@ -162,17 +165,17 @@ export const voucherEditBlock = operation('voucherEditBlock', (v: Voucher | unde
  */
 export const editVoucher = operation(
   'editVoucher',
-  (id: string, o: VoucherInput): Voucher =>
+  (id: string, input: VoucherInput): Voucher =>
     atomic(() => {
-      const v = voucher(id);
-      const block = voucherEditBlock(v);
-      if (!v || block) throw new TErr(block, block);
-      checkDate(v.date);
-      checkDate(o.date);
-      const { date, amount, ct = '', counterAcc = '', method, memo = '', je, history = [] } = v;
-      reverseEntry(je, date, `${L('تعديل السند ', 'Edit of voucher ')}${v.no}`);
-      keep(v).status = 'editing';
-      const corrected = postVoucher({ ...linksOf(v), ...o, id, kind: v.kind });
+      const posted = voucher(id);
+      const block = voucherEditBlock(posted);
+      if (!posted || block) throw new TErr(block, block);
+      checkDate(posted.date);
+      checkDate(input.date);
+      const { date, amount, ct = '', counterAcc = '', method, memo = '', je, history = [] } = posted;
+      reverseEntry(je, date, `${L('تعديل السند ', 'Edit of voucher ')}${posted.no}`);
+      keep(posted).status = 'editing';
+      const corrected = postVoucher({ ...linksOf(posted), ...input, id, kind: posted.kind });
       const at = nowISO();
       const by = nm(CURU);
       Object.assign(keep(corrected), {
@@ -180,7 +183,7 @@ export const editVoucher = operation(
         editedBy: by,
         history: [...history, { at, by, date, amount, ct, counterAcc, method, memo, je }],
       });
-      audit('edit', noun(v.kind), v.no);
+      audit('edit', noun(posted.kind), posted.no);
       return corrected;
     }),
 );
@@ -196,10 +199,10 @@ export function openDocsFor(ct: string, kind: Voucher['kind'], paid: Settled = s
 /** Cancels a posted voucher; the documents that it settled are open again. */
 export const cancelVoucher = operation('cancelVoucher', (id: string, date?: string): void =>
   atomic(() => {
-    const v = voucher(id);
-    if (v?.status !== 'posted') fail('السند غير مرحّل', 'Voucher is not posted');
-    reverseEntry(v.je, cancelDate(v, date), `${L('إلغاء السند ', 'Cancel voucher ')}${v.no}`);
-    keep(v).status = 'cancelled';
-    audit('cancel', 'voucher', v.no);
+    const posted = voucher(id);
+    if (posted?.status !== 'posted') fail('السند غير مرحّل', 'Voucher is not posted');
+    reverseEntry(posted.je, cancelDate(posted, date), `${L('إلغاء السند ', 'Cancel voucher ')}${posted.no}`);
+    keep(posted).status = 'cancelled';
+    audit('cancel', 'voucher', posted.no);
   }),
 );

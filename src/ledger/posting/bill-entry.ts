@@ -15,11 +15,11 @@ function debitsOf(line: BillLine, books: Books): Pick<LineInput, 'acc' | 'dr'>[]
 }
 
 /** The entry lines of an approved bill. */
-export function billLines(d: Readonly<Bill>, books: Books): LineInput[] {
-  const { total, vat, rcv } = docTotals(d);
-  const { wht = 0 } = d;
-  const debits = d.lines.flatMap((line) =>
-    debitsOf(line, books).map((debit) => ({ ...debit, proj: line.proj || d.proj, cc: line.cc || d.cc })),
+export function billLines(bill: Readonly<Bill>, books: Books): LineInput[] {
+  const { total, vat, rcv } = docTotals(bill);
+  const { wht = 0 } = bill;
+  const debits = bill.lines.flatMap((line) =>
+    debitsOf(line, books).map((debit) => ({ ...debit, proj: line.proj || bill.proj, cc: line.cc || bill.cc })),
   );
   return [
     ...gather(debits),
@@ -31,6 +31,6 @@ export function billLines(d: Readonly<Bill>, books: Books): LineInput[] {
         ]
       : []),
     ...(wht ? [{ acc: role('wht_pay', books), cr: wht }] : []),
-    { acc: role('ap', books), cr: r2(total - wht), ct: d.ct, proj: d.proj },
+    { acc: role('ap', books), cr: r2(total - wht), ct: bill.ct, proj: bill.proj },
   ];
 }

@@ -125,13 +125,13 @@ export interface JournalDraftInput {
 }
 
 /** Saves a manual entry as a draft. It may be incomplete; posting validates it. */
-export const saveJournalDraft = operation('saveJournalDraft', (j: JournalDraftInput): JournalEntry => {
-  if (j.id) {
-    const draft = entry(j.id);
+export const saveJournalDraft = operation('saveJournalDraft', (input: JournalDraftInput): JournalEntry => {
+  if (input.id) {
+    const draft = entry(input.id);
     if (draft?.pending)
       fail('القيد بانتظار الاعتماد. اسحب الطلب أولاً', 'The entry is awaiting approval. Withdraw the request first');
     if (draft?.status !== 'draft') fail('لا يمكن تعديل قيد مرحّل', 'Posted entries cannot be edited');
-    const { date, memo = '', ref = '', lines } = j;
+    const { date, memo = '', ref = '', lines } = input;
     // Corrected by hand, opening balances are an entry like any other.
     delete Object.assign(keep(draft), { date, memo, ref, lines }).opening;
     audit('edit', 'journal draft', draft.id);
@@ -140,12 +140,12 @@ export const saveJournalDraft = operation('saveJournalDraft', (j: JournalDraftIn
   const draft: JournalEntry = {
     id: uid(),
     no: '',
-    date: j.date,
-    memo: j.memo ?? '',
-    ref: j.ref ?? '',
+    date: input.date,
+    memo: input.memo ?? '',
+    ref: input.ref ?? '',
     src: { t: 'manual' },
     status: 'draft',
-    lines: j.lines,
+    lines: input.lines,
     at: nowISO(),
   };
   append(S.entries, draft);

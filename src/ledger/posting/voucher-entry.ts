@@ -14,13 +14,20 @@ export const HIGH_FEE = [
 export const isFeeLower = (fee: number | undefined, amount: number): boolean => !fee || r2(fee) < amount;
 
 /** The entry lines of a receipt. For a payment, debits and credits are swapped, except for the bank fee. */
-export function voucherLines(v: Readonly<Voucher>, books: Books): LineInput[] {
-  const receipt = v.kind === 'rcpt';
-  const difference = r2(v.fxAdj ?? 0);
-  const fee = r2(v.fee ?? 0);
-  const lines = counterLinesOf(v);
-  const counter: LineInput[] = v.ct
-    ? [{ acc: role(receipt ? 'ar' : 'ap', books), ...side(r2(v.amount + difference), !receipt), ct: v.ct, proj: v.proj }]
+export function voucherLines(voucher: Readonly<Voucher>, books: Books): LineInput[] {
+  const receipt = voucher.kind === 'rcpt';
+  const difference = r2(voucher.fxAdj ?? 0);
+  const fee = r2(voucher.fee ?? 0);
+  const lines = counterLinesOf(voucher);
+  const counter: LineInput[] = voucher.ct
+    ? [
+        {
+          acc: role(receipt ? 'ar' : 'ap', books),
+          ...side(r2(voucher.amount + difference), !receipt),
+          ct: voucher.ct,
+          proj: voucher.proj,
+        },
+      ]
     : lines.map((line) => ({
         acc: line.acc,
         ...side(line.amt, !receipt),
@@ -28,13 +35,13 @@ export function voucherLines(v: Readonly<Voucher>, books: Books): LineInput[] {
         ...(lines.length > 1 && { note: line.memo }),
       }));
   return [
-    { acc: v.method, ...side(v.amount, receipt) },
+    { acc: voucher.method, ...side(voucher.amount, receipt) },
     ...counter,
     ...(difference ? [{ acc: role('fx', books), ...side(Math.abs(difference), receipt ? difference > 0 : difference < 0) }] : []),
     ...(fee > 0
       ? [
           { acc: role('bank_chg', books), dr: fee },
-          { acc: v.method, cr: fee },
+          { acc: voucher.method, cr: fee },
         ]
       : []),
   ];
