@@ -428,8 +428,10 @@ test("a quarter whose balances a later settlement has cleared can't be settled",
       const lines = [{ desc: 'x', qty: 1, price: 100, disc: 0, tax: 'S', acc: '4104' }];
       issueSale(saveSale({ ct: 'c1', date: '2025-02-01', lines }).id);
       settleVat('2025-04-01', '2025-06-30');
+      issueSale(saveSale({ ct: 'c1', date: '2025-08-01', lines }).id);
     },
   });
+  await expect(page.getByRole('row', { name: '2025-01-01' })).toContainText('Settled with VAT-00001');
   const settle = button(page, 'Post settlement');
   for (const [quarter, count] of [
     ['2025-07-01', 1],

@@ -2,8 +2,10 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
 import { monLabel } from '../../ledger/dates.ts';
+import { sum } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
-import { nextPayrollMonth, payrollOwed, prPaid } from '../../ledger/payroll/payroll-run.ts';
+import { nextPayrollMonth, type PayrollOwed, payrollsOwed } from '../../ledger/payroll/payroll-run.ts';
+import { payable } from '../../ledger/posting/payroll-entry.ts';
 import type { PayrollRun } from '../../ledger/records.ts';
 import { M, pill } from '../../shell/cells.ts';
 import { fld, inp } from '../../shell/fields.ts';
@@ -25,13 +27,14 @@ const monthCell = (row: Row): Html => html`
   ${row.no && html`<span class="s"><span class="num">${row.no}</span></span>`}
 `;
 
-function paidCell(row: Row): Html | false {
+function paidCell(row: Row, owed: ReadonlyMap<string, PayrollOwed>): Html | false {
   if (row.status !== 'posted') return false;
-  if (payrollOwed(row, row.total).salaries <= 0.01) return pill('paid');
-  return prPaid(row) > 0 ? pill('partial') : pill('open');
+  const { salaries = 0 } = owed.get(row.id) ?? {};
+  if (salaries <= 0.01) return pill('paid');
+  return salaries < sum(row.lines, payable) ? pill('partial') : pill('open');
 }
 
-const runsTable = (rows: readonly Row[]): Html =>
+const runsTable = (rows: readonly Row[], owed = payrollsOwed()): Html =>
   tbl(
     [
       { h: L('الشهر', 'Month'), f: monthCell },
@@ -44,7 +47,7 @@ const runsTable = (rows: readonly Row[]): Html =>
       },
       { h: L('الاستقطاعات', 'Deductions'), n: true, f: (row) => M(row.total.ded) },
       { h: L('صافي الرواتب', 'Net pay'), n: true, f: (row) => html`<b>${M(row.total.net)}</b>` },
-      { h: L('السداد', 'Paid'), f: paidCell },
+      { h: L('السداد', 'Paid'), f: (row) => paidCell(row, owed) },
       { h: L('الحالة', 'Status'), f: (row) => pill(runState(row)) },
     ],
     rows,

@@ -126,8 +126,8 @@ const payButton = (label: string, account: string, amount: number, link: Html, m
   >${label}</button>
 `;
 
-function payButtons(run: Readonly<PayrollRun>, total: Totals): Html {
-  const { salaries, insurance } = payrollOwed(run, total);
+function payButtons(run: Readonly<PayrollRun>): Html {
+  const { salaries, insurance } = payrollOwed(run);
   const month = monLabel(run.period, true);
   const salariesMemo = `${L('صرف رواتب', 'Salaries for')} ${month}`;
   const insuranceMemo = `${L('اشتراكات التأمينات', 'GOSI contributions')} ${month}`;
@@ -161,7 +161,7 @@ export function runView(id: string): void {
   const buttons = html`
     ${withdrawBtn(run)}
     ${isOpenDraft(run) && postButton(id)}
-    ${payButtons(run, total)}
+    ${payButtons(run)}
   `;
   const undo = isOpenDraft(run) ? deleteButton(id) : run.status === 'posted' && !prPaid(run) && cancelButton(id);
   openModal({

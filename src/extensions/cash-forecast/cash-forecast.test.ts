@@ -51,6 +51,7 @@ test('the latest payroll is repeated, with social insurance in the middle of the
   const run = (period: string, net: number) =>
     ({ id: period, period, status: 'posted', lines: [{ emp: 'e', net, gosiEe: 10, gosiEr: 12 }] }) as PayrollRun;
   S.payrolls.push(run('2026-06', 900), run('2026-05', 700));
+  post('2026-06-30', '5201', '2106', 44);
   expect([flow('out', 'pay'), flow('out', 'gosi')]).toEqual([
     { 2: 900, 7: 900, 11: 900 },
     { 0: 22, 4: 22, 9: 22 },

@@ -8,7 +8,7 @@ import { ctyP } from '../../ledger/countries.ts';
 import { addDays, addMonths, daysBetween, fyStartFor, monLabel, monthEnd, todayISO, ymAdd, ymOf } from '../../ledger/dates.ts';
 import { r2 } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
-import { prGosiPaid } from '../../ledger/payroll/payroll-run.ts';
+import { type PayrollOwed, payrollsOwed } from '../../ledger/payroll/payroll-run.ts';
 import type { ComplianceSettings, PayrollRun } from '../../ledger/records.ts';
 import { vatReturnDue } from '../../ledger/vat/vat-quarters.ts';
 import * as HC from '../hc.rules.ts';
@@ -76,7 +76,7 @@ function vatReturns(today: string): Candidate[] {
     });
 }
 
-function payrollDuties(run: Readonly<PayrollRun>, today: string): Candidate[] {
+function payrollDuties(run: Readonly<PayrollRun>, owed: PayrollOwed | undefined, today: string): Candidate[] {
   const { period, wpsAt } = run;
   const total = payrollTotals(run);
   const insurance = r2(total.gosiEe + total.gosiEr);
@@ -93,7 +93,7 @@ function payrollDuties(run: Readonly<PayrollRun>, today: string): Candidate[] {
       due,
       go: 'comply',
       amt: insurance,
-      auto: prGosiPaid(run) >= insurance - TOLERANCE,
+      auto: !owed || owed.insurance <= TOLERANCE,
     });
   if (total.itax > TOLERANCE)
     duties.push({
@@ -182,10 +182,11 @@ export function gvObligations(today: string, horizon: number): ComplianceObligat
   const runs = months.flatMap((month) => S.payrolls.filter(({ status, period }) => status === 'posted' && period === month));
   // Returns that were due before the company came into the system were filed elsewhere.
   const start = firstDay();
+  const owed = payrollsOwed();
   const isOurs = ({ due, auto }: Candidate): boolean => auto || due >= start;
   const candidates = [
     ...vatReturns(today).filter(isOurs),
-    ...runs.flatMap((run) => payrollDuties(run, today)),
+    ...runs.flatMap((run) => payrollDuties(run, owed.get(run.id), today)),
     ...annualReturn(today).filter(isOurs),
     ...ownObligations(end),
   ];

@@ -2,13 +2,14 @@ import { keep } from '../../kernel/atomic.ts';
 import { operation } from '../../kernel/operation.ts';
 import { S } from '../../kernel/state.ts';
 import { fail } from '../../kernel/texts.ts';
+import { balMap, signed } from '../balances/balances.ts';
+import { booksOf, joined } from '../books.ts';
 import { todayISO, ymAdd, ymOf } from '../dates.ts';
 import { payrollRun } from '../lookups.ts';
-import { r2, sum } from '../money.ts';
-import { paidOf } from '../posting/dues.ts';
-import { payable } from '../posting/payroll-entry.ts';
+import { r2 } from '../money.ts';
+import { DUES, type Due, paidOf } from '../posting/dues.ts';
 import type { PayLine, PayrollRun } from '../records.ts';
-import { netPay, payrollTotals } from './payroll.ts';
+import { netPay } from './payroll.ts';
 
 /** Changes to a payroll run before it is posted, and payments of it afterwards. */
 
@@ -43,12 +44,38 @@ export const daysDeducted = (line: Partial<PayLine>): number =>
 /** Overtime and extra pay of a line. */
 export const extraPay = (line: Partial<PayLine>): number => r2((line.ot ?? 0) + (line.add ?? 0));
 
-/** The amounts paid for a run's net salaries and its social insurance. */
+/** The amount paid for a run's net salaries by payments that are linked to the run. */
 export const prPaid = (run: Readonly<PayrollRun>): number => paidOf('payroll', run.id);
-export const prGosiPaid = (run: Readonly<PayrollRun>): number => paidOf('gosiFor', run.id);
 
-/** The amounts still to be paid for both. */
-export function payrollOwed(run: Readonly<PayrollRun>, total = payrollTotals(run)): { salaries: number; insurance: number } {
-  if (run.status !== 'posted') return { salaries: 0, insurance: 0 };
-  return { salaries: r2(sum(run.lines, payable) - prPaid(run)), insurance: r2(total.gosiEe + total.gosiEr - prGosiPaid(run)) };
+export interface PayrollOwed {
+  salaries: number;
+  insurance: number;
 }
+
+const OWED_AS = { salaries: 'payroll', insurance: 'gosiFor' } as const satisfies Record<keyof PayrollOwed, Due>;
+
+/**
+ * The amounts still to be paid for all runs, by their ids. They never add up to more than the balance of the liability
+ * account, so payments without a link to a run, such as those from a bank statement, settle the oldest runs.
+ */
+export function payrollsOwed(): Map<string, PayrollOwed> {
+  const books = booksOf(S);
+  const balances = balMap();
+  const owed = new Map(S.payrolls.map(({ id }): [string, PayrollOwed] => [id, { salaries: 0, insurance: 0 }]));
+  const latestFirst = S.payrolls.toSorted((a, b) => (a.period < b.period ? 1 : -1));
+  for (const name of ['salaries', 'insurance'] as const) {
+    const due = OWED_AS[name];
+    const account = DUES[due].account('', books);
+    let left = signed(account, balances.get(account));
+    for (const { id } of latestFirst) {
+      const open = DUES[due].owed(id, books) - books.sum('paid', joined(due, id, account));
+      const amount = Math.max(0, r2(Math.min(open, left)));
+      (owed.get(id) as PayrollOwed)[name] = amount;
+      left = r2(left - amount);
+    }
+  }
+  return owed;
+}
+
+/** The amounts still to be paid for one run. For many runs, call `payrollsOwed` once. */
+export const payrollOwed = ({ id }: Readonly<PayrollRun>): PayrollOwed => payrollsOwed().get(id) ?? { salaries: 0, insurance: 0 };
