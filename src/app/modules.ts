@@ -59,6 +59,7 @@ import { install as managementAlerts } from '../management/alerts.ts';
 import { install as costCentreEditor } from '../management/cost-centres/cost-centre-editor.ts';
 import { install as managementDashboards } from '../management/dashboards.ts';
 import { install as managementMenu } from '../management/menu.ts';
+import { install as productionDocuments } from '../management/production/order-documents.ts';
 import { install as projectMaster } from '../management/projects/project-master.ts';
 import { install as studies } from '../management/studies/studies-menu.ts';
 import { install as payrollSpread } from '../management/timesheets/payroll-spread.ts';
@@ -250,6 +251,7 @@ const MODULES: readonly (() => void)[] = [
   countryLabels,
   managementMenu,
   managementAlerts,
+  productionDocuments,
   projectMaster,
   costCentreEditor,
   managementDashboards,

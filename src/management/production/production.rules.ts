@@ -94,6 +94,12 @@ function orderEntries(order: Readonly<ProductionOrder>, books: Books): DocumentE
   ];
 }
 
+/** Why a stock document of an order isn't cancelled by itself: its costs would stay in work in progress. */
+export const cancelOrder = (no: string): readonly [ar: string, en: string] => [
+  `المستند جزء من أمر الإنتاج ${no}. ألغِ أمر الإنتاج`,
+  `The document belongs to production order ${no}. Cancel the production order instead`,
+];
+
 COLLECTIONS.push(
   { name: 'boms', key: 'id', numbered: 'code', modules: ['inv'] },
   {
@@ -120,7 +126,7 @@ EXEMPT.push((list, record, books) => {
 
 addSum('production', { stockDocs: ({ mfg, status }) => (mfg && status === 'posted' ? [[mfg, 1]] : []) });
 
-/** The stock documents of an order are the two that it names: it is not produced twice, and takes them back when it is cancelled. */
+/** A produced order has the two stock documents that it names, and no others. A cancelled one has none. */
 addBookRule('production', {
   touches: {
     prodOrders: ({ id }) => [id],
@@ -129,14 +135,17 @@ addBookRule('production', {
   check(id, books) {
     const order = books.find('prodOrders', id);
     const named = order?.status === 'posted' ? [order.iss, order.rcv] : [];
-    const standing = named.filter((document) => books.find('stockDocs', document ?? '')?.status === 'posted');
-    const by = books.sum('production', id) - standing.length;
-    if (by <= 0) return undefined;
+    const standing = named.filter((document) => books.find('stockDocs', document ?? '')?.status === 'posted').length;
+    const surplus = books.sum('production', id) - standing;
     const no = order?.no ?? '';
-    return {
-      ar: `أمر الإنتاج ${no} منفّذ من قبل أو ملغى`,
-      en: `Production order ${no} was already produced or cancelled`,
-      by,
-    };
+    if (surplus > 0)
+      return {
+        ar: `أمر الإنتاج ${no} منفّذ من قبل أو ملغى`,
+        en: `Production order ${no} was already produced or cancelled`,
+        by: surplus,
+      };
+    if (standing === named.length) return undefined;
+    const [ar, en] = cancelOrder(no);
+    return { ar, en, by: named.length - standing };
   },
 });

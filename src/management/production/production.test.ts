@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import { bal } from '../../ledger/balances/balances.ts';
 import { acc, entry, openBooks } from '../../ledger/lookups.ts';
@@ -6,6 +6,7 @@ import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { cancelStockDoc, itemQty, itemValue, postStockDoc, trkPrep } from '../../ledger/stock/stock.ts';
 import { ledgerOf, openCompany, refusal } from '../../ledger/testing/testing.ts';
 import { type BomInput, bom, bomCost, saveBom } from './bill-of-materials.ts';
+import { install } from './order-documents.ts';
 import { cancelProduction, pord, produce, saveOrder } from './production.ts';
 
 const date = '2026-07-01';
@@ -33,6 +34,8 @@ const receive = (wh: string): unknown =>
   });
 const order = (qty: number, wh = 'WH-01') => ({ bom: S.boms[0]?.id ?? '', qty, wh, date });
 const workInProgress = (): number => bal(openBooks.role('wip') ?? '');
+
+beforeAll(install);
 
 beforeEach(() => {
   openCompany((d) => {
@@ -105,10 +108,20 @@ describe('a production order', () => {
     expect([workInProgress(), checkBooks(S)]).toEqual([0, []]);
   });
 
-  test('can still be cancelled when a stock document was cancelled on its own', () => {
+  test('keeps its stock documents until it is cancelled', () => {
     receive('WH-01');
     const made = produce('', order(25));
+    const reason = 'The document belongs to production order MO-00001. Cancel the production order instead';
+    expect(refusal(() => cancelStockDoc(made.rcv ?? ''))).toBe(reason);
+
+    // Older books may have one that was cancelled on its own.
+    made.status = 'draft';
     cancelStockDoc(made.rcv ?? '');
+    made.status = 'posted';
+    expect([workInProgress(), checkBooks(S)]).toEqual([
+      441.25,
+      [{ code: 'production', ref: made.id, ar: expect.any(String), en: reason }],
+    ]);
     cancelProduction(made.id);
     expect([itemQty('PIPE'), workInProgress(), checkBooks(S)]).toEqual([100, 0, []]);
   });

@@ -101,16 +101,16 @@ export function saveOrder(id: string, input: OrderInput): ProductionOrder {
 /** Saves an order as it was typed and produces it. When it is refused, neither has happened. */
 export const produce = (id: string, input: OrderInput): ProductionOrder => atomic(() => postProduction(saveOrder(id, input)));
 
-/** Takes back what an order has posted. A stock document that was cancelled on its own before is left alone. */
+/** Takes back what an order has posted. In older books, one of its stock documents may have been cancelled on its own. */
 export const cancelProduction = (id: string): void =>
   atomic(() => {
     const order = pord(id);
     if (order?.status !== 'posted') fail('أمر الإنتاج غير منفّذ', 'The production order is not produced');
+    keep(order).status = 'cancelled';
     for (const document of [order.rcv, order.iss])
       if (document && stockDoc(document)?.status === 'posted') cancelStockDoc(document);
     for (const je of [order.cj, order.rj])
       if (je && !entry(je)?.reversedBy)
         reverseEntry(je, cancelDate(order), L('إلغاء أمر الإنتاج ', 'Cancel production order ') + order.no);
-    keep(order).status = 'cancelled';
     audit('cancel', 'production order', order.no);
   });
