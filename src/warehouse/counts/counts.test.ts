@@ -292,6 +292,6 @@ test('several people at once: every scan survives, one count is opened and poste
   const post = () => postCount(count.id);
   // From a page that was offline when counting was finished.
   const late = () => append(S.countScans, { ...(S.countScans[0] as CountScan), id: uid() });
-  expect(refusedAfter(post, post)).toEqual(['count adjustment', 'unit']);
+  expect(refusedAfter(post, post)).toEqual(['bin stock', 'count adjustment', 'unit']);
   expect([refusedAfter(post, late), refusedAfter(late, post)]).toEqual([['late scan'], ['late scan']]);
 });

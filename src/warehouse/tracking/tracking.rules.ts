@@ -1,9 +1,12 @@
 import { addSum, type Books, joined, parted } from '../../ledger/books.ts';
 import { fmtQ, SAME_QTY } from '../../ledger/money.ts';
+import { isReversal } from '../../ledger/posting/reversal.ts';
 import type { StockMove } from '../../ledger/records.ts';
 import { addBookRule, type Wrong } from '../../ledger/rules/book-rules.ts';
 
-/** Lots are not overdrawn, and a unit with a serial number is in one place at most. */
+/** Bins and lots are not overdrawn, and a unit with a serial number is in one place at most. */
+
+const binKeys = ({ item, wh, bin, lot = '' }: Readonly<StockMove>): string[] => (bin ? [joined(item, wh, bin, lot)] : []);
 
 const lotKeys = ({ item, wh, lot }: Readonly<StockMove>): string[] => (lot ? [joined(item, wh, lot)] : []);
 
@@ -11,6 +14,7 @@ const lotKeys = ({ item, wh, lot }: Readonly<StockMove>): string[] => (lot ? [jo
 const unitKeys = ({ item, wh, bin = '', sns = [] }: Readonly<StockMove>): string[] =>
   sns.flatMap((sn) => [joined(item, sn), joined(item, sn, wh, bin)]);
 
+addSum('stock in bins', { moves: (move) => binKeys(move).map((key): [string, number] => [key, move.qty]) });
 addSum('lots', { moves: (move) => lotKeys(move).map((key): [string, number] => [key, move.qty]) });
 addSum('units', { moves: (move) => unitKeys(move).map((key): [string, number] => [key, Math.sign(move.qty)]) });
 
@@ -18,6 +22,19 @@ const named = (books: Books, list: 'items' | 'warehouses', id = ''): { ar: strin
   const record = books.find(list, id);
   return { ar: record?.ar || id, en: record?.en || id };
 };
+
+function checkBin(key: string, books: Books): Wrong | undefined {
+  const qty = books.sum('stock in bins', key);
+  if (qty >= -SAME_QTY) return undefined;
+  const [itemId, , bin, lot] = parted(key);
+  const item = named(books, 'items', itemId);
+  const [ar, en] = lot ? [` من التشغيلة ${lot}`, ` of lot ${lot}`] : ['', ''];
+  return {
+    ar: `رصيد ${item.ar}${ar} في الموقع ${bin} غير كافٍ: ينقص ${fmtQ(-qty)}`,
+    en: `Insufficient stock of ${item.en}${en} in bin ${bin}: short by ${fmtQ(-qty)}`,
+    by: -qty,
+  };
+}
 
 function checkLot(key: string, books: Books): Wrong | undefined {
   const qty = books.sum('lots', key);
@@ -41,6 +58,8 @@ function checkUnit(key: string, books: Books): Wrong | undefined {
   return { ar: `الرقم التسلسلي ${sn} غير موجود في ${wh.ar}`, en: `Serial ${sn} is not in ${wh.en}` };
 }
 
+// A receipt can be cancelled when its goods were delivered from its bin and others lie elsewhere. A count puts the bins right.
+addBookRule('bin stock', { touches: { moves: (move) => (isReversal(move.doc) ? [] : binKeys(move)) }, check: checkBin });
 addBookRule('lot', { touches: { moves: lotKeys }, check: checkLot });
 addBookRule('unit', { touches: { moves: unitKeys }, check: checkUnit });
 

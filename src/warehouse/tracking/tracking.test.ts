@@ -160,6 +160,8 @@ test('two people at once: what is gone is gone', () => {
     keep(item('BOLT') as Item).track = 'serial';
   };
   expect(refusedAfter(() => receive({ item: 'BOLT' }), track)).toEqual(['tracking']);
+  receive({ item: 'BOLT', qty: 5, bin: 'A-2' }, { item: 'BOLT', qty: 5 });
+  expect(both(deliver, { item: 'BOLT', qty: 3, bin: 'A-2' })).toEqual(['bin stock']);
 });
 
 test('the note of a line names the first six serial numbers', () => {
