@@ -9,7 +9,7 @@ import { textsOfReply } from './base/json.ts';
 import { createQueue } from './base/queue.ts';
 import type { Database } from './database/database.ts';
 import { badRequest, noSession, notYours, Refusal, switchedOff } from './refusals.ts';
-import { parseJson, withBody } from './request-body.ts';
+import { decompressed, parseJson, withBody } from './request-body.ts';
 import type { Settings } from './settings.ts';
 import type { Account } from './sign-in/accounts.ts';
 import { callerOf, tokenOf } from './sign-in/sessions.ts';
@@ -107,6 +107,8 @@ interface Rule<E extends keyof Endpoints, A> {
   body?: ZodType<unknown, Body<E>>;
   /** The largest body in bytes; 100 kB without it. A function can refuse the call before its body is read. */
   most?: number | ((head: Head<A>) => Promise<number>);
+  /** Also takes bodies that are compressed with gzip. Threads decompress them. */
+  compressed?: true;
   /** The milliseconds that a large body may take; without it, `LONGEST_MS`. */
   longest?: number;
 }
@@ -212,9 +214,11 @@ export function endpoints(app: Hono, server: Server) {
       const most = typeof rule.most === 'function' ? await rule.most(head) : (rule.most ?? 100_000);
       const lane = account?.tenant ?? account?.id ?? '';
       return withBody(c, { most, lane }, async (bytes) => {
-        if (rule.body && server.threads && bytes.length > QUICK) return server.threads(c, bytes, lane, rule.longest);
+        const isCompressed = !!rule.compressed && c.req.header('Content-Encoding') === 'gzip';
+        if (rule.body && server.threads && (isCompressed || bytes.length > QUICK))
+          return server.threads(c, bytes, lane, rule.longest);
         // The parsed body goes on, not the copy that zod makes: the order of its members counts.
-        const body = rule.body && parseJson(bytes);
+        const body = rule.body && parseJson(isCompressed ? decompressed(bytes, most) : bytes);
         if (rule.body && !rule.body.safeParse(body).success) throw badRequest();
         const inCompany = rule.right ? await companyOf(server.db, rule, head, body as Body<E>) : ({} as InCompany);
         const reply = await work({ ...head, ...inCompany, body: body as Body<E>, bytes });

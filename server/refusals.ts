@@ -34,7 +34,15 @@ export const switchedOff = (): Refusal =>
 export const tooMany = (): Refusal =>
   new Refusal(429, 'محاولات كثيرة. حاول بعد دقيقة', 'Too many attempts. Try again in a minute');
 export const busy = (): Refusal => new Refusal(503, 'الخادم مشغول. حاول بعد دقيقة', 'The server is busy. Try again in a minute');
-export const tooLarge = (): Refusal => new Refusal(413, 'البيانات المرسلة كبيرة جداً', 'The data sent is too large');
+/** `most` is the limit in bytes. */
+export const tooLarge = (most: number): Refusal =>
+  new Refusal(
+    413,
+    `البيانات المرسلة كبيرة جداً. الحد الأقصى ${most / 1e6} ميجا`,
+    `The data sent is too large. The limit is ${most / 1e6} MB`,
+  );
+export const outOfMemory = (): Refusal =>
+  new Refusal(413, 'ذاكرة الخادم لا تكفي لهذه البيانات', 'The server does not have enough memory for this data');
 export const badRequest = (): Refusal =>
   new Refusal(422, 'البيانات المرسلة غير صالحة. راجعها وحاول مرة أخرى', 'The data sent is not valid. Check it and try again');
 export const conflict = (): Refusal =>

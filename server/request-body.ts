@@ -1,3 +1,4 @@
+import { gunzipSync } from 'node:zlib';
 import type { Context } from 'hono';
 import { createQueue } from './base/queue.ts';
 import { badRequest, tooLarge } from './refusals.ts';
@@ -39,8 +40,20 @@ async function readBody(c: Context, most: number): Promise<Uint8Array<ArrayBuffe
     else chunks.length = 0;
     if (length > Math.max(DROPPED, most)) break;
   }
-  if (length > most) throw tooLarge();
+  if (length > most) throw tooLarge(most);
   return Buffer.concat(chunks);
+}
+
+/** How much larger than the largest body the text in a compressed one may be. */
+const COMPRESSED = 5;
+
+/** The content of a body that was compressed with gzip. */
+export function decompressed(body: Uint8Array, most: number): Uint8Array {
+  try {
+    return gunzipSync(body, { maxOutputLength: COMPRESSED * most });
+  } catch (error) {
+    throw (error as NodeJS.ErrnoException).code === 'ERR_BUFFER_TOO_LARGE' ? tooLarge(COMPRESSED * most) : badRequest();
+  }
 }
 
 /** Parses JSON text. Refuses texts that would take far more memory than their length, or are nested too deeply. */

@@ -3,7 +3,7 @@ import { getHeapStatistics } from 'node:v8';
 import { createQueue } from './base/queue.ts';
 import type { Database } from './database/database.ts';
 import type { Server } from './endpoint.ts';
-import { busy, tooLarge } from './refusals.ts';
+import { busy, outOfMemory } from './refusals.ts';
 import type { AppOptions } from './settings.ts';
 import { startThread } from './start-thread.ts';
 
@@ -39,7 +39,7 @@ async function answerOf(work: ThreadWork, longest: number): Promise<Response> {
       timer = setTimeout(() => reject(busy()), longest);
       thread.once('message', resolve);
       thread.once('error', (error: NodeJS.ErrnoException) =>
-        reject(error.code === 'ERR_WORKER_OUT_OF_MEMORY' ? tooLarge() : error),
+        reject(error.code === 'ERR_WORKER_OUT_OF_MEMORY' ? outOfMemory() : error),
       );
     });
     return new Response(body, { status, headers });

@@ -88,7 +88,7 @@ test('changes that the server refuses are kept, reported and retried', async ({ 
   );
   await edit(page, 1, 'Second');
   await expect(page.locator('#toast')).toHaveText('تعذر الحفظ: القرص ممتلئ');
-  await expect(page.locator('#sync')).toHaveText('تعذر الحفظ');
+  await expect(page.locator('#sync')).toHaveText('تعذر الحفظ: القرص ممتلئ');
   const asked = page.waitForEvent('dialog');
   await page.close({ runBeforeUnload: true });
   expect((await asked).type()).toBe('beforeunload');
@@ -102,7 +102,7 @@ test('changes that the server refuses are kept, reported and retried', async ({ 
   // Long enough for the page to fetch changes.
   await page.waitForTimeout(600);
   await expect(page.locator('#view')).toContainText('Second');
-  await expect(page.locator('#sync')).toHaveText('تعذر الحفظ');
+  await expect(page.locator('#sync')).toHaveText('تعذر الحفظ: القرص ممتلئ');
   await page.unroute(uploads);
   await look(page);
   await saved(page);

@@ -1,12 +1,15 @@
 import { setImmediate } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { setClock } from '../../src/kernel/clock.ts';
-import { seeded, setRandom } from '../../src/kernel/random.ts';
+import { seeded, setRandom, uid } from '../../src/kernel/random.ts';
 import { listOf, S, type User } from '../../src/kernel/state.ts';
 import { TErr } from '../../src/kernel/texts.ts';
+import { issueSale, saveSale } from '../../src/ledger/documents/sales.ts';
+import { postVoucher } from '../../src/ledger/documents/vouchers.ts';
 import { inCodeOrder } from '../../src/ledger/lookups.ts';
-import type { CompanyData } from '../../src/ledger/records.ts';
+import type { AuditRecord, CompanyData, Contact } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
+import { postStockDoc } from '../../src/ledger/stock/stock.ts';
 import { anything, masterData, openBusyCompany } from '../../src/ledger/testing/random-operations.ts';
 import { SyncedPage } from '../testing/synced-page.ts';
 import { demo } from '../testing/testing.ts';
@@ -102,3 +105,66 @@ test.each(SEEDS)(
     }
   },
 );
+
+const DOCUMENTS = 40;
+
+/** A single operation with many documents that depend on each other, such as an import: goods are delivered once they are received. */
+function tradeInBulk(): void {
+  const date = '2026-03-01';
+  const memo = 'x'.repeat(900);
+  for (let n = 0; n < DOCUMENTS; n++) {
+    const ct = uid();
+    S.contacts.push({ id: ct, kind: 'customer', code: `B-${ct}`, ar: 'عميل', en: '' });
+    const line = { item: 'PIPE', qty: 1000 };
+    postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', memo, lines: [{ ...line, cost: 3 }] });
+    postStockDoc({ kind: 'dn', date, wh: 'WH-01', ct: n % 2 ? ct : 'cust', memo, lines: [line] });
+    const sale = issueSale(saveSale({ ct, date, lines: [{ desc: memo, qty: 1, price: 100, tax: 'S', acc: '4101' }] }).id);
+    postVoucher({ kind: 'rcpt', ct, date, method: '1102', amount: 115, memo, alloc: [{ doc: sale.id, amt: 115 }] });
+  }
+}
+
+test('a large batch arrives in several uploads, and the books are sound after each of them', { timeout: 60_000 }, async () => {
+  const [page, other] = (await openPages()) as [SyncedPage, SyncedPage];
+  const before = page.books.sales.length;
+  const arrived = async (): Promise<number> => {
+    await other.exchange();
+    expect(checkBooks(other.books)).toEqual([]);
+    return other.books.sales.length - before;
+  };
+
+  page.work(tradeInBulk);
+  let requests = 0;
+  page.loses = () => (requests++ % 2 ? undefined : 'answer');
+  const seen = new Set<number>();
+  while (!(await page.exchange())) seen.add(await arrived());
+  expect([seen.size > 1, await arrived(), page.lost]).toEqual([true, DOCUMENTS, []]);
+
+  // The page is closed before everything has arrived.
+  page.work(tradeInBulk);
+  page.loses = () => 'answer';
+  await page.exchange();
+  const left = 2 * DOCUMENTS - (await arrived());
+  expect([left > 0, left < DOCUMENTS]).toEqual([true, true]);
+});
+
+const customer = (code: string, note = '') => ({ id: code, kind: 'customer', code, ar: 'عميل', en: '', note }) as Contact;
+
+test('a change above the size limit is taken back with the reason, and all others are saved', async () => {
+  const page = await new SyncedPage(await server.as('accountant'), { id: 'accountant', username: 'accountant' } as User).load();
+  page.work(() => S.contacts.push(customer('C-1'), customer('C-2', 'x'.repeat(11e6)), customer('C-3')));
+  expect(await page.exchange()).toBe(true);
+  expect(page.lost).toMatchObject([{ reason: { en: 'The data sent is too large. The limit is 10 MB' } }]);
+  const { books } = await new SyncedPage(page.somebody, page.user).load();
+  expect(books.contacts.map(({ code }) => code)).toEqual(expect.arrayContaining(['C-1', 'C-3']));
+  expect(books.contacts).toEqual(page.books.contacts);
+});
+
+test('changes that can’t be compared are not reported as saved, and arrive once that succeeds', async () => {
+  const page = await new SyncedPage(await server.as('admin'), { id: 'admin', username: 'admin' } as User).load();
+  page.work(() => [S.contacts.push(customer('C-4')), S.audit.push(null as unknown as AuditRecord)]);
+  await expect(page.exchange()).rejects.toThrow();
+  page.work(() => S.audit.pop());
+  expect(await page.exchange()).toBe(true);
+  const { books } = await new SyncedPage(page.somebody, page.user).load();
+  expect(books.contacts.at(-1)).toMatchObject({ code: 'C-4' });
+});

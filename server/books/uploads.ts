@@ -123,7 +123,8 @@ export function install(endpoint: Endpoint, server: Server): void {
   /** Users who may restore a backup or add a company can upload whole documents. Users who can only read need little. */
   async function largestUpload({ account, id, c }: Head<Account>): Promise<number> {
     // All users may send that much, so most uploads don't need the checks below.
-    if (Number(c.req.header('Content-Length') || Number.NaN) <= LARGEST.fromReader) return LARGEST.fromReader;
+    const isSmall = Number(c.req.header('Content-Length') || Number.NaN) <= LARGEST.fromReader;
+    if (isSmall && !c.req.header('Content-Encoding')) return LARGEST.fromReader;
     const company = await findCompany(db, account, id);
     // For a new company, the operator's people name the subscriber in the body, which isn't read yet.
     if (!company && !account.tenant) return LARGEST.document;
@@ -134,7 +135,7 @@ export function install(endpoint: Endpoint, server: Server): void {
   }
 
   // Each record that is sent takes a right of its own.
-  const upload = { for: SIGNED_IN, right: null, most: largestUpload, body: uploadForm };
+  const upload = { for: SIGNED_IN, right: null, most: largestUpload, compressed: true, body: uploadForm } as const;
   endpoint('PUT /api/companies/:id', upload, ({ account, body: sent, id }) => {
     const writerOf = async (tx: Queries): Promise<Writer> => {
       const company = await findCompany(tx, account, id);

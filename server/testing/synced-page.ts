@@ -47,7 +47,9 @@ export class SyncedPage {
       get: (since) => this.request('GET', `?since=${since}`),
       isAnswer: (error) => !(error instanceof Unreachable),
       isOver: () => false,
-      tellLost: (lost) => this.lost.push(...lost),
+      tellLost: (lost) => {
+        this.lost = this.lost.concat(lost);
+      },
       tellRenumbered() {},
       tellMissing: (missing: Changeset[]) => this.lost.push(...missing.map((changeset) => ({ changeset }))),
     };
@@ -60,8 +62,8 @@ export class SyncedPage {
     const reply = await response.json();
     if (loses) throw new Unreachable();
     if (response.ok) return reply;
-    const { error, latest, news, version, code, refused = [] } = reply;
-    if (!latest && !news) throw new Error(`${response.status} ${error.en}`);
+    const { error, latest, news, version = this.host.version, code, refused = [] } = reply;
+    if (!latest && !news && response.status !== 413) throw new Error(`${response.status} ${error.en}`);
     return { version, data: latest, news, refusal: { ...error, code, refused } };
   }
 

@@ -5,7 +5,7 @@ import { CLOUD, hasUnsent } from './state.ts';
 
 const STATES = {
   off: () => L('غير متصل · سيُحفظ عند عودة الاتصال', 'Offline · will save when back online'),
-  err: () => L('تعذر الحفظ', 'Not saved'),
+  err: () => `${L('تعذر الحفظ', 'Not saved')}: ${CLOUD.err}`,
   saving: () => L('جارٍ الحفظ…', 'Saving…'),
   ok: () => L('محفوظ على السحابة', 'Saved to cloud'),
 };

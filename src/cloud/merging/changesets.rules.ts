@@ -50,7 +50,8 @@ export function changesetsBetween(earlier: CompanyData, later: CompanyData): Cha
   const members: Changeset['members'] = [];
   for (const name of new Set([...Object.keys(before), ...Object.keys(after)])) {
     if (name === 'seq' || name === 'audit' || TENANT_MEMBERS.includes(name)) continue;
-    if (isKeyed(name, before[name]) && isKeyed(name, after[name])) records.push(...changedRecords(name, earlier, later));
+    if (isKeyed(name, before[name]) && isKeyed(name, after[name]))
+      for (const change of changedRecords(name, earlier, later)) records.push(change);
     else if (!same(before[name], after[name])) members.push({ name, before: before[name], after: after[name] });
   }
   const sets = connected(records).map((own): Changeset => ({ records: own, members: [], audit: [], seq: {} }));
@@ -82,7 +83,10 @@ function* textsIn(value: unknown): Generator<string> {
     }
 }
 
-/** Groups changes of records that refer to each other. Keeps their order. */
+/**
+ * Groups changes of records that refer to each other. The groups come in the order in which they were posted, because
+ * they can be uploaded one after the other: goods must be received before they are delivered.
+ */
 function connected(changes: readonly RecordChange[]): RecordChange[][] {
   const groups = new Map(changes.map((change) => [keyOf(change), [change]]));
   const groupOf = (change: RecordChange): RecordChange[] => groups.get(keyOf(change)) as RecordChange[];
@@ -91,12 +95,18 @@ function connected(changes: readonly RecordChange[]): RecordChange[][] {
       const other = groups.get(text);
       if (!other || other === groupOf(change)) continue;
       const [small, large] = [groupOf(change), other].sort((a, b) => a.length - b.length) as [RecordChange[], RecordChange[]];
-      large.push(...small);
-      for (const moved of small) groups.set(keyOf(moved), large);
+      for (const moved of small) {
+        large.push(moved);
+        groups.set(keyOf(moved), large);
+      }
     }
-  const ordered = new Map([...groups.values()].map((group) => [group, [] as RecordChange[]]));
-  for (const change of changes) ordered.get(groupOf(change))?.push(change);
-  return [...ordered.values()];
+  const ordered = new Map([...groups.values()].map((group) => [group, { posted: -1, own: [] as RecordChange[] }]));
+  for (const [place, change] of changes.entries()) {
+    const group = ordered.get(groupOf(change)) as { posted: number; own: RecordChange[] };
+    group.own.push(change);
+    if (change.list === 'entries') group.posted = place;
+  }
+  return [...ordered.values()].sort((a, b) => a.posted - b.posted).map(({ own }) => own);
 }
 
 function newAudit(earlier: CompanyData, later: CompanyData): AuditRecord[] {

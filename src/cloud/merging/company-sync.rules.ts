@@ -41,8 +41,11 @@ export interface Host {
   tellMissing(missing: ReturnType<Replica['missing']>, before: CompanyData): void;
 }
 
-/** Uploads are retried at once when those of other users arrive first, but only so often. */
-const ATTEMPTS = 3;
+/**
+ * Refused uploads are retried at once, with newer data or with fewer changes, but only so often. That many are enough to
+ * find the faulty one among a million changesets.
+ */
+const ATTEMPTS = 20;
 
 const membersIn = (doc: object): Map<string, unknown> =>
   new Map(Object.entries(doc).map(([name, value]) => [name, Array.isArray(value) ? value.slice() : value]));
@@ -62,7 +65,8 @@ export function createCompanySync(host: Host, received: CompanyData) {
     const now = host.saved();
     if (saved === now) return;
     const next = snapshotOf(now);
-    void host.replica('save', difference(snapshot, next));
+    // If this fails, so does the next upload, which reports it.
+    host.replica('save', difference(snapshot, next)).catch(() => {});
     saved = now;
     members = membersIn(now);
     snapshot = next;
@@ -81,6 +85,7 @@ export function createCompanySync(host: Host, received: CompanyData) {
       taken = await host.replica('rebase');
     }
     if (host.isOver()) return [];
+    upload = undefined;
     void host.replica('adopt');
     host.version = answer.version;
     if (!isNothing(snapshot, taken.page)) {
@@ -99,7 +104,7 @@ export function createCompanySync(host: Host, received: CompanyData) {
 
     /** Uploads all local changes. Those that are refused are taken back, and the others go up at once. */
     async put(): Promise<void> {
-      const lost: Lost[] = [];
+      let lost: Lost[] = [];
       const before = host.saved();
       try {
         for (let attempts = 0; ; ) {
@@ -113,9 +118,8 @@ export function createCompanySync(host: Host, received: CompanyData) {
             throw error;
           });
           if (host.isOver()) return;
-          upload = undefined;
           const taken = await take(answer, 'upload');
-          lost.push(...taken);
+          lost = lost.concat(taken);
           const { refusal } = answer;
           attempts = refusal && !taken.length ? attempts + 1 : 0;
           if (refusal && attempts === ATTEMPTS) throw new TErr(refusal.ar, refusal.en);

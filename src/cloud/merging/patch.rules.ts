@@ -65,7 +65,7 @@ export function buildPatch(base: CompanyData, current: CompanyData): CompanyPatc
     if (name === 'seq' || name === 'audit' || TENANT_MEMBERS.includes(name)) continue;
     const [before, after] = [earlier[name], later[name]];
     if ((isRecArr(before) && (isRecArr(after) || isEmpty(after))) || (isRecArr(after) && isEmpty(before)))
-      patch.ops.push(...listOps(name, before as IdRecord[] | undefined, after as IdRecord[] | undefined));
+      for (const op of listOps(name, before as IdRecord[] | undefined, after as IdRecord[] | undefined)) patch.ops.push(op);
     else if (cjs(before) !== cjs(after)) patch.keys.push(after === undefined ? { k: name } : { k: name, v: after });
   }
   return patch;

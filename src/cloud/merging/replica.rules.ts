@@ -60,12 +60,30 @@ const isLater = (before: AnyRecord | undefined, after: AnyRecord | undefined): b
   !!after &&
   Object.keys({ ...before, ...after }).every((name) => LATER.includes(name) || cjs(after[name]) === cjs(before[name]));
 
+/** Characters of changed records in an upload. The server takes many short uploads faster than a long one. */
+const PORTION = 2e5;
+
+/** The first changesets, at most so many and as many as fit into an upload. A single one may be larger. */
+function portionOf(changesets: readonly Changeset[], most: number): Changeset[] {
+  let size = 0;
+  const end = changesets.findIndex(({ records, members, audit }, place) => {
+    for (const { after } of [...records, ...members]) size += cjs(after).length;
+    // The server refuses many audit records without changes, so they go together with the changes before them.
+    const isWork = records.length + members.length > 0;
+    return place === most || (place > 0 && isWork && size + cjs(audit).length > PORTION);
+  });
+  return end < 0 ? [...changesets] : changesets.slice(0, end);
+}
+
 /**
  * One company's document as the server has it (the base) and as the page has it, with the changesets that lie
  * between them. It runs in a worker: comparing large documents would hold up the page.
  */
 export function createReplica() {
   let base = EMPTY;
+  /** The document as the page saved it last. */
+  let saved = EMPTY;
+  /** The document that `changesets` lead to: the saved one, unless comparing it has failed. */
   let page = EMPTY;
   let changesets: Changeset[] = [];
   /** The upload that has no answer yet. */
@@ -74,6 +92,8 @@ export function createReplica() {
   let answer:
     | {
         theirs: Snapshot;
+        /** The page has the server's document already, apart from changes that wait for the next upload. */
+        isKnown: boolean;
         settled: Set<Changeset>;
         lost: Lost[];
         merges: Merges;
@@ -81,17 +101,31 @@ export function createReplica() {
       }
     | undefined;
   let rebased = { page, changesets };
-  /** Uploads one changeset at a time, after the server has refused several without naming the faulty record. */
-  let oneByOne = false;
+  /**
+   * The most changesets in an upload. When the server refuses several without naming the faulty record, it is halved
+   * until one changeset is refused alone.
+   */
+  let most = Number.POSITIVE_INFINITY;
 
   const isReplaced = (theirs: Snapshot): boolean => originOf(theirs) !== originOf(base);
+
+  /** Compares the saved document with the last one. If that fails, every upload fails until it succeeds: nothing is skipped. */
+  function noteChanges(): void {
+    if (page === saved) return;
+    changesets =
+      originOf(saved) === originOf(page)
+        ? changesets.concat(changesetsBetween(...differing(page, saved)))
+        : [otherBooks(originOf(page), originOf(saved))];
+    page = saved;
+  }
 
   /** Applies the changesets that are neither stored nor refused to the server's document. */
   function rebaseOnAnswer(): Taken {
     if (!answer) throw new Error('There is no answer to rebase on');
-    const { theirs, settled, lost, merges, renum } = answer;
+    noteChanges();
+    const { theirs, isKnown, settled, lost, merges, renum } = answer;
     const open = changesets.filter((set) => !settled.has(set)).map((set) => recode(set, renum));
-    const { conflicts, ...result } = onTopOf(theirs, open, merges);
+    const { conflicts, ...result } = isKnown ? { page, changesets: open, conflicts: [] } : onTopOf(theirs, open, merges);
     rebased = result;
     return {
       page: difference(page, rebased.page),
@@ -103,26 +137,28 @@ export function createReplica() {
     /** Starts with the document that the server has sent. */
     open(received: Difference): void {
       base = follow(EMPTY, received);
+      saved = base;
       page = base;
       changesets = [];
       sent = undefined;
     },
 
     /** The page has saved its document. */
-    save(saved: Difference): void {
-      const next = follow(page, saved);
-      if (originOf(next) === originOf(page)) changesets.push(...changesetsBetween(...differing(page, next)));
-      else changesets = [otherBooks(originOf(page), originOf(next))];
-      page = next;
+    save(changed: Difference): void {
+      saved = follow(saved, changed);
+      noteChanges();
     },
 
-    /** The body of an upload with the local changes; undefined when there are none. `whole` sends the whole document. */
+    /**
+     * The body of the next upload; undefined when there are no local changes. Many changes take several uploads. `whole`
+     * sends the whole document.
+     */
     upload(head: { version: number; upload: string; tenant?: string }, whole: boolean): string | undefined {
+      noteChanges();
       const replaces = !head.version || isReplaced(page);
-      oneByOne &&= changesets.length > 1 && !replaces;
       if (!replaces && !changesets.length) return undefined;
-      const included = oneByOne ? changesets.slice(0, 1) : [...changesets];
-      sent = { page: oneByOne ? onTopOf(base, included).page : page, changesets: included };
+      const included = replaces ? changesets : portionOf(changesets, most);
+      sent = { page: included.length < changesets.length ? onTopOf(base, included).page : page, changesets: included };
       const start = { ...head, ...(base.size && { books: originOf(base) }) };
       if (whole || replaces) return `${cjs(start).slice(0, -1)},"data":${textOf(sent.page)}}`;
       const expectHash = docHashOfTexts([...sent.page].map(([name, chunks]) => [name, textsOf(chunks)]));
@@ -139,12 +175,14 @@ export function createReplica() {
       const theirs = data ? snapshotOf(data) : news ? withNews(base, news) : accepted && sent ? sent.page : base;
       const otherOrigin = !accepted && (isReplaced(theirs) || isReplaced(page));
       const lost = otherOrigin ? asLost(changesets, refusal) : refusal ? refusedIn(uploaded, refusal) : [];
-      oneByOne ||= !!refusal && refusal.code !== 'conflict' && !lost.length;
+      if (lost.length) most = Number.POSITIVE_INFINITY;
+      else if (refusal && refusal.code !== 'conflict') most = uploaded.length >> 1;
       const settled = new Set([...(accepted ? uploaded : []), ...lost.map(({ changeset }) => changeset)]);
       // The server may have renumbered the uploaded records. Nobody else can have changed them yet, so they can be merged.
       const own = new Set(accepted ? uploaded.flatMap(({ records }) => records.map(recordKey)) : []);
       answer = {
         theirs,
+        isKnown: !data && !news && !lost.length,
         settled,
         lost,
         renum,
@@ -159,6 +197,8 @@ export function createReplica() {
     adopt(): void {
       if (answer) base = answer.theirs;
       ({ page, changesets } = rebased);
+      saved = page;
+      if (!changesets.length) most = Number.POSITIVE_INFINITY;
       answer = undefined;
       sent = undefined;
     },
@@ -181,7 +221,7 @@ const otherBooks = (before: unknown, after: unknown): Changeset => ({
   seq: {},
 });
 
-function replaceMembers(snapshot: Snapshot, names: readonly string[], doc: object): Snapshot {
+function replaceMembers(snapshot: Snapshot, names: ReadonlySet<string>, doc: object): Snapshot {
   const next = new Map(snapshot);
   const members = snapshotOf(doc);
   for (const name of names) {
@@ -194,17 +234,19 @@ function replaceMembers(snapshot: Snapshot, names: readonly string[], doc: objec
 
 /** Applies changesets to a snapshot. */
 function onTopOf(snapshot: Snapshot, changesets: readonly Changeset[], merges: Merges = () => false) {
-  const names = changesets.length ? ['audit', 'seq', 'settings', 'accounts'] : [];
-  for (const { records, members } of changesets)
-    names.push(...records.map(({ list }) => list), ...members.map(({ name }) => name));
-  const document = documentOf(snapshot, new Set(names));
+  const names = new Set(changesets.length ? ['audit', 'seq', 'settings', 'accounts'] : []);
+  for (const { records, members } of changesets) {
+    for (const { list } of records) names.add(list);
+    for (const { name } of members) names.add(name);
+  }
+  const document = documentOf(snapshot, names);
   const { doc, ...rest } = rebase(document, withOwnAccounts(changesets, document), merges);
   return { page: replaceMembers(snapshot, names, doc), ...rest };
 }
 
 function withNews(base: Snapshot, news: CompanyNews): Snapshot {
-  const names = ['audit', 'seq', ...news.records.map(({ c }) => c), ...news.keys.map(({ k }) => k)];
-  return replaceMembers(base, names, applyNews(documentOf(base, new Set(names)), news));
+  const names = new Set(['audit', 'seq', ...news.records.map(({ c }) => c), ...news.keys.map(({ k }) => k)]);
+  return replaceMembers(base, names, applyNews(documentOf(base, names), news));
 }
 
 /** Gives new local accounts another code where others have opened an account with the same one. */
@@ -217,7 +259,7 @@ function withOwnAccounts(changesets: readonly Changeset[], theirs: CompanyData):
     const own = recode(set, renum);
     if (!own.records.some(isTaken)) return own;
     const renumbered = renumber(own, booksOf(theirs), theirs.seq);
-    renum.push(...renumbered.renum);
+    for (const one of renumbered.renum) renum.push(one);
     return renumbered.changes;
   });
 }

@@ -62,13 +62,24 @@ export function syncOf(key: string): CompanySync {
   return sync;
 }
 
+/** Longer uploads are compressed: mobile networks are slow, and servers and proxies limit the size of a request. */
+const LONG = 400_000;
+
+const compressed = (text: string): Promise<Blob> =>
+  new Response(new Blob([text]).stream().pipeThrough(new CompressionStream('gzip'))).blob();
+
 async function put(key: string, body: string): Promise<VersionedAnswer> {
+  const isLong = body.length > LONG;
+  const headers = { 'Content-Type': 'application/json', ...(isLong && { 'Content-Encoding': 'gzip' }) };
   try {
-    const json = { raw: true, headers: { 'Content-Type': 'application/json' } };
-    return ofServer(await api('PUT', address(key), body, json)) as CompanyReply;
+    const sent = isLong ? await compressed(body) : body;
+    return ofServer(await api('PUT', address(key), sent, { raw: true, headers })) as CompanyReply;
   } catch (error) {
-    if (!(error instanceof CallError && (error.data.latest || error.data.news))) throw error;
-    const { latest, news, version = 0, code, refused = [] } = error.data;
+    if (!(error instanceof CallError)) throw error;
+    const { latest, news, version = CLOUD.ver.get(key) ?? 0, code, refused = [] } = error.data;
+    // An upload that is too large or that the server can't read is refused without the server's document.
+    const isRefused = latest || news || (version && [413, 422].includes(error.status ?? 0));
+    if (!isRefused) throw error;
     const { ar, en } = error;
     return { version, data: latest as CompanyData | undefined, news, refusal: { ar, en, code, refused } };
   }

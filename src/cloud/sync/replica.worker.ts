@@ -5,13 +5,12 @@ import type { Answer, Call } from './replicas.ts';
 const replicas = new Map<string, Replica>();
 
 self.onmessage = ({ data: [id, key, method, args] }: MessageEvent<Call>) => {
-  let answer: Answer;
+  const answer = (result: unknown, error?: string): void => self.postMessage([id, result, error] satisfies Answer);
   try {
     if (method === 'open') replicas.set(key, createReplica());
     const replica = replicas.get(key) as unknown as Record<string, (...args: unknown[]) => unknown>;
-    answer = [id, replica[method]?.(...args)];
+    answer(replica[method]?.(...args));
   } catch (error) {
-    answer = [id, undefined, String((error as Error)?.stack ?? error)];
+    answer(undefined, String((error as Error)?.stack ?? error));
   }
-  self.postMessage(answer);
 };

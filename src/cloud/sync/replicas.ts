@@ -16,8 +16,17 @@ export function startReplicas(): Promise<unknown> {
   worker.onmessage = ({ data: [id, result, error] }: MessageEvent<Answer>) => {
     const call = waiting.get(id);
     waiting.delete(id);
-    if (error === undefined) call?.resolve(result);
-    else call?.reject(new Error(error));
+    if (error === undefined) {
+      call?.resolve(result);
+      return;
+    }
+    reportError(new Error(error));
+    call?.reject(
+      new TErr(
+        'تعذر تجهيز تغييراتك للرفع. أبقِ الصفحة مفتوحة وتواصل مع الدعم الفني',
+        'Your changes could not be prepared for upload. Keep this page open and contact support',
+      ),
+    );
   };
   // The worker returns errors of a call as answers. This event means that its file could not be loaded.
   worker.onerror = () => {
@@ -28,13 +37,15 @@ export function startReplicas(): Promise<unknown> {
   return replica('', 'open', []);
 }
 
-export const replica = <K extends keyof Replica>(
+export function replica<K extends keyof Replica>(
   key: string,
   method: K,
   ...args: Parameters<Replica[K]>
-): Promise<ReturnType<Replica[K]>> =>
-  new Promise((resolve, reject) => {
-    const id = ++calls;
+): Promise<ReturnType<Replica[K]>> {
+  const id = ++calls;
+  // Throws when there is no memory for a copy. The caller then keeps its state, because the worker knows nothing of the call.
+  worker?.postMessage([id, key, method, args] satisfies Call);
+  return new Promise((resolve, reject) => {
     waiting.set(id, { resolve: resolve as (result: unknown) => void, reject });
-    worker?.postMessage([id, key, method, args] satisfies Call);
   });
+}

@@ -78,7 +78,8 @@ export function paginate(sheet: HTMLElement): void {
       while (parts[at - 1]?.matches('h2, .hdr, :has(> h2):not(:has(table))')) at--; // keep a heading with its content
       at ||= 1; // a part taller than a page gets its own page
     }
-    rest.append(...parts.slice(at));
+    // One by one: a call with tens of thousands of arguments would overflow the stack.
+    for (const moved of parts.slice(at)) rest.append(moved);
     if (element instanceof HTMLTableElement && element.tHead) {
       const again = element.tHead.cloneNode(true) as HTMLElement;
       boxes.set(again, boxes.get(element.tHead) as DOMRect);

@@ -167,7 +167,7 @@ function draw(picker: Picker): void {
 
 function build(rows: readonly Row[], typed: string): HTMLElement {
   const placeholder = L('ابحث برقم الحساب أو اسمه…', 'Search account code or name…');
-  const codeWidth = Math.max(...rows.map((row) => row.code.length));
+  const codeWidth = rows.reduce((widest, row) => Math.max(widest, row.code.length), 0);
   return elementOf(html`
     <div class="ap" role="dialog" aria-label="${L('الحساب', 'Account')}">
       <div class="search">
