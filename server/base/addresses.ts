@@ -6,7 +6,7 @@ const ipVersion = (address: string): 'ipv4' | 'ipv6' => (isIP(address) === 6 ? '
 /** Reads addresses and networks, separated by commas: `127.0.0.1, 10.0.0.0/8`. */
 export function networksFrom(text: string): BlockList | undefined {
   const networks = new BlockList();
-  for (const part of text.split(',').map((one) => one.trim())) {
+  for (const part of text.split(',').map((part) => part.trim())) {
     const [address = '', prefix] = part.split('/');
     if (!isIP(address)) return undefined;
     try {

@@ -82,7 +82,7 @@ export async function demo(options: Partial<AppOptions> = {}) {
   afterAll(() => app.close());
   const people = await fill(app);
   const running = { request: (...call: Parameters<typeof app.request>) => app.request(...call) };
-  const signIn = (role: string): SignIn => people.find((one) => one.role === role) as SignIn;
+  const signIn = (role: string): SignIn => people.find((person) => person.role === role) as SignIn;
   return {
     storage,
     request: running.request,

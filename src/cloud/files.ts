@@ -31,8 +31,8 @@ export const files: Edition['files'] = {
     }
   },
   async get(id) {
-    const held = CLOUD.files.get(id);
-    if (held) return held;
+    const known = CLOUD.files.get(id);
+    if (known) return known;
     const { files: ofSession } = CLOUD;
     try {
       const file = (await api('GET', address(id), undefined, { blob: true })) as Blob;

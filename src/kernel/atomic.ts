@@ -100,7 +100,7 @@ function handOn(outer: Map<object, Kept>, target: object, copy: Kept): void {
 function restore(target: object, copy: Kept): void {
   if (Array.isArray(target)) {
     target.length = typeof copy === 'number' ? copy : 0;
-    if (typeof copy !== 'number') for (const one of copy as unknown[]) target.push(one);
+    if (typeof copy !== 'number') for (const record of copy as unknown[]) target.push(record);
     return;
   }
   for (const name of Object.keys(target)) delete (target as Record<string, unknown>)[name];

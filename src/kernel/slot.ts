@@ -13,8 +13,8 @@ export function slot<A extends unknown[], R>(): Slot<A, R> {
   const ask = (...args: A): R[] => {
     const given: R[] = [];
     for (const give of givers.values()) {
-      const one = give(...args);
-      if (one !== undefined) given.push(one);
+      const result = give(...args);
+      if (result !== undefined) given.push(result);
     }
     return given;
   };

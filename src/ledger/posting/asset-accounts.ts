@@ -19,7 +19,7 @@ export const EXPENSE_EN = 'Depreciation - ';
 /** A free code for a new account below `parent`, with as many digits as its siblings. */
 export function faNextCode(d: CompanyData, parent: string): string {
   const suffixes = d.accounts
-    .filter((one) => one.parent === parent && one.code.startsWith(parent) && /^\d+$/.test(one.code))
+    .filter(({ code, parent: above }) => above === parent && code.startsWith(parent) && /^\d+$/.test(code))
     .map((account) => account.code.slice(parent.length));
   let width = suffixes[0] === undefined ? 2 : Math.max(1, suffixes[0].length);
   let n = suffixes.reduce((largest, suffix) => Math.max(largest, Number(suffix)), 0) + 1;

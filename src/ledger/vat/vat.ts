@@ -112,8 +112,8 @@ export function vatReturn(from: string, to: string, journal: VatJournal = vatJou
     // Input tax of a cancelled bill is returned in the period of its reversal.
     if (d.status === 'void' && within(journal.reversedOn.get(d.je ?? ''))) addBill(d, -1);
   }
-  const others = journal.other.filter((one) => within(one.date));
-  const other = { out: sum(others, (one) => one.out), inn: sum(others, (one) => one.inn) };
+  const others = journal.other.filter(({ date }) => within(date));
+  const other = { out: sum(others, ({ out }) => out), inn: sum(others, ({ inn }) => inn) };
   const outTotal = r2(boxes.std.vat + boxes.rc.vat + other.out);
   const inTotal = r2(boxes.pstd.vat + boxes.imp.vat + boxes.rc.vat + other.inn);
   return { ...boxes, other, outTotal, inTotal, net: r2(outTotal - inTotal) };
@@ -141,7 +141,7 @@ export const settleVat = operation(
       if (!settled.out && !settled.inn) fail('لا توجد أرصدة ضريبة للتسوية', 'No VAT balances to settle');
       const no = nextNo('vat');
       const last = posted.reduce<VatSettlement | undefined>(
-        (latest, one) => (latest && latest.to > one.to ? latest : one),
+        (latest, settlement) => (latest && latest.to > settlement.to ? latest : settlement),
         undefined,
       );
       const settlement: VatSettlement = {
