@@ -92,7 +92,7 @@ interface Call<E extends keyof Endpoints, A> extends Head<A> {
   bytes: Uint8Array<ArrayBuffer>;
 }
 
-/** What endpoints for a company's data also get. */
+/** Further arguments of endpoints for a company's data. */
 interface InCompany {
   /** The id of the company, in which the caller has the right that the endpoint names. */
   company: string;

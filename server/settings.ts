@@ -50,7 +50,7 @@ export interface Settings {
   twoStepOptional: boolean;
 }
 
-/** What a server is created with. Tests and threads do without most settings. */
+/** The options of a server. Tests and worker threads need only a few of them. */
 export interface AppOptions extends Partial<Omit<Settings, 'port' | 'host' | 'site'>> {
   /** The data folder; it must exist. */
   data: string;

@@ -92,7 +92,7 @@ const newInvoice = z.strictObject({
 });
 type NewInvoice = z.infer<typeof newInvoice>;
 
-/** A line; what it leaves out comes from its item. */
+/** A line. Missing fields are taken from its item. */
 function lineOf(line: NewInvoice['lines'][number], n: number): SaleLine {
   const item = S.items.find(({ code, active }) => code === line.item && active !== false);
   if (line.item && !item) fail(`الصنف غير موجود: ${line.item}`, `Item not found: ${line.item}`);

@@ -126,7 +126,7 @@ export const bill = formOf<Bill>()({
   whtRate: maybe.number,
 });
 
-/** What is entered of a receipt or payment; posting adds the rest. So it is with stock documents. */
+/** The fields that users enter for a receipt or payment, without those that posting adds. The same goes for stock documents. */
 const voucherFields = {
   kind: z.enum(['rcpt', 'pay']),
   date: text,

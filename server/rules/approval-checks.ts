@@ -18,7 +18,7 @@ import {
 import { notYours } from '../refusals.ts';
 import { type Check, type Context, isPosted, ungatedOwners } from './check.ts';
 
-/** Approvals: what a rule covers is posted only with a request that somebody else has filed and the writer may approve. */
+/** Checks approvals: a record that an approval rule covers can only be posted by approving a request for it. */
 
 /** The place of the record that a request posts, or has posted. */
 const placeOf = ({ type, ref, result = '' }: ApprovalRequest): string => joined(RTYPES[type].list, ref ?? result);
@@ -59,7 +59,7 @@ function quantities(document: Readonly<StockDoc>): unknown {
 const linesOf = (record: object, names: readonly string[]): unknown[] =>
   (record as { lines: object[] }).lines.map((line) => read(line, ...names));
 
-/** What an approver sees of a record. Posting adds to it, but changes none of this. */
+/** The content that an approver sees. Posting may add other fields to the record, but must not change these. */
 const CONTENT: Record<GatedList, (record: never) => unknown> = {
   sales: (sale: AnyRecord) => [
     read(sale, 'kind', 'ct', 'date', 'due', 'proj', 'orig', 'dn'),
@@ -97,7 +97,7 @@ const sameContent = (list: string, some: object, other: object): boolean =>
 
 const isWaiting = (id: unknown, books: Books): boolean => books.find('requests', String(id))?.status === 'pending';
 
-/** A draft stays as it is while its request waits. */
+/** A draft can't be changed while its approval request is pending. */
 export const checkWaiting: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
   const pending = before?.['pending'];
   if (!before || !pending || !isWaiting(pending, booksBefore) || !isWaiting(pending, booksAfter)) return;
@@ -105,7 +105,7 @@ export const checkWaiting: Check = ({ list, before, after }, { booksBefore, book
     fail('المستند بانتظار الاعتماد. اسحب الطلب أولاً', 'The document is awaiting approval. Withdraw the request first');
 };
 
-/** Refuses to post anything else than what the approver saw: the draft as it waited, or what the request holds. */
+/** The posted record must have the content that the approver saw: that of the waiting draft, or of the request itself. */
 function checkShown({ list, before, after }: RecordChange, { id, payload }: ApprovalRequest, books: Books): void {
   const shown = (payload as object | null) ?? (isWaiting(id, books) && before);
   if (shown && !sameContent(list, shown, after as object))
@@ -138,10 +138,10 @@ export const checkApproval: Check = (change, context) => {
   });
 };
 
-/** Everything of a request but its decision. */
+/** A request without its decision, as text. */
 const filed = ({ status, decidedBy, decidedAt, note, result, people, ...request }: ApprovalRequest): string => cjs(request);
 
-/** Whether a new request says of its document what is true. */
+/** Whether a new request matches its document: the type, the amount and the roles that may approve it. */
 function describes(request: ApprovalRequest, { booksAfter, writer: { rules } }: Context): boolean {
   const { id, type, amount, ref, payload, roles, status } = request;
   const { list } = RTYPES[type];
@@ -149,7 +149,7 @@ function describes(request: ApprovalRequest, { booksAfter, writer: { rules } }: 
   if (!record || !!payload === hasDrafts(type)) return false;
   if (hasDrafts(type) && status === 'pending' && (record as AnyRecord)['pending'] !== id) return false;
   const movement = withSettings(booksAfter.settings, () => movementOf(list, record));
-  // What a stock document moves is known when it is posted.
+  // The value of a stock document is only known when it is posted.
   const isTrue = movement?.type === type && (list === 'stockDocs' || r2(movement.amount) === amount);
   return isTrue && (!roles || rules.some((rule) => rule.type === type && cjs(rule.roles) === cjs(roles)));
 }

@@ -6,7 +6,7 @@ import type { ApprovalRequest } from '../../src/tenancy/requests.rules.ts';
 import { isDraft } from './posted-rules.ts';
 import type { Rights, Writer } from './rights.ts';
 
-/** What a check of a changed record is given. A check refuses by raising. */
+/** The arguments of the functions that check a changed record. They throw to refuse it. */
 
 export interface Context {
   booksBefore: Books;
@@ -23,7 +23,7 @@ export type Check = (change: RecordChange, context: Context) => void;
 
 const isValid = (record: AnyRecord): boolean => !!record['status'] && !isDraft(record);
 
-/** Whether the record has taken the step that needs the right to post. */
+/** Whether the record has reached the status that needs the right to post. */
 export const isPosted = (list: string, record: AnyRecord | undefined): record is AnyRecord =>
   !!record && (collectionOf(list)?.isThrough ?? isValid)(record as never);
 

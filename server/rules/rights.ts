@@ -110,7 +110,7 @@ function takesNoModule({ list, before, after }: RecordChange): boolean {
   return !!after && !!(before['emp'] || before['fa']) && same(withoutNames(before), withoutNames(after));
 }
 
-/** Who may make the change. */
+/** The modules whose rights allow the change. */
 function modulesOf(change: RecordChange, { modules }: Collection): Modules {
   const record = (change.before ?? change.after) as AnyRecord;
   const all = typeof modules === 'function' ? modules(String(record['kind']), record) : modules;

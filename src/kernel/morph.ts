@@ -135,7 +135,7 @@ export function setHtml(element: Element, markup: Html): void {
   element.replaceChildren(parse(markup));
 }
 
-/** The first element of the markup, made anew and not yet on the page. */
+/** Creates an element from markup. It isn't on the page yet. */
 export function elementOf<E extends HTMLElement = HTMLElement>(markup: Html): E {
   const element = parse(markup).firstElementChild;
   if (!element) throw new Error('markup without an element');

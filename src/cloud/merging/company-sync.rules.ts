@@ -18,14 +18,14 @@ export interface VersionedAnswer extends Answer {
 export interface Host {
   /** The document as the page saved it last. */
   saved(): CompanyData;
-  /** Puts a document in the place of the page's own. */
+  /** Replaces the page's document. */
   show(doc: CompanyData): void;
   /** The server's version of the document; 0 when the server doesn't have it yet. */
   version: number;
   replica<K extends keyof Replica>(method: K, ...args: Parameters<Replica[K]>): Promise<ReturnType<Replica[K]>>;
   /** Sends an upload. A refusal that brings the server's document is an answer, too; everything else is raised. */
   put(body: string): Promise<VersionedAnswer>;
-  /** Asks for the document, or for what has changed since a version. */
+  /** Fetches the document, or the changes since a version. */
   get(since: number): Promise<VersionedAnswer>;
   /** Whether the error is an answer of the server. Without an answer, the upload may have arrived or not. */
   isAnswer(error: unknown): boolean;
@@ -102,7 +102,7 @@ export function createCompanySync(host: Host, received: CompanyData) {
   return {
     takeSnapshot,
 
-    /** Uploads all local changes. Those that are refused are taken back, and the others go up at once. */
+    /** Uploads all local changes. Takes back those that are refused, and uploads the others again at once. */
     async put(): Promise<void> {
       let lost: Lost[] = [];
       const before = host.saved();

@@ -249,7 +249,7 @@ function withNews(base: Snapshot, news: CompanyNews): Snapshot {
   return replaceMembers(base, names, applyNews(documentOf(base, names), news));
 }
 
-/** Gives new local accounts another code where others have opened an account with the same one. */
+/** Gives a new local account another code if somebody else has opened an account with the same one. */
 function withOwnAccounts(changesets: readonly Changeset[], theirs: CompanyData): Changeset[] {
   const taken = new Map(listOf(theirs, 'accounts').map((account) => [account['code'], cjs(account)]));
   const isTaken = ({ list, before, after }: RecordChange): boolean =>

@@ -133,7 +133,10 @@ export function profitFor(o: LedgerFilter | BalanceMap = {}): { rev: number; exp
   return { rev, exp, net: r2(rev - exp) };
 }
 
-/** What customers owe the company, and the company its suppliers, by party id. */
+/**
+ * The balances of customers and suppliers, by their id. Positive when the customer owes the company, or the company the
+ * supplier.
+ */
 export function contactBals(o: LedgerFilter = {}): Map<string, number> {
   const accounts = [role('ar'), role('ap')];
   const owed = new Map<string, number>();
@@ -145,7 +148,7 @@ export function contactBals(o: LedgerFilter = {}): Map<string, number> {
   return owed;
 }
 
-/** What a customer owes the company, or the company a supplier. */
+/** The balance of a customer or a supplier, see `contactBals`. */
 export const contactBal = (ct: string, o: LedgerFilter = {}): number => (contact(ct) && contactBals({ ...o, ct }).get(ct)) || 0;
 
 /** The book value of stock. */

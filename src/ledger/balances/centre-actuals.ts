@@ -6,7 +6,7 @@ export interface Actuals {
   cost: number;
 }
 
-/** Revenue and costs by centre; under `NO_CENTRE` what is charged to none. */
+/** Revenue and costs by centre. `NO_CENTRE` has those without one. */
 export type CentreActuals = ReadonlyMap<string, Actuals>;
 export const NO_CENTRE = '_';
 

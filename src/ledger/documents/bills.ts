@@ -147,7 +147,7 @@ export const voidBill = operation('voidBill', (id: string, date?: string): void 
 
 const billPaid = (document: Bill, by: Settled = settled()): number => r2(by.paid.get(document.id) ?? 0);
 
-/** What is still owed on an approved bill. */
+/** The unpaid amount of an approved bill. */
 export const billBalance = (document: Bill, by?: Settled): number =>
   document.status === 'approved' ? r2(docTotals(document).total - (document.wht ?? 0) - billPaid(document, by)) : 0;
 

@@ -24,7 +24,7 @@ export function nextPayrollMonth(): string {
 /** Deductions can be changed until the run is posted or sent for approval. */
 export const isOpenDraft = (run: Readonly<PayrollRun>): boolean => run.status === 'draft' && !run.pending;
 
-/** Sets what is deducted from an employee's pay, such as the instalment of an advance. */
+/** Sets the deduction from an employee's pay, such as the instalment of an advance. */
 export const setDeduction = operation('setDeduction', (runId: string, employee: string, amount: number): PayLine => {
   const run = payrollRun(runId);
   const line = run?.lines.find((line) => line.emp === employee);

@@ -1,6 +1,6 @@
 /** Rules of social insurance that don't need the books. */
 
-/** The wage on which contributions are paid; nobody pays without a wage. */
+/** The wage on which contributions are calculated, within its limits. Zero without a wage. */
 export const insuredWage = (wage: number, { cap, min }: { cap?: number; min?: number }): number =>
   wage && Math.max(cap ? Math.min(wage, cap) : wage, min || 0);
 

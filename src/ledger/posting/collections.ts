@@ -23,7 +23,7 @@ export interface DocumentEntry {
  */
 export type Modules = readonly [ModuleOrRight, ...ModuleOrRight[]] | typeof ANY_MODULE;
 
-/** For what every user may change who may change anything. Rules of its own have to protect it. */
+/** Any right to change something is enough. Such records need further rules to protect them. */
 export const ANY_MODULE = 'any module' as const;
 
 /** Describes a list of the company document. */
@@ -207,10 +207,10 @@ export const MANUAL: string[] = ['manual'];
 
 export const isManual = ({ src }: Readonly<JournalEntry>): boolean => !src || MANUAL.includes(src.t);
 
-/** Who may change members of the company document that are no lists. Without an entry, only a whole document brings them. */
+/** The modules whose rights allow changing members that aren't lists. The others can only be replaced with the whole document. */
 export const SINGLE: Record<string, Modules> = { hrSet: ['hr', 'setup'] };
 
-/** Who may change a setting without the right to manage settings. Without an entry, nobody may. */
+/** Settings that can be changed without the right to manage settings, with the modules whose rights are enough. */
 export const OPEN_SETTINGS: Record<string, Modules> = {
   comp: ['hr'],
   onboardDone: ANY_MODULE,

@@ -40,7 +40,7 @@ function partyDifference(id: string, kind: 'rcpt' | 'pay', asOf: string): number
   return sum([contactBal(id, { to: asOf }), -open, -manual, ...unallocated]);
 }
 
-/** What the register says is on the accounts of fixed assets. The cost of assets without an entry is not in the books. */
+/** The expected balance of the accounts for fixed assets, from the register. Leaves out assets without an entry. */
 const registered = (): number =>
   sum(S.assets, (asset) => {
     const posted = accumDep(asset) - (asset.funding === 'opening' ? 0 : asset.openAccum);

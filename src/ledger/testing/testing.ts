@@ -13,18 +13,18 @@ import type { CompanyData, JournalEntry } from '../records.ts';
 import { judge } from '../rules/book-rules.ts';
 import { checkBooks } from '../rules/check-books.ts';
 
-/** What the tests of the ledger share. */
+/** Functions for tests that need books. */
 
 /** The day on which every test begins. */
 export const TODAY = '2026-07-15';
 
-/** The lists and records of the open company that the operation under way has announced with `keep`. */
+/** The lists and records that the running operation has passed to `keep`. */
 const announced = new Set<object>();
 onKeep((target) => announced.add(target));
 
 let underWay = false;
 
-/** Every record, list and line of a company, each with a copy of what it holds itself. */
+/** Every record, list and line of a company, each with a shallow copy. */
 function membersWithin(value: unknown, found = new Map<object, object>()): Map<object, object> {
   if (!value || typeof value !== 'object' || found.has(value)) return found;
   found.set(value, Array.isArray(value) ? [...value] : { ...value });
@@ -39,7 +39,7 @@ function isSame(one: object, other: object): boolean {
   );
 }
 
-/** Runs an operation and fails when it has changed something that was there without `keep`, which could not be taken back. */
+/** Runs an operation. Fails if it has changed existing data without `keep`, as such a change can't be undone. */
 function watched<R>(name: string, run: () => R): R {
   if (underWay || !S) return run();
   const open = S;
@@ -96,7 +96,7 @@ export const newUser = (id: string, role = id): User => ({ id, username: id, ar:
 /** Signs in the user of the open company with this id. */
 export const as = (id: string): void => setCURU(S.users.find((user) => user.id === id) ?? null);
 
-/** Posts an amount from one account to another; a negative one goes back. */
+/** Posts an amount from one account to another. A negative amount is posted the other way round. */
 export const post = (date: string, dr: string, cr: string, amount: number, memo?: string): JournalEntry =>
   postEntry({
     date,
@@ -116,7 +116,7 @@ export function ledgerOf(posted: JournalEntry | string | undefined): string[] {
   });
 }
 
-/** Why an operation is refused. A refusal leaves no trace in the books. */
+/** The reason why an operation is refused. Fails if the refused operation has changed the books. */
 export function refusal(run: () => unknown): string {
   const earlier = JSON.stringify(S);
   try {
@@ -128,7 +128,7 @@ export function refusal(run: () => unknown): string {
   return 'not refused';
 }
 
-/** The records that differ, without those that somebody else has changed as well: there the first change holds. */
+/** The changed records, without those that somebody else has changed as well: there, the first change wins. */
 function changesOf(earlier: CompanyData, later: CompanyData, theirs: CompanyData): Change[] {
   const recordsIn = (d: CompanyData, list: string) =>
     new Map(listOf<AnyRecord>(d, list).map((record) => [keyIn(list, record), record]));
@@ -144,10 +144,10 @@ function changesOf(earlier: CompanyData, later: CompanyData, theirs: CompanyData
     });
 }
 
-/** Everybody's records get ids of their own. */
+/** A new seed for each user, so that their records get different ids. */
 let seeds = 1;
 
-/** Two people start from the same books; gives the rules that refuse the second one's work after the first one's. */
+/** Two users start from the same books. Returns the rules that refuse the work of the second after that of the first. */
 export function refusedAfter(first: () => unknown, second: () => unknown): string[] {
   const copyOf = (d: CompanyData): CompanyData => JSON.parse(JSON.stringify(d));
   const base = copyOf(S);
@@ -160,7 +160,7 @@ export function refusedAfter(first: () => unknown, second: () => unknown): strin
     return S;
   };
   const [theirs, mine] = [workOf(first, ++seeds), workOf(second, ++seeds)];
-  // Each document has its number at the server.
+  // The server gives each document its own number.
   const changes = changesOf(base, mine, theirs).map((change) => {
     const record = change.after as { no?: string } | undefined;
     if (record?.no && !change.before) record.no += 'b';

@@ -32,7 +32,7 @@ function base64(data: string): string {
   return text;
 }
 
-/** Two decimals whatever the currency, halves away from zero. */
+/** An amount with two decimals in any currency. Halves are rounded away from zero. */
 export const qrAmount = (value: number): string => {
   const text = (Math.round((Math.abs(value) + 1e-9) * 100) / 100).toFixed(2);
   return value < 0 && text !== '0.00' ? `-${text}` : text;

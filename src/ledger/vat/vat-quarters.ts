@@ -8,7 +8,7 @@ import { paidOf } from '../posting/dues.ts';
 import type { VatSettlement } from '../records.ts';
 import { vatReturn } from './vat.ts';
 
-/** The quarters of the VAT return: which are settled, and what is still to be paid of them. */
+/** The quarters of the VAT return, their settlements and the amounts still to be paid. */
 
 export interface Quarter {
   /** Its first day. */
@@ -37,7 +37,7 @@ export const vatSettlementOf = (quarter: Quarter): VatSettlement | undefined =>
     (settlement) => settlement.status === 'posted' && settlement.from === quarter.id && settlement.to === quarter.to,
   );
 
-/** The settlement that has taken the VAT of a quarter off the tax accounts: its own, or the first one after it. */
+/** The settlement that includes the VAT of a quarter: its own, or the first later one. */
 export const settlementWith = ({ to }: Quarter): VatSettlement | undefined =>
   S.vatReturns
     .filter((settlement) => settlement.status === 'posted' && settlement.to >= to)
@@ -76,12 +76,12 @@ export function changeSince(
   return { difference, paidWith: quarterFrom(ymAdd(ymOf(isOpen ? last : to), 1)) };
 }
 
-/** What has been paid of a settlement. */
+/** The amount paid for a settlement. */
 export const vatPaid = (settlement: Readonly<VatSettlement>): number => paidOf('vatFor', settlement.id);
 
 /**
- * What is still owed on each settlement, by its id. The balance with the authority is what the latest ones have left, so
- * refunds and payments without a link settle the oldest.
+ * The unpaid amount of each settlement, by its id. The balance of VAT payable belongs to the latest settlements, so refunds
+ * and payments that aren't linked to a settlement count for the oldest ones.
  */
 export function vatOwed(payable: number = bal(role('vat_pay'))): Map<string, number> {
   const owed = new Map<string, number>();

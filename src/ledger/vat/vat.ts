@@ -32,7 +32,7 @@ export interface VatReturnBoxes {
   rc: Taxed;
   pzero: Taxed;
   pexempt: Taxed;
-  /** What other entries put on the tax accounts. */
+  /** Amounts of other entries on the tax accounts. */
   other: { out: number; inn: number };
   outTotal: number;
   inTotal: number;
@@ -48,7 +48,7 @@ const PURCHASES: Record<string, 'pstd' | 'imp' | 'rc' | 'pzero'> = { S: 'pstd', 
  */
 const isCounted = (entry: JournalEntry): boolean => ['sale', 'bill', 'vat'].includes(entry.src?.t ?? '');
 
-/** What a return needs from the journal. */
+/** The parts of the journal that a return needs. */
 export interface VatJournal {
   /** When entries were reversed, by their id. */
   reversedOn: ReadonlyMap<string, string>;
@@ -56,7 +56,7 @@ export interface VatJournal {
   other: readonly { date: string; out: number; inn: number }[];
 }
 
-/** One pass over the journal. For many returns, compute it once and pass it on. */
+/** Reads the whole journal. For many returns, call it once and pass the result. */
 export function vatJournal(): VatJournal {
   const reversedOn = new Map<string, string>();
   const mirrors = new Set<string>();
@@ -119,7 +119,7 @@ export function vatReturn(from: string, to: string, journal: VatJournal = vatJou
   return { ...boxes, other, outTotal, inTotal, net: r2(outTotal - inTotal) };
 }
 
-/** What a settlement at the end of a day takes off the tax accounts: also what earlier periods have left there. */
+/** The amounts that a settlement at the end of a day clears: the whole balances, including those of earlier periods. */
 export function vatBalances(to: string): Pick<VatSettlement, 'out' | 'inn' | 'net'> {
   const balances = balMap({ to });
   const balance = (name: string): number => signed(role(name), balances.get(role(name)));
