@@ -1,4 +1,8 @@
 import { beforeAll, expect, test } from 'vitest';
+import type { BankLine } from '../../src/intake/bank/bank.rules.ts';
+import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
+import { bPost, install as installBank } from '../../src/intake/bank/bank-posting.ts';
+import { keep } from '../../src/kernel/atomic.ts';
 import { S, setP, type User } from '../../src/kernel/state.ts';
 import { ensureEmpAccounts } from '../../src/ledger/chart.ts';
 import { saveBill } from '../../src/ledger/documents/bills.ts';
@@ -66,6 +70,8 @@ const file = (type: ApprovalType): ApprovalRequest => {
   return S.requests.at(-1) as ApprovalRequest;
 };
 
+installBank();
+
 beforeAll(async () => {
   await server.withoutApprovals();
   await does('admin', () => {
@@ -91,6 +97,22 @@ beforeAll(async () => {
 test.each(Object.keys(RTYPES) as ApprovalType[])('%s: the accountant asks, and whoever the rule names posts it', async (type) => {
   const { id } = await does('accountant', () => file(type));
   expect(await does('hr', () => approveRequest(id).result)).toBeTruthy();
+});
+
+test('a receipt from a bank statement settles the invoices that are open when it is approved', async () => {
+  const { id } = await does('accountant', () => {
+    const [line] = newLines('1102', [{ date, desc: 'TRF', ref: 'FT1', amt: 115 }]);
+    addStatement([line as BankLine], { name: 'statement.csv' });
+    const credited = S.sales.find(({ status }) => status === 'issued')?.id ?? '';
+    keep(line as BankLine).sug = { kind: 'customer_receipt', ct: 'cust', alloc: [{ doc: credited, amt: 115 }] };
+    bPost(line as BankLine);
+    return S.requests.at(-1) as ApprovalRequest;
+  });
+  await does('hr', () => approveRequest(id));
+  await does('auditor', () => {
+    const open = S.sales.findLast(({ status, kind }) => status === 'issued' && kind === 'inv');
+    expect(S.vouchers.at(-1)?.alloc).toEqual([{ doc: open?.id, amt: 115 }]);
+  });
 });
 
 test('administrators decide their own requests once the company allows it', async () => {

@@ -74,7 +74,10 @@ const CONTENT: Record<GatedList, (record: never) => unknown> = {
     read(voucher, 'payroll', 'gosiFor', 'vatFor', 'spentBy', 'bankLine', 'pos', 'payFor', 'loan'),
     movementOf('vouchers', voucher)?.amount,
     counterLinesOf(voucher).map((line) => read(line, 'acc', 'amt', 'proj')),
-    (voucher.alloc ?? []).map((part) => read(part, 'doc', 'amt')).filter(([, amount]) => amount),
+    // Payments from a bank statement or a payment link settle what is open when they are approved.
+    !voucher.bankLine &&
+      !voucher.payFor &&
+      (voucher.alloc ?? []).map((part) => read(part, 'doc', 'amt')).filter(([, amount]) => amount),
   ],
   stockDocs: (document: StockDoc) => [
     read(document, 'kind', 'date', 'wh', 'wh2', 'ct', 'proj', 'memo', 'adjAcc', 'countId', 'mfg', 'opening'),
