@@ -59,6 +59,7 @@ test('a prepaid expense is charged month by month, and an accrual is reversed', 
   // Postings of accruals are reversed by whoever approves them.
   await takeOver(page, 'cfo', 'approvals');
   await page.getByRole('row', { name: 'APR-00001' }).click();
+  await expect(page.getByRole('dialog')).toContainText('This entry is reversed on 2026-07-01');
   await button(page, 'Approve & post').click();
   await page.goto('/local.html#journal');
   const reversal = page.getByRole('row', { name: 'Automatic reversal of accrual JV-00003' });

@@ -130,7 +130,11 @@ test('shared costs are allocated between cost centres, and a feasibility study b
   await button(page, 'Prepare draft entry').click();
   await expect(page.getByRole('status')).toHaveText('Allocation draft created in Journal entries');
   await page.goto('/local.html#journal');
-  await expect(page.getByRole('row', { name: /Cost allocation · Head office/ })).toContainText('900.00');
+  const allocation = page.getByRole('row', { name: /Cost allocation · Head office/ });
+  await expect(allocation).toContainText('900.00');
+  await allocation.click();
+  await expect(dialog.getByRole('row', { name: 'Head office' })).toContainText('900.00');
+  await expect(dialog.getByRole('row', { name: 'المبيعات' })).toContainText('900.00');
 
   await page.goto('/local.html#feasibility');
   await button(page, 'Start from an example').click();

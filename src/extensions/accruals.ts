@@ -1,10 +1,11 @@
-import { EDITOR_FIELDS } from '../documents/places.ts';
+import { EDITOR_FIELDS, VIEW_PANELS } from '../documents/places.ts';
 import { atomic, keep } from '../kernel/atomic.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { L } from '../kernel/texts.ts';
 import { ymAdd, ymOf } from '../ledger/dates.ts';
 import { postDraft, reverseEntry, saveJournalDraft } from '../ledger/posting/posting.ts';
 import type { JournalEntry } from '../ledger/records.ts';
+import { D } from '../shell/cells.ts';
 import { chk, ticked } from '../shell/fields.ts';
 
 /** Accruals: manual entries that are reversed on the first day of the next month. */
@@ -28,10 +29,18 @@ const accrualField = (entry: JournalEntry | undefined): Html => html`
   </div>
 `;
 
+const reversalNote = (date: string): Html => html`
+  <p class="note">${L('قيد استحقاق: يُعكس تلقائياً بتاريخ', 'Accrual: reversed automatically on')} ${D(nextMonth1(date))}</p>
+`;
+
 const nextMonth1 = (date: string): string => `${ymAdd(ymOf(date), 1)}-01`;
 
 export function install(): void {
   EDITOR_FIELDS.add('accruals', (kind, entry) => (kind === 'je' ? accrualField(entry as JournalEntry | undefined) : undefined));
+  VIEW_PANELS.add('accruals', (kind, record) => {
+    const { status, autoRev, date } = record as JournalEntry;
+    return kind === 'je' && status === 'draft' && autoRev ? reversalNote(date) : undefined;
+  });
   // Drafts that are saved without the editor keep their mark.
   saveJournalDraft.wrap('accruals', (earlier) => (input) => {
     const draft = earlier(input);

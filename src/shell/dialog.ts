@@ -123,8 +123,9 @@ function build(o: ModalOptions, id: string): HTMLElement {
     const bottom = overlay.querySelector('.mb')?.getBoundingClientRect().bottom ?? 0;
     const isInSight = (element: Element): boolean => !element.closest('.mb') || element.getBoundingClientRect().bottom <= bottom;
     const first =
-      overlay.querySelector<HTMLElement>(`.mb :is(${CONTROLS})`) ??
-      // In a view without fields, skip what modules add at its end, and what is further down: a view opens at its top.
+      // A view opens at its top: a field further down gets no focus.
+      [...overlay.querySelectorAll<HTMLElement>(`.mb :is(${CONTROLS})`)].find(isInSight) ??
+      // In a view without fields, skip what modules add at its end.
       reachable(overlay).find((element) => !element.closest('.mh, [data-own], .danger') && isInSight(element)) ??
       reachable(overlay)[0];
     if (first?.matches('input, textarea') && matchMedia('(pointer: coarse)').matches) {

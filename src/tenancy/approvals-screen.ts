@@ -1,10 +1,11 @@
 import { type Html, html } from '../kernel/html.ts';
-import { CURU, S, UI } from '../kernel/state.ts';
-import { L, nm } from '../kernel/texts.ts';
+import { S, UI } from '../kernel/state.ts';
+import { errMsg, L, nm, TErr } from '../kernel/texts.ts';
 import type { VoucherInput } from '../ledger/documents/vouchers.ts';
-import { accLabel, contact, item, wh } from '../ledger/lookups.ts';
+import { accLabel, bill, contact, item, sale, wh } from '../ledger/lookups.ts';
 import type { StockInput } from '../ledger/stock/stock.ts';
-import { cur, fact, M, pill, Q, stamp } from '../shell/cells.ts';
+import { entryLines } from '../shell/accounts/entry-lines.ts';
+import { cur, D, fact, M, pill, Q, stamp } from '../shell/cells.ts';
 import { closeButton, openModal } from '../shell/dialog.ts';
 import { area, fld, v } from '../shell/fields.ts';
 import { go } from '../shell/frame.ts';
@@ -19,6 +20,9 @@ import {
   hasDecider,
   maySeeSalaries,
   myQueue,
+  ownId,
+  type PostedEntry,
+  postedBy,
   refDoc,
   rejectRequest,
   request,
@@ -48,9 +52,10 @@ function decision({ status, decidedBy }: ApprovalRequest): Html {
 function payloadSummary({ type, payload }: ApprovalRequest): Html | false {
   if (!payload) return false;
   if (type === 'pay' || type === 'rcpt') {
-    const { ct, counterAcc = '', method, amount, memo } = payload as VoucherInput;
+    const { ct, counterAcc = '', method, amount, fee, memo } = payload as VoucherInput;
     const party = nm(contact(ct)) || accLabel(counterAcc);
-    return html.join([party, accLabel(method), M(amount), ...(memo ? [memo] : [])], ' · ');
+    const bankFee = fee ? [html`${L('رسوم بنكية', 'bank fee')} ${M(fee)}`] : [];
+    return html.join([party, accLabel(method), M(amount), ...bankFee, ...(memo ? [memo] : [])], ' · ');
   }
   const d = payload as StockInput;
   const lines = d.lines.map((line) => html`${nm(item(line.item))} × ${Q(line.qty)}`);
@@ -63,7 +68,7 @@ const count = (requests: readonly ApprovalRequest[]): Html | false =>
 function inbox(): ViewResult {
   const pending = S.requests.filter((request) => request.status === 'pending');
   const mine = pending.filter(canApprove);
-  const own = S.requests.filter((request) => request.by === CURU?.id);
+  const own = S.requests.filter((request) => request.by === ownId());
   const tab = UI.tab['apr'] ?? 'mine';
   const shown = tab === 'mine' ? mine : tab === 'my' ? own : S.requests;
   return {
@@ -153,17 +158,47 @@ function openButton(request: ApprovalRequest): Html | false {
   );
 }
 
+/** What is paid by a receipt or payment, document by document. */
+function settledDocuments({ payload }: ApprovalRequest): Html | false {
+  const { alloc = [] } = (payload ?? {}) as Partial<VoucherInput>;
+  const parts = alloc.map(({ doc, amt }) => html`<span class="num">${(sale(doc) ?? bill(doc))?.no}</span> ${M(amt)}`);
+  return parts.length > 0 && fact(L('يسدد', 'Settles'), html.join(parts, L('، ', ', ')));
+}
+
+const entryOf = ({ date, lines, reversedOn }: PostedEntry, title: string): Html => html`
+  <p><b>${title}</b> · ${D(date)}</p>
+  ${entryLines(lines)}
+  ${reversedOn && html`<p class="note">${L('يُعكس هذا القيد بتاريخ', 'This entry is reversed on')} ${D(reversedOn)}</p>`}
+`;
+
+/** The entry that a request posts, for those who decide it or may see such documents. */
+function entryPart(request: ApprovalRequest): Html | false {
+  const { type, status } = request;
+  const isSeen = type === 'payroll' ? maySeeSalaries(request) : canApprove(request) || can(`${RTYPES[type].module}.view`);
+  if (!isSeen || !['pending', 'approved'].includes(status)) return false;
+  const title =
+    status === 'pending' ? L('القيد الذي سيُرحّل', 'The entry that will be posted') : L('القيد المرحّل', 'The posted entry');
+  try {
+    const posted = postedBy(request);
+    return !!posted && entryOf(posted, title);
+  } catch (error) {
+    if (!(error instanceof TErr)) throw error;
+    return html`<p class="warn">${L('لا يمكن ترحيله الآن: ', 'It cannot be posted now: ')}${errMsg(error)}</p>`;
+  }
+}
+
 function requestView(id: string): void {
   const asked = request(id);
   if (!asked) return;
   const pending = asked.status === 'pending';
-  const own = asked.by === CURU?.id;
+  const own = asked.by === ownId();
   const decides = canApprove(asked);
   const summary = payloadSummary(asked);
   const approvers = asked.roles?.map((role) => nm(S.roles.find(({ id }) => id === role)) || role).join(L('، ', ', '));
   const button = (action: string, classes: string, label: string): Html =>
     html`<button class="btn ${classes}" data-a="${action}" data-id="${id}">${label}</button>`;
   openModal({
+    cls: 'wide',
     // Requests without a draft carry their attachments themselves.
     ...(summary && { att: ['request', id] as const }),
     title: html`${L('طلب اعتماد', 'Approval request')} <span class="num">${asked.no}</span>`,
@@ -180,12 +215,14 @@ function requestView(id: string): void {
             ? L('تجاوز حد قاعدة الاعتماد', 'Approval rule threshold')
             : L('لا يملك المُنشئ صلاحية الترحيل', 'Requester cannot post'),
         )}
+        ${settledDocuments(asked)}
       </dl>
       <div class="row">
         <b>${asked.desc}</b>
         ${openButton(asked)}
       </div>
       ${summary && html`<p>${summary}</p>`}
+      ${entryPart(asked)}
       ${decides && fld(L('ملاحظة (مطلوبة عند الرفض)', 'Note (required to reject)'), area('ap_note'))}
       ${
         pending &&

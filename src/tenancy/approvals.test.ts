@@ -20,6 +20,7 @@ import {
   hasDecider,
   maySeeSalaries,
   myQueue,
+  postedBy,
   refDoc,
   rejectRequest,
   request,
@@ -90,6 +91,19 @@ describe('the gate', () => {
     expect(itemInUse('PIPE')).toBe(true);
     rejectRequest(S.requests[0]?.id ?? '', 'x');
     expect(itemInUse('PIPE')).toBe(false);
+  });
+
+  // Payments from 10,000 and bills from 50,000 need an approval, and every stock adjustment and journal entry.
+  test.each<[what: string, list: GatedList, record: () => object, outcome: string]>([
+    ['a payment with its fee', 'vouchers', () => money('pay', 'sup', { amount: 9_000, fee: 1_000 }), 'rule'],
+    ['a payment by its lines', 'vouchers', () => money('pay', '', { amount: 1, lines: [{ acc: '5202', amt: 10_000 }] }), 'rule'],
+    ['an imported bill', 'bills', () => ({ opening: true, lines: [{ ...saleOf(60_000).lines[0], acc: '3102' }] }), 'posted'],
+    ['a bill that only says so', 'bills', () => ({ opening: true, lines: saleOf(60_000).lines }), 'rule'],
+    ['imported stock', 'stockDocs', () => ({ ...goods('adj', 5), adjAcc: '3102', opening: true }), 'posted'],
+    ['a surplus on that account', 'stockDocs', () => ({ ...goods('adj', 5), adjAcc: '3102' }), 'rule'],
+  ])('%s', (_, list, record, outcome) => {
+    const { pendingRequest, id } = submit('accountant', list, record() as never) as Filed & { id: string };
+    expect(pendingRequest?.reason ?? id).toBe(outcome);
   });
 
   test('a switched-off rule asks for nothing, one from 0 for everything', () => {
@@ -212,7 +226,11 @@ describe('a decision', () => {
     const waiting = refDoc(type, request.ref);
     const from = S.audit.length;
     as('cfo');
+    const before = structuredClone(S);
+    const shown = postedBy(request);
+    expect(S).toEqual(before);
     approveRequest(request.id, 'fine');
+    expect([!!shown, postedBy(request)]).toEqual([type !== 'trn', shown]);
     const records = [S.sales, S.bills, S.vouchers, S.stockDocs, S.entries, S.payrolls].flat() as { id: string; status: string }[];
     expect(records.find((record) => record.id === request.result)?.status).toMatch(/issued|approved|posted/);
     expect(new Set(S.audit.slice(from).map((record) => record.user))).toEqual(new Set(['cfo']));

@@ -1,4 +1,4 @@
-import { atomic, keep } from '../kernel/atomic.ts';
+import { atomic, keep, tryOut } from '../kernel/atomic.ts';
 import { nowISO } from '../kernel/clock.ts';
 import { type Html, html } from '../kernel/html.ts';
 import { operation } from '../kernel/operation.ts';
@@ -9,12 +9,12 @@ import { audit } from '../ledger/audit.ts';
 import { approveBill } from '../ledger/documents/bills.ts';
 import { issueSale } from '../ledger/documents/sales.ts';
 import { postVoucher, type VoucherInput } from '../ledger/documents/vouchers.ts';
-import { openBooks } from '../ledger/lookups.ts';
+import { entry, openBooks } from '../ledger/lookups.ts';
 import { r2 } from '../ledger/money.ts';
 import { nextNo } from '../ledger/numbers.ts';
 import { postPayroll } from '../ledger/payroll/payroll.ts';
 import { postDraft } from '../ledger/posting/posting.ts';
-import type { Approvable } from '../ledger/records.ts';
+import type { Approvable, JournalEntry, JournalLine } from '../ledger/records.ts';
 import { expectedLines, postStockDoc, type StockInput } from '../ledger/stock/stock.ts';
 import { type GatedList, type GatedRecords, type Movement, movementOf, ruleFor } from './needed-approval.rules.ts';
 import { type ApprovalRequest, hasDrafts, mayDecide, mayWithdraw, RTYPES } from './requests.rules.ts';
@@ -137,6 +137,31 @@ function execRequest(request: ApprovalRequest): { id: string } {
       return postVoucher(structuredClone(request.payload) as VoucherInput);
     default:
       return postStockDoc(structuredClone(request.payload) as StockInput);
+  }
+}
+
+/** The entry of a posted record. Manual entries are records of their own. */
+const entryOf = (record: { id: string; je?: string } | undefined): JournalEntry | undefined => entry(record?.je ?? record?.id);
+
+export interface PostedEntry {
+  date: string;
+  lines: readonly JournalLine[];
+  /** The date of its reversal: an accrual is posted together with it. */
+  reversedOn?: string;
+}
+
+/** The entry that a request has posted or would post now, if any. Raises the reason when it can't be posted. */
+export function postedBy(request: ApprovalRequest): PostedEntry | undefined {
+  const read = (record: Parameters<typeof entryOf>[0]): PostedEntry | undefined => {
+    const posted = entryOf(record);
+    return posted && { date: posted.date, lines: structuredClone(posted.lines), reversedOn: entry(posted.reversedBy)?.date };
+  };
+  if (request.status === 'approved') return read(openBooks.find(RTYPES[request.type].list, request.result ?? ''));
+  const { msg } = GATE;
+  try {
+    return tryOut(() => execRequest(request), read);
+  } finally {
+    GATE.msg = msg;
   }
 }
 

@@ -1,14 +1,12 @@
 import { type Html, html } from '../../kernel/html.ts';
-import { L, nm } from '../../kernel/texts.ts';
-import { acc, contact, entry, project } from '../../ledger/lookups.ts';
-import { sum } from '../../ledger/money.ts';
+import { L } from '../../kernel/texts.ts';
+import { entry } from '../../ledger/lookups.ts';
 import { isManual } from '../../ledger/posting/collections.ts';
-import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
-import { typeColor } from '../../shell/accounts/account-categories.ts';
-import { D, fact, M, ownOrder } from '../../shell/cells.ts';
+import type { JournalEntry } from '../../ledger/records.ts';
+import { entryLines } from '../../shell/accounts/entry-lines.ts';
+import { D, fact, ownOrder } from '../../shell/cells.ts';
 import { askPlace, openModal } from '../../shell/dialog.ts';
 import { ico } from '../../shell/icons.ts';
-import { tbl } from '../../shell/tables.ts';
 import { pendingBanner, withdrawBtn } from '../../tenancy/approvals.ts';
 import { openSource, sourceName } from '../entry-source.ts';
 import { VIEW_PANELS, viewFoot, viewTitle } from '../places.ts';
@@ -36,25 +34,6 @@ const facts = (document: Readonly<JournalEntry>): Html => html`
     ${document.reversalOf && fact(L('عكس للقيد', 'Reverses'), entryNo(document.reversalOf))}
   </dl>
 `;
-
-const accountCell = (line: JournalLine): Html => html`
-  <i class="dot" style="--k:${typeColor(acc(line.acc)?.type)}"></i>
-  <span class="num">${line.acc}</span> · ${nm(acc(line.acc))}
-  ${line.note && html`<span class="s">${line.note}</span>`}
-`;
-
-const linesTable = (lines: readonly JournalLine[]): Html =>
-  tbl(
-    [
-      { h: L('الحساب', 'Account'), f: accountCell },
-      { h: L('الطرف', 'Party'), f: (line) => nm(contact(line.ct)) },
-      { h: L('المشروع', 'Project'), f: (line) => project(line.proj)?.code },
-      { h: L('مدين', 'Debit'), n: true, f: (line) => !!line.dr && M(line.dr) },
-      { h: L('دائن', 'Credit'), n: true, f: (line) => !!line.cr && M(line.cr) },
-    ],
-    lines,
-    { foot: [L('الإجمالي', 'Total'), '', '', M(sum(lines, (line) => line.dr)), M(sum(lines, (line) => line.cr))] },
-  );
 
 const draftButtons = (id: string): Html => html`
   <button class="btn primary" data-a="jepost" data-id="${id}">${L('ترحيل', 'Post')}</button>
@@ -94,7 +73,7 @@ export function entryView(id: string): void {
       ${pendingBanner(document)}
       ${facts(document)}
       <p>${ownOrder(document.memo)}</p>
-      ${linesTable(document.lines)}
+      ${entryLines(document.lines)}
       ${askPlace}
     `,
     foot: viewFoot('je', document, buttons, document.status !== 'draft' && postedHint()),
