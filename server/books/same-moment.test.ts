@@ -12,7 +12,7 @@ import { saveBill } from '../../src/ledger/documents/bills.ts';
 import { postEntry } from '../../src/ledger/posting/posting.ts';
 import type { Contact, FixedAsset, Item } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
-import { postStockDoc } from '../../src/ledger/stock/stock.ts';
+import { cancelStockDoc, postStockDoc } from '../../src/ledger/stock/stock.ts';
 import { refusal } from '../../src/ledger/testing/testing.ts';
 import { removeAccount, saveAccount } from '../../src/shell/accounts/accounts.ts';
 import { defaultRoles } from '../../src/tenancy/roles.rules.ts';
@@ -104,6 +104,20 @@ test.each<[what: string, one: () => unknown, other: () => unknown, refused: stri
   for (const page of [first, second, first]) await page.exchange();
   expect([first.lost, second.lost.splice(0).map(({ reason }) => reason?.en)]).toEqual([[], refused ? [refused] : []]);
   expect([checkBooks(first.books), first.books.leads, first.books.accounts.length]).toEqual([[], second.books.leads, second.books.accounts.length]);
+});
+
+test('one upload can take back the last goods of an item and then move it to another category', async () => {
+  const { id } = first.work(() => {
+    S.items.push({ id: 'I3', code: 'I3', ar: 'أنبوب', en: 'Pipe', type: 'stock', cat: 'GEN' });
+    return receive('I3')();
+  });
+  await first.exchange();
+  first.work(() => {
+    cancelStockDoc(id);
+    store('I3').cat = 'OTHER';
+  });
+  await first.exchange();
+  expect([first.lost, store('I3').cat, checkBooks(first.books)]).toEqual([[], 'OTHER', []]);
 });
 
 test('two people record leave at the same moment: the second stands if the balance allows it', async () => {

@@ -1,9 +1,10 @@
 import { type CompanyData, membersOf } from '../../kernel/state.ts';
 import type { Books } from '../books.ts';
-import type { DepRun, FixedAsset, JournalEntry, LineInput } from '../records.ts';
+import type { DepRun, FixedAsset, JournalEntry, LineInput, StockDoc } from '../records.ts';
 import type { DocumentModule, ModuleOrRight } from '../rights.ts';
 import { additionLines, conversionLines, depreciationLines, disposalLines } from './asset-entry.ts';
 import { billLines } from './bill-entry.ts';
+import { itemAccs } from './item-accounts.ts';
 import { payrollLines } from './payroll-entry.ts';
 import { saleLines } from './sale-entry.ts';
 import { stockLines } from './stock-entry.ts';
@@ -63,6 +64,8 @@ export interface Collection {
   entries?: readonly string[];
   /** The entries of the record. Operations post these lines, and the server compares them with the uploaded entry. */
   entryLines?: (record: never, books: Books) => DocumentEntry[];
+  /** For documents that move goods: the inventory accounts on which they would post now, by the categories of their items. */
+  inventory?: (record: never, books: Books) => string[];
   /** Records that always have their entry. Others have none when their amounts cancel out. */
   mustPost?: (record: never) => boolean;
 }
@@ -158,6 +161,7 @@ export const COLLECTIONS: Collection[] = [
     lasting: { lines: ['lot', 'exp'] },
     posts: ['stock'],
     entryLines: posting(stockLines),
+    inventory: ({ lines }: StockDoc, books) => lines.map(({ item }) => itemAccs(item, books).inv),
   },
   { name: 'moves', key: 'id', modules: ['inv'] },
   {

@@ -1,37 +1,62 @@
 import type { AnyRecord, Books, ListName } from '../books.ts';
 import { withSettings } from '../books.ts';
-import { halfUnit } from '../money.ts';
+import { halfUnit, sum } from '../money.ts';
 import type { JournalEntry, JournalLine, LineInput } from '../records.ts';
-import { collectionPosting, type DocumentEntry, isManual } from './collections.ts';
+import { type Collection, collectionPosting, type DocumentEntry, isManual } from './collections.ts';
 
 /** Entries and the documents that post them. */
 
-/** The entry that the document behind `entry` would post now. Undefined for manual entries and deleted documents. */
-function documentEntryOf({ id, src }: Readonly<JournalEntry>, books: Books): DocumentEntry | undefined {
+/** The record that has posted an entry, with its collection. Undefined for manual entries and deleted documents. */
+function documentOf({ src }: Readonly<JournalEntry>, books: Books): { collection: Collection; record: AnyRecord } | undefined {
   const collection = src && collectionPosting(src.t);
   const record = collection && books.find(collection.name as ListName, src.id ?? '');
-  const entries = collection?.entryLines as ((record: AnyRecord, books: Books) => DocumentEntry[]) | undefined;
-  return record && entries?.(record as AnyRecord, books).find((entry) => entry.je === id);
+  return record && { collection, record: record as AnyRecord };
+}
+
+/** The entry that the document behind `entry` would post now. */
+function documentEntryOf(entry: Readonly<JournalEntry>, books: Books): DocumentEntry | undefined {
+  const document = documentOf(entry, books);
+  return document?.collection.entryLines?.(document.record as never, books).find(({ je }) => je === entry.id);
 }
 
 const mirrored = ({ dr = 0, cr = 0 }: LineInput): { dr: number; cr: number } => ({ dr: cr, cr: dr });
 
-/**
- * The lines of a reversal: the entry with debits and credits swapped. Assets that have moved to their own
- * accounts since the entry was posted are reversed there.
- */
+const reversed = (lines: readonly LineInput[]): JournalLine[] =>
+  lines.map((line) => ({ proj: '', cc: '', ct: '', note: '', ...line, ...mirrored(line) }));
+
+/** The lines of a reversal: the entry with debits and credits swapped, on the accounts to which its assets or goods have moved. */
 export function reversalLines(entry: Readonly<JournalEntry>, books: Books): JournalLine[] {
-  const isConverted = ({ acc }: LineInput): boolean => !!books.find('accounts', acc)?.converted;
-  const mirror = entry.lines.map((line) => ({ ...line, ...mirrored(line) }));
-  const now = entry.lines.some(isConverted) && entry.src?.t !== 'faconv' ? documentEntryOf(entry, books)?.lines : undefined;
-  if (!now) return mirror;
+  const { from, to } = movedAssets(entry, books) ?? movedGoods(entry, books) ?? { from: [], to: [] };
+  return [...reversed(entry.lines.filter((line) => !from.includes(line))), ...reversed(to)];
+}
+
+/** Lines of an entry whose amounts are on other accounts now, and the lines that replace them. */
+interface Moved {
+  from: readonly LineInput[];
+  to: readonly LineInput[];
+}
+
+/** Assets that have moved from the shared accounts of their category to their own. */
+function movedAssets(entry: Readonly<JournalEntry>, books: Books): Moved | undefined {
+  const from = entry.lines.filter(({ acc }) => books.find('accounts', acc)?.converted);
+  if (!from.length || entry.src?.t === 'faconv') return undefined;
   const posted = new Set(entry.lines.map((line) => line.acc));
-  const moved = now.filter((line) => books.find('accounts', line.acc)?.fa && !posted.has(line.acc) && (line.dr || line.cr));
-  if (!moved.length) return mirror;
-  return [
-    ...mirror.filter((line) => !isConverted(line)),
-    ...moved.map((line) => ({ proj: '', cc: '', ct: '', note: '', ...line, ...mirrored(line) })),
-  ];
+  const now = documentEntryOf(entry, books)?.lines ?? [];
+  const to = now.filter((line) => books.find('accounts', line.acc)?.fa && !posted.has(line.acc) && (line.dr || line.cr));
+  return to.length ? { from, to } : undefined;
+}
+
+/** Goods whose items have moved to a category with another inventory account. Cost of sales stays where it was posted. */
+function movedGoods(entry: Readonly<JournalEntry>, books: Books): Moved | undefined {
+  const document = documentOf(entry, books);
+  const accounts = document?.collection.inventory?.(document.record as never, books);
+  if (!accounts) return undefined;
+  const now = documentEntryOf(entry, books)?.lines ?? [];
+  const to = now.filter(({ acc }) => accounts.includes(acc));
+  const others = new Set(now.filter((line) => !to.includes(line)).map(({ acc }) => acc));
+  const from = entry.lines.filter(({ acc }) => books.find('accounts', acc)?.type === 'asset' && !others.has(acc));
+  const net = (lines: readonly LineInput[]): number => sum(lines, ({ dr = 0, cr = 0 }) => dr - cr);
+  return !sameLines(from, to) && Math.abs(net(from) - net(to)) <= halfUnit() ? { from, to } : undefined;
 }
 
 /** Whether two lists have the same amounts by account, side and party. */
@@ -71,19 +96,32 @@ function takenBack(
   return reversal.date === date ? 'document' : 'manual';
 }
 
+/** Lists that decide on the accounts of goods. */
+const CATEGORIES: readonly ListName[] = ['items', 'itemCats'];
+
 /**
  * Classifies an entry that was added between two states of the books. `document`: it matches what its document
  * posts, or reverses such an entry. `manual`: a manual entry or its reversal. `unknown`: it matches no rule.
  */
-export const originOf = (entry: Readonly<JournalEntry>, before: Books, after: Books): 'document' | 'manual' | 'unknown' =>
+export function originOf(entry: Readonly<JournalEntry>, before: Books, after: Books): 'document' | 'manual' | 'unknown' {
+  // One upload can post an item's last goods and then move it to another category.
+  const origins = [[], CATEGORIES].map((earlier) => originIn(entry, after, mixed(before, after, earlier)));
+  return origins.find((origin) => origin !== 'unknown') ?? 'unknown';
+}
+
+/** The later books, with deleted records: cancelling a bill deletes its assets, which its reversal still refers to. */
+const mixed = (before: Books, after: Books, earlier: readonly ListName[]): Books => ({
+  settings: after.settings,
+  find(list, key) {
+    const [first, second] = earlier.includes(list) ? [before, after] : [after, before];
+    return first.find(list, key) ?? second.find(list, key);
+  },
+  role: (name) => after.role(name),
+  sum: (name, key) => after.sum(name, key),
+});
+
+const originIn = (entry: Readonly<JournalEntry>, after: Books, books: Books): 'document' | 'manual' | 'unknown' =>
   withSettings(after.settings, () => {
-    // Cancelling a bill deletes its assets and their accounts, which its reversal still refers to.
-    const books: Books = {
-      settings: after.settings,
-      find: (list, key) => after.find(list, key) ?? before.find(list, key),
-      role: (name) => after.role(name),
-      sum: (name, key) => after.sum(name, key),
-    };
     const { date, lines, reversalOf } = entry;
     if (reversalOf) {
       const reversed = books.find('entries', reversalOf);

@@ -1,8 +1,10 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
-import { invGL } from '../balances/balances.ts';
-import { entry, role } from '../lookups.ts';
-import { ledgerOf, openCompany, refusal } from '../testing/testing.ts';
+import { bal, invGL } from '../balances/balances.ts';
+import { entry, item, role } from '../lookups.ts';
+import type { Item, StockDoc } from '../records.ts';
+import { reconcile } from '../testing/reconcile.ts';
+import { ledgerOf, openCompany, refusal, TODAY } from '../testing/testing.ts';
 import {
   avgCost,
   cancelStockDoc,
@@ -165,11 +167,41 @@ describe('cancelling', () => {
   });
 });
 
-test('stock stays on its inventory account, and an approval is asked for the value that is posted', () => {
+/** Adds the category SP, whose goods are on the account "Spare parts", and OIL with the usual accounts. */
+function addCategories(): void {
   const account = { parent: '11', type: 'asset', ar: '', postable: true, active: true, role: null } as const;
   S.accounts.push({ ...account, code: '1109', en: 'Spare parts' });
   const [general] = S.itemCats;
   if (general) S.itemCats.push({ ...general, id: 'SP', code: 'SP', invAcc: '1109' }, { ...general, id: 'OIL', code: 'OIL' });
+}
+
+test('after an item has moved to a category with another account, what is cancelled comes back there', () => {
+  addCategories();
+  const receipt = doc('grn', [
+    ['PIPE', 10, 5],
+    ['BOLT', 10, 1],
+  ]);
+  const issue = doc('dn', [
+    ['PIPE', 10],
+    ['BOLT', 3],
+  ]);
+  Object.assign(item('PIPE') as Item, { cat: 'SP' });
+  const reversalOf = ({ id, je }: StockDoc) => {
+    cancelStockDoc(id);
+    return ledgerOf(entry(je)?.reversedBy);
+  };
+  expect(reversalOf(issue)).toEqual(['Cr Cost of goods sold 53.00', 'Dr Spare parts 50.00', 'Dr Inventory 3.00']);
+  expect([bal('1108'), bal('1109'), reconcile(TODAY)]).toEqual([10, 50, {}]);
+  expect(reversalOf(receipt)).toEqual([
+    'Dr Goods received not invoiced 60.00 · sup',
+    'Cr Spare parts 50.00',
+    'Cr Inventory 10.00',
+  ]);
+  expect([bal('1108'), bal('1109'), reconcile(TODAY)]).toEqual([0, 0, {}]);
+});
+
+test('stock stays on its inventory account, and an approval is asked for the value that is posted', () => {
+  addCategories();
   const change = (category: string) => refusal(() => checkItemCategory('PIPE', category));
   expect(change('SP')).toBe('not refused');
   doc('grn', [['PIPE', 10, 5]]);

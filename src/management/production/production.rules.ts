@@ -112,6 +112,7 @@ COLLECTIONS.push(
     posts: ['mfg'],
     entries: ['cj', 'rj'],
     entryLines: orderEntries,
+    inventory: ({ item }: ProductionOrder, books) => [itemAccs(item, books).inv],
   },
 );
 NAMED['items']?.push(['boms', 'item'], ['boms', 'lines.item'], ['prodOrders', 'item']);

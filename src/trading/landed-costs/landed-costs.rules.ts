@@ -83,6 +83,7 @@ COLLECTIONS.push({
   lasting: { fields: ['grns', 'costs'], lines: ['stock', 'sold'] },
   posts: ['landed'],
   entryLines: (record: LandedCost, books) => [{ je: record.je, date: record.date, lines: landedLines(record, books) }],
+  inventory: ({ lines }: LandedCost, books) => lines.map(({ item }) => itemAccs(item, books).inv),
   mustPost: () => true,
 });
 NAMED['items']?.push(['landed', 'lines.item']);
