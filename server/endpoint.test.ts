@@ -1,6 +1,7 @@
 import { mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { gzipSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { createApp } from './app.ts';
 import { settingsFrom } from './settings.ts';
@@ -18,6 +19,17 @@ test.each([
   const somebody = await server.as(role);
   const [status] = await told(somebody.ask('PUT', `/api/companies/${COMPANY}`, new Uint8Array(size)));
   expect(status).toBe(413);
+});
+
+test('a compressed upload may hold five times the limit, and no more', async () => {
+  const [sales, auditor] = [await server.as('sales'), await server.as('auditor')];
+  const send = (somebody: typeof sales, body: string) =>
+    told(somebody.ask('PUT', `/api/companies/${COMPANY}`, gzipSync(body), { 'Content-Encoding': 'gzip' }));
+  const { data, version } = await sales.call('GET /api/companies/:id', undefined, COMPANY);
+  const patch = { ops: [], keys: [], audit: [], seq: data?.seq };
+  const upload = JSON.stringify({ version, books: data?.created, patch, expectHash: 'x'.repeat(900) });
+  expect(await send(sales, `${' '.repeat(11 * MB)}${upload}`)).toEqual([200]);
+  expect(await send(auditor, ' '.repeat(6 * MB))).toEqual([413, 'The data sent is too large. The limit is 5 MB']);
 });
 
 test('a thread stores a large company, from then on everybody works with it', async () => {

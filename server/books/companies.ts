@@ -78,6 +78,17 @@ function firstAsked(books: StoredBooks, sent: CompanyUpload): unknown {
 /** The document as part of a reply. */
 const dataOf = (copy: Copy): CompanyData => new JsonText(textsOf(copy)) as unknown as CompanyData;
 
+/** Remembers a stored upload: a page that got no answer sends it again. */
+async function noteUpload(
+  tx: Queries,
+  id: string,
+  { upload }: CompanyUpload,
+  version: number,
+  renum: readonly Renumbering[] = [],
+): Promise<void> {
+  if (upload) await tx.run`INSERT INTO upload (company, id, version, renum) VALUES (${id}, ${upload}, ${version}, ${cjs(renum)})`;
+}
+
 export function createCompanies(db: Database) {
   checkLists();
   const copies = createCopies();
@@ -158,11 +169,7 @@ export function createCompanies(db: Database) {
     await books.ask(() => checks({ id, changes: changes.records, writer, ...beforeAndAfter(books, changes) }));
 
     const version = row.version + 1;
-    await Promise.all([
-      sent.upload &&
-        tx.run`INSERT INTO upload (company, id, version, renum) VALUES (${id}, ${sent.upload}, ${version}, ${cjs(renum)})`,
-      store(tx, row, books, judged, writer),
-    ]);
+    await Promise.all([noteUpload(tx, id, sent, version, renum), store(tx, row, books, judged, writer)]);
     const isSame =
       row.version === sent.version &&
       changes === merged.changes &&
@@ -183,6 +190,7 @@ export function createCompanies(db: Database) {
     guardDocument(await membersOf(tx, row.id, 'bk'), sent.data, writer);
     const data = permittedBooks(await membersOf(tx, row.id, 'settings'), sent.data, rightsOf(writer));
     const version = await replace(tx, row.id, data, writer);
+    await noteUpload(tx, row.id, sent, version);
     return data === sent.data ? { version } : present(tx, row.id);
   }
 

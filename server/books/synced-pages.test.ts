@@ -1,6 +1,6 @@
 import { setImmediate } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { setClock } from '../../src/kernel/clock.ts';
+import { nowISO, setClock } from '../../src/kernel/clock.ts';
 import { seeded, setRandom, uid } from '../../src/kernel/random.ts';
 import { listOf, S, type User } from '../../src/kernel/state.ts';
 import { TErr } from '../../src/kernel/texts.ts';
@@ -118,8 +118,8 @@ function tradeInBulk(): void {
     const line = { item: 'PIPE', qty: 1000 };
     postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', memo, lines: [{ ...line, cost: 3 }] });
     postStockDoc({ kind: 'dn', date, wh: 'WH-01', ct: n % 2 ? ct : 'cust', memo, lines: [line] });
-    const sale = issueSale(saveSale({ ct, date, lines: [{ desc: memo, qty: 1, price: 100, tax: 'S', acc: '4101' }] }).id);
-    postVoucher({ kind: 'rcpt', ct, date, method: '1102', amount: 115, memo, alloc: [{ doc: sale.id, amt: 115 }] });
+    const sale = issueSale(saveSale({ ct, date, lines: [{ desc: memo, qty: 1, price: 100, tax: 'Z', acc: '4101' }] }).id);
+    postVoucher({ kind: 'rcpt', ct, date, method: '1102', amount: 100, memo, alloc: [{ doc: sale.id, amt: 100 }] });
   }
 }
 
@@ -167,4 +167,15 @@ test('changes that can’t be compared are not reported as saved, and arrive onc
   expect(await page.exchange()).toBe(true);
   const { books } = await new SyncedPage(page.somebody, page.user).load();
   expect(books.contacts.at(-1)).toMatchObject({ code: 'C-4' });
+});
+
+test('a restored backup whose answer was lost is in the books once, and not reported as lost', async () => {
+  const page = await new SyncedPage(await server.as('admin'), { id: 'admin', username: 'admin' } as User).load();
+  page.work(() => Object.assign(S, { created: nowISO(), contacts: [customer('C-9')] }));
+  page.loses = () => 'answer';
+  expect(await page.exchange()).toBe(false);
+  page.loses = () => undefined;
+  expect(await page.exchange()).toBe(true);
+  expect(page.lost).toEqual([]);
+  expect(page.books.contacts).toHaveLength(1);
 });

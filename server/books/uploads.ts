@@ -26,6 +26,9 @@ import {
 /** The largest bodies in bytes. Whole documents contain logos and pictures. */
 const LARGEST = { document: 100e6, patch: 10e6, fromReader: 1e6 };
 
+/** A restored backup of a large company takes a minute, on a slow server several. */
+const LONGEST_MS = 10 * 60_000;
+
 const versionForm = z.int32().min(0);
 
 const patchForm = z.object({
@@ -135,7 +138,14 @@ export function install(endpoint: Endpoint, server: Server): void {
   }
 
   // Each record that is sent takes a right of its own.
-  const upload = { for: SIGNED_IN, right: null, most: largestUpload, compressed: true, body: uploadForm } as const;
+  const upload = {
+    for: SIGNED_IN,
+    right: null,
+    most: largestUpload,
+    compressed: true,
+    longest: LONGEST_MS,
+    body: uploadForm,
+  } as const;
   endpoint('PUT /api/companies/:id', upload, ({ account, body: sent, id }) => {
     const writerOf = async (tx: Queries): Promise<Writer> => {
       const company = await findCompany(tx, account, id);
