@@ -284,7 +284,7 @@ describe('two people at once', () => {
   test('cannot pay out the same settlement', () => {
     open('SA', 9000);
     settle();
-    expect(refusedAfter(payAll, payAll)).toEqual(['due']);
+    expect(refusedAfter(payAll, payAll)).toEqual(['employee account']);
   });
 
   test.each<[what: string, first: () => unknown, second: () => unknown, rule: string]>([

@@ -52,6 +52,7 @@ addBookRule('advance', {
 
 /** Payrolls and settlements take no more than the employee's advance account holds: part of it may be repaid in cash. */
 addBookRule('advance account', {
+  changesOnly: true,
   touches: {
     payrolls: ({ status, lines }) => (status === 'posted' ? lines.flatMap(({ emp, ded }) => (ded ? [emp] : [])) : []),
     settlements: ({ status, emp, loanAmt }) => (status === 'posted' && loanAmt ? [emp] : []),

@@ -14,9 +14,11 @@ import { payrollOwed } from '../../ledger/payroll/payroll-run.ts';
 import type { Employee } from '../../ledger/records.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
 import { openCompany } from '../../ledger/testing/testing.ts';
+import { saveDay } from '../attendance/attendance.ts';
 import { cancelProvision, lastProvision, provisionAt, runProvision } from '../end-of-service/provision.ts';
 import { cancelSettlement, postSettlement, saveSettlement } from '../end-of-service/settlements.ts';
 import * as HC from '../hc.rules.ts';
+import { cancelLeave, recordLeave } from '../leave/leaves.ts';
 import { install as installAdvances, newLoan, payOutLoan } from './advances.ts';
 import { install as installPayroll, recalcPayroll } from './payroll-link.ts';
 
@@ -57,6 +59,9 @@ function anything(random: () => number): () => unknown {
       const [counterAcc = '', spentBy] = [person.accs?.cur, person.id];
       postVoucher({ kind: 'pay', date, method: '1102', amount: 1 + upTo(20000), counterAcc, spentBy });
     },
+    () => recordLeave({ emp: person.id, type: pick(['unpaid', 'sick']), from: date, to: addDays(date, upTo(40)), note: '' }),
+    () => cancelLeave(idOf(S.leaves.filter(({ status }) => status === 'approved'))),
+    () => saveDay(person.id, date, { st: pick(['A', '']), in: '', out: '', ot: 0, note: '' }),
     () => !person.settled && Object.assign(person, { end: pick([date, '']) }),
     () => {
       const run = pick(S.payrolls.filter(isPosted));
@@ -73,6 +78,15 @@ const compared = (left = HC.loansLeft(S)): [records: number, account: number][] 
     sum(S.eosRuns.filter(isPosted), ({ amount }) => amount) - sum(S.settlements.filter(isPosted), ({ covered }) => covered),
     provisionAt(),
   ],
+  ...S.employees.map(({ id, accs }): [number, number] => [
+    sum(S.settlements, ({ emp, status, net }) => (emp === id && status === 'posted' ? net : 0)) +
+      sum(
+        S.payrolls.filter(isPosted).flatMap(({ lines }) => lines),
+        ({ emp, net }) => (emp === id ? Math.min(0, net) : 0),
+      ) -
+      sum(S.vouchers.filter(isPosted), ({ spentBy, amount }) => (spentBy === id ? amount : 0)),
+    bal(accs?.cur ?? ''),
+  ]),
   ...S.employees.map(({ id, accs }): [number, number] => [
     sum(
       S.loans.filter(({ emp, disb }) => emp === id && disb),

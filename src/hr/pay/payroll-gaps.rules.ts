@@ -2,7 +2,7 @@ import { monthEnd } from '../../ledger/dates.ts';
 import { r2 } from '../../ledger/money.ts';
 import { empActiveIn } from '../../ledger/payroll/payroll.ts';
 import type { CompanyData, Employee, PayLine, PayrollRun } from '../../ledger/records.ts';
-import type { FinalSettlement, Loan, PayItem } from '../records.rules.ts';
+import type { FinalSettlement, Leave, Loan, PayItem } from '../records.rules.ts';
 import { leavesWithoutPay, loansDue, loansLeft, payAdj } from './pay.rules.ts';
 import { daysForPayroll, daysPaid } from './salary-days.rules.ts';
 
@@ -67,6 +67,10 @@ function hasChanged(d: CompanyData, line: PayLine, employee: Employee, period: s
   const month = payAdj(d, employee, period, { att: true, leave: true, var: true, today });
   return MONTH.some((part) => r2(month[part] - (line[part] ?? 0)) !== 0);
 }
+
+/** A leave that the run deducts, though it was cancelled since. */
+export const cancelledLeave = (d: CompanyData, { leaves = [] }: Run): Leave | undefined =>
+  d.leaves.find(({ id, status }) => status === 'cancelled' && leaves.includes(id));
 
 export function payrollGaps(d: CompanyData, run: Run, today: string): PayrollGaps {
   const { period, lines } = run;

@@ -74,6 +74,11 @@ test('a leave that a payroll deducts stands, also when two people are at it', ()
   expect(GATE.msg).toMatch('already posted without deducting them');
   cancelLeave(later.id);
   expect(refusal(() => cancelLeave(deducted.id))).toMatch('Cancel the payroll first');
+
+  const august = unpaid('2026-08-03', '2026-08-04');
+  const next = preparePayroll('2026-08');
+  cancelLeave(august.id);
+  expect(refusal(() => postPayroll(next.id))).toMatch(`Leave ${august.no} was cancelled since this payroll was prepared`);
 });
 
 test('an item that a posted payroll left out is shown as such, and posting says so', () => {

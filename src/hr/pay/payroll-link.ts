@@ -8,7 +8,7 @@ import { allocLoans, loansDue, payAdj, payLines, postPayroll, preparePayroll } f
 import { isOpenDraft, setDeduction } from '../../ledger/payroll/payroll-run.ts';
 import type { PayrollRun } from '../../ledger/records.ts';
 import * as HC from '../hc.rules.ts';
-import { overdeducted, paidTwice, takenIn } from './payroll-gaps.rules.ts';
+import { cancelledLeave, overdeducted, paidTwice, takenIn } from './payroll-gaps.rules.ts';
 import { gapsText } from './payroll-gaps.ts';
 
 /** Payroll follows attendance, leave, pay items and advances. */
@@ -44,6 +44,12 @@ export function install(): void {
       fail(
         `المخالصة ${settlement.no} دفعت أيام راتب يدفعها هذا المسير. أعد احتساب المسير`,
         `Settlement ${settlement.no} has paid salary days that this payroll pays again. Recalculate the payroll`,
+      );
+    const leave = run?.status === 'draft' && cancelledLeave(S, run);
+    if (leave)
+      fail(
+        `أُلغيت الإجازة ${leave.no} منذ إعداد المسير وهو يخصم أيامها. أعد احتساب المسير`,
+        `Leave ${leave.no} was cancelled since this payroll was prepared, which deducts its days. Recalculate the payroll`,
       );
     const gaps = gapsText(run);
     const posted = earlier(id);

@@ -9,6 +9,11 @@ export interface BookRule {
   touches: ByList<string>;
   /** The fault of a key, if there is one. */
   check(key: string, books: Books): Wrong | undefined;
+  /**
+   * For limits that later events may exceed: an employee was paid, and then the settlement is cancelled. Changes are
+   * checked, but not whole documents.
+   */
+  changesOnly?: true;
 }
 
 export interface Wrong {

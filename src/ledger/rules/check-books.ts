@@ -20,7 +20,8 @@ export const checkBooks = (d: CompanyData): Fault[] =>
   withSettings(d.settings, () => {
     const books = booksOf(d);
     const faults = repeatedRecords(d);
-    for (const [code, { touches, check }] of BOOK_RULES) {
+    for (const [code, { touches, check, changesOnly }] of BOOK_RULES) {
+      if (changesOnly) continue;
       const keys = new Set<string>();
       readAll(touches, d, (key) => keys.add(key));
       for (const ref of keys) {

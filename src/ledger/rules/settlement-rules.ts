@@ -1,4 +1,4 @@
-import { addSum, joined, parted } from '../books.ts';
+import { addSum, type Books, joined, parted } from '../books.ts';
 import { fmt, halfUnit, r2, sum } from '../money.ts';
 import { DUES, type Due, duesOf } from '../posting/dues.ts';
 import { docTotals } from '../posting/lines.ts';
@@ -74,23 +74,45 @@ addBookRule('fee', {
   },
 });
 
-/** Salaries, social insurance, VAT and expenses of employees are paid up to what is owed. */
+/** By how much a due is overpaid. */
+function overpaid(key: string, books: Books): number {
+  const [due, id] = parted(key) as [Due, string];
+  const account = DUES[due].account(id, books);
+  const by = r2(books.sum('paid', joined(due, id, account)) - DUES[due].owed(id, books));
+  return by > halfUnit() ? by : 0;
+}
+
+/** Salaries, social insurance and VAT are paid up to what is owed. */
 addBookRule('due', {
   touches: {
-    vouchers: (voucher) => duesOf(voucher).map(([due, id]) => joined(due, id)),
+    vouchers: ({ spentBy: _, ...voucher }) => duesOf(voucher).map(([due, id]) => joined(due, id)),
     payrolls: ({ id }) => [joined('payroll', id), joined('gosiFor', id)],
     vatReturns: ({ id }) => [joined('vatFor', id)],
   },
   check(key, books) {
-    const [due, id] = parted(key) as [Due, string];
-    const account = DUES[due].account(id, books);
-    const by = r2(books.sum('paid', joined(due, id, account)) - DUES[due].owed(id, books));
-    if (by <= halfUnit()) return undefined;
-    const no = (books.find('payrolls', id) ?? books.find('vatReturns', id))?.no;
-    const { ar = '', en = ar } = books.find('employees', id) ?? {};
+    const by = overpaid(key, books);
+    if (!by) return undefined;
+    const id = parted(key)[1] ?? '';
+    const no = (books.find('payrolls', id) ?? books.find('vatReturns', id))?.no ?? '';
     return {
-      ar: `المدفوع عن ${no ?? ar} يتجاوز المستحق بمقدار ${fmt(by)}`,
-      en: `Payments for ${no ?? en} exceed what is owed by ${fmt(by)}`,
+      ar: `المدفوع عن ${no} يتجاوز المستحق بمقدار ${fmt(by)}`,
+      en: `Payments for ${no} exceed what is owed by ${fmt(by)}`,
+      by,
+    };
+  },
+});
+
+/** Employees are paid up to the balance of their current account. */
+addBookRule('employee account', {
+  changesOnly: true,
+  touches: { vouchers: ({ spentBy }) => (spentBy ? [spentBy] : []) },
+  check(id, books) {
+    const by = overpaid(joined('spentBy', id), books);
+    if (!by) return undefined;
+    const { ar = '', en } = books.find('employees', id) ?? {};
+    return {
+      ar: `المدفوع إلى ${ar} يتجاوز المستحق بمقدار ${fmt(by)}`,
+      en: `Payments to ${en || ar} exceed what is owed by ${fmt(by)}`,
       by,
     };
   },
