@@ -10,10 +10,11 @@ import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documen
 import type { VoucherInput } from '../../src/ledger/documents/vouchers.ts';
 import { preparePayroll } from '../../src/ledger/payroll/payroll.ts';
 import { saveJournalDraft } from '../../src/ledger/posting/posting.ts';
-import type { Employee, JournalLine, StockKind } from '../../src/ledger/records.ts';
+import type { Bill, Employee, JournalLine, Sale, StockKind } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
-import { approveRequest, gate, userName } from '../../src/tenancy/approvals.ts';
+import { docPeople } from '../../src/output/forms/form.ts';
+import { approveRequest, gate } from '../../src/tenancy/approvals.ts';
 import { type ApprovalRequest, RTYPES, serviceNames } from '../../src/tenancy/requests.rules.ts';
 import type { ApprovalType } from '../../src/tenancy/roles.rules.ts';
 import { Page } from '../testing/page.ts';
@@ -134,12 +135,12 @@ test("the operator's people ask and decide in their own name, also where there i
   await does('admin', () => approveRequest(id));
   const theirs = await does('admin', () => file('bill'));
   await does('operator', () => approveRequest(theirs.id), inTheirBooks);
+  // What is printed on the documents.
   await does('auditor', () => {
-    const [sale, bill] = [S.sales.at(-1), S.bills.at(-1)];
-    expect([userName(S.requests.find((request) => request.id === id)?.by), userName(bill?.approvedBy)]).toEqual([
-      names.en,
-      names.en,
+    const administrator = S.users.find(({ role }) => role === 'admin')?.en;
+    expect([S.sales, S.bills].map((list) => docPeople(list.at(-1) as Sale | Bill))).toEqual([
+      { prepared: names.en, approved: administrator },
+      { prepared: administrator, approved: names.en },
     ]);
-    expect(userName(sale?.approvedBy)).toBe(S.users.find(({ role }) => role === 'admin')?.en);
   });
 });

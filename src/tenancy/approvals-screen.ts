@@ -21,7 +21,7 @@ import {
   maySeeSalaries,
   myQueue,
   ownId,
-  type PostedEntry,
+  type Posting,
   postedBy,
   refDoc,
   rejectRequest,
@@ -158,21 +158,18 @@ function openButton(request: ApprovalRequest): Html | false {
   );
 }
 
-/** What is paid by a receipt or payment, document by document. */
-function settledDocuments({ payload }: ApprovalRequest): Html | false {
-  const { alloc = [] } = (payload ?? {}) as Partial<VoucherInput>;
-  const parts = alloc.map(({ doc, amt }) => html`<span class="num">${(sale(doc) ?? bill(doc))?.no}</span> ${M(amt)}`);
-  return parts.length > 0 && fact(L('يسدد', 'Settles'), html.join(parts, L('، ', ', ')));
+function postingOf({ date, lines, reversedOn, alloc = [] }: Posting, title: string): Html {
+  const settled = alloc.map(({ doc, amt }) => html`<span class="num">${(sale(doc) ?? bill(doc))?.no}</span> ${M(amt)}`);
+  return html`
+    <p><b>${title}</b> · ${D(date)}</p>
+    ${entryLines(lines)}
+    ${settled.length > 0 && html`<p>${L('يسدد: ', 'Settles: ')}${html.join(settled, L('، ', ', '))}</p>`}
+    ${reversedOn && html`<p class="note">${L('يُعكس هذا القيد بتاريخ', 'This entry is reversed on')} ${D(reversedOn)}</p>`}
+  `;
 }
 
-const entryOf = ({ date, lines, reversedOn }: PostedEntry, title: string): Html => html`
-  <p><b>${title}</b> · ${D(date)}</p>
-  ${entryLines(lines)}
-  ${reversedOn && html`<p class="note">${L('يُعكس هذا القيد بتاريخ', 'This entry is reversed on')} ${D(reversedOn)}</p>`}
-`;
-
-/** The entry that a request posts, for those who decide it or may see such documents. */
-function entryPart(request: ApprovalRequest): Html | false {
+/** What a request posts, for those who decide it or may see such documents. */
+function postingPart(request: ApprovalRequest): Html | false {
   const { type, status } = request;
   const isSeen = type === 'payroll' ? maySeeSalaries(request) : canApprove(request) || can(`${RTYPES[type].module}.view`);
   if (!isSeen || !['pending', 'approved'].includes(status)) return false;
@@ -180,7 +177,7 @@ function entryPart(request: ApprovalRequest): Html | false {
     status === 'pending' ? L('القيد الذي سيُرحّل', 'The entry that will be posted') : L('القيد المرحّل', 'The posted entry');
   try {
     const posted = postedBy(request);
-    return !!posted && entryOf(posted, title);
+    return !!posted && postingOf(posted, title);
   } catch (error) {
     if (!(error instanceof TErr)) throw error;
     return html`<p class="warn">${L('لا يمكن ترحيله الآن: ', 'It cannot be posted now: ')}${errMsg(error)}</p>`;
@@ -215,14 +212,13 @@ function requestView(id: string): void {
             ? L('تجاوز حد قاعدة الاعتماد', 'Approval rule threshold')
             : L('لا يملك المُنشئ صلاحية الترحيل', 'Requester cannot post'),
         )}
-        ${settledDocuments(asked)}
       </dl>
       <div class="row">
         <b>${asked.desc}</b>
         ${openButton(asked)}
       </div>
       ${summary && html`<p>${summary}</p>`}
-      ${entryPart(asked)}
+      ${postingPart(asked)}
       ${decides && fld(L('ملاحظة (مطلوبة عند الرفض)', 'Note (required to reject)'), area('ap_note'))}
       ${
         pending &&

@@ -14,7 +14,7 @@ import { r2 } from '../ledger/money.ts';
 import { nextNo } from '../ledger/numbers.ts';
 import { postPayroll } from '../ledger/payroll/payroll.ts';
 import { postDraft } from '../ledger/posting/posting.ts';
-import type { Approvable, JournalEntry, JournalLine } from '../ledger/records.ts';
+import type { Approvable, JournalLine, VoucherAlloc } from '../ledger/records.ts';
 import { expectedLines, postStockDoc, type StockInput } from '../ledger/stock/stock.ts';
 import { type GatedList, type GatedRecords, type Movement, movementOf, ruleFor } from './needed-approval.rules.ts';
 import { type ApprovalRequest, hasDrafts, mayDecide, mayWithdraw, RTYPES } from './requests.rules.ts';
@@ -112,8 +112,9 @@ export const canWithdraw = (request: ApprovalRequest): boolean =>
   !!CURU && request.status === 'pending' && mayWithdraw(request, { id: ownId(), role: roleOf() });
 
 /** Whether anybody but its author could decide the request. */
-export const hasDecider = (request: ApprovalRequest): boolean =>
-  S.users.some((user) => user.active !== false && user.id !== request.by && mayUserDecide(request, user));
+export const hasDecider = operation('hasDecider', (request: ApprovalRequest): boolean =>
+  S.users.some((user) => user.active !== false && user.id !== request.by && mayUserDecide(request, user)),
+);
 
 /** Whether salaries may be shown: with the right to view them, or to decide the request. */
 export const maySeeSalaries = (request: ApprovalRequest | undefined): boolean =>
@@ -140,21 +141,24 @@ function execRequest(request: ApprovalRequest): { id: string } {
   }
 }
 
-/** The entry of a posted record. Manual entries are records of their own. */
-const entryOf = (record: { id: string; je?: string } | undefined): JournalEntry | undefined => entry(record?.je ?? record?.id);
-
-export interface PostedEntry {
+/** What a request posts. */
+export interface Posting {
   date: string;
   lines: readonly JournalLine[];
-  /** The date of its reversal: an accrual is posted together with it. */
+  /** The date of the entry's reversal: an accrual is posted together with it. */
   reversedOn?: string;
+  /** What a receipt or payment settles. */
+  alloc?: VoucherAlloc[];
 }
 
-/** The entry that a request has posted or would post now, if any. Raises the reason when it can't be posted. */
-export function postedBy(request: ApprovalRequest): PostedEntry | undefined {
-  const read = (record: Parameters<typeof entryOf>[0]): PostedEntry | undefined => {
-    const posted = entryOf(record);
-    return posted && { date: posted.date, lines: structuredClone(posted.lines), reversedOn: entry(posted.reversedBy)?.date };
+/** What a request has posted or would post now; nothing without an entry. Raises the reason when it can't be posted. */
+export function postedBy(request: ApprovalRequest): Posting | undefined {
+  const read = (record: { id: string; je?: string; alloc?: VoucherAlloc[] } | undefined): Posting | undefined => {
+    // Manual entries are records of their own.
+    const posted = entry(record?.je ?? record?.id);
+    if (!posted) return undefined;
+    const { date, lines, reversedBy } = posted;
+    return structuredClone({ date, lines, reversedOn: entry(reversedBy)?.date, alloc: record?.alloc });
   };
   if (request.status === 'approved') return read(openBooks.find(RTYPES[request.type].list, request.result ?? ''));
   const { msg } = GATE;
@@ -229,9 +233,11 @@ export const withdrawRequest = operation(
 /** The requests that wait for the signed-in user. */
 export const myQueue = (): ApprovalRequest[] => S.requests.filter(canApprove);
 
-/** The name of a user, or of one of the operator's people who have filed or decided a request. */
-export const userName = (id = ''): string =>
-  nm(S.users.find((user) => user.id === id) ?? S.requests.find(({ people }) => people?.[id])?.people?.[id]) || '—';
+/** The name of a user, or of one of the operator's people who have filed or decided a request; empty for others. */
+export const nameOf = (id = ''): string =>
+  nm(S.users.find((user) => user.id === id) ?? S.requests.find(({ people }) => people?.[id])?.people?.[id]);
+
+export const userName = (id: string | undefined): string => nameOf(id) || '—';
 
 /** The approval state on a document: the open request, or the last rejection. */
 export function pendingBanner(draft: Approvable & { status: string }): Html | false {

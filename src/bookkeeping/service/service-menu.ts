@@ -3,7 +3,9 @@ import { later, onDemand } from '../../shell/on-demand.ts';
 import { ACT, NAV_COUNTS } from '../../shell/registries.ts';
 import { addRoute, ROUTES } from '../../shell/routes.ts';
 import { replaceBooks } from '../../shell/settings/backup.ts';
+import { hasDecider } from '../../tenancy/approvals.ts';
 import { canRoute, ROUTE_PERM } from '../../tenancy/rights.ts';
+import { isClient } from '../clients.rules.ts';
 import { bkPlanOf } from '../packages.ts';
 import { carriedOver } from '../records/records.rules.ts';
 import { bkSvc } from '../service-mode.ts';
@@ -25,6 +27,11 @@ export function install(): void {
     bkdocview: later(page, ({ viewDocument }, row) => viewDocument(row)),
     bkfilview: later(page, ({ viewFiling }, row) => viewFiling(row)),
     bkrepview: later(page, ({ viewReport }, row) => viewReport(row)),
+  });
+  // The accountant works as an administrator, but is no user of the client.
+  hasDecider.wrap('bookkeeping', (earlier) => (request) => {
+    const accountant = TREC && isClient(TREC) && TREC.bkAcct;
+    return earlier(request) || (!!accountant && accountant !== request.by);
   });
   // Nobody but the accountant changes the service's records, neither with a backup nor with new books.
   replaceBooks.wrap('bookkeeping', (earlier) => (books) => earlier(bkSvc() ? books : carriedOver(S, books)));

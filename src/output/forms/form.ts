@@ -7,7 +7,7 @@ import { natAddr } from '../../ledger/company.ts';
 import { MONTHS_AR, MONTHS_EN, todayISO } from '../../ledger/dates.ts';
 import type { Contact } from '../../ledger/records.ts';
 import { mark } from '../../shell/cells.ts';
-import { userName } from '../../tenancy/approvals.ts';
+import { nameOf } from '../../tenancy/approvals.ts';
 import { type BandMode, BRAND, BRAND_DEF, type Branding, bandHeight, carriesWhite, softOf } from '../branding.ts';
 import { nowStamp } from '../workbooks/workbook.ts';
 import { amountWords } from './amount-words.ts';
@@ -139,14 +139,13 @@ export function docPeople(
   doc: { id: string; no?: string; approvedBy?: string },
   no: string | undefined = doc.no,
 ): { prepared: string; approved: string } {
-  const user = (id: string | undefined): string => nm(S.users.find((member) => member.id === id));
   // Documents created by an approval are found by the `result` of their request.
   const request = S.requests.find((filed) => filed.status === 'approved' && (filed.ref === doc.id || filed.result === doc.id));
   const login = no && S.audit.findLast((record) => record.ref === no && ['issue', 'approve', 'post'].includes(record.act))?.user;
   const poster = !login || login === 'system' ? '' : nm(S.users.find((member) => member.username === login)) || login;
   return {
-    prepared: request ? user(request.by) : poster,
-    approved: doc.approvedBy ? userName(doc.approvedBy) : request ? user(request.decidedBy) : poster,
+    prepared: request ? nameOf(request.by) : poster,
+    approved: doc.approvedBy ? nameOf(doc.approvedBy) : request ? nameOf(request.decidedBy) : poster,
   };
 }
 
