@@ -3,7 +3,7 @@ import { optional } from '../kernel/operation.ts';
 import { slot } from '../kernel/slot.ts';
 import { DOC } from '../kernel/state.ts';
 import { L } from '../kernel/texts.ts';
-import type { Approvable } from '../ledger/records.ts';
+import type { Approvable, Bill, FixedAsset, JournalEntry, PayrollRun, Sale, StockDoc, Voucher } from '../ledger/records.ts';
 import type { Right } from '../ledger/rights.ts';
 import { pill } from '../shell/cells.ts';
 import { closeButton, closeModal } from '../shell/dialog.ts';
@@ -12,22 +12,32 @@ import { guard } from '../shell/guard.ts';
 import { type ActionRight, idOf } from '../shell/registries.ts';
 import { canApprove, type Filed, request } from '../tenancy/approvals.ts';
 
-/**
- * What modules add to the dialogs of documents. The kind is the one of the printed form: `sale`,
- * `bill`, `voucher`, `stock`, `je`, `payroll`, `asset`.
- */
+/** What modules add to the dialogs of documents. */
+
+/** The kinds of documents, named like their printed forms. Modules add theirs by declaration merging. */
+export interface DocumentKinds {
+  sale: Sale;
+  bill: Bill;
+  voucher: Voucher;
+  stock: StockDoc;
+  je: JournalEntry;
+  payroll: PayrollRun;
+  asset: FixedAsset;
+}
+type Kind = keyof DocumentKinds;
+type Viewed = { [K in Kind]: [kind: K, record: Readonly<DocumentKinds[K]>] }[Kind];
 
 /** Blocks on top of a document's view. */
-export const VIEW_PANELS = slot<[kind: string, record: unknown], Html>();
+export const VIEW_PANELS = slot<Viewed, Html>();
 
 /** Buttons at the start of the footer of a document's view. */
-export const VIEW_BUTTONS = slot<[kind: string, record: unknown], Html>();
+export const VIEW_BUTTONS = slot<Viewed, Html>();
 
 /** Buttons after a document's own, before the one that cancels it and "Print". */
-export const VIEW_MORE = slot<[kind: string, record: unknown], Html>();
+export const VIEW_MORE = slot<Viewed, Html>();
 
-/** Fields at the end of the first form grid of a document's editor. */
-export const EDITOR_FIELDS = slot<[kind: string, record: unknown], Html>();
+/** Fields at the end of the first form grid of a document's editor. The record is what the editor holds. */
+export const EDITOR_FIELDS = slot<[kind: Kind, record: unknown], Html>();
 
 /**
  * Called with every record that an editor has saved: files, orders and counts link to it. A document
@@ -86,13 +96,22 @@ export const viewTitle = (name: string, no: string, state: string): Html =>
  * The footer of a document's view: what modules put first, the document's own buttons, those of modules,
  * the one that cancels it, printing, the journal entry, "Close".
  */
-export const viewFoot = (kind: string, record: { id: string }, own: Piece, entryButton: Piece, cancel: Piece = ''): Html => html`
-  ${VIEW_BUTTONS(kind, record)}
-  ${own}
-  ${VIEW_MORE(kind, record)}
-  ${cancel}
-  ${printBtns(kind, record.id) ?? NONE}
-  ${entryButton}
-  <span class="sp"></span>
-  ${closeButton(L('إغلاق', 'Close'))}
-`;
+export function viewFoot<K extends Kind>(
+  kind: K,
+  record: Readonly<DocumentKinds[K]>,
+  own: Piece,
+  entryButton: Piece,
+  cancel: Piece = '',
+): Html {
+  const viewed = [kind, record] as unknown as Viewed;
+  return html`
+    ${VIEW_BUTTONS(...viewed)}
+    ${own}
+    ${VIEW_MORE(...viewed)}
+    ${cancel}
+    ${printBtns(kind, record.id) ?? NONE}
+    ${entryButton}
+    <span class="sp"></span>
+    ${closeButton(L('إغلاق', 'Close'))}
+  `;
+}

@@ -37,10 +37,9 @@ const nextMonth1 = (date: string): string => `${ymAdd(ymOf(date), 1)}-01`;
 
 export function install(): void {
   EDITOR_FIELDS.add('accruals', (kind, entry) => (kind === 'je' ? accrualField(entry as JournalEntry | undefined) : undefined));
-  VIEW_PANELS.add('accruals', (kind, record) => {
-    const { status, autoRev, date } = record as JournalEntry;
-    return kind === 'je' && status === 'draft' && autoRev ? reversalNote(date) : undefined;
-  });
+  VIEW_PANELS.add('accruals', (kind, record) =>
+    kind === 'je' && record.status === 'draft' && record.autoRev ? reversalNote(record.date) : undefined,
+  );
   // Drafts that are saved without the editor keep their mark.
   saveJournalDraft.wrap('accruals', (earlier) => (input) => {
     const draft = earlier(input);

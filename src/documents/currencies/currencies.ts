@@ -149,8 +149,8 @@ export function install(): void {
     mayHaveCurrency(kind, record) && fxOn() ? html`<div class="fgrid full" id="fxhead">${fxHead()}</div>` : undefined,
   );
   VIEW_PANELS.add('currencies', (kind, record) => {
-    if (kind === 'sale') return fxPanel(record as Sale, saleBalance(record as Sale));
-    return kind === 'bill' ? fxPanel(record as Bill, billBalance(record as Bill)) : undefined;
+    if (kind === 'sale') return fxPanel(record, saleBalance(record));
+    return kind === 'bill' ? fxPanel(record, billBalance(record)) : undefined;
   });
   ROW_MARKS.add('currencies', (action, row) => {
     const document = row as WithCurrency;

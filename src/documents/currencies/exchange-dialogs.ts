@@ -236,10 +236,8 @@ function openRevaluation(): void {
 }
 
 /** The button that settles an open document in its currency. */
-function settleButton(kind: string, record: unknown): Html | undefined {
-  if (kind !== 'sale' && kind !== 'bill') return undefined;
-  const voucher = kind === 'sale' ? 'rcpt' : 'pay';
-  const open = openDocument(voucher, (record as Sale | Bill).id);
+function settleButton(voucher: 'rcpt' | 'pay', id: string): Html | undefined {
+  const open = openDocument(voucher, id);
   if (!open || open.balance <= halfUnit()) return undefined;
   const code = open.document.fc.cur;
   return html`
@@ -250,7 +248,10 @@ function settleButton(kind: string, record: unknown): Html | undefined {
 }
 
 export function install(): void {
-  VIEW_BUTTONS.add('currencies', settleButton);
+  VIEW_BUTTONS.add('currencies', (kind, { id }) => {
+    if (kind === 'sale') return settleButton('rcpt', id);
+    return kind === 'bill' ? settleButton('pay', id) : undefined;
+  });
   CURRENCY_BUTTONS.add('revaluation', () =>
     fxOn() && can('gl.create')
       ? html`<button class="btn" data-a="fxreval">${L('إعادة تقييم نهاية الشهر', 'Month-end revaluation')}</button>`

@@ -25,6 +25,12 @@ import { saveSettlement, settlement } from './settlements.ts';
 
 /** The dialogs of a final settlement: preparing it, and what it came to. */
 
+declare module '../../documents/places.ts' {
+  interface DocumentKinds {
+    settlement: FinalSettlement;
+  }
+}
+
 export const reasonName = (reason: string): string => nm(HC.own(HC.EOS_R, reason)) || reason;
 
 const typed = (): SettlementInput => ({

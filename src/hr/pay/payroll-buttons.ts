@@ -53,8 +53,8 @@ export function install(): void {
   PAY_COLUMNS.add('payslips', (run) =>
     run.status === 'posted' && FORMS.has('payslip') ? { h: '', f: (line) => payslipButton(run, line) } : undefined,
   );
-  VIEW_MORE.add('hr', (kind, record) => (kind === 'payroll' ? runButtons(record as PayrollRun) : undefined));
-  VIEW_PANELS.add('payroll gaps', (kind, record) => (kind === 'payroll' ? gapsPanel(record as PayrollRun) : undefined));
+  VIEW_MORE.add('hr', (kind, record) => (kind === 'payroll' ? runButtons(record) : undefined));
+  VIEW_PANELS.add('payroll gaps', (kind, record) => (kind === 'payroll' ? gapsPanel(record) : undefined));
   ACT.wrap('prpost', 'payroll gaps', (earlier) => (button, event) => {
     const gaps = button.dataset['anyway'] === undefined && gapsText(payrollRun(idOf(button)));
     return gaps ? askForGaps(idOf(button), gaps) : earlier(button, event);

@@ -16,6 +16,12 @@ import type { StorageDoc } from './storage-records.rules.ts';
 
 /** The view of a receipt or dispatch, with what can be done in its state. */
 
+declare module '../../documents/places.ts' {
+  interface DocumentKinds {
+    wmsdoc: StorageDoc;
+  }
+}
+
 /** What modules show at the end of the view. */
 export const STORAGE_VIEW_END = slot<[document: Readonly<StorageDoc>], Html>();
 

@@ -30,9 +30,8 @@ function sendInvoice(id: string): void {
 }
 
 export function install(): void {
-  VIEW_BUTTONS.add('messages', (kind, record) => {
-    const document = record as Sale;
-    return kind === 'sale' && document.kind === 'inv' && document.status === 'issued' ? messageButton(document) : undefined;
-  });
+  VIEW_BUTTONS.add('messages', (kind, record) =>
+    kind === 'sale' && record.kind === 'inv' && record.status === 'issued' ? messageButton(record) : undefined,
+  );
   ACT.add('sales.view', { wainv: (element) => sendInvoice(idOf(element)) });
 }

@@ -58,12 +58,9 @@ const ICONS = {
 
 export function install(): void {
   Object.assign(IC, ICONS);
-  VIEW_PANELS.add('payment-links', (kind, record) => {
-    const invoice = record as Sale;
-    return kind === 'sale' && invoice.pay ? linkBadge(invoice, invoice.pay) : undefined;
-  });
+  VIEW_PANELS.add('payment-links', (kind, record) => (kind === 'sale' && record.pay ? linkBadge(record, record.pay) : undefined));
   VIEW_BUTTONS.add('payment-links', (kind, record) =>
-    kind === 'sale' && CLOUD_ON() && saleBalance(record as Sale) > halfUnit() ? linkButton(record as Sale) : undefined,
+    kind === 'sale' && CLOUD_ON() && saleBalance(record) > halfUnit() ? linkButton(record) : undefined,
   );
   VIEWS.wrap('sales', 'payment-links', (earlier) => () => {
     const view = earlier();

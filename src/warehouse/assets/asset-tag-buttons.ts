@@ -17,7 +17,7 @@ const registerButton = (): Html => html`
 `;
 
 export function install(): void {
-  VIEW_BUTTONS.add('asset tags', (kind, record) => (kind === 'asset' ? bcAssetBtn(record as FixedAsset) : undefined));
+  VIEW_BUTTONS.add('asset tags', (kind, record) => (kind === 'asset' ? bcAssetBtn(record) : undefined));
   VIEWS.wrap('assets', 'asset tags', (earlier) => () => {
     const register = earlier();
     return 'body' in register ? { ...register, acts: html`${registerButton()}${register.acts}` } : register;

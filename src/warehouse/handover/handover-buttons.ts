@@ -41,9 +41,7 @@ function sdExtraActs(document: Readonly<StockDoc>): Html | undefined {
 }
 
 export function install(): void {
-  VIEW_PANELS.add('handover', (kind, record) =>
-    kind === 'stock' || kind === 'wmsdoc' ? hvBadges(record as HandedOver) : undefined,
-  );
-  VIEW_MORE.add('handover', (kind, record) => (kind === 'stock' ? sdExtraActs(record as StockDoc) : undefined));
+  VIEW_PANELS.add('handover', (kind, record) => (kind === 'stock' || kind === 'wmsdoc' ? hvBadges(record) : undefined));
+  VIEW_MORE.add('handover', (kind, record) => (kind === 'stock' ? sdExtraActs(record) : undefined));
   printedHandover.wrap('handover', () => handoverPF);
 }

@@ -1,7 +1,6 @@
 import { VIEW_BUTTONS } from '../../documents/places.ts';
 import { stockDocView } from '../../documents/stock/stock-view.ts';
 import { wDoc } from '../../industries/storage/custody.ts';
-import type { StorageDoc } from '../../industries/storage/storage-records.rules.ts';
 import { storageDocView } from '../../industries/storage/storage-view.ts';
 import { html } from '../../kernel/html.ts';
 import { L } from '../../kernel/texts.ts';
@@ -86,7 +85,7 @@ function printLabels(id: string): void {
 
 export function install(): void {
   verification();
-  VIEW_BUTTONS.add('handover', (kind, record) => (kind === 'wmsdoc' ? signButton(record as StorageDoc, 'wms') : undefined));
+  VIEW_BUTTONS.add('handover', (kind, record) => (kind === 'wmsdoc' ? signButton(record, 'wms') : undefined));
   FORM_BLOCKS.add('handover', (kind, id) => {
     const document = kind === 'wmsdoc' ? wDoc(id) : undefined;
     return document && handoverPF(document)?.block;

@@ -130,7 +130,7 @@ function printSkus(): void {
 export function install(): void {
   operations();
   dispatchAgain();
-  VIEW_BUTTONS.add('pallets', (kind, record) => (kind === 'wmsdoc' ? palletLabelsButton(record as StorageDoc) : undefined));
+  VIEW_BUTTONS.add('pallets', (kind, record) => (kind === 'wmsdoc' ? palletLabelsButton(record) : undefined));
   STORAGE_VIEW_END.add('pallets', documentPallets);
   EDITOR_FIELDS.add('pallets', (kind, record) => (kind === 'wmsdoc' ? scanBar(record as EnteredDoc) : undefined));
   SKU_TOOLS.add('labels', () => html`<button class="btn" data-a="wsklbl">${ico('label', 16)}${L('ملصقات', 'Labels')}</button>`);
