@@ -141,10 +141,15 @@ export function loansLeft(d: CompanyData, employeeId?: string): Map<string, numb
 }
 
 /** The employee's advances that payrolls of the month may recover, with what is left of each. */
-function recoverable(d: CompanyData, employeeId: string, period: string): (readonly [loan: Loan, left: number])[] {
+function recoverable(
+  d: CompanyData,
+  employeeId: string,
+  period: string,
+  known?: ReadonlyMap<string, number>,
+): (readonly [loan: Loan, left: number])[] {
   const due = (d.loans ?? []).filter((loan) => loan.emp === employeeId && isPaidOut(loan) && loan.start <= period);
   if (!due.length) return [];
-  const left = loansLeft(d, employeeId);
+  const left = known ?? loansLeft(d, employeeId);
   return due.map((loan) => [loan, left.get(loan.id) ?? 0]);
 }
 
@@ -158,9 +163,14 @@ function instalment(d: CompanyData, loan: Loan, left: number): number {
   return left - share <= ROUNDING * months ? left : inCurrency(d, share);
 }
 
-/** The instalments due in a month. */
-export const loansDue = (d: CompanyData, employeeId: string, period: string): LoanAllocation[] =>
-  recoverable(d, employeeId, period)
+/** The instalments due in a month. For many employees, call `loansLeft` once and pass the result. */
+export const loansDue = (
+  d: CompanyData,
+  employeeId: string,
+  period: string,
+  left?: ReadonlyMap<string, number>,
+): LoanAllocation[] =>
+  recoverable(d, employeeId, period, left)
     .map(([loan, left]) => ({ id: loan.id, amt: instalment(d, loan, left) }))
     .filter(({ amt }) => amt > 0);
 

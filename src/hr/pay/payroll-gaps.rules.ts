@@ -75,9 +75,10 @@ export const cancelledLeave = (d: CompanyData, { leaves = [] }: Run): Leave | un
 export function payrollGaps(d: CompanyData, run: Run, today: string): PayrollGaps {
   const { period, lines } = run;
   const lineOf = new Map(lines.map((line) => [line.emp, line]));
+  const left = loansLeft(d);
   // Nothing can be deducted from a line without pay.
   const due = lines.flatMap(({ emp, net, loans = [] }) =>
-    net <= 0 ? [] : loansDue(d, emp, period).filter(({ id }) => !loans.some((loan) => loan.id === id)),
+    net <= 0 ? [] : loansDue(d, emp, period, left).filter(({ id }) => !loans.some((loan) => loan.id === id)),
   );
   const idsOf = (test: (employee: Employee, line: PayLine | undefined) => boolean): string[] =>
     d.employees.filter((employee) => test(employee, lineOf.get(employee.id))).map(({ id }) => id);

@@ -90,8 +90,13 @@ export function storageBilling(): ViewResult {
 function issueAll(ym: string): void {
   const result = guard(() => issueAllBills(ym));
   if (!result) return;
-  const { issued, refused } = result;
-  toast([L(`صدرت ${issued} فاتورة`, `Issued ${issued} invoices`), ...refused].join(' · '), refused.length > 0);
+  const { issued, waiting, refused } = result;
+  const parts = [
+    L(`صدرت ${issued} فاتورة`, `Issued ${issued} invoices`),
+    waiting > 0 && L(`أُرسل ${waiting} للاعتماد`, `Sent ${waiting} for approval`),
+    ...refused,
+  ];
+  toast(parts.filter(Boolean).join(' · '), refused.length > 0);
   refresh();
 }
 

@@ -185,20 +185,21 @@ export const wIssueBill = (ct: string, ym: string): ReturnType<typeof gate> =>
     return gate('sales', invoice, description, () => issueSale(invoice.id));
   });
 
-/** Bills every client that is not billed for the month yet. A refusal leaves out that client only. */
-export function issueAllBills(ym: string): { issued: number; refused: string[] } {
+/** Bills every client that is not billed for the month yet, or files requests for it. A refusal leaves out that client only. */
+export function issueAllBills(ym: string): { issued: number; waiting: number; refused: string[] } {
   let issued = 0;
+  let waiting = 0;
   const refused: string[] = [];
   for (const { ct } of wCharges(ym).filter(isUnbilled)) {
     try {
-      wIssueBill(ct, ym);
-      issued++;
+      if ('pendingRequest' in wIssueBill(ct, ym)) waiting++;
+      else issued++;
     } catch (error) {
       if (!(error instanceof TErr)) throw error;
       refused.push(`${nm(contact(ct))}: ${errMsg(error)}`);
     }
   }
-  return { issued, refused };
+  return { issued, waiting, refused };
 }
 
 /** Saves the prices of a client, or the company's when none is given. */

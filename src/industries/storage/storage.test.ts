@@ -133,9 +133,9 @@ describe('a warehouse of three clients over two months', () => {
 
   test('invoices', () => {
     twoMonths();
-    expect(issueAllBills(MAY)).toEqual({ issued: 3, refused: [] });
-    expect(issueAllBills(JUNE)).toEqual({ issued: 3, refused: [] });
-    expect(issueAllBills(JUNE)).toEqual({ issued: 0, refused: [] });
+    expect(issueAllBills(MAY)).toEqual({ issued: 3, waiting: 0, refused: [] });
+    expect(issueAllBills(JUNE)).toEqual({ issued: 3, waiting: 0, refused: [] });
+    expect(issueAllBills(JUNE)).toEqual({ issued: 0, waiting: 0, refused: [] });
 
     const invoices = S.wmsBills.map((bill) => ({ bill, invoice: sale(bill.sale) }));
     expect(invoices.map(({ bill, invoice }) => [bill.ym, bill.ct, bill.total, invoice && docTotals(invoice).net])).toEqual(
@@ -193,7 +193,7 @@ describe('prices and charges', () => {
       ['fish', 'Z2'],
     ] as const)
       move('in', ct, '2026-06-30', zone, 1);
-    expect(issueAllBills(JUNE)).toEqual({ issued: 2, refused: ['spices: Price cannot be negative on line 1'] });
+    expect(issueAllBills(JUNE)).toEqual({ issued: 2, waiting: 0, refused: ['spices: Price cannot be negative on line 1'] });
     // The refused one leaves no bill, no draft and no gap in the numbers.
     expect([S.wmsBills.map(({ no }) => no), S.sales.length]).toEqual([['WB-00001', 'WB-00002'], 2]);
   });
