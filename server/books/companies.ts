@@ -8,9 +8,9 @@ import { nowISO } from '../../src/kernel/clock.ts';
 import { slot } from '../../src/kernel/slot.ts';
 import type { User } from '../../src/kernel/state.ts';
 import type { Books, ListName } from '../../src/ledger/books.ts';
-import type { CompanyData, CompanySettings } from '../../src/ledger/records.ts';
+import type { CompanyData, CompanySettings, StockMove } from '../../src/ledger/records.ts';
 import { JsonText } from '../base/json.ts';
-import { type Copy, createCopies, documentOf, textsOf, textsOfMembers } from '../database/company-copies.ts';
+import { type Copy, createCopies, documentOf, listIn, textsOf, textsOfMembers } from '../database/company-copies.ts';
 import type { Database, Queries } from '../database/database.ts';
 import { checkLists, misshapenIn, withKnownMembers } from '../forms/index.ts';
 import { conflict, notYours, Refusal, refusalOf } from '../refusals.ts';
@@ -99,6 +99,9 @@ export function createCompanies(db: Database) {
    * together with it. To read the changed books, await `written` first.
    */
   const stored = slot<[change: Change & { version: number; tx: Queries; written: Promise<void> }], Promise<void>>();
+
+  const storedBooks = (tx: Queries, id: string): StoredBooks =>
+    new StoredBooks(tx, id, async () => listIn(await copies.read(tx, id), 'moves') as StockMove[]);
 
   async function lock(tx: Queries, id: string): Promise<CompanyRow> {
     const [, row] = await Promise.all([
@@ -196,7 +199,7 @@ export function createCompanies(db: Database) {
 
   /** Stores the upload of a page. A refusal includes the server's document, or what is new in it. */
   async function upload(tx: Queries, id: string, sent: CompanyUpload, by: Writer | Promise<Writer>): Promise<CompanyReply> {
-    const books = new StoredBooks(tx, id);
+    const books = storedBooks(tx, id);
     const since = sent.news && sent.version;
     const [writer, row, done, origin] = await Promise.all([
       by,
@@ -266,7 +269,7 @@ export function createCompanies(db: Database) {
         const doc = documentOf(await copies.read(tx, id));
         await updateTotals(tx, row, doc.settings, async () => doc);
         const { result, changes } = changesMadeBy(doc, writer, work);
-        const books = new StoredBooks(tx, id);
+        const books = storedBooks(tx, id);
         await store(tx, row, books, await judgeOwn(books, changes), writer);
         return result;
       }),

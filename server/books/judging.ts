@@ -1,4 +1,5 @@
 import type { Changeset, RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
+import { recost } from '../../src/cloud/merging/costs.rules.ts';
 import { type Renumbering, renumber } from '../../src/cloud/merging/numbers.rules.ts';
 import { type Books, type Change, withChanges, withSettings } from '../../src/ledger/books.ts';
 import type { CompanySettings, NumberSeq } from '../../src/ledger/records.ts';
@@ -80,7 +81,8 @@ export interface Judged {
 /** Checks changes that the server has made itself, which need no rights. */
 export async function judgeOwn(books: StoredBooks, changes: Changeset): Promise<Judged> {
   refuse(misshapen(changes));
-  const judged = await books.ask(() => renumber(changes, books, (books.member('seq') ?? {}) as NumberSeq));
+  const costed = await books.ask(() => recost(changes, books, () => books.moves()));
+  const judged = await books.ask(() => renumber(costed, books, (books.member('seq') ?? {}) as NumberSeq));
   refuse(await books.ask(() => brokenRules(books, judged.changes)));
   return judged;
 }
@@ -91,6 +93,7 @@ export async function judgeUpload(books: StoredBooks, changes: Changeset, writer
   // Load the data for all later steps together with the data for the first one.
   for (const step of [
     () => renumber(changes, books, {}),
+    () => recost(changes, books, () => books.moves()),
     () => judge(books, changes.records as Change[]),
     () => asStored(books, changes),
   ])

@@ -1,12 +1,12 @@
 import { type Books, joined, type ListName, type RecordOf } from '../../src/ledger/books.ts';
-import type { Account, CompanyData } from '../../src/ledger/records.ts';
+import type { Account, CompanyData, StockMove } from '../../src/ledger/records.ts';
 import { inBatches } from '../database/batches.ts';
 import type { Queries, Rows } from '../database/database.ts';
 
 /** The key of a member's own row, which has the value of a member that isn't a list. */
 export const ITSELF = '';
 
-type Kind = 'record' | 'total' | 'last place' | 'roles';
+type Kind = 'record' | 'total' | 'last place' | 'roles' | 'moves';
 
 /**
  * The stored books of a company, of which only the necessary records are loaded. Rules read them like books in memory.
@@ -16,13 +16,15 @@ type Kind = 'record' | 'total' | 'last place' | 'roles';
 export class StoredBooks implements Books {
   readonly #tx: Queries;
   readonly #company: string;
+  readonly #readMoves: () => Promise<readonly StockMove[]>;
   readonly #loaded = new Map<string, unknown>();
   /** What the rules asked for and isn't loaded yet, by the same names as in `#loaded`. */
   readonly #missing = new Map<string, readonly [kind: Kind, ...keys: string[]]>();
 
-  constructor(tx: Queries, company: string) {
+  constructor(tx: Queries, company: string, readMoves = async (): Promise<readonly StockMove[]> => []) {
     this.#tx = tx;
     this.#company = company;
+    this.#readMoves = readMoves;
   }
 
   /** Returns the result of `work`, which must be pure: it is repeated until everything that it reads is loaded. */
@@ -73,6 +75,7 @@ export class StoredBooks implements Books {
       inBatches(keysOf('total'), (keys) => this.#loadTotals(keys)),
       inBatches(keysOf('last place'), (lists) => this.#loadPlaces(lists)),
       keysOf('roles').length && this.#loadRoles(),
+      keysOf('moves').length && this.#loadMoves(),
     ]);
     // Names without a row don't exist in the database.
     for (const name of names) if (!this.#loaded.has(name)) this.#loaded.set(name, undefined);
@@ -106,6 +109,10 @@ export class StoredBooks implements Books {
     this.#loaded.set('roles', new Map(accounts.map(({ role, code }) => [role, code])));
   }
 
+  async #loadMoves(): Promise<void> {
+    this.#loaded.set('moves', await this.#readMoves());
+  }
+
   find<L extends ListName>(list: L, key: string): Readonly<RecordOf<L>> | undefined {
     return key === ITSELF ? undefined : (this.#get('record', list, key) as RecordOf<L> | undefined);
   }
@@ -126,6 +133,11 @@ export class StoredBooks implements Books {
   /** The place of the last record that a list has had; -1 for none. */
   lastPlace(list: string): number {
     return (this.#get('last place', list) as number | undefined) ?? -1;
+  }
+
+  /** All stock moves, in the order in which they were recorded. Only first in, first out, takes more than their sums. */
+  moves(): readonly StockMove[] {
+    return (this.#get('moves') as readonly StockMove[] | undefined) ?? [];
   }
 
   role(name: string): string | undefined {

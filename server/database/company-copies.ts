@@ -56,6 +56,10 @@ function parsed(chunk: Chunk): unknown[] {
   return chunk.records;
 }
 
+/** The parsed records of a list, read-only. */
+export const listIn = ({ members }: Copy, name: string): unknown[] =>
+  recordChunks(members.get(name) ?? new Map()).flatMap(parsed);
+
 /** The parsed document, read-only. Records in unchanged chunks are the same objects as before. */
 export const documentOf = ({ members }: Copy): CompanyData =>
   Object.fromEntries(

@@ -1,16 +1,31 @@
 import { r2 } from '../money.ts';
-import { documentOf, isReversal } from '../posting/reversal.ts';
+import { documentOf } from '../posting/reversal.ts';
 import type { StockMove } from '../records.ts';
+
+/** The quantity and value of an item in stock. */
+export interface OnHand {
+  qty: number;
+  value: number;
+}
 
 /** First in, first out: an issue is valued at the cost of the oldest units on hand. */
 
+const NOTHING = 1e-6;
+
 /**
- * The moves without those of cancelled documents and their reversals. Cancelled landed costs and their reversals are
- * kept, as issues in between were valued with a part of them.
+ * The moves without those of transfers and cancelled documents, which add up to nothing. Cancelled landed costs and their
+ * reversals are kept, as issues in between were valued with a part of them.
  */
 function standingMoves(moves: readonly StockMove[]): StockMove[] {
-  const cancelled = new Set(moves.filter(({ doc }) => isReversal(doc)).flatMap(({ doc }) => [doc, documentOf(doc)]));
-  return moves.filter(({ doc, receipt }) => receipt || !cancelled.has(doc));
+  const sums = new Map<string, OnHand>();
+  for (const { doc, qty, value } of moves) {
+    const total = sums.get(documentOf(doc)) ?? { qty: 0, value: 0 };
+    sums.set(documentOf(doc), { qty: total.qty + qty, value: total.value + value });
+  }
+  return moves.filter(({ doc, receipt }) => {
+    const { qty, value } = sums.get(documentOf(doc)) as OnHand;
+    return receipt || Math.abs(qty) > NOTHING || Math.abs(value) > NOTHING;
+  });
 }
 
 /** A range of an item's units, counted in the order received, and what these units cost together. */
@@ -28,7 +43,7 @@ function unitsLeft(receipt: string, costs: readonly UnitCost[], issued: number, 
 }
 
 /**
- * The value of an issue, from the moves of one item in the order in which they were recorded, without transfers.
+ * The value of an issue, from the moves of one item in the order in which they were recorded.
  * Landed costs are part of the cost of their receipt's units. Units beyond all receipts are valued at the average cost.
  */
 export function fifoValue(moves: readonly StockMove[], qty: number, average: () => number): number {

@@ -11,18 +11,14 @@ import { nextNo } from '../numbers.ts';
 import { cancelDate, checkDate, postEntry, reverseEntry } from '../posting/posting.ts';
 import { REVERSAL } from '../posting/reversal.ts';
 import { comesIn, stockLines } from '../posting/stock-entry.ts';
-import type { Item, StockDoc, StockDocLine, StockMove, Tracking } from '../records.ts';
-import { fifoValue } from './fifo.ts';
+import type { StockDoc, StockDocLine, StockMove, Tracking } from '../records.ts';
+import type { OnHand } from './fifo.ts';
+import { averageOf, issueValue } from './issue-value.ts';
 
 /**
  * Stock is a ledger of moves. Quantity and value on hand are sums over them. Issues are valued over all warehouses:
  * at the item's moving average, or first in, first out when the company has chosen that.
  */
-
-export interface OnHand {
-  qty: number;
-  value: number;
-}
 
 export interface ItemStock extends OnHand {
   /** By warehouse. */
@@ -70,35 +66,12 @@ function onHand(id: string, whId?: string, to?: string): OnHand {
 export const itemQty = (id: string, whId?: string, to?: string): number => onHand(id, whId, to).qty;
 export const itemValue = (id: string, whId?: string, to?: string): number => onHand(id, whId, to).value;
 
-/** The average unit cost of the stock on hand; without stock, the item's standard cost. */
-export const averageOf = (record: Pick<Item, 'cost'> | undefined, { qty, value }: OnHand): number =>
-  qty > SAME_QTY ? r4(value / qty) : Number(record?.cost) || 0;
-
 /** The unit cost over all warehouses. */
 export const avgCost = (id: string): number => averageOf(item(id), onHand(id));
 
-/** The value of an issue, first in, first out. Transfers neither add to the receipts nor take from them. */
-const valueByFifo = (id: string, qty: number, average: () => number): number =>
-  fifoValue(
-    S.moves.filter((move) => move.item === id && stockDoc(move.doc)?.kind !== 'trn'),
-    qty,
-    average,
-  );
-
-/**
- * The value of an issue. The last units of an item take its whole remaining value, and no issue takes more than that, as
- * the average cost is rounded. First in, first out, can give more than the value on hand; then the average cost is used.
- */
-export const outValue = operation('outValue', (id: string, qty: number): number => {
-  const stock = onHand(id);
-  if (Math.abs(stock.qty - qty) <= SAME_QTY) return stock.value;
-  const average = (): number => averageOf(item(id), stock);
-  const isWithinStock = (value: number): boolean => qty > stock.qty || (value >= 0 && value <= stock.value);
-  const byFifo = S.settings.costing === 'fifo' ? valueByFifo(id, qty, average) : undefined;
-  if (byFifo !== undefined && isWithinStock(byFifo)) return byFifo;
-  const value = r2(average() * qty);
-  return qty < stock.qty ? Math.min(value, stock.value) : value;
-});
+/** The value of an issue. */
+export const outValue = (id: string, qty: number): number =>
+  issueValue(item(id), onHand(id), qty, () => S.moves.filter((move) => move.item === id));
 
 /** Adds a stock move. The caller posts its value. Moves are never changed or deleted. */
 export function addMove(

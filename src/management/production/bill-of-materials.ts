@@ -5,7 +5,8 @@ import { fail } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { item } from '../../ledger/lookups.ts';
 import { r2, r4, sum } from '../../ledger/money.ts';
-import { averageOf, type ItemStock, stockMap } from '../../ledger/stock/stock.ts';
+import { averageOf } from '../../ledger/stock/issue-value.ts';
+import { type ItemStock, stockMap } from '../../ledger/stock/stock.ts';
 import type { BillOfMaterials } from './production.rules.ts';
 
 export const bom = (id: string | undefined): Readonly<BillOfMaterials> | undefined => S.boms.find((bill) => bill.id === id);

@@ -1,9 +1,10 @@
 import { S } from '../../kernel/state.ts';
 import { joined } from '../../ledger/books.ts';
-import { item as itemById } from '../../ledger/lookups.ts';
+import { item as itemById, stockDoc } from '../../ledger/lookups.ts';
 import { r2, r4, SAME_QTY } from '../../ledger/money.ts';
-import type { Item, StockDoc, StockDocLine } from '../../ledger/records.ts';
-import { averageOf, countedValue, outValue, stockMap } from '../../ledger/stock/stock.ts';
+import type { Item, StockDocLine } from '../../ledger/records.ts';
+import { averageOf } from '../../ledger/stock/issue-value.ts';
+import { countedValue, outValue, stockMap } from '../../ledger/stock/stock.ts';
 import { byCode, type SerialLocation, type SlotBalance, serialsAt, slotMap, textOrder } from '../tracking/slots.ts';
 import type { CountRow, CountScan, StockCount } from './counts.rules.ts';
 
@@ -105,9 +106,20 @@ function postedRows(count: Readonly<StockCount>, differences: readonly CountRow[
   );
 }
 
+/** The differences of a count, with the values of its adjustment once that is posted. */
+function postedDifferences({ byBin, adj, differences = [] }: Readonly<StockCount>): CountRow[] {
+  const posted = stockDoc(adj);
+  if (!posted) return differences;
+  const keyOf = ({ item, bin = '', lot = '' }: Pick<StockDocLine, 'item' | 'bin' | 'lot'>): string =>
+    joined(item, byBin ? bin : '', lot);
+  const values = new Map<string, number>();
+  for (const line of posted.lines) values.set(keyOf(line), r2((values.get(keyOf(line)) ?? 0) + countedValue(line)));
+  return differences.map((row) => ({ ...row, val: values.get(keyOf(row)) ?? 0 }));
+}
+
 /** The rows of a count by item, bin and lot. */
 export function cntRows(count: Readonly<StockCount>, bookOf = warehouseBook): CountRow[] {
-  if (count.differences) return postedRows(count, count.differences);
+  if (count.differences) return postedRows(count, postedDifferences(count));
   const { slots, units, stock } = bookOf(count.wh);
   const scans = grouped(cntScans(count));
   const isCounted = (item: Readonly<Item>): boolean => {
@@ -156,13 +168,4 @@ export function cntLines(rows: readonly CountRow[]): StockDocLine[] {
     const qty = missing.get(line.item);
     return qty && line.qty > 0 ? { ...line, cost: r4(outValue(line.item, qty) / qty) } : line;
   });
-}
-
-/** The differences of a count with the values that its adjustment has posted for them. */
-export function postedDifferences({ byBin, differences = [] }: Readonly<StockCount>, { lines }: Readonly<StockDoc>): CountRow[] {
-  const keyOf = ({ item, bin = '', lot = '' }: Pick<StockDocLine, 'item' | 'bin' | 'lot'>): string =>
-    joined(item, byBin ? bin : '', lot);
-  const values = new Map<string, number>();
-  for (const line of lines) values.set(keyOf(line), r2((values.get(keyOf(line)) ?? 0) + countedValue(line)));
-  return differences.map((row) => ({ ...row, val: values.get(keyOf(row)) ?? 0 }));
 }

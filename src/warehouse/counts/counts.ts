@@ -11,7 +11,7 @@ import type { StockDocLine } from '../../ledger/records.ts';
 import { postStockDoc, type StockInput } from '../../ledger/stock/stock.ts';
 import { gate, rejectRequest, withdrawRequest } from '../../tenancy/approvals.ts';
 import type { ApprovalRequest } from '../../tenancy/requests.rules.ts';
-import { cntLines, cntRows, cntScans, isDifferent, postedDifferences } from './count-rows.ts';
+import { cntLines, cntRows, cntScans, isDifferent } from './count-rows.ts';
 import type { CountScan, StockCount } from './counts.rules.ts';
 import './counts.rules.ts';
 
@@ -151,10 +151,7 @@ export function install(): void {
         const count = cntOf(input.countId);
         if (count?.status === 'posted') fail('رُحّلت تسوية هذه الجلسة من قبل', 'This count has already been posted');
         const posted = earlier(input);
-        if (count) {
-          const differences = postedDifferences(count, posted);
-          Object.assign(keep(count), { status: 'posted', adj: posted.id, postedAt: nowISO(), differences });
-        }
+        if (count) Object.assign(keep(count), { status: 'posted', adj: posted.id, postedAt: nowISO() });
         return posted;
       }),
   );

@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest';
+import { S, type User } from '../../src/kernel/state.ts';
+import { stockDoc } from '../../src/ledger/lookups.ts';
+import type { Contact, StockDoc } from '../../src/ledger/records.ts';
+import { checkBooks } from '../../src/ledger/rules/check-books.ts';
+import { itemValue, postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
+import { reconcile } from '../../src/ledger/testing/reconcile.ts';
+import { SyncedPage } from '../testing/synced-page.ts';
+import { demo } from '../testing/testing.ts';
+
+const server = await demo();
+const date = '2026-07-01';
+
+const open = async (role: string): Promise<SyncedPage> =>
+  new SyncedPage(await server.as(role), { id: role, username: server.signIn(role).username } as User).load();
+const [mine, theirs] = [await open('admin'), await open('admin')];
+const exchange = async (...pages: SyncedPage[]): Promise<void> => {
+  for (const page of pages) await page.exchange();
+};
+
+mine.work(() => {
+  S.contacts.push(
+    { id: 'cust', kind: 'customer', code: 'C-900', ar: 'عميل', en: 'Customer' } as Contact,
+    { id: 'sup', kind: 'supplier', code: 'S-900', ar: 'مورد', en: 'Supplier' } as Contact,
+  );
+  S.warehouses.push({ id: 'WH-02', code: 'WH-02', ar: 'الفرع', en: 'Branch', active: true });
+});
+
+const post = (kind: StockInput['kind'], qty: number, cost?: number): StockDoc =>
+  postStockDoc({
+    kind,
+    date,
+    wh: 'WH-01',
+    ...(kind === 'trn' ? { wh2: 'WH-02' } : { ct: kind === 'grn' ? 'sup' : 'cust' }),
+    lines: [{ item: S.items.at(-1)?.id ?? '', qty, cost }],
+  });
+const receive = (qty: number, cost: number) => () => post('grn', qty, cost);
+const deliver = (qty: number) => () => post('dn', qty);
+
+/** Ten pieces at 5.00 and ten at 7.00 are in stock. */
+test.each<[what: string, costing: 'fifo' | 'avg', one: () => StockDoc, other: () => StockDoc, value: number, left: number]>([
+  ['deliver the oldest pieces', 'fifo', deliver(10), deliver(8), 56, 14],
+  ['deliver all that is left', 'fifo', deliver(12), deliver(8), 56, 0],
+  ['deliver all that is left', 'avg', deliver(13), deliver(7), 42, 0],
+  ['receive and deliver', 'avg', receive(20, 10), deliver(10), 80, 240],
+  ['receive and move to the branch', 'avg', receive(20, 10), () => post('trn', 10), 80, 320],
+])('two people %s at the same moment (%s)', async (_, costing, one, other, value, left) => {
+  mine.work(() => {
+    S.settings.costing = costing;
+    const id = `I${S.items.length}`;
+    S.items.push({ id, code: id, ar: id, en: id, type: 'stock', cat: 'GEN' });
+    post('grn', 10, 5);
+    post('grn', 10, 7);
+  });
+  await exchange(mine, theirs);
+  mine.work(one);
+  const { id } = theirs.work(other);
+  await exchange(mine, theirs, mine);
+  const found = mine.work(() => [stockDoc(id)?.lines[0]?.value, itemValue(S.items.at(-1)?.id ?? '')]);
+  expect([mine.lost, theirs.lost, found]).toEqual([[], [], [value, left]]);
+  expect(mine.work(() => [checkBooks(S), reconcile(date)])).toEqual([[], {}]);
+  expect(theirs.books).toEqual(mine.books);
+});

@@ -1,0 +1,30 @@
+import { S } from '../../kernel/state.ts';
+import { r2, r4, SAME_QTY } from '../money.ts';
+import type { Item, StockMove } from '../records.ts';
+import { fifoValue, type OnHand } from './fifo.ts';
+
+/** What goods cost when they leave: at the moving average, or first in, first out when the company has chosen that. */
+
+/** The average unit cost of the stock on hand; without stock, the item's standard cost. */
+export const averageOf = (item: Pick<Item, 'cost'> | undefined, { qty, value }: OnHand): number =>
+  qty > SAME_QTY ? r4(value / qty) : Number(item?.cost) || 0;
+
+/**
+ * The value of an issue from the stock on hand. `moves` gives those of the item. The last units take the whole remaining
+ * value, and no issue takes more than that, as the average cost is rounded. First in, first out, can give more than the
+ * value on hand; then the average cost is used.
+ */
+export function issueValue(
+  item: Pick<Item, 'cost'> | undefined,
+  stock: OnHand,
+  qty: number,
+  moves: () => readonly StockMove[],
+): number {
+  if (Math.abs(stock.qty - qty) <= SAME_QTY) return stock.value;
+  const average = (): number => averageOf(item, stock);
+  const isWithinStock = (value: number): boolean => qty > stock.qty || (value >= 0 && value <= stock.value);
+  const byFifo = S.settings.costing === 'fifo' ? fifoValue(moves(), qty, average) : undefined;
+  if (byFifo !== undefined && isWithinStock(byFifo)) return byFifo;
+  const value = r2(average() * qty);
+  return qty < stock.qty ? Math.min(value, stock.value) : value;
+}
