@@ -1,7 +1,8 @@
 import { beforeAll, expect, test } from 'vitest';
 import { S, type User } from '../../src/kernel/state.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
-import { postStockDoc } from '../../src/ledger/stock/stock.ts';
+import { itemQty, postStockDoc } from '../../src/ledger/stock/stock.ts';
+import { allocateAgain } from '../../src/trading/landed-costs/allocate-again.ts';
 import { cancelLandedCosts, ldClr, postLandedCosts } from '../../src/trading/landed-costs/landed-costs.ts';
 import { setTarget } from '../../src/trading/reps/sales-targets.ts';
 import { notYours } from '../refusals.ts';
@@ -25,7 +26,10 @@ beforeAll(async () => {
   [mine, theirs] = [await open('admin'), await open('store')];
   mine.work(() => {
     S.items.push({ id: 'CABLE', code: 'CABLE', ar: 'كابل', en: 'Cable', type: 'stock' });
-    S.contacts.push({ id: 'sup', kind: 'supplier', code: 'S-001', ar: 'مورد', en: 'Supplier' });
+    S.contacts.push(
+      { id: 'sup', kind: 'supplier', code: 'S-001', ar: 'مورد', en: 'Supplier' },
+      { id: 'cust', kind: 'customer', code: 'C-001', ar: 'عميل', en: 'Customer' },
+    );
     ldClr();
   });
   await mine.exchange();
@@ -44,6 +48,22 @@ test.each<[what: string, prepare: () => string, first: (id: string) => unknown, 
   for (const page of [mine, theirs, mine]) await page.exchange();
   expect([mine.lost, theirs.lost.splice(0).length > 0]).toEqual([[], true]);
   expect([checkBooks(mine.books), theirs.books.landed]).toEqual([[], mine.books.landed]);
+});
+
+test('costs are allocated again when somebody delivers the goods at the same moment', async () => {
+  const receipt = mine.work(receive);
+  await mine.exchange();
+  await theirs.exchange();
+  const deliver = () =>
+    postStockDoc({ kind: 'dn', date, ct: 'cust', wh: 'WH-01', lines: [{ item: 'CABLE', qty: itemQty('CABLE') - 4 }] });
+  mine.work(deliver);
+  theirs.work(() => allocate(receipt));
+  for (const page of [mine, theirs]) await page.exchange();
+  const [lost] = theirs.lost.splice(0);
+  expect(theirs.work(() => lost && allocateAgain(lost))?.lines).toMatchObject([{ stock: 20, sold: 30 }]);
+  for (const page of [theirs, mine]) await page.exchange();
+  // Once these costs are allocated, they are not allocated again.
+  expect([theirs.lost, mine.work(() => lost && allocateAgain(lost)), checkBooks(mine.books)]).toEqual([[], undefined, []]);
 });
 
 test.each<[role: string, what: string, refused: string[]]>([

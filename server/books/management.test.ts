@@ -10,6 +10,7 @@ import { postStockDoc } from '../../src/ledger/stock/stock.ts';
 import { saveBudget } from '../../src/management/budgets/budgets.ts';
 import { approveClaim, type ClaimInput, saveClaim } from '../../src/management/claims/claims.ts';
 import { saveBom } from '../../src/management/production/bill-of-materials.ts';
+import { produceAgain } from '../../src/management/production/produce-again.ts';
 import { cancelProduction, produce, saveOrder } from '../../src/management/production/production.ts';
 import { spreadPayroll } from '../../src/management/timesheets/payroll-by-hours.ts';
 import { decideWeek, enterHours } from '../../src/management/timesheets/timesheets.ts';
@@ -43,6 +44,7 @@ beforeAll(async () => {
     const person: Employee = { id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', basic: 5000 };
     S.employees.push(person);
     ensureEmpAccounts(S, person);
+    S.contacts.push({ id: 'sup', kind: 'supplier', code: 'S-900', ar: 'مورد', en: 'Supplier' });
     S.projects.push({ id: 'P1', code: 'P1', ar: '', en: 'Project' }, { id: 'P2', code: 'P2', ar: '', en: 'Second' });
     for (const id of ['WOOD', 'TABLE']) S.items.push({ id, code: id, ar: id, en: id, type: 'stock' });
     postStockDoc({ kind: 'adj', date, wh: 'WH-01', lines: [{ item: 'WOOD', qty: 100, cost: 5 }] });
@@ -140,7 +142,21 @@ test('budgets of different years are both kept, of one year the first', async ()
   theirs.work(plan('2026-01-01', 4));
   for (const page of [mine, theirs, mine]) await page.exchange();
   expect(mine.books.budgets?.['2026-01-01']?.lines['5210']).toEqual(Array(12).fill(3));
-  expect(theirs.lost).toHaveLength(1);
+  expect(theirs.lost.splice(0)).toHaveLength(1);
+});
+
+test('an order is produced again when its materials have changed their cost at the same moment', async () => {
+  await theirs.exchange();
+  mine.work(() => postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'WOOD', qty: 100, cost: 9 }] }));
+  theirs.work(() => produce(draftOrder(), order()));
+  for (const page of [mine, theirs]) await page.exchange();
+  const [lost] = theirs.lost.splice(0);
+  expect(lost?.reason?.en).toMatch('have changed their cost at the same moment');
+  const made = theirs.work(() => lost && produceAgain(lost));
+  for (const page of [theirs, mine]) await page.exchange();
+  expect([theirs.lost, checkBooks(mine.books)]).toEqual([[], []]);
+  expect(mine.books.prodOrders.find(({ id }) => id === made?.id)?.mat).toBeGreaterThan(20);
+  expect(theirs.work(() => lost && produceAgain(lost))).toBeUndefined();
 });
 
 test('what was produced stays on the order', async () => {

@@ -9,6 +9,7 @@ import { originOf } from '../../src/ledger/posting/document-entries.ts';
 import { itemAccs } from '../../src/ledger/posting/item-accounts.ts';
 import type { JournalEntry } from '../../src/ledger/records.ts';
 import type { Attachment } from '../../src/output/attachments/attachments.rules.ts';
+import { isOutdated, type LandedCost } from '../../src/trading/landed-costs/landed-costs.rules.ts';
 import { notYours } from '../refusals.ts';
 import { approvalOf, approvedIn, checkApproval, checkApprover, checkRequest, checkWaiting } from './approval-checks.ts';
 import { type Check, isPosted, ungatedOwners } from './check.ts';
@@ -79,6 +80,16 @@ const checkItem: Check = ({ list, before, after }, { booksBefore, booksAfter }) 
     );
 };
 
+/** Landed costs go to the goods that are on hand when they are stored, and to the cost of those that are sold. */
+const checkLanded: Check = ({ list, before, after }, { booksBefore, booksAfter }) => {
+  const record = after as unknown as LandedCost | undefined;
+  if (list === 'landed' && !before && record?.status === 'posted' && isOutdated(record, booksBefore, booksAfter))
+    fail(
+      'حرّك مستخدم آخر البضاعة نفسها في الوقت نفسه. وزّع التكاليف من جديد',
+      'Somebody else has moved the same goods at the same moment. Allocate the costs again',
+    );
+};
+
 /** Receipts and payments need a cash or bank account, and so does what is paid for an asset or received for it. */
 const checkCash: Check = ({ list, before, after }, { booksAfter }) => {
   const isWrong = (field: string): boolean =>
@@ -114,6 +125,7 @@ const CHECKS: readonly Check[] = [
   checkDocument,
   checkEntry,
   checkItem,
+  checkLanded,
   checkCash,
   checkFile,
   checkAuthor,

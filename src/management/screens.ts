@@ -2,6 +2,7 @@ import { install as budgets } from './budgets/budgets-screen.ts';
 import { install as expenseClaims } from './claims/claims-screen.ts';
 import { install as costCentres } from './cost-centres/cost-centres-screen.ts';
 import { install as boms } from './production/bill-of-materials-screen.ts';
+import { install as produceAgain } from './production/produce-again.ts';
 import { install as production } from './production/production-screen.ts';
 import { install as projectAnalytics } from './projects/project-analytics.ts';
 import { install as projectBudget } from './projects/project-budget.ts';
@@ -25,6 +26,7 @@ const SCREENS: readonly (() => void)[] = [
   costCentres,
   timesheets,
   production,
+  produceAgain,
   boms,
   expenseClaims,
 ];

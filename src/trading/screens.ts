@@ -1,6 +1,7 @@
 import { install as gatewayPanel } from './collecting/gateway-panel.ts';
 import { install as messages } from './collecting/messages-screen.ts';
 import { install as paymentLinkDialogs } from './collecting/payment-link-dialogs.ts';
+import { install as allocateAgain } from './landed-costs/allocate-again.ts';
 import { install as landedCosts } from './landed-costs/landed-costs-screen.ts';
 import { install as orders } from './orders/orders-screen.ts';
 import { install as pipeline } from './pipeline/pipeline-screen.ts';
@@ -18,6 +19,7 @@ const SCREENS: readonly (() => void)[] = [
   priceLists,
   pipeline,
   landedCosts,
+  allocateAgain,
   paymentLinkDialogs,
   gatewayPanel,
   messages,

@@ -1,6 +1,6 @@
 import { addSum, type Books } from '../../ledger/books.ts';
 import { role } from '../../ledger/lookups.ts';
-import { r2 } from '../../ledger/money.ts';
+import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { COLLECTIONS, type DocumentEntry, EXEMPT } from '../../ledger/posting/collections.ts';
 import { side } from '../../ledger/posting/entry-lines.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
@@ -127,7 +127,7 @@ EXEMPT.push((list, record, books) => {
 
 addSum('production', { stockDocs: ({ mfg, status }) => (mfg && status === 'posted' ? [[mfg, 1]] : []) });
 
-/** A produced order has the two stock documents that it names, and no others. A cancelled one has none. */
+/** A produced order has the two stock documents that it names, and no others, and the cost of its materials. A cancelled one has none. */
 addBookRule('production', {
   touches: {
     prodOrders: ({ id }) => [id],
@@ -145,8 +145,17 @@ addBookRule('production', {
         en: `Production order ${no} was already produced or cancelled`,
         by: surplus,
       };
-    if (standing === named.length) return undefined;
-    const [ar, en] = cancelOrder(no);
-    return { ar, en, by: named.length - standing };
+    if (standing < named.length) {
+      const [ar, en] = cancelOrder(no);
+      return { ar, en, by: named.length - standing };
+    }
+    const issue = books.find('stockDocs', order?.iss ?? '');
+    const by = named.length && Math.abs(sum([...(issue?.lines ?? []), { value: -(order?.mat ?? 0) }], ({ value }) => value));
+    if (by <= halfUnit()) return undefined;
+    return {
+      ar: `تغيّرت تكلفة خامات أمر الإنتاج ${no} في الوقت نفسه. نفّذ الأمر من جديد`,
+      en: `The materials of production order ${no} have changed their cost at the same moment. Produce the order again`,
+      by,
+    };
   },
 });

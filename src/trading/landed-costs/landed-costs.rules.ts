@@ -1,5 +1,5 @@
 import { addSum, type Books, joined, parted } from '../../ledger/books.ts';
-import { halfUnit } from '../../ledger/money.ts';
+import { halfUnit, r2 } from '../../ledger/money.ts';
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
 import { gather } from '../../ledger/posting/entry-lines.ts';
 import { itemAccs } from '../../ledger/posting/item-accounts.ts';
@@ -61,6 +61,22 @@ export const NO_COST_ACCOUNT = [
   'التكاليف تُخصم من حساب أصول أو خصوم، وليس من صندوق أو بنك أو من رصيد عميل أو مورد',
   'Costs are taken from an asset or liability account, not from a cash or bank account or the balance of a customer or supplier',
 ] as const;
+
+/** The part of a share for goods that are still on hand, by the quantity received. The rest belongs to goods that are sold. */
+export const stockPart = (share: number, received: number, onHand: number): number =>
+  received ? r2(share * Math.min(1, Math.max(0, onHand) / received)) : 0;
+
+/**
+ * Whether others have moved the goods since the page has divided the costs between stock and cost of sales. The upload itself
+ * may move them, too: any quantity between those before and after it is accepted.
+ */
+export function isOutdated({ grns, lines }: Readonly<LandedCost>, before: Books, after: Books): boolean {
+  const received = grns.flatMap((receipt) => after.find('stockDocs', receipt)?.lines ?? []);
+  return lines.some(({ item, wh, share, stock }, n) => {
+    const parts = [before, after].map((books) => stockPart(share, received[n]?.qty ?? 0, books.sum('on hand', joined(item, wh))));
+    return stock < Math.min(...parts) - halfUnit() || stock > Math.max(...parts) + halfUnit();
+  });
+}
 
 /** Moves the costs from the accounts on which they wait to the inventory and to the cost of sales. */
 export function landedLines({ lines, costs }: Pick<LandedCost, 'lines' | 'costs'>, books: Books): LineInput[] {

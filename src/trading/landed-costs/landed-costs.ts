@@ -17,6 +17,7 @@ import {
   type LandedCost,
   landedLines,
   NO_COST_ACCOUNT,
+  stockPart,
 } from './landed-costs.rules.ts';
 
 /** Allocates the costs of imported goods to the goods receipts, and takes an allocation back. */
@@ -78,10 +79,9 @@ export function ldAlloc(grnIds: readonly string[], costs: readonly ImportCost[],
   );
   const lines = received.map((line, index): AllocatedLine => {
     const share = shares[index] ?? 0;
-    const onHand = Math.max(0, stock.get(line.item)?.at.get(line.wh)?.qty ?? 0);
-    const stockPart = line.qty ? r2(share * Math.min(1, onHand / line.qty)) : 0;
+    const kept = stockPart(share, line.qty, stock.get(line.item)?.at.get(line.wh)?.qty ?? 0);
     const newUnit = line.qty ? r4((line.value + share) / line.qty) : 0;
-    return { ...line, share, stockPart, soldPart: r2(share - stockPart), newUnit };
+    return { ...line, share, stockPart: kept, soldPart: r2(share - kept), newUnit };
   });
   return { T, lines };
 }
@@ -92,6 +92,10 @@ export interface LandedInput {
   basis: CostBasis;
   costs: readonly ImportCost[];
 }
+
+/** How often costs were allocated to each receipt. */
+export const allocationsOf = (receipts: readonly string[]): number[] =>
+  receipts.map((receipt) => S.landed.filter(({ grns }) => grns.includes(receipt)).length);
 
 export const isReceipt = ({ kind, status }: Readonly<StockDoc>): boolean => kind === 'grn' && status === 'posted';
 
@@ -112,7 +116,7 @@ export function postLandedCosts({ date, grns, basis, costs: entered }: LandedInp
       no: nextNo('lc'),
       date,
       grns: [...grns],
-      nth: grns.map((receipt) => S.landed.filter((earlier) => earlier.grns.includes(receipt)).length),
+      nth: allocationsOf(grns),
       basis,
       costs,
       total: T,
