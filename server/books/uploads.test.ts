@@ -283,7 +283,7 @@ describe('what an upload may not do', () => {
     ['cfo', 'a month that was open for a moment', openForAMoment, [200]],
     ['accountant', 'open balances at the closing rate', revalue, [200]],
     ['accountant', 'open balances for good', () => { const { reversedBy } = revalue(); S.entries = S.entries.filter(({ id }) => id !== reversedBy); }, noRight],
-    ['sales', 'who has approved an invoice', set((d) => Object.assign(issuedIn(d), { approvedBy: 'x' })), noRight],
+    ['sales', 'who has approved an invoice', () => { const id = saleDraft(); Object.assign(S.sales.find((one) => one.id === id) as Sale, { approvedBy: 'x' }); }, noRight],
     ['sales', 'the add-ons', () => applyAddon(S, 'contracts'), noRight],
     ['cfo', 'the add-ons', () => applyAddon(S, 'wms'), [200]],
     ['sales', "a client's goods in store", storeGoods, noRight],

@@ -2,9 +2,10 @@ import type { RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
 import { cjs } from '../../src/cloud/merging/hash.rules.ts';
 import { fail } from '../../src/kernel/texts.ts';
 import type { AnyRecord, Books } from '../../src/ledger/books.ts';
-import { type Collection, collectionOf, isManual } from '../../src/ledger/posting/collections.ts';
+import { UNCORRECTABLE } from '../../src/ledger/documents/vouchers.ts';
+import { collectionOf, isManual, type Lasting } from '../../src/ledger/posting/collections.ts';
 import { originOf } from '../../src/ledger/posting/document-entries.ts';
-import type { JournalEntry } from '../../src/ledger/records.ts';
+import type { JournalEntry, Voucher } from '../../src/ledger/records.ts';
 
 /** Posted documents can't be changed, and entries have to match their documents. */
 
@@ -17,24 +18,41 @@ const isOver = (record: AnyRecord | undefined): boolean => !record || ['cancelle
 export const isCancellation = (before: AnyRecord | undefined, after: AnyRecord | undefined): boolean =>
   !!before && !isOver(before) && isOver(after);
 
-/** Fields of all kinds of documents, and of their lines, that can't change after posting. */
-const FIELDS = ['no', 'kind', 'date', 'ct', 'emp', 'je', 'method', 'amount', 'counterAcc', 'period', 'from', 'to'];
-const LINE_FIELDS = ['acc', 'item', 'qty', 'price', 'disc', 'tax', 'amt', 'emp', 'net'];
+const differ = (before: AnyRecord, after: AnyRecord, field: string): boolean => cjs(before[field]) !== cjs(after[field]);
 
-/** The parts of a posted document that can't change, as text. `fields` and `lines` add those of its kind. */
-function core(record: AnyRecord, { fields = [], lines = [] }: NonNullable<Collection['lasting']>): string {
-  const read = (from: AnyRecord, names: readonly string[]): unknown[] => names.map((name) => from[name]);
-  const documentLines = (record['lines'] ?? []) as AnyRecord[];
-  return cjs([read(record, [...FIELDS, ...fields]), documentLines.map((line) => read(line, [...LINE_FIELDS, ...lines]))]);
+/** Whether a receipt or payment was corrected as pages do it: with another entry, and the former state in its history. */
+function isCorrected(before: Voucher, after: Voucher): boolean {
+  const { history = [] } = before;
+  const [first, ...earlier] = (after.history ?? []).slice(0, history.length + 1).reverse();
+  return (
+    !UNCORRECTABLE.some(([field]) => before[field]) &&
+    !['id', 'no', 'kind', 'created'].some((field) => differ(before as never, after as never, field)) &&
+    first?.je === before.je &&
+    after.je !== before.je &&
+    cjs(earlier.reverse()) === cjs(history)
+  );
 }
 
-/** Refuses changes to a posted document. Receipts and payments can be corrected with the right to do so. */
-export function checkLasting({ list, before, after }: RecordChange, mayCorrect: boolean): void {
+/** Whether a posted record stays as it is, except for what pages still do with it. */
+function isKept(before: AnyRecord, after: AnyRecord, { changes = [], additions = [] }: Lasting): boolean {
+  const mayChange = (field: string): boolean =>
+    changes.includes(field) ||
+    (additions.includes(field) && before[field] === undefined) ||
+    (field === 'status' && isOver(after));
+  const stays = !isDraft(after) && !(isOver(before) && !isOver(after));
+  return stays && Object.keys({ ...before, ...after }).every((field) => mayChange(field) || !differ(before, after, field));
+}
+
+/** Refuses changes to a posted record. Receipts and payments can be corrected with the right to do so. */
+export function checkLasting({ list, before, after }: RecordChange, booksBefore: Books, mayCorrect: boolean): void {
   const lasting = collectionOf(list)?.lasting;
-  if (!lasting || !before || isDraft(before)) return;
-  const stays = !!after && !isDraft(after) && !(isOver(before) && !isOver(after));
-  if (!stays || (core(after, lasting) !== core(before, lasting) && !(list === 'vouchers' && mayCorrect)))
-    fail('لا يمكن تعديل مستند مرحّل أو حذفه', 'A posted document cannot be changed or deleted');
+  if (!lasting || !before) return;
+  const { deletable, isPosted = (record: AnyRecord) => !isDraft(record) } = lasting;
+  if (!isPosted(before as never, booksBefore)) return;
+  if (after ? isKept(before, after, lasting) : deletable) return;
+  if (list === 'vouchers' && after && mayCorrect && isCorrected(before as never, after as never)) return;
+  if (list === 'entries') fail('لا يمكن تعديل قيد مرحّل', 'Posted entries cannot be edited');
+  fail('لا يمكن تعديل مستند مرحّل أو حذفه', 'A posted document cannot be changed or deleted');
 }
 
 /**

@@ -1,6 +1,5 @@
 import type { RefusedRecord } from '../../src/cloud/contract.ts';
 import type { Changeset, RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
-import { cjs } from '../../src/cloud/merging/hash.rules.ts';
 import { fail, ltr, TErr } from '../../src/kernel/texts.ts';
 import { type AnyRecord, type Books, joined, keyIn, type ListName } from '../../src/ledger/books.ts';
 import { isRevaluation } from '../../src/ledger/documents/exchange.ts';
@@ -32,10 +31,6 @@ const checkPosting: Check = (change, context) => {
   if (!owners.some((owner) => can(`${owner}.create`)) && !can(`${module}.post`)) throw notYours();
 };
 
-/** The fields that can't change once an entry is posted. */
-const entryCore = ({ no, date, status, src, lines }: JournalEntry): string =>
-  cjs([no, date, status, src, lines.map(({ acc, dr, cr, ct }) => [acc, dr, cr, ct])]);
-
 /**
  * A posted entry can't be edited. A new one has to match what its document posts, or the writer needs rights in the
  * ledger. Its date must not be in the locked period.
@@ -43,11 +38,7 @@ const entryCore = ({ no, date, status, src, lines }: JournalEntry): string =>
 const checkEntry: Check = (change, { booksBefore, booksAfter, rights: { can }, lock, approved }) => {
   if (change.list !== 'entries') return;
   const [before, after] = [change.before, change.after] as unknown as [JournalEntry | undefined, JournalEntry | undefined];
-  if (before?.status === 'posted') {
-    if (!after || entryCore(before) !== entryCore(after)) fail('لا يمكن تعديل قيد مرحّل', 'Posted entries cannot be edited');
-    return;
-  }
-  if (after?.status !== 'posted') return;
+  if (before?.status === 'posted' || after?.status !== 'posted') return;
   const origin = originOf(after, booksBefore, booksAfter);
   if (origin === 'unknown')
     fail(
@@ -99,22 +90,26 @@ const checkCash: Check = ({ list, before, after }, { booksAfter }) => {
     fail('اختر الصندوق أو البنك', 'Choose a cash or bank account');
 };
 
-/** While its record exists, an attachment can be deleted only by its uploader or an administrator. */
+/**
+ * While its record exists, an attachment can be taken from it only by its uploader or an administrator. The files of a
+ * request move to the record that comes of it.
+ */
 const checkFile: Check = ({ list, before, after }, { booksAfter, writer: { username, role } }) => {
   const file = before as Attachment | undefined;
-  if (list !== 'attachments' || !file?.ref || after || file.by === username || role?.id === 'admin') return;
+  if (list !== 'attachments' || !file?.ref || file.by === username || role?.id === 'admin') return;
+  if (after && (after['ref'] === file.ref || file.k === 'request')) return;
   if (COLLECTIONS.some(({ name }) => booksAfter.find(name as ListName, file.ref ?? '')))
     fail('حذف المرفق متاح لمن رفعه أو لمدير النظام', 'Only the uploader or an administrator can delete this attachment');
 };
 
-/** Scans can be deleted only by the user who made them. */
-const checkAuthor: Check = ({ list, before, after }, { writer: { username } }) => {
+/** Scans can be changed or deleted only by the user who made them. */
+const checkAuthor: Check = ({ list, before }, { writer: { username } }) => {
   const author = collectionOf(list)?.author;
-  if (author && before && !after && before[author] !== username) throw notYours();
+  if (author && before && before[author] !== username) throw notYours();
 };
 
-const checkDocument: Check = (change, { rights: { can } }) =>
-  checkLasting(change, can(`${change.before?.['kind'] === 'pay' ? 'purch' : 'sales'}.edit`));
+const checkDocument: Check = (change, { booksBefore, rights: { can } }) =>
+  checkLasting(change, booksBefore, can(`${change.before?.['kind'] === 'pay' ? 'purch' : 'sales'}.edit`));
 
 const checkService: Check = (change, { booksBefore, writer }) => guardRecord(change, booksBefore, writer);
 

@@ -306,7 +306,7 @@ COLLECTIONS.push(
   { name: 'shifts', key: 'id', modules },
   { name: 'workSites', key: 'id', modules },
   { name: 'payItems', key: 'id', modules },
-  { name: 'loans', key: 'id', numbered: 'no', modules },
+  { name: 'loans', key: 'id', numbered: 'no', modules, lasting: { changes: ['disb', 'disbDate'] } },
   {
     name: 'hrReqs',
     key: 'id',
@@ -332,7 +332,7 @@ COLLECTIONS.push(
     numbered: 'no',
     modules,
     gate: 'hr',
-    lasting: { fields: ['net'] },
+    lasting: {},
     posts: ['settlement'],
     entryLines: (settlement: FinalSettlement, books) =>
       settlement.je ? [{ je: settlement.je, date: settlement.date, lines: settlementLines(settlement, books) }] : [],

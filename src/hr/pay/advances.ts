@@ -6,7 +6,7 @@ import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
 import { ensureEmpAccounts } from '../../ledger/chart.ts';
 import { isMonth, todayISO } from '../../ledger/dates.ts';
-import { cancelVoucher, postVoucher, voucherEditBlock } from '../../ledger/documents/vouchers.ts';
+import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
 import { employee, voucher } from '../../ledger/lookups.ts';
 import { r2 } from '../../ledger/money.ts';
 import { nextNo } from '../../ledger/numbers.ts';
@@ -102,11 +102,6 @@ function cancelPayout(loan: Readonly<Loan>, cancel: () => void): void {
 }
 
 export function install(): void {
-  voucherEditBlock.wrap('advances', (earlier) => (paid) => {
-    const block = earlier(paid);
-    if (block || !paid?.loan) return block;
-    return L('السند صرف سلفة موظف. ألغه واصرف السلفة من جديد', 'This voucher paid out an advance. Cancel it and pay out again');
-  });
   cancelVoucher.wrap('advances', (earlier) => (id, date) => {
     const loan = advance(voucher(id)?.loan);
     if (loan?.disb === id) cancelPayout(loan, () => earlier(id, date));

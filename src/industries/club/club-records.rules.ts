@@ -112,7 +112,13 @@ declare module '../../ledger/records.ts' {
 
 COLLECTIONS.push(
   { name: 'clubMembers', key: 'id', numbered: 'code', modules: ['sales'] },
-  { name: 'clubSubs', key: 'id', numbered: 'no', modules: ['sales'], lasting: {} },
+  {
+    name: 'clubSubs',
+    key: 'id',
+    numbered: 'no',
+    modules: ['sales'],
+    lasting: { changes: ['start', 'baseEnd', 'freezes', 'nth'], additions: ['cancelled'] },
+  },
   { name: 'clubVisits', key: 'id', modules: ['sales'], unposted: true },
   {
     name: 'clubRecs',

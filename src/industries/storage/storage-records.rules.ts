@@ -117,10 +117,10 @@ COLLECTIONS.push(
     numbered: 'no',
     modules: ['inv'],
     gate: 'inv',
-    lasting: { fields: ['zone'], lines: ['sku', 'pallets', 'lot', 'exp'] },
+    lasting: { additions: ['handover', 'turn', 'cancelNote', 'palUndone'] },
   },
   { name: 'wmsRates', key: 'id', modules: ['inv'], unposted: true },
-  { name: 'wmsBills', key: 'id', numbered: 'no', modules: ['sales'] },
+  { name: 'wmsBills', key: 'id', numbered: 'no', modules: ['sales'], lasting: {} },
 );
 
 NAMED['contacts']?.push(['wmsSkus', 'ct'], ['wmsDocs', 'ct'], ['wmsRates', 'ct'], ['wmsBills', 'ct']);

@@ -129,8 +129,8 @@ function followsVoucher(
 }
 
 COLLECTIONS.push(
-  { name: 'bankStmts', key: 'id', modules: ['gl'] },
-  { name: 'bankLines', key: 'id', modules: ['gl'], follows: followsVoucher },
+  { name: 'bankStmts', key: 'id', modules: ['gl'], lasting: {} },
+  { name: 'bankLines', key: 'id', modules: ['gl'], follows: followsVoucher, lasting: { changes: ['status', 'sug', 'how'] } },
   { name: 'bankRules', key: 'id', modules: ['gl'], unposted: true },
 );
 

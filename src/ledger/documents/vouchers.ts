@@ -142,22 +142,33 @@ function replaceVoucher(edited: Readonly<Voucher>, corrected: Voucher): Voucher 
   return Object.assign(record, corrected);
 }
 
+const FOREIGN = [
+  'سند بعملة أجنبية: ألغه وأنشئ سنداً جديداً',
+  'A foreign-currency voucher: cancel it and create a new one',
+] as const;
+
+/** Fields of vouchers that can only be cancelled, with the reason. */
+export const UNCORRECTABLE: readonly (readonly [field: keyof Voucher, ar: string, en: string])[] = [
+  [
+    'bankLine',
+    'السند مرتبط بحركة في كشف البنك. ألغه وأعد مطابقة الحركة',
+    'The voucher is matched to a bank statement line. Cancel it and match the line again',
+  ],
+  ['pos', 'سند من نقطة البيع لا يُعدّل', 'A point-of-sale voucher cannot be edited'],
+  ['payFor', 'سند دفع إلكتروني لا يُعدّل', 'An online payment voucher cannot be edited'],
+  ['fxAdj', ...FOREIGN],
+  ['fc', ...FOREIGN],
+  ['loan', 'السند صرف سلفة موظف. ألغه واصرف السلفة من جديد', 'This voucher paid out an advance. Cancel it and pay out again'],
+];
+
 /** Why a posted voucher can't be edited, in the user's language; empty when it can. */
-export const voucherEditBlock = operation('voucherEditBlock', (voucher: Voucher | undefined): string => {
+export function voucherEditBlock(voucher: Voucher | undefined): string {
   const lock = S.settings.lockDate;
   if (voucher?.status !== 'posted') return L('يُعدّل السند المرحّل فقط', 'Only a posted voucher can be edited');
   if (lock && voucher.date <= lock) return L('تاريخ السند داخل فترة مقفلة', 'The voucher date is in a locked period');
-  if (voucher.bankLine)
-    return L(
-      'السند مرتبط بحركة في كشف البنك. ألغه وأعد مطابقة الحركة',
-      'The voucher is matched to a bank statement line. Cancel it and match the line again',
-    );
-  if (voucher.pos) return L('سند من نقطة البيع لا يُعدّل', 'A point-of-sale voucher cannot be edited');
-  if (voucher.payFor) return L('سند دفع إلكتروني لا يُعدّل', 'An online payment voucher cannot be edited');
-  if (voucher.fxAdj || voucher.fc)
-    return L('سند بعملة أجنبية: ألغه وأنشئ سنداً جديداً', 'A foreign-currency voucher: cancel it and create a new one');
-  return '';
-});
+  const [, ar = '', en = ''] = UNCORRECTABLE.find(([field]) => voucher[field]) ?? [];
+  return L(ar, en);
+}
 
 /**
  * Corrects a posted voucher and keeps its number: reverses the old entry on its own date and posts the

@@ -27,6 +27,18 @@ export type Modules = readonly [ModuleOrRight, ...ModuleOrRight[]] | typeof ANY_
 /** Any right to change something is enough. Such records need further rules to protect them. */
 export const ANY_MODULE = 'any module' as const;
 
+/** What pages still do with a record after it was posted, besides cancelling it. */
+export interface Lasting {
+  /** Fields that can change, such as the payment link of an invoice. */
+  changes?: readonly string[];
+  /** Fields that can be added once, such as the signature on a delivery. */
+  additions?: readonly string[];
+  /** The record can be deleted: its entry is reversed then. */
+  deletable?: true;
+  /** Whether the record is posted; by default, whether it is no draft. */
+  isPosted?: (record: never, books: Books) => boolean;
+}
+
 /** Describes a list of the company document. */
 export interface Collection {
   name: keyof CompanyData & string;
@@ -48,11 +60,8 @@ export interface Collection {
   gate?: DocumentModule | ((record: Readonly<Record<string, unknown>>) => DocumentModule | undefined);
   /** Whether a record has reached the status that needs this right. By default, whether it isn't a draft. */
   isThrough?: (record: never) => boolean;
-  /**
-   * Posted records can only be cancelled, not changed or deleted. `fields` and `lines` name further fields of the record
-   * and its lines that can't change, besides those that all documents have.
-   */
-  lasting?: { fields?: readonly string[]; lines?: readonly string[] };
+  /** Posted records can only be cancelled, not changed or deleted. */
+  lasting?: Lasting;
   /**
    * The sources (`src.t`) of the entries that these records post. Users who may change the records may post
    * such entries. All other entries need rights in the ledger.
@@ -107,19 +116,25 @@ export const COLLECTIONS: Collection[] = [
     modules: ['assets', 'purch'],
     gate: 'assets',
     isThrough: ({ status }: FixedAsset) => status === 'disposed',
+    lasting: {
+      changes: ['ar', 'en', 'location', 'serial', 'proj', 'custodian', 'assetAcc', 'accAcc', 'status'],
+      additions: ['dispDate', 'proceeds', 'dispGain', 'dispVat', 'dispMethod', 'dispJe'],
+      deletable: true,
+      isPosted: (asset: FixedAsset, books) => !!asset.je || asset.src?.t === 'bill' || books.sum('depreciation', asset.id) > 0,
+    },
     posts: ['asset', 'disposal'],
     movesMoney: true,
     entries: ['je', 'dispJe'],
     entryLines: assetEntries,
   },
-  { name: 'entries', key: 'id', numbered: 'no', modules: ['gl'], gate: 'gl' },
+  { name: 'entries', key: 'id', numbered: 'no', modules: ['gl'], gate: 'gl', lasting: { additions: ['reversedBy'] } },
   {
     name: 'sales',
     key: 'id',
     numbered: 'no',
     modules: ['sales'],
     gate: 'sales',
-    lasting: {},
+    lasting: { changes: ['pay'], additions: ['order'] },
     posts: ['sale'],
     entryLines: posting(saleLines),
     mustPost: isPosted,
@@ -130,7 +145,7 @@ export const COLLECTIONS: Collection[] = [
     numbered: 'no',
     modules: ['purch'],
     gate: 'purch',
-    lasting: { fields: ['wht'] },
+    lasting: { additions: ['order'] },
     posts: ['bill'],
     entryLines: posting(billLines),
     mustPost: isPosted,
@@ -158,12 +173,12 @@ export const COLLECTIONS: Collection[] = [
     // Bills change the goods receipts that they bill, and sales at the till create deliveries.
     modules: (kind) => (kind === 'grn' ? ['inv', 'purch'] : kind === 'dn' ? ['inv', 'sales'] : ['inv']),
     gate: 'inv',
-    lasting: { lines: ['lot', 'exp'] },
+    lasting: { changes: ['billed', 'invoiced', 'verify'], additions: ['order', 'handover'] },
     posts: ['stock'],
     entryLines: posting(stockLines),
     inventory: ({ lines }: StockDoc, books) => lines.map(({ item }) => itemAccs(item, books).inv),
   },
-  { name: 'moves', key: 'id', modules: ['inv'] },
+  { name: 'moves', key: 'id', modules: ['inv'], lasting: {} },
   {
     name: 'depRuns',
     key: 'id',
@@ -175,14 +190,21 @@ export const COLLECTIONS: Collection[] = [
     entryLines: posting(depreciationLines),
     mustPost: ({ total }: DepRun) => total > 0,
   },
-  { name: 'conversions', key: 'id', modules: ['gl', 'assets'], posts: ['faconv'], entryLines: posting(conversionLines) },
+  {
+    name: 'conversions',
+    key: 'id',
+    modules: ['gl', 'assets'],
+    lasting: {},
+    posts: ['faconv'],
+    entryLines: posting(conversionLines),
+  },
   {
     name: 'payrolls',
     key: 'id',
     numbered: 'no',
     modules: ['hr'],
     gate: 'hr',
-    lasting: {},
+    lasting: { changes: ['gosiInv', 'wpsAt'] },
     posts: ['payroll'],
     entryLines: posting(payrollLines),
     mustPost: isPosted,
@@ -193,7 +215,7 @@ export const COLLECTIONS: Collection[] = [
     numbered: 'no',
     modules: ['gl'],
     gate: 'gl',
-    lasting: { fields: ['net'] },
+    lasting: {},
     posts: ['vat'],
     entryLines: posting(settlementLines),
     mustPost: () => true,

@@ -66,7 +66,7 @@ COLLECTIONS.push({
   numbered: 'no',
   modules: ['hr'],
   gate: 'hr',
-  lasting: { fields: ['via'], lines: ['vat'] },
+  lasting: {},
   posts: ['claim'],
   entryLines: (claim: ExpenseClaim, books) => [{ je: claim.je, date: claim.date, lines: claimLines(claim, books) }],
   mustPost: ({ status }: ExpenseClaim) => status === 'ok',

@@ -108,7 +108,7 @@ COLLECTIONS.push(
     numbered: 'no',
     modules: ['inv'],
     gate: 'inv',
-    lasting: { fields: ['item', 'wh', 'qty', 'mat', 'conv', 'ovh', 'total', 'iss', 'rcv', 'cj', 'rj'] },
+    lasting: {},
     posts: ['mfg'],
     entries: ['cj', 'rj'],
     entryLines: orderEntries,

@@ -27,7 +27,7 @@ declare module '../../kernel/state.ts' {
   }
 }
 
-COLLECTIONS.push({ name: 'attachments', key: 'id', modules: ANY_MODULE });
+COLLECTIONS.push({ name: 'attachments', key: 'id', modules: ANY_MODULE, lasting: { changes: ['k', 'ref'], deletable: true } });
 
 /** Maximum file size in bytes. */
 export const ATT_MAX = 15 * 1024 * 1024;

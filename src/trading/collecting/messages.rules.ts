@@ -33,7 +33,7 @@ declare module '../../ledger/records.ts' {
 }
 
 // Whoever reads invoices may send them, so a right in any module is enough.
-COLLECTIONS.push({ name: 'reminders', key: 'id', modules: ['sales.view'], author: 'by' });
+COLLECTIONS.push({ name: 'reminders', key: 'id', modules: ['sales.view'], lasting: {} });
 
 /** The texts of companies without their own. Customers get them in Arabic, whatever the language of the user. */
 export const WA_DEF: Readonly<Record<MessageKind, string>> = {

@@ -96,7 +96,7 @@ COLLECTIONS.push({
   numbered: 'no',
   modules: ['inv'],
   gate: 'inv',
-  lasting: { fields: ['grns', 'costs'], lines: ['stock', 'sold'] },
+  lasting: {},
   posts: ['landed'],
   entryLines: (record: LandedCost, books) => [{ je: record.je, date: record.date, lines: landedLines(record, books) }],
   inventory: ({ lines }: LandedCost, books) => lines.map(({ item }) => itemAccs(item, books).inv),

@@ -75,7 +75,13 @@ declare module '../../kernel/state.ts' {
 }
 
 COLLECTIONS.push(
-  { name: 'counts', key: 'id', numbered: 'no', modules: ['inv'] },
+  {
+    name: 'counts',
+    key: 'id',
+    numbered: 'no',
+    modules: ['inv'],
+    lasting: { isPosted: ({ status }: StockCount) => status === 'posted' },
+  },
   { name: 'countScans', key: 'id', modules: ['inv'], unposted: true, author: 'by' },
 );
 NAMED['warehouses']?.push(['counts', 'wh']);
