@@ -1,13 +1,19 @@
 import { expect, test } from 'vitest';
+import type { Lost } from '../../src/cloud/merging/replica.rules.ts';
 import { S, type User } from '../../src/kernel/state.ts';
 import { stockDoc } from '../../src/ledger/lookups.ts';
 import type { Contact, StockDoc } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { itemValue, postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
 import { reconcile } from '../../src/ledger/testing/reconcile.ts';
+import { sellAgain } from '../../src/trading/till/sell-again.ts';
+import { posSell } from '../../src/trading/till/till.ts';
+import { slotBal } from '../../src/warehouse/tracking/slots.ts';
+import { install } from '../../src/warehouse/tracking/tracking.ts';
 import { SyncedPage } from '../testing/synced-page.ts';
 import { demo } from '../testing/testing.ts';
 
+install();
 const server = await demo();
 const date = '2026-07-01';
 
@@ -60,4 +66,32 @@ test.each<[what: string, costing: 'fifo' | 'avg', one: () => StockDoc, other: ()
   expect([mine.lost, theirs.lost, found]).toEqual([[], [], [value, left]]);
   expect(mine.work(() => [checkBooks(S), reconcile(date)])).toEqual([[], {}]);
   expect(theirs.books).toEqual(mine.books);
+});
+
+test('of two tills that empty one bin, the second takes the rest from the next bin, and its invoice stays', async () => {
+  const cart = [{ item: 'BOLT', desc: 'Bolt', qty: 3, price: 1, disc: 0, tax: 'S', acc: '4101' }];
+  const sell = () => posSell({ cart, ct: '', pay: 'cash', disc: 0 });
+  mine.work(() => {
+    S.items.push({ id: 'BOLT', code: 'BOLT', ar: 'برغي', en: 'Bolt', type: 'stock', cat: 'GEN' });
+    S.bins = ['A-1', 'A-2'].map((code) => ({ id: code, wh: 'WH-01', code }));
+    const lines = ['A-1', 'A-2'].map((bin) => ({ item: 'BOLT', qty: 4, cost: 1, bin }));
+    postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines });
+  });
+  await exchange(mine, theirs);
+  mine.work(sell);
+  const printed = structuredClone(theirs.work(sell));
+  await exchange(mine, theirs);
+  const [lost] = theirs.lost.splice(0);
+  expect(lost?.reason?.en).toBe('Insufficient stock of Bolt in bin A-1: short by 2');
+  expect(theirs.work(() => lost && sellAgain(lost))).toMatchObject({ id: printed.id, uuid: printed.uuid });
+  await exchange(theirs, mine);
+  expect([mine.lost, theirs.lost, mine.work(() => slotBal('BOLT').map(({ bin, qty }) => [bin, qty]))]).toEqual([
+    [],
+    [],
+    [
+      ['A-1', 0],
+      ['A-2', 2],
+    ],
+  ]);
+  expect(mine.work(() => [checkBooks(S), reconcile(date), sellAgain(lost as Lost)])).toEqual([[], {}, undefined]);
 });

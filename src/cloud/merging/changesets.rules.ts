@@ -3,6 +3,7 @@ import { AUDIT_LONGEST } from '../../ledger/audit.ts';
 import { type AnyRecord, keyIn } from '../../ledger/books.ts';
 import { documentOf, isReversal } from '../../ledger/posting/reversal.ts';
 import type { AuditRecord, CompanyData, NumberSeq } from '../../ledger/records.ts';
+import { NAMED } from '../../ledger/rules/references.ts';
 import { cjs, same } from './hash.rules.ts';
 import { isRecord, largest, latestChange, merge3 } from './merge.rules.ts';
 import { nextFree } from './numbers.rules.ts';
@@ -109,6 +110,27 @@ function connected(changes: readonly RecordChange[]): RecordChange[][] {
   return [...ordered.values()].sort((a, b) => a.posted - b.posted).map(({ own }) => own);
 }
 
+/** Whether the change adds a customer, an account or other master data. */
+const addsMaster = ({ list, before }: RecordChange): boolean => !before && (list === 'accounts' || Object.hasOwn(NAMED, list));
+
+/**
+ * New master data of a refused changeset that later changesets use, such as an account that was opened for its first
+ * entry. `isRefused` tells which records the server doesn't want.
+ */
+export function stillNeeded(
+  { records }: Changeset,
+  later: readonly Changeset[],
+  isRefused: (change: RecordChange) => boolean,
+): RecordChange[] {
+  const taken = new Set(records.filter((change) => !addsMaster(change) || isRefused(change)).map(keyOf));
+  const free = records.filter(
+    (change) => !taken.has(keyOf(change)) && ![...textsIn(change.after)].some((text) => taken.has(text)),
+  );
+  if (!free.length) return [];
+  const used = new Set(later.flatMap((changeset) => [...textsIn(changeset.records.map(({ after }) => after))]));
+  return free.some((change) => used.has(keyOf(change))) ? free : [];
+}
+
 function newAudit(earlier: CompanyData, later: CompanyData): AuditRecord[] {
   const known = new Set((earlier.audit ?? []).map(cjs));
   return (later.audit ?? []).filter((entry) => !known.has(cjs(entry)));
@@ -156,7 +178,9 @@ export function rebase(theirs: CompanyData, changesets: readonly Changeset[], me
     const records = set.records.map((change): RecordChange | undefined => {
       const now = indexOf(change.list).get(keyOf(change));
       if (same(now, change.before) || same(now, change.after)) return { ...change, before: now };
-      const merged = merges(change, now) && mergeFields(change.before, change.after, now);
+      // Both sides can only add the same record when its id is fixed, like that of the customer without a name.
+      const isCommon = !!now && addsMaster(change);
+      const merged = merges(change, now) && (mergeFields(change.before, change.after, now) ?? (isCommon ? now : undefined));
       return merged ? { ...change, before: now, after: merged } : undefined;
     });
     const members = set.members.map(({ name, before, after }) => {

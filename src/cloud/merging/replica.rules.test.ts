@@ -102,6 +102,13 @@ test.each<[what: string, mine: Change, theirs: Change, lost: string[], result: o
     { contacts: [{ phone: '9', city: 'Sohar', at: '2026-03-02' }, {}] },
   ],
   [
+    'a customer that both have added under one id is there once',
+    (d) => d.contacts.push({ id: 'WALKIN', code: 'C-003' }),
+    (d) => d.contacts.push({ id: 'c3', code: 'C-003' }, { id: 'WALKIN', code: 'C-004' }),
+    [],
+    { contacts: [{}, {}, { id: 'c3' }, { id: 'WALKIN', code: 'C-004' }] },
+  ],
+  [
     'the same field is a conflict',
     set('contacts', 'c1', { phone: '9' }),
     set('contacts', 'c1', { phone: '8' }),
@@ -218,6 +225,33 @@ test('a refusal takes back the refused document with its entry, and the rest goe
   const { ops, audit } = upload().patch;
   expect(ops.map(({ id }: { id: string }) => id).sort()).toEqual(['c1', 'good', 'good-je']);
   expect(audit).toEqual([{ act: 'post', ref: 'INV-6' }]);
+});
+
+test.each([
+  ['stays when others buy, too', true, ['bad', 'bad-je'], ['good', 'good-je', 'new']],
+  ['is taken back when nobody else does', false, ['new', 'bad', 'bad-je'], ['good', 'good-je']],
+])('the new customer of a refused invoice %s', (_, isShared, lost, kept) => {
+  const sell =
+    (id: string, no: string, ct: string): Change =>
+    (d) => {
+      issue(id, no)(d);
+      set('sales', id, { ct })(d);
+    };
+  save(
+    (d) => {
+      d.contacts.push({ id: 'new', code: 'C-003' });
+      sell('bad', 'INV-5', 'new')(d);
+    },
+    sell('good', 'INV-6', isShared ? 'new' : 'c1'),
+  );
+  upload();
+  const refused = [{ c: 'sales', id: 'bad', ar: 'زائد', en: 'Too much' }];
+  expect(take({ data: changed(), refusal: { ...refusal, refused } })).toEqual(lost);
+  expect(
+    upload()
+      .patch.ops.map(({ id }: { id: string }) => id)
+      .sort(),
+  ).toEqual(kept);
 });
 
 test('when the server doesn’t say what it refuses, the changes go up one by one', () => {

@@ -3,7 +3,15 @@ import { type AnyRecord, booksOf } from '../../ledger/books.ts';
 import type { CompanyData } from '../../ledger/records.ts';
 import { NAMED } from '../../ledger/rules/references.ts';
 import type { RefusedRecord } from '../contract.ts';
-import { type Changeset, changesetsBetween, type Merges, type RecordChange, rebase, recordKey } from './changesets.rules.ts';
+import {
+  type Changeset,
+  changesetsBetween,
+  type Merges,
+  type RecordChange,
+  rebase,
+  recordKey,
+  stillNeeded,
+} from './changesets.rules.ts';
 import { cjs, docHashOfTexts } from './hash.rules.ts';
 import { type Renumbering, recode, renumber } from './numbers.rules.ts';
 import { applyNews, buildPatch, type CompanyNews } from './patch.rules.ts';
@@ -34,7 +42,7 @@ export interface Answer {
 /** Local changes that were taken back. Without a reason, they conflicted with changes of other users. */
 export interface Lost {
   changeset: Changeset;
-  reason?: { ar: string; en: string };
+  reason?: { ar: string; en: string } & Partial<RefusedRecord>;
 }
 
 export interface Taken {
@@ -124,12 +132,19 @@ export function createReplica() {
     if (!answer) throw new Error('There is no answer to rebase on');
     noteChanges();
     const { theirs, isKnown, settled, lost, merges, renum } = answer;
-    const open = changesets.filter((set) => !settled.has(set)).map((set) => recode(set, renum));
+    const waiting = changesets.filter((set) => !settled.has(set));
+    const needed = lost.map(({ changeset, reason }) =>
+      stillNeeded(changeset, waiting, (change) => recordKey(change) === `${reason?.c} ${reason?.id}`),
+    );
+    const kept = needed
+      .filter(({ length }) => length)
+      .map((records): Changeset => ({ records, members: [], audit: [], seq: {} }));
+    const open = [...kept, ...waiting].map((set) => recode(set, renum));
     const { conflicts, ...result } = isKnown ? { page, changesets: open, conflicts: [] } : onTopOf(theirs, open, merges);
     rebased = result;
     return {
       page: difference(page, rebased.page),
-      lost: [...lost, ...conflicts.map((changeset) => ({ changeset }))],
+      lost: [...lost.map((one, n) => without(one, needed[n] ?? [])), ...conflicts.map((changeset) => ({ changeset }))],
     };
   }
 
@@ -263,6 +278,11 @@ function withOwnAccounts(changesets: readonly Changeset[], theirs: CompanyData):
     return renumbered.changes;
   });
 }
+
+const without = (lost: Lost, records: readonly RecordChange[]): Lost => ({
+  ...lost,
+  changeset: { ...lost.changeset, records: lost.changeset.records.filter((change) => !records.includes(change)) },
+});
 
 const asLost = (changesets: readonly Changeset[], reason: Lost['reason']): Lost[] =>
   changesets.map((changeset) => ({ changeset, ...(reason && { reason }) }));

@@ -9,13 +9,15 @@ import { tellLost } from './lost-work.ts';
 vi.mock('../notices.ts');
 vi.stubGlobal('document', { getElementById: () => null });
 
-test('work lost in books that are closed by now is named with party, amount and reason', () => {
+test('work lost in books that are closed by now is named with party, amount, goods and reason', () => {
   const books = openCompany();
-  const lines = [{ desc: 'Work', qty: 1, price: 100, tax: 'S', acc: '4101' }];
+  const lines = [{ item: 'PIPE', desc: 'Pipe 4 m', qty: 2, price: 50, tax: 'S', acc: '4101' }];
   const after = issueSale(saveSale({ ct: 'cust', date: '2026-07-01', lines }).id);
   const reason = { ar: 'مفوترة', en: 'Already billed' };
   setS(null);
   tellLost([{ changeset: { records: [{ list: 'sales', after }], members: [], audit: [] }, reason } as unknown as Lost], books);
   const [notice] = vi.mocked(announce).mock.calls[0] ?? [];
-  expect(String(notice?.body).replace(/<[^>]*>|\s+/g, ' ')).toMatch(/INV-00001 · Customer · +115\.00.*Already billed/);
+  expect(String(notice?.body).replace(/<[^>]*>|\s+/g, ' ')).toMatch(
+    /INV-00001 · Customer · +115\.00 +· Pipe × +2 .*Already billed/,
+  );
 });

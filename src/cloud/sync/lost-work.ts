@@ -8,8 +8,8 @@ import { type AnyRecord, withSettings } from '../../ledger/books.ts';
 import { sum } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
-import type { CompanyData, JournalLine, PayrollRun, SaleLine } from '../../ledger/records.ts';
-import { M } from '../../shell/cells.ts';
+import type { CompanyData, JournalLine, PayrollRun, SaleLine, StockDoc } from '../../ledger/records.ts';
+import { M, Q } from '../../shell/cells.ts';
 import { closeModal } from '../../shell/dialog.ts';
 import { toast } from '../../shell/messages.ts';
 import { ROUTES } from '../../shell/routes.ts';
@@ -52,15 +52,27 @@ function amountOf(list: string, record: AnyRecord): number | undefined {
 /** Fields that describe a record to people, the best one first. */
 const NAMING = ['memo', 'desc', 'period', 'name', 'title', 'note', 'text', 'ym'] as const;
 
-/** Describes a document by number or code, party or name, and amount. */
-function describe({ list, before, after }: RecordChange, { contacts, employees }: CompanyData): Html {
+/** The goods of an invoice or a stock document, which have to be entered again. Those of an invoiced delivery are on the invoice. */
+function goodsOf(list: string, { lines = [], invoiced }: Partial<StockDoc>, { items }: CompanyData): Html | undefined {
+  if (!['sales', 'stockDocs'].includes(list) || invoiced) return undefined;
+  const goods = lines.flatMap(({ item, qty }) => {
+    const name = nm(items.find(({ id }) => id === item));
+    return name ? html`${name} × ${Q(qty)}` : [];
+  });
+  return goods.length ? html.join(goods, L('، ', ', ')) : undefined;
+}
+
+/** Describes a document by number or code, party or name, amount and goods. */
+function describe({ list, before, after }: RecordChange, books: CompanyData): Html {
+  const { contacts, employees } = books;
   const record = (after ?? before ?? {}) as AnyRecord &
     Named &
     Record<'no' | 'code' | 'ct' | 'emp' | (typeof NAMING)[number], string>;
   const party = [...contacts, ...employees].find(({ id }) => id === record.ct || id === record.emp);
   const name = nm(record) || nm(party) || NAMING.map((field) => record[field]).find(Boolean);
   const amount = amountOf(list, record);
-  const parts: Piece[] = [record.no || record.code, name, amount !== undefined && M(amount)].filter(Boolean);
+  const goods = goodsOf(list, record, books);
+  const parts: Piece[] = [record.no || record.code, name, amount !== undefined && M(amount), goods].filter(Boolean);
   return html.join(parts, ' · ');
 }
 

@@ -6,17 +6,18 @@ import type { Item } from '../../ledger/records.ts';
 import { closeModal } from '../../shell/dialog.ts';
 import { figure, put } from '../../shell/fields.ts';
 import { refresh, render } from '../../shell/frame.ts';
-import { finish, guard } from '../../shell/guard.ts';
+import { finish, guard, saved } from '../../shell/guard.ts';
 import { toast } from '../../shell/messages.ts';
 import { ACT, type Field, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { bcResolve } from '../../warehouse/codes/code-resolver.ts';
 import { camScan } from '../../warehouse/scan/camera.ts';
 import { scanHook } from '../../warehouse/scan/scan-dispatch.ts';
+import { install as sellAgain } from './sell-again.ts';
 import type { PayMode } from './till.rules.ts';
 import { posSell } from './till.ts';
 import { addToCart, clampedPercent, nextCustomer, POS, posItems, setQuantity, takeBackSale, tillSale } from './till-cart.ts';
 import { dayChosen, editSettings, enteredSettings, posReceipt, printDay, printReceipt, showDay } from './till-dialogs.ts';
-import { posWalkIn, savePosSettings } from './till-settings.ts';
+import { posWalkIn, savePosSettings, walkIn } from './till-settings.ts';
 import { posRedraw, posView, redrawCart, redrawGoods } from './till-view.ts';
 
 /** What the cashier can do at the till, by mouse, touch, keyboard and scanner. */
@@ -213,7 +214,11 @@ export function install(): void {
   addFields();
   render.wrap('till', (earlier) => () => {
     const from = UI.lastRoute;
-    if (UI.route === 'pos' && from !== 'pos') posWalkIn();
+    // Stored on its own: all sales without a name need this customer, also when the first one is refused.
+    if (UI.route === 'pos' && from !== 'pos' && !walkIn()) {
+      posWalkIn();
+      saved();
+    }
     earlier();
     if (UI.route !== 'pos') return;
     scanHook('posq', scanned);
@@ -225,6 +230,7 @@ export function install(): void {
     if (from !== 'pos') toSearch();
   });
   LOST.add('till', saleLost);
+  sellAgain();
   document.addEventListener('keydown', keyPressed);
   const [pressed, clicked] = keypadListeners();
   document.addEventListener('pointerdown', pressed);
