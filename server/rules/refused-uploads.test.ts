@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { BankLine } from '../../src/intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
 import { CURU, S, setP, type User } from '../../src/kernel/state.ts';
+import { addAsset } from '../../src/ledger/assets/assets.ts';
 import { approveBill, saveBill } from '../../src/ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../src/ledger/documents/sales.ts';
 import { postVoucher, type VoucherInput } from '../../src/ledger/documents/vouchers.ts';
@@ -111,6 +112,9 @@ books.work(() => {
   S.employees.push({ id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', basic: 6000 });
   postStockDoc({ kind: 'grn', date, wh: 'WH-01', ct: 'sup', lines: [{ item: 'PIPE', qty: 100, cost: 50 }] });
   issueSale(invoice(300).id);
+  approveBill(bill(70).id);
+  receipt(30);
+  addAsset({ ar: 'سيارة', en: 'Car', cat: 'EQP', date, cost: 900, life: 60, funding: 'cash', method: '1102' });
   preparePayroll('2026-06');
   addStatement(newLines('1102', [{ date, desc: 'TRF FEE', ref: '', amt: -5.75 }]), { name: 'statement.csv' });
 });
@@ -165,6 +169,8 @@ const writeOffValue = () => {
 };
 
 const NO_RIGHT = 'You do not have permission for this action';
+const FROZEN = 'Posted entries cannot be edited';
+const LASTING = 'A posted document cannot be changed or deleted';
 const INVALID = 'The data sent is not valid. Check it and try again';
 const UNAPPROVED = 'An approval rule covers this document, so it cannot be posted before it is approved. Send it for approval';
 const WAITING = 'The document is awaiting approval. Withdraw the request first';
@@ -244,6 +250,22 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['sales', 'a cash account of its own', () => S.accounts.push({ ...(acc('1101') as Account), code: '1199', role: null }), NO_RIGHT],
   ['sales', 'the prices of storage', () => Object.assign(S.settings, { wms: { rates: { ambient: 0, chilled: 0, frozen: 0 }, handIn: 0, handOut: 0, min: 0 } }), NO_RIGHT],
   ['hr', 'a reminder to a customer', () => S.reminders.push({ id: 'x', ct: 'cust', kind: 'rem', at: '', by: 'hr', via: 'wa' }), NO_RIGHT],
+
+  // What is posted already
+  ['admin', 'another memo of an entry', () => Object.assign(S.entries[0] as object, { memo: 'x' }), FROZEN],
+  ['admin', 'another reference of an entry', () => Object.assign(S.entries[0] as object, { ref: 'x' }), FROZEN],
+  ['admin', 'another recording time of an entry', () => Object.assign(S.entries[0] as object, { at: '2026-01-01T00:00:00Z' }), FROZEN],
+  ['admin', 'another cost centre on an entry', () => Object.assign(S.entries[0]?.lines[0] as object, { cc: 'x' }), FROZEN],
+  ['admin', 'another due date of an invoice', () => Object.assign(S.sales[0] as object, { due: '2030-01-01' }), LASTING],
+  ['admin', 'other notes on an invoice', () => Object.assign(S.sales[0] as object, { notes: 'x' }), LASTING],
+  ['admin', 'another text on an invoice line', () => Object.assign(S.sales[0]?.lines[0] as object, { desc: 'y' }), LASTING],
+  ['admin', "another number of the supplier's bill", () => Object.assign(S.bills[0] as object, { supRef: 'y' }), LASTING],
+  ['admin', 'another memo of a goods receipt', () => Object.assign(S.stockDocs[0] as object, { memo: 'y' }), LASTING],
+  ['admin', 'another day of a stock move', () => Object.assign(S.moves[0] as object, { date: '2026-01-01' }), LASTING],
+  ['admin', 'a corrected receipt without its history', () => Object.assign(S.vouchers[0] as object, { memo: 'y' }), LASTING],
+  ['admin', 'another life of an asset that is paid', () => Object.assign(S.assets[0] as object, { life: 6 }), LASTING],
+  ['accountant', 'another amount on the bank statement', () => Object.assign(S.bankLines[0] as object, { amt: 5 }), LASTING],
+
   ['admin', 'a member with an invented name', () => Object.assign(S, { notes: 'x' }), INVALID],
 ])('%s uploads %s', async (who, _, work, refusal) => {
   const page = await open(who);
