@@ -311,7 +311,9 @@ test('a restored backup replaces the books on the server', async ({ page }) => {
   await saved(page);
   const now = (await (await page.request.get(`${server.url}/api/companies/Cdemo01`)).json()).data;
   expect(now.contacts).toEqual(data.contacts);
-  expect(now.audit).toEqual([...data.audit, expect.objectContaining({ act: 'restore' })]);
+  // The trail goes on: it still has the change that the backup lacks.
+  const [edited, restored] = ['edit', 'restore'].map((act) => expect.objectContaining({ act }));
+  expect(now.audit).toEqual([...data.audit, edited, restored]);
 });
 
 test('required two-step verification is set up before anything else', async ({ page, browser }) => {

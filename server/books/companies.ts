@@ -2,13 +2,13 @@ import './collections.ts';
 import '../../src/ledger/rules/rules.ts';
 import type { BootstrapReply, CompanyReply, CompanyUpload } from '../../src/cloud/contract.ts';
 import type { RecordChange } from '../../src/cloud/merging/changesets.rules.ts';
-import { cjs, docHashOfTexts } from '../../src/cloud/merging/hash.rules.ts';
+import { cjs, docHashOfTexts, same } from '../../src/cloud/merging/hash.rules.ts';
 import type { Renumbering } from '../../src/cloud/merging/numbers.rules.ts';
 import { nowISO } from '../../src/kernel/clock.ts';
 import { slot } from '../../src/kernel/slot.ts';
-import type { User } from '../../src/kernel/state.ts';
+import { listOf, type User } from '../../src/kernel/state.ts';
 import type { Books, ListName } from '../../src/ledger/books.ts';
-import type { CompanyData, CompanySettings, StockMove } from '../../src/ledger/records.ts';
+import type { AuditRecord, CompanyData, CompanySettings, StockMove } from '../../src/ledger/records.ts';
 import { JsonText } from '../base/json.ts';
 import { type Copy, createCopies, documentOf, listIn, textsOf, textsOfMembers } from '../database/company-copies.ts';
 import type { Database, Queries } from '../database/database.ts';
@@ -17,6 +17,7 @@ import { conflict, notYours, Refusal, refusalOf } from '../refusals.ts';
 import { changesMadeBy, reading } from '../rules/own-changes.ts';
 import { permittedBooks, rightsOf, type Writer } from '../rules/rights.ts';
 import { guardDocument } from '../rules/service-guard.ts';
+import { continuedTrail } from '../rules/trail-rules.ts';
 import { platformChanged } from '../stores.ts';
 import { newsSince } from './company-news.ts';
 import { beforeAndAfter, type Judged, judgeOwn, judgeUpload, newSettings, refuse } from './judging.ts';
@@ -192,9 +193,12 @@ export function createCompanies(db: Database) {
     if (row.version !== sent.version && sent.data.created === origin) throw conflict();
     guardDocument(await membersOf(tx, row.id, 'bk'), sent.data, writer);
     const data = permittedBooks(await membersOf(tx, row.id, 'settings'), sent.data, rightsOf(writer));
-    const version = await replace(tx, row.id, data, writer);
+    const trail = listOf<AuditRecord>(data, 'audit');
+    const former = listOf<AuditRecord>(await membersOf(tx, row.id, 'audit'), 'audit');
+    const audit = row.version ? continuedTrail(former, trail, writer) : trail;
+    const version = await replace(tx, row.id, { ...data, audit }, writer);
     await noteUpload(tx, row.id, sent, version);
-    return data === sent.data ? { version } : present(tx, row.id);
+    return data === sent.data && same(audit, trail) ? { version } : present(tx, row.id);
   }
 
   /** Stores the upload of a page. A refusal includes the server's document, or what is new in it. */

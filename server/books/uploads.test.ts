@@ -646,18 +646,37 @@ describe('a whole document', () => {
     busy.work(receipt);
     await busy.send();
     late.work(receipt);
+    const trail = busy.books.audit;
     page.books = fresh;
     expect(await whole(page)).toEqual([200]);
-    expect(await held()).toEqual(fresh);
+    // The trail goes on, and says who has replaced the books.
+    const replaced = { act: 'reset', what: 'books', ref: '', user: page.user.username, at: expect.any(String) };
+    const books = { ...fresh, audit: [...trail, replaced] };
+    expect([page.books, await held()]).toEqual([books, books]);
     expect(await late.send()).toEqual([409, expect.stringMatching(/former books/)]);
-    expect([late.books, await held()]).toEqual([fresh, fresh]);
+    expect([late.books, await held()]).toEqual([books, books]);
     const [somebody] = people.get('store') as ConstructorParameters<typeof Page>;
     const { data } = await somebody.call('GET /api/platform');
     expect(data.tenants[0]?.companies[0]).toMatchObject({ id: COMPANY, ar: 'جديد', en: 'New' });
   });
 
-  test('keeps the newest records of a long audit trail, and so does all work on it', async () => {
+  test.each<[what: string, record: Partial<AuditRecord>, stored: Partial<AuditRecord>]>([
+    ['the file of a restored backup', { user: 'admin' }, { act: 'restore', ref: 'july.json' }],
+    ['nobody else as the one who has restored it', { user: 'cfo' }, { act: 'restore', user: 'admin' }],
+    ['no other time', { user: 'admin', at: '2020-01-01T00:00:00Z' }, { at: expect.stringMatching(/^20(?!20)/) }],
+  ])('names %s', async (_, record, stored) => {
     const page = await open('admin');
+    const { audit } = page.books;
+    const restored = { at: nowISO(), user: 'x', act: 'restore', what: 'backup', ref: 'july.json', ...record };
+    page.books = { ...fresh, created: nowISO(), audit: [restored] };
+    expect(await whole(page)).toEqual([200]);
+    expect((await held()).audit).toEqual([...audit, { ...restored, user: 'admin', at: expect.any(String), ...stored }]);
+  });
+
+  test('keeps the newest records of a long audit trail, and so does all work on it', async () => {
+    const [admin, user] = people.get('admin') as ConstructorParameters<typeof Page>;
+    const page = new Page(admin, user, 'Clong001');
+    const heldThere = async (): Promise<AuditRecord[]> => (await new Page(admin, user, 'Clong001').load()).books.audit;
     const old = Array.from({ length: AUDIT_LONGEST + 5 }, (_, n) => ({
       at: nowISO(),
       user: 'x',
@@ -667,11 +686,11 @@ describe('a whole document', () => {
     }));
     page.books = { ...fresh, audit: old };
     expect(await whole(page)).toEqual([200]);
-    expect((await held()).audit).toEqual(old.slice(5));
+    expect(await heldThere()).toEqual(old.slice(5));
     for (const count of [3, 1]) {
       page.work(() => Array.from({ length: count }, () => audit('edit', 'x')));
       expect(await page.send()).toEqual([200]);
-      expect((await held()).audit).toEqual(page.books.audit);
+      expect(await heldThere()).toEqual(page.books.audit);
     }
     expect(page.books.audit[0]).toEqual(old[9]);
   });

@@ -1,5 +1,6 @@
 import type { Changeset } from '../../src/cloud/merging/changesets.rules.ts';
 import { nowISO, nowMs } from '../../src/kernel/clock.ts';
+import { AUDIT_LONGEST, type AuditAction } from '../../src/ledger/audit.ts';
 import { type Books, joined } from '../../src/ledger/books.ts';
 import type { AuditRecord } from '../../src/ledger/records.ts';
 import { Refusal } from '../refusals.ts';
@@ -10,7 +11,8 @@ import { rightsOf, type Writer } from './rights.ts';
  * invented records could push out those of other users.
  */
 
-const DAY = 86_400_000;
+const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
 
 /** Audit records allowed per changed record: a draft may be edited many times between two uploads. */
 const EACH = 20;
@@ -57,4 +59,23 @@ export function checkTrail(changes: Changeset, books: Books, writer: Writer): vo
   const surplus = unexplained(changes);
   if (surplus && books.sum(UNEXPLAINED_TOTAL, surplus[0]) + surplus[1] > UNEXPLAINED)
     throw new Refusal(422, 'سجلات المراجعة أكثر مما تفسره التغييرات', 'There are more audit records than the changes explain');
+}
+
+/** What pages record when they replace the books: a restored backup, a new company, sample data. */
+const REPLACING: readonly unknown[] = ['restore', 'reset'] satisfies AuditAction[];
+
+/**
+ * The trail of books that replace others: the former trail, and a record of who has replaced them. Whatever else the
+ * uploaded trail says is left out. The record of the page counts unless it says another user or time.
+ */
+export function continuedTrail(
+  former: readonly AuditRecord[],
+  sent: readonly AuditRecord[],
+  { username }: Writer,
+): AuditRecord[] {
+  const last = sent.at(-1);
+  const told = REPLACING.includes(last?.act) ? (last as AuditRecord) : undefined;
+  const isTrue = told?.user === username && Math.abs(Date.parse(told.at) - nowMs()) < HOUR;
+  const record = { act: 'reset', what: 'books', ref: '', ...told, at: nowISO(), user: username };
+  return [...former, isTrue ? told : record].slice(-AUDIT_LONGEST);
 }

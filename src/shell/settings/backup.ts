@@ -174,7 +174,7 @@ async function restore(sure: boolean): Promise<void> {
   finish(
     () => {
       // Another origin tells everybody else's pages that these are no longer the books they work on.
-      replaceBooks({ ...backup, created: nowISO() });
+      replaceBooks({ ...backup, created: nowISO(), audit: [...S.audit] });
       audit('restore', 'backup', file.name);
     },
     L('تمت الاستعادة إلى الشركة الحالية', 'Restored into the current company'),
@@ -191,10 +191,11 @@ async function reset(kind: string): Promise<void> {
   finish(
     () => {
       try {
-        const books = sample ?? emptyCompany();
+        const books = { ...(sample ?? emptyCompany()), requests: [], audit: [...before.audit] };
         // Upgrade with default roles: rights that were taken from the real roles must not come back.
-        replaceBooks(ensureSecurity(Object.assign(books, { requests: [] })));
+        replaceBooks(ensureSecurity(books));
         S.settings.allowAdminSelf = allowAdminSelf;
+        audit('reset', 'books', kind);
         if (!demo) UI.set = 'company';
       } catch (error) {
         setS(before);
