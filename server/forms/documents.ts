@@ -48,6 +48,7 @@ export const journalEntry = formOf<JournalEntry>()({
   revenueOf: maybe.text,
   autoRev: maybe.flag,
   once: maybe.text,
+  allocates: z.array(text).nullish(),
   opening: maybe.flag,
   subRevenue: z.array(formOf<RecognisedRevenue>()({ inv: text, month: text, amt: number })).nullish(),
 });

@@ -56,6 +56,7 @@ import { install as storageMenu } from '../industries/storage/storage-menu.ts';
 import { install as intake } from '../intake/menu.ts';
 import { install as startOver } from '../local/start-over.ts';
 import { install as managementAlerts } from '../management/alerts.ts';
+import { install as allocatedCosts } from '../management/cost-centres/allocated-costs.ts';
 import { install as costCentreEditor } from '../management/cost-centres/cost-centre-editor.ts';
 import { install as managementDashboards } from '../management/dashboards.ts';
 import { install as managementMenu } from '../management/menu.ts';
@@ -254,6 +255,7 @@ const MODULES: readonly (() => void)[] = [
   productionDocuments,
   projectMaster,
   costCentreEditor,
+  allocatedCosts,
   managementDashboards,
   studies,
   payrollSpread,

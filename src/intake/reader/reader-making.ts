@@ -1,9 +1,8 @@
-import './reader.rules.ts';
+import { hashOf } from '../../cloud/merging/hash.rules.ts';
 import { approveDraft } from '../../documents/bills/bill-editor.ts';
 import { issueDraft } from '../../documents/sales/sale-editor.ts';
 import { keep } from '../../kernel/atomic.ts';
 import { nowISO } from '../../kernel/clock.ts';
-import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L } from '../../kernel/texts.ts';
 import { audit } from '../../ledger/audit.ts';
@@ -15,7 +14,7 @@ import { assetCat, bill, contact, openBooks, role, sale } from '../../ledger/loo
 import { nextCode } from '../../ledger/numbers.ts';
 import type { Bill, BillLine, Contact, Sale, SaleLine } from '../../ledger/records.ts';
 import { can } from '../../tenancy/rights.ts';
-import type { AiDocument, AiDraft, AiDraftLine } from './reader.rules.ts';
+import { type AiDocument, type AiDraft, type AiDraftLine, recordedAlready } from './reader.rules.ts';
 import { recordedBill } from './reader-checks.ts';
 
 /** Makes bills and invoices from documents that were read. */
@@ -28,13 +27,19 @@ export const madeFrom = ({ out }: Readonly<AiDocument>): Readonly<Bill | Sale> |
 
 const SUPPLIER_TERMS = 30;
 
-function addParty({ dir, pname, pvat }: AiDraft): string {
-  const kind: Contact['kind'] = dir === 'sale' ? 'customer' : 'supplier';
-  const name = pname.trim();
+const kindOf = ({ dir }: AiDraft): Contact['kind'] => (dir === 'sale' ? 'customer' : 'supplier');
+
+/** The id of a new party, from its VAT number, else its name: two people who read documents of one supplier add it once. */
+const newPartyId = (draft: AiDraft): string =>
+  `AI${hashOf([kindOf(draft), vatNumber(draft.pvat) || draft.pname.trim().toLowerCase()]).replace(':', '-')}`;
+
+function addParty(draft: AiDraft): string {
+  const kind = kindOf(draft);
+  const name = draft.pname.trim();
   if (!name) fail(`أدخل اسم ${kind === 'customer' ? 'العميل' : 'المورد'}`, `Enter the ${kind} name`);
-  vatCheck(pvat);
+  vatCheck(draft.pvat);
   const party: Contact = {
-    id: uid(),
+    id: newPartyId(draft),
     kind,
     code: nextCode(
       S.contacts.filter((known) => known.kind === kind),
@@ -42,7 +47,7 @@ function addParty({ dir, pname, pvat }: AiDraft): string {
     ),
     ar: name,
     en: '',
-    vat: vatNumber(pvat),
+    vat: vatNumber(draft.pvat),
     terms: kind === 'customer' ? S.settings.paymentTerms : SUPPLIER_TERMS,
     active: true,
     aiNew: true,
@@ -84,10 +89,11 @@ export function saveMade(document: Readonly<AiDocument>, proposed: AiDraft): voi
   const lines = proposed.lines.filter(({ desc, price }) => desc.trim() || price);
   if (!lines.length) fail('أضف بنداً واحداً على الأقل', 'Add at least one line');
   const no = proposed.no.trim();
-  if (!isSale && no && recordedBill(proposed.ct, no, document))
-    fail(`فاتورة المورد برقم ${no} مسجلة من قبل لنفس المورد`, `Supplier invoice ${no} is already recorded for this supplier`);
+  // Somebody may have added the party since the proposal was made.
+  const known = contact(proposed.ct) ?? contact(newPartyId(proposed));
+  if (!isSale && no && known && recordedBill(known.id, no, document)) fail(...recordedAlready(no));
 
-  const draft = { ...proposed, ct: proposed.ct || addParty(proposed) };
+  const draft = { ...proposed, ct: known?.id ?? addParty(proposed) };
   const { ct, date, due } = draft;
   const common = { ...earlierDraft(document, isSale ? 'sale' : 'bill'), ct, date, aiDoc: document.id, proj: '' };
   const made = isSale

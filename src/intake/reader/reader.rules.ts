@@ -1,3 +1,4 @@
+import { joined, parted } from '../../ledger/books.ts';
 import { COLLECTIONS, collectionOf } from '../../ledger/posting/collections.ts';
 import type { Bill, Sale } from '../../ledger/records.ts';
 import { addUnique } from '../../ledger/rules/unique-keys.ts';
@@ -91,3 +92,20 @@ addUnique('read document', { bills: documentsRead, sales: documentsRead }, () =>
   ar: 'أُنشئ مستند من هذا الملف من قبل',
   en: 'A document was already created from this file',
 }));
+
+export const recordedAlready = (no: string): readonly [ar: string, en: string] => [
+  `فاتورة المورد برقم ${no} مسجلة من قبل لنفس المورد`,
+  `Supplier invoice ${no} is already recorded for this supplier`,
+];
+
+/** Two users can't both make a bill from their own copy of a supplier's invoice. Bills that are typed in may share a number. */
+addUnique(
+  'supplier invoice read',
+  {
+    bills: ({ aiDoc, status, ct, supRef }) => (aiDoc && status !== 'void' && supRef?.trim() ? [joined(ct, supRef.trim())] : []),
+  },
+  (key) => {
+    const [ar, en] = recordedAlready(parted(key)[1] ?? '');
+    return { ar, en };
+  },
+);

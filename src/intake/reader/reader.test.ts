@@ -1,12 +1,9 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { atomic } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
-import { booksOf } from '../../ledger/books.ts';
 import { saveBill } from '../../ledger/documents/bills.ts';
 import { bill, contact, sale } from '../../ledger/lookups.ts';
-import type { Bill } from '../../ledger/records.ts';
-import { judge } from '../../ledger/rules/book-rules.ts';
-import { as, newUser, openCompany, refusal, TODAY } from '../../ledger/testing/testing.ts';
+import { as, newUser, openCompany, refusal, refusedAfter, TODAY } from '../../ledger/testing/testing.ts';
 import type { Attachment } from '../../output/attachments/attachments.rules.ts';
 import { plainText } from '../../shell/tables.ts';
 import { defaultRoles, defaultRules } from '../../tenancy/roles.rules.ts';
@@ -229,11 +226,14 @@ describe('making a bill or an invoice', () => {
     );
   });
 
-  test('two users cannot both make a bill from one document', () => {
-    const read = document(INVOICE);
-    make(read);
-    const theirs = { ...(bill(read.out?.id) as Bill), id: 'theirs', no: 'BILL-9' };
-    expect(judge(booksOf(S), [{ list: 'bills', after: theirs }]).map(({ rule }) => rule)).toContain('read document');
+  test('two users cannot both make a bill from one document, or from two copies of one invoice of a new supplier', () => {
+    const read = { ...INVOICE, seller_name: 'ركن العدد' };
+    const [first, second] = [document(read), document(read)];
+    const makeFrom = (made: AiDocument) => () => make(S.aiDocs.find(({ id }) => id === made.id) as AiDocument);
+    expect(refusedAfter(makeFrom(first), makeFrom(first))).toContain('read document');
+    expect(refusedAfter(makeFrom(first), makeFrom(second))).toEqual(['supplier invoice read']);
+    makeFrom(first)();
+    expect(refusal(makeFrom(second))).toBe('Supplier invoice A-17 is already recorded for this supplier');
   });
 });
 

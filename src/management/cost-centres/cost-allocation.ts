@@ -1,3 +1,4 @@
+import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { eachLine } from '../../ledger/balances/balances.ts';
@@ -6,6 +7,7 @@ import { acc, inCodeOrder } from '../../ledger/lookups.ts';
 import { fmt, r2 } from '../../ledger/money.ts';
 import { saveJournalDraft } from '../../ledger/posting/posting.ts';
 import type { JournalEntry, JournalLine } from '../../ledger/records.ts';
+import { allocationKeys, checkPeriod } from './allocated-costs.ts';
 import { costCentre } from './cost-centres.ts';
 
 /** Moves the expenses of a shared-services centre to the centres that use it. */
@@ -79,6 +81,7 @@ export function allocateCosts(allocation: Allocation): JournalEntry {
   if (!(total > 0)) fail('أساس التوزيع لا يعطي نسباً. أدخل النسب يدوياً', 'The basis gives no shares. Enter percentages manually');
   if (basis === 'manual' && Math.abs(total - 100) > 0.01 + 1e-9)
     fail(`مجموع النسب يجب أن يساوي 100% (الحالي ${fmt(total, 2)}%)`, `Shares must add up to 100% (now ${fmt(total, 2)}%)`);
+  checkPeriod(source, from, to);
   const expenses = expensesOf(allocation);
   if (!expenses.length) fail('لا توجد مصروفات على المركز المصدر في الفترة', 'No expenses on the source centre in the period');
 
@@ -92,7 +95,7 @@ export function allocateCosts(allocation: Allocation): JournalEntry {
     ct: '',
     note,
   });
-  return saveJournalDraft({
+  const draft = saveJournalDraft({
     date: to,
     ref: 'ALLOC',
     memo: `${L('توزيع تكاليف ', 'Cost allocation · ')}${nm(centre)} ${from} → ${to}`,
@@ -103,4 +106,5 @@ export function allocateCosts(allocation: Allocation): JournalEntry {
         .map(({ id, part }) => line(code, id, part, 0)),
     ]),
   });
+  return Object.assign(keep(draft), { allocates: allocationKeys(source, from, to) });
 }

@@ -1,6 +1,7 @@
 import { COLLECTIONS } from '../../ledger/posting/collections.ts';
 import { ABOVE } from '../../ledger/rules/hierarchy-rules.ts';
 import { NAMED } from '../../ledger/rules/references.ts';
+import { addUnique } from '../../ledger/rules/unique-keys.ts';
 
 /** A department, branch or activity to which revenue and costs are charged. */
 export interface CostCentre {
@@ -24,7 +25,25 @@ declare module '../../kernel/state.ts' {
   }
 }
 
+declare module '../../ledger/records.ts' {
+  interface JournalEntry {
+    /** For an allocation of costs: its centre with each month, and how many allocations these had before. */
+    allocates?: string[];
+  }
+}
+
 COLLECTIONS.push({ name: 'costCentres', key: 'id', numbered: 'code', modules: ['gl'] });
+
+export const ALLOCATED_ALREADY = [
+  'رُحّل توزيع آخر لتكاليف هذا المركز عن الفترة نفسها. احذف المسودة وجهّز التوزيع من جديد',
+  'Another allocation of this centre’s costs was posted for the same period. Delete the draft and prepare the allocation again',
+] as const;
+
+/** The same costs can be prepared twice, but are allocated once. */
+addUnique('cost allocation', { entries: ({ status, allocates = [] }) => (status === 'posted' ? allocates : []) }, () => ({
+  ar: ALLOCATED_ALREADY[0],
+  en: ALLOCATED_ALREADY[1],
+}));
 
 Object.assign(ABOVE, { costCentres: 'parent' });
 Object.assign(NAMED, {

@@ -1,10 +1,11 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { keep } from '../../kernel/atomic.ts';
 import { S } from '../../kernel/state.ts';
 import { ccActuals } from '../../ledger/balances/centre-actuals.ts';
-import { postEntry } from '../../ledger/posting/posting.ts';
+import { postDraft, postEntry } from '../../ledger/posting/posting.ts';
 import { checkBooks } from '../../ledger/rules/check-books.ts';
-import { ledgerOf, openCompany, refusal } from '../../ledger/testing/testing.ts';
+import { ledgerOf, openCompany, refusal, refusedAfter } from '../../ledger/testing/testing.ts';
+import { install } from './allocated-costs.ts';
 import { type Allocation, allocateCosts, divide } from './cost-allocation.ts';
 import type { CostCentre } from './cost-centres.rules.ts';
 import { ccRoll, ccTree, centresWithin, isAboveCentre } from './cost-centres.ts';
@@ -19,6 +20,8 @@ const spend = (acc: string, amount: number, cc: string, proj = ''): unknown =>
       { acc: '1101', dr: Math.max(-amount, 0), cr: Math.max(amount, 0) },
     ],
   });
+
+beforeAll(install);
 
 beforeEach(() => {
   openCompany((d) => {
@@ -100,6 +103,22 @@ test('shared costs move to the receiving centres in a balanced draft', () => {
     ['HQ', 0],
     ['B', 100],
   ]);
+  expect(checkBooks(S)).toEqual([]);
+});
+
+test('costs that were prepared twice are allocated once; later ones can follow', () => {
+  spend('5210', 100, 'HQ');
+  const part = { ...allocation, from: '2026-03-01', to: '2026-03-20' };
+  const [first, second, third] = [allocation, allocation, part].map(allocateCosts);
+  const post = (draft = first) => postDraft(draft?.id ?? '');
+  const reason =
+    'Another allocation of this centre’s costs was posted for the same period. Delete the draft and prepare the allocation again';
+  expect(refusedAfter(post, () => post(second))).toContain('cost allocation');
+  post();
+  expect([refusal(() => post(second)), refusal(() => post(third))]).toEqual([reason, reason]);
+  expect(refusal(() => allocateCosts(part))).toMatch('were allocated with those up to 2026-03-31');
+  spend('5210', 7, 'HQ');
+  expect(ledgerOf(postDraft(allocateCosts(allocation).id))[0]).toMatch('7.00');
   expect(checkBooks(S)).toEqual([]);
 });
 
