@@ -1,11 +1,14 @@
 import { expect, test } from 'vitest';
 import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
-import { install } from '../../src/intake/bank/bank-posting.ts';
+import { bPost, install } from '../../src/intake/bank/bank-posting.ts';
 import type { User } from '../../src/kernel/state.ts';
 import { S } from '../../src/kernel/state.ts';
 import { postVoucher } from '../../src/ledger/documents/vouchers.ts';
 import { ensureCollections } from '../../src/ledger/posting/collections.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
+import { approveRequest } from '../../src/tenancy/approvals.ts';
+import { Page } from '../testing/page.ts';
+import { TENANT } from '../testing/seed.ts';
 import { SyncedPage } from '../testing/synced-page.ts';
 import { demo } from '../testing/testing.ts';
 
@@ -39,4 +42,35 @@ test('of two users who post the same bank line at once, one is told, and the lin
     expect(checkBooks(books)).toEqual([]);
   }
   expect([admin.lost.length, cfo.lost.length]).toEqual([0, 1]);
+});
+
+test('an approver without rights in the ledger closes the bank line of the payment, and no other', async () => {
+  const admin = await server.as('admin');
+  const { store } = await admin.call('GET /api/tenants/:id/store', undefined, TENANT);
+  for (const rule of store.approvalRules) if (rule.type === 'pay') Object.assign(rule, { min: 0, roles: ['store'] });
+  await admin.call('PUT /api/tenants/:id/store', store, TENANT);
+  const { users, roles, approvalRules } = store;
+  /** Works on the books as somebody, and uploads it. */
+  const works = async (role: string, work: () => unknown): Promise<Page> => {
+    const somebody = await server.as(role);
+    const opened = await new Page(somebody, (await somebody.call('GET /api/bootstrap')).me as User).load();
+    Object.assign(opened, { shared: { users, roles, approvalRules } });
+    opened.work(work);
+    expect([await opened.send(), opened.refused]).toEqual([[200], []]);
+    return opened;
+  };
+
+  await works('accountant', () => {
+    const draft = { date: '2026-04-01', desc: 'RENT', ref: '' };
+    addStatement(
+      newLines(
+        '1102',
+        [-700, -800].map((amt) => ({ ...draft, amt })),
+      ),
+      { name: 'april.csv' },
+    );
+    for (const line of S.bankLines.slice(-2)) bPost(Object.assign(line, { sug: { kind: 'account', acc: '5208' } }));
+  });
+  const { books } = await works('store', () => approveRequest(S.requests[0]?.id ?? ''));
+  expect(books.bankLines.slice(-2).map(({ status }) => status)).toEqual(['done', 'pending']);
 });

@@ -37,7 +37,7 @@ import { posSell } from '../../src/trading/till/till.ts';
 import { openDatabase } from '../database/open-database.ts';
 import { Page } from '../testing/page.ts';
 import { COMPANY, newTenant, TENANT } from '../testing/seed.ts';
-import { demo, stopWrites } from '../testing/testing.ts';
+import { demo, execute, stopWrites } from '../testing/testing.ts';
 
 const server = await demo();
 await server.withoutApprovals();
@@ -510,6 +510,18 @@ describe('what an upload may do whoever sends it', () => {
     page.work(() => Object.assign(S.settings, { onboardDone: true }));
     expect(await page.send()).toEqual([200]);
     expect((await open('admin')).books.settings.onboardDone).toBe(true);
+  });
+
+  test('keep a member that the books hold and no release knows', async () => {
+    await execute(
+      server.storage,
+      `INSERT INTO record (company, member, key, place, version, text) VALUES ('${COMPANY}', 'notes', '', -256, 1, '"old"')`,
+    );
+    await server.restart();
+    const page = await open('accountant');
+    page.work(receipt);
+    expect(await page.send()).toEqual([200]);
+    expect([page.books, await held()]).toEqual(Array(2).fill(expect.objectContaining({ notes: 'old' })));
   });
 
   test('leave an old fault as it is', async () => {

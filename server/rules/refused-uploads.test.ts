@@ -248,6 +248,7 @@ test.each<[who: Role, what: string, work: () => unknown, refusal: string]>([
   ['sales', 'the bank statement without its lines', () => { S.bankLines = []; }, NO_RIGHT],
   ['sales', 'a bank line that is done', () => Object.assign(S.bankLines[0] as BankLine, { status: 'ignored' }), NO_RIGHT],
   ['sales', 'a cash account of its own', () => S.accounts.push({ ...(acc('1101') as Account), code: '1199', role: null }), NO_RIGHT],
+  ['hr', 'a bank account that is none', () => Object.assign(acc('1102') as Account, { cash: false }), NO_RIGHT],
   ['sales', 'the prices of storage', () => Object.assign(S.settings, { wms: { rates: { ambient: 0, chilled: 0, frozen: 0 }, handIn: 0, handOut: 0, min: 0 } }), NO_RIGHT],
   ['hr', 'a reminder to a customer', () => S.reminders.push({ id: 'x', ct: 'cust', kind: 'rem', at: '', by: 'hr', via: 'wa' }), NO_RIGHT],
 

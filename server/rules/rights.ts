@@ -92,30 +92,38 @@ export function permittedBooks(stored: Readonly<CompanyData>, sent: CompanyData,
   return cjs(settings) === cjs(sent.settings) ? sent : { ...sent, settings };
 }
 
-/** The fields that change when a category moves to one account per asset. For these, rights in the ledger are enough. */
-const MOVED = ['perAsset', 'assetAcc', 'accAcc'];
+const MOVED = { fields: ['perAsset', 'assetAcc', 'accAcc'], modules: ['gl'] } as const;
 
-const withoutMoved = (record: AnyRecord): AnyRecord =>
-  Object.fromEntries(Object.entries(record).filter(([name]) => !MOVED.includes(name)));
+/**
+ * Changes of these fields alone are allowed to further modules: when a category moves to one account per asset, its own
+ * accounts become headers.
+ */
+const SHARED_FIELDS: Readonly<Record<string, { fields: readonly string[]; modules: readonly ModuleOrRight[] }>> = {
+  assets: MOVED,
+  assetCats: MOVED,
+  accounts: { fields: ['postable'], modules: ['assets', 'purch'] },
+};
 
-const movesAccounts = ({ list, before, after }: RecordChange): boolean =>
-  ['assets', 'assetCats'].includes(list) && !!before && !!after && same(withoutMoved(before), withoutMoved(after));
-
-const withoutNames = (record: AnyRecord): AnyRecord => ({ ...record, ar: '', en: '' });
+/** Whether a record has changed in these fields only. */
+function changesOnly({ before, after }: RecordChange, fields: readonly string[]): boolean {
+  const names = Object.keys({ ...before, ...after });
+  return !!before && !!after && names.every((name) => fields.includes(name) || same(before[name], after[name]));
+}
 
 /** Every module may open accounts, except for cash accounts, and renames those of single employees and assets. */
-function takesNoModule({ list, before, after }: RecordChange): boolean {
+function takesNoModule(change: RecordChange): boolean {
+  const { list, before, after } = change;
   if (list !== 'accounts') return false;
-  if (!before) return !after?.['cash'];
-  return !!after && !!(before['emp'] || before['fa']) && same(withoutNames(before), withoutNames(after));
+  return before ? !!(before['emp'] || before['fa']) && changesOnly(change, ['ar', 'en']) : !after?.['cash'];
 }
 
 /** The modules whose rights allow the change. */
 function modulesOf(change: RecordChange, { modules }: Collection): Modules {
   const record = (change.before ?? change.after) as AnyRecord;
   const all = typeof modules === 'function' ? modules(String(record['kind']), record) : modules;
-  if (takesNoModule(change)) return ANY_MODULE;
-  return movesAccounts(change) && all !== ANY_MODULE ? [...all, 'gl'] : all;
+  if (all === ANY_MODULE || takesNoModule(change)) return ANY_MODULE;
+  const shared = SHARED_FIELDS[change.list];
+  return shared && changesOnly(change, shared.fields) ? [...all, ...shared.modules] : all;
 }
 
 function isUnposted({ list, before }: RecordChange): boolean {

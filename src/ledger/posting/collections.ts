@@ -100,7 +100,7 @@ export const COLLECTIONS: Collection[] = [
   {
     name: 'accounts',
     key: 'code',
-    modules: (_, { emp, fa }) => (emp ? ['hr', 'gl'] : fa ? ['assets', 'purch', 'gl'] : ['gl', 'assets', 'purch', 'hr']),
+    modules: (_, { emp, fa, faCat }) => (emp ? ['hr', 'gl'] : fa || faCat ? ['assets', 'purch', 'gl'] : ['gl']),
   },
   { name: 'contacts', key: 'id', numbered: 'code', modules: (kind) => [kind === 'supplier' ? 'purch' : 'sales'] },
   { name: 'employees', key: 'id', numbered: 'code', modules: ['hr'] },
