@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { figure, figureIn } from './fields.ts';
+import { figure, figureIn, hasSeveralFigures } from './fields.ts';
 
 test('a figure counts as it looks, whatever keyboard it comes from', () => {
   const cases: [typed: string, number][] = [
@@ -21,4 +21,10 @@ test('a figure counts as it looks, whatever keyboard it comes from', () => {
 test('of a pasted amount the figure stays', () => {
   const pasted = ['SAR 1,500', 'ر.س 345.00', '٣٤٥٫٥٠ ر.س.', '(12.50)', '\u221212.50', '.'];
   expect(pasted.map(figureIn)).toEqual(['1,500', '345.00', '٣٤٥٫٥٠', '-12.50', '-12.50', '.']);
+});
+
+test('several figures pasted at once are told from one with separators', () => {
+  const one = ['1,234.50', '1.234.567,89', '1,50,000', '1\u00a0500,25', '١٬٢٣٤٫٥٠ ر.س.', '(12.50)', '3,5', '.5', '-', ''];
+  const several = ['250\t300', '250\r\n300', '250 300', '٢٥٠\t٣٠٠', '31/12/2026', '2026-12-31', '31.12.2026', '5-3'];
+  expect([one, several].map((texts) => texts.filter(hasSeveralFigures))).toEqual([[], several]);
 });

@@ -1,6 +1,7 @@
 import { type Html, html, type Piece } from '../kernel/html.ts';
 import { slot } from '../kernel/slot.ts';
-import { plainFigure, westernDigits } from '../kernel/texts.ts';
+import { L, plainFigure, westernDigits } from '../kernel/texts.ts';
+import { toast } from './messages.ts';
 import type { Field } from './registries.ts';
 
 export type Option = readonly [value: string | number, label: string];
@@ -141,13 +142,27 @@ export const figureIn = (text: string): string =>
     .replace('\u2212', '-')
     .replace(/(?<=\p{L})[.,]|[^\d٠-٩۰-۹.,،٫٬-]/gu, '');
 
-/** Number fields drop all other characters, typed or pasted: "SAR 500" would read as 0. */
+/** A figure with its separators: 1.234,56 or 1,234.56, also 1,50,000. */
+const FIGURE = /\d{1,3}(?:\.\d{3})+(?!\d)(?:,\d+)?|\d+(?:[,٬،'’\u00a0\u202f]\d+)*(?:[.٫]\d+)?/g;
+
+/** Whether a text holds more than one figure, such as two cells of a spreadsheet or a date. */
+export const hasSeveralFigures = (text: string): boolean => (westernDigits(text).match(FIGURE)?.length ?? 0) > 1;
+
+/**
+ * Number fields drop all other characters, typed or pasted: "SAR 500" would read as 0. Several figures at once are
+ * refused: they would join into one.
+ */
 function keepFigures(event: InputEvent): void {
   const { target, data, cancelable } = event;
-  if (!(target instanceof HTMLInputElement) || target.inputMode !== 'decimal' || !data || !cancelable) return;
+  if (!isFigureField(target) || !data || !cancelable) return;
+  const isRefused = hasSeveralFigures(data);
   const figures = figureIn(data);
-  if (figures === data) return;
+  if (figures === data && !isRefused) return;
   event.preventDefault();
+  if (isRefused) {
+    toast(L('هذا أكثر من رقم. الصق رقماً واحداً في كل خانة', 'This is more than one figure. Paste one into each field'), true);
+    return;
+  }
   // Unlike a change of `value`, this can be undone with Ctrl+Z.
   if (figures) document.execCommand('insertText', false, figures);
 }
@@ -166,6 +181,18 @@ function selectFigures(): void {
     if (target === entered && isFigureField(target) && target.selectionStart === target.selectionEnd) target.select();
     entered = null;
   });
+}
+
+/**
+ * Hands over what is being typed, as leaving the field would: before a key or a scan acts on the screen. The focus stays,
+ * with the content of a figure field selected, so that the next figure replaces it.
+ */
+export function endTyping(): void {
+  const field = document.activeElement;
+  if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;
+  field.blur();
+  // The field may have been drawn again.
+  if (document.activeElement === document.body) (field.isConnected ? field : document.getElementById(field.id))?.focus();
 }
 
 /** Starts the listeners for figure fields; once, when the page starts. */

@@ -4,7 +4,7 @@ import { L, ltr } from '../../kernel/texts.ts';
 import { item } from '../../ledger/lookups.ts';
 import type { Item } from '../../ledger/records.ts';
 import { closeModal } from '../../shell/dialog.ts';
-import { figure, put } from '../../shell/fields.ts';
+import { endTyping, figure, put } from '../../shell/fields.ts';
 import { refresh, render } from '../../shell/frame.ts';
 import { finish, guard, saved } from '../../shell/guard.ts';
 import { toast } from '../../shell/messages.ts';
@@ -24,9 +24,10 @@ import { posRedraw, posView, redrawCart, redrawGoods } from './till-view.ts';
 
 const isTouch = (): boolean => matchMedia('(pointer: coarse)').matches;
 
-/** Puts the cursor where codes are typed. On touch screens the keyboard would cover the goods. */
+/** Puts the cursor where codes are typed. On touch screens the keyboard would cover the goods, so it is closed. */
 function toSearch(): void {
-  if (!isTouch()) document.getElementById('posq')?.focus();
+  if (isTouch()) (document.activeElement as HTMLElement | null)?.blur();
+  else document.getElementById('posq')?.focus();
 }
 
 /** Adds an item to the cart and clears the search. */
@@ -47,6 +48,8 @@ function addCode(code: string): boolean {
 
 function scanned(code: string): void {
   if (!addCode(code)) toast(L('الصنف غير موجود: ', 'Item not found: ') + ltr(code), true);
+  // The next figure is not for the item whose quantity was typed before.
+  toSearch();
 }
 
 /** Enter in the search field: a code, or the first item found. */
@@ -175,7 +178,8 @@ function addFields(): void {
       redrawCart();
     }),
     posqtyset: onChange((field, index) => {
-      setQuantity(Number(index), figure(field.value));
+      // An emptied field is no quantity yet.
+      if (field.value.trim()) setQuantity(Number(index), figure(field.value));
       posRedraw();
     }),
     posz: dayChosen,
@@ -185,7 +189,9 @@ function addFields(): void {
 function keyPressed(event: KeyboardEvent): void {
   if (event.key !== 'F9' || UI.route !== 'pos' || document.querySelector('#ov, #notice')) return;
   event.preventDefault();
-  if (!event.repeat && POS.cart.length) document.querySelector<HTMLElement>('[data-a=poscheckout]')?.click();
+  if (event.repeat) return;
+  endTyping();
+  if (POS.cart.length) document.querySelector<HTMLElement>('[data-a=poscheckout]')?.click();
 }
 
 /** The keypad opens only for fingers: whoever has a keyboard types. Returns the listeners for presses and clicks. */

@@ -3,7 +3,7 @@ import { UI } from '../../kernel/state.ts';
 import { fail, L, ltr, nm } from '../../kernel/texts.ts';
 import { item as itemById } from '../../ledger/lookups.ts';
 import { fmtQ } from '../../ledger/money.ts';
-import { put } from '../../shell/fields.ts';
+import { put, v, vn } from '../../shell/fields.ts';
 import { refresh } from '../../shell/frame.ts';
 import { saved } from '../../shell/guard.ts';
 import { can } from '../../tenancy/rights.ts';
@@ -81,7 +81,7 @@ export function takeCode(code: string): string | undefined {
 export function takePending(typed: Pick<PendingScan, 'lot' | 'exp'> & { qty: number }): string {
   const count = countIn('open', UI.cnt);
   const item = itemById(UI.cntPend?.item) ?? fail('الصنف غير موجود', 'Item not found');
-  if (!(typed.qty > 0)) fail('أدخل الكمية', 'Enter the quantity');
+  if (!(typed.qty > 0)) fail(`أدخل كمية الصنف: ${nm(item)}`, `Enter the quantity: ${nm(item)}`);
   if (item.track !== 'lot') return record(count, { item: item.id, qty: typed.qty });
   const { lot, exp, qty } = typed;
   if (!lot) fail('أدخل رقم التشغيلة', 'Enter the lot number');
@@ -102,10 +102,20 @@ function answered(code: string, run: () => string | undefined): boolean {
   return scanOk(message);
 }
 
+/** Records the pending scan with what stands in its fields; when something is missing, asks for it. */
+export function recordPending(): boolean {
+  const typed = { lot: v('cn_lot'), exp: v('cn_exp'), qty: vn('cn_qty') };
+  if (answered('', () => takePending(typed))) return true;
+  document.getElementById(document.getElementById('cn_lot') && !typed.lot ? 'cn_lot' : 'cn_qty')?.focus();
+  return false;
+}
+
+/** Whether no scan is pending, after recording the one whose quantity was typed. */
+export const isRecorded = (): boolean => !UI.cntPend || recordPending();
+
 /** Handles a code that was scanned or typed on the screen of a count. */
 export function cntScan(code: string): boolean {
+  if (!isRecorded()) return false;
   put('cntq');
   return answered(code, () => takeCode(code));
 }
-
-export const recordPending = (typed: Parameters<typeof takePending>[0]): boolean => answered('', () => takePending(typed));

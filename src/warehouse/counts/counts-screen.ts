@@ -6,7 +6,7 @@ import { item as itemById, itemCat, stockDoc, wh } from '../../ledger/lookups.ts
 import { fmtQ, sum } from '../../ledger/money.ts';
 import { cur, M, ownOrder, Q } from '../../shell/cells.ts';
 import { confirmed } from '../../shell/dialog.ts';
-import { chk, fld, inp, v, vn } from '../../shell/fields.ts';
+import { chk, fld, inp } from '../../shell/fields.ts';
 import { go, refresh } from '../../shell/frame.ts';
 import { finish } from '../../shell/guard.ts';
 import { ico } from '../../shell/icons.ts';
@@ -18,7 +18,7 @@ import { enterCode, scanField } from '../scan/scan-field.ts';
 import { slotBal } from '../tracking/slots.ts';
 import { countList, countState, install as list } from './count-list.ts';
 import { cntRows, cntScans, isOff } from './count-rows.ts';
-import { cntScan, recordPending } from './count-scanning.ts';
+import { cntScan, isRecorded, recordPending } from './count-scanning.ts';
 import type { CountRow, CountScan, StockCount } from './counts.rules.ts';
 import { cancelCount, cntOf, finishCount, postCount, reopenCount, undoScan } from './counts.ts';
 import '../scan/counting.css';
@@ -358,9 +358,9 @@ export function install(): void {
     },
   });
   ACT.add('inv.create', {
-    cntpok: () => recordPending({ lot: v('cn_lot'), exp: v('cn_exp'), qty: vn('cn_qty') }),
+    cntpok: recordPending,
     cntundo: (button) => finish(() => undoScan(idOf(button))),
-    cntclose: (button) => finish(() => finishCount(idOf(button))),
+    cntclose: (button) => isRecorded() && finish(() => finishCount(idOf(button))),
     cntreopen: (button) => finish(() => reopenCount(idOf(button))),
     cntpost: (button) => finish(() => postCount(idOf(button)), L('تم الترحيل', 'Posted')),
   });

@@ -118,7 +118,7 @@ describe('scanning', () => {
     UI.cntAsk = true;
     takeCode('BOX');
     expect(UI.cntPend?.qty).toBe('');
-    expect(refusal(() => takePending({ qty: 0, lot: '', exp: '' }))).toBe('Enter the quantity');
+    expect(refusal(() => takePending({ qty: 0, lot: '', exp: '' }))).toBe('Enter the quantity: Bolt');
     takePending({ qty: 2.5, lot: 'x', exp: '' });
     expect(S.countScans[0]).toMatchObject({ qty: 2.5, lot: '' });
   });

@@ -1,4 +1,5 @@
 import { CURU } from '../../kernel/state.ts';
+import { endTyping } from '../../shell/fields.ts';
 import { createDetector, type KeyTarget } from './scan-detector.ts';
 import { scanHandle } from './scan-dispatch.ts';
 
@@ -55,7 +56,10 @@ function focused(): KeyTarget {
   return isTextField(element) && !element.readOnly ? textTarget(element) : keyTarget;
 }
 
-const detector = createDetector(focused, (code) => scanHandle(code, 'hid'));
+const detector = createDetector(focused, (code) => {
+  endTyping();
+  scanHandle(code, 'hid');
+});
 
 /** Gives a key to the detector and tells whether to hold it back. */
 function detect(event: KeyboardEvent): boolean {
