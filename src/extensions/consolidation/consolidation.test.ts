@@ -123,7 +123,14 @@ describe('a subsidiary', () => {
   test('belongs to others in part', () => {
     const result = open('SAR', { own: 60 });
     expect([result.nciPL, result.nciEq]).toEqual([40, 256]);
-    expect(consolidatedStatements(result)).toMatchObject({ profit: 100, parentProfit: 60, funding: 640, isBalanced: true });
+    const statements = { profit: 100, parentProfit: 60, funding: 640, isBalanced: true };
+    expect(consolidatedStatements(result)).toMatchObject(statements);
+    // The subsidiary closes its year.
+    const parent = S;
+    setS(CONSOL.docs.get('SELLER') ?? null);
+    post('2026-12-31', '4101', '3103', 140);
+    setS(parent);
+    expect(consolidatedStatements(consolidate(...PERIOD))).toMatchObject(statements);
     setGroupCompany('SELLER', { own: '' });
     expect(consolidate(...PERIOD).nciPL).toBe(0);
   });

@@ -1,4 +1,5 @@
 import { CO_ID, type CompanyData, S } from '../../kernel/state.ts';
+import { closingTest, isResult } from '../../ledger/balances/balances.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import type { Account, JournalLine } from '../../ledger/records.ts';
 import type { Period } from '../../reports/periods.ts';
@@ -73,15 +74,20 @@ const converted = (amount: number, rate: number): number => Math.sign(amount) * 
 
 const total = (column: Column): number => sum([...column.values()]);
 
-/** Debit less credit by account. Without a bound, the period is open on that side. */
+/**
+ * Debit less credit by account. Without a bound, the period is open on that side. Entries that close a year count only in
+ * balances at a date.
+ */
 function cnBal(
   doc: CompanyData,
   { from = '', to = '~' }: Partial<Period>,
   counts: (line: JournalLine) => boolean = () => true,
 ): Column {
   const balances: Column = new Map();
-  for (const { status, date, lines } of doc.entries) {
-    if (status === 'draft' || date < from || date > to) continue;
+  const isClosing = closingTest(doc.accounts);
+  for (const entry of doc.entries) {
+    const { status, date, lines } = entry;
+    if (status === 'draft' || date < from || date > to || (from && isClosing(entry))) continue;
     for (const line of lines) if (counts(line)) balances.set(line.acc, (balances.get(line.acc) ?? 0) + line.dr - line.cr);
   }
   return balances;
@@ -124,8 +130,6 @@ function accountFinder(): FindAccount {
     return account;
   };
 }
-
-const isResult = ({ type }: AccountInfo): boolean => type === 'revenue' || type === 'expense';
 
 /** The rates of a company that keeps its books in the currency. Without rates it contributes nothing. */
 function ratesOf(currency: string, pres: string, { cr, ar }: GroupCompany): [closing: number, average: number] {

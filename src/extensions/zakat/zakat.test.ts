@@ -26,27 +26,31 @@ function trade(): void {
   post('2025-08-01', '2201', '1101', 10_000);
 }
 
-test('the base is equity, provisions, long-term loans and profit, less fixed assets', () => {
-  trade();
-  expect(zakatCalc(lastYearEnd())).toMatchObject({
-    from: '2025-01-01',
-    to: YEAR,
-    eqOpen: 870_000,
-    prov: 20_000,
-    ncl: 50_000,
-    adj: 200_000,
-    nfa: 140_000,
-    base: 1_000_000,
-    floor: false,
-    rate: 2.5777,
-    due: 25_777,
-    diff: 25_777,
-  });
-  setOwnership(YEAR, 60);
-  expect(zakatCalc(YEAR).due).toBe(15_466.2);
-  setOwnership(YEAR, 0);
-  expect(zakatCalc(YEAR)).toMatchObject({ own: 0, due: 0 });
-});
+test.each([0, 260_000])(
+  'the base is equity, provisions, long-term loans and profit, less fixed assets (closed: %d)',
+  (closed) => {
+    trade();
+    if (closed) post(YEAR, '4101', '3103', closed);
+    expect(zakatCalc(lastYearEnd())).toMatchObject({
+      from: '2025-01-01',
+      to: YEAR,
+      eqOpen: 870_000,
+      prov: 20_000,
+      ncl: 50_000,
+      adj: 200_000,
+      nfa: 140_000,
+      base: 1_000_000,
+      floor: false,
+      rate: 2.5777,
+      due: 25_777,
+      diff: 25_777,
+    });
+    setOwnership(YEAR, 60);
+    expect(zakatCalc(YEAR).due).toBe(15_466.2);
+    setOwnership(YEAR, 0);
+    expect(zakatCalc(YEAR)).toMatchObject({ own: 0, due: 0 });
+  },
+);
 
 test.each([
   ['2025-06-30', 181, 1.2782],

@@ -63,10 +63,10 @@ export function zakatCalc(to: string): ZakatComputation {
   const expense = openBooks.role('zakat') ?? '';
   const longTerm = descendants('22').filter((code) => code !== provision && acc(code)?.postable);
 
-  const eqOpen = r2(signed('3', atEnd.get('3')) + profitFor(before).net);
   const prov = Math.max(0, r2(signed(provision, before.get(provision)) - (year.get(provision)?.dr ?? 0)));
   const ncl = sum(longTerm, (code) => signed(code, atEnd.get(code)));
   const pf = profitFor(year).net;
+  const eqOpen = r2(signed('3', atEnd.get('3')) + profitFor(atEnd).net - pf);
   const zkExp = signed(expense, year.get(expense));
   const adj = r2(pf + zkExp);
   const nfa = signed('12', atEnd.get('12'));

@@ -2,7 +2,7 @@ import { S } from '../../kernel/state.ts';
 import { contact, nbOf, role } from '../lookups.ts';
 import { r2 } from '../money.ts';
 import { invAccounts } from '../posting/item-accounts.ts';
-import type { AccountType, JournalEntry, JournalLine } from '../records.ts';
+import type { Account, AccountType, JournalEntry, JournalLine } from '../records.ts';
 
 /** Which posted lines a query reads; both dates are inclusive. */
 export interface LedgerFilter {
@@ -11,6 +11,23 @@ export interface LedgerFilter {
   proj?: string | undefined;
   ct?: string | undefined;
   cc?: string | undefined;
+  /**
+   * Whether entries that close the results accounts count. By default they do for balances at a date. The results of a
+   * period, a project or a cost centre stay what they were before the year was closed.
+   */
+  closing?: boolean | undefined;
+}
+
+const countsClosing = ({ from, proj, cc, closing = !from && !proj && !cc }: LedgerFilter): boolean => closing;
+
+export const isResult = ({ type }: Pick<Account, 'type'>): boolean => type === 'revenue' || type === 'expense';
+
+/** Returns a function that finds closing entries: they move results to retained earnings and have no other lines. */
+export function closingTest(accounts: readonly Account[] = S.accounts): (entry: Readonly<JournalEntry>) => boolean {
+  const retained = accounts.find((account) => account.role === 'retained')?.code;
+  const results = new Set(accounts.filter(isResult).map((account) => account.code));
+  return ({ lines }) =>
+    lines.some(({ acc }) => acc === retained) && lines.every(({ acc }) => acc === retained || results.has(acc));
 }
 
 export interface Sides {
@@ -34,8 +51,9 @@ export function lineCC(): (line: JournalLine) => string {
 export function eachLine(fn: (line: JournalLine, entry: JournalEntry) => void, o: LedgerFilter = {}): void {
   const { from, to, proj, ct, cc } = o;
   const centreOf = cc ? lineCC() : undefined;
+  const isLeftOut = countsClosing(o) ? undefined : closingTest();
   for (const entry of S.entries) {
-    if (entry.status !== 'posted' || (from && entry.date < from) || (to && entry.date > to)) continue;
+    if (entry.status !== 'posted' || (from && entry.date < from) || (to && entry.date > to) || isLeftOut?.(entry)) continue;
     for (const line of entry.lines) {
       if ((proj && line.proj !== proj) || (ct && line.ct !== ct) || (centreOf && centreOf(line) !== cc)) continue;
       fn(line, entry);
@@ -83,26 +101,35 @@ export function balMap(o: LedgerFilter = {}): BalanceMap {
  * days of all periods divide the time into stretches; each line is added to its stretch, and a period is
  * the sum of its stretches. With a cost centre, only its lines count.
  */
-export function balMaps<const P extends readonly Pick<LedgerFilter, 'from' | 'to'>[]>(
+export function balMaps<const P extends readonly Pick<LedgerFilter, 'from' | 'to' | 'closing'>[]>(
   periods: P,
   cc = '',
 ): EachOf<P, BalanceMap> {
   const centreOf = cc ? lineCC() : undefined;
+  const addLines = (own: BalanceMap, lines: readonly JournalLine[]): void => {
+    for (const line of lines) if (!centreOf || centreOf(line) === cc) add(own, line);
+  };
   // A period ends after the whole of its last day.
   const bounds = periods.map(({ from, to }) => [from || '', to ? `${to}~` : '~'] as const);
   const ends = [...new Set(bounds.flat())].sort();
   const stretches = ends.map((): BalanceMap => new Map());
   const byDate = new Map<string, BalanceMap | undefined>();
-  for (const { status, date, lines } of S.entries) {
+  const isClosing = closingTest();
+  const closings: JournalEntry[] = [];
+  for (const entry of S.entries) {
+    const { status, date, lines } = entry;
     if (status !== 'posted') continue;
     if (!byDate.has(date)) byDate.set(date, stretches[ends.findLastIndex((end) => end <= date)]);
     const own = byDate.get(date);
-    if (own) for (const line of lines) if (!centreOf || centreOf(line) === cc) add(own, line);
+    if (own && isClosing(entry)) closings.push(entry);
+    else if (own) addLines(own, lines);
   }
-  return bounds.map(([from, to]) => {
+  return bounds.map(([from, to], period) => {
     const map: BalanceMap = new Map();
     for (const stretch of stretches.slice(ends.indexOf(from), Math.max(0, ends.indexOf(to))))
       for (const [acc, sides] of stretch) add(map, { acc, ...sides });
+    if (countsClosing({ ...periods[period], cc }))
+      for (const { date, lines } of closings) if (date >= from && date < to) addLines(map, lines);
     return rollUp(map);
   }) as EachOf<P, BalanceMap>;
 }

@@ -13,14 +13,17 @@ export const NO_CENTRE = '_';
 export function ccActuals(filter: LedgerFilter): CentreActuals {
   const actuals = new Map<string, Actuals>();
   const centreOf = lineCC();
-  eachLine((line) => {
-    const type = acc(line.acc)?.type;
-    if (type !== 'revenue' && type !== 'expense') return;
-    const centre = centreOf(line) || NO_CENTRE;
-    const sums = actuals.get(centre) ?? { rev: 0, cost: 0 };
-    if (type === 'revenue') sums.rev += line.cr - line.dr;
-    else sums.cost += line.dr - line.cr;
-    actuals.set(centre, sums);
-  }, filter);
+  eachLine(
+    (line) => {
+      const type = acc(line.acc)?.type;
+      if (type !== 'revenue' && type !== 'expense') return;
+      const centre = centreOf(line) || NO_CENTRE;
+      const sums = actuals.get(centre) ?? { rev: 0, cost: 0 };
+      if (type === 'revenue') sums.rev += line.cr - line.dr;
+      else sums.cost += line.dr - line.cr;
+      actuals.set(centre, sums);
+    },
+    { ...filter, closing: false },
+  );
   return actuals;
 }

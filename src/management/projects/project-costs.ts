@@ -37,10 +37,13 @@ export function pmCostBy(project: Readonly<Project>, withBudget = false): Projec
 export function costByMonth(o: LedgerFilter = {}): Map<string, Map<string, number>> {
   const expenses = new Set(S.accounts.filter(({ type }) => type === 'expense').map(({ code }) => code));
   const costs = new Map<string, Map<string, number>>();
-  eachLine(({ proj, acc, dr, cr }, { date }) => {
-    if (!proj || !expenses.has(acc)) return;
-    const months = costs.get(proj) ?? new Map<string, number>();
-    costs.set(proj, months.set(ymOf(date), r2((months.get(ymOf(date)) ?? 0) + dr - cr)));
-  }, o);
+  eachLine(
+    ({ proj, acc, dr, cr }, { date }) => {
+      if (!proj || !expenses.has(acc)) return;
+      const months = costs.get(proj) ?? new Map<string, number>();
+      costs.set(proj, months.set(ymOf(date), r2((months.get(ymOf(date)) ?? 0) + dr - cr)));
+    },
+    { ...o, closing: false },
+  );
   return costs;
 }

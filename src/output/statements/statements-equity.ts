@@ -19,7 +19,7 @@ export interface EquityColumn {
 }
 
 export function fsEquity({ from, to }: Period): EquityColumn[] {
-  const [before, now] = balMaps([{ to: addDays(from, -1) }, { to }]);
+  const [before, now, period] = balMaps([{ to: addDays(from, -1) }, { to }, { from, to }]);
   const balance = (code: string | undefined, map: BalanceMap): number => {
     const sides = code && map.get(code);
     return sides ? r2(sides.cr - sides.dr) : 0;
@@ -43,7 +43,7 @@ export function fsEquity({ from, to }: Period): EquityColumn[] {
       L('الأرباح المبقاة', 'Retained earnings'),
       r2(balance(retained, before) + resultsBefore),
       r2(balance(retained, now) + resultsNow),
-      r2(resultsNow - resultsBefore),
+      profitFor(period).net,
     ),
   ];
 }

@@ -75,7 +75,8 @@ test('a full year is compared with the full prior year', () => {
   expect(rows('is', { to: '2025-02-28' }).at(-1)).toBe('Profit for the year|—|5');
 });
 
-test('changes in equity from opening to closing balance', () => {
+test.each([0, 430])('changes in equity from opening to closing balance (closed: %d)', (closed) => {
+  if (closed) post('2026-12-31', '3103', '5202', closed);
   expect(fsEquity({ from: '2026-01-01', to: '2026-12-31' })).toEqual([
     { name: 'Share capital', open: 1000, profit: 0, other: 0, close: 1000 },
     { name: 'Partners current account', open: 0, profit: 0, other: -40, close: -40 },

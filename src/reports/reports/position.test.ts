@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest';
+import { ccActuals, NO_CENTRE } from '../../ledger/balances/centre-actuals.ts';
+import { postEntry, reverseEntry } from '../../ledger/posting/posting.ts';
 import { openCompany, post } from '../../ledger/testing/testing.ts';
+import { finSnap } from '../snapshot.ts';
 import { shown } from '../testing.ts';
-import { install } from './position.ts';
+import { financialPosition, install } from './position.ts';
+import { profitStatement } from './profit.ts';
+import { trialBalance } from './trial-balance.ts';
 
 install();
 
@@ -46,4 +51,40 @@ test('balance sheet of a new company, after two years, and after closing the fir
     'Total equity | 720.00',
     'Total liabilities and equity | 720.00',
   ]);
+});
+
+test.each([
+  ['on the last day of the year', '2025-12-31', 700, 0, 0],
+  ['on the first of the next', '2026-01-01', 0, 700, 0],
+])('a year that is closed %s keeps its profit in the statements of its period', (_, date, atClose, profit, unclosed) => {
+  openCompany();
+  post('2025-06-01', '1102', '4101', 1000);
+  post('2025-06-01', '5202', '1102', 300);
+  post('2026-02-01', '1102', '4101', 20);
+  const { id } = postEntry({
+    date,
+    lines: [
+      { acc: '4101', dr: 1000 },
+      { acc: '5202', cr: 300 },
+      { acc: '3103', cr: 700 },
+    ],
+  });
+  const at = (to: string) => {
+    const position = financialPosition(to);
+    expect(position.totalAssets).toBe(position.totalEquity);
+    return [position.profit, position.unclosed];
+  };
+  expect(at('2025-12-31')).toEqual([profit, unclosed]);
+  expect(at('2026-03-31')).toEqual([20, 0]);
+  const [year, next] = [
+    { from: '2025-01-01', to: '2025-12-31' },
+    { from: '2026-01-01', to: '2026-12-31' },
+  ];
+  expect(profitStatement(next, year).profit).toEqual({ now: 20, before: 700 });
+  expect(finSnap(year.from, year.to).net).toBe(700);
+  expect(ccActuals({}).get(NO_CENTRE)).toEqual({ rev: 1020, cost: 300 });
+  // The ledger and the trial balance show the entry.
+  expect(trialBalance(year).find(({ id }) => id === '3103')?.closeCr).toBe(atClose);
+  reverseEntry(id, '2026-03-31');
+  expect(at('2026-03-31')).toEqual([20, 700]);
 });

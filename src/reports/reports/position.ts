@@ -1,7 +1,7 @@
 import { html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { type BalanceMap, balMaps, profitFor, signed } from '../../ledger/balances/balances.ts';
+import { type BalanceMap, balMaps, isResult, profitFor, signed } from '../../ledger/balances/balances.ts';
 import { addDays, fyStartFor } from '../../ledger/dates.ts';
 import { acc, descendants, inCodeOrder } from '../../ledger/lookups.ts';
 import { fmt, halfUnit, r2, sum } from '../../ledger/money.ts';
@@ -62,12 +62,32 @@ export interface FinancialPosition {
   assets: GroupBlock[];
   liabilities: GroupBlock[];
   equity: GroupBlock[];
-  /** Results of earlier fiscal years that were never closed to retained earnings. */
+  /** Results of earlier fiscal years that are not closed to retained earnings. */
   unclosed: number;
+  /** The same for the present year. */
   profit: number;
   totalAssets: number;
   totalLiabilities: number;
   totalEquity: number;
+}
+
+/** As much of the taken amount as was there, in the same direction. */
+function within(amount: number, taken: number): number {
+  const [, middle = 0] = [0, amount, taken].sort((a, b) => a - b);
+  return middle;
+}
+
+/** The profit of the year that is not closed to retained earnings. Closing an account takes the result of earlier years first. */
+function openProfit(map: BalanceMap, year: BalanceMap, earlier: BalanceMap): number {
+  const results = S.accounts.filter((account) => account.postable && isResult(account));
+  return sum(results, ({ code }) => {
+    const [total = 0, now = 0, before = 0] = [map, year, earlier].map((balances) => {
+      const { dr, cr } = balances.get(code) ?? { dr: 0, cr: 0 };
+      return cr - dr;
+    });
+    const closed = before + now - total;
+    return now - within(now, closed - within(before, closed));
+  });
 }
 
 /** The balance sheet at the end of a date. */
@@ -81,8 +101,8 @@ export function financialPosition(to: string): FinancialPosition {
   const assets = groups(['11', '12'], L('أصول أخرى', 'Other assets'), 'asset');
   const liabilities = groups(['21', '22'], L('التزامات أخرى', 'Other liabilities'), 'liability');
   const equity = groups(['3'], L('حقوق ملكية أخرى', 'Other equity'), 'equity');
-  const unclosed = profitFor(earlier).net;
-  const profit = profitFor(year).net;
+  const profit = openProfit(map, year, earlier);
+  const unclosed = r2(profitFor(map).net - profit);
   const totalOf = (blocks: readonly GroupBlock[]): number => sum(blocks, (group) => group.total);
   return {
     assets,

@@ -28,7 +28,7 @@ const AMOUNTS = ['openDr', 'openCr', 'dr', 'cr', 'closeDr', 'closeCr'] as const;
 
 /** Opening balance, movement and closing balance of every posting account. */
 export function trialBalance({ from, to }: Period): TrialRow[] {
-  const [before, within] = balMaps([{ to: addDays(from, -1) }, { from, to }]);
+  const [before, within] = balMaps([{ to: addDays(from, -1) }, { from, to, closing: true }]);
   return S.accounts
     .filter((account) => account.postable)
     .sort(inCodeOrder)
