@@ -1,5 +1,4 @@
 import { keep } from '../kernel/atomic.ts';
-import { S } from '../kernel/state.ts';
 import type { Account, AccountType, CompanyData, Employee } from './records.ts';
 
 /** The account types in display order, each with its normal side. */
@@ -99,17 +98,6 @@ export const seedCOA = (): Account[] =>
     ...(CASH.includes(code) && { cash: true }),
     ...(code === DIRECT && { direct: true }),
   }));
-
-/** Whether the account or one above it is marked as direct cost. */
-export function isDirect(code: string): boolean {
-  for (
-    let at = S.accounts.find((account) => account.code === code);
-    at;
-    at = S.accounts.find((account) => account.code === at?.parent)
-  )
-    if (at.direct) return true;
-  return false;
-}
 
 type EmpKind = 'cur' | 'adv' | 'cust';
 

@@ -34,6 +34,7 @@ import { RV } from './ratios/ratios.ts';
 import { assetRegister } from './reports/asset-register.ts';
 import { cashDays, cashWithin } from './reports/cash-days.ts';
 import { payrollMonths } from './reports/payroll-summary.ts';
+import { depreciationIn, profitOf, sectionTotal } from './reports/profit.ts';
 import { stockByCategory } from './reports/stock-reports.ts';
 import { dayFigures, finSnaps, rb } from './snapshot.ts';
 
@@ -104,6 +105,8 @@ function profitCharts(options: DatedOptions): Html {
   const [f, ...monthly] = finSnaps([options, ...months]);
   const map = balMap(options);
   const of = (name: string): number => rb(name, map);
+  const profit = profitOf(map);
+  const tax = -sectionTotal(profit, 'tax');
   const labels = labelsOf(months);
   return grid(
     [
@@ -124,17 +127,18 @@ function profitCharts(options: DatedOptions): Html {
           [
             {
               k: L('تكاليف مباشرة (بدون الرواتب)', 'Direct costs (excl. payroll)'),
-              v: r2(f.direct - of('pay_proj')),
+              v: r2(f.direct - of('pay_proj') - depreciationIn(profit, 'cost')),
               c: 'var(--exp)',
             },
             { k: L('الرواتب والتأمينات', 'Payroll & GOSI'), v: f.payroll, c: 'var(--c3)' },
             { k: L('الإهلاك', 'Depreciation'), v: f.dep, c: 'var(--k-fix)' },
             {
               k: L('مصروفات عمومية أخرى', 'Other G&A'),
-              v: r2(f.ga - of('pay_admin') - of('gosi_exp') - f.dep - f.zakat),
+              v: r2(f.ga - of('pay_admin') - of('gosi_exp') - depreciationIn(profit, 'expenses')),
               c: 'var(--c4)',
             },
-            { k: L('الزكاة', 'Zakat'), v: f.zakat, c: 'var(--faint)' },
+            { k: L('التمويل وغيره', 'Finance and other'), v: r2(f.exp - f.direct - f.ga - tax), c: 'var(--k-lia)' },
+            { k: L('الزكاة وضريبة الدخل', 'Zakat and income tax'), v: tax, c: 'var(--faint)' },
           ],
           L('إجمالي التكاليف', 'Total costs'),
         ),

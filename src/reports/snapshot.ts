@@ -1,11 +1,12 @@
 import { S } from '../kernel/state.ts';
-import { type BalanceMap, balMaps, type EachOf, signed, typeTotal } from '../ledger/balances/balances.ts';
+import { type BalanceMap, balMaps, type EachOf, profitFor, signed, typeTotal } from '../ledger/balances/balances.ts';
 import { addDays, daysBetween } from '../ledger/dates.ts';
 import { r2, sum } from '../ledger/money.ts';
 import { invAccounts } from '../ledger/posting/item-accounts.ts';
 import { tax } from '../ledger/taxes.ts';
 import { cashBal, type Period } from './periods.ts';
 import { cashDays, cashWithin } from './reports/cash-days.ts';
+import { depreciationIn, profitOf, sectionTotal } from './reports/profit.ts';
 
 /** Balances at the end of a date. */
 export interface DayFigures {
@@ -35,19 +36,17 @@ export interface FinSnapshot extends Period {
   rev: number;
   exp: number;
   net: number;
-  /** Operating revenue and other income. */
+  /** Revenue, cost of revenue, operating expenses, gross and operating profit: those of the profit or loss statement. */
   opRev: number;
-  othInc: number;
   direct: number;
   ga: number;
-  dep: number;
-  payroll: number;
-  zakat: number;
-  cogs: number;
   gross: number;
-  /** Operating profit before zakat and other income. */
   opProfit: number;
+  /** Depreciation and amortisation within operating profit. */
+  dep: number;
   ebitda: number;
+  payroll: number;
+  cogs: number;
   /** Operating cash flow. */
   ocf: number;
   /** Closing and opening balances. */
@@ -90,18 +89,18 @@ export function dayFigures(map: BalanceMap): DayFigures {
 export function finSnaps<const P extends readonly Period[]>(periods: P): EachOf<P, FinSnapshot> {
   const maps = balMaps(periods.flatMap(({ from, to }) => [{ from, to }, { to }, { to: addDays(from, -1) }]));
   const dates = periods.flatMap(({ from, to }) => [from, to]).sort();
-  const cash = cashDays(dates[0], dates.at(-1));
+  const cash = cashDays({ from: dates[0], to: dates.at(-1) });
   const vatF = 1 + tax('S').rate / 100;
   return periods.map(({ from, to }, i): FinSnapshot => {
     const [map, closing, opening] = maps.slice(3 * i) as [BalanceMap, BalanceMap, BalanceMap];
-    const of = (code: string): number => signed(code, map.get(code));
     const days = daysBetween(from, to) + 1;
-    const [rev, exp] = [typeTotal('revenue', map), typeTotal('expense', map)];
-    const [opRev, direct, ga] = [of('41'), of('51'), of('52')];
-    const [dep, zakat, cogs] = [rb('dep_exp', map), rb('zakat', map), rb('cogs', map)];
+    const { rev, exp, net } = profitFor(map);
+    const profit = profitOf(map);
+    const [direct, ga] = [-sectionTotal(profit, 'cost'), -sectionTotal(profit, 'expenses')];
+    const dep = r2(depreciationIn(profit, 'cost') + depreciationIn(profit, 'expenses'));
+    const cogs = rb('cogs', map);
     const payroll = sum(['pay_proj', 'pay_admin', 'gosi_exp'], (name) => rb(name, map));
-    const gross = r2(opRev - direct);
-    const opProfit = r2(gross - ga + zakat);
+    const opProfit = profit.operating.now;
     const [c, o] = [dayFigures(closing), dayFigures(opening)];
     return {
       from,
@@ -110,24 +109,22 @@ export function finSnaps<const P extends readonly Period[]>(periods: P): EachOf<
       ann: 365 / days,
       rev,
       exp,
-      net: r2(rev - exp),
-      opRev,
-      othInc: of('42'),
+      net,
+      opRev: sectionTotal(profit, 'revenue'),
       direct,
       ga,
-      dep,
-      payroll,
-      zakat,
-      cogs,
-      gross,
+      gross: profit.gross.now,
       opProfit,
+      dep,
       ebitda: r2(opProfit + dep),
+      payroll,
+      cogs,
       ocf: cashWithin(cash, { from, to }).op,
       c,
       o,
       avg: (figure) => (Math.abs(o.ta) < 0.01 ? c[figure] : (c[figure] + o[figure]) / 2),
       vatF,
-      purch: Math.max(0, r2(direct + ga - payroll - dep - zakat - cogs)),
+      purch: Math.max(0, r2(direct + ga - payroll - dep - cogs)),
     };
   }) as EachOf<P, FinSnapshot>;
 }

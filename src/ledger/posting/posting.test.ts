@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { S } from '../../kernel/state.ts';
 import { bal, contactBal, profitFor } from '../balances/balances.ts';
 import { generalLedger } from '../balances/general-ledger.ts';
-import { empHeader, ensureEmpAccounts, isDirect, seedCOA } from '../chart.ts';
+import { empHeader, ensureEmpAccounts, seedCOA } from '../chart.ts';
 import { acc, role } from '../lookups.ts';
 import type { Employee, JournalLine, LineInput } from '../records.ts';
 import { ledgerOf, openCompany, refusal, TODAY } from '../testing/testing.ts';
@@ -145,7 +145,6 @@ describe('the chart', () => {
     expect([chart.length, chart.filter((one) => one.postable).length, chart.filter((one) => one.role).length]).toEqual([
       65, 50, 35,
     ]);
-    expect(['5101', '51', '52', '5201'].map(isDirect)).toEqual([true, true, false, false]);
   });
 
   test('gives every employee three accounts and keeps their names', () => {

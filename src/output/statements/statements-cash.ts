@@ -1,5 +1,6 @@
 import { L } from '../../kernel/texts.ts';
-import { type CashSection, cashFlow } from '../../reports/reports/cash-flow.ts';
+import type { CashSection } from '../../reports/reports/cash-entries.ts';
+import { cashFlow } from '../../reports/reports/cash-flow.ts';
 import { type Compared, comparedSum } from '../../reports/reports/profit.ts';
 import { counts, type Frame, type Row, row } from './statements-table.ts';
 

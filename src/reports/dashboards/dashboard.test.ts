@@ -209,7 +209,7 @@ describe('the overview', () => {
     expect(Object.values(split('cc'))).toEqual([50, 30]);
     const figures = readLedger(dxCtx());
     expect([figures.result.exp, figures.end.cash]).toEqual([80, -107]);
-    expect(profitBridge(figures, 'north').map(({ v }) => v)).toEqual([0, -50, -30, -80]);
+    expect(profitBridge(figures).map(({ v }) => v)).toEqual([0, -50, -30, -80]);
   });
 
   test.each(['mtd', 'qtd', 'ytd', '12m'] as const)('its figures are those of the reports (%s)', (per) => {
@@ -219,7 +219,7 @@ describe('the overview', () => {
     const context = dxCtx();
     const { from, to, pFrom, pTo } = context;
     const { result, prior, end, months } = readLedger(context);
-    const steps = profitBridge({ map: readLedger(context).map, result }, '');
+    const steps = profitBridge({ map: readLedger(context).map, result });
     expect([result.net, prior.net]).toEqual([
       profitStatement({ from, to }).profit.now,
       profitStatement({ from: pFrom, to: pTo }).profit.now,

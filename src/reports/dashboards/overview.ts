@@ -2,9 +2,8 @@ import { type Html, html, type Piece } from '../../kernel/html.ts';
 import { slot } from '../../kernel/slot.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { type BalanceMap, balMaps, profitFor, signed } from '../../ledger/balances/balances.ts';
+import { type BalanceMap, balMaps, profitFor } from '../../ledger/balances/balances.ts';
 import { billBalAsOf, type SettledAsOf, settledAsOf } from '../../ledger/balances/past-balances.ts';
-import { isDirect } from '../../ledger/chart.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
@@ -15,6 +14,7 @@ import { ico } from '../../shell/icons.ts';
 import { tbl } from '../../shell/tables.ts';
 import { canRoute } from '../../tenancy/rights.ts';
 import { type AgingRow, aging, agingSum, monthPeriod, type Period } from '../periods.ts';
+import { profitOf, sectionTotal } from '../reports/profit.ts';
 import { type DayFigures, dayFigures, rb } from '../snapshot.ts';
 import { alertsList } from './alerts.ts';
 import type { DashContext } from './dashboard-context.ts';
@@ -59,19 +59,16 @@ export function readLedger({ from, to, pFrom, pTo, months, mEnd, cc }: DashConte
   };
 }
 
-/** How revenue becomes net profit. The groups 51 and 52 hold direct costs and overheads. */
-export function profitBridge({ map, result }: Pick<OverviewFigures, 'map' | 'result'>, cc: string): WaterfallStep[] {
-  const { rev, exp, net } = result;
-  const of = (code: string): number => signed(code, map.get(code));
-  const directAccounts = (): number =>
-    sum(S.accounts, ({ type, postable, code }) => type === 'expense' && postable && isDirect(code) && of(code));
-  const direct = cc ? directAccounts() : of('51');
-  const overheads = cc ? r2(exp - direct) : of('52');
-  const other = r2(net - (rev - direct - overheads));
+/** How revenue becomes net profit, with the costs of the profit or loss statement. */
+export function profitBridge({ map, result }: Pick<OverviewFigures, 'map' | 'result'>): WaterfallStep[] {
+  const { rev, net } = result;
+  const profit = profitOf(map);
+  const [direct, overheads] = [sectionTotal(profit, 'cost'), sectionTotal(profit, 'expenses')];
+  const other = r2(net - rev - direct - overheads);
   return [
     { l: L('الإيرادات', 'Revenue'), v: rev, total: true },
-    { l: L('تكاليف مباشرة', 'Direct costs'), v: -direct },
-    { l: L('مصروفات عمومية', 'Overheads'), v: -overheads },
+    { l: L('تكاليف مباشرة', 'Direct costs'), v: direct },
+    { l: L('مصروفات عمومية', 'Overheads'), v: overheads },
     ...(Math.abs(other) > 0.5 ? [{ l: L('أخرى', 'Other'), v: other }] : []),
     { l: L('صافي الربح', 'Net profit'), v: net, total: true },
   ];
@@ -192,13 +189,13 @@ function profitPanel(figures: OverviewFigures, { labels, link }: DashContext): H
   );
 }
 
-function bridgePanel(figures: OverviewFigures, { cc, link }: DashContext): Html {
+function bridgePanel(figures: OverviewFigures, { link }: DashContext): Html {
   const { rev, exp } = figures.result;
   return dxPanel(
     L('من الإيراد إلى صافي الربح', 'From revenue to net profit'),
     '',
     link('is'),
-    rev || exp ? waterfall(profitBridge(figures, cc), { neg: 'var(--c4)' }) : dxEmpty(),
+    rev || exp ? waterfall(profitBridge(figures), { neg: 'var(--c4)' }) : dxEmpty(),
   );
 }
 
@@ -253,7 +250,8 @@ export function quickFigures({ company, end }: OverviewFigures, { from, to, len 
 
 function glancePanel(figures: OverviewFigures, context: DashContext): Html {
   const { rp, rt, link } = context;
-  const [operating, direct] = ['41', '51'].map((code) => signed(code, figures.company.get(code))) as [number, number];
+  const profit = profitOf(figures.company);
+  const revenue = sectionTotal(profit, 'revenue');
   const { current, days, invoices, payroll } = quickFigures(figures, context);
   return dxPanel(
     L('مؤشرات سريعة', 'At a glance'),
@@ -266,7 +264,7 @@ function glancePanel(figures: OverviewFigures, context: DashContext): Html {
         ${dxMini(L('متوسط فترة التحصيل', 'Days sales outstanding'), days, rp('ratios'))}
         ${dxMini(
           L('هامش مجمل الربح', 'Gross margin'),
-          operating ? dxNum(`${Math.round(((operating - direct) / operating) * 100)}%`) : '—',
+          revenue ? dxNum(`${Math.round((profit.gross.now / revenue) * 100)}%`) : '—',
           rp('is'),
         )}
         ${dxMini(L('فواتير صادرة', 'Invoices issued'), invoices, rt('sales'))}

@@ -107,8 +107,8 @@ function ratioReport(options: DatedOptions): ReportResult {
       ${kpis(amounts.map(([name, amount]) => [name, M(amount, 0)]))}
       <p class="hint">
         ${L(
-          `نسب الدخل (العوائد ومعدلات الدوران) محوّلة إلى سنة كاملة بضربها في 365 ÷ ${days} يوماً. المتوسطات = (رصيد أول الفترة + رصيد آخرها) ÷ 2، وفي أول فترة للشركة يُستخدم رصيد آخر الفترة. الذمم المدينة تشمل الضريبة، لذلك تُقارن بالمبيعات شاملة الضريبة. الربح التشغيلي لا يشمل الزكاة والإيرادات الأخرى. التقييمات إرشادية وتختلف حسب النشاط.`,
-          `Income-based ratios (returns and turnover) are annualised by 365 ÷ ${days} days. Averages = (opening + closing) ÷ 2; in the company's first period the closing balance is used. Receivables include VAT, so they are compared with sales including VAT. Operating profit excludes zakat and other income. Assessments are indicative and vary by industry.`,
+          `نسب الدخل (العوائد ومعدلات الدوران) محوّلة إلى سنة كاملة بضربها في 365 ÷ ${days} يوماً. المتوسطات = (رصيد أول الفترة + رصيد آخرها) ÷ 2، وفي أول فترة للشركة يُستخدم رصيد آخر الفترة. الذمم المدينة تشمل الضريبة، لذلك تُقارن بالمبيعات شاملة الضريبة. الربح التشغيلي كما في قائمة الربح أو الخسارة. التقييمات إرشادية وتختلف حسب النشاط.`,
+          `Income-based ratios (returns and turnover) are annualised by 365 ÷ ${days} days. Averages = (opening + closing) ÷ 2; in the company's first period the closing balance is used. Receivables include VAT, so they are compared with sales including VAT. Operating profit is that of the statement of profit or loss. Assessments are indicative and vary by industry.`,
         )}
       </p>
     `,

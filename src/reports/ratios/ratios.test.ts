@@ -1,7 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
+import { S } from '../../kernel/state.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { cancelVoucher, postVoucher } from '../../ledger/documents/vouchers.ts';
 import { openCompany, post } from '../../ledger/testing/testing.ts';
+import { profitStatement } from '../reports/profit.ts';
 import { type FinSnapshot, finSnap } from '../snapshot.ts';
 import { shown } from '../testing.ts';
 import { ratioAlerts } from './ratio-alerts.ts';
@@ -25,6 +27,22 @@ test('a snapshot reads its figures from the chart of accounts', () => {
   expect([o.ta, c.ta, avg('ta')]).toEqual([1000, 1450, 1225]);
   // The company's first period has no opening balances.
   expect(finSnap('2025-12-01', '2026-03-31').avg('ta')).toBe(1450);
+});
+
+test('operating profit and EBITDA are those of the profit or loss statement, with leases and other income', () => {
+  const own = { parent: '52', type: 'expense', ar: '', postable: true, active: true } as const;
+  S.accounts.push(
+    { ...own, code: '5213', en: 'Interest on leases', role: 'lease_int', cat18: 'fin' },
+    { ...own, code: '5214', en: 'Leased assets', role: 'rou_dep' },
+  );
+  post('2026-02-01', '1102', '4101', 1000);
+  post('2026-02-01', '1102', '4103', 50);
+  post('2026-02-02', '5202', '1102', 300);
+  post('2026-02-03', '5213', '2201', 40);
+  post('2026-02-04', '5214', '1291', 90);
+  const period = ['2026-01-01', '2026-03-31'] as const;
+  expect(finSnap(...period)).toMatchObject({ gross: 1000, opProfit: 660, dep: 90, ebitda: 750, net: 620 });
+  expect(profitStatement({ from: period[0], to: period[1] }).operating.now).toBe(660);
 });
 
 test('payments for fixed assets are not operating cash flow; neither is their reversal', () => {
@@ -70,12 +88,10 @@ const healthy: FinSnapshot = {
   exp: 100,
   net: 100,
   opRev: 200,
-  othInc: 0,
   direct: 50,
   ga: 20,
   dep: 0,
   payroll: 20,
-  zakat: 0,
   cogs: 20,
   gross: 150,
   opProfit: 130,

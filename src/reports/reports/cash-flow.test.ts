@@ -5,10 +5,12 @@ import { runDepreciation } from '../../ledger/assets/depreciation.ts';
 import { disposeAsset } from '../../ledger/assets/disposal.ts';
 import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
 import { cancelVoucher, editVoucher, postVoucher, type VoucherInput } from '../../ledger/documents/vouchers.ts';
+import { sum } from '../../ledger/money.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
 import type { AccountType } from '../../ledger/records.ts';
 import { openCompany, post } from '../../ledger/testing/testing.ts';
 import { shown } from '../testing.ts';
+import { cashDays, cashWithin } from './cash-days.ts';
 import { cashFlow, install } from './cash-flow.ts';
 
 install();
@@ -32,6 +34,10 @@ const open = (code: string, type: AccountType, en: string): unknown =>
     active: true,
     role: null,
   });
+
+/** Posts one entry: debits are positive, credits negative. */
+const entry = (...lines: [acc: string, amount: number][]): unknown =>
+  postEntry({ date: DATE, lines: lines.map(([acc, amount]) => ({ acc, dr: Math.max(amount, 0), cr: Math.max(-amount, 0) })) });
 
 /** A bill of 1,150.00, half of it for a machine, and a payment for part of it. */
 function payForMachine(amt: number) {
@@ -98,19 +104,33 @@ test.each<[string, () => unknown, string[]]>([
   ['an asset bought for cash and taken back is nothing', () => deleteAsset(van('cash').id), []],
   [
     'depreciation in the entry of a payment moves no money',
-    () =>
-      postEntry({
-        date: DATE,
-        memo: 'Lease',
-        src: { t: 'lease', id: 'l1' },
-        lines: [
-          { acc: '5205', dr: 300 },
-          { acc: '1292', cr: 300 },
-          { acc: '2201', dr: 400 },
-          { acc: '1102', cr: 400 },
-        ],
-      }),
-    ['fin End-of-service provision -400'],
+    () => entry(['5202', 400], ['5205', 300], ['1291', -100], ['1292', -200], ['1102', -400]),
+    ['op Rent -400'],
+  ],
+  [
+    'a leased asset with direct costs: only these are paid',
+    () => entry(['1201', 11_868.8], ['2201', -11_628.8], ['1102', -240]),
+    ['inv Equipment -240'],
+  ],
+  [
+    'an instalment with interest and depreciation',
+    () => entry(['5205', 989.07], ['1291', -989.07], ['5207', 56.6], ['2201', -56.6], ['2201', 1000], ['1102', -1000]),
+    ['op Bank charges -56.6', 'fin End-of-service provision -943.4'],
+  ],
+  [
+    'a loan of which a part goes straight to the seller of a car',
+    () => entry(['1102', 50], ['1202', 100], ['2201', -150]),
+    ['fin End-of-service provision 50'],
+  ],
+  [
+    'money in and money out in one entry',
+    () => entry(['1102', 150], ['1202', 100], ['2201', -150], ['1102', -100]),
+    ['inv Vehicles -100', 'fin End-of-service provision 150'],
+  ],
+  [
+    'opening balances',
+    () => entry(['1102', 500], ['1103', 300], ['1201', 1000], ['2101', -200], ['3102', -1600]),
+    ['fin Opening balance equity 500'],
   ],
   [
     'interest, dividends and zakat',
@@ -133,8 +153,13 @@ test.each<[string, () => unknown, string[]]>([
   ],
 ])('%s', (_, happens, lines) => {
   happens();
-  const flow = cashFlow({ from: '2026-01-01', to: '2026-12-31' }).lines.filter((line) => line.amount);
+  const year = { from: '2026-01-01', to: '2026-12-31' };
+  const flow = cashFlow(year).lines.filter((line) => line.amount);
   expect(flow.map(({ section, label, amount }) => `${section} ${label} ${amount}`)).toEqual(lines);
+  // The ratios and charts show the same.
+  const totals = (['op', 'inv', 'fin'] as const).map((key) => sum(flow, ({ section, amount }) => section === key && amount));
+  const { op, inv, fin } = cashWithin(cashDays(), year);
+  expect([op, inv, fin]).toEqual(totals);
 });
 
 test('the statement reconciles opening to closing cash', () => {

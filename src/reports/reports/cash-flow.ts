@@ -1,26 +1,17 @@
 import { html } from '../../kernel/html.ts';
-import { S } from '../../kernel/state.ts';
-import { L, nm } from '../../kernel/texts.ts';
-import { role } from '../../ledger/lookups.ts';
+import { L } from '../../kernel/texts.ts';
+import { balMaps } from '../../ledger/balances/balances.ts';
+import { addDays } from '../../ledger/dates.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
-import type { Account } from '../../ledger/records.ts';
 import { type DatedOptions, dateBar, periodText, REP, type ReportResult, reportData } from '../catalogue.ts';
-import type { Period } from '../periods.ts';
-import { capitalParts } from './capital-payments.ts';
-import { withoutDepreciation } from './cash-days.ts';
-import { cat18 } from './profit-category.ts';
+import { cashBal, type Period } from '../periods.ts';
+import { type CashPurpose, type CashSection, eachCashEntry } from './cash-entries.ts';
 import { amountLine, checkLine, type StatementLine, statement } from './statement.ts';
 
 /** Statement of cash flows, direct method: cash entries classified by the account on their other side. */
 
-export type CashSection = 'op' | 'inv' | 'fin';
-
 /** One line of the statement; money in is positive. */
-export interface CashLine {
-  section: CashSection;
-  label: string;
-  amount: number;
-}
+export type CashLine = Pick<CashPurpose, 'section' | 'label'> & { amount: number };
 
 export interface CashFlow {
   /** Grouped by section, in journal order. Lines with a zero amount are included. */
@@ -35,68 +26,20 @@ const SECTIONS: readonly (readonly [key: CashSection, ar: string, en: string])[]
   ['fin', 'التدفقات من الأنشطة التمويلية', 'Cash from financing activities'],
 ];
 
-function sectionOf(account: Account): CashSection {
-  if (account.type === 'expense' && cat18(account) === 'fin') return 'fin';
-  if (account.type === 'revenue' && cat18(account) === 'inv') return 'inv';
-  if (account.code.startsWith('12')) return 'inv';
-  if (account.type === 'equity' || account.code.startsWith('22')) return 'fin';
-  return account.role === 'gain_disp' || account.role === 'loss_disp' ? 'inv' : 'op';
-}
-
 export function cashFlow({ from, to }: Period): CashFlow {
-  const accounts = new Map(
-    S.accounts.map(
-      (account) =>
-        [account.code, { cash: account.cash, label: nm(account), section: account.cash ? 'op' : sectionOf(account) }] as const,
-    ),
+  const amounts = new Map<CashPurpose, number>();
+  eachCashEntry(
+    ({ parts }) => {
+      for (const { purpose, amount } of parts) amounts.set(purpose, (amounts.get(purpose) ?? 0) + amount);
+    },
+    { from, to },
   );
-  const capital = capitalParts();
-  const payables = capital.size ? role('ap') : '';
-  const lines = new Map<string, CashLine>();
-  const add = (section: CashSection, label: string, amount: number): void => {
-    const key = `${section}|${label}`;
-    const line = lines.get(key);
-    if (line) line.amount += amount;
-    else lines.set(key, { section, label, amount });
-  };
-  /** Entries that buy or sell an asset, including their reversals. */
-  const assetEntries = new Map<string, 'asset' | 'disposal'>();
-  let opening = 0;
-  let closing = 0;
-  for (const entry of S.entries) {
-    if (entry.status !== 'posted') continue;
-    const kind = entry.src?.t === 'asset' || entry.src?.t === 'disposal' ? entry.src.t : assetEntries.get(entry.reversalOf ?? '');
-    if (kind) assetEntries.set(entry.id, kind);
-    if (entry.date > to) continue;
-    let movesCash = false;
-    for (const { acc, dr, cr } of entry.lines) {
-      if (!accounts.get(acc)?.cash) continue;
-      movesCash = true;
-      closing += dr - cr;
-      if (entry.date < from) opening += dr - cr;
-    }
-    if (!movesCash || entry.date < from) continue;
-    const part = capital.get(entry.id) ?? 0;
-    for (const { acc, dr, cr } of withoutDepreciation(entry.lines)) {
-      const account = accounts.get(acc);
-      if (account?.cash) continue;
-      let amount = cr - dr;
-      if (part && acc === payables) {
-        add('inv', L('شراء أصول ثابتة', 'Purchase of fixed assets'), -part);
-        amount += part;
-      }
-      add(
-        kind ? 'inv' : (account?.section ?? 'op'),
-        kind === 'disposal' ? L('متحصلات بيع أصول ثابتة', 'Proceeds from asset disposals') : (account?.label ?? acc),
-        amount,
-      );
-    }
-  }
-  const rounded = [...lines.values()].map((line) => ({ ...line, amount: r2(line.amount) }));
+  const lines = [...amounts].map(([{ section, label }, amount]) => ({ section, label, amount: r2(amount) }));
+  const [before, after] = balMaps([{ to: addDays(from, -1) }, { to }]);
   return {
-    lines: SECTIONS.flatMap(([key]) => rounded.filter((line) => line.section === key)),
-    opening: r2(opening),
-    closing: r2(closing),
+    lines: SECTIONS.flatMap(([key]) => lines.filter((line) => line.section === key)),
+    opening: cashBal(before),
+    closing: cashBal(after),
   };
 }
 

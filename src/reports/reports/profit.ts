@@ -51,6 +51,10 @@ function sectionOf(account: Account): ProfitSection {
 export const sectionLines = ({ lines }: ProfitStatement, section: ProfitSection): ProfitLine[] =>
   lines.filter((line) => line.section === section).sort((a, b) => (a.account.code < b.account.code ? -1 : 1));
 
+/** The total of a section. */
+export const sectionTotal = ({ lines }: ProfitStatement, section: ProfitSection): number =>
+  sum(lines, (line) => (line.section === section ? line.now : 0));
+
 export const comparedSum = (lines: readonly Compared[]): Compared => ({
   now: sum(lines, (line) => line.now),
   before: sum(lines, (line) => line.before),
@@ -59,6 +63,11 @@ export const comparedSum = (lines: readonly Compared[]): Compared => ({
 /** The statement of a period, with an optional prior period to compare. */
 export function profitStatement(period: Period, prior?: Period): ProfitStatement {
   const [now, before] = balMaps(prior ? [period, prior] : [period]);
+  return profitOf(now as BalanceMap, before);
+}
+
+/** The statement from the balances of a period. */
+export function profitOf(now: BalanceMap, before?: BalanceMap): ProfitStatement {
   const amount = ({ code, type }: Account, map: BalanceMap | undefined): number =>
     r2((type === 'revenue' ? 1 : -1) * signed(code, map?.get(code)));
   const lines = S.accounts
@@ -82,16 +91,31 @@ export function profitStatement(period: Period, prior?: Period): ProfitStatement
   };
 }
 
-/** The expense natures of the note. An account belongs to a nature by its role or by a word in its name. */
-const NAT18: readonly { ar: string; en: string; roles: readonly string[]; words: RegExp }[] = [
+/** An expense nature of the note. An account belongs to it by its role or by a word in its name. */
+interface ExpenseNature {
+  ar: string;
+  en: string;
+  roles: readonly string[];
+  words: RegExp;
+}
+
+const DEPRECIATION: ExpenseNature = {
+  ar: 'الإهلاك',
+  en: 'Depreciation',
+  roles: ['dep_exp', 'rou_dep'],
+  words: /إهلاك|اهلاك|depreciation/i,
+};
+const AMORTISATION: ExpenseNature = { ar: 'الإطفاء', en: 'Amortisation', roles: [], words: /إطفاء|اطفاء|amortis|amortiz/i };
+
+const NAT18: readonly ExpenseNature[] = [
   {
     ar: 'منافع الموظفين',
     en: 'Employee benefits',
     roles: ['pay_proj', 'pay_admin', 'gosi_exp', 'eos_exp'],
     words: /رواتب|أجور|اجور|تأمينات|مكافأة نهاية|بدلات|salar|wage|payroll|gosi|employee|end of service/i,
   },
-  { ar: 'الإهلاك', en: 'Depreciation', roles: ['dep_exp'], words: /إهلاك|اهلاك|depreciation/i },
-  { ar: 'الإطفاء', en: 'Amortisation', roles: [], words: /إطفاء|اطفاء|amortis|amortiz/i },
+  DEPRECIATION,
+  AMORTISATION,
   {
     ar: 'تخفيض قيمة المخزون',
     en: 'Inventory write-downs',
@@ -106,6 +130,16 @@ const NAT18: readonly { ar: string; en: string; roles: readonly string[]; words:
   },
 ];
 
+const isOfNature = (account: Account, { roles, words }: ExpenseNature): boolean =>
+  roles.includes(account.role ?? '') || words.test(nameText(account));
+
+export const isDepreciation = (account: Account): boolean =>
+  account.type === 'expense' && (isOfNature(account, DEPRECIATION) || isOfNature(account, AMORTISATION));
+
+/** The depreciation and amortisation in a section of the statement, as a positive amount. */
+export const depreciationIn = (profit: ProfitStatement, section: 'cost' | 'expenses'): number =>
+  sum(profit.lines, (line) => line.section === section && isDepreciation(line.account) && -line.now);
+
 export interface NatureLine extends Compared {
   name: string;
   /** The sections of the statement that contain these expenses. */
@@ -115,14 +149,13 @@ export interface NatureLine extends Compared {
 /** Operating expenses by nature, as positive amounts. An account may count in several natures. */
 export function byNature({ lines }: ProfitStatement): NatureLine[] {
   const names = { cost: L('تكلفة الإيرادات', 'Cost of revenue'), expenses: L('المصروفات التشغيلية', 'Operating expenses') };
-  return NAT18.map(({ ar, en, roles, words }) => {
+  return NAT18.map((nature) => {
     const own = lines.filter(
-      ({ account, section }) =>
-        (section === 'cost' || section === 'expenses') && (roles.includes(account.role ?? '') || words.test(nameText(account))),
+      (line) => (line.section === 'cost' || line.section === 'expenses') && isOfNature(line.account, nature),
     );
     const { now, before } = comparedSum(own);
     const within = own.filter((line) => line.now).map((line) => names[line.section as keyof typeof names]);
-    return { name: L(ar, en), now: r2(-now), before: r2(-before), within: [...new Set(within)] };
+    return { name: nm(nature), now: r2(-now), before: r2(-before), within: [...new Set(within)] };
   });
 }
 
