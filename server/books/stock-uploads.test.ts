@@ -6,8 +6,8 @@ import type { Contact, StockDoc } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { itemValue, postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
 import { reconcile } from '../../src/ledger/testing/reconcile.ts';
-import { sellAgain } from '../../src/trading/till/sell-again.ts';
 import { posSell } from '../../src/trading/till/till.ts';
+import { pickAgain } from '../../src/warehouse/tracking/pick-again.ts';
 import { slotBal } from '../../src/warehouse/tracking/slots.ts';
 import { install } from '../../src/warehouse/tracking/tracking.ts';
 import { SyncedPage } from '../testing/synced-page.ts';
@@ -83,7 +83,8 @@ test('of two tills that empty one bin, the second takes the rest from the next b
   await exchange(mine, theirs);
   const [lost] = theirs.lost.splice(0);
   expect(lost?.reason?.en).toBe('Insufficient stock of Bolt in bin A-1: short by 2');
-  expect(theirs.work(() => lost && sellAgain(lost))).toMatchObject({ id: printed.id, uuid: printed.uuid });
+  const delivery = theirs.work(() => lost && pickAgain(lost));
+  expect(theirs.books.sales.at(-1)).toEqual({ ...printed, dn: delivery?.id });
   await exchange(theirs, mine);
   expect([mine.lost, theirs.lost, mine.work(() => slotBal('BOLT').map(({ bin, qty }) => [bin, qty]))]).toEqual([
     [],
@@ -93,5 +94,5 @@ test('of two tills that empty one bin, the second takes the rest from the next b
       ['A-2', 2],
     ],
   ]);
-  expect(mine.work(() => [checkBooks(S), reconcile(date), sellAgain(lost as Lost)])).toEqual([[], {}, undefined]);
+  expect(mine.work(() => [checkBooks(S), reconcile(date), pickAgain(lost as Lost)])).toEqual([[], {}, undefined]);
 });

@@ -193,7 +193,15 @@ const stockFields = {
   memo: maybe.text,
   adjAcc: maybe.text,
   lines: z.array(
-    formOf<StockDocLine>()({ ...tracking, item: text, qty: number, cost: maybe.number, value: maybe.number, bin2: maybe.text }),
+    formOf<StockDocLine>()({
+      ...tracking,
+      item: text,
+      qty: number,
+      cost: maybe.number,
+      value: maybe.number,
+      bin2: maybe.text,
+      picked: maybe.flag,
+    }),
   ),
   countId: maybe.text,
   opening: maybe.flag,

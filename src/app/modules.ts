@@ -143,6 +143,7 @@ import { install as itemBarcodes } from '../warehouse/item-barcodes/item-barcode
 import { install as warehouseMenu } from '../warehouse/menu.ts';
 import { install as scanButtons } from '../warehouse/scan/scan-buttons.ts';
 import { install as scanner } from '../warehouse/scan/scanner.ts';
+import { install as pickAgain } from '../warehouse/tracking/pick-again.ts';
 import { install as stockAlerts } from '../warehouse/tracking/stock-alerts.ts';
 import { install as tracking } from '../warehouse/tracking/tracking.ts';
 import { install as trackingColumns } from '../warehouse/tracking/tracking-columns.ts';
@@ -295,6 +296,7 @@ const SERVER_MODULES: readonly (() => void)[] = [
   session,
   resetLinks,
   liveUpdates,
+  pickAgain,
   portal,
   platformPeople,
   requiredTwoStep,

@@ -510,6 +510,8 @@ export interface StockDocLine extends Tracking {
   cost?: number;
   value?: number;
   bin2?: string;
+  /** Nobody has chosen the bin and the lot: the goods were taken from where they go first. */
+  picked?: boolean;
 }
 
 export interface StockDoc extends Approvable {

@@ -8,7 +8,7 @@ import { addBookRule } from './book-rules.ts';
 
 /** Stock doesn't fall below zero, and stock moves match the stock documents. */
 
-/** The value that may remain without quantity, from rounding, when several users issue the same item at once. */
+/** The value that may remain without quantity, from rounding, when a document is cancelled while others issue its goods. */
 const ROUNDING = 0.05;
 
 addSum('on hand', { moves: ({ item, wh, qty }) => [[joined(item, wh), qty]] });
@@ -38,8 +38,8 @@ addBookRule('stock value', {
     if (by <= ROUNDING) return undefined;
     const item = books.find('items', id);
     return {
-      ar: `قيمة مخزون الصنف ${item?.ar || id} لا تطابق كميته بعد تغيّر تكلفته`,
-      en: `The stock value of ${item?.en || id} does not fit its quantity since its cost has changed`,
+      ar: `حرّك مستخدم آخر الصنف ${item?.ar || id} في الوقت نفسه فتغيّرت قيمة مخزونه. أعد العملية`,
+      en: `Another user has moved ${item?.en || id} at the same moment, which has changed its stock value. Do it again`,
       by,
     };
   },

@@ -12,7 +12,6 @@ import { ACT, type Field, idOf, ON, VIEWS } from '../../shell/registries.ts';
 import { bcResolve } from '../../warehouse/codes/code-resolver.ts';
 import { camScan } from '../../warehouse/scan/camera.ts';
 import { scanHook } from '../../warehouse/scan/scan-dispatch.ts';
-import { install as sellAgain } from './sell-again.ts';
 import type { PayMode } from './till.rules.ts';
 import { posSell } from './till.ts';
 import { addToCart, clampedPercent, nextCustomer, POS, posItems, setQuantity, takeBackSale, tillSale } from './till-cart.ts';
@@ -236,7 +235,6 @@ export function install(): void {
     if (from !== 'pos') toSearch();
   });
   LOST.add('till', saleLost);
-  sellAgain();
   document.addEventListener('keydown', keyPressed);
   const [pressed, clicked] = keypadListeners();
   document.addEventListener('pointerdown', pressed);

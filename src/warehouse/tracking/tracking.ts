@@ -38,6 +38,7 @@ function cleaned(line: Readonly<StockDocLine>): StockDocLine {
   const sns = serialsIn(line.sns);
   if (sns.length) clean.sns = sns;
   else delete clean.sns;
+  delete clean.picked;
   return clean;
 }
 
@@ -145,7 +146,10 @@ function preparedLine(given: Readonly<StockDocLine>, run: Run): StockDocLine[] {
     { lot, bin, date: doc.date, skipExpired: doc.kind !== 'adj' },
     taken,
   );
-  return portions.map(({ qty, bin, lot, exp }) => withFields({ ...line, qty: Math.sign(line.qty) * qty }, { bin, lot, exp }));
+  const picked = !line.bin && !line.lot && { picked: true };
+  return portions.map(({ qty, bin, lot, exp }) =>
+    withFields({ ...line, ...picked, qty: Math.sign(line.qty) * qty }, { bin, lot, exp }),
+  );
 }
 
 /** Gives a document the lines that are posted: checked, completed, and split by the places from which they are taken. */
