@@ -11,6 +11,7 @@ import type { AuditRecord, CompanyData, Contact } from '../../src/ledger/records
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
 import { postStockDoc } from '../../src/ledger/stock/stock.ts';
 import { anything, masterData, openBusyCompany } from '../../src/ledger/testing/random-operations.ts';
+import { reconcile } from '../../src/ledger/testing/reconcile.ts';
 import { SyncedPage } from '../testing/synced-page.ts';
 import { demo } from '../testing/testing.ts';
 
@@ -96,6 +97,7 @@ test.each(SEEDS)(
 
     const [{ books }] = pages as [SyncedPage];
     expect(checkBooks(books)).toEqual([]);
+    expect(pages[0]?.work(() => reconcile('2999-12-31'))).toEqual({});
     const there = idsIn(books);
     expect(there.size).toBeGreaterThan(STEPS / 5);
     for (const [page, ids] of made) {
