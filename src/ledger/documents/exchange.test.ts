@@ -1,11 +1,12 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { S, setS } from '../../kernel/state.ts';
-import { entry } from '../lookups.ts';
+import { bal } from '../balances/balances.ts';
+import { entry, role } from '../lookups.ts';
 import { checkBooks } from '../rules/check-books.ts';
 import { ledgerOf, openCompany, refusal } from '../testing/testing.ts';
-import { approveBill, saveBill } from './bills.ts';
+import { approveBill, saveBill, voidBill } from './bills.ts';
 import { bookedPrice, checkSettlement, foreignPrice, fxRevalRows, revalueBalances, settlementOf } from './exchange.ts';
-import { issueSale, saveSale } from './sales.ts';
+import { issueSale, newCreditNoteFrom, saveSale } from './sales.ts';
 import { postVoucher } from './vouchers.ts';
 
 beforeEach(() => {
@@ -96,6 +97,26 @@ describe('revaluing open documents', () => {
     expect(refusal(lines)).toBe('No differences');
     // A month later the entries are reversed, and count no more.
     expect(fxRevalRows('2026-07-31', { USD: 3.78 }).map(({ book }) => book)).toEqual([375, 375]);
+  });
+
+  test('documents that are settled, credited or cancelled on a date up to the revaluation give back what they gained', () => {
+    const [sold, returned] = [invoice(), invoice()];
+    const bought = bill();
+    revalueBalances('2026-06-30', { USD: 3.76 });
+    const alloc = [{ doc: sold.id, amt: 375 }];
+    postVoucher({ kind: 'rcpt', date: '2026-06-30', method: '1102', amount: 375, ct: 'cust', alloc });
+    issueSale(saveSale({ ...newCreditNoteFrom(returned.id), date: '2026-06-20' }).id);
+    voidBill(bought.id, '2026-06-15');
+    // Nobody enters a rate for a currency that has no open documents.
+    expect(ledgerOf(revalueBalances('2026-06-30', {}))).toEqual([
+      'Dr Exchange gains and losses 1.00',
+      'Cr Accounts receivable 1.00 · cust',
+      'Dr Exchange gains and losses 1.00',
+      'Cr Accounts receivable 1.00 · cust',
+      'Dr Accounts payable 1.00 · sup',
+      'Cr Exchange gains and losses 1.00',
+    ]);
+    expect([bal(role('fx'), { to: '2026-06-30' }), fxRevalRows('2026-06-30', { USD: 3.76 })]).toEqual([0, []]);
   });
 
   test('of two users who revalue at the same time, the second is refused', () => {

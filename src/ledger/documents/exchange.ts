@@ -117,21 +117,25 @@ function revaluedOn(date: string): Map<string, number> {
   return debits;
 }
 
-/** The open documents that the closing rates revalue: invoices, then bills. */
+/**
+ * The documents that the closing rates revalue: invoices, then bills. A document that has been settled since it was
+ * revalued on the date gives back what it gained or lost.
+ */
 export function fxRevalRows(date: string, rates: Readonly<Record<string, number>>): Revalued[] {
   const rows: Revalued[] = [];
   const settled = settledAsOf(date);
   const revalued = revaluedOn(date);
   const add = (document: Sale | Bill, receivable: boolean, balanceOf: () => number): void => {
     if (!isFx(document) || document.date > date) return;
-    const rate = rates[document.fc.cur];
-    if (!rate) return;
-    const balance = balanceOf();
+    const rate = rates[document.fc.cur] ?? 0;
+    const found = balanceOf();
+    const balance = found > halfUnit() ? found : 0;
+    if (balance && !rate) return;
     const added = revalued.get(joined(document.ct, document.no)) ?? 0;
     const book = r2(balance + (receivable ? added : -added));
     const closing = r2((balance / document.fc.rate) * rate);
     const diff = r2(closing - book);
-    if (balance <= halfUnit() || Math.abs(diff) <= halfUnit()) return;
+    if (Math.abs(diff) <= halfUnit()) return;
     const foreign = foreignAmount(balance, document.fc);
     rows.push({ document, receivable, foreign, book, closing, diff, effect: receivable ? diff : -diff });
   };
@@ -166,7 +170,8 @@ export const revalueBalances = operation(
       const exchange = fxEnsureAcc();
       const lines = rows.flatMap(({ document, receivable, diff, effect }): LineInput[] => {
         const amount = Math.abs(diff);
-        const note = `${document.no} · ${document.fc.cur} @ ${rates[document.fc.cur]}`;
+        const rate = rates[document.fc.cur];
+        const note = `${document.no} · ${document.fc.cur}${rate ? ` @ ${rate}` : ''}`;
         const party = { acc: role(receivable ? 'ar' : 'ap'), ct: document.ct, note };
         return effect > 0
           ? [
