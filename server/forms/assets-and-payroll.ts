@@ -15,7 +15,7 @@ export const fixedAsset = formOf<FixedAsset>()({
   life: number,
   depStart: text,
   openAccum: number,
-  status: z.enum(['active', 'disposed']),
+  status: z.enum(['active', 'disposed', 'cancelled']),
   location: text,
   serial: text,
   custodian: maybe.text,

@@ -6,7 +6,7 @@ import { monLabel, todayISO, ymOf } from '../ledger/dates.ts';
 import { entry, role } from '../ledger/lookups.ts';
 import { halfUnit, r2 } from '../ledger/money.ts';
 import type { VatSettlement } from '../ledger/records.ts';
-import { settleVat, type VatReturnBoxes, vatBalances, vatJournal, vatReturn } from '../ledger/vat/vat.ts';
+import { settleVat, type VatReturnBoxes, vatBalances, vatPostings, vatReturn } from '../ledger/vat/vat.ts';
 import {
   changeSince,
   type Quarter,
@@ -61,9 +61,9 @@ const periodCell = (quarter: Quarter): Html => html`
 `;
 
 function quarterTable(payable: number): Html {
-  const journal = vatJournal();
+  const postings = vatPostings();
   const states = { owed: vatOwed(payable), due: new Set(quartersDue().map(({ id }) => id)) };
-  const rows = quarters().map((quarter) => ({ ...quarter, boxes: vatReturn(quarter.id, quarter.to, journal) }));
+  const rows = quarters().map((quarter) => ({ ...quarter, boxes: vatReturn(quarter.id, quarter.to, postings) }));
   return tbl(
     [
       { h: L('الفترة', 'Period'), f: periodCell },

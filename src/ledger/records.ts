@@ -564,7 +564,7 @@ export interface FixedAsset {
   life: number;
   depStart: string;
   openAccum: number;
-  status: 'active' | 'disposed';
+  status: 'active' | 'disposed' | 'cancelled';
   location: string;
   serial: string;
   custodian?: string;

@@ -1,6 +1,7 @@
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { balMap, signed } from '../../ledger/balances/balances.ts';
+import { periodCount } from '../../ledger/balances/period-count.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
@@ -72,13 +73,16 @@ function accountParts(key: 'net' | 'rev' | 'exp', { from, to, pFrom, pTo }: WhyP
 function partyParts(documents: readonly (Sale | Bill)[], kind: string, { from, to, pFrom, pTo }: WhyPeriods): Part[] {
   const parties = new Map<string, Part>();
   for (const document of documents) {
-    const { ct, date } = document;
-    const side = date >= from && date <= to ? 'current' : date >= pFrom && date <= pTo ? 'prior' : undefined;
-    if (!side) continue;
+    const { ct } = document;
+    const current = periodCount(document, { from, to });
+    const prior = periodCount(document, { from: pFrom, to: pTo });
+    if (!current && !prior) continue;
     const part = parties.get(ct) ?? { name: nm(contact(ct)) || ct, kind, current: 0, prior: 0, sign: 1 };
     parties.set(ct, part);
     const { net } = docTotals(document);
-    part[side] = r2(part[side] + ('kind' in document && document.kind === 'cn' ? -net : net));
+    const amount = 'kind' in document && document.kind === 'cn' ? -net : net;
+    part.current = r2(part.current + current * amount);
+    part.prior = r2(part.prior + prior * amount);
   }
   return [...parties.values()];
 }
@@ -88,13 +92,13 @@ function partsOf(key: WhyKey, periods: WhyPeriods): Part[] {
   switch (key) {
     case 'sales':
       return partyParts(
-        S.sales.filter(({ status, opening }) => status === 'issued' && !opening),
+        S.sales.filter(({ opening }) => !opening),
         L('عميل', 'customer'),
         periods,
       );
     case 'purch':
       return partyParts(
-        S.bills.filter(({ status, opening }) => status === 'approved' && !opening),
+        S.bills.filter(({ opening }) => !opening),
         L('مورد', 'supplier'),
         periods,
       );

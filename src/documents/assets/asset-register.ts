@@ -58,6 +58,7 @@ const monthsLeftCell = (row: Row): string =>
 
 function registerTable(rows: readonly Row[]): Html {
   // A disposed asset has left the books with its depreciation.
+  const counted = rows.filter((row) => row.status !== 'cancelled');
   const ifActive = (row: Row, amount: number): number => (row.status === 'active' ? amount : 0);
   return tbl(
     [
@@ -85,7 +86,7 @@ function registerTable(rows: readonly Row[]): Html {
         L('الإجمالي', 'Total'),
         '',
         '',
-        M(sum(rows, (row) => row.cost)),
+        M(sum(counted, (row) => row.cost)),
         M(sum(rows, (row) => ifActive(row, row.accumulated))),
         M(sum(rows, (row) => row.bookValue)),
       ],

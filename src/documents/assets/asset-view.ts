@@ -45,7 +45,7 @@ function facts(record: Readonly<FixedAsset>): Html {
       ${fact(L('الموقع', 'Location'), record.location)}
       ${fact(L('العهدة لدى', 'Custodian'), nm(employee(record.custodian)))}
       ${src?.t === 'bill' && fact(L('المصدر', 'Source'), html`<span class="num">${bill(src.id)?.no}</span>`)}
-      ${record.status !== 'active' && disposalFacts(record)}
+      ${record.status === 'disposed' && disposalFacts(record)}
     </dl>
   `;
 }

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { nowMs, setClock } from '../../kernel/clock.ts';
 import { type CompanyData, S, setCO_ID, setS, setTREC, type TenantRecord } from '../../kernel/state.ts';
-import { approveBill, saveBill } from '../../ledger/documents/bills.ts';
+import { approveBill, saveBill, voidBill } from '../../ledger/documents/bills.ts';
 import { issueSale, newCreditNoteFrom, saveSale } from '../../ledger/documents/sales.ts';
 import { role } from '../../ledger/lookups.ts';
 import type { CompanyIdentity } from '../../ledger/records.ts';
@@ -85,6 +85,17 @@ describe('two of three companies trade with each other, in dollars and dinars', 
     open(26);
     // The buyer lacks 9 dinars of cost, and 10.35 of what it owes.
     expect(consolidate(...PERIOD).elim.get('_icd')).toBe(16.88);
+  });
+
+  test('a bill that is cancelled after the period is still eliminated in it', () => {
+    open(27);
+    const eliminated = amounts(consolidate(...PERIOD).elim);
+    const parent = S;
+    setS(CONSOL.docs.get('BUYER') ?? null);
+    voidBill(S.bills[0]?.id ?? '', '2027-01-15');
+    setS(parent);
+    expect(amounts(consolidate(...PERIOD).elim)).toEqual(eliminated);
+    expect(consolidate('2027-01-01', '2027-01-31').elim.get(role('cogs'))).toBe(3037.5);
   });
 
   test('a company without rates contributes nothing, one that is left out is no partner', () => {

@@ -1,7 +1,9 @@
 import { CO_ID, type CompanyData, S } from '../../kernel/state.ts';
 import { closingTest, isResult } from '../../ledger/balances/balances.ts';
+import { periodCount } from '../../ledger/balances/period-count.ts';
+import { booksOf } from '../../ledger/books.ts';
 import { r2, sum } from '../../ledger/money.ts';
-import type { Account, JournalLine } from '../../ledger/records.ts';
+import type { Account, Bill, JournalLine, Sale } from '../../ledger/records.ts';
 import type { Period } from '../../reports/periods.ts';
 import type { TenantCompany } from '../../tenancy/records.ts';
 import type { GroupCompany } from './consolidation.rules.ts';
@@ -200,20 +202,21 @@ function eliminate({ company, doc, rc, ra }: ConsolidatedCompany, result: Consol
     recon.push({ company, code, v });
   }
 
-  const inPeriod = ({ ct, date }: { ct: string; date: string }): boolean => partners.has(ct) && date >= from && date <= to;
+  const books = booksOf(doc);
+  const count = (document: Sale | Bill): number => (partners.has(document.ct) ? periodCount(document, { from, to }, books) : 0);
   const trade = (code: string | undefined, amount: number): void => {
     if (code && amount) add(elim, code, amount);
   };
   const worth = ({ qty, price, disc = 0 }: { qty: number; price: number; disc?: number }): number =>
     converted(qty * price * (1 - disc / 100), ra);
   for (const sale of doc.sales)
-    if (sale.status === 'issued' && inPeriod(sale))
-      for (const line of sale.lines) trade(line.acc, sale.kind === 'cn' ? -worth(line) : worth(line));
+    if (count(sale)) for (const line of sale.lines) trade(line.acc, sale.kind === 'cn' ? -worth(line) : worth(line));
   // Goods that came with a receipt end as cost of sales.
   const accountOf = (code: string): string | undefined => (code && code === uncleared ? accountOfRole(doc, 'cogs') : code);
-  for (const bill of doc.bills)
-    if (bill.status === 'approved' && inPeriod(bill))
-      for (const line of bill.lines) if (!line.asset) trade(accountOf(line.acc), -worth(line));
+  for (const bill of doc.bills) {
+    const times = count(bill);
+    if (times) for (const line of bill.lines) if (!line.asset) trade(accountOf(line.acc), -times * worth(line));
+  }
 }
 
 /** Consolidates the companies whose books are loaded. */

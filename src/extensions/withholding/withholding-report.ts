@@ -2,7 +2,8 @@ import { html, type Piece } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { bal } from '../../ledger/balances/balances.ts';
-import { contact, openBooks } from '../../ledger/lookups.ts';
+import { periodCount } from '../../ledger/balances/period-count.ts';
+import { contact, entry, openBooks } from '../../ledger/lookups.ts';
 import { sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
 import { type DatedOptions, dateBar, periodText, REP, type ReportResult, reportData } from '../../reports/catalogue.ts';
@@ -23,18 +24,23 @@ interface WithheldTax {
   amount: number;
 }
 
-/** The bills of the period that tax was withheld from, by date. */
-export const withheldTaxes = ({ from, to }: Period): WithheldTax[] =>
+/**
+ * The bills of the period that tax was withheld from, by date. One of an earlier period that was cancelled in this one
+ * has negative amounts.
+ */
+export const withheldTaxes = (period: Period): WithheldTax[] =>
   S.bills
-    .filter((bill) => bill.status === 'approved' && (bill.wht ?? 0) > 0 && bill.date >= from && bill.date <= to)
-    .map((bill) => ({
-      date: bill.date,
+    .filter(({ wht = 0 }) => wht > 0)
+    .map((bill) => ({ bill, count: periodCount(bill, period) }))
+    .filter(({ count }) => count)
+    .map(({ bill, count }) => ({
+      date: count > 0 ? bill.date : (entry(entry(bill.je)?.reversedBy)?.date ?? ''),
       no: bill.no,
       supplier: nm(contact(bill.ct)),
       type: nm(whtCat(bill.whtCat)) || (bill.whtCat ?? ''),
-      net: docTotals(bill).net,
+      net: count * docTotals(bill).net,
       rate: bill.whtRate ?? 0,
-      amount: bill.wht ?? 0,
+      amount: count * (bill.wht ?? 0),
     }))
     .sort((a, b) => a.date.localeCompare(b.date));
 

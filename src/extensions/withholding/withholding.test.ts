@@ -45,6 +45,14 @@ test('the report lists what was withheld in the period, also under a category th
   ]);
 });
 
+test('a bill that is cancelled in a later period stays in the report of its own, and is taken back in the later one', () => {
+  voidBill(approved(200, tech, '2026-05-10').id, '2026-07-02');
+  const amounts = (from: string, to: string) => withheldTaxes({ from, to }).map(({ date, amount }) => [date, amount]);
+  expect(amounts('2026-05-01', '2026-05-31')).toEqual([['2026-05-10', 10]]);
+  expect(amounts('2026-07-01', '2026-07-31')).toEqual([['2026-07-02', -10]]);
+  expect(amounts('2026-05-01', '2026-07-31')).toEqual([]);
+});
+
 test('a payable account that is switched off stops the approval', () => {
   approved(100, tech);
   Object.assign(acc('2110') ?? {}, { active: false });

@@ -228,8 +228,10 @@ test('what is posted cannot be changed or deleted', () => {
   cancelLastDep();
   deleteAsset(a.id);
   deleteAsset(free.id);
-  // Accounts that carry the reversed entry are closed; those that never carried anything are gone.
-  expect([S.assets.length, acc(a.assetAcc)?.active, acc(free.assetAcc), bal('1102')]).toEqual([1, false, undefined, 0]);
+  // What carries the reversed entry is closed; what never carried anything is gone.
+  expect([a.status, acc(a.assetAcc)?.active]).toEqual(['cancelled', false]);
+  expect([S.assets.includes(free), acc(free.assetAcc), bal('1102')]).toEqual([false, undefined, 0]);
+  expect(refusal(() => updateAsset(a.id, named))).toBe('The asset is cancelled');
 });
 
 describe('accounts of assets', () => {

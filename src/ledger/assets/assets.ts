@@ -4,8 +4,9 @@ import { uid } from '../../kernel/random.ts';
 import { S } from '../../kernel/state.ts';
 import { fail, L, nm } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
+import { periodCount } from '../balances/period-count.ts';
 import { fyStartFor, isMonth, todayISO, ymAdd, ymOf } from '../dates.ts';
-import { acc, asset, assetCat, openBooks } from '../lookups.ts';
+import { acc, asset, assetCat, bill, openBooks } from '../lookups.ts';
 import { r2 } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { faDropAccounts, faEnsure } from '../posting/asset-accounts.ts';
@@ -157,7 +158,7 @@ export const addAsset = operation('addAsset', (o: NewAsset): FixedAsset => {
 const depreciated = (a: FixedAsset): boolean => r2(accumDep(a) - (a.openAccum || 0)) > 0;
 
 /** Whether postings already depend on how the asset depreciates. */
-export const assetLocked = (a: FixedAsset): boolean => !!a.je || a.src?.t === 'bill' || depreciated(a);
+export const assetLocked = (a: FixedAsset): boolean => isPosted(a) || depreciated(a);
 
 export type AssetEdit = Partial<
   Pick<FixedAsset, 'ar' | 'en' | 'location' | 'serial' | 'proj' | 'custodian' | 'life' | 'salvage' | 'depStart' | 'depMethod'>
@@ -166,6 +167,7 @@ export type AssetEdit = Partial<
 export const updateAsset = operation('updateAsset', (id: string, o: AssetEdit): FixedAsset => {
   const a = asset(id);
   if (!a) fail('الأصل غير موجود', 'Asset not found');
+  if (a.status === 'cancelled') fail('الأصل ملغى', 'The asset is cancelled');
   checkName(o);
   const free = !assetLocked(a);
   const salvage = r2(o.salvage || 0);
@@ -189,11 +191,27 @@ export const updateAsset = operation('updateAsset', (id: string, o: AssetEdit): 
   return a;
 });
 
-/** Removes an asset from the register, and its own accounts from the chart. */
-export const dropAsset = (a: FixedAsset): void => {
-  keep(S.assets).splice(S.assets.indexOf(a), 1);
+/** Whether the cost of an asset is in the ledger, by an entry of its own or by that of a bill. */
+const isPosted = (a: FixedAsset): boolean => !!a.je || a.src?.t === 'bill';
+
+/**
+ * Removes an asset from the register, and its own accounts from the chart. One with an entry stays as cancelled, since it
+ * counts up to the date of the reversal.
+ */
+export function dropAsset(a: FixedAsset): void {
   faDropAccounts(a);
-};
+  if (!isPosted(a)) {
+    keep(S.assets).splice(S.assets.indexOf(a), 1);
+    return;
+  }
+  const record = keep(a);
+  record.status = 'cancelled';
+  for (const account of ['assetAcc', 'accAcc'] as const) if (!acc(record[account])) delete record[account];
+}
+
+/** Whether an asset was in the register at the end of a date. */
+export const isRegistered = (a: FixedAsset, to: string): boolean =>
+  a.status === 'cancelled' ? periodCount({ je: a.je ?? bill(a.src?.id)?.je, date: a.date }, { from: '', to }) > 0 : a.date <= to;
 
 export const deleteAsset = operation('deleteAsset', (id: string): void => {
   const a = asset(id);

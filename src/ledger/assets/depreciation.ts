@@ -20,7 +20,9 @@ export const monthlyDep = (a: FixedAsset): number => r2((a.cost - a.salvage) / a
 
 /** The book value, at the end of a month when one is given. */
 export const nbv = (a: FixedAsset, toYm?: string, posted = depMap(toYm)): number =>
-  a.status === 'disposed' && (!toYm || ymOf(a.dispDate ?? '') <= toYm) ? 0 : r2(a.cost - accumDep(a, toYm, posted));
+  a.status === 'cancelled' || (a.status === 'disposed' && (!toYm || ymOf(a.dispDate ?? '') <= toYm))
+    ? 0
+    : r2(a.cost - accumDep(a, toYm, posted));
 
 /** If less than this would remain for the next month, the whole rest is depreciated now. */
 const LEFTOVER = 0.5;

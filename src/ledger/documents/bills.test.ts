@@ -143,10 +143,10 @@ test('a cancelled bill is reversed, its assets leave the register and its receip
   S.settings.lockDate = '2026-07-15';
   voidBill(bill.id);
   const reversal = entry(entry(bill.je)?.reversedBy);
-  expect([reversal?.date, reversal?.memo, S.assets, stockDoc(receipt.id)?.billed]).toEqual([
+  expect([reversal?.date, reversal?.memo, S.assets.map(({ status }) => status), stockDoc(receipt.id)?.billed]).toEqual([
     '2026-07-16',
     'Cancel supplier bill BIL-00001',
-    [],
+    ['cancelled'],
     undefined,
   ]);
   expect([bill.no, billState(bill), billBalance(bill)]).toEqual(['BIL-00001', 'void', 0]);

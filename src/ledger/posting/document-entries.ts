@@ -109,7 +109,7 @@ export function originOf(entry: Readonly<JournalEntry>, before: Books, after: Bo
   return origins.find((origin) => origin !== 'unknown') ?? 'unknown';
 }
 
-/** The later books, with deleted records: cancelling a bill deletes its assets, which its reversal still refers to. */
+/** The later books, with deleted records, to which entries of the same upload may refer. */
 const mixed = (before: Books, after: Books, earlier: readonly ListName[]): Books => ({
   settings: after.settings,
   find(list, key) {

@@ -18,7 +18,7 @@ addBookRule('asset', {
   check(id, books) {
     const depreciated = r2(books.sum('depreciation', id));
     const asset = books.find('assets', id);
-    if (!asset) {
+    if (!asset || asset.status === 'cancelled') {
       if (!depreciated) return undefined;
       return {
         ar: 'أصل عليه إهلاك مرحّل حُذف من السجل',

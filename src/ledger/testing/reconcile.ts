@@ -43,6 +43,7 @@ function partyDifference(id: string, kind: 'rcpt' | 'pay', asOf: string): number
 /** The expected balance of the accounts for fixed assets, from the register. Leaves out assets without an entry. */
 const registered = (): number =>
   sum(S.assets, (asset) => {
+    if (asset.status === 'cancelled') return 0;
     const posted = accumDep(asset) - (asset.funding === 'opening' ? 0 : asset.openAccum);
     const inBooks = asset.funding === 'none' ? 0 : asset.cost;
     return asset.status === 'disposed' ? inBooks - asset.cost : inBooks - posted;

@@ -5,13 +5,14 @@ import { S } from '../../kernel/state.ts';
 import { fail, L, ltr } from '../../kernel/texts.ts';
 import { audit } from '../audit.ts';
 import { balMap, eachLine, signed } from '../balances/balances.ts';
+import { periodCount } from '../balances/period-count.ts';
 import { openBooks, role } from '../lookups.ts';
 import { r2, sum } from '../money.ts';
 import { nextNo } from '../numbers.ts';
 import { lineCalc } from '../posting/lines.ts';
 import { postEntry } from '../posting/posting.ts';
 import { settlementLines } from '../posting/vat-entry.ts';
-import type { Bill, JournalEntry, VatSettlement } from '../records.ts';
+import type { JournalEntry, VatSettlement } from '../records.ts';
 
 interface Taxed {
   net: number;
@@ -48,33 +49,28 @@ const PURCHASES: Record<string, 'pstd' | 'imp' | 'rc' | 'pzero'> = { S: 'pstd', 
  */
 const isCounted = (entry: JournalEntry): boolean => ['sale', 'bill', 'vat'].includes(entry.src?.t ?? '');
 
-/** The parts of the journal that a return needs. */
-export interface VatJournal {
-  /** When entries were reversed, by their id. */
-  reversedOn: ReadonlyMap<string, string>;
-  /** Postings to the tax accounts that don't come from invoices and bills. */
-  other: readonly { date: string; out: number; inn: number }[];
+/** A posting to the tax accounts that doesn't come from an invoice or a bill. */
+export interface VatPosting {
+  date: string;
+  out: number;
+  inn: number;
 }
 
 /** Reads the whole journal. For many returns, call it once and pass the result. */
-export function vatJournal(): VatJournal {
-  const reversedOn = new Map<string, string>();
+export function vatPostings(): VatPosting[] {
   const mirrors = new Set<string>();
-  for (const entry of S.entries) {
-    if (entry.reversalOf) reversedOn.set(entry.reversalOf, entry.date);
-    if (entry.reversedBy && isCounted(entry)) mirrors.add(entry.reversedBy);
-  }
-  const other: { date: string; out: number; inn: number }[] = [];
+  for (const entry of S.entries) if (entry.reversedBy && isCounted(entry)) mirrors.add(entry.reversedBy);
+  const other: VatPosting[] = [];
   const [output, input] = [role('vat_out'), role('vat_in')];
   eachLine(({ acc, dr, cr }, entry) => {
     if ((acc !== output && acc !== input) || isCounted(entry) || mirrors.has(entry.id)) return;
     other.push({ date: entry.date, out: acc === output ? cr - dr : 0, inn: acc === output ? 0 : dr - cr });
   });
-  return { reversedOn, other };
+  return other;
 }
 
 /** The VAT return of a period. */
-export function vatReturn(from: string, to: string, journal: VatJournal = vatJournal()): VatReturnBoxes {
+export function vatReturn(from: string, to: string, postings: readonly VatPosting[] = vatPostings()): VatReturnBoxes {
   const empty = (): Taxed => ({ net: 0, vat: 0 });
   const boxes = {
     std: empty(),
@@ -87,32 +83,27 @@ export function vatReturn(from: string, to: string, journal: VatJournal = vatJou
     pzero: empty(),
     pexempt: empty(),
   };
-  const within = (date: string | undefined): boolean => !!date && date >= from && date <= to;
+  const within = ({ date }: { date: string }): boolean => date >= from && date <= to;
   const add = (box: Taxed, sign: number, net: number, vat: number): void => {
     box.net = r2(box.net + sign * net);
     box.vat = r2(box.vat + sign * vat);
   };
   for (const d of S.sales) {
-    if (d.status !== 'issued' || !within(d.date)) continue;
+    if (d.status !== 'issued' || !within(d)) continue;
     for (const line of d.lines) {
       const { net, vat } = lineCalc(line);
       add(boxes[SALES[line.tax] ?? 'oos'], d.kind === 'cn' ? -1 : 1, net, vat);
     }
   }
-  const addBill = (d: Bill, sign: number): void => {
-    for (const line of d.lines) {
-      const { net, vat, rcv } = lineCalc(line);
-      add(boxes[PURCHASES[line.tax] ?? 'pexempt'], sign, net, line.tax === 'RC' ? rcv : vat);
-    }
-  };
   for (const d of S.bills) {
-    // Opening bills were declared in the previous system.
-    if (d.status === 'draft' || d.opening) continue;
-    if (within(d.date)) addBill(d, 1);
-    // Input tax of a cancelled bill is returned in the period of its reversal.
-    if (d.status === 'void' && within(journal.reversedOn.get(d.je ?? ''))) addBill(d, -1);
+    // Opening bills were declared in the previous system. Input tax of a cancelled bill is returned in the period of its reversal.
+    const count = d.opening ? 0 : periodCount(d, { from, to });
+    for (const line of count ? d.lines : []) {
+      const { net, vat, rcv } = lineCalc(line);
+      add(boxes[PURCHASES[line.tax] ?? 'pexempt'], count, net, line.tax === 'RC' ? rcv : vat);
+    }
   }
-  const others = journal.other.filter(({ date }) => within(date));
+  const others = postings.filter(within);
   const other = { out: sum(others, ({ out }) => out), inn: sum(others, ({ inn }) => inn) };
   const outTotal = r2(boxes.std.vat + boxes.rc.vat + other.out);
   const inTotal = r2(boxes.pstd.vat + boxes.imp.vat + boxes.rc.vat + other.inn);

@@ -1,3 +1,4 @@
+import { periodCount } from '../../ledger/balances/period-count.ts';
 import { project } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { docTotals } from '../../ledger/posting/lines.ts';
@@ -38,16 +39,16 @@ export const isWithin =
   ({ date }: { date: string }): boolean =>
     date >= from && date <= to;
 
-/** The sum of what is dated in a period, in the one before, and in each month of the charts. */
+/** The sum of what was posted in a period, in the one before, and in each month of the charts, less what was cancelled. */
 export function overTime<T>(
   records: readonly T[],
-  dateOf: (record: T) => string,
+  documentOf: (record: T) => { je?: string | undefined; date: string },
   amountOf: (record: T) => number,
   { from, to, pFrom, pTo, months }: DashContext,
 ): { now: number; prior: number; monthly: number[] } {
   const periods: Period[] = [{ from, to }, { from: pFrom, to: pTo }, ...months.map((month) => monthPeriod(month, to))];
   const [now = 0, prior = 0, ...monthly] = periods.map((period) =>
-    r2(sum(records, (record) => (isWithin(period)({ date: dateOf(record) }) ? amountOf(record) : 0))),
+    r2(sum(records, (record) => periodCount(documentOf(record), period) * amountOf(record))),
   );
   return { now, prior, monthly };
 }

@@ -6,7 +6,6 @@ import { type BalanceMap, balMaps, profitFor } from '../../ledger/balances/balan
 import { billBalAsOf, type SettledAsOf, settledAsOf } from '../../ledger/balances/past-balances.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { halfUnit, r2, sum } from '../../ledger/money.ts';
-import { payrollTotals } from '../../ledger/payroll/payroll.ts';
 import { tax } from '../../ledger/taxes.ts';
 import { cur, M } from '../../shell/cells.ts';
 import { type ChartSeries, lineChart, type WaterfallStep, waterfall } from '../../shell/charts.ts';
@@ -14,6 +13,7 @@ import { ico } from '../../shell/icons.ts';
 import { tbl } from '../../shell/tables.ts';
 import { canRoute } from '../../tenancy/rights.ts';
 import { type AgingRow, aging, agingSum, monthPeriod, type Period } from '../periods.ts';
+import { payrollMonths } from '../reports/payroll-summary.ts';
 import { profitOf, sectionTotal } from '../reports/profit.ts';
 import { type DayFigures, dayFigures, rb } from '../snapshot.ts';
 import { alertsList } from './alerts.ts';
@@ -238,8 +238,7 @@ export function quickFigures({ company, end }: OverviewFigures, { from, to, len 
   const within = ({ date }: { date: string }): boolean => date >= from && date <= to;
   const days = daysOutstanding(end.ar, profitFor(company).rev, len);
   const invoices = S.sales.filter((sale) => sale.kind === 'inv' && sale.status === 'issued' && !sale.opening && within(sale));
-  const runs = S.payrolls.filter((run) => run.status === 'posted' && within(run));
-  const payroll = sum(runs, (run) => payrollTotals(run).gross);
+  const payroll = sum(payrollMonths({ from, to }), ({ gross }) => gross);
   return {
     current: end.cl ? dxNum((end.ca / end.cl).toFixed(2)) : '—',
     days: days === undefined ? '—' : html`${dxNum(days)} <small>${L('يوم', 'days')}</small>`,

@@ -2,9 +2,9 @@ import { type Html, html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
 import { balMap } from '../../ledger/balances/balances.ts';
+import { billBalAsOf, settledAsOf } from '../../ledger/balances/past-balances.ts';
+import { periodCount } from '../../ledger/balances/period-count.ts';
 import { addDays, daysBetween } from '../../ledger/dates.ts';
-import { billBalance } from '../../ledger/documents/bills.ts';
-import { settled } from '../../ledger/documents/settled.ts';
 import { contact } from '../../ledger/lookups.ts';
 import { halfUnit, sum } from '../../ledger/money.ts';
 import type { Bill } from '../../ledger/records.ts';
@@ -14,7 +14,7 @@ import { hbars } from '../../shell/charts.ts';
 import { tbl } from '../../shell/tables.ts';
 import { aging } from '../periods.ts';
 import { rb } from '../snapshot.ts';
-import { type Counted, dxDocs, isWithin, overTime, totalsBy, vAmt } from './centre-documents.ts';
+import { type Counted, dxDocs, overTime, totalsBy, vAmt } from './centre-documents.ts';
 import type { DashContext } from './dashboard-context.ts';
 import { type DashTabResult, DX } from './dashboard-tabs.ts';
 import { agesBlock, asOf, dxNum, dxPanel, flowChart, flowLegend } from './stage.ts';
@@ -29,14 +29,13 @@ export interface OpenBill {
   left: number;
 }
 
-/** The approved bills with an open balance, the soonest due first. */
+/** The bills that are open at the end of a date, the soonest due first. */
 function openBills(bills: readonly Counted<Bill>[], asOf: string): OpenBill[] {
-  const paid = settled();
+  const settled = settledAsOf(asOf);
   return bills
-    .filter(({ whole }) => whole.status === 'approved')
     .map(({ whole: bill }) => {
       const due = bill.due || bill.date;
-      return { bill, due, balance: billBalance(bill, paid), left: daysBetween(asOf, due) };
+      return { bill, due, balance: billBalAsOf(bill, asOf, settled), left: daysBetween(asOf, due) };
     })
     .filter(({ balance }) => balance > halfUnit())
     .sort((a, b) => a.left - b.left);
@@ -71,30 +70,31 @@ function agingPanel({ to, link }: DashContext): Html {
 
 function purchasesTab(context: DashContext): DashTabResult {
   const { from, to, labels, rp, rt, dl, link, list } = context;
-  const documents = dxDocs(
-    S.bills.filter(({ status }) => status !== 'draft' && status !== 'void'),
-    context,
-  );
+  const documents = dxDocs(S.bills, context);
   // Opening bills carry balances of an earlier system.
   const bills = documents.filter(({ whole }) => !whole.opening);
-  const here = bills.filter(({ whole }) => isWithin({ from, to })(whole));
+  const here = bills.flatMap((bill) => {
+    const count = periodCount(bill.whole, { from, to });
+    return count ? [{ ...bill, net: count * bill.net }] : [];
+  });
   const purchases = overTime(
     bills,
-    ({ whole }) => whole.date,
+    ({ whole }) => whole,
     ({ net }) => net,
     context,
   );
-  const paid = S.vouchers.filter(({ kind, status, ct }) => kind === 'pay' && status === 'posted' && ct);
-  const payments = overTime(paid, ({ date }) => date, vAmt, context);
+  const paid = S.vouchers.filter(({ kind, ct }) => kind === 'pay' && ct);
+  const payments = overTime(paid, (payment) => payment, vAmt, context);
   const open = openBills(documents, context.asOf);
   const horizon = addDays(context.asOf, 7);
   const soon = open.filter(({ due }) => due <= horizon);
   const receipts = unbilledDocs('grn');
+  const bought = here.filter(({ net }) => net > 0).length;
   const suppliers = totalsBy(
     here,
     ({ whole }) => whole.ct,
     ({ net }) => net,
-  );
+  ).filter(({ total }) => total > 0);
   const bars = { name: L('المشتريات', 'Purchases'), color: 'var(--exp)', data: purchases.monthly };
   const line = { name: L('المدفوعات', 'Payments'), color: 'var(--c3)', data: payments.monthly };
   return {
@@ -102,7 +102,7 @@ function purchasesTab(context: DashContext): DashTabResult {
       k: bars.name,
       v: M(purchases.now, 0),
       u: cur(),
-      chips: [html`${dxNum(here.length)} ${L('فاتورة مورد', 'supplier bills')}`, dl(purchases.now, purchases.prior, true)],
+      chips: [html`${dxNum(bought)} ${L('فاتورة مورد', 'supplier bills')}`, dl(purchases.now, purchases.prior, true)],
       s: purchases.monthly,
       attr: rt('bills'),
       why: 'purch',
@@ -146,7 +146,7 @@ function purchasesTab(context: DashContext): DashTabResult {
       {
         ic: 'doc',
         k: L('متوسط الفاتورة', 'Average bill'),
-        v: M(here.length ? purchases.now / here.length : 0, 0),
+        v: M(bought ? purchases.now / bought : 0, 0),
         d: L('قبل الضريبة', 'before VAT'),
       },
       {

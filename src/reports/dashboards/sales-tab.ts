@@ -93,9 +93,9 @@ function salesTab(context: DashContext): DashTabResult {
   const here = issued.filter(({ whole }) => isWithin({ from, to })(whole));
   const invoices = here.filter(({ whole }) => whole.kind === 'inv');
   const credits = here.filter(({ whole }) => whole.kind === 'cn');
-  const sales = overTime(issued, ({ whole }) => whole.date, netOf, context);
-  const receipts = S.vouchers.filter(({ kind, status }) => kind === 'rcpt' && status === 'posted');
-  const collections = overTime(receipts, ({ date }) => date, vAmt, context);
+  const sales = overTime(issued, ({ whole }) => whole, netOf, context);
+  const receipts = S.vouchers.filter(({ kind }) => kind === 'rcpt');
+  const collections = overTime(receipts, (receipt) => receipt, vAmt, context);
   const receivables = rb('ar', balMap({ to }));
   const rows = aging('ar', to, settled);
   const overdue = r2(agingSum(rows, 'total') - agingSum(rows, 'cur'));

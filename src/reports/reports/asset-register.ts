@@ -1,7 +1,7 @@
 import { html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L, nm } from '../../kernel/texts.ts';
-import { accumDep, depMap } from '../../ledger/assets/assets.ts';
+import { accumDep, depMap, isRegistered } from '../../ledger/assets/assets.ts';
 import { ymOf } from '../../ledger/dates.ts';
 import { assetCat } from '../../ledger/lookups.ts';
 import { r2, sum } from '../../ledger/money.ts';
@@ -18,12 +18,12 @@ export interface RegisterRow {
   book: number;
 }
 
-/** The assets acquired up to a date, as they stood on it. Assets disposed by then have zero values. */
+/** The assets acquired up to a date, as they stood on it. Assets disposed by then have zero values, cancelled ones are left out. */
 export function assetRegister(to: string): RegisterRow[] {
   const month = ymOf(to);
   const posted = depMap(month);
   return S.assets
-    .filter((asset) => asset.date <= to)
+    .filter((asset) => isRegistered(asset, to))
     .map((asset) => {
       if (asset.status === 'disposed' && (asset.dispDate ?? '') <= to)
         return { asset, status: 'disposed', cost: 0, accum: 0, book: 0 };

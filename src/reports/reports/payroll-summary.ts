@@ -1,6 +1,7 @@
 import { html } from '../../kernel/html.ts';
 import { S } from '../../kernel/state.ts';
 import { L } from '../../kernel/texts.ts';
+import { periodCount } from '../../ledger/balances/period-count.ts';
 import { monLabel } from '../../ledger/dates.ts';
 import { r2, sum } from '../../ledger/money.ts';
 import { payrollTotals } from '../../ledger/payroll/payroll.ts';
@@ -20,15 +21,17 @@ interface MonthOfPay {
   net: number;
 }
 
-/** The posted payroll runs of a period, in order of month. */
-export const payrollMonths = ({ from, to }: Period): MonthOfPay[] =>
+/** The payroll runs that were posted in a period, in order of month. One that was cancelled in a later period is taken back there. */
+export const payrollMonths = (period: Period): MonthOfPay[] =>
   S.payrolls
-    .filter((run) => run.status === 'posted' && run.date >= from && run.date <= to)
-    .sort((a, b) => (a.period < b.period ? -1 : 1))
-    .map((run) => {
+    .map((run) => ({ run, count: periodCount(run, period) }))
+    .filter(({ count }) => count)
+    .sort((a, b) => (a.run.period < b.run.period ? -1 : 1))
+    .map(({ run, count }) => {
       const { basic, housing, transport, other, gross, gosiEe, gosiEr, net } = payrollTotals(run);
-      const allowances = r2(housing + transport + other);
-      return { month: run.period, staff: run.lines.length, basic, allowances, gross, gosiEe, gosiEr, net };
+      const amounts = { basic, allowances: r2(housing + transport + other), gross, gosiEe, gosiEr, net };
+      for (const name of Object.keys(amounts) as (keyof typeof amounts)[]) amounts[name] *= count;
+      return { month: run.period, staff: run.lines.length, ...amounts };
     });
 
 function payrollReport(options: DatedOptions): ReportResult {

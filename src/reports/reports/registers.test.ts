@@ -4,14 +4,18 @@ import { addAsset } from '../../ledger/assets/assets.ts';
 import { runDepreciation } from '../../ledger/assets/depreciation.ts';
 import { disposeAsset } from '../../ledger/assets/disposal.ts';
 import { bal } from '../../ledger/balances/balances.ts';
+import { periodCount } from '../../ledger/balances/period-count.ts';
+import { approveBill, saveBill, voidBill } from '../../ledger/documents/bills.ts';
+import { sum } from '../../ledger/money.ts';
 import { cancelPayroll, postPayroll, preparePayroll } from '../../ledger/payroll/payroll.ts';
 import { postEntry } from '../../ledger/posting/posting.ts';
 import { addMove, cancelStockDoc, postStockDoc } from '../../ledger/stock/stock.ts';
 import { openCompany } from '../../ledger/testing/testing.ts';
 import '../../shell/master-data/items-screen.ts';
+import type { Period } from '../periods.ts';
 import { shown } from '../testing.ts';
-import { install as assetRegister } from './asset-register.ts';
-import { install as payrollSummary } from './payroll-summary.ts';
+import { install as assetRegister, assetRegister as assetRegisterAt } from './asset-register.ts';
+import { payrollMonths, install as payrollSummary } from './payroll-summary.ts';
 import { install as projectProfit } from './project-profit.ts';
 import { install as stockReports } from './stock-reports.ts';
 
@@ -125,4 +129,24 @@ test('the payroll summary lists posted runs by month', () => {
     'Total | | 8,000.00 | 2,200.00 | 10,200.00 | 975.00 | 1,175.00 | 9,225.00',
   ]);
   expect(months('2026-02-27')).toHaveLength(2);
+});
+
+test('what is cancelled later stays in the register, the payroll and the purchases of its time', () => {
+  S.employees.push({ id: 'e', code: 'E', ar: '', en: 'Ali', basic: 4000, nat: 'SA' });
+  const line = { desc: 'Drill', qty: 1, price: 500, tax: 'S', acc: '', asset: true, assetCat: 'EQP' };
+  const bill = approveBill(saveBill({ ct: 'sup', date: '2026-05-10', lines: [line] }).id);
+  const run = postPayroll(preparePayroll('2026-05').id);
+  S.settings.lockDate = '2026-05-31';
+  voidBill(bill.id, '2026-07-01');
+  cancelPayroll(run.id);
+  const [may, june, july] = ['05', '06', '07'].map((month) => ({ from: `2026-${month}-01`, to: `2026-${month}-28` })) as [
+    Period,
+    Period,
+    Period,
+  ];
+  const book = ({ to }: Period) => sum(assetRegisterAt(to), (row) => row.book);
+  expect([may, june, july].map(book)).toEqual([500, 500, 0]);
+  expect([may, june, july].map((month) => periodCount(bill, month))).toEqual([1, 0, -1]);
+  const wages = (period: Period) => payrollMonths(period).map(({ gross }) => gross);
+  expect([wages({ ...may, to: run.date }), wages(june), wages({ from: may.from, to: july.to })]).toEqual([[4000], [-4000], []]);
 });

@@ -83,7 +83,9 @@ function findClientItem(code: string, client?: string): ScanResult | undefined {
 }
 
 function findAsset(code: string): ScanResult | undefined {
-  const asset = S.assets.find((asset) => sameLetters(asset.code, code) || asset.serial === code);
+  const asset = S.assets.find(
+    ({ status, ...asset }) => status !== 'cancelled' && (sameLetters(asset.code, code) || asset.serial === code),
+  );
   return asset && { t: 'asset', asset };
 }
 
