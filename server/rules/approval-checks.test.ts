@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
+import { newLoan, payOutLoan } from '../../src/hr/pay/advances.ts';
 import type { BankLine } from '../../src/intake/bank/bank.rules.ts';
 import { addStatement, newLines } from '../../src/intake/bank/bank-import.ts';
 import { bPost, install as installBank } from '../../src/intake/bank/bank-posting.ts';
@@ -12,11 +13,16 @@ import { preparePayroll } from '../../src/ledger/payroll/payroll.ts';
 import { saveJournalDraft } from '../../src/ledger/posting/posting.ts';
 import type { Bill, Employee, JournalLine, Sale, StockKind } from '../../src/ledger/records.ts';
 import { checkBooks } from '../../src/ledger/rules/check-books.ts';
-import { postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
+import { cancelStockDoc, postStockDoc, type StockInput } from '../../src/ledger/stock/stock.ts';
+import { saveBom } from '../../src/management/production/bill-of-materials.ts';
+import { produce } from '../../src/management/production/production.ts';
 import { docPeople } from '../../src/output/forms/form.ts';
+import { impRun, templateOf } from '../../src/output/import/import.ts';
+import { impMap } from '../../src/output/import/import-rows.ts';
 import { approveRequest, gate } from '../../src/tenancy/approvals.ts';
 import { type ApprovalRequest, RTYPES, serviceNames } from '../../src/tenancy/requests.rules.ts';
 import type { ApprovalType } from '../../src/tenancy/roles.rules.ts';
+import { posSell } from '../../src/trading/till/till.ts';
 import { Page } from '../testing/page.ts';
 import { TENANT } from '../testing/seed.ts';
 import { demo } from '../testing/testing.ts';
@@ -39,7 +45,8 @@ async function does<T>(role: string, work: () => T, user: Partial<User> = {}): P
   return result;
 }
 
-const lines = [{ desc: 'x', qty: 1, price: 100, tax: 'S', acc: '4101' }];
+const line = { desc: 'x', qty: 1, price: 100, tax: 'S', acc: '4101' };
+const lines = [line];
 const journalLine = (acc: string, dr: number, cr: number): JournalLine => ({ acc, dr, cr, proj: '', cc: '', ct: '', note: '' });
 // Posting leaves out the empty line.
 const journal = [journalLine('5202', 100, 0), journalLine('1101', 0, 100), journalLine('', 0, 0)];
@@ -80,12 +87,15 @@ beforeAll(async () => {
       { id: 'cust', kind: 'customer', code: 'C-1', ar: 'عميل', en: 'Customer' },
       { id: 'sup', kind: 'supplier', code: 'S-1', ar: 'مورد', en: 'Supplier' },
     );
-    S.items.push({ id: 'PIPE', code: 'PIPE', ar: 'أنبوب', en: 'Pipe', type: 'stock' });
+    for (const id of ['PIPE', 'BOLT', 'FRAME']) S.items.push({ id, code: id, ar: id, en: id, type: 'stock' });
     S.warehouses.push({ id: 'WH-02', code: 'WH-02', ar: 'فرع', en: 'Branch' });
     const person: Employee = { id: 'e1', code: 'E-001', ar: 'سالم', en: 'Salem', basic: 5000 };
     S.employees.push(person);
     ensureEmpAccounts(S, person);
     postStockDoc({ ...goods('grn', 50), lines: [{ item: 'PIPE', qty: 50, cost: 3 }] });
+    // The five bolts that are left cost 10 on average; without the dear ones they would be worth less than nothing.
+    for (const cost of [1, 19]) postStockDoc({ ...goods('grn', 10), lines: [{ item: 'BOLT', qty: 10, cost }] });
+    postStockDoc({ ...goods('dn', 5), lines: [{ item: 'BOLT', qty: 5 }] });
     issueSale(saveSale({ ct: 'cust', date, lines }).id);
   });
   // Everything needs the approval of human resources, which has no right to post most of it.
@@ -142,5 +152,42 @@ test("the operator's people ask and decide in their own name, also where there i
       { prepared: names.en, approved: administrator },
       { prepared: administrator, approved: names.en },
     ]);
+  });
+});
+
+/** Makes a frame of two pipes. */
+function makeFrame(): void {
+  saveBom('', { code: 'B1', item: 'FRAME', out: 1, labour: 10, ovh: 0, lines: [{ item: 'PIPE', qty: 2 }] });
+  produce('', { bom: S.boms.at(-1)?.id ?? '', qty: 1, wh: 'WH-01', date });
+}
+
+/** Imports a file with these rows. */
+function importFile(kind: string, ...rows: string[]): void {
+  const pending = { rows: rows.map((row) => row.split(',')), name: '', date, acc: '', issue: true, single: false };
+  expect(impRun({ ...pending, ...impMap(pending.rows, templateOf(kind).cols), k: kind })).toBe(rows.length - 1);
+}
+
+// Every rule is switched on here, from an amount of 0.
+test.each<[role: string, what: string, work: () => unknown]>([
+  ['sales', 'a sale at the till', () => posSell({ cart: [{ ...line, item: 'PIPE', disc: 0 }], ct: '', pay: 'cash', disc: 0 })],
+  ['hr', 'an advance', () => payOutLoan(newLoan(S.employees[0] as Employee, 500, 5, '2026-08').id, '1102', date)],
+  ['store', 'what it produces', makeFrame],
+  ['store', 'opening stock', () => importFile('items', 'code,name,type,opening_qty,opening_cost', 'NEW,New,stock,7,5')],
+  [
+    'accountant',
+    'open invoices',
+    () => importFile('openinv', 'type,party,invoice_no,date,amount', 'supplier,S-1,77,2026-01-05,90000'),
+  ],
+  ['cfo', 'opening balances', () => importFile('ob', 'account,debit,credit', '1102,500,', '3101,,400')],
+  [
+    'cfo',
+    'the value that a cancelled receipt leaves',
+    () => cancelStockDoc(S.stockDocs.find(({ total }) => total === 190)?.id ?? ''),
+  ],
+])('%s posts %s without an approval', async (role, _, work) => {
+  await does(role, () => {
+    const filed = S.requests.length;
+    work();
+    expect(S.requests).toHaveLength(filed);
   });
 });
